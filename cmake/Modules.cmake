@@ -1,0 +1,105 @@
+# Flags of all code: 32-bit, floats rounded as on the target.
+add_library(ulx_flags INTERFACE)
+target_include_directories(ulx_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include
+                                               ${CMAKE_SOURCE_DIR}/platform/include)
+target_compile_options(ulx_flags INTERFACE -Wall -Wextra -Werror -Wno-unused-parameter
+                                           -Wno-missing-field-initializers -Wno-psabi -ffp-contract=off -fno-rtti)
+if(ULX_SANITIZE)
+    target_compile_options(ulx_flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=all
+                                               -fno-omit-frame-pointer)
+    target_link_options(ulx_flags INTERFACE -fsanitize=address,undefined)
+endif()
+
+# The image of the phone's folders in which the driver and the libraries around it live.
+set(ULX_IMAGE ${CMAKE_BINARY_DIR}/root)
+set(phone_root)
+if(NOT CMAKE_CROSSCOMPILING OR ULX_IMAGE_ON_TARGET)
+    set(phone_root "#define PHONE_ROOT \"${ULX_IMAGE}\"\n")
+endif()
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/phonerootpath.h CONTENT "${phone_root}" @ONLY)
+target_include_directories(ulx_flags INTERFACE ${CMAKE_BINARY_DIR}/generated)
+file(MAKE_DIRECTORY ${ULX_IMAGE}/data/vendor/gpu ${ULX_IMAGE}/data/misc/gpu ${ULX_IMAGE}/vendor/lib/egl
+                    ${ULX_IMAGE}/system/lib)
+
+# Flags of the driver's own code: what can fail says so by its result, nothing throws.
+add_library(ulx_driver_flags INTERFACE)
+target_link_libraries(ulx_driver_flags INTERFACE ulx_flags)
+target_compile_options(ulx_driver_flags INTERFACE -fno-exceptions -fcheck-new -fvisibility=hidden)
+
+set_property(GLOBAL PROPERTY ULX_MODULES)
+
+function(ulx_target_name folder out)
+    string(REPLACE "/" "_" name ${folder})
+    set(${out} ${name} PARENT_SCOPE)
+endfunction()
+
+# ulx_module(folder [LEAF folders...]): the library of a source folder, once it has sources.
+function(ulx_module folder)
+    cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "LEAF")
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+    if(NOT sources)
+        return()
+    endif()
+    ulx_target_name(${folder} name)
+    add_library(${name} STATIC ${sources})
+    target_link_libraries(${name} PRIVATE ulx_driver_flags)
+    set_property(GLOBAL APPEND PROPERTY ULX_MODULES ${name})
+    if("LEAF" IN_LIST ARGN)
+        set(needs ${name})
+        foreach(other ${ARG_LEAF})
+            ulx_target_name(${other} other)
+            list(APPEND needs ${other})
+        endforeach()
+        set_property(GLOBAL PROPERTY ULX_LEAF_${name} ${needs})
+    endif()
+endfunction()
+
+# Links `target` with the libraries of a leaf folder, or with every module of the driver.
+function(ulx_link_modules target name)
+    get_property(leaf GLOBAL PROPERTY ULX_LEAF_${name})
+    if(leaf)
+        set(modules ${leaf})
+    else()
+        get_property(modules GLOBAL PROPERTY ULX_MODULES)
+    endif()
+    set(present)
+    foreach(module ${modules})
+        if(TARGET ${module})
+            list(APPEND present ${module})
+        endif()
+    endforeach()
+    if(present)
+        string(REPLACE ";" "," group "${present}")
+        target_link_libraries(${target} PRIVATE "$<LINK_GROUP:RESCAN,${group}>")
+    endif()
+    get_property(platform GLOBAL PROPERTY ULX_PLATFORM)
+    target_link_libraries(${target} PRIVATE ${platform} z pthread dl)
+endfunction()
+
+# The shared library that applications and the EGL front library load.
+function(ulx_driver)
+    get_property(modules GLOBAL PROPERTY ULX_MODULES)
+    file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/driver.cpp CONTENT "// All code of the driver comes from its modules.\n")
+    add_library(ULXGLESv2_kestrix SHARED ${CMAKE_BINARY_DIR}/driver.cpp)
+    string(REPLACE ";" "," group "${modules}")
+    get_property(platform GLOBAL PROPERTY ULX_PLATFORM)
+    target_link_libraries(ULXGLESv2_kestrix PRIVATE ulx_driver_flags "$<LINK_LIBRARY:WHOLE_ARCHIVE,${group}>"
+                                                    ${platform} z pthread dl)
+    set(exports ${CMAKE_SOURCE_DIR}/ulx/entry/exports.map)
+    if(EXISTS ${exports})
+        target_link_options(ULXGLESv2_kestrix PRIVATE -Wl,--version-script=${exports})
+        set_property(TARGET ULXGLESv2_kestrix APPEND PROPERTY LINK_DEPENDS ${exports})
+    endif()
+    if(NOT ULX_SANITIZE)
+        target_link_options(ULXGLESv2_kestrix PRIVATE -Wl,--no-undefined)
+    endif()
+    ulx_install_in_image(ULXGLESv2_kestrix vendor/lib/egl)
+endfunction()
+
+# Puts a built library where the phone has it; it finds the others from there.
+function(ulx_install_in_image target folder)
+    set_target_properties(${target} PROPERTIES
+        LIBRARY_OUTPUT_DIRECTORY ${ULX_IMAGE}/${folder}
+        BUILD_RPATH_USE_ORIGIN ON
+        BUILD_RPATH "${ULX_IMAGE}/vendor/lib;${ULX_IMAGE}/system/lib")
+endfunction()

@@ -1,0 +1,10 @@
+# 32-bit ARM, the real target. The target's libraries are unpacked in `sysroot` by scripts/setup.
+set(CMAKE_SYSTEM_NAME Linux)
+set(CMAKE_SYSTEM_PROCESSOR arm)
+set(CMAKE_C_COMPILER arm-linux-gnueabihf-gcc-12)
+set(CMAKE_CXX_COMPILER arm-linux-gnueabihf-g++-12)
+set(CMAKE_CXX_FLAGS_INIT "-march=armv7-a+neon-vfpv4")
+set(CMAKE_LIBRARY_ARCHITECTURE arm-linux-gnueabihf)
+set(CMAKE_LIBRARY_PATH ${CMAKE_CURRENT_LIST_DIR}/../build/arm-sysroot/usr/lib/arm-linux-gnueabihf)
+link_directories(${CMAKE_LIBRARY_PATH})
+set(CMAKE_CROSSCOMPILING_EMULATOR qemu-arm -L /usr/arm-linux-gnueabihf)

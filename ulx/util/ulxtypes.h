@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
+using u64 = std::uint64_t;
+using i8 = std::int8_t;
+using i16 = std::int16_t;
+using i32 = std::int32_t;
+using i64 = std::int64_t;
+
+// Result of every driver operation that can fail. The values from InvalidEnum on, and OutOfMemory,
+// are also what a context keeps as its pending GL error.
+enum class UlxStatus : u32 {
+    Ok = 0,
+    Failed = 1,
+    OutOfMemory = 2,
+    Unsupported = 3,
+    TimedOut = 4,
+    BadData = 5,
+    InvalidEnum = 6,
+    InvalidValue = 7,
+    InvalidOperation = 8,
+    InvalidFramebufferOperation = 9,
+    StackOverflow = 12,
+    StackUnderflow = 13,
+    ContextLost = 14,
+};
