@@ -10,8 +10,48 @@ using UlxSettingU32 = u32;
 using UlxSettingFloat = float;
 using UlxSettingText = char[kUlxSettingTextSize];
 
-// The settings in force, one field for each row of ulxsettings.def.
+// The extensions that an API announces, in the order of their settings.
+template <u32 kMostNames, u32 kTextSize>
+struct UlxExtensionList {
+    char text[kTextSize] = "";  // the names, each followed by a blank
+    const char* names[kMostNames] = {};
+    u32 count = 0;
+};
+
+constexpr u32 kUlxGlExtensions = 0
+#define SETTING(kind, name, key, value, debug)
+#define SETTING_EGL_EXTENSION(extension, name, key, value)
+#define SETTING_GL_EXTENSION(extension, name, key, value) +1
+#include "ulx/device/ulxsettings.def"
+    ;
+
+constexpr u32 kUlxGlExtensionsTextSize = 1
+#define SETTING(kind, name, key, value, debug)
+#define SETTING_EGL_EXTENSION(extension, name, key, value)
+#define SETTING_GL_EXTENSION(extension, name, key, value) +sizeof(#extension)
+#include "ulx/device/ulxsettings.def"
+    ;
+
+constexpr u32 kUlxEglExtensions = 0
+#define SETTING(kind, name, key, value, debug)
+#define SETTING_EGL_EXTENSION(extension, name, key, value) +1
+#define SETTING_GL_EXTENSION(extension, name, key, value)
+#include "ulx/device/ulxsettings.def"
+    ;
+
+constexpr u32 kUlxEglExtensionsTextSize = 1
+#define SETTING(kind, name, key, value, debug)
+#define SETTING_EGL_EXTENSION(extension, name, key, value) +sizeof(#extension)
+#define SETTING_GL_EXTENSION(extension, name, key, value)
+#include "ulx/device/ulxsettings.def"
+    ;
+
+// The settings in force, one field for each row of ulxsettings.def. A new record holds the defaults.
 struct UlxSettings {
 #define SETTING(kind, name, key, value, debug) UlxSetting##kind name = value;
 #include "ulx/device/ulxsettings.def"
+
+    // What the extension settings above come to.
+    UlxExtensionList<kUlxGlExtensions, kUlxGlExtensionsTextSize> glExtensions;
+    UlxExtensionList<kUlxEglExtensions, kUlxEglExtensionsTextSize> eglExtensions;
 };

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "ulx/util/ulxtypes.h"
+
+// The chips that the driver serves, and how a chip id of the kernel becomes one of them.
+
+enum class UlxChipModel : u32 { Unknown, Alder, Birch, Cedar, Dogwood, Elmwood, Larch, Juniper, Hazel };
+
+struct UlxChip {
+    u32 chipId;
+    UlxChipModel model;
+    u32 modelNumber;
+    u32 revision;  // see kestrixchips.h
+    const char* rendererName;
+};
+
+// Null for a chip that isn't served.
+const UlxChip* UlxFindChip(u32 chipId);
+
+// The chip that a value of the setting chipIdOverride stands for; 0 when the driver doesn't serve it.
+u32 UlxChipIdOfOverride(u32 value);

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "pvn.h"
+#include "ulx/device/ulxchips.h"
+#include "ulx/device/ulxhwfactory.h"
+#include "ulx/device/ulxpvnif.h"
+
+class UlxMutex;
+class UlxShaderCompiler;
+
+// The GPU as the process sees it: the open kernel device, the chip, its settings and what all contexts
+// share. There is one; the EGL back end creates it with the first display and destroys it with the last.
+class UlxDevice {
+public:
+    static constexpr u32 kUuidSize = 16;
+
+    static UlxStatus Create(UlxDevice** device);
+    // Destroys the contexts that are still attached, too. Failed when the kernel device didn't close.
+    UlxStatus Destroy();
+
+    // A context is attached from its Init to its Destroy. It gets the id that ContextValid asks for.
+    [[nodiscard]] UlxStatus AttachContext(UlxContext* context);
+    void DetachContext(UlxContext* context);
+
+    // Whether the context lives and is the one that had this id; its address may have been reused.
+    bool ContextValid(const UlxContext* context, u32 id) const;
+    void ExecFuncPerContext(void (UlxContext::*function)());
+    // Every context of the share group reports its loss, unless an error is pending there already.
+    void LoseContexts(u32 shareGroupId);
+
+    const char* rendererName = nullptr;
+    UlxHwFactory* hwFactory = nullptr;
+    UlxFormatUtils* formatUtils = nullptr;
+    UlxEnvironment* environment = nullptr;
+    UlxShaderCompiler* shaderCompiler = nullptr;
+
+    UlxPvnJumpTable pvn = {};
+    u32 pvnDevice = 0;         // handle of the kernel device
+    pvn_deviceinfo info = {};  // chip id, tile memory, coherency, profiling, firmware versions
+
+    UlxChipModel chipModel = UlxChipModel::Unknown;
+    u32 gpuFamilyId = 0;   // the GPU generation: 4 for the served one
+    u32 modelCode = 0;     // family id * 2^20 + model number
+    u32 revisionCode = 0;  // model number * 2^16 + revision number
+    u32 ChipRevision() const { return revisionCode & 0xFFFF; }
+
+    u8 driverUuid[kUuidSize] = {};
+    u8 deviceUuid[kUuidSize] = {};
+
+    u32 nextShareGroupId = 0;
+    // Contexts that share objects have slots of their own in per-context tables; no slot in use is higher.
+    u32 highestContextSlot = 0;
+    bool contextsShare = false;  // set once a context was created with a share context
+
+    // Held while a share group is created, joined or left. Take it before the lock of the context list.
+    UlxMutex* kernelDeviceMutex = nullptr;
+
+    // Stands in where no context is current.
+    static UlxContext* dummyContext;
+};
