@@ -1,28 +1,171 @@
 #pragma once
 
 #include "include/gles.h"
+#include "ulx/context/ulxapistate.h"
+#include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
 
+class EglSurface;
+class UlxChunkedMemPool;
+class UlxCmdMgr;
+class UlxContext;
 class UlxDevice;
+class UlxMemPool;
+class UlxMemPoolBucketIdReference;
+class UlxMemPoolGeneral;
+class UlxNamespace;
+class UlxShareGroup;
+struct UlxBufferDesc;
 struct UlxSettings;
 
+struct UlxGlVersion {
+    u32 major = 0;
+    u32 minor = 0;
+};
+
+struct UlxContextCreateData {
+    UlxDevice* device = nullptr;
+    UlxContext* shareContext = nullptr;
+    // The place of the context among those that share memory, below 32: GPU memory keeps its per-context
+    // timestamps under it.
+    u32 slot = 0;
+    UlxGlVersion version;
+    UlxGlVersion requestedVersion;
+    bool robustAccess = false;
+    bool loseContextOnReset = false;
+    bool debug = false;
+    bool noError = false;
+    bool internal = false;       // the EGL back end's own context, which renders nothing
+    u32 kernelContextFlags = 0;  // see UlxKernelContextFlags
+};
+
+// Fields of the kernel context flags that matter to the driver itself.
+namespace UlxKernelContextFlags {
+constexpr u32 kPriorityShift = 12;
+constexpr u32 kPriorityMask = 0xF;
+constexpr u32 kPriorityHigh = 4;
+constexpr u32 kProtected = 1u << 17;
+}  // namespace UlxKernelContextFlags
+
+// What a context is for its whole life.
+struct UlxContextTraits {
+    UlxGlVersion version;
+    UlxGlVersion requestedVersion;
+    bool internal = false;
+    bool robustAccess = false;
+    bool loseContextOnReset = false;
+    bool protectedContent = false;
+    u32 preemptionStyle = 0;
+};
+
+// GPU memory ranges that the CPU has written and the GPU's caches may still hold in their old state.
+struct UlxCacheInvalidateState {
+    struct Range {
+        u64 address;
+        u64 size;
+    };
+    Range* ranges = nullptr;
+    u32 count = 0;
+    u32 capacity = 0;
+    bool all = false;  // more ranges than there is room for
+};
+
+// How recorded work is cut into submissions.
+struct UlxSubmitState {
+    u32 binsPerSubmit = 0;
+    bool separateBinningPass = false;
+    bool setByApplication = false;
+    u32 timestampGranularity = 0;  // timestamp ids that one flush may use up
+    u32 mostViewPasses = 0;        // the most multiview passes seen so far
+    u32 frame = 0;
+    u32 flushInFrame = 0;
+    u64 renameBytes = 0;  // GPU memory that renamed allocations left behind since the last flush
+};
+
+struct UlxRenderModes {
+    UlxRenderMode standard = UlxRenderMode::Direct;
+    UlxRenderMode current = UlxRenderMode::Direct;
+    bool forced = false;  // by the settings
+};
+
 // One OpenGL ES context: API state, bindings, the pending error and everything the context owns. The
-// hardware layer's context derives from it.
+// hardware layer's context derives from it. Only the thread to which a context is current uses it, the
+// pending error excepted.
 class UlxContext : public UlxHwOperations {
 public:
+    static UlxStatus Create(const UlxContextCreateData& data, UlxContext** context);
+    // For a context fresh from the hardware factory. After a failure only Destroy may follow.
+    UlxStatus Init(const UlxContextCreateData& data);
+    void Destroy();
+
     // Records `status` as the pending GL error unless one is pending, reports the message to the
     // debug outputs and returns `status`, so that a check can end by returning its result.
     UlxStatus SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxKhrDebugType type, const char* format,
                                   ...) __attribute__((format(printf, 5, 6)));
+    // Statuses that aren't GL errors are only reported to the debug outputs.
     void SetError(UlxStatus status);
+    static bool IsGlError(UlxStatus status);
+    // The GL error to report; there is none afterwards.
+    GLenum GetError();
+    // The GPU gave the context up. The calling thread goes on without a context.
+    void SetContextLost();
+    UlxStatus GetGraphicsResetStatus(GLenum* resetStatus) const;
+
+    // Turns the recorded work into the main command stream and submits it.
+    void ProcessAndSubmitRendering(UlxFlushReason reason);
+    void PostSubmit(UlxFlushReason reason);
+    void NotifyFlushComplete(UlxFlushReason reason);
+    // At the end of a frame: the settings may ask for other submissions from a given frame on.
+    void UpdateNumBinsPerSubmit();
+    void UpdateTimestampGranularity(u32 binsPerSubmit, u32 viewPasses);
+    // The CPU wrote GPU memory; the next commands that read it see the new contents.
+    void NotifyCpuWrite(u64 gpuAddress, u64 size);
+    // Gives unused GPU memory back; aggressive: also what is likely to be used again soon.
+    void RunMempoolGarbageCollection(bool aggressive);
 
     // The handler of each GL command.
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments) result Gl##name parameters;
 #define GL_COMMAND_SHARED(result, name, entrySlot, handler, parameters, arguments)
 #include "ulx/glcommands.def"
 
-    UlxStatus pendingError = UlxStatus::Ok;
-
     UlxDevice* device = nullptr;
     const UlxSettings* settings = nullptr;
+    UlxCmdMgr* cmdMgr = nullptr;
+    u32 id = 0;    // tells the context from an earlier one at the same address
+    u32 slot = 0;  // see UlxContextCreateData
+    u32 kernelContextId = 0;
+    UlxContextTraits traits;
+
+    UlxApiState api;
+    UlxStatus pendingError = UlxStatus::Ok;
+
+    UlxShareGroup* shareGroup = nullptr;
+    UlxNamespace* framebuffers = nullptr;
+    UlxNamespace* perfMonitors = nullptr;
+    UlxNamespace* queries = nullptr;
+    UlxNamespace* transformFeedbacks = nullptr;
+    UlxNamespace* vertexArrays = nullptr;
+
+    u64 pendingWorkFlags = 0;  // UlxPendingWork
+    u32 drawSkipMask = 0;      // UlxDrawSkip
+    u32 dispatchSkipMask = 0;  // UlxDispatchSkip
+    UlxSubmitState submit;
+    UlxRenderModes renderModes;
+    UlxCacheInvalidateState cpuWrites;
+
+    EglSurface* drawSurface = nullptr;
+    EglSurface* readSurface = nullptr;
+
+    UlxMemPoolGeneral* generalMemPool = nullptr;
+    UlxMemPoolBucketIdReference* bucketIdReferencePool = nullptr;
+    UlxMemPool* queryMemPool = nullptr;
+    UlxChunkedMemPool* defaultUniformMemPool = nullptr;
+    UlxChunkedMemPool* namedUniformMemPool = nullptr;
+    UlxChunkedMemPool* chunkedMemPool = nullptr;   // draw-state groups and other per-draw data
+    UlxChunkedMemPool* chunkedMemPools = nullptr;  // all of them, linked by the pools themselves
+    UlxBufferDesc* errorBufDesc = nullptr;         // takes the commands of a stream that is out of memory
+
+protected:
+    UlxContext() = default;
+    ~UlxContext() override;
 };

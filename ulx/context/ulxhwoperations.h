@@ -295,9 +295,9 @@ public:
     // Bytes of GMEM reserved for caching.
     virtual u32 HwGmemReservedForCache() const { return 0; }
     // Generate a bin's load commands.
-    virtual void HwGenerateLoadBin(UlxRenderBucket*, u32, int, u32, u32*);
+    virtual void HwGenerateLoadBin(UlxRenderBucket*, u32, int, u32, u32*) = 0;
     // Generate a bin's store commands.
-    virtual void HwGenerateStoreBin(UlxRenderBucket*, u32, int, u32, u32*);
+    virtual void HwGenerateStoreBin(UlxRenderBucket*, u32, int, u32, u32*) = 0;
     // Enable the standard clear for the next bin.
     virtual void HwEnableStandardClearForNextBin(UlxRenderBucket*, UlxRenderMode) {}
     // The resolve rectangle of a bin.

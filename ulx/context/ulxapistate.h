@@ -1,0 +1,236 @@
+#pragma once
+
+#include "include/gles.h"
+#include "ulx/context/ulxcontextflags.h"
+
+class UlxBufferObject;
+class UlxFramebufferObject;
+class UlxPipeline;
+class UlxProgram;
+class UlxRenderbufferObject;
+class UlxSamplerObject;
+class UlxTextureObject;
+class UlxTransformFeedbackObject;
+class UlxVertexArrayObject;
+
+constexpr GLenum kGlCopy = 0x1503;  // the logic operation that takes the new colour; desktop headers have it
+
+constexpr u32 kUlxDrawBuffers = 8;
+constexpr u32 kUlxTextureUnits = 96;
+constexpr u32 kUlxImageUnits = 20;
+constexpr u32 kUlxTextureTypes = 10;
+constexpr u32 kUlxUniformBufferBindings = 84;
+constexpr u32 kUlxAtomicCounterBufferBindings = 6;
+constexpr u32 kUlxStorageBufferBindings = 24;
+
+// The generic buffer binding points.
+enum class UlxBufferTargetName : u32 {
+    Array,
+    CopyRead,
+    CopyWrite,
+    ElementArray,
+    PixelPack,
+    PixelUnpack,
+    TransformFeedback,
+    Uniform,
+    ShaderStorage,
+    AtomicCounter,
+    DrawIndirect,
+    DispatchIndirect,
+    Texture,
+    Count,
+};
+
+// Edges of the scissor box or the viewport; top and right lie just outside.
+struct UlxWindowBox {
+    i32 left = 0;
+    i32 top = 0;
+    i32 right = 0;
+    i32 bottom = 0;
+};
+
+// How one draw buffer is blended and written.
+struct UlxBlendState {
+    GLenum rgbEquation = GL_FUNC_ADD;
+    GLenum alphaEquation = GL_FUNC_ADD;
+    GLenum rgbSource = GL_ONE;
+    GLenum alphaSource = GL_ONE;
+    GLenum rgbDestination = GL_ZERO;
+    GLenum alphaDestination = GL_ZERO;
+};
+
+struct UlxStencilFace {
+    GLenum function = GL_ALWAYS;
+    i32 reference = 0;
+    u32 valueMask = 0;  // of the configured stencil depth, as the write mask
+    GLenum fail = GL_KEEP;
+    GLenum depthFail = GL_KEEP;
+    GLenum depthPass = GL_KEEP;
+    u32 writeMask = 0;
+};
+
+struct UlxMultisampleState {
+    bool alphaToCoverage = false;
+    bool enabled = true;
+    bool coverage = false;
+    bool coverageInvert = false;
+    bool mask = false;
+    bool sampleShading = false;
+    float coverageValue = 1.0f;
+    u32 maskValue = ~0u;
+    float minSampleShading = 0.0f;
+};
+
+struct UlxPixelStore {
+    i32 alignment = 4;
+    i32 rowLength = 0;
+    i32 imageHeight = 0;
+    i32 skipPixels = 0;
+    i32 skipRows = 0;
+    i32 skipImages = 0;
+};
+
+struct UlxTextureUnit {
+    UlxTextureObject* textures[kUlxTextureTypes] = {};  // one for each dimension type, never null
+    UlxSamplerObject* sampler = nullptr;
+};
+
+struct UlxImageUnit {
+    UlxTextureObject* texture = nullptr;
+    u32 level = 0;
+    u32 layer = 0;
+    bool layered = false;
+    GLenum access = GL_READ_ONLY;
+    GLenum format = GL_R32UI;
+};
+
+struct UlxBufferBinding {
+    UlxBufferObject* buffer = nullptr;
+    u32 seenStorage = 0;  // the buffer's storage generation when it was last validated
+};
+
+struct UlxIndexedBufferBinding {
+    UlxBufferObject* buffer = nullptr;
+    u64 offset = 0;
+    u64 size = 0;
+    u32 seenStorage = 0;
+};
+
+// The indexed binding points of one kind; those from `used` on were never bound.
+template <u32 Count>
+struct UlxIndexedBufferBindings {
+    UlxIndexedBufferBinding points[Count];
+    u32 used = 0;
+};
+
+// What the vendor's blit commands add to glBlitFramebuffer.
+struct UlxBlitControls {
+    bool blend = false;
+    GLenum rgbSource = GL_ONE;
+    GLenum rgbEquation = GL_FUNC_ADD;
+    GLenum rgbDestination = GL_ZERO;
+    GLenum alphaSource = GL_ONE;
+    GLenum alphaEquation = GL_FUNC_ADD;
+    GLenum alphaDestination = GL_ZERO;
+    float color[4] = {};
+    u32 packedColor = 0;
+    GLenum rotation = 0x8013;  // not rotated
+};
+
+// The GL state of a context, with the values a new context has. The command handlers change it and mark
+// what they changed; the validation before a draw or dispatch turns that into hardware state. An object
+// named here is held by one reference.
+struct UlxApiState {
+    u32 gfxDirtyBits = UlxGfxDirty::kAll;
+    u32 computeDirtyBits = UlxComputeDirty::kAll;
+
+    bool noError = false;  // errors other than running out of memory aren't reported
+    bool debugOutput = false;
+    bool debugOutputSynchronous = false;
+    bool perfMonitorGlobalMode = false;
+
+    // Per fragment.
+    bool alphaTest = false;
+    GLenum alphaFunction = GL_ALWAYS;
+    float alphaReference = 0.0f;
+    UlxBlendState blend[kUlxDrawBuffers];
+    u32 blendEnables = 0;  // a bit for each draw buffer
+    float blendColor[4] = {};
+    GLenum advancedBlendEquations[kUlxDrawBuffers] = {};
+    u32 advancedBlendEquation = 0;  // one bit: the equation in use
+    bool advancedBlend = false;
+    bool advancedBlendCoherent = true;
+    bool dither = true;
+    bool logicOp = false;
+    GLenum logicOpMode = kGlCopy;
+    u8 colorMasks[kUlxDrawBuffers] = {15, 15, 15, 15, 15, 15, 15, 15};  // red 1, green 2, blue 4, alpha 8
+    bool stencilTest = false;
+    UlxStencilFace stencilFront;
+    UlxStencilFace stencilBack;
+    bool depthTest = false;
+    bool depthWrites = true;
+    GLenum depthFunction = GL_LESS;
+    float depthNear = 0.0f;
+    float depthFar = 1.0f;
+    UlxMultisampleState multisample;
+    bool framebufferSrgb = true;
+    bool framebufferFetchCoherent = true;
+
+    // Primitives.
+    bool primitiveRestartFixedIndex = false;
+    bool rasterizerDiscard = false;
+    bool cullFace = false;
+    GLenum cullFaceMode = GL_BACK;
+    GLenum frontFace = GL_CCW;
+    bool polygonOffsetFill = false;
+    float polygonOffsetFactor = 0.0f;
+    float polygonOffsetUnits = 0.0f;
+    float lineWidth = 1.0f;
+    u32 clipDistances = 0;  // a bit for each enabled one
+    bool layerFromLastVertex = true;
+    i32 patchVertices = 3;
+    float boundingBoxMin[4] = {-1, -1, -1, 1};
+    float boundingBoxMax[4] = {1, 1, 1, 1};
+    bool scissorTest = false;
+    UlxWindowBox scissor;
+    UlxWindowBox viewport;
+
+    GLenum generateMipmapHint = GL_DONT_CARE;
+    GLenum derivativeHint = GL_DONT_CARE;
+    GLenum binningHint = 0;  // 0 until the application gives one
+
+    float clearColor[4] = {};
+    float clearDepth = 1.0f;
+    i32 clearStencil = 0;
+    UlxBlitControls blit;
+    UlxPixelStore pack;
+    UlxPixelStore unpack;
+
+    // Multiview rendering.
+    u32 views = 1;
+    u32 viewPasses = 1;
+
+    // Objects in use.
+    UlxPipeline* pipeline = nullptr;    // what draws: the bound pipeline, or the program's own
+    UlxProgram* program = nullptr;      // made current by glUseProgram
+    UlxProgram* heldProgram = nullptr;  // kept alive for the draws already validated with it
+    u32 workGroupSize[3] = {};          // of the compute program
+    UlxVertexArrayObject* vertexArray = nullptr;
+    UlxTransformFeedbackObject* transformFeedback = nullptr;
+    UlxFramebufferObject* drawFramebuffer = nullptr;
+    UlxFramebufferObject* readFramebuffer = nullptr;
+    UlxRenderbufferObject* renderbuffer = nullptr;
+
+    // Texture and image units; those from the count in use on were never touched.
+    u32 activeTextureUnit = 0;
+    u32 textureUnitsUsed = 1;
+    u32 imageUnitsUsed = 0;
+    UlxTextureUnit textureUnits[kUlxTextureUnits];
+    UlxImageUnit imageUnits[kUlxImageUnits];
+
+    UlxBufferBinding buffers[static_cast<u32>(UlxBufferTargetName::Count)];
+    UlxIndexedBufferBindings<kUlxUniformBufferBindings> uniformBuffers;
+    UlxIndexedBufferBindings<kUlxAtomicCounterBufferBindings> atomicCounterBuffers;
+    UlxIndexedBufferBindings<kUlxStorageBufferBindings> storageBuffers;
+    bool buffersNeedValidation = false;
+};

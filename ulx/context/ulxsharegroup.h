@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ulx/util/ulxtypes.h"
+
+class UlxContext;
+class UlxMutex;
+class UlxNamespace;
+struct UlxSettings;
+
+// The objects that contexts created with each other have in common. It lives from its first context to
+// its last. Contexts join and leave under the device's kernel device mutex.
+class UlxShareGroup {
+public:
+    static UlxStatus Create(const UlxSettings& settings, u32 id, UlxShareGroup** group);
+    void Join();
+    // The last context to leave releases the objects and the group.
+    void Leave(UlxContext* context);
+
+    u32 Id() const { return m_id; }
+
+    UlxNamespace* buffers = nullptr;
+    UlxNamespace* programs = nullptr;  // and shaders: they share one set of names
+    UlxNamespace* pipelines = nullptr;
+    UlxNamespace* renderbuffers = nullptr;
+    UlxNamespace* samplers = nullptr;
+    UlxNamespace* syncs = nullptr;
+    UlxNamespace* textures = nullptr;
+    UlxNamespace* scopeMonitors = nullptr;
+    UlxNamespace* memoryObjects = nullptr;
+    UlxNamespace* semaphores = nullptr;
+
+    UlxMutex* mutex = nullptr;  // for work on shared resources; always locks
+
+private:
+    UlxShareGroup() = default;
+    ~UlxShareGroup() = default;
+
+    u32 m_id = 0;
+    u32 m_contexts = 1;
+    UlxMutex* m_namesMutex = nullptr;  // one lock for all names, where the settings ask for it
+};
