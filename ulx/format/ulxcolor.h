@@ -1,0 +1,20 @@
+#pragma once
+
+#include "ulx/util/ulxtypes.h"
+
+enum class UlxColorType : u32 {
+    Float = 0,  // also of normalized and depth formats
+    Uint = 1,
+    Sint = 2,
+};
+
+// One colour on its way between pixel formats: R, G, B, A in the representation that `type` names. A depth
+// value travels in R, a stencil value in G.
+struct UlxColor {
+    union {
+        float f[4] = {};
+        u32 u[4];
+        i32 i[4];
+    };
+    UlxColorType type = UlxColorType::Float;
+};
