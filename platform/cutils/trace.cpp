@@ -1,0 +1,36 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "cutils.h"
+#include "phoneroot.h"
+
+std::atomic_bool atrace_is_ready = false;
+std::uint64_t atrace_enabled_tags = 0;
+
+void atrace_setup() {
+    char tags[kPropertyValueSize];
+    property_get(kTraceTagsProperty, tags, "0");
+    atrace_enabled_tags = std::strtoull(tags, nullptr, 0);
+    atrace_is_ready = true;
+}
+
+static void WriteLine(const std::string& line) {
+    int file = open((std::string(PhoneRoot()) + kTraceFile).c_str(),
+                    O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
+    if (file < 0) return;
+    [[maybe_unused]] ssize_t written = write(file, (line + "\n").data(), line.size() + 1);
+    close(file);
+}
+
+void atrace_begin_body(const char* name) {
+    WriteLine(std::string("begin ") + name);
+}
+void atrace_end_body() {
+    WriteLine("end");
+}
+void atrace_int_body(const char* name, std::int32_t value) {
+    WriteLine(std::string("count ") + name + " " + std::to_string(value));
+}

@@ -1,0 +1,205 @@
+#include "ulx/util/ulxkhrdebug.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
+
+constexpr GLuint kDriverMessageId = 0x7FFFFFFF;
+constexpr u32 kMessageSize = 4096;
+
+// The GL values of the sources and types, in the order of the enumerations.
+constexpr GLenum kGlSources[] = {
+    GL_DEBUG_SOURCE_API,         GL_DEBUG_SOURCE_WINDOW_SYSTEM,
+    GL_DEBUG_SOURCE_APPLICATION, GL_DEBUG_SOURCE_SHADER_COMPILER,
+    GL_DEBUG_SOURCE_OTHER,       GL_DEBUG_SOURCE_THIRD_PARTY,
+};
+constexpr GLenum kGlTypes[] = {
+    GL_DEBUG_TYPE_ERROR,       GL_DEBUG_TYPE_DEPRECATED_BEHAVIOR, GL_DEBUG_TYPE_UNDEFINED_BEHAVIOR,
+    GL_DEBUG_TYPE_PORTABILITY, GL_DEBUG_TYPE_PERFORMANCE,         GL_DEBUG_TYPE_OTHER,
+    GL_DEBUG_TYPE_MARKER,      GL_DEBUG_TYPE_PUSH_GROUP,          GL_DEBUG_TYPE_POP_GROUP,
+};
+static_assert(std::size(kGlSources) == kUlxKhrSourceCount && std::size(kGlTypes) == kUlxKhrTypeCount);
+
+GLenum UlxToGLKHRDebugSource(UlxKhrDebugSource source) {
+    return source < UlxKhrDebugSource::Count ? kGlSources[u32(source)] : GL_DEBUG_SOURCE_API;
+}
+
+GLenum UlxToGLKHRDebugType(UlxKhrDebugType type) {
+    return type < UlxKhrDebugType::Count ? kGlTypes[u32(type)] : GL_DEBUG_TYPE_ERROR;
+}
+
+UlxKhrDebugSource GLToUlxKHRDebugSource(GLenum source) {
+    if (source == GL_DONT_CARE) return kUlxKhrAnySource;
+    const GLenum* found = std::find(std::begin(kGlSources), std::end(kGlSources), source);
+    return found == std::end(kGlSources) ? UlxKhrDebugSource::Api : UlxKhrDebugSource(found - kGlSources);
+}
+
+UlxKhrDebugType GLToUlxKHRDebugType(GLenum type) {
+    if (type == GL_DONT_CARE) return kUlxKhrAnyType;
+    const GLenum* found = std::find(std::begin(kGlTypes), std::end(kGlTypes), type);
+    return found == std::end(kGlTypes) ? UlxKhrDebugType::Deprecated : UlxKhrDebugType(found - kGlTypes);
+}
+
+UlxKhrDebugSource UlxDebugGroupToKHRDebugSource(u32 group) {
+    switch (group) {
+        case kUlxDebugEgl:
+        case 1u << 6:
+        case 1u << 7:
+            return UlxKhrDebugSource::Egl;
+        case 1u << 0:
+        case kUlxDebugBlit:
+        case kUlxDebugProcess:
+        case kUlxDebugBinLog:
+        case kUlxDebugPerformance:
+        case kUlxDebugSwap:
+        case kUlxDebugAll:
+            return UlxKhrDebugSource::Other;
+        default:
+            return UlxKhrDebugSource::Api;
+    }
+}
+
+u32 UlxKhrSeverityBit(GLenum severity) {
+    switch (severity) {
+        case GL_DEBUG_SEVERITY_NOTIFICATION:
+            return kUlxKhrNotification;
+        case GL_DEBUG_SEVERITY_LOW:
+            return kUlxKhrLow;
+        case GL_DEBUG_SEVERITY_MEDIUM:
+            return kUlxKhrMedium;
+        case GL_DEBUG_SEVERITY_HIGH:
+            return kUlxKhrHigh;
+        default:
+            return 0;
+    }
+}
+
+void UlxKhrDebugGroup::Destroy() {
+    for (auto& lists : idLists) {
+        for (UlxKhrIdList& list : lists) {
+            UlxFree(list.ids);
+            UlxFree(list.severityMasks);
+        }
+    }
+    UlxFree(message);
+    UlxFree(this);
+}
+
+UlxStatus UlxKhrDebug::Init(UlxKhrDebugFilter newFilter, u32 maxMessages, u32 maxMessageLength) {
+    filter = newFilter;
+    deliveryMutex = UlxMutex::Create(UlxMutexLevel::Object);
+
+    UlxKhrDebugGroup* group = UlxCallocArray<UlxKhrDebugGroup>(1, UlxMemType::GL);
+    if (!group) return UlxStatus::OutOfMemory;
+    for (auto& masks : group->severityMasks)
+        std::fill(std::begin(masks), std::end(masks), kUlxKhrAllSeverities & ~kUlxKhrLow);
+    if (!groups.Append(group)) {
+        group->Destroy();
+        return UlxStatus::OutOfMemory;
+    }
+
+    if (maxMessages == 0 || maxMessageLength == 0) return UlxStatus::Ok;  // a log that takes nothing
+    messages = UlxCallocArray<UlxKhrDebugMessage>(maxMessages, UlxMemType::GL);
+    if (!messages) return UlxStatus::OutOfMemory;
+    capacity = maxMessages;
+    textSize = maxMessageLength;
+    for (u32 i = 0; i < capacity; ++i) {
+        messages[i].text = UlxCallocArray<char>(textSize, UlxMemType::GL);
+        if (!messages[i].text) return UlxStatus::OutOfMemory;
+    }
+    return UlxStatus::Ok;
+}
+
+UlxKhrDebug::~UlxKhrDebug() {
+    while (groups.count) groups.TakeFirst()->Destroy();
+    for (u32 i = 0; i < capacity; ++i) UlxFree(messages[i].text);
+    UlxFree(messages);
+    if (deliveryMutex) deliveryMutex->Destroy();
+}
+
+bool UlxKhrDebug::IsWanted(UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity, GLuint id) const {
+    if (filter == UlxKhrDebugFilter::DeliverAll) return true;
+    const UlxKhrDebugGroup* group = groups.First();
+    if (!group || source >= UlxKhrDebugSource::Count || type >= UlxKhrDebugType::Count) return false;
+
+    u32 bit = UlxKhrSeverityBit(severity);
+    const UlxKhrIdList& list = group->idLists[u32(source)][u32(type)];
+    const u32* listed = std::find(list.ids, list.ids + list.count, id);
+    if (bit && listed != list.ids + list.count) return (list.severityMasks[listed - list.ids] & bit) != 0;
+    return filter == UlxKhrDebugFilter::Application && output &&
+           (group->severityMasks[u32(source)][u32(type)] & bit) != 0;
+}
+
+static void Deliver(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,
+                    GLuint id, u32 length, const char* text) {
+    UlxMutexLock lock(debug->deliveryMutex);
+    if (debug->callback) {
+        debug->callback(UlxToGLKHRDebugSource(source), UlxToGLKHRDebugType(type), id, severity,
+                        GLsizei(length), text, debug->userParam);
+        return;
+    }
+    if (debug->messageCount >= debug->capacity) return;
+    UlxKhrDebugMessage& message = debug->messages[debug->writeIndex];
+    u32 stored = std::min(length, debug->textSize - 1);
+    std::memcpy(message.text, text, stored);
+    message.text[stored] = 0;
+    message.length = stored + 1;
+    message.id = id;
+    message.severity = severity;
+    message.type = type;
+    message.source = source;
+    debug->writeIndex = (debug->writeIndex + 1) % debug->capacity;
+    ++debug->messageCount;
+}
+
+void UlxProcessKHRPrintV(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type,
+                         const char* format, std::va_list arguments) {
+    if (!debug || !debug->IsWanted(source, type, GL_DEBUG_SEVERITY_HIGH, kDriverMessageId)) return;
+    char text[kMessageSize];
+    std::vsnprintf(text, sizeof(text), format, arguments);
+    UlxProcessKHRText(debug, source, type, GL_DEBUG_SEVERITY_HIGH, kDriverMessageId, -1, text);
+}
+
+void UlxProcessKHRPrint(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type,
+                        const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    UlxProcessKHRPrintV(debug, source, type, format, arguments);
+    va_end(arguments);
+}
+
+void UlxProcessKHRText(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,
+                       GLuint id, i32 length, const char* text) {
+    if (!debug || !text || !debug->IsWanted(source, type, severity, id)) return;
+    if (length < 0) {
+        Deliver(debug, source, type, severity, id, u32(std::strlen(text)), text);
+        return;
+    }
+    // The application may give a text without a terminating zero; the callback gets one.
+    char terminated[kMessageSize];
+    u32 kept = std::min(u32(length), kMessageSize - 1);
+    std::memcpy(terminated, text, kept);
+    terminated[kept] = 0;
+    Deliver(debug, source, type, severity, id, kept, terminated);
+}
+
+void UlxReportPerformance(UlxKhrDebug* debug, const char* format, ...) {
+    bool logged = UlxDebugOn(kUlxDebugPerformance);
+    bool traced = UlxTracingOn(kUlxTracePerformance);
+    if (!debug && !logged && !traced) return;
+    std::va_list arguments;
+    if (logged || traced) {
+        char text[kMessageSize];
+        va_start(arguments, format);
+        std::vsnprintf(text, sizeof(text), format, arguments);
+        va_end(arguments);
+        if (traced) UlxTraceMessage("%s", text);
+        if (logged) UlxDbgOutputMsg("%s", text);
+    }
+    va_start(arguments, format);
+    UlxProcessKHRPrintV(debug, UlxKhrDebugSource::Other, UlxKhrDebugType::Performance, format, arguments);
+    va_end(arguments);
+}

@@ -1,0 +1,141 @@
+#include "ulx/util/ulxlinkedlist.h"
+
+#include "ulx/util/ulxmem.h"
+
+constexpr u32 kNodesPerBlock = 32;
+constexpr u32 kAllFree = ~0u;
+
+struct UlxListBlock {
+    u32 freeMask;
+    UlxListBlock* prev;  // neighbours among the blocks that have a free node
+    UlxListBlock* next;
+    UlxListNode nodes[kNodesPerBlock];
+};
+
+static void Detach(UlxListBlock*& chain, UlxListBlock* block) {
+    (block->prev ? block->prev->next : chain) = block->next;
+    if (block->next) block->next->prev = block->prev;
+    block->prev = block->next = nullptr;
+}
+
+UlxLinkedList::~UlxLinkedList() {
+    Clear();
+    while (UlxListBlock* block = freeBlocks) {
+        freeBlocks = block->next;
+        UlxFree(block);
+    }
+}
+
+UlxListNode* UlxLinkedList::GetNewEntry() {
+    if (!freeBlocks) {
+        UlxListBlock* block = UlxCallocArray<UlxListBlock>(1, UlxMemType::Any);
+        if (!block) return nullptr;
+        block->freeMask = kAllFree;
+        for (UlxListNode& node : block->nodes) node.block = block;
+        freeBlocks = block;
+    }
+    UlxListBlock* block = freeBlocks;
+    u32 index = kNodesPerBlock - 1 - u32(std::countl_zero(block->freeMask));
+    block->freeMask &= ~(1u << index);
+    if (block->freeMask == 0) Detach(freeBlocks, block);
+    return &block->nodes[index];
+}
+
+void UlxLinkedList::ReturnOldEntry(UlxListNode* node) {
+    UlxListBlock* block = node->block;
+    if (block->freeMask == 0) {
+        block->next = freeBlocks;
+        if (freeBlocks) freeBlocks->prev = block;
+        freeBlocks = block;
+    }
+    block->freeMask |= 1u << (node - block->nodes);
+    *node = {nullptr, nullptr, nullptr, block};
+
+    // The last block stays, so that a list that grows and shrinks by one node allocates once.
+    bool onlyBlock = !block->prev && !block->next;
+    if (block->freeMask == kAllFree && !onlyBlock) {
+        Detach(freeBlocks, block);
+        UlxFree(block);
+    }
+}
+
+void UlxLinkedList::Link(UlxListNode* node, UlxListNode* after) {
+    node->prev = after;
+    node->next = after ? after->next : head;
+    (node->prev ? node->prev->next : head) = node;
+    (node->next ? node->next->prev : tail) = node;
+    ++count;
+}
+
+void UlxLinkedList::Unlink(UlxListNode* node) {
+    (node->prev ? node->prev->next : head) = node->next;
+    (node->next ? node->next->prev : tail) = node->prev;
+    node->prev = node->next = nullptr;
+    --count;
+}
+
+UlxListNode* UlxLinkedList::InsertEntryAfterNode(UlxListNode* after, void* data) {
+    UlxListNode* node = GetNewEntry();
+    if (!node) return nullptr;
+    node->data = data;
+    Link(node, after);
+    return node;
+}
+
+UlxListNode* UlxLinkedList::DeleteEntry(UlxListNode* node) {
+    if (!node) return nullptr;
+    UlxListNode* next = node->next;
+    Unlink(node);
+    ReturnOldEntry(node);
+    return next;
+}
+
+UlxListNode* UlxLinkedList::Search(const void* data) const {
+    UlxListNode* node = head;
+    while (node && node->data != data) node = node->next;
+    return node;
+}
+
+bool UlxLinkedList::SearchAndRemove(const void* data) {
+    UlxListNode* node = Search(data);
+    DeleteEntry(node);
+    return node != nullptr;
+}
+
+void UlxLinkedList::Clear() {
+    while (head) DeleteEntry(head);
+}
+
+// Merge sort over the next links alone; Sort puts the others right afterwards.
+static UlxListNode* SortChain(UlxListNode* first, u32 count, UlxLinkedList::Before before,
+                              const void* context) {
+    if (count < 2) return first;
+    u32 rightCount = count / 2;
+    UlxListNode* lastOfLeft = first;
+    for (u32 i = 1; i < count - rightCount; ++i) lastOfLeft = lastOfLeft->next;
+    UlxListNode* right = lastOfLeft->next;
+    lastOfLeft->next = nullptr;
+
+    UlxListNode* left = SortChain(first, count - rightCount, before, context);
+    right = SortChain(right, rightCount, before, context);
+
+    UlxListNode* merged = nullptr;
+    UlxListNode** end = &merged;
+    while (left && right) {
+        UlxListNode*& taken = before(context, left->data, right->data) ? left : right;
+        *end = taken;
+        end = &taken->next;
+        taken = taken->next;
+    }
+    *end = left ? left : right;
+    return merged;
+}
+
+void UlxLinkedList::Sort(Before before, const void* context) {
+    head = SortChain(head, count, before, context);
+    tail = nullptr;
+    for (UlxListNode* node = head; node; node = node->next) {
+        node->prev = tail;
+        tail = node;
+    }
+}

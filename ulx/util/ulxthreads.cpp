@@ -1,0 +1,138 @@
+#include "ulx/util/ulxthreads.h"
+
+#include <cerrno>
+#include <ctime>
+
+static bool InitRecursiveMutex(pthread_mutex_t* mutex) {
+    pthread_mutexattr_t attributes;
+    if (pthread_mutexattr_init(&attributes) != 0) return false;
+    bool done = pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE) == 0 &&
+                pthread_mutex_init(mutex, &attributes) == 0;
+    pthread_mutexattr_destroy(&attributes);
+    return done;
+}
+
+// Timed waits end at a moment of the real-time clock.
+static timespec DeadlineIn(u32 milliseconds) {
+    constexpr i64 kNanosecondsPerSecond = 1000000000;
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    i64 nanoseconds = now.tv_nsec + i64(milliseconds) * 1000000;
+    now.tv_sec += time_t(nanoseconds / kNanosecondsPerSecond);
+    now.tv_nsec = long(nanoseconds % kNanosecondsPerSecond);
+    return now;
+}
+
+// `new T` for a T whose Init may fail.
+template <class T, class... Arguments>
+static T* CreateInitialised(Arguments... arguments) {
+    T* object = new T;
+    if (object && object->Init(arguments...) != UlxStatus::Ok) {
+        delete object;
+        object = nullptr;
+    }
+    return object;
+}
+
+UlxMutex* UlxMutex::Create(UlxMutexLevel level, bool skipWhenUncontended) {
+    return CreateInitialised<UlxMutex>(level, skipWhenUncontended);
+}
+
+UlxMutex::~UlxMutex() {
+    if (initialised) pthread_mutex_destroy(&osMutex);
+}
+
+UlxStatus UlxMutex::Init(UlxMutexLevel newLevel, bool skip) {
+    level = newLevel;
+    skipWhenUncontended = skip;
+    lockCount = 0;
+    contentionCount = 0;
+    initialised = InitRecursiveMutex(&osMutex);
+    return initialised ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
+UlxSemaphore* UlxSemaphore::Create() {
+    return CreateInitialised<UlxSemaphore>();
+}
+
+UlxSemaphore::~UlxSemaphore() {
+    if (initialised) sem_destroy(&osSemaphore);
+}
+
+UlxStatus UlxSemaphore::Init() {
+    initialised = sem_init(&osSemaphore, 0, 0) == 0;
+    return initialised ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
+void UlxSemaphore::Wait() {
+    if (!initialised) return;
+    while (sem_wait(&osSemaphore) != 0 && errno == EINTR) {
+    }
+}
+
+UlxStatus UlxSemaphore::WaitWithTimeout(u32 milliseconds) {
+    if (!initialised) return UlxStatus::Failed;
+    timespec deadline = DeadlineIn(milliseconds);
+    while (sem_timedwait(&osSemaphore, &deadline) != 0) {
+        if (errno != EINTR) return errno == ETIMEDOUT ? UlxStatus::TimedOut : UlxStatus::Failed;
+    }
+    return UlxStatus::Ok;
+}
+
+void UlxSemaphore::Unlock() {
+    if (initialised) sem_post(&osSemaphore);
+}
+
+UlxEvent* UlxEvent::Create(const char* name) {
+    return CreateInitialised<UlxEvent>(name);
+}
+
+UlxEvent::~UlxEvent() {
+    if (!initialised) return;
+    pthread_cond_destroy(&condition);
+    pthread_mutex_destroy(&mutex);
+}
+
+UlxStatus UlxEvent::Init(const char* newName) {
+    name = newName;
+    if (!InitRecursiveMutex(&mutex)) return UlxStatus::Failed;
+    if (pthread_cond_init(&condition, nullptr) != 0) {
+        pthread_mutex_destroy(&mutex);
+        return UlxStatus::Failed;
+    }
+    initialised = true;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxEvent::WaitUntil(const timespec* deadline) {
+    while (signalCount == 0) {
+        int error = deadline ? pthread_cond_timedwait(&condition, &mutex, deadline)
+                             : pthread_cond_wait(&condition, &mutex);
+        if (error == ETIMEDOUT && signalCount == 0) return UlxStatus::TimedOut;
+        if (error != 0 && error != ETIMEDOUT) return UlxStatus::Failed;
+    }
+    --signalCount;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxEvent::Wait() {
+    return WaitUntil(nullptr);
+}
+
+UlxStatus UlxEvent::WaitWithTimeout(u32 milliseconds) {
+    timespec deadline = DeadlineIn(milliseconds);
+    return WaitUntil(&deadline);
+}
+
+void UlxEvent::Signal() {
+    MutexLock();
+    ++signalCount;
+    pthread_cond_signal(&condition);  // under the mutex: the thread that wakes may destroy the event
+    MutexUnlock();
+}
+
+void UlxEvent::Reset() {
+    MutexLock();
+    signalCount = 0;
+    MutexUnlock();
+}

@@ -1,0 +1,139 @@
+#pragma once
+
+#include <pthread.h>
+#include <semaphore.h>
+
+#include <atomic>
+
+#include "ulx/util/ulxtypes.h"
+
+// Locks and signals between threads. `Create` returns null when memory or a system object is short; `Destroy`
+// frees what `Create` made. An object that is part of another one is set up with `Init` instead.
+
+// What a mutex protects, in the order in which mutexes are taken. Kept for whoever debugs a dead lock.
+enum class UlxMutexLevel : u32 {
+    DeferredFree = 0,
+    Egl = 1,            // EGL lists and displays, capture loggers, the device's kernel handle
+    SubDriverList = 2,  // the loaded EGL sub-drivers
+    Object = 3,         // contexts, EGL objects, name spaces
+    ShaderCompiler = 4,
+    Blit = 5,
+    ContextList = 11,  // the device's list of contexts
+};
+
+// A recursive mutex. One made to skip while uncontended locks nothing as long as fewer than two parties
+// share what it protects: each raises the contention count before it can reach the protected data and
+// lowers it when it leaves.
+class UlxMutex {
+public:
+    static UlxMutex* Create(UlxMutexLevel level, bool skipWhenUncontended = false);
+    void Destroy() { delete this; }
+
+    UlxMutex() = default;
+    explicit UlxMutex(UlxMutexLevel level, bool skipWhenUncontended = false) {
+        Init(level, skipWhenUncontended);
+    }
+    ~UlxMutex();
+    UlxMutex(const UlxMutex&) = delete;
+    UlxMutex& operator=(const UlxMutex&) = delete;
+
+    UlxStatus Init(UlxMutexLevel level, bool skipWhenUncontended = false);
+
+    void Lock() {
+        // A thread that holds the mutex counts on, so that its unlocks pair up whatever others do meanwhile.
+        if (skipWhenUncontended && contentionCount < 2 && !IsHeldByCaller()) return;
+        pthread_mutex_lock(&osMutex);
+        owner.store(pthread_self(), std::memory_order_relaxed);
+        ++lockCount;
+    }
+    // Does nothing unless the calling thread holds the mutex, as after a lock that was skipped.
+    void Unlock() {
+        if (!IsHeldByCaller()) return;
+        if (--lockCount == 0) owner.store(pthread_t(), std::memory_order_relaxed);
+        pthread_mutex_unlock(&osMutex);
+    }
+    bool IsHeldByCaller() const { return owner.load(std::memory_order_relaxed) == pthread_self(); }
+
+    void IncContentionCount() { ++contentionCount; }
+    void DecContentionCount() { --contentionCount; }
+
+private:
+    UlxMutexLevel level = UlxMutexLevel::DeferredFree;
+    u32 lockCount = 0;  // changed by the owner alone
+    std::atomic<u32> contentionCount = 0;
+    std::atomic<pthread_t> owner = pthread_t();
+    bool skipWhenUncontended = false;
+    bool initialised = false;
+    pthread_mutex_t osMutex;
+};
+
+// Holds a mutex for as long as it lives; a null mutex is nothing to hold.
+class UlxMutexLock {
+public:
+    explicit UlxMutexLock(UlxMutex* mutex) : mutex(mutex) {
+        if (mutex) mutex->Lock();
+    }
+    ~UlxMutexLock() {
+        if (mutex) mutex->Unlock();
+    }
+    UlxMutexLock(const UlxMutexLock&) = delete;
+    UlxMutexLock& operator=(const UlxMutexLock&) = delete;
+
+private:
+    UlxMutex* mutex;
+};
+
+// A counting semaphore that starts at 0. One that failed to initialise does nothing.
+class UlxSemaphore {
+public:
+    static UlxSemaphore* Create();
+    void Destroy() { delete this; }
+
+    UlxSemaphore() = default;
+    ~UlxSemaphore();
+    UlxSemaphore(const UlxSemaphore&) = delete;
+    UlxSemaphore& operator=(const UlxSemaphore&) = delete;
+
+    UlxStatus Init();
+    void Wait();
+    UlxStatus WaitWithTimeout(u32 milliseconds);  // Ok, TimedOut or Failed
+    void Unlock();
+
+private:
+    sem_t osSemaphore;
+    bool initialised = false;
+};
+
+// Counts signals; each lets one wait pass. The waiting thread holds the event's mutex:
+//
+//     event->MutexLock();
+//     event->Wait();
+//     event->MutexUnlock();
+class UlxEvent {
+public:
+    // The name is kept, not copied.
+    static UlxEvent* Create(const char* name);
+    void Destroy() { delete this; }
+
+    UlxEvent() = default;
+    ~UlxEvent();
+    UlxEvent(const UlxEvent&) = delete;
+    UlxEvent& operator=(const UlxEvent&) = delete;
+
+    UlxStatus Init(const char* name);
+    void MutexLock() { pthread_mutex_lock(&mutex); }
+    void MutexUnlock() { pthread_mutex_unlock(&mutex); }
+    UlxStatus Wait();
+    UlxStatus WaitWithTimeout(u32 milliseconds);  // Ok, TimedOut or Failed
+    void Signal();
+    void Reset();
+
+private:
+    UlxStatus WaitUntil(const timespec* deadline);
+
+    const char* name = nullptr;
+    u32 signalCount = 0;
+    pthread_cond_t condition;
+    pthread_mutex_t mutex;
+    bool initialised = false;
+};
