@@ -145,8 +145,6 @@ struct UlxApiState {
     u32 computeDirtyBits = UlxComputeDirty::kAll;
 
     bool noError = false;  // errors other than running out of memory aren't reported
-    bool debugOutput = false;
-    bool debugOutputSynchronous = false;
     bool perfMonitorGlobalMode = false;
 
     // Per fragment.

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <atomic>
+
 #include "include/gles.h"
 #include "ulx/context/ulxapistate.h"
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
+#include "ulx/util/ulxkhrdebug.h"
 
 class EglSurface;
 class UlxChunkedMemPool;
@@ -137,7 +140,8 @@ public:
     UlxContextTraits traits;
 
     UlxApiState api;
-    UlxStatus pendingError = UlxStatus::Ok;
+    std::atomic<UlxStatus> pendingError = UlxStatus::Ok;  // other threads report the loss of the context
+    UlxKhrDebug khrDebug;
 
     UlxShareGroup* shareGroup = nullptr;
     UlxNamespace* framebuffers = nullptr;

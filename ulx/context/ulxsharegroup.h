@@ -16,7 +16,7 @@ public:
     // The last context to leave releases the objects and the group.
     void Leave(UlxContext* context);
 
-    u32 Id() const { return m_id; }
+    u32 Id() const { return id; }
 
     UlxNamespace* buffers = nullptr;
     UlxNamespace* programs = nullptr;  // and shaders: they share one set of names
@@ -35,7 +35,7 @@ private:
     UlxShareGroup() = default;
     ~UlxShareGroup() = default;
 
-    u32 m_id = 0;
-    u32 m_contexts = 1;
-    UlxMutex* m_namesMutex = nullptr;  // one lock for all names, where the settings ask for it
+    u32 id = 0;
+    u32 contexts = 1;
+    UlxMutex* namesMutex = nullptr;  // one lock for all names, where the settings ask for it
 };

@@ -38,20 +38,20 @@ public:
     virtual void Destroy(UlxContext* context) = 0;
 
     // For those who hold a reference already, or the lock of the name space in which they found the object.
-    void IncRefCount() { m_refCount.fetch_add(1, std::memory_order_relaxed); }
+    void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
     // The context serves the destruction of the object, if it comes to that.
     void DecRefCount(UlxContext* context) {
-        u32 count = m_refCount.load(std::memory_order_acquire);
+        u32 count = refCount.load(std::memory_order_acquire);
         while (count > 1) {
-            if (m_refCount.compare_exchange_weak(count, count - 1, std::memory_order_acq_rel)) return;
+            if (refCount.compare_exchange_weak(count, count - 1, std::memory_order_acq_rel)) return;
         }
         DropLastReference(context);
     }
 
-    UlxGlObjectType Type() const { return m_type; }
-    u32 Name() const { return m_name; }
+    UlxGlObjectType Type() const { return type; }
+    u32 Name() const { return name; }
     // The object's name was deleted; it lives on for those who still hold it.
-    bool Deleted() const { return m_deleted; }
+    bool Deleted() const { return deleted; }
 
     // A negative length means a terminated text; null removes the label.
     UlxStatus SetLabelName(i32 length, const char* text);
@@ -63,7 +63,7 @@ protected:
     enum class Deletion { FreesName, KeepsName };
     // KeepsName: a deleted object is found by its name until nobody uses it any more.
     explicit UlxGlObject(UlxGlObjectType type, Deletion deletion = Deletion::FreesName)
-        : m_type(type), m_keepsName(deletion == Deletion::KeepsName) {}
+        : type(type), keepsName(deletion == Deletion::KeepsName) {}
     virtual ~UlxGlObject();
 
 private:
@@ -71,11 +71,11 @@ private:
 
     void DropLastReference(UlxContext* context);
 
-    UlxNamespace* m_namespace = nullptr;
-    char* m_label = nullptr;
-    std::atomic<u32> m_refCount{0};
-    u32 m_name = 0;
-    const UlxGlObjectType m_type;
-    const bool m_keepsName;
-    bool m_deleted = false;
+    std::atomic<u32> refCount = 0;
+    u32 name = 0;
+    UlxNamespace* names = nullptr;  // holds the name; null before it has one and once it is freed
+    char* label = nullptr;
+    const UlxGlObjectType type;
+    const bool keepsName;
+    bool deleted = false;
 };

@@ -1,0 +1,58 @@
+#include "ulx/context/ulxsharegroup.h"
+
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/util/ulxmem.h"
+
+namespace {
+constexpr UlxNamespace* UlxShareGroup::*kNameSpaces[] = {
+    &UlxShareGroup::buffers,       &UlxShareGroup::programs,      &UlxShareGroup::pipelines,
+    &UlxShareGroup::renderbuffers, &UlxShareGroup::samplers,      &UlxShareGroup::syncs,
+    &UlxShareGroup::textures,      &UlxShareGroup::scopeMonitors, &UlxShareGroup::memoryObjects,
+    &UlxShareGroup::semaphores,
+};
+}
+
+UlxStatus UlxShareGroup::Create(const UlxSettings& settings, u32 id, UlxShareGroup** group) {
+    *group = nullptr;
+    UlxShareGroup* made = new UlxShareGroup;
+    if (!made) return UlxStatus::OutOfMemory;
+    made->id = id;
+    made->mutex = UlxMutex::Create(UlxMutexLevel::Object);
+    bool complete = made->mutex;
+    if (settings.sharedNamespaceMutex) {
+        made->namesMutex = UlxMutex::Create(UlxMutexLevel::Object);
+        complete = complete && made->namesMutex;
+    }
+    for (auto names : kNameSpaces) {
+        complete = complete && UlxNamespace::Create(made->namesMutex, &(made->*names)) == UlxStatus::Ok;
+    }
+    if (!complete) {
+        made->Leave(nullptr);
+        return UlxStatus::OutOfMemory;
+    }
+    *group = made;
+    return UlxStatus::Ok;
+}
+
+void UlxShareGroup::Join() {
+    ++contexts;
+    for (auto names : kNameSpaces) (this->*names)->AddUser();
+}
+
+void UlxShareGroup::Leave(UlxContext* context) {
+    if (--contexts > 0) {
+        for (auto names : kNameSpaces) (this->*names)->RemoveUser();
+        return;
+    }
+    // Objects hold objects of other kinds, so all names go before the first name space does.
+    for (auto names : kNameSpaces) {
+        if (this->*names) (this->*names)->RemoveAllNames(context);
+    }
+    for (auto names : kNameSpaces) {
+        if (this->*names) (this->*names)->Destroy(context);
+    }
+    if (namesMutex) namesMutex->Destroy();
+    if (mutex) mutex->Destroy();
+    delete this;
+}
