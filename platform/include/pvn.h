@@ -6,7 +6,8 @@
 // Interface of the kernel graphics support library, libpvn.so: GPU devices, contexts, memory,
 // submissions, timestamps, fences and counters. Every call returns 0 on success.
 
-// Results that callers tell apart.
+// Results that callers tell apart; any other failure is kPvnFailed.
+constexpr int kPvnFailed = -1;
 constexpr int kPvnNoMemory = -4;
 constexpr int kPvnBadHandle = -5;
 constexpr int kPvnTimedOut = -10;
@@ -45,8 +46,11 @@ static_assert(sizeof(pvn_ibdesc) == 24 && offsetof(pvn_ibdesc, flags) == 16);
 
 constexpr uint32_t kPvnIbProfiling = 3;
 
-// Issue flag: fill the submission's profiling buffer before its timestamp retires.
-constexpr uint32_t kPvnIssueProfile = 0x10;
+// Issue flags.
+constexpr uint32_t kPvnIssueMarker = 0x2;        // only the timestamp counts, the buffers aren't run
+constexpr uint32_t kPvnIssueIntermediate = 0x8;  // more of the same frame follows
+constexpr uint32_t kPvnIssueProfile = 0x10;      // fill the profiling buffer before the timestamp retires
+constexpr uint32_t kPvnIssueEndOfFrame = 0x100;
 
 struct pvn_profile {
     alignas(8) uint64_t values[5];
@@ -81,12 +85,15 @@ int pvn_library_close();
 uint32_t pvn_device_open(uint32_t device, uint32_t flags);  // a handle, 0 on failure
 int pvn_device_close(uint32_t handle);
 int pvn_device_getinfo_ext(uint32_t handle, pvn_deviceinfo* info);
+int pvn_set_pwrctrl(uint32_t handle, int control);
+// A descriptor that becomes readable once all work submitted so far is done.
 int pvn_device_3d_add_fence_event(uint32_t handle, uint32_t timestamp, int* fd);
 
 uint32_t pvn_context_create(uint32_t handle, uint32_t type, uint32_t flags);  // an id, or kPvnInvalidContext
 int pvn_context_destroy(uint32_t handle, uint32_t context);
 
-// Submits without blocking. `timestamp` holds the wanted id on the way in and the used one on the way out.
+// Submits without blocking. `timestamp` holds the wanted id on the way in and the used one on the way out;
+// the ids of a context rise. The GPU starts once `wait` (may be null) is signalled.
 int pvn_command_issueib_sync(uint32_t handle, uint32_t context, const pvn_ibdesc* ibs, uint32_t count,
                              uint32_t* timestamp, uint32_t flags, pvn_syncobj* wait);
 int pvn_command_checktimestamp(uint32_t handle, uint32_t context, uint32_t timestamp);  // 1 once retired
@@ -94,8 +101,10 @@ int pvn_command_waittimestamp(uint32_t handle, uint32_t context, uint32_t timest
 int pvn_command_readtimestamp(uint32_t handle, uint32_t context, pvn_timestamp_type type,
                               uint32_t* timestamp);
 int pvn_timestamp_cmp(uint32_t a, uint32_t b);  // negative when a is earlier
+// Everything submitted to the context from now on waits for `sync`.
 int pvn_command_insertfence(uint32_t handle, uint32_t context, pvn_syncobj* sync);
 int pvn_command_resetstatus(uint32_t handle, uint32_t* status);  // context id in, GL reset status out
+// The timestamp may be one that will be submitted later. `memory` stays the caller's.
 int pvn_command_freememontimestamp_pure(uint32_t handle, uint32_t context, pvn_memdesc* memory,
                                         uint32_t timestamp, pvn_timestamp_type type);
 
@@ -115,16 +124,18 @@ int pvn_memory_munmap(pvn_memdesc* memory);
 
 int pvn_perfcounter_select(uint32_t handle, uint32_t context, uint32_t count, pvn_perfcountergroupid* group,
                            uint32_t* countable, uint32_t* lowOffset, uint32_t* highOffset);
-int pvn_perfcounter_deselect(uint32_t handle, uint32_t context, uint32_t flags, uint32_t count,
+int pvn_perfcounter_deselect(uint32_t handle, uint32_t context, uint32_t timestamp, uint32_t count,
                              pvn_perfcountergroupid group, uint32_t countable);
 int pvn_perfcounter_read(uint32_t handle, pvn_perfcountergroupid group, uint32_t countable, uint64_t* value);
 int pvn_set_constraint(uint32_t handle, uint32_t type, void* record);
 
 int pvn_syncobj_create(pvn_syncobj** sync, uint32_t handle, uint32_t context, uint32_t timestamp);
+// On success the object owns `fd`.
 int pvn_syncobj_create_from_fd(pvn_syncobj** sync, int fd, uint32_t flags);
 int pvn_syncobj_create_from_source(pvn_syncobj** sync, pvn_syncsource* source);
 int pvn_syncobj_destroy(pvn_syncobj* sync);
 int pvn_syncobj_wait(pvn_syncobj* sync, uint32_t milliseconds);  // 0 milliseconds polls
+// A new descriptor, the caller's, that becomes readable when the object is signalled.
 int pvn_syncobj_dup_fd(pvn_syncobj* sync, int* fd);
 int pvn_syncobj_clone(pvn_syncobj** sync, pvn_syncobj* source);
 int pvn_syncobj_merge(pvn_syncobj** sync, pvn_syncobj* a, pvn_syncobj* b);

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "pelk/packet/pelkpm4.h"
+
+// What tests can do with the GPU behind libpvn.so, and see of it. It reads every stream that is
+// submitted and carries out what writes memory or registers; draws and dispatches are checked and
+// logged. What the caller does wrong (a malformed stream, an address without memory, a double free,
+// a wait that nothing can end, GPU memory left at exit) is a problem: the process ends with a failure
+// unless a test has taken the problems.
+//
+//     pvntest::StartLog();
+//     glDrawArrays(GL_TRIANGLES, 0, 3);
+//     glFinish();
+//     pvntest::Log log = pvntest::TakeLog();
+//     EXPECT_EQ(0u, log.Reg(*log.Find(Pm4Op::Draw), PelkReg::BinOffset));
+namespace pvntest {
+
+// Puts all switches below back and finishes the submitted work. Memory and contexts stay.
+void Reset();
+
+// A chip id of kestrixchips.h, for devices opened from now on; at first Hazel, revision 200.
+void SetChip(uint32_t chipId);
+
+// The n-th allocation from now on fails, once; 0: none.
+void FailAllocation(unsigned n);
+
+// New memory holds a pattern, unless a test asks for zeros.
+void ZeroNewMemory(bool on);
+
+// All contexts of now are lost: submissions fail with kPvnDeviceLost, and `resetStatus` (one of GL's
+// three reset codes) is what they are told.
+void LoseDevice(uint32_t resetStatus);
+
+// When the GPU runs what is submitted. A submission that waits for a sync runs once that is signalled.
+enum class Pace {
+    AtOnce,
+    WhenWaitedFor,  // everything, as soon as somebody waits; polling alone doesn't count
+    OnRequest,      // only what Run() lets through
+};
+void SetPace(Pace pace);
+void Run(unsigned submissions = ~0u);  // the oldest first
+
+// How long a wait without limit may see no progress before it counts as endless; at first 10 seconds.
+void SetPatience(uint32_t milliseconds);
+
+// The draws aren't rasterised: each counts as this many samples that passed; at first 0.
+void SetSamplesPerDraw(uint32_t samples);
+
+std::vector<std::string> TakeProblems();
+
+struct MemoryInfo {
+    uint64_t gpuaddr;
+    uint64_t size;
+    uint64_t flags;
+    std::string text;  // of pvn_memory_set_metainfo
+};
+std::vector<MemoryInfo> LiveMemory();
+
+// What the driver last asked of the power management.
+struct PowerState {
+    uint32_t constraint;  // type of pvn_set_constraint
+    int control;          // of pvn_set_pwrctrl
+};
+PowerState Power();
+
+struct Submission {
+    uint32_t context;
+    uint32_t timestamp;
+    uint32_t flags;
+};
+
+struct Packet {
+    Pm4Op op;
+    std::vector<uint32_t> payload;
+    std::size_t submission;  // index into Log::submissions
+    std::size_t writes;      // number of register writes before it
+};
+
+// What ran between StartLog and TakeLog. Nested buffers and draw-state groups are unrolled, parts that
+// a condition left out are missing.
+struct Log {
+    std::vector<Submission> submissions;
+    std::vector<Packet> packets;
+
+    const Packet* Find(Pm4Op op, std::size_t n = 0) const;  // the n-th of its kind, or null
+    std::size_t Count(Pm4Op op) const;
+    std::size_t Count(Pm4Event event) const;
+
+    // What `reg` held when the packet ran.
+    uint32_t Reg(const Packet& packet, uint32_t reg) const;
+
+    struct Write {
+        uint32_t reg;
+        uint32_t value;
+    };
+    std::vector<Write> writes;
+    std::vector<uint32_t> registersAtStart;
+};
+void StartLog();
+Log TakeLog();  // ends the log
+
+}  // namespace pvntest
