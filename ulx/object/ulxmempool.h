@@ -1,0 +1,237 @@
+#pragma once
+
+#include "pvn.h"
+#include "ulx/object/ulxgfxmem.h"
+
+class UlxContext;
+class UlxMemPool;
+class UlxMemPoolBucketIdReference;
+
+// A command that another stream's packet chains, noted for the dump of command streams.
+struct UlxIndirectBufferRef {
+    UlxIndirectBufferRef* next;
+    const u32* dwords;  // what is chained
+    u32 sizeDwords;
+    u32 position;  // of the chaining packet in its own chunk
+};
+
+// Where a bucket may cut a chunk into second-level buffers.
+struct UlxSplitPoint {
+    UlxSplitPoint* next;
+    u32 position;  // in dwords from the beginning of the chunk
+    u32 entryCount;
+};
+
+// A buffer of a UlxMemPool. The fields below the capacity are the bookkeeping of whoever uses the buffer; for
+// a command stream they are, with c = the chunk's words:
+//
+//     c[0 .. start)                         handed on: submitted, or chained by a bucket's commands
+//     c[start .. start + cached)            taken by buckets
+//     c[start + cached .. + confirmed)      complete records that no bucket has taken yet
+//     c[start + confirmed .. start + used)  the record that is being written
+//
+// A render bucket keeps its slices as descriptors too: start and used tell the slice.
+struct UlxBufferDesc {
+    UlxBufferDesc* next = nullptr;  // in the one list that holds the descriptor
+    UlxGfxMem* gfxMem = nullptr;
+    u32* cpuAddress = nullptr;  // null while unmapped
+    u32 capacityDwords = 0;
+
+    u32 startDwords = 0;
+    u32 usedDwords = 0;
+    u32 confirmedDwords = 0;
+    u32 cachedDwords = 0;
+    u32 entriesSinceSplit = 0;
+    UlxSplitPoint* splitPoints = nullptr;
+    UlxIndirectBufferRef* indirectBufferRefs = nullptr;
+
+    u64 GpuAddress(u32 dword) const { return gfxMem->GpuAddress() + u64(dword) * 4; }
+    void FreeSplitPoints();
+    void ResetBookkeeping();
+};
+
+// Descriptors in the order in which they were appended. It never allocates, so nothing here can fail.
+class UlxBufferDescList {
+public:
+    void Append(UlxBufferDesc* desc);
+    UlxBufferDesc* TakeFirst();  // null when empty
+    void MoveAllTo(UlxBufferDescList& other);
+
+    UlxBufferDesc* First() const { return m_first; }
+    UlxBufferDesc* Last() const { return m_last; }
+    u32 Count() const { return m_count; }
+
+private:
+    UlxBufferDesc* m_first = nullptr;
+    UlxBufferDesc* m_last = nullptr;
+    u32 m_count = 0;
+};
+
+// Who owns a pool, for messages. Command streams have their type's number.
+enum class UlxMemPoolClient : u32 {
+    FirstCommandStream = 0,
+    ContextChunks = 26,
+    Queries = 27,
+    Uniforms = 28,
+};
+
+struct UlxMemPoolCreateData {
+    UlxContext* context = nullptr;
+    u32 bufferDwords = 0;
+    u32 alignment = 1;     // bytes
+    u32 initialCount = 0;  // buffers made at once, and never given back while the pool lives
+    u32 limit = 0;         // most buffers
+    u32 ageThreshold = 0;  // flushes after which an unused buffer may go; 0 means 1
+    u32 keepCount = 0;     // most free buffers; 0 means the limit
+    UlxMemType type = UlxMemType::GfxMem;
+    UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
+    UlxMemPoolClient client = UlxMemPoolClient::FirstCommandStream;
+    bool keepMapped = false;
+    bool commandBuffers = false;
+    bool garbageCollection = false;
+};
+
+// Same-sized buffers that are used once per submission and then again. A buffer is free, handed out, or busy:
+// given back, while the GPU may still read it. Used by the thread of its context alone.
+class UlxMemPool {
+public:
+    static UlxStatus Create(const UlxMemPoolCreateData& data, UlxMemPool** pool);
+    void Destroy();
+
+    // A free buffer, mapped. With mustSucceed it waits for a busy one if it must; null then means that there
+    // is no memory, or that no wait can free a buffer.
+    UlxBufferDesc* GetMemory(bool mustSucceed);
+    // Whether GetMemory would succeed without waiting.
+    bool MemoryAvailable();
+    void WaitForOneFreeBuffer();
+
+    // Give a buffer back: one that submitted or recorded commands use, or one that nobody uses.
+    void AddToBusyList(UlxBufferDesc* desc);
+    void AddToFreeList(UlxBufferDesc* desc);
+
+    // Both return the number of buffers given back. Aggressive: all that is not needed right now.
+    u32 GarbageCollect(bool aggressive);
+
+    u32 BufferDwords() const { return m_data.bufferDwords; }
+    u32 BufferCount() const { return m_count; }
+
+private:
+    explicit UlxMemPool(const UlxMemPoolCreateData& data);
+    ~UlxMemPool();
+
+    UlxStatus AllocateMemory();
+    bool PruneBusyList();
+    bool IsBusy(const UlxBufferDesc* desc) const;
+    bool IsOld(const UlxBufferDesc* desc) const;
+    void FreeOneAllocation(UlxBufferDesc* desc);
+
+    UlxMemPoolCreateData m_data;
+    u32 m_count = 0;
+    UlxBufferDescList m_free;
+    UlxBufferDescList m_busy;
+    UlxBufferDescList m_spareDescs;
+};
+
+// Small aligned pieces of memory for the commands being written: draw-state groups, constants, client arrays.
+// They are valid until the commands that use them have run; nobody gives them back.
+class UlxChunkedMemPool {
+public:
+    // The buffers grow to the largest request.
+    static UlxStatus Create(const UlxMemPoolCreateData& data, UlxChunkedMemPool** pool);
+    void Destroy();
+
+    // Returns the memory that holds the piece, already referenced for the next submission. When memory is
+    // out, small pieces come from scratch memory whose contents nobody needs and the context reports
+    // GL_OUT_OF_MEMORY; a piece that doesn't fit there is refused with null.
+    UlxGfxMem* GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alignmentDwords, u32** cpuAddress,
+                                             u64* gpuAddress);
+    // Keeps the pieces handed out last for one more submission.
+    void ReferenceMempoolChunk();
+
+    u32 GarbageCollect(bool aggressive);
+
+    UlxMemType Type() const { return m_data.type; }
+    UlxChunkedMemPool* Next() const { return m_next; }  // in the context's list
+
+private:
+    explicit UlxChunkedMemPool(const UlxMemPoolCreateData& data) : m_data(data) {}
+    ~UlxChunkedMemPool() = default;
+
+    UlxMemPoolCreateData m_data;
+    UlxMemPool* m_pool = nullptr;
+    UlxMemPool* m_retiredPools = nullptr;
+    UlxBufferDesc* m_current = nullptr;
+    UlxChunkedMemPool* m_next = nullptr;
+};
+
+// Kernel memory on its way between two users.
+struct UlxMemPoolGeneralAllocation {
+    pvn_memdesc memory = {};
+    u32 kernelFlags = 0;
+    UlxTimestamp freeAfter;
+};
+
+// A context's cache of released GPU memory by size class, which saves most calls into the kernel. Set up by
+// the settings generalPool...; without it memory comes straight from the kernel.
+class UlxMemPoolGeneral {
+public:
+    static UlxStatus Create(UlxContext* context, UlxMemPoolGeneral** pool);
+    // Gives all memory back and hands out none from the cache any more.
+    void Disable();
+    void Destroy();
+
+    // When the kernel is out of memory, what the context doesn't need is given back, then its work is
+    // submitted and waited for, before OutOfMemory is the answer.
+    UlxStatus GetMemory(u64 size, UlxMemType type, u32 kernelFlags, UlxMemPoolGeneralAllocation* allocation);
+    void ReturnMemory(UlxMemType type, const UlxMemPoolGeneralAllocation& allocation);
+    u32 GarbageCollect(bool aggressive);
+
+    bool IsEnabled() const { return m_bins != nullptr; }
+
+private:
+    struct Bin;
+
+    explicit UlxMemPoolGeneral(UlxContext* context) : m_context(context) {}
+    ~UlxMemPoolGeneral() = default;
+
+    UlxContext* m_context;
+    Bin* m_bins = nullptr;
+    u32 m_binCount = 0;
+};
+
+// The render bucket in which recorded commands end up. They are recorded before the bucket is known, so they
+// refer to one of these, which learns the id when the bucket takes the commands.
+class UlxBucketIdReference {
+public:
+    void IncRefCount() { ++m_refCount; }
+    void DecRefCount();  // the last one out returns it to its pool
+
+    u32 bucketId = kUlxUnassignedBucketId;
+
+private:
+    friend class UlxMemPoolBucketIdReference;
+    u32 m_refCount = 0;
+    UlxMemPoolBucketIdReference* m_pool = nullptr;
+    UlxBucketIdReference* m_next = nullptr;  // in the pool's free list
+};
+
+// Keeps returned references for reuse. It lives until the last one is back.
+class UlxMemPoolBucketIdReference {
+public:
+    static UlxMemPoolBucketIdReference* Create(u32 freeLimit);
+    void Destroy();
+
+    // An unassigned reference, with one holder; null when memory is short.
+    UlxBucketIdReference* GetObject();
+    u32 GarbageCollect();
+
+private:
+    friend class UlxBucketIdReference;
+    void ReturnObject(UlxBucketIdReference* reference);
+
+    u32 m_freeLimit = 0;
+    u32 m_freeCount = 0;
+    u32 m_handedOut = 0;
+    bool m_ownerGone = false;
+    UlxBucketIdReference* m_free = nullptr;
+};

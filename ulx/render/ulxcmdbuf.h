@@ -1,0 +1,134 @@
+#pragma once
+
+#include "ulx/object/ulxmempool.h"
+
+class UlxCmdMgr;
+
+// The stream that commands are written to.
+enum class UlxCmdBufType : u32 {
+    Main,                // what is submitted; it chains the others
+    Visibility,          // visibility pass of the current rendering
+    Render,              // draws, clears and inline blits of the current rendering
+    VisibilityPreamble,  // state in front of them
+    RenderPreamble,
+    ComputePreamble,
+    Blit,       // blits outside the current rendering, ends of timestamp queries
+    LoadColor,  // what a bin loads and stores; a framebuffer owns these four for each view pass
+    LoadDepthStencil,
+    StoreColor,
+    StoreDepthStencil,
+    QueryBegin,  // in front of and behind the render commands
+    QueryEnd,
+    VisibilityQueryBegin,
+    VisibilityQueryEnd,
+    Decompress,
+    MetaSurfaceClear,
+    PreemptionPreamble,
+    ComputeCheckpoint,
+    PreemptionCounterBegin,
+    PreemptionCounterEnd,
+    Upsample,  // multisample streams that a render bucket owns
+    Downsample,
+    AsyncCompute,
+    FoveatedStore,  // owned by a framebuffer, as the other stores
+    Count,
+};
+constexpr u32 kUlxCmdBufTypeCount = u32(UlxCmdBufType::Count);
+static_assert(kUlxCmdBufTypeCount == 25);
+
+struct UlxCmdBufCreateData {
+    UlxContext* context = nullptr;
+    UlxCmdMgr* cmdMgr = nullptr;
+    UlxCmdBufType type = UlxCmdBufType::Main;
+    u32 chunkDwords = 0;
+    u32 chunkAlignment = 1;  // bytes
+    u32 initialChunks = 0;
+    u32 maxAllocations = 0;  // chunks in the stream and still at the GPU together
+    u32 maxChainLength = 0;  // chunks in the stream
+    u32 ageThreshold = 0;    // see UlxMemPoolCreateData
+    u32 keepCount = 0;
+    u32 splitThreshold = ~0u;  // confirmed entries between two split points; all ones: no split points
+};
+
+// One command stream of a context: a chain of equally sized chunks of GPU memory. A writer reserves space,
+// writes all of it, and ends the record (a draw, a clear, a preamble) with ConfirmEntries. Confirmed entries
+// are taken by a render bucket or, in the main stream, submitted; then the chunks go back to the stream's
+// pool until the GPU has read them.
+//
+//     u32* cmd = cmdBuf->GetSpace(2, true);
+//     *cmd++ = Pm4Packet(Pm4Op::SkipIb2EnableGlobal, 1);
+//     *cmd++ = 1;
+//     cmdBuf->ConfirmEntries();
+//
+// When memory runs out, writers get scratch memory and needn't know: the record is dropped when it ends, see
+// UlxCmdMgr::LoseCommands.
+class UlxCmdBuf {
+public:
+    static UlxStatus Create(const UlxCmdBufCreateData& data, UlxCmdBuf** cmdBuf);
+    void Destroy();
+
+    // Room for `dwords` words in one piece, all of which the caller writes. Null only without mustSucceed:
+    // the chain has its full length, and nothing has changed.
+    u32* GetSpace(u32 dwords, bool mustSucceed) {
+        UlxBufferDesc* chunk = m_current;
+        u32 end = chunk->startDwords + chunk->usedDwords;
+        if (chunk->capacityDwords - end < dwords) return GetSpaceInNextChunk(dwords, mustSucceed);
+        chunk->usedDwords += dwords;
+        return chunk->cpuAddress + end;
+    }
+    // Of a word that GetSpace gave last.
+    u64 GpuAddress(const u32* space) const {
+        return m_current->GpuAddress(u32(space - m_current->cpuAddress));
+    }
+
+    // Ends a record: everything written so far may be taken.
+    void ConfirmEntries();
+    // Drops the record that is being written.
+    void DiscardUnconfirmedEntries();
+    // For writers of long streams: one more entry is complete, the stream may be cut behind it.
+    void CountEntry() { ++m_current->entriesSinceSplit; }
+
+    // Confirmed entries that nobody has taken: append them to `slices`, or drop them. The descriptors come
+    // from UlxCmdMgr::GetBufDescForBucket and go back to RecycleBucketBufDesc. When there are none, the rest
+    // of the entries stays and the result is OutOfMemory.
+    UlxStatus TakeUnbucketedEntries(UlxBufferDescList* slices);
+    void SkipUnbucketedEntries();
+
+    // Keeps the untaken entries, so that any number of submissions can chain them.
+    UlxStatus CacheUnbucketedEntries();
+    void UnCachePreviousEntries();
+    bool HasCachedEntries() const { return m_cached.Count() != 0; }
+    UlxStatus AppendCachedEntries(UlxBufferDescList* slices);
+
+    // After a submission: chunks whose entries were taken go back to the pool.
+    void ResetBuffers();
+    u32 GarbageCollect(bool aggressive) { return m_pool->GarbageCollect(aggressive); }
+
+    // Notes for the dump of command streams that the packet at `packet` chains the slice.
+    void AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet);
+
+    UlxCmdBufType Type() const { return m_type; }
+    UlxBufferDesc* CurrentChunk() const { return m_current; }
+    const UlxBufferDescList& Chunks() const { return m_chunks; }
+    bool IsOpenRecordLost() const { return m_openRecordLost; }
+
+private:
+    friend class UlxCmdMgr;
+
+    UlxCmdBuf() = default;
+    ~UlxCmdBuf();
+
+    u32* GetSpaceInNextChunk(u32 dwords, bool mustSucceed);
+
+    UlxContext* m_context = nullptr;
+    UlxCmdMgr* m_cmdMgr = nullptr;
+    UlxCmdBufType m_type = UlxCmdBufType::Main;
+    UlxMemPool* m_pool = nullptr;
+    UlxBufferDesc m_noChunk;  // current while the chain is empty: without room
+    UlxBufferDesc* m_current = &m_noChunk;
+    UlxBufferDescList m_chunks;
+    UlxBufferDescList m_cached;
+    u32 m_maxChainLength = 0;
+    u32 m_splitThreshold = ~0u;
+    bool m_openRecordLost = false;
+};
