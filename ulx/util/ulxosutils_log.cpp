@@ -1,8 +1,17 @@
-#include <cstdio>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstring>
 
 #include "androidlog.h"
+#include "phoneroot.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxosutils.h"
+
+constexpr char kDataFolder[] = "/data/vendor/gpu/";
+constexpr u32 kPathSize = 1024;
 
 void UlxOsUtils::LogSystem(const char* format, ...) {
     char text[512];
@@ -13,10 +22,24 @@ void UlxOsUtils::LogSystem(const char* format, ...) {
 
     // Without an open file the redirection can't take the text.
     if (g_ulxDbgInfo.redirectLog && g_ulxDbgInfo.redirectFile) {
-        std::fprintf(g_ulxDbgInfo.redirectFile, "%s\n", text);
+        LogToFile(g_ulxDbgInfo.redirectFile, text, true);
     } else {
         __android_log_print(kAndroidLogInfo, "Kestrix", "%s", text);
     }
+}
+
+void UlxOsUtils::LogToFile(FILE* file, const char* text, bool newline) {
+    if (!file) return;
+    std::fprintf(file, newline ? "%s\n" : "%s", text);
+    std::fflush(file);
+}
+
+void UlxOsUtils::LogToFileThreaded(const char* name, const char* text, bool newline) {
+    if (!name) return;
+    FILE* file = OpenDataFile("a", "%s_%u_%u.log", name, GetProcessID(), GetThreadID());
+    if (!file) return;
+    LogToFile(file, text, newline);
+    std::fclose(file);
 }
 
 int UlxOsUtils::Vsnprintf(char* buffer, u32 size, const char* format, std::va_list arguments) {
@@ -30,4 +53,62 @@ int UlxOsUtils::Snprintf(char* buffer, u32 size, const char* format, ...) {
     int length = Vsnprintf(buffer, size, format, arguments);
     va_end(arguments);
     return length;
+}
+
+static void ReplaceSeparators(char* name) {
+    while ((name = std::strchr(name, '/'))) *name = '_';
+}
+
+FILE* UlxOsUtils::OpenDataFile(const char* mode, const char* nameFormat, ...) {
+    char path[kPathSize];
+    if (!PhonePath(path, sizeof(path), kDataFolder)) return nullptr;
+    u32 folderLength = u32(std::strlen(path));
+    std::va_list arguments;
+    va_start(arguments, nameFormat);
+    int length = Vsnprintf(path + folderLength, sizeof(path) - folderLength, nameFormat, arguments);
+    va_end(arguments);
+    if (length < 0) return nullptr;
+    ReplaceSeparators(path + folderLength);
+    return std::fopen(path, mode);
+}
+
+FILE* UlxOsUtils::GetTempFile(char* path, u32 size) {
+    if (path && size) path[0] = 0;
+
+    char program[256];
+    Snprintf(program, sizeof(program), "%s", GetProcessName());
+    ReplaceSeparators(program);
+    char programFolder[300];
+    Snprintf(programFolder, sizeof(programFolder), "/data/data/%s/", program);
+
+    // Others can write to some of these folders, so a name that exists is never opened.
+    constexpr u32 kMaxTries = 1000;
+    static std::atomic<u32> s_counter;
+    for (const char* folder :
+         {"/sdcard/", "/storage/sdcard1/", kDataFolder, static_cast<const char*>(programFolder)}) {
+        for (u32 i = 0; i < kMaxTries; ++i) {
+            char candidate[kPathSize];
+            if (!PhonePath(candidate, sizeof(candidate), folder)) break;
+            u32 used = u32(std::strlen(candidate));
+            if (Snprintf(candidate + used, sizeof(candidate) - used, "%x.tmp",
+                         ++s_counter | GetProcessID() << 12) < 0)
+                break;
+            int descriptor = open(candidate, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+            if (descriptor < 0 && errno == EEXIST) continue;
+            if (descriptor < 0) break;
+            FILE* file = fdopen(descriptor, "w+b");
+            if (!file) {
+                close(descriptor);
+                unlink(candidate);
+                break;
+            }
+            if (path && std::strlen(candidate) < size) std::strcpy(path, candidate);
+            return file;
+        }
+    }
+    return nullptr;
+}
+
+FILE* UlxOsUtils::GetMemoryFile(char** buffer, std::size_t* size) {
+    return buffer && size ? open_memstream(buffer, size) : nullptr;
 }

@@ -1,0 +1,201 @@
+#include "ulx/util/ulxsettingsfile.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+
+#include "phoneroot.h"
+#include "ulx/util/ulxfile.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
+
+constexpr char kFileName[] = "ulx_config.txt";
+constexpr const char* kFolders[] = {"/data/vendor/gpu/", "/data/misc/gpu/"};
+
+UlxSettingsFile* UlxSettingsFile::Create() {
+    UlxSettingsFile* settings = new UlxSettingsFile;
+    if (settings) settings->CacheSettingsFromFile();
+    return settings;
+}
+
+UlxSettingsFile::~UlxSettingsFile() {
+    for (Record* record : records) UlxFree(record);
+    if (file) file->Destroy();
+}
+
+static u32 HashOf(const char* name, const char* end) {
+    u32 hash = 0;
+    for (; name != end; ++name) hash = u32(std::tolower(u8(*name))) ^ std::rotl(hash, 5);
+    return hash;
+}
+
+u32 UlxSettingsFile::CalculateStringHash(const char* name) {
+    return name ? HashOf(name, name + std::strlen(name)) : 0;
+}
+
+static bool IsHexNumber(const char* text) {
+    return text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
+}
+
+// Whether the whole of a text is a number.
+static bool ParseWhole(const char* text, const char* textEnd, u32* number) {
+    if (!std::isdigit(u8(text[0]))) return false;
+    char* end;
+    *number = u32(std::strtoul(text, &end, 0));
+    return end == textEnd;
+}
+
+FILE* UlxSettingsFile::OpenFile() {
+    if (file) return std::fopen(file->GetPath(), "r");
+    for (const char* folder : kFolders) {
+        char path[1024];
+        if (!PhonePath(path, sizeof(path), folder)) continue;
+        UlxFile* candidate = UlxFile::Create(path);
+        if (!candidate) continue;
+        candidate->AppendPath(kFileName);
+        candidate->Cleanup();
+        if (FILE* opened = std::fopen(candidate->GetPath(), "r")) {
+            UlxOsUtils::LogSystem("Found an ULX Settings File: %s\n", candidate->GetPath());
+            file = candidate;
+            return opened;
+        }
+        candidate->Destroy();
+    }
+    return nullptr;
+}
+
+// Splits a line at its "=" after taking out its white space; false when it sets nothing.
+static bool ParseLine(char* line, u32* hash, const char** value) {
+    *std::remove_if(line, line + std::strlen(line), [](char c) { return std::isspace(u8(c)); }) = 0;
+    char* rest;
+    const char* name = strtok_r(line, "=", &rest);
+    *value = strtok_r(nullptr, "=", &rest);
+    if (!name || !*value || name[0] == ';') return false;
+    if (IsHexNumber(name)) return ParseWhole(name, name + std::strlen(name), hash);
+    *hash = UlxSettingsFile::CalculateStringHash(name);
+    return true;
+}
+
+UlxStatus UlxSettingsFile::CacheSettingsFromFile() {
+    FILE* opened = OpenFile();
+    if (!opened) return UlxStatus::Ok;
+    modificationTime = file->GetRelativeTimestamp();
+
+    UlxStatus status = UlxStatus::Ok;
+    char line[kUlxSettingValueSize];  // a longer line is read as several
+    while (status == UlxStatus::Ok && std::fgets(line, sizeof(line), opened)) {
+        u32 hash;
+        const char* value;
+        if (ParseLine(line, &hash, &value)) status = CacheSetting(hash, value);
+    }
+    std::fclose(opened);
+    return status;
+}
+
+UlxListNode* UlxSettingsFile::FindNode(u32 hash) const {
+    UlxListNode* node = records.head;
+    while (node && records.Get(node)->hash != hash) node = node->next;
+    return node;
+}
+
+const char* UlxSettingsFile::Find(u32 hash) const {
+    const Record* record = records.Get(FindNode(hash));
+    return record ? record->value : nullptr;
+}
+
+UlxStatus UlxSettingsFile::CacheSetting(u32 hash, const char* value) {
+    UlxListNode* node = FindNode(hash);
+    if (!value) {
+        if (!node) return UlxStatus::Failed;
+        UlxFree(records.Get(node));
+        records.DeleteEntry(node);
+        return UlxStatus::Ok;
+    }
+    Record* record = records.Get(node);
+    if (!record) {
+        record = UlxCallocArray<Record>(1, UlxMemType::Any);
+        if (!record) return UlxStatus::OutOfMemory;
+        if (!records.Append(record)) {
+            UlxFree(record);
+            return UlxStatus::OutOfMemory;
+        }
+        record->hash = hash;
+    }
+    UlxOsUtils::Snprintf(record->value, sizeof(record->value), "%s", value);
+    return UlxStatus::Ok;
+}
+
+UlxFile* UlxSettingsFile::GetFileName() const {
+    return file ? UlxFile::Create(file->GetPath()) : nullptr;
+}
+
+UlxStatus UlxSettingsFile::ReadSettingInt(u32 hash, i32* value) const {
+    return ReadSettingUint(hash, reinterpret_cast<u32*>(value));
+}
+
+UlxStatus UlxSettingsFile::ReadSettingUint(u32 hash, u32* value) const {
+    const char* text = Find(hash);
+    char* end;
+    u32 number = text ? u32(std::strtoul(text, &end, 0)) : 0;
+    if (!text || end == text) return UlxStatus::Failed;
+    *value = number;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxSettingsFile::ReadSettingBool(u32 hash, bool* value) const {
+    const char* text = Find(hash);
+    switch (text ? text[0] : 0) {
+        case '1':
+        case 't':
+        case 'T':
+            *value = true;
+            return UlxStatus::Ok;
+        case '0':
+        case 'f':
+        case 'F':
+            *value = false;
+            return UlxStatus::Ok;
+        default:
+            return UlxStatus::Failed;
+    }
+}
+
+UlxStatus UlxSettingsFile::ReadSettingFloat(u32 hash, float* value) const {
+    const char* text = Find(hash);
+    char* end;
+    double number = text ? std::strtod(text, &end) : 0;
+    if (!text || end == text) return UlxStatus::Failed;
+    *value = float(number);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxSettingsFile::ReadSettingString(u32 hash, char* buffer, u32 size) const {
+    const char* text = Find(hash);
+    if (!text) return UlxStatus::Failed;
+    UlxOsUtils::Snprintf(buffer, size, "%s", text);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxSettingsFile::ReadSettingEnum(u32 hash, u32* value,
+                                           std::span<const UlxEnumValueMap> names) const {
+    const char* token = Find(hash);
+    if (!token) return UlxStatus::Failed;
+    u32 all = 0;
+    for (;;) {
+        const char* end = token + std::strcspn(token, "|");
+        u32 wanted;
+        bool isNumber = ParseWhole(token, end, &wanted);
+        bool isValue = isNumber && !IsHexNumber(token);
+        if (!isNumber) wanted = HashOf(token, end);
+        auto found = std::find_if(names.begin(), names.end(), [&](const UlxEnumValueMap& name) {
+            return (isValue ? name.value : name.hash) == wanted;
+        });
+        if (token == end || found == names.end()) return UlxStatus::Failed;
+        all |= found->value;
+        if (!*end) break;
+        token = end + 1;
+    }
+    *value = all;
+    return UlxStatus::Ok;
+}
