@@ -6,6 +6,7 @@
 #include "ulx/context/ulxapistate.h"
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
+#include "ulx/context/ulxrendermodes.h"
 #include "ulx/util/ulxkhrdebug.h"
 
 class EglSurface;
@@ -19,6 +20,7 @@ class UlxMemPoolGeneral;
 class UlxNamespace;
 class UlxShareGroup;
 struct UlxBufferDesc;
+struct pvn_syncobj;
 struct UlxSettings;
 
 struct UlxGlVersion {
@@ -85,12 +87,6 @@ struct UlxSubmitState {
     u64 renameBytes = 0;  // GPU memory that renamed allocations left behind since the last flush
 };
 
-struct UlxRenderModes {
-    UlxRenderMode standard = UlxRenderMode::Direct;
-    UlxRenderMode current = UlxRenderMode::Direct;
-    bool forced = false;  // by the settings
-};
-
 // One OpenGL ES context: API state, bindings, the pending error and everything the context owns. The
 // hardware layer's context derives from it. Only the thread to which a context is current uses it, the
 // pending error excepted.
@@ -125,6 +121,10 @@ public:
     void NotifyCpuWrite(u64 gpuAddress, u64 size);
     // Gives unused GPU memory back; aggressive: also what is likely to be used again soon.
     void RunMempoolGarbageCollection(bool aggressive);
+
+    // A kernel sync that is signalled once the GPU has passed everything recorded so far; submits that.
+    UlxStatus CreateSyncObj(pvn_syncobj** sync);
+    static UlxStatus PvnStatusToUlxStatus(int result);
 
     // The handler of each GL command.
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments) result Gl##name parameters;
@@ -172,4 +172,14 @@ public:
 protected:
     UlxContext() = default;
     ~UlxContext() override;
+
+private:
+    // The steps of Init, in their order.
+    void InitTraits(const UlxContextCreateData& data);
+    UlxStatus InitShareGroup(const UlxContextCreateData& data);
+    UlxStatus InitNames(const UlxContextCreateData& data);
+    UlxStatus InitCommands(const UlxContextCreateData& data);
+    UlxStatus InitPools(const UlxContextCreateData& data);
+    UlxStatus InitApiState(const UlxContextCreateData& data);
+    void SetupDefaultApiState();
 };

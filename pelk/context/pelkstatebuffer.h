@@ -1,0 +1,55 @@
+#pragma once
+
+#include "pelk/packet/pelkpm4.h"
+
+class UlxContext;
+class UlxGfxMem;
+enum class UlxCmdBufType : u32;
+
+// One group in a set-draw-state packet. Returns the position after it.
+constexpr u32 kPelkDrawStateEntryDwords = 3;
+inline u32* PelkWriteDrawStateEntry(u32* cmd, u32 info, u64 gpuAddress) {
+    *cmd++ = info;
+    *cmd++ = u32(gpuAddress);
+    *cmd++ = u32(gpuAddress >> 32);
+    return cmd;
+}
+
+// Draw state in GPU memory. What doesn't change from draw to draw is written once, as one group of
+// register writes for each topic; a draw then needs a single packet that names the groups that changed:
+//
+//     if (u32* cmd = buffer->GetCmdSpace(PelkSetDrawStateGroupId::Viewport, 4)) { ... }
+//     buffer->FlushDrawStateGroups(UlxCmdBufType::Render);
+//     buffer->ClearDirty();    // once the draw is recorded
+class PelkStateBuffer {
+public:
+    static PelkStateBuffer* Create(UlxContext* context);
+    void Destroy();
+
+    // Room for the words of a group that is built anew. A group that is already part of the coming draw
+    // is rebuilt in place; older words belong to recorded draws. Null when out of memory.
+    u32* GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords);
+    // Makes words that another object keeps the content of a group.
+    void SetStateGroup(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress, UlxGfxMem* memory, u32 dwords);
+    // The coming draw turns the group off.
+    void ResetStateGroup(PelkSetDrawStateGroupId id) { SetStateGroup(id, nullptr, 0, nullptr, 0); }
+
+    // Writes the packet of all groups that changed; nothing when there are none.
+    void FlushDrawStateGroups(UlxCmdBufType type);
+    void ClearDirty() { dirtyMask = 0; }
+    u32 DirtyMask() const { return dirtyMask; }
+
+private:
+    struct Group {
+        u32* words;
+        u64 gpuAddress;
+        UlxGfxMem* memory;
+        u32 dwords;
+    };
+
+    explicit PelkStateBuffer(UlxContext* context) : context(context) {}
+
+    UlxContext* context;
+    Group groups[u32(PelkSetDrawStateGroupId::Count)] = {};
+    u32 dirtyMask = 0;
+};

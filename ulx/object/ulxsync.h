@@ -1,0 +1,30 @@
+#pragma once
+
+#include "include/gles.h"
+#include "ulx/object/ulxglobject.h"
+
+class UlxDevice;
+struct pvn_syncobj;
+
+// A fence that the application puts behind its commands. It is signalled once the GPU has passed them, and
+// any thread may wait for it through the kernel's object.
+class UlxSyncObject : public UlxGlObject {
+public:
+    // Submits what the context has recorded, for the fence stands behind that.
+    static UlxStatus Create(UlxContext* context, GLenum condition, GLbitfield flags, UlxSyncObject** sync);
+    void Destroy(UlxContext* context) override;
+
+    const GLenum condition;
+    const GLbitfield flags;
+    pvn_syncobj* const kernelSync;
+
+private:
+    UlxSyncObject(UlxDevice* device, GLenum condition, GLbitfield flags, pvn_syncobj* kernelSync)
+        : UlxGlObject(UlxGlObjectType::Sync),
+          condition(condition),
+          flags(flags),
+          kernelSync(kernelSync),
+          device(device) {}
+
+    UlxDevice* const device;
+};
