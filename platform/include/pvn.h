@@ -52,8 +52,14 @@ constexpr uint32_t kPvnIssueIntermediate = 0x8;  // more of the same frame follo
 constexpr uint32_t kPvnIssueProfile = 0x10;      // fill the profiling buffer before the timestamp retires
 constexpr uint32_t kPvnIssueEndOfFrame = 0x100;
 
+// Ties the clocks of CPU and GPU together: when the submission was issued, by both, and when the GPU
+// began and ended it.
 struct pvn_profile {
-    alignas(8) uint64_t values[5];
+    alignas(8) uint64_t seconds;  // since the epoch
+    alignas(8) uint64_t nanoseconds;
+    alignas(8) uint64_t issuedTicks;
+    alignas(8) uint64_t startedTicks;
+    alignas(8) uint64_t doneTicks;
 };
 static_assert(sizeof(pvn_profile) == 40);
 

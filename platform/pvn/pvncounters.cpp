@@ -1,0 +1,196 @@
+#include "pvncounters.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "pvngpu.h"
+
+namespace pvn {
+namespace {
+
+constexpr uint32_t kAlwaysOnGroup = 27;
+constexpr uint32_t kAlwaysOnRegister = 0x466;
+constexpr uint32_t kPerfRegisterPairs = 98;
+
+// Groups whose counters are handed out, by the kernel's number: how many may count at once, and where
+// the registers are. The groups that share the first register share its 98 pairs.
+struct Group {
+    uint32_t id;
+    uint32_t counters;
+    uint32_t firstRegister;
+};
+constexpr Group kGroups[] = {
+    {0, 8, PelkReg::PerfCounters},    // CP
+    {1, 4, PelkReg::PerfCounters},    // RBBM
+    {2, 8, PelkReg::PerfCounters},    // PC
+    {3, 8, PelkReg::PerfCounters},    // VFD
+    {4, 8, PelkReg::PerfCounters},    // HLSQ
+    {5, 4, PelkReg::PerfCounters},    // VPC
+    {6, 4, PelkReg::PerfCounters},    // TSE
+    {7, 4, PelkReg::PerfCounters},    // RAS
+    {8, 8, PelkReg::PerfCounters},    // UCHE
+    {9, 8, PelkReg::PerfCounters},    // TP
+    {10, 12, PelkReg::PerfCounters},  // SP
+    {11, 8, PelkReg::PerfCounters},   // RB
+    {13, 4, 0x3072},                  // VBIF
+    {14, 3, 0x30A6},                  // VBIF power
+    {23, 2, PelkReg::PerfCounters},   // VSC
+    {24, 4, PelkReg::PerfCounters},   // CCU
+    {25, 4, PelkReg::PerfCounters},   // LRZ
+    {26, 4, PelkReg::PerfCounters},   // CMP
+    {kAlwaysOnGroup, 1, kAlwaysOnRegister},
+};
+
+const Group* FindGroup(uint32_t id) {
+    const Group* group = std::ranges::find(kGroups, id, &Group::id);
+    return group != std::end(kGroups) ? group : nullptr;
+}
+
+// Primitives that `vertices` make, by the code in a draw's initiator.
+uint64_t Primitives(uint32_t code, uint64_t vertices) {
+    constexpr uint32_t kPatches = 0x20;  // and up: patches of 1, 2, ... control points
+    auto strip = [&](uint64_t first) { return vertices < first ? 0 : vertices - first + 1; };
+    switch (code) {
+        case 2:
+            return vertices / 2;  // lines
+        case 3:
+            return strip(2);  // line strip
+        case 7:
+            return vertices < 2 ? 0 : vertices;  // line loop
+        case 4:
+            return vertices / 3;  // triangles
+        case 5:                   // fan
+        case 6:
+            return strip(3);  // triangle strip
+        case 10:
+            return vertices / 4;  // lines with adjacency
+        case 11:
+            return strip(4);
+        case 12:
+            return vertices / 6;  // triangles with adjacency
+        case 13:
+            return vertices < 6 ? 0 : (vertices - 4) / 2;
+    }
+    return code >= kPatches ? vertices / (code - kPatches + 1) : vertices;
+}
+
+}  // namespace
+
+uint64_t Ticks() {
+    using Microseconds = std::chrono::duration<double, std::micro>;
+    static const auto start = std::chrono::steady_clock::now();
+    constexpr double kPerMicrosecond = 19.2;
+    return uint64_t(Microseconds(std::chrono::steady_clock::now() - start).count() * kPerMicrosecond) + 1;
+}
+
+std::vector<Counters::Taken>::iterator Counters::Find(uint32_t group, uint32_t countable) {
+    return std::ranges::find_if(
+        taken_, [&](const Taken& taken) { return taken.group == group && taken.countable == countable; });
+}
+
+bool Counters::Select(uint32_t id, uint32_t countable, Registers* out) {
+    const Group* group = FindGroup(id);
+    if (!group) return false;
+    if (id == kAlwaysOnGroup) {
+        *out = {kAlwaysOnRegister, kAlwaysOnRegister + 1};
+        return countable == 0;
+    }
+    if (auto taken = Find(id, countable); taken != taken_.end()) {
+        ++taken->users;
+        *out = taken->registers;
+        return true;
+    }
+    if (std::ranges::count(taken_, id, &Taken::group) >= int(group->counters)) return false;
+    uint32_t low = group->firstRegister;
+    while (std::ranges::any_of(taken_, [&](const Taken& taken) { return taken.registers.low == low; }))
+        low += 2;
+    if (low >= PelkReg::PerfCounters + 2 * kPerfRegisterPairs &&
+        group->firstRegister == PelkReg::PerfCounters) {
+        return false;
+    }
+    *out = {low, low + 1};
+    taken_.push_back({id, countable, *out, 1});
+    return true;
+}
+
+bool Counters::Deselect(uint32_t id, uint32_t countable) {
+    if (id == kAlwaysOnGroup) return true;
+    auto found = Find(id, countable);
+    if (found == taken_.end()) return false;
+    if (--found->users == 0) taken_.erase(found);
+    return true;
+}
+
+bool Counters::Read(uint32_t reg, uint32_t* value) const {
+    uint64_t count;
+    uint32_t low = kAlwaysOnRegister;
+    if (reg == kAlwaysOnRegister || reg == kAlwaysOnRegister + 1) {
+        count = Ticks();
+    } else {
+        auto owner = std::ranges::find_if(taken_, [&](const Taken& taken) {
+            return reg == taken.registers.low || reg == taken.registers.high;
+        });
+        if (owner == taken_.end()) return false;
+        low = owner->registers.low;
+        count = words;
+    }
+    *value = reg == low ? count : count >> 32;
+    return true;
+}
+
+bool Counters::IsPerfCounter(uint32_t reg) const {
+    return reg < PelkReg::PerfCounters + 2 * kPerfRegisterPairs &&
+           std::ranges::any_of(taken_, [&](const Taken& taken) { return taken.registers.low == reg; });
+}
+
+void Counters::Restart(uint32_t reg) {
+    restarted_[(reg - PelkReg::PerfCounters) / 2] = words;
+}
+
+uint64_t Counters::Counted(uint32_t reg) const {
+    return words - restarted_[(reg - PelkReg::PerfCounters) / 2];
+}
+
+void Counters::CountDraw(uint32_t primitiveCode, uint64_t vertices, uint64_t instances) {
+    // What later stages would count depends on shaders, which don't run.
+    enum { InputVertices, InputPrimitives, VertexShaderRuns };
+    statistics[InputVertices] += vertices * instances;
+    statistics[InputPrimitives] += Primitives(primitiveCode, vertices) * instances;
+    statistics[VertexShaderRuns] += vertices * instances;
+    samples += samplesPerDraw;
+}
+
+}  // namespace pvn
+
+using namespace pvn;
+
+int pvn_perfcounter_select(uint32_t handle, uint32_t context, uint32_t count, pvn_perfcountergroupid* group,
+                           uint32_t* countable, uint32_t* lowOffset, uint32_t* highOffset) {
+    Lock lock;
+    for (uint32_t i = 0; i < count; ++i) {
+        Counters::Registers registers;
+        if (!TheGpu().counters.Select(group[i], countable[i], &registers)) {
+            while (i-- != 0) TheGpu().counters.Deselect(group[i], countable[i]);
+            return kPvnFailed;
+        }
+        lowOffset[i] = registers.low;
+        highOffset[i] = registers.high;
+    }
+    return 0;
+}
+
+int pvn_perfcounter_deselect(uint32_t handle, uint32_t context, uint32_t timestamp, uint32_t count,
+                             pvn_perfcountergroupid group, uint32_t countable) {
+    Lock lock;
+    std::shared_ptr<Context> found = TheGpu().queue.Find(context);
+    if (!found) return kPvnBadHandle;
+    found->AfterRetired(timestamp, [=] { TheGpu().counters.Deselect(group, countable); });
+    return 0;
+}
+
+int pvn_perfcounter_read(uint32_t handle, pvn_perfcountergroupid group, uint32_t countable, uint64_t* value) {
+    Lock lock;
+    if (!FindGroup(group)) return kPvnFailed;
+    *value = group == kAlwaysOnGroup ? Ticks() : TheGpu().counters.words;
+    return 0;
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "pelk/packet/pelkpm4.h"
+
+namespace pvn {
+
+// The GPU's clock, 19.2 MHz. It starts with the process.
+uint64_t Ticks();
+
+// The counters of the GPU: performance counters, handed out on request as register pairs, and what
+// draws add to the pipeline statistics and the sample count. A performance counter of this GPU counts
+// the words that the command processor has read, whatever was selected.
+class Counters {
+public:
+    struct Registers {
+        uint32_t low;
+        uint32_t high;
+    };
+    // False when the group doesn't exist or all its counters are taken. Whoever selects the same
+    // countable shares the registers.
+    bool Select(uint32_t group, uint32_t countable, Registers* out);
+    bool Deselect(uint32_t group, uint32_t countable);
+
+    // Whether the register belongs to a counter; then what it reads.
+    bool Read(uint32_t reg, uint32_t* value) const;
+
+    // Only for performance counters that are selected. `reg` is the low register.
+    bool IsPerfCounter(uint32_t reg) const;
+    void Restart(uint32_t reg);
+    uint64_t Counted(uint32_t reg) const;  // since the restart
+
+    void CountDraw(uint32_t primitiveCode, uint64_t vertices, uint64_t instances);
+
+    static constexpr unsigned kStatistics = 11;
+    std::array<uint64_t, kStatistics> statistics = {};
+
+    uint64_t words = 0;
+    uint64_t samples = 0;
+    uint32_t samplesPerDraw = 0;
+
+private:
+    struct Taken {
+        uint32_t group;
+        uint32_t countable;
+        Registers registers;
+        unsigned users;
+    };
+    std::vector<Taken>::iterator Find(uint32_t group, uint32_t countable);
+    std::vector<Taken> taken_;
+    std::array<uint64_t, 98> restarted_ = {};
+};
+
+}  // namespace pvn

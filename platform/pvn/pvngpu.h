@@ -1,0 +1,54 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <set>
+
+#include "pvncontext.h"
+#include "pvncounters.h"
+#include "pvnmemory.h"
+#include "pvnprocessor.h"
+#include "pvnsync.h"
+#include "pvntest.h"
+
+namespace pvn {
+
+// Everything the library keeps for the process, under one lock. There's no thread behind it: the GPU
+// works while somebody is in the library, on that thread.
+struct Gpu {
+    std::mutex mutex;
+    std::condition_variable changed;  // a submission finished, or a sync was signalled
+
+    std::set<uint32_t> devices;  // open handles
+    Memory memory;
+    Queue queue;
+    Syncs syncs;
+    Counters counters;
+    Processor processor;
+
+    uint32_t chipId;
+    pvntest::Pace pace;
+    uint32_t patience;  // milliseconds
+    pvntest::PowerState power = {};
+
+    Gpu();
+    void ResetSwitches();
+
+    // Lets the GPU run what its pace allows.
+    void Advance(bool somebodyWaits = false);
+    void Changed();
+};
+
+Gpu& TheGpu();
+
+class Lock : public std::unique_lock<std::mutex> {
+public:
+    Lock() : unique_lock(TheGpu().mutex) {}
+};
+
+// For printf's %llu and %llx.
+constexpr unsigned long long Number(uint64_t value) {
+    return value;
+}
+
+}  // namespace pvn

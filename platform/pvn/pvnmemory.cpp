@@ -1,0 +1,227 @@
+#include "pvnmemory.h"
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "pvngpu.h"
+#include "pvnproblems.h"
+
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/asan_interface.h>
+#else
+#define ASAN_POISON_MEMORY_REGION(address, size) (void(address), void(size))
+#define ASAN_UNPOISON_MEMORY_REGION(address, size) (void(address), void(size))
+#endif
+
+namespace pvn {
+namespace {
+
+constexpr uint64_t kPage = 4096;
+constexpr int kFill = 0xA5;
+constexpr std::size_t kMaxFreedBytes = 64 << 20;
+
+uint64_t AlignUp(uint64_t value, uint64_t alignment) {
+    return (value + alignment - 1) & ~(alignment - 1);
+}
+
+void* MapAnonymous(std::size_t size) {
+    return mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+}
+
+}  // namespace
+
+int Memory::Allocate(uint32_t size, uint32_t flags, pvn_memdesc* out) {
+    if (failIn != 0 && --failIn == 0) return kPvnNoMemory;
+    if (size == 0) return kPvnFailed;
+
+    // The page behind the memory stays without access: writing past the end faults.
+    uint64_t mapped = AlignUp(size, kPage) + kPage;
+    if (mapped > SIZE_MAX) return kPvnNoMemory;
+    void* cpu = MapAnonymous(mapped);
+    if (cpu == MAP_FAILED) return kPvnNoMemory;
+    mprotect(static_cast<uint8_t*>(cpu) + mapped - kPage, kPage, PROT_NONE);
+    if (!zeroed) std::memset(cpu, kFill, size);
+    Add(static_cast<uint8_t*>(cpu), mapped, size, flags, out);
+    return 0;
+}
+
+int Memory::Import(int fd, uint32_t size, pvn_memdesc* out) {
+    struct stat64 file;
+    if (fstat64(fd, &file) != 0) return kPvnBadHandle;
+    uint64_t bytes = size ? size : file.st_size;
+    if (bytes == 0 || bytes > uint64_t(file.st_size) || bytes > SIZE_MAX - kPage) return kPvnFailed;
+    std::size_t mapped = AlignUp(bytes, kPage);
+    void* cpu = mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    if (cpu == MAP_FAILED) return kPvnNoMemory;
+    Add(static_cast<uint8_t*>(cpu), mapped, bytes, 0, out);
+    return 0;
+}
+
+void Memory::Add(uint8_t* cpu, std::size_t mapped, uint64_t size, uint32_t flags, pvn_memdesc* out) {
+    uint64_t alignment = std::max(kPage, uint64_t(1) << (flags >> kPvnAlignShift & 31));
+    uint64_t gpuaddr = AlignUp(nextAddress_, alignment);
+    nextAddress_ = gpuaddr + AlignUp(size, kPage) + kPage;
+    ASAN_POISON_MEMORY_REGION(cpu + size, AlignUp(size, kPage) - size);
+    live_.emplace(gpuaddr, Allocation{size, cpu, mapped, flags, false, getpid(), {}});
+    *out = {.hostptr = uint32_t(reinterpret_cast<uintptr_t>(cpu)),
+            .gpuaddr = gpuaddr,
+            .size = size,
+            .flags = flags};
+}
+
+Allocation* Memory::Find(const pvn_memdesc& memory, const char* caller) {
+    auto found = live_.find(memory.gpuaddr);
+    if (found != live_.end()) return &found->second;
+    Problem("%s: no memory at GPU address 0x%llx, freed already?", caller, Number(memory.gpuaddr));
+    return nullptr;
+}
+
+int Memory::Free(const pvn_memdesc& memory) {
+    Allocation* allocation = Find(memory, "free");
+    if (!allocation) return kPvnBadHandle;
+    ASAN_UNPOISON_MEMORY_REGION(allocation->cpu, allocation->mapped);
+    Retire(allocation->cpu, allocation->mapped);
+    live_.erase(memory.gpuaddr);
+    return 0;
+}
+
+void Memory::Retire(uint8_t* cpu, std::size_t mapped) {
+    constexpr int kFlags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED | MAP_NORESERVE;
+    mmap(cpu, mapped, PROT_NONE, kFlags, -1, 0);
+    freed_.push_back({cpu, mapped});
+    freedBytes_ += mapped;
+    while (freedBytes_ > kMaxFreedBytes) {
+        munmap(freed_.front().cpu, freed_.front().size);
+        freedBytes_ -= freed_.front().size;
+        freed_.pop_front();
+    }
+}
+
+uint8_t* Memory::At(uint64_t gpuaddr, uint64_t size) {
+    auto next = live_.upper_bound(gpuaddr);
+    if (next == live_.begin()) return nullptr;
+    const auto& [start, allocation] = *--next;
+    uint64_t offset = gpuaddr - start;
+    if (offset > allocation.size || size > allocation.size - offset) return nullptr;
+    return allocation.cpu + offset;
+}
+
+// The CPU's view of a range that a caller's record names. The record may be a copy that begins further
+// into the allocation.
+static uint8_t* Range(const pvn_memdesc& memory, uint64_t offset, uint64_t size, const char* caller) {
+    uint8_t* cpu = TheGpu().memory.At(memory.gpuaddr + offset, size);
+    if (!cpu) {
+        Problem("%s: no memory at GPU address 0x%llx, bytes %llu to %llu", caller, Number(memory.gpuaddr),
+                Number(offset), Number(offset + size));
+    }
+    return cpu;
+}
+
+void ReportLeaks() {
+    constexpr unsigned kMaxListed = 8;
+    std::unique_lock lock(TheGpu().mutex, std::try_to_lock);
+    if (!lock) return;
+    unsigned count = 0;
+    uint64_t bytes = 0;
+    std::string listed;
+    for (const auto& [gpuaddr, allocation] : TheGpu().memory.Live()) {
+        if (allocation.owner != getpid()) continue;  // of the process that this one is a fork of
+        bytes += allocation.size;
+        if (++count > kMaxListed) continue;
+        char text[160];
+        std::snprintf(text, sizeof text, "; %llu bytes, flags 0x%x %s", Number(allocation.size),
+                      allocation.flags, allocation.text.c_str());
+        listed += text;
+    }
+    if (count) Problem("%u GPU allocations, %llu bytes, never freed%s", count, Number(bytes), listed.c_str());
+}
+
+}  // namespace pvn
+
+using namespace pvn;
+
+int pvn_memory_alloc_pure(uint32_t size, uint32_t flags, pvn_memdesc* memory) {
+    Lock lock;
+    return TheGpu().memory.Allocate(size, flags, memory);
+}
+
+int pvn_memory_free_pure(pvn_memdesc* memory) {
+    Lock lock;
+    const Allocation* allocation = TheGpu().memory.Find(*memory, __func__);
+    if (!allocation) return kPvnBadHandle;
+    if (allocation->freeLater) {
+        Problem("%s: this memory is already given up for when its timestamp retires", __func__);
+        return kPvnBadHandle;
+    }
+    return TheGpu().memory.Free(*memory);
+}
+
+int pvn_memory_set_metainfo(pvn_memdesc* memory, uint32_t type, const char* text, uint32_t length) {
+    Lock lock;
+    Allocation* allocation = TheGpu().memory.Find(*memory, __func__);
+    if (!allocation) return kPvnBadHandle;
+    allocation->text.assign(text, strnlen(text, length));
+    return 0;
+}
+
+int pvn_memory_map_ext_fd_pure(int fd, void* host, uint32_t size, uint32_t offset, uint32_t type,
+                               pvn_memdesc* memory, uint32_t flags) {
+    Lock lock;
+    return offset == 0 ? TheGpu().memory.Import(fd, size, memory) : kPvnFailed;
+}
+
+int pvn_memory_read(pvn_memdesc* memory, void* destination, uint32_t offset, uint32_t size) {
+    Lock lock;
+    const uint8_t* source = Range(*memory, offset, size, __func__);
+    if (!source) return kPvnFailed;
+    std::memcpy(destination, source, size);
+    return 0;
+}
+
+int pvn_memory_cacheoperation(pvn_memdesc* memory, uint64_t offset, uint64_t size, uint32_t operation) {
+    Lock lock;
+    return Range(*memory, offset, size, __func__) ? 0 : kPvnFailed;
+}
+
+int pvn_memory_notify(pvn_memdesc* memory, uint32_t start, uint32_t length) {
+    Lock lock;
+    return Range(*memory, start, length, __func__) ? 0 : kPvnFailed;
+}
+
+int pvn_memory_getinfo_ext(void* info, uint32_t size, uint32_t* written) {
+    uint64_t bytes = uint64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE);
+    *written = std::min<uint32_t>(size, sizeof bytes);
+    std::memcpy(info, &bytes, *written);
+    return 0;
+}
+
+int pvn_shared_memory_alloc(uint32_t size, uint32_t alignment, uint32_t flags, uint32_t type, int* fd) {
+    int file = memfd_create("gpu-shared", MFD_CLOEXEC);
+    if (file < 0) return kPvnNoMemory;
+    if (ftruncate64(file, size) != 0) {
+        close(file);
+        return kPvnNoMemory;
+    }
+    *fd = file;
+    return 0;
+}
+
+int pvn_shared_memory_import(int fd) {
+    struct stat64 file;
+    return fstat64(fd, &file) == 0 && file.st_size > 0 ? 0 : kPvnBadHandle;
+}
+
+int pvn_memory_mmap(pvn_memdesc* memory, uint64_t offset, uint64_t length, uint64_t flags, void** address) {
+    Lock lock;
+    *address = Range(*memory, offset, length, __func__);
+    return *address ? 0 : kPvnFailed;
+}
+
+int pvn_memory_munmap(pvn_memdesc* memory) {
+    Lock lock;
+    return Range(*memory, 0, 0, __func__) ? 0 : kPvnBadHandle;  // mapped as long as it lives
+}

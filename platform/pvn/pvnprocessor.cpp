@@ -1,0 +1,316 @@
+#include "pvnprocessor.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+#include "pvngpu.h"
+#include "pvnproblems.h"
+
+namespace pvn {
+namespace {
+
+constexpr uint32_t kRegisters = 0x10000;
+constexpr std::size_t kMaxNesting =
+    4;  // a submitted buffer, one called from it, draw state, one called there
+
+// How many payload words a packet can have: from `least` to `most` in steps.
+struct Length {
+    Pm4Op op;
+    uint32_t least;
+    uint32_t most;
+    uint32_t step;
+};
+constexpr Length kLengths[] = {
+    {Pm4Op::Nop, 0, kPm4MaxPayload, 1},
+    {Pm4Op::WaitMemWrites, 0, 0, 1},
+    {Pm4Op::WaitForMe, 0, 0, 1},
+    {Pm4Op::SkipIb2EnableGlobal, 1, 1, 1},
+    {Pm4Op::RegReadModifyWrite, 3, 3, 1},
+    {Pm4Op::SkipIb2EnableLocal, 1, 1, 1},
+    {Pm4Op::WaitForIdle, 0, 0, 1},
+    {Pm4Op::DrawIndirect, 3, 3, 1},
+    {Pm4Op::DrawIndexedIndirect, 6, 6, 1},
+    {Pm4Op::Blit2d, 5, kPm4MaxPayload, 4},
+    {Pm4Op::SetBinData, 5, 5, 1},
+    {Pm4Op::LoadState, 3, kPm4MaxPayload, 1},
+    {Pm4Op::Dispatch, 4, 4, 1},
+    {Pm4Op::SetSubdrawSize, 1, 1, 1},
+    {Pm4Op::Draw, 3, 7, 4},
+    {Pm4Op::TestBinVisible, 1, 1, 1},
+    {Pm4Op::WaitMem, 6, 6, 1},
+    {Pm4Op::MemWrite, 2, kPm4MaxPayload, 1},
+    {Pm4Op::RegToMem, 3, 3, 1},
+    {Pm4Op::IndirectBuffer, 3, 3, 1},
+    {Pm4Op::DispatchIndirect, 4, 4, 1},
+    {Pm4Op::MemToReg, 3, 3, 1},
+    {Pm4Op::SetDrawState, 0, kPm4MaxPayload, 3},
+    {Pm4Op::CondExec, 6, 6, 1},
+    {Pm4Op::CondWrite, 8, 8, 1},
+    {Pm4Op::EventWrite, 1, 4, 3},
+    {Pm4Op::CondExecVisible, 2, 2, 1},
+    {Pm4Op::GlobalCounters, 2, kPm4MaxPayload, 1},
+    {Pm4Op::SetStreamOutState, 2, kPm4MaxPayload, 2},
+    {Pm4Op::SetVisibilityOverride, 1, 1, 1},
+    {Pm4Op::PreemptEnableLocal, 1, 1, 1},
+    {Pm4Op::ContextSwitchYield, 4, kPm4MaxPayload, 1},
+    {Pm4Op::SetRenderMode, 1, 11, 1},
+    {Pm4Op::ComputeCheckpoint, 4, kPm4MaxPayload, 1},
+    {Pm4Op::RegToMemAtRegOffset, 4, 4, 1},
+    {Pm4Op::MemToMem, 5, 9, 2},
+    {Pm4Op::RegToMemAtMemOffset, 5, 5, 1},
+};
+
+// The opcode and count of a header, or a fault.
+Pm4Op CheckPacket(uint32_t header) {
+    Pm4Op op = Pm4Op(header >> 16 & 0x7F);
+    uint32_t count = header & kPm4MaxPayload;
+    const Length* length = std::ranges::find(kLengths, op, &Length::op);
+    if (length == std::end(kLengths)) throw Fault("0x%08x: no such opcode", header);
+    if (header != Pm4Packet(op, count))
+        throw Fault("0x%08x: false parity, 0x%08x is meant", header, Pm4Packet(op, count));
+    if (count < length->least || count > length->most || (count - length->least) % length->step != 0) {
+        throw Fault("0x%08x: opcode 0x%x with %u payload words", header, uint32_t(op), count);
+    }
+    return op;
+}
+
+uint32_t CheckRegisterWrite(uint32_t header) {
+    uint32_t reg = header >> 8 & 0x7FFFF;
+    uint32_t count = header & kPm4MaxRegs;
+    if (header != Pm4WriteRegs(reg, count))
+        throw Fault("0x%08x: false parity, 0x%08x is meant", header, Pm4WriteRegs(reg, count));
+    if (count == 0 || reg + count > kRegisters)
+        throw Fault("0x%08x: %u values for register 0x%x", header, count, reg);
+    return reg;
+}
+
+}  // namespace
+
+Fault::Fault(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+}
+
+Processor::Processor() : registers_(kRegisters) {}
+
+void Processor::Reset() {
+    *this = Processor();
+}
+
+void Processor::Run(const Submission& submission) {
+    if (logging_) {
+        log_.submissions.push_back({submission.context->id, submission.timestamp, submission.flags});
+    }
+    pvn_profile profile = submission.profile;
+    profile.startedTicks = Ticks();
+    places_.clear();
+    conditionalWords_ = 0;
+    try {
+        for (const pvn_ibdesc& buffer : submission.buffers) {
+            if (buffer.flags != kPvnIbProfiling && !(submission.flags & kPvnIssueMarker)) {
+                RunBuffer(buffer.gpuaddr, buffer.sizedwords);
+            }
+        }
+        profile.doneTicks = Ticks();
+        for (const pvn_ibdesc& buffer : submission.buffers) {
+            if (buffer.flags != kPvnIbProfiling || !(submission.flags & kPvnIssueProfile)) continue;
+            std::memcpy(Memory(buffer.gpuaddr, sizeof profile / 4), &profile, sizeof profile);
+        }
+    } catch (const Fault& fault) {
+        std::string where;
+        for (const Place& place : places_) {
+            char text[64];
+            std::snprintf(text, sizeof text, " > word %u of 0x%llx", place.word, Number(place.buffer));
+            where += text;
+        }
+        Problem("context %u, timestamp %u%s: %s", submission.context->id, submission.timestamp, where.c_str(),
+                fault.text);
+    }
+}
+
+void Processor::RunBuffer(uint64_t address, uint32_t size) {
+    const uint32_t* words = Memory(address, size);
+    if (places_.size() == kMaxNesting) throw Fault("buffers are nested too deeply");
+    places_.push_back({address, 0});
+    for (uint32_t at = 0; at < size;) {
+        places_.back().word = at;
+        uint32_t header = words[at++];
+        bool isPacket = header >> 28 == kPm4PacketType && (header >> 24 & 15) == 0;
+        if (!isPacket && header >> 28 != kPm4RegsType) throw Fault("0x%08x is no header", header);
+        uint32_t count = header & (isPacket ? kPm4MaxPayload : kPm4MaxRegs);
+        uint32_t reg = isPacket ? 0 : CheckRegisterWrite(header);
+        Pm4Op op = isPacket ? CheckPacket(header) : Pm4Op::Nop;
+        if (count > size - at) throw Fault("0x%08x: the buffer ends after %u words", header, size - at);
+
+        TheGpu().counters.words += 1 + count;
+        if (isPacket) {
+            Execute(op, {words + at, count});
+        } else {
+            for (uint32_t i = 0; i < count; ++i) WriteRegister(reg + i, words[at + i]);
+        }
+        at += count;
+
+        uint32_t conditional = std::exchange(conditionalWords_, 0);
+        if (conditional > size - at) {
+            throw Fault("%u conditional words, the buffer ends after %u", conditional, size - at);
+        }
+        if (!condition_) at += conditional;
+    }
+    places_.pop_back();
+}
+
+uint32_t* Processor::Memory(uint64_t address, uint64_t words) {
+    uint8_t* cpu = address % 4 == 0 ? TheGpu().memory.At(address, words * 4) : nullptr;
+    if (!cpu) throw Fault("no memory of %llu words at 0x%llx", Number(words), Number(address));
+    return reinterpret_cast<uint32_t*>(cpu);
+}
+
+void Processor::WriteRegister(uint32_t reg, uint32_t value) {
+    registers_[reg] = value;
+    if (logging_) log_.writes.push_back({reg, value});
+}
+
+uint32_t Processor::ReadRegister(uint32_t reg) const {
+    if (reg >= kRegisters) throw Fault("there's no register 0x%x", reg);
+    uint32_t value = registers_[reg];
+    TheGpu().counters.Read(reg, &value);
+    return value;
+}
+
+void Processor::SetDrawState(std::span<const uint32_t> payload) {
+    for (; !payload.empty(); payload = payload.subspan(3)) {
+        if (payload[0] & kPm4DrawStateDisableAll) {
+            groups_ = {};
+            continue;
+        }
+        uint32_t size = payload[0] & kPm4DrawStateSizeMask;
+        if ((size == 0) != bool(payload[0] & kPm4DrawStateDisable)) {
+            throw Fault("draw state 0x%08x: size and flag contradict", payload[0]);
+        }
+        groups_[payload[0] >> kPm4DrawStateGroupShift & 31] = {Address(payload, 1), size, size != 0};
+    }
+}
+
+void Processor::RunDrawState() {
+    for (DrawStateGroup& group : groups_) {
+        if (std::exchange(group.pending, false)) RunBuffer(group.address, group.size);
+    }
+}
+
+// Index and argument memory has to be there. The last index may lie partly behind the memory's end.
+void Processor::CheckDraw(Pm4Op op, std::span<const uint32_t> payload) {
+    uint32_t vertices = 0, instances = 0, limit = 0;
+    uint64_t indices = 0;
+    if (op == Pm4Op::Draw) {
+        instances = payload[1];
+        vertices = payload[2];
+        if (payload.size() == 7) {
+            indices = Address(payload, 4);
+            limit = payload[6];
+        }
+    } else {
+        bool indexed = op == Pm4Op::DrawIndexedIndirect;
+        constexpr uint32_t kArguments = 4, kIndexedArguments = 5;
+        const uint32_t* arguments =
+            Memory(Address(payload, indexed ? 4 : 1), indexed ? kIndexedArguments : kArguments);
+        vertices = arguments[0];
+        instances = arguments[1];
+        if (indexed) {
+            indices = Address(payload, 1);
+            limit = payload[3];
+        }
+    }
+    uint64_t indexSize = 1u << (payload[0] >> 10 & 3);
+    if (limit != 0 && !TheGpu().memory.At(indices, (limit - 1) * indexSize + 1)) {
+        throw Fault("no memory of %u indices at 0x%llx", limit, Number(indices));
+    }
+    TheGpu().counters.CountDraw(payload[0] & 0x3F, vertices, instances);
+    visibilityBytes_ += 8 + vertices / 8;
+}
+
+void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
+    bool draws = op == Pm4Op::Draw || op == Pm4Op::DrawIndirect || op == Pm4Op::DrawIndexedIndirect;
+    if (draws || op == Pm4Op::Dispatch || op == Pm4Op::DispatchIndirect) RunDrawState();
+    if (logging_) {
+        log_.packets.push_back(
+            {op, {payload.begin(), payload.end()}, log_.submissions.size() - 1, log_.writes.size()});
+    }
+    if (draws) return CheckDraw(op, payload);
+
+    switch (op) {
+        case Pm4Op::IndirectBuffer:
+            RunBuffer(Address(payload, 0), payload[2]);
+            break;
+        case Pm4Op::SetDrawState:
+            SetDrawState(payload);
+            break;
+        case Pm4Op::LoadState: {
+            constexpr uint32_t kFromMemory = 2;  // the last two words are the address, its low bits the type
+            if ((payload[0] >> 16 & 3) == kFromMemory) Memory(Address(payload, 1) & ~uint64_t(15));
+            break;
+        }
+        case Pm4Op::DispatchIndirect:
+            Memory(Address(payload, 1), 3);
+            break;
+        case Pm4Op::SetBinData:
+            Memory(Address(payload, 1));
+            Memory(Address(payload, 3));
+            break;
+        case Pm4Op::SetStreamOutState:
+            for (; !payload.empty(); payload = payload.subspan(2))
+                WriteRegister(payload[0] % kRegisters, payload[1]);
+            break;
+        case Pm4Op::ContextSwitchYield:
+        case Pm4Op::ComputeCheckpoint:
+            CheckPreemption(payload);
+            break;
+        case Pm4Op::SetRenderMode:
+            if (payload.size() > 1) CheckPreemption(payload.subspan(1));
+            break;
+        case Pm4Op::TestBinVisible:
+            binVisible_ = ReadRegister(payload[0] & kPm4RegMask) >> (payload[0] >> 20 & 31) & 1;
+            break;
+        case Pm4Op::CondExecVisible:
+            condition_ = binVisible_;
+            conditionalWords_ = payload[1];
+            break;
+        case Pm4Op::EventWrite:
+            Event(payload);
+            break;
+        default:
+            ExecuteMemory(op, payload);
+            break;
+    }
+}
+
+// A preemption record, its use, flags, and what runs when the context is switched out. That never
+// happens here, but the memory has to be there.
+void Processor::CheckPreemption(std::span<const uint32_t> payload) {
+    constexpr uint32_t kPostamble = 2, kScopeSaveArea = 4;
+    Memory(Address(payload, 0));
+    std::size_t next = 4;
+    for (uint32_t part : {kPostamble, kScopeSaveArea}) {
+        if (!(payload[3] & part)) continue;
+        if (payload.size() < next + 3) throw Fault("preemption flags 0x%x, but no more words", payload[3]);
+        Memory(Address(payload, next + 1), payload[next]);
+        next += 3;
+    }
+}
+
+void Processor::StartLog() {
+    logging_ = true;
+    log_ = {};
+    log_.registersAtStart = registers_;
+}
+
+pvntest::Log Processor::TakeLog() {
+    logging_ = false;
+    return std::move(log_);
+}
+
+}  // namespace pvn

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "pvntest.h"
+
+namespace pvn {
+
+struct Submission;
+
+// What a stream does wrong; thrown to end its submission.
+struct Fault {
+    [[gnu::format(printf, 2, 3)]] explicit Fault(const char* format, ...);
+    char text[160];
+};
+
+// The address that begins with word `first` of a payload.
+inline uint64_t Address(std::span<const uint32_t> payload, std::size_t first) {
+    return payload[first] | uint64_t(payload[first + 1]) << 32;
+}
+
+// The GPU's command processor: reads submitted streams word by word, as strictly as the hardware would
+// have to, keeps the registers and carries out what writes memory. What it doesn't do is draw: draws,
+// dispatches and the work of the resolve and 2D engines are checked and logged.
+//
+// A faulty stream is a problem and ends the submission; its timestamp still retires.
+class Processor {
+public:
+    Processor();
+
+    void Run(const Submission& submission);
+    void Reset();
+
+    void StartLog();
+    pvntest::Log TakeLog();
+
+private:
+    // Where the words under way lie; for messages.
+    struct Place {
+        uint64_t buffer;
+        uint32_t word;
+    };
+    // State that is replayed from memory at the next draw.
+    struct DrawStateGroup {
+        uint64_t address;
+        uint32_t size;
+        bool pending;
+    };
+
+    void RunBuffer(uint64_t address, uint32_t size);
+    void Execute(Pm4Op op, std::span<const uint32_t> payload);
+    void SetDrawState(std::span<const uint32_t> payload);
+    void RunDrawState();
+    void CheckDraw(Pm4Op op, std::span<const uint32_t> payload);
+    void CheckPreemption(std::span<const uint32_t> payload);
+
+    void ExecuteMemory(Pm4Op op, std::span<const uint32_t> payload);
+    void StoreRegister(uint32_t selection, uint64_t address);
+    void LoadRegisters(uint32_t selection, uint64_t address);
+    void MemoryToMemory(std::span<const uint32_t> payload);
+    bool Compare(std::span<const uint32_t> payload);
+    void CountGlobally(std::span<const uint32_t> payload);
+    void Event(std::span<const uint32_t> payload);
+    void EndVisibilityPass();
+
+    void WriteRegister(uint32_t reg, uint32_t value);
+    uint32_t ReadRegister(uint32_t reg) const;
+    uint64_t AddressIn(uint32_t reg) const {
+        return ReadRegister(reg) | uint64_t(ReadRegister(reg + 1)) << 32;
+    }
+
+    // Live memory, or a fault.
+    uint32_t* Memory(uint64_t address, uint64_t words = 1);
+
+    std::vector<uint32_t> registers_;
+    std::array<DrawStateGroup, 32> groups_ = {};
+    uint64_t perfCounterBlock_ = 0;
+    uint64_t statisticsBlock_ = 0;
+    std::array<uint64_t, 11> statisticsStart_ = {};
+    bool binVisible_ = true;
+    uint32_t visibilityBytes_ = 0;  // what the draws of a visibility pass leave in each stream
+
+    std::vector<Place> places_;  // the innermost last
+
+    // Set by a packet that makes words behind it conditional.
+    uint32_t conditionalWords_ = 0;
+    bool condition_ = true;
+
+    bool logging_ = false;
+    pvntest::Log log_;
+};
+
+}  // namespace pvn

@@ -1,0 +1,241 @@
+// The packets that move values between registers and memory.
+
+#include <algorithm>
+
+#include "pvngpu.h"
+#include "pvnprocessor.h"
+
+namespace pvn {
+namespace {
+
+constexpr uint32_t kVisibilityStreams = 16;
+
+// Entries of the blocks that counters are dumped to: 32 bytes, the value in the middle.
+constexpr uint32_t kCounterEntry = 32;
+constexpr uint32_t kCounterValue = 8;
+
+// Registers of the four stream-out buffers.
+constexpr uint32_t kStreamOutOffset = 0xE2AB;
+constexpr uint32_t kStreamOutSizeAddress = 0xE2AC;
+constexpr uint32_t kStreamOutStride = 7;
+constexpr uint32_t kStreamOutBuffers = 4;
+
+uint64_t Load64(const uint32_t* words) {
+    return words[0] | uint64_t(words[1]) << 32;
+}
+
+void Store64(uint32_t* words, uint64_t value) {
+    words[0] = value;
+    words[1] = value >> 32;
+}
+
+}  // namespace
+
+void Processor::ExecuteMemory(Pm4Op op, std::span<const uint32_t> payload) {
+    switch (op) {
+        case Pm4Op::MemWrite: {
+            std::span<const uint32_t> values = payload.subspan(2);
+            std::ranges::copy(values, Memory(Address(payload, 0), values.size()));
+            break;
+        }
+        case Pm4Op::RegToMem:
+            StoreRegister(payload[0], Address(payload, 1));
+            break;
+        case Pm4Op::RegToMemAtRegOffset:
+            StoreRegister(payload[0], Address(payload, 1) + ReadRegister(payload[3]));
+            break;
+        case Pm4Op::RegToMemAtMemOffset:
+            StoreRegister(payload[0], Address(payload, 1) + *Memory(Address(payload, 3)));
+            break;
+        case Pm4Op::MemToReg:
+            LoadRegisters(payload[0], Address(payload, 1));
+            break;
+        case Pm4Op::MemToMem:
+            MemoryToMemory(payload);
+            break;
+        case Pm4Op::RegReadModifyWrite: {
+            uint32_t reg = payload[0] & kPm4RegMask;
+            uint32_t kept = ReadRegister(reg) & payload[1];
+            WriteRegister(reg, payload[0] & kPm4RegModifyAdd ? kept + payload[2] : kept | payload[2]);
+            break;
+        }
+        case Pm4Op::WaitMem:
+            if (!Compare(payload)) {
+                throw Fault("waits for a value at 0x%llx that nothing writes", Number(Address(payload, 1)));
+            }
+            break;
+        case Pm4Op::CondWrite:
+            if (Compare(payload)) *Memory(Address(payload, 5)) = payload[7];
+            break;
+        case Pm4Op::CondExec:
+            condition_ = *Memory(Address(payload, 0)) != 0 && *Memory(Address(payload, 2)) < payload[4];
+            conditionalWords_ = payload[5];
+            break;
+        case Pm4Op::GlobalCounters:
+            CountGlobally(payload);
+            break;
+        default:
+            break;  // steers what isn't modelled: waits, preemption, caches, the engines
+    }
+}
+
+// Selections without a count mean one value.
+void Processor::StoreRegister(uint32_t selection, uint64_t address) {
+    uint32_t reg = selection & kPm4RegMask;
+    uint32_t count = selection >> kPm4RegToMemCountShift & 0xFFF;
+    if (selection & kPm4RegToMem64) {
+        uint32_t* target = Memory(address, 2);
+        uint64_t value = AddressIn(reg);
+        Store64(target, selection & kPm4RegToMemAdd ? Load64(target) + value : value);
+        return;
+    }
+    count = std::max(count, 1u);
+    uint32_t* target = Memory(address, count);
+    for (uint32_t i = 0; i < count; ++i) {
+        uint32_t value = ReadRegister(reg + i);
+        target[i] = selection & kPm4RegToMemAdd ? target[i] + value : value;
+    }
+}
+
+void Processor::LoadRegisters(uint32_t selection, uint64_t address) {
+    uint32_t count = std::max(selection >> kPm4MemToRegCountShift & 0x7FF, 1u);
+    const uint32_t* source = Memory(address, count);
+    for (uint32_t i = 0; i < count; ++i) WriteRegister((selection & kPm4RegMask) + i, source[i]);
+}
+
+void Processor::MemoryToMemory(std::span<const uint32_t> payload) {
+    uint32_t words = payload[0] & kPm4MemToMem64 ? 2 : 1;
+    uint64_t sum = 0;
+    for (std::size_t source = 3; source < payload.size(); source += 2) {
+        const uint32_t* memory = Memory(Address(payload, source), words);
+        uint64_t value = words == 2 ? Load64(memory) : *memory;
+        constexpr std::size_t kThird = 7;
+        sum += source == kThird && (payload[0] & kPm4MemToMemSubtractThird) ? -value : value;
+    }
+    uint32_t* target = Memory(Address(payload, 1), words);
+    if (words == 2) {
+        Store64(target, sum);
+    } else {
+        *target = sum;
+    }
+}
+
+bool Processor::Compare(std::span<const uint32_t> payload) {
+    if (!(payload[0] & kPm4CompareMemory))
+        throw Fault("compare 0x%x of something else than memory", payload[0]);
+    uint32_t value = *Memory(Address(payload, 1)) & payload[4];
+    uint32_t reference = payload[3];
+    switch (Pm4Compare(payload[0] & 7)) {
+        case Pm4Compare::Equal:
+            return value == reference;
+        case Pm4Compare::NotEqual:
+            return value != reference;
+        case Pm4Compare::GreaterOrEqual:
+            return value >= reference;
+    }
+    throw Fault("compare 0x%x isn't known", payload[0]);
+}
+
+void Processor::CountGlobally(std::span<const uint32_t> payload) {
+    Counters& counters = TheGpu().counters;
+    auto isPerfCounter = [&](uint32_t reg) {
+        if (counters.IsPerfCounter(reg)) return;
+        throw Fault("0x%x is no performance counter", reg);
+    };
+    // Each bit of the mask stands for a few statistics.
+    struct Part {
+        uint32_t first, end;
+    };
+    constexpr Part kParts[] = {{0, 9}, {9, 10}, {10, 11}};
+    auto forStatistics = [&](auto action) {
+        for (uint32_t part = 0; part < std::size(kParts); ++part) {
+            if (!(payload[1] >> part & 1)) continue;
+            for (uint32_t i = kParts[part].first; i < kParts[part].end; ++i) action(i);
+        }
+    };
+
+    switch (Pm4CounterCommand(payload[0])) {
+        case Pm4CounterCommand::PerfCounterBase:
+            perfCounterBlock_ = Address(payload, 1);
+            break;
+        case Pm4CounterCommand::StatisticsBase:
+            statisticsBlock_ = Address(payload, 1);
+            break;
+        case Pm4CounterCommand::ContinuePerf:
+            for (uint32_t reg : payload.subspan(1)) {
+                isPerfCounter(reg);
+                counters.Restart(reg);
+            }
+            break;
+        case Pm4CounterCommand::DumpPerf: {
+            isPerfCounter(payload[1]);
+            uint64_t entry = perfCounterBlock_ + (payload[1] - PelkReg::PerfCounters) / 2 * kCounterEntry;
+            Store64(Memory(entry + kCounterValue, 2), counters.Counted(payload[1]));
+            break;
+        }
+        case Pm4CounterCommand::ContinueStatistics:
+            forStatistics([&](uint32_t i) { statisticsStart_[i] = counters.statistics[i]; });
+            break;
+        case Pm4CounterCommand::DumpStatistics:
+            forStatistics([&](uint32_t i) {
+                Store64(Memory(statisticsBlock_ + i * kCounterEntry + kCounterValue, 2),
+                        counters.statistics[i] - statisticsStart_[i]);
+            });
+            break;
+        default:
+            throw Fault("counter command %u isn't known", payload[0]);
+    }
+}
+
+void Processor::Event(std::span<const uint32_t> payload) {
+    auto event = Pm4Event(payload[0] & 0xFF);
+    switch (event) {
+        case Pm4Event::SampleCount: {
+            constexpr uint32_t kStore = 2;
+            if (!(ReadRegister(PelkReg::SampleCountControl) & kStore)) break;
+            Store64(Memory(AddressIn(PelkReg::SampleCountAddress), 2), TheGpu().counters.samples);
+            break;
+        }
+        case Pm4Event::StreamOutCounters: {
+            // Shaders don't run, so nothing was streamed out: two counters of 64 bits a buffer.
+            constexpr uint32_t kWords = kStreamOutBuffers * 4;
+            std::fill_n(Memory(AddressIn(PelkReg::StreamOutCountersAddress), kWords), kWords, 0);
+            break;
+        }
+        case Pm4Event::VisibilityPassBegin:
+            visibilityBytes_ = 0;
+            break;
+        case Pm4Event::VisibilityPassEnd:
+            EndVisibilityPass();
+            break;
+        default:
+            break;
+    }
+    uint32_t streamOut = uint32_t(event) - uint32_t(Pm4Event::StreamOutSize0);
+    if (streamOut < kStreamOutBuffers) {
+        uint32_t offset = streamOut * kStreamOutStride;
+        *Memory(AddressIn(kStreamOutSizeAddress + offset)) = ReadRegister(kStreamOutOffset + offset);
+    }
+
+    if (payload.size() == 1) return;
+    if (payload[0] & kPm4EventWriteTicks) {
+        Store64(Memory(Address(payload, 1), 2), Ticks());
+    } else {
+        *Memory(Address(payload, 1)) = payload[3];
+    }
+}
+
+// Without a rasteriser a bin may see whatever was drawn: each is visible unless nothing was.
+void Processor::EndVisibilityPass() {
+    for (uint32_t i = 0; i < kVisibilityStreams; ++i) {
+        if (ReadRegister(PelkReg::VisibilityPipes + i) == 0) continue;
+        uint32_t size = ReadRegister(PelkReg::VisibilitySizes + i);
+        Memory(AddressIn(PelkReg::VisibilityStreams + 2 * i), size / 4);
+        uint32_t filled = std::min(visibilityBytes_, size);
+        WriteRegister(PelkReg::VisibilityFilled + i, filled);
+        WriteRegister(PelkReg::VisibilityResults + i, visibilityBytes_ ? ~0u : 0);
+        *Memory(AddressIn(PelkReg::VisibilityReportAddress) + 4 * i) = filled;
+    }
+}
+
+}  // namespace pvn

@@ -1,0 +1,185 @@
+#include "pvnsync.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "pvngpu.h"
+#include "pvnproblems.h"
+
+namespace pvn {
+
+Signal::Signal(std::shared_ptr<const Context> context, uint32_t timestamp)
+    : context_(std::move(context)), timestamp_(timestamp) {}
+
+Signal::Signal(int fence) : fence_(fence) {}
+
+Signal::~Signal() {
+    if (fence_ >= 0) close(fence_);
+}
+
+bool Signal::Happened() {
+    if (!happened_ && context_) happened_ = context_->Retired(timestamp_);
+    if (!happened_ && fence_ >= 0) {
+        pollfd fence = {fence_, POLLIN, 0};
+        happened_ = poll(&fence, 1, 0) > 0;
+    }
+    return happened_;
+}
+
+bool AllHappened(const Signals& signals) {
+    return std::ranges::all_of(signals, [](const auto& signal) { return signal->Happened(); });
+}
+
+pvn_syncobj* Syncs::Add(Signals signals) {
+    auto* sync = new pvn_syncobj{std::move(signals)};
+    live_.insert(sync);
+    return sync;
+}
+
+void Syncs::Remove(pvn_syncobj* sync) {
+    live_.erase(sync);
+    delete sync;
+}
+
+const Signals* Syncs::Find(const pvn_syncobj* sync, const char* caller) const {
+    if (live_.contains(sync)) return &sync->signals;
+    Problem("%s: there's no sync object %p, destroyed already?", caller, static_cast<const void*>(sync));
+    return nullptr;
+}
+
+int Syncs::Export(Signals signals) {
+    int fence = eventfd(0, EFD_CLOEXEC);
+    int own = fence < 0 ? -1 : dup(fence);
+    if (own < 0) {
+        close(fence);
+        return -1;
+    }
+    exported_.push_back({std::move(signals), own});
+    OpenExported();
+    return fence;
+}
+
+void Syncs::OpenExported() {
+    std::erase_if(exported_, [](const Exported& exported) {
+        if (!AllHappened(exported.signals)) return false;
+        eventfd_write(exported.fence, 1);
+        close(exported.fence);
+        return true;
+    });
+}
+
+int WaitFor(Lock& lock, uint32_t milliseconds, const char* caller, const std::function<bool()>& done) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds kPoll(1);  // native fences open without a call into the library
+
+    Gpu& gpu = TheGpu();
+    bool forever = milliseconds == kPvnWaitForever;
+    Clock::time_point start = Clock::now();
+    uint64_t finished = gpu.queue.finished;
+    for (;;) {
+        gpu.Advance(milliseconds != 0);
+        if (done()) return 0;
+        if (forever && gpu.queue.finished != finished) {
+            finished = gpu.queue.finished;
+            start = Clock::now();
+        }
+        if (Clock::now() - start >= std::chrono::milliseconds(forever ? gpu.patience : milliseconds)) {
+            if (forever) Problem("%s: a wait without limit that nothing ends", caller);
+            return kPvnTimedOut;
+        }
+        gpu.changed.wait_for(lock, kPoll);
+    }
+}
+
+}  // namespace pvn
+
+using namespace pvn;
+
+struct pvn_syncsource {};
+
+static int Create(pvn_syncobj** sync, Signals signals) {
+    *sync = TheGpu().syncs.Add(std::move(signals));
+    return 0;
+}
+
+int pvn_syncobj_create(pvn_syncobj** sync, uint32_t handle, uint32_t context, uint32_t timestamp) {
+    Lock lock;
+    *sync = nullptr;
+    std::shared_ptr<Context> owner = TheGpu().queue.Find(context);
+    if (!owner) return kPvnBadHandle;
+    if (owner->resetStatus) return kPvnDeviceLost;
+    return Create(sync, {std::make_shared<Signal>(owner, timestamp)});
+}
+
+int pvn_syncobj_create_from_fd(pvn_syncobj** sync, int fd, uint32_t flags) {
+    Lock lock;
+    pollfd fence = {fd, POLLIN, 0};
+    if (fd < 0 || poll(&fence, 1, 0) < 0 || (fence.revents & POLLNVAL)) return kPvnBadHandle;
+    return Create(sync, {std::make_shared<Signal>(fd)});
+}
+
+int pvn_syncobj_create_from_source(pvn_syncobj** sync, pvn_syncsource* source) {
+    Lock lock;
+    return Create(sync, {std::make_shared<Signal>()});
+}
+
+int pvn_syncobj_destroy(pvn_syncobj* sync) {
+    Lock lock;
+    if (!TheGpu().syncs.Find(sync, __func__)) return kPvnBadHandle;
+    TheGpu().syncs.Remove(sync);
+    return 0;
+}
+
+int pvn_syncobj_wait(pvn_syncobj* sync, uint32_t milliseconds) {
+    Lock lock;
+    const Signals* found = TheGpu().syncs.Find(sync, __func__);
+    if (!found) return kPvnBadHandle;
+    return WaitFor(lock, milliseconds, __func__, [signals = *found] { return AllHappened(signals); });
+}
+
+int pvn_syncobj_dup_fd(pvn_syncobj* sync, int* fd) {
+    Lock lock;
+    const Signals* signals = TheGpu().syncs.Find(sync, __func__);
+    if (!signals) return kPvnBadHandle;
+    *fd = TheGpu().syncs.Export(*signals);
+    return *fd < 0 ? kPvnFailed : 0;
+}
+
+int pvn_syncobj_clone(pvn_syncobj** sync, pvn_syncobj* source) {
+    Lock lock;
+    const Signals* signals = TheGpu().syncs.Find(source, __func__);
+    return signals ? Create(sync, *signals) : kPvnBadHandle;
+}
+
+int pvn_syncobj_merge(pvn_syncobj** sync, pvn_syncobj* a, pvn_syncobj* b) {
+    Lock lock;
+    const Signals* first = TheGpu().syncs.Find(a, __func__);
+    const Signals* second = TheGpu().syncs.Find(b, __func__);
+    if (!first || !second) return kPvnBadHandle;
+    Signals both = *first;
+    both.insert(both.end(), second->begin(), second->end());
+    return Create(sync, std::move(both));
+}
+
+int pvn_syncobj_signal(pvn_syncobj* sync) {
+    Lock lock;
+    const Signals* signals = TheGpu().syncs.Find(sync, __func__);
+    if (!signals) return kPvnBadHandle;
+    for (const auto& signal : *signals) signal->Set();
+    TheGpu().Changed();
+    TheGpu().Advance();
+    return 0;
+}
+
+int pvn_syncsource_create(pvn_syncsource** source) {
+    *source = new pvn_syncsource;
+    return 0;
+}
+
+int pvn_syncsource_destroy(pvn_syncsource* source) {
+    delete source;
+    return 0;
+}
