@@ -1,0 +1,104 @@
+#include "ulx/util/ulxrect.h"
+
+#include <algorithm>
+
+#include "ulx/util/ulxmem.h"
+
+static bool IsEmpty(const UlxRect& rect) {
+    return rect.left >= rect.right || rect.top >= rect.bottom;
+}
+
+static UlxRect BoundingBox(const UlxRect& a, const UlxRect& b) {
+    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+            std::max(a.bottom, b.bottom)};
+}
+
+bool UlxRectsOverlap(const UlxRect& a, const UlxRect& b) {
+    return !IsEmpty(a) && !IsEmpty(b) && a.left < b.right && b.left < a.right && a.top < b.bottom &&
+           b.top < a.bottom;
+}
+
+void UlxClampRect(UlxRect* rect, i32 width, i32 height) {
+    const UlxRect surface = {0, 0, width, height};
+    if (!UlxRectsOverlap(*rect, surface)) {
+        *rect = {};
+        return;
+    }
+    *rect = {std::max(rect->left, 0), std::max(rect->top, 0), std::min(rect->right, width),
+             std::min(rect->bottom, height)};
+}
+
+UlxMergedRectList* UlxMergedRectList::Create(u32 capacity, Merge merge) {
+    UlxMergedRectList* list = new UlxMergedRectList;
+    if (list && list->Init(capacity, merge) != UlxStatus::Ok) {
+        list->Destroy();
+        list = nullptr;
+    }
+    return list;
+}
+
+UlxMergedRectList::~UlxMergedRectList() {
+    UlxFree(rects);
+}
+
+UlxStatus UlxMergedRectList::Init(u32 newCapacity, Merge newMerge) {
+    rects = UlxCallocArray<UlxRect>(newCapacity, UlxMemType::Any);
+    capacity = rects ? newCapacity : 0;
+    merge = newMerge;
+    return rects ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
+void UlxMergedRectList::Clear() {
+    std::fill_n(rects, capacity, UlxRect{});
+    count = 0;
+}
+
+void UlxMergedRectList::CopyRectList(const UlxRect* newRects, u32 newCount) {
+    if (newCount > capacity) {
+        SetWholeSurface();
+        return;
+    }
+    std::copy_n(newRects, newCount, rects);
+    count = i32(newCount);
+}
+
+void UlxMergedRectList::RemoveRectAtIndex(i32 index) {
+    std::copy(rects + index + 1, rects + count, rects + index);
+    --count;
+}
+
+void UlxMergedRectList::AddRect(const UlxRect& rect) {
+    if (IsWholeSurface()) return;
+    if (rect.left == rect.right || rect.top == rect.bottom || u32(count) == capacity || CoversSurface(rect)) {
+        SetWholeSurface();
+        return;
+    }
+    for (i32 i = 0; i < count; ++i) {
+        if (rects[i] == rect) return;
+        if (!UlxRectsOverlap(rects[i], rect)) continue;
+        UlxRect box = BoundingBox(rects[i], rect);
+        if (merge == Merge::Contained && box == rects[i]) return;
+        if (merge == Merge::Contained && box != rect) continue;
+        rects[i] = box;
+        if (CoversSurface(box)) {
+            SetWholeSurface();
+            return;
+        }
+        while (i >= 0) i = MergeFirstIntersectingRect(i);
+        return;
+    }
+    rects[count++] = rect;
+}
+
+// Returns where the rectangle stands after it took in another one, or -1 when there is none to take in.
+i32 UlxMergedRectList::MergeFirstIntersectingRect(i32 index) {
+    for (i32 other = 0; other < count; ++other) {
+        if (other == index || !UlxRectsOverlap(rects[index], rects[other])) continue;
+        UlxRect box = BoundingBox(rects[index], rects[other]);
+        if (merge == Merge::Contained && box != rects[index] && box != rects[other]) continue;
+        rects[index] = box;
+        RemoveRectAtIndex(other);
+        return other > index ? index : index - 1;
+    }
+    return -1;
+}
