@@ -2,7 +2,7 @@
 
 // The chips of the served generation as the kernel names them: model name, three-digit model
 // number, revision number, chip id. Larger revision numbers are later silicon; numbers below 100
-// are pre-production parts.
+// are pre-production parts. New chips go to the end.
 #define KESTRIX_CHIP_LIST(X)         \
     X(Alder, 101, 100, 0x04010100)   \
     X(Alder, 101, 10, 0x04010010)    \
@@ -18,7 +18,7 @@
     X(Juniper, 107, 100, 0x04070000) \
     X(Juniper, 107, 200, 0x04070001) \
     X(Juniper, 107, 300, 0x04070002) \
-    X(Juniper, 107, 300, 0x04070003) \
-    X(Juniper, 107, 400, 0x04070004) \
     X(Hazel, 108, 100, 0x04080000)   \
-    X(Hazel, 108, 200, 0x04080001)
+    X(Hazel, 108, 200, 0x04080001)   \
+    X(Juniper, 107, 300, 0x04070003) \
+    X(Juniper, 107, 400, 0x04070004)

@@ -10,3 +10,5 @@
     }
 #define GL_COMMAND_SHARED(result, name, entrySlot, handler, parameters, arguments)
 #include "ulx/glcommands.def"
+
+__attribute__((weak)) void UlxContext::Destroy() {}

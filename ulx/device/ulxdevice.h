@@ -4,9 +4,11 @@
 #include "ulx/device/ulxchips.h"
 #include "ulx/device/ulxhwfactory.h"
 #include "ulx/device/ulxpvnif.h"
+#include "ulx/util/ulxlinkedlist.h"
+#include "ulx/util/ulxthreads.h"
 
-class UlxMutex;
 class UlxShaderCompiler;
+struct UlxSettings;
 
 // The GPU as the process sees it: the open kernel device, the chip, its settings and what all contexts
 // share. There is one; the EGL back end creates it with the first display and destroys it with the last.
@@ -18,15 +20,20 @@ public:
     // Destroys the contexts that are still attached, too. Failed when the kernel device didn't close.
     UlxStatus Destroy();
 
-    // A context is attached from its Init to its Destroy. It gets the id that ContextValid asks for.
+    // A context is attached from its Init to its Destroy. It gets an id here that ContextValid asks for.
     [[nodiscard]] UlxStatus AttachContext(UlxContext* context);
     void DetachContext(UlxContext* context);
 
     // Whether the context lives and is the one that had this id; its address may have been reused.
     bool ContextValid(const UlxContext* context, u32 id) const;
-    void ExecFuncPerContext(void (UlxContext::*function)());
+    // Calls function(context) for every attached context, under the lock of the context list.
+    template <class Function>
+    void ForEachContext(const Function& function) const {
+        UlxMutexLock lock(contextListMutex);
+        for (UlxContext* context : contexts) function(context);
+    }
     // Every context of the share group reports its loss, unless an error is pending there already.
-    void LoseContexts(u32 shareGroupId);
+    void LoseContexts(u32 shareGroupId) const;
 
     const char* rendererName = nullptr;
     UlxHwFactory* hwFactory = nullptr;
@@ -57,4 +64,22 @@ public:
 
     // Stands in where no context is current.
     static UlxContext* dummyContext;
+
+private:
+    UlxDevice() = default;
+    ~UlxDevice() = default;
+
+    UlxStatus Init(const UlxSettings& settings);
+    UlxStatus OpenPvnDevice(const UlxSettings& settings);
+    UlxStatus ClosePvnDevice();
+    UlxStatus LoadTapLibrary(const UlxSettings& settings);
+    void IdentifyChip(u32 chipIdOverride);
+    UlxStatus InitHw();
+    void NameRenderer();
+
+    void* tapLibrary = nullptr;
+    UlxList<UlxContext*> contexts;
+    UlxMutex* contextListMutex = nullptr;
+    u32 nextContextId = 0;
+    char customRendererName[512] = "";
 };

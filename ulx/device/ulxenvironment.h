@@ -1,11 +1,12 @@
 #pragma once
 
 #include "ulx/device/ulxsettings.h"
+#include "ulx/util/ulxthreads.h"
 
 class UlxDevice;
-class UlxSettingsFile;
+class UlxFile;
 
-// Keeps the settings in force. They are, from weak to strong: the defaults, what the chip replaces, the
+// Keeps the settings in force. They are, from weak to strong: the defaults, what suits the chip, the
 // settings file, the values poked while the driver runs; at the end what can't work is corrected.
 //
 // `settings` stays at its address, so whoever needs it keeps a pointer to it. It's read without a lock
@@ -27,16 +28,42 @@ public:
     // The bin size that the settings fix for a framebuffer, if they do.
     bool GetFboCustomBinDimensions(u32 framebuffer, u32* width, u32* height) const;
 
-    // How many timestamps one submission may use, so that an id tells every part of it.
-    virtual u32 HwTimestampGranularity(const UlxSettings& from, u32 binsPerSubmit, u32 granularity) const;
+    // How many timestamps a flush may use up when it submits that many bins at a time, or all at once for
+    // 0, in each of its multiview passes.
+    virtual u32 HwTimestampGranularity(const UlxSettings& from, u32 binsPerSubmit, u32 passes) const;
 
     UlxSettings settings;
 
-    // When the settings file was changed, in seconds since 2013; 0 without a file.
+    // When the settings file was changed, as UlxFile::GetRelativeTimestamp; 0 without a file.
     u32 settingsFileTime = 0;
 
 protected:
-    // The hardware layer's part of the chip's replacements and of the corrections.
+    // The hardware layer's part: what suits the chip better than the defaults, and its corrections.
     virtual void HwOverrideDefaults(UlxSettings& build) const {}
     virtual void HwValidateSettings(UlxSettings& build) const {}
+
+    UlxDevice* device = nullptr;
+
+private:
+    struct CustomBin {
+        u32 framebuffer;
+        u32 width;
+        u32 height;
+    };
+    static constexpr u32 kMaxCustomBins = kUlxSettingTextSize / sizeof("1:1*1");
+
+    UlxStatus Build();
+    // `file` is asked which settings somebody gave a value on purpose.
+    void ValidateSettings(UlxSettings& build, const UlxSettingsFile& file) const;
+    void ParseCustomBins();
+    void ApplyDebugSettings();
+    void RevalidateContexts() const;
+
+    UlxMutex buildMutex{UlxMutexLevel::Object};
+    UlxSettingsFile* pokes = nullptr;
+    UlxFile* filePath = nullptr;
+    i64 fileModified = 0;
+    CustomBin customBins[kMaxCustomBins] = {};
+    u32 customBinCount = 0;
+    bool logsToFile = false;
 };

@@ -31,7 +31,7 @@ struct UlxQueryCreateData;
 class UlxHwFactory {
 public:
     // Makes the factory of the device's GPU generation; OutOfMemory also when that one isn't served.
-    static UlxStatus Create(const UlxDevice* device, UlxHwFactory** factory);
+    static UlxStatus Create(UlxDevice* device, UlxHwFactory** factory);
 
     virtual UlxContext* HwCreateContext() const = 0;
     virtual UlxEnvironment* HwCreateEnvironment() const = 0;

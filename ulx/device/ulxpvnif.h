@@ -1,25 +1,28 @@
 #pragma once
 
+#include <cstddef>
+
 #include "pvn.h"
 #include "ulx/util/ulxtypes.h"
 
-// The records of the two mapping entries, as UlxGfxMem fills them.
+// The records of the two mapping entries. The range is in bytes.
 struct UlxGfxMemMapData {
-    u32 reserved0;
+    u32 pvnContext;
     pvn_memdesc* memory;
-    u32 reserved2[6];
-    void* cpuAddress;  // out: where the memory is mapped
+    u32 access;
+    alignas(8) u64 start;
+    alignas(8) u64 length;
+    void* cpuAddress;  // out: where the memory begins for the CPU
 };
-static_assert(sizeof(UlxGfxMemMapData) == 9 * 4);
+static_assert(offsetof(UlxGfxMemMapData, cpuAddress) == 32);
 
 struct UlxGfxMemUnmapData {
-    u32 reserved0;
+    u32 pvnContext;
     pvn_memdesc* memory;
-    u32 start;  // the range that was written, in bytes
-    u32 reserved3;
-    u32 length;
+    alignas(8) u64 start;
+    alignas(8) u64 length;
 };
-static_assert(sizeof(UlxGfxMemUnmapData) == 5 * 4);
+static_assert(offsetof(UlxGfxMemUnmapData, length) == 16);
 
 // What the tap library is told of every allocation that a submission refers to.
 struct UlxMemReferenceData {
@@ -85,4 +88,4 @@ struct UlxPvnJumpTable {
 };
 static_assert(sizeof(UlxPvnJumpTable) == 44 * sizeof(void*));
 
-UlxStatus InitUlxPvnInterface(UlxPvnJumpTable* table);
+void InitUlxPvnInterface(UlxPvnJumpTable* table);

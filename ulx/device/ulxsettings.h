@@ -2,6 +2,8 @@
 
 #include "ulx/util/ulxtypes.h"
 
+class UlxSettingsFile;
+
 // Longest text of a text setting, with its terminating zero.
 constexpr u32 kUlxSettingTextSize = 512;
 
@@ -55,3 +57,18 @@ struct UlxSettings {
     UlxExtensionList<kUlxGlExtensions, kUlxGlExtensionsTextSize> glExtensions;
     UlxExtensionList<kUlxEglExtensions, kUlxEglExtensionsTextSize> eglExtensions;
 };
+
+// The key of each setting, by the name of its field.
+enum class UlxSettingKey : u32 {
+#define SETTING(kind, name, key, value, debug) name = key,
+#include "ulx/device/ulxsettings.def"
+};
+
+enum class UlxSettingGroup : u8 { Common, Debug };
+
+// Takes the values of one group of settings from the file. A value that a setting can't have is ignored, and
+// said in the log.
+void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings);
+
+// Fills the lists of extensions from their settings.
+void UlxListExtensions(UlxSettings* settings);

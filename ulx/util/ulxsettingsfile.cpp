@@ -24,16 +24,6 @@ UlxSettingsFile::~UlxSettingsFile() {
     if (file) file->Destroy();
 }
 
-static u32 HashOf(const char* name, const char* end) {
-    u32 hash = 0;
-    for (; name != end; ++name) hash = u32(std::tolower(u8(*name))) ^ std::rotl(hash, 5);
-    return hash;
-}
-
-u32 UlxSettingsFile::CalculateStringHash(const char* name) {
-    return name ? HashOf(name, name + std::strlen(name)) : 0;
-}
-
 static bool IsHexNumber(const char* text) {
     return text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
 }
@@ -187,7 +177,7 @@ UlxStatus UlxSettingsFile::ReadSettingEnum(u32 hash, u32* value,
         u32 wanted;
         bool isNumber = ParseWhole(token, end, &wanted);
         bool isValue = isNumber && !IsHexNumber(token);
-        if (!isNumber) wanted = HashOf(token, end);
+        if (!isNumber) wanted = CalculateStringHash({token, end});
         auto found = std::find_if(names.begin(), names.end(), [&](const UlxEnumValueMap& name) {
             return (isValue ? name.value : name.hash) == wanted;
         });

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <bit>
 #include <cstdio>
 #include <span>
+#include <string_view>
 
 #include "ulx/util/ulxlinkedlist.h"
 #include "ulx/util/ulxtypes.h"
@@ -29,7 +31,12 @@ public:
     UlxSettingsFile() = default;
     ~UlxSettingsFile();
 
-    static u32 CalculateStringHash(const char* name);  // ignores case
+    // Ignores case.
+    static constexpr u32 CalculateStringHash(std::string_view name) {
+        u32 hash = 0;
+        for (char c : name) hash = u8(c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c) ^ std::rotl(hash, 5);
+        return hash;
+    }
 
     // Reads the file, the one found before or else the first in the folders where it may be.
     UlxStatus CacheSettingsFromFile();
@@ -37,6 +44,11 @@ public:
     UlxStatus CacheSetting(u32 hash, const char* value);
     // The value's text, or null.
     const char* Find(u32 hash) const;
+    // Calls function(hash, text) for every setting.
+    template <class Function>
+    void ForEach(const Function& function) const {
+        for (const Record* record : records) function(record->hash, record->value);
+    }
 
     // The path of the file found, for the caller to destroy; null without one.
     UlxFile* GetFileName() const;

@@ -1,0 +1,100 @@
+#include "pelk/object/pelkenvironment.h"
+
+#include <algorithm>
+
+#include "ulx/device/ulxdevice.h"
+
+namespace {
+
+// The chips that pelkenvironment.def tells apart.
+enum ChipSet : u32 {
+    Alder10 = 1 << 0,
+    Alder100 = 1 << 1,
+    AlderOther = 1 << 2,
+    Alder = Alder10 | Alder100 | AlderOther,
+    Birch = 1 << 3,
+    Cedar = 1 << 4,
+    Dogwood = 1 << 5,
+    Elmwood = 1 << 6,
+    Larch = 1 << 7,
+    Juniper100 = 1 << 8,
+    Juniper200 = 1 << 9,
+    JuniperOther = 1 << 10,
+    Juniper = Juniper100 | Juniper200 | JuniperOther,
+    Hazel = 1 << 11,
+};
+
+u32 ChipOf(const UlxDevice& device) {
+    u32 revision = device.ChipRevision();
+    switch (device.chipModel) {
+        case UlxChipModel::Unknown:
+            return 0;
+        case UlxChipModel::Alder:
+            return revision == 10 ? Alder10 : revision == 100 ? Alder100 : AlderOther;
+        case UlxChipModel::Birch:
+            return Birch;
+        case UlxChipModel::Cedar:
+            return Cedar;
+        case UlxChipModel::Dogwood:
+            return Dogwood;
+        case UlxChipModel::Elmwood:
+            return Elmwood;
+        case UlxChipModel::Larch:
+            return Larch;
+        case UlxChipModel::Juniper:
+            return revision == 100 ? Juniper100 : revision == 200 ? Juniper200 : JuniperOther;
+        case UlxChipModel::Hazel:
+            return Hazel;
+    }
+    return 0;
+}
+
+constexpr u32 kMostBins = 512;  // of a rendering; each submission takes binsPerSubmit of them
+
+// KiB that the tessellation stages need at least.
+constexpr u32 kMinTessBufferSizeA = 16;
+constexpr u32 kMinTessBufferSizeB = 1;
+
+constexpr u32 kLastNullifiedStage = 6;
+constexpr u32 kZModeEarly = 1;
+
+// Draw-state group 0 can be used only together with these.
+constexpr u32 kDrawStateGroup0 = 1 << 0;
+constexpr u32 kDrawStateGroup0Needs = 0x300f8;
+
+}  // namespace
+
+u32 PelkEnvironment::HwTimestampGranularity(const UlxSettings& from, u32 binsPerSubmit, u32 passes) const {
+    if (binsPerSubmit == 0) return passes;
+    u32 submissions = (binsPerSubmit + kMostBins - 1) / binsPerSubmit + 1;
+    return passes * from.maxBinningPasses * submissions * from.maxRenderBuckets;
+}
+
+void PelkEnvironment::HwOverrideDefaults(UlxSettings& build) const {
+    const u32 chip = ChipOf(*device);
+#define CHIP_SETTING(chips, name, value) \
+    if (chip & (chips)) build.name = value;
+#include "pelk/object/pelkenvironment.def"
+}
+
+void PelkEnvironment::HwValidateSettings(UlxSettings& build) const {
+    build.tessBufferSizeA = std::max(build.tessBufferSizeA, kMinTessBufferSizeA);
+    build.tessBufferSizeB = std::max(build.tessBufferSizeB, kMinTessBufferSizeB);
+
+    // A stage reaches one atomic counter buffer.
+    for (u32 UlxSettings::*buffers :
+         {&UlxSettings::maxVertexAtomicCounterBuffers, &UlxSettings::maxTessControlAtomicCounterBuffers,
+          &UlxSettings::maxTessEvaluationAtomicCounterBuffers, &UlxSettings::maxGeometryAtomicCounterBuffers,
+          &UlxSettings::maxFragmentAtomicCounterBuffers, &UlxSettings::maxComputeAtomicCounterBuffers}) {
+        build.*buffers = std::min(build.*buffers, 1u);
+    }
+
+    if (build.nullifyShadersAfterStage >= 1 && build.nullifyShadersAfterStage <= kLastNullifiedStage) {
+        build.colorPipeDisabled = true;
+        build.zMode = kZModeEarly;
+    }
+    if ((build.drawStateGroupMask & kDrawStateGroup0Needs) != kDrawStateGroup0Needs) {
+        build.drawStateGroupMask &= ~kDrawStateGroup0;
+    }
+    build.asyncComputeStream = false;  // this generation has no stream of its own for it
+}

@@ -1,0 +1,59 @@
+#include "pelk/object/pelkfactory.h"
+
+#include "pelk/object/pelkenvironment.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
+
+// For the creators whose class is still to be built.
+static std::nullptr_t NotBuilt(const char* name) {
+    UlxOsUtils::LogSystem("The driver can't make a %s yet", name);
+    return nullptr;
+}
+
+UlxEnvironment* PelkFactory::HwCreateEnvironment() const {
+    return new PelkEnvironment;
+}
+
+UlxContext* PelkFactory::HwCreateContext() const {
+    return NotBuilt("context");
+}
+UlxProgram* PelkFactory::HwCreateProgram() const {
+    return NotBuilt("program");
+}
+UlxPipeline* PelkFactory::HwCreatePipeline() const {
+    return NotBuilt("pipeline");
+}
+UlxResource* PelkFactory::HwCreateResource(UlxMemType) const {
+    return NotBuilt("resource");
+}
+UlxFormatUtils* PelkFactory::HwCreateFormatUtils() const {
+    return NotBuilt("table of formats");
+}
+UlxVertexArrayObject* PelkFactory::HwCreateVertexArrayObject() const {
+    return NotBuilt("vertex array");
+}
+UlxTextureObject* PelkFactory::HwCreateTextureObject() const {
+    return NotBuilt("texture");
+}
+UlxSamplerObject* PelkFactory::HwCreateSamplerObject() const {
+    return NotBuilt("sampler");
+}
+UlxFramebufferObject* PelkFactory::HwCreateFramebufferObject() const {
+    return NotBuilt("framebuffer");
+}
+UlxQueryObject* PelkFactory::HwCreateQueryObject(const UlxQueryCreateData*) const {
+    return NotBuilt("query");
+}
+UlxTransformFeedbackObject* PelkFactory::HwCreateTransformFeedbackObject() const {
+    return NotBuilt("transform feedback object");
+}
+UlxGpuScope* PelkFactory::HwCreateGpuScope() const {
+    return NotBuilt("GPU scope");
+}
+UlxGfxMem* PelkFactory::HwCreateGfxMem(UlxMemType) const {
+    return NotBuilt("GPU memory object");
+}
+
+extern "C" __attribute__((visibility("default"))) UlxHwFactory* PelkInit(UlxHwFactoryCreateData* data) {
+    return data->factory = new PelkFactory;
+}

@@ -1,0 +1,156 @@
+#include "ulx/device/ulxdevice.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "phoneroot.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxenvironment.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxthreads.h"
+
+constexpr u32 kServedFamilyId = 4;
+constexpr u32 kChipOverrides = 58;
+constexpr u32 kNoChipOverride = 25;
+
+constexpr char kTapLibrary[] = "/vendor/lib/egl/libLumoGLES.so";
+
+UlxContext* UlxDevice::dummyContext;
+
+UlxStatus UlxDevice::Create(UlxDevice** result) {
+    *result = nullptr;
+    UlxDevice* device = new UlxDevice;
+    // The device's own settings need the chip; these say how to get at it.
+    UlxEnvironment* environment = UlxEnvironment::Create(nullptr);
+    UlxStatus status = device && environment ? device->Init(environment->settings) : UlxStatus::OutOfMemory;
+    delete environment;
+    if (status == UlxStatus::Ok) {
+        *result = device;
+    } else if (device) {
+        device->Destroy();
+    }
+    return status;
+}
+
+UlxStatus UlxDevice::Init(const UlxSettings& settings) {
+    if (settings.startupDelayMs != 0) UlxOsUtils::Usleep(settings.startupDelayMs * 1000);
+
+    kernelDeviceMutex = UlxMutex::Create(UlxMutexLevel::Egl);
+    contextListMutex = UlxMutex::Create(UlxMutexLevel::ContextList);
+    if (!kernelDeviceMutex || !contextListMutex) return UlxStatus::OutOfMemory;
+
+    UlxStatus status = OpenPvnDevice(settings);
+    if (status != UlxStatus::Ok) return status;
+    IdentifyChip(settings.chipIdOverride);
+    status = InitHw();
+    if (status != UlxStatus::Ok) return status;
+    NameRenderer();
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxDevice::Destroy() {
+    if (kernelDeviceMutex && contextListMutex) {
+        UlxMutexLock deviceLock(kernelDeviceMutex);
+        UlxMutexLock listLock(contextListMutex);
+        while (UlxContext* context = contexts.First()) context->Destroy();
+    }
+    UlxStatus status = ClosePvnDevice();
+    if (contextListMutex) contextListMutex->Destroy();
+    if (kernelDeviceMutex) kernelDeviceMutex->Destroy();
+    delete hwFactory;
+    delete environment;
+    delete formatUtils;
+    delete this;
+    return status;
+}
+
+UlxStatus UlxDevice::OpenPvnDevice(const UlxSettings& settings) {
+    InitUlxPvnInterface(&pvn);
+    if (settings.lumoTapLibrary) {
+        UlxStatus status = LoadTapLibrary(settings);
+        if (status != UlxStatus::Ok) return status;
+    }
+
+    pvnDevice = pvn.deviceOpen(1, 0);
+    if (pvnDevice == 0 || pvn.deviceGetInfo(pvnDevice, &info) != 0) return UlxStatus::Failed;
+    UlxOsUtils::LogSystem("PFP: 0x%08x, ME: 0x%08x", info.pfp_version, info.me_version);
+    return UlxStatus::Ok;
+}
+
+// A tool may bring a library that takes over entries of the function table.
+UlxStatus UlxDevice::LoadTapLibrary(const UlxSettings& settings) {
+    char path[256];
+    if (!PhonePath(path, sizeof(path), kTapLibrary)) return UlxStatus::Ok;
+    tapLibrary = UlxOsUtils::LibMap(path);
+    using InitTap = UlxStatus (*)(UlxPvnJumpTable*, const UlxSettings*);
+    auto init = reinterpret_cast<InitTap>(UlxOsUtils::LibGetaddr(tapLibrary, "InitUlxLumoInterface"));
+    return init ? init(&pvn, &settings) : UlxStatus::Ok;
+}
+
+UlxStatus UlxDevice::ClosePvnDevice() {
+    UlxMutexLock lock(kernelDeviceMutex);
+    bool closed = pvnDevice == 0 || pvn.deviceClose(pvnDevice) == 0;
+    pvnDevice = 0;
+    if (tapLibrary) UlxOsUtils::LibUnmap(tapLibrary);
+    tapLibrary = nullptr;
+    return closed ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
+void UlxDevice::IdentifyChip(u32 chipIdOverride) {
+    if (chipIdOverride >= 1 && chipIdOverride <= kChipOverrides && chipIdOverride != kNoChipOverride) {
+        info.chip_id = UlxChipIdOfOverride(chipIdOverride);
+    }
+    const UlxChip* chip = UlxFindChip(info.chip_id);
+    if (!chip) return;
+    chipModel = chip->model;
+    rendererName = chip->rendererName;
+    gpuFamilyId = kServedFamilyId;
+    modelCode = (gpuFamilyId << 20) + chip->modelNumber;
+    revisionCode = (chip->modelNumber << 16) + chip->revision;
+}
+
+UlxStatus UlxDevice::InitHw() {
+    UlxStatus status = UlxHwFactory::Create(this, &hwFactory);
+    if (status != UlxStatus::Ok) return status;
+    environment = UlxEnvironment::Create(this);
+    if (!environment) return UlxStatus::OutOfMemory;
+    // Without formats until the hardware layer has them.
+    formatUtils = hwFactory->HwCreateFormatUtils();
+    return formatUtils ? formatUtils->HwInit() : UlxStatus::Ok;
+}
+
+void UlxDevice::NameRenderer() {
+    const char* name = environment->settings.rendererName;
+    if (*name == 0) return;
+    // The settings file can't hold blanks.
+    std::replace_copy(name, name + std::strlen(name) + 1, customRendererName, '_', ' ');
+    rendererName = customRendererName;
+}
+
+UlxStatus UlxDevice::AttachContext(UlxContext* context) {
+    UlxMutexLock lock(contextListMutex);
+    if (!contexts.Append(context)) return UlxStatus::OutOfMemory;
+    context->id = nextContextId++;
+    return UlxStatus::Ok;
+}
+
+void UlxDevice::DetachContext(UlxContext* context) {
+    UlxMutexLock lock(contextListMutex);
+    contexts.Remove(context);
+}
+
+bool UlxDevice::ContextValid(const UlxContext* context, u32 id) const {
+    bool valid = false;
+    ForEachContext([&](const UlxContext* attached) { valid |= attached == context && attached->id == id; });
+    return valid;
+}
+
+void UlxDevice::LoseContexts(u32 shareGroupId) const {
+    ForEachContext([&](UlxContext* context) {
+        if (context->shareGroup && context->shareGroup->Id() == shareGroupId) {
+            context->SetError(UlxStatus::ContextLost);
+        }
+    });
+}

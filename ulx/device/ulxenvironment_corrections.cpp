@@ -1,0 +1,230 @@
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+
+#include "ulx/context/ulxapistate.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxenvironment.h"
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxsettingsfile.h"
+
+// What the settings file and pokes may ask for, and what the driver can do.
+
+namespace {
+
+using Number = u32 UlxSettings::*;
+
+constexpr u32 kAny = ~0u;
+constexpr u32 kMaxTextureSize = 16384;  // the levels of a texture are counted for it
+constexpr u32 kMaxTextureLayers = 2048;
+constexpr u32 kMaxVertexAttribs = 32;
+constexpr u32 kMaxClipDistances = 8;
+
+struct Range {
+    Number setting;
+    u32 least;
+    u32 most;
+};
+constexpr Range kRanges[] = {
+    // Steps and divisors.
+    {&UlxSettings::binMinWidth, 1, kAny},
+    {&UlxSettings::binMinHeight, 1, kAny},
+    {&UlxSettings::binWidthStep, 1, kAny},
+    {&UlxSettings::binHeightStep, 1, kAny},
+    {&UlxSettings::allocSizeGranularity, 1, kAny},
+    {&UlxSettings::pboBlitAlignment, 1, kAny},
+    {&UlxSettings::pboBlitRowAlignment, 1, kAny},
+    {&UlxSettings::textureStartOffsetCount, 1, kAny},
+    {&UlxSettings::maxBinningPasses, 1, kAny},
+    {&UlxSettings::maxBinGroupsPerPass, 1, kAny},
+    {&UlxSettings::maxRenderBuckets, 1, kAny},
+    // Sizes of arrays.
+    {&UlxSettings::maxColorAttachments, 0, kUlxDrawBuffers},
+    {&UlxSettings::maxDrawBuffers, 0, kUlxDrawBuffers},
+    {&UlxSettings::maxImageUnits, 0, kUlxImageUnits},
+    {&UlxSettings::maxUniformBufferBindings, 0, kUlxUniformBufferBindings},
+    {&UlxSettings::maxAtomicCounterBufferBindings, 0, kUlxAtomicCounterBufferBindings},
+    {&UlxSettings::maxShaderStorageBufferBindings, 0, kUlxStorageBufferBindings},
+    {&UlxSettings::genericAttribRecords, 0, kMaxVertexAttribs},
+    {&UlxSettings::maxVertexBufferBindings, 0, kMaxVertexAttribs},
+    {&UlxSettings::maxClipDistances, 0, kMaxClipDistances},
+    {&UlxSettings::maxCullDistances, 0, kMaxClipDistances},
+    {&UlxSettings::maxTextureSize, 1, kMaxTextureSize},
+    {&UlxSettings::maxCubeMapTextureSize, 1, kMaxTextureSize},
+    {&UlxSettings::maxRenderbufferSize, 1, kMaxTextureSize},
+    {&UlxSettings::max3dTextureSize, 1, kMaxTextureLayers},
+    {&UlxSettings::maxArrayTextureLayers, 1, kMaxTextureLayers},
+};
+
+constexpr Number kPowersOfTwo[] = {
+    &UlxSettings::chainedIbDescriptorsPerChunk,
+    &UlxSettings::cmdBufPoolAlignment,
+    &UlxSettings::contextChunkedPoolAlignment,
+    &UlxSettings::defaultUniformPoolAlignment,
+    &UlxSettings::gmemAlignment,
+    &UlxSettings::mainStreamPoolAlignment,
+    &UlxSettings::namedUniformPoolAlignment,
+    &UlxSettings::nativeImagePlaneAlignment,
+    &UlxSettings::queryPoolAlignment,
+    &UlxSettings::shaderBufAlignment,
+    &UlxSettings::textureBufferOffsetAlignment,
+    &UlxSettings::uniformBufferOffsetAlignment,
+    &UlxSettings::uniformStorageAlignment,
+};
+
+constexpr Number kTextureUnitsOfStages[] = {
+    &UlxSettings::maxVertexTextureImageUnits,
+    &UlxSettings::maxTessControlTextureImageUnits,
+    &UlxSettings::maxTessEvaluationTextureImageUnits,
+    &UlxSettings::maxGeometryTextureImageUnits,
+    &UlxSettings::maxTextureImageUnits,
+    &UlxSettings::maxComputeTextureImageUnits,
+};
+
+constexpr Number kCacheModes[] = {
+    &UlxSettings::defaultCacheMode,
+    &UlxSettings::renameCachedCacheMode,
+    &UlxSettings::bufferCacheMode,
+    &UlxSettings::renameWriteCombinedCacheMode,
+    &UlxSettings::cmdBufCacheMode,
+    &UlxSettings::textureCacheMode,
+    &UlxSettings::pixelUnpackBufferCacheMode,
+};
+
+constexpr u32 kCacheWriteCombined = 1;
+constexpr u32 kCacheWriteBack = 2;
+constexpr u32 kCacheWriteThrough = 3;
+
+u32 Magnitude(u32 signedSetting) {
+    return i32(signedSetting) < 0 ? 0 - signedSetting : signedSetting;
+}
+
+u32 PowerOfTwoFrom(u32 value) {
+    return std::bit_ceil(std::min(value, 1u << 31));
+}
+
+void KeepInRange(UlxSettings& build) {
+    for (const Range& range : kRanges) {
+        build.*range.setting = std::clamp(build.*range.setting, range.least, range.most);
+    }
+    build.maxVertexAttribs = std::min(build.maxVertexAttribs, build.genericAttribRecords);
+
+    for (Number setting : kPowersOfTwo) build.*setting = PowerOfTwoFrom(build.*setting);
+
+    u64 textureUnits = 0;
+    for (Number stage : kTextureUnitsOfStages) textureUnits += build.*stage;
+    if (textureUnits > kUlxTextureUnits) {
+        constexpr u32 kShare = kUlxTextureUnits / std::size(kTextureUnitsOfStages);
+        for (Number stage : kTextureUnitsOfStages) build.*stage = std::min(build.*stage, kShare);
+    }
+}
+
+}  // namespace
+
+void UlxEnvironment::ValidateSettings(UlxSettings& build, const UlxSettingsFile& file) const {
+    auto isGiven = [&](UlxSettingKey key) { return file.Find(u32(key)) || (pokes && pokes->Find(u32(key))); };
+    KeepInRange(build);
+
+    // The file counts KiB. 0, or more than there is, stands for all of the tile memory.
+    const u32 gmemSize = device ? device->info.gmem_size : 0;
+    const u64 wantedGmemSize = u64(build.gmemSize) * 1024;
+    build.gmemSize = wantedGmemSize != 0 && wantedGmemSize < gmemSize ? u32(wantedGmemSize) : gmemSize;
+
+    // Enough timestamps for the bins of every frame, those before the switch included.
+    const u32 binsPerSubmit = Magnitude(build.binsPerSubmit);
+    const u32 initialBinsPerSubmit =
+        build.binsPerSubmitSwitchFrame != 0 ? Magnitude(build.initialBinsPerSubmit) : binsPerSubmit;
+    u32 mostBinsPerSubmit = binsPerSubmit;
+    if (build.fixedTimestampGranularity != 0) {
+        build.timestampGranularity = build.fixedTimestampGranularity;
+    } else {
+        build.timestampGranularity = std::max(HwTimestampGranularity(build, initialBinsPerSubmit, 1), 1u);
+        mostBinsPerSubmit = std::max(binsPerSubmit, initialBinsPerSubmit);
+    }
+    build.mainStreamMaxAllocs = std::max(build.mainStreamMaxAllocs, mostBinsPerSubmit);
+
+    if (build.generalPoolMaxSize != 0 && build.generalPoolSlotsBase != 0) {
+        build.generalPoolMaxSize = PowerOfTwoFrom(build.generalPoolMaxSize);
+    }
+    build.allocationListResetThreshold =
+        std::max({build.allocationListResetThreshold, build.pendingAllocationListGrowth,
+                  build.confirmedAllocationListGrowth});
+    build.initialRenderBuckets = std::min(build.initialRenderBuckets, build.maxRenderBuckets);
+
+    if (build.debugApiErrorsGroup) build.debugGroups |= kUlxDebugApi;
+    if (build.debugSwapsGroup) build.debugGroups |= kUlxDebugSwap;
+    if (build.gpuScopeMode != 0 && (build.tracingGroups & kUlxTraceGpuScope)) {
+        build.gpuScopeCounterLatch = false;
+    }
+
+    // What comes from a cache isn't compiled, so it leaves nothing in the compiler's log.
+    if (build.shaderCompilerLog) {
+        if (!isGiven(UlxSettingKey::shaderBlobCache)) build.shaderBlobCache = false;
+        if (!isGiven(UlxSettingKey::programBlobCache)) build.programBlobCache = false;
+        if (!isGiven(UlxSettingKey::disableProgramBinaries)) build.disableProgramBinaries = true;
+    }
+    // A capture holds the sources of all programs.
+    if (build.captureEnabled) {
+        build.shaderBlobCache = false;
+        build.programBlobCache = false;
+        build.disableProgramBinaryLoad = true;
+        build.disableProgramBinaries = true;
+    }
+
+    if (!build.protectedContentSupport) {
+        build.glExtExtProtectedTextures = false;
+        build.eglExtExtProtectedContent = false;
+    }
+    if (build.disablePboBlitsAndRenames) {
+        build.pboReadbackBlit = false;
+        build.pboUploadBlit = false;
+        build.renameMaxSize = 0;
+    }
+
+    // Without coherent caches the CPU doesn't see what the GPU writes to cached memory.
+    if (!device || device->info.io_coherent != 1) {
+        for (Number mode : kCacheModes) {
+            if (build.*mode == kCacheWriteBack || build.*mode == kCacheWriteThrough) {
+                build.*mode = kCacheWriteCombined;
+            }
+        }
+        build.readbackStagingMinBytes = ~0u;
+        build.readbackStagingPercent = 0;
+    }
+
+    HwValidateSettings(build);
+}
+
+void UlxEnvironment::ParseCustomBins() {
+    customBinCount = 0;
+    if (!device) return;
+    auto fits = [](u32 size, u32 least, u32 most, u32 step) {
+        return size >= least && size <= most && size % step == 0;
+    };
+    // framebuffer:width*height,...
+    const char* text = settings.customBinDimensions;
+    while (customBinCount < kMaxCustomBins) {
+        CustomBin bin;
+        char* end;
+        bin.framebuffer = std::strtoul(text, &end, 0);
+        if (*end != ':') return;
+        bin.width = std::strtoul(end + 1, &end, 0);
+        if (*end != '*') return;
+        bin.height = std::strtoul(end + 1, &end, 0);
+        if (!fits(bin.width, settings.binMinWidth, settings.binMaxWidth, settings.binWidthStep) ||
+            !fits(bin.height, settings.binMinHeight, settings.binMaxHeight, settings.binHeightStep)) {
+            if (settings.debugGroups & kUlxDebugEgl) {
+                UlxDbgOutputMsg("Invalid custom bin dimensions config value");
+            }
+            return;
+        }
+        customBins[customBinCount++] = bin;
+        if (*end != ',') return;
+        text = end + 1;
+    }
+}
+
+u32 UlxEnvironment::HwTimestampGranularity(const UlxSettings& from, u32, u32) const {
+    return from.timestampGranularity;
+}

@@ -1,0 +1,103 @@
+#include "ulx/device/ulxsettings.h"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstring>
+
+#include "ulx/util/ulxenums.h"
+#include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxsettingsfile.h"
+
+namespace {
+
+constexpr u32 NameHash(u32 hash) {
+    return hash;
+}
+constexpr u32 NameHash(const char* name) {
+    return UlxSettingsFile::CalculateStringHash(name);
+}
+
+#define ENUMERATION(name) constexpr UlxEnumValueMap k##name##Values[] = {
+#define VALUE(number, name) {NameHash(name), number},
+#define ENUMERATION_END \
+    }                   \
+    ;
+#include "ulx/device/ulxsettingvalues.def"
+
+enum class Kind : u8 { Bool, U32, Float, Text, Enum };
+
+struct Row {
+    u32 key;
+    u16 offset;
+    Kind kind;
+    UlxSettingGroup group;
+    std::span<const UlxEnumValueMap> values;
+};
+
+constexpr auto kRowsByKey = [] {
+    std::array rows = {
+#define SETTING(kind, name, key, value, debug) \
+    Row{key, offsetof(UlxSettings, name), Kind::kind, UlxSettingGroup(debug), {}},
+#define SETTING_ENUM(enumeration, name, key, value, debug) \
+    Row{key, offsetof(UlxSettings, name), Kind::Enum, UlxSettingGroup(debug), k##enumeration##Values},
+#include "ulx/device/ulxsettings.def"
+    };
+    std::sort(rows.begin(), rows.end(), [](const Row& a, const Row& b) { return a.key < b.key; });
+    return rows;
+}();
+static_assert(std::adjacent_find(kRowsByKey.begin(), kRowsByKey.end(), [](const Row& a, const Row& b) {
+                  return a.key == b.key;
+              }) == kRowsByKey.end());
+
+const Row* FindRow(u32 key) {
+    auto row = std::lower_bound(kRowsByKey.begin(), kRowsByKey.end(), key,
+                                [](const Row& row, u32 key) { return row.key < key; });
+    return key != 0 && row != kRowsByKey.end() && row->key == key ? row : nullptr;
+}
+
+UlxStatus Read(const UlxSettingsFile& file, const Row& row, UlxSettings* settings) {
+    char* field = reinterpret_cast<char*>(settings) + row.offset;
+    switch (row.kind) {
+        case Kind::Bool:
+            return file.ReadSettingBool(row.key, reinterpret_cast<bool*>(field));
+        case Kind::U32:
+            return file.ReadSettingUint(row.key, reinterpret_cast<u32*>(field));
+        case Kind::Float:
+            return file.ReadSettingFloat(row.key, reinterpret_cast<float*>(field));
+        case Kind::Text:
+            return file.ReadSettingString(row.key, field, kUlxSettingTextSize);
+        case Kind::Enum:
+            return file.ReadSettingEnum(row.key, reinterpret_cast<u32*>(field), row.values);
+    }
+    return UlxStatus::Failed;
+}
+
+template <class List>
+void Announce(List& list, bool enabled, const char* name) {
+    if (!enabled) return;
+    list.names[list.count++] = name;
+    std::strcat(std::strcat(list.text, name), " ");
+}
+
+}  // namespace
+
+void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings) {
+    file.ForEach([&](u32 key, const char* text) {
+        const Row* row = FindRow(key);
+        if (row && row->group == group && Read(file, *row, settings) != UlxStatus::Ok) {
+            UlxOsUtils::LogSystem("Setting 0x%08x can't be %s", key, text);
+        }
+    });
+}
+
+void UlxListExtensions(UlxSettings* settings) {
+    settings->glExtensions = {};
+    settings->eglExtensions = {};
+#define SETTING(kind, name, key, value, debug)
+#define SETTING_GL_EXTENSION(extension, name, key, value) \
+    Announce(settings->glExtensions, settings->name, #extension);
+#define SETTING_EGL_EXTENSION(extension, name, key, value) \
+    Announce(settings->eglExtensions, settings->name, #extension);
+#include "ulx/device/ulxsettings.def"
+}
