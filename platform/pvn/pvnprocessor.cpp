@@ -82,8 +82,7 @@ uint32_t CheckRegisterWrite(uint32_t header) {
     uint32_t count = header & kPm4MaxRegs;
     if (header != Pm4WriteRegs(reg, count))
         throw Fault("0x%08x: false parity, 0x%08x is meant", header, Pm4WriteRegs(reg, count));
-    if (count == 0 || reg + count > kRegisters)
-        throw Fault("0x%08x: %u values for register 0x%x", header, count, reg);
+    if (count == 0) throw Fault("0x%08x: no values for register 0x%x", header, reg);
     return reg;
 }
 
@@ -128,7 +127,8 @@ void Processor::Run(const Submission& submission) {
             std::snprintf(text, sizeof text, " > word %u of 0x%llx", place.word, Number(place.buffer));
             where += text;
         }
-        Problem("context %u, timestamp %u%s: %s", submission.context->id, submission.timestamp, where.c_str(),
+        Problem("context %u, timestamp %u%s (behind 0x%08x): %s", submission.context->id,
+                submission.timestamp, where.c_str(), places_.empty() ? 0 : places_.back().previousHeader,
                 fault.text);
     }
 }
@@ -136,10 +136,10 @@ void Processor::Run(const Submission& submission) {
 void Processor::RunBuffer(uint64_t address, uint32_t size) {
     const uint32_t* words = Memory(address, size);
     if (places_.size() == kMaxNesting) throw Fault("buffers are nested too deeply");
-    places_.push_back({address, 0});
+    places_.push_back({.buffer = address});
     for (uint32_t at = 0; at < size;) {
-        places_.back().word = at;
-        uint32_t header = words[at++];
+        uint32_t header = words[at];
+        places_.back() = {address, at++, header, places_.back().header};
         bool isPacket = header >> 28 == kPm4PacketType && (header >> 24 & 15) == 0;
         if (!isPacket && header >> 28 != kPm4RegsType) throw Fault("0x%08x is no header", header);
         uint32_t count = header & (isPacket ? kPm4MaxPayload : kPm4MaxRegs);
@@ -171,6 +171,7 @@ uint32_t* Processor::Memory(uint64_t address, uint64_t words) {
 }
 
 void Processor::WriteRegister(uint32_t reg, uint32_t value) {
+    if (reg >= kRegisters) throw Fault("there's no register 0x%x", reg);
     registers_[reg] = value;
     if (logging_) log_.writes.push_back({reg, value});
 }
@@ -262,8 +263,7 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
             Memory(Address(payload, 3));
             break;
         case Pm4Op::SetStreamOutState:
-            for (; !payload.empty(); payload = payload.subspan(2))
-                WriteRegister(payload[0] % kRegisters, payload[1]);
+            for (; !payload.empty(); payload = payload.subspan(2)) WriteRegister(payload[0], payload[1]);
             break;
         case Pm4Op::ContextSwitchYield:
         case Pm4Op::ComputeCheckpoint:
@@ -292,6 +292,7 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
 // happens here, but the memory has to be there.
 void Processor::CheckPreemption(std::span<const uint32_t> payload) {
     constexpr uint32_t kPostamble = 2, kScopeSaveArea = 4;
+    if (payload.size() < 4) throw Fault("preemption is described by %zu words", payload.size());
     Memory(Address(payload, 0));
     std::size_t next = 4;
     for (uint32_t part : {kPostamble, kScopeSaveArea}) {

@@ -42,6 +42,8 @@ private:
     struct Place {
         uint64_t buffer;
         uint32_t word;
+        uint32_t header;
+        uint32_t previousHeader;  // often the packet with the wrong length
     };
     // State that is replayed from memory at the next draw.
     struct DrawStateGroup {

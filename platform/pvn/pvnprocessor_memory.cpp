@@ -208,13 +208,23 @@ void Processor::Event(std::span<const uint32_t> payload) {
         case Pm4Event::VisibilityPassEnd:
             EndVisibilityPass();
             break;
-        default:
+        case Pm4Event::CacheFlush:
+        case Pm4Event::Timestamp:
+        case Pm4Event::DepthCacheInvalidate:
+        case Pm4Event::ColorCacheInvalidate:
+        case Pm4Event::DepthCacheFlush:
+        case Pm4Event::ColorCacheFlush:
+        case Pm4Event::Resolve:
+        case Pm4Event::LrzClear:
+        case Pm4Event::LrzFlush:
+        case Pm4Event::Dummy:
             break;
-    }
-    uint32_t streamOut = uint32_t(event) - uint32_t(Pm4Event::StreamOutSize0);
-    if (streamOut < kStreamOutBuffers) {
-        uint32_t offset = streamOut * kStreamOutStride;
-        *Memory(AddressIn(kStreamOutSizeAddress + offset)) = ReadRegister(kStreamOutOffset + offset);
+        default: {
+            uint32_t buffer = uint32_t(event) - uint32_t(Pm4Event::StreamOutSize0);
+            if (buffer >= kStreamOutBuffers) throw Fault("event %u isn't known", uint32_t(event));
+            uint32_t offset = buffer * kStreamOutStride;
+            *Memory(AddressIn(kStreamOutSizeAddress + offset)) = ReadRegister(kStreamOutOffset + offset);
+        }
     }
 
     if (payload.size() == 1) return;
