@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
@@ -155,12 +156,25 @@ static void Deliver(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugTyp
     ++debug->messageCount;
 }
 
+static bool IsRecorded(const UlxKhrDebug* debug) {
+    return debug->binLog && debug->binLog->IsOn(kUlxBinLogKhrDebug);
+}
+
+static void Route(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,
+                  GLuint id, u32 length, const char* text) {
+    if (IsRecorded(debug)) debug->binLog->KHRPrint(source, type, severity, text);
+    if (debug->IsWanted(source, type, severity, id)) Deliver(debug, source, type, severity, id, length, text);
+}
+
 void UlxProcessKHRPrintV(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type,
                          const char* format, std::va_list arguments) {
-    if (!debug || !debug->IsWanted(source, type, GL_DEBUG_SEVERITY_HIGH, kDriverMessageId)) return;
+    if (!debug) return;
+    // Most messages go nowhere, and aren't worth formatting.
+    if (!debug->IsWanted(source, type, GL_DEBUG_SEVERITY_HIGH, kDriverMessageId) && !IsRecorded(debug))
+        return;
     char text[kMessageSize];
     std::vsnprintf(text, sizeof(text), format, arguments);
-    UlxProcessKHRText(debug, source, type, GL_DEBUG_SEVERITY_HIGH, kDriverMessageId, -1, text);
+    Route(debug, source, type, GL_DEBUG_SEVERITY_HIGH, kDriverMessageId, u32(std::strlen(text)), text);
 }
 
 void UlxProcessKHRPrint(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type,
@@ -173,9 +187,9 @@ void UlxProcessKHRPrint(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebu
 
 void UlxProcessKHRText(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,
                        GLuint id, i32 length, const char* text) {
-    if (!debug || !text || !debug->IsWanted(source, type, severity, id)) return;
+    if (!debug || !text) return;
     if (length < 0) {
-        Deliver(debug, source, type, severity, id, u32(std::strlen(text)), text);
+        Route(debug, source, type, severity, id, u32(std::strlen(text)), text);
         return;
     }
     // The application may give a text without a terminating zero; the callback gets one.
@@ -183,7 +197,7 @@ void UlxProcessKHRText(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebug
     u32 kept = std::min(u32(length), kMessageSize - 1);
     std::memcpy(terminated, text, kept);
     terminated[kept] = 0;
-    Deliver(debug, source, type, severity, id, kept, terminated);
+    Route(debug, source, type, severity, id, kept, terminated);
 }
 
 void UlxReportPerformance(UlxKhrDebug* debug, const char* format, ...) {

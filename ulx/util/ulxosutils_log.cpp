@@ -72,40 +72,48 @@ FILE* UlxOsUtils::OpenDataFile(const char* mode, const char* nameFormat, ...) {
     return std::fopen(path, mode);
 }
 
+// Null, with errno EEXIST when there is something of this name, be it a link.
+static FILE* CreateNewFile(const char* path) {
+    int descriptor = open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (descriptor < 0) return nullptr;
+    FILE* file = fdopen(descriptor, "w+b");
+    if (!file) {
+        close(descriptor);
+        unlink(path);
+    }
+    return file;
+}
+
 FILE* UlxOsUtils::GetTempFile(char* path, u32 size) {
-    if (path && size) path[0] = 0;
+    constexpr u32 kMaxTries = 1000;
+    static std::atomic<u32> s_counter;
+    auto nextNumber = [] { return ++s_counter | GetProcessID() << 12; };
 
     char program[256];
     Snprintf(program, sizeof(program), "%s", GetProcessName());
     ReplaceSeparators(program);
+    if (program[0] == '.') program[0] = '_';
     char programFolder[300];
     Snprintf(programFolder, sizeof(programFolder), "/data/data/%s/", program);
 
-    // Others can write to some of these folders, so a name that exists is never opened.
-    constexpr u32 kMaxTries = 1000;
-    static std::atomic<u32> s_counter;
-    for (const char* folder :
-         {"/sdcard/", "/storage/sdcard1/", kDataFolder, static_cast<const char*>(programFolder)}) {
+    const char* const folders[] = {"/sdcard/", "/storage/sdcard1/", kDataFolder, programFolder};
+    u32 number = nextNumber();
+    for (const char* folder : folders) {
+        char candidate[kPathSize];
+        if (!PhonePath(candidate, sizeof(candidate) - sizeof("12345678.tmp"), folder)) continue;
+        char* name = candidate + std::strlen(candidate);
         for (u32 i = 0; i < kMaxTries; ++i) {
-            char candidate[kPathSize];
-            if (!PhonePath(candidate, sizeof(candidate), folder)) break;
-            u32 used = u32(std::strlen(candidate));
-            if (Snprintf(candidate + used, sizeof(candidate) - used, "%x.tmp",
-                         ++s_counter | GetProcessID() << 12) < 0)
-                break;
-            int descriptor = open(candidate, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-            if (descriptor < 0 && errno == EEXIST) continue;
-            if (descriptor < 0) break;
-            FILE* file = fdopen(descriptor, "w+b");
-            if (!file) {
-                close(descriptor);
-                unlink(candidate);
-                break;
+            std::sprintf(name, "%x.tmp", number);
+            if (FILE* file = CreateNewFile(candidate)) {
+                bool fits = path && std::strlen(candidate) < size;
+                if (path && size) std::strcpy(path, fits ? candidate : "");
+                return file;
             }
-            if (path && std::strlen(candidate) < size) std::strcpy(path, candidate);
-            return file;
+            if (errno != EEXIST) break;
+            number = nextNumber();
         }
     }
+    if (path && size) path[0] = 0;
     return nullptr;
 }
 

@@ -76,6 +76,7 @@ TEST_F(OsUtilsTest, RedirectedLogGoesToItsFile) {
     UlxOsUtils::LogSystem("%s", "100%d");
     std::fclose(g_ulxDbgInfo.redirectFile);
     EXPECT_EQ("100%d\n", ReadPhoneFile("/data/vendor/gpu/ulx_log.txt"));
+    RemovePhoneFile("/data/vendor/gpu/ulx_log.txt");
     EXPECT_EQ("4 Kestrix: before\n", Log());
 }
 
@@ -90,33 +91,39 @@ TEST_F(OsUtilsTest, FileNamesOfOthersStayInTheDataFolder) {
 
 // The name that comes next is taken by a link, as somebody might do who wants a file overwritten.
 TEST_F(OsUtilsTest, TemporaryFilesAreNew) {
-    char first[512], second[512], tiny[4] = "old";
-    FILE* file = UlxOsUtils::GetTempFile(first, sizeof(first));
+    char path[512];
+    FILE* file = UlxOsUtils::GetTempFile(path, sizeof(path));
     ASSERT_TRUE(file);
+    std::fclose(file);
+    std::remove(path);
     unsigned number;
-    ASSERT_EQ(1, std::sscanf(std::strrchr(first, '/'), "/%x.tmp", &number));
-    char next[64];
-    std::snprintf(next, sizeof(next), "/data/vendor/gpu/%x.tmp", number + 1);
+    ASSERT_EQ(1, std::sscanf(std::strrchr(path, '/'), "/%x.tmp", &number));
+    auto numbered = [](unsigned n) {
+        char name[64];
+        std::snprintf(name, sizeof(name), "/data/vendor/gpu/%x.tmp", n);
+        return std::string(name);
+    };
     WritePhoneFile("/data/victim", "precious");
-    ASSERT_EQ(0, symlink(PhoneFile("/data/victim").c_str(), PhoneFile(next).c_str()));
+    ASSERT_EQ(0, symlink(PhoneFile("/data/victim").c_str(), PhoneFile(numbered(number + 1)).c_str()));
 
-    FILE* other = UlxOsUtils::GetTempFile(second, sizeof(second));
-    ASSERT_TRUE(other);
-    EXPECT_STRNE(PhoneFile(next).c_str(), second);
-    std::fputs("text", other);
-    std::rewind(other);
-    EXPECT_EQ('t', std::fgetc(other));
+    file = UlxOsUtils::GetTempFile(path, sizeof(path));
+    ASSERT_TRUE(file);
+    EXPECT_EQ(PhoneFile(numbered(number + 2)), path);
+    std::fputs("text", file);
+    std::rewind(file);
+    EXPECT_EQ('t', std::fgetc(file));
     struct stat status;
-    EXPECT_EQ(0, fstat(fileno(other), &status));
+    EXPECT_EQ(0, fstat(fileno(file), &status));
     EXPECT_EQ(0600u, status.st_mode & 0777);
+    std::fclose(file);
     EXPECT_EQ("precious", ReadPhoneFile("/data/victim"));
 
-    FILE* third = UlxOsUtils::GetTempFile(tiny, sizeof(tiny));
-    EXPECT_TRUE(third);
-    EXPECT_STREQ("", tiny);
-    for (FILE* open : {file, other, third}) std::fclose(open);
-    for (const char* path : {first, second}) std::remove(path);
-    RemovePhoneFile(next);
+    file = UlxOsUtils::GetTempFile(path, 4);
+    ASSERT_TRUE(file);
+    std::fclose(file);
+    EXPECT_STREQ("", path);
+    for (unsigned n = 1; n <= 3; ++n) RemovePhoneFile(numbered(number + n));
+    RemovePhoneFile("/data/victim");
 }
 
 TEST_F(OsUtilsTest, DamagedStreamsGiveNoData) {
