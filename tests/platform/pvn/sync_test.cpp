@@ -2,6 +2,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "gputest.h"
@@ -69,8 +70,13 @@ TEST_F(SyncTest, MergedAndCloned) {
     EXPECT_EQ(0, pvn_syncobj_wait(clone, 0));
     EXPECT_EQ(kPvnTimedOut, pvn_syncobj_wait(both, 0));
 
-    std::thread waiter([&] { EXPECT_EQ(0, pvn_syncobj_wait(both, kPvnWaitForever)); });
-    usleep(1000);
+    std::atomic<bool> started = false;
+    std::thread waiter([&] {
+        started = true;
+        EXPECT_EQ(0, pvn_syncobj_wait(both, kPvnWaitForever));
+    });
+    while (!started) std::this_thread::yield();
+    usleep(10000);
     pvn_syncobj_destroy(both);
     pvntest::Run();
     waiter.join();
