@@ -26,6 +26,15 @@ void Reset();
 // A chip id of kestrixchips.h, for devices opened from now on; at first Hazel, revision 200.
 void SetChip(uint32_t chipId);
 
+// Whether the CPU's caches see what the GPU writes; at first they do.
+void SetCoherent(bool coherent);
+
+// The call on a device that fails.
+enum class DeviceCall { None, Open, GetInfo, Close };
+void SetFailingCall(DeviceCall call);
+
+unsigned OpenDevices();
+
 // The n-th allocation from now on fails, once; 0: none.
 void FailAllocation(unsigned n);
 

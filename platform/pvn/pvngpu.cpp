@@ -36,6 +36,8 @@ Gpu::Gpu() {
 
 void Gpu::ResetSwitches() {
     chipId = kDefaultChip;
+    coherent = true;
+    failingCall = pvntest::DeviceCall::None;
     pace = pvntest::Pace::AtOnce;
     patience = kDefaultPatience;
     memory.failIn = 0;
@@ -68,14 +70,16 @@ int pvn_library_close() {
 
 uint32_t pvn_device_open(uint32_t device, uint32_t flags) {
     Lock lock;
-    if (device != kTheDevice) return 0;
+    if (device != kTheDevice || TheGpu().failingCall == pvntest::DeviceCall::Open) return 0;
     static uint32_t lastHandle = 0x100;
     return *TheGpu().devices.insert(++lastHandle).first;
 }
 
 int pvn_device_close(uint32_t handle) {
     Lock lock;
-    if (TheGpu().devices.erase(handle)) return 0;
+    if (TheGpu().devices.erase(handle)) {
+        return TheGpu().failingCall == pvntest::DeviceCall::Close ? kPvnFailed : 0;
+    }
     Problem("%s: device 0x%x isn't open", __func__, handle);
     return kPvnBadHandle;
 }
@@ -83,10 +87,11 @@ int pvn_device_close(uint32_t handle) {
 int pvn_device_getinfo_ext(uint32_t handle, pvn_deviceinfo* info) {
     Lock lock;
     if (!TheGpu().devices.contains(handle)) return kPvnBadHandle;
+    if (TheGpu().failingCall == pvntest::DeviceCall::GetInfo) return kPvnFailed;
     *info = {.device_id = kTheDevice,
              .chip_id = TheGpu().chipId,
              .mmu_enabled = 1,
-             .io_coherent = 1,
+             .io_coherent = TheGpu().coherent,
              .gmem_gpubaseaddr = kGmemAddress,
              .gmem_size = kGmemSize,
              .profiling_supported = 1};

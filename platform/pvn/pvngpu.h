@@ -27,6 +27,8 @@ struct Gpu {
     Processor processor;
 
     uint32_t chipId;
+    bool coherent;
+    pvntest::DeviceCall failingCall;
     pvntest::Pace pace;
     uint32_t patience;  // milliseconds
     pvntest::PowerState power = {};

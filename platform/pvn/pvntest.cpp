@@ -23,6 +23,21 @@ void SetChip(uint32_t chipId) {
     TheGpu().chipId = chipId;
 }
 
+void SetCoherent(bool coherent) {
+    Lock lock;
+    TheGpu().coherent = coherent;
+}
+
+void SetFailingCall(DeviceCall call) {
+    Lock lock;
+    TheGpu().failingCall = call;
+}
+
+unsigned OpenDevices() {
+    Lock lock;
+    return unsigned(TheGpu().devices.size());
+}
+
 void FailAllocation(unsigned n) {
     Lock lock;
     TheGpu().memory.failIn = n;

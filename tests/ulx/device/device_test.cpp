@@ -68,6 +68,22 @@ TEST_F(DeviceTest, SettingsNameTheRenderer) {
     EXPECT_EQ(0u, std::string(device->rendererName).find("A name of x"));
 }
 
+TEST_F(DeviceTest, KernelFailuresAreReported) {
+    std::size_t before = LiveHeapAllocations();
+    for (auto call : {pvntest::DeviceCall::Open, pvntest::DeviceCall::GetInfo}) {
+        pvntest::SetFailingCall(call);
+        EXPECT_FALSE(Open());
+        EXPECT_EQ(UlxStatus::Failed, status);
+        EXPECT_EQ(0u, pvntest::OpenDevices());
+        EXPECT_EQ(before, LiveHeapAllocations());
+    }
+    pvntest::SetFailingCall(pvntest::DeviceCall::Close);
+    ASSERT_TRUE(Open());
+    EXPECT_EQ(UlxStatus::Failed, device->Destroy());
+    device = nullptr;
+    EXPECT_EQ(before, LiveHeapAllocations());
+}
+
 TEST_F(DeviceTest, ShortMemoryLeavesNothingBehind) {
     WritePhoneFile(kConfig, "0x92e203a6=name\nGL_OES_EGL_image=0");
     std::size_t before = LiveHeapAllocations();
@@ -79,6 +95,7 @@ TEST_F(DeviceTest, ShortMemoryLeavesNothingBehind) {
         EXPECT_EQ(status == UlxStatus::Ok, device != nullptr);
         Close();
         ASSERT_EQ(before, LiveHeapAllocations()) << "after failure " << n;
+        ASSERT_EQ(0u, pvntest::OpenDevices()) << "after failure " << n;
         if (!failed) break;
     }
     EXPECT_GT(n, 10u);
