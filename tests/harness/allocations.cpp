@@ -47,3 +47,8 @@ void __wrap_free(void* memory) {
     __real_free(memory);
 }
 }
+
+// What the program makes with its own operator new, the C++ library may delete with the system's.
+extern "C" const char* __asan_default_options() {
+    return "alloc_dealloc_mismatch=0";
+}

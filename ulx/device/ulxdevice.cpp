@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "kestrix_utils.h"
 #include "phoneroot.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
@@ -47,7 +48,9 @@ UlxStatus UlxDevice::Init(const UlxSettings& settings) {
     status = InitHw();
     if (status != UlxStatus::Ok) return status;
     NameRenderer();
-    return UlxStatus::Ok;
+    bool haveUuids = get_device_uuid(deviceUuid, kUuidSize, gpuFamilyId, modelCode, revisionCode) == 0 &&
+                     get_driver_uuid(driverUuid, kUuidSize) == 0;
+    return haveUuids ? UlxStatus::Ok : UlxStatus::Failed;
 }
 
 UlxStatus UlxDevice::Destroy() {

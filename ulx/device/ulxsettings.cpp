@@ -85,7 +85,9 @@ void Announce(List& list, bool enabled, const char* name) {
 void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings) {
     file.ForEach([&](u32 key, const char* text) {
         const Row* row = FindRow(key);
-        if (row && row->group == group && Read(file, *row, settings) != UlxStatus::Ok) {
+        if (!row) {
+            if (group == UlxSettingGroup::Common) UlxOsUtils::LogSystem("There is no setting 0x%08x", key);
+        } else if (row->group == group && Read(file, *row, settings) != UlxStatus::Ok) {
             UlxOsUtils::LogSystem("Setting 0x%08x can't be %s", key, text);
         }
     });

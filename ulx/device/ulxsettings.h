@@ -66,8 +66,8 @@ enum class UlxSettingKey : u32 {
 
 enum class UlxSettingGroup : u8 { Common, Debug };
 
-// Takes the values of one group of settings from the file. A value that a setting can't have is ignored, and
-// said in the log.
+// Takes the values of one group of settings from the file. What fits no setting is ignored, and said in the
+// log.
 void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings);
 
 // Fills the lists of extensions from their settings.

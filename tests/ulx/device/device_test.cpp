@@ -28,6 +28,18 @@ TEST_F(DeviceTest, OpensEveryChip) {
     }
 }
 
+TEST_F(DeviceTest, HasStableUuidsOfItsOwn) {
+    auto uuid = [this](u32 chip) {
+        pvntest::SetChip(chip);
+        Open();
+        return std::string(device->deviceUuid, std::end(device->deviceUuid));
+    };
+    std::string hazel = uuid(0x04080000);
+    EXPECT_NE(hazel, uuid(0x04070000));
+    EXPECT_EQ(hazel, uuid(0x04080000));
+    EXPECT_NE(hazel, std::string(device->driverUuid, std::end(device->driverUuid)));
+}
+
 TEST_F(DeviceTest, UnknownChipIsRefused) {
     pvntest::SetChip(0x05000000);
     std::size_t before = LiveHeapAllocations();

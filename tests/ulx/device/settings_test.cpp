@@ -82,16 +82,15 @@ TEST_F(SettingsTest, ComeFromTheFile) {
 
 TEST_F(SettingsTest, WrongLinesAreIgnoredAndLogged) {
     RemovePhoneFile(kAndroidLogFile);
-    ASSERT_TRUE(
-        Open(GL_VERSION_KEY "=33\n0xadf6844f=yes\n" MAX_RENDER_BUCKETS "=many\n0=1\n0x0=1\nnonsense=1"));
+    ASSERT_TRUE(Open(GL_VERSION_KEY "=33\n0xadf6844f=yes\n" MAX_RENDER_BUCKETS "=many\n0x0=1\nabc=1"));
     const UlxSettings defaults;
     EXPECT_EQ(defaults.glVersion, Settings().glVersion);
     EXPECT_EQ(defaults.maxRenderBuckets, Settings().maxRenderBuckets);
     EXPECT_FALSE(Settings().disableQueries);
     EXPECT_FALSE(Settings().captureFlush);
     std::string log = ReadPhoneFile(kAndroidLogFile);
-    for (const char* line :
-         {"0x4d184df3 can't be 33", "0xadf6844f can't be yes", "0xb73dd82d can't be many"}) {
+    for (const char* line : {"0x4d184df3 can't be 33", "0xadf6844f can't be yes", "0xb73dd82d can't be many",
+                             "no setting 0x00018823"}) {
         EXPECT_NE(std::string::npos, log.find(line)) << line;
     }
 }

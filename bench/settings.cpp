@@ -1,0 +1,35 @@
+#include <benchmark/benchmark.h>
+
+#include <cstdio>
+
+#include "phoneroot.h"
+#include "ulx/device/ulxenvironment.h"
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxsettingsfile.h"
+
+// A file of 800 lines that gives every setting a value, and some twice.
+static void WriteFile() {
+    static const u32 keys[] = {
+#define SETTING(kind, name, key, value, debug) key,
+#include "ulx/device/ulxsettings.def"
+    };
+    char path[1024];
+    PhonePath(path, sizeof path, "/data/vendor/gpu/ulx_config.txt");
+    FILE* file = std::fopen(path, "w");
+    for (u32 i = 0; i < 800; ++i) std::fprintf(file, "0x%08x = 1\n", keys[i % std::size(keys)]);
+    std::fclose(file);
+}
+
+static void ReadTheFile(benchmark::State& state) {
+    WriteFile();
+    for (auto _ : state) UlxSettingsFile::Create()->Destroy();
+}
+BENCHMARK(ReadTheFile)->Unit(benchmark::kMicrosecond);
+
+static void BuildTheSettings(benchmark::State& state) {
+    WriteFile();
+    for (auto _ : state) delete UlxEnvironment::Create(nullptr);
+}
+BENCHMARK(BuildTheSettings)->Unit(benchmark::kMicrosecond);
+
+BENCHMARK_MAIN();
