@@ -61,10 +61,22 @@ protected:
     uint32_t Low(uint32_t word = 0) const { return data.gpuaddr + word * 4; }
     uint32_t High() const { return data.gpuaddr >> 32; }
 
-    // A stream that stores `value` in a word of `data`.
-    Words Store(uint32_t word, uint32_t value) {
-        return {Pm4Packet(Pm4Op::MemWrite, 3), Low(word), High(), value};
+    static Words Packet(Pm4Op op, Words payload = {}) {
+        payload.insert(payload.begin(), Pm4Packet(op, payload.size()));
+        return payload;
     }
+    static Words Set(uint32_t reg, Words values) {
+        values.insert(values.begin(), Pm4WriteRegs(reg, values.size()));
+        return values;
+    }
+    static Words Join(std::initializer_list<Words> packets) {
+        Words all;
+        for (const Words& packet : packets) all.insert(all.end(), packet.begin(), packet.end());
+        return all;
+    }
+
+    // Stores `value` in a word of `data`.
+    Words Store(uint32_t word, uint32_t value) { return Packet(Pm4Op::MemWrite, {Low(word), High(), value}); }
 
     uint32_t device = 0;
     uint32_t context = 0;

@@ -49,7 +49,7 @@ TEST_F(MemoryTest, LateFrees) {
     ExpectProblem("already given up");
 
     Submit(Store(0, 1));
-    Submit({Pm4Packet(Pm4Op::MemWrite, 3), uint32_t(memory.gpuaddr), uint32_t(memory.gpuaddr >> 32), 1});
+    Submit(Packet(Pm4Op::MemWrite, {uint32_t(memory.gpuaddr), uint32_t(memory.gpuaddr >> 32), 1}));
     pvntest::Run();
     EXPECT_EQ(std::vector<std::string>(), pvntest::TakeProblems());
     EXPECT_NE(0, pvn_memory_free_pure(&memory));

@@ -2,27 +2,19 @@
 
 class ProcessorTest : public GpuTest {};
 
-// What a stream leaves in word 0, when words 1 and up start as 1, 2, 3, ...
+// What a stream leaves in word 0 of the data, when word i starts as i.
 TEST_F(ProcessorTest, StreamsMoveValues) {
     constexpr uint32_t kScratch = PelkReg::ScopeData;
+    constexpr uint32_t kOffset = PelkReg::ScopeOffset;
     const uint32_t high = High();
-    auto packet = Pm4Packet;
-    auto set = [](uint32_t reg, uint32_t value) { return Words{Pm4WriteRegs(reg, 1), value}; };
-    auto join = [](std::initializer_list<Words> parts) {
-        Words all;
-        for (const Words& part : parts) all.insert(all.end(), part.begin(), part.end());
-        return all;
+    const Words store8 = Store(0, 8);
+    auto ifSet = [&](uint32_t word) {
+        return Packet(Pm4Op::CondExec, {Low(word), high, Low(100), high, 1, uint32_t(store8.size())});
     };
-    auto conditional = [&](uint32_t word) {
-        return Words{packet(Pm4Op::CondExec, 6), Low(word), high, Low(100), high, 1, 4};
-    };
-    auto compare = [&](Pm4Compare how, uint32_t reference) {
-        return Words{
-            packet(Pm4Op::CondWrite, 8), 0x110 + uint32_t(how), Low(5), high, reference, ~0u, Low(), high, 9};
+    auto ifAtLeast = [&](uint32_t reference) {
+        return Packet(Pm4Op::CondWrite, {0x115, Low(5), high, reference, ~0u, Low(), high, 9});
     };
     pvn_ibdesc nested = Buffer(Store(0, 77));
-    uint32_t nestedLow = nested.gpuaddr, nestedHigh = nested.gpuaddr >> 32;
-    pvn_ibdesc offset = Buffer({8});
 
     struct Case {
         const char* name;
@@ -31,38 +23,35 @@ TEST_F(ProcessorTest, StreamsMoveValues) {
     };
     const Case cases[] = {
         {"memory write", Store(0, 42), 42},
-        {"event", {packet(Pm4Op::EventWrite, 4), 4, Low(), high, 17}, 17},
-        {"nested buffer", {packet(Pm4Op::IndirectBuffer, 3), nestedLow, nestedHigh, 4}, 77},
-        {"register to memory", join({set(kScratch, 5), {packet(Pm4Op::RegToMem, 3), kScratch, Low(), high}}),
+        {"event", Packet(Pm4Op::EventWrite, {4, Low(), high, 17}), 17},
+        {"nested buffer",
+         Packet(Pm4Op::IndirectBuffer, {uint32_t(nested.gpuaddr), uint32_t(nested.gpuaddr >> 32), 4}), 77},
+        {"register to memory", Join({Set(kScratch, {5}), Packet(Pm4Op::RegToMem, {kScratch, Low(), high})}),
          5},
         {"added to memory",
-         join({Store(0, 10),
-               set(kScratch, 5),
-               {packet(Pm4Op::RegToMem, 3), kScratch | 0x80040000, Low(), high}}),
+         Join({Store(0, 10), Set(kScratch, {5}),
+               Packet(Pm4Op::RegToMem, {kScratch | 0x80040000, Low(), high})}),
          15},
-        {"memory to register and back",
-         {packet(Pm4Op::MemToReg, 3), kScratch, Low(3), high, packet(Pm4Op::RegToMem, 3), kScratch, Low(),
-          high},
+        {"memory to register",
+         Join({Packet(Pm4Op::MemToReg, {kScratch, Low(3), high}),
+               Packet(Pm4Op::RegToMem, {kScratch, Low(), high})}),
          3},
         {"register at an offset from memory",
-         join({set(kScratch, 6),
-               {packet(Pm4Op::RegToMemAtMemOffset, 5), kScratch, Low() - 8, high, uint32_t(offset.gpuaddr),
-                uint32_t(offset.gpuaddr >> 32)}}),
+         Join({Set(kScratch, {6}),
+               Packet(Pm4Op::RegToMemAtMemOffset, {kScratch, Low() - 8, high, Low(8), high})}),
          6},
         {"register at an offset from a register",
-         join({set(kScratch, 6),
-               set(PelkReg::ScopeOffset, 4),
-               {packet(Pm4Op::RegReadModifyWrite, 3), PelkReg::ScopeOffset | 0x20000000, ~0u, 4},
-               {packet(Pm4Op::RegToMemAtRegOffset, 4), kScratch, Low() - 8, high, PelkReg::ScopeOffset}}),
+         Join({Set(kScratch, {6}), Set(kOffset, {4}),
+               Packet(Pm4Op::RegReadModifyWrite, {kOffset | 0x20000000, ~0u, 4}),
+               Packet(Pm4Op::RegToMemAtRegOffset, {kScratch, Low() - 8, high, kOffset})}),
          6},
-        {"sum and difference",  // 4 + 9 - 2
-         {packet(Pm4Op::MemToMem, 9), 4, Low(), high, Low(4), high, Low(9), high, Low(2), high},
-         11},
-        {"condition holds", join({conditional(1), Store(0, 8)}), 8},
-        {"condition fails", join({conditional(100), Store(0, 8)}), 0},
-        {"compare holds", compare(Pm4Compare::GreaterOrEqual, 5), 9},
-        {"compare fails", compare(Pm4Compare::GreaterOrEqual, 6), 0},
-        {"wait", join({{packet(Pm4Op::WaitMem, 6), 0x13, Low(7), high, 7, ~0u, 16}, Store(0, 1)}), 1},
+        {"sum and difference",
+         Packet(Pm4Op::MemToMem, {4, Low(), high, Low(4), high, Low(9), high, Low(2), high}), 4 + 9 - 2},
+        {"condition holds", Join({ifSet(1), store8}), 8},
+        {"condition fails", Join({ifSet(100), store8}), 0},
+        {"compare holds", ifAtLeast(5), 9},
+        {"compare fails", ifAtLeast(6), 0},
+        {"wait", Join({Packet(Pm4Op::WaitMem, {0x13, Low(7), high, 7, ~0u, 16}), Store(0, 1)}), 1},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -78,7 +67,6 @@ TEST_F(ProcessorTest, FaultyStreamsAreReported) {
     pvn_memory_free_pure(&dead);
     owned.pop_back();
     const uint32_t deadLow = dead.gpuaddr, deadHigh = dead.gpuaddr >> 32;
-    const uint32_t draw = Pm4Packet(Pm4Op::Draw, 7);
 
     struct Case {
         Words stream;
@@ -86,17 +74,17 @@ TEST_F(ProcessorTest, FaultyStreamsAreReported) {
     };
     const Case cases[] = {
         {{0}, "0x00000000 is no header"},
-        {{0x70268000 ^ 0x8000}, "word 0 of 0x"},
+        {{0x70260000}, "word 0 of 0x"},
         {{0x40E40901, 0}, "false parity, 0x48e40901 is meant"},
         {{kPm4Hang, 0}, "no such opcode"},
         {{Pm4Packet(Pm4Op::Nop, 2), 0}, "the buffer ends after 1 words"},
-        {{Pm4Packet(Pm4Op::Draw, 4), 0, 0, 0, 0}, "with 4 payload words"},
-        {{Pm4Packet(Pm4Op::MemWrite, 3), deadLow, deadHigh, 1}, "no memory of 1 words"},
-        {{Pm4Packet(Pm4Op::MemWrite, 3), Low(1024), High(), 1}, "no memory of 1 words"},
-        {{Pm4Packet(Pm4Op::IndirectBuffer, 3), deadLow, deadHigh, 4}, "no memory of 4 words"},
-        {{draw, 0x804, 1, 3, 0, deadLow, deadHigh, 3}, "no memory of 3 indices"},
-        {{Pm4Packet(Pm4Op::WaitMem, 6), 0x13, Low(), High(), 1, ~0u, 16}, "that nothing writes"},
-        {{Pm4Packet(Pm4Op::CondExec, 6), Low(), High(), Low(), High(), 1, 1}, "1 conditional words"},
+        {Packet(Pm4Op::Draw, {0, 0, 0, 0}), "with 4 payload words"},
+        {Packet(Pm4Op::MemWrite, {deadLow, deadHigh, 1}), "no memory of 1 words"},
+        {Packet(Pm4Op::MemWrite, {Low(data.size / 4), High(), 1}), "no memory of 1 words"},
+        {Packet(Pm4Op::IndirectBuffer, {deadLow, deadHigh, 4}), "no memory of 4 words"},
+        {Packet(Pm4Op::Draw, {0x804, 1, 3, 0, deadLow, deadHigh, 3}), "no memory of 3 indices"},
+        {Packet(Pm4Op::WaitMem, {0x13, Low(), High(), 1, ~0u, 16}), "that nothing writes"},
+        {Packet(Pm4Op::CondExec, {Low(), High(), Low(), High(), 1, 1}), "1 conditional words"},
     };
     for (const Case& c : cases) {
         ASSERT_EQ(0, Submit(c.stream));
@@ -110,20 +98,14 @@ TEST_F(ProcessorTest, FaultyStreamsAreReported) {
 // State groups are read at the next draw, in the order of their ids, and once.
 TEST_F(ProcessorTest, DrawsSeeTheirState) {
     auto group = [&](uint32_t id, uint32_t value) {
-        pvn_ibdesc words = Buffer({Pm4WriteRegs(PelkReg::BinSize, 1), value});
-        return Words{id << kPm4DrawStateGroupShift | 2, uint32_t(words.gpuaddr),
-                     uint32_t(words.gpuaddr >> 32)};
+        pvn_ibdesc state = Buffer(Set(PelkReg::BinSize, {value}));
+        return Packet(Pm4Op::SetDrawState, {id << kPm4DrawStateGroupShift | state.sizedwords,
+                                            uint32_t(state.gpuaddr), uint32_t(state.gpuaddr >> 32)});
     };
-    Words stream = {Pm4Packet(Pm4Op::SetDrawState, 6)};
-    for (const Words& entry : {group(9, 90), group(1, 10)})
-        stream.insert(stream.end(), entry.begin(), entry.end());
-    Words draw = {Pm4Packet(Pm4Op::Draw, 3), 0x884, 1, 3};
-    stream.insert(stream.end(), draw.begin(), draw.end());
-    stream.insert(stream.end(), {Pm4WriteRegs(PelkReg::BinSize, 1), 5});
-    stream.insert(stream.end(), draw.begin(), draw.end());
+    Words draw = Packet(Pm4Op::Draw, {0x884, 1, 3});
 
     pvntest::StartLog();
-    Submit(stream);
+    Submit(Join({group(9, 90), group(1, 10), draw, Set(PelkReg::BinSize, {5}), draw}));
     pvntest::Log log = pvntest::TakeLog();
     ASSERT_EQ(2u, log.Count(Pm4Op::Draw));
     EXPECT_EQ(90u, log.Reg(*log.Find(Pm4Op::Draw), PelkReg::BinSize));
@@ -131,71 +113,73 @@ TEST_F(ProcessorTest, DrawsSeeTheirState) {
     EXPECT_EQ(timestamp, log.submissions[log.Find(Pm4Op::Draw)->submission].timestamp);
 }
 
-// Counters are dumped into their entries; the sample count goes where the registers say.
-TEST_F(ProcessorTest, DrawsAreCounted) {
-    constexpr uint32_t kStatistics = 17, kDump = 18, kFirstNine = 1;
-    pvntest::SetSamplesPerDraw(50);
-    Submit({Pm4Packet(Pm4Op::GlobalCounters, 3),
-            16,
-            Low(),
-            High(),  //
-            Pm4Packet(Pm4Op::GlobalCounters, 2),
-            kStatistics,
-            kFirstNine,  //
-            Pm4Packet(Pm4Op::Draw, 3),
-            0x886,
-            2,
-            5,  // a strip, twice
-            Pm4Packet(Pm4Op::GlobalCounters, 2),
-            kDump,
-            kFirstNine,  //
-            Pm4WriteRegs(PelkReg::SampleCountControl, 1),
-            2,  //
-            Pm4WriteRegs(PelkReg::SampleCountAddress, 2),
-            Low(200),
-            High(),  //
-            Pm4Packet(Pm4Op::EventWrite, 1),
-            uint32_t(Pm4Event::SampleCount)});
+// Pipeline statistics and performance counters are frozen, dumped into their entries and restarted.
+TEST_F(ProcessorTest, CountersAreDumped) {
+    auto counters = [](Pm4CounterCommand command, uint32_t selection) {
+        return Packet(Pm4Op::GlobalCounters, {uint32_t(command), selection});
+    };
+    auto base = [&](Pm4CounterCommand command, uint32_t word) {
+        return Packet(Pm4Op::GlobalCounters, {uint32_t(command), Low(word), High()});
+    };
+    constexpr uint32_t kFirstNine = 1, kPerfBlock = 200;
+    uint32_t group = 2, countable = 28, low, high;
+    ASSERT_EQ(0, pvn_perfcounter_select(device, context, 1, &group, &countable, &low, &high));
+    Words strip = Packet(Pm4Op::Draw, {0x886, 2, 5});  // two instances
+
+    Submit(Join(
+        {base(Pm4CounterCommand::StatisticsBase, 0), base(Pm4CounterCommand::PerfCounterBase, kPerfBlock),
+         strip, counters(Pm4CounterCommand::ContinueStatistics, kFirstNine),
+         counters(Pm4CounterCommand::ContinuePerf, low), strip, counters(Pm4CounterCommand::DumpPerf, low),
+         counters(Pm4CounterCommand::DumpStatistics, kFirstNine)}));
     EXPECT_EQ(10u, *At(data, 2));     // vertices
     EXPECT_EQ(6u, *At(data, 8 + 2));  // primitives
-    EXPECT_EQ(50u, *At(data, 200));
+    EXPECT_GT(*At(data, kPerfBlock + (low - PelkReg::PerfCounters) / 2 * 8 + 2), 0u);
+    pvn_perfcounter_deselect(device, context, 0, 1, group, countable);
+}
+
+// An occlusion query: the end sample is awaited, and its distance from the begin added to the result.
+TEST_F(ProcessorTest, SamplesAreCounted) {
+    enum { Begin = 0, Result = 2, End = 4 };
+    auto sample = [&](uint32_t word) {
+        return Join({Set(PelkReg::SampleCountControl, {2}),
+                     Set(PelkReg::SampleCountAddress, {Low(word), High()}),
+                     Packet(Pm4Op::EventWrite, {uint32_t(Pm4Event::SampleCount)})});
+    };
+    pvntest::SetSamplesPerDraw(50);
+    Words draw = Packet(Pm4Op::Draw, {0x884, 1, 3});
+    Words query = Join({sample(Begin), draw, draw, Packet(Pm4Op::MemWrite, {Low(End), High(), ~0u, ~0u}),
+                        sample(End), Packet(Pm4Op::WaitMem, {0x14, Low(End + 1), High(), ~0u, ~0u, 16}),
+                        Packet(Pm4Op::MemToMem, {0x20000004, Low(Result), High(), Low(Result), High(),
+                                                 Low(End), High(), Low(Begin), High()})});
+    Submit(Join({draw, query, query}));
+    EXPECT_EQ(200u, *At(data, Result));
 }
 
 // Every bin of a visibility pass counts as visible once something was drawn.
 TEST_F(ProcessorTest, VisibilityPassReportsItsStreams) {
-    pvn_memdesc streamMemory = Allocate(0x1000);
-    auto pass = [&](const Words& draws) {
-        Words stream = {Pm4WriteRegs(PelkReg::VisibilityReportAddress, 2),
-                        Low(),
-                        High(),
-                        Pm4WriteRegs(PelkReg::VisibilityPipes, 1),
-                        0x01100000,
-                        Pm4WriteRegs(PelkReg::VisibilityStreams, 2),
-                        uint32_t(streamMemory.gpuaddr),
-                        uint32_t(streamMemory.gpuaddr >> 32),
-                        Pm4WriteRegs(PelkReg::VisibilitySizes, 1),
-                        0x1000,
-                        Pm4Packet(Pm4Op::EventWrite, 1),
-                        uint32_t(Pm4Event::VisibilityPassBegin)};
-        stream.insert(stream.end(), draws.begin(), draws.end());
-        stream.insert(stream.end(),
-                      {Pm4Packet(Pm4Op::EventWrite, 1), uint32_t(Pm4Event::VisibilityPassEnd),
-                       Pm4Packet(Pm4Op::TestBinVisible, 1), PelkReg::VisibilityResults | 3 << 20,
-                       Pm4Packet(Pm4Op::CondExecVisible, 2), 0x10000000, 4});
-        Words visible = Store(1, 1);
-        stream.insert(stream.end(), visible.begin(), visible.end());
+    constexpr uint32_t kSize = 0x1000;
+    pvn_memdesc stream = Allocate(kSize);
+    auto event = [](Pm4Event event) { return Packet(Pm4Op::EventWrite, {uint32_t(event)}); };
+    auto sees = [&](const Words& draws) {
         *At(data, 1) = 0;
-        Submit(stream);
-        return *At(data, 1) != 0;
+        Submit(
+            Join({Set(PelkReg::VisibilityReportAddress, {Low(), High()}),
+                  Set(PelkReg::VisibilityPipes, {0x01100000}),
+                  Set(PelkReg::VisibilityStreams, {uint32_t(stream.gpuaddr), uint32_t(stream.gpuaddr >> 32)}),
+                  Set(PelkReg::VisibilitySizes, {kSize}), event(Pm4Event::VisibilityPassBegin), draws,
+                  event(Pm4Event::VisibilityPassEnd),
+                  Packet(Pm4Op::TestBinVisible, {PelkReg::VisibilityResults | 3 << 20}),
+                  Packet(Pm4Op::CondExecVisible, {0x10000000, 4}), Store(1, 1)}));
+        return *At(data, 1) == 1;
     };
-    EXPECT_FALSE(pass({}));
+    EXPECT_FALSE(sees({}));
     EXPECT_EQ(0u, *At(data));
-    EXPECT_TRUE(pass({Pm4Packet(Pm4Op::Draw, 3), 0x884, 1, 100'000}));
-    EXPECT_EQ(0x1000u, *At(data));  // full
+    EXPECT_TRUE(sees(Packet(Pm4Op::Draw, {0x884, 1, 100'000})));
+    EXPECT_EQ(kSize, *At(data));  // full
 }
 
 TEST_F(ProcessorTest, ProfilesASubmission) {
-    pvn_ibdesc buffers[] = {Buffer(Store(0, 1)),
+    pvn_ibdesc buffers[] = {Buffer(Store(100, 1)),
                             {.gpuaddr = data.gpuaddr, .sizedwords = 10, .flags = kPvnIbProfiling}};
     uint32_t id = 1;
     pvn_command_issueib_sync(device, context, buffers, 2, &id, kPvnIssueProfile, nullptr);
