@@ -54,6 +54,9 @@ enum class Pace {
 void SetPace(Pace pace);
 void Run(unsigned submissions = ~0u);  // the oldest first
 
+// Number of threads that are blocked in a wait at this moment.
+unsigned Waiting();
+
 // How long a wait without limit may see no progress before it counts as endless; at first 10 seconds.
 void SetPatience(uint32_t milliseconds);
 

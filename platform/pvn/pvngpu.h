@@ -30,7 +30,8 @@ struct Gpu {
     bool coherent;
     pvntest::DeviceCall failingCall;
     pvntest::Pace pace;
-    uint32_t patience;  // milliseconds
+    uint32_t patience;     // milliseconds
+    unsigned waiting = 0;  // threads blocked in WaitFor
     pvntest::PowerState power = {};
 
     Gpu();

@@ -90,7 +90,9 @@ int WaitFor(Lock& lock, uint32_t milliseconds, const char* caller, const std::fu
             if (forever) Problem("%s: a wait without limit that nothing ends", caller);
             return kPvnTimedOut;
         }
+        ++gpu.waiting;
         gpu.changed.wait_for(lock, kPoll);
+        --gpu.waiting;
     }
 }
 

@@ -64,6 +64,11 @@ void Run(unsigned submissions) {
     TheGpu().queue.Run(submissions);
 }
 
+unsigned Waiting() {
+    Lock lock;
+    return TheGpu().waiting;
+}
+
 void SetPatience(uint32_t milliseconds) {
     Lock lock;
     TheGpu().patience = milliseconds;

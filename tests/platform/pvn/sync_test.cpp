@@ -2,7 +2,6 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <thread>
 
 #include "gputest.h"
@@ -70,13 +69,8 @@ TEST_F(SyncTest, MergedAndCloned) {
     EXPECT_EQ(0, pvn_syncobj_wait(clone, 0));
     EXPECT_EQ(kPvnTimedOut, pvn_syncobj_wait(both, 0));
 
-    std::atomic<bool> started = false;
-    std::thread waiter([&] {
-        started = true;
-        EXPECT_EQ(0, pvn_syncobj_wait(both, kPvnWaitForever));
-    });
-    while (!started) std::this_thread::yield();
-    usleep(10000);
+    std::thread waiter([&] { EXPECT_EQ(0, pvn_syncobj_wait(both, kPvnWaitForever)); });
+    while (pvntest::Waiting() == 0) std::this_thread::yield();
     pvn_syncobj_destroy(both);
     pvntest::Run();
     waiter.join();
