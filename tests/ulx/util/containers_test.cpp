@@ -4,6 +4,7 @@
 #include <random>
 #include <vector>
 
+#include "tests/harness/allocations.h"
 #include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxlinkedlist.h"
 
@@ -50,7 +51,12 @@ TEST(LinkedList, NodesOfABlockAreUsedAgain) {
     UlxListNode* first = list.Append(1);
     list.TakeLast();
     EXPECT_EQ(first, list.Append(2));
-    for (u32 i = 0; i < 32; ++i) list.Append(i);  // begins a second block
+    for (u32 i = 1; i < 32; ++i) list.Append(i);
+
+    FailHeapAllocation(1);  // of a second block
+    EXPECT_EQ(nullptr, list.Append(32));
+    EXPECT_EQ(32u, list.count);
+    EXPECT_TRUE(list.Append(32));
     list.Clear();
     EXPECT_EQ(0u, list.count);
     EXPECT_EQ(nullptr, list.head);

@@ -2,7 +2,13 @@
 
 #include <cstring>
 
+#include "tests/harness/allocations.h"
+#include "tests/harness/phonefiles.h"
+#include "ulx/util/ulxkhrdebug.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxpreserverects.h"
+#include "ulx/util/ulxsettingsfile.h"
+#include "ulx/util/ulxthreadmanager.h"
 
 static bool IsZero(const void* memory, u32 size) {
     const u8* bytes = static_cast<const u8*>(memory);
@@ -42,6 +48,46 @@ TEST(Memory, AlignedBlocksHoldTheirSize) {
         std::memset(block, 0xEE, 100);
         UlxAlignedFree(block);
     }
+}
+
+template <class T>
+static bool Made(T* object) {
+    if (object) object->Destroy();
+    return object != nullptr;
+}
+
+// Each is made again and again while one more of its allocations succeeds.
+TEST(Memory, WhatIsHalfMadeIsFreed) {
+    WritePhoneFile("/data/vendor/gpu/ulx_config.txt", "a=1\nb=2\n");
+    struct Case {
+        const char* name;
+        bool (*make)();
+    };
+    for (const Case& c : {Case{"rectangles", [] { return Made(UlxPreserveRectManager::Create(8)); }},
+                          {"threads", [] { return Made(UlxThreadManager::Create(4)); }},
+                          {"debug state",
+                           [] {
+                               UlxKhrDebug debug;
+                               return debug.Init(UlxKhrDebugFilter::Application, 4, 100) == UlxStatus::Ok;
+                           }},
+                          {"settings", [] {
+                               UlxSettingsFile* settings = UlxSettingsFile::Create();
+                               bool whole =
+                                   settings && settings->Find(UlxSettingsFile::CalculateStringHash("b"));
+                               return Made(settings) && whole;
+                           }}}) {
+        std::size_t before = LiveHeapAllocations();
+        bool failed = true;
+        for (u32 n = 1; failed && n < 50; ++n) {
+            FailHeapAllocation(n);
+            bool made = c.make();
+            failed = FailHeapAllocation(0);
+            EXPECT_EQ(before, LiveHeapAllocations()) << c.name << " " << n;
+            EXPECT_TRUE(made || failed) << c.name;
+        }
+        EXPECT_FALSE(failed) << c.name;
+    }
+    RemovePhoneFile("/data/vendor/gpu/ulx_config.txt");
 }
 
 static void SayA() {
