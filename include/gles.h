@@ -1,6 +1,6 @@
 #pragma once
 
-// The standard OpenGL ES headers with all extensions, in the one order that compiles.
+// The standard OpenGL ES headers with all extensions, in the one order that compiles, and the driver's own.
 #ifndef GL_GLEXT_PROTOTYPES
 #define GL_GLEXT_PROTOTYPES
 #endif
@@ -9,3 +9,4 @@
 // clang-format off
 #include <GLES2/gl2ext.h>
 // clang-format on
+#include "include/glestovn.h"

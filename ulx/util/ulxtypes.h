@@ -29,3 +29,6 @@ enum class UlxStatus : u32 {
     StackUnderflow = 13,
     ContextLost = 14,
 };
+
+// A function that the library offers by name; exports.map names them too.
+#define ULX_EXPORT extern "C" __attribute__((visibility("default")))

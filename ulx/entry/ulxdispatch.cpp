@@ -1,0 +1,139 @@
+#include "ulx/entry/ulxdispatch.h"
+
+#include <pthread.h>
+
+#include <new>
+#include <utility>
+
+#include "ulx/entry/ulxifdapi.h"
+#include "ulx/util/ulxmem.h"
+
+namespace {
+
+// Serves every command with the calling thread's own dispatch.
+class PerThreadApi {
+public:
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments)          \
+    static ULX_LAYER_CALL result Gl##name ULX_LAYER_PARAMETERS parameters { \
+        dispatch = UlxDispatch::Current();                                  \
+        return dispatch->table.name ULX_LAYER_ARGUMENTS arguments;          \
+    }
+#include "ulx/glcommands.def"
+};
+
+struct ContextDispatch : UlxDispatch {
+    UlxIfdApi ownIfdApi;
+    ContextDispatch* next = nullptr;
+    u32 threads = 0;        // whose calls go through it
+    bool released = false;  // its context is gone; free for another one as soon as no thread is left
+};
+
+// The default dispatch and what all threads read are there before the first constructor runs and after the
+// last destructor, for other threads may make GL calls while the process ends.
+constinit UlxIfdApi s_defaultIfdApi;
+constinit UlxDispatch s_defaultDispatch = {&s_defaultIfdApi, nullptr, UlxEntryTableOf<UlxIfdApi>()};
+constinit UlxDispatch s_perThreadDispatch = {&s_defaultIfdApi, nullptr, UlxEntryTableOf<PerThreadApi>()};
+constinit thread_local UlxDispatch* t_dispatch = &s_defaultDispatch;
+
+// Held to write g_pCurrentDispatch and all that follows.
+pthread_mutex_t s_mutex = PTHREAD_MUTEX_INITIALIZER;
+ContextDispatch* s_dispatches = nullptr;
+u32 s_dispatchesInUse = 0;  // those with threads
+
+class Lock {
+public:
+    Lock() { pthread_mutex_lock(&s_mutex); }
+    ~Lock() { pthread_mutex_unlock(&s_mutex); }
+};
+
+void ChangeThreads(UlxDispatch* dispatch, i32 change) {
+    if (dispatch == &s_defaultDispatch) return;
+    u32& threads = static_cast<ContextDispatch*>(dispatch)->threads;
+    s_dispatchesInUse -= threads != 0;
+    threads += change;
+    s_dispatchesInUse += threads != 0;
+}
+
+void Install(UlxDispatch* dispatch) {
+    Lock lock;
+    ChangeThreads(dispatch, 1);
+    ChangeThreads(std::exchange(t_dispatch, dispatch), -1);
+    if (g_pCurrentDispatch == &s_perThreadDispatch) return;
+    if (s_dispatchesInUse > 1) {
+        g_pCurrentDispatch = &s_perThreadDispatch;
+    } else if (s_dispatchesInUse == 0 || dispatch != &s_defaultDispatch) {
+        g_pCurrentDispatch = dispatch;
+    }
+}
+
+}  // namespace
+
+constinit std::atomic<UlxDispatch*> g_pCurrentDispatch = &s_defaultDispatch;
+
+UlxDispatch* UlxDispatch::Create(UlxContext* context) {
+    Lock lock;
+    ContextDispatch* dispatch = s_dispatches;
+    while (dispatch && !(dispatch->released && dispatch->threads == 0)) dispatch = dispatch->next;
+    if (!dispatch) {
+        dispatch = new (kUlxMemZeroed, UlxMemType::EGL) ContextDispatch;
+        if (!dispatch) return nullptr;
+        dispatch->next = s_dispatches;
+        s_dispatches = dispatch;
+    }
+    dispatch->ownIfdApi = UlxIfdApi();
+    dispatch->ownIfdApi.SetDefaults();
+    dispatch->ifdApi = &dispatch->ownIfdApi;
+    dispatch->context = context;
+    dispatch->table = s_defaultDispatch.table;
+    dispatch->released = false;
+    return dispatch;
+}
+
+void UlxDispatch::Release() {
+    Lock lock;
+    table = s_defaultDispatch.table;
+    context = nullptr;
+    ifdApi->FreeMappedBuffer();
+    static_cast<ContextDispatch*>(this)->released = true;
+}
+
+void UlxDispatch::UseNoContext() {
+    ifdApi->AllocateMappedBuffer();
+    table = s_defaultDispatch.table;
+}
+
+void UlxDispatch::SetContextLost(GLenum error, GLenum resetStatus) {
+    if (error != GL_NO_ERROR) ifdApi->pendingError = error;
+    if (resetStatus != GL_NO_ERROR) ifdApi->resetStatus = resetStatus;
+    UseNoContext();
+}
+
+void UlxDispatch::MakeCurrent() {
+    Install(this);
+}
+
+void UlxDispatch::UnmakeCurrent() {
+    Install(&s_defaultDispatch);
+}
+
+void UlxDispatch::DisplayTerminated() {
+    Lock lock;
+    if (s_dispatchesInUse == 0) g_pCurrentDispatch = &s_defaultDispatch;
+}
+
+UlxDispatch* UlxDispatch::Current() {
+    return t_dispatch;
+}
+
+void UlxDispatch::FreeUnused() {
+    Lock lock;
+    for (ContextDispatch** link = &s_dispatches; *link;) {
+        ContextDispatch* dispatch = *link;
+        if (dispatch->released && dispatch->threads == 0) {
+            *link = dispatch->next;
+            delete dispatch;
+        } else {
+            link = &dispatch->next;
+        }
+    }
+}

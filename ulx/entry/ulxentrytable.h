@@ -1,0 +1,60 @@
+#pragma once
+
+#include "include/gles.h"
+#include "ulx/util/ulxtypes.h"
+
+struct UlxDispatch;
+
+// The functions that serve the GL commands, one for each row of glcommands.def. A layer of the driver (plain,
+// validating, tracing, without a context) is a class of static functions Gl<command>; its table is made of
+// it:
+//
+//     class UlxShoutingApi : public UlxGlApi {  // what it lacks it takes from the layer below
+//     public:
+//         static UlxGlFunction::Clear GlClear;
+//     };
+//     void UlxShoutingApi::GlClear(UlxDispatch* dispatch, GLbitfield mask) { ... }
+//     UlxEntryTable table = UlxEntryTableOf<UlxShoutingApi>();
+
+// On x86 the dispatch comes in a register. The command's own arguments then lie where the application put
+// them, and an entry point need not move them.
+#ifdef __i386__
+#define ULX_LAYER_CALL __attribute__((regparm(1)))
+#else
+#define ULX_LAYER_CALL
+#endif
+
+// The parameters and the arguments of a command, from its row, with the dispatch in front.
+#define ULX_LAYER_PARAMETERS(...) (UlxDispatch * dispatch __VA_OPT__(, ) __VA_ARGS__)
+#define ULX_LAYER_ARGUMENTS(...) (dispatch __VA_OPT__(, ) __VA_ARGS__)
+
+// The type of a command's layer functions.
+struct UlxGlFunction {
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments) \
+    using name = ULX_LAYER_CALL result ULX_LAYER_PARAMETERS parameters;
+#include "ulx/glcommands.def"
+};
+
+struct UlxEntryTable {
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments) UlxGlFunction::name* name;
+#define GL_COMMAND_REPEATED(name) UlxGlFunction::name* name##Again;
+#include "ulx/glcommands.def"
+};
+constexpr u32 kUlxEntryTableSlots = 487;
+static_assert(sizeof(UlxEntryTable) == kUlxEntryTableSlots * sizeof(void*));
+
+template <class Layer>
+constexpr UlxEntryTable UlxEntryTableOf() {
+    return {
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments) Layer::Gl##name,
+#define GL_COMMAND_REPEATED(name) Layer::Gl##name,
+#include "ulx/glcommands.def"
+    };
+}
+
+// The layers' tables. Capture and profiling replace entries; a dispatch holds a copy of its own, so a change
+// reaches a context when it is made current the next time.
+extern UlxEntryTable g_GlApiJumpTable;
+extern UlxEntryTable g_GlApiParamValidateJumpTable;
+extern UlxEntryTable g_GlApiTraceJumpTable;
+extern UlxEntryTable g_IfdApiJumpTable;
