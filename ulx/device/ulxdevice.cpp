@@ -87,8 +87,8 @@ UlxStatus UlxDevice::LoadTapLibrary(const UlxSettings& settings) {
     char path[256];
     if (!PhonePath(path, sizeof(path), kTapLibrary)) return UlxStatus::Ok;
     tapLibrary = UlxOsUtils::LibMap(path);
-    using InitTap = UlxStatus (*)(UlxPvnJumpTable*, const UlxSettings*);
-    auto init = reinterpret_cast<InitTap>(UlxOsUtils::LibGetaddr(tapLibrary, "InitUlxLumoInterface"));
+    auto init = reinterpret_cast<decltype(&InitUlxLumoInterface)>(
+        UlxOsUtils::LibGetaddr(tapLibrary, "InitUlxLumoInterface"));
     return init ? init(&pvn, &settings) : UlxStatus::Ok;
 }
 

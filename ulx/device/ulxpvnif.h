@@ -5,6 +5,8 @@
 #include "pvn.h"
 #include "ulx/util/ulxtypes.h"
 
+struct UlxSettings;
+
 // The records of the two mapping entries. The range is in bytes.
 struct UlxGfxMemMapData {
     u32 pvnContext;
@@ -89,3 +91,6 @@ struct UlxPvnJumpTable {
 static_assert(sizeof(UlxPvnJumpTable) == 44 * sizeof(void*));
 
 void InitUlxPvnInterface(UlxPvnJumpTable* table);
+
+// The tap library's entry, found by name: it replaces what it wants of the table.
+extern "C" UlxStatus InitUlxLumoInterface(UlxPvnJumpTable* table, const UlxSettings* settings);
