@@ -80,8 +80,7 @@ static constexpr bool FillFields(std::string_view definition,
     return rest == 0 || rest == 'a';
 }
 
-// ---- The file
-// ------------------------------------------------------------------------------------------------
+// ---- The file ----
 
 UlxStatus UlxBinLog::Open(const void* context, u32 newStagingSize) {
     constexpr u32 kMinStagingSize = 256;
@@ -175,8 +174,7 @@ void UlxBinLog::Write(Values... values) {
     End(Sink::File);
 }
 
-// ---- Plain records
-// -------------------------------------------------------------------------------------------
+// ---- Plain records ----
 
 void UlxBinLog::SubmitConfig(u32 timestampGranularity, u32 binsPerSubmit, bool separateBinningPass) {
     if (file) Write<Kind::SubmitConfig>(timestampGranularity, binsPerSubmit, separateBinningPass);
@@ -283,8 +281,7 @@ void UlxBinLog::FormBinGroup(u32 id, u32 binsX, u32 binsY, u32 offsetX, u32 offs
     if (IsOn(kUlxBinLogBinning)) Write<Kind::FormBinGroup>(id, binsX, binsY, offsetX, offsetY);
 }
 
-// ---- Records of gathered elements
-// ----------------------------------------------------------------------------
+// ---- Records of gathered elements ----
 
 void UlxBinLog::FboAttachDetails(const char* type, u32 index, const UlxBinLogFramebuffer& framebuffer,
                                  const void* resource) {
@@ -323,8 +320,7 @@ void UlxBinLog::BinningConfigFinalize(const UlxBinLogFramebuffer& framebuffer, u
     binningResourceCount = 0;
 }
 
-// ---- Render buckets
-// ------------------------------------------------------------------------------------------
+// ---- Render buckets ----
 
 void UlxBinLog::BucketStart(u32 id, const UlxBinLogFramebuffer& framebuffer) {
     if (IsOn(kUlxBinLogBuckets)) Write<Kind::BucketStart>(id, framebuffer);

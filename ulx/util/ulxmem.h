@@ -29,6 +29,17 @@ T* UlxCallocArray(u32 count, UlxMemType type) {
     return static_cast<T*>(UlxCalloc(size, kUlxMemZeroed, type));
 }
 
+// A new T that its Init has set up; null when memory is short or Init fails.
+template <class T, class... Arguments>
+T* UlxCreate(Arguments... arguments) {
+    T* object = new T;
+    if (object && object->Init(arguments...) != UlxStatus::Ok) {
+        delete object;
+        object = nullptr;
+    }
+    return object;
+}
+
 void* operator new(std::size_t size, u32 flags, UlxMemType type) noexcept;
 void* operator new[](std::size_t size, u32 flags, UlxMemType type) noexcept;
 

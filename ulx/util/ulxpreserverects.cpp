@@ -6,12 +6,7 @@
 #include "ulx/util/ulxmem.h"
 
 UlxPreserveRectManager* UlxPreserveRectManager::Create(u32 rectCapacity) {
-    UlxPreserveRectManager* manager = new UlxPreserveRectManager;
-    if (manager && manager->Init(rectCapacity) != UlxStatus::Ok) {
-        manager->Destroy();
-        manager = nullptr;
-    }
-    return manager;
+    return UlxCreate<UlxPreserveRectManager>(rectCapacity);
 }
 
 UlxStatus UlxPreserveRectManager::Init(u32 rectCapacity) {

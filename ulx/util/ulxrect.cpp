@@ -29,12 +29,7 @@ void UlxClampRect(UlxRect* rect, i32 width, i32 height) {
 }
 
 UlxMergedRectList* UlxMergedRectList::Create(u32 capacity, Merge merge) {
-    UlxMergedRectList* list = new UlxMergedRectList;
-    if (list && list->Init(capacity, merge) != UlxStatus::Ok) {
-        list->Destroy();
-        list = nullptr;
-    }
-    return list;
+    return UlxCreate<UlxMergedRectList>(capacity, merge);
 }
 
 UlxMergedRectList::~UlxMergedRectList() {

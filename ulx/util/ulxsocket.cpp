@@ -16,12 +16,7 @@ static bool WouldBlock() {
 }
 
 UlxSocket* UlxSocket::Create() {
-    UlxSocket* socket = new UlxSocket;
-    if (socket && socket->Init() != UlxStatus::Ok) {
-        socket->Destroy();
-        socket = nullptr;
-    }
-    return socket;
+    return UlxCreate<UlxSocket>();
 }
 
 void UlxSocket::Close() {

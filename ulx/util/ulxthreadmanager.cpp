@@ -1,14 +1,10 @@
 #include "ulx/util/ulxthreadmanager.h"
 
+#include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
 UlxThreadManager* UlxThreadManager::Create(u32 slotCount) {
-    UlxThreadManager* manager = new UlxThreadManager;
-    if (manager && manager->Init(slotCount) != UlxStatus::Ok) {
-        manager->Destroy();
-        manager = nullptr;
-    }
-    return manager;
+    return UlxCreate<UlxThreadManager>(slotCount);
 }
 
 UlxStatus UlxThreadManager::Init(u32 newSlotCount) {

@@ -3,6 +3,8 @@
 #include <cerrno>
 #include <ctime>
 
+#include "ulx/util/ulxmem.h"
+
 static bool InitRecursiveMutex(pthread_mutex_t* mutex) {
     pthread_mutexattr_t attributes;
     if (pthread_mutexattr_init(&attributes) != 0) return false;
@@ -23,19 +25,8 @@ static timespec DeadlineIn(u32 milliseconds) {
     return now;
 }
 
-// `new T` for a T whose Init may fail.
-template <class T, class... Arguments>
-static T* CreateInitialised(Arguments... arguments) {
-    T* object = new T;
-    if (object && object->Init(arguments...) != UlxStatus::Ok) {
-        delete object;
-        object = nullptr;
-    }
-    return object;
-}
-
 UlxMutex* UlxMutex::Create(UlxMutexLevel level, bool skipWhenUncontended) {
-    return CreateInitialised<UlxMutex>(level, skipWhenUncontended);
+    return UlxCreate<UlxMutex>(level, skipWhenUncontended);
 }
 
 UlxMutex::~UlxMutex() {
@@ -52,7 +43,7 @@ UlxStatus UlxMutex::Init(UlxMutexLevel newLevel, bool skip) {
 }
 
 UlxSemaphore* UlxSemaphore::Create() {
-    return CreateInitialised<UlxSemaphore>();
+    return UlxCreate<UlxSemaphore>();
 }
 
 UlxSemaphore::~UlxSemaphore() {
@@ -84,7 +75,7 @@ void UlxSemaphore::Unlock() {
 }
 
 UlxEvent* UlxEvent::Create(const char* name) {
-    return CreateInitialised<UlxEvent>(name);
+    return UlxCreate<UlxEvent>(name);
 }
 
 UlxEvent::~UlxEvent() {
