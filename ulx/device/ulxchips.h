@@ -4,6 +4,8 @@
 
 // The chips that the driver serves, and how a chip id of the kernel becomes one of them.
 
+constexpr u32 kUlxPelkFamilyId = 4;  // the one GPU generation they belong to
+
 enum class UlxChipModel : u32 { Unknown, Alder, Birch, Cedar, Dogwood, Elmwood, Larch, Juniper, Hazel };
 
 struct UlxChip {

@@ -12,7 +12,6 @@
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxthreads.h"
 
-constexpr u32 kServedFamilyId = 4;
 constexpr u32 kChipOverrides = 58;
 constexpr u32 kNoChipOverride = 25;
 
@@ -109,7 +108,7 @@ void UlxDevice::IdentifyChip(u32 chipIdOverride) {
     if (!chip) return;
     chipModel = chip->model;
     rendererName = chip->rendererName;
-    gpuFamilyId = kServedFamilyId;
+    gpuFamilyId = kUlxPelkFamilyId;
     modelCode = (gpuFamilyId << 20) + chip->modelNumber;
     revisionCode = (chip->modelNumber << 16) + chip->revision;
 }

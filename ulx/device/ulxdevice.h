@@ -46,7 +46,7 @@ public:
     pvn_deviceinfo info = {};  // chip id, tile memory, coherency, profiling, firmware versions
 
     UlxChipModel chipModel = UlxChipModel::Unknown;
-    u32 gpuFamilyId = 0;   // the GPU generation: 4 for the served one
+    u32 gpuFamilyId = 0;   // the GPU generation; 0 for a chip that isn't served
     u32 modelCode = 0;     // family id * 2^20 + model number
     u32 revisionCode = 0;  // model number * 2^16 + revision number
     u32 ChipRevision() const { return revisionCode & 0xFFFF; }

@@ -16,11 +16,12 @@
 static u32 s_logFileUsers;
 
 static void ShareLogFile(bool use) {
-    if (use && s_logFileUsers++ == 0)
-        g_ulxDbgInfo.redirectFile = UlxOsUtils::OpenDataFile("w+", "ulx_log.txt");
-    if (!use && --s_logFileUsers == 0) {
-        if (g_ulxDbgInfo.redirectFile) std::fclose(g_ulxDbgInfo.redirectFile);
-        g_ulxDbgInfo.redirectFile = nullptr;
+    FILE*& file = g_ulxDbgInfo.redirectFile;
+    if (use) {
+        if (s_logFileUsers++ == 0) file = UlxOsUtils::OpenDataFile("w+", "ulx_log.txt");
+    } else if (--s_logFileUsers == 0 && file) {
+        std::fclose(file);
+        file = nullptr;
     }
 }
 
@@ -42,10 +43,10 @@ UlxEnvironment::~UlxEnvironment() {
     if (filePath) filePath->Destroy();
 }
 
-// Unlike the time that the settings are known by, exact.
-static i64 ModificationTime(const char* path) {
+// Unlike the time that the settings are known by, exact. 0 without a file.
+static i64 ModificationTime(const UlxFile* file) {
     struct stat status;
-    if (!path || stat(path, &status) != 0) return 0;
+    if (!file || stat(file->GetPath(), &status) != 0) return 0;
     return i64(status.st_mtim.tv_sec) * 1'000'000'000 + status.st_mtim.tv_nsec;
 }
 
@@ -54,7 +55,7 @@ UlxStatus UlxEnvironment::Build() {
     if (!file) return UlxStatus::OutOfMemory;
     if (filePath) filePath->Destroy();
     filePath = file->GetFileName();
-    fileModified = filePath ? ModificationTime(filePath->GetPath()) : 0;
+    fileModified = ModificationTime(filePath);
 
     // Contexts read `settings` meanwhile, so it goes from one valid state to the next.
     UlxSettings build;
@@ -82,7 +83,7 @@ UlxStatus UlxEnvironment::Build() {
 
 bool UlxEnvironment::ReReadIfChanged() {
     UlxMutexLock lock(&buildMutex);
-    if (!filePath || ModificationTime(filePath->GetPath()) == fileModified) return false;
+    if (!filePath || ModificationTime(filePath) == fileModified) return false;
     if (Build() != UlxStatus::Ok) return false;
     ApplyDebugSettings();
     RevalidateContexts();

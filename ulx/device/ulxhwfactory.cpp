@@ -3,11 +3,9 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/util/ulxosutils.h"
 
-constexpr u32 kPelkFamilyId = 4;
-
 UlxStatus UlxHwFactory::Create(UlxDevice* device, UlxHwFactory** factory) {
     *factory = nullptr;
-    if (device->gpuFamilyId != kPelkFamilyId) {
+    if (device->gpuFamilyId != kUlxPelkFamilyId) {
         UlxOsUtils::LogSystem(
             "The specified GpuFamilyId(%x) was not built into this driver. Bad things are about to happen...",
             device->gpuFamilyId);
