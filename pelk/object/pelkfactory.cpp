@@ -1,6 +1,7 @@
 #include "pelk/object/pelkfactory.h"
 
 #include "pelk/object/pelkenvironment.h"
+#include "pelk/object/pelkgfxmem.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -51,7 +52,7 @@ UlxGpuScope* PelkFactory::HwCreateGpuScope() const {
     return NotBuilt("GPU scope");
 }
 UlxGfxMem* PelkFactory::HwCreateGfxMem(UlxMemType) const {
-    return NotBuilt("GPU memory object");
+    return new PelkGfxMem;
 }
 
 extern "C" __attribute__((visibility("default"))) UlxHwFactory* PelkInit(UlxHwFactoryCreateData* data) {

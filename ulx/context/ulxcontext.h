@@ -22,9 +22,8 @@ class UlxShareGroup;
 struct UlxBufferDesc;
 struct pvn_syncobj;
 struct UlxSettings;
-struct gl2_buffer_object_data_t;
-struct gl2_renderbuffer_object_data_t;
-struct gl2_texture_object_data_t;
+
+enum class UlxSurfaceSide : u32 { Draw, Read };
 
 struct UlxGlVersion {
     u32 major = 0;
@@ -113,10 +112,19 @@ public:
     void SetContextLost();
     UlxStatus GetGraphicsResetStatus(GLenum* resetStatus) const;
 
+    // The steps of UlxCmdMgr::Flush, in their order.
+    void PrepareDisplayableSurface(UlxFlushReason reason);
+    void AcquireBackBuffer(UlxSurfaceSide side);
+    // Hands the commands recorded since the last call to the render bucket of their framebuffer.
+    void BucketRenderingCmds(bool endRecording);
+    // The GPU waits until the window system is done with the back buffers.
+    void InsertWindowFences();
     // Turns the recorded work into the main command stream and submits it.
     void ProcessAndSubmitRendering(UlxFlushReason reason);
     void PostSubmit(UlxFlushReason reason);
+    void ResetBucketInfo();
     void NotifyFlushComplete(UlxFlushReason reason);
+    void NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason);
     // At the end of a frame: the settings may ask for other submissions from a given frame on.
     void UpdateNumBinsPerSubmit();
     void UpdateTimestampGranularity(u32 binsPerSubmit, u32 viewPasses);
@@ -133,14 +141,6 @@ public:
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments) result Gl##name parameters;
 #define GL_COMMAND_SHARED(result, name, entrySlot, handler, parameters, arguments)
 #include "ulx/glcommands.def"
-
-    // Share an object's memory with OpenCL: see clglinterop.h.
-    int GlCreateFromBufferTVN(GLuint name, gl2_buffer_object_data_t* data);
-    int GlCreateFromTextureTVN(GLuint name, GLenum target, gl2_texture_object_data_t* data);
-    int GlCreateFromRenderbufferTVN(GLuint name, gl2_renderbuffer_object_data_t* data);
-    void GlDeleteBufferRefTVN(GLuint name);
-    void GlDeleteTextureRefTVN(GLuint name);
-    void GlDeleteRenderbufferRefTVN(GLuint name);
 
     UlxDevice* device = nullptr;
     const UlxSettings* settings = nullptr;
@@ -161,9 +161,10 @@ public:
     UlxNamespace* transformFeedbacks = nullptr;
     UlxNamespace* vertexArrays = nullptr;
 
-    u64 pendingWorkFlags = 0;  // UlxPendingWork
-    u32 drawSkipMask = 0;      // UlxDrawSkip
-    u32 dispatchSkipMask = 0;  // UlxDispatchSkip
+    u64 pendingWorkFlags = 0;           // UlxPendingWork
+    pvn_syncobj* serverWait = nullptr;  // what the next submission waits for
+    u32 drawSkipMask = 0;               // UlxDrawSkip
+    u32 dispatchSkipMask = 0;           // UlxDispatchSkip
     UlxSubmitState submit;
     UlxRenderModes renderModes;
     UlxCacheInvalidateState cpuWrites;

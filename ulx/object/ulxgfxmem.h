@@ -6,6 +6,7 @@
 #include "ulx/util/ulxenums.h"
 
 class UlxContext;
+class UlxDevice;
 class UlxMemStore;
 
 // How GPU memory is used: a set of these bits.
@@ -58,6 +59,13 @@ struct UlxTimestamp {
     u32 contextId = 0;  // tells the context from an earlier one at the same address
     u32 id = 0;         // 0: no use at all
     u32 epoch = 0;      // how often the ids have started anew
+
+    // Id and epoch as one number, which only grows.
+    u64 Position() const { return u64(epoch) << 32 | id; }
+    void SetPosition(u64 position) {
+        id = u32(position);
+        epoch = u32(position >> 32);
+    }
 };
 static_assert(sizeof(UlxTimestamp) == 16);
 
@@ -105,7 +113,6 @@ struct UlxGfxMemCreateData {
     bool gpuReadOnly = false;
     bool gpuWriteOnly = false;
     bool renamable = false;
-    bool commandBuffer = false;
     bool protectedContent = false;
     bool zeroFill = false;
     bool external = false;  // owned outside, see UpdateExternalMemDesc
@@ -168,8 +175,8 @@ public:
     bool IsMapped() const { return m_mapped; }
     bool HasPreviousStore() const { return m_previousStore != nullptr; }
 
-    // What the memory is for, in listings of the kernel.
-    void SetDescString(UlxAccessType store, const char* format, ...) __attribute__((format(printf, 3, 4)));
+    // What the memory is for, in listings of the kernel: its type, and the text if there is one.
+    void SetDescString(const char* format = nullptr, ...) __attribute__((format(printf, 2, 3)));
 
     // Of all contexts together: Pending if any is, else Busy, else Retired. Reads look at writes only.
     UlxTimestampStatus UsageStatus(UlxContext* context, UlxAccessType access) const;
@@ -181,18 +188,19 @@ public:
     UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
     // Flushes since then; -2 when that can't be told.
     i32 TimestampAge(UlxContext* context) const;
-    // Whether the context has used the memory in every way that `access` names.
-    bool TimestampValid(UlxContext* context, UlxAccessType access) const;
 
-    // What the commands that the context has recorded and not submitted do with the memory.
+    // What the commands that the context has recorded and not submitted do with the memory. `store` may be
+    // PreviousStore.
     bool IsReadCurrentContext(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
     bool IsWrittenCurrentContext(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
+    // One of the By... bits; None also when nobody writes.
     UlxAccessType GetLastWriter(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
     // The latest render bucket that reads or writes it; kUlxInvalidBucketId if none does.
     u32 GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const;
-    // Whether only commands outside all render buckets read (write) it.
-    bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType store) const;
-    bool IsWrittenAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType store) const;
+    // Whether no render bucket reads (writes) it.
+    bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
+    bool IsWrittenAsyncOnlyCurrentContext(UlxContext* context,
+                                          UlxAccessType store = UlxAccessType::None) const;
 
 protected:
     UlxGfxMem() = default;
@@ -210,16 +218,33 @@ private:
     UlxMemStore* Store(UlxAccessType store) const {
         return UlxHas(store, UlxAccessType::PreviousStore) ? m_previousStore : m_store;
     }
+    UlxMemStore* AllocateStore(UlxContext* context, UlxCpuCacheType cacheMode) const;
+    UlxStatus AllocateShadow();
+    void DropStore(UlxContext* context, UlxMemStore* store);
+    void FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
+
+    void CheckSharing(UlxContext* context) const;
+
+    static constexpr u32 kNoCreator = ~0u;
 
     std::atomic<u32> m_refCount{1};
+    u32 m_creatorId = kNoCreator;  // context id
+    UlxDevice* m_device = nullptr;
     UlxMemStore* m_store = nullptr;
     UlxMemStore* m_previousStore = nullptr;
     u64 m_size = 0;
     u64 m_requestedSize = 0;
     u64 m_externalWord = 0;
     u32 m_baseOffset = 0;
+    u32 m_kernelFlags = 0;  // but for the cache mode
     UlxMemType m_type = UlxMemType::GfxMem;
     UlxCpuCacheType m_cacheMode = UlxCpuCacheType::Default;
+    UlxCpuCacheType m_previousCacheMode = UlxCpuCacheType::Default;
     bool m_external = false;
+    bool m_renamable = false;
     bool m_mapped = false;
+    UlxAccessType m_mappedAccess = UlxAccessType::None;
+    u64 m_mappedStart = 0;  // in the whole allocation
+    u64 m_mappedLength = 0;
+    u8* m_shadow = nullptr;  // what the CPU sees of Shadowed memory
 };

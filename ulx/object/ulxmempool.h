@@ -1,11 +1,12 @@
 #pragma once
 
-#include "pvn.h"
 #include "ulx/object/ulxgfxmem.h"
+#include "ulx/util/ulxqueue.h"
 
 class UlxContext;
 class UlxMemPool;
 class UlxMemPoolBucketIdReference;
+class UlxMemStore;
 
 // A command that another stream's packet chains, noted for the dump of command streams.
 struct UlxIndirectBufferRef {
@@ -50,22 +51,7 @@ struct UlxBufferDesc {
     void ResetBookkeeping();
 };
 
-// Descriptors in the order in which they were appended. It never allocates, so nothing here can fail.
-class UlxBufferDescList {
-public:
-    void Append(UlxBufferDesc* desc);
-    UlxBufferDesc* TakeFirst();  // null when empty
-    void MoveAllTo(UlxBufferDescList& other);
-
-    UlxBufferDesc* First() const { return m_first; }
-    UlxBufferDesc* Last() const { return m_last; }
-    u32 Count() const { return m_count; }
-
-private:
-    UlxBufferDesc* m_first = nullptr;
-    UlxBufferDesc* m_last = nullptr;
-    u32 m_count = 0;
-};
+class UlxBufferDescList : public UlxQueue<UlxBufferDesc> {};
 
 // Who owns a pool, for messages. Command streams have their type's number.
 enum class UlxMemPoolClient : u32 {
@@ -87,7 +73,6 @@ struct UlxMemPoolCreateData {
     UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
     UlxMemPoolClient client = UlxMemPoolClient::FirstCommandStream;
     bool keepMapped = false;
-    bool commandBuffers = false;
     bool garbageCollection = false;
 };
 
@@ -109,20 +94,24 @@ public:
     void AddToBusyList(UlxBufferDesc* desc);
     void AddToFreeList(UlxBufferDesc* desc);
 
-    // Both return the number of buffers given back. Aggressive: all that is not needed right now.
+    // Frees a buffer that hasn't been used for long; aggressive: all such, and the busy ones. The initial
+    // number of buffers stays. Returns how many went.
     u32 GarbageCollect(bool aggressive);
 
     u32 BufferDwords() const { return m_data.bufferDwords; }
     u32 BufferCount() const { return m_count; }
 
-private:
-    explicit UlxMemPool(const UlxMemPoolCreateData& data);
-    ~UlxMemPool();
+    UlxMemPool* next = nullptr;  // among the retired pools of a UlxChunkedMemPool
 
+private:
+    explicit UlxMemPool(const UlxMemPoolCreateData& data) : m_data(data) {}
+    ~UlxMemPool() = default;
+
+    UlxStatus Init();
     UlxStatus AllocateMemory();
     bool PruneBusyList();
-    bool IsBusy(const UlxBufferDesc* desc) const;
     bool IsOld(const UlxBufferDesc* desc) const;
+    void GiveBack(UlxBufferDesc* desc);
     void FreeOneAllocation(UlxBufferDesc* desc);
 
     UlxMemPoolCreateData m_data;
@@ -157,33 +146,32 @@ private:
     explicit UlxChunkedMemPool(const UlxMemPoolCreateData& data) : m_data(data) {}
     ~UlxChunkedMemPool() = default;
 
+    UlxStatus Grow(u32 bufferDwords);
+    void ReleaseCurrent();
+    u32 DestroyRetiredPools();
+
     UlxMemPoolCreateData m_data;
     UlxMemPool* m_pool = nullptr;
-    UlxMemPool* m_retiredPools = nullptr;
+    UlxQueue<UlxMemPool> m_retiredPools;  // their buffers are too small
     UlxBufferDesc* m_current = nullptr;
     UlxChunkedMemPool* m_next = nullptr;
 };
 
-// Kernel memory on its way between two users.
-struct UlxMemPoolGeneralAllocation {
-    pvn_memdesc memory = {};
-    u32 kernelFlags = 0;
-    UlxTimestamp freeAfter;
-};
-
-// A context's cache of released GPU memory by size class, which saves most calls into the kernel. Set up by
-// the settings generalPool...; without it memory comes straight from the kernel.
+// A context's cache of released GPU memory by size, which saves most calls into the kernel. The settings
+// generalPool... give its size; without it memory comes straight from the kernel.
 class UlxMemPoolGeneral {
 public:
     static UlxStatus Create(UlxContext* context, UlxMemPoolGeneral** pool);
-    // Gives all memory back and hands out none from the cache any more.
+    // Gives all memory back; from then on memory goes to the kernel and comes from there.
     void Disable();
     void Destroy();
 
-    // When the kernel is out of memory, what the context doesn't need is given back, then its work is
-    // submitted and waited for, before OutOfMemory is the answer.
-    UlxStatus GetMemory(u64 size, UlxMemType type, u32 kernelFlags, UlxMemPoolGeneralAllocation* allocation);
-    void ReturnMemory(UlxMemType type, const UlxMemPoolGeneralAllocation& allocation);
+    // When the kernel is out of memory, the context gives back what it doesn't need, then it submits its work
+    // and waits for that, before the answer is null.
+    UlxMemStore* GetMemory(u64 size, UlxMemType type, u32 kernelFlags);
+    // For a store without holders.
+    void ReturnMemory(UlxMemStore* store);
+    // Frees the oldest memory of every size; aggressive: all. Returns how much went.
     u32 GarbageCollect(bool aggressive);
 
     bool IsEnabled() const { return m_bins != nullptr; }
@@ -194,9 +182,15 @@ private:
     explicit UlxMemPoolGeneral(UlxContext* context) : m_context(context) {}
     ~UlxMemPoolGeneral() = default;
 
+    UlxStatus Init();
+    u64 LargestClass() const;
+    Bin* FindBin(u64 size, UlxMemType type) const;
+    UlxMemStore* TakeCached(Bin* bin, u64 size, u32 kernelFlags);
+    UlxMemStore* AllocateFromKernel(u32 size, UlxMemType type, u32 kernelFlags);
+
     UlxContext* m_context;
-    Bin* m_bins = nullptr;
-    u32 m_binCount = 0;
+    Bin* m_bins = nullptr;  // by size, first for command memory, then for the rest
+    u32 m_classCount = 0;
 };
 
 // The render bucket in which recorded commands end up. They are recorded before the bucket is known, so they
@@ -207,15 +201,17 @@ public:
     void DecRefCount();  // the last one out returns it to its pool
 
     u32 bucketId = kUlxUnassignedBucketId;
+    UlxBucketIdReference* next = nullptr;  // among the free ones
 
 private:
     friend class UlxMemPoolBucketIdReference;
+
     u32 m_refCount = 0;
     UlxMemPoolBucketIdReference* m_pool = nullptr;
-    UlxBucketIdReference* m_next = nullptr;  // in the pool's free list
 };
 
-// Keeps returned references for reuse. It lives until the last one is back.
+// Keeps returned references for reuse. It lives until the last one is back. Like the references, it's used by
+// the thread of one context alone.
 class UlxMemPoolBucketIdReference {
 public:
     static UlxMemPoolBucketIdReference* Create(u32 freeLimit);
@@ -227,11 +223,13 @@ public:
 
 private:
     friend class UlxBucketIdReference;
+
+    UlxMemPoolBucketIdReference() = default;
+    ~UlxMemPoolBucketIdReference() = default;
     void ReturnObject(UlxBucketIdReference* reference);
 
+    UlxQueue<UlxBucketIdReference> m_free;
     u32 m_freeLimit = 0;
-    u32 m_freeCount = 0;
     u32 m_handedOut = 0;
     bool m_ownerGone = false;
-    UlxBucketIdReference* m_free = nullptr;
 };

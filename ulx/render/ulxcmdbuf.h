@@ -60,8 +60,8 @@ struct UlxCmdBufCreateData {
 //     *cmd++ = 1;
 //     cmdBuf->ConfirmEntries();
 //
-// When memory runs out, writers get scratch memory and needn't know: the record is dropped when it ends, see
-// UlxCmdMgr::LoseCommands.
+// When memory runs out, writers get scratch memory and needn't know: the submission that their record gets
+// into isn't run, see UlxCmdMgr::LoseCommands.
 class UlxCmdBuf {
 public:
     static UlxStatus Create(const UlxCmdBufCreateData& data, UlxCmdBuf** cmdBuf);
@@ -83,8 +83,6 @@ public:
 
     // Ends a record: everything written so far may be taken.
     void ConfirmEntries();
-    // Drops the record that is being written.
-    void DiscardUnconfirmedEntries();
     // For writers of long streams: one more entry is complete, the stream may be cut behind it.
     void CountEntry() { ++m_current->entriesSinceSplit; }
 
@@ -94,7 +92,8 @@ public:
     UlxStatus TakeUnbucketedEntries(UlxBufferDescList* slices);
     void SkipUnbucketedEntries();
 
-    // Keeps the untaken entries, so that any number of submissions can chain them.
+    // Keeps the untaken entries, in place of those kept before, so that any number of submissions can chain
+    // them. After a failure nothing is kept.
     UlxStatus CacheUnbucketedEntries();
     void UnCachePreviousEntries();
     bool HasCachedEntries() const { return m_cached.Count() != 0; }
@@ -110,15 +109,14 @@ public:
     UlxCmdBufType Type() const { return m_type; }
     UlxBufferDesc* CurrentChunk() const { return m_current; }
     const UlxBufferDescList& Chunks() const { return m_chunks; }
-    bool IsOpenRecordLost() const { return m_openRecordLost; }
 
 private:
-    friend class UlxCmdMgr;
-
     UlxCmdBuf() = default;
-    ~UlxCmdBuf();
+    ~UlxCmdBuf() = default;
 
     u32* GetSpaceInNextChunk(u32 dwords, bool mustSucceed);
+    bool TakeChunk(u32 dwords);
+    UlxStatus AddSplitPoint();
 
     UlxContext* m_context = nullptr;
     UlxCmdMgr* m_cmdMgr = nullptr;
@@ -126,6 +124,7 @@ private:
     UlxMemPool* m_pool = nullptr;
     UlxBufferDesc m_noChunk;  // current while the chain is empty: without room
     UlxBufferDesc* m_current = &m_noChunk;
+    UlxBufferDesc* m_recordStart = nullptr;  // the first chunk that the open record may be in
     UlxBufferDescList m_chunks;
     UlxBufferDescList m_cached;
     u32 m_maxChainLength = 0;

@@ -1,18 +1,18 @@
 #pragma once
 
 #include "ulx/render/ulxcmdbuf.h"
+#include "ulx/render/ulxgfxreferences.h"
 #include "ulx/util/ulxthreads.h"
 
-class UlxBucketIdReference;
-class UlxMemStore;
-struct UlxGfxReferenceInfo;
+class UlxCmdBatchProfiling;
+class UlxCmdDump;
 
 struct UlxCmdMgrCreateData {
     UlxContext* context = nullptr;
     u32 kernelContextFlags = 0;  // in addition to those of every context
 };
 
-// What the next submission is, for the kernel: UlxCmdMgr::submitFlags.
+// What the next submission is, for the kernel.
 namespace UlxSubmitFlag {
 constexpr u32 kPartOfFlush = 1u << 0;    // more submissions of the same flush follow
 constexpr u32 kPartOfFrame = 1u << 1;    // more submissions of the same frame may follow
@@ -20,6 +20,14 @@ constexpr u32 kEndOfFrame = 1u << 2;     // a swap
 constexpr u32 kFrameMarker = 1u << 3;    // tells the end of a frame and has no work
 constexpr u32 kTimestampOnly = 1u << 4;  // its commands aren't run
 }  // namespace UlxSubmitFlag
+
+// Values of the setting nullDriverMode: how much of the work reaches the GPU, to measure the driver alone.
+enum class UlxIFHMode : u32 {
+    Off,
+    NoContext,      // GL commands do nothing
+    BuildOnly,      // commands are built and dropped
+    KernelIgnores,  // they are submitted, and the kernel drops them
+};
 
 struct UlxCmdMgrSubmitProperties {
     UlxFlushReason reason;
@@ -58,16 +66,17 @@ public:
     // memory referenced so far belong to the next submission.
     void ConfirmVizAndRenderEntries();
     // The memory alone, for records in other streams.
-    void ConfirmReferences();
+    void ConfirmReferences() { ++m_record; }
 
     // There was no memory for a command. The next submission isn't run, since what follows may build on what
     // is missing, and the context reports GL_OUT_OF_MEMORY.
     void LoseCommands();
     bool HasLostCommands() const { return m_lostCommands; }
-    // Room for writers that can't stop. Nothing ever reads it.
+    // Room for a writer that can't stop; nothing ever reads it. Null only when even the heap has no room for
+    // a piece larger than all chunks.
     u32* GetScratchSpace(u32 dwords);
-    // The same with an address for the GPU; null when it is too small.
-    UlxGfxMem* GetScratchMemory(u32 dwords);
+    // The same for memory that the lost commands refer to; null when it doesn't fit.
+    UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress);
 
     // Slices of command streams in a render bucket; null when memory is short.
     UlxBufferDesc* GetBufDescForBucket();
@@ -79,12 +88,14 @@ public:
     void Flush(UlxFlushReason reason);
     bool IsFlushing() const { return m_flushing; }
 
-    // For the flush engine: submits what is confirmed in the main stream. Partial: more of the flush follows.
+    // For the flush engine: submits what is confirmed in the main stream. When more submissions of the flush
+    // follow (partial), and there's no timestamp left for this one, its commands go with the next.
     UlxStatus IssuePendingIB1s(UlxFlushReason reason, bool partial);
     void SetSubmitProperties(const UlxCmdMgrSubmitProperties& properties);
-    u32 submitFlags = 0;  // UlxSubmitFlag, for the next submission only
+    u32 submitFlags = 0;  // UlxSubmitFlag, of the next submission only
 
     void UpdateIFHModeFromSettings();
+    UlxCmdBatchProfiling* Profiling() const { return m_profiling; }
 
     // --- Memory that commands use
 
@@ -94,41 +105,108 @@ public:
     void GfxMemConfirmed(UlxGfxMem* memory, UlxAccessType access) {
         GfxMemReferenced(memory, access | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);
     }
+    // Null when no recorded command uses the store.
+    UlxGfxReference* FindReference(const UlxMemStore* store) { return m_references.Find(store); }
+    // The bucket that will take the commands being recorded; null outside all buckets.
+    UlxBucketIdReference* bucketReference = nullptr;
 
     // --- Timestamps
 
     // What the work recorded now will carry.
     UlxTimestamp CurrentTimestamp() const;
     UlxTimestamp LastSubmittedTimestamp() const;
-    bool IsTimestampCurrent(const UlxTimestamp& timestamp) const;
+    bool IsTimestampCurrent(const UlxTimestamp& timestamp) const {
+        return timestamp.Position() == CurrentTimestamp().Position();
+    }
 
     // Without acrossContexts the answer for another context's timestamp is OtherContext.
     UlxTimestampStatus TimestampStatus(const UlxTimestamp& timestamp, bool acrossContexts);
     // Flushes since then; -2 when that can't be told.
     i32 TimestampAge(const UlxTimestamp& timestamp, bool acrossContexts);
-    // Waits until the timestamp has retired, submitting its commands first if need be. Those of another
-    // context can't be submitted from here: then it doesn't wait. `current` is the context current on this
-    // thread.
-    void WaitForTimestamp(const UlxTimestamp& timestamp, UlxContext* current);
     // False when nothing was ever submitted.
     bool WaitForAllSubmitted();
 
+    // The same for whoever may have no context: `current` is the one of this thread, or null.
+    static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
+                                              const UlxTimestamp& timestamp);
+    // Waits until the timestamp has retired, submitting its commands first if need be. Those of another
+    // context can't be submitted from here: then it doesn't wait.
+    static void WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp);
     // Frees kernel memory as soon as the timestamp has retired.
-    void FreeOnTimestamp(const UlxTimestamp& timestamp, pvn_memdesc* memory);
+    static void FreeOnTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
+                                pvn_memdesc* memory);
 
     u32 PvnDevice() const { return m_pvnDevice; }
     u32 PvnContext() const { return m_pvnContext; }
 
 private:
-    UlxCmdMgr() = default;
-    ~UlxCmdMgr();
+    explicit UlxCmdMgr(UlxContext* context) : m_context(context) {}
+    ~UlxCmdMgr() = default;
 
+    UlxStatus Init(u32 kernelContextFlags);
+    UlxStatus InitCmdBufs();
+    UlxStatus InitScratch(u32 dwords);
+    void FreeLargeScratch();
     u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
 
-    UlxContext* m_context = nullptr;
+    bool HasWork(UlxFlushReason reason);
+    void SkipFlush(UlxFlushReason reason);
+    void RunFlush(UlxFlushReason reason);
+    void IssueMarker(UlxFlushReason reason, u32 flags);
+    void ResetStreams();
+    void CollectMainStream();
+    UlxStatus Submit();
+    UlxStatus Issue(u32 flags, u32 ibCount);
+    void AnnounceReferences();
+    void ReleaseReferences();
+
+    bool SetPowerConstraint(bool maxPower);
+
+    u64 NextPosition() const;
+    void AdvanceTimestamp();
+    UlxTimestamp At(u64 position) const;
+    UlxTimestampStatus StatusOf(u64 position);
+    void WaitFor(u64 position);
+    bool FreeAfter(u64 position, pvn_memdesc* memory);
+    i32 AgeOf(const UlxTimestamp& timestamp) const;
+    template <class Function>
+    static bool AskOwner(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
+                         const Function& function);
+
+    UlxContext* const m_context;
     UlxCmdBuf* m_cmdBufs[kUlxCmdBufTypeCount] = {};
+    UlxBufferDescList m_spareBufDescs;
     u32 m_pvnDevice = 0;
     u32 m_pvnContext = kPvnInvalidContext;
+    u32 m_pvnContextFlags = 0;
+    UlxIFHMode m_ifhMode = UlxIFHMode::Off;
     bool m_flushing = false;
+
+    UlxGfxReferences m_references;
+    u32 m_record = 1;      // counts the records
+    u32 m_lostRecord = 0;  // the last one for which there was no memory
     bool m_lostCommands = false;
+    UlxGfxMem* m_scratch = nullptr;
+    u32* m_scratchCpu = nullptr;
+    u32 m_scratchDwords = 0;
+    struct LargeScratch;
+    LargeScratch* m_largeScratch = nullptr;
+
+    pvn_ibdesc* m_ibs = nullptr;
+    u32 m_ibCount = 0;
+    UlxCmdBatchProfiling* m_profiling = nullptr;
+    UlxCmdDump* m_dump = nullptr;
+
+    // The render areas of the last frames, by which an unusually heavy one is known.
+    static constexpr u32 kAreaFrames = 5;
+    u64 m_renderAreas[kAreaFrames];
+    u32 m_renderAreaIndex = 0;
+    bool m_maxPowerRequested = false;
+
+    // Positions, see UlxTimestamp. Only the context's thread changes the first three.
+    mutable UlxMutex m_timeMutex;
+    u64 m_current = 0;
+    u64 m_issued = 0;     // the latest that the kernel has
+    u64 m_submitted = 0;  // the latest with work
+    u64 m_retired = 0;
 };

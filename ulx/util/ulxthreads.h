@@ -19,6 +19,8 @@ enum class UlxMutexLevel : u32 {
     ShaderCompiler = 4,
     Blit = 5,
     ContextList = 11,  // the device's list of contexts
+    Timestamps = 12,   // how far a context's work is
+    MemoryUse = 13,    // which contexts use a block of GPU memory
 };
 
 // A recursive mutex. One made to skip while uncontended locks nothing as long as fewer than two parties

@@ -1,0 +1,216 @@
+#include "ulx/object/ulxmemstore.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/object/ulxmempool.h"
+#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
+
+u32 UlxKernelTypeFlags(UlxMemType type) {
+    constexpr u32 kShift = 8;
+    switch (type) {
+        case UlxMemType::GLRenderbuffer:
+        case UlxMemType::GLRenderbufferExternal:
+            return 2 << kShift;
+        case UlxMemType::GLBufferObject:
+        case UlxMemType::GLVertexGenericAttrib:
+            return 3 << kShift;
+        case UlxMemType::GLElementArrayBuffer:
+            return 4 << kShift;
+        case UlxMemType::GLTexture:
+        case UlxMemType::GLTextureExternal:
+        case UlxMemType::GLTextureImmutable:
+            return 6 << kShift;
+        case UlxMemType::EGLSurfaceDepth:
+        case UlxMemType::EGLSurfaceDepthStencil:
+        case UlxMemType::EGLSurfaceStencil:
+        case UlxMemType::EGLSurfacePbuffer:
+        case UlxMemType::EGLSurfacePixmap:
+        case UlxMemType::EGLSurfaceWindow:
+            return 8 << kShift;
+        case UlxMemType::GL:
+        case UlxMemType::GLContextChunkedMemPool:
+        case UlxMemType::GLCopyResource:
+        case UlxMemType::GLQueryMemPool:
+        case UlxMemType::GLShader:
+        case UlxMemType::GLShaderCBuffer:
+        case UlxMemType::GLShaderPrivateMem:
+        case UlxMemType::GLTessBuffer:
+        case UlxMemType::GLVisibility:
+        case UlxMemType::GLCsSharedVariables:
+            return 9 << kShift;
+        case UlxMemType::GLCommand:
+            return 0x10 << kShift;
+        case UlxMemType::EGLImage:
+            return 0x12 << kShift;
+        case UlxMemType::EGLSurfaceMultisample:
+            return 0x14 << kShift;
+        default:
+            return 0;
+    }
+}
+
+UlxMemStore* UlxMemStore::Create(UlxDevice* device, UlxMemType type) {
+    UlxMemStore* store = new UlxMemStore(device, type);
+    if (store && store->m_useMutex.Init(UlxMutexLevel::MemoryUse) != UlxStatus::Ok) {
+        delete store;
+        return nullptr;
+    }
+    return store;
+}
+
+UlxMemStore::~UlxMemStore() {
+    if (m_uses != m_usesInside) UlxFree(m_uses);
+}
+
+void UlxMemStore::DecRefCount(UlxContext* context) {
+    if (m_refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    if (external) {
+        Wait(context);
+        if (owner.destroy) owner.destroy(owner.owner, owner.destroyData);
+        delete this;
+    } else if (context && context->generalMemPool) {
+        context->generalMemPool->ReturnMemory(this);
+    } else {
+        Free(context);
+    }
+}
+
+void UlxMemStore::Free(UlxContext* context) {
+    // The kernel frees memory after one timestamp; the uses by more contexts are waited for.
+    UlxTimestamp last;
+    UlxTimestamp use;
+    for (u32 i = 0; GetUse(i, UlxAccessType::ReadWrite, &use); ++i) {
+        UlxTimestampStatus status = StatusOfUse(context, i, use);
+        if (status != UlxTimestampStatus::Pending && status != UlxTimestampStatus::Busy) continue;
+        if (last.id != 0) {
+            UlxReportPerformance(context ? &context->khrDebug : nullptr,
+                                 "FreeAllocationOnTimestamp - WaitForTimestamp");
+            UlxCmdMgr::WaitForTimestamp(m_device, context, last);
+        }
+        last = use;
+    }
+    if (memory.size != 0) UlxCmdMgr::FreeOnTimestamp(m_device, context, last, &memory);
+    delete this;
+}
+
+void UlxMemStore::Reuse(UlxMemType newType, u32 newKernelFlags) {
+    type = newType;
+    kernelFlags = newKernelFlags;
+    m_refCount = 1;
+    m_useCount = 0;
+}
+
+void UlxMemStore::Describe(const char* text) {
+#define ULX_NAME(name, text) text,
+    static constexpr const char* kTypeNames[] = {ULX_MEM_TYPE_LIST(ULX_NAME)};
+#undef ULX_NAME
+    char description[64];
+    UlxOsUtils::Snprintf(description, sizeof description, *text ? "%s %s" : "%s", kTypeNames[u32(type)],
+                         text);
+    pvn_memory_set_metainfo(&memory, UlxKernelTypeFlags(type), description, sizeof description);
+}
+
+UlxStatus UlxMemStore::NoteUse(const UlxTimestamp& timestamp, UlxAccessType access) {
+    UlxMutexLock lock(&m_useMutex);
+    Use* use = FindPlaceForUse(timestamp);
+    if (!use) return UlxStatus::OutOfMemory;
+    if (UlxHas(access, UlxAccessType::Read)) use->read = timestamp.Position();
+    if (UlxHas(access, UlxAccessType::Write)) use->write = timestamp.Position();
+    use->retired = false;
+    return UlxStatus::Ok;
+}
+
+UlxMemStore::Use* UlxMemStore::FindPlaceForUse(const UlxTimestamp& timestamp) {
+    Use* place = nullptr;
+    for (u32 i = 0; i < m_useCount; ++i) {
+        Use& use = m_uses[i];
+        if (use.context == timestamp.context && use.contextId == timestamp.contextId) return &use;
+        if (use.retired) place = &use;
+    }
+    if (!place) {
+        if (m_useCount == m_useCapacity) {
+            Use* more = UlxCallocArray<Use>(m_useCapacity * 2, UlxMemType::GfxMem);
+            if (!more) return nullptr;
+            std::copy_n(m_uses, m_useCount, more);
+            if (m_uses != m_usesInside) UlxFree(m_uses);
+            m_uses = more;
+            m_useCapacity *= 2;
+        }
+        place = &m_uses[m_useCount++];
+    }
+    *place = {.context = timestamp.context, .contextId = timestamp.contextId};
+    return place;
+}
+
+// What an access of that kind has to wait for: a read lets other reads go on.
+UlxTimestamp UlxMemStore::Use::Before(UlxAccessType access) const {
+    UlxTimestamp timestamp = {.context = context, .contextId = contextId};
+    bool readsOnly = (access & UlxAccessType::ReadWrite) == UlxAccessType::Read;
+    timestamp.SetPosition(readsOnly ? write : std::max(read, write));
+    return timestamp;
+}
+
+bool UlxMemStore::GetUse(u32 index, UlxAccessType access, UlxTimestamp* timestamp) const {
+    UlxMutexLock lock(&m_useMutex);
+    if (index >= m_useCount) return false;
+    *timestamp = m_uses[index].Before(access);
+    return true;
+}
+
+UlxTimestampStatus UlxMemStore::StatusOfUse(UlxContext* context, u32 index, const UlxTimestamp& timestamp) {
+    UlxTimestampStatus status = UlxCmdMgr::TimestampStatus(m_device, context, timestamp);
+    if (status == UlxTimestampStatus::Retired) {
+        UlxMutexLock lock(&m_useMutex);
+        Use& use = m_uses[index];
+        UlxTimestamp latest = use.Before(UlxAccessType::ReadWrite);
+        if (latest.contextId == timestamp.contextId && latest.Position() == timestamp.Position()) {
+            use.retired = true;
+        }
+    }
+    return status;
+}
+
+UlxTimestamp UlxMemStore::LatestUse(const UlxContext* context, UlxAccessType access) const {
+    UlxMutexLock lock(&m_useMutex);
+    for (u32 i = 0; i < m_useCount; ++i) {
+        const Use& use = m_uses[i];
+        if (use.context == context && use.contextId == context->id) return use.Before(access);
+    }
+    return {};
+}
+
+UlxTimestampStatus UlxMemStore::Status(UlxContext* context, UlxAccessType access) {
+    UlxTimestampStatus all = UlxTimestampStatus::NeverUsed;
+    UlxTimestamp use;
+    for (u32 i = 0; GetUse(i, access, &use); ++i) {
+        switch (StatusOfUse(context, i, use)) {
+            case UlxTimestampStatus::Pending:
+                return UlxTimestampStatus::Pending;
+            case UlxTimestampStatus::Busy:
+                all = UlxTimestampStatus::Busy;
+                break;
+            case UlxTimestampStatus::Retired:
+                if (all == UlxTimestampStatus::NeverUsed) all = UlxTimestampStatus::Retired;
+                break;
+            default:
+                break;
+        }
+    }
+    return all;
+}
+
+bool UlxMemStore::IsBusy(UlxContext* context) {
+    UlxTimestampStatus status = Status(context, UlxAccessType::ReadWrite);
+    return status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy;
+}
+
+void UlxMemStore::Wait(UlxContext* context) {
+    UlxTimestamp use;
+    for (u32 i = 0; GetUse(i, UlxAccessType::ReadWrite, &use); ++i) {
+        UlxCmdMgr::WaitForTimestamp(m_device, context, use);
+    }
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdio>
+
+#include "ulx/object/ulxmempool.h"
+
+// Writes the submitted commands as text into the driver's data folder, where the setting pm4Dump asks for it:
+// what is submitted into one file, what it chains into another.
+class UlxCmdDump {
+public:
+    static UlxCmdDump* Create(const UlxContext* context);
+    void Destroy();
+
+    void DumpBuffer(const UlxBufferDesc& chunk, u32 startDwords, u32 dwords);
+
+private:
+    UlxCmdDump() = default;
+    ~UlxCmdDump();
+
+    FILE* m_submitted = nullptr;
+    FILE* m_chained = nullptr;
+};

@@ -1,0 +1,325 @@
+#include "ulx/render/ulxcmdmgr.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxmemstore.h"
+#include "ulx/render/ulxcmdbatchprofiling.h"
+#include "ulx/render/ulxcmddump.h"
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxmem.h"
+
+namespace {
+
+using S = UlxSettings;
+using Setting = UlxSettingU32 S::*;
+
+// The streams that every context has, with the settings of their size.
+struct Stream {
+    UlxCmdBufType type;
+    Setting chunkDwords;
+    Setting maxChunks;
+    Setting maxAllocations;
+    Setting keepCount;
+    Setting ageThreshold;
+};
+using T = UlxCmdBufType;
+
+// clang-format off
+constexpr Stream kStreams[] = {
+    {T::Main, &S::mainStreamChunkDwords, &S::maxMainStreamChunks, &S::mainStreamMaxAllocs,
+     &S::mainStreamDescriptors, &S::mainStreamKeep},
+    {T::Visibility, &S::vizStreamChunkDwords, &S::vizStreamMaxChunks, &S::vizStreamMaxAllocs,
+     &S::vizStreamDescriptors, &S::vizStreamKeep},
+    {T::Render, &S::renderStreamChunkDwords, &S::renderStreamMaxChunks, &S::renderStreamMaxAllocs,
+     &S::renderStreamDescriptors, &S::renderStreamKeep},
+    {T::VisibilityPreamble, &S::vizPreambleChunkDwords, &S::vizPreambleMaxChunks, &S::vizPreambleMaxAllocs,
+     &S::vizPreambleDescriptors, &S::vizPreambleKeep},
+    {T::RenderPreamble, &S::preambleChunkDwords, &S::preambleMaxChunks, &S::preambleMaxAllocs,
+     &S::preambleDescriptors, &S::preambleKeep},
+    {T::ComputePreamble, &S::csPreambleChunkDwords, &S::csPreambleMaxChunks, &S::csPreambleMaxAllocs,
+     &S::preambleDescriptors, &S::csPreambleKeep},
+    {T::Blit, &S::blitStreamChunkDwords, &S::blitStreamMaxChunks, &S::blitStreamMaxAllocs,
+     &S::blitStreamDescriptors, &S::blitStreamKeep},
+    {T::QueryBegin, &S::queryStreamChunkDwords, &S::queryStreamMaxChunks, &S::queryStreamMaxAllocs,
+     &S::queryStreamDescriptors, &S::queryStreamKeep},
+    {T::QueryEnd, &S::queryStreamChunkDwords, &S::queryStreamMaxChunks, &S::queryStreamMaxAllocs,
+     &S::queryStreamDescriptors, &S::queryStreamKeep},
+    {T::VisibilityQueryBegin, &S::queryStreamChunkDwords, &S::queryStreamMaxChunks, &S::queryStreamMaxAllocs,
+     &S::queryStreamDescriptors, &S::queryStreamKeep},
+    {T::VisibilityQueryEnd, &S::queryStreamChunkDwords, &S::queryStreamMaxChunks, &S::queryStreamMaxAllocs,
+     &S::queryStreamDescriptors, &S::queryStreamKeep},
+    {T::Decompress, &S::decompressStreamChunkDwords, &S::decompressStreamMaxChunks,
+     &S::decompressStreamMaxAllocs, &S::decompressStreamDescriptors, &S::decompressStreamKeep},
+    {T::MetaSurfaceClear, &S::metaClearStreamChunkDwords, &S::metaClearStreamMaxChunks,
+     &S::metaClearStreamMaxAllocs, &S::metaClearStreamDescriptors, &S::metaClearStreamKeep},
+    {T::PreemptionPreamble, &S::preemptionStreamChunkDwords, &S::preemptionStreamMaxChunks,
+     &S::preemptionStreamMaxAllocs, &S::preambleDescriptors, &S::preemptionStreamKeep},
+    {T::ComputeCheckpoint, &S::csCheckpointStreamChunkDwords, &S::csCheckpointStreamMaxChunks,
+     &S::csCheckpointStreamMaxAllocs, &S::preambleDescriptors, &S::csCheckpointStreamKeep},
+    {T::PreemptionCounterBegin, &S::queryStreamChunkDwords, &S::queryStreamMaxChunks,
+     &S::queryStreamMaxAllocs, &S::queryStreamDescriptors, &S::queryStreamKeep},
+    {T::PreemptionCounterEnd, &S::queryStreamChunkDwords, &S::queryStreamMaxChunks,
+     &S::queryStreamMaxAllocs, &S::queryStreamDescriptors, &S::queryStreamKeep},
+    {T::AsyncCompute, &S::blitStreamChunkDwords, &S::blitStreamMaxChunks, &S::blitStreamMaxAllocs,
+     &S::blitStreamDescriptors, &S::blitStreamKeep},
+};
+// clang-format on
+
+constexpr u32 kPreemptionWithCheckpoints = 2;
+
+bool IsWanted(UlxCmdBufType type, const UlxContext* context) {
+    if (type == T::Main) return true;
+    // The internal context renders nothing.
+    if (context->traits.internal) return false;
+    switch (type) {
+        case T::MetaSurfaceClear:
+            return context->HwMetaSurfaceClearsEnabled();
+        case T::PreemptionPreamble:
+        case T::ComputeCheckpoint:
+            return context->traits.preemptionStyle == kPreemptionWithCheckpoints;
+        case T::AsyncCompute:
+            return context->settings->asyncComputeStream;
+        default:
+            return true;
+    }
+}
+
+// What the kernel is told of every context.
+constexpr u32 kPvnContextType = 2;
+constexpr u32 kPvnContextFlags = 0x80000852;
+constexpr u32 kPvnContextFlag20 = 0x20;
+constexpr u32 kPvnContextIgnoresCommands = 0x10000;
+
+}  // namespace
+
+struct UlxCmdMgr::LargeScratch {
+    LargeScratch* next;
+    u32 words[];
+};
+
+UlxStatus UlxCmdMgr::Create(const UlxCmdMgrCreateData& data, UlxCmdMgr** cmdMgr) {
+    *cmdMgr = nullptr;
+    UlxCmdMgr* made = new UlxCmdMgr(data.context);
+    if (!made) return UlxStatus::OutOfMemory;
+    UlxStatus status = made->Init(data.kernelContextFlags);
+    if (status == UlxStatus::Ok) {
+        *cmdMgr = made;
+    } else {
+        made->Destroy();
+    }
+    return status;
+}
+
+UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
+    const UlxSettings& settings = *m_context->settings;
+    const UlxPvnJumpTable& pvn = m_context->device->pvn;
+    m_ifhMode = UlxIFHMode(settings.nullDriverMode);
+    std::fill_n(m_renderAreas, kAreaFrames, (1ull << 36) - 1);
+    if (m_references.Reserve(settings.pendingAllocationListGrowth) != UlxStatus::Ok ||
+        m_timeMutex.Init(UlxMutexLevel::Timestamps) != UlxStatus::Ok) {
+        return UlxStatus::OutOfMemory;
+    }
+    m_current = std::max(m_context->submit.timestampGranularity, 1u);
+
+    m_pvnDevice = pvn.deviceOpen(1, 0);
+    if (m_pvnDevice == 0) return UlxStatus::Failed;
+    m_pvnContextFlags = kPvnContextFlags | kernelContextFlags;
+    if (settings.pvnContextFlag20) m_pvnContextFlags |= kPvnContextFlag20;
+    if (m_ifhMode == UlxIFHMode::KernelIgnores) m_pvnContextFlags |= kPvnContextIgnoresCommands;
+    m_pvnContext = pvn.contextCreate(m_pvnDevice, kPvnContextType, m_pvnContextFlags);
+    if (m_pvnContext == kPvnInvalidContext) return UlxStatus::Failed;
+
+    UlxStatus status = InitCmdBufs();
+    if (status != UlxStatus::Ok) return status;
+    m_profiling = UlxCmdBatchProfiling::Create(m_context, this);
+    if (settings.pm4Dump) {
+        m_dump = UlxCmdDump::Create(m_context);
+        if (!m_dump) return UlxStatus::Failed;
+    }
+    for (u32 i = 0; i < settings.spareBucketBufDescs; ++i) {
+        if (UlxBufferDesc* desc = new UlxBufferDesc) m_spareBufDescs.Append(desc);
+    }
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxCmdMgr::InitCmdBufs() {
+    const UlxSettings& settings = *m_context->settings;
+    u32 largestChunk = 0;
+    for (const Stream& stream : kStreams) {
+        if (!IsWanted(stream.type, m_context)) continue;
+        bool main = stream.type == UlxCmdBufType::Main;
+        UlxCmdBufCreateData data = {
+            .context = m_context,
+            .cmdMgr = this,
+            .type = stream.type,
+            .chunkDwords = settings.*stream.chunkDwords,
+            .chunkAlignment = main ? settings.mainStreamPoolAlignment : settings.cmdBufPoolAlignment,
+            .initialChunks = settings.cmdBufPreallocatedChunks,
+            .maxAllocations = settings.cmdBufMaxAllocsOverride ? settings.cmdBufMaxAllocsOverride
+                                                               : settings.*stream.maxAllocations,
+            .maxChainLength = settings.*stream.maxChunks,
+            .ageThreshold = settings.*stream.ageThreshold,
+            .keepCount = settings.*stream.keepCount,
+        };
+        if (stream.type == UlxCmdBufType::Render && settings.renderStreamSplitPoints) {
+            data.splitThreshold = settings.renderStreamSplitThreshold;
+        }
+        UlxStatus status = UlxCmdBuf::Create(data, &m_cmdBufs[u32(stream.type)]);
+        if (status != UlxStatus::Ok) return status;
+        largestChunk = std::max(largestChunk, data.chunkDwords);
+        if (main) {
+            // One buffer for each chunk that the stream can have, and one for profiling.
+            m_ibs = UlxCallocArray<pvn_ibdesc>(data.maxAllocations + 1, UlxMemType::GLCommand);
+            if (!m_ibs) return UlxStatus::OutOfMemory;
+        }
+    }
+    m_context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
+    return InitScratch(largestChunk);
+}
+
+UlxStatus UlxCmdMgr::InitScratch(u32 dwords) {
+    UlxStatus status = UlxGfxMem::Create(
+        {.context = m_context, .size = u64(dwords) * 4, .type = UlxMemType::GLCommand}, &m_scratch);
+    if (status != UlxStatus::Ok) return status;
+    m_scratchCpu = static_cast<u32*>(
+        m_scratch->Map(m_context, 0, 0, UlxAccessType::Write | UlxAccessType::Unsynchronized));
+    m_scratchDwords = dwords;
+    return m_scratchCpu ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+void UlxCmdMgr::Destroy() {
+    const UlxPvnJumpTable& pvn = m_context->device->pvn;
+    m_flushing = true;  // nothing can be submitted any more
+    WaitForAllSubmitted();
+    ++m_record;
+    ReleaseReferences();
+    if (m_profiling) m_profiling->Destroy();
+    for (UlxCmdBuf* cmdBuf : m_cmdBufs) {
+        if (cmdBuf) cmdBuf->Destroy();
+    }
+    if (m_scratch) m_scratch->DecRefCount(m_context);
+    FreeLargeScratch();
+    while (UlxBufferDesc* desc = m_spareBufDescs.TakeFirst()) delete desc;
+    if (m_pvnContext != kPvnInvalidContext) pvn.contextDestroy(m_pvnDevice, m_pvnContext);
+    if (m_pvnDevice != 0) pvn.deviceClose(m_pvnDevice);
+    if (m_dump) m_dump->Destroy();
+    UlxFree(m_ibs);
+    delete this;
+}
+
+u32* UlxCmdMgr::GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords) {
+    UlxReportPerformance(&m_context->khrDebug, "UlxCmdMgr::GetCmdSpace OOM, Flushing, Type=%d", u32(type));
+    Flush(UlxFlushReason::OutOfSpace);
+    return m_cmdBufs[u32(type)]->GetSpace(dwords, true);
+}
+
+void UlxCmdMgr::LoseCommands() {
+    m_lostRecord = m_record;
+    if (m_lostCommands) return;
+    m_lostCommands = true;
+    m_context->SetErrorWithMessage(UlxStatus::OutOfMemory, kUlxDebugInternal, UlxKhrDebugType::Error,
+                                   "No memory for commands, the next submission is dropped");
+}
+
+u32* UlxCmdMgr::GetScratchSpace(u32 dwords) {
+    if (dwords <= m_scratchDwords) return m_scratchCpu;
+    // A writer may fill several pieces in turn, so each stays until the commands are given up.
+    if (dwords > (UINT32_MAX - sizeof(LargeScratch)) / 4) return nullptr;
+    void* memory = UlxCalloc(u32(sizeof(LargeScratch)) + dwords * 4, 0, UlxMemType::GLCommand);
+    if (!memory) return nullptr;
+    m_largeScratch = new (memory) LargeScratch{m_largeScratch};
+    return m_largeScratch->words;
+}
+
+void UlxCmdMgr::FreeLargeScratch() {
+    while (LargeScratch* scratch = m_largeScratch) {
+        m_largeScratch = scratch->next;
+        UlxFree(scratch);
+    }
+}
+
+UlxGfxMem* UlxCmdMgr::GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress) {
+    LoseCommands();
+    if (dwords > m_scratchDwords) return nullptr;
+    *cpuAddress = m_scratchCpu;
+    *gpuAddress = m_scratch->GpuAddress();
+    return m_scratch;
+}
+
+UlxBufferDesc* UlxCmdMgr::GetBufDescForBucket() {
+    UlxBufferDesc* desc = m_spareBufDescs.TakeFirst();
+    return desc ? desc : new UlxBufferDesc;
+}
+
+void UlxCmdMgr::RecycleBucketBufDesc(UlxBufferDesc* desc) {
+    *desc = {};
+    m_spareBufDescs.Append(desc);
+}
+
+void UlxCmdMgr::ConfirmVizAndRenderEntries() {
+    if (m_lostRecord == m_record) LoseCommands();
+    m_cmdBufs[u32(UlxCmdBufType::Render)]->ConfirmEntries();
+    if (UlxCmdBuf* visibility = m_cmdBufs[u32(UlxCmdBufType::Visibility)]) visibility->ConfirmEntries();
+    ConfirmReferences();
+}
+
+void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
+    UlxMemStore* store = memory ? memory->Store(access) : nullptr;
+    if (!store) return;
+    UlxGfxReference* reference = m_references.Find(store);
+    if (!reference) {
+        reference = m_references.Add(store);
+        if (!reference) return LoseCommands();
+        store->IncRefCount();
+        memory->CheckSharing(m_context);
+    }
+    if (!UlxHas(access, UlxAccessType::Confirmed)) reference->record = m_record;
+
+    UlxAccessType use = access & UlxAccessType::ReadWrite;
+    if ((use & ~reference->access) != UlxAccessType::None) {
+        if (store->NoteUse(At(m_current), use) != UlxStatus::Ok) LoseCommands();
+        reference->access |= use;
+    }
+    bool writes = UlxHas(access, UlxAccessType::Write);
+    if (writes) {
+        reference->access =
+            (reference->access & ~UlxAccessType::WriterMask) | (access & UlxAccessType::WriterMask);
+    }
+    if (UlxHas(access, UlxAccessType::Unbucketed)) return;
+    if (writes) reference->writers.Add(bucketReference);
+    if (UlxHas(access, UlxAccessType::Read)) reference->readers.Add(bucketReference);
+}
+
+// Tells the tap library of the memory that a submission uses.
+void UlxCmdMgr::AnnounceReferences() {
+    auto* announce = m_context->device->pvn.tapMemoryReference;
+    if (!announce || !m_context->settings->gfxMemReferenceTracking) return;
+    for (const UlxGfxReference& reference : m_references) {
+        UlxMemReferenceData data = {m_pvnContext, &reference.store->memory, u32(reference.access)};
+        announce(&data);
+    }
+}
+
+// After a submission: memory is let go, but for that of a record that is still being written. Its commands
+// come with the next submission.
+void UlxCmdMgr::ReleaseReferences() {
+    UlxTimestamp current = At(m_current);
+    m_references.Filter([&](UlxGfxReference& reference) {
+        bool open = reference.record == m_record;
+        reference.readers.StartAnew(open ? bucketReference : nullptr);
+        reference.writers.StartAnew(open ? bucketReference : nullptr);
+        if (!open) {
+            reference.store->DecRefCount(m_context);
+        } else if (reference.store->NoteUse(current, reference.access) != UlxStatus::Ok) {
+            LoseCommands();
+        }
+        return open;
+    });
+    if (m_references.Count() == 0 &&
+        m_references.Capacity() > m_context->settings->allocationListResetThreshold) {
+        m_references.Free();
+    }
+}
