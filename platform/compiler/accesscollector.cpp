@@ -1,0 +1,152 @@
+#include "platform/compiler/accesscollector.h"
+
+#include <algorithm>
+
+using namespace glslang;
+
+namespace tosc {
+namespace {
+
+constexpr uint32_t kAllComponents = 0xFFFFFFFF;
+
+int ConstantIndex(const TIntermTyped* node) {
+    const TIntermConstantUnion* constant = node->getAsConstantUnion();
+    return constant ? constant->getConstArray()[0].getIConst() : -1;
+}
+
+uint32_t ComponentBit(int index) {
+    return index >= 0 && index < 32 ? 1u << index : kAllComponents;
+}
+
+bool IsPrefix(const AccessCollector::Path& a, const AccessCollector::Path& b) {
+    return std::equal(a.begin(), a.begin() + std::min(a.size(), b.size()), b.begin());
+}
+
+}  // namespace
+
+AccessCollector::AccessCollector(const TIntermediate& parsed, Shader* shader)
+    : TLiveTraverser(parsed), mShader(shader) {
+    // Initializers of global variables run before main.
+    for (TIntermNode* node : parsed.getTreeRoot()->getAsAggregate()->getSequence()) {
+        TIntermAggregate* aggregate = node->getAsAggregate();
+        bool code = aggregate && aggregate->getOp() != EOpFunction && aggregate->getOp() != EOpLinkerObjects;
+        if (code) node->traverse(this);
+    }
+    pushFunction(parsed.getEntryPointMangledName().c_str());
+    while (!destinations.empty()) {
+        TIntermNode* function = destinations.front();
+        destinations.pop_front();
+        function->traverse(this);
+    }
+}
+
+AccessCollector::Access AccessCollector::Of(const std::string& variable, const Path& path) const {
+    Access sum;
+    auto found = mVariables.find(variable);
+    if (found == mVariables.end()) return sum;
+    for (const auto& [accessed, access] : found->second.accesses) {
+        if (!IsPrefix(accessed, path)) continue;
+        sum.flags |= access.flags;
+        sum.components |= access.components;
+    }
+    return sum;
+}
+
+// Notes the variable that `expression` picks a part of; false when there is none.
+bool AccessCollector::Note(TIntermTyped* expression, uint32_t flags, bool visitIndices) {
+    Path path;
+    uint32_t components = kAllComponents;
+    std::vector<TIntermTyped*> indices;
+    TIntermTyped* base = expression;
+    while (TIntermBinary* part = base->getAsBinaryNode()) {
+        TOperator op = part->getOp();
+        if (op == EOpIndexDirectStruct) {
+            path.insert(path.begin(), ConstantIndex(part->getRight()));
+            components = kAllComponents;
+        } else if (op == EOpIndexDirect) {
+            components = ComponentBit(ConstantIndex(part->getRight()));
+        } else if (op == EOpVectorSwizzle) {
+            components = 0;
+            for (TIntermNode* selector : part->getRight()->getAsAggregate()->getSequence()) {
+                components |= ComponentBit(ConstantIndex(selector->getAsTyped()));
+            }
+        } else if (op == EOpIndexIndirect) {
+            components = kAllComponents;
+            indices.push_back(part->getRight());
+        } else {
+            return false;
+        }
+        base = part->getLeft();
+    }
+    TIntermSymbol* symbol = base->getAsSymbolNode();
+    if (!symbol) return false;
+    if (symbol->getQualifier().isIo()) {
+        Variable& variable = mVariables[symbol->getName().c_str()];
+        variable.type = &symbol->getType();
+        Access& access = variable.accesses[path];
+        access.flags |= flags | kUsed;
+        access.components |= components;
+    }
+    if (visitIndices) {
+        for (TIntermTyped* index : indices) index->traverse(this);
+    }
+    return true;
+}
+
+bool AccessCollector::visitBinary(TVisit, TIntermBinary* node) {
+    return !Note(node, 0, true);
+}
+
+bool AccessCollector::visitUnary(TVisit, TIntermUnary* node) {
+    TOperator op = node->getOp();
+    if (op >= EOpDPdx && op <= EOpFwidthCoarse) mShader->codeFlags |= kCodeDerivatives;
+    if (op == EOpArrayLength) mShader->codeFlags |= kCodeArrayLengths;
+    if (op == EOpImageQuerySize) mShader->codeFlags |= kCodeImageSizes;
+    return true;
+}
+
+bool AccessCollector::visitAggregate(TVisit visit, TIntermAggregate* node) {
+    TOperator op = node->getOp();
+    if (node->isSampling()) {
+        mShader->textureLookups++;
+        if (mLoopDepth) mShader->textureLookupsInLoops++;
+    }
+    switch (op) {
+        case EOpTexture:
+        case EOpTextureProj:
+        case EOpTextureOffset:
+        case EOpTextureProjOffset:
+            mShader->codeFlags |= kCodeImplicitLod;
+            break;
+        case EOpTextureFetch:
+        case EOpTextureFetchOffset:
+            Note(node->getSequence()[0]->getAsTyped(), kTexelFetch, false);
+            break;
+        case EOpImageQuerySize:
+            mShader->codeFlags |= kCodeImageSizes;
+            break;
+        case EOpBarrier:
+            mShader->codeFlags |= kCodeBarriers;
+            break;
+        default:
+            break;
+    }
+    return TLiveTraverser::visitAggregate(visit, node);
+}
+
+bool AccessCollector::visitBranch(TVisit, TIntermBranch* node) {
+    if (node->getFlowOp() == EOpKill) mShader->codeFlags |= kCodeDiscards;
+    return true;
+}
+
+bool AccessCollector::visitLoop(TVisit, TIntermLoop* node) {
+    mLoopDepth++;
+    for (TIntermNode* part : {static_cast<TIntermNode*>(node->getTest()), node->getBody(),
+                              static_cast<TIntermNode*>(node->getTerminal())}) {
+        if (part) part->traverse(this);
+    }
+    mLoopDepth--;
+    return false;
+}
+
+}  // namespace tosc

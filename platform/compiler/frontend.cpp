@@ -1,0 +1,111 @@
+#include "platform/compiler/frontend.h"
+
+#include <glslang/MachineIndependent/localintermediate.h>
+#include <glslang/Public/ResourceLimits.h>
+#include <glslang/Public/ShaderLang.h>
+#include <glslang/SPIRV/GlslangToSpv.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "platform/compiler/interfacebuilder.h"
+#include "platform/compiler/languageextensions.h"
+#include "platform/compiler/limits.h"
+#include "platform/compiler/shader.h"
+
+namespace tosc {
+namespace {
+
+constexpr int kDefaultVersion = 100;  // of a source without #version
+constexpr int kVersions[] = {100, 300, 310, 320};
+
+constexpr EShLanguage kLanguages[kToscStageCount] = {EShLangVertex,         EShLangTessControl,
+                                                     EShLangTessEvaluation, EShLangGeometry,
+                                                     EShLangFragment,       EShLangCompute};
+
+// Errors of a shader that may be compiled but never linked.
+constexpr std::string_view kLinkTimeErrors[] = {"Missing entry point", "No function definition (body) found"};
+
+// The parser checks num_views but doesn't keep it: read it from the text after the preprocessor.
+uint32_t ViewCount(const ParserSource& source, EShLanguage language, const TBuiltInResource& resources) {
+    constexpr std::string_view kName = "num_views";
+    if (source.text.find(kName) == std::string::npos) return 0;
+    glslang::TShader preprocessor(language);
+    const char* text = source.text.c_str();
+    preprocessor.setStrings(&text, 1);
+    preprocessor.setPreamble(source.preamble.c_str());
+    glslang::TShader::ForbidIncluder includer;
+    std::string expanded;
+    preprocessor.preprocess(&resources, kDefaultVersion, ENoProfile, false, false, EShMsgDefault, &expanded,
+                            includer);
+    size_t at = expanded.find(kName);
+    if (at == std::string::npos) return 0;
+    at = expanded.find_first_of("0123456789", at + kName.size());
+    uint32_t views = 0;
+    if (at != std::string::npos) std::from_chars(&expanded[at], expanded.data() + expanded.size(), views);
+    return views;
+}
+
+// Puts on the variables what the parser wasn't told of them.
+void MarkVariables(const ParserSource& source, Shader* shader) {
+    for (Variable& variable : shader->variables) {
+        bool output = variable.kind == VariableKind::Output;
+        bool fetched =
+            output ? source.fetchedOutputs.count(variable.name) : variable.name.starts_with("gl_LastFrag");
+        if (fetched) variable.flags |= kFramebufferFetch;
+        if (output && source.yuvOutput && !(variable.flags & kBuiltIn)) variable.flags |= kYuvOutput;
+    }
+}
+
+}  // namespace
+
+ParserProcess::ParserProcess() {
+    glslang::InitializeProcess();
+}
+ParserProcess::~ParserProcess() {
+    glslang::FinalizeProcess();
+}
+
+bool CompileSource(ToscStage stage, std::string_view source, const Limits& limits, Shader* shader,
+                   std::string* log) {
+    EShLanguage language = kLanguages[static_cast<uint32_t>(stage)];
+    ParserSource prepared = PrepareSource(source, stage, limits);
+    TBuiltInResource resources = limits.ForParser();
+    glslang::TShader parser(language);
+    const char* text = prepared.text.c_str();
+    parser.setStrings(&text, 1);
+    parser.setPreamble(prepared.preamble.c_str());
+    bool parsed = parser.parse(&resources, kDefaultVersion, false, EShMsgDefault);
+    *log = parser.getInfoLog();
+    if (!parsed) return false;
+    const glslang::TIntermediate* tree = parser.getIntermediate();
+    if (tree->getProfile() != EEsProfile ||
+        !std::count(std::begin(kVersions), std::end(kVersions), tree->getVersion())) {
+        *log += "ERROR: 0:1: '#version' : not a version of the OpenGL ES shading language\n";
+        return false;
+    }
+
+    shader->stage = stage;
+    shader->version = tree->getVersion();
+    glslang::TProgram program;  // checks the shader as a whole
+    program.addShader(&parser);
+    if (!program.link(EShMsgDefault)) {
+        std::string errors = program.getInfoLog();
+        bool linkTime =
+            std::any_of(std::begin(kLinkTimeErrors), std::end(kLinkTimeErrors),
+                        [&](std::string_view text) { return errors.find(text) != std::string::npos; });
+        (linkTime ? shader->linkErrors : *log) += errors;
+        return linkTime;
+    }
+    tree = program.getIntermediate(language);
+    if (!BuildInterface(*tree, shader)) {
+        *log += "ERROR: the shader declares arrays of structures that are too large\n";
+        return false;
+    }
+    MarkVariables(prepared, shader);
+    glslang::GlslangToSpv(*tree, shader->code);
+    shader->viewCount = ViewCount(prepared, language, resources);  // last: it takes the parser's memory pool
+    return true;
+}
+
+}  // namespace tosc

@@ -1,0 +1,476 @@
+#include <utility>
+
+#include "platform/compiler/codestatistics.h"
+#include "platform/compiler/records.h"
+
+namespace tosc {
+namespace {
+
+constexpr uint32_t kVectorSize = 4;  // components
+
+// Hands out registers one after the other, counted in components.
+class Registers {
+public:
+    uint32_t Vector() {
+        mNext = (mNext + kVectorSize - 1) / kVectorSize * kVectorSize;
+        return std::exchange(mNext, mNext + kVectorSize);
+    }
+    uint32_t Scalar() { return mNext++; }
+    uint32_t VectorIf(bool needed) { return needed ? Vector() : kVoskNoRegister; }
+    uint32_t ScalarIf(bool needed) { return needed ? Scalar() : kVoskNoRegister; }
+    uint32_t Used() const { return std::max(mNext, kVectorSize); }
+
+private:
+    uint32_t mNext = 0;
+};
+
+class HardwareRecordBuilder {
+public:
+    HardwareRecordBuilder(const Shader& shader, const Program& program, const LinkedProgram& linked,
+                          bool binning, ResultMemory& memory)
+        : mShader(shader),
+          mProgram(program),
+          mLinked(linked),
+          mBinning(binning),
+          mMemory(memory),
+          mRecord(memory.Array<VOSK_METADATA_HWSHADER>(1)) {}
+
+    VOSK_METADATA_HWSHADER* Build(const TOSC_METADATA_HWSHADER& symbols) {
+        mRecord->stage = mShader.stage;
+        mRecord->variant = mBinning ? kVoskBinningVariant : 0;
+        mRecord->code = mMemory.Copy(mShader.code);
+        mRecord->codeSize = static_cast<uint32_t>(mShader.code.size() * sizeof(uint32_t));
+        mRecord->mayDiscard = !!(mShader.codeFlags & kCodeDiscards);
+        mRecord->textureLookups = mShader.textureLookups;
+        mRecord->textureLookupsInLoops = mShader.textureLookupsInLoops;
+        mRecord->storageTexelCount = !!(mShader.codeFlags & kCodeImageSizes);
+        SetResources(symbols);
+        switch (mShader.stage) {
+            case ToscStage::Vertex:
+                SetVertex(mRecord->vertex);
+                break;
+            case ToscStage::TessControl:
+                SetTessControl(mRecord->tessControl);
+                break;
+            case ToscStage::TessEvaluation:
+                SetTessEvaluation(mRecord->tessEvaluation);
+                break;
+            case ToscStage::Geometry:
+                SetGeometry(mRecord->geometry);
+                break;
+            case ToscStage::Fragment:
+                SetFragment(mRecord->fragment);
+                break;
+            default:
+                SetCompute(mRecord->compute);
+                break;
+        }
+        mRecord->fullRegisters = mRegisters.Used();
+        std::string statistics = CodeStatistics(mShader.code, mRecord->fullRegisters);
+        mRecord->statisticsLength = static_cast<uint32_t>(statistics.size());
+        mRecord->statistics = mMemory.Text(statistics);
+        return mRecord;
+    }
+
+private:
+    struct Outputs {
+        std::vector<VOSK_IO_SYMBOL> varyings;
+        uint32_t flags = 0;
+        uint32_t positionReg = 0, pointSizeReg = 0;
+        uint32_t positionLocation = kVoskNoLocation, pointSizeLocation = kVoskNoLocation;
+        uint32_t vertexSize = 0;  // words
+    };
+
+    void SetResources(const TOSC_METADATA_HWSHADER& symbols);
+    void SetConstants(const TOSC_METADATA_HWSHADER& symbols);
+    void SetVertex(VOSK_VERTEX_DATA& vertex);
+    void SetTessControl(VOSK_TESS_CONTROL_DATA& control);
+    void SetTessEvaluation(VOSK_TESS_EVALUATION_DATA& evaluation);
+    void SetGeometry(VOSK_GEOMETRY_DATA& geometry);
+    void SetFragment(VOSK_FRAGMENT_DATA& fragment);
+    void SetFragmentOutputs(VOSK_FRAGMENT_DATA& fragment);
+    void SetCompute(VOSK_COMPUTE_DATA& compute);
+    void AddVectors(const Member& member, int32_t first, std::vector<VOSK_IO_SYMBOL>* symbols);
+    Outputs MakeOutputs(VOSK_CLIP_DATA& clip);
+    VOSK_METADATA_KESTRIX_SO_DATA MakeXfb();
+
+    bool Reads(const char* builtIn) const { return mShader.BuiltIn(builtIn); }
+    bool IsLastBeforeFragment() const {
+        const Shader* next = &mShader + 1;
+        return next == mProgram.shaders.data() + mProgram.shaders.size() ||
+               next->stage == ToscStage::Fragment;
+    }
+
+    const Shader& mShader;
+    const Program& mProgram;
+    const LinkedProgram& mLinked;
+    bool mBinning;
+    ResultMemory& mMemory;
+    VOSK_METADATA_HWSHADER* mRecord;
+    Registers mRegisters;
+};
+
+// Adds `count` slots from `first` on to a mask of several words.
+void AddSlots(int32_t first, uint32_t count, std::vector<uint32_t>* mask) {
+    for (uint32_t i = 0; first >= 0 && i < count; ++i) {
+        uint32_t slot = first + i;
+        if (mask->size() <= slot / 32) mask->resize(slot / 32 + 1);
+        (*mask)[slot / 32] |= 1u << slot % 32;
+    }
+}
+
+void HardwareRecordBuilder::SetResources(const TOSC_METADATA_HWSHADER& symbols) {
+    std::vector<uint32_t> textures, samplers, texelFetches, storage;
+    auto forEach = [&](ToscSymbolList list, auto&& action) {
+        for (uint32_t i = 0; i < symbols.symbolCounts[list]; ++i) action(symbols.symbols[list][i]);
+    };
+    forEach(kToscListSamplers, [&](const TOSC_GLSL_SYMBOL& symbol) {
+        uint32_t count = std::max(symbol.arraySize, 1u);
+        AddSlots(symbol.textureSlot, count, &textures);
+        AddSlots(symbol.samplerSlot, count, &samplers);
+        if (symbol.flags & kToscSymbolTexelFetch) AddSlots(symbol.textureSlot, count, &texelFetches);
+        AddSlots(symbol.fetchSlot, symbol.arraySize ? std::popcount(symbol.maskOrStride) : 1, &textures);
+    });
+    forEach(kToscListImages, [&](const TOSC_GLSL_SYMBOL& symbol) {
+        AddSlots(symbol.storageSlot, std::max(symbol.arraySize, 1u), &storage);
+    });
+    forEach(kToscListStorageBlocks,
+            [&](const TOSC_GLSL_SYMBOL& symbol) { AddSlots(symbol.storageSlot, 1, &storage); });
+    mRecord->samplerMask = samplers.empty() ? 0 : samplers[0];
+    mRecord->textureMaskWords = static_cast<uint32_t>(textures.size());
+    mRecord->textureMask = mMemory.Copy(textures);
+    mRecord->texelFetchMaskWords = static_cast<uint32_t>(texelFetches.size());
+    mRecord->texelFetchMask = mMemory.Copy(texelFetches);
+    mRecord->storageMaskWords = static_cast<uint32_t>(storage.size());
+    mRecord->storageMask = mMemory.Copy(storage);
+    SetConstants(symbols);
+}
+
+// The blocks that the driver fills are loaded into constant storage, one after the other; those of the
+// application are read from their buffers.
+void HardwareRecordBuilder::SetConstants(const TOSC_METADATA_HWSHADER& symbols) {
+    constexpr uint32_t kMaxLoad = 1023;  // vectors that one load can move
+    std::vector<VOSK_CONSTANT_CACHE_ENTRY> cache;
+    uint32_t end = 0;
+    mRecord->mappedConstantBuffers = kVoskAllSlotsMapped;
+    for (uint32_t i = 0; i < symbols.symbolCounts[kToscListUniformBlocks]; ++i) {
+        const TOSC_GLSL_SYMBOL& block = symbols.symbols[kToscListUniformBlocks][i];
+        if (block.value >= kVoskConstantSlotCount) continue;
+        mRecord->constantBufferMask |= 1u << block.value;
+        uint32_t size = block.layout->size / (kVectorSize * sizeof(uint32_t));
+        if (block.value >= kVoskSlotNamedConstants && size <= kMaxLoad) {
+            cache.push_back({size, end, block.value, 0});
+            end += size;
+        } else {
+            mRecord->mappedConstantBuffers &= ~(1u << block.value);
+        }
+    }
+    mRecord->constantCacheCount = static_cast<uint32_t>(cache.size());
+    mRecord->constantCache = mMemory.Copy(cache);
+    mRecord->highestConstant = static_cast<int32_t>(end) - 1;
+}
+
+// One entry for each vector of a value, from location `first` on.
+void HardwareRecordBuilder::AddVectors(const Member& member, int32_t first,
+                                       std::vector<VOSK_IO_SYMBOL>* symbols) {
+    uint32_t components = ComponentCount(member.type);
+    bool flat = member.flags & kFlat;
+    for (uint32_t i = 0; i < member.VectorsPerVertex(); ++i) {
+        VOSK_IO_SYMBOL symbol{};
+        symbol.componentCount = components;
+        symbol.componentMask = (1u << components) - 1;
+        symbol.reg = mRegisters.Vector();
+        symbol.interpolation = flat ? VoskInterpolation::Flat : VoskInterpolation::Smooth;
+        symbol.location = first + i;
+        symbol.componentLocation = kVectorSize * symbol.location;
+        symbols->push_back(symbol);
+    }
+}
+
+HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA& clip) {
+    Outputs outputs;
+    uint32_t vectors = 0;
+    for (const Variable& variable : mShader.variables) {
+        if (variable.kind != VariableKind::Output || variable.flags & (kBuiltIn | kPerPatch)) continue;
+        for (const Member& member : variable.members) {
+            if (member.slot < 0) continue;
+            if (!mBinning) AddVectors(member, member.slot, &outputs.varyings);
+            vectors = std::max(vectors, member.slot + member.VectorsPerVertex());
+        }
+    }
+    outputs.vertexSize = (vectors + 2) * kVectorSize;
+    // The vertices for another geometry stage lie in memory, position and point size at their end.
+    VaryingLayout layout{vectors, static_cast<int32_t>(vectors + 1), vectors, vectors + 2};
+    if (IsLastBeforeFragment()) layout = mLinked.varyings;
+    outputs.positionReg = mRegisters.Vector();
+    if (Reads("gl_Position")) {
+        outputs.flags |= kVoskWritesPosition;
+        outputs.positionLocation = kVectorSize * layout.position;
+    }
+    if (Reads("gl_PointSize")) {
+        outputs.flags |= kVoskWritesPointSize;
+        outputs.pointSizeReg = mRegisters.Vector();
+        outputs.pointSizeLocation = layout.misc >= 0 ? kVectorSize * layout.misc : kVoskNoLocation;
+    }
+
+    uint32_t clipDistances = mShader.DistanceCount("gl_ClipDistance");
+    uint32_t distances = clipDistances + mShader.DistanceCount("gl_CullDistance");
+    clip.clipMask = (1u << clipDistances) - 1;
+    clip.cullMask = ((1u << distances) - 1) & ~clip.clipMask;
+    clip.slotCount = (distances + kVectorSize - 1) / kVectorSize;
+    std::vector<uint32_t> regs, locations, masks;
+    for (uint32_t i = 0; i < clip.slotCount; ++i) {
+        regs.push_back(mRegisters.Vector());
+        locations.push_back(kVectorSize * (layout.clip + i));
+        masks.push_back((1u << std::min(distances - kVectorSize * i, kVectorSize)) - 1);
+    }
+    clip.regs = mMemory.Copy(regs);
+    clip.locations = mMemory.Copy(locations);
+    clip.componentMasks = mMemory.Copy(masks);
+    return outputs;
+}
+
+VOSK_METADATA_KESTRIX_SO_DATA HardwareRecordBuilder::MakeXfb() {
+    VOSK_METADATA_KESTRIX_SO_DATA data{};
+    if (mBinning || !IsLastBeforeFragment() || mLinked.xfb.empty()) return data;
+    bool interleaved = mProgram.request.xfbInterleaved;
+    std::vector<VOSK_SO_ELEMENT> elements;
+    std::vector<VOSK_SO_BUFFER> buffers;
+    for (const XfbCapture& capture : mLinked.xfb) {
+        if (buffers.empty() || !interleaved) buffers.push_back({0, static_cast<uint32_t>(buffers.size())});
+        VOSK_SO_BUFFER& buffer = buffers.back();
+        for (uint32_t i = 0; i < capture.vectorCount; ++i) {
+            elements.push_back(
+                {0, capture.vector + i, 0, capture.componentCount, buffer.buffer, buffer.stride});
+            buffer.stride += capture.componentCount * sizeof(uint32_t);
+        }
+    }
+    data.elementCount = static_cast<uint32_t>(elements.size());
+    data.elements = mMemory.Copy(elements);
+    data.bufferCount = static_cast<uint32_t>(buffers.size());
+    data.buffers = mMemory.Copy(buffers);
+    return data;
+}
+
+void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
+    bool instanceId = Reads("gl_InstanceID"), vertexId = Reads("gl_VertexID");
+    vertex.inputFlags =
+        (instanceId ? kVoskVertexReadsInstanceId : 0) | (vertexId ? kVoskVertexReadsVertexId : 0);
+    vertex.instanceIdReg = mRegisters.ScalarIf(instanceId);
+    vertex.vertexIdReg = mRegisters.ScalarIf(vertexId);
+    bool passesPrimitiveId = false;
+    for (const Shader& other : mProgram.shaders) {
+        passesPrimitiveId |= other.BuiltIn("gl_PrimitiveID") || other.BuiltIn("gl_PrimitiveIDIn");
+    }
+    vertex.primitiveIdReg = mRegisters.ScalarIf(passesPrimitiveId);
+    std::vector<VOSK_IO_SYMBOL> inputs;
+    for (const Variable& variable : mShader.variables) {
+        if (variable.kind != VariableKind::Input) continue;
+        for (const Member& member : variable.members) {
+            if (member.location >= 0) AddVectors(member, member.location, &inputs);
+        }
+    }
+    vertex.inputCount = static_cast<uint32_t>(inputs.size());
+    vertex.inputs = mMemory.Copy(inputs);
+
+    Outputs outputs = MakeOutputs(vertex.clip);
+    vertex.outputCount = static_cast<uint32_t>(outputs.varyings.size());
+    vertex.outputs = mMemory.Copy(outputs.varyings);
+    vertex.outputFlags = outputs.flags;
+    vertex.positionReg = outputs.positionReg;
+    vertex.pointSizeReg = outputs.pointSizeReg;
+    vertex.positionLocation = outputs.positionLocation;
+    vertex.pointSizeLocation = outputs.pointSizeLocation;
+    vertex.outputSize = outputs.vertexSize;
+    vertex.drawParameterOffset = kVoskNoLocation;
+    vertex.xfb = MakeXfb();
+}
+
+void HardwareRecordBuilder::SetTessControl(VOSK_TESS_CONTROL_DATA& control) {
+    VOSK_CLIP_DATA clip;  // goes to the next stage as it is
+    Outputs outputs = MakeOutputs(clip);
+    uint32_t patchVectors = 0;
+    for (const Variable& variable : mShader.variables) {
+        if (variable.kind != VariableKind::Output || !(variable.flags & kPerPatch)) continue;
+        for (const Member& member : variable.members) {
+            patchVectors = std::max(patchVectors, member.slot + member.VectorsPerVertex());
+        }
+    }
+    control.inputFlags = Reads("gl_PrimitiveID") ? kVoskTessReadsPrimitiveId : 0;
+    control.patchIdReg = mRegisters.Scalar();
+    control.invocationIdReg = mRegisters.Scalar();
+    control.outputVertexCount = mShader.vertexCount;
+    control.patchOutputSize = patchVectors * kVectorSize;
+    control.outputSize = outputs.vertexSize;
+}
+
+void HardwareRecordBuilder::SetTessEvaluation(VOSK_TESS_EVALUATION_DATA& evaluation) {
+    bool primitiveId = Reads("gl_PrimitiveID"), coordinate = Reads("gl_TessCoord");
+    evaluation.inputFlags = primitiveId ? kVoskTessReadsPrimitiveId : 0;
+    evaluation.primitiveIdReg = mRegisters.ScalarIf(primitiveId);
+    evaluation.tessCoordFlags = coordinate ? 3 : 0;
+    evaluation.tessCoordXReg = mRegisters.ScalarIf(coordinate);
+    evaluation.tessCoordYReg = mRegisters.ScalarIf(coordinate);
+    evaluation.patchIdReg = mRegisters.Scalar();
+    evaluation.domain = mShader.tessDomain;
+    evaluation.spacing = mShader.tessSpacing;
+    evaluation.clockwise = mShader.tessClockwise;
+    evaluation.outputPrimitive = mShader.tessPoints                               ? VoskTessOutput::Points
+                                 : mShader.tessDomain == VoskTessDomain::Isolines ? VoskTessOutput::Lines
+                                 : mShader.tessClockwise ? VoskTessOutput::ClockwiseTriangles
+                                                         : VoskTessOutput::Triangles;
+
+    Outputs outputs = MakeOutputs(evaluation.clip);
+    evaluation.outputCount = static_cast<uint32_t>(outputs.varyings.size());
+    evaluation.outputs = mMemory.Copy(outputs.varyings);
+    evaluation.outputFlags = outputs.flags;
+    evaluation.positionReg = outputs.positionReg;
+    evaluation.pointSizeReg = outputs.pointSizeReg;
+    evaluation.positionLocation = outputs.positionLocation;
+    evaluation.pointSizeLocation = outputs.pointSizeLocation;
+    evaluation.outputSize = outputs.vertexSize;
+    evaluation.xfb = MakeXfb();
+}
+
+void HardwareRecordBuilder::SetGeometry(VOSK_GEOMETRY_DATA& geometry) {
+    constexpr uint32_t kVertexCounts[] = {1, 2, 3, 4, 6};  // by VoskGeometryInput
+    bool invocationId = Reads("gl_InvocationID");
+    geometry.inputFlags = (invocationId ? kVoskGeometryReadsInvocationId : 0) |
+                          (Reads("gl_PrimitiveIDIn") ? kVoskGeometryReadsPrimitiveId : 0);
+    geometry.invocationIdReg = mRegisters.ScalarIf(invocationId);
+    geometry.invocationCount = mShader.invocations;
+    geometry.inputPrimitive = mShader.geometryInput;
+    geometry.outputPrimitive = mShader.geometryOutput;
+    geometry.inputVertexCount = kVertexCounts[static_cast<uint32_t>(mShader.geometryInput)];
+    geometry.maxOutputVertices = std::max(mShader.vertexCount, 1u);
+
+    Outputs outputs = MakeOutputs(geometry.clip);
+    geometry.outputFlags = outputs.flags;
+    geometry.positionReg = outputs.positionReg;
+    geometry.pointSizeReg = outputs.pointSizeReg;
+    geometry.positionLocation = outputs.positionLocation;
+    geometry.pointSizeLocation = outputs.pointSizeLocation;
+    geometry.position = mMemory.Copy(
+        std::vector<VOSK_GEOMETRY_POSITION>{{outputs.flags & kVoskWritesPosition, outputs.positionReg}});
+    geometry.streams = mMemory.Copy(std::vector<VOSK_GEOMETRY_STREAM>{
+        {static_cast<uint32_t>(outputs.varyings.size()), mMemory.Copy(outputs.varyings)}});
+    if (Reads("gl_Layer")) {
+        geometry.systemOutputCount = 1;
+        geometry.systemOutputs = mMemory.Copy(std::vector<VOSK_GEOMETRY_SYSTEM_OUTPUTS>{
+            {kVoskGeometryWritesLayer, kVoskNoRegister, mRegisters.Scalar(), kVoskNoRegister}});
+    }
+    geometry.xfb = MakeXfb();
+}
+
+void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
+    fragment.controlFlags = (mShader.earlyFragmentTests ? kVoskFragmentEarlyTests : 0) |
+                            (mShader.codeFlags & kCodeDerivatives ? kVoskFragmentDerivatives : 0) |
+                            (mShader.codeFlags & kCodeImplicitLod ? kVoskFragmentImplicitLod : 0);
+    std::vector<VOSK_IO_SYMBOL> inputs;
+    for (const Variable& variable : mShader.variables) {
+        if (variable.kind != VariableKind::Input || variable.flags & kBuiltIn) continue;
+        for (const Member& member : variable.members) {
+            if (member.slot < 0 || !member.Used()) continue;
+            AddVectors(member, member.slot, &inputs);
+            if (member.flags & kFlat) continue;
+            VoskBarycentric where = member.flags & kSample     ? VoskBarycentric::Sample
+                                    : member.flags & kCentroid ? VoskBarycentric::Centroid
+                                                               : VoskBarycentric::Center;
+            uint32_t linear = member.flags & kLinear ? 1 : 0;  // the linear kinds follow the others
+            fragment.barycentricMask |= 1u << (static_cast<uint32_t>(where) + linear);
+        }
+    }
+    fragment.inputCount = static_cast<uint32_t>(inputs.size());
+    fragment.inputs = mMemory.Copy(inputs);
+    std::vector<uint32_t> barycentrics;
+    for (uint32_t i = 0; i < kVoskBarycentricCount; ++i) {
+        barycentrics.push_back(mRegisters.VectorIf(fragment.barycentricMask >> i & 1));
+    }
+    fragment.barycentricRegs = mMemory.Copy(barycentrics);
+
+    const Member* coordinate = mShader.BuiltIn("gl_FragCoord");
+    uint32_t components = coordinate ? coordinate->usedComponents : 0;
+    bool xy = components & 3, zw = components & 12, face = Reads("gl_FrontFacing");
+    fragment.inputFlags = (xy ? kVoskFragmentReadsCoordXY : 0) | (zw ? kVoskFragmentReadsCoordZW : 0) |
+                          (components & 4 ? kVoskFragmentReadsCoordZ : 0) |
+                          (components & 8 ? kVoskFragmentReadsCoordW : 0) |
+                          (face ? kVoskFragmentReadsFace : 0);
+    fragment.coordXYReg = mRegisters.VectorIf(xy);
+    fragment.coordZWReg = mRegisters.VectorIf(zw);
+    fragment.faceReg = mRegisters.ScalarIf(face);
+    if (const Member* point = mShader.BuiltIn("gl_PointCoord")) {
+        uint32_t mask = point->usedComponents & 3;
+        fragment.inputFlags |= kVoskFragmentReadsPointCoord | mask << kVoskFragmentPointCoordMaskShift;
+    }
+    // Component 0 of the shared vector is the point size.
+    fragment.pointCoordVector = std::max(mLinked.varyings.misc, 0);
+    fragment.pointCoordComponent = 1;
+    if (Reads("gl_PrimitiveID")) fragment.inputFlags |= kVoskFragmentReadsPrimitiveId;
+    fragment.primitiveIdLocation = kVectorSize * fragment.pointCoordVector + 3;
+
+    bool position = Reads("gl_SamplePosition"), mask = Reads("gl_SampleMaskIn"), id = Reads("gl_SampleID");
+    fragment.sampleFlags = (position ? kVoskFragmentReadsSamplePosition : 0) |
+                           (mask ? kVoskFragmentReadsSampleMask : 0) | (id ? kVoskFragmentReadsSampleId : 0);
+    fragment.samplePositionReg = mRegisters.VectorIf(position);
+    fragment.sampleMaskReg = mRegisters.ScalarIf(mask);
+    fragment.sampleIdReg = mRegisters.ScalarIf(id);
+    SetFragmentOutputs(fragment);
+}
+
+void HardwareRecordBuilder::SetFragmentOutputs(VOSK_FRAGMENT_DATA& fragment) {
+    bool depth = Reads("gl_FragDepth"), mask = Reads("gl_SampleMask");
+    fragment.outputFlags =
+        (depth ? kVoskFragmentWritesDepth : 0) | (mask ? kVoskFragmentWritesSampleMask : 0);
+    fragment.depthReg = mRegisters.ScalarIf(depth);
+    fragment.sampleMaskOutReg = mRegisters.ScalarIf(mask);
+    std::vector<VOSK_IO_SYMBOL> colors;
+    std::vector<VoskColorFormat> formats(kVoskMaxColorOutputs, VoskColorFormat::Float32);
+    for (const Variable& variable : mShader.variables) {
+        if (variable.kind != VariableKind::Output) continue;
+        for (const Member& member : variable.members) {
+            if (!member.Used() || member.slot < 0) continue;
+            size_t first = colors.size();
+            AddVectors(member, member.slot, &colors);
+            // Elements of gl_FragData that the shader doesn't write stay out.
+            if (member.flags & kBuiltIn && !member.dimensions.empty()) {
+                std::erase_if(colors, [&](const VOSK_IO_SYMBOL& color) {
+                    return !(member.usedComponents >> std::min(color.location, 31u) & 1);
+                });
+            }
+            bool integer = member.type != ToscType::Float &&
+                           (member.type < ToscType::Vec2 || member.type > ToscType::Vec4);
+            for (size_t i = first; i < colors.size(); ++i) {
+                if (integer && colors[i].location < formats.size())
+                    formats[colors[i].location] = VoskColorFormat::Int32;
+            }
+        }
+    }
+    std::erase_if(colors, [](const VOSK_IO_SYMBOL& color) { return color.location >= kVoskMaxColorOutputs; });
+    fragment.colorOutputCount = static_cast<uint32_t>(colors.size());
+    fragment.colorOutputs = mMemory.Copy(colors);
+    fragment.colorFormats = mMemory.Copy(formats);
+}
+
+void HardwareRecordBuilder::SetCompute(VOSK_COMPUTE_DATA& compute) {
+    compute.controlFlags =
+        (mShader.codeFlags & kCodeBarriers ? kVoskComputeBarrier : 0) | kVoskComputeWideWaves;
+    compute.sharedMemorySize = mShader.sharedMemorySize;
+    compute.dimensionCount = 3;
+    std::copy(std::begin(mShader.localSize), std::end(mShader.localSize), compute.localSize);
+    bool global = Reads("gl_GlobalInvocationID");
+    compute.workGroupIdReg = mRegisters.VectorIf(global || Reads("gl_WorkGroupID"));
+    compute.localInvocationIdReg =
+        mRegisters.VectorIf(global || Reads("gl_LocalInvocationID") || Reads("gl_LocalInvocationIndex"));
+    compute.localInvocationIndexReg = kVoskNoRegister;
+}
+
+}  // namespace
+
+VOSK_METADATA_HWSHADER* BuildHardwareRecord(const Shader& shader, const Program& program,
+                                            const LinkedProgram& linked,
+                                            const TOSC_METADATA_HWSHADER& symbols, bool binning,
+                                            ResultMemory& memory) {
+    return HardwareRecordBuilder(shader, program, linked, binning, memory).Build(symbols);
+}
+
+}  // namespace tosc

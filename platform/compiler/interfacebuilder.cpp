@@ -1,0 +1,319 @@
+#include "platform/compiler/interfacebuilder.h"
+
+#include <glslang/MachineIndependent/localintermediate.h>
+
+#include <set>
+
+#include "platform/compiler/accesscollector.h"
+#include "platform/compiler/glsltypes.h"
+#include "platform/compiler/shader.h"
+
+using namespace glslang;
+
+namespace tosc {
+namespace {
+
+using Path = AccessCollector::Path;
+
+constexpr size_t kMaxMembers = 65536;  // of one shader
+
+uint32_t Interpolation(const TQualifier& qualifier) {
+    return (qualifier.flat ? kFlat : 0) | (qualifier.centroid ? kCentroid : 0) |
+           (qualifier.sample ? kSample : 0) | (qualifier.nopersp ? kLinear : 0);
+}
+
+class InterfaceBuilder {
+public:
+    InterfaceBuilder(const TIntermediate& parsed, Shader* shader)
+        : mParsed(parsed), mShader(shader), mAccesses(parsed, shader) {}
+
+    bool Build() {
+        if (TIntermAggregate* declared = mParsed.findLinkerObjects()) {
+            for (TIntermNode* node : declared->getSequence()) AddDeclared(*node->getAsSymbolNode());
+        }
+        for (const auto& [name, variable] : mAccesses.Variables()) {
+            if (!mDeclared.count(name)) AddBuiltIns(name, *variable.type);
+        }
+        return mMemberCount <= kMaxMembers;
+    }
+
+private:
+    // Where a value lies in its block; outside blocks there is no packing.
+    struct Place {
+        TLayoutPacking packing = ElpNone;
+        bool rowMajor = false;
+        uint32_t offset = 0;
+        uint32_t flags = 0;  // for the members made
+    };
+
+    void AddDeclared(const TIntermSymbol& symbol);
+    void AddBuiltIns(const std::string& symbol, const TType& type);
+    void AddUniformBlockMembers(Variable* variable, const TType& block, const std::string& prefix);
+    void AddValue(Variable* variable, const TType& type, const std::string& name, Path* path, Place place);
+    void AddFields(Variable* variable, const TType& type, const std::string& prefix, Path* path, Place place);
+    Member& AddMember(Variable* variable, const TType& type, const std::string& name, const Path& path,
+                      const Place& place);
+
+    const TIntermediate& mParsed;
+    Shader* mShader;
+    AccessCollector mAccesses;
+    std::set<std::string> mDeclared;
+    std::string mSymbol;  // whose members are being made
+    std::vector<uint32_t>
+        mVertexArray;  // outermost dimension of an input or output that has one for each vertex
+    size_t mMemberCount = 0;
+};
+
+// The place of a structure's next field: aligns `offset` for it and returns its size.
+uint32_t PlaceField(const TType& field, TLayoutPacking packing, bool rowMajor, uint32_t* offset) {
+    int size = 0, stride = 0;
+    uint32_t alignment = TIntermediate::getMemberAlignment(field, size, stride, packing, rowMajor);
+    *offset = (*offset + alignment - 1) / alignment * alignment;
+    return size;
+}
+
+bool IsRowMajor(const TType& type, bool inherited) {
+    TLayoutMatrix own = type.getQualifier().layoutMatrix;
+    return own == ElmNone ? inherited : own == ElmRowMajor;
+}
+
+Member& InterfaceBuilder::AddMember(Variable* variable, const TType& type, const std::string& name,
+                                    const Path& path, const Place& place) {
+    mMemberCount++;
+    const TQualifier& qualifier = type.getQualifier();
+    Member member;
+    member.name = name;
+    member.type = TypeCode(type);
+    member.dimensions = mVertexArray;
+    for (uint32_t size : Dimensions(type)) member.dimensions.push_back(size);
+    AccessCollector::Access access = mAccesses.Of(mSymbol, path);
+    member.flags = place.flags | access.flags;
+    member.usedComponents = access.components;
+    if (!mVertexArray.empty()) member.flags |= kPerVertex;
+    if (variable->kind == VariableKind::Input || variable->kind == VariableKind::Output) {
+        member.flags |= Interpolation(qualifier);
+    }
+    if (IsImage(member.type)) {
+        member.flags |= (qualifier.readonly ? kReadOnly : 0) | (qualifier.writeonly ? kWriteOnly : 0);
+    }
+    if (type.isAtomic()) member.offset = std::max(qualifier.layoutOffset, 0);
+    if (place.packing != ElpNone) {
+        member.offset = place.offset;
+        member.rowMajor = type.isMatrix() && place.rowMajor;
+        int size = 0, stride = 0;
+        TIntermediate::getMemberAlignment(type, size, stride, place.packing, place.rowMajor);
+        member.size = size;
+        if (type.isMatrix()) {
+            TType matrix(type.getBasicType(), EvqTemporary, 0, type.getMatrixCols(), type.getMatrixRows());
+            TIntermediate::getMemberAlignment(matrix, size, stride, place.packing, place.rowMajor);
+            member.matrixStride = stride;
+        }
+    }
+    variable->members.push_back(std::move(member));
+    return variable->members.back();
+}
+
+// Adds what `type` holds: itself, or for a structure its fields, for an array of them element by element.
+void InterfaceBuilder::AddValue(Variable* variable, const TType& type, const std::string& name, Path* path,
+                                Place place) {
+    if (mMemberCount > kMaxMembers) return;
+    if (!type.isStruct()) {
+        AddMember(variable, type, name, *path, place);
+    } else if (type.isArray()) {
+        int size = 0, stride = 0;
+        if (place.packing != ElpNone) {
+            TIntermediate::getMemberAlignment(type, size, stride, place.packing, place.rowMajor);
+        }
+        // Of an array right in a storage block, GL shows the first element.
+        int count = place.flags & kTopLevel ? 1 : std::max(type.getOuterArraySize(), 1);
+        place.flags &= ~kTopLevel;
+        TType element(type, 0);
+        for (int i = 0; i < count && mMemberCount <= kMaxMembers; ++i) {
+            AddValue(variable, element, name + "[" + std::to_string(i) + "]", path, place);
+            place.offset += stride;
+        }
+    } else {
+        place.flags &= ~kTopLevel;
+        AddFields(variable, type, name + ".", path, place);
+    }
+}
+
+void InterfaceBuilder::AddFields(Variable* variable, const TType& type, const std::string& prefix, Path* path,
+                                 Place place) {
+    uint32_t offset = 0;
+    int index = 0;
+    for (const TTypeLoc& field : *type.getStruct()) {
+        Place inner = place;
+        inner.rowMajor = IsRowMajor(*field.type, place.rowMajor);
+        uint32_t size = 0;
+        if (place.packing != ElpNone) size = PlaceField(*field.type, place.packing, inner.rowMajor, &offset);
+        inner.offset = place.offset + offset;
+        path->push_back(index++);
+        std::string name = prefix + field.type->getFieldName().c_str();
+        if (place.flags & kTopLevel && field.type->isStruct()) {
+            AddMember(variable, *field.type, name, *path, inner).type = ToscType::Aggregate;
+        }
+        AddValue(variable, *field.type, name, path, inner);
+        path->pop_back();
+        offset += size;
+    }
+}
+
+// Members and size of a uniform or storage block.
+void InterfaceBuilder::AddUniformBlockMembers(Variable* variable, const TType& block,
+                                              const std::string& prefix) {
+    Place place;
+    bool storage = variable->kind == VariableKind::StorageBlock;
+    place.packing = storage && block.getQualifier().layoutPacking == ElpStd430 ? ElpStd430 : ElpStd140;
+    place.rowMajor = block.getQualifier().layoutMatrix == ElmRowMajor;
+    place.flags = storage ? kTopLevel : 0;
+    Path path;
+    AddFields(variable, block, prefix, &path, place);
+
+    uint32_t end = 0;
+    for (const TTypeLoc& field : *block.getStruct()) {
+        bool rowMajor = IsRowMajor(*field.type, place.rowMajor);
+        uint32_t size = PlaceField(*field.type, place.packing, rowMajor, &end);
+        if (field.type->isArray() && field.type->getOuterArraySize() == 0) {
+            variable->runtimeArrayOffset = end;
+            variable->runtimeArrayStride = size;  // of one element
+        }
+        end += size;
+    }
+    // The hardware reads uniform blocks by vectors.
+    variable->blockSize = storage ? end : (end + 15) & ~15u;
+}
+
+void InterfaceBuilder::AddDeclared(const TIntermSymbol& symbol) {
+    const TType& type = symbol.getType();
+    const TQualifier& qualifier = type.getQualifier();
+    mSymbol = symbol.getName().c_str();
+    if (qualifier.storage == EvqShared) {
+        uint32_t size = PlaceField(type, ElpStd430, false, &mShader->sharedMemorySize);
+        mShader->sharedMemorySize += size;
+    }
+    if (!qualifier.isIo() || IsBuiltIn(mSymbol, type)) return;
+    mDeclared.insert(mSymbol);
+
+    Variable variable;
+    bool isBlock = type.getBasicType() == EbtBlock;
+    if (qualifier.isPipeInput()) {
+        variable.kind = VariableKind::Input;
+    } else if (qualifier.isPipeOutput()) {
+        variable.kind = VariableKind::Output;
+    } else if (isBlock) {
+        variable.kind =
+            qualifier.storage == EvqBuffer ? VariableKind::StorageBlock : VariableKind::UniformBlock;
+    }
+    bool isInterface = variable.kind <= VariableKind::Output;
+    variable.name = isBlock ? type.getTypeName().c_str() : mSymbol.c_str();
+    variable.declaration = Declaration(type, mShader->stage);
+    variable.precisions = Precisions(type);
+    variable.flags = mAccesses.Of(mSymbol, {}).flags | (qualifier.patch ? kPerPatch : 0);
+    if (qualifier.readonly) variable.flags |= kReadOnly;
+    if (qualifier.writeonly) variable.flags |= kWriteOnly;
+    if (qualifier.hasLocation()) variable.location = qualifier.layoutLocation;
+    if (qualifier.hasBinding()) variable.binding = qualifier.layoutBinding;
+
+    std::string prefix = isBlock && !IsAnonymous(symbol.getName()) ? variable.name + "." : "";
+    Path path;
+    Place place;
+    place.flags = variable.flags & kPerPatch;
+    mVertexArray.clear();
+    if (isInterface && qualifier.isArrayedIo(mParsed.getStage()) && type.isArray()) {
+        mVertexArray = {static_cast<uint32_t>(type.getOuterArraySize())};
+        place.flags |= isBlock ? kInBlock : 0;
+        TType vertex(type, 0);
+        if (isBlock) {
+            AddFields(&variable, vertex, prefix, &path, place);
+        } else {
+            AddValue(&variable, vertex, variable.name, &path, place);
+        }
+        mVertexArray.clear();
+    } else if (isInterface && isBlock) {
+        place.flags |= kInBlock;
+        AddFields(&variable, type, prefix, &path, place);
+    } else if (isBlock) {
+        variable.instances = Dimensions(type);
+        AddUniformBlockMembers(&variable, type, prefix);
+    } else {
+        AddValue(&variable, type, variable.name, &path, place);
+    }
+    // Outside blocks, fields inherit the qualifiers of their variable.
+    if (isInterface) {
+        for (Member& member : variable.members) member.flags |= Interpolation(qualifier);
+    }
+    mShader->variables.push_back(std::move(variable));
+}
+
+// Adds the built-in variables that the code uses; `symbol` is one, or a block of them.
+void InterfaceBuilder::AddBuiltIns(const std::string& symbol, const TType& type) {
+    const TQualifier& qualifier = type.getQualifier();
+    Variable variable;
+    variable.kind = qualifier.isPipeInput()    ? VariableKind::Input
+                    : qualifier.isPipeOutput() ? VariableKind::Output
+                                               : VariableKind::Uniform;
+    variable.name = type.getBasicType() == EbtBlock ? type.getTypeName().c_str() : PublicName(symbol);
+    variable.flags = kBuiltIn | kUsed;
+    mSymbol = symbol;
+    mVertexArray.clear();
+    Path path;
+    if (type.getBasicType() == EbtBlock) {
+        if (qualifier.isArrayedIo(mParsed.getStage())) {
+            mVertexArray = {static_cast<uint32_t>(std::max(type.getOuterArraySize(), 0))};
+        }
+        std::string prefix = IsAnonymous(symbol.c_str()) ? "" : std::string(type.getTypeName().c_str()) + ".";
+        AddFields(&variable, type, prefix, &path, {});
+    } else {
+        AddValue(&variable, type, variable.name, &path, {});
+    }
+    std::erase_if(variable.members, [](const Member& member) { return !member.Used(); });
+    for (Member& member : variable.members) member.flags |= kBuiltIn;
+    if (!variable.members.empty()) mShader->variables.push_back(std::move(variable));
+}
+
+void ReadStageLayout(const TIntermediate& parsed, Shader* shader) {
+    for (int i = 0; i < 3; ++i) shader->localSize[i] = parsed.getLocalSize(i);
+    shader->vertexCount = std::max(parsed.getVertices(), 0);
+    shader->invocations = std::max(parsed.getInvocations(), 1);
+    shader->earlyFragmentTests = parsed.getEarlyFragmentTests();
+    uint32_t equations = parsed.getBlendEquations();
+    shader->blendEquations = equations >> EBlendAllEquations & 1 ? (1u << EBlendAllEquations) - 1 : equations;
+    switch (parsed.getInputPrimitive()) {
+        case ElgLines:
+            shader->geometryInput = VoskGeometryInput::Lines;
+            break;
+        case ElgTriangles:
+            shader->geometryInput = VoskGeometryInput::Triangles;
+            shader->tessDomain = VoskTessDomain::Triangles;
+            break;
+        case ElgLinesAdjacency:
+            shader->geometryInput = VoskGeometryInput::LinesAdjacency;
+            break;
+        case ElgTrianglesAdjacency:
+            shader->geometryInput = VoskGeometryInput::TrianglesAdjacency;
+            break;
+        case ElgIsolines:
+            shader->tessDomain = VoskTessDomain::Isolines;
+            break;
+        default:
+            break;
+    }
+    if (parsed.getOutputPrimitive() == ElgLineStrip) shader->geometryOutput = VoskGeometryOutput::LineStrip;
+    if (parsed.getOutputPrimitive() == ElgTriangleStrip) {
+        shader->geometryOutput = VoskGeometryOutput::TriangleStrip;
+    }
+    if (parsed.getVertexSpacing() == EvsFractionalOdd) shader->tessSpacing = VoskTessSpacing::FractionalOdd;
+    if (parsed.getVertexSpacing() == EvsFractionalEven) shader->tessSpacing = VoskTessSpacing::FractionalEven;
+    shader->tessClockwise = parsed.getVertexOrder() == EvoCw;
+    shader->tessPoints = parsed.getPointMode();
+}
+
+}  // namespace
+
+bool BuildInterface(const TIntermediate& parsed, Shader* shader) {
+    ReadStageLayout(parsed, shader);
+    return InterfaceBuilder(parsed, shader).Build();
+}
+
+}  // namespace tosc

@@ -1,0 +1,265 @@
+#include "platform/compiler/languageextensions.h"
+
+#include <cctype>
+#include <charconv>
+
+#include "platform/compiler/limits.h"
+
+namespace tosc {
+namespace {
+
+// What happens to "#extension NAME" when the client offers the feature.
+enum class Support {
+    Parser,            // glslang has it, perhaps under another name
+    ClipCullDistance,  // declared here
+    FramebufferFetch,
+    FetchDepthStencil,
+};
+
+struct Extension {
+    std::string_view name;
+    E_TOSC_SHADERLIMIT_NAME feature;
+    Support support = Support::Parser;
+    std::string_view parserName = {};
+};
+
+// No client knows this name, and so none withholds the feature.
+constexpr E_TOSC_SHADERLIMIT_NAME kAlwaysOffered = static_cast<E_TOSC_SHADERLIMIT_NAME>(0);
+
+constexpr Extension kExtensions[] = {
+    {"GL_OES_standard_derivatives", kToscFeatureStandardDerivatives},
+    {"GL_OES_texture_3D", kToscFeatureTexture3D},
+    {"GL_OES_EGL_image_external", kToscFeatureEglImageExternal},
+    {"GL_OES_EGL_image_external_essl3", kToscFeatureEglImageExternalEssl3},
+    {"GL_EXT_YUV_target", kToscFeatureYuvTarget},
+    {"GL_EXT_geometry_shader", kToscFeatureGeometryShader},
+    {"GL_EXT_geometry_point_size", kToscFeatureGeometryPointSize},
+    {"GL_EXT_geometry_shader_point_size", kToscFeatureGeometryPointSize, Support::Parser,
+     "GL_EXT_geometry_point_size"},
+    {"GL_EXT_tessellation_shader", kToscFeatureTessellationShader},
+    {"GL_EXT_tessellation_point_size", kToscFeatureTessellationPointSize},
+    {"GL_EXT_tessellation_shader_point_size", kToscFeatureTessellationPointSize, Support::Parser,
+     "GL_EXT_tessellation_point_size"},
+    {"GL_OES_sample_variables", kToscFeatureSampleVariables},
+    {"GL_EXT_shader_io_blocks", kToscFeatureShaderIoBlocks},
+    {"GL_OES_shader_multisample_interpolation", kToscFeatureShaderMultisampleInterpolation},
+    {"GL_OES_shader_image_atomic", kToscFeatureShaderImageAtomic},
+    {"GL_EXT_texture_buffer", kToscFeatureTextureBuffer},
+    {"GL_EXT_gpu_shader5", kToscFeatureGpuShader5},
+    {"GL_OES_texture_storage_multisample_2d_array", kToscFeatureTextureStorageMultisample2DArray},
+    {"GL_KHR_blend_equation_advanced", kToscFeatureBlendEquationAdvanced},
+    {"GL_EXT_primitive_bounding_box", kToscFeaturePrimitiveBoundingBox},
+    {"GL_EXT_texture_cube_map_array", kToscFeatureTextureCubeMapArray},
+    {"GL_ANDROID_extension_pack_es31a", kToscFeatureAndroidExtensionPack},
+    {"GL_OVR_multiview", kToscFeatureMultiview},
+    {"GL_OVR_multiview2", kToscFeatureMultiview2},
+    {"GL_EXT_shader_non_constant_global_initializers", kToscFeatureNonConstantGlobalInitializers},
+    {"GL_EXT_clip_cull_distance", kToscFeatureClipCullDistance, Support::ClipCullDistance},
+    {"GL_EXT_shader_framebuffer_fetch", kToscFeatureFramebufferFetch, Support::FramebufferFetch},
+    {"GL_ARM_shader_framebuffer_fetch_depth_stencil", kToscFeatureFramebufferFetchDepthStencil,
+     Support::FetchDepthStencil},
+    {"GL_NV_shader_noperspective_interpolation", kAlwaysOffered},
+};
+
+// Macros that glslang defines for extensions outside the table.
+constexpr char kForeignMacros[] =
+    "#undef GL_EXT_frag_depth\n"
+    "#undef GL_EXT_shader_texture_lod\n"
+    "#undef GL_EXT_shadow_samplers\n"
+    "#undef GL_EXT_fragment_shading_rate\n"
+    "#undef GL_EXT_shader_implicit_conversions\n"
+    "#undef GL_EXT_shader_integer_mix\n"
+    "#undef GL_EXT_blend_func_extended\n"
+    "#undef GL_OES_geometry_shader\n"
+    "#undef GL_OES_geometry_point_size\n"
+    "#undef GL_OES_gpu_shader5\n"
+    "#undef GL_OES_primitive_bounding_box\n"
+    "#undef GL_OES_shader_io_blocks\n"
+    "#undef GL_OES_tessellation_shader\n"
+    "#undef GL_OES_tessellation_point_size\n"
+    "#undef GL_OES_texture_buffer\n"
+    "#undef GL_OES_texture_cube_map_array\n"
+    "#undef GL_EXT_null_initializer\n"
+    "#undef GL_EXT_subgroup_uniform_control_flow\n";
+
+// Built-in variables that glslang lacks are parsed under names of their own.
+constexpr char kPrivateNames[] =
+    "#define gl_ClipDistance tosc_ClipDistance\n"
+    "#define gl_CullDistance tosc_CullDistance\n"
+    "#define gl_LastFragData tosc_LastFragData\n"
+    "#define gl_LastFragDepthARM tosc_LastFragDepthARM\n"
+    "#define gl_LastFragStencilARM tosc_LastFragStencilARM\n";
+
+const Extension* FindExtension(std::string_view name) {
+    for (const Extension& extension : kExtensions) {
+        if (extension.name == name) return &extension;
+    }
+    return nullptr;
+}
+
+bool IsNameCharacter(char c) {
+    return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
+}
+
+class Adapter {
+public:
+    Adapter(std::string_view source, ToscStage stage, const Limits& limits)
+        : mSource(source), mStage(stage), mLimits(limits) {}
+
+    ParserSource Run() {
+        // Macros may only be undefined while this extension is on.
+        mResult.preamble = "#extension GL_EXT_spirv_intrinsics : enable\n";
+        for (const Extension& extension : kExtensions) {
+            bool offered = mLimits.Offers(extension.feature);
+            std::string name(extension.name);
+            mResult.preamble += "#undef " + name + "\n";
+            if (offered) mResult.preamble += "#define " + name + " 1\n";
+        }
+        mResult.preamble += kForeignMacros;
+        mResult.preamble += "#extension GL_EXT_spirv_intrinsics : disable\n";
+        mResult.preamble += kPrivateNames;
+
+        bool lineStart = true;
+        int depth = 0;  // of braces and parentheses
+        while (mAt < mSource.size()) {
+            char c = mSource[mAt];
+            if (mSource.substr(mAt).starts_with("//")) {
+                Copy(mSource.find('\n', mAt));
+            } else if (mSource.substr(mAt).starts_with("/*")) {
+                size_t end = mSource.find("*/", mAt + 2);
+                Copy(end == std::string_view::npos ? end : end + 2);
+            } else if (c == '#' && lineStart) {
+                Directive();
+            } else if (IsNameCharacter(c)) {
+                std::string_view name = NameAt(mAt);
+                bool fetched = name == "inout" && depth == 0 && mResult.framebufferFetch;
+                // The only output of a shader that writes YUV.
+                bool yuv = name == "yuv" && depth == 1 && mYuvTarget;
+                mResult.text += fetched ? "out" : yuv ? "location = 0" : name;
+                mResult.yuvOutput |= yuv;
+                mAt += name.size();
+                if (fetched) mInFetchedOutput = true;
+                mLastName = name;
+                lineStart = false;
+            } else {
+                if (mInFetchedOutput && depth == 0 && (c == ';' || c == '[')) {
+                    mResult.fetchedOutputs.emplace(mLastName);
+                    mInFetchedOutput = false;
+                }
+                if (c == '{' || c == '(') depth++;
+                if (c == '}' || c == ')') depth--;
+                lineStart = c == '\n' || (lineStart && std::isspace(static_cast<unsigned char>(c)));
+                Copy(mAt + 1);
+            }
+        }
+        return std::move(mResult);
+    }
+
+private:
+    std::string_view NameAt(size_t at) const {
+        size_t end = at;
+        while (end < mSource.size() && IsNameCharacter(mSource[end])) end++;
+        return mSource.substr(at, end - at);
+    }
+
+    void Copy(size_t end) {
+        end = std::min(end, mSource.size());
+        mResult.text += mSource.substr(mAt, end - mAt);
+        mAt = end;
+    }
+
+    void CopySpaces() {
+        while (mAt < mSource.size() && (mSource[mAt] == ' ' || mSource[mAt] == '\t')) Copy(mAt + 1);
+    }
+
+    // At a '#': copies up to the end of an extension's name, or past the directive's own name.
+    void Directive() {
+        size_t start = mResult.text.size();
+        Copy(mAt + 1);
+        CopySpaces();
+        std::string_view directive = NameAt(mAt);
+        Copy(mAt + directive.size());
+        if (directive == "version") {
+            CopySpaces();
+            std::string_view number = NameAt(mAt);
+            std::from_chars(number.data(), number.data() + number.size(), mVersion);
+        }
+        if (directive != "extension") return;
+        CopySpaces();
+        std::string_view name = NameAt(mAt);
+        const Extension* extension = FindExtension(name);
+        if (name == "all") return;
+        if (!extension || !mLimits.Offers(extension->feature)) {
+            // A name that glslang doesn't know, so that it answers as for any unknown extension.
+            mResult.text += "gl_";
+            mResult.text += name.substr(std::min<size_t>(name.size(), 3));
+            mAt += name.size();
+            return;
+        }
+        if (extension->feature == kToscFeatureYuvTarget) mYuvTarget = true;
+        if (extension->support == Support::Parser) {
+            mResult.text += extension->parserName.empty() ? name : extension->parserName;
+            mAt += name.size();
+            return;
+        }
+        // The whole line becomes the declarations.
+        size_t end = std::min(mSource.find_first_of("\r\n", mAt), mSource.size());
+        bool on = mSource.substr(mAt, end - mAt).find("disable") == std::string_view::npos;
+        mAt = end;
+        mResult.text.resize(start);
+        if (on) mResult.text += Declarations(extension->support);
+    }
+
+    // Unless the shader declares the variable itself, as it may to give an array its size.
+    std::string Declare(const char* type, const char* name, const char* size) const {
+        for (size_t at = mSource.find(name); at != std::string_view::npos; at = mSource.find(name, at + 1)) {
+            size_t before = mSource.find_last_not_of(" \t", at - 1);
+            if (before != std::string_view::npos && mSource.substr(0, before + 1).ends_with("float"))
+                return "";
+        }
+        return std::string(type) + " " + name + size + "; ";
+    }
+
+    std::string Declarations(Support support) {
+        bool fragment = mStage == ToscStage::Fragment;
+        bool version100 = mVersion < 300;
+        std::string input = version100 ? "varying " : "in ";
+        switch (support) {
+            case Support::ClipCullDistance: {
+                if (mStage == ToscStage::Compute || mStage == ToscStage::TessControl) return "";
+                std::string type = fragment ? "in highp float" : "out highp float";
+                return Declare(type.c_str(), "gl_ClipDistance", "[8]") +
+                       Declare(type.c_str(), "gl_CullDistance", "[8]");
+            }
+            case Support::FramebufferFetch:
+                mResult.framebufferFetch = fragment;
+                if (!fragment || !version100) return "";
+                return input + "mediump vec4 gl_LastFragData[gl_MaxDrawBuffers];";
+            case Support::FetchDepthStencil:
+                if (!fragment) return "";
+                return input + "highp float gl_LastFragDepthARM; " +
+                       (version100 ? "varying mediump float " : "flat in lowp int ") +
+                       "gl_LastFragStencilARM;";
+            default:
+                return "";
+        }
+    }
+
+    std::string_view mSource;
+    ToscStage mStage;
+    const Limits& mLimits;
+    size_t mAt = 0;
+    int mVersion = 100;
+    std::string_view mLastName;
+    bool mInFetchedOutput = false;
+    bool mYuvTarget = false;
+    ParserSource mResult;
+};
+
+}  // namespace
+
+ParserSource PrepareSource(std::string_view source, ToscStage stage, const Limits& limits) {
+    return Adapter(source, stage, limits).Run();
+}
+
+}  // namespace tosc

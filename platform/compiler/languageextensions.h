@@ -1,0 +1,27 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "tosc.h"
+
+namespace tosc {
+
+class Limits;
+
+// A shader source adapted to glslang's parser.
+struct ParserSource {
+    std::string preamble;
+    std::string text;  // line by line the shader's own
+    bool yuvOutput = false;
+    bool framebufferFetch = false;
+    std::set<std::string> fetchedOutputs;  // "inout" outputs: they start with what the framebuffer holds
+};
+
+// glslang knows extensions that this GPU doesn't have, and lacks some that it does. This hides the
+// former, so that the shader finds no macro of them and `require` fails, and translates the latter
+// into declarations that glslang can parse.
+ParserSource PrepareSource(std::string_view source, ToscStage stage, const Limits& limits);
+
+}  // namespace tosc

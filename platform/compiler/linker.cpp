@@ -1,0 +1,49 @@
+#include "platform/compiler/linker.h"
+
+#include "platform/compiler/linkstep.h"
+
+namespace tosc {
+namespace {
+
+// Checks that the stages make a program.
+class StageLinker : LinkStep {
+public:
+    using LinkStep::LinkStep;
+
+    bool Run() {
+        std::vector<Shader>& shaders = mProgram.shaders;
+        std::sort(shaders.begin(), shaders.end(),
+                  [](const Shader& a, const Shader& b) { return a.stage < b.stage; });
+        if (shaders.empty()) Error("the program has no shader");
+        for (size_t i = 0; i < shaders.size(); ++i) {
+            mLog += shaders[i].linkErrors;
+            mFailed |= !shaders[i].linkErrors.empty();
+            if (i > 0 && shaders[i].stage == shaders[i - 1].stage)
+                Error("the program has two shaders of one stage");
+            if (i > 0 && shaders[i].version != shaders[0].version) {
+                Error("the shaders are written in different versions of the language");
+            }
+        }
+        if (Find(ToscStage::Compute)) {
+            if (shaders.size() > 1) Error("a compute shader can't be linked with shaders of other stages");
+        } else if (!mProgram.request.separable) {
+            if (!Find(ToscStage::Vertex)) Error("the program has no vertex shader");
+            if (!Find(ToscStage::Fragment)) Error("the program has no fragment shader");
+        }
+        if (!mProgram.request.separable &&
+            !Find(ToscStage::TessControl) != !Find(ToscStage::TessEvaluation)) {
+            Error("the program has only one of the two tessellation shaders");
+        }
+        return !mFailed;
+    }
+};
+
+}  // namespace
+
+bool LinkProgram(Program* program, const Limits& limits, LinkedProgram* linked, std::string* log) {
+    return StageLinker(*program, limits, *linked, *log).Run() &&
+           UniformLinker(*program, limits, *linked, *log).Run() &&
+           VaryingLinker(*program, limits, *linked, *log).Run();
+}
+
+}  // namespace tosc

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+
+#include "platform/compiler/binary.h"
+
+namespace tosc {
+
+class Limits;
+
+// Where the built-in outputs of the last stage before the rasterizer travel, in varying vectors. The
+// user's varyings come first.
+struct VaryingLayout {
+    uint32_t vectors = 0;  // of the user's
+    int32_t misc = -1;     // point size, point coordinate (two) and primitive id share a vector
+    uint32_t position = 0;
+    uint32_t clip = 0;  // one or two vectors
+};
+
+// One captured output of transform feedback.
+struct XfbCapture {
+    int32_t vector = 0;           // first varying vector
+    uint32_t componentCount = 0;  // in each vector
+    uint32_t vectorCount = 0;
+};
+
+// What a link finds out beside the "linked" members of the shaders.
+struct LinkedProgram {
+    VaryingLayout varyings;
+    std::vector<XfbCapture> xfb;
+};
+
+// Makes one program of its shaders: sorts them by stage, checks that they fit together and keep
+// within the limits, and gives locations and slots to what they share.
+bool LinkProgram(Program* program, const Limits& limits, LinkedProgram* linked, std::string* log);
+
+}  // namespace tosc

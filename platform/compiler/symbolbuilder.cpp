@@ -1,0 +1,273 @@
+#include "platform/compiler/records.h"
+
+namespace tosc {
+namespace {
+
+uint32_t Hash(const std::string& text) {
+    uint32_t hash = 2166136261u;  // FNV-1a
+    for (unsigned char c : text) hash = (hash ^ c) * 16777619u;
+    return hash;
+}
+
+uint32_t RoundToVector(uint32_t bytes) {
+    return (bytes + 15) & ~15u;
+}
+
+class SymbolBuilder {
+public:
+    SymbolBuilder(const Shader& shader, const Program& program, ResultMemory& memory)
+        : mShader(shader), mProgram(program), mMemory(memory) {}
+
+    void Build(bool binning, TOSC_METADATA_HWSHADER* record) {
+        for (const Variable& variable : mShader.variables) {
+            if (variable.kind <= VariableKind::Output &&
+                !(binning && variable.kind == VariableKind::Output)) {
+                AddInterface(variable);
+            }
+        }
+        if (!binning) {
+            AddPseudoBlocks();
+            for (const Variable& variable : mShader.variables) {
+                if (variable.kind == VariableKind::Uniform) AddUniform(variable);
+                if (variable.kind >= VariableKind::UniformBlock) AddBlock(variable);
+            }
+            AddFramebufferReads();
+            // By buffer and offset, the order in which the driver expects them.
+            std::stable_sort(mLists[kToscListAtomicCounters].begin(), mLists[kToscListAtomicCounters].end(),
+                             [](const TOSC_GLSL_SYMBOL& a, const TOSC_GLSL_SYMBOL& b) {
+                                 return a.binding != b.binding ? a.binding < b.binding : a.value < b.value;
+                             });
+        }
+        for (uint32_t list = 0; list < kToscListCount; ++list) {
+            record->symbolCounts[list] = static_cast<uint32_t>(mLists[list].size());
+            record->symbols[list] = mMemory.Copy(mLists[list]);
+        }
+        LinkBlocks(record);
+        record->stage.viewCount = mShader.viewCount;
+        if (mShader.blendEquations) record->stage.flags |= kToscStageAdvancedBlending;
+    }
+
+private:
+    // A member that other symbols name as their block. Its final place isn't known before all lists
+    // are complete: until then a layout holds its number.
+    struct BlockRef {
+        ToscSymbolList list;
+        uint32_t index;
+    };
+
+    TOSC_GLSL_SYMBOL& Add(ToscSymbolList list, const std::string& name, const Member& member) {
+        TOSC_GLSL_SYMBOL& symbol = mLists[list].emplace_back();
+        symbol = {};
+        symbol.name = mMemory.Text(name);
+        symbol.type = member.type;
+        symbol.location = static_cast<int16_t>(member.location);
+        symbol.binding = 0;
+        symbol.dimensions = mMemory.Copy(member.dimensions);
+        symbol.dimensionCount = static_cast<uint8_t>(member.dimensions.size());
+        if (!member.dimensions.empty()) {
+            symbol.flags |= kToscSymbolArray;
+            bool unsized = std::count(member.dimensions.begin(), member.dimensions.end(), 0u);
+            symbol.arraySize = unsized ? 0 : member.ElementCount();
+            symbol.strideElementCount = member.ElementCount();
+            if (unsized) symbol.flags |= kToscSymbolRuntimeSized;
+        }
+        symbol.flags |= kToscSymbolActive | (member.Used() ? kToscSymbolStaticallyUsed : 0);
+        ToscMatrixLayout matrix = !IsMatrix(member.type) ? ToscMatrixLayout::None
+                                  : member.rowMajor      ? ToscMatrixLayout::RowMajor
+                                                         : ToscMatrixLayout::ColumnMajor;
+        symbol.layoutBits = ToscLayoutBits(matrix, ToscPrecision::Full);
+        symbol.textureSlot = symbol.fetchSlot = symbol.samplerSlot = symbol.storageSlot = symbol.lengthIndex =
+            -1;
+        return symbol;
+    }
+
+    void SetLayout(TOSC_GLSL_SYMBOL& symbol, BlockRef block, const Member& member) {
+        symbol.layout = mMemory.Array<TOSC_GLSL_LAYOUT>(1);
+        symbol.layout->offset = static_cast<int32_t>(member.offset);
+        symbol.layout->size = member.size;
+        symbol.layout->matrixStride = member.matrixStride;
+        mBlockRefs.push_back({symbol.layout, block});
+    }
+
+    // Adds a block, or one of an array of them; returns how its members name it.
+    BlockRef AddBlockSymbol(ToscSymbolList list, const std::string& name, uint32_t size, bool used,
+                            int32_t slot) {
+        Member block;
+        block.type = ToscType::Aggregate;
+        block.flags = used ? kUsed : 0;
+        block.size = size;
+        BlockRef ref{list, static_cast<uint32_t>(mLists[list].size())};
+        TOSC_GLSL_SYMBOL& symbol = Add(list, name, block);
+        symbol.value = static_cast<uint32_t>(slot);
+        SetLayout(symbol, ref, block);
+        return ref;
+    }
+
+    void LinkBlocks(TOSC_METADATA_HWSHADER* record) {
+        for (const auto& [layout, block] : mBlockRefs)
+            layout->block = &record->symbols[block.list][block.index];
+    }
+
+    void AddInterface(const Variable& variable);
+    void AddPseudoBlocks();
+    void AddUniform(const Variable& variable);
+    void AddBlock(const Variable& variable);
+    void AddFramebufferReads();
+
+    const Shader& mShader;
+    const Program& mProgram;
+    ResultMemory& mMemory;
+    std::vector<TOSC_GLSL_SYMBOL> mLists[kToscListCount];
+    std::vector<std::pair<TOSC_GLSL_LAYOUT*, BlockRef>> mBlockRefs;
+    BlockRef mDefaultBlock{kToscListUniformBlocks, 0};
+    uint32_t mYuvMatrices = 0;
+};
+
+void SymbolBuilder::AddInterface(const Variable& variable) {
+    bool output = variable.kind == VariableKind::Output;
+    bool fragmentOutput = output && mShader.stage == ToscStage::Fragment;
+    for (const Member& member : variable.members) {
+        // A varying output is there for the stage that reads it; one that none reads has no place.
+        bool varyingOutput = output && !fragmentOutput && !(member.flags & kBuiltIn);
+        if (varyingOutput ? member.slot < 0 : !member.Used()) continue;
+        uint32_t list = member.flags & kBuiltIn    ? kToscListBuiltInInputs
+                        : member.flags & kPerPatch ? kToscListPatchInputs
+                        : member.flags & kInBlock  ? kToscListBlockInputs
+                                                   : kToscListInputs;
+        TOSC_GLSL_SYMBOL& symbol = Add(static_cast<ToscSymbolList>(list + output), member.name, member);
+        symbol.declaration = Hash(variable.declaration);
+        if (member.flags & kPerPatch) symbol.flags |= kToscSymbolPerPatch;
+        if (member.flags & kPerVertex) symbol.flags |= kToscSymbolPerVertexArray;
+        if (member.flags & kInBlock) symbol.flags |= kToscSymbolBlockMember;
+        if (variable.flags & kYuvOutput) symbol.outputKind = kToscOutputYuv;
+        if (fragmentOutput) symbol.index = static_cast<uint16_t>(member.slot);
+    }
+}
+
+void SymbolBuilder::AddPseudoBlocks() {
+    if (mShader.defaultBlockSize) {
+        mDefaultBlock =
+            AddBlockSymbol(kToscListUniformBlocks, kToscDefaultBlockName,
+                           RoundToVector(mShader.defaultBlockSize), true, kVoskSlotDefaultUniforms);
+    }
+    std::vector<NamedConstant> constants = NamedConstantsOf(mShader, mProgram);
+    if (constants.empty()) return;
+    uint32_t size = RoundToVector(constants.back().offset + constants.back().size);
+    BlockRef block = AddBlockSymbol(kToscListUniformBlocks, kToscNamedConstantBlockName, size, true,
+                                    kVoskSlotNamedConstants);
+    for (const NamedConstant& constant : constants) {
+        Member member;
+        member.flags = kUsed;
+        member.offset = constant.offset;
+        member.size = constant.size;
+        std::string name = "$NamedConstant" + std::to_string(static_cast<uint32_t>(constant.id));
+        TOSC_GLSL_SYMBOL& symbol = Add(kToscListNamedConstants, name, member);
+        symbol.namedConstant = mMemory.Copy(std::vector{constant.id});
+        SetLayout(symbol, block, member);
+    }
+}
+
+void SymbolBuilder::AddUniform(const Variable& variable) {
+    for (const Member& member : variable.members) {
+        if (!member.Used()) continue;
+        if (!IsOpaque(member.type)) {
+            SetLayout(Add(kToscListDefaultUniforms, member.name, member), mDefaultBlock, member);
+            continue;
+        }
+        ToscSymbolList list = IsSampler(member.type) ? kToscListSamplers
+                              : IsImage(member.type) ? kToscListImages
+                                                     : kToscListAtomicCounters;
+        TOSC_GLSL_SYMBOL& symbol = Add(list, member.name, member);
+        if (variable.binding >= 0) {
+            symbol.binding = variable.binding;
+            symbol.bindingStep = list != kToscListAtomicCounters;
+        }
+        if (list == kToscListSamplers) {
+            symbol.textureSlot = symbol.samplerSlot = static_cast<int8_t>(member.slot);
+            if (member.flags & kTexelFetch) symbol.flags |= kToscSymbolTexelFetch;
+            if (member.type == ToscType::SamplerExternal) {
+                symbol.value = mYuvMatrices;
+                mYuvMatrices += member.ElementCount();
+            }
+        } else if (list == kToscListImages) {
+            symbol.storageSlot = static_cast<int8_t>(member.slot);
+            symbol.flags |= kToscSymbolStorageImage;
+            if (member.flags & kReadOnly) symbol.flags |= kToscSymbolReadOnly;
+            if (member.flags & kWriteOnly) symbol.flags |= kToscSymbolWriteOnly;
+        } else {
+            symbol.value = member.offset;
+        }
+    }
+}
+
+void SymbolBuilder::AddBlock(const Variable& variable) {
+    bool storage = variable.kind == VariableKind::StorageBlock;
+    ToscSymbolList blocks = storage ? kToscListStorageBlocks : kToscListUniformBlocks;
+    ToscSymbolList members = storage ? kToscListBufferVariables : kToscListBlockUniforms;
+    for (uint32_t i = 0; i < variable.InstanceCount(); ++i) {
+        std::string index;  // "[1][2]" of an array of arrays
+        uint32_t rest = i;
+        for (auto size = variable.instances.rbegin(); size != variable.instances.rend(); ++size) {
+            index = "[" + std::to_string(rest % *size) + "]" + index;
+            rest /= *size;
+        }
+        int32_t slot = variable.slots[i];
+        BlockRef block = AddBlockSymbol(blocks, variable.name + index, variable.blockSize, slot >= 0, slot);
+        TOSC_GLSL_SYMBOL& symbol = mLists[blocks].back();
+        symbol.binding = variable.binding >= 0 ? variable.binding + static_cast<int32_t>(i) : 0;
+        if (storage) {
+            symbol.index = static_cast<uint16_t>(variable.blockIndex);
+            symbol.storageSlot = static_cast<int8_t>(slot);
+            symbol.lengthIndex = static_cast<int8_t>(variable.lengthIndices[i]);
+            symbol.value = variable.runtimeArrayOffset;
+            symbol.maskOrStride = variable.runtimeArrayStride;
+            if (variable.runtimeArrayStride) symbol.flags |= kToscSymbolRuntimeSized;
+            if (i > 0) continue;  // GL shows the members of the first one only
+        }
+        for (const Member& member : variable.members) {
+            std::string name = member.name;
+            if (!storage && !index.empty()) name.insert(variable.name.size(), index);
+            TOSC_GLSL_SYMBOL& field = Add(members, name, member);
+            if (storage) field.index = static_cast<uint16_t>(variable.blockIndex);
+            if (member.flags & kTopLevel) field.flags |= kToscSymbolTopLevel;
+            SetLayout(field, block, member);
+        }
+    }
+}
+
+// Framebuffer fetch and advanced blending read the attachments as textures, in slots after the samplers.
+void SymbolBuilder::AddFramebufferReads() {
+    uint32_t slot = mShader.samplerSlots;
+    for (const Variable& variable : mShader.variables) {
+        if (!(variable.flags & kFramebufferFetch) || variable.members.empty()) continue;
+        const Member& member = variable.members[0];
+        TOSC_GLSL_SYMBOL& symbol = Add(kToscListSamplers, member.name, member);
+        symbol.flags |= kToscSymbolFramebufferFetch;
+        symbol.fetchSlot = static_cast<int8_t>(slot);
+        uint32_t elements = std::min(member.ElementCount(), kVoskMaxColorOutputs);
+        symbol.maskOrStride = member.usedComponents & ((1u << elements) - 1);
+        if (variable.kind == VariableKind::Output) {
+            symbol.flags |= kToscSymbolFetchLocation;
+            symbol.maskOrStride = (1u << elements) - 1;
+        } else {
+            symbol.location = 0;
+        }
+        slot += member.dimensions.empty() ? 1 : std::popcount(symbol.maskOrStride);
+    }
+    if (!mShader.blendEquations) return;
+    Member blend;
+    blend.location = 0;
+    TOSC_GLSL_SYMBOL& symbol = Add(kToscListSamplers, "$AdvancedBlend", blend);
+    symbol.flags |= kToscSymbolAdvancedBlend;
+    symbol.blendEquations = static_cast<uint16_t>(mShader.blendEquations);
+    symbol.fetchSlot = static_cast<int8_t>(slot);
+}
+
+}  // namespace
+
+void BuildSymbols(const Shader& shader, const Program& program, bool binning, ResultMemory& memory,
+                  TOSC_METADATA_HWSHADER* record) {
+    SymbolBuilder(shader, program, memory).Build(binning, record);
+}
+
+}  // namespace tosc

@@ -1,0 +1,281 @@
+#include <map>
+#include <set>
+
+#include "platform/compiler/linkstep.h"
+
+namespace tosc {
+namespace {
+
+constexpr uint32_t kMaxUniformLocations = 0x7FFF;  // what a symbol can hold
+constexpr uint32_t kMaxStorageSlots = 64;          // images and storage blocks of all stages together
+constexpr uint32_t kMaxCounterBindings = 6;
+
+struct StageLimits {
+    const char* name;
+    E_TOSC_SHADERLIMIT_NAME uniforms;
+    bool uniformsInComponents;
+    E_TOSC_SHADERLIMIT_NAME samplers, images, counters, counterBuffers;
+};
+
+constexpr StageLimits kStageLimits[kToscStageCount] = {
+    {"vertex", kToscLimitVertexUniformVectors, false, kToscLimitVertexTextureImageUnits,
+     kToscLimitVertexImageUniforms, kToscLimitVertexAtomicCounters, kToscLimitVertexAtomicCounterBuffers},
+    {"tessellation control", kToscLimitTessControlUniformComponents, true,
+     kToscLimitTessControlTextureImageUnits, kToscLimitTessControlImageUniforms,
+     kToscLimitTessControlAtomicCounters, kToscLimitTessControlAtomicCounterBuffers},
+    {"tessellation evaluation", kToscLimitTessEvaluationUniformComponents, true,
+     kToscLimitTessEvaluationTextureImageUnits, kToscLimitTessEvaluationImageUniforms,
+     kToscLimitTessEvaluationAtomicCounters, kToscLimitTessEvaluationAtomicCounterBuffers},
+    {"geometry", kToscLimitGeometryUniformComponents, true, kToscLimitGeometryTextureImageUnits,
+     kToscLimitGeometryImageUniforms, kToscLimitGeometryAtomicCounters,
+     kToscLimitGeometryAtomicCounterBuffers},
+    {"fragment", kToscLimitFragmentUniformVectors, false, kToscLimitTextureImageUnits,
+     kToscLimitFragmentImageUniforms, kToscLimitFragmentAtomicCounters,
+     kToscLimitFragmentAtomicCounterBuffers},
+    {"compute", kToscLimitComputeUniformComponents, true, kToscLimitComputeTextureImageUnits,
+     kToscLimitComputeImageUniforms, kToscLimitComputeAtomicCounters, kToscLimitComputeAtomicCounterBuffers},
+};
+
+const StageLimits& LimitsOf(const Shader& shader) {
+    return kStageLimits[static_cast<uint32_t>(shader.stage)];
+}
+
+// The vectors that uniforms fill when narrow ones share them, the way the language defines it: wide
+// ones first, each in a run of whole rows of its own columns.
+uint32_t PackedVectors(const Shader& shader, uint32_t limit) {
+    struct Item {
+        uint32_t width, rows;
+    };
+    std::vector<Item> items;
+    uint64_t components = 0;
+    for (const Variable& variable : shader.variables) {
+        if (variable.kind != VariableKind::Uniform) continue;
+        for (const Member& member : variable.members) {
+            if (!member.Used() || IsOpaque(member.type)) continue;
+            items.push_back({ComponentCount(member.type), VectorCount(member.type) * member.ElementCount()});
+            components += items.back().width * items.back().rows;
+        }
+    }
+    if (components / 4 > limit) return static_cast<uint32_t>(components / 4);  // however they are packed
+    std::sort(items.begin(), items.end(), [](const Item& a, const Item& b) {
+        return a.width != b.width ? a.width > b.width : a.rows > b.rows;
+    });
+    std::vector<uint32_t> free;  // components left at the end of each row
+    for (const Item& item : items) {
+        uint32_t run = 0, row = 0;
+        for (; row < free.size() && run < item.rows; ++row) run = free[row] >= item.width ? run + 1 : 0;
+        uint32_t first = row - run;
+        if (free.size() < first + item.rows) free.resize(first + item.rows, 4);
+        for (uint32_t i = 0; i < item.rows; ++i) free[first + i] -= item.width;
+    }
+    return static_cast<uint32_t>(free.size());
+}
+
+}  // namespace
+
+bool UniformLinker::Run() {
+    MatchDeclarations();
+    if (mFailed) return false;
+    AssignLocations();
+    AssignOpaqueSlots();
+    AssignBlockSlots();
+    for (Shader& shader : mProgram.shaders) {
+        const StageLimits& limits = LimitsOf(shader);
+        uint32_t limit = mLimits.Get(limits.uniforms);
+        if (limits.uniformsInComponents) limit /= 4;
+        Check(std::string("uniform vectors in the ") + limits.name + " shader", PackedVectors(shader, limit),
+              limit);
+        if (!mFailed) LayOutDefaultBlock(shader);
+    }
+    return !mFailed;
+}
+
+// The driver keeps the elements of an array and the columns of a matrix one right after the other.
+void UniformLinker::LayOutDefaultBlock(Shader& shader) {
+    constexpr uint32_t kWord = 4;
+    for (Variable& variable : shader.variables) {
+        if (variable.kind != VariableKind::Uniform) continue;
+        for (Member& member : variable.members) {
+            if (!member.Used() || IsOpaque(member.type)) continue;
+            uint32_t components = ComponentCount(member.type);
+            uint32_t alignment = std::bit_ceil(components) * kWord;  // no vector crosses a vector boundary
+            member.offset = (shader.defaultBlockSize + alignment - 1) / alignment * alignment;
+            member.size = VectorCount(member.type) * components * member.ElementCount() * kWord;
+            shader.defaultBlockSize = member.offset + member.size;
+        }
+    }
+}
+
+// The stages share one space of uniforms. What one of them says of a location or binding holds for all.
+void UniformLinker::MatchDeclarations() {
+    std::map<std::pair<VariableKind, std::string>, Variable*> first;
+    auto agree = [](int32_t& a, int32_t& b) {
+        if (a < 0) a = b;
+        if (b < 0) b = a;
+        return a == b;
+    };
+    for (int pass = 0; pass < 2; ++pass) {  // the second hands on what the last stage said
+        for (Shader& shader : mProgram.shaders) {
+            for (Variable& variable : shader.variables) {
+                bool isBlock = variable.kind >= VariableKind::UniformBlock;
+                bool shared = isBlock || (variable.kind == VariableKind::Uniform && variable.Used());
+                if (!shared || variable.flags & kBuiltIn) continue;
+                Variable*& other = first[{variable.kind, variable.name}];
+                if (!other) other = &variable;
+                if (variable.declaration != other->declaration ||
+                    variable.members.size() != other->members.size()) {
+                    Error("'" + variable.name + "' is declared differently in two shaders");
+                } else if (!isBlock && variable.precisions != other->precisions) {
+                    Error("the precision of '" + variable.name + "' differs between two shaders");
+                } else if (!agree(variable.location, other->location)) {
+                    Error("the location of '" + variable.name + "' differs between two shaders");
+                } else if (!agree(variable.binding, other->binding)) {
+                    Error("the binding of '" + variable.name + "' differs between two shaders");
+                }
+            }
+        }
+        if (mFailed) return;
+    }
+}
+
+void UniformLinker::AssignLocations() {
+    uint32_t limit = std::min(mLimits.Get(kToscLimitUniformLocations), kMaxUniformLocations);
+    Locations locations;
+    std::map<std::string, uint32_t> assigned;
+    auto forEach = [&](auto&& action) {
+        for (Shader& shader : mProgram.shaders) {
+            for (Variable& variable : shader.variables) {
+                if (variable.kind == VariableKind::Uniform) action(variable);
+            }
+        }
+    };
+    // Declared locations count even for uniforms that nothing uses.
+    forEach([&](Variable& variable) {
+        if (variable.location < 0) return;
+        uint32_t location = variable.location;
+        for (Member& member : variable.members) {
+            bool added = assigned.emplace(member.name, location).second;
+            if (added && !locations.Take(location, member.ElementCount())) {
+                Error("uniform '" + member.name + "' has the location of another");
+            }
+            location += member.ElementCount();
+        }
+    });
+    for (bool builtIn : {false, true}) {
+        forEach([&](Variable& variable) {
+            if (variable.location >= 0 || builtIn != !!(variable.flags & kBuiltIn)) return;
+            if (locations.End() > limit) return;  // reported below
+            for (Member& member : variable.members) {
+                if (!member.Used() || member.type == ToscType::AtomicCounter || assigned.count(member.name))
+                    continue;
+                assigned[member.name] = locations.TakeFirstFree(member.ElementCount());
+            }
+        });
+    }
+    Check("uniform locations", locations.End(), limit);
+    if (mFailed) return;
+    forEach([&](Variable& variable) {
+        for (Member& member : variable.members) {
+            auto found = assigned.find(member.name);
+            if (found != assigned.end()) member.location = static_cast<int32_t>(found->second);
+        }
+    });
+}
+
+// Samplers have slots for each stage. Images and storage blocks share one table among all stages.
+void UniformLinker::AssignOpaqueSlots() {
+    std::map<std::string, uint32_t> images;
+    uint32_t allSamplers = 0, allCounters = 0, allImages = 0;
+    std::set<int32_t> allCounterBuffers;
+    for (Shader& shader : mProgram.shaders) {
+        uint32_t samplers = 0, stageImages = 0, counters = 0;
+        std::set<int32_t> counterBuffers;
+        for (Variable& variable : shader.variables) {
+            if (variable.kind != VariableKind::Uniform) continue;
+            for (Member& member : variable.members) {
+                uint32_t count = member.ElementCount();
+                if (!member.Used()) {
+                    continue;
+                } else if (IsSampler(member.type)) {
+                    member.slot = static_cast<int32_t>(samplers);
+                    samplers += count;
+                } else if (IsImage(member.type)) {
+                    auto [image, added] = images.emplace(member.name, mStorageSlots);
+                    if (added) mStorageSlots += count;
+                    member.slot = static_cast<int32_t>(image->second);
+                    stageImages += count;
+                } else if (member.type == ToscType::AtomicCounter) {
+                    counters += count;
+                    counterBuffers.insert(std::max(variable.binding, 0));
+                }
+            }
+        }
+        const StageLimits& limits = LimitsOf(shader);
+        std::string where = std::string(" in the ") + limits.name + " shader";
+        Check("samplers" + where, samplers, mLimits.Get(limits.samplers));
+        Check("images" + where, stageImages, mLimits.Get(limits.images));
+        Check("atomic counters" + where, counters, mLimits.Get(limits.counters));
+        Check("atomic counter buffers" + where, counterBuffers.size(), mLimits.Get(limits.counterBuffers));
+        shader.samplerSlots = samplers;
+        allSamplers += samplers;
+        allImages += stageImages;
+        allCounters += counters;
+        allCounterBuffers.merge(counterBuffers);
+    }
+    Check("samplers", allSamplers, mLimits.Get(kToscLimitCombinedTextureImageUnits));
+    Check("images", allImages, mLimits.Get(kToscLimitCombinedImageUniforms));
+    Check("atomic counters", allCounters, mLimits.Get(kToscLimitCombinedAtomicCounters));
+    if (!allCounterBuffers.empty()) {
+        Check("atomic counter bindings", *allCounterBuffers.rbegin() + 1,
+              std::min(mLimits.Get(kToscLimitAtomicCounterBufferBindings), kMaxCounterBindings));
+    }
+}
+
+void UniformLinker::AssignBlockSlots() {
+    struct Shared {
+        uint32_t index, slot, lengthIndex;
+    };
+    std::map<std::string, Shared> storageBlocks;
+    uint32_t lengths = 0;
+    for (Shader& shader : mProgram.shaders) {
+        uint32_t uniformBlocks = 0, stageStorageBlocks = 0;
+        for (Variable& variable : shader.variables) {
+            uint32_t count = variable.InstanceCount();
+            auto slots = [&](uint32_t first) {
+                std::vector<int32_t> all(count, -1);
+                for (uint32_t i = 0; i < count; ++i) all[i] = static_cast<int32_t>(first + i);
+                return all;
+            };
+            if (variable.kind == VariableKind::UniformBlock) {
+                Check("bytes in uniform block '" + variable.name + "'", variable.blockSize,
+                      mLimits.Get(kToscLimitUniformBlockSize));
+                variable.slots = variable.Used() ? slots(uniformBlocks) : std::vector<int32_t>(count, -1);
+                if (variable.Used()) uniformBlocks += count;
+            } else if (variable.kind == VariableKind::StorageBlock) {
+                Check("bytes in storage block '" + variable.name + "'", variable.blockSize,
+                      mLimits.Get(kToscLimitShaderStorageBlockSize));
+                uint32_t index = static_cast<uint32_t>(storageBlocks.size());
+                auto [block, added] =
+                    storageBlocks.emplace(variable.name, Shared{index, mStorageSlots, lengths});
+                if (added) {
+                    mStorageSlots += count;
+                    if (variable.runtimeArrayStride) lengths += count;
+                }
+                variable.blockIndex = static_cast<int32_t>(block->second.index);
+                variable.slots =
+                    variable.Used() ? slots(block->second.slot) : std::vector<int32_t>(count, -1);
+                variable.lengthIndices = variable.runtimeArrayStride ? slots(block->second.lengthIndex)
+                                                                     : std::vector<int32_t>(count, -1);
+                if (variable.Used()) stageStorageBlocks += count;
+            }
+        }
+        std::string where = std::string(" in the ") + LimitsOf(shader).name + " shader";
+        Check("uniform blocks" + where, uniformBlocks,
+              std::min(mLimits.Get(kToscLimitUniformBlocks), kVoskSlotNamedConstants));
+        Check("storage blocks" + where, stageStorageBlocks, mLimits.Get(kToscLimitShaderStorageBlocks));
+    }
+    Check("images and storage blocks", mStorageSlots, kMaxStorageSlots);
+    Check("storage blocks without a size", lengths, kToscMaxRuntimeArrays);
+}
+
+}  // namespace tosc

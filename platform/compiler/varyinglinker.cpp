@@ -1,0 +1,272 @@
+#include <charconv>
+
+#include "platform/compiler/linkstep.h"
+
+namespace tosc {
+namespace {
+
+// The hardware passes this many vectors from the last geometry stage to the fragment shader, and
+// lists each with position, point size and the like in a table of the same size.
+constexpr uint32_t kMaxVaryingVectors = 32;
+constexpr uint32_t kDistancesPerVector = 4;
+constexpr uint32_t kMaxAttributes = 32;  // of the vertex fetcher
+
+constexpr const char* kStageNames[kToscStageCount] = {
+    "vertex", "tessellation control", "tessellation evaluation", "geometry", "fragment", "compute",
+};
+
+uint32_t VectorCount(const Variable& variable) {
+    uint32_t count = 0;
+    for (const Member& member : variable.members) count += member.VectorsPerVertex();
+    return count;
+}
+
+// Gives the members of an input or output consecutive vectors, and locations if it declares one.
+void Place(Variable* variable, uint32_t vector) {
+    if (!variable) return;
+    uint32_t offset = 0;
+    for (Member& member : variable->members) {
+        member.slot = static_cast<int32_t>(vector + offset);
+        if (variable->location >= 0) member.location = static_cast<int32_t>(variable->location + offset);
+        offset += member.VectorsPerVertex();
+    }
+}
+
+// Splits "name[3]" into the name and 3; -1 without an index.
+std::string SplitIndex(const std::string& name, int32_t* index) {
+    *index = -1;
+    size_t bracket = name.rfind('[');
+    if (bracket == std::string::npos || !name.ends_with(']')) return name;
+    std::from_chars(&name[bracket + 1], &name.back(), *index);
+    return name.substr(0, bracket);
+}
+
+std::string Name(const Shader& shader) {
+    return kStageNames[static_cast<uint32_t>(shader.stage)];
+}
+
+}  // namespace
+
+uint32_t Member::VectorsPerVertex() const {
+    uint32_t count = tosc::VectorCount(type) * ElementCount();
+    return flags & kPerVertex && !dimensions.empty() ? count / std::max(dimensions[0], 1u) : count;
+}
+
+VaryingLinker::Captured VaryingLinker::FindOutput(const Shader& shader, const std::string& name) {
+    for (const Variable& variable : shader.variables) {
+        if (variable.kind != VariableKind::Output) continue;
+        for (const Member& member : variable.members) {
+            if (member.name == name) return {&variable, &member, -1};
+        }
+    }
+    return {};
+}
+
+bool VaryingLinker::Run() {
+    std::vector<Shader*> stages;
+    for (Shader& shader : mProgram.shaders) {
+        if (shader.stage != ToscStage::Compute) stages.push_back(&shader);
+    }
+    if (stages.empty()) return true;
+    if (stages[0]->stage == ToscStage::Vertex) LinkAttributes(*stages[0]);
+    Shader* fragment = Find(ToscStage::Fragment);
+    if (fragment) LinkFragmentOutputs(*fragment);
+
+    Shader* last = fragment ? stages.size() > 1 ? stages[stages.size() - 2] : nullptr : stages.back();
+    if (last) FindCapturedOutputs(*last);
+    if (stages[0]->stage != ToscStage::Vertex) LinkInterface(nullptr, stages[0]);
+    for (size_t i = 0; i < stages.size(); ++i) {
+        if (stages[i] != fragment) LinkInterface(stages[i], i + 1 < stages.size() ? stages[i + 1] : nullptr);
+    }
+    if (last && !mFailed) PlaceCapturedOutputs();
+    return !mFailed;
+}
+
+void VaryingLinker::LinkAttributes(Shader& vertex) {
+    Locations locations;
+    auto place = [&](Variable& variable, uint32_t location) {
+        variable.members[0].location = static_cast<int32_t>(location);
+        return locations.Take(location, VectorCount(variable));
+    };
+    auto reserved = [&](const Variable& variable) {
+        for (const ReservedLocation& reservation : mProgram.request.attributes) {
+            if (reservation.name == variable.name) return static_cast<int32_t>(reservation.location);
+        }
+        return Locations::kNone;
+    };
+    uint32_t limit = std::min(mLimits.Get(kToscLimitVertexAttribs), kMaxAttributes);
+    std::vector<Variable*> others;
+    for (Variable& variable : vertex.variables) {
+        bool active = variable.kind == VariableKind::Input && variable.Used() && !(variable.flags & kBuiltIn);
+        if (!active || variable.members.empty()) continue;
+        int32_t location = variable.location >= 0 ? variable.location : reserved(variable);
+        if (location == Locations::kNone) {
+            others.push_back(&variable);
+        } else if (static_cast<uint32_t>(location) >= limit) {
+            Error("attribute '" + variable.name + "' has location " + std::to_string(location) +
+                  ", the limit is " + std::to_string(limit));
+        } else if (!place(variable, location) && vertex.version >= 300) {
+            Error("attribute '" + variable.name + "' has the location of another");
+        }
+    }
+    for (Variable* variable : others) place(*variable, locations.TakeFirstFree(VectorCount(*variable)));
+    Check("vertex attributes", locations.End(), limit);
+}
+
+void VaryingLinker::LinkFragmentOutputs(Shader& fragment) {
+    for (Variable& variable : fragment.variables) {
+        if (variable.kind != VariableKind::Output) continue;
+        if (variable.flags & kBuiltIn) {
+            // The elements of gl_FragData are numbered like locations; gl_FragColor has none.
+            if (variable.name == "gl_FragData") Place(&variable, 0), variable.members[0].location = 0;
+            if (variable.name == "gl_FragColor") Place(&variable, 0);
+            continue;
+        }
+        variable.location = std::max(variable.location, 0);
+        Place(&variable, variable.location);
+        if (variable.Used()) {
+            Check("fragment outputs", variable.location + VectorCount(variable),
+                  std::min(mLimits.Get(kToscLimitDrawBuffers), kVoskMaxColorOutputs));
+        }
+    }
+}
+
+// Pairs the outputs of one stage with the inputs of the next.
+std::vector<VaryingLinker::Shared> VaryingLinker::Match(Shader* producer, Shader* consumer) {
+    std::vector<Shared> shared;
+    auto isUser = [](const Variable& variable, VariableKind kind) {
+        return variable.kind == kind && !(variable.flags & kBuiltIn);
+    };
+    std::vector<const Variable*> matched;
+    for (size_t i = 0; consumer && i < consumer->variables.size(); ++i) {
+        Variable& input = consumer->variables[i];
+        if (!isUser(input, VariableKind::Input)) continue;
+        Variable* output = nullptr;
+        for (size_t j = 0; producer && j < producer->variables.size() && !output; ++j) {
+            Variable& candidate = producer->variables[j];
+            bool byLocation = input.location >= 0 && candidate.location >= 0;
+            bool same = byLocation ? input.location == candidate.location : input.name == candidate.name;
+            bool samePatch = !((input.flags ^ candidate.flags) & kPerPatch);
+            if (isUser(candidate, VariableKind::Output) && same && samePatch) output = &candidate;
+        }
+        if (producer && !output) {
+            if (input.Used()) {
+                Error("the " + Name(*consumer) + " shader reads '" + input.name + "', which the " +
+                      Name(*producer) + " shader doesn't declare");
+            }
+            continue;
+        }
+        if (output &&
+            (output->declaration != input.declaration || VectorCount(*output) != VectorCount(input))) {
+            Error("'" + input.name + "' is declared differently in the " + Name(*producer) + " and the " +
+                  Name(*consumer) + " shader");
+            continue;
+        }
+        bool needed = !output || input.Used() || IsCaptured(*output);
+        if (needed) shared.push_back({output, &input});
+        if (output) matched.push_back(output);
+    }
+    for (size_t j = 0; producer && j < producer->variables.size(); ++j) {
+        Variable& output = producer->variables[j];
+        bool needed = !consumer || IsCaptured(output);
+        if (needed && isUser(output, VariableKind::Output) &&
+            !std::count(matched.begin(), matched.end(), &output)) {
+            shared.push_back({&output, nullptr});
+        }
+    }
+    return shared;
+}
+
+void VaryingLinker::LinkInterface(Shader* producer, Shader* consumer) {
+    std::vector<Shared> shared = Match(producer, consumer);
+    auto declared = [](const Shared& pair) -> const Variable& {
+        return pair.output ? *pair.output : *pair.input;
+    };
+    // Another program may be linked to an open end: both must come to the same places by themselves.
+    std::sort(shared.begin(), shared.end(),
+              [&](const Shared& a, const Shared& b) { return declared(a).name < declared(b).name; });
+    bool open = !producer || !consumer;
+    Locations vertexVectors, patchVectors;
+    auto vectors = [&](const Variable& variable) -> Locations& {
+        return variable.flags & kPerPatch ? patchVectors : vertexVectors;
+    };
+    for (bool explicitly : {true, false}) {
+        for (const Shared& pair : shared) {
+            const Variable& variable = declared(pair);
+            if ((open && variable.location >= 0) != explicitly) continue;
+            uint32_t count = VectorCount(variable);
+            uint32_t first = explicitly ? variable.location : vectors(variable).TakeFirstFree(count);
+            if (explicitly) vectors(variable).Take(first, count);
+            Place(pair.output, first);
+            Place(pair.input, first);
+        }
+    }
+    Check("varying vectors", vertexVectors.End(),
+          std::min(mLimits.Get(kToscLimitVaryingVectors), kMaxVaryingVectors));
+    Check("per-patch vectors", patchVectors.End(), mLimits.Get(kToscLimitTessPatchComponents) / 4);
+    if (!consumer || consumer->stage == ToscStage::Fragment)
+        PlaceBuiltIns(producer, consumer, vertexVectors.End());
+}
+
+void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment, uint32_t vectors) {
+    VaryingLayout& layout = mLinked.varyings;
+    layout.vectors = vectors;
+    uint32_t next = vectors;
+    bool pointSize = producer && producer->BuiltIn("gl_PointSize");
+    bool read = fragment && (fragment->BuiltIn("gl_PointCoord") || fragment->BuiltIn("gl_PrimitiveID"));
+    if (pointSize || read || !producer || !fragment) layout.misc = next++;
+    layout.position = next++;
+    layout.clip = next;
+    if (!producer) return;
+    uint32_t distances =
+        producer->DistanceCount("gl_ClipDistance") + producer->DistanceCount("gl_CullDistance");
+    next += (distances + kDistancesPerVector - 1) / kDistancesPerVector;
+    uint32_t outputs = next + (pointSize && read ? 1 : 0);  // each has an entry in the output table
+    Check("outputs before the fragment shader", outputs, kMaxVaryingVectors);
+}
+
+void VaryingLinker::FindCapturedOutputs(const Shader& producer) {
+    const LinkRequest& request = mProgram.request;
+    if (!request.xfbInterleaved) {
+        Check("transform feedback outputs", request.xfbVaryings.size(),
+              mLimits.Get(kToscLimitXfbSeparateAttribs));
+    }
+    for (const std::string& name : request.xfbVaryings) {
+        Captured captured = FindOutput(producer, name);
+        if (!captured.member) {
+            int32_t index;
+            captured = FindOutput(producer, SplitIndex(name, &index));
+            captured.index = index;
+        }
+        if (!captured.member) {
+            Error("transform feedback output '" + name + "' is not an output of the " + Name(producer) +
+                  " shader");
+        } else if (captured.index >= 0 &&
+                   captured.index >= static_cast<int64_t>(captured.member->ElementCount())) {
+            Error("transform feedback output '" + name + "' lies outside its array");
+        } else {
+            mCaptured.push_back(captured);
+        }
+    }
+}
+
+void VaryingLinker::PlaceCapturedOutputs() {
+    for (const Captured& captured : mCaptured) {
+        const Member& member = *captured.member;
+        XfbCapture capture{member.slot, ComponentCount(member.type), member.VectorsPerVertex()};
+        if (member.name == "gl_Position") capture.vector = static_cast<int32_t>(mLinked.varyings.position);
+        if (member.name == "gl_PointSize") capture.vector = mLinked.varyings.misc;
+        if (captured.index >= 0) {
+            capture.vectorCount = tosc::VectorCount(member.type);
+            capture.vector += captured.index * static_cast<int32_t>(capture.vectorCount);
+        }
+        mLinked.xfb.push_back(capture);
+    }
+}
+
+bool VaryingLinker::IsCaptured(const Variable& variable) const {
+    return std::any_of(mCaptured.begin(), mCaptured.end(),
+                       [&](const Captured& captured) { return captured.owner == &variable; });
+}
+
+}  // namespace tosc
