@@ -1,0 +1,81 @@
+#pragma once
+
+#include "include/gles.h"
+#include "ulx/program/ulxshaderstages.h"
+#include "ulx/util/ulxbitfield.h"
+
+// What a program derives from its link result, so that draws, dispatches and uniform calls needn't search.
+
+// An input register of a vertex shader.
+struct UlxAttributeDesc {
+    u32 reg;
+    u32 kind;  // UlxValueKind
+    u32 componentMask;
+    u32 location;
+};
+
+struct UlxActiveAttribInfo {
+    UlxAttributeDesc* descs = nullptr;
+    u32 count = 0;
+    u32 binningCount = 0;  // the first of them, which the visibility pass needs, too
+};
+
+// A location of a sampler, and the texture unit that the application gave it.
+struct UlxSamplerDesc {
+    u32 stages;  // a bit for each UlxShaderStage, the index of the arrays
+    i32 textureSlots[kUlxShaderStageCount];
+    i32 samplerSlots[kUlxShaderStageCount];
+    u32 yuvMatrices[kUlxShaderStageCount];
+    GLenum type;
+    u32 unit;
+    i32 location;
+    const char* name;
+    bool texelFetch;
+};
+
+struct UlxActiveSamplerInfo {
+    UlxSamplerDesc* descs = nullptr;  // by location, without gaps
+    u32 count = 0;
+    u32 textureSlotCounts[kUlxShaderStageCount] = {};
+    UlxBitField96 units;
+    bool unitsConsistent = true;  // no unit serves samplers of two types
+};
+
+struct UlxImageDesc {
+    u32 stages;
+    i32 textureSlots[kUlxShaderStageCount];
+    i32 storageSlots[kUlxShaderStageCount];
+    GLenum type;
+    u32 unit;
+    i32 location;
+    const char* name;
+    bool storage;
+    bool readsSize[kUlxShaderStageCount];
+};
+
+struct UlxActiveImageInfo {
+    UlxImageDesc* descs = nullptr;  // in the order of the link result's images
+    u32 count = 0;
+    u32 textureSlotCounts[kUlxShaderStageCount] = {};
+    u32 storageSlotCounts[kUlxShaderStageCount] = {};
+    bool usesStorage[kUlxShaderStageCount] = {};
+    UlxBitField32 units;
+    bool unitsConsistent = true;
+};
+
+// A constant buffer of a program: a uniform block, or one of the driver's own buffers, which has its content
+// in a shadow copy.
+struct UlxCBufferDescriptor {
+    u8* shadow;
+    u32 shadowSize;
+    UlxPerHwShader<i32> slots;    // -1: the shader doesn't use the buffer
+    UlxPerHwShader<u32> offsets;  // of the shader's part
+    UlxPerHwShader<u32> sizes;
+    u32 blockIndex;
+    bool own;
+    // The copy that the current draw uses, set by the hardware layer.
+    const u8* uploaded;
+    u64 uploadedAddress;
+    u32 patchFlags;
+    u32 patchOffsets[2];
+};

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "ulx/util/ulxtypes.h"
+
+// The two numberings of shader stages: that of the API's tables, and that of the hardware shaders of a
+// linked program, of which a vertex shader has two.
+
+enum class UlxShaderStage : u32 { Vertex, Fragment, Geometry, TessControl, TessEvaluation, Compute };
+constexpr u32 kUlxShaderStageCount = 6;
+
+enum class UlxCompiledHwShaderType : u32 {
+    Fragment,
+    Vertex,
+    BinningVertex,  // a vertex shader that only places primitives, for the visibility pass
+    Geometry,
+    TessEvaluation,
+    TessControl,
+    Compute,
+    None,
+};
+constexpr u32 kUlxHwShaderTypeCount = 7;
+
+constexpr UlxCompiledHwShaderType UlxHwShaderTypeOf(UlxShaderStage stage) {
+    switch (stage) {
+        case UlxShaderStage::Vertex:
+            return UlxCompiledHwShaderType::Vertex;
+        case UlxShaderStage::Fragment:
+            return UlxCompiledHwShaderType::Fragment;
+        case UlxShaderStage::Geometry:
+            return UlxCompiledHwShaderType::Geometry;
+        case UlxShaderStage::TessControl:
+            return UlxCompiledHwShaderType::TessControl;
+        case UlxShaderStage::TessEvaluation:
+            return UlxCompiledHwShaderType::TessEvaluation;
+        case UlxShaderStage::Compute:
+            return UlxCompiledHwShaderType::Compute;
+    }
+    return UlxCompiledHwShaderType::None;
+}
+
+// A value for each hardware shader type.
+template <class T>
+struct UlxPerHwShader {
+    T values[kUlxHwShaderTypeCount];
+
+    T& operator[](UlxCompiledHwShaderType type) { return values[static_cast<u32>(type)]; }
+    const T& operator[](UlxCompiledHwShaderType type) const { return values[static_cast<u32>(type)]; }
+    void Fill(T value) {
+        for (T& each : values) each = value;
+    }
+};
+
+// A set of hardware shader types.
+struct UlxHwShaderMask {
+    u8 bits;
+
+    void Add(UlxCompiledHwShaderType type) { bits |= 1u << static_cast<u32>(type); }
+    bool Has(UlxCompiledHwShaderType type) const { return bits >> static_cast<u32>(type) & 1; }
+    bool Any() const { return bits != 0; }
+};

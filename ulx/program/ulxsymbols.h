@@ -1,0 +1,232 @@
+#pragma once
+
+#include "include/gles.h"
+#include "toscsymbols.h"
+#include "ulx/program/ulxshaderstages.h"
+#include "ulx/program/ulxsymbolnames.h"
+
+// The symbol tables of a linked program: everything that GL or the hardware layer can ask for by name,
+// location or index, and where each hardware shader finds it. UlxProgramResult holds them.
+//
+// An array has an entry for each of its elements, one right after the other. All elements share the name
+// and differ in the array name.
+
+struct UlxSymbol {
+    const char* name;       // null: no symbol here, which happens in tables that are indexed by location
+    const char* arrayName;  // with all indices, of an array element
+    GLenum type;
+    i32 location;      // -1: none
+    u32 arraySize;     // elements of the innermost dimension; 0: not an array, or not its first element there
+    u32 elementIndex;  // in the innermost dimension
+
+    // The name that GL reports.
+    const char* FullName() const { return arrayName ? arrayName : name; }
+};
+
+template <class T>
+struct UlxSymbolTable {
+    T* entries;
+    u32 count;
+    u32 maxNameLength;  // of the names that GL reports, with the terminator
+    UlxSymbolNames names;
+
+    T* begin() const { return entries; }
+    T* end() const { return entries + count; }
+    T& operator[](u32 index) const { return entries[index]; }
+    // Null when there is none. An array is found by its name, and each element by its own.
+    T* Find(std::string_view name, u32 group = 0) const { return static_cast<T*>(names.Find(name, group)); }
+};
+
+// How a vertex attribute reaches the shader.
+enum class UlxValueKind : u32 { Half = 0, Float = 1, Short = 2, Int = 3 };
+
+struct UlxProgramInputSymbol : UlxSymbol {
+    i32 activeIndex;  // among the active inputs; -1: an array element after the first
+    bool perPatch;
+    // Of a vertex attribute. A matrix takes a location for each column.
+    UlxValueKind valueKind;
+    u32 componentMask;  // in each location
+    u32 locationCount;
+    i32 registers[4];  // the hardware's, one a location; -1: not read
+};
+
+struct UlxProgramInputTable : UlxSymbolTable<UlxProgramInputSymbol> {
+    u32 activeCount;
+    u32 attributeLocationCount;  // taken by vertex attributes
+};
+
+struct UlxProgramOutputSymbol : UlxSymbol {
+    i32 activeIndex;  // as of an input
+    u32 blendIndex;   // of a fragment output: which of the two colours that blending takes
+    bool yuv;
+    bool perPatch;
+};
+
+struct UlxProgramOutputTable : UlxSymbolTable<UlxProgramOutputSymbol> {
+    u32 activeCount;
+};
+
+// An output of any stage before the fragment shader, for transform feedback. It is also found by the name of
+// its block.
+struct UlxVaryingSymbol : UlxSymbol {};
+
+// A uniform that is a number, vector or matrix, in the default block or a named one.
+struct UlxUniformSymbol : UlxSymbol {
+    u32 elementSize;  // bytes
+    u32 arrayStride;
+    u32 matrixStride;
+    UlxPerHwShader<i32> offsets;  // of this element in the shader's copy of the block; -1: it has none
+    UlxHwShaderMask stored;       // the shaders that have an offset
+    UlxHwShaderMask used;         // the shaders whose code uses it
+    bool rowMajor;
+    bool active;      // a resource of its own for GL
+    i32 activeIndex;  // in the list of active uniforms; -1: not in it
+    // The same member of the first block, in a block of an array of blocks. That one is the active uniform.
+    const UlxUniformSymbol* firstInstance;
+};
+
+// What the shaders' copies of a constant block look like.
+struct UlxBlockStorage {
+    UlxPerHwShader<i32> slots;    // the constant buffer; -1: the shader doesn't use the block
+    UlxPerHwShader<u32> sizes;    // bytes, a multiple of the alignment asked for
+    UlxPerHwShader<u32> offsets;  // of the copy, when all are kept one after the other
+};
+
+struct UlxUniformBlockSymbolTable : UlxSymbolTable<UlxUniformSymbol> {
+    const char* name;
+    u32 dataSize;
+    i32 binding;
+    u32 activeCount;
+    UlxHwShaderMask used;
+    UlxBlockStorage storage;
+};
+
+// A value that the driver supplies.
+struct UlxNamedConstantSymbol {
+    ToscNamedConstant id;
+    u32 size;   // bytes
+    u32 value;  // of shared memory: its size
+    UlxHwShaderMask stages;
+    UlxPerHwShader<u32> offsets;  // in the shader's copy of the block
+};
+
+struct UlxNamedConstantTable {
+    UlxNamedConstantSymbol* entries;
+    u32 count;
+    UlxNamedConstantSymbol* byId[kToscNamedConstantCount];  // null: the program doesn't use it
+    UlxBlockStorage storage;
+
+    UlxNamedConstantSymbol* begin() const { return entries; }
+    UlxNamedConstantSymbol* end() const { return entries + count; }
+};
+
+struct UlxSamplerSymbol : UlxSymbol {
+    i32 binding;  // the texture unit to start with
+    UlxPerHwShader<i32> textureSlots;
+    UlxPerHwShader<i32> samplerSlots;  // -1: none
+    UlxPerHwShader<u32> yuvMatrices;   // of an external texture: its place among the YUV matrices
+    UlxHwShaderMask stages;
+    bool texelFetch;
+    bool active;
+};
+
+// Shaders read an image through a storage slot, or as a texture.
+struct UlxImageSymbol : UlxSymbol {
+    i32 binding;  // the image unit to start with
+    UlxPerHwShader<i32> storageSlots;
+    UlxPerHwShader<i32> textureSlots;
+    UlxHwShaderMask stages;
+    bool storage;
+    bool read;
+    bool written;
+    bool active;
+};
+
+struct UlxAtomicCounterSymbol : UlxSymbol {
+    u32 binding;
+    u32 offset;  // of an array: that of its first element, in all of them
+    UlxHwShaderMask stages;
+    bool active;
+};
+
+constexpr u32 kUlxAtomicCounterBindings = 6;
+
+struct UlxAtomicCounterTable : UlxSymbolTable<UlxAtomicCounterSymbol> {
+    struct Buffer {
+        UlxHwShaderMask stages;
+        u32 dataSize;
+        u32 counterCount;
+        i32 index;  // among the buffers in use; -1: not used
+    };
+    Buffer buffers[kUlxAtomicCounterBindings];  // by binding
+    u32 bufferCount;
+    u32 maxCountersOfBuffer;
+};
+
+struct UlxBufferBlockSymbol {
+    const char* name;
+    u32 index;  // by which buffer variables name their block; the same for all blocks of an array
+    u32 dataSize;
+    i32 binding;
+    UlxPerHwShader<i32> slots;  // -1: the shader doesn't use the block
+    UlxHwShaderMask stages;
+    // Of a block that ends in an array without a size.
+    bool runtimeSized;
+    i32 lengthIndex;  // of the array's length among the named constants; -1: no shader asks for it
+    u32 runtimeArrayOffset;
+    u32 runtimeArrayStride;
+};
+
+struct UlxBufferVariableSymbol {
+    const char* name;
+    const char* arrayName;  // as of a UlxSymbol
+    GLenum type;            // 0: a structure
+    u32 blockIndex;
+    u32 arraySize;  // 1: not an array; 0: without a size
+    u32 arrayStride;
+    u32 matrixStride;
+    u32 offset;
+    u32 topLevelArraySize;
+    u32 topLevelArrayStride;
+    bool rowMajor;
+    UlxHwShaderMask used;
+
+    const char* FullName() const { return arrayName ? arrayName : name; }
+};
+
+struct UlxSymbolInfo {
+    UlxProgramInputTable inputs;         // of the first shader
+    UlxProgramInputTable binningInputs;  // of the vertex shader for the visibility pass
+    UlxProgramOutputTable outputs;       // of the last shader
+    UlxSymbolTable<UlxVaryingSymbol> varyings;
+    UlxUniformBlockSymbolTable uniforms;  // outside blocks, by location
+    UlxSymbolTable<UlxUniformBlockSymbolTable> uniformBlocks;
+    UlxNamedConstantTable namedConstants;
+    UlxSymbolTable<UlxSamplerSymbol> samplers;  // by location
+    UlxSymbolTable<UlxImageSymbol> images;
+    UlxAtomicCounterTable atomicCounters;
+    UlxSymbolTable<UlxBufferBlockSymbol> storageBlocks;
+    UlxSymbolTable<UlxBufferVariableSymbol> bufferVariables;  // those of a block are a group of names, too
+};
+
+// An entry of the list by which GL numbers the uniforms of a program, opaque ones included.
+struct UlxActiveUniform {
+    enum class Kind : u32 { Uniform, AtomicCounter, Sampler, Image };
+
+    const UlxSymbol* symbol;
+    Kind kind;
+    i32 blockIndex;  // -1: not in a uniform block
+
+    const UlxUniformSymbol* Uniform() const { return As<UlxUniformSymbol>(Kind::Uniform); }
+    const UlxAtomicCounterSymbol* AtomicCounter() const {
+        return As<UlxAtomicCounterSymbol>(Kind::AtomicCounter);
+    }
+    const UlxSamplerSymbol* Sampler() const { return As<UlxSamplerSymbol>(Kind::Sampler); }
+    const UlxImageSymbol* Image() const { return As<UlxImageSymbol>(Kind::Image); }
+
+private:
+    template <class T>
+    const T* As(Kind asked) const {
+        return kind == asked ? static_cast<const T*>(symbol) : nullptr;
+    }
+};
