@@ -12,3 +12,17 @@
 #include "ulx/glcommands.def"
 
 __attribute__((weak)) void UlxContext::Destroy() {}
+
+constexpr int kClInvalidValue = -30;
+__attribute__((weak)) int UlxContext::GlCreateFromBufferTVN(GLuint, gl2_buffer_object_data_t*) {
+    return kClInvalidValue;
+}
+__attribute__((weak)) int UlxContext::GlCreateFromTextureTVN(GLuint, GLenum, gl2_texture_object_data_t*) {
+    return kClInvalidValue;
+}
+__attribute__((weak)) int UlxContext::GlCreateFromRenderbufferTVN(GLuint, gl2_renderbuffer_object_data_t*) {
+    return kClInvalidValue;
+}
+__attribute__((weak)) void UlxContext::GlDeleteBufferRefTVN(GLuint) {}
+__attribute__((weak)) void UlxContext::GlDeleteTextureRefTVN(GLuint) {}
+__attribute__((weak)) void UlxContext::GlDeleteRenderbufferRefTVN(GLuint) {}

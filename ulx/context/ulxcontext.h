@@ -22,6 +22,9 @@ class UlxShareGroup;
 struct UlxBufferDesc;
 struct pvn_syncobj;
 struct UlxSettings;
+struct gl2_buffer_object_data_t;
+struct gl2_renderbuffer_object_data_t;
+struct gl2_texture_object_data_t;
 
 enum class UlxSurfaceSide : u32 { Draw, Read };
 
@@ -141,6 +144,14 @@ public:
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments) result Gl##name parameters;
 #define GL_COMMAND_SHARED(result, name, entrySlot, handler, parameters, arguments)
 #include "ulx/glcommands.def"
+
+    // Share an object's memory with OpenCL: see clglinterop.h.
+    int GlCreateFromBufferTVN(GLuint name, gl2_buffer_object_data_t* data);
+    int GlCreateFromTextureTVN(GLuint name, GLenum target, gl2_texture_object_data_t* data);
+    int GlCreateFromRenderbufferTVN(GLuint name, gl2_renderbuffer_object_data_t* data);
+    void GlDeleteBufferRefTVN(GLuint name);
+    void GlDeleteTextureRefTVN(GLuint name);
+    void GlDeleteRenderbufferRefTVN(GLuint name);
 
     UlxDevice* device = nullptr;
     const UlxSettings* settings = nullptr;

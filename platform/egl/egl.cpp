@@ -1,0 +1,66 @@
+#include "driverlibrary.h"
+#include "eglfront.h"
+
+// libEGL.so as applications link it: the driver's functions under the names of the EGL commands.
+
+namespace {
+EGLULXIF_FUNCS LoadDriver() {
+    EGLULXIF_FUNCS egl = {.version = kEglUlxIfVersion};
+    auto init = reinterpret_cast<decltype(&InitUlx)>(DriverFunction("InitUlx"));
+    auto initProfile = reinterpret_cast<decltype(&InitUlxProfile)>(DriverFunction("InitUlxProfile"));
+    if (!init(&egl)) {
+        std::fprintf(stderr, "The OpenGL ES driver has another version\n");
+        std::abort();
+    }
+    initProfile(&egl);
+    return egl;
+}
+}  // namespace
+
+const EGLULXIF_FUNCS* EglFrontDriver() {
+    static const EGLULXIF_FUNCS egl = LoadDriver();
+    return &egl;
+}
+
+extern "C" {
+#define EGL_COMMAND(result, name, command, parameters, arguments) \
+    result EGLAPIENTRY command parameters {                       \
+        return EglFrontDriver()->command arguments;               \
+    }
+#include "include/eglulxif.def"
+
+// The rest of EGL 1.5, which began as extensions. An EGLAttrib is as wide as an EGLint here.
+EGLDisplay eglGetPlatformDisplay(EGLenum platform, void* native, const EGLAttrib* attributes) {
+    return eglGetDisplay(native);
+}
+EGLSurface eglCreatePlatformWindowSurface(EGLDisplay display, EGLConfig config, void* window,
+                                          const EGLAttrib* attributes) {
+    return eglCreateWindowSurface(display, config, EGLNativeWindowType(window), attributes);
+}
+EGLSurface eglCreatePlatformPixmapSurface(EGLDisplay display, EGLConfig config, void* pixmap,
+                                          const EGLAttrib* attributes) {
+    return eglCreatePixmapSurface(display, config, EGLNativePixmapType(pixmap), attributes);
+}
+EGLSync eglCreateSync(EGLDisplay display, EGLenum type, const EGLAttrib* attributes) {
+    return eglCreateSyncKHR(display, type, attributes);
+}
+EGLBoolean eglDestroySync(EGLDisplay display, EGLSync sync) {
+    return eglDestroySyncKHR(display, sync);
+}
+EGLint eglClientWaitSync(EGLDisplay display, EGLSync sync, EGLint flags, EGLTime timeout) {
+    return eglClientWaitSyncKHR(display, sync, flags, timeout);
+}
+EGLBoolean eglWaitSync(EGLDisplay display, EGLSync sync, EGLint flags) {
+    return eglWaitSyncKHR(display, sync, flags);
+}
+EGLBoolean eglGetSyncAttrib(EGLDisplay display, EGLSync sync, EGLint attribute, EGLAttrib* value) {
+    return eglGetSyncAttribKHR(display, sync, attribute, value);
+}
+EGLImage eglCreateImage(EGLDisplay display, EGLContext context, EGLenum target, EGLClientBuffer buffer,
+                        const EGLAttrib* attributes) {
+    return eglCreateImageKHR(display, context, target, buffer, attributes);
+}
+EGLBoolean eglDestroyImage(EGLDisplay display, EGLImage image) {
+    return eglDestroyImageKHR(display, image);
+}
+}
