@@ -2,10 +2,13 @@
 
 #include <span>
 
+#include "pelk/context/pelkworkarounds.h"
+#include "pelk/packet/pelkpm4.h"
 #include "ulx/context/ulxcontext.h"
 
 class PelkStateBuffer;
 class UlxBufferDescList;
+class UlxGfxMem;
 
 // The context of the Pelk GPUs: turns the state and the work of a UlxContext into their command streams.
 class PelkContext : public UlxContext {
@@ -85,6 +88,7 @@ public:
     // Capabilities.
     u32 HwBufferFilledSizeAlignmentInBytes() override { return 32; }
     bool HwMetaSurfaceClearsEnabled() const override;
+    bool HwInvalidTextureAllocRequired() const override;
     u32 HwGetHighestBankBit() const override;
 
     // Writes a set-draw-state packet that consists of entry words alone, to turn groups off.
@@ -93,10 +97,20 @@ public:
     // returns the position after it.
     u32* ConvertChainedBufDescToSetDrawState(u32* cmd, const UlxBufferDescList& chained, u32 baseId);
 
+    PelkWorkarounds workarounds;
     // Null when the settings keep all draw state in the render stream.
     PelkStateBuffer* stateBuffer = nullptr;
     u32 hwDirtyBits = 0;
 
+    void InsertWaitForIdle(UlxCmdBufType);
+    void InsertSyncEvent(UlxCmdBufType, Pm4Event event, u32 value);
+
 protected:
     ~PelkContext() override;
+
+private:
+    u32* WriteCacheInvalidate(u32* cmd, u64 address, u64 size) const;
+
+    UlxGfxMem* syncMemory = nullptr;  // events with an address write here
+    u32 syncCounter = 0;
 };

@@ -1,5 +1,6 @@
 #include "pelk/object/pelkfactory.h"
 
+#include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkenvironment.h"
 #include "pelk/object/pelkgfxmem.h"
 #include "ulx/util/ulxmem.h"
@@ -16,7 +17,7 @@ UlxEnvironment* PelkFactory::HwCreateEnvironment() const {
 }
 
 UlxContext* PelkFactory::HwCreateContext() const {
-    return NotBuilt("context");
+    return new PelkContext;
 }
 UlxProgram* PelkFactory::HwCreateProgram() const {
     return NotBuilt("program");

@@ -19,7 +19,6 @@ class UlxMemPoolBucketIdReference;
 class UlxMemPoolGeneral;
 class UlxNamespace;
 class UlxShareGroup;
-struct UlxBufferDesc;
 struct pvn_syncobj;
 struct UlxSettings;
 struct gl2_buffer_object_data_t;
@@ -158,7 +157,6 @@ public:
     UlxCmdMgr* cmdMgr = nullptr;
     u32 id = 0;    // tells the context from an earlier one at the same address
     u32 slot = 0;  // see UlxContextCreateData
-    u32 kernelContextId = 0;
     UlxContextTraits traits;
 
     UlxApiState api;
@@ -190,7 +188,6 @@ public:
     UlxChunkedMemPool* namedUniformMemPool = nullptr;
     UlxChunkedMemPool* chunkedMemPool = nullptr;   // draw-state groups and other per-draw data
     UlxChunkedMemPool* chunkedMemPools = nullptr;  // all of them, linked by the pools themselves
-    UlxBufferDesc* errorBufDesc = nullptr;         // takes the commands of a stream that is out of memory
 
 protected:
     UlxContext() = default;

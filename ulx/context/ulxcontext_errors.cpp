@@ -1,6 +1,10 @@
 #include <cstdarg>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/entry/ulxdispatch.h"
+#include "ulx/render/ulxcmdmgr.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -68,4 +72,31 @@ UlxStatus UlxContext::SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxK
 GLenum UlxContext::GetError() {
     GLenum error = GlErrorOf(pendingError.exchange(UlxStatus::Ok));
     return api.noError && error != GL_OUT_OF_MEMORY ? GLenum(GL_NO_ERROR) : error;
+}
+
+void UlxContext::SetContextLost() {
+    pendingWorkFlags |= UlxPendingWork::kContextLost;
+    device->LoseContexts(shareGroup->Id());
+    // The calling thread goes on without the context, which can't do anything any more, and still learns of
+    // the loss.
+    UlxDispatch* dispatch = UlxDispatch::Current();
+    if (dispatch->context != this) return;
+    GLenum resetStatus = GL_NO_ERROR;
+    GetGraphicsResetStatus(&resetStatus);
+    dispatch->SetContextLost(GetError(), resetStatus);
+}
+
+UlxStatus UlxContext::GetGraphicsResetStatus(GLenum* resetStatus) const {
+    u32 status = cmdMgr->PvnContext();
+    if (device->pvn.commandResetStatus(device->pvnDevice, &status) != 0) return UlxStatus::Failed;
+    switch (status) {
+        case GL_GUILTY_CONTEXT_RESET:
+        case GL_INNOCENT_CONTEXT_RESET:
+        case GL_UNKNOWN_CONTEXT_RESET:
+            *resetStatus = status;
+            break;
+        default:
+            *resetStatus = GL_NO_ERROR;
+    }
+    return UlxStatus::Ok;
 }

@@ -8,13 +8,3 @@ void UlxContext::BucketRenderingCmds(bool) {}
 void UlxContext::InsertWindowFences() {}
 void UlxContext::ResetBucketInfo() {}
 void UlxContext::NotifyDrawSurfaceOfFlushComplete(UlxFlushReason) {}
-
-// Needed by the command manager before contexts exist; their real bodies replace these.
-#define NOT_YET __attribute__((weak))
-NOT_YET void UlxContext::NotifyCpuWrite(u64, u64) {}
-NOT_YET void UlxContext::NotifyFlushComplete(UlxFlushReason) {}
-NOT_YET void UlxContext::PostSubmit(UlxFlushReason) {}
-NOT_YET void UlxContext::ProcessAndSubmitRendering(UlxFlushReason) {}
-NOT_YET void UlxContext::RunMempoolGarbageCollection(bool) {}
-NOT_YET void UlxContext::SetContextLost() {}
-NOT_YET void UlxContext::UpdateNumBinsPerSubmit() {}

@@ -1,0 +1,62 @@
+#include "pelk/context/pelkcontext.h"
+#include "ulx/util/ulxosutils.h"
+
+// The operations that have no body yet. Each reports an internal failure and writes nothing; its row goes
+// when it is built.
+
+namespace {
+void Report(const UlxContext* context, const char* operation) {
+    UlxOsUtils::LogSystem("%s isn't built yet", operation);
+    const_cast<UlxContext*>(context)->SetError(UlxStatus::Failed);
+}
+}  // namespace
+
+#define UNBUILT(result, name, parameters, ...) \
+    result PelkContext::name parameters {      \
+        Report(this, #name);                   \
+        return __VA_ARGS__;                    \
+    }
+
+// clang-format off
+UNBUILT(void, HwDrawArrays, (UlxDrawDescriptor*))
+UNBUILT(void, HwDrawElements, (UlxDrawDescriptor*))
+UNBUILT(void, HwDrawIndirect, (UlxPrimType, u64 offset, int indexed))
+UNBUILT(void, HwValidateGfxState, (const UlxDrawDescriptor*))
+UNBUILT(void, HwValidateComputeState, ())
+UNBUILT(void, HwGeneratePreamble, ())
+UNBUILT(void, HwSetSurfacesWritten, ())
+UNBUILT(UlxStatus, HwMsaaResolve, (UlxBltMsaaResolve*), UlxStatus::Failed)
+UNBUILT(UlxStatus, HwMsaaUnresolve, (UlxBltMsaaUnresolve*), UlxStatus::Failed)
+UNBUILT(void, HwInsertAsyncBltPass, ())
+UNBUILT(void, HwInsertResolvePass, ())
+UNBUILT(void, HwInsertVisibilityPass, (UlxRenderBucket*, u32))
+UNBUILT(void, HwInsertVizPreamble, (UlxRenderBucket*))
+UNBUILT(void, HwInsertPreamble, (UlxRenderBucket*))
+UNBUILT(void, HwInsertRenderPass, (UlxRenderBucket*, const UlxBinData*, UlxRenderMode, const UlxRenderingLayout*, UlxFlushReason))
+UNBUILT(void, HwPreBucketFlush, (UlxRenderMode, UlxRenderBucket*, int, u32))
+UNBUILT(void, HwPatchForDirectRendering, (UlxRenderBucket*, UlxLinkedList*, u32))
+UNBUILT(void, HwPatchForMultiview, (UlxRenderBucket*, u32))
+UNBUILT(void, HwConfigureRenderPasses, (UlxRenderBucket*, UlxRenderMode))
+UNBUILT(void, HwDetermineFlushMode, (const UlxRenderingLayout*, const UlxPuntHeuristics*, int, UlxRenderMode*, UlxFlushModeReason*, u32))
+UNBUILT(u32, HwAssignBinsToBinGroups, (u32, u32, u32*, UlxBinGroupLayout*), 0)
+UNBUILT(UlxRenderingLayout*, HwAllocRenderingLayout, () const, nullptr)
+UNBUILT(void, HwCopyRenderingLayout, (UlxRenderingLayout* to, const UlxRenderingLayout* from) const)
+UNBUILT(void, HwWriteBinScissor, (UlxCmdBufType, UlxRect*, int))
+UNBUILT(UlxStatus, HwAllocVizStreams, (u32, u32), UlxStatus::Failed)
+UNBUILT(void, HwConfigureBin, (UlxRenderMode, UlxRenderBucket*, u32, UlxBinData*, const UlxRenderingLayout*, int))
+UNBUILT(void, HwLoadBin, (UlxBinData*, UlxRenderBucket*, u32, u32, int, UlxRenderMode, int))
+UNBUILT(void, HwStoreBin, (UlxBinData*, const UlxRenderingLayout*, UlxRenderBucket*, u32, u32, int, UlxRenderMode, int))
+UNBUILT(void, HwGenerateLoadBin, (UlxRenderBucket*, u32, int, u32, u32*))
+UNBUILT(void, HwGenerateStoreBin, (UlxRenderBucket*, u32, int, u32, u32*))
+UNBUILT(u32, HwGetPerfCounterNumGroups, () const, 0)
+UNBUILT(u32, HwGetPerfCounterNumCounters, (u32) const, 0)
+UNBUILT(UlxStatus, HwGetPerfCounterGroups, (int*, int, u32*) const, UlxStatus::Failed)
+UNBUILT(UlxStatus, HwGetPerfCounters, (u32, int*, int*, int, u32*) const, UlxStatus::Failed)
+UNBUILT(UlxStatus, HwGetPerfCounterGroupName, (u32, int, int*, char*) const, UlxStatus::Failed)
+UNBUILT(UlxStatus, HwGetPerfCounterName, (u32, u32, int, int*, char*) const, UlxStatus::Failed)
+UNBUILT(bool, HwIsPerCounterTypeUint64, () const, false)
+UNBUILT(void, HwGetPerfCounterUint64Range, (u64*, u64*) const)
+// clang-format on
+
+// Without visibility streams there is none to enlarge.
+void PelkContext::HwResizeVizStream() {}

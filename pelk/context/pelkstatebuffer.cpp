@@ -1,0 +1,50 @@
+#include "pelk/context/pelkstatebuffer.h"
+
+#include <bit>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/object/ulxmempool.h"
+#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/util/ulxmem.h"
+
+namespace {
+constexpr u32 kGroupAlignmentDwords = 4;
+}
+
+PelkStateBuffer* PelkStateBuffer::Create(UlxContext* context) {
+    return new PelkStateBuffer(context);
+}
+
+void PelkStateBuffer::Destroy() {
+    delete this;
+}
+
+u32* PelkStateBuffer::GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords) {
+    Group& group = groups[u32(id)];
+    if ((dirtyMask >> u32(id) & 1) && group.dwords == dwords) return group.words;
+    Group fresh = {.dwords = dwords};
+    fresh.memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(dwords, kGroupAlignmentDwords,
+                                                                          &fresh.words, &fresh.gpuAddress);
+    if (!fresh.memory) return nullptr;
+    SetStateGroup(id, fresh.words, fresh.gpuAddress, fresh.memory, dwords);
+    return fresh.words;
+}
+
+void PelkStateBuffer::SetStateGroup(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress, UlxGfxMem* memory,
+                                    u32 dwords) {
+    groups[u32(id)] = {words, gpuAddress, memory, dwords};
+    dirtyMask |= 1u << u32(id);
+}
+
+void PelkStateBuffer::FlushDrawStateGroups(UlxCmdBufType type) {
+    if (!dirtyMask) return;
+    u32 dwords = kPelkDrawStateEntryDwords * u32(std::popcount(dirtyMask));
+    u32* cmd = context->cmdMgr->GetCmdSpace(type, 1 + dwords);
+    *cmd++ = Pm4Packet(Pm4Op::SetDrawState, dwords);
+    for (u32 mask = dirtyMask; mask; mask &= mask - 1) {
+        u32 id = u32(std::countr_zero(mask));
+        const Group& group = groups[id];
+        u32 size = group.dwords ? group.dwords : kPm4DrawStateDisable;
+        cmd = PelkWriteDrawStateEntry(cmd, id << kPm4DrawStateGroupShift | size, group.gpuAddress);
+    }
+}

@@ -1,0 +1,65 @@
+#include <thread>
+
+#include "tests/harness/contexttest.h"
+#include "ulx/object/ulxsync.h"
+
+namespace {
+class SubmitTest : public ContextTest {
+protected:
+    // A command in the main stream that the log shows.
+    void Record(UlxContext* in, u32 value) {
+        u32* cmd = in->cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 2);
+        cmd[0] = Pm4WriteRegs(PelkReg::ScopeData, 1);
+        cmd[1] = value;
+        in->pendingWorkFlags |= UlxPendingWork::kDraw;
+    }
+};
+
+TEST_F(SubmitTest, AFlushSubmitsTheRecordedCommandsOnce) {
+    pvntest::StartLog();
+    Record(context, 1);
+    Record(context, 2);
+    context->cmdMgr->Flush(UlxFlushReason::Api);
+    context->cmdMgr->Flush(UlxFlushReason::Api);
+    pvntest::Log log = pvntest::TakeLog();
+    EXPECT_EQ(log.submissions.size(), 1u);
+    std::vector<u32> values;
+    for (auto [reg, value] : log.writes) {
+        if (reg == PelkReg::ScopeData) values.push_back(value);
+    }
+    EXPECT_EQ(values, std::vector<u32>({1, 2}));
+    EXPECT_FALSE(context->pendingWorkFlags & UlxPendingWork::kUnsubmitted);
+}
+
+TEST_F(SubmitTest, ContextsSubmitFromTheirOwnThreads) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        UlxContext* own = NewSharingContext(context);
+        threads.emplace_back([this, own] {
+            for (u32 n = 0; n < 200; ++n) {
+                Record(own, n);
+                own->cmdMgr->Flush(UlxFlushReason::Api);
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(SubmitTest, AFenceIsSignalledBehindTheRecordedWork) {
+    auto signalled = [this](const UlxSyncObject* sync) {
+        return device->pvn.syncObjWait(sync->kernelSync, 0) == 0;
+    };
+    pvntest::SetPace(pvntest::Pace::OnRequest);
+    UlxSyncObject* idle = nullptr;
+    UlxSyncObject* behindWork = nullptr;
+    ASSERT_EQ(UlxSyncObject::Create(context, GL_SYNC_GPU_COMMANDS_COMPLETE, 0, &idle), UlxStatus::Ok);
+    EXPECT_TRUE(signalled(idle));
+    Record(context, 1);
+    ASSERT_EQ(UlxSyncObject::Create(context, GL_SYNC_GPU_COMMANDS_COMPLETE, 0, &behindWork), UlxStatus::Ok);
+    EXPECT_FALSE(signalled(behindWork));
+    pvntest::Run();
+    EXPECT_TRUE(signalled(behindWork));
+    idle->Destroy(context);
+    behindWork->Destroy(context);
+}
+}  // namespace

@@ -1,0 +1,227 @@
+#include "ulx/context/ulxcontext.h"
+
+#include <sched.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxenvironment.h"
+#include "ulx/object/ulxmempool.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/util/ulxmem.h"
+
+namespace {
+constexpr UlxGlVersion kVersions[] = {{1, 0}, {1, 1}, {2, 0}, {3, 0}, {3, 1}, {3, 2}};
+
+constexpr u32 kNoForcedRenderMode = 3;
+
+constexpr UlxNamespace* UlxContext::*kPrivateNameSpaces[] = {
+    &UlxContext::framebuffers,       &UlxContext::perfMonitors, &UlxContext::queries,
+    &UlxContext::transformFeedbacks, &UlxContext::vertexArrays,
+};
+}  // namespace
+
+UlxStatus UlxContext::Create(const UlxContextCreateData& data, UlxContext** context) {
+    *context = nullptr;
+    UlxContext* made = data.device->hwFactory->HwCreateContext();
+    if (!made) return UlxStatus::OutOfMemory;
+    UlxStatus status = made->Init(data);
+    if (status == UlxStatus::Ok) {
+        *context = made;
+    } else {
+        made->Destroy();
+    }
+    return status;
+}
+
+UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
+    device = data.device;
+    settings = &device->environment->settings;
+    slot = data.slot;
+    UlxStatus status = device->AttachContext(this);
+    if (status != UlxStatus::Ok) return status;
+
+    if (u32 mask = settings->cpuAffinityMask) {
+        cpu_set_t cpus;
+        CPU_ZERO(&cpus);
+        for (u32 cpu = 0; cpu < 32; ++cpu) {
+            if (mask >> cpu & 1) CPU_SET(cpu, &cpus);
+        }
+        sched_setaffinity(getpid(), sizeof cpus, &cpus);
+    }
+    InitTraits(data);
+
+    using Step = UlxStatus (UlxContext::*)(const UlxContextCreateData&);
+    for (Step step : {&UlxContext::InitShareGroup, &UlxContext::InitNames, &UlxContext::InitCommands,
+                      &UlxContext::InitPools, &UlxContext::InitApiState}) {
+        status = (this->*step)(data);
+        if (status != UlxStatus::Ok) return status;
+    }
+    return UlxStatus::Ok;
+}
+
+void UlxContext::InitTraits(const UlxContextCreateData& data) {
+    u32 priority = data.kernelContextFlags >> UlxKernelContextFlags::kPriorityShift &
+                   UlxKernelContextFlags::kPriorityMask;
+    traits.version = data.version;
+    traits.requestedVersion = data.requestedVersion;
+    traits.internal = data.internal;
+    traits.robustAccess = data.robustAccess && settings->robustnessSupport;
+    traits.loseContextOnReset = data.loseContextOnReset && settings->robustnessSupport;
+    traits.protectedContent = data.kernelContextFlags & UlxKernelContextFlags::kProtected;
+    traits.preemptionStyle = priority == UlxKernelContextFlags::kPriorityHigh ? 0 : settings->preemptionStyle;
+
+    renderModes.standard =
+        UlxRenderMode(traits.protectedContent ? settings->protectedRenderMode : settings->renderMode);
+    renderModes.forced = settings->forcedRenderMode != kNoForcedRenderMode;
+    if (renderModes.forced) renderModes.forcedMode = UlxRenderMode(settings->forcedRenderMode);
+    renderModes.current = renderModes.standard;
+    renderModes.ReadBucketModes(*settings);
+
+    i32 bins =
+        i32(settings->binsPerSubmitSwitchFrame ? settings->initialBinsPerSubmit : settings->binsPerSubmit);
+    submit.binsPerSubmit = u32(std::abs(bins));
+    submit.separateBinningPass = bins < 0;
+    submit.timestampGranularity = settings->timestampGranularity;
+}
+
+UlxStatus UlxContext::InitShareGroup(const UlxContextCreateData& data) {
+    auto sameVersion = [&](UlxGlVersion v) {
+        return v.major == data.version.major && v.minor == data.version.minor;
+    };
+    if (std::none_of(std::begin(kVersions), std::end(kVersions), sameVersion)) return UlxStatus::Unsupported;
+
+    UlxMutexLock lock(device->kernelDeviceMutex);
+    device->highestContextSlot = std::max(device->highestContextSlot, slot);
+    if (!data.shareContext) return UlxShareGroup::Create(*settings, device->nextShareGroupId++, &shareGroup);
+    device->contextsShare = true;
+    shareGroup = data.shareContext->shareGroup;
+    shareGroup->Join();
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxContext::InitNames(const UlxContextCreateData&) {
+    for (auto names : kPrivateNameSpaces) {
+        UlxStatus status = UlxNamespace::Create(nullptr, &(this->*names));
+        if (status != UlxStatus::Ok) return status;
+    }
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxContext::InitCommands(const UlxContextCreateData& data) {
+    UlxStatus status = UlxMemPoolGeneral::Create(this, &generalMemPool);
+    if (status != UlxStatus::Ok) return status;
+    bucketIdReferencePool = UlxMemPoolBucketIdReference::Create(settings->bucketIdReferencePoolSize);
+    if (!bucketIdReferencePool) return UlxStatus::OutOfMemory;
+    status = UlxCmdMgr::Create({.context = this, .kernelContextFlags = data.kernelContextFlags}, &cmdMgr);
+    if (status != UlxStatus::Ok) return status;
+    return HwInit();
+}
+
+UlxStatus UlxContext::InitPools(const UlxContextCreateData&) {
+    const UlxSettings& s = *settings;
+    UlxMemPoolCreateData queries = {
+        .context = this,
+        .bufferDwords = s.queryPoolBufferDwords,
+        .alignment = s.queryPoolAlignment,
+        .limit = s.queryPoolMaxBuffers,
+        .keepCount = s.queryPoolKeepCount,
+        .type = UlxMemType::GLQueryMemPool,
+        .client = UlxMemPoolClient::Queries,
+    };
+    UlxMemPoolCreateData defaultUniforms = {
+        .context = this,
+        .bufferDwords = s.defaultUniformPoolBufferDwords,
+        .alignment = s.defaultUniformPoolAlignment,
+        .limit = s.defaultUniformPoolMaxBuffers,
+        .ageThreshold = s.defaultUniformPoolAgeThreshold,
+        .keepCount = s.defaultUniformPoolKeepCount,
+        .type = UlxMemType::UniformMemPool,
+        .client = UlxMemPoolClient::Uniforms,
+        .garbageCollection = s.defaultUniformPoolGarbageCollection,
+    };
+    UlxMemPoolCreateData namedUniforms = {
+        .context = this,
+        .bufferDwords = s.namedUniformPoolBufferDwords,
+        .alignment = s.namedUniformPoolAlignment,
+        .limit = s.namedUniformPoolMaxBuffers,
+        .ageThreshold = s.namedUniformPoolAgeThreshold,
+        .keepCount = s.namedUniformPoolKeepCount,
+        .type = UlxMemType::UniformMemPool,
+        .client = UlxMemPoolClient::Uniforms,
+        .garbageCollection = s.namedUniformPoolGarbageCollection,
+    };
+    UlxMemPoolCreateData chunks = {
+        .context = this,
+        .bufferDwords = s.contextChunkedPoolSize / 4,
+        .alignment = s.contextChunkedPoolAlignment,
+        .limit = s.contextChunkedPoolMaxBuffers,
+        .ageThreshold = s.contextChunkedPoolAgeThreshold,
+        .keepCount = s.contextChunkedPoolKeepCount,
+        .type = UlxMemType::GLContextChunkedMemPool,
+        .client = UlxMemPoolClient::ContextChunks,
+        .garbageCollection = s.contextChunkedPoolGarbageCollection,
+    };
+    UlxStatus status = UlxMemPool::Create(queries, &queryMemPool);
+    if (status == UlxStatus::Ok) status = UlxChunkedMemPool::Create(defaultUniforms, &defaultUniformMemPool);
+    if (status == UlxStatus::Ok) status = UlxChunkedMemPool::Create(namedUniforms, &namedUniformMemPool);
+    if (status == UlxStatus::Ok) status = UlxChunkedMemPool::Create(chunks, &chunkedMemPool);
+    return status;
+}
+
+UlxStatus UlxContext::InitApiState(const UlxContextCreateData& data) {
+    SetupDefaultApiState();
+    api.noError = data.noError && settings->noErrorContextSupport;
+
+    // Without room for ranges, every CPU write invalidates all of the GPU's caches.
+    cpuWrites.ranges =
+        UlxCallocArray<UlxCacheInvalidateState::Range>(settings->partialInvalidateQueueSize, UlxMemType::GL);
+    if (cpuWrites.ranges) cpuWrites.capacity = settings->partialInvalidateQueueSize;
+
+    pendingWorkFlags |= UlxPendingWork::kAutoRenderMode;
+    if (renderModes.standard == UlxRenderMode::HwVizBinning) {
+        pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
+    }
+    khrDebug.output = data.debug;
+    return khrDebug.Init(UlxKhrDebugFilter(settings->khrDebugFilterMode), settings->maxDebugLoggedMessages,
+                         settings->maxDebugMessageLength);
+}
+
+void UlxContext::SetupDefaultApiState() {
+    u32 stencilMask = settings->stencilBits < 32 ? (1u << settings->stencilBits) - 1 : ~0u;
+    for (UlxStencilFace* face : {&api.stencilFront, &api.stencilBack}) {
+        face->valueMask = face->writeMask = stencilMask;
+    }
+}
+
+// Undoes Init in reverse, as far as it came.
+void UlxContext::Destroy() {
+    if (cmdMgr) cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
+    {
+        UlxMutexLock lock(device->kernelDeviceMutex);
+        device->DetachContext(this);
+        for (auto names : kPrivateNameSpaces) {
+            if (this->*names) (this->*names)->Destroy(this);
+        }
+        if (shareGroup) shareGroup->Leave(this);
+        shareGroup = nullptr;
+    }
+    for (UlxChunkedMemPool* pool : {chunkedMemPool, namedUniformMemPool, defaultUniformMemPool}) {
+        if (pool) pool->Destroy();
+    }
+    if (queryMemPool) queryMemPool->Destroy();
+    UlxFree(cpuWrites.ranges);
+    delete this;
+}
+
+UlxContext::~UlxContext() {
+    // Memory that is released from here on is freed once the GPU is done with it, not kept for reuse.
+    if (generalMemPool) generalMemPool->Disable();
+    if (cmdMgr) cmdMgr->Destroy();
+    if (generalMemPool) generalMemPool->Destroy();
+    if (bucketIdReferencePool) bucketIdReferencePool->Destroy();
+}

@@ -1,0 +1,126 @@
+#include <algorithm>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxenvironment.h"
+#include "ulx/object/ulxmempool.h"
+#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/util/ulxdebug.h"
+
+UlxStatus UlxContext::PvnStatusToUlxStatus(int result) {
+    switch (result) {
+        case 0:
+            return UlxStatus::Ok;
+        case kPvnNoMemory:
+            return UlxStatus::OutOfMemory;
+        case kPvnBadHandle:
+            return UlxStatus::BadData;
+        case kPvnTimedOut:
+            return UlxStatus::TimedOut;
+        case kPvnDeviceLost:
+            return UlxStatus::ContextLost;
+        default:
+            return UlxStatus::InvalidOperation;
+    }
+}
+
+UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
+    *sync = nullptr;
+    UlxTimestamp timestamp = cmdMgr->LastSubmittedTimestamp();
+    if (pendingWorkFlags & UlxPendingWork::kUnsubmitted) {
+        timestamp = cmdMgr->CurrentTimestamp();
+        cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
+    }
+    int result = device->pvn.syncObjCreate(sync, device->pvnDevice, cmdMgr->PvnContext(), timestamp.id);
+    if (result == 0) return UlxStatus::Ok;
+    if (*sync) device->pvn.syncObjDestroy(*sync);
+    *sync = nullptr;
+    return PvnStatusToUlxStatus(result);
+}
+
+void UlxContext::ProcessAndSubmitRendering(UlxFlushReason reason) {
+    // What the flush has taken care of; the rest outlives it.
+    constexpr u64 kSubmitted = UlxPendingWork::kDraw | UlxPendingWork::kInlineClear | UlxPendingWork::kQuery |
+                               UlxPendingWork::kFlagClear | UlxPendingWork::kDispatch |
+                               UlxPendingWork::kTransformFeedback | UlxPendingWork::kCacheInvalidate |
+                               UlxPendingWork::kBucketedBlit | UlxPendingWork::kShaderWrites |
+                               UlxPendingWork::kLastWasDispatch;
+    HwPreIB1Setup(UlxRenderMode::Direct);
+    if (pendingWorkFlags & UlxPendingWork::kCacheInvalidate) {
+        HwInsertRootCacheInvalidate(&cpuWrites);
+        cpuWrites.count = 0;
+        cpuWrites.all = false;
+    }
+    HwPostRender();
+    pendingWorkFlags &= ~kSubmitted;
+    cmdMgr->submitFlags |= UlxSubmitFlag::kPartOfFrame;
+    if (reason == UlxFlushReason::Swap) cmdMgr->submitFlags |= UlxSubmitFlag::kEndOfFrame;
+    cmdMgr->CmdBuf(UlxCmdBufType::Main)->ConfirmEntries();
+    cmdMgr->IssuePendingIB1s(reason, false);
+    ++submit.flushInFrame;
+}
+
+void UlxContext::PostSubmit(UlxFlushReason reason) {
+    // Whoever has taken a piece of a chunk may use it again in the next submission. Draw state is written
+    // anew after each.
+    if (reason != UlxFlushReason::CmdMgrDestroy) {
+        for (UlxChunkedMemPool* pool = chunkedMemPools; pool; pool = pool->Next()) {
+            if (pool->Type() != UlxMemType::GLContextChunkedMemPool) pool->ReferenceMempoolChunk();
+        }
+    }
+    HwPostSubmit();
+}
+
+void UlxContext::NotifyFlushComplete(UlxFlushReason) {
+    HwResetPerFlushData();
+    submit.renameBytes = 0;
+}
+
+void UlxContext::UpdateNumBinsPerSubmit() {
+    if (submit.setByApplication || submit.frame + 1 != settings->binsPerSubmitSwitchFrame) return;
+    i32 bins = i32(settings->binsPerSubmit);
+    submit.separateBinningPass = bins < 0;
+    UpdateTimestampGranularity(u32(std::abs(bins)), api.viewPasses);
+}
+
+void UlxContext::UpdateTimestampGranularity(u32 binsPerSubmit, u32 viewPasses) {
+    if (binsPerSubmit == submit.binsPerSubmit && viewPasses <= submit.mostViewPasses) return;
+    submit.binsPerSubmit = binsPerSubmit;
+    submit.mostViewPasses = std::max(submit.mostViewPasses, viewPasses);
+    submit.timestampGranularity =
+        settings->fixedTimestampGranularity
+            ? settings->fixedTimestampGranularity
+            : device->environment->HwTimestampGranularity(*settings, binsPerSubmit, viewPasses);
+    cmdMgr->Flush(UlxFlushReason::SettingChange);
+}
+
+void UlxContext::NotifyCpuWrite(u64 gpuAddress, u64 size) {
+    pendingWorkFlags |= UlxPendingWork::kCacheInvalidate;
+    if (cpuWrites.count < cpuWrites.capacity) {
+        cpuWrites.ranges[cpuWrites.count++] = {gpuAddress, size};
+    } else {
+        cpuWrites.all = true;
+    }
+}
+
+void UlxContext::RunMempoolGarbageCollection(bool aggressive) {
+    auto count = [](const char* name, u32 buffers) {
+        if (!UlxTracingOn(kUlxTraceMemoryPools)) return;
+        UlxTraceCounter(name, i32(buffers));
+        UlxTraceCounter(name, 0);
+    };
+    u32 buffers = 0;
+    for (UlxChunkedMemPool* pool = chunkedMemPools; pool; pool = pool->Next()) {
+        buffers += pool->GarbageCollect(aggressive);
+    }
+    count("ChunkedPoolGarbageCollect", buffers);
+    buffers = 0;
+    for (u32 type = 0; cmdMgr && type < kUlxCmdBufTypeCount; ++type) {
+        UlxCmdBuf* cmdBuf = cmdMgr->CmdBuf(UlxCmdBufType(type));
+        if (cmdBuf) buffers += cmdBuf->GarbageCollect(aggressive);
+    }
+    count("CmdBufPoolsGarbageCollect", buffers);
+    if (generalMemPool && settings->generalPoolGarbageCollect) {
+        count("GeneralPoolGarbageCollect", generalMemPool->GarbageCollect(aggressive));
+    }
+}

@@ -1,0 +1,22 @@
+#include "ulx/object/ulxsync.h"
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/util/ulxmem.h"
+
+UlxStatus UlxSyncObject::Create(UlxContext* context, GLenum condition, GLbitfield flags,
+                                UlxSyncObject** sync) {
+    *sync = nullptr;
+    pvn_syncobj* kernelSync = nullptr;
+    UlxStatus status = context->CreateSyncObj(&kernelSync);
+    if (status != UlxStatus::Ok) return status;
+    *sync = new UlxSyncObject(context->device, condition, flags, kernelSync);
+    if (*sync) return UlxStatus::Ok;
+    context->device->pvn.syncObjDestroy(kernelSync);
+    return UlxStatus::OutOfMemory;
+}
+
+void UlxSyncObject::Destroy(UlxContext*) {
+    device->pvn.syncObjDestroy(kernelSync);
+    delete this;
+}
