@@ -2,6 +2,7 @@
 
 #include "include/gles.h"
 #include "ulx/context/ulxcontextflags.h"
+#include "ulx/util/ulxbitfield.h"
 
 class UlxBufferObject;
 class UlxFramebufferObject;
@@ -210,6 +211,7 @@ struct UlxApiState {
 
     // Objects in use.
     UlxPipeline* pipeline = nullptr;    // what draws: the bound pipeline, or the program's own
+    UlxPipeline* boundPipeline = nullptr;
     UlxProgram* program = nullptr;      // made current by glUseProgram
     UlxProgram* heldProgram = nullptr;  // kept alive for the draws already validated with it
     u32 workGroupSize[3] = {};          // of the compute program
@@ -225,6 +227,9 @@ struct UlxApiState {
     u32 imageUnitsUsed = 0;
     UlxTextureUnit textureUnits[kUlxTextureUnits];
     UlxImageUnit imageUnits[kUlxImageUnits];
+    // Units whose textures, or the shaders' use of them, changed since the last draw.
+    UlxBitField96 dirtyTextureUnits;
+    UlxBitField32 dirtyImageUnits;
 
     UlxBufferBinding buffers[static_cast<u32>(UlxBufferTargetName::Count)];
     UlxIndexedBufferBindings<kUlxUniformBufferBindings> uniformBuffers;

@@ -7,6 +7,8 @@
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
 #include "ulx/context/ulxrendermodes.h"
+#include "ulx/program/ulxblobcache.h"
+#include "ulx/program/ulxshaderstages.h"
 #include "ulx/util/ulxkhrdebug.h"
 
 class EglSurface;
@@ -177,6 +179,10 @@ public:
     UlxSubmitState submit;
     UlxRenderModes renderModes;
     UlxCacheInvalidateState cpuWrites;
+
+    UlxBlobCache blobCache;
+    u32 constantStorageSizes[kUlxShaderStageCount] = {};  // that the hardware has for each UlxShaderStage
+    u32 specializedLinks = 0;
 
     EglSurface* drawSurface = nullptr;
     EglSurface* readSurface = nullptr;

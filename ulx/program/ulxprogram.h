@@ -1,7 +1,11 @@
 #pragma once
 
+#include <span>
+
 #include "ulx/object/ulxglobject.h"
+#include "ulx/program/ulxinfolog.h"
 #include "ulx/program/ulxprograminfo.h"
+#include "ulx/program/ulxxfbvaryings.h"
 #include "ulx/util/ulxlinkedlist.h"
 
 class UlxPipeline;
@@ -9,6 +13,7 @@ class UlxProgramResult;
 class UlxShader;
 class UlxShaderCompiler;
 enum class ToscNamedConstant : u32;
+enum class UlxGetType : u32;
 struct UlxToscCompileProgramData;
 
 // An attribute location that the next link is to honour.
@@ -17,26 +22,69 @@ struct UlxAttribBinding {
     u32 location;
 };
 
-// The outputs that the next link is to capture.
-struct UlxXFbVaryings {
-    char** names = nullptr;
-    u32 count = 0;
-    GLenum bufferMode = GL_INTERLEAVED_ATTRIBS;
+// A value that the hardware layer fixes for a specialized link.
+struct UlxSpecialization {
+    u32 stages = 0;  // a bit for each UlxShaderStage
+    u32 parameter = 0;
+    const void* data = nullptr;
+    u32 dataSize = 0;
 };
 
 // A GL program object: the shaders attached to it, what the application asked of the next link, and the
 // result of the last one with the tables derived from it.
+//
+//     program->AttachShader(context, shader);
+//     if (program->Link(context) == UlxStatus::Ok) program->SetUniformState(context, location, 1, ...);
+//
+// A link or a program binary that fails leaves the earlier result in use, uniforms included.
 class UlxProgram : public UlxGlObject {
 public:
+    static UlxStatus Create(UlxContext* context, UlxProgram** program);
+    // For a program fresh from the hardware factory. After a failure only Destroy may follow.
+    UlxStatus Init(UlxContext* context);
     void Destroy(UlxContext* context) override;
     virtual UlxStatus HwInit(UlxContext* context) { return UlxStatus::Ok; }
     // Makes hardware shaders of a new link result.
     virtual UlxStatus HwProcessProgramResult(UlxContext* context) = 0;
     virtual void HwCsWorkGroupSize(u32* size) const {}
 
-    // Settles a pending link; whether the program is linked now.
-    bool AcquireLinkStatus(UlxContext* context);
+    // A shader takes the place of another one of its stage.
+    void AttachShader(UlxContext* context, UlxShader* shader);
+    UlxStatus DetachShader(UlxContext* context, UlxShader* shader);
+    // Writes at most `max` names, in the order of the stages, and returns how many.
+    u32 GetAttachedShaders(u32 max, u32* names) const;
+
+    UlxStatus Link(UlxContext* context);
+    UlxStatus LoadProgramBinary(UlxContext* context, std::span<const u8> binary);
+    // What LoadProgramBinary takes; empty for a program that isn't linked.
+    std::span<const u8> GetProgramBinary(UlxContext* context);
+    // The status of a link may be left open until somebody asks.
     bool IsLinked(UlxContext* context) { return pendingLink ? AcquireLinkStatus(context) : linked; }
+    bool Validate(UlxContext* context) { return validated = IsLinked(context); }
+
+    // Links again with the value in `specialization`, and takes the hardware shaders of these stages (a bit
+    // for each UlxShaderStage) from that link, until they are restored.
+    UlxStatus SpecializedLink(UlxContext* context, u32 stages);
+    UlxStatus RestoreUnspecializedProgramResult(UlxContext* context);
+
+    // ---- Uniforms, in ulxprogram_uniforms.cpp and ulxprogram_units.cpp. What a location doesn't hold is
+    // ignored: the arguments were checked before.
+
+    // The type is that of the glUniform command, `components` its size.
+    void SetUniformState(UlxContext* context, i32 location, u32 count, const void* data, u32 components,
+                         GLenum type);
+    void SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data, GLenum type,
+                               bool transpose);
+    void GetUniform(UlxContext* context, i32 location, UlxGetType type, void* out);
+
+    // Samplers and images are set to units. InvalidValue: there is no such unit.
+    bool IsUniformSamplerLocation(UlxContext* context, i32 location);
+    bool IsUniformImageLocation(UlxContext* context, i32 location);
+    bool IsUniformArrayLocation(UlxContext* context, i32 location);  // an array of these
+    UlxStatus SamplerArrayBindTexUnits(UlxContext* context, i32 location, u32 count, const i32* units);
+    UlxStatus ImageArrayBindImgUnits(UlxContext* context, i32 location, u32 count, const i32* units);
+    void SamplerGetTexUnit(UlxContext* context, i32 location, i32* unit);
+    void ImageGetImgUnit(UlxContext* context, i32 location, i32* unit);
 
     // ---- Queries on the linked program, in ulxprogram_queries*.cpp. They take the arguments of the GL
     // commands, already checked, and settle a pending link. A program that isn't linked has no resources.
@@ -77,27 +125,25 @@ public:
     u32 CsSharedVariablesBufferSize() const;
     // In the shadow copy of the named constants; -1: the shader doesn't use it.
     i32 NamedConstantOffset(ToscNamedConstant constant, UlxCompiledHwShaderType type) const;
-    UlxCBufferDescriptor* NamedCBuffer() const;
+    UlxCBufferDescriptor* NamedCBuffer() const { return tables ? tables->namedConstants : nullptr; }
     UlxCBufferDescriptor* LookupCBufferDescriptor(u32 slot, UlxCompiledHwShaderType type) const;
 
     // ---- State that the next link or the pipelines use, in ulxprogram_queries_state.cpp.
 
-    void UboBinding(u32 blockIndex, u32 binding) { uniformBlockBindings[blockIndex] = binding; }
-    // On failure the old names stay.
-    UlxStatus XFbSetVaryings(u32 count, const char* const* names, GLenum bufferMode);
+    void UboBinding(u32 blockIndex, u32 binding) { tables->uniformBlockBindings[blockIndex] = binding; }
     // Frees the binding of that name, if there is one.
     void RemovePreviousAttribBinding(const char* name);
-    void SetProgramInfoLog(const char* text);
+    // The pipelines with this program. All three are called under the lock of the program names.
     bool IsBoundTo(const UlxPipeline* pipeline) const;
     UlxStatus AddParentPipeline(UlxPipeline* pipeline);
-    // The pipelines with this program are to be validated again.
-    void DirtyAllParentPipelines();
+    void DirtyAllParentPipelines();  // they are to be validated again
 
     UlxShader* shaders[kUlxShaderStageCount] = {};  // by UlxShaderStage
     u32 shaderCount = 0;
     u32 sourceHashes[kUlxShaderStageCount] = {};  // of the last link
     UlxList<UlxAttribBinding*> attribBindings;
     UlxXFbVaryings xfbVaryings;
+    UlxSpecialization specialization;
     UlxShaderCompiler* compiler = nullptr;
 
     bool linked = false;
@@ -106,25 +152,12 @@ public:
     bool validated = false;
     bool binaryRetrievable = false;
     bool loadedFromBinary = false;
-    bool usesStorageResources = false;
-    bool placeholder = false;  // stands in the empty stages of pipelines
 
     UlxToscCompileProgramData* pendingLink = nullptr;  // a link that nobody has asked about yet
-    // Of the last successful link; it stays in use after a failed one.
+    // Of the last successful link; they stay in use after a failed one.
     UlxProgramResult* result = nullptr;
-    UlxProgramResult* specializedResult = nullptr;
-    char* infoLog = nullptr;
-    u32 infoLogLength = 0;  // with the terminator
-
-    UlxActiveAttribInfo attributes;
-    UlxActiveAttribInfo binningAttributes;
-    UlxActiveSamplerInfo samplers;
-    UlxActiveImageInfo images;
-    UlxCBufferDescriptor* cbuffers = nullptr;
-    u32 cbufferCount = 0;
-    i32 uniformCBuffer = -1;              // index of the default block's; -1: none
-    i32 namedConstantCBuffer = -1;        // the same
-    u32* uniformBlockBindings = nullptr;  // by block index
+    UlxProgramTables* tables = nullptr;
+    UlxInfoLog infoLog;
 
     UlxPipeline* internalPipeline = nullptr;  // used when the program is made current by itself
     UlxList<UlxPipeline*> parentPipelines;
@@ -132,4 +165,11 @@ public:
 protected:
     UlxProgram() : UlxGlObject(UlxGlObjectType::Program, Deletion::KeepsName) {}
     ~UlxProgram() override = default;
+
+private:
+    bool AcquireLinkStatus(UlxContext* context);
+    bool ReadyForLink(UlxContext* context);
+
+    UlxProgramResult* specializedResult = nullptr;
+    u32 specializedStages = 0;  // whose hardware shaders the two results have exchanged
 };

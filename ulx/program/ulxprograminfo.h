@@ -2,7 +2,11 @@
 
 #include "include/gles.h"
 #include "ulx/program/ulxshaderstages.h"
+#include "ulx/program/ulxsymbolnames.h"
 #include "ulx/util/ulxbitfield.h"
+
+class UlxProgramResult;
+struct UlxSettings;
 
 // What a program derives from its link result, so that draws, dispatches and uniform calls needn't search.
 
@@ -17,7 +21,6 @@ struct UlxAttributeDesc {
 struct UlxActiveAttribInfo {
     UlxAttributeDesc* descs = nullptr;
     u32 count = 0;
-    u32 binningCount = 0;  // the first of them, which the visibility pass needs, too
 };
 
 // A location of a sampler, and the texture unit that the application gave it.
@@ -78,4 +81,24 @@ struct UlxCBufferDescriptor {
     u64 uploadedAddress;
     u32 patchFlags;
     u32 patchOffsets[2];
+};
+
+// All of it for one link result, which must live as long.
+struct UlxProgramTables {
+    // Null when memory is short, or when the settings of the shaders don't fit the context's units.
+    static UlxProgramTables* Create(const UlxProgramResult& result, const UlxSettings& settings);
+
+    UlxActiveAttribInfo attributes;
+    UlxActiveAttribInfo binningAttributes;  // of the vertex shader for the visibility pass
+    UlxActiveSamplerInfo samplers;
+    UlxActiveImageInfo images;
+    bool usesStorageResources = false;
+
+    UlxCBufferDescriptor* cbuffers = nullptr;  // first those of the uniform blocks, by their index
+    u32 cbufferCount = 0;
+    UlxCBufferDescriptor* uniforms = nullptr;  // of the uniforms outside blocks; null: there are none
+    UlxCBufferDescriptor* namedConstants = nullptr;
+    u32* uniformBlockBindings = nullptr;  // by block index
+
+    UlxSymbolMemory memory;
 };

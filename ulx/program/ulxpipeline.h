@@ -1,0 +1,93 @@
+#pragma once
+
+#include <atomic>
+#include <span>
+
+#include "include/gles.h"
+#include "ulx/object/ulxglobject.h"
+#include "ulx/program/ulxinfolog.h"
+#include "ulx/program/ulxshaderstages.h"
+
+class UlxProgram;
+class UlxShaderCompiler;
+
+// A GL program pipeline: a program for each shader stage. Everything is drawn through one: an application's,
+// or the one that every linked program has for itself, which has no name.
+//
+//     pipeline->AttachProgram(context, program, UlxShaderStage::Vertex);
+//     if (pipeline->ValidateGfx(context)) ...  // before a draw
+class UlxPipeline : public UlxGlObject {
+public:
+    // With an owner: the pipeline of that program alone. It doesn't keep the program alive, and the program
+    // calls OwnerGone when it is destroyed.
+    static UlxStatus Create(UlxContext* context, UlxProgram* owner, UlxPipeline** pipeline);
+    void Destroy(UlxContext* context) override;
+    void OwnerGone();
+
+    // Null takes the stage's program out.
+    void AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage);
+    // The program that the glUniform commands reach.
+    void SetActiveProgram(UlxContext* context, UlxProgram* program);
+
+    bool IsInternal() const { return owner; }
+    bool IsProgramAttached(const UlxProgram* program) const;
+    UlxProgram* Program(UlxShaderStage stage) const { return programs[static_cast<u32>(stage)]; }
+    UlxProgram* ActiveProgram() const { return activeProgram; }
+    // The programs of the graphics stages, each once, in the order of the stages.
+    std::span<UlxProgram* const> GfxPrograms() const { return {gfxPrograms, gfxProgramCount}; }
+
+    // For a draw or a dispatch: validates what has changed since the last time.
+    bool ValidateGfx(UlxContext* context);
+    bool ValidateCompute(UlxContext* context);
+    // For the application, which wants to read the reasons: validates again unless all is valid.
+    bool ValidateGl(UlxContext* context);
+    bool ValidateGlGfx(UlxContext* context);
+    void NeedsValidation() { gfxValid = computeValid = false; }
+    bool ValidateStatus() const { return validated; }
+
+    // The attachments are numbered as those of UlxProgramResult.
+    bool IsFbAttachmentUsedForFramebufferFetch(UlxContext* context, u32 attachment) const;
+    bool UsesAdvancedBlending(UlxContext* context) const;
+    bool UsesFramebufferFetch(UlxContext* context) const;
+
+    UlxInfoLog infoLog;
+
+protected:
+    UlxPipeline() : UlxGlObject(UlxGlObjectType::ProgramPipeline, Deletion::KeepsName) {}
+    ~UlxPipeline() override = default;
+
+    virtual bool HwIsCsEmpty() const { return false; }
+    virtual UlxStatus HwInit(UlxContext* context) { return UlxStatus::Ok; }
+    virtual UlxStatus HwGfxValidate(UlxContext* context) { return UlxStatus::Ok; }
+    virtual UlxStatus HwComputeValidate(UlxContext* context) { return UlxStatus::Ok; }
+
+    struct CacheShares {
+        u32 total;         // units of the cache
+        u32 minimum;       // that a user with a larger request is to get
+        u32 requestSum;    // of all users, those with a size included
+        u32 reserveUsers;  // the users for whom a minimum is kept while others are served
+    };
+    // Divides a cache of the GPU among the shaders. Sizes that aren't 0 stay as they are.
+    static void AllocateCachePartitions(const CacheShares& shares, std::span<const u32> requests, u32* sizes);
+
+private:
+    static constexpr u32 kGfxStageCount = 5;  // those before Compute
+
+    void Hold(UlxProgram* program);
+    void Release(UlxContext* context, UlxProgram* program);
+    void ListGfxPrograms();
+    bool CheckGfx(UlxContext* context);
+    bool CheckCompute(UlxContext* context);
+
+    UlxProgram* programs[kUlxShaderStageCount] = {};
+    UlxProgram* gfxPrograms[kGfxStageCount] = {};
+    u32 gfxProgramCount = 0;
+    UlxProgram* activeProgram = nullptr;
+    UlxProgram* owner = nullptr;
+    UlxShaderCompiler* compiler = nullptr;
+
+    // A relink on another thread may ask for a new validation.
+    std::atomic<bool> gfxValid = false;
+    std::atomic<bool> computeValid = false;
+    bool validated = false;  // what GL reports
+};
