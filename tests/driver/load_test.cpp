@@ -35,7 +35,8 @@ std::set<std::string> ExportedNames() {
         const char* texts = &bytes[sections[section->sh_link].sh_offset];
         auto* symbols = reinterpret_cast<const Elf32_Sym*>(&bytes[section->sh_offset]);
         for (u32 i = 0; i < section->sh_size / sizeof(Elf32_Sym); ++i) {
-            if (symbols[i].st_shndx != SHN_UNDEF) names.insert(texts + symbols[i].st_name);
+            bool global = ELF32_ST_BIND(symbols[i].st_info) != STB_LOCAL;
+            if (global && symbols[i].st_shndx != SHN_UNDEF) names.insert(texts + symbols[i].st_name);
         }
     }
     return names;

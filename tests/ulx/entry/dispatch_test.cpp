@@ -6,6 +6,8 @@
 #include <semaphore>
 #include <thread>
 
+#include "tests/harness/allocations.h"
+
 namespace {
 
 // A thread that does what it is told and stays until the end of the test.
@@ -134,6 +136,20 @@ TEST_F(DispatchTest, LostContextTellsItsApplication) {
     a->MakeCurrent();
     EXPECT_EQ(GL_NO_ERROR, glGetError());
     EXPECT_EQ(GL_GUILTY_CONTEXT_RESET, glGetGraphicsResetStatusEXT());
+    UlxDispatch::UnmakeCurrent();
+}
+
+TEST_F(DispatchTest, GoesWithoutMemory) {
+    FailHeapAllocation(1);
+    EXPECT_EQ(nullptr, UlxDispatch::Create(nullptr));
+    // There is no memory for mapped buffers, and the rest works.
+    a->Release();
+    a = UlxDispatch::Create(nullptr);
+    FailHeapAllocation(1);
+    a->UseNoContext();
+    a->MakeCurrent();
+    EXPECT_EQ(nullptr, glMapBufferRange(GL_ARRAY_BUFFER, 0, 1, GL_MAP_WRITE_BIT));
+    EXPECT_TRUE(glIsEnabled(GL_DITHER));
     UlxDispatch::UnmakeCurrent();
 }
 
