@@ -17,4 +17,16 @@ struct UlxColor {
         i32 i[4];
     };
     UlxColorType type = UlxColorType::Float;
+
+    // What the components that a pixel format lacks read as: 0, and an alpha of 1.
+    static UlxColor Missing(UlxColorType type) {
+        UlxColor color;
+        color.type = type;
+        if (type == UlxColorType::Float) {
+            color.f[3] = 1;
+        } else {
+            color.u[3] = 1;
+        }
+        return color;
+    }
 };

@@ -67,6 +67,20 @@ enum class UlxPixType : u32 {
     UNSIGNED_SHORT_1_5_5_5 = 0x8FA2,  // one bit on top, then three fields of five
 };
 
+// The kind of a texture and of the resource behind it.
+enum class UlxDimensionType : u32 {
+    None = 0,
+    Tex2D = 1,
+    Tex3D = 2,
+    Tex2DArray = 3,
+    CubeMap = 4,
+    CubeMapArray = 5,
+    External = 6,
+    Tex2DMultisample = 7,
+    Tex2DMultisampleArray = 8,
+    Buffer = 9,
+};
+
 // A request for a format: an internal format, or the client format and type to derive it from.
 struct UlxFormatDesc {
     UlxPixFormat format = UlxPixFormat::None;

@@ -3,7 +3,6 @@
 #include "ulx/format/ulxcolor.h"
 #include "ulx/format/ulxformat.h"
 
-enum class UlxDimensionType : u32;
 class UlxFormatUtils;
 class UlxHwFactory;
 struct UlxBox;
@@ -96,7 +95,7 @@ public:
     static bool IsGLPixFormat(UlxPixFormat);
     static bool IsGlPixType(UlxPixType);
     static u32 UlxPixFormatToNumComponents(UlxPixFormat);
-    static u32 UlxPixTypeToNumComponents(UlxPixType);  // packed in one element
+    static u32 UlxPixTypeToNumComponents(UlxPixType);  // in one element; if several, it is a whole pixel
     static u32 UlxPixTypeToStride(UlxPixType);         // bytes of one element
 
     // GL_FLOAT, GL_INT, GL_UNSIGNED_INT, GL_SIGNED_NORMALIZED, GL_UNSIGNED_NORMALIZED or 0.
@@ -134,7 +133,10 @@ public:
                                                    u32 height, u32 depth, u32* dstWidth, u32* dstHeight,
                                                    u32* dstDepth);
 
-    // One pixel. A format that cannot be read leaves the colour, one that cannot be written the bytes.
+    // One pixel. Compressed, YUV and fixed-point formats aren't convertible: ConvertFrom leaves the colour as
+    // it is, the others the destination. But ConvertTo copies the whole colour, 16 bytes, for a YUV format
+    // with a plane of chroma pairs.
+    static bool IsConvertible(_ZEBPIXELFORMAT);
     static void ConvertFrom(_ZEBPIXELFORMAT, const void* pixel, UlxColor*);
     static void ConvertTo(_ZEBPIXELFORMAT, const UlxColor*, void* pixel);
     static void ConvertDataType(UlxColor*, UlxColorType);

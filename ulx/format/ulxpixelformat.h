@@ -10,8 +10,6 @@ enum _ZEBPIXELFORMAT : u32 {
     ZEB_PIXELFORMAT_NONE = 0,
 #define PIXEL_FORMAT(value, name, ...) ZEB_PIXELFORMAT_##name = value,
 #include "ulx/format/ulxpixelformats.def"
-    // The one format that is named by a four-character code. Its layout is known to its maker only.
-    ZEB_PIXELFORMAT_ZTF1 = 0x3146545A,
 };
 
 // How far an image is turned while it is copied.

@@ -1,0 +1,213 @@
+#include "pelk/object/pelkformatutils.h"
+
+#include <algorithm>
+#include <array>
+
+#include "ulx/format/ulxpixelformatinfo.h"
+
+namespace {
+
+// In the order in which applications see them.
+constexpr auto kCompressedFormats = [] {
+    using enum UlxInternalFormat;
+    std::array<UlxInternalFormat, 62> formats = {};
+    u32 count = 0;
+    auto addRange = [&](UlxInternalFormat first, UlxInternalFormat last) {
+        for (u32 format = u32(first); format <= u32(last); ++format)
+            formats[count++] = UlxInternalFormat(format);
+    };
+    addRange(COMPRESSED_RGBA_ASTC_4x4_KHR, COMPRESSED_RGBA_ASTC_12x12_KHR);
+    addRange(COMPRESSED_RGBA_ASTC_3x3x3_OES, COMPRESSED_RGBA_ASTC_6x6x6_OES);
+    addRange(COMPRESSED_SRGB8_ALPHA8_ASTC_4x4_KHR, COMPRESSED_SRGB8_ALPHA8_ASTC_12x12_KHR);
+    addRange(COMPRESSED_SRGB8_ALPHA8_ASTC_3x3x3_OES, COMPRESSED_SRGB8_ALPHA8_ASTC_6x6x6_OES);
+    for (UlxInternalFormat format :
+         {ATC_RGB_AMD, ATC_RGBA_EXPLICIT_ALPHA_AMD, ATC_RGBA_INTERPOLATED_ALPHA_AMD, COMPRESSED_R11_EAC,
+          COMPRESSED_SIGNED_R11_EAC, COMPRESSED_RG11_EAC, COMPRESSED_SIGNED_RG11_EAC, ETC1_RGB8_OES,
+          COMPRESSED_RGB8_ETC2, COMPRESSED_RGB8_PUNCHTHROUGH_ALPHA1_ETC2, COMPRESSED_RGBA8_ETC2_EAC,
+          COMPRESSED_SRGB8_ETC2, COMPRESSED_SRGB8_PUNCHTHROUGH_ALPHA1_ETC2,
+          COMPRESSED_SRGB8_ALPHA8_ETC2_EAC}) {
+        formats[count++] = format;
+    }
+    return formats;
+}();
+
+constexpr i32 kSampleCounts[] = {4, 2, 1};
+
+// The colour buffers dither the formats with these numbers, those with fewer than 8 bits a component.
+constexpr u32 kFirstDitheredCode = 8;
+constexpr u32 kLastDitheredCode = 14;
+
+bool Can(_ZEBPIXELFORMAT format, UlxPixelUse use) {
+    return UlxPixelInfo(format).uses & use;
+}
+
+}  // namespace
+
+bool PelkFormatUtils::HwIsFilterable(_ZEBPIXELFORMAT format) const {
+    return Can(format, ULX_PIXEL_FILTERED);
+}
+
+bool PelkFormatUtils::HwIsSampleable(_ZEBPIXELFORMAT format, u32 samples, UlxTileMode tileMode) const {
+    if (Can(format, ULX_PIXEL_SAMPLED)) return true;
+    return Can(format, ULX_PIXEL_SAMPLED_LINEAR) && samples <= 1 && tileMode == UlxTileMode::Linear;
+}
+
+bool PelkFormatUtils::HwIsColorRenderable(_ZEBPIXELFORMAT format) const {
+    return Can(format, ULX_PIXEL_RENDERED_COLOR);
+}
+
+bool PelkFormatUtils::HwIsDepthRenderable(_ZEBPIXELFORMAT format) const {
+    return Can(format, ULX_PIXEL_RENDERED_DEPTH);
+}
+
+bool PelkFormatUtils::HwIsStencilRenderable(_ZEBPIXELFORMAT format) const {
+    return Can(format, ULX_PIXEL_RENDERED_STENCIL);
+}
+
+bool PelkFormatUtils::HwIsDitherable(_ZEBPIXELFORMAT format) const {
+    const u32 code = PelkZebFormatToRbColorFormat(format, false);
+    return code >= kFirstDitheredCode && code <= kLastDitheredCode;
+}
+
+// Integer colours are single-sampled, but for the 8-bit ones with four components.
+bool PelkFormatUtils::HwIsMsaaSupportedFormat(UlxInternalFormat format) const {
+    switch (format) {
+        case UlxInternalFormat::RGB32F:
+            return false;
+        case UlxInternalFormat::RGBA8UI:
+        case UlxInternalFormat::RGBA8I:
+        case UlxInternalFormat::STENCIL_INDEX8:
+            return true;
+        default:
+            return ColorType(UlxInternalFormatToZebPixFormat(format)) == UlxColorType::Float;
+    }
+}
+
+bool PelkFormatUtils::HwHasSeparateDepthStencilPlane(_ZEBPIXELFORMAT format) const {
+    return format == ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR;
+}
+
+const UlxInternalFormat* PelkFormatUtils::HwSupportedCompressedFormats(u32* count) const {
+    *count = kCompressedFormats.size();
+    return kCompressedFormats.data();
+}
+
+_ZEBPIXELFORMAT PelkFormatUtils::HwGetGmemSurfaceFormat(_ZEBPIXELFORMAT format) const {
+    switch (format) {
+        case ZEB_PIXELFORMAT_R8G8B8_UNORM:
+        case ZEB_PIXELFORMAT_R8G8B8_SNORM:
+        case ZEB_PIXELFORMAT_R8G8B8_UINT:
+        case ZEB_PIXELFORMAT_R8G8B8_SINT:
+        case ZEB_PIXELFORMAT_R8G8B8_UNORM_SRGB:
+            return UlxPixelInfo(format).stored;
+        default:
+            return format;
+    }
+}
+
+bool PelkFormatUtils::HwIsFormatMacroTileable(_ZEBPIXELFORMAT format) const {
+    return Can(format, ULX_PIXEL_MACRO_TILED);
+}
+
+_ZEBPIXELFORMAT PelkFormatUtils::HwAdjustInternalFormat(_ZEBPIXELFORMAT format) const {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    return info.format == format ? info.stored : format;
+}
+
+u32 PelkFormatUtils::HwMsaaSamplesSupported(const UlxFormat*, u32 count, i32* samples) const {
+    if (samples) std::copy_n(kSampleCounts, std::min<u32>(count, std::size(kSampleCounts)), samples);
+    return std::size(kSampleCounts);
+}
+
+u32 PelkFormatUtils::VfdFormat(_ZEBPIXELFORMAT format) {
+    return UlxPixelInfo(format).vertexCode;
+}
+
+u32 PelkFormatUtils::VfdCompOrder(_ZEBPIXELFORMAT format) {
+    constexpr u32 kRgba = 0;
+    constexpr u32 kBgra = 1;
+    constexpr u32 kAbgr = 3;
+    switch (format) {
+        case ZEB_PIXELFORMAT_B5G6R5_UNORM:
+        case ZEB_PIXELFORMAT_B5G5R5A1_UNORM:
+        case ZEB_PIXELFORMAT_B8G8R8A8_UNORM:
+        case ZEB_PIXELFORMAT_B8G8R8X8_UNORM:
+        case ZEB_PIXELFORMAT_B8G8R8A8_TYPELESS:
+        case ZEB_PIXELFORMAT_B8G8R8X8_TYPELESS:
+        case ZEB_PIXELFORMAT_AYUV:
+        case ZEB_PIXELFORMAT_B4G4R4A4_UNORM:
+        case ZEB_PIXELFORMAT_SNORM_10_10_10_2:
+        case ZEB_PIXELFORMAT_UNORM_10_10_10_2:
+        case ZEB_PIXELFORMAT_SINT_10_10_10_2:
+        case ZEB_PIXELFORMAT_UINT_10_10_10_2:
+        case ZEB_PIXELFORMAT_B8G8R8_UNORM:
+        case ZEB_PIXELFORMAT_B10G10R10A2_UNORM:
+        case ZEB_PIXELFORMAT_B10G10R10A2_SNORM:
+        case ZEB_PIXELFORMAT_B10G10R10A2_UINT:
+        case ZEB_PIXELFORMAT_B10G10R10A2_SINT:
+            return kBgra;
+        case ZEB_PIXELFORMAT_A8B8G8R8_UNORM:
+            return kAbgr;
+        default:
+            return kRgba;
+    }
+}
+
+void PelkFormatUtils::TpSwizzle(const UlxFormat* format, u32* word) {
+    constexpr u32 kSelectorBits = 3;
+    constexpr u32 kSelectorMask = 7;
+    constexpr u32 kFirstSwizzleBit = 4;
+    constexpr u32 kComponents = 4;
+
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format->pixelFormat);
+    u32 places = info.swizzle;
+    // A depth texture that was specified without a size is a grey one: green and blue are where red is.
+    const bool isFixedDepth = info.HasDepth() && info.encoding == UlxPixelEncoding::Unorm;
+    if (isFixedDepth && IsGlUnsizedFormat(format->internalFormat)) {
+        places = (places & kSelectorMask << 3 * kSelectorBits);
+    }
+    for (u32 i = 0; i < kComponents; ++i) {
+        const u32 shift = kFirstSwizzleBit + kSelectorBits * i;
+        const u32 asked = *word >> shift & kSelectorMask;
+        if (asked >= kComponents) continue;  // a constant
+        const u32 place = places >> (kSelectorBits * asked) & kSelectorMask;
+        *word = (*word & ~(kSelectorMask << shift)) | place << shift;
+    }
+}
+
+_ZEBPIXELFORMAT PelkFormatUtils::GetFastColorClearConvertToFormat(_ZEBPIXELFORMAT format) {
+    switch (format) {
+        case ZEB_PIXELFORMAT_B8G8R8X8_UNORM:
+            return ZEB_PIXELFORMAT_R8G8B8X8_UNORM;
+        case ZEB_PIXELFORMAT_B8G8R8X8_UNORM_SRGB:
+            return ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB;
+        case ZEB_PIXELFORMAT_B5G6R5_UNORM:
+        case ZEB_PIXELFORMAT_B5G5R5A1_UNORM:
+        case ZEB_PIXELFORMAT_B8G8R8A8_UNORM:
+        case ZEB_PIXELFORMAT_B8G8R8A8_UNORM_SRGB:
+        case ZEB_PIXELFORMAT_B4G4R4A4_UNORM:
+        case ZEB_PIXELFORMAT_A4B4G4R4_UNORM:
+        case ZEB_PIXELFORMAT_A1B5G5R5_UNORM:
+        case ZEB_PIXELFORMAT_A8R8G8B8_UNORM:
+        case ZEB_PIXELFORMAT_X8R8G8B8_UNORM:
+        case ZEB_PIXELFORMAT_B5G5R5X1_UNORM:
+            return UlxPixelInfo(format).stored;
+        default:
+            return format;
+    }
+}
+
+u32 PelkFormatUtils::UlxRenderModeToSetRenderMode(UlxRenderMode mode) {
+    constexpr u32 kNone = 0;
+    constexpr u32 kRender = 1;
+    constexpr u32 kVisibility = 2;
+    switch (mode) {
+        case UlxRenderMode::Direct:
+        case UlxRenderMode::Binning:
+            return kRender;
+        case UlxRenderMode::HwVizBinning:
+            return kVisibility;
+        default:
+            return kNone;
+    }
+}

@@ -1,0 +1,247 @@
+#include <algorithm>
+#include <array>
+
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxinternalformatinfo.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/util/ulxrect.h"
+
+// Which two formats go together in a copy, a blit or a read-back, and how their regions correspond.
+
+namespace {
+
+// The sized formats of a copy's destination when it names components only, by the format of the read buffer.
+// A read buffer without a row, with more than 8 bits a component, needs a sized destination.
+struct CopyDestinations {
+    UlxInternalFormat read;
+    UlxInternalFormat red;
+    UlxInternalFormat rg;
+    UlxInternalFormat rgb;
+    UlxInternalFormat rgba;
+    UlxInternalFormat xrgb;
+    UlxInternalFormat argb;
+};
+
+constexpr auto kCopyDestinations = [] {
+    using enum UlxInternalFormat;
+    return std::to_array<CopyDestinations>({
+        {R8, R8, None, None, None, None, None},
+        {RG8, R8, RG8, None, None, None, None},
+        {RGB565, R8, RG8, RGB565, None, XRGB8, None},
+        {RGB8, R8, RG8, RGB8, None, XRGB8, None},
+        {BGRX8, R8, RG8, RGB8, None, XRGB8, None},
+        {RGBA8, R8, RG8, RGB8, RGBA8, XRGB8, ARGB8},
+        {BGRA8_EXT, R8, RG8, RGB8, RGBA8, XRGB8, ARGB8},
+        {RGBA4, R8, RG8, RGB565, RGBA4, XRGB1555, ARGB4},
+        {RGB5_A1, R8, RG8, RGB565, RGB5_A1, XRGB1555, ARGB1555},
+    });
+}();
+
+struct Components {
+    bool red, green, blue, alpha;
+};
+
+Components ComponentsOfUnsizedFormat(UlxInternalFormat format) {
+    switch (format) {
+        case UlxInternalFormat::RED:
+        case UlxInternalFormat::LUMINANCE:
+            return {true, false, false, false};
+        case UlxInternalFormat::ALPHA:
+            return {false, false, false, true};
+        case UlxInternalFormat::LUMINANCE_ALPHA:
+            return {true, false, false, true};
+        case UlxInternalFormat::RG:
+            return {true, true, false, false};
+        case UlxInternalFormat::RGB:
+        case UlxInternalFormat::SRGB_EXT:
+        case UlxInternalFormat::XRGB:
+            return {true, true, true, false};
+        default:
+            return {true, true, true, true};
+    }
+}
+
+bool IsDepthOrStencil(const UlxPixelFormatInfo& info) {
+    return info.HasDepth() || info.HasStencil();
+}
+
+u32 DivideRoundUp(u32 value, u32 divisor) {
+    return value / divisor + (value % divisor != 0);
+}
+
+}  // namespace
+
+UlxInternalFormat UlxFormatUtils::DetermineDstFormatForGlCopyTexImage(const UlxFormat* read,
+                                                                      UlxInternalFormat format) {
+    switch (format) {
+        case UlxInternalFormat::ALPHA:
+            return UlxInternalFormat::ALPHA8_EXT;
+        case UlxInternalFormat::LUMINANCE:
+            return UlxInternalFormat::LUMINANCE8_EXT;
+        case UlxInternalFormat::LUMINANCE_ALPHA:
+            return UlxInternalFormat::LUMINANCE8_ALPHA8_EXT;
+        case UlxInternalFormat::BGRA_EXT:
+            return UlxInternalFormat::BGRA8_EXT;
+        case UlxInternalFormat::SRGB_EXT:
+            return UlxInternalFormat::SRGB8;
+        case UlxInternalFormat::SRGB_ALPHA_EXT:
+            return UlxInternalFormat::SRGB8_ALPHA8;
+        default:
+            break;
+    }
+    const auto row = std::ranges::find(kCopyDestinations, read->sizedInternalFormat, &CopyDestinations::read);
+    const CopyDestinations destinations = row == kCopyDestinations.end() ? CopyDestinations{} : *row;
+    switch (format) {
+        case UlxInternalFormat::RED:
+            return destinations.red;
+        case UlxInternalFormat::RG:
+            return destinations.rg;
+        case UlxInternalFormat::RGB:
+            return destinations.rgb;
+        case UlxInternalFormat::RGBA:
+            return destinations.rgba;
+        case UlxInternalFormat::XRGB:
+            return destinations.xrgb;
+        case UlxInternalFormat::ARGB:
+            return destinations.argb;
+        default:
+            return format;
+    }
+}
+
+static bool CanCopyToUnsizedFormat(UlxInternalFormat format, const UlxFormat* read) {
+    if (format == UlxInternalFormat::DEPTH_COMPONENT || format == UlxInternalFormat::DEPTH_STENCIL)
+        return false;
+    if (UlxFormatUtils::ColorType(read->pixelFormat) != UlxColorType::Float) return false;
+    if (read->sizedInternalFormat == UlxInternalFormat::RGB10_A2) return false;
+
+    const bool wantsSrgb =
+        format == UlxInternalFormat::SRGB_EXT || format == UlxInternalFormat::SRGB_ALPHA_EXT;
+    if (wantsSrgb != UlxPixelInfo(read->pixelFormat).IsSrgb()) return false;
+
+    auto isThere = [](u32 bits) { return bits >= 1 && bits <= 8; };
+    const Components wanted = ComponentsOfUnsizedFormat(format);
+    const UlxComponentBits bits = UlxPixelComponentBits(read->pixelFormat);
+    return (!wanted.red || isThere(bits.red)) && (!wanted.green || isThere(bits.green)) &&
+           (!wanted.blue || isThere(bits.blue)) && (!wanted.alpha || isThere(bits.alpha));
+}
+
+bool UlxFormatUtils::CanGlCopyTexImage(const UlxFormat* dst, const UlxFormat* read) {
+    const UlxPixelFormatInfo& dstInfo = UlxPixelInfo(dst->pixelFormat);
+    const UlxPixelFormatInfo& readInfo = UlxPixelInfo(read->pixelFormat);
+    if (dst->pixelFormat == ZEB_PIXELFORMAT_NONE) return false;
+    if (dst->sizedInternalFormat == UlxInternalFormat::RGB9_E5) return false;
+    if (IsDepthOrStencil(dstInfo) || IsDepthOrStencil(readInfo)) return false;
+    if (dstInfo.encoding == UlxPixelEncoding::Snorm && !dstInfo.compressed) return false;
+
+    if (IsGlUnsizedFormat(dst->internalFormat)) return CanCopyToUnsizedFormat(dst->internalFormat, read);
+
+    if (dst->sizedInternalFormat == read->sizedInternalFormat) return true;
+    if (dstInfo.IsSrgb() != readInfo.IsSrgb()) return false;
+    if (ColorType(dst->pixelFormat) != ColorType(read->pixelFormat)) return false;
+    if (dstInfo.IsYuv() || readInfo.IsYuv()) return false;
+    if (IsGlPaletteFormat(dst->internalFormat))
+        return true;  // as compressed formats, which have no component sizes
+    auto fits = [](u32 dstBits, u32 readBits) { return dstBits == 0 || dstBits == readBits; };
+    const UlxComponentBits dstBits = UlxPixelComponentBits(dst->pixelFormat);
+    const UlxComponentBits readBits = UlxPixelComponentBits(read->pixelFormat);
+    return fits(dstBits.red, readBits.red) && fits(dstBits.green, readBits.green) &&
+           fits(dstBits.blue, readBits.blue) && fits(dstBits.alpha, readBits.alpha);
+}
+
+bool UlxFormatUtils::CanGlBlitFramebuffer(const UlxFormat* src, const UlxFormat* dst, u32 allowConversion) {
+    const UlxPixelFormatInfo& dstInfo = UlxPixelInfo(dst->pixelFormat);
+    if (UlxPixelInfo(src->pixelFormat).IsYuv() || dstInfo.IsYuv()) return false;
+
+    const UlxInternalFormat srcFormat = src->sizedInternalFormat;
+    const UlxInternalFormat dstFormat = dst->sizedInternalFormat;
+    if (srcFormat == dstFormat) return true;
+    if (allowConversion == 1 && ColorType(src->pixelFormat) != ColorType(dst->pixelFormat)) return false;
+    if (allowConversion && !IsDepthOrStencil(dstInfo)) return true;
+    auto isTwinOfRgba8 = [](UlxInternalFormat format) {
+        return format == UlxInternalFormat::BGRA8_EXT || format == UlxInternalFormat::BGRX8;
+    };
+    return (srcFormat == UlxInternalFormat::RGBA8 && isTwinOfRgba8(dstFormat)) ||
+           (dstFormat == UlxInternalFormat::RGBA8 && isTwinOfRgba8(srcFormat));
+}
+
+bool UlxFormatUtils::CanGlReadPixels(UlxPixFormat format, UlxPixType type, const UlxFormat* read) {
+    if (format == ImplementationDependentPixFormat(read) && type == ImplementationDependentPixType(read)) {
+        return true;
+    }
+    switch (GetUlxComponentType(read)) {
+        case GL_FLOAT:
+            return format == UlxPixFormat::RGBA && type == UlxPixType::FLOAT;
+        case GL_UNSIGNED_INT:
+            return format == UlxPixFormat::RGBA_INTEGER && type == UlxPixType::UNSIGNED_INT;
+        case GL_INT:
+            return format == UlxPixFormat::RGBA_INTEGER && type == UlxPixType::INT;
+        case GL_UNSIGNED_NORMALIZED:
+        case GL_SIGNED_NORMALIZED:
+            break;
+        default:
+            return false;
+    }
+    if (type == UlxPixType::UNSIGNED_INT_2_10_10_10_REV) {
+        return format == UlxPixFormat::RGBA && read->sizedInternalFormat == UlxInternalFormat::RGB10_A2;
+    }
+    if (type != UlxPixType::UNSIGNED_BYTE) return false;
+    if (format == UlxPixFormat::YUV_8BE5 || format == UlxPixFormat::YUV_8BE6) {
+        return UlxPixelInfo(read->pixelFormat).IsYuv();
+    }
+    return format == UlxPixFormat::RGBA;
+}
+
+bool UlxFormatUtils::IsGlTexFormatImageSizeCompatible(const UlxFormat* a, const UlxFormat* b) {
+    return IsGlImageUnitSupported(a->internalFormat) && IsGlImageUnitSupported(b->internalFormat) &&
+           UlxElementSize(a->pixelFormat) == UlxElementSize(b->pixelFormat);
+}
+
+void UlxFormatUtils::CompressedRect(const UlxFormat* format, const UlxRect* pixels, UlxRect* blocks) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format->pixelFormat);
+    *blocks = {
+        .left = i32(u32(pixels->left) / info.blockWidth),
+        .top = i32(u32(pixels->top) / info.blockHeight),
+        .right = i32(DivideRoundUp(u32(pixels->right), info.blockWidth)),
+        .bottom = i32(DivideRoundUp(u32(pixels->bottom), info.blockHeight)),
+    };
+}
+
+void UlxFormatUtils::CompressedBox(const UlxFormat* format, const UlxBox* pixels, UlxBox* blocks) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format->pixelFormat);
+    *blocks = {
+        .x0 = i32(u32(pixels->x0) / info.blockWidth),
+        .y0 = i32(u32(pixels->y0) / info.blockHeight),
+        .z0 = i32(u32(pixels->z0) / info.blockDepth),
+        .x1 = i32(DivideRoundUp(u32(pixels->x1), info.blockWidth)),
+        .y1 = i32(DivideRoundUp(u32(pixels->y1), info.blockHeight)),
+        .z1 = i32(DivideRoundUp(u32(pixels->z1), info.blockDepth)),
+    };
+}
+
+UlxImageSize UlxFormatUtils::GetPlaneAdjustedImageSize(_ZEBPIXELFORMAT format, u32 plane,
+                                                       const UlxImageSize& size) {
+    const u32 chromaSize = UlxPixelInfo(format).chromaSize;
+    if (plane == 0 || chromaSize == 0) return size;
+    return {size.width / 2, (size.height + 1) / 2, chromaSize};
+}
+
+void UlxFormatUtils::GetDstCopySizeForStraightImageCopy(const UlxFormat* src, const UlxFormat* dst, u32 width,
+                                                        u32 height, u32 depth, u32* dstWidth, u32* dstHeight,
+                                                        u32* dstDepth) {
+    if (!src || !dst || !dstWidth || !dstHeight || !dstDepth) return;
+    const UlxPixelFormatInfo& srcInfo = UlxPixelInfo(src->pixelFormat);
+    const UlxPixelFormatInfo& dstInfo = UlxPixelInfo(dst->pixelFormat);
+    *dstWidth = width;
+    *dstHeight = height;
+    *dstDepth = depth;
+    if (dstInfo.compressed && !srcInfo.compressed) {
+        *dstWidth *= dstInfo.blockWidth;
+        *dstHeight *= dstInfo.blockHeight;
+        *dstDepth *= dstInfo.blockDepth;
+    } else if (srcInfo.compressed && !dstInfo.compressed) {
+        *dstWidth /= srcInfo.blockWidth;
+        *dstHeight /= srcInfo.blockHeight;
+        *dstDepth /= srcInfo.blockDepth;
+    }
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ulx/format/ulxcolor.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+
+// Pixels taken apart into fields, and these into the words of a colour.
+
+// The element of a plane as little-endian words, the rest zero.
+struct UlxPixelBits {
+    u32 words[4] = {};
+
+    static UlxPixelBits Load(const void* element, u32 size) {
+        UlxPixelBits bits;
+        __builtin_memcpy(bits.words, element, size);
+        return bits;
+    }
+    void Store(void* element, u32 size) const { __builtin_memcpy(element, words, size); }
+
+    u32 Get(const UlxPixelField& field) const {
+        return words[field.offset / 32] >> field.offset % 32 & Mask(field);
+    }
+    void Set(const UlxPixelField& field, u32 code) {
+        u32& word = words[field.offset / 32];
+        word = (word & ~(Mask(field) << field.offset % 32)) | (code & Mask(field)) << field.offset % 32;
+    }
+
+private:
+    static u32 Mask(const UlxPixelField& field) { return 0xFFFFFFFFu >> (32 - field.bits); }
+};
+
+// Which word of a colour a component travels in.
+u32 UlxColorWordOf(UlxPixelChannel);
+
+// The word of a colour (a float's bits or an integer, as UlxColor says) that a field's code stands for, and
+// back. Not for typeless, fixed-point and YUV formats, nor for a shared exponent.
+u32 UlxDecodePixelField(UlxPixelEncoding, const UlxPixelField&, u32 code);
+u32 UlxEncodePixelField(UlxPixelEncoding, const UlxPixelField&, u32 word);
+
+// Whole pixels of a format that is convertible, as UlxFormatUtils defines them.
+void UlxReadPixel(const UlxPixelFormatInfo&, const void* pixel, UlxColor* color);
+void UlxWritePixel(const UlxPixelFormatInfo&, const UlxColor& color, void* pixel);

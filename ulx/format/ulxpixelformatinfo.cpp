@@ -1,0 +1,221 @@
+#include "ulx/format/ulxpixelformatinfo.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+#include "ulx/format/ulxinternalformattable.h"
+#include "ulx/format/ulxsparseindex.h"
+
+namespace {
+
+// The layout column of ulxpixelformats.def. A mistake in the table doesn't compile.
+struct Layout {
+    UlxPixelFormatInfo info = {};
+
+    consteval Layout(std::string_view text, u32 pixelsInElement = 1) {
+        info.blockWidth = info.blockHeight = info.blockDepth = 1;
+        u32 offset = 0;
+        for (size_t i = 0; i < text.size();) {
+            if (text[i] == '|') {
+                EndPlane(offset);
+                offset = 0;
+                ++i;
+                continue;
+            }
+            const char letter = text[i++];
+            u32 bits = 0;
+            while (i < text.size() && text[i] >= '0' && text[i] <= '9')
+                bits = bits * 10 + u32(text[i++] - '0');
+            if (offset / 32 != (offset + bits - 1) / 32) UlxTableMistake("a field lies across words");
+            if (!info.Has(Channel(letter))) {
+                info.fields[info.fieldCount++] = {Channel(letter), info.planes, u8(offset), u8(bits)};
+            }
+            offset += bits;
+        }
+        EndPlane(offset);
+        info.elementSize = u8(info.elementSize / pixelsInElement);
+        if (info.planes > 1) info.chromaShiftX = info.chromaShiftY = 1;
+    }
+    consteval Layout(const char* text) : Layout(std::string_view(text)) {}
+    consteval Layout(u32 width, u32 height, u32 depth, u32 bytes, bool compressed) {
+        info.blockWidth = u8(width);
+        info.blockHeight = u8(height);
+        info.blockDepth = u8(depth);
+        info.elementSize = u8(bytes);
+        info.compressed = compressed;
+        info.planes = 1;
+    }
+
+    consteval void EndPlane(u32 bits) {
+        if (bits % 8) UlxTableMistake("an element is no whole number of bytes");
+        if (info.planes == 0) info.elementSize = u8(bits / 8);
+        if (info.planes == 1) info.chromaSize = u8(bits / 8);
+        ++info.planes;
+    }
+
+    static consteval UlxPixelChannel Channel(char letter) {
+        constexpr std::string_view kLetters = "RGBALDSEXYUV";
+        const size_t place = kLetters.find(letter);
+        if (place == kLetters.npos) UlxTableMistake("no such component");
+        return UlxPixelChannel(place);
+    }
+};
+
+consteval Layout Block(u32 width, u32 height, u32 depth, u32 bytes) {
+    return Layout(width, height, depth, bytes, true);
+}
+
+consteval Layout Bytes(u32 bytes, u32 chromaShiftX = 0, u32 chromaShiftY = 0) {
+    Layout layout(1, 1, 1, bytes, false);
+    layout.info.chromaShiftX = u8(chromaShiftX);
+    layout.info.chromaShiftY = u8(chromaShiftY);
+    return layout;
+}
+
+consteval Layout Group(u32 pixels, u32 bytes) {
+    return Layout(pixels, 1, 1, bytes, false);
+}
+
+// Two pixels that share one pair of chroma values: an element is half of that.
+consteval Layout PixelPair(const char* text) {
+    return Layout(std::string_view(text), 2);
+}
+
+// Three 10-bit pixels in a word.
+consteval Layout PixelTriple(const char* text) {
+    Layout layout(text);
+    layout.info.blockWidth = 3;
+    return layout;
+}
+
+consteval u16 Swizzle(std::string_view text) {
+    constexpr std::string_view kSelectors = "rgba01";
+    u32 selectors = 0;
+    for (u32 i = 0; i < 4; ++i) selectors |= u32(kSelectors.find(text[i])) << (3 * i);
+    return u16(selectors);
+}
+
+consteval u8 Uses(std::string_view text) {
+    constexpr std::string_view kUses = "FSsCDET";
+    u32 uses = 0;
+    for (char letter : text) uses |= 1u << kUses.find(letter);
+    return u8(uses);
+}
+
+consteval UlxPixelFormatInfo Row(_ZEBPIXELFORMAT format, UlxPixelEncoding encoding, Layout layout, u32 render,
+                                 u32 texture, u32 vertex, std::string_view swizzle, std::string_view uses,
+                                 _ZEBPIXELFORMAT stored) {
+    UlxPixelFormatInfo info = layout.info;
+    info.format = format;
+    info.stored = stored == ZEB_PIXELFORMAT_NONE ? format : stored;
+    info.encoding = encoding;
+    info.renderCode = u8(render);
+    info.textureCode = u8(texture);
+    info.vertexCode = u8(vertex);
+    info.swizzle = Swizzle(swizzle);
+    info.uses = Uses(uses);
+    return info;
+}
+
+constexpr UlxPixelFormatInfo kPlainRows[] = {
+    Row(ZEB_PIXELFORMAT_NONE, UlxPixelEncoding::Typeless, Bytes(1), 0, 0, 0, "rgba", "F",
+        ZEB_PIXELFORMAT_NONE),
+#define PIXEL_FORMAT(value, name, encoding, layout, render, texture, vertex, swizzle, uses, stored)         \
+    Row(ZEB_PIXELFORMAT_##name, UlxPixelEncoding::encoding, layout, render, texture, vertex, swizzle, uses, \
+        ZEB_PIXELFORMAT_##stored),
+#include "ulx/format/ulxpixelformats.def"
+};
+constexpr u32 kRowCount = std::size(kPlainRows);
+
+// Formats below this value are found by their number.
+constexpr u32 kNumbered = ZEB_PIXELFORMAT_YUV_665 + 1;
+
+constexpr std::array<u16, kNumbered> kRowOfFormat = [] {
+    std::array<u16, kNumbered> rows = {};
+    for (u32 i = 1; i < kRowCount; ++i) {
+        if (kPlainRows[i].format < kNumbered) rows[kPlainRows[i].format] = u16(i);
+    }
+    return rows;
+}();
+
+// Surfaces from outside have the internal format whose pixel format is theirs, or is stored as theirs.
+constexpr std::array<UlxPixelFormatInfo, kRowCount> kRows = [] {
+    std::array<UlxPixelFormatInfo, kRowCount> rows = {};
+    std::copy(std::begin(kPlainRows), std::end(kPlainRows), rows.begin());
+    for (bool stored : {false, true}) {
+        for (const UlxInternalFormatInfo& gl : kUlxInternalFormats) {
+            if (!gl.Has(UlxFormatUse::Surface)) continue;
+            u32 row = kRowOfFormat[gl.pixelFormat];
+            if (stored) row = kRowOfFormat[rows[row].stored];
+            if (rows[row].internalFormat == UlxInternalFormat::None) rows[row].internalFormat = gl.format;
+        }
+    }
+    return rows;
+}();
+
+}  // namespace
+
+const UlxPixelFormatInfo& UlxPixelInfo(_ZEBPIXELFORMAT format) {
+    if (format < kNumbered) return kRows[kRowOfFormat[format]];
+    static_assert(kRows.back().format == ZEB_PIXELFORMAT_ZTF1);
+    return format == ZEB_PIXELFORMAT_ZTF1 ? kRows.back() : kRows.front();
+}
+
+UlxComponentBits UlxPixelComponentBits(_ZEBPIXELFORMAT format) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    UlxComponentBits bits = {};
+    if (info.IsYuv()) return bits;
+    for (u32 i = 0; i < info.fieldCount; ++i) {
+        const UlxPixelField& field = info.fields[i];
+        switch (field.channel) {
+            case UlxPixelChannel::Red:
+            case UlxPixelChannel::Luminance:
+            case UlxPixelChannel::Depth:
+                bits.red = field.bits;
+                break;
+            case UlxPixelChannel::Green:
+            case UlxPixelChannel::Stencil:
+                bits.green = field.bits;
+                break;
+            case UlxPixelChannel::Blue:
+                bits.blue = field.bits;
+                break;
+            case UlxPixelChannel::Alpha:
+                bits.alpha = field.bits;
+                break;
+            default:
+                break;
+        }
+    }
+    return bits;
+}
+
+u32 PelkZebFormatToRbColorFormat(_ZEBPIXELFORMAT format, bool alternate) {
+    const u32 code = UlxPixelInfo(format).renderCode;
+    if (!alternate) return code;
+    switch (format) {
+        case ZEB_PIXELFORMAT_R10G10B10A2_UNORM:
+        case ZEB_PIXELFORMAT_B10G10R10A2_UNORM:
+        case ZEB_PIXELFORMAT_UNORM_10_10_10_2:
+            return code + 1;
+        case ZEB_PIXELFORMAT_R10G10B10X2_UNORM:
+            return code + 2;
+        default:
+            return code;
+    }
+}
+
+u32 PelkZebFormatToTpFormat(_ZEBPIXELFORMAT format, bool alternate) {
+    const u32 code = UlxPixelInfo(format).textureCode;
+    if (!alternate) return code;
+    switch (format) {
+        case ZEB_PIXELFORMAT_BC4_UNORM:
+        case ZEB_PIXELFORMAT_BC4_SNORM:
+        case ZEB_PIXELFORMAT_BC5_UNORM:
+        case ZEB_PIXELFORMAT_BC5_SNORM:
+            return code + 1;
+        default:
+            return code;
+    }
+}

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "ulx/format/ulxcolor.h"
+#include "ulx/format/ulxformat.h"
+
+// How the fields of a pixel hold their values.
+enum class UlxPixelEncoding : u8 {
+    Typeless,
+    Unorm,
+    Snorm,
+    Uint,
+    Sint,
+    Float,
+    Fixed,  // 16.16, vertex data only
+    Srgb,   // unsigned normalized; red, green and blue follow the sRGB curve
+    Yuv,
+};
+
+enum class UlxPixelChannel : u8 {
+    Red,
+    Green,
+    Blue,
+    Alpha,
+    Luminance,
+    Depth,
+    Stencil,
+    Exponent,  // shared by red, green and blue
+    Padding,
+    Luma,
+    ChromaBlue,
+    ChromaRed,
+};
+
+struct UlxPixelField {
+    UlxPixelChannel channel;
+    u8 plane;
+    u8 offset;  // in bits, from the start of the plane's element
+    u8 bits;
+};
+
+// What the GPU can do with a format.
+enum UlxPixelUse : u8 {
+    ULX_PIXEL_FILTERED = 1 << 0,
+    ULX_PIXEL_SAMPLED = 1 << 1,
+    ULX_PIXEL_SAMPLED_LINEAR = 1 << 2,  // from linear single-sampled images only
+    ULX_PIXEL_RENDERED_COLOR = 1 << 3,
+    ULX_PIXEL_RENDERED_DEPTH = 1 << 4,
+    ULX_PIXEL_RENDERED_STENCIL = 1 << 5,
+    ULX_PIXEL_MACRO_TILED = 1 << 6,
+};
+
+// All that is known of a pixel format: its row of ulxpixelformats.def, taken apart. A question that several
+// formats answer alike is a test on this record, not a list of formats.
+struct UlxPixelFormatInfo {
+    _ZEBPIXELFORMAT format;
+    _ZEBPIXELFORMAT stored;            // what the GPU stores for it
+    UlxInternalFormat internalFormat;  // of surfaces that come from outside; None: they can't
+    UlxPixelEncoding encoding;
+    u8 elementSize;  // bytes of a pixel, of a block or of a luma element
+    u8 blockWidth;
+    u8 blockHeight;
+    u8 blockDepth;
+    bool compressed;
+    u8 planes;
+    u8 chromaSize;    // bytes of an element of the second plane; 0: unknown or none
+    u8 chromaShiftX;  // log2 of the chroma subsampling
+    u8 chromaShiftY;
+    u8 renderCode;
+    u8 textureCode;
+    u8 vertexCode;
+    u8 uses;      // UlxPixelUse bits
+    u16 swizzle;  // selectors of R, G, B, A, three bits each: 0 to 3 a component, 4 zero, 5 one
+    u8 fieldCount;
+    UlxPixelField fields[4];  // of each channel the first one, where an element holds several pixels
+
+    constexpr bool Has(UlxPixelChannel channel) const {
+        for (u32 i = 0; i < fieldCount; ++i) {
+            if (fields[i].channel == channel) return true;
+        }
+        return false;
+    }
+    constexpr bool HasDepth() const { return Has(UlxPixelChannel::Depth); }
+    constexpr bool HasStencil() const { return Has(UlxPixelChannel::Stencil); }
+    // The type of its colours.
+    constexpr UlxColorType ColorType() const {
+        return encoding == UlxPixelEncoding::Uint   ? UlxColorType::Uint
+               : encoding == UlxPixelEncoding::Sint ? UlxColorType::Sint
+                                                    : UlxColorType::Float;
+    }
+    constexpr bool IsYuv() const { return encoding == UlxPixelEncoding::Yuv; }
+    constexpr bool IsSrgb() const { return encoding == UlxPixelEncoding::Srgb; }
+};
+
+// For any value; one without a row is a format of unknown one-byte elements.
+const UlxPixelFormatInfo& UlxPixelInfo(_ZEBPIXELFORMAT);
+
+inline u32 UlxElementSize(_ZEBPIXELFORMAT format) {
+    return UlxPixelInfo(format).elementSize;
+}
+
+// Sizes of a format's components as GL reports them: depth counts as red, stencil as green, luminance as red.
+struct UlxComponentBits {
+    u8 red, green, blue, alpha;
+};
+UlxComponentBits UlxPixelComponentBits(_ZEBPIXELFORMAT);
+
+// The number of a format in the GPU's colour buffers and in its texture unit, 0 when it isn't supported
+// there. The alternate codes treat 10-bit colours and single- and two-channel blocks differently.
+u32 PelkZebFormatToRbColorFormat(_ZEBPIXELFORMAT, bool alternate);
+u32 PelkZebFormatToTpFormat(_ZEBPIXELFORMAT, bool alternate);
