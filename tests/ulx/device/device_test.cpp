@@ -2,6 +2,7 @@
 #include "kestrixchips.h"
 #include "tests/harness/allocations.h"
 #include "tests/ulx/device/devicetest.h"
+#include "ulx/context/ulxcontext.h"
 
 TEST_F(DeviceTest, OpensEveryChip) {
     struct Chip {
@@ -78,6 +79,17 @@ TEST_F(DeviceTest, SettingsChangeTheChip) {
 TEST_F(DeviceTest, SettingsNameTheRenderer) {
     ASSERT_TRUE(Open("0x92e203a6=A_name_of_" + std::string(600, 'x')));
     EXPECT_EQ(0u, std::string(device->rendererName).find("A name of x"));
+}
+
+TEST_F(DeviceTest, TakesItsContextsAlong) {
+    ASSERT_TRUE(Open());
+    for (int i = 0; i < 3; ++i) {
+        UlxContext* context = nullptr;
+        ASSERT_EQ(UlxStatus::Ok, UlxContext::Create({.device = device, .version = {3, 2}}, &context));
+    }
+    Close();
+    EXPECT_EQ(0u, pvntest::OpenDevices());
+    EXPECT_EQ(0u, pvntest::LiveMemory().size());
 }
 
 TEST_F(DeviceTest, KernelFailuresAreReported) {
