@@ -89,6 +89,15 @@ TEST_F(LoadTest, TableIsFilledForItsVersionOnly) {
     }
 }
 
+TEST_F(LoadTest, CallsThatNeedNoContextStandWithoutOne) {
+    auto privateInfo = Get<decltype(glGetPrivateInfoTOVN)>("glGetPrivateInfoTOVN");
+    for (GLint feature : {0, 1, 2}) EXPECT_EQ(feature == 1, privateInfo(feature));
+
+    EXPECT_EQ(0, Get<decltype(gl_has_valid_context)>("gl_has_valid_context")(nullptr));
+    EXPECT_EQ(nullptr, Get<decltype(gl_acquire_context)>("gl_acquire_context")(nullptr));
+    Get<decltype(gl_release_context)>("gl_release_context")(nullptr, nullptr);
+}
+
 // In a process of their own, where nothing else has the driver loaded.
 class LoadDeathTest : public LoadTest {
 protected:

@@ -83,6 +83,7 @@ void UlxContext::SetContextLost() {
     if (dispatch->context != this) return;
     GLenum resetStatus = GL_NO_ERROR;
     GetGraphicsResetStatus(&resetStatus);
+    if (resetStatus == GL_NO_ERROR) resetStatus = GL_UNKNOWN_CONTEXT_RESET;  // lost all the same
     dispatch->SetContextLost(GetError(), resetStatus);
 }
 
