@@ -6,13 +6,12 @@
 #include "ulx/program/ulxsymbols.h"
 
 class UlxProgramHwMetadata;
+struct UlxSettings;
 
 // What the shader compiler library gave for a link or for a program binary.
 struct UlxToscCompileProgramData {
     UlxToscCompileProgramData() = default;
-    ~UlxToscCompileProgramData() {
-        if (freeRecord) freeTOSCLinkResult(freeRecord, &link);
-    }
+    ~UlxToscCompileProgramData();
     UlxToscCompileProgramData(const UlxToscCompileProgramData&) = delete;
     UlxToscCompileProgramData& operator=(const UlxToscCompileProgramData&) = delete;
 
@@ -26,7 +25,7 @@ struct UlxToscCompileProgramData {
 // tables, merged from all stages. It is built once and doesn't change.
 //
 //     UlxProgramResult* result;
-//     UlxStatus status = UlxProgramResult::Create(linked, settings->uniformStorageAlignment, &result);
+//     UlxStatus status = UlxProgramResult::Create(linked, *context->settings, &result);
 //     ...
 //     i32 location = result->FindUniformLocation("lights[2].color");
 //     delete result;
@@ -35,15 +34,18 @@ struct UlxToscCompileProgramData {
 // slots, bindings, sizes and offsets lie within the bounds of the driver's own tables.
 class UlxProgramResult {
 public:
-    // Takes the linked data over, also when it fails. The shaders' copies of constant blocks are sized in
-    // multiples of the alignment, a power of two.
-    static UlxStatus Create(UlxToscCompileProgramData* linked, u32 uniformStorageAlignment,
+    // Takes the linked data over, also when it fails.
+    static UlxStatus Create(UlxToscCompileProgramData* linked, const UlxSettings& settings,
                             UlxProgramResult** result);
     ~UlxProgramResult();
     UlxProgramResult(const UlxProgramResult&) = delete;
     UlxProgramResult& operator=(const UlxProgramResult&) = delete;
 
     bool Contains(UlxCompiledHwShaderType type) const { return hwShaders[type]; }
+    // The compiler's record of a shader, null when the program has none of that type.
+    const VOSK_METADATA_HWSHADER* Hardware(UlxCompiledHwShaderType type) const {
+        return hwShaders[type] ? hwShaders[type]->hardware : nullptr;
+    }
     // In the order of the pipeline, in which the binning shader has no place; None: there is no other.
     UlxCompiledHwShaderType FirstHwShader() const;
     UlxCompiledHwShaderType LastHwShader() const;
@@ -54,7 +56,7 @@ public:
     i32 FragmentColorLocation(std::string_view name) const;
     // Null unless the program has a vertex shader.
     const UlxProgramInputSymbol* FindAttributeSymbol(std::string_view name) const;
-    // Of an array of blocks, "block[2].value" finds the element 2 of "block.value".
+    // Transform feedback names an element of an array of blocks "block[2].value".
     const UlxVaryingSymbol* FindVaryingSymbol(std::string_view name) const;
     const UlxSamplerSymbol* GetSamplerSymbolFromLocation(u32 location) const;
     const UlxImageSymbol* GetImageSymbolFromLocation(i32 location) const;
@@ -128,9 +130,11 @@ public:
 
 private:
     friend class UlxSymbolBuilder;
-    UlxProgramResult() = default;
+    explicit UlxProgramResult(UlxToscCompileProgramData* linked) : linked(linked) {}
+    UlxStatus Init(const UlxSettings& settings);
+    void FindTransformFeedback();
 
-    UlxToscCompileProgramData* linked = nullptr;
+    UlxToscCompileProgramData* const linked;
     UlxPerHwShader<const TOSC_METADATA_HWSHADER*> hwShaders = {};
     const VOSK_METADATA_KESTRIX_SO_DATA* xfb = nullptr;
     u32 xfbOutputFlags = 0;

@@ -11,6 +11,12 @@
 // An array has an entry for each of its elements, one right after the other. All elements share the name
 // and differ in the array name.
 
+// Slots of a hardware shader. No symbol names one beyond.
+constexpr u32 kUlxTextureSlots = 21;
+constexpr u32 kUlxSamplerSlots = 16;
+constexpr u32 kUlxStorageSlots = 64;  // images and buffers
+constexpr u32 kUlxYuvMatrices = 16;
+
 struct UlxSymbol {
     const char* name;       // null: no symbol here, which happens in tables that are indexed by location
     const char* arrayName;  // with all indices, of an array element
@@ -18,9 +24,12 @@ struct UlxSymbol {
     i32 location;      // -1: none
     u32 arraySize;     // elements of the innermost dimension; 0: not an array, or not its first element there
     u32 elementIndex;  // in the innermost dimension
+    i32 activeIndex;   // by which GL numbers inputs, outputs or uniforms of all kinds; -1: not a resource
 
     // The name that GL reports.
     const char* FullName() const { return arrayName ? arrayName : name; }
+    // GL shows an array by the first element of its innermost dimension.
+    bool IsResource() const { return name && elementIndex == 0; }
 };
 
 template <class T>
@@ -41,7 +50,6 @@ struct UlxSymbolTable {
 enum class UlxValueKind : u32 { Half = 0, Float = 1, Short = 2, Int = 3 };
 
 struct UlxProgramInputSymbol : UlxSymbol {
-    i32 activeIndex;  // among the active inputs; -1: an array element after the first
     bool perPatch;
     // Of a vertex attribute. A matrix takes a location for each column.
     UlxValueKind valueKind;
@@ -56,8 +64,7 @@ struct UlxProgramInputTable : UlxSymbolTable<UlxProgramInputSymbol> {
 };
 
 struct UlxProgramOutputSymbol : UlxSymbol {
-    i32 activeIndex;  // as of an input
-    u32 blendIndex;   // of a fragment output: which of the two colours that blending takes
+    u32 blendIndex;  // of a fragment output: which of the two colours that blending takes
     bool yuv;
     bool perPatch;
 };
@@ -66,30 +73,28 @@ struct UlxProgramOutputTable : UlxSymbolTable<UlxProgramOutputSymbol> {
     u32 activeCount;
 };
 
-// An output of any stage before the fragment shader, for transform feedback. It is also found by the name of
-// its block.
+// An output that transform feedback can capture. A member of a block is also found by the block's name.
 struct UlxVaryingSymbol : UlxSymbol {};
 
 // A uniform that is a number, vector or matrix, in the default block or a named one.
 struct UlxUniformSymbol : UlxSymbol {
-    u32 elementSize;  // bytes
     u32 arrayStride;
     u32 matrixStride;
-    UlxPerHwShader<i32> offsets;  // of this element in the shader's copy of the block; -1: it has none
-    UlxHwShaderMask stored;       // the shaders that have an offset
-    UlxHwShaderMask used;         // the shaders whose code uses it
     bool rowMajor;
-    bool active;      // a resource of its own for GL
-    i32 activeIndex;  // in the list of active uniforms; -1: not in it
-    // The same member of the first block, in a block of an array of blocks. That one is the active uniform.
+    // The shaders that store this element, and its place in their copies of the block. One shader may know
+    // fewer elements of an array than another.
+    UlxHwShaderMask stored;
+    UlxPerHwShader<u32> offsets;
+    UlxHwShaderMask used;  // the shaders whose code uses it
+    // In an array of blocks: the same member of the block that stands for all of them in that list.
     const UlxUniformSymbol* firstInstance;
 };
 
-// What the shaders' copies of a constant block look like.
+// The shaders' copies of a constant block.
 struct UlxBlockStorage {
     UlxPerHwShader<i32> slots;    // the constant buffer; -1: the shader doesn't use the block
     UlxPerHwShader<u32> sizes;    // bytes, a multiple of the alignment asked for
-    UlxPerHwShader<u32> offsets;  // of the copy, when all are kept one after the other
+    UlxPerHwShader<u32> offsets;  // when all copies are kept one after the other
 };
 
 struct UlxUniformBlockSymbolTable : UlxSymbolTable<UlxUniformSymbol> {
@@ -103,50 +108,45 @@ struct UlxUniformBlockSymbolTable : UlxSymbolTable<UlxUniformSymbol> {
 
 // A value that the driver supplies.
 struct UlxNamedConstantSymbol {
+    const char* name;
     ToscNamedConstant id;
-    u32 size;   // bytes
     u32 value;  // of shared memory: its size
     UlxHwShaderMask stages;
-    UlxPerHwShader<u32> offsets;  // in the shader's copy of the block
+    // In the copies of the shaders in `stages`. Of an array, one shader may want less than another.
+    UlxPerHwShader<u32> offsets;
+    UlxPerHwShader<u32> sizes;
 };
 
-struct UlxNamedConstantTable {
-    UlxNamedConstantSymbol* entries;
-    u32 count;
+struct UlxNamedConstantTable : UlxSymbolTable<UlxNamedConstantSymbol> {
     UlxNamedConstantSymbol* byId[kToscNamedConstantCount];  // null: the program doesn't use it
     UlxBlockStorage storage;
-
-    UlxNamedConstantSymbol* begin() const { return entries; }
-    UlxNamedConstantSymbol* end() const { return entries + count; }
 };
 
+// The slots of a sampler or an image are those of the shaders in `stages`; -1: none.
 struct UlxSamplerSymbol : UlxSymbol {
-    i32 binding;  // the texture unit to start with
-    UlxPerHwShader<i32> textureSlots;
-    UlxPerHwShader<i32> samplerSlots;  // -1: none
-    UlxPerHwShader<u32> yuvMatrices;   // of an external texture: its place among the YUV matrices
+    u32 binding;  // the texture unit to start with
     UlxHwShaderMask stages;
+    UlxPerHwShader<i32> textureSlots;
+    UlxPerHwShader<i32> samplerSlots;
+    UlxPerHwShader<u32> yuvMatrices;  // of an external texture: its place among the YUV matrices
     bool texelFetch;
-    bool active;
 };
 
-// Shaders read an image through a storage slot, or as a texture.
+// Shaders reach an image through a storage slot, or read it as a texture.
 struct UlxImageSymbol : UlxSymbol {
-    i32 binding;  // the image unit to start with
+    u32 binding;  // the image unit to start with
+    UlxHwShaderMask stages;
     UlxPerHwShader<i32> storageSlots;
     UlxPerHwShader<i32> textureSlots;
-    UlxHwShaderMask stages;
     bool storage;
     bool read;
     bool written;
-    bool active;
 };
 
 struct UlxAtomicCounterSymbol : UlxSymbol {
     u32 binding;
     u32 offset;  // of an array: that of its first element, in all of them
     UlxHwShaderMask stages;
-    bool active;
 };
 
 constexpr u32 kUlxAtomicCounterBindings = 6;
@@ -155,8 +155,8 @@ struct UlxAtomicCounterTable : UlxSymbolTable<UlxAtomicCounterSymbol> {
     struct Buffer {
         UlxHwShaderMask stages;
         u32 dataSize;
-        u32 counterCount;
-        i32 index;  // among the buffers in use; -1: not used
+        u32 counterCount;  // 0: the program doesn't use the binding
+        u32 index;         // among the buffers in use
     };
     Buffer buffers[kUlxAtomicCounterBindings];  // by binding
     u32 bufferCount;
@@ -167,31 +167,31 @@ struct UlxBufferBlockSymbol {
     const char* name;
     u32 index;  // by which buffer variables name their block; the same for all blocks of an array
     u32 dataSize;
-    i32 binding;
+    u32 binding;
     UlxPerHwShader<i32> slots;  // -1: the shader doesn't use the block
-    UlxHwShaderMask stages;
+    UlxHwShaderMask stages;     // whose code uses it
     // Of a block that ends in an array without a size.
     bool runtimeSized;
-    i32 lengthIndex;  // of the array's length among the named constants; -1: no shader asks for it
+    i32 lengthIndex;  // of the array's length among the named constants; -1: none
     u32 runtimeArrayOffset;
     u32 runtimeArrayStride;
 };
 
+// A number, vector or matrix in a storage block, or an array of them. Names are found by block: its index + 1
+// is their group. Group 0 has the variables of all blocks.
 struct UlxBufferVariableSymbol {
-    const char* name;
-    const char* arrayName;  // as of a UlxSymbol
-    GLenum type;            // 0: a structure
+    const char* name;  // with all indices
+    GLenum type;
     u32 blockIndex;
+    u32 offset;
     u32 arraySize;  // 1: not an array; 0: without a size
     u32 arrayStride;
     u32 matrixStride;
-    u32 offset;
+    bool rowMajor;
+    // Of the member of the block that this is a part of.
     u32 topLevelArraySize;
     u32 topLevelArrayStride;
-    bool rowMajor;
-    UlxHwShaderMask used;
-
-    const char* FullName() const { return arrayName ? arrayName : name; }
+    UlxHwShaderMask stages;  // whose code uses it
 };
 
 struct UlxSymbolInfo {
@@ -206,7 +206,7 @@ struct UlxSymbolInfo {
     UlxSymbolTable<UlxImageSymbol> images;
     UlxAtomicCounterTable atomicCounters;
     UlxSymbolTable<UlxBufferBlockSymbol> storageBlocks;
-    UlxSymbolTable<UlxBufferVariableSymbol> bufferVariables;  // those of a block are a group of names, too
+    UlxSymbolTable<UlxBufferVariableSymbol> bufferVariables;
 };
 
 // An entry of the list by which GL numbers the uniforms of a program, opaque ones included.

@@ -1,0 +1,222 @@
+#include "ulx/program/ulxsymbolcheck.h"
+
+#include <algorithm>
+#include <span>
+
+#include "ulx/context/ulxapistate.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/program/ulxsymbols.h"
+#include "ulx/program/ulxsymboltypes.h"
+#include "voskhwshader.h"
+
+namespace {
+
+constexpr u32 kMaxViews = 6;
+constexpr u32 kXfbBuffers = 4;
+constexpr u32 kMaxArraySize = 10000;        // of a dimension whose elements are named
+constexpr u32 kMaxOwnBlockSize = 1u << 20;  // of one shader's uniforms or named constants
+
+bool InRange(i64 first, i64 count, i64 end) {
+    return first >= 0 && count >= 0 && first + count <= end;
+}
+
+// A slot that may be missing.
+bool IsSlot(i64 slot, i64 count, i64 end) {
+    return slot == -1 || InRange(slot, count, end);
+}
+
+bool HasSoundArray(const TOSC_GLSL_SYMBOL& symbol) {
+    if (symbol.dimensionCount && !symbol.dimensions) return false;
+    std::span dimensions(symbol.dimensions, symbol.dimensionCount);
+    return UlxElementCount(symbol) <= kUlxMaxSymbolEntries &&
+           std::all_of(dimensions.begin(), dimensions.end(),
+                       [](u32 size) { return size > 0 && size <= kMaxArraySize; });
+}
+
+bool IsInterfaceSound(const TOSC_GLSL_SYMBOL& symbol) {
+    if ((symbol.flags & kToscSymbolUseAltName) && !symbol.altName) return false;
+    if (symbol.dimensionCount && !symbol.dimensions) return false;
+    return UlxInterfaceArraySize(symbol) <= kMaxArraySize;
+}
+
+bool IsAttributeSound(const TOSC_GLSL_SYMBOL& symbol, const UlxSettings& settings) {
+    if (symbol.type == ToscType::Aggregate) return true;
+    i64 locations = i64(std::max(UlxInterfaceArraySize(symbol), 1u)) *
+                    std::max<u32>(UlxShapeOf(UlxGlTypeOf(symbol.type)).vectors, 1);
+    return IsSlot(symbol.location, locations, settings.maxVertexAttribs);
+}
+
+bool IsBlockSound(const TOSC_GLSL_SYMBOL& symbol) {
+    if (!symbol.layout) return false;
+    std::string_view name = symbol.name;
+    u32 maxSize =
+        name == kToscDefaultBlockName || name == kToscNamedConstantBlockName ? kMaxOwnBlockSize : ~0u >> 1;
+    return symbol.layout->size <= maxSize && IsSlot(i32(symbol.value), 1, kVoskConstantSlotCount) &&
+           InRange(symbol.binding, 1, kUlxUniformBufferBindings);
+}
+
+bool IsInBlock(const TOSC_GLSL_SYMBOL& symbol) {
+    return symbol.layout && symbol.layout->block && symbol.layout->block->name;
+}
+
+bool IsSamplerSound(const TOSC_GLSL_SYMBOL& symbol) {
+    if (!HasSoundArray(symbol)) return false;
+    if (symbol.flags & (kToscSymbolAdvancedBlend | kToscSymbolFramebufferFetch)) {
+        return InRange(symbol.fetchSlot, 1, kUlxTextureSlots) && InRange(symbol.location, 1, kUlxDrawBuffers);
+    }
+    i64 count = i64(UlxElementCount(symbol));
+    return symbol.location >= 0 && IsSlot(symbol.textureSlot, count, kUlxTextureSlots) &&
+           IsSlot(symbol.samplerSlot, count, kUlxSamplerSlots) &&
+           InRange(symbol.binding, (count - 1) * symbol.bindingStep + 1, kUlxTextureUnits) &&
+           (symbol.type != ToscType::SamplerExternal || InRange(symbol.value, 1, kUlxYuvMatrices));
+}
+
+bool IsImageSound(const TOSC_GLSL_SYMBOL& symbol) {
+    if (!HasSoundArray(symbol)) return false;
+    i64 count = i64(UlxElementCount(symbol));
+    return symbol.location >= 0 &&
+           InRange(symbol.binding, (count - 1) * symbol.bindingStep + 1, kUlxImageUnits) &&
+           IsSlot(symbol.storageSlot, count, kUlxStorageSlots) &&
+           IsSlot(symbol.fetchSlot, count, kUlxTextureSlots);
+}
+
+bool IsUniformSound(const TOSC_GLSL_SYMBOL& symbol) {
+    if (UlxIsSampler(symbol.type)) return IsSamplerSound(symbol);
+    if (!(symbol.flags & kToscSymbolActive)) return true;
+    if (!HasSoundArray(symbol) || !IsInBlock(symbol)) return false;
+    bool inDefaultBlock = std::string_view(symbol.layout->block->name) == kToscDefaultBlockName;
+    return !inDefaultBlock || symbol.location >= 0;
+}
+
+bool IsNamedConstantSound(const TOSC_GLSL_SYMBOL& symbol) {
+    return symbol.layout && symbol.namedConstant &&
+           static_cast<u32>(*symbol.namedConstant) < kToscNamedConstantCount;
+}
+
+bool IsAtomicCounterSound(const TOSC_GLSL_SYMBOL& symbol) {
+    return HasSoundArray(symbol) && InRange(symbol.binding, 1, kUlxAtomicCounterBindings) &&
+           symbol.value <= ~0u >> 1;
+}
+
+bool IsStorageBlockSound(const TOSC_GLSL_SYMBOL& symbol) {
+    return symbol.layout && IsSlot(symbol.storageSlot, 1, kUlxStorageSlots) &&
+           IsSlot(symbol.lengthIndex, 1, kToscMaxRuntimeArrays) &&
+           InRange(symbol.binding, 1, kUlxStorageBufferBindings);
+}
+
+bool IsBufferVariableSound(const TOSC_GLSL_SYMBOL& symbol) {
+    if (!IsInBlock(symbol) || (symbol.dimensionCount && !symbol.dimensions)) return false;
+    std::span dimensions(symbol.dimensions, symbol.dimensionCount);
+    std::span named = UlxNamedDimensions(symbol);
+    return std::count(dimensions.begin(), dimensions.end(), 0u) <=
+               (dimensions.empty() || dimensions[0] ? 0 : 1) &&
+           std::all_of(named.begin(), named.end(), [](u32 size) { return size <= kMaxArraySize; }) &&
+           UlxProduct(named) <= kUlxMaxSymbolEntries;
+}
+
+bool IsSymbolSound(ToscSymbolList list, const TOSC_GLSL_SYMBOL& symbol) {
+    if (!symbol.name) return false;
+    switch (list) {
+        case kToscListUniformBlocks:
+            return IsBlockSound(symbol);
+        case kToscListDefaultUniforms:
+        case kToscListBlockUniforms:
+            return symbol.type == ToscType::Aggregate || IsUniformSound(symbol);
+        case kToscListSamplers:
+            return UlxIsNestedSamplers(symbol) || IsSamplerSound(symbol);
+        case kToscListNamedConstants:
+            return IsNamedConstantSound(symbol);
+        case kToscListImages:
+            return IsImageSound(symbol);
+        case kToscListAtomicCounters:
+            return IsAtomicCounterSound(symbol);
+        case kToscListStorageBlocks:
+            return IsStorageBlockSound(symbol);
+        case kToscListBufferVariables:
+            return IsBufferVariableSound(symbol);
+        default:
+            return symbol.type == ToscType::Aggregate || IsInterfaceSound(symbol);
+    }
+}
+
+template <class T>
+bool IsArrayThere(u32 count, const T* entries) {
+    return count == 0 || entries;
+}
+
+bool IsXfbSound(const VOSK_METADATA_KESTRIX_SO_DATA& xfb) {
+    if (!IsArrayThere(xfb.elementCount, xfb.elements) || !IsArrayThere(xfb.bufferCount, xfb.buffers)) {
+        return false;
+    }
+    std::span elements(xfb.elements, xfb.elementCount);
+    std::span buffers(xfb.buffers, xfb.bufferCount);
+    auto known = [](const auto& entry) { return entry.buffer < kXfbBuffers; };
+    return std::all_of(elements.begin(), elements.end(), known) &&
+           std::all_of(buffers.begin(), buffers.end(), known);
+}
+
+bool IsHardwareSound(const VOSK_METADATA_HWSHADER& hardware) {
+    if (!IsArrayThere(hardware.codeSize, hardware.code) ||
+        !IsArrayThere(hardware.textureMaskWords, hardware.textureMask) ||
+        !IsArrayThere(hardware.storageMaskWords, hardware.storageMask) ||
+        !IsArrayThere(hardware.constantCacheCount, hardware.constantCache) ||
+        !IsArrayThere(hardware.booleanExpressionCount, hardware.booleanExpressions)) {
+        return false;
+    }
+    switch (hardware.stage) {
+        case ToscStage::Vertex:
+            return IsArrayThere(hardware.vertex.inputCount, hardware.vertex.inputs) &&
+                   IsXfbSound(hardware.vertex.xfb);
+        case ToscStage::TessEvaluation:
+            return IsXfbSound(hardware.tessEvaluation.xfb);
+        case ToscStage::Geometry:
+            return IsArrayThere(hardware.geometry.systemOutputCount, hardware.geometry.systemOutputs) &&
+                   IsXfbSound(hardware.geometry.xfb);
+        default:
+            return hardware.stage < ToscStage::None;
+    }
+}
+
+}  // namespace
+
+u64 UlxProduct(std::span<const u32> dimensions) {
+    u64 product = 1;
+    for (u32 size : dimensions) product = std::min<u64>(product * std::max(size, 1u), 1ull << 32);
+    return product;
+}
+
+u64 UlxElementCount(const TOSC_GLSL_SYMBOL& symbol) {
+    return UlxProduct({symbol.dimensions, symbol.dimensionCount});
+}
+
+std::span<const u32> UlxNamedDimensions(const TOSC_GLSL_SYMBOL& symbol) {
+    std::span<const u32> dimensions(symbol.dimensions, symbol.dimensionCount);
+    if (!dimensions.empty()) dimensions = dimensions.first(dimensions.size() - 1);
+    if (!dimensions.empty() && (symbol.flags & kToscSymbolTopLevel)) dimensions = dimensions.subspan(1);
+    return dimensions;
+}
+
+bool UlxIsNestedSamplers(const TOSC_GLSL_SYMBOL& symbol) {
+    return std::string_view(symbol.name).find("$nestedSamplers") != std::string_view::npos;
+}
+
+u32 UlxInterfaceArraySize(const TOSC_GLSL_SYMBOL& symbol) {
+    if ((symbol.flags & kToscSymbolPerVertexArray) && !(symbol.flags & kToscSymbolKeepsOuterArray)) {
+        return symbol.dimensionCount < 2 ? 0 : symbol.dimensions[symbol.dimensionCount - 1];
+    }
+    return symbol.flags & kToscSymbolArray ? symbol.arraySize : 0;
+}
+
+bool UlxIsHwShaderSound(const TOSC_METADATA_HWSHADER& shader, const UlxSettings& settings) {
+    if (!shader.hardware || !IsHardwareSound(*shader.hardware) || shader.stage.viewCount > kMaxViews)
+        return false;
+    for (u32 list = 0; list < kToscListCount; ++list) {
+        if (!IsArrayThere(shader.symbolCounts[list], shader.symbols[list])) return false;
+        for (const TOSC_GLSL_SYMBOL& symbol : std::span(shader.symbols[list], shader.symbolCounts[list])) {
+            bool attribute = list == kToscListInputs && shader.hardware->stage == ToscStage::Vertex;
+            if (!IsSymbolSound(static_cast<ToscSymbolList>(list), symbol)) return false;
+            if (attribute && !IsAttributeSound(symbol, settings)) return false;
+        }
+    }
+    return true;
+}
