@@ -119,7 +119,18 @@ UlxStatus UlxContext::InitCommands(const UlxContextCreateData& data) {
     if (!bucketIdReferencePool) return UlxStatus::OutOfMemory;
     status = UlxCmdMgr::Create({.context = this, .kernelContextFlags = data.kernelContextFlags}, &cmdMgr);
     if (status != UlxStatus::Ok) return status;
-    return HwInit();
+    status = HwInit();
+    if (status == UlxStatus::Ok && !traits.internal) OpenBinLog();
+    return status;
+}
+
+// Rendering goes on without the log when it can't be written.
+void UlxContext::OpenBinLog() {
+    if (!settings->binLogEnabled && !UlxDebugOn(kUlxDebugBinLog)) return;
+    if (binLog.Open(this, settings->binLogStagingBufferSize) != UlxStatus::Ok) return;
+    khrDebug.binLog = &binLog;
+    binLog.GmemSize(settings->gmemSize);
+    binLog.SubmitConfig(submit.timestampGranularity, submit.binsPerSubmit, submit.separateBinningPass);
 }
 
 UlxStatus UlxContext::InitPools(const UlxContextCreateData&) {
@@ -215,6 +226,7 @@ void UlxContext::Destroy() {
     }
     if (queryMemPool) queryMemPool->Destroy();
     UlxFree(cpuWrites.ranges);
+    if (serverWait) device->pvn.syncObjDestroy(serverWait);
     delete this;
 }
 

@@ -9,6 +9,7 @@
 #include "ulx/context/ulxrendermodes.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
+#include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxkhrdebug.h"
 
 class EglSurface;
@@ -164,6 +165,7 @@ public:
     UlxApiState api;
     std::atomic<UlxStatus> pendingError = UlxStatus::Ok;  // other threads report the loss of the context
     UlxKhrDebug khrDebug;
+    UlxBinLog binLog;
 
     UlxShareGroup* shareGroup = nullptr;
     UlxNamespace* framebuffers = nullptr;
@@ -207,5 +209,6 @@ private:
     UlxStatus InitCommands(const UlxContextCreateData& data);
     UlxStatus InitPools(const UlxContextCreateData& data);
     UlxStatus InitApiState(const UlxContextCreateData& data);
+    void OpenBinLog();
     void SetupDefaultApiState();
 };

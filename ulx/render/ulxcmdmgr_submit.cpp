@@ -45,6 +45,7 @@ constexpr u64 WorkFor(UlxFlushReason reason) {
 void UlxCmdMgr::Flush(UlxFlushReason reason) {
     // A flush that runs submits everything there is.
     if (m_flushing) return;
+    m_context->binLog.Flush(reason);
     m_context->PrepareDisplayableSurface(reason);
     if (m_context->settings->skipEmptyFlushes && !HasWork(reason)) {
         SkipFlush(reason);
@@ -76,6 +77,7 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
 }
 
 void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
+    m_context->binLog.DriverFlow("**Skipping Flush!**");
     if (reason == R::Swap && m_context->settings->eofMarkerOnSkippedSwap) {
         IssueMarker(reason, UlxSubmitFlag::kEndOfFrame | UlxSubmitFlag::kFrameMarker);
     } else if (reason == R::CmdMgrDestroy) {

@@ -64,6 +64,13 @@ TEST_F(ContextLifeTest, TraitsComeFromTheRequestAndTheSettings) {
     EXPECT_TRUE(protectedContext->pendingWorkFlags & UlxPendingWork::kVizStreamActive);
 }
 
+TEST_F(ContextLifeTest, EventsAreLoggedWhereTheSettingsAskForIt) {
+    EXPECT_FALSE(context->binLog.IsOn(kUlxBinLogFrames));
+    Settings().binLogEnabled = true;
+    EXPECT_TRUE(NewContext()->binLog.IsOn(kUlxBinLogFrames));
+    EXPECT_FALSE(NewContext({.internal = true})->binLog.IsOn(kUlxBinLogFrames));
+}
+
 TEST_F(ContextLifeTest, StencilMasksHaveTheConfiguredDepth) {
     for (auto [bits, mask] : {std::pair{0u, 0u}, {8u, 0xFFu}, {32u, ~0u}, {40u, ~0u}}) {
         Settings().stencilBits = bits;
