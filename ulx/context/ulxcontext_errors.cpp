@@ -81,9 +81,8 @@ void UlxContext::SetContextLost() {
     // the loss.
     UlxDispatch* dispatch = UlxDispatch::Current();
     if (dispatch->context != this) return;
-    GLenum resetStatus = GL_NO_ERROR;
-    GetGraphicsResetStatus(&resetStatus);
-    if (resetStatus == GL_NO_ERROR) resetStatus = GL_UNKNOWN_CONTEXT_RESET;  // lost all the same
+    GLenum resetStatus = GlGetGraphicsResetStatus();
+    if (traits.loseContextOnReset && resetStatus == GL_NO_ERROR) resetStatus = GL_UNKNOWN_CONTEXT_RESET;
     dispatch->SetContextLost(GetError(), resetStatus);
 }
 

@@ -69,17 +69,24 @@ TEST_F(ErrorsTest, ALostGpuIsReportedToTheWholeShareGroup) {
     EXPECT_EQ(resetStatus, GLenum(GL_INNOCENT_CONTEXT_RESET));
 }
 
-// The thread goes on without its context, and the application can still find out why.
+// The thread goes on without its context, and the application can still find out why, if it has asked for
+// that.
 TEST_F(ErrorsTest, AnApplicationLearnsOfTheLossOfItsContext) {
-    UlxDispatch* dispatch = UlxDispatch::Create(context);
-    dispatch->UseLayer(g_GlApiJumpTable);
-    dispatch->MakeCurrent();
-    pvntest::LoseDevice(GL_GUILTY_CONTEXT_RESET);
-    context->cmdMgr->Flush(UlxFlushReason::OutOfBuckets);
-    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
-    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
-    EXPECT_EQ(glGetGraphicsResetStatus(), GLenum(GL_GUILTY_CONTEXT_RESET));
-    UlxDispatch::UnmakeCurrent();
-    dispatch->Release();
+    for (bool asked : {true, false}) {
+        pvntest::Reset();
+        UlxContext* lost = NewContext({.loseContextOnReset = asked});
+        UlxDispatch* dispatch = UlxDispatch::Create(lost);
+        dispatch->UseLayer(g_GlApiJumpTable);
+        dispatch->MakeCurrent();
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        EXPECT_EQ(glGetGraphicsResetStatus(), GLenum(GL_NO_ERROR));
+        pvntest::LoseDevice(GL_GUILTY_CONTEXT_RESET);
+        lost->cmdMgr->Flush(UlxFlushReason::OutOfBuckets);
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        EXPECT_EQ(glGetGraphicsResetStatus(), GLenum(asked ? GL_GUILTY_CONTEXT_RESET : GL_NO_ERROR));
+        UlxDispatch::UnmakeCurrent();
+        dispatch->Release();
+    }
 }
 }  // namespace
