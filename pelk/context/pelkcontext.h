@@ -102,6 +102,10 @@ public:
     PelkStateBuffer* stateBuffer = nullptr;
     u32 hwDirtyBits = 0;
 
+    // Let the main stream call recorded slices, or everything in a stream that nobody has taken.
+    void InsertChainedBufDesc(const UlxBufferDescList& slices);
+    void InsertIndirectBuffer2Chain(UlxCmdBufType type);
+
     void InsertWaitForIdle(UlxCmdBufType);
     void InsertSyncEvent(UlxCmdBufType, Pm4Event event, u32 value);
 
@@ -109,6 +113,7 @@ protected:
     ~PelkContext() override;
 
 private:
+    void InsertChainMarker(UlxCmdBufType from);
     u32* WriteCacheInvalidate(u32* cmd, u64 address, u64 size) const;
 
     UlxGfxMem* syncMemory = nullptr;  // events with an address write here

@@ -40,10 +40,8 @@ UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
 
 void UlxContext::ProcessAndSubmitRendering(UlxFlushReason reason) {
     // What the flush has taken care of; the rest outlives it.
-    constexpr u64 kSubmitted = UlxPendingWork::kDraw | UlxPendingWork::kInlineClear | UlxPendingWork::kQuery |
-                               UlxPendingWork::kFlagClear | UlxPendingWork::kDispatch |
-                               UlxPendingWork::kTransformFeedback | UlxPendingWork::kCacheInvalidate |
-                               UlxPendingWork::kBucketedBlit | UlxPendingWork::kShaderWrites |
+    constexpr u64 kSubmitted = UlxPendingWork::kUnsubmitted | UlxPendingWork::kTransformFeedback |
+                               UlxPendingWork::kCacheInvalidate | UlxPendingWork::kShaderWrites |
                                UlxPendingWork::kLastWasDispatch;
     HwPreIB1Setup(UlxRenderMode::Direct);
     if (pendingWorkFlags & UlxPendingWork::kCacheInvalidate) {
@@ -51,7 +49,9 @@ void UlxContext::ProcessAndSubmitRendering(UlxFlushReason reason) {
         cpuWrites.count = 0;
         cpuWrites.all = false;
     }
+    if (pendingWorkFlags & UlxPendingWork::kAsyncBlit) HwInsertAsyncBltPass();
     HwPostRender();
+    if (pendingWorkFlags & UlxPendingWork::kResolvePass) HwInsertResolvePass();
     pendingWorkFlags &= ~kSubmitted;
     cmdMgr->submitFlags |= UlxSubmitFlag::kPartOfFrame;
     if (reason == UlxFlushReason::Swap) cmdMgr->submitFlags |= UlxSubmitFlag::kEndOfFrame;

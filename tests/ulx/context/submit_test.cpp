@@ -6,17 +6,21 @@
 namespace {
 class SubmitTest : public ContextTest {
 protected:
-    // A command in the main stream that the log shows.
-    void Record(UlxContext* in, u32 value) {
-        u32* cmd = in->cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 2);
+    // A command that the log shows, in a stream that the flag asks to submit.
+    static void Record(UlxContext* in, u32 value, UlxCmdBufType type = UlxCmdBufType::Main,
+                       u64 flag = UlxPendingWork::kDraw) {
+        u32* cmd = in->cmdMgr->GetCmdSpace(type, 2);
         cmd[0] = Pm4WriteRegs(PelkReg::ScopeData, 1);
         cmd[1] = value;
-        in->pendingWorkFlags |= UlxPendingWork::kDraw;
+        in->cmdMgr->CmdBuf(type)->ConfirmEntries();
+        in->pendingWorkFlags |= flag;
     }
 };
 
 TEST_F(SubmitTest, AFlushSubmitsTheRecordedCommandsOnce) {
     pvntest::StartLog();
+    Record(context, 4, UlxCmdBufType::Decompress, UlxPendingWork::kResolvePass);
+    Record(context, 3, UlxCmdBufType::Blit, UlxPendingWork::kAsyncBlit);
     Record(context, 1);
     Record(context, 2);
     context->cmdMgr->Flush(UlxFlushReason::Api);
@@ -27,7 +31,7 @@ TEST_F(SubmitTest, AFlushSubmitsTheRecordedCommandsOnce) {
     for (auto [reg, value] : log.writes) {
         if (reg == PelkReg::ScopeData) values.push_back(value);
     }
-    EXPECT_EQ(values, std::vector<u32>({1, 2}));
+    EXPECT_EQ(values, std::vector<u32>({1, 2, 3, 4}));
     EXPECT_FALSE(context->pendingWorkFlags & UlxPendingWork::kUnsubmitted);
 }
 

@@ -1,0 +1,97 @@
+#include "pelk/context/pelkcontext.h"
+#include "tests/harness/contexttest.h"
+#include "ulx/object/ulxgfxmem.h"
+
+namespace {
+class SyncTest : public ContextTest {
+protected:
+    // What the GPU does with the recorded commands.
+    pvntest::Log Run() {
+        pvntest::StartLog();
+        pelk()->InsertIndirectBuffer2Chain(UlxCmdBufType::Render);
+        context->pendingWorkFlags |= UlxPendingWork::kDraw;
+        context->cmdMgr->Flush(UlxFlushReason::GlFinish);
+        return pvntest::TakeLog();
+    }
+    PelkContext* pelk() { return static_cast<PelkContext*>(context); }
+};
+
+TEST_F(SyncTest, CacheInvalidatesCoverWholeLines) {
+    constexpr u64 kBase = 0x500000000;
+    struct Case {
+        u32 fullOnly;  // 1: the chip can't invalidate ranges, 2: it can
+        u64 address, size;
+        u64 start, end;
+    };
+    for (const Case& c : {Case{2, kBase, 64, kBase, kBase + 64},
+                          {2, kBase + 63, 1, kBase, kBase + 64},
+                          {2, kBase + 63, 2, kBase, kBase + 128},
+                          {2, kBase, 0, 0, 0},
+                          {1, kBase, 64, 0, 0}}) {
+        Settings().workaroundOverrideBit8 = c.fullOnly;
+        RenewContext();
+        context->NotifyCpuWrite(c.address, c.size);  // no room for ranges: everything
+        context->HwInsertCacheInvalidate(UlxCmdBufType::Main, c.address, c.size);
+        std::vector<u64> block;
+        for (auto [reg, value] : Run().writes) {
+            if (reg >= PelkReg::CacheInvalidate && reg < PelkReg::CacheInvalidate + 5) block.push_back(value);
+        }
+        ASSERT_EQ(block.size(), 10u);
+        EXPECT_EQ(block[0] | block[1] << 32, c.start);
+        EXPECT_EQ(block[2] | block[3] << 32, c.end);
+        EXPECT_EQ(block[4], c.end ? 2u : 18u);
+        EXPECT_EQ(block[9], 18u);
+    }
+}
+
+// Whoever wrote, the commands behind the barrier run, and run after the wait.
+TEST_F(SyncTest, BarriersLetTheStreamGoOn) {
+    UlxGfxMem* memory = nullptr;
+    ASSERT_EQ(UlxGfxMem::Create({.context = context, .size = 64}, &memory), UlxStatus::Ok);
+    u32 value = 0;
+    for (u32 writers = 1; writers < 16; ++writers) {
+        for (u32 barrier : {0, GL_COMMAND_BARRIER_BIT, GL_ELEMENT_ARRAY_BARRIER_BIT}) {
+            context->pendingWorkFlags |= UlxPendingWork::kShaderWrites;
+            context->AddSyncEventsForWrite(writers, UlxBarrierType(barrier), UlxCmdBufType::Render);
+            ++value;
+            context->HwMemWrite(UlxCmdBufType::Render, memory->GpuAddress(), 1, &value);
+            context->cmdMgr->GfxMemReferenced(memory, UlxAccessType::Write);
+            context->HwInsertWaitForIdle(UlxCmdBufType::Render);
+            pvntest::Log log = Run();
+            EXPECT_EQ(log.Count(Pm4Op::WaitMem), writers > 1 && !(writers & 2));
+            EXPECT_EQ(log.Count(Pm4Op::WaitForMe), writers > 1 && barrier == GL_ELEMENT_ARRAY_BARRIER_BIT);
+            const u32* stored = static_cast<u32*>(memory->Map(context, 0, 4, UlxAccessType::Read));
+            EXPECT_EQ(*stored, value);
+            memory->Unmap(context);
+        }
+    }
+    memory->DecRefCount(context);
+}
+
+TEST(WorkaroundsTest, ErrataFollowFromTheChipAndTheSettings) {
+    constexpr u32 kHazel200 = 0x04080001;  // ids in kestrixchips.h
+    constexpr u32 kAlder10 = 0x04010010;
+    struct Case {
+        u32 chip;
+        u32 bit0, all;  // settings
+        u32 errata;     // with the two that the settings turn off everywhere
+    };
+    constexpr u32 kOff = 1u << 18 | 1u << 20;
+    for (const Case& c : {Case{kHazel200, 0, 0, 0x14FB80 & ~kOff},
+                          {kAlder10, 0, 0, 0x1DFFFF & ~kOff},
+                          {kAlder10, 2, 0, 0x1DFFFE & ~kOff},
+                          {kHazel200, 1, 2, 0}}) {
+        pvntest::Reset();
+        pvntest::SetChip(c.chip);
+        UlxDevice* device = nullptr;
+        ASSERT_EQ(UlxDevice::Create(&device), UlxStatus::Ok);
+        device->environment->settings.workaroundOverrideBit0 = c.bit0;
+        device->environment->settings.workaroundOverrideAll = c.all;
+        PelkWorkarounds workarounds;
+        EXPECT_EQ(workarounds.Init(*device), UlxStatus::Ok);
+        EXPECT_EQ(workarounds.Errata(), c.errata);
+        device->Destroy();
+    }
+    pvntest::Reset();
+}
+}  // namespace
