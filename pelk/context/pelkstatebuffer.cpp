@@ -37,14 +37,18 @@ void PelkStateBuffer::SetStateGroup(PelkSetDrawStateGroupId id, u32* words, u64 
 }
 
 void PelkStateBuffer::FlushDrawStateGroups(UlxCmdBufType type) {
-    if (!dirtyMask) return;
-    u32 dwords = kPelkDrawStateEntryDwords * u32(std::popcount(dirtyMask));
+    // Making space may submit what is recorded. The packet is for the next submission then, and so is the
+    // memory of its groups.
+    u32 groupsToWrite = dirtyMask;
+    if (!groupsToWrite) return;
+    u32 dwords = kPelkDrawStateEntryDwords * u32(std::popcount(groupsToWrite));
     u32* cmd = context->cmdMgr->GetCmdSpace(type, 1 + dwords);
     *cmd++ = Pm4Packet(Pm4Op::SetDrawState, dwords);
-    for (u32 mask = dirtyMask; mask; mask &= mask - 1) {
+    for (u32 mask = groupsToWrite; mask; mask &= mask - 1) {
         u32 id = u32(std::countr_zero(mask));
         const Group& group = groups[id];
         u32 size = group.dwords ? group.dwords : kPm4DrawStateDisable;
         cmd = PelkWriteDrawStateEntry(cmd, id << kPm4DrawStateGroupShift | size, group.gpuAddress);
+        context->cmdMgr->GfxMemReferenced(group.memory, UlxAccessType::Read);
     }
 }

@@ -1,5 +1,8 @@
 #include "pelk/context/pelkstatebuffer.h"
 
+#include <algorithm>
+#include <array>
+
 #include "pelk/context/pelkcontext.h"
 #include "tests/harness/contexttest.h"
 
@@ -69,5 +72,28 @@ TEST_F(StateBufferTest, NopsAreSkippedByTheGpu) {
     EXPECT_EQ(end, start + words);
     const pvntest::Log log = Flush();
     EXPECT_EQ(log.Find(Pm4Op::Nop, 1)->payload, std::vector<u32>(info, info + 3));
+}
+
+TEST_F(StateBufferTest, RecordedCommandsAreReplayedAsGroups) {
+    constexpr u32 kFirstGroup = 20;
+    UlxCmdBuf* recorded = context->cmdMgr->CmdBuf(UlxCmdBufType::Blit);
+    u32* cmd = recorded->GetSpace(2, true);
+    cmd[0] = Pm4WriteRegs(PelkReg::ScopeData, 1);
+    cmd[1] = 77;
+    recorded->ConfirmEntries();
+    UlxBufferDescList slices;
+    ASSERT_EQ(recorded->TakeUnbucketedEntries(&slices), UlxStatus::Ok);
+
+    cmd = context->cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 4);
+    EXPECT_EQ(pelk()->ConvertChainedBufDescToSetDrawState(cmd, slices, kFirstGroup), cmd + 4);
+    context->cmdMgr->RecycleBucketBufDesc(slices.TakeFirst());
+    cmd = context->cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 4);
+    *cmd = Pm4Packet(Pm4Op::Draw, 3);
+    std::fill_n(cmd + 1, 3, 0);
+    pelk()->WriteSetDrawStateGroupInfo(UlxCmdBufType::Main, std::array{kPm4DrawStateDisableAll});
+    pvntest::Log log = Flush();
+    EXPECT_EQ(log.Find(Pm4Op::SetDrawState)->payload[0], kFirstGroup << 24 | kPm4DrawStateChained | 2);
+    EXPECT_EQ(log.Find(Pm4Op::SetDrawState, 1)->payload, std::vector<u32>({kPm4DrawStateDisableAll, 0, 0}));
+    EXPECT_EQ(log.Reg(*log.Find(Pm4Op::Draw), PelkReg::ScopeData), 77u);
 }
 }  // namespace
