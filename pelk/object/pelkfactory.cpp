@@ -2,6 +2,7 @@
 
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkenvironment.h"
+#include "pelk/object/pelkformatutils.h"
 #include "pelk/object/pelkgfxmem.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
@@ -29,7 +30,7 @@ UlxResource* PelkFactory::HwCreateResource(UlxMemType) const {
     return NotBuilt("resource");
 }
 UlxFormatUtils* PelkFactory::HwCreateFormatUtils() const {
-    return NotBuilt("table of formats");
+    return new PelkFormatUtils;
 }
 UlxVertexArrayObject* PelkFactory::HwCreateVertexArrayObject() const {
     return NotBuilt("vertex array");

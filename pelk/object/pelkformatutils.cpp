@@ -13,8 +13,7 @@ constexpr auto kCompressedFormats = [] {
     std::array<UlxInternalFormat, 62> formats = {};
     u32 count = 0;
     auto addRange = [&](UlxInternalFormat first, UlxInternalFormat last) {
-        for (u32 format = u32(first); format <= u32(last); ++format)
-            formats[count++] = UlxInternalFormat(format);
+        for (u32 value = u32(first); value <= u32(last); ++value) formats[count++] = UlxInternalFormat(value);
     };
     addRange(COMPRESSED_RGBA_ASTC_4x4_KHR, COMPRESSED_RGBA_ASTC_12x12_KHR);
     addRange(COMPRESSED_RGBA_ASTC_3x3x3_OES, COMPRESSED_RGBA_ASTC_6x6x6_OES);
@@ -37,31 +36,28 @@ constexpr i32 kSampleCounts[] = {4, 2, 1};
 constexpr u32 kFirstDitheredCode = 8;
 constexpr u32 kLastDitheredCode = 14;
 
-bool Can(_ZEBPIXELFORMAT format, UlxPixelUse use) {
-    return UlxPixelInfo(format).uses & use;
-}
-
 }  // namespace
 
 bool PelkFormatUtils::HwIsFilterable(_ZEBPIXELFORMAT format) const {
-    return Can(format, ULX_PIXEL_FILTERED);
+    return UlxPixelInfo(format).Can(UlxPixelUse::Filter);
 }
 
 bool PelkFormatUtils::HwIsSampleable(_ZEBPIXELFORMAT format, u32 samples, UlxTileMode tileMode) const {
-    if (Can(format, ULX_PIXEL_SAMPLED)) return true;
-    return Can(format, ULX_PIXEL_SAMPLED_LINEAR) && samples <= 1 && tileMode == UlxTileMode::Linear;
+    if (UlxPixelInfo(format).Can(UlxPixelUse::Sample)) return true;
+    return UlxPixelInfo(format).Can(UlxPixelUse::SampleLinear) && samples <= 1 &&
+           tileMode == UlxTileMode::Linear;
 }
 
 bool PelkFormatUtils::HwIsColorRenderable(_ZEBPIXELFORMAT format) const {
-    return Can(format, ULX_PIXEL_RENDERED_COLOR);
+    return UlxPixelInfo(format).Can(UlxPixelUse::RenderColor);
 }
 
 bool PelkFormatUtils::HwIsDepthRenderable(_ZEBPIXELFORMAT format) const {
-    return Can(format, ULX_PIXEL_RENDERED_DEPTH);
+    return UlxPixelInfo(format).Can(UlxPixelUse::RenderDepth);
 }
 
 bool PelkFormatUtils::HwIsStencilRenderable(_ZEBPIXELFORMAT format) const {
-    return Can(format, ULX_PIXEL_RENDERED_STENCIL);
+    return UlxPixelInfo(format).Can(UlxPixelUse::RenderStencil);
 }
 
 bool PelkFormatUtils::HwIsDitherable(_ZEBPIXELFORMAT format) const {
@@ -106,7 +102,7 @@ _ZEBPIXELFORMAT PelkFormatUtils::HwGetGmemSurfaceFormat(_ZEBPIXELFORMAT format) 
 }
 
 bool PelkFormatUtils::HwIsFormatMacroTileable(_ZEBPIXELFORMAT format) const {
-    return Can(format, ULX_PIXEL_MACRO_TILED);
+    return UlxPixelInfo(format).Can(UlxPixelUse::MacroTile);
 }
 
 _ZEBPIXELFORMAT PelkFormatUtils::HwAdjustInternalFormat(_ZEBPIXELFORMAT format) const {

@@ -118,9 +118,7 @@ UlxStatus UlxDevice::InitHw() {
     if (status != UlxStatus::Ok) return status;
     environment = UlxEnvironment::Create(this);
     if (!environment) return UlxStatus::OutOfMemory;
-    // Without formats until the hardware layer has them.
-    formatUtils = hwFactory->HwCreateFormatUtils();
-    return formatUtils ? formatUtils->HwInit() : UlxStatus::Ok;
+    return UlxFormatUtils::Create(hwFactory, &formatUtils);
 }
 
 void UlxDevice::NameRenderer() {

@@ -5,19 +5,15 @@
 #include "ulx/format/ulxinternalformatinfo.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 
-UlxStatus UlxFormatUtils::Create(UlxFormatUtilsCreateData* data) {
-    data->formatUtils = data->factory->HwCreateFormatUtils();
-    if (!data->formatUtils) return UlxStatus::OutOfMemory;
-    const UlxStatus status = data->formatUtils->HwInit();
+UlxStatus UlxFormatUtils::Create(const UlxHwFactory* factory, UlxFormatUtils** formatUtils) {
+    *formatUtils = factory->HwCreateFormatUtils();
+    if (!*formatUtils) return UlxStatus::OutOfMemory;
+    const UlxStatus status = (*formatUtils)->HwInit();
     if (status != UlxStatus::Ok) {
-        data->formatUtils->Destroy();
-        data->formatUtils = nullptr;
+        delete *formatUtils;
+        *formatUtils = nullptr;
     }
     return status;
-}
-
-void UlxFormatUtils::Destroy() {
-    delete this;
 }
 
 void UlxFormatUtils::GetUlxFormat(const UlxFormatDesc* desc, UlxFormat* format) const {

@@ -3,16 +3,10 @@
 #include "ulx/format/ulxcolor.h"
 #include "ulx/format/ulxformat.h"
 
-class UlxFormatUtils;
 class UlxHwFactory;
 struct UlxBox;
 struct UlxRect;
 struct UlxSettings;
-
-struct UlxFormatUtilsCreateData {
-    UlxHwFactory* factory;
-    UlxFormatUtils* formatUtils;  // out: null when creation failed
-};
 
 // Extent of an image or of one of its planes.
 struct UlxImageSize {
@@ -26,8 +20,9 @@ struct UlxImageSize {
 // follow from the tables alone; the hardware layer's subclass answers for the GPU. One object serves all
 // contexts of a device, without locks, as it holds no state.
 //
+//     const UlxFormatDesc desc = {.format = UlxPixFormat::RGBA, .type = UlxPixType::UNSIGNED_BYTE};
 //     UlxFormat format;
-//     formatUtils->GetUlxFormat({.format = UlxPixFormat::RGBA, .type = UlxPixType::UNSIGNED_BYTE}, &format);
+//     formatUtils->GetUlxFormat(&desc, &format);  // RGBA8, in memory R8G8B8A8_UNORM
 class UlxFormatUtils {
 public:
     virtual ~UlxFormatUtils() = default;
@@ -50,8 +45,7 @@ public:
     // Writes up to `count` sample counts, highest first; returns how many there are.
     virtual u32 HwMsaaSamplesSupported(const UlxFormat*, u32 count, i32* samples) const = 0;
 
-    static UlxStatus Create(UlxFormatUtilsCreateData*);
-    void Destroy();
+    static UlxStatus Create(const UlxHwFactory*, UlxFormatUtils** formatUtils);  // null on failure
 
     void GetUlxFormat(const UlxFormatDesc*, UlxFormat*) const;
     // The format of one plane: depth and stencil may be stored apart.

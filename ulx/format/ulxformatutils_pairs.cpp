@@ -37,11 +37,8 @@ constexpr auto kCopyDestinations = [] {
     });
 }();
 
-struct Components {
-    bool red, green, blue, alpha;
-};
-
-Components ComponentsOfUnsizedFormat(UlxInternalFormat format) {
+// Which of R, G, B, A.
+std::array<bool, 4> ComponentsOfUnsizedFormat(UlxInternalFormat format) {
     switch (format) {
         case UlxInternalFormat::RED:
         case UlxInternalFormat::LUMINANCE:
@@ -119,11 +116,12 @@ static bool CanCopyToUnsizedFormat(UlxInternalFormat format, const UlxFormat* re
         format == UlxInternalFormat::SRGB_EXT || format == UlxInternalFormat::SRGB_ALPHA_EXT;
     if (wantsSrgb != UlxPixelInfo(read->pixelFormat).IsSrgb()) return false;
 
-    auto isThere = [](u32 bits) { return bits >= 1 && bits <= 8; };
-    const Components wanted = ComponentsOfUnsizedFormat(format);
-    const UlxComponentBits bits = UlxPixelComponentBits(read->pixelFormat);
-    return (!wanted.red || isThere(bits.red)) && (!wanted.green || isThere(bits.green)) &&
-           (!wanted.blue || isThere(bits.blue)) && (!wanted.alpha || isThere(bits.alpha));
+    const auto wanted = ComponentsOfUnsizedFormat(format);
+    const auto bits = UlxPixelComponentBits(read->pixelFormat);
+    for (u32 i = 0; i < bits.size(); ++i) {
+        if (wanted[i] && (bits[i] == 0 || bits[i] > 8)) return false;
+    }
+    return true;
 }
 
 bool UlxFormatUtils::CanGlCopyTexImage(const UlxFormat* dst, const UlxFormat* read) {
@@ -142,11 +140,12 @@ bool UlxFormatUtils::CanGlCopyTexImage(const UlxFormat* dst, const UlxFormat* re
     if (dstInfo.IsYuv() || readInfo.IsYuv()) return false;
     if (IsGlPaletteFormat(dst->internalFormat))
         return true;  // as compressed formats, which have no component sizes
-    auto fits = [](u32 dstBits, u32 readBits) { return dstBits == 0 || dstBits == readBits; };
-    const UlxComponentBits dstBits = UlxPixelComponentBits(dst->pixelFormat);
-    const UlxComponentBits readBits = UlxPixelComponentBits(read->pixelFormat);
-    return fits(dstBits.red, readBits.red) && fits(dstBits.green, readBits.green) &&
-           fits(dstBits.blue, readBits.blue) && fits(dstBits.alpha, readBits.alpha);
+    const auto dstBits = UlxPixelComponentBits(dst->pixelFormat);
+    const auto readBits = UlxPixelComponentBits(read->pixelFormat);
+    for (u32 i = 0; i < dstBits.size(); ++i) {
+        if (dstBits[i] && dstBits[i] != readBits[i]) return false;
+    }
+    return true;
 }
 
 bool UlxFormatUtils::CanGlBlitFramebuffer(const UlxFormat* src, const UlxFormat* dst, u32 allowConversion) {

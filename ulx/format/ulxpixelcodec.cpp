@@ -17,20 +17,6 @@ static float ClampToOne(float value) {
     return value > 0 ? std::min(value, 1.0f) : 0;
 }  // a NaN to 0
 
-u32 UlxColorWordOf(UlxPixelChannel channel) {
-    switch (channel) {
-        case UlxPixelChannel::Green:
-        case UlxPixelChannel::Stencil:
-            return 1;
-        case UlxPixelChannel::Blue:
-            return 2;
-        case UlxPixelChannel::Alpha:
-            return 3;
-        default:
-            return 0;
-    }
-}
-
 u32 UlxDecodePixelField(UlxPixelEncoding encoding, const UlxPixelField& field, u32 code) {
     if (encoding == UlxPixelEncoding::Uint) return code;
     if (field.channel == UlxPixelChannel::Stencil) return std::bit_cast<u32>(float(code));

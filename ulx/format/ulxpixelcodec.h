@@ -28,9 +28,6 @@ private:
     static u32 Mask(const UlxPixelField& field) { return 0xFFFFFFFFu >> (32 - field.bits); }
 };
 
-// Which word of a colour a component travels in.
-u32 UlxColorWordOf(UlxPixelChannel);
-
 // The word of a colour (a float's bits or an integer, as UlxColor says) that a field's code stands for, and
 // back. Not for typeless, fixed-point and YUV formats, nor for a shared exponent.
 u32 UlxDecodePixelField(UlxPixelEncoding, const UlxPixelField&, u32 code);

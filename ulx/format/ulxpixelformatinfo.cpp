@@ -25,8 +25,9 @@ struct Layout {
             }
             const char letter = text[i++];
             u32 bits = 0;
-            while (i < text.size() && text[i] >= '0' && text[i] <= '9')
-                bits = bits * 10 + u32(text[i++] - '0');
+            for (; i < text.size() && text[i] >= '0' && text[i] <= '9'; ++i) {
+                bits = bits * 10 + u32(text[i] - '0');
+            }
             if (offset / 32 != (offset + bits - 1) / 32) UlxTableMistake("a field lies across words");
             if (!info.Has(Channel(letter))) {
                 info.fields[info.fieldCount++] = {Channel(letter), info.planes, u8(offset), u8(bits)};
@@ -162,31 +163,28 @@ const UlxPixelFormatInfo& UlxPixelInfo(_ZEBPIXELFORMAT format) {
     return format == ZEB_PIXELFORMAT_ZTF1 ? kRows.back() : kRows.front();
 }
 
-UlxComponentBits UlxPixelComponentBits(_ZEBPIXELFORMAT format) {
+u32 UlxColorWordOf(UlxPixelChannel channel) {
+    switch (channel) {
+        case UlxPixelChannel::Green:
+        case UlxPixelChannel::Stencil:
+            return 1;
+        case UlxPixelChannel::Blue:
+            return 2;
+        case UlxPixelChannel::Alpha:
+            return 3;
+        default:
+            return 0;
+    }
+}
+
+std::array<u8, 4> UlxPixelComponentBits(_ZEBPIXELFORMAT format) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
-    UlxComponentBits bits = {};
+    std::array<u8, 4> bits = {};
     if (info.IsYuv()) return bits;
     for (u32 i = 0; i < info.fieldCount; ++i) {
         const UlxPixelField& field = info.fields[i];
-        switch (field.channel) {
-            case UlxPixelChannel::Red:
-            case UlxPixelChannel::Luminance:
-            case UlxPixelChannel::Depth:
-                bits.red = field.bits;
-                break;
-            case UlxPixelChannel::Green:
-            case UlxPixelChannel::Stencil:
-                bits.green = field.bits;
-                break;
-            case UlxPixelChannel::Blue:
-                bits.blue = field.bits;
-                break;
-            case UlxPixelChannel::Alpha:
-                bits.alpha = field.bits;
-                break;
-            default:
-                break;
-        }
+        if (field.channel == UlxPixelChannel::Padding || field.channel == UlxPixelChannel::Exponent) continue;
+        bits[UlxColorWordOf(field.channel)] = field.bits;
     }
     return bits;
 }

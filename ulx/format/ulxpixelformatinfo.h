@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "ulx/format/ulxcolor.h"
 #include "ulx/format/ulxformat.h"
 
@@ -39,14 +41,14 @@ struct UlxPixelField {
 };
 
 // What the GPU can do with a format.
-enum UlxPixelUse : u8 {
-    ULX_PIXEL_FILTERED = 1 << 0,
-    ULX_PIXEL_SAMPLED = 1 << 1,
-    ULX_PIXEL_SAMPLED_LINEAR = 1 << 2,  // from linear single-sampled images only
-    ULX_PIXEL_RENDERED_COLOR = 1 << 3,
-    ULX_PIXEL_RENDERED_DEPTH = 1 << 4,
-    ULX_PIXEL_RENDERED_STENCIL = 1 << 5,
-    ULX_PIXEL_MACRO_TILED = 1 << 6,
+enum class UlxPixelUse : u8 {
+    Filter = 1 << 0,
+    Sample = 1 << 1,
+    SampleLinear = 1 << 2,  // from linear single-sampled images only
+    RenderColor = 1 << 3,
+    RenderDepth = 1 << 4,
+    RenderStencil = 1 << 5,
+    MacroTile = 1 << 6,
 };
 
 // All that is known of a pixel format: its row of ulxpixelformats.def, taken apart. A question that several
@@ -79,6 +81,7 @@ struct UlxPixelFormatInfo {
         }
         return false;
     }
+    constexpr bool Can(UlxPixelUse use) const { return uses & u8(use); }
     constexpr bool HasDepth() const { return Has(UlxPixelChannel::Depth); }
     constexpr bool HasStencil() const { return Has(UlxPixelChannel::Stencil); }
     // The type of its colours.
@@ -98,11 +101,11 @@ inline u32 UlxElementSize(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).elementSize;
 }
 
-// Sizes of a format's components as GL reports them: depth counts as red, stencil as green, luminance as red.
-struct UlxComponentBits {
-    u8 red, green, blue, alpha;
-};
-UlxComponentBits UlxPixelComponentBits(_ZEBPIXELFORMAT);
+// The place of a component among R, G, B, A: luminance and depth stand for red, stencil for green.
+u32 UlxColorWordOf(UlxPixelChannel);
+
+// The sizes in bits of R, G, B, A; YUV and compressed formats have none.
+std::array<u8, 4> UlxPixelComponentBits(_ZEBPIXELFORMAT);
 
 // The number of a format in the GPU's colour buffers and in its texture unit, 0 when it isn't supported
 // there. The alternate codes treat 10-bit colours and single- and two-channel blocks differently.

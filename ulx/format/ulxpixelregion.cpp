@@ -26,10 +26,19 @@ private:
     };
 
     bool AddMove(const UlxPixelField& to, const UlxPixelField& from);
-    template <class Word>
-    void ConvertWords(u8* dst, const u8* src, u32 count) const;
-    template <class Word, u32 kShifts>
-    void ConvertWords(u8* dst, const u8* src, u32 count) const;
+
+    // Four words make one step. They hold whole pixels, or each begins with one and ends in what lies behind
+    // it: then they are spread over fewer than 16 bytes.
+    using Words = u32 __attribute__((vector_size(16)));
+    template <bool kSpread>
+    static Words Load(const u8* src, u32 step);
+    template <bool kSpread>
+    static void Store(u8* dst, u32 step, Words words);
+    template <u32 kShifts, bool kSpreadSrc, bool kSpreadDst>
+    void ConvertFours(u8* dst, const u8* src, u32 count) const;
+    template <bool kSpreadSrc, bool kSpreadDst>
+    void ConvertFours(u8* dst, const u8* src, u32 count) const;
+    void ConvertFours(u8* dst, const u8* src, u32 count) const;
 
     u32 dstSize;
     u32 srcSize;
@@ -111,63 +120,92 @@ bool FieldMover::AddMove(const UlxPixelField& to, const UlxPixelField& from) {
     return false;
 }
 
-// Each word is a pixel with what lies behind it, or several whole pixels.
-template <class Word, u32 kShifts>
-void FieldMover::ConvertWords(u8* dst, const u8* src, u32 count) const {
-    const u32 dstStep = sizeof(Word) > sizeof(u32) ? sizeof(Word) : dstSize;
-    const u32 srcStep = sizeof(Word) > sizeof(u32) ? sizeof(Word) : srcSize;
-    const Word stayMask = Word{} + stay;
-    const Word fixed = Word{} + constant;
-    // Copies, as the pixels written could be these very members for all that the compiler knows.
-    Word leftMask[kShifts], rightMask[kShifts];
-    u32 leftShift[kShifts], rightShift[kShifts];
-    for (u32 i = 0; i < kShifts; ++i) {
-        leftMask[i] = Word{} + left[i].mask;
-        rightMask[i] = Word{} + right[i].mask;
-        leftShift[i] = left[i].shift;
-        rightShift[i] = right[i].shift;
+u32 LoadWord(const u8* src) {
+    u32 word;
+    std::memcpy(&word, src, sizeof(word));
+    return word;
+}
+
+template <bool kSpread>
+FieldMover::Words FieldMover::Load(const u8* src, u32 step) {
+    if (kSpread) {
+        return Words{LoadWord(src), LoadWord(src + step), LoadWord(src + 2 * step), LoadWord(src + 3 * step)};
     }
-    for (; count; --count, dst += dstStep, src += srcStep) {
-        Word word;
-        std::memcpy(&word, src, sizeof(word));
-        Word moved = fixed | (word & stayMask);
-        for (u32 i = 0; i < kShifts; ++i) {
-            moved |= (word & leftMask[i]) << leftShift[i] | (word & rightMask[i]) >> rightShift[i];
+    Words words;
+    std::memcpy(&words, src, sizeof(words));
+    return words;
+}
+
+template <bool kSpread>
+void FieldMover::Store(u8* dst, u32 step, Words words) {
+    if constexpr (kSpread) {
+        for (u32 i = 0; i < 4; ++i) {
+            const u32 word = words[i];
+            std::memcpy(dst + i * step, &word, sizeof(u32));
         }
-        std::memcpy(dst, &moved, sizeof(moved));
+    } else {
+        std::memcpy(dst, &words, sizeof(words));
     }
 }
 
-template <class Word>
-void FieldMover::ConvertWords(u8* dst, const u8* src, u32 count) const {
+template <u32 kShifts, bool kSpreadSrc, bool kSpreadDst>
+void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
+    const Words stayMask = Words{} + stay;
+    const Words fixed = Words{} + constant;
+    // Copies, as the pixels written could be these very members for all that the compiler knows.
+    const u32 dstStep = dstSize, srcStep = srcSize;
+    Words leftMask[kShifts], rightMask[kShifts];
+    u32 leftShift[kShifts], rightShift[kShifts];
+    for (u32 i = 0; i < kShifts; ++i) {
+        leftMask[i] = Words{} + left[i].mask;
+        rightMask[i] = Words{} + right[i].mask;
+        leftShift[i] = left[i].shift;
+        rightShift[i] = right[i].shift;
+    }
+    for (; count; --count) {
+        const Words words = Load<kSpreadSrc>(src, srcStep);
+        Words moved = fixed | (words & stayMask);
+        for (u32 i = 0; i < kShifts; ++i) {
+            moved |= (words & leftMask[i]) << leftShift[i] | (words & rightMask[i]) >> rightShift[i];
+        }
+        Store<kSpreadDst>(dst, dstStep, moved);
+        src += kSpreadSrc ? 4 * srcStep : sizeof(Words);
+        dst += kSpreadDst ? 4 * dstStep : sizeof(Words);
+    }
+}
+
+template <bool kSpreadSrc, bool kSpreadDst>
+void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
     if (left[1].mask || right[1].mask) {
-        ConvertWords<Word, 2>(dst, src, count);
+        ConvertFours<2, kSpreadSrc, kSpreadDst>(dst, src, count);
     } else if (left[0].mask || right[0].mask) {
-        ConvertWords<Word, 1>(dst, src, count);
+        ConvertFours<1, kSpreadSrc, kSpreadDst>(dst, src, count);
     } else {
-        ConvertWords<Word, 0>(dst, src, count);
+        ConvertFours<0, kSpreadSrc, kSpreadDst>(dst, src, count);
+    }
+}
+
+void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
+    const bool spreadSrc = !isWhole && srcSize < sizeof(u32);
+    const bool spreadDst = !isWhole && dstSize < sizeof(u32);
+    if (spreadSrc) {
+        spreadDst ? ConvertFours<true, true>(dst, src, count) : ConvertFours<true, false>(dst, src, count);
+    } else {
+        spreadDst ? ConvertFours<false, true>(dst, src, count) : ConvertFours<false, false>(dst, src, count);
     }
 }
 
 void FieldMover::ConvertRow(u8* dst, const u8* src, u32 width) const {
-    using Vector = u32 __attribute__((vector_size(16)));
-    const u32 inVector = sizeof(Vector) / srcSize;
-
-    // The last pixels go through buffers, as the last word would reach beyond them.
-    const u32 rest = isWhole ? width % inVector : std::min<u32>(width, sizeof(u32));
+    // The last pixels go through buffers: there is no full step for them, and where words are larger than
+    // pixels the last ones would reach beyond the row.
+    const u32 step = isWhole ? sizeof(Words) / srcSize : 4;
+    const u32 rest = isWhole ? width % step : std::min(width, step + width % step);
     const u32 count = width - rest;
-    if (isWhole) {
-        ConvertWords<Vector>(dst, src, count / inVector);
-    } else {
-        ConvertWords<u32>(dst, src, count);
-    }
-    u8 in[2 * sizeof(Vector)] = {}, out[2 * sizeof(Vector)];
+    ConvertFours(dst, src, count / step);
+
+    u8 in[2 * sizeof(Words)] = {}, out[2 * sizeof(Words)];
     std::memcpy(in, src + count * srcSize, rest * srcSize);
-    if (isWhole) {
-        ConvertWords<Vector>(out, in, 1);
-    } else {
-        ConvertWords<u32>(out, in, rest);
-    }
+    ConvertFours(out, in, (rest + step - 1) / step);
     std::memcpy(dst + count * dstSize, out, rest * dstSize);
 }
 

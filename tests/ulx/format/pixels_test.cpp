@@ -246,9 +246,9 @@ TEST(Pixels, ColorTypes) {
 TEST(Pixels, RegionsAreConvertedLikeSinglePixels) {
     constexpr u32 kWidth = 67;  // one block and a rest
     std::mt19937 random(3);
-    std::vector<u8> source(kWidth * 16);
-    for (u8& byte : source) byte = u8(random());
     for (_ZEBPIXELFORMAT from : ConvertibleFormats()) {
+        std::vector<u8> source(kWidth * UlxElementSize(from));
+        for (u8& byte : source) byte = u8(random());
         for (_ZEBPIXELFORMAT to : ConvertibleFormats()) {
             const u32 fromSize = UlxElementSize(from), toSize = UlxElementSize(to);
             std::vector<u8> expected(kWidth * toSize), pixels(kWidth * toSize);
