@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bit>
+
 #include "ulx/util/ulxtypes.h"
 
 // The two numberings of shader stages: that of the API's tables, and that of the hardware shaders of a
@@ -57,4 +59,8 @@ struct UlxHwShaderMask {
     void Add(UlxCompiledHwShaderType type) { bits |= 1u << static_cast<u32>(type); }
     bool Has(UlxCompiledHwShaderType type) const { return bits >> static_cast<u32>(type) & 1; }
     bool Any() const { return bits != 0; }
+    // Of a mask that isn't empty.
+    UlxCompiledHwShaderType First() const {
+        return static_cast<UlxCompiledHwShaderType>(std::countr_zero(bits));
+    }
 };

@@ -1,6 +1,7 @@
 #include "ulx/program/ulxsymbolcheck.h"
 
 #include <algorithm>
+#include <bit>
 #include <span>
 
 #include "ulx/context/ulxapistate.h"
@@ -62,7 +63,10 @@ bool IsInBlock(const TOSC_GLSL_SYMBOL& symbol) {
 bool IsSamplerSound(const TOSC_GLSL_SYMBOL& symbol) {
     if (!HasSoundArray(symbol)) return false;
     if (symbol.flags & (kToscSymbolAdvancedBlend | kToscSymbolFramebufferFetch)) {
-        return InRange(symbol.fetchSlot, 1, kUlxTextureSlots) && InRange(symbol.location, 1, kUlxDrawBuffers);
+        // An array takes a slot for each attachment that it names.
+        i64 slots = symbol.flags & kToscSymbolArray ? std::popcount(symbol.maskOrStride) : 1;
+        return InRange(symbol.fetchSlot, slots, kUlxTextureSlots) &&
+               InRange(symbol.location, 1, kUlxDrawBuffers);
     }
     i64 count = i64(UlxElementCount(symbol));
     return symbol.location >= 0 && IsSlot(symbol.textureSlot, count, kUlxTextureSlots) &&
