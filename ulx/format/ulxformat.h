@@ -34,9 +34,9 @@ enum class UlxPixFormat : u32 {
     RED_INTEGER = GL_RED_INTEGER,
     RGB_INTEGER = GL_RGB_INTEGER,
     RGBA_INTEGER = GL_RGBA_INTEGER,
-    XRGB = 0x8FA1,  // padding in the most significant bits
-    ARGB = 0x8FA3,  // alpha in the most significant bits
-    YUV_8BE5 = 0x8BE5,
+    XRGB = 0x8FA1,      // padding in the most significant bits
+    ARGB = 0x8FA3,      // alpha in the most significant bits
+    YUV_8BE5 = 0x8BE5,  // a YUV image as it is, and in the form of YUV_36
     YUV_8BE6 = 0x8BE6,
 };
 

@@ -112,6 +112,7 @@ public:
     // the read buffer has no match for it.
     static UlxInternalFormat DetermineDstFormatForGlCopyTexImage(const UlxFormat* read, UlxInternalFormat);
     static bool CanGlCopyTexImage(const UlxFormat* dst, const UlxFormat* read);
+    // allowConversion: 0 between equal formats, 1 between those of one colour type, else between all colours.
     static bool CanGlBlitFramebuffer(const UlxFormat* src, const UlxFormat* dst, u32 allowConversion);
     static bool CanGlReadPixels(UlxPixFormat, UlxPixType, const UlxFormat* read);
     static bool IsGlTexFormatImageSizeCompatible(const UlxFormat*, const UlxFormat*);
