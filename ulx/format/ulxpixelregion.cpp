@@ -202,6 +202,7 @@ void FieldMover::ConvertRow(u8* dst, const u8* src, u32 width) const {
     const u32 rest = isWhole ? width % step : std::min(width, step + width % step);
     const u32 count = width - rest;
     ConvertFours(dst, src, count / step);
+    if (rest == 0) return;
 
     u8 in[2 * sizeof(Words)] = {}, out[2 * sizeof(Words)];
     std::memcpy(in, src + count * srcSize, rest * srcSize);
