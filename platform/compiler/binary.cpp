@@ -9,32 +9,20 @@
 namespace tosc {
 namespace {
 
-enum class BinaryKind : uint32_t { Shader = 0x53435354, Program = 0x50435354 };  // "TSCS", "TSCP"
+constexpr uint32_t kShaderKind = 0x53435354;   // "TSCS"
+constexpr uint32_t kProgramKind = 0x50435354;  // "TSCP"
 
 // Changes with everything that changes the meaning of the bytes.
 constexpr uint32_t kFormatVersion = 1;
 
-struct BinaryHeader {
-    BinaryKind kind;
-    uint32_t version;
-    uint32_t size;  // of what follows the header
-    uint32_t checksum;
-};
-
-uint32_t Checksum(std::string_view bytes) {
-    uint32_t hash = 2166136261u;  // FNV-1a
-    for (unsigned char byte : bytes) hash = (hash ^ byte) * 16777619u;
-    return hash;
-}
-
-std::string Seal(BinaryKind kind, const std::string& contents) {
+std::string Seal(uint32_t kind, const std::string& contents) {
     BinaryHeader header{kind, kFormatVersion, static_cast<uint32_t>(contents.size()), Checksum(contents)};
     std::string binary(reinterpret_cast<const char*>(&header), sizeof(header));
     return binary += contents;
 }
 
 // The contents; empty when the binary is of another kind or damaged.
-std::string_view Open(BinaryKind kind, std::string_view binary) {
+std::string_view Open(uint32_t kind, std::string_view binary) {
     BinaryHeader header;
     if (binary.size() < sizeof(header)) return {};
     std::memcpy(&header, binary.data(), sizeof(header));
@@ -111,6 +99,12 @@ bool GoodShader(const Shader& shader) {
 
 }  // namespace
 
+uint32_t Checksum(std::string_view contents) {
+    uint32_t hash = 2166136261u;  // FNV-1a
+    for (unsigned char byte : contents) hash = (hash ^ byte) * 16777619u;
+    return hash;
+}
+
 template <class Archive>
 void Fields(Archive& archive, Similar<Member> auto& m) {
     archive(m.name, m.type, m.flags, m.dimensions, m.usedComponents, m.offset, m.size, m.matrixStride,
@@ -145,11 +139,11 @@ void Fields(Archive& archive, Similar<Program> auto& p) {
 std::string WriteShader(const Shader& shader) {
     ArchiveWriter writer;
     writer(shader);
-    return Seal(BinaryKind::Shader, writer.Bytes());
+    return Seal(kShaderKind, writer.Bytes());
 }
 
 bool ReadShader(std::string_view binary, Shader* shader) {
-    ArchiveReader reader(Open(BinaryKind::Shader, binary));
+    ArchiveReader reader(Open(kShaderKind, binary));
     reader(*shader);
     return reader.AtEnd() && GoodShader(*shader);
 }
@@ -157,11 +151,11 @@ bool ReadShader(std::string_view binary, Shader* shader) {
 std::string WriteProgram(const Program& program) {
     ArchiveWriter writer;
     writer(program);
-    return Seal(BinaryKind::Program, writer.Bytes());
+    return Seal(kProgramKind, writer.Bytes());
 }
 
 bool ReadProgram(std::string_view binary, Program* program) {
-    ArchiveReader reader(Open(BinaryKind::Program, binary));
+    ArchiveReader reader(Open(kProgramKind, binary));
     reader(*program);
     return reader.AtEnd() && std::all_of(program->shaders.begin(), program->shaders.end(), GoodShader);
 }

@@ -31,6 +31,15 @@ struct Program {
     std::vector<Shader> shaders;
 };
 
+// Starts every binary.
+struct BinaryHeader {
+    uint32_t kind;
+    uint32_t version;  // of the format
+    uint32_t size;     // of what follows the header
+    uint32_t checksum;
+};
+uint32_t Checksum(std::string_view contents);
+
 std::string WriteShader(const Shader& shader);
 bool ReadShader(std::string_view binary, Shader* shader);
 

@@ -3,12 +3,6 @@
 namespace tosc {
 namespace {
 
-uint32_t Hash(const std::string& text) {
-    uint32_t hash = 2166136261u;  // FNV-1a
-    for (unsigned char c : text) hash = (hash ^ c) * 16777619u;
-    return hash;
-}
-
 uint32_t RoundToVector(uint32_t bytes) {
     return (bytes + 15) & ~15u;
 }
@@ -135,7 +129,7 @@ void SymbolBuilder::AddInterface(const Variable& variable) {
                         : member.flags & kInBlock  ? kToscListBlockInputs
                                                    : kToscListInputs;
         TOSC_GLSL_SYMBOL& symbol = Add(static_cast<ToscSymbolList>(list + output), member.name, member);
-        symbol.declaration = Hash(variable.declaration);
+        symbol.declaration = Checksum(variable.declaration);
         if (member.flags & kPerPatch) symbol.flags |= kToscSymbolPerPatch;
         if (member.flags & kPerVertex) symbol.flags |= kToscSymbolPerVertexArray;
         if (member.flags & kInBlock) symbol.flags |= kToscSymbolBlockMember;

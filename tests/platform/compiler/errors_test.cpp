@@ -1,0 +1,122 @@
+#include "compilerfixture.h"
+
+// Broken shaders and programs fail, and the log says why.
+
+namespace {
+
+constexpr ToscStage kVertex = ToscStage::Vertex;
+constexpr ToscStage kFragment = ToscStage::Fragment;
+
+constexpr char kPlainVertex[] = "attribute vec4 p; void main() { gl_Position = p; }";
+constexpr char kPlainFragment[] = "void main() { gl_FragColor = vec4(1.0); }";
+constexpr char kPlainVertex3[] = "#version 300 es\nin vec4 p; void main() { gl_Position = p; }";
+constexpr char kPlainFragment3[] = "#version 300 es\nout mediump vec4 o; void main() { o = vec4(1.0); }";
+
+}  // namespace
+
+TEST_F(CompilerTest, BrokenShadersDontCompile) {
+    struct Case {
+        ToscStage stage;
+        const char* source;
+        const char* log;
+    };
+    const Case cases[] = {
+        {kFragment, "void main() { gl_FragColor = colour; }", "'colour' : undeclared identifier"},
+        {kFragment, "void main() { gl_FragColor = vec2(1.0); }", "cannot convert"},
+        {kFragment, "varying vec2 v; void main() {}", "requires declaration of default precision"},
+        {kFragment, "void main() { gl_FragColor = vec4(1.0) }", "syntax error"},
+        {kFragment, "void main() { gl_FragColor = vec4(1.0); gl_FragData[0] = vec4(1.0); }", "gl_FragData"},
+        {kFragment,
+         "#version 300 es\nprecision mediump float; out vec4 a; out vec4 b; void main() { a = b = vec4(1.0); "
+         "}",
+         "must have location"},
+        {kFragment, "#version 330 core\nout vec4 o; void main() { o = vec4(1.0); }",
+         "not a version of the OpenGL ES"},
+        {kVertex, "#version 101\nvoid main() {}", "ersion"},
+        {kVertex, "#version 300 es\nattribute vec4 p; void main() {}", "attribute"},
+        {kVertex, "#extension GL_EXT_buffer_reference : require\nvoid main() {}", "extension not supported"},
+        {kVertex, "", ""},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.source);
+        bool links = !*c.source;  // without a main it compiles, but makes no program
+        EXPECT_EQ(Compile({c.stage, c.source}).empty(), !links);
+        EXPECT_NE(log.find(c.log), std::string::npos) << log;
+    }
+}
+
+TEST_F(CompilerTest, ShadersThatDontFitTogetherDontLink) {
+    struct Case {
+        std::vector<Source> sources;
+        const char* log;
+        LinkOptions options = {};
+    };
+    const Case cases[] = {
+        {{}, "no shader"},
+        {{{kVertex, kPlainVertex}}, "no fragment shader"},
+        {{{kVertex, "void f(); void main() { f(); }"}, {kFragment, kPlainFragment}},
+         "No function definition"},
+        {{{kVertex, kPlainVertex}, {kFragment, ""}}, "Missing entry point"},
+        {{{kVertex, kPlainVertex}, {kFragment, kPlainFragment3}}, "different versions"},
+        {{{kVertex, kPlainVertex}, {kVertex, kPlainVertex}, {kFragment, kPlainFragment}},
+         "two shaders of one stage"},
+        {{{kVertex, "#version 310 es\nvoid main() {}"},
+          {ToscStage::Compute, "#version 310 es\nlayout(local_size_x = 1) in; void main() {}"}},
+         "compute shader"},
+        {{{kVertex, kPlainVertex},
+          {kFragment, "varying mediump vec2 v; void main() { gl_FragColor = v.xyxy; }"}},
+         "'v', which the vertex shader doesn't declare"},
+        {{{kVertex, "attribute vec4 p; varying vec3 v; void main() { v = p.xyz; }"},
+          {kFragment, "varying mediump vec2 v; void main() { gl_FragColor = v.xyxy; }"}},
+         "'v' is declared differently"},
+        {{{kVertex, "#version 300 es\nflat out int v; void main() { v = 1; }"},
+          {kFragment,
+           "#version 300 es\nflat in highp uint v; out highp vec4 o; void main() { o = vec4(v); }"}},
+         "'v' is declared differently"},
+        {{{kVertex, "uniform vec4 u; void main() { gl_Position = u; }"},
+          {kFragment, "uniform highp vec3 u; void main() { gl_FragColor = u.xxxx; }"}},
+         "'u' is declared differently"},
+        {{{kVertex, "uniform vec4 u; void main() { gl_Position = u; }"},
+          {kFragment, "uniform lowp vec4 u; void main() { gl_FragColor = u; }"}},
+         "precision of 'u'"},
+        {{{kVertex, "#version 300 es\nuniform B { vec4 a; }; void main() { gl_Position = a; }"},
+          {kFragment,
+           "#version 300 es\nuniform B { highp vec4 a; highp vec4 b; }; out highp vec4 o; void main() { o = "
+           "a; }"}},
+         "'B' is declared differently"},
+        {{{kVertex, "#version 310 es\nlayout(location = 2) uniform vec4 a; void main() { gl_Position = a; }"},
+          {kFragment,
+           "#version 310 es\nlayout(location = 1) uniform highp mat4 b[2]; out highp vec4 o; void main() { o "
+           "= b[1][0]; }"}},
+         "location of another"},
+        {{{kVertex, kPlainVertex},
+          {kFragment,
+           "uniform lowp sampler2D s[17]; void main() { gl_FragColor = texture2D(s[16], vec2(0.0)); }"}},
+         "too many samplers in the fragment shader: 17"},
+        {{{kVertex, kPlainVertex},
+          {kFragment, "uniform highp vec3 u[65]; void main() { gl_FragColor = u[64].xxxx; }"}},
+         "too many uniform vectors in the fragment shader: 65"},
+        {{{kVertex,
+           "attribute mat4 a, b, c, d; attribute vec4 p; void main() { gl_Position = a * b * c * d * p; }"},
+          {kFragment, kPlainFragment}},
+         "too many vertex attributes: 17"},
+        {{{kVertex, "varying vec4 v[32]; void main() { v[31] = vec4(1.0); }"},
+          {kFragment, "varying highp vec4 v[32]; void main() { gl_FragColor = v[31]; }"}},
+         "too many varying vectors: 32"},
+        {{{kVertex, kPlainVertex3}, {kFragment, kPlainFragment3}},
+         "'p' has location 16",
+         {.attributes = {{"p", 16}}}},
+        {{{kVertex, kPlainVertex}, {kFragment, kPlainFragment}},
+         "transform feedback output 'v'",
+         {.xfbVaryings = {"v"}}},
+        {{{kVertex, "varying vec2 v[2]; void main() { v[0] = vec2(1.0); }"}, {kFragment, kPlainFragment}},
+         "outside its array",
+         {.xfbVaryings = {"v[2]"}}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.log);
+        EXPECT_EQ(Link(c.sources, c.options), kToscLinkFailed);
+        EXPECT_NE(log.find(c.log), std::string::npos) << log;
+        EXPECT_EQ(result.hwShaderCount, 0u);
+    }
+}
