@@ -32,11 +32,13 @@ std::string_view Open(uint32_t kind, std::string_view binary) {
     return good ? contents : std::string_view();
 }
 
-// Bounds on what a binary may hold. Everything that the compiler makes lies well inside.
-constexpr uint32_t kMaxElements = 1u << 20;  // of one array
+// Bounds on what a shader may hold, far above the limits of the GPU.
+constexpr uint32_t kMaxElements = 1u << 26;  // of one array
 constexpr uint32_t kMaxBytes = 1u << 28;     // sizes and offsets
 constexpr uint32_t kMaxInstances = 256;
 constexpr size_t kMaxVariables = 4096;
+constexpr uint32_t kMaxLocations = 1u << 16;  // of all variables outside blocks
+constexpr size_t kMaxRequests = 4096;         // transform feedback outputs, attribute locations
 constexpr size_t kMaxName = 4096;
 
 bool GoodName(const std::string& name) {
@@ -79,14 +81,16 @@ bool GoodVariable(const Variable& variable) {
            std::all_of(variable.members.begin(), variable.members.end(), GoodMember);
 }
 
-bool GoodShader(const Shader& shader) {
+}  // namespace
+
+bool IsSound(const Shader& shader) {
     constexpr uint32_t kMaxWorkGroup = 1u << 16;
     uint64_t elements = 0;  // of what isn't in blocks, and so needs locations
     for (const Variable& variable : shader.variables) {
         if (variable.kind >= VariableKind::UniformBlock) continue;
         for (const Member& member : variable.members) elements += member.ElementCount();
     }
-    return shader.variables.size() <= kMaxVariables && elements <= kMaxElements &&
+    return shader.variables.size() <= kMaxVariables && elements <= kMaxLocations &&
            shader.stage < ToscStage::None && shader.geometryInput <= VoskGeometryInput::TrianglesAdjacency &&
            shader.geometryOutput <= VoskGeometryOutput::TriangleStrip &&
            shader.tessDomain <= VoskTessDomain::Isolines &&
@@ -96,8 +100,6 @@ bool GoodShader(const Shader& shader) {
                        [](uint32_t size) { return size > 0 && size <= kMaxWorkGroup; }) &&
            std::all_of(shader.variables.begin(), shader.variables.end(), GoodVariable);
 }
-
-}  // namespace
 
 uint32_t Checksum(std::string_view contents) {
     uint32_t hash = 2166136261u;  // FNV-1a
@@ -145,7 +147,7 @@ std::string WriteShader(const Shader& shader) {
 bool ReadShader(std::string_view binary, Shader* shader) {
     ArchiveReader reader(Open(kShaderKind, binary));
     reader(*shader);
-    return reader.AtEnd() && GoodShader(*shader);
+    return reader.AtEnd() && IsSound(*shader);
 }
 
 std::string WriteProgram(const Program& program) {
@@ -157,7 +159,9 @@ std::string WriteProgram(const Program& program) {
 bool ReadProgram(std::string_view binary, Program* program) {
     ArchiveReader reader(Open(kProgramKind, binary));
     reader(*program);
-    return reader.AtEnd() && std::all_of(program->shaders.begin(), program->shaders.end(), GoodShader);
+    return reader.AtEnd() && program->request.xfbVaryings.size() <= kMaxRequests &&
+           program->request.attributes.size() <= kMaxRequests &&
+           std::all_of(program->shaders.begin(), program->shaders.end(), IsSound);
 }
 
 }  // namespace tosc

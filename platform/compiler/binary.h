@@ -31,6 +31,9 @@ struct Program {
     std::vector<Shader> shaders;
 };
 
+// Whether linking can handle the shader, wherever it comes from.
+bool IsSound(const Shader& shader);
+
 // Starts every binary.
 struct BinaryHeader {
     uint32_t kind;

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "platform/compiler/binary.h"
 #include "platform/compiler/interfacebuilder.h"
 #include "platform/compiler/languageextensions.h"
 #include "platform/compiler/limits.h"
@@ -18,6 +19,8 @@ namespace {
 
 constexpr int kDefaultVersion = 100;  // of a source without #version
 constexpr int kVersions[] = {100, 300, 310, 320};
+
+constexpr uint32_t kSpirvVersion = 0x00010000;
 
 constexpr EShLanguage kLanguages[kToscStageCount] = {EShLangVertex,         EShLangTessControl,
                                                      EShLangTessEvaluation, EShLangGeometry,
@@ -98,12 +101,13 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
         return linkTime;
     }
     tree = program.getIntermediate(language);
-    if (!BuildInterface(*tree, shader)) {
-        *log += "ERROR: the shader declares arrays of structures that are too large\n";
+    if (!BuildInterface(*tree, shader) || !IsSound(*shader)) {
+        *log += "ERROR: the shader declares more than a program can hold\n";
         return false;
     }
     MarkVariables(prepared, shader);
     glslang::GlslangToSpv(*tree, shader->code);
+    shader->code[1] = kSpirvVersion;  // glslang leaves it out for sources that weren't written for SPIR-V
     shader->viewCount = ViewCount(prepared, language, resources);  // last: it takes the parser's memory pool
     return true;
 }

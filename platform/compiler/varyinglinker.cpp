@@ -8,6 +8,7 @@ namespace {
 // The hardware passes this many vectors from the last geometry stage to the fragment shader, and
 // lists each with position, point size and the like in a table of the same size.
 constexpr uint32_t kMaxVaryingVectors = 32;
+constexpr uint32_t kMaxDistances = 8;
 constexpr uint32_t kDistancesPerVector = 4;
 constexpr uint32_t kMaxAttributes = 32;  // of the vertex fetcher
 
@@ -220,6 +221,8 @@ void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment
     if (!producer) return;
     uint32_t distances =
         producer->DistanceCount("gl_ClipDistance") + producer->DistanceCount("gl_CullDistance");
+    Check("clip and cull distances", distances,
+          std::min(mLimits.Get(kToscLimitCombinedClipAndCullDistances), kMaxDistances));
     next += (distances + kDistancesPerVector - 1) / kDistancesPerVector;
     uint32_t outputs = next + (pointSize && read ? 1 : 0);  // each has an entry in the output table
     Check("outputs before the fragment shader", outputs, kMaxVaryingVectors);
