@@ -159,23 +159,56 @@ bool IsXfbSound(const VOSK_METADATA_KESTRIX_SO_DATA& xfb) {
            std::all_of(buffers.begin(), buffers.end(), known);
 }
 
+// Outputs for the next stage, each of which is an entry of the hardware's linkage.
+bool AreOutputsSound(u32 count, const VOSK_IO_SYMBOL* outputs, const VOSK_CLIP_DATA& clip) {
+    constexpr u32 kLinkageEntries = 32;
+    constexpr u32 kClipSlots = 2;
+    return IsArrayThere(count, outputs) && count <= kLinkageEntries && clip.slotCount <= kClipSlots;
+}
+
+bool IsFragmentSound(const VOSK_FRAGMENT_DATA& fragment) {
+    std::span outputs(fragment.colorOutputs, fragment.colorOutputCount);
+    return IsArrayThere(fragment.inputCount, fragment.inputs) &&
+           IsArrayThere(fragment.barycentricMask, fragment.barycentricRegs) &&
+           IsArrayThere(fragment.colorOutputCount, fragment.colorOutputs) &&
+           IsArrayThere(fragment.colorOutputCount, fragment.colorFormats) &&
+           std::all_of(outputs.begin(), outputs.end(),
+                       [](const VOSK_IO_SYMBOL& output) { return output.location < kVoskMaxColorOutputs; }) &&
+           IsArrayThere(fragment.setupEntryCount, fragment.setupEntries) &&
+           fragment.setupEntryCount <= kVoskMaxSetupEntries;
+}
+
 bool IsHardwareSound(const VOSK_METADATA_HWSHADER& hardware) {
     if (!IsArrayThere(hardware.codeSize, hardware.code) ||
+        !IsArrayThere(hardware.immediateConstantSize, hardware.immediateConstants) ||
+        !IsArrayThere(hardware.compilerConstantSize, hardware.compilerConstants) ||
         !IsArrayThere(hardware.textureMaskWords, hardware.textureMask) ||
+        !IsArrayThere(hardware.texelFetchMaskWords, hardware.texelFetchMask) ||
         !IsArrayThere(hardware.storageMaskWords, hardware.storageMask) ||
         !IsArrayThere(hardware.constantCacheCount, hardware.constantCache) ||
         !IsArrayThere(hardware.booleanExpressionCount, hardware.booleanExpressions)) {
         return false;
     }
     switch (hardware.stage) {
-        case ToscStage::Vertex:
-            return IsArrayThere(hardware.vertex.inputCount, hardware.vertex.inputs) &&
-                   IsXfbSound(hardware.vertex.xfb);
-        case ToscStage::TessEvaluation:
-            return IsXfbSound(hardware.tessEvaluation.xfb);
-        case ToscStage::Geometry:
-            return IsArrayThere(hardware.geometry.systemOutputCount, hardware.geometry.systemOutputs) &&
-                   IsXfbSound(hardware.geometry.xfb);
+        case ToscStage::Vertex: {
+            const VOSK_VERTEX_DATA& vertex = hardware.vertex;
+            return IsArrayThere(vertex.inputCount, vertex.inputs) &&
+                   AreOutputsSound(vertex.outputCount, vertex.outputs, vertex.clip) && IsXfbSound(vertex.xfb);
+        }
+        case ToscStage::TessEvaluation: {
+            const VOSK_TESS_EVALUATION_DATA& evaluation = hardware.tessEvaluation;
+            return AreOutputsSound(evaluation.outputCount, evaluation.outputs, evaluation.clip) &&
+                   IsXfbSound(evaluation.xfb);
+        }
+        case ToscStage::Geometry: {
+            const VOSK_GEOMETRY_DATA& geometry = hardware.geometry;
+            return IsArrayThere(geometry.systemOutputCount, geometry.systemOutputs) && geometry.position &&
+                   geometry.streams &&
+                   AreOutputsSound(geometry.streams->outputCount, geometry.streams->outputs, geometry.clip) &&
+                   IsXfbSound(geometry.xfb);
+        }
+        case ToscStage::Fragment:
+            return IsFragmentSound(hardware.fragment);
         default:
             return hardware.stage < ToscStage::None;
     }

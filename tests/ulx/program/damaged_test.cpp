@@ -37,6 +37,9 @@ protected:
         return *const_cast<TOSC_METADATA_HWSHADER*>(Stage(stage));
     }
     VOSK_METADATA_HWSHADER& Record(ToscStage stage) { return *Shader(stage).hardware; }
+    VOSK_IO_SYMBOL& ColorOutput() {
+        return const_cast<VOSK_IO_SYMBOL&>(Record(kFragment).fragment.colorOutputs[0]);
+    }
     TOSC_GLSL_SYMBOL& Symbol(ToscStage stage, ToscSymbolList list, u32 index = 0) {
         EXPECT_LT(index, Shader(stage).symbolCounts[list]);
         return Shader(stage).symbols[list][index];
@@ -62,6 +65,8 @@ TEST_F(DamagedTest, NothingOutOfBoundsIsTaken) {
         {"a missing list", [&] { Shader(kVertex).symbols[kToscListInputs] = nullptr; }},
         {"a missing mask",
          [&] { Record(kFragment).textureMaskWords = 1, Record(kFragment).textureMask = nullptr; }},
+        {"a ninth render target", [&] { ColorOutput().location = kVoskMaxColorOutputs; }},
+        {"more outputs than can be linked", [&] { Record(kVertex).vertex.outputCount = 33; }},
         {"missing outputs to capture", [&] { Record(kVertex).vertex.xfb = {.elementCount = 1}; }},
         {"a missing name", [&] { Symbol(kVertex, kToscListInputs).name = nullptr; }},
         {"an attribute's last column", [&] { Symbol(kVertex, kToscListInputs).location = 29; }},
