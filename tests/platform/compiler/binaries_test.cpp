@@ -1,8 +1,8 @@
 #include <cstring>
 #include <random>
 
-#include "compilerfixture.h"
 #include "platform/compiler/binary.h"
+#include "tests/harness/compilertest.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "compilerfixture.h"
+#include "tests/harness/compilertest.h"
 
 // Broken shaders and programs fail, and the log says why.
 

@@ -1,6 +1,6 @@
 #include <set>
 
-#include "compilerfixture.h"
+#include "tests/harness/compilertest.h"
 
 // What the hardware layer reads of a shader beside its symbols.
 

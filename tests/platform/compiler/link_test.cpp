@@ -1,6 +1,6 @@
 #include <set>
 
-#include "compilerfixture.h"
+#include "tests/harness/compilertest.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "compilerfixture.h"
+#include "tests/harness/compilertest.h"
 
 // What GL answers about a program comes from these lists: names, types, locations, offsets.
 

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "tests/platform/compiler/compilerfixture.h"
+#include "tests/harness/compilertest.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/program/ulxprogramresult.h"
 

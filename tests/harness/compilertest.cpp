@@ -1,4 +1,4 @@
-#include "compilerfixture.h"
+#include "compilertest.h"
 
 #include <cstdlib>
 #include <cstring>
