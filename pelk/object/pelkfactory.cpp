@@ -4,6 +4,7 @@
 #include "pelk/object/pelkenvironment.h"
 #include "pelk/object/pelkformatutils.h"
 #include "pelk/object/pelkgfxmem.h"
+#include "pelk/object/pelkprogram.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -21,10 +22,10 @@ UlxContext* PelkFactory::HwCreateContext() const {
     return new PelkContext;
 }
 UlxProgram* PelkFactory::HwCreateProgram() const {
-    return NotBuilt("program");
+    return new PelkProgram;
 }
 UlxPipeline* PelkFactory::HwCreatePipeline() const {
-    return NotBuilt("pipeline");
+    return new PelkPipeline;
 }
 UlxResource* PelkFactory::HwCreateResource(UlxMemType) const {
     return NotBuilt("resource");

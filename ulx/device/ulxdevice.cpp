@@ -9,6 +9,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/format/ulxformatutils.h"
+#include "ulx/program/ulxshadercompiler.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxthreads.h"
 
@@ -58,6 +59,7 @@ UlxStatus UlxDevice::Destroy() {
         UlxMutexLock listLock(contextListMutex);
         while (UlxContext* context = contexts.First()) context->Destroy();
     }
+    if (shaderCompiler) shaderCompiler->Destroy();
     UlxStatus status = ClosePvnDevice();
     if (contextListMutex) contextListMutex->Destroy();
     if (kernelDeviceMutex) kernelDeviceMutex->Destroy();
@@ -118,7 +120,8 @@ UlxStatus UlxDevice::InitHw() {
     if (status != UlxStatus::Ok) return status;
     environment = UlxEnvironment::Create(this);
     if (!environment) return UlxStatus::OutOfMemory;
-    return UlxFormatUtils::Create(hwFactory, &formatUtils);
+    status = UlxFormatUtils::Create(hwFactory, &formatUtils);
+    return status == UlxStatus::Ok ? UlxShaderCompiler::Create(this, &shaderCompiler) : status;
 }
 
 void UlxDevice::NameRenderer() {

@@ -1,5 +1,6 @@
 #include "ulx/program/ulxblobcache.h"
 
+#include "ulx/device/ulxenvironment.h"
 #include "ulx/util/ulxosutils.h"
 
 // A value is the size of the plain data, and then these compressed: the binary and the mark of its format.
@@ -7,6 +8,14 @@ constexpr u32 kSizeSize = 4;
 constexpr u32 kMarkSize = 4;
 constexpr u32 kCompressionRoom = 512;
 constexpr u32 kMaxCompressionRatio = 1032;  // of zlib
+
+void UlxBlobCache::BeginKey(const UlxEnvironment& environment, UlxBlob* key) {
+    char stamp[kUlxBuildTimestampSize];
+    UlxGenerateBuildTimestamp(stamp);
+    key->Append(std::string_view(stamp));
+    key->Append(environment.settingsFileTime);
+    key->Append(u32(environment.settings.preRotation));
+}
 
 bool UlxBlobCache::Load(const UlxBlob& key, UlxBlob* binary) const {
     long valueSize = ValueSize(key);

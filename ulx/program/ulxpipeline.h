@@ -1,15 +1,14 @@
 #pragma once
 
-#include <atomic>
 #include <span>
 
-#include "include/gles.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/program/ulxinfolog.h"
 #include "ulx/program/ulxshaderstages.h"
 
 class UlxProgram;
 class UlxShaderCompiler;
+struct TOSC_LINKPROGRAM_RESULT;
 
 // A GL program pipeline: a program for each shader stage. Everything is drawn through one: an application's,
 // or the one that every linked program has for itself, which has no name.
@@ -18,13 +17,14 @@ class UlxShaderCompiler;
 //     if (pipeline->ValidateGfx(context)) ...  // before a draw
 class UlxPipeline : public UlxGlObject {
 public:
-    // With an owner: the pipeline of that program alone. It doesn't keep the program alive, and the program
-    // calls OwnerGone when it is destroyed.
+    // With an owner: the pipeline of that program alone, which it doesn't keep alive.
     static UlxStatus Create(UlxContext* context, UlxProgram* owner, UlxPipeline** pipeline);
     void Destroy(UlxContext* context) override;
+    // The owner was linked; it is being destroyed.
+    void UseOwner(UlxContext* context);
     void OwnerGone();
 
-    // Null takes the stage's program out.
+    // Null takes the stage's program out. The pipeline holds its programs.
     void AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage);
     // The program that the glUniform commands reach.
     void SetActiveProgram(UlxContext* context, UlxProgram* program);
@@ -42,7 +42,8 @@ public:
     // For the application, which wants to read the reasons: validates again unless all is valid.
     bool ValidateGl(UlxContext* context);
     bool ValidateGlGfx(UlxContext* context);
-    void NeedsValidation() { gfxValid = computeValid = false; }
+    bool IsGfxValid() const { return validGfxLinks != 0 && validGfxLinks == GfxLinks(); }
+    bool IsComputeValid() const { return validComputeLinks != 0 && validComputeLinks == ComputeLinks(); }
     bool ValidateStatus() const { return validated; }
 
     // The attachments are numbered as those of UlxProgramResult.
@@ -62,9 +63,9 @@ protected:
     virtual UlxStatus HwComputeValidate(UlxContext* context) { return UlxStatus::Ok; }
 
     struct CacheShares {
-        u32 total;         // units of the cache
-        u32 minimum;       // that a user with a larger request is to get
-        u32 requestSum;    // of all users, those with a size included
+        u32 total;    // units of the cache
+        u32 minimum;  // that a user with a larger request is to get
+        u32 requestSum;
         u32 reserveUsers;  // the users for whom a minimum is kept while others are served
     };
     // Divides a cache of the GPU among the shaders. Sizes that aren't 0 stay as they are.
@@ -76,8 +77,14 @@ private:
     void Hold(UlxProgram* program);
     void Release(UlxContext* context, UlxProgram* program);
     void ListGfxPrograms();
+    u32 GfxLinks() const;
+    u32 ComputeLinks() const;
+
     bool CheckGfx(UlxContext* context);
     bool CheckCompute(UlxContext* context);
+    bool CanServe(const UlxContext* context, const UlxProgram* program) const;
+    bool CheckWithCompiler(const UlxContext* context, std::span<UlxProgram* const> checked,
+                           const TOSC_LINKPROGRAM_RESULT* const* linked);
 
     UlxProgram* programs[kUlxShaderStageCount] = {};
     UlxProgram* gfxPrograms[kGfxStageCount] = {};
@@ -86,8 +93,9 @@ private:
     UlxProgram* owner = nullptr;
     UlxShaderCompiler* compiler = nullptr;
 
-    // A relink on another thread may ask for a new validation.
-    std::atomic<bool> gfxValid = false;
-    std::atomic<bool> computeValid = false;
+    // How often the programs had been linked altogether when they were found valid; 0: they weren't, or are
+    // others now.
+    u32 validGfxLinks = 0;
+    u32 validComputeLinks = 0;
     bool validated = false;  // what GL reports
 };

@@ -5,14 +5,18 @@
 #include "ulx/object/ulxglobject.h"
 #include "ulx/program/ulxinfolog.h"
 #include "ulx/program/ulxprograminfo.h"
+#include "ulx/program/ulxsymboltypes.h"
 #include "ulx/program/ulxxfbvaryings.h"
 #include "ulx/util/ulxlinkedlist.h"
 
+class UlxBlob;
 class UlxPipeline;
 class UlxProgramResult;
 class UlxShader;
 class UlxShaderCompiler;
 enum class ToscNamedConstant : u32;
+struct UlxSymbol;
+struct UlxUniformSymbol;
 enum class UlxGetType : u32;
 struct UlxToscCompileProgramData;
 
@@ -40,8 +44,6 @@ struct UlxSpecialization {
 class UlxProgram : public UlxGlObject {
 public:
     static UlxStatus Create(UlxContext* context, UlxProgram** program);
-    // For a program fresh from the hardware factory. After a failure only Destroy may follow.
-    UlxStatus Init(UlxContext* context);
     void Destroy(UlxContext* context) override;
     virtual UlxStatus HwInit(UlxContext* context) { return UlxStatus::Ok; }
     // Makes hardware shaders of a new link result.
@@ -70,21 +72,22 @@ public:
     // ---- Uniforms, in ulxprogram_uniforms.cpp and ulxprogram_units.cpp. What a location doesn't hold is
     // ignored: the arguments were checked before.
 
-    // The type is that of the glUniform command, `components` its size.
-    void SetUniformState(UlxContext* context, i32 location, u32 count, const void* data, u32 components,
-                         GLenum type);
-    void SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data, GLenum type,
+    // `type` and `components` tell what the data is made of. An array gets at most its own size.
+    void SetUniformState(UlxContext* context, i32 location, u32 count, const void* data, UlxBaseType type,
+                         u32 components);
+    // One matrix after the other, each column by column, or transposed.
+    void SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data,
                                bool transpose);
     void GetUniform(UlxContext* context, i32 location, UlxGetType type, void* out);
 
-    // Samplers and images are set to units. InvalidValue: there is no such unit.
-    bool IsUniformSamplerLocation(UlxContext* context, i32 location);
-    bool IsUniformImageLocation(UlxContext* context, i32 location);
-    bool IsUniformArrayLocation(UlxContext* context, i32 location);  // an array of these
+    // Samplers and images are set to units. InvalidValue, recorded as the context's error: there is no such
+    // unit.
     UlxStatus SamplerArrayBindTexUnits(UlxContext* context, i32 location, u32 count, const i32* units);
     UlxStatus ImageArrayBindImgUnits(UlxContext* context, i32 location, u32 count, const i32* units);
-    void SamplerGetTexUnit(UlxContext* context, i32 location, i32* unit);
-    void ImageGetImgUnit(UlxContext* context, i32 location, i32* unit);
+    // Null when the location isn't one of a sampler or an image.
+    UlxSamplerDesc* FindSampler(UlxContext* context, i32 location);
+    UlxImageDesc* FindImage(UlxContext* context, i32 location);
+    bool IsUniformArrayLocation(UlxContext* context, i32 location);  // an array of samplers or images
 
     // ---- Queries on the linked program, in ulxprogram_queries*.cpp. They take the arguments of the GL
     // commands, already checked, and settle a pending link. A program that isn't linked has no resources.
@@ -139,8 +142,7 @@ public:
     void DirtyAllParentPipelines();  // they are to be validated again
 
     UlxShader* shaders[kUlxShaderStageCount] = {};  // by UlxShaderStage
-    u32 shaderCount = 0;
-    u32 sourceHashes[kUlxShaderStageCount] = {};  // of the last link
+    u32 sourceHashes[kUlxShaderStageCount] = {};    // of the last link
     UlxList<UlxAttribBinding*> attribBindings;
     UlxXFbVaryings xfbVaryings;
     UlxSpecialization specialization;
@@ -157,6 +159,7 @@ public:
     // Of the last successful link; they stay in use after a failed one.
     UlxProgramResult* result = nullptr;
     UlxProgramTables* tables = nullptr;
+    u32 linkCount = 0;  // of successful ones
     UlxInfoLog infoLog;
 
     UlxPipeline* internalPipeline = nullptr;  // used when the program is made current by itself
@@ -167,9 +170,21 @@ protected:
     ~UlxProgram() override = default;
 
 private:
+    UlxStatus LinkShaders(UlxContext* context);
+    void ForgetLink();
     bool AcquireLinkStatus(UlxContext* context);
-    bool ReadyForLink(UlxContext* context);
+    bool Install(UlxContext* context, UlxToscCompileProgramData* newLink, const UlxXFbVaryings& varyings);
+    bool SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* log);
+    void ExchangeSpecializedShaders();
 
+    const UlxUniformSymbol* FindUniform(i32 location, u32* count) const;
+    static u32 ClampCount(u32 count, const UlxSymbol& symbol);
+
+    void MakeBlobKey(const UlxContext* context, UlxBlob* key) const;
+    bool LoadFromBlobCache(UlxContext* context, const UlxBlob& key);
+    void SaveToBlobCache(const UlxContext* context, const UlxBlob& key) const;
+
+    bool pendingSeparable = false;
     UlxProgramResult* specializedResult = nullptr;
     u32 specializedStages = 0;  // whose hardware shaders the two results have exchanged
 };

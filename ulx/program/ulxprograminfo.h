@@ -6,7 +6,9 @@
 #include "ulx/util/ulxbitfield.h"
 
 class UlxProgramResult;
+struct UlxBlockStorage;
 struct UlxSettings;
+struct UlxSymbolInfo;
 
 // What a program derives from its link result, so that draws, dispatches and uniform calls needn't search.
 
@@ -37,6 +39,8 @@ struct UlxSamplerDesc {
 };
 
 struct UlxActiveSamplerInfo {
+    void UpdateUnits();  // after a change of a unit
+
     UlxSamplerDesc* descs = nullptr;  // by location, without gaps
     u32 count = 0;
     u32 textureSlotCounts[kUlxShaderStageCount] = {};
@@ -57,6 +61,8 @@ struct UlxImageDesc {
 };
 
 struct UlxActiveImageInfo {
+    void UpdateUnits();
+
     UlxImageDesc* descs = nullptr;  // in the order of the link result's images
     u32 count = 0;
     u32 textureSlotCounts[kUlxShaderStageCount] = {};
@@ -85,7 +91,7 @@ struct UlxCBufferDescriptor {
 
 // All of it for one link result, which must live as long.
 struct UlxProgramTables {
-    // Null when memory is short, or when the settings of the shaders don't fit the context's units.
+    // Null when memory is short.
     static UlxProgramTables* Create(const UlxProgramResult& result, const UlxSettings& settings);
 
     UlxActiveAttribInfo attributes;
@@ -99,6 +105,11 @@ struct UlxProgramTables {
     UlxCBufferDescriptor* uniforms = nullptr;  // of the uniforms outside blocks; null: there are none
     UlxCBufferDescriptor* namedConstants = nullptr;
     u32* uniformBlockBindings = nullptr;  // by block index
+
+private:
+    UlxProgramTables() = default;
+    void ListCBuffers(const UlxSymbolInfo& symbols);
+    UlxCBufferDescriptor* AddOwnCBuffer(const UlxBlockStorage& storage);
 
     UlxSymbolMemory memory;
 };

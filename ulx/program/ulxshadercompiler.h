@@ -4,107 +4,109 @@
 #include <span>
 
 #include "tosc.h"
+#include "ulx/program/ulxinfolog.h"
 #include "ulx/program/ulxshaderstages.h"
 #include "ulx/util/ulxthreads.h"
 
 class UlxContext;
 class UlxDevice;
-class UlxInfoLog;
 class UlxProgram;
-class UlxProgramResult;
 class UlxShader;
+class UlxShaderSource;
 struct UlxSettings;
 struct UlxToscCompileProgramData;
 struct UlxXFbVaryings;
 
-// What the shader compiler library made of one shader.
-struct UlxToscCompileShaderData {
-    UlxToscCompileShaderData(TOSC_METADATA_IRSHADER* irShader, const TOSC_METADATA_FREE* freeRecord)
-        : irShader(irShader), freeRecord(freeRecord) {}
-    ~UlxToscCompileShaderData() { freeTOSCMetaDataIRShader(freeRecord, irShader); }
-    UlxToscCompileShaderData(const UlxToscCompileShaderData&) = delete;
-    UlxToscCompileShaderData& operator=(const UlxToscCompileShaderData&) = delete;
-
-    TOSC_METADATA_IRSHADER* irShader;
-    const TOSC_METADATA_FREE* freeRecord;
-};
-
-// The driver's client of the shader compiler library, one a device. All threads compile and link through it;
+// The driver's client of the shader compiler library, one a device. All threads compile and link through it:
 // calls into the library come one at a time, each with options of its own.
 //
-//     UlxToscCompileShaderData* compiled = device->shaderCompiler->CompileShader(context, shader, &log);
+//     TOSC_METADATA_IRSHADER* compiled = compiler->CompileShader(*context, stage, source, &log);
 //     if (!compiled) return false;  // what is wrong is in the log
 class UlxShaderCompiler {
 public:
+    // BadData: the library doesn't know the GPU.
     static UlxStatus Create(UlxDevice* device, UlxShaderCompiler** compiler);
     void Destroy() { delete this; }
 
-    // Each returns what the caller deletes, or null. The log gets what the library says of a failure.
-    UlxToscCompileShaderData* CompileShader(const UlxContext& context, const UlxShader& shader,
-                                            UlxInfoLog* log);
-    UlxToscCompileShaderData* LoadShaderBinary(std::span<const u8> binary, UlxInfoLog* log);
-    UlxToscCompileProgramData* LinkProgram(UlxContext* context, const UlxProgram& program, UlxInfoLog* log);
-    // Only binaries that this build of the driver has made.
-    UlxToscCompileProgramData* LoadProgramBinary(const UlxProgram& program, std::span<const u8> binary,
+    // What a shader's source or its stored binary comes to, for a link; null when it fails. The log gets what
+    // the library says of that.
+    TOSC_METADATA_IRSHADER* CompileShader(const UlxContext& context, UlxShaderStage stage,
+                                          const UlxShaderSource& source, UlxInfoLog* log);
+    TOSC_METADATA_IRSHADER* LoadShaderBinary(std::span<const u8> binary, UlxInfoLog* log);
+    void FreeShader(TOSC_METADATA_IRSHADER* compiled) const {
+        freeTOSCMetaDataIRShader(&freeRecord, compiled);
+    }
+
+    // Both return what the caller deletes, or null.
+    // The shaders of the program, or others in their place; null: no such stage.
+    UlxToscCompileProgramData* LinkProgram(UlxContext* context, const UlxProgram& program,
+                                           std::span<UlxShader* const> shaders, UlxInfoLog* log);
+    // Takes only what this build of the driver has made. `varyings` are those that the program was linked
+    // with.
+    UlxToscCompileProgramData* LoadProgramBinary(std::span<const u8> binary, UlxXFbVaryings* varyings,
                                                  UlxInfoLog* log);
     // Whether the stages of the programs fit together.
-    bool ValidatePrograms(std::span<const UlxProgramResult* const> programs, UlxInfoLog* log);
+    bool ValidatePrograms(std::span<const TOSC_LINKPROGRAM_RESULT* const> programs, UlxInfoLog* log);
 
     // Options of all later compiles and links on the device.
-    void EnableAstcSrgbWorkAround() { flags1 |= kToscOption1AstcSrgbWorkaround; }
-    void EnableTextureGatherWorkAround() { flags1 &= ~kToscOption1TextureGather; }
-    void EnableNamedConstBrac() { flags1 |= kToscOption1NamedConstantBranches; }
-    void EnableDefaultUBOBrac() { flags1 |= kToscOption1DefaultBlockBranches; }
-    void EnableUserUBOBrac() { flags1 |= kToscOption1UniformBlockBranches; }
-    void ForcePrivateMemLayout(bool layout) {
-        Set(&flags2, kToscOption2PrivateMemLayoutForced, true);
-        Set(&flags2, kToscOption2PrivateMemLayout, layout);
+    void EnableAstcSrgbWorkAround() { options1 |= kToscOption1AstcSrgbWorkaround; }
+    void EnableTextureGatherWorkAround() { options1 &= ~kToscOption1TextureGather; }
+    void EnableNamedConstBrac() { options1 |= kToscOption1NamedConstantBranches; }
+    void EnableDefaultUBOBrac() { options1 |= kToscOption1DefaultBlockBranches; }
+    void EnableUserUBOBrac() { options1 |= kToscOption1UniformBlockBranches; }
+    void ForcePrivateMemLayout(u32 layout) {
+        options2 |= kToscOption2PrivateMemLayoutForced;
+        SetOption2(kToscOption2PrivateMemLayout, layout == 1);
     }
-    void SetDerivativeHint(bool nicest) { Set(&flags2, kToscOption2NicestDerivatives, nicest); }
+    void SetDerivativeHint(bool nicest) { SetOption2(kToscOption2NicestDerivatives, nicest); }
 
     // For tools that have loaded the driver. The text is the caller's to free; null when there is none.
     __attribute__((visibility("default"))) char* DisassembleShader(const void* code, u32 size);
     __attribute__((visibility("default"))) UlxStatus PatchShader(TOSC_PATCHSHADER_INPUT* input,
                                                                  void* patched);
-    __attribute__((visibility("default"))) void FreePatchedHwShader(void* patched);
+    __attribute__((visibility("default"))) void FreePatchedHwShader(void* patched) const;
 
-    // The log of what is compiled, for who debugs shaders; nothing is written unless the settings ask for it.
-    bool Logs() const;
+    // A log of everything that is compiled, for who debugs shaders; the settings turn it on. A formatted line
+    // is cut at 255 characters.
     void Log(const char* format, ...) const __attribute__((format(printf, 2, 3)));
-    void LogSource(const UlxShader& shader) const;
+    void LogText(const char* text) const;
+    void LogSource(UlxShaderStage stage, const UlxShaderSource& source) const;
 
-    // Added to the size of the code of all hardware shaders, where the GPU reads beyond their end.
+    const UlxSettings& Settings() const { return settings; }
+
+    // Added to the size of the code of all hardware shaders: the GPU may read beyond their end.
     std::atomic<u32> extraCodeSize = 0;
 
 private:
-    explicit UlxShaderCompiler(UlxDevice* device);
+    explicit UlxShaderCompiler(const UlxSettings& settings);
     ~UlxShaderCompiler();
-    UlxStatus Init();
+    UlxStatus Init(const UlxDevice& device);
 
-    static void Set(std::atomic<u32>* flags, u32 flag, bool on) { on ? * flags |= flag : * flags &= ~flag; }
+    void SetOption2(u32 option, bool on) { on ? options2 |= option : options2 &= ~option; }
     TOSC_COMPILER_OPTIONS Options(const UlxContext& context, UlxShaderStage stage);
-    // Frees the library's log, and gives the other one its text.
-    void TakeLog(VOSK_METADATA_KESTRIX_INFO_LOG** from, UlxInfoLog* to) const;
+    // Gives the text to the other log, when there is one, and frees the library's.
+    void TakeLog(VOSK_METADATA_KESTRIX_INFO_LOG* from, UlxInfoLog* to) const;
+
+    bool Logs() const;
     void LogResult(int result) const;
-    void LogLinkRequest(const UlxProgram& program) const;
-    void LogHwShaders(const UlxToscCompileProgramData& program);
+    void LogLink(const UlxProgram& program, std::span<UlxShader* const> shaders) const;
+    void LogHwShaders(const TOSC_LINKPROGRAM_RESULT& linked);
 
-    // Called by the library.
-    static void DebugStringOutput(void* client, const char* text);
-    static void DisassemblyOutput(void* client, const char* text);
-    static void GetShaderLimits(void* client, E_TOSC_SHADERLIMIT_NAME name, TOSC_SHADERLIMIT_VALUE* value);
-
-    UlxDevice* device;
-    const UlxSettings* settings;
+    const UlxSettings& settings;
     UlxMutex mutex;  // held during calls into the library
     TOSC_CLIENT_INTERFACE client = {};
-    TOSC_METADATA_FREE freeRecord;
+    const TOSC_METADATA_FREE freeRecord;
     void* library = nullptr;  // the library's context
 
-    std::atomic<u32> flags1;
-    std::atomic<u32> flags2;
-    u32 scratch[6] = {};  // for the library
-
-    char* disassembly = nullptr;
-    u32 disassemblyLength = 0;
+    std::atomic<u32> options1;
+    std::atomic<u32> options2;
+    u32 scratch[6] = {};  // the library's
+    UlxInfoLog disassembly;
 };
+
+constexpr ToscStage ToscStageOf(UlxShaderStage stage) {
+    constexpr ToscStage kStages[kUlxShaderStageCount] = {ToscStage::Vertex,         ToscStage::Fragment,
+                                                         ToscStage::Geometry,       ToscStage::TessControl,
+                                                         ToscStage::TessEvaluation, ToscStage::Compute};
+    return kStages[static_cast<u32>(stage)];
+}

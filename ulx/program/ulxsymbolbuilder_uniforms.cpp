@@ -149,6 +149,7 @@ bool UlxSymbolBuilder::AddUniform(UlxCompiledHwShaderType type, const TOSC_GLSL_
     }
     for (u32 i = 0; i < elements.size(); ++i) {
         UlxUniformSymbol& uniform = elements[i];
+        uniform.shape = shape;
         uniform.arrayStride = stride;
         if (shape.IsMatrix()) {
             uniform.matrixStride = layout.matrixStride;

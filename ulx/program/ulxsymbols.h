@@ -4,6 +4,7 @@
 #include "toscsymbols.h"
 #include "ulx/program/ulxshaderstages.h"
 #include "ulx/program/ulxsymbolnames.h"
+#include "ulx/program/ulxsymboltypes.h"
 
 // The symbol tables of a linked program: everything that GL or the hardware layer can ask for by name,
 // location or index, and where each hardware shader finds it. UlxProgramResult holds them.
@@ -78,6 +79,7 @@ struct UlxVaryingSymbol : UlxSymbol {};
 
 // A uniform that is a number, vector or matrix, in the default block or a named one.
 struct UlxUniformSymbol : UlxSymbol {
+    UlxTypeShape shape;
     u32 arrayStride;
     u32 matrixStride;
     bool rowMajor;

@@ -1,0 +1,68 @@
+#include "ulx/program/ulxprogram.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/program/ulxshader.h"
+#include "ulx/program/ulxshadercompiler.h"
+#include "ulx/util/ulxmem.h"
+
+UlxStatus UlxProgram::Create(UlxContext* context, UlxProgram** program) {
+    *program = nullptr;
+    UlxProgram* created = context->device->hwFactory->HwCreateProgram();
+    if (!created) return UlxStatus::OutOfMemory;
+    created->compiler = context->device->shaderCompiler;
+    UlxStatus status = created->HwInit(context);
+    if (status == UlxStatus::Ok) {
+        *program = created;
+    } else {
+        created->Destroy(context);
+    }
+    return status;
+}
+
+void UlxProgram::Destroy(UlxContext* context) {
+    for (UlxShader* shader : shaders) {
+        if (shader) shader->DecRefCount(context);
+    }
+    if (internalPipeline) {
+        internalPipeline->OwnerGone();
+        internalPipeline->DecRefCount(context);
+    }
+    for (UlxAttribBinding* binding : attribBindings) {
+        UlxFree(binding->name);
+        delete binding;
+    }
+    delete pendingLink;
+    delete tables;
+    delete result;
+    delete specializedResult;
+    delete this;
+}
+
+void UlxProgram::AttachShader(UlxContext* context, UlxShader* shader) {
+    UlxShader*& place = shaders[static_cast<u32>(shader->Stage())];
+    if (place == shader) return;
+    shader->IncRefCount();
+    if (UlxShader* earlier = std::exchange(place, shader)) earlier->DecRefCount(context);
+}
+
+UlxStatus UlxProgram::DetachShader(UlxContext* context, UlxShader* shader) {
+    UlxShader*& place = shaders[static_cast<u32>(shader->Stage())];
+    if (place != shader) return UlxStatus::Failed;
+    place = nullptr;
+    shader->DecRefCount(context);
+    return UlxStatus::Ok;
+}
+
+u32 UlxProgram::GetAttachedShaders(u32 max, u32* names) const {
+    u32 count = 0;
+    for (const UlxShader* shader : shaders) {
+        if (shader && count < max) names[count++] = shader->Name();
+    }
+    return count;
+}

@@ -1,0 +1,71 @@
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/program/ulxshadercompiler.h"
+
+UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8> binary) {
+    ForgetLink();
+    if (xfbVaryings.HasDuplicates()) return UlxStatus::Failed;
+    compiler->Log("\n==== glProgramBinary ====\nProgram ID: %u\n", Name());
+    UlxXFbVaryings stored;
+    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary, &stored, &infoLog);
+    if (!loaded) return UlxStatus::Failed;
+
+    const bool replaces = stored.count != 0;
+    if (context->settings->deferredCompileStatus && !replaces && xfbVaryings.count == 0) {
+        pendingLink = loaded;
+        linked = true;
+    } else {
+        linked = Install(context, loaded, replaces ? stored : xfbVaryings);
+    }
+    if (!linked) return UlxStatus::Failed;
+    if (replaces) xfbVaryings.Swap(&stored);
+    linkedSeparable = pendingSeparable = separable;
+    loadedFromBinary = true;
+    return UlxStatus::Ok;
+}
+
+std::span<const u8> UlxProgram::GetProgramBinary(UlxContext* context) {
+    if (!IsLinked(context)) return {};
+    return {static_cast<const u8*>(result->GetBinary()), result->GetBinaryLength()};
+}
+
+// Names follow each other without a mark between them, so that different ones may make the same key.
+void UlxProgram::MakeBlobKey(const UlxContext* context, UlxBlob* key) const {
+    UlxBlobCache::BeginKey(*context->device->environment, key);
+    for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
+        if (shaders[stage]) key->Append(sourceHashes[stage]);
+    }
+    key->Append(xfbVaryings.bufferMode);
+    key->Append(xfbVaryings.count);
+    for (u32 i = 0; i < xfbVaryings.count; ++i) key->Append(std::string_view(xfbVaryings.names[i]));
+    for (const UlxAttribBinding* binding : attribBindings) {
+        key->Append(std::string_view(binding->name));
+        key->Append(binding->location);
+    }
+}
+
+bool UlxProgram::LoadFromBlobCache(UlxContext* context, const UlxBlob& key) {
+    UlxBlob binary;
+    if (!context->blobCache.Load(key, &binary)) return false;
+    UlxXFbVaryings stored;
+    UlxInfoLog log;
+    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary.Bytes(), &stored, &log);
+    if (loaded && !(stored == xfbVaryings)) {
+        delete loaded;
+        return false;
+    }
+    linked = loaded && Install(context, loaded, xfbVaryings);
+    loadedFromBinary = linked;
+    return linked;
+}
+
+void UlxProgram::SaveToBlobCache(const UlxContext* context, const UlxBlob& key) const {
+    std::span binary(static_cast<const u8*>(result->GetBinary()), result->GetBinaryLength());
+    if (u32 stored = context->blobCache.Store(key, binary)) {
+        compiler->Log("Cached program binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,
+                      u32(binary.size() + sizeof kUlxProgramBinaryFormat));
+    }
+}

@@ -1,0 +1,226 @@
+#include <algorithm>
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramhwmetadata.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/program/ulxshader.h"
+#include "ulx/program/ulxshadercompiler.h"
+#include "ulx/program/ulxsymboltypes.h"
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxmem.h"
+
+namespace {
+
+constexpr u32 kXfbSeparateComponents = 4;
+
+using ShaderSet = std::span<UlxShader* const, kUlxShaderStageCount>;
+
+// Whether all shaders are compiled and, unless others are to come from other programs, make a whole program.
+bool AreReadyForLink(const UlxContext* context, ShaderSet shaders, bool separable) {
+    bool any = false;
+    for (UlxShader* shader : shaders) {
+        if (!shader) continue;
+        any = true;
+        if (!shader->CompileStatus(context)) return false;
+    }
+    auto has = [&](UlxShaderStage stage) { return shaders[static_cast<u32>(stage)] != nullptr; };
+    bool whole =
+        (has(UlxShaderStage::Vertex) && has(UlxShaderStage::Fragment)) || has(UlxShaderStage::Compute);
+    bool tessellates = has(UlxShaderStage::TessControl) == has(UlxShaderStage::TessEvaluation);
+    return any && (separable || (whole && tessellates));
+}
+
+// What transform feedback writes of an output; 0: there is no such output.
+u32 XFbComponents(const UlxProgramResult& result, std::string_view name) {
+    if (name == "gl_Position" && result.XFbWritesPosition()) return 4;
+    if (name == "gl_PointSize" && result.XFbWritesPointSize()) return 1;
+    const UlxVaryingSymbol* varying = result.FindVaryingSymbol(name);
+    if (!varying) return 0;
+    u32 elements = name.ends_with(']') ? 1 : std::max(varying->arraySize, 1u);
+    return UlxShapeOf(varying->type).Values() * elements;
+}
+
+bool FitXFb(const UlxProgramResult& result, const UlxXFbVaryings& varyings, const UlxSettings& settings) {
+    bool interleaved = varyings.bufferMode == GL_INTERLEAVED_ATTRIBS;
+    const u32 limit = interleaved ? 4 * settings.maxStageIoVectors : kXfbSeparateComponents;
+    u64 sum = 0;
+    for (u32 i = 0; i < varyings.count; ++i) {
+        u32 components = XFbComponents(result, varyings.names[i]);
+        sum += components;
+        if (components == 0 || (interleaved ? sum : components) > limit) return false;
+    }
+    return true;
+}
+
+// The shaders that a program was linked from. The application may have changed them or let them go since;
+// those in the blob cache are as good.
+class LinkedShaders {
+public:
+    LinkedShaders(UlxContext* context, const UlxProgram& program) : context(context) {
+        const UlxSettings& settings = *context->settings;
+        bool caches =
+            settings.programBlobCache && !settings.disableProgramBinaries && !program.linkedSeparable;
+        for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
+            u32 hash = program.sourceHashes[i];
+            if (hash == 0) continue;
+            if (program.shaders[i] && program.shaders[i]->CompiledHash() == hash) {
+                shaders[i] = program.shaders[i];
+            } else if (caches) {
+                UlxShader::Restore(context, UlxShaderStage(i), hash, &restored[i]);
+                shaders[i] = restored[i];
+            }
+        }
+    }
+    ~LinkedShaders() {
+        for (UlxShader* shader : restored) {
+            if (shader) shader->Destroy(context);
+        }
+    }
+    LinkedShaders(const LinkedShaders&) = delete;
+    LinkedShaders& operator=(const LinkedShaders&) = delete;
+
+    UlxShader* shaders[kUlxShaderStageCount] = {};
+
+private:
+    UlxContext* context;
+    UlxShader* restored[kUlxShaderStageCount] = {};
+};
+
+}  // namespace
+
+UlxStatus UlxProgram::Link(UlxContext* context) {
+    UlxStatus status = LinkShaders(context);
+    if (status != UlxStatus::Ok && context->settings->logLinkFailures) infoLog.WriteToSystemLog();
+    return status;
+}
+
+UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
+    const UlxSettings& settings = *context->settings;
+    ForgetLink();
+    for (u32 i = 0; i < kUlxShaderStageCount; ++i)
+        sourceHashes[i] = shaders[i] ? shaders[i]->CompiledHash() : 0;
+    if (xfbVaryings.HasDuplicates()) return UlxStatus::Failed;
+    if (!AreReadyForLink(context, shaders, separable)) {
+        for (const UlxShader* shader : shaders) {
+            if (shader && shader->infoLog.Text()) infoLog.Append(shader->infoLog.Text());
+        }
+        return UlxStatus::Failed;
+    }
+
+    const bool caches = settings.programBlobCache && !settings.disableProgramBinaries && !separable;
+    UlxBlob key;
+    if (caches) {
+        MakeBlobKey(context, &key);
+        if (LoadFromBlobCache(context, key)) return UlxStatus::Ok;
+    }
+    pendingLink = compiler->LinkProgram(context, *this, shaders, &infoLog);
+    if (!pendingLink) return UlxStatus::Failed;
+    pendingSeparable = separable;
+    loadedFromBinary = false;
+    if (settings.deferredCompileStatus && xfbVaryings.count == 0) return UlxStatus::Ok;
+    if (!AcquireLinkStatus(context)) return UlxStatus::Failed;
+    if (caches) SaveToBlobCache(context, key);
+    return UlxStatus::Ok;
+}
+
+void UlxProgram::ForgetLink() {
+    infoLog.Clear();
+    delete std::exchange(pendingLink, nullptr);
+    linked = false;
+}
+
+bool UlxProgram::AcquireLinkStatus(UlxContext* context) {
+    linked = Install(context, std::exchange(pendingLink, nullptr), xfbVaryings);
+    if (linked) linkedSeparable = pendingSeparable;
+    return linked;
+}
+
+// Takes the new link into use, or leaves everything as it is.
+bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink,
+                         const UlxXFbVaryings& varyings) {
+    const UlxSettings& settings = *context->settings;
+    UlxProgramResult* newResult = nullptr;
+    UlxProgramTables* newTables = nullptr;
+    UlxProgramResult::Create(newLink, settings, &newResult);
+    if (newResult && FitXFb(*newResult, varyings, settings))
+        newTables = UlxProgramTables::Create(*newResult, settings);
+    if (newTables && !internalPipeline &&
+        UlxPipeline::Create(context, this, &internalPipeline) == UlxStatus::Ok) {
+        internalPipeline->IncRefCount();
+    }
+
+    bool installed = false;
+    if (newTables && internalPipeline) {
+        std::swap(result, newResult);
+        std::swap(tables, newTables);
+        installed = HwProcessProgramResult(context) == UlxStatus::Ok;
+        if (installed) {
+            // The specialized shaders belong to the old result, too.
+            delete std::exchange(specializedResult, nullptr);
+            specializedStages = 0;
+            ++linkCount;
+            internalPipeline->UseOwner(context);
+        } else {
+            std::swap(result, newResult);
+            std::swap(tables, newTables);
+            if (result) HwProcessProgramResult(context);
+        }
+    }
+    delete newTables;
+    delete newResult;
+    return installed;
+}
+
+UlxStatus UlxProgram::SpecializedLink(UlxContext* context, u32 stages) {
+    UlxInfoLog log;
+    bool done = SpecializeShaders(context, stages, &log);
+    if (!done && context->settings->logLinkFailures) log.WriteToSystemLog();
+    return done ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
+bool UlxProgram::SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* log) {
+    LinkedShaders linkedShaders(context, *this);
+    if (!result || context->specializedLinks != 0) return false;
+    if (!AreReadyForLink(context, linkedShaders.shaders, linkedSeparable)) return false;
+    ++context->specializedLinks;
+    UlxToscCompileProgramData* newLink = compiler->LinkProgram(context, *this, linkedShaders.shaders, log);
+    if (!newLink) return false;
+    constexpr char kMessage[] = "ShaderSpecialization On";
+    if (UlxTracingOn(kUlxTraceRendering)) UlxTraceMessage(kMessage);
+    if (UlxDebugOn(kUlxDebugBinning)) UlxDbgOutputMsg(kMessage);
+
+    UlxProgramResult* newResult;
+    if (UlxProgramResult::Create(newLink, *context->settings, &newResult) != UlxStatus::Ok) return false;
+    ExchangeSpecializedShaders();
+    delete std::exchange(specializedResult, newResult);
+    specializedStages = stages;
+    ExchangeSpecializedShaders();
+    if (HwProcessProgramResult(context) == UlxStatus::Ok) return true;
+    RestoreUnspecializedProgramResult(context);
+    return false;
+}
+
+UlxStatus UlxProgram::RestoreUnspecializedProgramResult(UlxContext* context) {
+    ExchangeSpecializedShaders();
+    specializedStages = 0;
+    return HwProcessProgramResult(context);
+}
+
+void UlxProgram::ExchangeSpecializedShaders() {
+    using enum UlxCompiledHwShaderType;
+    auto exchange = [&](UlxShaderStage stage, UlxCompiledHwShaderType type) {
+        if (specializedStages >> static_cast<u32>(stage) & 1) {
+            std::swap(result->hwMetadata[type], specializedResult->hwMetadata[type]);
+        }
+    };
+    exchange(UlxShaderStage::Vertex, Vertex);
+    exchange(UlxShaderStage::Vertex, BinningVertex);
+    exchange(UlxShaderStage::Fragment, Fragment);
+    exchange(UlxShaderStage::Geometry, Geometry);
+    exchange(UlxShaderStage::TessEvaluation, TessEvaluation);
+}

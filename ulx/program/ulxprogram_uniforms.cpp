@@ -1,0 +1,150 @@
+#include <algorithm>
+#include <bit>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxstateconversion.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/util/ulxdebug.h"
+
+// The values live in the shadow copy of the default block, once for each hardware shader that uses them, in
+// the form in which that shader wants them.
+
+namespace {
+
+// Calls visit(type, values, elements) for each copy of a uniform. A shader may store less of an array than
+// others.
+template <class Visit>
+void ForEachCopy(const UlxCBufferDescriptor& cbuffer, const UlxUniformSymbol* uniform, u32 count,
+                 const Visit& visit) {
+    for (u32 left = uniform->stored.bits; left != 0; left &= left - 1) {
+        auto type = UlxCompiledHwShaderType(std::countr_zero(left));
+        u32 elements = count;
+        while (elements > 1) {
+            const UlxUniformSymbol& last = uniform[elements - 1];
+            if (last.name == uniform->name && last.stored.Has(type)) break;
+            --elements;
+        }
+        u8* values = cbuffer.shadow + cbuffer.offsets[type] + uniform->offsets[type];
+        visit(type, reinterpret_cast<u32*>(values), elements);
+    }
+}
+
+// All these return whether a value changed.
+bool Copy(u32* to, const u32* from, u32 count) {
+    u32 difference = 0;
+    for (u32 i = 0; i < count; ++i) {
+        difference |= to[i] ^ from[i];
+        to[i] = from[i];
+    }
+    return difference != 0;
+}
+
+bool CopyTransposed(u32* to, const u32* from, u32 count, const UlxTypeShape& matrix) {
+    u32 difference = 0;
+    for (u32 i = 0; i < count; ++i, from += matrix.Values()) {
+        for (u32 column = 0; column < matrix.vectors; ++column) {
+            for (u32 row = 0; row < matrix.components; ++row, ++to) {
+                u32 value = from[row * matrix.vectors + column];
+                difference |= *to ^ value;
+                *to = value;
+            }
+        }
+    }
+    return difference != 0;
+}
+
+bool StoreTruth(u32* to, const u32* from, u32 count, u32 trueValue) {
+    bool changed = false;
+    for (u32 i = 0; i < count; ++i) {
+        if ((from[i] != 0) == (to[i] != 0)) continue;
+        to[i] = from[i] ? trueValue : 0;
+        changed = true;
+    }
+    return changed;
+}
+
+template <class Integer>
+bool StoreAsFloat(u32* to, const void* from, u32 count) {
+    for (u32 i = 0; i < count; ++i) to[i] = std::bit_cast<u32>(float(static_cast<const Integer*>(from)[i]));
+    return true;
+}
+
+void MarkChanged(UlxContext* context) {
+    context->api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
+    context->api.computeDirtyBits |= UlxComputeDirty::kUniformBuffers;
+}
+
+}  // namespace
+
+// With the count of elements that may be written from here on.
+const UlxUniformSymbol* UlxProgram::FindUniform(i32 location, u32* count) const {
+    if (!tables || !tables->uniforms) return nullptr;
+    const UlxUniformBlockSymbolTable& uniforms = result->symbols.uniforms;
+    if (u32(location) >= uniforms.count) return nullptr;
+    const UlxUniformSymbol& uniform = uniforms[u32(location)];
+    if (*count > 1) *count = ClampCount(*count, uniform);
+    return uniform.name && *count != 0 ? &uniform : nullptr;
+}
+
+u32 UlxProgram::ClampCount(u32 count, const UlxSymbol& symbol) {
+    u32 elements = symbol.arraySize ? symbol.arraySize - symbol.elementIndex : 1;
+    if (count <= elements) return count;
+    if (UlxDebugOn(kUlxDebugApi)) UlxDbgOutputMsg("Clamping count to %u\n", elements);
+    return elements;
+}
+
+void UlxProgram::SetUniformState(UlxContext* context, i32 location, u32 count, const void* data,
+                                 UlxBaseType type, u32 components) {
+    const UlxUniformSymbol* uniform = FindUniform(location, &count);
+    if (!uniform || uniform->shape.vectors != 1 || uniform->shape.components != components) return;
+    auto from = static_cast<const u32*>(data);
+    const bool isBool = uniform->shape.base == UlxBaseType::Bool;
+    bool changed = false;
+    ForEachCopy(*tables->uniforms, uniform, count,
+                [&](UlxCompiledHwShaderType shader, u32* to, u32 elements) {
+                    u32 values = elements * components;
+                    if (type == UlxBaseType::Float && !isBool) {
+                        changed |= Copy(to, from, values);
+                        return;
+                    }
+                    bool asFloat = result->CastUniformsToFloat(shader);
+                    if (isBool) {
+                        changed |= StoreTruth(to, from, values, asFloat ? std::bit_cast<u32>(1.0f) : 1);
+                    } else if (!asFloat) {
+                        changed |= Copy(to, from, values);
+                    } else {
+                        changed |= type == UlxBaseType::Int ? StoreAsFloat<i32>(to, data, values)
+                                                            : StoreAsFloat<u32>(to, data, values);
+                    }
+                });
+    if (changed) MarkChanged(context);
+}
+
+void UlxProgram::SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data,
+                                       bool transpose) {
+    const UlxUniformSymbol* uniform = FindUniform(location, &count);
+    if (!uniform || !uniform->shape.IsMatrix()) return;
+    auto from = reinterpret_cast<const u32*>(data);
+    bool changed = false;
+    ForEachCopy(*tables->uniforms, uniform, count, [&](UlxCompiledHwShaderType, u32* to, u32 elements) {
+        changed |= transpose ? CopyTransposed(to, from, elements, uniform->shape)
+                             : Copy(to, from, elements * uniform->shape.Values());
+    });
+    if (changed) MarkChanged(context);
+}
+
+void UlxProgram::GetUniform(UlxContext* context, i32 location, UlxGetType type, void* out) {
+    u32 count = 1;
+    const UlxUniformSymbol* uniform = IsLinked(context) ? FindUniform(location, &count) : nullptr;
+    if (!uniform) return;
+    bool read = false;
+    ForEachCopy(*tables->uniforms, uniform, 1, [&](UlxCompiledHwShaderType shader, const u32* values, u32) {
+        if (read) return;
+        read = true;
+        bool isFloat = uniform->shape.base == UlxBaseType::Float || result->CastUniformsToFloat(shader);
+        bool isBool = uniform->shape.base == UlxBaseType::Bool;
+        UlxConvertState(values, uniform->shape.Values(), isFloat ? UlxGetType::Float : UlxGetType::Integer,
+                        isBool ? UlxStateMeaning::Boolean : UlxStateMeaning::Number, type, out);
+    });
+}

@@ -1,0 +1,73 @@
+#include <algorithm>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/util/ulxdebug.h"
+
+// The texture and image units of a program's samplers and images.
+
+namespace {
+
+// Gives the elements of an array their units, and marks the units that are new to the program.
+template <class Info, class Desc, u32 kUnits>
+UlxStatus BindUnits(UlxContext* context, Info* info, Desc* first, std::span<const i32> units, u32 unitCount,
+                    UlxBitField<kUnits>* dirtyUnits) {
+    for (i32 unit : units) {
+        if (u32(unit) < unitCount) continue;
+        return context->SetErrorWithMessage(UlxStatus::InvalidValue, kUlxDebugApi, UlxKhrDebugType::Error,
+                                            "there is no unit %d", unit);
+    }
+    bool changed = false;
+    Desc* end = info->descs + info->count;
+    for (Desc* desc = first; desc != end && desc->name == first->name && !units.empty(); ++desc) {
+        u32 unit = u32(units.front());
+        units = units.subspan(1);
+        if (desc->unit == unit) continue;
+        desc->unit = unit;
+        dirtyUnits->SetBit(unit);
+        changed = true;
+    }
+    if (changed) info->UpdateUnits();
+    return UlxStatus::Ok;
+}
+
+}  // namespace
+
+UlxSamplerDesc* UlxProgram::FindSampler(UlxContext* context, i32 location) {
+    if (!IsLinked(context)) return nullptr;
+    UlxSamplerDesc* end = tables->samplers.descs + tables->samplers.count;
+    UlxSamplerDesc* desc =
+        std::lower_bound(tables->samplers.descs, end, location,
+                         [](const UlxSamplerDesc& each, i32 wanted) { return each.location < wanted; });
+    return desc != end && desc->location == location ? desc : nullptr;
+}
+
+UlxImageDesc* UlxProgram::FindImage(UlxContext* context, i32 location) {
+    const UlxImageSymbol* image = IsLinked(context) ? result->GetImageSymbolFromLocation(location) : nullptr;
+    return image ? &tables->images.descs[image - result->symbols.images.entries] : nullptr;
+}
+
+UlxStatus UlxProgram::SamplerArrayBindTexUnits(UlxContext* context, i32 location, u32 count,
+                                               const i32* units) {
+    UlxSamplerDesc* sampler = FindSampler(context, location);
+    if (!sampler) return UlxStatus::Ok;
+    count = ClampCount(count, *result->GetSamplerSymbolFromLocation(u32(location)));
+    return BindUnits(context, &tables->samplers, sampler, {units, count}, kUlxTextureUnits,
+                     &context->api.dirtyTextureUnits);
+}
+
+UlxStatus UlxProgram::ImageArrayBindImgUnits(UlxContext* context, i32 location, u32 count, const i32* units) {
+    UlxImageDesc* image = FindImage(context, location);
+    if (!image) return UlxStatus::Ok;
+    count = ClampCount(count, *result->GetImageSymbolFromLocation(location));
+    return BindUnits(context, &tables->images, image, {units, count}, kUlxImageUnits,
+                     &context->api.dirtyImageUnits);
+}
+
+bool UlxProgram::IsUniformArrayLocation(UlxContext* context, i32 location) {
+    if (!IsLinked(context)) return false;
+    const UlxSymbol* symbol = result->GetSamplerSymbolFromLocation(u32(location));
+    if (!symbol) symbol = result->GetImageSymbolFromLocation(location);
+    return symbol && symbol->arraySize != 0;
+}

@@ -1,0 +1,167 @@
+#include "ulx/program/ulxprograminfo.h"
+
+#include <algorithm>
+
+#include "ulx/device/ulxsettings.h"
+#include "ulx/program/ulxprogramhwmetadata.h"
+#include "ulx/program/ulxprogramresult.h"
+
+namespace {
+
+constexpr UlxCompiledHwShaderType TypeOf(u32 stage) {
+    return UlxHwShaderTypeOf(UlxShaderStage(stage));
+}
+
+void ListAttributes(const UlxProgramInputTable& inputs, UlxSymbolMemory* memory, UlxActiveAttribInfo* info) {
+    info->descs = memory->Array<UlxAttributeDesc>(inputs.attributeLocationCount);
+    if (!info->descs) return;
+    for (const UlxProgramInputSymbol& input : inputs) {
+        for (u32 i = 0; i < input.locationCount; ++i) {
+            if (input.registers[i] < 0) continue;
+            info->descs[info->count++] = {
+                .reg = u32(input.registers[i]),
+                .kind = static_cast<u32>(input.valueKind),
+                .componentMask = input.componentMask,
+                .location = u32(input.location) + i,
+            };
+        }
+    }
+}
+
+void UseSlot(i32 slot, u32* slotCount) {
+    *slotCount = std::max(*slotCount, u32(slot + 1));
+}
+
+void ListSamplers(const UlxSymbolTable<UlxSamplerSymbol>& samplers, UlxSymbolMemory* memory,
+                  UlxActiveSamplerInfo* info) {
+    info->descs = memory->Array<UlxSamplerDesc>(samplers.count);
+    if (!info->descs) return;
+    for (const UlxSamplerSymbol& sampler : samplers) {
+        if (!sampler.name) continue;
+        UlxSamplerDesc& desc = info->descs[info->count++];
+        desc.type = sampler.type;
+        desc.unit = sampler.binding;
+        desc.location = sampler.location;
+        desc.name = sampler.name;
+        desc.texelFetch = sampler.texelFetch;
+        for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
+            UlxCompiledHwShaderType type = TypeOf(stage);
+            bool used = sampler.stages.Has(type);
+            desc.textureSlots[stage] = used ? sampler.textureSlots[type] : -1;
+            desc.samplerSlots[stage] = used ? sampler.samplerSlots[type] : -1;
+            desc.yuvMatrices[stage] = sampler.yuvMatrices[type];
+            desc.stages |= u32(used) << stage;
+            UseSlot(desc.textureSlots[stage], &info->textureSlotCounts[stage]);
+        }
+    }
+    info->UpdateUnits();
+}
+
+void ListImages(const UlxProgramResult& result, UlxSymbolMemory* memory, UlxActiveImageInfo* info) {
+    const UlxSymbolTable<UlxImageSymbol>& images = result.symbols.images;
+    info->descs = memory->Array<UlxImageDesc>(images.count);
+    if (!info->descs) return;
+    for (const UlxImageSymbol& image : images) {
+        UlxImageDesc& desc = info->descs[info->count++];
+        desc.type = image.type;
+        desc.unit = image.binding;
+        desc.location = image.location;
+        desc.name = image.name;
+        desc.storage = image.storage;
+        for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
+            UlxCompiledHwShaderType type = TypeOf(stage);
+            bool used = image.stages.Has(type);
+            desc.textureSlots[stage] = used ? image.textureSlots[type] : -1;
+            desc.storageSlots[stage] = used ? image.storageSlots[type] : -1;
+            if (!used) continue;
+            desc.stages |= 1u << stage;
+            if (image.storage) {
+                desc.readsSize[stage] = result.Hardware(type)->storageTexelCount & 1;
+                info->usesStorage[stage] = true;
+                UseSlot(desc.storageSlots[stage], &info->storageSlotCounts[stage]);
+            } else {
+                UseSlot(desc.textureSlots[stage], &info->textureSlotCounts[stage]);
+            }
+        }
+    }
+    info->UpdateUnits();
+}
+
+UlxCBufferDescriptor Describe(const UlxBlockStorage& storage, u32 blockIndex) {
+    return {
+        .slots = storage.slots, .offsets = storage.offsets, .sizes = storage.sizes, .blockIndex = blockIndex};
+}
+
+// Makes the set of units that are named; false when one of them serves two types.
+template <u32 kUnits, class Desc>
+bool ListUnits(const Desc* descs, u32 count, UlxBitField<kUnits>* units) {
+    GLenum types[kUnits] = {};
+    bool consistent = true;
+    units->ResetAllBits();
+    for (const Desc* desc = descs; desc != descs + count; ++desc) {
+        GLenum& type = types[desc->unit];
+        if (type != 0 && type != desc->type) consistent = false;
+        type = desc->type;
+        units->SetBit(desc->unit);
+    }
+    return consistent;
+}
+
+}  // namespace
+
+void UlxActiveSamplerInfo::UpdateUnits() {
+    unitsConsistent = ListUnits(descs, count, &units);
+}
+
+void UlxActiveImageInfo::UpdateUnits() {
+    unitsConsistent = ListUnits(descs, count, &units);
+}
+
+UlxProgramTables* UlxProgramTables::Create(const UlxProgramResult& result, const UlxSettings& settings) {
+    auto tables = new UlxProgramTables;
+    if (!tables) return nullptr;
+    UlxSymbolMemory* memory = &tables->memory;
+    const UlxSymbolInfo& symbols = result.symbols;
+    if (result.Contains(UlxCompiledHwShaderType::Vertex)) {
+        ListAttributes(symbols.inputs, memory, &tables->attributes);
+        ListAttributes(settings.separateBinningVsRecord ? symbols.binningInputs : symbols.inputs, memory,
+                       &tables->binningAttributes);
+    }
+    ListSamplers(symbols.samplers, memory, &tables->samplers);
+    ListImages(result, memory, &tables->images);
+    tables->ListCBuffers(symbols);
+    for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
+        const UlxProgramHwMetadata* shader = result.hwMetadata[TypeOf(stage)];
+        if (shader && shader->AnyUAVSet()) tables->usesStorageResources = true;
+    }
+    if (!memory->Failed()) return tables;
+    delete tables;
+    return nullptr;
+}
+
+void UlxProgramTables::ListCBuffers(const UlxSymbolInfo& symbols) {
+    const u32 blockCount = symbols.uniformBlocks.count;
+    cbuffers = memory.Array<UlxCBufferDescriptor>(blockCount + 2);
+    uniformBlockBindings = memory.Array<u32>(blockCount);
+    if (memory.Failed()) return;
+    for (; cbufferCount < blockCount; ++cbufferCount) {
+        const UlxUniformBlockSymbolTable& block = symbols.uniformBlocks[cbufferCount];
+        cbuffers[cbufferCount] = Describe(block.storage, cbufferCount);
+        uniformBlockBindings[cbufferCount] = u32(block.binding);
+    }
+    uniforms = AddOwnCBuffer(symbols.uniforms.storage);
+    namedConstants = AddOwnCBuffer(symbols.namedConstants.storage);
+}
+
+UlxCBufferDescriptor* UlxProgramTables::AddOwnCBuffer(const UlxBlockStorage& storage) {
+    u32 size = 0;
+    for (u32 part : storage.sizes.values) size += part;
+    u8* shadow = memory.Array<u8>(size);
+    if (!shadow) return nullptr;
+    UlxCBufferDescriptor* cbuffer = &cbuffers[cbufferCount];
+    *cbuffer = Describe(storage, cbufferCount++);
+    cbuffer->own = true;
+    cbuffer->shadow = shadow;
+    cbuffer->shadowSize = size;
+    return cbuffer;
+}

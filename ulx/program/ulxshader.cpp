@@ -1,0 +1,111 @@
+#include "ulx/program/ulxshader.h"
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxenvironment.h"
+#include "ulx/program/ulxshadercompiler.h"
+#include "ulx/util/ulxmem.h"
+
+UlxStatus UlxShader::Create(UlxContext* context, UlxShaderStage stage, UlxShader** shader) {
+    *shader = new UlxShader(stage, context->device->shaderCompiler);
+    return *shader ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+UlxStatus UlxShader::Restore(UlxContext* context, UlxShaderStage stage, u32 sourceHash, UlxShader** shader) {
+    UlxStatus status = Create(context, stage, shader);
+    if (status != UlxStatus::Ok) return status;
+    (*shader)->compiledHash = sourceHash;
+    if ((*shader)->LoadFromBlobCache(context)) return UlxStatus::Ok;
+    (*shader)->Destroy(context);
+    *shader = nullptr;
+    return UlxStatus::Failed;
+}
+
+void UlxShader::Destroy(UlxContext*) {
+    DiscardCompiled();
+    delete this;
+}
+
+UlxStatus UlxShader::SetSourceStrings(u32 count, const char* const* strings, const i32* lengths) {
+    if (!strings) return UlxStatus::Ok;
+    if (inBlobCache && !compiled && !replacedSource.Exists()) replacedSource.TakeFrom(&source);
+    return source.Set(count, strings, lengths);
+}
+
+void UlxShader::DiscardCompiled() {
+    if (compiled) compiler->FreeShader(compiled);
+    compiled = nullptr;
+    inBlobCache = false;
+    replacedSource.Clear();
+}
+
+UlxStatus UlxShader::Compile(UlxContext* context) {
+    const UlxSettings& settings = *context->settings;
+    DiscardCompiled();
+    infoLog.Clear();
+    failureUnreported = false;
+    if (!source.Exists()) return UlxStatus::Failed;
+
+    // Before the cache is asked: it mustn't keep the substitute under the hash of the original.
+    u32 originalHash = source.Hash();
+    source.Substitute(stage, UlxShaderSource::Substitution(settings.shaderSubstitutionMode));
+    compiledHash = source.Hash();
+    if (compiledHash != originalHash) {
+        compiler->Log("Shader Substitution: Replaced %08x with %08x\n", originalHash, compiledHash);
+    }
+
+    if (settings.shaderBlobCache && context->blobCache.get) {
+        UlxBlob key;
+        MakeBlobKey(context, &key);
+        inBlobCache = context->blobCache.Contains(key);
+        if (inBlobCache) return UlxStatus::Ok;
+    }
+    compiled = compiler->CompileShader(*context, stage, source, &infoLog);
+    failureUnreported = !compiled;
+    if (settings.deferredCompileStatus) return compiled ? UlxStatus::Ok : UlxStatus::Failed;
+    if (!CompileStatus(context)) return UlxStatus::Failed;
+    if (settings.shaderBlobCache) SaveToBlobCache(context);
+    return UlxStatus::Ok;
+}
+
+bool UlxShader::CompileStatus(const UlxContext* context) {
+    if (failureUnreported && context->settings->logCompileFailures) infoLog.WriteToSystemLog();
+    failureUnreported = false;
+    return compiled || inBlobCache;
+}
+
+TOSC_METADATA_IRSHADER* UlxShader::Compiled(const UlxContext* context) {
+    if (!compiled && inBlobCache && !LoadFromBlobCache(context)) {
+        const UlxShaderSource& from = replacedSource.Exists() ? replacedSource : source;
+        compiled = compiler->CompileShader(*context, stage, from, &infoLog);
+    }
+    return compiled;
+}
+
+void UlxShader::MakeBlobKey(const UlxContext* context, UlxBlob* key) const {
+    UlxBlobCache::BeginKey(*context->device->environment, key);
+    key->Append(compiledHash);
+    key->Append(static_cast<u32>(stage));
+}
+
+bool UlxShader::LoadFromBlobCache(const UlxContext* context) {
+    UlxBlob key, binary;
+    MakeBlobKey(context, &key);
+    if (context->blobCache.Load(key, &binary))
+        compiled = compiler->LoadShaderBinary(binary.Bytes(), &infoLog);
+    return compiled;
+}
+
+void UlxShader::SaveToBlobCache(const UlxContext* context) const {
+    if (!context->blobCache.set) return;
+    UlxBlob key;
+    MakeBlobKey(context, &key);
+    u32 stored =
+        context->blobCache.Store(key, {static_cast<const u8*>(compiled->binary), compiled->binarySize});
+    if (stored) {
+        compiler->Log("Cached shader binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,
+                      compiled->binarySize + u32(sizeof kUlxProgramBinaryFormat));
+    } else {
+        compiler->Log("\n Save Binary To Blob Cache failed.\n");
+    }
+}
