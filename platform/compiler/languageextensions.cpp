@@ -2,6 +2,7 @@
 
 #include <cctype>
 #include <charconv>
+#include <cstring>
 
 #include "platform/compiler/limits.h"
 
@@ -133,7 +134,7 @@ public:
             } else if (IsNameCharacter(c)) {
                 std::string_view name = NameAt(mAt);
                 bool fetched = name == "inout" && depth == 0 && mResult.framebufferFetch;
-                // The only output of a shader that writes YUV.
+                // A shader that writes YUV has just this output.
                 bool yuv = name == "yuv" && depth == 1 && mYuvTarget;
                 mResult.text += fetched ? "out" : yuv ? "location = 0" : name;
                 mResult.yuvOutput |= yuv;
@@ -142,13 +143,14 @@ public:
                 mLastName = name;
                 lineStart = false;
             } else {
-                if (mInFetchedOutput && depth == 0 && (c == ';' || c == '[')) {
+                if (mInFetchedOutput && depth == 0 && std::strchr(";,[", c)) {
                     mResult.fetchedOutputs.emplace(mLastName);
-                    mInFetchedOutput = false;
+                    mInFetchedOutput = c == ',';
                 }
-                if (c == '{' || c == '(') depth++;
-                if (c == '}' || c == ')') depth--;
+                if (!mInMacro && (c == '{' || c == '(')) depth++;
+                if (!mInMacro && (c == '}' || c == ')')) depth--;
                 lineStart = c == '\n' || (lineStart && std::isspace(static_cast<unsigned char>(c)));
+                if (c == '\n' && (mAt == 0 || mSource[mAt - 1] != '\\')) mInMacro = false;
                 Copy(mAt + 1);
             }
         }
@@ -184,6 +186,7 @@ private:
             std::string_view number = NameAt(mAt);
             std::from_chars(number.data(), number.data() + number.size(), mVersion);
         }
+        mInMacro = directive == "define";
         if (directive != "extension") return;
         CopySpaces();
         std::string_view name = NameAt(mAt);
@@ -252,6 +255,7 @@ private:
     int mVersion = 100;
     std::string_view mLastName;
     bool mInFetchedOutput = false;
+    bool mInMacro = false;
     bool mYuvTarget = false;
     ParserSource mResult;
 };

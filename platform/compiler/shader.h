@@ -46,9 +46,10 @@ struct Member {
     uint32_t matrixStride = 0;
     bool rowMajor = false;
 
-    int32_t location = -1;  // linked: where GL sees it, -1 nowhere
-    int32_t slot =
-        -1;  // linked: first varying vector of an input or output, hardware slot of an opaque value
+    // Linked: where GL sees it, and the first varying vector of an input or output or the hardware slot
+    // of an opaque value; -1: none.
+    int32_t location = -1;
+    int32_t slot = -1;
 
     bool Used() const { return flags & kUsed; }
     uint32_t ElementCount() const {

@@ -42,8 +42,7 @@ public:
     }
 
 private:
-    // A member that other symbols name as their block. Its final place isn't known before all lists
-    // are complete: until then a layout holds its number.
+    // A block that layouts point to. Its final place is known once all lists are complete.
     struct BlockRef {
         ToscSymbolList list;
         uint32_t index;
@@ -98,8 +97,9 @@ private:
     }
 
     void LinkBlocks(TOSC_METADATA_HWSHADER* record) {
-        for (const auto& [layout, block] : mBlockRefs)
+        for (const auto& [layout, block] : mBlockRefs) {
             layout->block = &record->symbols[block.list][block.index];
+        }
     }
 
     void AddInterface(const Variable& variable);

@@ -199,11 +199,15 @@ void UniformLinker::AssignOpaqueSlots() {
                 } else if (IsSampler(member.type)) {
                     member.slot = static_cast<int32_t>(samplers);
                     samplers += count;
+                    Check("texture units", std::max(variable.binding, 0) + count,
+                          mLimits.Get(kToscLimitCombinedTextureImageUnits));
                 } else if (IsImage(member.type)) {
                     auto [image, added] = images.emplace(member.name, mStorageSlots);
                     if (added) mStorageSlots += count;
                     member.slot = static_cast<int32_t>(image->second);
                     stageImages += count;
+                    Check("image units", std::max(variable.binding, 0) + count,
+                          mLimits.Get(kToscLimitImageUnits));
                 } else if (member.type == ToscType::AtomicCounter) {
                     counters += count;
                     counterBuffers.insert(std::max(variable.binding, 0));

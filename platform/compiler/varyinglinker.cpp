@@ -119,8 +119,8 @@ void VaryingLinker::LinkFragmentOutputs(Shader& fragment) {
         if (variable.kind != VariableKind::Output) continue;
         if (variable.flags & kBuiltIn) {
             // The elements of gl_FragData are numbered like locations; gl_FragColor has none.
-            if (variable.name == "gl_FragData") Place(&variable, 0), variable.members[0].location = 0;
-            if (variable.name == "gl_FragColor") Place(&variable, 0);
+            if (variable.name == "gl_FragData") variable.location = 0;
+            if (variable.name == "gl_FragData" || variable.name == "gl_FragColor") Place(&variable, 0);
             continue;
         }
         variable.location = std::max(variable.location, 0);
@@ -205,8 +205,9 @@ void VaryingLinker::LinkInterface(Shader* producer, Shader* consumer) {
     Check("varying vectors", vertexVectors.End(),
           std::min(mLimits.Get(kToscLimitVaryingVectors), kMaxVaryingVectors));
     Check("per-patch vectors", patchVectors.End(), mLimits.Get(kToscLimitTessPatchComponents) / 4);
-    if (!consumer || consumer->stage == ToscStage::Fragment)
+    if (!consumer || consumer->stage == ToscStage::Fragment) {
         PlaceBuiltIns(producer, consumer, vertexVectors.End());
+    }
 }
 
 void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment, uint32_t vectors) {
@@ -215,7 +216,12 @@ void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment
     uint32_t next = vectors;
     bool pointSize = producer && producer->BuiltIn("gl_PointSize");
     bool read = fragment && (fragment->BuiltIn("gl_PointCoord") || fragment->BuiltIn("gl_PrimitiveID"));
-    if (pointSize || read || !producer || !fragment) layout.misc = next++;
+    if (!producer || !fragment) {
+        // Two programs that don't know each other's varyings meet at the end.
+        layout.misc = kMaxVaryingVectors - 1;
+    } else if (pointSize || read) {
+        layout.misc = static_cast<int32_t>(next++);
+    }
     layout.position = next++;
     layout.clip = next;
     if (!producer) return;
@@ -224,7 +230,8 @@ void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment
     Check("clip and cull distances", distances,
           std::min(mLimits.Get(kToscLimitCombinedClipAndCullDistances), kMaxDistances));
     next += (distances + kDistancesPerVector - 1) / kDistancesPerVector;
-    uint32_t outputs = next + (pointSize && read ? 1 : 0);  // each has an entry in the output table
+    // Each has an entry in the output table, point size and point coordinate one of their own.
+    uint32_t outputs = next + (pointSize && (read || !fragment) ? 1 : 0);
     Check("outputs before the fragment shader", outputs, kMaxVaryingVectors);
 }
 
