@@ -6,6 +6,7 @@ enum class UlxColorType : u32 {
     Float = 0,  // also of normalized and depth formats
     Uint = 1,
     Sint = 2,
+    Ycbcr = 3,  // floats Y, Cb, Cr and alpha; within the blit library
 };
 
 // One colour on its way between pixel formats: R, G, B, A in the representation that `type` names. A depth

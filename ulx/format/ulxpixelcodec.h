@@ -29,7 +29,7 @@ private:
 };
 
 // The word of a colour (a float's bits or an integer, as UlxColor says) that a field's code stands for, and
-// back. Not for typeless, fixed-point and YUV formats, nor for a shared exponent.
+// back. Not for typeless and fixed-point formats, nor for a shared exponent.
 u32 UlxDecodePixelField(UlxPixelEncoding, const UlxPixelField&, u32 code);
 u32 UlxEncodePixelField(UlxPixelEncoding, const UlxPixelField&, u32 word);
 

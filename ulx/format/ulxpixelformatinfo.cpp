@@ -15,6 +15,7 @@ struct Layout {
 
     consteval Layout(std::string_view text, u32 pixelsInElement = 1) {
         info.blockWidth = info.blockHeight = info.blockDepth = 1;
+        info.pixelsInWord = u8(pixelsInElement);
         u32 offset = 0;
         for (size_t i = 0; i < text.size();) {
             if (text[i] == '|') {
@@ -43,6 +44,7 @@ struct Layout {
         info.blockWidth = u8(width);
         info.blockHeight = u8(height);
         info.blockDepth = u8(depth);
+        info.pixelsInWord = 1;
         info.elementSize = u8(bytes);
         info.compressed = compressed;
         info.planes = 1;
@@ -75,7 +77,9 @@ consteval Layout Bytes(u32 bytes, u32 chromaShiftX = 0, u32 chromaShiftY = 0) {
 }
 
 consteval Layout Group(u32 pixels, u32 bytes) {
-    return Layout(pixels, 1, 1, bytes, false);
+    Layout layout(pixels, 1, 1, bytes, false);
+    layout.info.pixelsInWord = u8(pixels);
+    return layout;
 }
 
 // Two pixels that share one pair of chroma values: an element is half of that.
@@ -86,7 +90,7 @@ consteval Layout PixelPair(const char* text) {
 // Three 10-bit pixels in a word.
 consteval Layout PixelTriple(const char* text) {
     Layout layout(text);
-    layout.info.blockWidth = 3;
+    layout.info.blockWidth = layout.info.pixelsInWord = 3;
     return layout;
 }
 
@@ -167,8 +171,10 @@ u32 UlxColorWordOf(UlxPixelChannel channel) {
     switch (channel) {
         case UlxPixelChannel::Green:
         case UlxPixelChannel::Stencil:
+        case UlxPixelChannel::ChromaBlue:
             return 1;
         case UlxPixelChannel::Blue:
+        case UlxPixelChannel::ChromaRed:
             return 2;
         case UlxPixelChannel::Alpha:
             return 3;

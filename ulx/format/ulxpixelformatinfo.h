@@ -62,6 +62,7 @@ struct UlxPixelFormatInfo {
     u8 blockWidth;
     u8 blockHeight;
     u8 blockDepth;
+    u8 pixelsInWord;  // 2 or 3 where an element of a plane holds several pixels, else 1
     bool compressed;
     u8 planes;
     u8 chromaSize;    // bytes of an element of the second plane; 0: unknown or none
@@ -101,7 +102,8 @@ inline u32 UlxElementSize(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).elementSize;
 }
 
-// The place of a component among R, G, B, A: luminance and depth stand for red, stencil for green.
+// The place of a component among R, G, B, A: luminance and depth stand for red, stencil for green; Y, Cb, Cr
+// come in this order.
 u32 UlxColorWordOf(UlxPixelChannel);
 
 // The sizes in bits of R, G, B, A; YUV and compressed formats have none.

@@ -18,14 +18,15 @@ bool UlxRectsOverlap(const UlxRect& a, const UlxRect& b) {
            b.top < a.bottom;
 }
 
+bool UlxIntersectRects(const UlxRect& a, const UlxRect& b, UlxRect* common) {
+    if (!UlxRectsOverlap(a, b)) return false;
+    *common = {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+               std::min(a.bottom, b.bottom)};
+    return true;
+}
+
 void UlxClampRect(UlxRect* rect, i32 width, i32 height) {
-    const UlxRect surface = {0, 0, width, height};
-    if (!UlxRectsOverlap(*rect, surface)) {
-        *rect = {};
-        return;
-    }
-    *rect = {std::max(rect->left, 0), std::max(rect->top, 0), std::min(rect->right, width),
-             std::min(rect->bottom, height)};
+    if (!UlxIntersectRects(*rect, {0, 0, width, height}, rect)) *rect = {};
 }
 
 UlxMergedRectList* UlxMergedRectList::Create(u32 capacity, Merge merge) {

@@ -14,6 +14,9 @@ struct UlxBox {
     bool operator==(const UlxBox&) const = default;
 };
 
+// False, with the result unchanged, when they don't overlap.
+bool UlxIntersectRects(const UlxRect& a, const UlxRect& b, UlxRect* common);
+
 // Clips to a surface; what lies outside, or is empty, becomes all zeros.
 void UlxClampRect(UlxRect* rect, i32 width, i32 height);
 

@@ -1,0 +1,116 @@
+#include "blt/bltformat.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr UlxPixelFormatInfo kPlanarDepth = {
+    .format = ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR,
+    .encoding = UlxPixelEncoding::Float,
+    .elementSize = 4,
+    .blockWidth = 1,
+    .blockHeight = 1,
+    .blockDepth = 1,
+    .pixelsInWord = 1,
+    .planes = 2,
+    .chromaSize = 1,
+    .fieldCount = 2,
+    .fields = {{UlxPixelChannel::Depth, 0, 0, 32}, {UlxPixelChannel::Stencil, 1, 0, 8}},
+};
+
+// The stencil lies in the last byte, not behind the depth.
+constexpr UlxPixelFormatInfo kStencilOfPair = {
+    .format = ZEB_PIXELFORMAT_X32_TYPELESS_G8X24_UINT,
+    .encoding = UlxPixelEncoding::Typeless,
+    .elementSize = 8,
+    .blockWidth = 1,
+    .blockHeight = 1,
+    .blockDepth = 1,
+    .pixelsInWord = 1,
+    .planes = 1,
+    .fieldCount = 1,
+    .fields = {{UlxPixelChannel::Stencil, 0, 56, 8}},
+};
+
+// Their layout is known, but no image that the CPU touches has them.
+constexpr _ZEBPIXELFORMAT kNeverRead[] = {
+    ZEB_PIXELFORMAT_P010,
+    ZEB_PIXELFORMAT_SINT_10_10_10_2,
+    ZEB_PIXELFORMAT_SINT_2_10_10_10_REV,
+    ZEB_PIXELFORMAT_R32_SNORM,
+    ZEB_PIXELFORMAT_R32G32_SNORM,
+    ZEB_PIXELFORMAT_R32G32B32_SNORM,
+    ZEB_PIXELFORMAT_R32G32B32A32_SNORM,
+    ZEB_PIXELFORMAT_R32_UNORM,
+    ZEB_PIXELFORMAT_R32G32_UNORM,
+    ZEB_PIXELFORMAT_R32G32B32_UNORM,
+    ZEB_PIXELFORMAT_R32G32B32A32_UNORM,
+};
+
+// The same colours with a padding byte, with alpha and without a fourth byte.
+struct Relatives {
+    _ZEBPIXELFORMAT rgbx, rgba, rgb;
+};
+constexpr Relatives kRelatives[] = {
+    {ZEB_PIXELFORMAT_R8G8B8X8_UNORM, ZEB_PIXELFORMAT_R8G8B8A8_UNORM, ZEB_PIXELFORMAT_R8G8B8_UNORM},
+    {ZEB_PIXELFORMAT_R8G8B8X8_SNORM, ZEB_PIXELFORMAT_R8G8B8A8_SNORM, ZEB_PIXELFORMAT_R8G8B8_SNORM},
+    {ZEB_PIXELFORMAT_R8G8B8X8_UINT, ZEB_PIXELFORMAT_R8G8B8A8_UINT, ZEB_PIXELFORMAT_R8G8B8_UINT},
+    {ZEB_PIXELFORMAT_R8G8B8X8_SINT, ZEB_PIXELFORMAT_R8G8B8A8_SINT, ZEB_PIXELFORMAT_R8G8B8_SINT},
+    {ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB, ZEB_PIXELFORMAT_R8G8B8A8_UNORM_SRGB,
+     ZEB_PIXELFORMAT_R8G8B8_UNORM_SRGB},
+};
+
+}  // namespace
+
+const UlxPixelFormatInfo& BltPixelInfo(_ZEBPIXELFORMAT format) {
+    if (BltIsPlanarDepth(format)) return kPlanarDepth;
+    return format == ZEB_PIXELFORMAT_X32_TYPELESS_G8X24_UINT ? kStencilOfPair : UlxPixelInfo(format);
+}
+
+bool BltIsReadable(const UlxPixelFormatInfo& info) {
+    if (std::ranges::find(kNeverRead, info.format) != std::end(kNeverRead)) return false;
+    switch (info.encoding) {
+        case UlxPixelEncoding::Typeless:
+            return info.HasStencil();
+        case UlxPixelEncoding::Fixed:
+            return false;
+        default:
+            return info.compressed ? info.format <= ZEB_PIXELFORMAT_BC5_SNORM : info.fieldCount != 0;
+    }
+}
+
+bool BltFormatSupportedInSlowPath(_ZEBPIXELFORMAT format) {
+    const UlxPixelFormatInfo& info = BltPixelInfo(format);
+    switch (format) {
+        case ZEB_PIXELFORMAT_D24_UNORM_PACKED:
+        case ZEB_PIXELFORMAT_B10G10R10A2_SINT:
+            return false;
+        case ZEB_PIXELFORMAT_SINT_2_10_10_10_REV:
+            return true;
+        default:
+            return BltIsReadable(info) || (info.encoding == UlxPixelEncoding::Typeless && info.fieldCount);
+    }
+}
+
+UlxPixelField BltFieldOfPixel(const UlxPixelFormatInfo& info, UlxPixelField field, u32 n) {
+    if (info.pixelsInWord == 2 && field.channel == UlxPixelChannel::Luma) {
+        field.offset += 16 * n;
+    } else if (info.pixelsInWord == 3) {
+        // Three values to 32 bits. A pixel has one in the first plane, and two that follow each other in the
+        // second.
+        constexpr u32 kBits = 10;
+        const u32 value = field.plane ? 2 * n + field.offset / kBits : n;
+        field.offset = u8(value / 3 * 32 + value % 3 * kBits);
+    }
+    return field;
+}
+
+bool BltPixelFormatsPromoteRGBXtoRGBA(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst) {
+    return std::ranges::any_of(kRelatives,
+                               [=](const Relatives& r) { return src == r.rgbx && dst == r.rgba; });
+}
+
+bool BltPixelFormatsDemoteRGBXtoRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst) {
+    return std::ranges::any_of(
+        kRelatives, [=](const Relatives& r) { return (src == r.rgbx || src == r.rgba) && dst == r.rgb; });
+}

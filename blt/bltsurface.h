@@ -1,0 +1,61 @@
+#pragma once
+
+#include "blt/bltcolor.h"
+#include "ulx/format/ulxpixelformat.h"
+
+// The images that the blit library works on. It knows nothing of the driver's objects: a BltSurface says all
+// about an image that an operation needs.
+
+struct BltSurfacePlane {
+    u64 gpuAddress = 0;        // of the selected layer
+    u8* cpuAddress = nullptr;  // while the plane is mapped for the CPU
+    u32 pitch = 0;             // bytes from row to row
+    u64 slicePitch = 0;        // bytes from layer to layer
+
+    // The flag buffer that belongs to a compressed plane and lies in front of it.
+    u64 flagAddress = 0;
+    u32 flagPitch = 0;
+    u64 flagSlicePitch = 0;
+    u32 flagOffset = 0;  // from the flags to the plane
+};
+
+enum class BltSurfaceOrigin : u32 {
+    BottomUp,  // the image's first row is the last in memory; rectangles have their top above their bottom
+    TopDown,
+};
+
+struct BltSurface {
+    // More than one: the chroma of YUV formats, the stencil of planar depth formats.
+    BltSurfacePlane plane[3];
+    u32 width = 0;
+    u32 height = 0;
+    u32 planeWidth = 0;  // of the memory, in pixels: at least the image's
+    u32 planeHeight = 0;
+    u32 numSamples = 1;
+    _ZEBPIXELFORMAT format = ZEB_PIXELFORMAT_NONE;
+    BltYuvSpace yuv;
+    UlxTileMode tileMode = UlxTileMode::Linear;
+    BltSurfaceOrigin origin = BltSurfaceOrigin::TopDown;
+
+    bool inTileMemory = false;
+    bool fenkCompressed = false;  // the flag buffers are valid
+    bool fenkOptionA = false;     // variants of the compression
+    bool fenkOptionB = false;
+    bool premultipliedAlpha = false;
+};
+
+// Where a pixel lies in memory, as if the surface were linear: a tiled one has its pixels in other rows and
+// columns than the image.
+struct BltPixelPlace {
+    u32 row;
+    u32 column;
+    u32 sample = 0;
+
+    // In the planes behind the first.
+    u32 chromaRow;
+    u32 chromaColumn;
+    bool ownsChroma = true;  // the one of the pixels with a common chroma that writes it
+};
+
+// The place of the pixel on a linear surface.
+BltPixelPlace BltLinearPlace(_ZEBPIXELFORMAT format, u32 y, u32 x, u32 sample = 0);

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <span>
+
+#include "blt/bltblend.h"
+#include "blt/bltsurface.h"
+#include "ulx/util/ulxrect.h"
+
+// What the blit engines of the GPU can take. (The numbers of the pixel formats in the hardware are columns of
+// the format table: PelkZebFormatToRbColorFormat and PelkZebFormatToTpFormat.)
+
+constexpr u32 kPelkBltMaxTextureSize = 16384;  // width and height
+constexpr u32 kPelkBltMaxScissorSize = 16384;
+constexpr u32 kPelkBltTextureAlignment = 64;  // of addresses, in bytes
+constexpr u32 kPelkBltColorBufferAlignment = 64;
+constexpr u32 kPelkBltSurfaceWidthAlignment = 64;
+
+// Pairs of source and destination rectangles for which a number of command words has room.
+constexpr u32 PelkBltMaxRects(u32 words, u32 wordsPerRect) {
+    return wordsPerRect ? words / (2 * wordsPerRect) : 0;
+}
+
+struct PelkBltColorClear {
+    const BltSurface* surface;
+    std::span<const UlxRect> rects;
+    BltRopCode rop = BltRopCode::Copy;
+    u32 colorMask = 0xF;     // a bit a channel, red lowest
+    bool needsDraw = false;  // it is blended or dithered
+    bool toTileMemory = false;
+
+    bool isWholeSurface = false;
+    bool mayLeaveEdges = false;  // a whole-surface clear whose rectangle needn't cover it
+};
+
+// Whether the resolve engine can do a colour clear: it writes whole cells of 16 x 4 pixels and whole
+// channels. Some chips can't do those of a whole surface.
+bool PelkCanUseResolveColorClear(const PelkBltColorClear& clear, bool chipClearsWholeSurfaces);
