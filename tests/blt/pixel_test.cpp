@@ -332,8 +332,12 @@ TEST(BltPixel, RoundingIsTheSameEverywhere) {
             UlxColor color;
             if (!image.Read(i % Image::kWidth, i / Image::kWidth, &color)) break;
             if (color.type == Ycbcr) BltConvertYUVToRGB(&color, {BltYCbCrEncoding(i % 3), i % 2 != 0});
-            for (u32 word : color.u) hash = (hash ^ word) * 16777619;
+            for (u32 j = 0; j < 4; ++j) {
+                // A NaN may be any.
+                const bool isNan = color.type == Float && std::isnan(color.f[j]);
+                hash = (hash ^ (isNan ? 0 : color.u[j])) * 16777619;
+            }
         }
     }
-    EXPECT_EQ(0u, hash);
+    EXPECT_EQ(2223367993u, hash);
 }
