@@ -1,4 +1,4 @@
-#include "compilertest.h"
+#include "tests/harness/compilertest.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -1,6 +1,7 @@
 #include "ulx/program/ulxprogram.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
@@ -65,4 +66,18 @@ u32 UlxProgram::GetAttachedShaders(u32 max, u32* names) const {
         if (shader && count < max) names[count++] = shader->Name();
     }
     return count;
+}
+
+UlxStatus UlxProgram::BindAttribLocation(const char* name, u32 location) {
+    for (UlxAttribBinding* binding : attribBindings) {
+        if (std::strcmp(binding->name, name) == 0) {
+            binding->location = location;
+            return UlxStatus::Ok;
+        }
+    }
+    auto binding = new UlxAttribBinding{UlxStrDup(name), location};
+    if (binding && binding->name && attribBindings.Append(binding)) return UlxStatus::Ok;
+    if (binding) UlxFree(binding->name);
+    delete binding;
+    return UlxStatus::OutOfMemory;
 }

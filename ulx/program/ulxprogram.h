@@ -56,6 +56,9 @@ public:
     // Writes at most `max` names, in the order of the stages, and returns how many.
     u32 GetAttachedShaders(u32 max, u32* names) const;
 
+    // For the next link; replaces what was said of that attribute before.
+    UlxStatus BindAttribLocation(const char* name, u32 location);
+
     UlxStatus Link(UlxContext* context);
     UlxStatus LoadProgramBinary(UlxContext* context, std::span<const u8> binary);
     // What LoadProgramBinary takes; empty for a program that isn't linked.
@@ -131,15 +134,7 @@ public:
     UlxCBufferDescriptor* NamedCBuffer() const { return tables ? tables->namedConstants : nullptr; }
     UlxCBufferDescriptor* LookupCBufferDescriptor(u32 slot, UlxCompiledHwShaderType type) const;
 
-    // ---- State that the next link or the pipelines use, in ulxprogram_queries_state.cpp.
-
     void UboBinding(u32 blockIndex, u32 binding) { tables->uniformBlockBindings[blockIndex] = binding; }
-    // Frees the binding of that name, if there is one.
-    void RemovePreviousAttribBinding(const char* name);
-    // The pipelines with this program. All three are called under the lock of the program names.
-    bool IsBoundTo(const UlxPipeline* pipeline) const;
-    UlxStatus AddParentPipeline(UlxPipeline* pipeline);
-    void DirtyAllParentPipelines();  // they are to be validated again
 
     UlxShader* shaders[kUlxShaderStageCount] = {};  // by UlxShaderStage
     u32 sourceHashes[kUlxShaderStageCount] = {};    // of the last link
@@ -163,7 +158,6 @@ public:
     UlxInfoLog infoLog;
 
     UlxPipeline* internalPipeline = nullptr;  // used when the program is made current by itself
-    UlxList<UlxPipeline*> parentPipelines;
 
 protected:
     UlxProgram() : UlxGlObject(UlxGlObjectType::Program, Deletion::KeepsName) {}
