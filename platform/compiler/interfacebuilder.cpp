@@ -48,6 +48,7 @@ private:
 
     void AddDeclared(const TIntermSymbol& symbol);
     void AddBuiltIns(const std::string& symbol, const TType& type);
+    void AddMembers(Variable* variable, const TType& type, const std::string& prefix);
     void AddUniformBlockMembers(Variable* variable, const TType& block, const std::string& prefix);
     void AddValue(Variable* variable, const TType& type, const std::string& name, Path* path, Place place);
     void AddFields(Variable* variable, const TType& type, const std::string& prefix, Path* path, Place place);
@@ -58,9 +59,10 @@ private:
     Shader* mShader;
     AccessCollector mAccesses;
     std::set<std::string> mDeclared;
-    std::string mSymbol;  // whose members are being made
-    std::vector<uint32_t>
-        mVertexArray;  // outermost dimension of an input or output that has one for each vertex
+    // Of the variable whose members are being made: its name in the code, and the outermost dimension of
+    // an input or output that has a value for each vertex.
+    std::string mSymbol;
+    std::vector<uint32_t> mVertexArray;
     size_t mMemberCount = 0;
 };
 
@@ -90,9 +92,6 @@ Member& InterfaceBuilder::AddMember(Variable* variable, const TType& type, const
     member.flags = place.flags | access.flags;
     member.usedComponents = access.components;
     if (!mVertexArray.empty()) member.flags |= kPerVertex;
-    if (variable->kind == VariableKind::Input || variable->kind == VariableKind::Output) {
-        member.flags |= Interpolation(qualifier);
-    }
     if (IsImage(member.type)) {
         member.flags |= (qualifier.readonly ? kReadOnly : 0) | (qualifier.writeonly ? kWriteOnly : 0);
     }
@@ -144,6 +143,7 @@ void InterfaceBuilder::AddFields(Variable* variable, const TType& type, const st
     int index = 0;
     for (const TTypeLoc& field : *type.getStruct()) {
         Place inner = place;
+        inner.flags |= Interpolation(field.type->getQualifier());
         inner.rowMajor = IsRowMajor(*field.type, place.rowMajor);
         uint32_t size = 0;
         if (place.packing != ElpNone) size = PlaceField(*field.type, place.packing, inner.rowMajor, &offset);
@@ -184,6 +184,21 @@ void InterfaceBuilder::AddUniformBlockMembers(Variable* variable, const TType& b
     variable->blockSize = storage ? end : (end + 15) & ~15u;
 }
 
+void InterfaceBuilder::AddMembers(Variable* variable, const TType& type, const std::string& prefix) {
+    Place place;
+    place.flags = (variable->flags & kPerPatch) | Interpolation(type.getQualifier());
+    Path path;
+    if (variable->kind >= VariableKind::UniformBlock) {
+        variable->instances = Dimensions(type);
+        AddUniformBlockMembers(variable, type, prefix);
+    } else if (type.getBasicType() == EbtBlock) {
+        place.flags |= kInBlock;
+        AddFields(variable, type, prefix, &path, place);
+    } else {
+        AddValue(variable, type, variable->name, &path, place);
+    }
+}
+
 void InterfaceBuilder::AddDeclared(const TIntermSymbol& symbol) {
     const TType& type = symbol.getType();
     const TQualifier& qualifier = type.getQualifier();
@@ -205,43 +220,20 @@ void InterfaceBuilder::AddDeclared(const TIntermSymbol& symbol) {
         variable.kind =
             qualifier.storage == EvqBuffer ? VariableKind::StorageBlock : VariableKind::UniformBlock;
     }
-    bool isInterface = variable.kind <= VariableKind::Output;
     variable.name = isBlock ? type.getTypeName().c_str() : mSymbol.c_str();
     variable.declaration = Declaration(type, mShader->stage);
     variable.precisions = Precisions(type);
     variable.flags = mAccesses.Of(mSymbol, {}).flags | (qualifier.patch ? kPerPatch : 0);
-    if (qualifier.readonly) variable.flags |= kReadOnly;
-    if (qualifier.writeonly) variable.flags |= kWriteOnly;
     if (qualifier.hasLocation()) variable.location = qualifier.layoutLocation;
     if (qualifier.hasBinding()) variable.binding = qualifier.layoutBinding;
 
     std::string prefix = isBlock && !IsAnonymous(symbol.getName()) ? variable.name + "." : "";
-    Path path;
-    Place place;
-    place.flags = variable.flags & kPerPatch;
     mVertexArray.clear();
-    if (isInterface && qualifier.isArrayedIo(mParsed.getStage()) && type.isArray()) {
+    if (qualifier.isArrayedIo(mParsed.getStage()) && type.isArray()) {
         mVertexArray = {static_cast<uint32_t>(type.getOuterArraySize())};
-        place.flags |= isBlock ? kInBlock : 0;
-        TType vertex(type, 0);
-        if (isBlock) {
-            AddFields(&variable, vertex, prefix, &path, place);
-        } else {
-            AddValue(&variable, vertex, variable.name, &path, place);
-        }
-        mVertexArray.clear();
-    } else if (isInterface && isBlock) {
-        place.flags |= kInBlock;
-        AddFields(&variable, type, prefix, &path, place);
-    } else if (isBlock) {
-        variable.instances = Dimensions(type);
-        AddUniformBlockMembers(&variable, type, prefix);
+        AddMembers(&variable, TType(type, 0), prefix);
     } else {
-        AddValue(&variable, type, variable.name, &path, place);
-    }
-    // Outside blocks, fields inherit the qualifiers of their variable.
-    if (isInterface) {
-        for (Member& member : variable.members) member.flags |= Interpolation(qualifier);
+        AddMembers(&variable, type, prefix);
     }
     mShader->variables.push_back(std::move(variable));
 }

@@ -120,6 +120,7 @@ private:
 void SymbolBuilder::AddInterface(const Variable& variable) {
     bool output = variable.kind == VariableKind::Output;
     bool fragmentOutput = output && mShader.stage == ToscStage::Fragment;
+    if (!output && variable.flags & kFramebufferFetch) return;  // reads the framebuffer, not a stage
     for (const Member& member : variable.members) {
         // A varying output is there for the stage that reads it; one that none reads has no place.
         bool varyingOutput = output && !fragmentOutput && !(member.flags & kBuiltIn);
