@@ -171,7 +171,9 @@ private:
     bool SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* log);
     void ExchangeSpecializedShaders();
 
-    const UlxUniformSymbol* FindUniform(i32 location, u32* count) const;
+    const UlxUniformSymbol* FindUniform(i32 location) const;
+    [[gnu::noinline]] bool StoreValues(const UlxUniformSymbol& uniform, u32 count, const u32* from,
+                                       UlxBaseType type);
     static u32 ClampCount(u32 count, const UlxSymbol& symbol);
 
     void MakeBlobKey(const UlxContext* context, UlxBlob* key) const;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxstateconversion.h"
@@ -11,6 +12,11 @@
 // the form in which that shader wants them.
 
 namespace {
+
+u32* ValuesOf(const UlxCBufferDescriptor& cbuffer, const UlxUniformSymbol& uniform,
+              UlxCompiledHwShaderType type) {
+    return reinterpret_cast<u32*>(cbuffer.shadow + cbuffer.offsets[type] + uniform.offsets[type]);
+}
 
 // Calls visit(type, values, elements) for each copy of a uniform. A shader may store less of an array than
 // others.
@@ -25,12 +31,27 @@ void ForEachCopy(const UlxCBufferDescriptor& cbuffer, const UlxUniformSymbol* un
             if (last.name == uniform->name && last.stored.Has(type)) break;
             --elements;
         }
-        u8* values = cbuffer.shadow + cbuffer.offsets[type] + uniform->offsets[type];
-        visit(type, reinterpret_cast<u32*>(values), elements);
+        visit(type, ValuesOf(cbuffer, *uniform, type), elements);
     }
 }
 
-// All these return whether a value changed.
+// All that store values return whether one changed.
+
+using FourWords [[gnu::vector_size(16)]] = u32;
+
+// What an application does most: one vec4, as it is.
+bool StoreVec4(const UlxCBufferDescriptor& cbuffer, const UlxUniformSymbol& uniform, const void* from) {
+    FourWords values, earlier, difference = {};
+    std::memcpy(&values, from, sizeof values);
+    for (u32 left = uniform.stored.bits; left != 0; left &= left - 1) {
+        u32* to = ValuesOf(cbuffer, uniform, UlxCompiledHwShaderType(std::countr_zero(left)));
+        std::memcpy(&earlier, to, sizeof earlier);
+        std::memcpy(to, &values, sizeof values);
+        difference |= values ^ earlier;
+    }
+    return (difference[0] | difference[1] | difference[2] | difference[3]) != 0;
+}
+
 bool Copy(u32* to, const u32* from, u32 count) {
     u32 difference = 0;
     for (u32 i = 0; i < count; ++i) {
@@ -65,8 +86,8 @@ bool StoreTruth(u32* to, const u32* from, u32 count, u32 trueValue) {
 }
 
 template <class Integer>
-bool StoreAsFloat(u32* to, const void* from, u32 count) {
-    for (u32 i = 0; i < count; ++i) to[i] = std::bit_cast<u32>(float(static_cast<const Integer*>(from)[i]));
+bool StoreAsFloat(u32* to, const u32* from, u32 count) {
+    for (u32 i = 0; i < count; ++i) to[i] = std::bit_cast<u32>(float(Integer(from[i])));
     return true;
 }
 
@@ -77,14 +98,12 @@ void MarkChanged(UlxContext* context) {
 
 }  // namespace
 
-// With the count of elements that may be written from here on.
-const UlxUniformSymbol* UlxProgram::FindUniform(i32 location, u32* count) const {
+const UlxUniformSymbol* UlxProgram::FindUniform(i32 location) const {
     if (!tables || !tables->uniforms) return nullptr;
     const UlxUniformBlockSymbolTable& uniforms = result->symbols.uniforms;
     if (u32(location) >= uniforms.count) return nullptr;
-    const UlxUniformSymbol& uniform = uniforms[u32(location)];
-    if (*count > 1) *count = ClampCount(*count, uniform);
-    return uniform.name && *count != 0 ? &uniform : nullptr;
+    const UlxUniformSymbol* uniform = &uniforms[u32(location)];
+    return uniform->name ? uniform : nullptr;
 }
 
 u32 UlxProgram::ClampCount(u32 count, const UlxSymbol& symbol) {
@@ -96,35 +115,43 @@ u32 UlxProgram::ClampCount(u32 count, const UlxSymbol& symbol) {
 
 void UlxProgram::SetUniformState(UlxContext* context, i32 location, u32 count, const void* data,
                                  UlxBaseType type, u32 components) {
-    const UlxUniformSymbol* uniform = FindUniform(location, &count);
+    const UlxUniformSymbol* uniform = FindUniform(location);
     if (!uniform || uniform->shape.vectors != 1 || uniform->shape.components != components) return;
-    auto from = static_cast<const u32*>(data);
-    const bool isBool = uniform->shape.base == UlxBaseType::Bool;
+    bool isVec4 = components == 4 && count == 1 && type == UlxBaseType::Float &&
+                  uniform->shape.base == UlxBaseType::Float;
+    bool changed = isVec4 ? StoreVec4(*tables->uniforms, *uniform, data)
+                          : StoreValues(*uniform, count, static_cast<const u32*>(data), type);
+    if (changed) MarkChanged(context);
+}
+
+// Any number of values, in the form in which each shader wants them.
+bool UlxProgram::StoreValues(const UlxUniformSymbol& uniform, u32 count, const u32* from, UlxBaseType type) {
+    const bool isBool = uniform.shape.base == UlxBaseType::Bool;
     bool changed = false;
-    ForEachCopy(*tables->uniforms, uniform, count,
+    count = ClampCount(count, uniform);
+    if (count == 0) return false;
+    ForEachCopy(*tables->uniforms, &uniform, count,
                 [&](UlxCompiledHwShaderType shader, u32* to, u32 elements) {
-                    u32 values = elements * components;
-                    if (type == UlxBaseType::Float && !isBool) {
-                        changed |= Copy(to, from, values);
-                        return;
-                    }
-                    bool asFloat = result->CastUniformsToFloat(shader);
+                    const u32 values = elements * uniform.shape.components;
+                    const bool asFloat = result->CastUniformsToFloat(shader);
                     if (isBool) {
                         changed |= StoreTruth(to, from, values, asFloat ? std::bit_cast<u32>(1.0f) : 1);
-                    } else if (!asFloat) {
+                    } else if (type == UlxBaseType::Float || !asFloat) {
                         changed |= Copy(to, from, values);
                     } else {
-                        changed |= type == UlxBaseType::Int ? StoreAsFloat<i32>(to, data, values)
-                                                            : StoreAsFloat<u32>(to, data, values);
+                        changed |= type == UlxBaseType::Int ? StoreAsFloat<i32>(to, from, values)
+                                                            : StoreAsFloat<u32>(to, from, values);
                     }
                 });
-    if (changed) MarkChanged(context);
+    return changed;
 }
 
 void UlxProgram::SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data,
                                        bool transpose) {
-    const UlxUniformSymbol* uniform = FindUniform(location, &count);
+    const UlxUniformSymbol* uniform = FindUniform(location);
     if (!uniform || !uniform->shape.IsMatrix()) return;
+    count = ClampCount(count, *uniform);
+    if (count == 0) return;
     auto from = reinterpret_cast<const u32*>(data);
     bool changed = false;
     ForEachCopy(*tables->uniforms, uniform, count, [&](UlxCompiledHwShaderType, u32* to, u32 elements) {
@@ -135,8 +162,7 @@ void UlxProgram::SetUniformStateMatrix(UlxContext* context, i32 location, u32 co
 }
 
 void UlxProgram::GetUniform(UlxContext* context, i32 location, UlxGetType type, void* out) {
-    u32 count = 1;
-    const UlxUniformSymbol* uniform = IsLinked(context) ? FindUniform(location, &count) : nullptr;
+    const UlxUniformSymbol* uniform = IsLinked(context) ? FindUniform(location) : nullptr;
     if (!uniform) return;
     bool read = false;
     ForEachCopy(*tables->uniforms, uniform, 1, [&](UlxCompiledHwShaderType shader, const u32* values, u32) {
