@@ -57,8 +57,9 @@ public:
     }
 
     uint32_t TakeFirstFree(uint32_t count) {
-        uint32_t first = 0;
-        for (uint32_t i = 0; i < mTaken.size() && i < first + count; ++i) {
+        while (mFirstFree < mTaken.size() && mTaken[mFirstFree]) ++mFirstFree;
+        uint32_t first = mFirstFree;
+        for (uint32_t i = first; i < mTaken.size() && i < first + count; ++i) {
             if (mTaken[i]) first = i + 1;
         }
         Take(first, count);
@@ -70,6 +71,7 @@ public:
 
 private:
     std::vector<bool> mTaken;
+    uint32_t mFirstFree = 0;  // or one in front of it
 };
 
 // Attributes, varyings, fragment outputs and transform feedback.

@@ -1,5 +1,6 @@
 #include <map>
 #include <set>
+#include <unordered_map>
 
 #include "platform/compiler/linkstep.h"
 
@@ -61,10 +62,14 @@ uint32_t PackedVectors(const Shader& shader, uint32_t limit) {
         return a.width != b.width ? a.width > b.width : a.rows > b.rows;
     });
     std::vector<uint32_t> free;  // components left at the end of each row
+    Item last{};
+    uint32_t start = 0;  // there is no room for another one like the last in front of it
     for (const Item& item : items) {
-        uint32_t run = 0, row = 0;
+        if (item.width != last.width || item.rows != last.rows) start = 0;
+        last = item;
+        uint32_t run = 0, row = start;
         for (; row < free.size() && run < item.rows; ++row) run = free[row] >= item.width ? run + 1 : 0;
-        uint32_t first = row - run;
+        uint32_t first = start = row - run;
         if (free.size() < first + item.rows) free.resize(first + item.rows, 4);
         for (uint32_t i = 0; i < item.rows; ++i) free[first + i] -= item.width;
     }
@@ -108,7 +113,7 @@ void UniformLinker::LayOutDefaultBlock(Shader& shader) {
 
 // The stages share one space of uniforms. What one of them says of a location or binding holds for all.
 void UniformLinker::MatchDeclarations() {
-    std::map<std::pair<VariableKind, std::string>, Variable*> first;
+    std::unordered_map<std::string, std::map<VariableKind, Variable*>> first;
     auto agree = [](int32_t& a, int32_t& b) {
         if (a < 0) a = b;
         if (b < 0) b = a;
@@ -120,7 +125,7 @@ void UniformLinker::MatchDeclarations() {
                 bool isBlock = variable.kind >= VariableKind::UniformBlock;
                 bool shared = isBlock || (variable.kind == VariableKind::Uniform && variable.Used());
                 if (!shared || variable.flags & kBuiltIn) continue;
-                Variable*& other = first[{variable.kind, variable.name}];
+                Variable*& other = first[variable.name][variable.kind];
                 if (!other) other = &variable;
                 if (variable.declaration != other->declaration ||
                     variable.members.size() != other->members.size()) {
@@ -141,7 +146,7 @@ void UniformLinker::MatchDeclarations() {
 void UniformLinker::AssignLocations() {
     uint32_t limit = std::min(mLimits.Get(kToscLimitUniformLocations), kMaxUniformLocations);
     Locations locations;
-    std::map<std::string, uint32_t> assigned;
+    std::unordered_map<std::string, uint32_t> assigned;
     auto forEach = [&](auto&& action) {
         for (Shader& shader : mProgram.shaders) {
             for (Variable& variable : shader.variables) {
