@@ -174,13 +174,12 @@ bool UlxPipeline::IsFbAttachmentUsedForFramebufferFetch(UlxContext* context, u32
 
 bool UlxPipeline::UsesAdvancedBlending(UlxContext* context) const {
     UlxProgram* program = Program(UlxShaderStage::Fragment);
-    return program && program->IsLinked(context) && program->result->fragmentBlends &&
-           program->result->advancedBlendMask != 0;
+    return program && program->UsesAdvancedBlending(context);
 }
 
 bool UlxPipeline::UsesFramebufferFetch(UlxContext* context) const {
     UlxProgram* program = Program(UlxShaderStage::Fragment);
-    return program && program->IsLinked(context) && program->result->usesFramebufferFetch;
+    return program && program->UsesFramebufferFetch(context);
 }
 
 void UlxPipeline::AllocateCachePartitions(const CacheShares& cache, std::span<const u32> requests,
