@@ -1,7 +1,9 @@
 #include <random>
 #include <sstream>
 
+#include "platform/compiler/binary.h"
 #include "programtest.h"
+#include "ulx/context/ulxstateconversion.h"
 #include "ulx/program/ulxdriverdata.h"
 #include "ulx/program/ulxprogramresult.h"
 
@@ -94,6 +96,23 @@ protected:
             }
         }
         return text.str();
+    }
+    void UseEverything(UlxProgram* program) {
+        const float values[64] = {1, 2, 3};
+        const i32 units[4] = {1, 2, 3, 4};
+        Resources(program);
+        for (u32 i = 0; i < program->result->symbols.uniforms.count; ++i) {
+            for (u32 size = 1; size <= 4; ++size) {
+                program->SetUniformState(context, i32(i), 4, values, UlxBaseType::Float, size);
+            }
+            program->SetUniformStateMatrix(context, i32(i), 4, values, true);
+            float read[16];
+            program->GetUniform(context, i32(i), UlxGetType::Float, read);
+        }
+        for (i32 location = 0; location < 32; ++location) {
+            program->SamplerArrayBindTexUnits(context, location, 4, units);
+            program->ImageArrayBindImgUnits(context, location, 4, units);
+        }
     }
     bool Load(UlxProgram* program, const std::string& binary) {
         return program->LoadProgramBinary(
@@ -252,38 +271,37 @@ TEST_F(BinaryTest, WithoutProgramBinariesThereAreNone) {
 }
 
 // Whatever is taken must be good to use; what isn't leaves the program as it was.
-TEST_F(BinaryTest, DamagedBinariesDoNoHarm) {
-    constexpr u32 kRounds = 400;
+TEST_F(BinaryTest, ForgedBinariesDoNoHarm) {
+    constexpr u32 kRounds = 1000;
+    constexpr u8 kEdges[] = {0, 1, 2, 8, 0x7F, 0x80, 0xFF};
     std::mt19937 random(1);
     u32 taken = 0;
     for (const ProgramCase& c : kPrograms) {
         UlxProgram* program = Link(c.shaders);
-        const std::string good = Binary(program);
+        tosc::Program contents;
+        ASSERT_TRUE(tosc::ReadProgram(Binary(program), &contents));
+        for (tosc::Shader& shader : contents.shaders) shader.code.resize(8);  // leaves the damage to the rest
+        const std::string good = tosc::WriteProgram(contents);
+        ASSERT_TRUE(Load(program, good));
         for (u32 round = 0; round < kRounds; ++round) {
-            std::string damaged = good;
-            for (u32 i = random() % 4; i < 4; ++i) {
-                // Small values make counts and indices that look well.
-                damaged[random() % damaged.size()] = char(random() % 2 ? random() : random() % 8);
+            std::string forged = good.substr(sizeof(tosc::BinaryHeader));
+            for (u32 i = random() % 3 + 1; i > 0; --i) {
+                u8 byte = random() % 2 ? kEdges[random() % std::size(kEdges)] : u8(random());
+                forged[random() % forged.size()] = char(byte);
             }
-            if (random() % 8 == 0) damaged.resize(random() % damaged.size());
+            tosc::BinaryHeader header;
+            std::memcpy(&header, good.data(), sizeof header);
+            header.checksum = tosc::Checksum(forged);
+            forged.insert(0, reinterpret_cast<const char*>(&header), sizeof header);
+
             const UlxProgramResult* result = program->result;
-            if (!Load(program, damaged)) {
+            if (!Load(program, forged)) {
                 ASSERT_EQ(program->result, result);
                 continue;
             }
             ++taken;
-            Resources(program);
-            const float values[16] = {};
-            const i32 units[4] = {1, 2, 3, 4};
-            for (i32 location = 0; location < 32; ++location) {
-                for (u32 size = 1; size <= 4; ++size) {
-                    program->SetUniformState(context, location, 4, values, UlxBaseType::Float, size);
-                }
-                program->SetUniformStateMatrix(context, location, 1, values, true);
-                program->SamplerArrayBindTexUnits(context, location, 4, units);
-                program->ImageArrayBindImgUnits(context, location, 4, units);
-            }
+            UseEverything(program);
         }
     }
-    EXPECT_GT(taken, 0u);  // else the damage shows too early to test anything
+    EXPECT_GT(taken, kRounds / 10);  // else the damage shows too early to test anything
 }
