@@ -4,9 +4,9 @@
 
 // How a copied or filled colour meets the one that is there already.
 
-// By bits, on channels of 8 bits: s is the new colour, d the present one.
+// Bit by bit, on channels of 8 bits, from the new colour (s) and the present one (d).
 enum class BltRopCode : u32 {
-    Clear,         // 0
+    Clear,
     Nor,           // ~(s | d)
     AndInverted,   // ~s & d
     CopyInverted,  // ~s
@@ -21,7 +21,7 @@ enum class BltRopCode : u32 {
     Copy,        // s
     OrReverse,   // s | ~d
     Or,
-    Set,  // all ones
+    Set,
 };
 
 enum class BltBlendFactor : u32 {

@@ -32,21 +32,6 @@ constexpr UlxPixelFormatInfo kStencilOfPair = {
     .fields = {{UlxPixelChannel::Stencil, 0, 56, 8}},
 };
 
-// Their layout is known, but no image that the CPU touches has them.
-constexpr _ZEBPIXELFORMAT kNeverRead[] = {
-    ZEB_PIXELFORMAT_P010,
-    ZEB_PIXELFORMAT_SINT_10_10_10_2,
-    ZEB_PIXELFORMAT_SINT_2_10_10_10_REV,
-    ZEB_PIXELFORMAT_R32_SNORM,
-    ZEB_PIXELFORMAT_R32G32_SNORM,
-    ZEB_PIXELFORMAT_R32G32B32_SNORM,
-    ZEB_PIXELFORMAT_R32G32B32A32_SNORM,
-    ZEB_PIXELFORMAT_R32_UNORM,
-    ZEB_PIXELFORMAT_R32G32_UNORM,
-    ZEB_PIXELFORMAT_R32G32B32_UNORM,
-    ZEB_PIXELFORMAT_R32G32B32A32_UNORM,
-};
-
 // The same colours with a padding byte, with alpha and without a fourth byte.
 struct Relatives {
     _ZEBPIXELFORMAT rgbx, rgba, rgb;
@@ -68,7 +53,23 @@ const UlxPixelFormatInfo& BltPixelInfo(_ZEBPIXELFORMAT format) {
 }
 
 bool BltIsReadable(const UlxPixelFormatInfo& info) {
-    if (std::ranges::find(kNeverRead, info.format) != std::end(kNeverRead)) return false;
+    switch (info.format) {
+        // Their layout is known, but no image that the CPU touches has them.
+        case ZEB_PIXELFORMAT_P010:
+        case ZEB_PIXELFORMAT_SINT_10_10_10_2:
+        case ZEB_PIXELFORMAT_SINT_2_10_10_10_REV:
+        case ZEB_PIXELFORMAT_R32_SNORM:
+        case ZEB_PIXELFORMAT_R32G32_SNORM:
+        case ZEB_PIXELFORMAT_R32G32B32_SNORM:
+        case ZEB_PIXELFORMAT_R32G32B32A32_SNORM:
+        case ZEB_PIXELFORMAT_R32_UNORM:
+        case ZEB_PIXELFORMAT_R32G32_UNORM:
+        case ZEB_PIXELFORMAT_R32G32B32_UNORM:
+        case ZEB_PIXELFORMAT_R32G32B32A32_UNORM:
+            return false;
+        default:
+            break;
+    }
     switch (info.encoding) {
         case UlxPixelEncoding::Typeless:
             return info.HasStencil();
@@ -90,19 +91,6 @@ bool BltFormatSupportedInSlowPath(_ZEBPIXELFORMAT format) {
         default:
             return BltIsReadable(info) || (info.encoding == UlxPixelEncoding::Typeless && info.fieldCount);
     }
-}
-
-UlxPixelField BltFieldOfPixel(const UlxPixelFormatInfo& info, UlxPixelField field, u32 n) {
-    if (info.pixelsInWord == 2 && field.channel == UlxPixelChannel::Luma) {
-        field.offset += 16 * n;
-    } else if (info.pixelsInWord == 3) {
-        // Three values to 32 bits. A pixel has one in the first plane, and two that follow each other in the
-        // second.
-        constexpr u32 kBits = 10;
-        const u32 value = field.plane ? 2 * n + field.offset / kBits : n;
-        field.offset = u8(value / 3 * 32 + value % 3 * kBits);
-    }
-    return field;
 }
 
 bool BltPixelFormatsPromoteRGBXtoRGBA(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst) {

@@ -27,9 +27,6 @@ constexpr u32 BltWordSize(const UlxPixelFormatInfo& info, u32 plane) {
     return plane ? info.chromaSize : info.elementSize * info.pixelsInWord / info.blockWidth;
 }
 
-// The place of a component of the n-th pixel in a word.
-UlxPixelField BltFieldOfPixel(const UlxPixelFormatInfo&, UlxPixelField field, u32 n);
-
 // Whether an image can be taken for one of the other format: with its padding byte as alpha, or once its
 // fourth byte is dropped.
 bool BltPixelFormatsPromoteRGBXtoRGBA(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst);

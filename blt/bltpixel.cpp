@@ -40,6 +40,20 @@ struct Word {
     }
 };
 
+// The place of a component of the n-th pixel in a word.
+UlxPixelField FieldOfPixel(const UlxPixelFormatInfo& info, UlxPixelField field, u32 n) {
+    if (info.pixelsInWord == 2 && field.channel == UlxPixelChannel::Luma) {
+        field.offset += 16 * n;
+    } else if (info.pixelsInWord == 3) {
+        // Three values to 32 bits. A pixel has one in the first plane, and two that follow each other in the
+        // second.
+        constexpr u32 kBits = 10;
+        const u32 value = field.plane ? 2 * n + field.offset / kBits : n;
+        field.offset = u8(value / 3 * 32 + value % 3 * kBits);
+    }
+    return field;
+}
+
 // Raw pixels travel as their bytes: those of the second plane, which only depth formats have then, in the
 // second word of the colour.
 template <typename Move>
@@ -63,7 +77,7 @@ void ReadWords(const BltSurface& surface, const UlxPixelFormatInfo& info, const 
         const UlxPixelBits bits = UlxPixelBits::Load(word.address, BltWordSize(info, plane));
         for (const UlxPixelField& field : FieldsOf(info)) {
             if (field.plane != plane || field.channel == UlxPixelChannel::Padding) continue;
-            const u32 code = bits.Get(BltFieldOfPixel(info, field, word.pixel));
+            const u32 code = bits.Get(FieldOfPixel(info, field, word.pixel));
             color->u[UlxColorWordOf(field.channel)] = UlxDecodePixelField(info.encoding, field, code);
         }
     }
@@ -90,7 +104,7 @@ u32 EncodeStencil(const UlxPixelFormatInfo& info, const UlxColor& color) {
     return code > 0 ? u32(std::min(code, double(kMax))) : 0;  // 0 also for a NaN
 }
 
-// Differs from the driver's own rounding where the GPU's fills and copies do.
+// Rounds some formats in another way than UlxWritePixel, which converts what clients hand over.
 u32 EncodeField(const UlxPixelFormatInfo& info, const UlxPixelField& field, const UlxColor& color) {
     const u32 place = UlxColorWordOf(field.channel);
     if (field.channel == UlxPixelChannel::Stencil) return EncodeStencil(info, color);
@@ -110,6 +124,29 @@ u32 EncodeField(const UlxPixelFormatInfo& info, const UlxPixelField& field, cons
     return UlxEncodePixelField(info.encoding, field, color.u[place]);
 }
 
+void WriteWord(const UlxPixelFormatInfo& info, const UlxColor& color, u32 plane, u32 pixel, void* word) {
+    if (info.Has(UlxPixelChannel::Exponent)) {
+        UlxWritePixel(info, color, word);
+        return;
+    }
+    const u32 size = BltWordSize(info, plane);
+    const Rest rest = RestOf(info);
+    UlxPixelBits bits;
+    if (rest == Rest::Kept) bits = UlxPixelBits::Load(word, size);
+    for (const UlxPixelField& field : FieldsOf(info)) {
+        if (field.plane != plane) continue;
+        if (field.channel == UlxPixelChannel::Padding) {
+            if (rest == Rest::Set) bits.Set(field, 0xFFFFFFFF);
+            continue;
+        }
+        // The first of a pair of pixels has their common chroma.
+        const bool isCommon = info.pixelsInWord == 2 && field.channel != UlxPixelChannel::Luma;
+        if (isCommon && pixel) continue;
+        bits.Set(FieldOfPixel(info, field, pixel), EncodeField(info, field, color));
+    }
+    bits.Store(word, size);
+}
+
 }  // namespace
 
 BltPixelPlace BltLinearPlace(_ZEBPIXELFORMAT format, u32 y, u32 x, u32 sample) {
@@ -127,8 +164,8 @@ BltPixelPlace BltLinearPlace(_ZEBPIXELFORMAT format, u32 y, u32 x, u32 sample) {
 
 bool BltConvertFrom(const BltSurface& surface, const BltPixelPlace& place, bool raw, UlxColor* color) {
     if (raw) {
-        color->type = UlxColorType::Float;
         return ForRawParts(surface, place, [color](u32 plane, const u8* element, u32 size) {
+            color->type = UlxColorType::Float;
             std::memcpy(&color->u[plane], element, size);
         });
     }
@@ -171,34 +208,14 @@ bool BltConvertTo(const UlxColor& color, BltYuvSpace yuv, const BltSurface& surf
     for (u32 plane = 0; plane < info.planes; ++plane) {
         if (plane && !place.ownsChroma) break;
         const Word word(surface, info, place, plane);
-        BltColorToNative(matched, surface.format, plane, word.pixel, word.address);
+        WriteWord(info, matched, plane, word.pixel, word.address);
     }
     return true;
 }
 
 void BltColorToNative(const UlxColor& color, _ZEBPIXELFORMAT format, u32 plane, u32 pixelInWord, void* word) {
     const UlxPixelFormatInfo& info = BltPixelInfo(format);
-    if (!BltIsWritable(info)) return;
-    if (info.Has(UlxPixelChannel::Exponent)) {
-        UlxWritePixel(info, color, word);
-        return;
-    }
-    const u32 size = BltWordSize(info, plane);
-    const Rest rest = RestOf(info);
-    UlxPixelBits bits;
-    if (rest == Rest::Kept) bits = UlxPixelBits::Load(word, size);
-    for (const UlxPixelField& field : FieldsOf(info)) {
-        if (field.plane != plane) continue;
-        if (field.channel == UlxPixelChannel::Padding) {
-            if (rest == Rest::Set) bits.Set(field, 0xFFFFFFFF);
-            continue;
-        }
-        // The first of a pair of pixels has their common chroma.
-        const bool isCommon = info.pixelsInWord == 2 && field.channel != UlxPixelChannel::Luma;
-        if (isCommon && pixelInWord) continue;
-        bits.Set(BltFieldOfPixel(info, field, pixelInWord), EncodeField(info, field, color));
-    }
-    bits.Store(word, size);
+    if (BltIsWritable(info)) WriteWord(info, color, plane, pixelInWord, word);
 }
 
 std::array<u32, 4> BltGenerateNativeColorFillValue(const UlxColor& color, _ZEBPIXELFORMAT format) {

@@ -47,13 +47,13 @@ struct BltSurface {
 // Where a pixel lies in memory, as if the surface were linear: a tiled one has its pixels in other rows and
 // columns than the image.
 struct BltPixelPlace {
-    u32 row;
-    u32 column;
+    u32 row = 0;
+    u32 column = 0;
     u32 sample = 0;
 
-    // In the planes behind the first.
-    u32 chromaRow;
-    u32 chromaColumn;
+    // The same in the planes behind the first, whether they hold chroma or stencil.
+    u32 chromaRow = 0;
+    u32 chromaColumn = 0;
     bool ownsChroma = true;  // the one of the pixels with a common chroma that writes it
 };
 

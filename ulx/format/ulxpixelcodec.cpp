@@ -31,7 +31,7 @@ u32 UlxDecodePixelField(UlxPixelEncoding encoding, const UlxPixelField& field, u
                        : std::bit_cast<u32>(UlxSmallFloatToFloat(code, SmallFloatOf(field.bits)));
         case UlxPixelEncoding::Srgb:
             if (field.channel != UlxPixelChannel::Alpha) {
-                return std::bit_cast<u32>(UlxSrgbToLinear(UlxUnormToFloat(code, field.bits)));
+                return std::bit_cast<u32>(UlxSrgbCodeToLinear(code));
             }
             [[fallthrough]];
         default:
@@ -54,7 +54,7 @@ u32 UlxEncodePixelField(UlxPixelEncoding encoding, const UlxPixelField& field, u
             return field.bits == 32 ? word : UlxFloatToSmallFloat(value, SmallFloatOf(field.bits));
         case UlxPixelEncoding::Srgb:
             if (field.channel != UlxPixelChannel::Alpha && field.channel != UlxPixelChannel::Padding) {
-                return UlxFloatToUnorm(UlxLinearToSrgb(ClampToOne(value)), field.bits);
+                return UlxLinearToSrgbCode(value);
             }
             [[fallthrough]];
         default:

@@ -167,22 +167,6 @@ const UlxPixelFormatInfo& UlxPixelInfo(_ZEBPIXELFORMAT format) {
     return format == ZEB_PIXELFORMAT_ZTF1 ? kRows.back() : kRows.front();
 }
 
-u32 UlxColorWordOf(UlxPixelChannel channel) {
-    switch (channel) {
-        case UlxPixelChannel::Green:
-        case UlxPixelChannel::Stencil:
-        case UlxPixelChannel::ChromaBlue:
-            return 1;
-        case UlxPixelChannel::Blue:
-        case UlxPixelChannel::ChromaRed:
-            return 2;
-        case UlxPixelChannel::Alpha:
-            return 3;
-        default:
-            return 0;
-    }
-}
-
 std::array<u8, 4> UlxPixelComponentBits(_ZEBPIXELFORMAT format) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
     std::array<u8, 4> bits = {};

@@ -104,7 +104,21 @@ inline u32 UlxElementSize(_ZEBPIXELFORMAT format) {
 
 // The place of a component among R, G, B, A: luminance and depth stand for red, stencil for green; Y, Cb, Cr
 // come in this order.
-u32 UlxColorWordOf(UlxPixelChannel);
+constexpr u32 UlxColorWordOf(UlxPixelChannel channel) {
+    switch (channel) {
+        case UlxPixelChannel::Green:
+        case UlxPixelChannel::Stencil:
+        case UlxPixelChannel::ChromaBlue:
+            return 1;
+        case UlxPixelChannel::Blue:
+        case UlxPixelChannel::ChromaRed:
+            return 2;
+        case UlxPixelChannel::Alpha:
+            return 3;
+        default:
+            return 0;
+    }
+}
 
 // The sizes in bits of R, G, B, A; YUV and compressed formats have none.
 std::array<u8, 4> UlxPixelComponentBits(_ZEBPIXELFORMAT);

@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -11,6 +12,7 @@ constexpr u32 kFloatSign = 0x80000000;
 constexpr u32 kFloatInfinity = 0x7F800000;
 constexpr u32 kFloatMantissaBits = 23;
 constexpr i32 kFloatBias = 127;
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
 constexpr i32 kSmallFloatBias = 15;
 constexpr u32 kSmallFloatMaxExponent = 31;
@@ -27,16 +29,16 @@ constexpr u32 MaxSnorm(u32 bits) {
     return MaxUnorm(bits) >> 1;
 }
 
-double PowerOfTwo(i32 exponent) {
+constexpr double PowerOfTwo(i32 exponent) {
     return std::bit_cast<double>(u64(exponent + 1023) << 52);
 }
 
-i32 ExponentOf(float value) {
+constexpr i32 ExponentOf(float value) {
     return i32((std::bit_cast<u32>(value) & ~kFloatSign) >> kFloatMantissaBits) - kFloatBias;
 }
 
 // A positive normal number to a power, in double precision throughout: rounded to float once, at the end.
-float Power(float base, float exponent) {
+constexpr float Power(float base, float exponent) {
     constexpr double kLn2 = 0.69314718055994530942;
     constexpr double kSqrt2 = 1.41421356237309504880;
     double mantissa = base * PowerOfTwo(-ExponentOf(base));
@@ -52,7 +54,7 @@ float Power(float base, float exponent) {
     const double log2 = power + 2 * x * series / kLn2;
 
     const double result = log2 * exponent;
-    const i32 whole = i32(std::floor(result + 0.5));
+    const i32 whole = i32(__builtin_floor(result + 0.5));
     const double rest = (result - whole) * kLn2;  // at most 0.347 either way
     double exp = 1;
     for (i32 n = 14; n > 0; --n) exp = 1 + exp * rest / n;
@@ -65,6 +67,45 @@ constexpr std::array<double, 33> kReciprocals = [] {
     for (u32 bits = 1; bits <= 32; ++bits) reciprocals[bits] = 1.0 / MaxUnorm(bits);
     return reciprocals;
 }();
+
+constexpr float LinearToSrgb(float value) {
+    if (!(value > 0.0031308f)) return value * 12.92f;
+    if (value == kInfinity) return value;
+    // Exact in double precision, so that only the sum is rounded.
+    return float(double(Power(value, 0.41666666f)) * 1.055f - 0.055f);
+}
+
+constexpr float SrgbToLinear(float value) {
+    if (!(value > 0.04045f)) return value * 0.07739938f;
+    if (value == kInfinity) return value;
+    return Power((value + 0.055f) * 0.94786733f, 2.4f);
+}
+
+// What the curve makes of 8-bit codes, as computing it takes longer than all else that happens to a pixel.
+struct SrgbCodes {
+    std::array<float, 256> linear = {};
+    std::array<float, 256> first = {};  // the smallest linear value that is rounded to the code
+
+    constexpr SrgbCodes() {
+        for (u32 code = 0; code < linear.size(); ++code) {
+            linear[code] = SrgbToLinear(float(i32(code) * kReciprocals[8]));
+            if (code) first[code] = FirstOf(code);
+        }
+    }
+
+private:
+    static constexpr float FirstOf(u32 code) {
+        auto isBelow = [code](u32 bits) {
+            return double(LinearToSrgb(std::bit_cast<float>(bits))) * 255 + 0.5 < code;
+        };
+        // The inverse of the curve comes close.
+        u32 bits = std::bit_cast<u32>(SrgbToLinear(float((code - 0.5) / 255)));
+        while (isBelow(bits)) ++bits;
+        while (!isBelow(bits - 1)) --bits;
+        return std::bit_cast<float>(bits);
+    }
+};
+constexpr SrgbCodes kSrgbCodes;
 
 }  // namespace
 
@@ -160,14 +201,18 @@ void UlxSharedExponentToFloats(u32 code, float (&rgb)[3]) {
 }
 
 float UlxLinearToSrgb(float value) {
-    if (!(value > 0.0031308f)) return value * 12.92f;
-    if (std::isinf(value)) return value;
-    // Exact in double precision, so that only the sum is rounded.
-    return float(double(Power(value, 0.41666666f)) * 1.055f - 0.055f);
+    return LinearToSrgb(value);
+}
+float UlxSrgbToLinear(float value) {
+    return SrgbToLinear(value);
 }
 
-float UlxSrgbToLinear(float value) {
-    if (!(value > 0.04045f)) return value * 0.07739938f;
-    if (std::isinf(value)) return value;
-    return Power((value + 0.055f) * 0.94786733f, 2.4f);
+float UlxSrgbCodeToLinear(u32 code) {
+    return kSrgbCodes.linear[code];
+}
+
+u32 UlxLinearToSrgbCode(float value) {
+    if (!(value > 0)) return 0;
+    const auto& first = kSrgbCodes.first;
+    return u32(std::upper_bound(first.begin() + 1, first.end(), value) - first.begin() - 1);
 }

@@ -280,6 +280,21 @@ TEST(Pixels, RegionsMeetInTheirCommonPart) {
     EXPECT_EQ(UlxStatus::Unsupported, UlxConvertPixelRegion(dst, src));
 }
 
+TEST(Pixels, SrgbCodesFollowTheCurve) {
+    for (u32 code = 0; code < 256; ++code) {
+        const float linear = UlxSrgbCodeToLinear(code);
+        EXPECT_EQ(UlxSrgbToLinear(UlxUnormToFloat(code, 8)), linear);
+        // Around the border to the next code.
+        float value = UlxSrgbToLinear((float(code) + 0.5f) / 255);
+        for (u32 i = 0; i < 8; ++i) value = std::nextafter(value, 0.0f);
+        for (u32 i = 0; i < 16; ++i, value = std::nextafter(value, 2.0f)) {
+            ASSERT_EQ(UlxFloatToUnorm(UlxLinearToSrgb(value), 8), UlxLinearToSrgbCode(value)) << value;
+        }
+    }
+    EXPECT_EQ(0u, UlxLinearToSrgbCode(kNan));
+    EXPECT_EQ(255u, UlxLinearToSrgbCode(kInfinity));
+}
+
 // The last bits of results, as one number: it is the same on every machine.
 TEST(Pixels, RoundingIsTheSameEverywhere) {
     u32 hash = 2166136261;
