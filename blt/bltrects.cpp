@@ -40,7 +40,7 @@ bool BltRectsAreScaled(std::span<const UlxRect> src, std::span<const UlxRect> ds
 
 void BltGetPlanarRect(UlxRect* rect, _ZEBPIXELFORMAT format, u32 plane) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
-    if (plane == 0 || (plane > 1 && plane >= info.planes)) return;
+    if (plane == 0 || plane >= info.planes) return;
     rect->left >>= info.chromaShiftX;
     rect->right >>= info.chromaShiftX;
     rect->top >>= info.chromaShiftY;

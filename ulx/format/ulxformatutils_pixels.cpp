@@ -29,7 +29,7 @@ void UlxFormatUtils::ConvertTo(_ZEBPIXELFORMAT format, const UlxColor* color, vo
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
     if (IsConvertible(format)) {
         UlxWritePixel(info, *color, pixel);
-    } else if (info.IsYuv() && info.planes == 2) {
+    } else if (info.planes == 2 && info.chromaSize) {
         // The planes are filled one by one, from the colour as it is.
         std::memcpy(pixel, color->u, sizeof(color->u));
     }

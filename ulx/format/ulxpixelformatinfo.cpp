@@ -69,8 +69,13 @@ consteval Layout Block(u32 width, u32 height, u32 depth, u32 bytes) {
     return Layout(width, height, depth, bytes, true);
 }
 
-consteval Layout Bytes(u32 bytes, u32 chromaShiftX = 0, u32 chromaShiftY = 0) {
+consteval Layout Bytes(u32 bytes) {
+    return Layout(1, 1, 1, bytes, false);
+}
+
+consteval Layout TwoPlanes(u32 bytes, u32 chromaShiftX, u32 chromaShiftY) {
     Layout layout(1, 1, 1, bytes, false);
+    layout.info.planes = 2;
     layout.info.chromaShiftX = u8(chromaShiftX);
     layout.info.chromaShiftY = u8(chromaShiftY);
     return layout;
