@@ -16,7 +16,7 @@
 bool BltConvertFrom(const BltSurface& surface, const BltPixelPlace& place, bool raw, UlxColor* color);
 
 // Matches RGB and YCbCr to the format; `yuv` is what a colour in YCbCr means. Integers and floats have to fit
-// already. False when the surface isn't mapped; a format that can't be written stays as it is.
+// already. False when the surface isn't mapped or the format can't be written; the pixel stays as it is.
 bool BltConvertTo(const UlxColor& color, BltYuvSpace yuv, const BltSurface& surface,
                   const BltPixelPlace& place, bool raw);
 
