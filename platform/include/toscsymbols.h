@@ -204,7 +204,7 @@ struct TOSC_GLSL_LAYOUT {
 static_assert(sizeof(TOSC_GLSL_LAYOUT) == 28 && offsetof(TOSC_GLSL_LAYOUT, offset) == 12 &&
               offsetof(TOSC_GLSL_LAYOUT, matrixStride) == 24);
 
-// One symbol of one stage. Names are the symbol's own, so that the driver may shorten them in place.
+// One symbol of one stage.
 struct TOSC_GLSL_SYMBOL {
     char* name;     // without "[0]", also for arrays
     char* altName;  // for inputs and outputs with kToscSymbolUseAltName

@@ -109,7 +109,7 @@ private:
         table->maxNameLength = std::max(table->maxNameLength, u32(full.size()) + 1);
     }
 
-    // "[1][2]" of an array element; the innermost index changes fastest.
+    // "name[1][2]"; from one element to the next, the innermost index changes fastest.
     const char* ElementName(const char* name, Dimensions dimensions, u32 element);
 
     // The entries of a symbol's elements: those that another shader has made, or new ones. `first` is where
@@ -152,8 +152,8 @@ private:
         T* first = table->Find(name);
         if (!first) first = table->end();
         std::span<T> elements = Elements(symbol, name, dimensions, first, table);
-        if (!elements.empty())
-            table->count = std::max(table->count, u32(&elements.back() - table->entries) + 1);
+        u32 end = u32(first - table->entries + elements.size());
+        if (!elements.empty()) table->count = std::max(table->count, end);
         return elements;
     }
     static std::string_view WithoutIndices(std::string_view name) { return name.substr(0, name.find('[')); }

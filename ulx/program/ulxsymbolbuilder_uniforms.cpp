@@ -7,6 +7,10 @@ UlxUniformBlockSymbolTable* UlxSymbolBuilder::BlockOf(const TOSC_GLSL_SYMBOL& sy
     return name == kToscDefaultBlockName ? &symbols.uniforms : symbols.uniformBlocks.Find(name);
 }
 
+static bool IsInBlockArray(const TOSC_GLSL_SYMBOL& uniform) {
+    return std::string_view(uniform.layout->block->name).ends_with(']');
+}
+
 bool UlxSymbolBuilder::BuildUniformBlocks() {
     auto isBlock = [](const TOSC_GLSL_SYMBOL& symbol) {
         return symbol.arraySize == 0 && (symbol.flags & kToscSymbolActive);
@@ -95,8 +99,10 @@ bool UlxSymbolBuilder::BuildUniforms() {
     };
     // First `count` is the room that a table needs, then what is in it.
     u64 total = 0;
+    u32 inBlockArrays = 0;
     bool known = forEach([&](auto, const TOSC_GLSL_SYMBOL& symbol, UlxUniformBlockSymbolTable* block) {
         u32 elements = u32(UlxElementCount(symbol));
+        if (IsInBlockArray(symbol)) inBlockArrays += elements;
         u32 first = block == &symbols.uniforms ? u32(symbol.location) : block->count;
         block->count = std::max(block->count, first + elements);
         total += elements;
@@ -107,8 +113,11 @@ bool UlxSymbolBuilder::BuildUniforms() {
         if (!Reserve(block.count, &block)) return false;
         block.count = 0;
     }
-    if (total && !blockArrayMembers.Init(&memory, u32(total))) return false;
-    if (!forEach([this](auto... uniform) { return AddUniform(uniform...); })) return false;
+    if (inBlockArrays && !blockArrayMembers.Init(&memory, inBlockArrays)) return false;
+    bool added =
+        forEach([this](UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol,
+                       UlxUniformBlockSymbolTable* block) { return AddUniform(type, symbol, block); });
+    if (!added) return false;
 
     result.depthRangeNear = result.FindUniformLocation("gl_DepthRange.near");
     result.depthRangeFar = result.FindUniformLocation("gl_DepthRange.far");
@@ -122,7 +131,7 @@ bool UlxSymbolBuilder::AddUniform(UlxCompiledHwShaderType type, const TOSC_GLSL_
     bool inDefaultBlock = block == &symbols.uniforms;
     const char* name = symbol.name;
     std::string_view blockName = layout.block->name;
-    bool inBlockArray = !inDefaultBlock && blockName.ends_with(']');
+    bool inBlockArray = IsInBlockArray(symbol);
     if (inBlockArray && std::string_view(name).starts_with(blockName)) {
         // GL knows the members of all blocks of an array by one name.
         name = memory.Text({WithoutIndices(blockName), name + blockName.size()});

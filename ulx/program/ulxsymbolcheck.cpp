@@ -17,6 +17,8 @@ constexpr u32 kXfbBuffers = 4;
 constexpr u32 kMaxArraySize = 10000;        // of a dimension whose elements are named
 constexpr u32 kMaxOwnBlockSize = 1u << 20;  // of one shader's uniforms or named constants
 
+static_assert(kUlxAtomicCounterBindings == kUlxAtomicCounterBufferBindings);
+
 bool InRange(i64 first, i64 count, i64 end) {
     return first >= 0 && count >= 0 && first + count <= end;
 }
@@ -26,12 +28,15 @@ bool IsSlot(i64 slot, i64 count, i64 end) {
     return slot == -1 || InRange(slot, count, end);
 }
 
+bool IsNamedSize(u32 size) {
+    return size > 0 && size <= kMaxArraySize;
+}
+
 bool HasSoundArray(const TOSC_GLSL_SYMBOL& symbol) {
     if (symbol.dimensionCount && !symbol.dimensions) return false;
     std::span dimensions(symbol.dimensions, symbol.dimensionCount);
     return UlxElementCount(symbol) <= kUlxMaxSymbolEntries &&
-           std::all_of(dimensions.begin(), dimensions.end(),
-                       [](u32 size) { return size > 0 && size <= kMaxArraySize; });
+           std::all_of(dimensions.begin(), dimensions.end(), IsNamedSize);
 }
 
 bool IsInterfaceSound(const TOSC_GLSL_SYMBOL& symbol) {
@@ -114,8 +119,7 @@ bool IsBufferVariableSound(const TOSC_GLSL_SYMBOL& symbol) {
     std::span named = UlxNamedDimensions(symbol);
     return std::count(dimensions.begin(), dimensions.end(), 0u) <=
                (dimensions.empty() || dimensions[0] ? 0 : 1) &&
-           std::all_of(named.begin(), named.end(), [](u32 size) { return size <= kMaxArraySize; }) &&
-           UlxProduct(named) <= kUlxMaxSymbolEntries;
+           std::all_of(named.begin(), named.end(), IsNamedSize) && UlxProduct(named) <= kUlxMaxSymbolEntries;
 }
 
 bool IsSymbolSound(ToscSymbolList list, const TOSC_GLSL_SYMBOL& symbol) {

@@ -50,6 +50,8 @@ TEST_F(DamagedTest, NothingOutOfBoundsIsTaken) {
     static const u32 kLongArray[] = {10001};
     static const u32 kLargeArray[] = {10000, 10000};
     static const u32 kNoArray[] = {0};
+    static const u32 kUnsizedInside[] = {2, 0};
+    static const u32 kUnsizedOutside[] = {0, 2};
     static const auto kUnknownConstant = static_cast<ToscNamedConstant>(kToscNamedConstantCount);
     auto setArray = [](TOSC_GLSL_SYMBOL& symbol, std::span<const u32> dimensions) {
         symbol.dimensions = dimensions.data();
@@ -118,9 +120,11 @@ TEST_F(DamagedTest, NothingOutOfBoundsIsTaken) {
         {"the length of a storage block's array",
          [&] { Symbol(kFragment, kToscListStorageBlocks).lengthIndex = kToscMaxRuntimeArrays; }},
         {"an inner dimension without a size",
+         [&] { setArray(Symbol(kFragment, kToscListBufferVariables), kUnsizedInside); }},
+        {"a structure's array without a size",
          [&] {
-             static const u32 kUnsized[] = {2, 0};
-             setArray(Symbol(kFragment, kToscListBufferVariables), kUnsized);
+             setArray(Symbol(kFragment, kToscListBufferVariables), kUnsizedOutside);
+             Symbol(kFragment, kToscListBufferVariables).flags &= ~kToscSymbolTopLevel;
          }},
     };
     for (const auto& [what, damage] : cases) {

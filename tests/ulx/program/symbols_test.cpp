@@ -194,3 +194,45 @@ TEST_F(LinkResultTest, AttachmentsThatTheFragmentShaderReads) {
         EXPECT_TRUE(linked->usesFramebufferFetch) << c.name;
     }
 }
+
+// A compiler may cut an array to the elements that a shader uses, and list atomic counters as it likes.
+TEST_F(LinkResultTest, ShadersThatDifferInWhatTheyUse) {
+    ASSERT_EQ(kToscOk,
+              Link({
+                  {kVertex,
+                   "#version 310 es\nuniform vec4 list[3]; uniform vec4 last;"
+                   "void main() { gl_Position = list[2] + last; }"},
+                  {kFragment,
+                   "#version 310 es\nprecision highp float; uniform vec4 list[3];"
+                   "layout(binding = 4) uniform atomic_uint first[2]; out vec4 color;"
+                   "layout(binding = 4, offset = 8) uniform atomic_uint second;"
+                   "layout(binding = 1) uniform atomic_uint other;"
+                   "void main() { color = list[0] + vec4(atomicCounter(first[1]) + atomicCounter(second)"
+                   "                                     + atomicCounter(other)); }"},
+              }))
+        << log;
+    const TOSC_METADATA_HWSHADER& fragment = *Stage(kFragment);
+    static const u32 kUsed = 1;
+    fragment.symbols[kToscListDefaultUniforms]->dimensions = &kUsed;
+    TOSC_GLSL_SYMBOL* counters = fragment.symbols[kToscListAtomicCounters];
+    std::reverse(counters, counters + 3);
+
+    auto linked = TakeResult();
+    ASSERT_TRUE(linked);
+    EXPECT_EQ(Lines(linked->symbols.uniforms,
+                    [](const UlxUniformSymbol& uniform) {
+                        return " size " + std::to_string(uniform.arraySize) +
+                               PerShader(uniform.stored, uniform.offsets);
+                    }),
+              "list[0]@0 size 3 F0 V0\n"
+              "list[1]@1 size 3 V16\n"
+              "list[2]@2 size 3 V32\n"
+              "last@3 size 0 V48\n");
+    const UlxAtomicCounterTable& table = linked->symbols.atomicCounters;
+    EXPECT_EQ(table.bufferCount, 2u);
+    EXPECT_EQ(table.maxCountersOfBuffer, 2u);
+    EXPECT_EQ(table.buffers[4].dataSize, 12u);
+    EXPECT_EQ(linked->GetAtomicCounterBufferBindingFromBufferIndex(0), 4);
+    EXPECT_EQ(linked->GetAtomicCounterBufferBindingFromBufferIndex(1), 1);
+    EXPECT_EQ(linked->GetAtomicCounterBufferBindingFromBufferIndex(2), -1);
+}
