@@ -150,7 +150,7 @@ bool UlxPipeline::CheckCompute(UlxContext* context) {
 }
 
 bool UlxPipeline::CanServe(const UlxContext* context, const UlxProgram* program) const {
-    return program->result && (program->linkedSeparable || context->api.boundPipeline != this);
+    return program->result && (program->origin.separable || context->api.boundPipeline != this);
 }
 
 bool UlxPipeline::CheckWithCompiler(const UlxContext* context, std::span<UlxProgram* const> checked,

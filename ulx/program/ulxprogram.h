@@ -34,6 +34,12 @@ struct UlxSpecialization {
     u32 dataSize = 0;
 };
 
+// What a link was made from.
+struct UlxLinkOrigin {
+    bool separable = false;
+    u32 sourceHashes[kUlxShaderStageCount] = {};  // 0: no such shader, or not known
+};
+
 // A GL program object: the shaders attached to it, what the application asked of the next link, and the
 // result of the last one with the tables derived from it.
 //
@@ -137,15 +143,13 @@ public:
     void UboBinding(u32 blockIndex, u32 binding) { tables->uniformBlockBindings[blockIndex] = binding; }
 
     UlxShader* shaders[kUlxShaderStageCount] = {};  // by UlxShaderStage
-    u32 sourceHashes[kUlxShaderStageCount] = {};    // of the last link
     UlxList<UlxAttribBinding*> attribBindings;
     UlxXFbVaryings xfbVaryings;
     UlxSpecialization specialization;
     UlxShaderCompiler* compiler = nullptr;
 
     bool linked = false;
-    bool separable = false;        // as asked for the next link
-    bool linkedSeparable = false;  // as of the last one
+    bool separable = false;  // as asked for the next link
     bool validated = false;
     bool binaryRetrievable = false;
     bool loadedFromBinary = false;
@@ -154,6 +158,7 @@ public:
     // Of the last successful link; they stay in use after a failed one.
     UlxProgramResult* result = nullptr;
     UlxProgramTables* tables = nullptr;
+    UlxLinkOrigin origin;
     u32 linkCount = 0;  // of successful ones
     UlxInfoLog infoLog;
 
@@ -167,7 +172,9 @@ private:
     UlxStatus LinkShaders(UlxContext* context);
     void ForgetLink();
     bool AcquireLinkStatus(UlxContext* context);
-    bool Install(UlxContext* context, UlxToscCompileProgramData* newLink, const UlxXFbVaryings& varyings);
+    UlxLinkOrigin AttachedOrigin() const;
+    bool Install(UlxContext* context, UlxToscCompileProgramData* newLink, const UlxXFbVaryings& varyings,
+                 UlxLinkOrigin newOrigin);
     bool SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* log);
     void ExchangeSpecializedShaders();
 
@@ -180,7 +187,7 @@ private:
     bool LoadFromBlobCache(UlxContext* context, const UlxBlob& key);
     void SaveToBlobCache(const UlxContext* context, const UlxBlob& key) const;
 
-    bool pendingSeparable = false;
+    UlxLinkOrigin pendingOrigin;
     UlxProgramResult* specializedResult = nullptr;
     u32 specializedStages = 0;  // whose hardware shaders the two results have exchanged
 };

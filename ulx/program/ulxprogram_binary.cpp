@@ -3,6 +3,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/program/ulxshader.h"
 #include "ulx/program/ulxshadercompiler.h"
 
 UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8> binary) {
@@ -16,13 +17,13 @@ UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8>
     const bool replaces = stored.count != 0;
     if (context->settings->deferredCompileStatus && !replaces && xfbVaryings.count == 0) {
         pendingLink = loaded;
+        pendingOrigin = {.separable = separable};
         linked = true;
     } else {
-        linked = Install(context, loaded, replaces ? stored : xfbVaryings);
+        linked = Install(context, loaded, replaces ? stored : xfbVaryings, {.separable = separable});
     }
     if (!linked) return UlxStatus::Failed;
     if (replaces) xfbVaryings.Swap(&stored);
-    linkedSeparable = pendingSeparable = separable;
     loadedFromBinary = true;
     return UlxStatus::Ok;
 }
@@ -35,8 +36,8 @@ std::span<const u8> UlxProgram::GetProgramBinary(UlxContext* context) {
 // Names follow each other without a mark between them, so that different ones may make the same key.
 void UlxProgram::MakeBlobKey(const UlxContext* context, UlxBlob* key) const {
     UlxBlobCache::BeginKey(*context->device->environment, key);
-    for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
-        if (shaders[stage]) key->Append(sourceHashes[stage]);
+    for (const UlxShader* shader : shaders) {
+        if (shader) key->Append(shader->CompiledHash());
     }
     key->Append(xfbVaryings.bufferMode);
     key->Append(xfbVaryings.count);
@@ -51,13 +52,12 @@ bool UlxProgram::LoadFromBlobCache(UlxContext* context, const UlxBlob& key) {
     UlxBlob binary;
     if (!context->blobCache.Load(key, &binary)) return false;
     UlxXFbVaryings stored;
-    UlxInfoLog log;
-    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary.Bytes(), &stored, &log);
+    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary.Bytes(), &stored, nullptr);
     if (loaded && !(stored == xfbVaryings)) {
         delete loaded;
         return false;
     }
-    linked = loaded && Install(context, loaded, xfbVaryings);
+    linked = loaded && Install(context, loaded, xfbVaryings, AttachedOrigin());
     loadedFromBinary = linked;
     return linked;
 }

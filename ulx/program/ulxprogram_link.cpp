@@ -2,8 +2,10 @@
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramhwmetadata.h"
@@ -64,9 +66,9 @@ public:
     LinkedShaders(UlxContext* context, const UlxProgram& program) : context(context) {
         const UlxSettings& settings = *context->settings;
         bool caches =
-            settings.programBlobCache && !settings.disableProgramBinaries && !program.linkedSeparable;
+            settings.programBlobCache && !settings.disableProgramBinaries && !program.origin.separable;
         for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
-            u32 hash = program.sourceHashes[i];
+            u32 hash = program.origin.sourceHashes[i];
             if (hash == 0) continue;
             if (program.shaders[i] && program.shaders[i]->CompiledHash() == hash) {
                 shaders[i] = program.shaders[i];
@@ -102,8 +104,6 @@ UlxStatus UlxProgram::Link(UlxContext* context) {
 UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
     ForgetLink();
-    for (u32 i = 0; i < kUlxShaderStageCount; ++i)
-        sourceHashes[i] = shaders[i] ? shaders[i]->CompiledHash() : 0;
     if (xfbVaryings.HasDuplicates()) return UlxStatus::Failed;
     if (!AreReadyForLink(context, shaders, separable)) {
         for (const UlxShader* shader : shaders) {
@@ -118,9 +118,9 @@ UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
         MakeBlobKey(context, &key);
         if (LoadFromBlobCache(context, key)) return UlxStatus::Ok;
     }
-    pendingLink = compiler->LinkProgram(context, *this, shaders, &infoLog);
+    pendingLink = compiler->LinkProgram(context, *this, shaders, nullptr, &infoLog);
     if (!pendingLink) return UlxStatus::Failed;
-    pendingSeparable = separable;
+    pendingOrigin = AttachedOrigin();
     loadedFromBinary = false;
     if (settings.deferredCompileStatus && xfbVaryings.count == 0) return UlxStatus::Ok;
     if (!AcquireLinkStatus(context)) return UlxStatus::Failed;
@@ -135,14 +135,25 @@ void UlxProgram::ForgetLink() {
 }
 
 bool UlxProgram::AcquireLinkStatus(UlxContext* context) {
-    linked = Install(context, std::exchange(pendingLink, nullptr), xfbVaryings);
-    if (linked) linkedSeparable = pendingSeparable;
+    // Two contexts may ask at once.
+    UlxNamespaceLock lock(*context->shareGroup->programs);
+    if (pendingLink) {
+        linked = Install(context, std::exchange(pendingLink, nullptr), xfbVaryings, pendingOrigin);
+    }
     return linked;
+}
+
+UlxLinkOrigin UlxProgram::AttachedOrigin() const {
+    UlxLinkOrigin attached = {.separable = separable};
+    for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
+        if (shaders[i]) attached.sourceHashes[i] = shaders[i]->CompiledHash();
+    }
+    return attached;
 }
 
 // Takes the new link into use, or leaves everything as it is.
 bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink,
-                         const UlxXFbVaryings& varyings) {
+                         const UlxXFbVaryings& varyings, UlxLinkOrigin newOrigin) {
     const UlxSettings& settings = *context->settings;
     UlxProgramResult* newResult = nullptr;
     UlxProgramTables* newTables = nullptr;
@@ -156,8 +167,12 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
 
     bool installed = false;
     if (newTables && internalPipeline) {
-        std::swap(result, newResult);
-        std::swap(tables, newTables);
+        auto exchange = [&] {
+            std::swap(result, newResult);
+            std::swap(tables, newTables);
+            std::swap(origin, newOrigin);
+        };
+        exchange();
         installed = HwProcessProgramResult(context) == UlxStatus::Ok;
         if (installed) {
             // The specialized shaders belong to the old result, too.
@@ -166,8 +181,7 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
             ++linkCount;
             internalPipeline->UseOwner(context);
         } else {
-            std::swap(result, newResult);
-            std::swap(tables, newTables);
+            exchange();
             if (result) HwProcessProgramResult(context);
         }
     }
@@ -186,9 +200,10 @@ UlxStatus UlxProgram::SpecializedLink(UlxContext* context, u32 stages) {
 bool UlxProgram::SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* log) {
     LinkedShaders linkedShaders(context, *this);
     if (!result || context->specializedLinks != 0) return false;
-    if (!AreReadyForLink(context, linkedShaders.shaders, linkedSeparable)) return false;
+    if (!AreReadyForLink(context, linkedShaders.shaders, origin.separable)) return false;
     ++context->specializedLinks;
-    UlxToscCompileProgramData* newLink = compiler->LinkProgram(context, *this, linkedShaders.shaders, log);
+    UlxToscCompileProgramData* newLink =
+        compiler->LinkProgram(context, *this, linkedShaders.shaders, &specialization, log);
     if (!newLink) return false;
     constexpr char kMessage[] = "ShaderSpecialization On";
     if (UlxTracingOn(kUlxTraceRendering)) UlxTraceMessage(kMessage);
@@ -197,12 +212,13 @@ bool UlxProgram::SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* 
     UlxProgramResult* newResult;
     if (UlxProgramResult::Create(newLink, *context->settings, &newResult) != UlxStatus::Ok) return false;
     ExchangeSpecializedShaders();
-    delete std::exchange(specializedResult, newResult);
+    std::swap(specializedResult, newResult);
     specializedStages = stages;
     ExchangeSpecializedShaders();
-    if (HwProcessProgramResult(context) == UlxStatus::Ok) return true;
-    RestoreUnspecializedProgramResult(context);
-    return false;
+    bool done = HwProcessProgramResult(context) == UlxStatus::Ok;
+    if (!done) RestoreUnspecializedProgramResult(context);
+    delete newResult;
+    return done;
 }
 
 UlxStatus UlxProgram::RestoreUnspecializedProgramResult(UlxContext* context) {

@@ -91,8 +91,7 @@ void UlxShader::MakeBlobKey(const UlxContext* context, UlxBlob* key) const {
 bool UlxShader::LoadFromBlobCache(const UlxContext* context) {
     UlxBlob key, binary;
     MakeBlobKey(context, &key);
-    if (context->blobCache.Load(key, &binary))
-        compiled = compiler->LoadShaderBinary(binary.Bytes(), &infoLog);
+    if (context->blobCache.Load(key, &binary)) compiled = compiler->LoadShaderBinary(binary.Bytes());
     return compiled;
 }
 

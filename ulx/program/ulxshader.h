@@ -38,7 +38,6 @@ private:
     ~UlxShader() override = default;
 
     void DiscardCompiled();
-    void ReportFailure(const UlxContext* context);
     void MakeBlobKey(const UlxContext* context, UlxBlob* key) const;
     bool LoadFromBlobCache(const UlxContext* context);
     void SaveToBlobCache(const UlxContext* context) const;

@@ -131,7 +131,7 @@ TOSC_COMPILER_OPTIONS UlxShaderCompiler::Options(const UlxContext& context, UlxS
 }
 
 void UlxShaderCompiler::TakeLog(VOSK_METADATA_KESTRIX_INFO_LOG* from, UlxInfoLog* to) const {
-    if (from && to) to->Set({from->text, from->length});
+    if (from && to) to->Append({from->text, from->length});
     freeTOSCMetaDataInfoLog(&freeRecord, from);
 }
 
@@ -157,7 +157,7 @@ TOSC_METADATA_IRSHADER* UlxShaderCompiler::CompileShader(const UlxContext& conte
     return result == kToscOk ? compiled.irShader : nullptr;
 }
 
-TOSC_METADATA_IRSHADER* UlxShaderCompiler::LoadShaderBinary(std::span<const u8> binary, UlxInfoLog* log) {
+TOSC_METADATA_IRSHADER* UlxShaderCompiler::LoadShaderBinary(std::span<const u8> binary) {
     Log("\n==== LoadShaderBinary ====\n");
     TOSC_COMPILETOIR_RESULT loaded = {};
     int result;
@@ -165,7 +165,7 @@ TOSC_METADATA_IRSHADER* UlxShaderCompiler::LoadShaderBinary(std::span<const u8> 
         UlxMutexLock lock(&mutex);
         result = TOSCLoadShaderBinary(library, binary.data(), u32(binary.size()), nullptr, 0, &loaded);
     }
-    TakeLog(loaded.infoLog, log);
+    TakeLog(loaded.infoLog, nullptr);
     Log(result == kToscOk ? "Result = success\n" : "Unexpected Failure Loading ShaderBinary\n");
     return result == kToscOk ? loaded.irShader : nullptr;
 }
@@ -187,10 +187,6 @@ UlxStatus UlxShaderCompiler::PatchShader(TOSC_PATCHSHADER_INPUT* input, void* pa
     input->hwShaderLogLevel = Logs() ? kHwShaderLogLevel : 0;
     UlxMutexLock lock(&mutex);
     return TOSCPatchShader(library, input, patched) == kToscOk ? UlxStatus::Ok : UlxStatus::Failed;
-}
-
-void UlxShaderCompiler::FreePatchedHwShader(void* patched) const {
-    freeTOSCMetaDataPatchedHwShader(&freeRecord, patched);
 }
 
 bool UlxShaderCompiler::Logs() const {

@@ -14,6 +14,7 @@ class UlxProgram;
 class UlxShader;
 class UlxShaderSource;
 struct UlxSettings;
+struct UlxSpecialization;
 struct UlxToscCompileProgramData;
 struct UlxXFbVaryings;
 
@@ -28,19 +29,21 @@ public:
     static UlxStatus Create(UlxDevice* device, UlxShaderCompiler** compiler);
     void Destroy() { delete this; }
 
-    // What a shader's source or its stored binary comes to, for a link; null when it fails. The log gets what
-    // the library says of that.
+    // What a shader's source or its stored binary comes to, for a link; null when it fails. Here and below
+    // the library's reasons for a failure are added to the log.
     TOSC_METADATA_IRSHADER* CompileShader(const UlxContext& context, UlxShaderStage stage,
                                           const UlxShaderSource& source, UlxInfoLog* log);
-    TOSC_METADATA_IRSHADER* LoadShaderBinary(std::span<const u8> binary, UlxInfoLog* log);
+    TOSC_METADATA_IRSHADER* LoadShaderBinary(std::span<const u8> binary);
     void FreeShader(TOSC_METADATA_IRSHADER* compiled) const {
         freeTOSCMetaDataIRShader(&freeRecord, compiled);
     }
 
     // Both return what the caller deletes, or null.
-    // The shaders of the program, or others in their place; null: no such stage.
+    // The shaders are those of the program, or others in their place; null: no such stage. Specialization may
+    // be null.
     UlxToscCompileProgramData* LinkProgram(UlxContext* context, const UlxProgram& program,
-                                           std::span<UlxShader* const> shaders, UlxInfoLog* log);
+                                           std::span<UlxShader* const> shaders,
+                                           const UlxSpecialization* specialization, UlxInfoLog* log);
     // Takes only what this build of the driver has made. `varyings` are those that the program was linked
     // with.
     UlxToscCompileProgramData* LoadProgramBinary(std::span<const u8> binary, UlxXFbVaryings* varyings,
@@ -60,11 +63,11 @@ public:
     }
     void SetDerivativeHint(bool nicest) { SetOption2(kToscOption2NicestDerivatives, nicest); }
 
-    // For tools that have loaded the driver. The text is the caller's to free; null when there is none.
-    __attribute__((visibility("default"))) char* DisassembleShader(const void* code, u32 size);
-    __attribute__((visibility("default"))) UlxStatus PatchShader(TOSC_PATCHSHADER_INPUT* input,
-                                                                 void* patched);
-    __attribute__((visibility("default"))) void FreePatchedHwShader(void* patched) const;
+    // The text is the caller's to free; null when there is none.
+    char* DisassembleShader(const void* code, u32 size);
+    // Makes a variant of a hardware shader without a link.
+    UlxStatus PatchShader(TOSC_PATCHSHADER_INPUT* input, void* patched);
+    void FreePatchedHwShader(void* patched) const { freeTOSCMetaDataPatchedHwShader(&freeRecord, patched); }
 
     // A log of everything that is compiled, for who debugs shaders; the settings turn it on. A formatted line
     // is cut at 255 characters.
@@ -84,7 +87,7 @@ private:
 
     void SetOption2(u32 option, bool on) { on ? options2 |= option : options2 &= ~option; }
     TOSC_COMPILER_OPTIONS Options(const UlxContext& context, UlxShaderStage stage);
-    // Gives the text to the other log, when there is one, and frees the library's.
+    // Adds the text to the other log, when there is one, and frees the library's.
     void TakeLog(VOSK_METADATA_KESTRIX_INFO_LOG* from, UlxInfoLog* to) const;
 
     bool Logs() const;

@@ -14,12 +14,12 @@ class LinkRequest {
 public:
     ~LinkRequest() { UlxFree(attributes.entries); }
     UlxStatus Init(const UlxProgram& program);
+    void Specialize(const UlxSpecialization& from);
 
     TOSC_LINKPROGRAM_DATA data = {};
 
 private:
     UlxStatus ReserveAttributes(const UlxProgram& program);
-    void Specialize(const UlxSpecialization& value);
 
     UlxBlob driverData;
     TOSC_RESERVED_LOCATION_LIST attributes = {};
@@ -36,7 +36,6 @@ UlxStatus LinkRequest::Init(const UlxProgram& program) {
     data.xfbVaryingCount = program.xfbVaryings.count;
     data.xfbVaryings = program.xfbVaryings.names;
     data.flags = program.separable ? kToscLinkSeparable : kToscLinkWhole;
-    if (program.specialization.stages != 0) Specialize(program.specialization);
     return program.attribBindings.count != 0 ? ReserveAttributes(program) : UlxStatus::Ok;
 }
 
@@ -85,6 +84,7 @@ const char* HeadingOf(const VOSK_METADATA_HWSHADER& shader) {
 
 UlxToscCompileProgramData* UlxShaderCompiler::LinkProgram(UlxContext* context, const UlxProgram& program,
                                                           std::span<UlxShader* const> shaders,
+                                                          const UlxSpecialization* specialization,
                                                           UlxInfoLog* log) {
     LinkRequest request;
     auto linked = new UlxToscCompileProgramData;
@@ -92,6 +92,7 @@ UlxToscCompileProgramData* UlxShaderCompiler::LinkProgram(UlxContext* context, c
         delete linked;
         return nullptr;
     }
+    if (specialization) request.Specialize(*specialization);
     linked->freeRecord = &freeRecord;
     linked->extraCodeSize = extraCodeSize;
     if (!settings.disableProgramBinaries) request.data.flags |= kToscLinkWantBinary;
@@ -114,7 +115,7 @@ UlxToscCompileProgramData* UlxShaderCompiler::LinkProgram(UlxContext* context, c
     LogResult(result);
     if (result == kToscOk) return linked;
     if (result == kToscLinkFailed && linked->link.infoLog) {
-        log->Set({linked->link.infoLog->text, linked->link.infoLog->length});
+        log->Append({linked->link.infoLog->text, linked->link.infoLog->length});
     }
     delete linked;
     return nullptr;
@@ -132,7 +133,7 @@ UlxToscCompileProgramData* UlxShaderCompiler::LoadProgramBinary(std::span<const 
         UlxMutexLock lock(&mutex);
         result = TOSCLoadProgramBinary(library, binary.data(), u32(binary.size()), &link);
     }
-    if (link.infoLog) log->Set({link.infoLog->text, link.infoLog->length});
+    if (link.infoLog && log) log->Append({link.infoLog->text, link.infoLog->length});
     if (result == kToscOk) {
         std::span driverData(static_cast<const u8*>(link.driverData), link.driverDataSize);
         if (UlxReadDriverData(driverData, varyings) != UlxStatus::Ok) result = kToscLinkFailed;
@@ -156,7 +157,6 @@ UlxToscCompileProgramData* UlxShaderCompiler::LoadProgramBinary(std::span<const 
 
 bool UlxShaderCompiler::ValidatePrograms(std::span<const TOSC_LINKPROGRAM_RESULT* const> programs,
                                          UlxInfoLog* log) {
-    log->Clear();
     Log("\n==== TOSCValidateProgram ====\n");
     TOSC_VALIDATEPROGRAM_RESULT validation = {};
     int result;

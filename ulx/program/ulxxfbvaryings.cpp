@@ -43,7 +43,7 @@ static bool Same(const char* a, const char* b) {
 }
 
 bool UlxXFbVaryings::operator==(const UlxXFbVaryings& other) const {
-    return bufferMode == other.bufferMode &&
+    return (count == 0 || bufferMode == other.bufferMode) &&
            std::equal(names, names + count, other.names, other.names + other.count, Same);
 }
 

@@ -74,7 +74,7 @@ TEST_F(LinkTest, OnlyCompiledAndCompleteSetsOfShadersLink) {
         EXPECT_EQ(program->Link(context) == UlxStatus::Ok, c.links)
             << c.shaders.size() << Log(program->infoLog);
         EXPECT_EQ(program->IsLinked(context), c.links);
-        EXPECT_EQ(program->linkedSeparable, c.links && c.separable);
+        EXPECT_EQ(program->origin.separable, c.links && c.separable);
         EXPECT_EQ(compilerCalls.linked, int(c.links));
         const UlxShader* shader = program->shaders[u32(kFragment)];
         EXPECT_EQ(Log(program->infoLog), shader && !c.links ? Log(shader->infoLog) : "");
@@ -233,7 +233,13 @@ TEST_F(LinkTest, ASpecializedLinkLendsItsShaders) {
     EXPECT_EQ(program->RestoreUnspecializedProgramResult(context), UlxStatus::Ok);
     EXPECT_EQ(program->result->hwMetadata[Fragment], plain[Fragment]);
 
-    // A context does it once.
+    // The value isn't for ordinary links, and a context does it once.
+    compilerCalls.onLink = [](const TOSC_LINKPROGRAM_DATA& request) { EXPECT_FALSE(request.specialization); };
+    UlxProgram* other = NewProgram();
+    other->specialization = program->specialization;
+    Attach(other, {{kVertex, kVertex300}, {kFragment, kTintedFragment}});
+    Settings().programBlobCache = false;
+    EXPECT_EQ(other->Link(context), UlxStatus::Ok);
     EXPECT_EQ(program->SpecializedLink(context, program->specialization.stages), UlxStatus::Failed);
     EXPECT_EQ(program->result->hwMetadata[Fragment], plain[Fragment]);
     EXPECT_TRUE(program->IsLinked(context));

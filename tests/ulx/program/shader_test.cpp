@@ -6,6 +6,7 @@
 #include "tests/harness/phonefiles.h"
 #include "ulx/program/ulxshadercompiler.h"
 #include "ulx/program/ulxshaderlimits.h"
+#include "ulx/util/ulxosutils.h"
 
 class ShaderTest : public ProgramTest {};
 
@@ -149,6 +150,40 @@ TEST_F(ShaderTest, SourcesAreSubstitutedFromFiles) {
     EXPECT_EQ(painted[10], "void main(void) { gl_FragColor = vec4(0.50, 0.50, 0.00, 1.0); }");
     EXPECT_EQ(painted[24], painted[0]);
     EXPECT_EQ(Compile(kVertex, kPlainVertex)->Source().Text(), kPlainVertex);
+}
+
+TEST_F(ShaderTest, TheCompilerKnowsFourGenerations) {
+    const u32 family = device->gpuFamilyId;
+    for (u32 id = 1; id <= 6; ++id) {
+        UlxShaderCompiler* compiler = nullptr;
+        device->gpuFamilyId = id;
+        bool known = id >= 2 && id <= 5;
+        EXPECT_EQ(UlxShaderCompiler::Create(device, &compiler), known ? UlxStatus::Ok : UlxStatus::BadData)
+            << id;
+        EXPECT_EQ(compiler != nullptr, known);
+        if (compiler) compiler->Destroy();
+    }
+    device->gpuFamilyId = family;
+}
+
+TEST_F(ShaderTest, TheLogOfTheCompilerTellsAllThatIsCompiled) {
+    Settings().shaderCompilerLog = true;
+    UlxProgram* program = Link({{kVertex, kPlainVertex}, {kFragment, kPlainFragment}});
+    std::span<const u8> binary = program->GetProgramBinary(context);
+    ASSERT_EQ(NewProgram()->LoadProgramBinary(context, binary), UlxStatus::Ok);
+    char name[64];
+    std::snprintf(name, sizeof name, "/data/vendor/gpu/glsl_shader_%u_%u.log", UlxOsUtils::GetProcessID(),
+                  UlxOsUtils::GetThreadID());
+    const std::string log = ReadPhoneFile(name);
+    RemovePhoneFile(name);
+    std::size_t at = 0;
+    for (const char* text :
+         {"==== glCompileShader ====", "Source String (Vertex):", kPlainVertex, "Result = success",
+          "==== glLinkProgram ====", "Source String (Fragment):", "Result = success",
+          "==== glProgramBinary ====", "Disassembly For Vertex Binning Stage", "OpEntryPoint"}) {
+        at = log.find(text, at);
+        ASSERT_NE(at, std::string::npos) << text << "\n" << log;
+    }
 }
 
 TEST_F(ShaderTest, LimitsComeFromTheSettings) {
