@@ -56,7 +56,9 @@ TEST_F(OsUtilsTest, CpuListsAreCounted) {
         EXPECT_EQ(c.message[0] ? "4 Kestrix: " + std::string(c.message) + "\n" : "", Log());
     }
     u32 mask;
-    EXPECT_LT(0u, UlxOsUtils::CpuGetOnlineCount(&mask));
+    // A container may hide the list.
+    bool listed = access("/sys/devices/system/cpu/online", R_OK) == 0;
+    EXPECT_EQ(listed, UlxOsUtils::CpuGetOnlineCount(&mask) != 0);
 }
 
 TEST_F(OsUtilsTest, MessagesAreCutAtTheirBuffers) {
