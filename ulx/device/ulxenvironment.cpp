@@ -1,7 +1,5 @@
 #include "ulx/device/ulxenvironment.h"
 
-#include <sys/stat.h>
-
 #include <cstring>
 
 #include "ulx/context/ulxcontext.h"
@@ -10,20 +8,6 @@
 #include "ulx/util/ulxfile.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxsettingsfile.h"
-
-// The log file is shared by the environments that want it: the one that opens the device comes and goes
-// while the device's own one is made.
-static u32 s_logFileUsers;
-
-static void ShareLogFile(bool use) {
-    FILE*& file = g_ulxDbgInfo.redirectFile;
-    if (use) {
-        if (s_logFileUsers++ == 0) file = UlxOsUtils::OpenDataFile("w+", "ulx_log.txt");
-    } else if (--s_logFileUsers == 0 && file) {
-        std::fclose(file);
-        file = nullptr;
-    }
-}
 
 UlxEnvironment* UlxEnvironment::Create(UlxDevice* device) {
     UlxEnvironment* environment = device ? device->hwFactory->HwCreateEnvironment() : new UlxEnvironment;
@@ -38,16 +22,8 @@ UlxEnvironment* UlxEnvironment::Create(UlxDevice* device) {
 }
 
 UlxEnvironment::~UlxEnvironment() {
-    if (logsToFile) ShareLogFile(false);
     if (pokes) pokes->Destroy();
     if (filePath) filePath->Destroy();
-}
-
-// Unlike the time that the settings are known by, exact. 0 without a file.
-static i64 ModificationTime(const UlxFile* file) {
-    struct stat status;
-    if (!file || stat(file->GetPath(), &status) != 0) return 0;
-    return i64(status.st_mtim.tv_sec) * 1'000'000'000 + status.st_mtim.tv_nsec;
 }
 
 UlxStatus UlxEnvironment::Build() {
@@ -55,7 +31,7 @@ UlxStatus UlxEnvironment::Build() {
     if (!file) return UlxStatus::OutOfMemory;
     if (filePath) filePath->Destroy();
     filePath = file->GetFileName();
-    fileModified = ModificationTime(filePath);
+    fileModified = file->GetModificationTime();
 
     // Contexts read `settings` meanwhile, so it goes from one valid state to the next.
     UlxSettings build;
@@ -75,7 +51,7 @@ UlxStatus UlxEnvironment::Build() {
     ValidateSettings(build, *file);
     UlxListExtensions(&build);
     settings = build;
-    settingsFileTime = file->GetModificationTime();
+    settingsFileTime = UlxFile::RelativeTimestamp(fileModified);
     file->Destroy();
     ParseCustomBins();
     return UlxStatus::Ok;
@@ -83,7 +59,7 @@ UlxStatus UlxEnvironment::Build() {
 
 bool UlxEnvironment::ReReadIfChanged() {
     UlxMutexLock lock(&buildMutex);
-    if (!filePath || ModificationTime(filePath) == fileModified) return false;
+    if (!filePath || filePath->GetModificationTime() == fileModified) return false;
     if (Build() != UlxStatus::Ok) return false;
     ApplyDebugSettings();
     RevalidateContexts();
@@ -105,8 +81,9 @@ UlxStatus UlxEnvironment::PokeSetting(u32 key, const char* value) {
 }
 
 void UlxEnvironment::ApplyDebugSettings() {
-    if (settings.debugLogToFile != logsToFile) ShareLogFile(settings.debugLogToFile);
-    logsToFile = settings.debugLogToFile;
+    // The file stays open from then on, for other threads may be writing to it at any time.
+    FILE*& logFile = g_ulxDbgInfo.redirectFile;
+    if (settings.debugLogToFile && !logFile) logFile = UlxOsUtils::OpenDataFile("w+", "ulx_log.txt");
     g_ulxDbgInfo.redirectLog = settings.debugLogToFile;
     g_ulxDbgInfo.debugGroups = settings.debugGroups;
     g_ulxDbgInfo.binLogGroups = ~settings.binLogDisabledGroups;

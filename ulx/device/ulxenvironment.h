@@ -34,7 +34,7 @@ public:
 
     UlxSettings settings;
 
-    // When the settings file was changed, as UlxFile::GetRelativeTimestamp; 0 without a file.
+    // When the settings file was changed, as UlxFile::RelativeTimestamp; 0 without a file.
     u32 settingsFileTime = 0;
 
 protected:
@@ -65,5 +65,4 @@ private:
     i64 fileModified = 0;
     CustomBin customBins[kMaxCustomBins] = {};
     u32 customBinCount = 0;
-    bool logsToFile = false;
 };

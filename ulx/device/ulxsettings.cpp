@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "ulx/util/ulxenums.h"
-#include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxsettingsfile.h"
 
 namespace {
@@ -56,21 +55,25 @@ const Row* FindRow(u32 key) {
     return key != 0 && row != kRowsByKey.end() && row->key == key ? row : nullptr;
 }
 
-UlxStatus Read(const UlxSettingsFile& file, const Row& row, UlxSettings* settings) {
+void Read(const UlxSettingsFile& file, const Row& row, UlxSettings* settings) {
     char* field = reinterpret_cast<char*>(settings) + row.offset;
     switch (row.kind) {
         case Kind::Bool:
-            return file.ReadSettingBool(row.key, reinterpret_cast<bool*>(field));
+            file.ReadSettingBool(row.key, reinterpret_cast<bool*>(field));
+            break;
         case Kind::U32:
-            return file.ReadSettingUint(row.key, reinterpret_cast<u32*>(field));
+            file.ReadSettingUint(row.key, reinterpret_cast<u32*>(field));
+            break;
         case Kind::Float:
-            return file.ReadSettingFloat(row.key, reinterpret_cast<float*>(field));
+            file.ReadSettingFloat(row.key, reinterpret_cast<float*>(field));
+            break;
         case Kind::Text:
-            return file.ReadSettingString(row.key, field, kUlxSettingTextSize);
+            file.ReadSettingString(row.key, field, kUlxSettingTextSize);
+            break;
         case Kind::Enum:
-            return file.ReadSettingEnum(row.key, reinterpret_cast<u32*>(field), row.values);
+            file.ReadSettingEnum(row.key, reinterpret_cast<u32*>(field), row.values);
+            break;
     }
-    return UlxStatus::Failed;
 }
 
 template <class List>
@@ -83,13 +86,9 @@ void Announce(List& list, bool enabled, const char* name) {
 }  // namespace
 
 void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings) {
-    file.ForEach([&](u32 key, const char* text) {
+    file.ForEach([&](u32 key) {
         const Row* row = FindRow(key);
-        if (!row) {
-            if (group == UlxSettingGroup::Common) UlxOsUtils::LogSystem("There is no setting 0x%08x", key);
-        } else if (row->group == group && Read(file, *row, settings) != UlxStatus::Ok) {
-            UlxOsUtils::LogSystem("Setting 0x%08x can't be %s", key, text);
-        }
+        if (row && row->group == group) Read(file, *row, settings);
     });
 }
 

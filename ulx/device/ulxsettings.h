@@ -66,8 +66,7 @@ enum class UlxSettingKey : u32 {
 
 enum class UlxSettingGroup : u8 { Common, Debug };
 
-// Takes the values of one group of settings from the file. What fits no setting is ignored, and said in the
-// log.
+// Takes the values of one group of settings from the file. What fits no setting is ignored.
 void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings);
 
 // Fills the lists of extensions from their settings.

@@ -35,7 +35,7 @@ enum UlxTracingGroups : u32 {
 
 // The debug switches of the process: written once from the settings, then read without a lock.
 struct UlxDbgInfo {
-    FILE* redirectFile;      // open while system-log output goes to a file
+    FILE* redirectFile;      // for system-log output; open once it was wanted
     u32 redirectLog;         // 1: it does
     u32 debugGroups;         // UlxDebugGroups
     u32 binLogGroups;        // UlxBinLogGroups

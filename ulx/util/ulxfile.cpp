@@ -118,11 +118,17 @@ bool UlxFile::Exists() const {
     return stat(path, &status) == 0;
 }
 
-u32 UlxFile::GetRelativeTimestamp() const {
+constexpr i64 kNanosecondsPerSecond = 1000000000;
+
+i64 UlxFile::GetModificationTime() const {
     struct stat status;
     if (stat(path, &status) != 0) return 0;
+    return status.st_mtim.tv_sec * kNanosecondsPerSecond + status.st_mtim.tv_nsec;
+}
+
+u32 UlxFile::RelativeTimestamp(i64 modificationTime) {
     std::tm start = {};
     start.tm_year = 2013 - 1900;
     start.tm_mday = 1;
-    return u32(std::max(0.0f, float(std::difftime(status.st_mtime, std::mktime(&start)))));
+    return u32(std::max(0.0f, float(modificationTime / kNanosecondsPerSecond - std::mktime(&start))));
 }

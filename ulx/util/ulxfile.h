@@ -34,9 +34,11 @@ public:
     UlxStatus SplitPath(SplitPathData* parts);
 
     bool Exists() const;
-    // When the file was modified: seconds since the start of 2013, local time, rounded to 24 bits as in the
-    // keys of stored binaries; 0 when that can't be told.
-    u32 GetRelativeTimestamp() const;
+    // When the file was modified, in nanoseconds; 0 when that can't be told.
+    i64 GetModificationTime() const;
+    // Such a time as the keys of stored binaries have it: seconds since the start of 2013, local time,
+    // rounded to 24 bits.
+    static u32 RelativeTimestamp(i64 modificationTime);
 
 private:
     char path[1024] = {};

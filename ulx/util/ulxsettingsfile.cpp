@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "phoneroot.h"
 #include "ulx/util/ulxfile.h"
@@ -20,7 +21,12 @@ UlxSettingsFile* UlxSettingsFile::Create() {
 }
 
 UlxSettingsFile::~UlxSettingsFile() {
-    for (Record* record : records) UlxFree(record);
+    for (Record* bucket : buckets) {
+        while (Record* record = bucket) {
+            bucket = record->next;
+            UlxFree(record);
+        }
+    }
     if (file) file->Destroy();
 }
 
@@ -70,7 +76,7 @@ static bool ParseLine(char* line, u32* hash, const char** value) {
 UlxStatus UlxSettingsFile::CacheSettingsFromFile() {
     FILE* opened = OpenFile();
     if (!opened) return UlxStatus::Ok;
-    modificationTime = file->GetRelativeTimestamp();
+    modificationTime = file->GetModificationTime();
 
     UlxStatus status = UlxStatus::Ok;
     char line[kUlxSettingValueSize];  // a longer line is read as several
@@ -83,33 +89,28 @@ UlxStatus UlxSettingsFile::CacheSettingsFromFile() {
     return status;
 }
 
-UlxListNode* UlxSettingsFile::FindNode(u32 hash) const {
-    UlxListNode* node = records.head;
-    while (node && records.Get(node)->hash != hash) node = node->next;
-    return node;
+UlxSettingsFile::Record** UlxSettingsFile::FindLink(u32 hash) {
+    Record** link = &buckets[hash % kBuckets];
+    while (*link && (*link)->hash != hash) link = &(*link)->next;
+    return link;
 }
 
 const char* UlxSettingsFile::Find(u32 hash) const {
-    const Record* record = records.Get(FindNode(hash));
+    const Record* record = buckets[hash % kBuckets];
+    while (record && record->hash != hash) record = record->next;
     return record ? record->value : nullptr;
 }
 
 UlxStatus UlxSettingsFile::CacheSetting(u32 hash, const char* value) {
-    UlxListNode* node = FindNode(hash);
+    Record*& record = *FindLink(hash);
     if (!value) {
-        if (!node) return UlxStatus::Failed;
-        UlxFree(records.Get(node));
-        records.DeleteEntry(node);
+        if (!record) return UlxStatus::Failed;
+        UlxFree(std::exchange(record, record->next));
         return UlxStatus::Ok;
     }
-    Record* record = records.Get(node);
     if (!record) {
         record = UlxCallocArray<Record>(1, UlxMemType::Any);
         if (!record) return UlxStatus::OutOfMemory;
-        if (!records.Append(record)) {
-            UlxFree(record);
-            return UlxStatus::OutOfMemory;
-        }
         record->hash = hash;
     }
     UlxOsUtils::Snprintf(record->value, sizeof(record->value), "%s", value);
@@ -126,10 +127,8 @@ UlxStatus UlxSettingsFile::ReadSettingInt(u32 hash, i32* value) const {
 
 UlxStatus UlxSettingsFile::ReadSettingUint(u32 hash, u32* value) const {
     const char* text = Find(hash);
-    char* end;
-    u32 number = text ? u32(std::strtoul(text, &end, 0)) : 0;
-    if (!text || end == text) return UlxStatus::Failed;
-    *value = number;
+    if (!text) return UlxStatus::Failed;
+    *value = u32(std::strtoul(text, nullptr, 0));
     return UlxStatus::Ok;
 }
 
@@ -153,10 +152,8 @@ UlxStatus UlxSettingsFile::ReadSettingBool(u32 hash, bool* value) const {
 
 UlxStatus UlxSettingsFile::ReadSettingFloat(u32 hash, float* value) const {
     const char* text = Find(hash);
-    char* end;
-    double number = text ? std::strtod(text, &end) : 0;
-    if (!text || end == text) return UlxStatus::Failed;
-    *value = float(number);
+    if (!text) return UlxStatus::Failed;
+    *value = float(std::atof(text));
     return UlxStatus::Ok;
 }
 

@@ -5,7 +5,6 @@
 #include <span>
 #include <string_view>
 
-#include "ulx/util/ulxlinkedlist.h"
 #include "ulx/util/ulxtypes.h"
 
 class UlxFile;
@@ -44,18 +43,21 @@ public:
     UlxStatus CacheSetting(u32 hash, const char* value);
     // The value's text, or null.
     const char* Find(u32 hash) const;
-    // Calls function(hash, text) for every setting.
+    // Calls function(hash) for every setting.
     template <class Function>
     void ForEach(const Function& function) const {
-        for (const Record* record : records) function(record->hash, record->value);
+        for (const Record* record : buckets) {
+            for (; record; record = record->next) function(record->hash);
+        }
     }
 
     // The path of the file found, for the caller to destroy; null without one.
     UlxFile* GetFileName() const;
-    u32 GetModificationTime() const { return modificationTime; }  // as UlxFile::GetRelativeTimestamp
+    // Of the file when it was read, as UlxFile::GetModificationTime.
+    i64 GetModificationTime() const { return modificationTime; }
 
     // Each stores the value and returns Ok, or leaves the output alone: without the setting, and when its
-    // text is no value for it.
+    // text is no value for it. Every text is a number: what doesn't look like one is 0.
     UlxStatus ReadSettingInt(u32 hash, i32* value) const;
     UlxStatus ReadSettingUint(u32 hash, u32* value) const;
     UlxStatus ReadSettingBool(u32 hash, bool* value) const;
@@ -66,13 +68,17 @@ public:
 
 private:
     struct Record {
+        Record* next;  // in its bucket
         u32 hash;
         char value[kUlxSettingValueSize];
     };
+    static constexpr u32 kBuckets = 1024;
+
     FILE* OpenFile();
-    UlxListNode* FindNode(u32 hash) const;
+    // The link to the setting's record; one that is null when there is none.
+    Record** FindLink(u32 hash);
 
     UlxFile* file = nullptr;
-    u32 modificationTime = 0;
-    UlxList<Record*> records;
+    i64 modificationTime = 0;
+    Record* buckets[kBuckets] = {};  // by the last bits of the hash
 };

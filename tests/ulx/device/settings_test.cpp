@@ -80,19 +80,11 @@ TEST_F(SettingsTest, ComeFromTheFile) {
     EXPECT_EQ(-4, i32(s.minProgramTexelOffset));
 }
 
-TEST_F(SettingsTest, WrongLinesAreIgnoredAndLogged) {
-    RemovePhoneFile(kAndroidLogFile);
-    ASSERT_TRUE(Open(GL_VERSION_KEY "=33\n0xadf6844f=yes\n" MAX_RENDER_BUCKETS "=many\n0x0=1\nabc=1"));
-    const UlxSettings defaults;
-    EXPECT_EQ(defaults.glVersion, Settings().glVersion);
-    EXPECT_EQ(defaults.maxRenderBuckets, Settings().maxRenderBuckets);
+TEST_F(SettingsTest, WrongLinesAreIgnored) {
+    ASSERT_TRUE(Open(GL_VERSION_KEY "=33\n0xadf6844f=yes\n0x0=1\nabc=1"));
+    EXPECT_EQ(UlxSettings().glVersion, Settings().glVersion);
     EXPECT_FALSE(Settings().disableQueries);
     EXPECT_FALSE(Settings().captureFlush);
-    std::string log = ReadPhoneFile(kAndroidLogFile);
-    for (const char* line : {"0x4d184df3 can't be 33", "0xadf6844f can't be yes", "0xb73dd82d can't be many",
-                             "no setting 0x00018823"}) {
-        EXPECT_NE(std::string::npos, log.find(line)) << line;
-    }
 }
 
 TEST_F(SettingsTest, ChangeTheExtensions) {
@@ -245,18 +237,19 @@ TEST_F(SettingsTest, ThePropertyTurnsPreRotationOffUnlessTheFileWantsIt) {
     RemovePhoneFile(kPropertyFile);
 }
 
-// Environments come and go while a device is open; its log file stays.
-TEST_F(SettingsTest, TheLogFileLastsAsLongAsTheDevice) {
+// Environments come and go; the log file stays.
+TEST_F(SettingsTest, TheLogGoesToAFileIfWanted) {
     constexpr char kLog[] = "/data/vendor/gpu/ulx_log.txt";
     ASSERT_TRUE(Open("0x0eeb8f96=1"));
     UlxOsUtils::LogSystem("first");
     delete UlxEnvironment::Create(nullptr);
     UlxOsUtils::LogSystem("second");
-    Close();
     std::string log = ReadPhoneFile(kLog);
     for (const char* line : {"PFP: ", "first\n", "second\n"}) {
         EXPECT_NE(std::string::npos, log.find(line)) << line;
     }
-    EXPECT_EQ(nullptr, g_ulxDbgInfo.redirectFile);
+    ASSERT_TRUE(Open());
+    UlxOsUtils::LogSystem("third");
+    EXPECT_EQ(log, ReadPhoneFile(kLog));
     RemovePhoneFile(kLog);
 }

@@ -264,7 +264,7 @@ TEST(File, TooLongPathsAreRefused) {
     EXPECT_EQ(UlxStatus::Failed, file.SetPath((longest + "x").c_str()));
     EXPECT_STREQ("", file.GetPath());
     EXPECT_FALSE(file.Exists());
-    EXPECT_EQ(0u, file.GetRelativeTimestamp());
+    EXPECT_EQ(0, file.GetModificationTime());
 }
 
 TEST(File, RelativePathsCountFromTheDriver) {

@@ -79,7 +79,7 @@ TEST_F(SettingsFileTest, TheFirstFolderWins) {
     UlxFile* file = settings->GetFileName();
     ASSERT_TRUE(file);
     EXPECT_EQ(PhoneFile(kConfig), file->GetPath());
-    EXPECT_EQ(file->GetRelativeTimestamp(), settings->GetModificationTime());
+    EXPECT_EQ(file->GetModificationTime(), settings->GetModificationTime());
     file->Destroy();
 }
 
@@ -93,7 +93,7 @@ TEST_F(SettingsFileTest, ValuesAreChangedAndRemoved) {
     EXPECT_EQ(nullptr, settings->Find(7));
 }
 
-TEST_F(SettingsFileTest, OnlyFittingTextsBecomeValues) {
+TEST_F(SettingsFileTest, TextsBecomeValues) {
     constexpr u32 kHash = 1, kOld = 99;
     struct Case {
         const char* text;
@@ -107,9 +107,8 @@ TEST_F(SettingsFileTest, OnlyFittingTextsBecomeValues) {
                           {"1;old", 1, 1, 1},
                           {"-2", u32(-2), -1, -2},
                           {"1.5", 1, 1, 1.5f},
-                          {"True", kOld, 1, kOld},
-                          {"yes", kOld, -1, kOld},
-                          {"", kOld, -1, kOld}}) {
+                          {"True", 0, 1, 0},
+                          {"yes", 0, -1, 0}}) {
         settings->CacheSetting(kHash, c.text);
         u32 number = kOld;
         i32 signedNumber = kOld;
