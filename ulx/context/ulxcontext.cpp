@@ -95,7 +95,7 @@ UlxStatus UlxContext::InitShareGroup(const UlxContextCreateData& data) {
     };
     if (std::none_of(std::begin(kVersions), std::end(kVersions), sameVersion)) return UlxStatus::Unsupported;
 
-    UlxMutexLock lock(device->kernelDeviceMutex);
+    UlxMutexLock lock(&device->kernelDeviceMutex);
     device->highestContextSlot = std::max(device->highestContextSlot, slot);
     if (!data.shareContext) return UlxShareGroup::Create(*settings, device->nextShareGroupId++, &shareGroup);
     device->contextsShare = true;
@@ -198,7 +198,7 @@ UlxStatus UlxContext::InitApiState(const UlxContextCreateData& data) {
         pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
     }
     khrDebug.output = data.debug;
-    return khrDebug.Init(UlxKhrDebugFilter(settings->khrDebugFilterMode), settings->maxDebugLoggedMessages,
+    return khrDebug.Init(&settings->khrDebugFilterMode, settings->maxDebugLoggedMessages,
                          settings->maxDebugMessageLength);
 }
 
@@ -213,7 +213,7 @@ void UlxContext::SetupDefaultApiState() {
 void UlxContext::Destroy() {
     if (cmdMgr) cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
     {
-        UlxMutexLock lock(device->kernelDeviceMutex);
+        UlxMutexLock lock(&device->kernelDeviceMutex);
         device->DetachContext(this);
         for (auto names : kPrivateNameSpaces) {
             if (this->*names) (this->*names)->Destroy(this);

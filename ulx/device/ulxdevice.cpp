@@ -38,10 +38,6 @@ UlxStatus UlxDevice::Create(UlxDevice** result) {
 UlxStatus UlxDevice::Init(const UlxSettings& settings) {
     if (settings.startupDelayMs != 0) UlxOsUtils::Usleep(settings.startupDelayMs * 1000);
 
-    kernelDeviceMutex = UlxMutex::Create(UlxMutexLevel::Egl);
-    contextListMutex = UlxMutex::Create(UlxMutexLevel::ContextList);
-    if (!kernelDeviceMutex || !contextListMutex) return UlxStatus::OutOfMemory;
-
     UlxStatus status = OpenPvnDevice(settings);
     if (status != UlxStatus::Ok) return status;
     IdentifyChip(settings.chipIdOverride);
@@ -54,15 +50,13 @@ UlxStatus UlxDevice::Init(const UlxSettings& settings) {
 }
 
 UlxStatus UlxDevice::Destroy() {
-    if (kernelDeviceMutex && contextListMutex) {
-        UlxMutexLock deviceLock(kernelDeviceMutex);
-        UlxMutexLock listLock(contextListMutex);
+    {
+        UlxMutexLock deviceLock(&kernelDeviceMutex);
+        UlxMutexLock listLock(&contextListMutex);
         while (UlxContext* context = contexts.First()) context->Destroy();
     }
     if (shaderCompiler) shaderCompiler->Destroy();
     UlxStatus status = ClosePvnDevice();
-    if (contextListMutex) contextListMutex->Destroy();
-    if (kernelDeviceMutex) kernelDeviceMutex->Destroy();
     delete hwFactory;
     delete environment;
     delete formatUtils;
@@ -94,7 +88,7 @@ UlxStatus UlxDevice::LoadTapLibrary(const UlxSettings& settings) {
 }
 
 UlxStatus UlxDevice::ClosePvnDevice() {
-    UlxMutexLock lock(kernelDeviceMutex);
+    UlxMutexLock lock(&kernelDeviceMutex);
     bool closed = pvnDevice == 0 || pvn.deviceClose(pvnDevice) == 0;
     pvnDevice = 0;
     if (tapLibrary) UlxOsUtils::LibUnmap(tapLibrary);
@@ -133,14 +127,14 @@ void UlxDevice::NameRenderer() {
 }
 
 UlxStatus UlxDevice::AttachContext(UlxContext* context) {
-    UlxMutexLock lock(contextListMutex);
+    UlxMutexLock lock(&contextListMutex);
     if (!contexts.Append(context)) return UlxStatus::OutOfMemory;
     context->id = nextContextId++;
     return UlxStatus::Ok;
 }
 
 void UlxDevice::DetachContext(UlxContext* context) {
-    UlxMutexLock lock(contextListMutex);
+    UlxMutexLock lock(&contextListMutex);
     contexts.Remove(context);
 }
 

@@ -29,7 +29,7 @@ public:
     // Calls function(context) for every attached context, under the lock of the context list.
     template <class Function>
     void ForEachContext(const Function& function) const {
-        UlxMutexLock lock(contextListMutex);
+        UlxMutexLock lock(&contextListMutex);
         for (UlxContext* context : contexts) function(context);
     }
     // Every context of the share group reports its loss, unless an error is pending there already.
@@ -60,7 +60,7 @@ public:
     bool contextsShare = false;  // set once a context was created with a share context
 
     // Held while a share group is created, joined or left. Take it before the lock of the context list.
-    UlxMutex* kernelDeviceMutex = nullptr;
+    UlxMutex kernelDeviceMutex{UlxMutexLevel::Egl};
 
     // Stands in where no context is current.
     static UlxContext* dummyContext;
@@ -79,7 +79,7 @@ private:
 
     void* tapLibrary = nullptr;
     UlxList<UlxContext*> contexts;
-    UlxMutex* contextListMutex = nullptr;
+    mutable UlxMutex contextListMutex{UlxMutexLevel::ContextList};
     u32 nextContextId = 0;
     char customRendererName[512] = "";
 };

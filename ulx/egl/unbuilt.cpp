@@ -1,5 +1,5 @@
+#include <atomic>
 #include <string_view>
-#include <utility>
 
 #include "ulx/egl/eglapi.h"
 #include "ulx/egl/eglcontext.h"
@@ -9,8 +9,8 @@
 
 namespace {
 int Fail(std::string_view name) {
-    static thread_local EGLint error = EGL_SUCCESS;
-    if (name == "GetError") return std::exchange(error, EGL_SUCCESS);
+    static std::atomic<EGLint> error = EGL_SUCCESS;
+    if (name == "GetError") return error.exchange(EGL_SUCCESS);
     error = EGL_NOT_INITIALIZED;
     bool returnsFileDescriptor = name == "DupNativeFence" || name == "AddFenceEvent";
     return returnsFileDescriptor ? -1 : 0;

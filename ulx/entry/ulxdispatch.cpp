@@ -1,12 +1,10 @@
 #include "ulx/entry/ulxdispatch.h"
 
-#include <pthread.h>
-
 #include <new>
-#include <utility>
 
 #include "ulx/entry/ulxifdapi.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -33,18 +31,11 @@ struct ContextDispatch : UlxDispatch {
 constinit UlxIfdApi s_defaultIfdApi;
 constinit UlxDispatch s_defaultDispatch = {&s_defaultIfdApi, nullptr, UlxEntryTableOf<UlxIfdApi>()};
 constinit UlxDispatch s_perThreadDispatch = {&s_defaultIfdApi, nullptr, UlxEntryTableOf<PerThreadApi>()};
-constinit thread_local UlxDispatch* t_dispatch = &s_defaultDispatch;
 
 // Held to write g_pCurrentDispatch and all that follows.
-pthread_mutex_t s_mutex = PTHREAD_MUTEX_INITIALIZER;
+constinit UlxMutex s_mutex(UlxMutexLevel::Dispatch);
 ContextDispatch* s_dispatches = nullptr;
 u32 s_dispatchesInUse = 0;  // those with threads
-
-class Lock {
-public:
-    Lock() { pthread_mutex_lock(&s_mutex); }
-    ~Lock() { pthread_mutex_unlock(&s_mutex); }
-};
 
 void ChangeThreads(UlxDispatch* dispatch, i32 change) {
     if (dispatch == &s_defaultDispatch) return;
@@ -54,10 +45,20 @@ void ChangeThreads(UlxDispatch* dispatch, i32 change) {
     s_dispatchesInUse += threads != 0;
 }
 
+// A thread that ends gives its dispatch back.
+void ThreadEnds(void* dispatch) {
+    UlxMutexLock lock(&s_mutex);
+    ChangeThreads(static_cast<UlxDispatch*>(dispatch), -1);
+}
+
+// Null for a thread that never had a context.
+const UlxThreadPointer<UlxDispatch> s_ownDispatch(ThreadEnds);
+
 void Install(UlxDispatch* dispatch) {
-    Lock lock;
+    UlxMutexLock lock(&s_mutex);
     ChangeThreads(dispatch, 1);
-    ChangeThreads(std::exchange(t_dispatch, dispatch), -1);
+    ChangeThreads(UlxDispatch::Current(), -1);
+    s_ownDispatch.Set(dispatch);
     if (g_pCurrentDispatch == &s_perThreadDispatch) return;
     if (s_dispatchesInUse > 1) {
         g_pCurrentDispatch = &s_perThreadDispatch;
@@ -71,7 +72,7 @@ void Install(UlxDispatch* dispatch) {
 constinit std::atomic<UlxDispatch*> g_pCurrentDispatch = &s_defaultDispatch;
 
 UlxDispatch* UlxDispatch::Create(UlxContext* context) {
-    Lock lock;
+    UlxMutexLock lock(&s_mutex);
     ContextDispatch* dispatch = s_dispatches;
     while (dispatch && !(dispatch->released && dispatch->threads == 0)) dispatch = dispatch->next;
     if (!dispatch) {
@@ -90,7 +91,7 @@ UlxDispatch* UlxDispatch::Create(UlxContext* context) {
 }
 
 void UlxDispatch::Release() {
-    Lock lock;
+    UlxMutexLock lock(&s_mutex);
     table = s_defaultDispatch.table;
     context = nullptr;
     ifdApi->FreeMappedBuffer();
@@ -117,16 +118,17 @@ void UlxDispatch::UnmakeCurrent() {
 }
 
 void UlxDispatch::DisplayTerminated() {
-    Lock lock;
+    UlxMutexLock lock(&s_mutex);
     if (s_dispatchesInUse == 0) g_pCurrentDispatch = &s_defaultDispatch;
 }
 
 UlxDispatch* UlxDispatch::Current() {
-    return t_dispatch;
+    UlxDispatch* own = s_ownDispatch.Get();
+    return own ? own : &s_defaultDispatch;
 }
 
 void UlxDispatch::FreeUnused() {
-    Lock lock;
+    UlxMutexLock lock(&s_mutex);
     for (ContextDispatch** link = &s_dispatches; *link;) {
         ContextDispatch* dispatch = *link;
         if (dispatch->released && dispatch->threads == 0) {

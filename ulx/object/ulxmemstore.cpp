@@ -54,12 +54,7 @@ u32 UlxKernelTypeFlags(UlxMemType type) {
 }
 
 UlxMemStore* UlxMemStore::Create(UlxDevice* device, UlxMemType type) {
-    UlxMemStore* store = new UlxMemStore(device, type);
-    if (store && store->m_useMutex.Init(UlxMutexLevel::MemoryUse) != UlxStatus::Ok) {
-        delete store;
-        return nullptr;
-    }
-    return store;
+    return new UlxMemStore(device, type);
 }
 
 UlxMemStore::~UlxMemStore() {

@@ -76,7 +76,7 @@ private:
 
     UlxDevice* m_device;
     std::atomic<u32> m_refCount{1};
-    mutable UlxMutex m_useMutex;  // guards what follows
+    mutable UlxMutex m_useMutex{UlxMutexLevel::MemoryUse};  // guards what follows
     Use* m_uses = m_usesInside;
     u32 m_useCount = 0;
     u32 m_useCapacity = kUsesInside;

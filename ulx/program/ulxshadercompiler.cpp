@@ -79,7 +79,6 @@ UlxShaderCompiler::UlxShaderCompiler(const UlxSettings& settings)
 UlxStatus UlxShaderCompiler::Init(const UlxDevice& device) {
     u32 family = device.gpuFamilyId - kFirstFamilyId;
     if (family >= kFamilies) return UlxStatus::BadData;
-    if (mutex.Init(UlxMutexLevel::ShaderCompiler) != UlxStatus::Ok) return UlxStatus::Unsupported;
     client = {
         .asicFamily = E_TOSC_ASICFAMILIY(family),
         .chipId = device.info.chip_id,

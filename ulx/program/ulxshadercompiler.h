@@ -96,7 +96,7 @@ private:
     void LogHwShaders(const TOSC_LINKPROGRAM_RESULT& linked);
 
     const UlxSettings& settings;
-    UlxMutex mutex;  // held during calls into the library
+    UlxMutex mutex{UlxMutexLevel::ShaderCompiler};  // held during calls into the library
     TOSC_CLIENT_INTERFACE client = {};
     const TOSC_METADATA_FREE freeRecord;
     void* library = nullptr;  // the library's context

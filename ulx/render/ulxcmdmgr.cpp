@@ -118,10 +118,8 @@ UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
     const UlxPvnJumpTable& pvn = m_context->device->pvn;
     m_ifhMode = UlxIFHMode(settings.nullDriverMode);
     std::fill_n(m_renderAreas, kAreaFrames, (1ull << 36) - 1);
-    if (m_references.Reserve(settings.pendingAllocationListGrowth) != UlxStatus::Ok ||
-        m_timeMutex.Init(UlxMutexLevel::Timestamps) != UlxStatus::Ok) {
+    if (m_references.Reserve(settings.pendingAllocationListGrowth) != UlxStatus::Ok)
         return UlxStatus::OutOfMemory;
-    }
     m_current = std::max(m_context->submit.timestampGranularity, 1u);
 
     m_pvnDevice = pvn.deviceOpen(1, 0);

@@ -204,7 +204,7 @@ private:
     bool m_maxPowerRequested = false;
 
     // Positions, see UlxTimestamp. Only the context's thread changes the first three.
-    mutable UlxMutex m_timeMutex;
+    mutable UlxMutex m_timeMutex{UlxMutexLevel::Timestamps};
     u64 m_current = 0;
     u64 m_issued = 0;     // the latest that the kernel has
     u64 m_submitted = 0;  // the latest with work

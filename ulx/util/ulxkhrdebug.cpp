@@ -89,9 +89,8 @@ void UlxKhrDebugGroup::Destroy() {
     UlxFree(this);
 }
 
-UlxStatus UlxKhrDebug::Init(UlxKhrDebugFilter newFilter, u32 maxMessages, u32 maxMessageLength) {
-    filter = newFilter;
-    deliveryMutex = UlxMutex::Create(UlxMutexLevel::Object);
+UlxStatus UlxKhrDebug::Init(const u32* newFilterMode, u32 maxMessages, u32 maxMessageLength) {
+    filterMode = newFilterMode;
 
     UlxKhrDebugGroup* group = UlxCallocArray<UlxKhrDebugGroup>(1, UlxMemType::GL);
     if (!group) return UlxStatus::OutOfMemory;
@@ -118,10 +117,10 @@ UlxKhrDebug::~UlxKhrDebug() {
     while (groups.count) groups.TakeFirst()->Destroy();
     for (u32 i = 0; i < capacity; ++i) UlxFree(messages[i].text);
     UlxFree(messages);
-    if (deliveryMutex) deliveryMutex->Destroy();
 }
 
 bool UlxKhrDebug::IsWanted(UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity, GLuint id) const {
+    const UlxKhrDebugFilter filter = UlxKhrDebugFilter(*filterMode);
     if (filter == UlxKhrDebugFilter::DeliverAll) return true;
     const UlxKhrDebugGroup* group = groups.First();
     if (!group || source >= UlxKhrDebugSource::Count || type >= UlxKhrDebugType::Count) return false;
@@ -136,7 +135,7 @@ bool UlxKhrDebug::IsWanted(UlxKhrDebugSource source, UlxKhrDebugType type, GLenu
 
 static void Deliver(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,
                     GLuint id, u32 length, const char* text) {
-    UlxMutexLock lock(debug->deliveryMutex);
+    UlxMutexLock lock(&debug->deliveryMutex);
     if (debug->callback) {
         debug->callback(UlxToGLKHRDebugSource(source), UlxToGLKHRDebugType(type), id, severity,
                         GLsizei(length), text, debug->userParam);

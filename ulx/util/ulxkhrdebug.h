@@ -64,12 +64,14 @@ enum class UlxKhrDebugFilter : u32 {
 };
 
 struct UlxKhrDebug {
-    UlxStatus Init(UlxKhrDebugFilter filter, u32 maxMessages, u32 maxMessageLength);
+    // Keeps the address of the setting khrDebugFilterMode, for it may change at any time.
+    UlxStatus Init(const u32* filterMode, u32 maxMessages, u32 maxMessageLength);
     ~UlxKhrDebug();
 
     bool IsWanted(UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity, GLuint id) const;
 
-    UlxKhrDebugFilter filter = UlxKhrDebugFilter::Application;
+    static constexpr u32 kDefaultFilter = u32(UlxKhrDebugFilter::Application);
+    const u32* filterMode = &kDefaultFilter;
     bool output = false;             // GL_DEBUG_OUTPUT
     bool outputSynchronous = false;  // GL_DEBUG_OUTPUT_SYNCHRONOUS
 
@@ -86,8 +88,9 @@ struct UlxKhrDebug {
     u32 writeIndex = 0;
     u32 messageCount = 0;
 
-    UlxMutex* deliveryMutex = nullptr;  // held while a message is delivered, also during the callback
-    UlxBinLog* binLog = nullptr;        // gets copies of all messages while it records them
+    UlxMutex deliveryMutex{
+        UlxMutexLevel::Object};   // held while a message is delivered, also during the callback
+    UlxBinLog* binLog = nullptr;  // gets copies of all messages while it records them
 };
 
 // Sends a message of the driver: severity high, and the one id of all driver messages. The application gets

@@ -76,7 +76,6 @@ namespace {
 
 class MemFreeManager {
 public:
-    MemFreeManager() : mutex(UlxMutexLevel::DeferredFree) {}
     ~MemFreeManager() {
         UlxMutexLock lock(&mutex);
         while (callbacks.count) callbacks.TakeFirst()();
@@ -88,7 +87,7 @@ public:
     }
 
 private:
-    UlxMutex mutex;
+    UlxMutex mutex{UlxMutexLevel::DeferredFree};
     UlxList<void (*)()> callbacks;
 };
 

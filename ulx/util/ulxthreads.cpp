@@ -5,15 +5,6 @@
 
 #include "ulx/util/ulxmem.h"
 
-static bool InitRecursiveMutex(pthread_mutex_t* mutex) {
-    pthread_mutexattr_t attributes;
-    if (pthread_mutexattr_init(&attributes) != 0) return false;
-    bool done = pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE) == 0 &&
-                pthread_mutex_init(mutex, &attributes) == 0;
-    pthread_mutexattr_destroy(&attributes);
-    return done;
-}
-
 // Timed waits end at a moment of the real-time clock.
 static timespec DeadlineIn(u32 milliseconds) {
     constexpr i64 kNanosecondsPerSecond = 1000000000;
@@ -26,20 +17,7 @@ static timespec DeadlineIn(u32 milliseconds) {
 }
 
 UlxMutex* UlxMutex::Create(UlxMutexLevel level, bool skipWhenUncontended) {
-    return UlxCreate<UlxMutex>(level, skipWhenUncontended);
-}
-
-UlxMutex::~UlxMutex() {
-    if (initialised) pthread_mutex_destroy(&osMutex);
-}
-
-UlxStatus UlxMutex::Init(UlxMutexLevel newLevel, bool skip) {
-    level = newLevel;
-    skipWhenUncontended = skip;
-    lockCount = 0;
-    contentionCount = 0;
-    initialised = InitRecursiveMutex(&osMutex);
-    return initialised ? UlxStatus::Ok : UlxStatus::Failed;
+    return new UlxMutex(level, skipWhenUncontended);
 }
 
 UlxSemaphore* UlxSemaphore::Create() {
@@ -75,24 +53,7 @@ void UlxSemaphore::Unlock() {
 }
 
 UlxEvent* UlxEvent::Create(const char* name) {
-    return UlxCreate<UlxEvent>(name);
-}
-
-UlxEvent::~UlxEvent() {
-    if (!initialised) return;
-    pthread_cond_destroy(&condition);
-    pthread_mutex_destroy(&mutex);
-}
-
-UlxStatus UlxEvent::Init(const char* newName) {
-    name = newName;
-    if (!InitRecursiveMutex(&mutex)) return UlxStatus::Failed;
-    if (pthread_cond_init(&condition, nullptr) != 0) {
-        pthread_mutex_destroy(&mutex);
-        return UlxStatus::Failed;
-    }
-    initialised = true;
-    return UlxStatus::Ok;
+    return new UlxEvent(name);
 }
 
 UlxStatus UlxEvent::WaitUntil(const timespec* deadline) {

@@ -21,25 +21,24 @@ enum class UlxMutexLevel : u32 {
     ContextList = 11,  // the device's list of contexts
     Timestamps = 12,   // how far a context's work is
     MemoryUse = 13,    // which contexts use a block of GPU memory
+    Dispatch = 14,     // which threads use which dispatch
 };
 
 // A recursive mutex. One made to skip while uncontended locks nothing as long as fewer than two parties
 // share what it protects: each raises the contention count before it can reach the protected data and
 // lowers it when it leaves.
+//
+// A static one is ready before the first constructor runs, and serves threads that go on while the process
+// ends, for it has no destructor: the C libraries keep nothing for a mutex.
 class UlxMutex {
 public:
     static UlxMutex* Create(UlxMutexLevel level, bool skipWhenUncontended = false);
     void Destroy() { delete this; }
 
-    UlxMutex() = default;
-    explicit UlxMutex(UlxMutexLevel level, bool skipWhenUncontended = false) {
-        Init(level, skipWhenUncontended);
-    }
-    ~UlxMutex();
+    explicit constexpr UlxMutex(UlxMutexLevel level, bool skipWhenUncontended = false)
+        : level(level), skipWhenUncontended(skipWhenUncontended) {}
     UlxMutex(const UlxMutex&) = delete;
     UlxMutex& operator=(const UlxMutex&) = delete;
-
-    UlxStatus Init(UlxMutexLevel level, bool skipWhenUncontended = false);
 
     void Lock() {
         // A thread that holds the mutex counts on, so that its unlocks pair up whatever others do meanwhile.
@@ -60,13 +59,12 @@ public:
     void DecContentionCount() { --contentionCount; }
 
 private:
-    UlxMutexLevel level = UlxMutexLevel::DeferredFree;
+    const UlxMutexLevel level;
+    const bool skipWhenUncontended;
     u32 lockCount = 0;  // changed by the owner alone
     std::atomic<u32> contentionCount = 0;
     std::atomic<pthread_t> owner = pthread_t();
-    bool skipWhenUncontended = false;
-    bool initialised = false;
-    pthread_mutex_t osMutex;
+    pthread_mutex_t osMutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
 // Holds a mutex for as long as it lives; a null mutex is nothing to hold.
@@ -113,16 +111,15 @@ private:
 //     event->MutexUnlock();
 class UlxEvent {
 public:
-    // The name is kept, not copied.
+    // The name is for whoever debugs, and is kept, not copied.
     static UlxEvent* Create(const char* name);
     void Destroy() { delete this; }
 
-    UlxEvent() = default;
-    ~UlxEvent();
+    explicit UlxEvent(const char* name) : name(name) {}
+    ~UlxEvent() { pthread_cond_destroy(&condition); }
     UlxEvent(const UlxEvent&) = delete;
     UlxEvent& operator=(const UlxEvent&) = delete;
 
-    UlxStatus Init(const char* name);
     void MutexLock() { pthread_mutex_lock(&mutex); }
     void MutexUnlock() { pthread_mutex_unlock(&mutex); }
     UlxStatus Wait();
@@ -133,9 +130,27 @@ public:
 private:
     UlxStatus WaitUntil(const timespec* deadline);
 
-    const char* name = nullptr;
+    const char* const name;
     u32 signalCount = 0;
-    pthread_cond_t condition;
-    pthread_mutex_t mutex;
-    bool initialised = false;
+    pthread_cond_t condition = PTHREAD_COND_INITIALIZER;
+    pthread_mutex_t mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
+};
+
+// A static pointer that each thread has for itself; null until the thread sets it. The driver has no
+// thread_local variables: on Android 8 a function of the library frees them when a thread ends, and the
+// process crashes if the library was unloaded before.
+template <class T>
+class UlxThreadPointer {
+public:
+    // `atThreadEnd` gets the pointer of a thread that ends, if it isn't null.
+    explicit UlxThreadPointer(void (*atThreadEnd)(void*) = nullptr) { pthread_key_create(&key, atThreadEnd); }
+    ~UlxThreadPointer() { pthread_key_delete(key); }
+    UlxThreadPointer(const UlxThreadPointer&) = delete;
+    UlxThreadPointer& operator=(const UlxThreadPointer&) = delete;
+
+    T* Get() const { return static_cast<T*>(pthread_getspecific(key)); }
+    void Set(T* pointer) const { pthread_setspecific(key, pointer); }
+
+private:
+    pthread_key_t key = ~0u;  // stays when there are no keys left, and always yields null
 };

@@ -67,7 +67,9 @@ TEST_F(ContextLifeTest, TraitsComeFromTheRequestAndTheSettings) {
 TEST_F(ContextLifeTest, EventsAreLoggedWhereTheSettingsAskForIt) {
     EXPECT_FALSE(context->binLog.IsOn(kUlxBinLogFrames));
     Settings().binLogEnabled = true;
-    EXPECT_TRUE(NewContext()->binLog.IsOn(kUlxBinLogFrames));
+    UlxContext* logged = NewContext();
+    EXPECT_TRUE(logged->binLog.IsOn(kUlxBinLogFrames));
+    EXPECT_EQ(&logged->binLog, logged->khrDebug.binLog);
     EXPECT_FALSE(NewContext({.internal = true})->binLog.IsOn(kUlxBinLogFrames));
 }
 

@@ -28,8 +28,7 @@ TEST_F(ErrorsTest, TheFirstErrorStaysUntilItIsRead) {
 
 // The application hears of internal failures and of the reason of an error through KHR_debug.
 TEST_F(ErrorsTest, MessagesReachTheApplication) {
-    Settings().khrDebugFilterMode = u32(UlxKhrDebugFilter::DeliverAll);
-    RenewContext();
+    device->environment->PokeSetting(u32(UlxSettingKey::khrDebugFilterMode), "0");  // all of them
     auto lastMessage = [this] {
         const UlxKhrDebug& debug = context->khrDebug;
         return debug.messageCount ? debug.messages[debug.messageCount - 1].text : "";

@@ -123,6 +123,12 @@ TEST_F(DispatchTest, ReleasedOneIsKeptForTheThreadThatHoldsIt) {
     UlxDispatch::UnmakeCurrent();
 }
 
+TEST_F(DispatchTest, ThreadsThatEndGiveTheirsBack) {
+    std::thread([this] { b->MakeCurrent(); }).join();
+    b->Release();
+    EXPECT_EQ(b, UlxDispatch::Create(nullptr));
+}
+
 TEST_F(DispatchTest, LostContextTellsItsApplication) {
     a->MakeCurrent();
     a->SetContextLost(GL_OUT_OF_MEMORY, GL_GUILTY_CONTEXT_RESET);

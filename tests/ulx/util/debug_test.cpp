@@ -58,7 +58,7 @@ class KhrDebugTest : public DebugTest {
 protected:
     void SetUp() override {
         DebugTest::SetUp();
-        ASSERT_EQ(UlxStatus::Ok, debug.Init(UlxKhrDebugFilter::Application, 2, 8));
+        ASSERT_EQ(UlxStatus::Ok, debug.Init(&filterMode, 2, 8));
         debug.output = true;
     }
     static void GL_APIENTRY Callback(GLenum source, GLenum type, GLuint id, GLenum severity, GLsizei length,
@@ -68,6 +68,7 @@ protected:
         received->push_back(message);
     }
 
+    u32 filterMode = u32(UlxKhrDebugFilter::Application);
     UlxKhrDebug debug;
 };
 
@@ -128,14 +129,14 @@ TEST_F(KhrDebugTest, ControlsOfTheTopGroupDecide) {
                           {Filter::ListedIdsOnly, true, kUlxKhrHigh, 0, kOther, false},
                           {Filter::ListedIdsOnly, true, 0, kUlxKhrHigh, kListed, true},
                           {Filter::DeliverAll, false, 0, 0, kListed, true}}) {
-        debug.filter = c.filter;
+        filterMode = u32(c.filter);
         debug.output = c.output;
         group->severityMasks[u32(Source::Api)][u32(Type::Error)] = c.pairMask;
         list.severityMasks[0] = c.idMask;
         EXPECT_EQ(c.wanted, debug.IsWanted(Source::Api, Type::Error, GL_DEBUG_SEVERITY_HIGH, c.id)) << number;
         ++number;
     }
-    debug.filter = Filter::Application;
+    filterMode = u32(Filter::Application);
     EXPECT_FALSE(debug.IsWanted(kUlxKhrAnySource, Type::Error, GL_DEBUG_SEVERITY_HIGH, kOther));
     EXPECT_FALSE(
         debug.IsWanted(Source::Egl, Type::Error, GL_DEBUG_SEVERITY_LOW, kOther));  // off from the start

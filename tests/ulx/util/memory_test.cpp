@@ -68,7 +68,7 @@ TEST(Memory, WhatIsHalfMadeIsFreed) {
                           {"debug state",
                            [] {
                                UlxKhrDebug debug;
-                               return debug.Init(UlxKhrDebugFilter::Application, 4, 100) == UlxStatus::Ok;
+                               return debug.Init(&UlxKhrDebug::kDefaultFilter, 4, 100) == UlxStatus::Ok;
                            }},
                           {"settings", [] {
                                UlxSettingsFile* settings = UlxSettingsFile::Create();

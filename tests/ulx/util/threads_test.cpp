@@ -100,6 +100,22 @@ TEST(Semaphore, CountsAndTimesOut) {
     EXPECT_EQ(UlxStatus::TimedOut, semaphore.WaitWithTimeout(10));
 }
 
+TEST(ThreadPointer, EndsWithItsThreadUnlessItIsGoneBefore) {
+    static int s_ended;
+    for (bool goneBefore : {false, true}) {
+        s_ended = 0;
+        auto* pointer = new UlxThreadPointer<int>([](void* ended) { ++*static_cast<int*>(ended); });
+        std::thread([&] {
+            EXPECT_EQ(nullptr, pointer->Get());
+            pointer->Set(&s_ended);
+            EXPECT_EQ(&s_ended, pointer->Get());
+            if (goneBefore) delete pointer;
+        }).join();
+        EXPECT_EQ(!goneBefore, s_ended);
+        if (!goneBefore) delete pointer;
+    }
+}
+
 TEST(ThreadManager, SlotsAreReusedAfterTheirWork) {
     auto work = [](void* argument) { ++*static_cast<std::atomic<int>*>(argument); };
     std::atomic<int> done = 0;
