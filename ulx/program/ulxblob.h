@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <span>
 #include <string_view>
@@ -54,10 +55,10 @@ public:
     }
     // A text that ends with a zero.
     const char* Text() {
+        auto end = std::find(rest.begin(), rest.end(), 0);
+        if (end == rest.end()) return Fail(), nullptr;
         auto text = reinterpret_cast<const char*>(rest.data());
-        u32 length = u32(strnlen(text, rest.size()));
-        if (length == rest.size()) return Fail(), nullptr;
-        rest = rest.subspan(length + 1);
+        rest = rest.subspan(end - rest.begin() + 1);
         return text;
     }
     u32 Left() const { return u32(rest.size()); }

@@ -24,13 +24,14 @@ public:
     void UseOwner(UlxContext* context);
     void OwnerGone();
 
-    // Null takes the stage's program out. The pipeline holds its programs.
+    // Null takes the stage's program out. The pipeline keeps its programs alive.
     void AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage);
     // The program that the glUniform commands reach.
     void SetActiveProgram(UlxContext* context, UlxProgram* program);
 
     bool IsInternal() const { return owner; }
     bool IsProgramAttached(const UlxProgram* program) const;
+    // Null: the stage has none, and the hardware layer does without.
     UlxProgram* Program(UlxShaderStage stage) const { return programs[static_cast<u32>(stage)]; }
     UlxProgram* ActiveProgram() const { return activeProgram; }
     // The programs of the graphics stages, each once, in the order of the stages.
@@ -63,7 +64,7 @@ protected:
     virtual UlxStatus HwComputeValidate(UlxContext* context) { return UlxStatus::Ok; }
 
     struct CacheShares {
-        u32 total;    // units of the cache
+        u32 total;    // units for the users without a size
         u32 minimum;  // that a user with a larger request is to get
         u32 requestSum;
         u32 reserveUsers;  // the users for whom a minimum is kept while others are served

@@ -14,18 +14,16 @@ UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8>
     UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary, &stored, &infoLog);
     if (!loaded) return UlxStatus::Failed;
 
+    loadedFromBinary = true;
     const bool replaces = stored.count != 0;
     if (context->settings->deferredCompileStatus && !replaces && xfbVaryings.count == 0) {
         pendingLink = loaded;
         pendingOrigin = {.separable = separable};
-        linked = true;
-    } else {
-        linked = Install(context, loaded, replaces ? stored : xfbVaryings, {.separable = separable});
+        return UlxStatus::Ok;
     }
-    if (!linked) return UlxStatus::Failed;
-    if (replaces) xfbVaryings.Swap(&stored);
-    loadedFromBinary = true;
-    return UlxStatus::Ok;
+    linked = Install(context, loaded, replaces ? stored : xfbVaryings, {.separable = separable});
+    if (linked && replaces) xfbVaryings.Swap(&stored);
+    return linked ? UlxStatus::Ok : UlxStatus::Failed;
 }
 
 std::span<const u8> UlxProgram::GetProgramBinary(UlxContext* context) {

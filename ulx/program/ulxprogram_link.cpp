@@ -118,12 +118,16 @@ UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
         MakeBlobKey(context, &key);
         if (LoadFromBlobCache(context, key)) return UlxStatus::Ok;
     }
-    pendingLink = compiler->LinkProgram(context, *this, shaders, nullptr, &infoLog);
-    if (!pendingLink) return UlxStatus::Failed;
-    pendingOrigin = AttachedOrigin();
+    UlxToscCompileProgramData* newLink = compiler->LinkProgram(context, *this, shaders, nullptr, &infoLog);
+    if (!newLink) return UlxStatus::Failed;
     loadedFromBinary = false;
-    if (settings.deferredCompileStatus && xfbVaryings.count == 0) return UlxStatus::Ok;
-    if (!AcquireLinkStatus(context)) return UlxStatus::Failed;
+    if (settings.deferredCompileStatus && xfbVaryings.count == 0) {
+        pendingLink = newLink;
+        pendingOrigin = AttachedOrigin();
+        return UlxStatus::Ok;
+    }
+    linked = Install(context, newLink, xfbVaryings, AttachedOrigin());
+    if (!linked) return UlxStatus::Failed;
     if (caches) SaveToBlobCache(context, key);
     return UlxStatus::Ok;
 }
@@ -180,6 +184,7 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
             specializedStages = 0;
             ++linkCount;
             internalPipeline->UseOwner(context);
+            compiler->LogHwShaders(result->Linked());
         } else {
             exchange();
             if (result) HwProcessProgramResult(context);

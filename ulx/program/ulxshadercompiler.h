@@ -74,6 +74,7 @@ public:
     void Log(const char* format, ...) const __attribute__((format(printf, 2, 3)));
     void LogText(const char* text) const;
     void LogSource(UlxShaderStage stage, const UlxShaderSource& source) const;
+    void LogHwShaders(const TOSC_LINKPROGRAM_RESULT& linked);
 
     const UlxSettings& Settings() const { return settings; }
 
@@ -93,7 +94,6 @@ private:
     bool Logs() const;
     void LogResult(int result) const;
     void LogLink(const UlxProgram& program, std::span<UlxShader* const> shaders) const;
-    void LogHwShaders(const TOSC_LINKPROGRAM_RESULT& linked);
 
     const UlxSettings& settings;
     UlxMutex mutex{UlxMutexLevel::ShaderCompiler};  // held during calls into the library

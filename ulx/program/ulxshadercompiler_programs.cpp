@@ -143,7 +143,6 @@ UlxToscCompileProgramData* UlxShaderCompiler::LoadProgramBinary(std::span<const 
         delete loaded;
         return nullptr;
     }
-    if (settings.shaderCompilerLog) LogHwShaders(link);
     // The application gets the same bytes back.
     if (!settings.disableProgramBinaries && !link.binary) {
         link.binary = client.allocateShaderMem(this, TOSC_SHADERMEM_BINARY, u32(binary.size()));
@@ -191,6 +190,7 @@ void UlxShaderCompiler::LogLink(const UlxProgram& program, std::span<UlxShader* 
 }
 
 void UlxShaderCompiler::LogHwShaders(const TOSC_LINKPROGRAM_RESULT& linked) {
+    if (!settings.shaderCompilerLog) return;
     for (u32 i = 0; i < linked.hwShaderCount; ++i) {
         const VOSK_METADATA_HWSHADER& shader = *linked.hwShaders[i]->hardware;
         Log("Disassembly For %s Stage\n", HeadingOf(shader));

@@ -3,6 +3,7 @@
 
 #include "platform/compiler/binary.h"
 #include "programtest.h"
+#include "tests/harness/allocations.h"
 #include "ulx/context/ulxstateconversion.h"
 #include "ulx/program/ulxdriverdata.h"
 #include "ulx/program/ulxprogramresult.h"
@@ -115,9 +116,13 @@ protected:
         }
     }
     bool Load(UlxProgram* program, const std::string& binary) {
-        return program->LoadProgramBinary(
-                   context, {reinterpret_cast<const u8*>(binary.data()), binary.size()}) == UlxStatus::Ok;
+        std::span bytes(reinterpret_cast<const u8*>(binary.data()), binary.size());
+        allocated -= LiveHeapAllocations();
+        UlxStatus loaded = program->LoadProgramBinary(context, bytes);
+        allocated += LiveHeapAllocations();
+        return loaded == UlxStatus::Ok;
     }
+    std::size_t allocated = 0;  // and not freed, by all loads
 };
 
 TEST_F(BinaryTest, ProgramsComeBackFromTheirBinaries) {
@@ -283,6 +288,7 @@ TEST_F(BinaryTest, ForgedBinariesDoNoHarm) {
         for (tosc::Shader& shader : contents.shaders) shader.code.resize(8);  // leaves the damage to the rest
         const std::string good = tosc::WriteProgram(contents);
         ASSERT_TRUE(Load(program, good));
+        allocated = 0;
         for (u32 round = 0; round < kRounds; ++round) {
             std::string forged = good.substr(sizeof(tosc::BinaryHeader));
             for (u32 i = random() % 3 + 1; i > 0; --i) {
@@ -302,6 +308,8 @@ TEST_F(BinaryTest, ForgedBinariesDoNoHarm) {
             ++taken;
             UseEverything(program);
         }
+        ASSERT_TRUE(Load(program, good));
+        EXPECT_EQ(allocated, 0u);
     }
     EXPECT_GT(taken, kRounds / 10);  // else the damage shows too early to test anything
 }
