@@ -130,7 +130,7 @@ UlxMemStore* UlxGfxMem::AllocateStore(UlxContext* context, UlxCpuCacheType cache
     UlxMemStore* store = UlxMemStore::Create(m_device, m_type);
     if (store && m_device->pvn.memoryAlloc(m_device->pvnDevice, u32(m_size), flags, &store->memory) != 0) {
         store->memory = {};
-        store->Free(nullptr);
+        store->Free(nullptr, true);
         return nullptr;
     }
     return store;

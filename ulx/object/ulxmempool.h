@@ -173,6 +173,8 @@ public:
     void ReturnMemory(UlxMemStore* store);
     // Frees the oldest memory of every size; aggressive: all. Returns how much went.
     u32 GarbageCollect(bool aggressive);
+    // Frees what had to wait for the work of several contexts.
+    void FreeRetired();
 
     bool IsEnabled() const { return m_bins != nullptr; }
 
@@ -187,10 +189,12 @@ private:
     Bin* FindBin(u64 size, UlxMemType type) const;
     UlxMemStore* TakeCached(Bin* bin, u64 size, u32 kernelFlags);
     UlxMemStore* AllocateFromKernel(u32 size, UlxMemType type, u32 kernelFlags);
+    void Free(UlxMemStore* store);
 
     UlxContext* m_context;
     Bin* m_bins = nullptr;  // by size, first for command memory, then for the rest
     u32 m_classCount = 0;
+    UlxQueue<UlxMemStore> m_retiring;
 };
 
 // The render bucket in which recorded commands end up. They are recorded before the bucket is known, so they

@@ -45,6 +45,7 @@ UlxStatus UlxMemPoolGeneral::Init() {
 
 void UlxMemPoolGeneral::Disable() {
     GarbageCollect(true);
+    while (UlxMemStore* store = m_retiring.TakeFirst()) store->Free(m_context, true);
     UlxFree(m_bins);
     m_bins = nullptr;
 }
@@ -100,6 +101,7 @@ UlxMemStore* UlxMemPoolGeneral::TakeCached(Bin* bin, u64 size, u32 kernelFlags) 
 }
 
 UlxMemStore* UlxMemPoolGeneral::AllocateFromKernel(u32 size, UlxMemType type, u32 kernelFlags) {
+    FreeRetired();
     UlxDevice* device = m_context->device;
     UlxMemStore* store = UlxMemStore::Create(device, type);
     if (!store) return nullptr;
@@ -123,27 +125,33 @@ UlxMemStore* UlxMemPoolGeneral::AllocateFromKernel(u32 size, UlxMemType type, u3
             break;
         }
     }
-    store->Free(m_context);
+    store->Free(m_context, true);
     return nullptr;
 }
 
 void UlxMemPoolGeneral::ReturnMemory(UlxMemStore* store) {
-    Bin* bin = FindBin(store->size, store->type);
-    if (!bin || bin->capacity == 0) {
-        store->Free(m_context);
-        return;
-    }
-    if (bin->stores.Count() == bin->capacity) bin->stores.TakeFirst()->Free(m_context);
+    Bin* bin = store->external ? nullptr : FindBin(store->size, store->type);
+    if (!bin || bin->capacity == 0) return Free(store);
+    if (bin->stores.Count() == bin->capacity) Free(bin->stores.TakeFirst());
     if (m_context->settings->gpuMemDescriptions) store->Describe("Pool");
     bin->stores.Append(store);
 }
 
+void UlxMemPoolGeneral::Free(UlxMemStore* store) {
+    if (!store->Free(m_context, false)) m_retiring.Append(store);
+}
+
+void UlxMemPoolGeneral::FreeRetired() {
+    for (u32 left = m_retiring.Count(); left != 0; --left) Free(m_retiring.TakeFirst());
+}
+
 u32 UlxMemPoolGeneral::GarbageCollect(bool aggressive) {
+    FreeRetired();
     u32 freed = 0;
     for (u32 i = 0; IsEnabled() && i < 2 * (m_classCount + 1); ++i) {
         UlxQueue<UlxMemStore>& stores = m_bins[i].stores;
         for (u32 left = aggressive ? stores.Count() : 1; left != 0 && stores.First(); --left) {
-            stores.TakeFirst()->Free(m_context);
+            Free(stores.TakeFirst());
             ++freed;
         }
     }

@@ -63,33 +63,36 @@ UlxMemStore::~UlxMemStore() {
 
 void UlxMemStore::DecRefCount(UlxContext* context) {
     if (m_refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-    if (external) {
-        Wait(context);
-        if (owner.destroy) owner.destroy(owner.owner, owner.destroyData);
-        delete this;
-    } else if (context && context->generalMemPool) {
+    if (context && context->generalMemPool) {
         context->generalMemPool->ReturnMemory(this);
     } else {
-        Free(context);
+        Free(context, true);
     }
 }
 
-void UlxMemStore::Free(UlxContext* context) {
-    // The kernel frees memory after one timestamp; the uses by more contexts are waited for.
+bool UlxMemStore::Free(UlxContext* context, bool wait) {
+    // The kernel can free memory behind one timestamp; an outside owner expects the GPU to be done.
     UlxTimestamp last;
     UlxTimestamp use;
     for (u32 i = 0; GetUse(i, UlxAccessType::ReadWrite, &use); ++i) {
         UlxTimestampStatus status = StatusOfUse(context, i, use);
         if (status != UlxTimestampStatus::Pending && status != UlxTimestampStatus::Busy) continue;
-        if (last.id != 0) {
+        if (external || last.id != 0) {
+            if (!wait) return false;
             UlxReportPerformance(context ? &context->khrDebug : nullptr,
                                  "FreeAllocationOnTimestamp - WaitForTimestamp");
-            UlxCmdMgr::WaitForTimestamp(m_device, context, last);
+            UlxCmdMgr::WaitForTimestamp(m_device, context, use);
+        } else {
+            last = use;
         }
-        last = use;
     }
-    if (memory.size != 0) UlxCmdMgr::FreeOnTimestamp(m_device, context, last, &memory);
+    if (external) {
+        if (owner.destroy) owner.destroy(owner.owner, owner.destroyData);
+    } else if (memory.size != 0) {
+        UlxCmdMgr::FreeOnTimestamp(m_device, context, last, &memory);
+    }
     delete this;
+    return true;
 }
 
 void UlxMemStore::Reuse(UlxMemType newType, u32 newKernelFlags) {

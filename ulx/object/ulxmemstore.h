@@ -27,10 +27,10 @@ public:
     // The context, if there is one, serves the release.
     void DecRefCount(UlxContext* context);
 
-    // For the pool of released memory: the store has a holder again, or is given back to the kernel after its
-    // last use and deleted.
+    // For the pool of released memory: the store has a holder again, or the memory goes back where it came
+    // from, and the store is deleted. Unless it may wait for the GPU, Free can answer false: not yet.
     void Reuse(UlxMemType type, u32 kernelFlags);
-    void Free(UlxContext* context);
+    bool Free(UlxContext* context, bool wait);
 
     // What the memory is for, in listings of the kernel.
     void Describe(const char* text);

@@ -215,7 +215,8 @@ u32* UlxCmdMgr::GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords) {
 }
 
 void UlxCmdMgr::LoseCommands() {
-    m_lostRecord = m_record;
+    // What a flush writes isn't part of the record that is open meanwhile.
+    if (!m_flushing) m_lostRecord = m_record;
     if (m_lostCommands) return;
     m_lostCommands = true;
     m_context->SetErrorWithMessage(UlxStatus::OutOfMemory, kUlxDebugInternal, UlxKhrDebugType::Error,

@@ -170,6 +170,7 @@ UlxStatus UlxCmdMgr::Submit() {
         m_lostCommands = false;
         FreeLargeScratch();
         ReleaseReferences();
+        m_context->generalMemPool->FreeRetired();
     }
     return status;
 }

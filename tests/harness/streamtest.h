@@ -1,0 +1,112 @@
+#pragma once
+
+#include "pelk/context/pelkcontext.h"
+#include "pelk/packet/pelkpm4.h"
+#include "tests/harness/contexttest.h"
+
+// A context without render buckets: a flush chains everything recorded in its streams, in the order of their
+// types.
+class StreamContext : public PelkContext {
+public:
+    void HwPreIB1Setup(UlxRenderMode) override {
+        UlxBufferDescList slices;
+        for (u32 type = u32(UlxCmdBufType::Main) + 1; type < kUlxCmdBufTypeCount; ++type) {
+            if (UlxCmdBuf* stream = cmdMgr->CmdBuf(UlxCmdBufType(type)))
+                stream->TakeUnbucketedEntries(&slices);
+        }
+        while (UlxBufferDesc* slice = slices.TakeFirst()) {
+            u32* cmd = cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 4);
+            u64 address = slice->GpuAddress(slice->startDwords);
+            cmd[0] = Pm4Packet(Pm4Op::IndirectBuffer, 3);
+            cmd[1] = u32(address);
+            cmd[2] = u32(address >> 32);
+            cmd[3] = slice->usedDwords;
+            cmdMgr->GfxMemConfirmed(slice->gfxMem, UlxAccessType::Read);
+            if (!cmdMgr->HasLostCommands()) {
+                cmdMgr->CmdBuf(UlxCmdBufType::Main)->AddIndirectBufferReference(*slice, cmd);
+            }
+            cmdMgr->RecycleBucketBufDesc(slice);
+        }
+    }
+};
+
+// Commands written into streams by hand, and the GPU memory that they work on. `context` is a StreamContext.
+class StreamTest : public ContextTest {
+protected:
+    StreamTest() { Renew(); }
+    ~StreamTest() override {
+        pvntest::Reset();
+        Destroy(context);
+        context = nullptr;
+    }
+
+    // A new context in place of the old one, after a change of the settings.
+    void Renew() {
+        Destroy(context);
+        context = NewStreamContext();
+    }
+    UlxContext* NewStreamContext(UlxContextCreateData data = {}) {
+        data.device = device;
+        data.version = data.requestedVersion = {3, 2};
+        auto* made = new StreamContext;
+        EXPECT_EQ(made->Init(data), UlxStatus::Ok);
+        Submit(
+            made);  // after the first flush the settings change the way of submissions, and everything waits
+        return made;
+    }
+    // One that may use the memory of `other`.
+    UlxContext* NewSharingStreamContext(UlxContext* other) {
+        return NewStreamContext({.shareContext = other, .slot = device->highestContextSlot + 1});
+    }
+
+    UlxGfxMem* NewMemory(UlxGfxMemCreateData data = {}) {
+        data.context = context;
+        if (data.size == 0) data.size = 4096;
+        UlxGfxMem* memory = nullptr;
+        EXPECT_EQ(UlxGfxMem::Create(data, &memory), UlxStatus::Ok);
+        return memory;
+    }
+
+    // Records a command that stores `value` in the first word of `memory`.
+    static void Store(UlxContext* in, UlxGfxMem* memory, u32 value,
+                      UlxCmdBufType type = UlxCmdBufType::Render) {
+        WriteStore(in, memory, value, type);
+        EndRecord(in, type);
+    }
+    static void WriteStore(UlxContext* in, UlxGfxMem* memory, u32 value, UlxCmdBufType type) {
+        in->cmdMgr->GfxMemReferenced(memory, UlxAccessType::Write | UlxAccessType::ByShader);
+        u32* cmd = in->cmdMgr->GetCmdSpace(type, 4);
+        cmd[0] = Pm4Packet(Pm4Op::MemWrite, 3);
+        cmd[1] = u32(memory->GpuAddress());
+        cmd[2] = u32(memory->GpuAddress() >> 32);
+        cmd[3] = value;
+    }
+    static void EndRecord(UlxContext* in, UlxCmdBufType type) {
+        in->pendingWorkFlags |= UlxPendingWork::kDraw;
+        if (type == UlxCmdBufType::Render) return in->cmdMgr->ConfirmVizAndRenderEntries();
+        in->cmdMgr->CmdBuf(type)->ConfirmEntries();
+        in->cmdMgr->ConfirmReferences();
+    }
+    // Records a read of the memory.
+    static void Read(UlxContext* in, UlxGfxMem* memory) {
+        in->cmdMgr->GfxMemReferenced(memory, UlxAccessType::Read);
+        u32* cmd = in->cmdMgr->GetCmdSpace(UlxCmdBufType::Render, 1);
+        cmd[0] = Pm4Packet(Pm4Op::WaitForIdle, 0);
+        EndRecord(in, UlxCmdBufType::Render);
+    }
+    static void Submit(UlxContext* in) { in->cmdMgr->Flush(UlxFlushReason::Api); }
+
+    // The first word as the CPU sees it, without waiting for the GPU.
+    static u32 Word(const UlxGfxMem* memory) { return *reinterpret_cast<const u32*>(memory->CpuAddress()); }
+
+    // Lets every allocation of GPU memory fail.
+    void ExhaustMemory(bool exhausted) {
+        static decltype(device->pvn.memoryAlloc) allocate;
+        if (exhausted) {
+            allocate = device->pvn.memoryAlloc;
+            device->pvn.memoryAlloc = [](u32, u32, u32, pvn_memdesc*) { return kPvnNoMemory; };
+        } else {
+            device->pvn.memoryAlloc = allocate;
+        }
+    }
+};
