@@ -140,6 +140,31 @@ TEST_F(PipelineTest, AProgramHasAPipelineOfItsOwn) {
     own->DecRefCount(context);
 }
 
+TEST_F(PipelineTest, ItKnowsWhichAttachmentsAreRead) {
+    struct Case {
+        const char* fragment;
+        bool first;
+        bool second;
+        bool blends;
+    };
+    for (const Case& c : {
+             Case{"#version 320 es\nprecision highp float; out vec4 c; void main() { c = vec4(1.0); }", false,
+                  false, false},
+             {"#version 320 es\n#extension GL_EXT_shader_framebuffer_fetch : require\nprecision highp float;"
+              "layout(location = 1) inout vec4 c; void main() { c += vec4(0.1); }",
+              false, true, false},
+             {"#version 320 es\nprecision highp float; layout(blend_support_multiply) out; out vec4 c;"
+              "void main() { c = vec4(1.0); }",
+              true, false, true},
+         }) {
+        pipeline->AttachProgram(context, LinkSeparable({{kFragment, c.fragment}}), kFragment);
+        EXPECT_EQ(pipeline->IsFbAttachmentUsedForFramebufferFetch(context, 0), c.first) << c.fragment;
+        EXPECT_EQ(pipeline->IsFbAttachmentUsedForFramebufferFetch(context, 1), c.second) << c.fragment;
+        EXPECT_EQ(pipeline->UsesAdvancedBlending(context), c.blends) << c.fragment;
+        EXPECT_EQ(pipeline->UsesFramebufferFetch(context), c.second) << c.fragment;
+    }
+}
+
 TEST_F(PipelineTest, CachesAreDividedByNeed) {
     struct Case {
         Caches::CacheShares cache;
