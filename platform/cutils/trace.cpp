@@ -31,6 +31,12 @@ void atrace_begin_body(const char* name) {
 void atrace_end_body() {
     WriteLine("end");
 }
+void atrace_async_begin_body(const char* name, std::int32_t cookie) {
+    WriteLine(std::string("begin ") + name + " " + std::to_string(cookie));
+}
+void atrace_async_end_body(const char* name, std::int32_t cookie) {
+    WriteLine(std::string("end ") + name + " " + std::to_string(cookie));
+}
 void atrace_int_body(const char* name, std::int32_t value) {
     WriteLine(std::string("count ") + name + " " + std::to_string(value));
 }

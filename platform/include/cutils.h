@@ -28,5 +28,7 @@ extern std::uint64_t atrace_enabled_tags;
 void atrace_setup();
 void atrace_begin_body(const char* name);
 void atrace_end_body();
+void atrace_async_begin_body(const char* name, std::int32_t cookie);
+void atrace_async_end_body(const char* name, std::int32_t cookie);
 void atrace_int_body(const char* name, std::int32_t value);
 }

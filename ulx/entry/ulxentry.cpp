@@ -1,6 +1,7 @@
 #include "ulx/entry/ulxdispatch.h"
 
-// Loading the library needs no work: the default dispatch serves GL calls from the first one on.
+// Loading the library needs no work: the default dispatch serves GL calls from the first one on. What threads
+// share is there without a constructor and has no destructor, for they may be calling while the process ends.
 __attribute__((destructor)) static void UlxEntryDestruct() {
     UlxDispatch::FreeUnused();
 }

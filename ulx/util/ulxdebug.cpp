@@ -69,6 +69,14 @@ void UlxTraceCounter(const char* name, i32 value) {
     if (IsGraphicsCaptured()) atrace_int_body(name, value);
 }
 
+void UlxTraceAsyncStart(const char* name, i32 cookie) {
+    if (IsGraphicsCaptured()) atrace_async_begin_body(name, cookie);
+}
+
+void UlxTraceAsyncEnd(const char* name, i32 cookie) {
+    if (IsGraphicsCaptured()) atrace_async_end_body(name, cookie);
+}
+
 UlxDbgEntryPointAuto::UlxDbgEntryPointAuto(const char* function, u32 debugGroups)
     : name(UlxDebugOn(debugGroups) ? function : nullptr), groups(debugGroups) {
     if (name) UlxDbgOutputMsg("entering %s(). \n", name);

@@ -61,6 +61,10 @@ void UlxTraceStart(const char* format, ...) __attribute__((format(printf, 1, 2))
 void UlxTraceEnd();
 void UlxTraceMessage(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void UlxTraceCounter(const char* name, i32 value);
+// A section that needn't end on its thread, nor within the one around it; `cookie` tells those of a name
+// apart.
+void UlxTraceAsyncStart(const char* name, i32 cookie);
+void UlxTraceAsyncEnd(const char* name, i32 cookie);
 
 // Logs the entry to and the exit from a function, when one of the debug groups is on.
 class UlxDbgEntryPointAuto {

@@ -36,8 +36,11 @@ TEST_F(DebugTest, TracesOnlyWhatIsCaptured) {
         UlxDbgTraceEntryPointAuto off("Flush", kUlxTraceRendering);
         UlxTraceMessage("%s", std::string(200, 'x').c_str());
         UlxTraceCounter("pools", 3);
+        UlxTraceAsyncStart("frame", 7);
     }
-    EXPECT_EQ("begin glClear\nbegin " + std::string(126, 'x') + "\nend\ncount pools 3\nend\n",
+    UlxTraceAsyncEnd("frame", 7);
+    EXPECT_EQ("begin glClear\nbegin " + std::string(126, 'x') +
+                  "\nend\ncount pools 3\nbegin frame 7\nend\nend frame 7\n",
               ReadPhoneFile(kTraceFile));
 }
 
