@@ -3,39 +3,43 @@
 #include <gtest/gtest.h>
 
 #include <functional>
-#include <semaphore>
 #include <thread>
 
 #include "tests/harness/allocations.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
 // A thread that does what it is told and stays until the end of the test.
 class Worker {
 public:
-    Worker() : thread([this] { Run(); }) {}
+    Worker() {
+        begin.Init();
+        end.Init();
+        thread = std::thread([this] { Run(); });
+    }
     ~Worker() {
         Do(nullptr);
         thread.join();
     }
     void Do(std::function<void()> next) {
         task = std::move(next);
-        begin.release();
-        end.acquire();
+        begin.Unlock();
+        end.Wait();
     }
 
 private:
     void Run() {
-        for (bool more = true; more; end.release()) {
-            begin.acquire();
+        for (bool more = true; more; end.Unlock()) {
+            begin.Wait();
             more = task != nullptr;
             if (more) task();
         }
     }
 
     std::function<void()> task;
-    std::binary_semaphore begin{0};
-    std::binary_semaphore end{0};
+    UlxSemaphore begin;
+    UlxSemaphore end;
     std::thread thread;
 };
 
