@@ -45,26 +45,27 @@ void ChangeThreads(UlxDispatch* dispatch, i32 change) {
     s_dispatchesInUse += threads != 0;
 }
 
-// A thread that ends gives its dispatch back.
-void ThreadEnds(void* dispatch) {
+// The calling thread leaves one dispatch for another.
+void Change(UlxDispatch* from, UlxDispatch* to) {
     UlxMutexLock lock(&s_mutex);
-    ChangeThreads(static_cast<UlxDispatch*>(dispatch), -1);
-}
-
-// Null for a thread that never had a context.
-const UlxThreadPointer<UlxDispatch> s_ownDispatch(ThreadEnds);
-
-void Install(UlxDispatch* dispatch) {
-    UlxMutexLock lock(&s_mutex);
-    ChangeThreads(dispatch, 1);
-    ChangeThreads(UlxDispatch::Current(), -1);
-    s_ownDispatch.Set(dispatch);
+    ChangeThreads(to, 1);
+    ChangeThreads(from, -1);
     if (g_pCurrentDispatch == &s_perThreadDispatch) return;
     if (s_dispatchesInUse > 1) {
         g_pCurrentDispatch = &s_perThreadDispatch;
-    } else if (s_dispatchesInUse == 0 || dispatch != &s_defaultDispatch) {
-        g_pCurrentDispatch = dispatch;
+    } else if (s_dispatchesInUse == 0 || to != &s_defaultDispatch) {
+        g_pCurrentDispatch = to;
     }
+}
+
+// Null for a thread that never had a context. One that ends gives its dispatch back.
+const UlxThreadPointer<UlxDispatch> s_ownDispatch([](void* own) {
+    Change(static_cast<UlxDispatch*>(own), &s_defaultDispatch);
+});
+
+void Install(UlxDispatch* dispatch) {
+    Change(UlxDispatch::Current(), dispatch);
+    s_ownDispatch.Set(dispatch);
 }
 
 }  // namespace

@@ -40,7 +40,8 @@ struct UlxDispatch {
     // One dispatch serves all threads again, if none is in use.
     static void DisplayTerminated();
 
-    // The calling thread's own dispatch, the default one when it has no context.
+    // The calling thread's own dispatch, the default one when it has no context. A thread that ends gives its
+    // dispatch back, perhaps before whoever else is told of its end asks here.
     static UlxDispatch* Current();
 
     // When the library is unloaded.

@@ -129,6 +129,7 @@ TEST_F(DispatchTest, ReleasedOneIsKeptForTheThreadThatHoldsIt) {
 
 TEST_F(DispatchTest, ThreadsThatEndGiveTheirsBack) {
     std::thread([this] { b->MakeCurrent(); }).join();
+    EXPECT_EQ(0, Reached());
     b->Release();
     EXPECT_EQ(b, UlxDispatch::Create(nullptr));
 }
