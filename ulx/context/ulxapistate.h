@@ -210,7 +210,7 @@ struct UlxApiState {
     u32 viewPasses = 1;
 
     // Objects in use.
-    UlxPipeline* pipeline = nullptr;    // what draws: the bound pipeline, or the program's own
+    UlxPipeline* pipeline = nullptr;  // what draws: the bound pipeline, or the program's own
     UlxPipeline* boundPipeline = nullptr;
     UlxProgram* program = nullptr;      // made current by glUseProgram
     UlxProgram* heldProgram = nullptr;  // kept alive for the draws already validated with it
