@@ -9,23 +9,8 @@
 class StreamContext : public PelkContext {
 public:
     void HwPreIB1Setup(UlxRenderMode) override {
-        UlxBufferDescList slices;
         for (u32 type = u32(UlxCmdBufType::Main) + 1; type < kUlxCmdBufTypeCount; ++type) {
-            if (UlxCmdBuf* stream = cmdMgr->CmdBuf(UlxCmdBufType(type)))
-                stream->TakeUnbucketedEntries(&slices);
-        }
-        while (UlxBufferDesc* slice = slices.TakeFirst()) {
-            u32* cmd = cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 4);
-            u64 address = slice->GpuAddress(slice->startDwords);
-            cmd[0] = Pm4Packet(Pm4Op::IndirectBuffer, 3);
-            cmd[1] = u32(address);
-            cmd[2] = u32(address >> 32);
-            cmd[3] = slice->usedDwords;
-            cmdMgr->GfxMemConfirmed(slice->gfxMem, UlxAccessType::Read);
-            if (!cmdMgr->HasLostCommands()) {
-                cmdMgr->CmdBuf(UlxCmdBufType::Main)->AddIndirectBufferReference(*slice, cmd);
-            }
-            cmdMgr->RecycleBucketBufDesc(slice);
+            if (cmdMgr->CmdBuf(UlxCmdBufType(type))) InsertIndirectBuffer2Chain(UlxCmdBufType(type));
         }
     }
 };
