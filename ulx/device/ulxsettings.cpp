@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "ulx/util/ulxenums.h"
+#include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxsettingsfile.h"
 
 namespace {
@@ -55,25 +56,21 @@ const Row* FindRow(u32 key) {
     return key != 0 && row != kRowsByKey.end() && row->key == key ? row : nullptr;
 }
 
-void Read(const UlxSettingsFile& file, const Row& row, UlxSettings* settings) {
+UlxStatus Read(const UlxSettingsFile& file, const Row& row, UlxSettings* settings) {
     char* field = reinterpret_cast<char*>(settings) + row.offset;
     switch (row.kind) {
         case Kind::Bool:
-            file.ReadSettingBool(row.key, reinterpret_cast<bool*>(field));
-            break;
+            return file.ReadSettingBool(row.key, reinterpret_cast<bool*>(field));
         case Kind::U32:
-            file.ReadSettingUint(row.key, reinterpret_cast<u32*>(field));
-            break;
+            return file.ReadSettingUint(row.key, reinterpret_cast<u32*>(field));
         case Kind::Float:
-            file.ReadSettingFloat(row.key, reinterpret_cast<float*>(field));
-            break;
+            return file.ReadSettingFloat(row.key, reinterpret_cast<float*>(field));
         case Kind::Text:
-            file.ReadSettingString(row.key, field, kUlxSettingTextSize);
-            break;
+            return file.ReadSettingString(row.key, field, kUlxSettingTextSize);
         case Kind::Enum:
-            file.ReadSettingEnum(row.key, reinterpret_cast<u32*>(field), row.values);
-            break;
+            return file.ReadSettingEnum(row.key, reinterpret_cast<u32*>(field), row.values);
     }
+    return UlxStatus::Failed;
 }
 
 template <class List>
@@ -88,7 +85,9 @@ void Announce(List& list, bool enabled, const char* name) {
 void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings) {
     file.ForEach([&](u32 key) {
         const Row* row = FindRow(key);
-        if (row && row->group == group) Read(file, *row, settings);
+        if (row && row->group == group && Read(file, *row, settings) != UlxStatus::Ok) {
+            UlxOsUtils::LogSystem("Setting 0x%08x can't be \"%s\"", key, file.Find(key));
+        }
     });
 }
 

@@ -83,7 +83,11 @@ UlxStatus UlxSettingsFile::CacheSettingsFromFile() {
     while (status == UlxStatus::Ok && std::fgets(line, sizeof(line), opened)) {
         u32 hash;
         const char* value;
-        if (ParseLine(line, &hash, &value)) status = CacheSetting(hash, value);
+        if (ParseLine(line, &hash, &value)) {
+            status = CacheSetting(hash, value);
+        } else if (line[0] && line[0] != ';') {
+            UlxOsUtils::LogSystem("The settings file has a line that sets nothing: %.40s", line);
+        }
     }
     std::fclose(opened);
     return status;

@@ -80,11 +80,16 @@ TEST_F(SettingsTest, ComeFromTheFile) {
     EXPECT_EQ(-4, i32(s.minProgramTexelOffset));
 }
 
-TEST_F(SettingsTest, WrongLinesAreIgnored) {
-    ASSERT_TRUE(Open(GL_VERSION_KEY "=33\n0xadf6844f=yes\n0x0=1\nabc=1"));
+TEST_F(SettingsTest, WrongLinesAreIgnoredAndLogged) {
+    RemovePhoneFile(kAndroidLogFile);
+    ASSERT_TRUE(Open(GL_VERSION_KEY "=33\n0xadf6844f=yes\n0x0=1\nabc=1\n\n;note\nglVersion 31"));
     EXPECT_EQ(UlxSettings().glVersion, Settings().glVersion);
     EXPECT_FALSE(Settings().disableQueries);
     EXPECT_FALSE(Settings().captureFlush);
+    std::string log = ReadPhoneFile(kAndroidLogFile);
+    EXPECT_NE(std::string::npos, log.find("Setting 0xadf6844f can't be \"yes\""));
+    EXPECT_NE(std::string::npos, log.find("sets nothing: glVersion31"));
+    EXPECT_EQ(std::string::npos, log.find("note"));
 }
 
 TEST_F(SettingsTest, ChangeTheExtensions) {
