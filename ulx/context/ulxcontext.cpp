@@ -234,6 +234,7 @@ UlxContext::~UlxContext() {
     // Memory that is released from here on is freed once the GPU is done with it, not kept for reuse.
     if (generalMemPool) generalMemPool->Disable();
     if (cmdMgr) cmdMgr->Destroy();
+    cmdMgr = nullptr;
     if (generalMemPool) generalMemPool->Destroy();
     if (bucketIdReferencePool) bucketIdReferencePool->Destroy();
 }

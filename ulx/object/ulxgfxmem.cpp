@@ -51,6 +51,11 @@ constexpr u64 AlignUp(u64 value, u64 alignment) {
     return (value + alignment - 1) / alignment * alignment;
 }
 
+void AnnounceWait(const char* what) {
+    if (UlxTracingOn(kUlxTraceRendering)) UlxTraceMessage("%s", what);
+    if (UlxDebugOn(kUlxDebugBinning)) UlxDbgOutputMsg("%s", what);
+}
+
 }  // namespace
 
 UlxStatus UlxGfxMem::Create(const UlxGfxMemCreateData& data, UlxGfxMem** memory) {
@@ -145,7 +150,10 @@ void UlxGfxMem::DecRefCount(UlxContext* context) {
     if (m_refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
     if (context && context->settings->flushBeforeGpuMemDestroy) context->cmdMgr->Flush(UlxFlushReason::Debug);
     // The outside owner learns that its memory is free; let the GPU get done with it first.
-    if (m_external && context) WaitOnTimestamp(context);
+    if (m_external && context) {
+        AnnounceWait("Destroy - WaitOnTimestamp");
+        WaitOnTimestamp(context);
+    }
     if (m_previousStore) DropStore(context, m_previousStore);
     if (m_store) DropStore(context, m_store);
     UlxFree(m_shadow);
@@ -167,8 +175,7 @@ void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 size, UlxAccessType ac
         UlxTimestampStatus status = UsageStatus(context, access);
         if (status == UlxTimestampStatus::Pending) context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
         if (status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy) {
-            if (UlxTracingOn(kUlxTraceRendering)) UlxTraceMessage("Map - WaitOnTimestamp");
-            if (UlxDebugOn(kUlxDebugBinning)) UlxDbgOutputMsg("Map - WaitOnTimestamp");
+            AnnounceWait("Map - WaitOnTimestamp");
             WaitOnTimestamp(context);
         }
     }
@@ -341,7 +348,7 @@ UlxTimestamp UlxGfxMem::CurrentTimestamp(UlxContext* context, UlxAccessType stor
 }
 
 i32 UlxGfxMem::TimestampAge(UlxContext* context) const {
-    return context->cmdMgr->TimestampAge(CurrentTimestamp(context), false);
+    return context->cmdMgr->TimestampAge(CurrentTimestamp(context));
 }
 
 bool UlxGfxMem::IsReadCurrentContext(UlxContext* context, UlxAccessType store) const {

@@ -88,7 +88,6 @@ public:
     UlxBufferDesc* GetMemory(bool mustSucceed);
     // Whether GetMemory would succeed without waiting.
     bool MemoryAvailable();
-    void WaitForOneFreeBuffer();
 
     // Give a buffer back: one that submitted or recorded commands use, or one that nobody uses.
     void AddToBusyList(UlxBufferDesc* desc);
@@ -109,6 +108,7 @@ private:
 
     UlxStatus Init();
     UlxStatus AllocateMemory();
+    void WaitForOneFreeBuffer();
     bool PruneBusyList();
     bool IsOld(const UlxBufferDesc* desc) const;
     void GiveBack(UlxBufferDesc* desc);

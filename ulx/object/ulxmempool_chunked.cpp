@@ -51,10 +51,13 @@ UlxStatus UlxChunkedMemPool::Grow(u32 bufferDwords) {
 UlxGfxMem* UlxChunkedMemPool::GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alignmentDwords, u32** cpuAddress,
                                                             u64* gpuAddress) {
     UlxCmdMgr* cmdMgr = m_data.context->cmdMgr;
-    u64 offset = 0;
+    u32 offset = 0;
     if (m_current) {
-        offset = (u64(m_current->usedDwords) + alignmentDwords - 1) / alignmentDwords * alignmentDwords;
-        if (offset + dwords > m_current->capacityDwords) ReleaseCurrent();
+        // Sizes are those of memory, which leaves two bits of a word count free.
+        offset = (m_current->usedDwords + alignmentDwords - 1) / alignmentDwords * alignmentDwords;
+        if (offset > m_current->capacityDwords || dwords > m_current->capacityDwords - offset) {
+            ReleaseCurrent();
+        }
     }
     if (!m_current) {
         offset = 0;
@@ -68,8 +71,8 @@ UlxGfxMem* UlxChunkedMemPool::GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alig
         if (!m_current) return cmdMgr->GetScratchMemory(dwords, cpuAddress, gpuAddress);
     }
     *cpuAddress = m_current->cpuAddress + offset;
-    *gpuAddress = m_current->GpuAddress(u32(offset));
-    m_current->usedDwords = u32(offset) + dwords;
+    *gpuAddress = m_current->GpuAddress(offset);
+    m_current->usedDwords = offset + dwords;
     ReferenceMempoolChunk();
     return m_current->gfxMem;
 }

@@ -113,35 +113,45 @@ void UlxMemStore::Describe(const char* text) {
 }
 
 UlxStatus UlxMemStore::NoteUse(const UlxTimestamp& timestamp, UlxAccessType access) {
-    UlxMutexLock lock(&m_useMutex);
-    Use* use = FindPlaceForUse(timestamp);
-    if (!use) return UlxStatus::OutOfMemory;
-    if (UlxHas(access, UlxAccessType::Read)) use->read = timestamp.Position();
-    if (UlxHas(access, UlxAccessType::Write)) use->write = timestamp.Position();
-    use->retired = false;
+    if (NoteUseInPlace(timestamp, access)) return UlxStatus::Ok;
+    // Finds out who is done.
+    Status(timestamp.context, UlxAccessType::ReadWrite);
+    while (!NoteUseInPlace(timestamp, access)) {
+        if (AddPlaces() != UlxStatus::Ok) return UlxStatus::OutOfMemory;
+    }
     return UlxStatus::Ok;
 }
 
-UlxMemStore::Use* UlxMemStore::FindPlaceForUse(const UlxTimestamp& timestamp) {
+// In the context's own place, or in that of a context that is done.
+bool UlxMemStore::NoteUseInPlace(const UlxTimestamp& timestamp, UlxAccessType access) {
+    UlxMutexLock lock(&m_useMutex);
     Use* place = nullptr;
     for (u32 i = 0; i < m_useCount; ++i) {
         Use& use = m_uses[i];
-        if (use.context == timestamp.context && use.contextId == timestamp.contextId) return &use;
-        if (use.retired) place = &use;
+        bool own = use.context == timestamp.context && use.contextId == timestamp.contextId;
+        if (own || use.retired) place = &use;
+        if (own) break;
     }
-    if (!place) {
-        if (m_useCount == m_useCapacity) {
-            Use* more = UlxCallocArray<Use>(m_useCapacity * 2, UlxMemType::GfxMem);
-            if (!more) return nullptr;
-            std::copy_n(m_uses, m_useCount, more);
-            if (m_uses != m_usesInside) UlxFree(m_uses);
-            m_uses = more;
-            m_useCapacity *= 2;
-        }
-        place = &m_uses[m_useCount++];
+    if (!place && m_useCount == m_useCapacity) return false;
+    if (!place) place = &m_uses[m_useCount++];
+    if (place->context != timestamp.context || place->contextId != timestamp.contextId) {
+        *place = {.context = timestamp.context, .contextId = timestamp.contextId};
     }
-    *place = {.context = timestamp.context, .contextId = timestamp.contextId};
-    return place;
+    if (UlxHas(access, UlxAccessType::Read)) place->read = timestamp.Position();
+    if (UlxHas(access, UlxAccessType::Write)) place->write = timestamp.Position();
+    place->retired = false;
+    return true;
+}
+
+UlxStatus UlxMemStore::AddPlaces() {
+    UlxMutexLock lock(&m_useMutex);
+    Use* more = UlxCallocArray<Use>(m_useCapacity * 2, UlxMemType::GfxMem);
+    if (!more) return UlxStatus::OutOfMemory;
+    std::copy_n(m_uses, m_useCount, more);
+    if (m_uses != m_usesInside) UlxFree(m_uses);
+    m_uses = more;
+    m_useCapacity *= 2;
+    return UlxStatus::Ok;
 }
 
 // What an access of that kind has to wait for: a read lets other reads go on.

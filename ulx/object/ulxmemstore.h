@@ -70,7 +70,8 @@ private:
 
     bool GetUse(u32 index, UlxAccessType access, UlxTimestamp* timestamp) const;
     UlxTimestampStatus StatusOfUse(UlxContext* context, u32 index, const UlxTimestamp& timestamp);
-    Use* FindPlaceForUse(const UlxTimestamp& timestamp);
+    bool NoteUseInPlace(const UlxTimestamp& timestamp, UlxAccessType access);
+    UlxStatus AddPlaces();
 
     static constexpr u32 kUsesInside = 2;
 

@@ -121,8 +121,8 @@ public:
 
     // Without acrossContexts the answer for another context's timestamp is OtherContext.
     UlxTimestampStatus TimestampStatus(const UlxTimestamp& timestamp, bool acrossContexts);
-    // Flushes since then; -2 when that can't be told.
-    i32 TimestampAge(const UlxTimestamp& timestamp, bool acrossContexts);
+    // Flushes since then; -2 when that can't be told, as for another context's.
+    i32 TimestampAge(const UlxTimestamp& timestamp) const;
     // False when nothing was ever submitted.
     bool WaitForAllSubmitted();
 
@@ -152,7 +152,6 @@ private:
     bool HasWork(UlxFlushReason reason);
     void SkipFlush(UlxFlushReason reason);
     void RunFlush(UlxFlushReason reason);
-    void IssueMarker(UlxFlushReason reason, u32 flags);
     void ResetStreams();
     void CollectMainStream();
     UlxStatus Submit();
@@ -168,7 +167,6 @@ private:
     UlxTimestampStatus StatusOf(u64 position);
     void WaitFor(u64 position);
     bool FreeAfter(u64 position, pvn_memdesc* memory);
-    i32 AgeOf(const UlxTimestamp& timestamp) const;
     template <class Function>
     static bool AskOwner(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
                          const Function& function);

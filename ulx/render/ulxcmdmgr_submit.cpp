@@ -43,8 +43,9 @@ constexpr u64 WorkFor(UlxFlushReason reason) {
 }  // namespace
 
 void UlxCmdMgr::Flush(UlxFlushReason reason) {
-    // A flush that runs submits everything there is.
+    // A flush that runs submits everything there is. What it needs memory for can't start another one.
     if (m_flushing) return;
+    m_flushing = true;
     m_context->binLog.Flush(reason);
     m_context->PrepareDisplayableSurface(reason);
     if (m_context->settings->skipEmptyFlushes && !HasWork(reason)) {
@@ -52,6 +53,8 @@ void UlxCmdMgr::Flush(UlxFlushReason reason) {
     } else {
         RunFlush(reason);
     }
+    m_flushing = false;
+    if (IsIn(kWaitForIdle, reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) m_context->UpdateNumBinsPerSubmit();
     m_context->NotifyDrawSurfaceOfFlushComplete(reason);
 }
@@ -79,26 +82,20 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
 void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
     m_context->binLog.DriverFlow("**Skipping Flush!**");
     if (reason == R::Swap && m_context->settings->eofMarkerOnSkippedSwap) {
-        IssueMarker(reason, UlxSubmitFlag::kEndOfFrame | UlxSubmitFlag::kFrameMarker);
+        submitFlags = UlxSubmitFlag::kEndOfFrame | UlxSubmitFlag::kFrameMarker;
+        IssuePendingIB1s(reason, false);
     } else if (reason == R::CmdMgrDestroy) {
         // What waits for the current timestamp, such as memory to be freed, gets it.
-        IssueMarker(reason, UlxSubmitFlag::kTimestampOnly);
+        submitFlags = UlxSubmitFlag::kTimestampOnly;
+        IssuePendingIB1s(reason, false);
+    } else if (reason == R::OutOfSpace) {
+        ResetStreams();
     }
-    if (IsIn(kWaitForIdle, reason)) WaitForAllSubmitted();
-    if (reason == R::OutOfSpace) ResetStreams();
-}
-
-void UlxCmdMgr::IssueMarker(UlxFlushReason reason, u32 flags) {
-    m_flushing = true;
-    submitFlags = flags;
-    IssuePendingIB1s(reason, false);
-    m_flushing = false;
 }
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     if (m_context->pendingWorkFlags & UlxPendingWork::kUnbucketed) m_context->BucketRenderingCmds(true);
     m_context->HwResizeVizStream();
-    m_flushing = true;
     m_context->InsertWindowFences();
     m_context->ProcessAndSubmitRendering(reason);
     ResetStreams();
@@ -107,8 +104,6 @@ void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     }
     m_context->ResetBucketInfo();
     m_context->NotifyFlushComplete(reason);
-    m_flushing = false;
-    if (IsIn(kWaitForIdle, reason)) WaitForAllSubmitted();
 }
 
 void UlxCmdMgr::ResetStreams() {
@@ -191,6 +186,7 @@ UlxStatus UlxCmdMgr::Issue(u32 flags, u32 ibCount) {
     u32 id = u32(position);
     pvn_syncobj* wait = m_context->serverWait;
     auto issue = [&] {
+        UlxDbgTraceEntryPointAuto trace("pfnPvnCommandIssueIb", kUlxTraceRendering);
         return pvn.commandIssueIb(m_pvnDevice, m_pvnContext, m_ibs, ibCount, &id, issueFlags, wait);
     };
     int result = issue();
@@ -218,6 +214,7 @@ UlxStatus UlxCmdMgr::Issue(u32 flags, u32 ibCount) {
         return UlxStatus::Failed;
     }
     if (refused) {
+        m_lostCommands = true;  // what remains of the flush may build on them
         m_context->SetErrorWithMessage(UlxStatus::OutOfMemory, kUlxDebugProcess, UlxKhrDebugType::Error,
                                        "The kernel refused a submission, its commands are lost");
         return UlxStatus::Failed;

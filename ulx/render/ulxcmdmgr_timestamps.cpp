@@ -9,8 +9,6 @@
 // How long a wait for another context's work goes on before it makes sure that the context still lives.
 constexpr u32 kOwnerCheckMilliseconds = 10;
 
-constexpr i32 kUnknownAge = -2;
-
 UlxTimestamp UlxCmdMgr::At(u64 position) const {
     UlxTimestamp timestamp = {.context = m_context, .contextId = m_context->id};
     timestamp.SetPosition(position);
@@ -90,7 +88,9 @@ bool UlxCmdMgr::FreeAfter(u64 position, pvn_memdesc* memory) {
     return result == 0;
 }
 
-i32 UlxCmdMgr::AgeOf(const UlxTimestamp& timestamp) const {
+i32 UlxCmdMgr::TimestampAge(const UlxTimestamp& timestamp) const {
+    constexpr i32 kUnknownAge = -2;
+    if (timestamp.context != m_context || timestamp.contextId != m_context->id) return kUnknownAge;
     u32 step = std::max(m_context->submit.timestampGranularity, 1u);
     if (timestamp.id < step || m_ifhMode != UlxIFHMode::Off) return kUnknownAge;
     UlxTimestamp current = CurrentTimestamp();
@@ -139,15 +139,6 @@ UlxTimestampStatus UlxCmdMgr::TimestampStatus(const UlxTimestamp& timestamp, boo
         }
     }
     return TimestampStatus(m_context->device, m_context, timestamp);
-}
-
-i32 UlxCmdMgr::TimestampAge(const UlxTimestamp& timestamp, bool acrossContexts) {
-    i32 age = kUnknownAge;
-    if (timestamp.context == m_context || acrossContexts) {
-        AskOwner(m_context->device, m_context, timestamp,
-                 [&](const UlxCmdMgr& owner) { age = owner.AgeOf(timestamp); });
-    }
-    return age;
 }
 
 void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp) {

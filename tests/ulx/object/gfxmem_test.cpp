@@ -174,6 +174,22 @@ TEST_F(GfxMemTest, MemoryOutlivesTheCommandsOfEveryContext) {
     Destroy(other);
 }
 
+// The context is the last to hold memory on which two others are still at work.
+TEST_F(GfxMemTest, AContextGoesInTheMiddleOfARecord) {
+    UlxContext* going = NewSharingStreamContext(context);
+    UlxContext* others[] = {NewSharingStreamContext(context), NewSharingStreamContext(context)};
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    UlxGfxMem* memory = NewMemory();
+    WriteStore(going, memory, 1, UlxCmdBufType::Render);
+    for (UlxContext* other : others) {
+        Store(other, memory, 2);
+        Submit(other);
+    }
+    memory->DecRefCount(context);
+    Destroy(going);
+    for (UlxContext* other : others) Destroy(other);
+}
+
 TEST_F(GfxMemTest, AnOutsideOwnerIsToldWhenNobodyUsesItsMemory) {
     struct Owner {
         std::string calls;

@@ -177,10 +177,10 @@ TEST_F(CmdMgrTest, TimestampsGoOnWhenTheIdsStartAnew) {
         if (i >= 2) pvntest::Run(1);
         for (u32 t = 0; t <= i; ++t) EXPECT_EQ(IsRetired(timestamps[t]), t + 2 <= i) << t << " at " << i;
         i32 age = i == 0 ? -2 : 1;  // the first id is from before the change
-        EXPECT_EQ(context->cmdMgr->TimestampAge(timestamps[i], false), age);
+        EXPECT_EQ(context->cmdMgr->TimestampAge(timestamps[i]), age);
     }
     EXPECT_GT(timestamps.back().epoch, 2u);
-    EXPECT_EQ(context->cmdMgr->TimestampAge(timestamps.front(), false), -2);
+    EXPECT_EQ(context->cmdMgr->TimestampAge(timestamps.front()), -2);
 }
 
 // More submissions than there are timestamps: the rest go together.
@@ -273,6 +273,38 @@ TEST_F(CmdMgrTest, SubmittedStreamsAreDumped) {
     EXPECT_NE(submitted.find("// IB1 GPUADDR: "), std::string::npos);
     EXPECT_EQ(submitted.find("0000cafe"), std::string::npos);
     EXPECT_NE(chained.find("0000cafe"), std::string::npos);
+}
+
+// A context lives and works through the failure of any one allocation, and leaves nothing behind.
+TEST_F(CmdMgrTest, EveryHeapAllocationMayFail) {
+    Settings().pendingAllocationListGrowth = 4;
+    Settings().generalPoolMaxSize = 1 << 16;
+    std::size_t gpuMemory = pvntest::LiveMemory().size();
+    for (unsigned n = 1;; ++n) {
+        SCOPED_TRACE(n);
+        std::size_t heap = LiveHeapAllocations();
+        auto* own = new StreamContext;
+        FailHeapAllocation(n);
+        UlxContextCreateData data = {.device = device, .shareContext = context, .slot = 1, .version = {3, 2}};
+        if (own->Init(data) == UlxStatus::Ok) {
+            for (u32 i = 0; i < 6; ++i) {
+                UlxGfxMem* one = nullptr;
+                UlxGfxMem::Create({.context = own, .size = 4096, .renamable = true}, &one);
+                if (!one) continue;
+                Store(own, one, i);
+                Store(own, memory, i);
+                one->RenameAllocation(own, UlxRenameUseCase::WhenBusy);
+                Store(own, one, i);
+                one->DecRefCount(own);
+            }
+            Submit(own);
+        }
+        own->Destroy();
+        bool failed = FailHeapAllocation(0);
+        EXPECT_EQ(LiveHeapAllocations(), heap);
+        EXPECT_EQ(pvntest::LiveMemory().size(), gpuMemory);
+        if (!failed) break;
+    }
 }
 
 // Once the pools are filled, the everyday round costs no allocation.
