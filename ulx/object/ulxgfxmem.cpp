@@ -309,7 +309,7 @@ u8* UlxGfxMem::CpuAddress() const {
 
 pvn_memdesc UlxGfxMem::MemDesc(u64 offset) const {
     pvn_memdesc memory = m_store->memory;
-    memory.hostptr += u32(m_baseOffset + offset);
+    if (memory.hostptr) memory.hostptr += u32(m_baseOffset + offset);
     memory.gpuaddr += m_baseOffset + offset;
     return memory;
 }

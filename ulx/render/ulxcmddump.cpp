@@ -3,12 +3,12 @@
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
-UlxCmdDump* UlxCmdDump::Create(const UlxContext* context) {
+UlxCmdDump* UlxCmdDump::Create(const UlxContext* context, const UlxCmdMgr* cmdMgr) {
     UlxCmdDump* dump = new UlxCmdDump;
     if (!dump) return nullptr;
     u32 process = UlxOsUtils::GetProcessID();
-    dump->m_submitted = UlxOsUtils::OpenDataFile("wt", "cmdbuf_%d_%p_%p.log", process, context, dump);
-    dump->m_chained = UlxOsUtils::OpenDataFile("wt", "ib_cmdbuf_%d_%p_%p.log", process, context, dump);
+    dump->m_submitted = UlxOsUtils::OpenDataFile("wt", "cmdbuf_%d_%p_%p.log", process, context, cmdMgr);
+    dump->m_chained = UlxOsUtils::OpenDataFile("wt", "ib_cmdbuf_%d_%p_%p.log", process, context, cmdMgr);
     if (dump->m_submitted && dump->m_chained) return dump;
     delete dump;
     return nullptr;

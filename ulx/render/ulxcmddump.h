@@ -4,11 +4,13 @@
 
 #include "ulx/object/ulxmempool.h"
 
+class UlxCmdMgr;
+
 // Writes the submitted commands as text into the driver's data folder, where the setting pm4Dump asks for it:
 // what is submitted into one file, what it chains into another.
 class UlxCmdDump {
 public:
-    static UlxCmdDump* Create(const UlxContext* context);
+    static UlxCmdDump* Create(const UlxContext* context, const UlxCmdMgr* cmdMgr);
     void Destroy();
 
     void DumpBuffer(const UlxBufferDesc& chunk, u32 startDwords, u32 dwords);

@@ -134,7 +134,7 @@ UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
     if (status != UlxStatus::Ok) return status;
     m_profiling = UlxCmdBatchProfiling::Create(m_context, this);
     if (settings.pm4Dump) {
-        m_dump = UlxCmdDump::Create(m_context);
+        m_dump = UlxCmdDump::Create(m_context, this);
         if (!m_dump) return UlxStatus::Failed;
     }
     for (u32 i = 0; i < settings.spareBucketBufDescs; ++i) {

@@ -190,6 +190,26 @@ TEST_F(GfxMemTest, AContextGoesInTheMiddleOfARecord) {
     for (UlxContext* other : others) Destroy(other);
 }
 
+// Made and dropped by a thread without a context, used by those that have one.
+TEST_F(GfxMemTest, MemoryNeedsNoContext) {
+    UlxContext* other = NewSharingStreamContext(context);
+    UlxContext* internal = NewContext({.internal = true});
+    UlxDevice::dummyContext = internal;
+    UlxGfxMem* memory = nullptr;
+    ASSERT_EQ(UlxGfxMem::Create({.size = 4096}, &memory), UlxStatus::Ok);
+    EXPECT_NE(memory->Map(nullptr, 0, 0, kWrite), nullptr);
+    memory->Unmap(nullptr);
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    for (UlxContext* user : {context, other}) {
+        Store(user, memory, 1);
+        Submit(user);
+    }
+    memory->DecRefCount(nullptr);
+    Submit(internal);
+    UlxDevice::dummyContext = nullptr;
+    Destroy(other);
+}
+
 TEST_F(GfxMemTest, AnOutsideOwnerIsToldWhenNobodyUsesItsMemory) {
     struct Owner {
         std::string calls;

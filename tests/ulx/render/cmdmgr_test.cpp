@@ -275,16 +275,15 @@ TEST_F(CmdMgrTest, SubmittedStreamsAreDumped) {
     EXPECT_NE(chained.find("0000cafe"), std::string::npos);
 }
 
-// A context lives and works through the failure of any one allocation, and leaves nothing behind.
-TEST_F(CmdMgrTest, EveryHeapAllocationMayFail) {
+// A context lives and works through the failure of any allocation, and leaves nothing behind.
+TEST_F(CmdMgrTest, EveryAllocationMayFail) {
+    static unsigned untilFailure;
+    static decltype(device->pvn.memoryAlloc) allocate;
     Settings().pendingAllocationListGrowth = 4;
     Settings().generalPoolMaxSize = 1 << 16;
     std::size_t gpuMemory = pvntest::LiveMemory().size();
-    for (unsigned n = 1;; ++n) {
-        SCOPED_TRACE(n);
-        std::size_t heap = LiveHeapAllocations();
-        auto* own = new StreamContext;
-        FailHeapAllocation(n);
+
+    auto liveAndWork = [&](StreamContext* own) {
         UlxContextCreateData data = {.device = device, .shareContext = context, .slot = 1, .version = {3, 2}};
         if (own->Init(data) == UlxStatus::Ok) {
             for (u32 i = 0; i < 6; ++i) {
@@ -300,11 +299,45 @@ TEST_F(CmdMgrTest, EveryHeapAllocationMayFail) {
             Submit(own);
         }
         own->Destroy();
-        bool failed = FailHeapAllocation(0);
+    };
+
+    bool failed = true;
+    for (unsigned n = 1; failed; ++n) {
+        SCOPED_TRACE(n);
+        std::size_t heap = LiveHeapAllocations();
+        auto* own = new StreamContext;
+        FailHeapAllocation(n);
+        liveAndWork(own);
+        failed = FailHeapAllocation(0);
         EXPECT_EQ(LiveHeapAllocations(), heap);
         EXPECT_EQ(pvntest::LiveMemory().size(), gpuMemory);
-        if (!failed) break;
     }
+    // GPU memory is tried for several times, so it stays out.
+    allocate = device->pvn.memoryAlloc;
+    device->pvn.memoryAlloc = [](u32 pvnDevice, u32 size, u32 flags, pvn_memdesc* out) {
+        if (untilFailure != 0) return --untilFailure, allocate(pvnDevice, size, flags, out);
+        return kPvnNoMemory;
+    };
+    for (unsigned n = 0; n < 20; ++n) {
+        SCOPED_TRACE(n);
+        untilFailure = n;
+        liveAndWork(new StreamContext);
+        EXPECT_EQ(pvntest::LiveMemory().size(), gpuMemory);
+    }
+    device->pvn.memoryAlloc = allocate;
+}
+
+TEST_F(CmdMgrTest, AContextNeedsOneOfTheKernel) {
+    auto create = device->pvn.contextCreate;
+    auto open = device->pvn.deviceOpen;
+    device->pvn.contextCreate = [](u32, u32, u32) { return kPvnInvalidContext; };
+    EXPECT_EQ(NewContext(), nullptr);
+    EXPECT_EQ(status, UlxStatus::Failed);
+    device->pvn.contextCreate = create;
+    device->pvn.deviceOpen = [](u32, u32) { return 0u; };
+    EXPECT_EQ(NewContext(), nullptr);
+    EXPECT_EQ(status, UlxStatus::Failed);
+    device->pvn.deviceOpen = open;
 }
 
 // Once the pools are filled, the everyday round costs no allocation.
