@@ -13,7 +13,7 @@ constexpr uint32_t kShaderKind = 0x53435354;   // "TSCS"
 constexpr uint32_t kProgramKind = 0x50435354;  // "TSCP"
 
 // Changes with everything that changes the meaning of the bytes.
-constexpr uint32_t kFormatVersion = 1;
+constexpr uint32_t kFormatVersion = 2;
 
 std::string Seal(uint32_t kind, const std::string& contents) {
     BinaryHeader header{kind, kFormatVersion, static_cast<uint32_t>(contents.size()), Checksum(contents)};
@@ -66,18 +66,23 @@ bool GoodDimensions(const std::vector<uint32_t>& dimensions, uint32_t most) {
     return dimensions.size() <= 255;
 }
 
+bool GoodLocation(int32_t location) {
+    return location >= -1 && location <= 0xFFFF;
+}
+
 bool GoodMember(const Member& member) {
     return GoodName(member.name) && GoodType(member.type) &&
            GoodDimensions(member.dimensions, kMaxElements) && member.offset <= kMaxBytes &&
-           member.size <= kMaxBytes && member.matrixStride <= kMaxBytes;
+           member.size <= kMaxBytes && member.matrixStride <= kMaxBytes && GoodLocation(member.location) &&
+           (member.location < 0 || member.flags & kInBlock);
 }
 
 bool GoodVariable(const Variable& variable) {
     return variable.kind <= VariableKind::StorageBlock && GoodName(variable.name) &&
            GoodDimensions(variable.instances, kMaxInstances) &&
            std::count(variable.instances.begin(), variable.instances.end(), 0u) == 0 &&
-           variable.blockSize <= kMaxBytes && variable.location >= -1 && variable.location <= 0xFFFF &&
-           variable.binding >= -1 && variable.binding <= 0xFFFF &&
+           variable.blockSize <= kMaxBytes && GoodLocation(variable.location) && variable.binding >= -1 &&
+           variable.binding <= 0xFFFF &&
            std::all_of(variable.members.begin(), variable.members.end(), GoodMember);
 }
 
@@ -110,7 +115,7 @@ uint32_t Checksum(std::string_view contents) {
 template <class Archive>
 void Fields(Archive& archive, Similar<Member> auto& m) {
     archive(m.name, m.type, m.flags, m.dimensions, m.usedComponents, m.offset, m.size, m.matrixStride,
-            m.rowMajor);
+            m.rowMajor, m.location);
 }
 
 template <class Archive>

@@ -59,10 +59,10 @@ private:
     Shader* mShader;
     AccessCollector mAccesses;
     std::set<std::string> mDeclared;
-    // Of the variable whose members are being made: its name in the code, and the outermost dimension of
-    // an input or output that has a value for each vertex.
+    // Of the variable whose members are being made: its name in the code, and the dimension that an array
+    // over vertices or of blocks gives to all of them.
     std::string mSymbol;
-    std::vector<uint32_t> mVertexArray;
+    std::vector<uint32_t> mOuterArray;
     size_t mMemberCount = 0;
 };
 
@@ -86,12 +86,12 @@ Member& InterfaceBuilder::AddMember(Variable* variable, const TType& type, const
     Member member;
     member.name = name;
     member.type = TypeCode(type);
-    member.dimensions = mVertexArray;
+    member.dimensions = mOuterArray;
     for (uint32_t size : Dimensions(type)) member.dimensions.push_back(size);
     AccessCollector::Access access = mAccesses.Of(mSymbol, path);
     member.flags = place.flags | access.flags;
     member.usedComponents = access.components;
-    if (!mVertexArray.empty()) member.flags |= kPerVertex;
+    if (place.flags & kInBlock && qualifier.hasLocation()) member.location = qualifier.layoutLocation;
     if (IsImage(member.type)) {
         member.flags |= (qualifier.readonly ? kReadOnly : 0) | (qualifier.writeonly ? kWriteOnly : 0);
     }
@@ -186,7 +186,7 @@ void InterfaceBuilder::AddUniformBlockMembers(Variable* variable, const TType& b
 
 void InterfaceBuilder::AddMembers(Variable* variable, const TType& type, const std::string& prefix) {
     Place place;
-    place.flags = (variable->flags & kPerPatch) | Interpolation(type.getQualifier());
+    place.flags = (variable->flags & (kPerPatch | kPerVertex)) | Interpolation(type.getQualifier());
     Path path;
     if (variable->kind >= VariableKind::UniformBlock) {
         variable->instances = Dimensions(type);
@@ -222,15 +222,19 @@ void InterfaceBuilder::AddDeclared(const TIntermSymbol& symbol) {
     }
     variable.name = isBlock ? type.getTypeName().c_str() : mSymbol.c_str();
     variable.declaration = Declaration(type, mShader->stage);
+    // Later versions of the language let stages differ in it.
+    if (mShader->version == 100 && qualifier.invariant) variable.declaration += " invariant";
     variable.precisions = Precisions(type);
     variable.flags = mAccesses.Of(mSymbol, {}).flags | (qualifier.patch ? kPerPatch : 0);
     if (qualifier.hasLocation()) variable.location = qualifier.layoutLocation;
     if (qualifier.hasBinding()) variable.binding = qualifier.layoutBinding;
 
     std::string prefix = isBlock && !IsAnonymous(symbol.getName()) ? variable.name + "." : "";
-    mVertexArray.clear();
-    if (qualifier.isArrayedIo(mParsed.getStage()) && type.isArray()) {
-        mVertexArray = {static_cast<uint32_t>(type.getOuterArraySize())};
+    mOuterArray.clear();
+    bool perVertex = qualifier.isArrayedIo(mParsed.getStage());
+    if (type.isArray() && (perVertex || (isBlock && variable.kind <= VariableKind::Output))) {
+        if (perVertex) variable.flags |= kPerVertex;
+        mOuterArray = {static_cast<uint32_t>(type.getOuterArraySize())};
         AddMembers(&variable, TType(type, 0), prefix);
     } else {
         AddMembers(&variable, type, prefix);
@@ -248,16 +252,19 @@ void InterfaceBuilder::AddBuiltIns(const std::string& symbol, const TType& type)
     variable.name = type.getBasicType() == EbtBlock ? type.getTypeName().c_str() : PublicName(symbol);
     variable.flags = kBuiltIn | kUsed;
     mSymbol = symbol;
-    mVertexArray.clear();
+    mOuterArray.clear();
     Path path;
+    Place place;
+    if (qualifier.patch) place.flags |= kPerPatch;
     if (type.getBasicType() == EbtBlock) {
         if (qualifier.isArrayedIo(mParsed.getStage())) {
-            mVertexArray = {static_cast<uint32_t>(std::max(type.getOuterArraySize(), 0))};
+            place.flags |= kPerVertex;
+            mOuterArray = {static_cast<uint32_t>(std::max(type.getOuterArraySize(), 0))};
         }
         std::string prefix = IsAnonymous(symbol.c_str()) ? "" : std::string(type.getTypeName().c_str()) + ".";
-        AddFields(&variable, type, prefix, &path, {});
+        AddFields(&variable, type, prefix, &path, place);
     } else {
-        AddValue(&variable, type, variable.name, &path, {});
+        AddValue(&variable, type, variable.name, &path, place);
     }
     std::erase_if(variable.members, [](const Member& member) { return !member.Used(); });
     for (Member& member : variable.members) member.flags |= kBuiltIn;
@@ -266,6 +273,9 @@ void InterfaceBuilder::AddBuiltIns(const std::string& symbol, const TType& type)
 
 void ReadStageLayout(const TIntermediate& parsed, Shader* shader) {
     for (int i = 0; i < 3; ++i) shader->localSize[i] = parsed.getLocalSize(i);
+    if (shader->stage == ToscStage::Compute && !parsed.isLocalSizeSet()) {
+        shader->linkErrors += "ERROR: the compute shader declares no work group size\n";
+    }
     shader->vertexCount = std::max(parsed.getVertices(), 0);
     shader->invocations = std::max(parsed.getInvocations(), 1);
     shader->earlyFragmentTests = parsed.getEarlyFragmentTests();

@@ -3,6 +3,7 @@
 #include <cctype>
 #include <charconv>
 #include <cstring>
+#include <map>
 
 #include "platform/compiler/limits.h"
 
@@ -186,6 +187,9 @@ private:
             std::string_view number = NameAt(mAt);
             std::from_chars(number.data(), number.data() + number.size(), mVersion);
         }
+        if (directive.starts_with("if")) mBranch.push_back(mNextBranch++);
+        if (directive.starts_with("el") && !mBranch.empty()) mBranch.back() = mNextBranch++;
+        if (directive == "endif" && !mBranch.empty()) mBranch.pop_back();
         mInMacro = directive == "define";
         if (directive != "extension") return;
         CopySpaces();
@@ -210,7 +214,11 @@ private:
         bool on = mSource.substr(mAt, end - mAt).find("disable") == std::string_view::npos;
         mAt = end;
         mResult.text.resize(start);
-        if (on) mResult.text += Declarations(extension->support);
+        // The directive may be repeated, but in another branch it can be the only one that counts.
+        auto declared = mDeclared.find(extension->support);
+        if (!on || (declared != mDeclared.end() && mBranch.starts_with(declared->second))) return;
+        mDeclared[extension->support] = mBranch;
+        mResult.text += Declarations(extension->support);
     }
 
     // Unless the shader declares the variable itself, as it may to give an array its size.
@@ -257,6 +265,10 @@ private:
     bool mInFetchedOutput = false;
     bool mInMacro = false;
     bool mYuvTarget = false;
+    // The branches of the preprocessor's conditions around the current line, and around the declarations.
+    std::u32string mBranch;
+    char32_t mNextBranch = 0;
+    std::map<Support, std::u32string> mDeclared;
     ParserSource mResult;
 };
 

@@ -46,9 +46,10 @@ struct Member {
     uint32_t matrixStride = 0;
     bool rowMajor = false;
 
-    // Linked: where GL sees it, and the first varying vector of an input or output or the hardware slot
-    // of an opaque value; -1: none.
+    // Where GL sees it; -1: nowhere. Linked, but in an input or output block whose members declare it.
     int32_t location = -1;
+    // Linked: the first varying vector of an input or output, or the hardware slot of an opaque value; -1:
+    // none.
     int32_t slot = -1;
 
     bool Used() const { return flags & kUsed; }

@@ -33,13 +33,14 @@ void Place(Variable* variable, uint32_t vector) {
     }
 }
 
-// Splits "name[3]" into the name and 3; -1 without an index.
+// Splits "name[3]", or "Block[3].name", into the name and 3; -1 without an index.
 std::string SplitIndex(const std::string& name, int32_t* index) {
     *index = -1;
-    size_t bracket = name.rfind('[');
-    if (bracket == std::string::npos || !name.ends_with(']')) return name;
-    std::from_chars(&name[bracket + 1], &name.back(), *index);
-    return name.substr(0, bracket);
+    size_t open = name.ends_with(']') ? name.rfind('[') : name.find('[');
+    size_t close = name.find(']', open);
+    if (open == std::string::npos || close == std::string::npos) return name;
+    std::from_chars(&name[open + 1], &name[close], *index);
+    return name.substr(0, open) + name.substr(close + 1);
 }
 
 std::string Name(const Shader& shader) {
@@ -118,8 +119,6 @@ void VaryingLinker::LinkFragmentOutputs(Shader& fragment) {
     for (Variable& variable : fragment.variables) {
         if (variable.kind != VariableKind::Output) continue;
         if (variable.flags & kBuiltIn) {
-            // The elements of gl_FragData are numbered like locations; gl_FragColor has none.
-            if (variable.name == "gl_FragData") variable.location = 0;
             if (variable.name == "gl_FragData" || variable.name == "gl_FragColor") Place(&variable, 0);
             continue;
         }
@@ -247,6 +246,9 @@ void VaryingLinker::FindCapturedOutputs(const Shader& producer) {
             int32_t index;
             captured = FindOutput(producer, SplitIndex(name, &index));
             captured.index = index;
+            // Of an array in an array of blocks, the index of the block alone names no single element.
+            if (captured.member && !name.ends_with(']') && captured.member->dimensions.size() != 1)
+                captured = {};
         }
         if (!captured.member) {
             Error("transform feedback output '" + name + "' is not an output of the " + Name(producer) +

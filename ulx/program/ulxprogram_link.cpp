@@ -37,22 +37,13 @@ bool AreReadyForLink(const UlxContext* context, ShaderSet shaders, bool separabl
     return any && (separable || (whole && tessellates));
 }
 
-// What transform feedback writes of an output; 0: there is no such output.
-u32 XFbComponents(const UlxProgramResult& result, std::string_view name) {
-    if (name == "gl_Position" && result.XFbWritesPosition()) return 4;
-    if (name == "gl_PointSize" && result.XFbWritesPointSize()) return 1;
-    const UlxVaryingSymbol* varying = result.FindVaryingSymbol(name);
-    if (!varying) return 0;
-    u32 elements = name.ends_with(']') ? 1 : std::max(varying->arraySize, 1u);
-    return UlxShapeOf(varying->type).Values() * elements;
-}
-
 bool FitXFb(const UlxProgramResult& result, const UlxXFbVaryings& varyings, const UlxSettings& settings) {
     bool interleaved = varyings.bufferMode == GL_INTERLEAVED_ATTRIBS;
     const u32 limit = interleaved ? 4 * settings.maxStageIoVectors : kXfbSeparateComponents;
     u64 sum = 0;
     for (u32 i = 0; i < varyings.count; ++i) {
-        u32 components = XFbComponents(result, varyings.names[i]);
+        UlxCapturedOutput output = result.FindCapturedOutput(varyings.names[i]);
+        u32 components = UlxShapeOf(output.type).Values() * output.arraySize;
         sum += components;
         if (components == 0 || (interleaved ? sum : components) > limit) return false;
     }

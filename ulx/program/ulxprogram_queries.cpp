@@ -70,13 +70,19 @@ const T* FindActive(const UlxSymbolTable<T>& table, u32 index) {
     return nullptr;
 }
 
+// The driver sets these uniforms itself, so that GL shows no location of them.
+bool IsBuiltIn(std::string_view name) {
+    return name.starts_with("gl_");
+}
+
 Resource DescribeUniform(const UlxProgramResult& result, const UlxActiveUniform& active) {
     const UlxSymbol& symbol = *active.symbol;
+    bool hasLocation = active.blockIndex < 0 && !IsBuiltIn(symbol.name);
     Resource resource = {.name = symbol.FullName(),
                          .type = symbol.type,
                          .arraySize = std::max(symbol.arraySize, 1u),
                          .blockIndex = active.blockIndex,
-                         .location = active.blockIndex < 0 ? symbol.location : -1};
+                         .location = hasLocation ? symbol.location : -1};
     if (const UlxUniformSymbol* uniform = active.Uniform()) {
         resource.stages = uniform->used;
         if (active.blockIndex < 0) return resource;
@@ -155,20 +161,6 @@ u32 CountBufferVariables(const UlxProgramResult& result, const UlxBufferBlockSym
         [&](const UlxBufferVariableSymbol& variable) { return variable.blockIndex == block.index; }));
 }
 
-// Size and type of an output that transform feedback captures; both 0 when the program has no such output.
-void DescribeCaptured(const UlxProgramResult& result, std::string_view name, Resource* resource) {
-    if (name == "gl_Position" && result.XFbWritesPosition()) {
-        resource->type = GL_FLOAT_VEC4;
-        resource->arraySize = 1;
-    } else if (name == "gl_PointSize" && result.XFbWritesPointSize()) {
-        resource->type = GL_FLOAT;
-        resource->arraySize = 1;
-    } else if (const UlxVaryingSymbol* varying = result.FindVaryingSymbol(name)) {
-        resource->type = varying->type;
-        resource->arraySize = name.ends_with(']') ? 1 : std::max(varying->arraySize, 1u);
-    }
-}
-
 // Of a linked program. Nothing but initial values: there is no such resource.
 Resource Describe(const UlxProgram& program, GLenum interface, u32 index) {
     const UlxProgramResult& result = *program.result;
@@ -200,9 +192,9 @@ Resource Describe(const UlxProgram& program, GLenum interface, u32 index) {
         }
         case GL_TRANSFORM_FEEDBACK_VARYING: {
             if (index >= program.xfbVaryings.count) break;
-            Resource resource = {.name = program.xfbVaryings.names[index]};
-            DescribeCaptured(result, resource.name, &resource);
-            return resource;
+            const char* name = program.xfbVaryings.names[index];
+            UlxCapturedOutput output = result.FindCapturedOutput(name);
+            return {.name = name, .type = output.type, .arraySize = output.arraySize};
         }
     }
     return {};
@@ -374,7 +366,7 @@ i32 UlxProgram::GetProgramResourceLocation(UlxContext* context, GLenum interface
     auto location = [](const UlxSymbol* symbol) { return symbol ? symbol->location : -1; };
     switch (interface) {
         case GL_UNIFORM:
-            return result->FindUniformLocation(name);
+            return FindUniformLocation(context, name);
         case GL_PROGRAM_INPUT:
             return location(result->symbols.inputs.Find(name));
         case GL_PROGRAM_OUTPUT:
@@ -485,7 +477,7 @@ i32 UlxProgram::FindAttributeLocation(UlxContext* context, const char* name) {
 }
 
 i32 UlxProgram::FindUniformLocation(UlxContext* context, const char* name) {
-    return IsLinked(context) ? result->FindUniformLocation(name) : -1;
+    return IsLinked(context) && !IsBuiltIn(name) ? result->FindUniformLocation(name) : -1;
 }
 
 i32 UlxProgram::FragmentColorLocation(UlxContext* context, const char* name) {

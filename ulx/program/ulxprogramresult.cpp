@@ -150,6 +150,15 @@ const UlxVaryingSymbol* UlxProgramResult::FindVaryingSymbol(std::string_view nam
     return symbols.varyings.Find(scratch.Text({name.substr(0, begin), name.substr(end + 1), index}));
 }
 
+UlxCapturedOutput UlxProgramResult::FindCapturedOutput(std::string_view name) const {
+    if (name == "gl_Position" && XFbWritesPosition()) return {GL_FLOAT_VEC4, 1};
+    if (name == "gl_PointSize" && XFbWritesPointSize()) return {GL_FLOAT, 1};
+    const UlxVaryingSymbol* varying = FindVaryingSymbol(name);
+    if (!varying) return {};
+    bool isElement = name.find('[') != name.npos;
+    return {varying->type, isElement ? 1 : std::max(varying->arraySize, 1u)};
+}
+
 const UlxSamplerSymbol* UlxProgramResult::GetSamplerSymbolFromLocation(u32 location) const {
     if (location >= symbols.samplers.count || !symbols.samplers[location].name) return nullptr;
     return &symbols.samplers[location];

@@ -21,6 +21,11 @@ struct UlxToscCompileProgramData {
     u32 extraCodeSize = 0;  // see UlxProgramHwMetadata
 };
 
+struct UlxCapturedOutput {
+    GLenum type;  // 0: there is no such output
+    u32 arraySize;
+};
+
 // What a successful link, or a program binary, leaves in a program: the hardware shaders and the symbol
 // tables, merged from all stages. It is built once and doesn't change.
 //
@@ -58,6 +63,8 @@ public:
     const UlxProgramInputSymbol* FindAttributeSymbol(std::string_view name) const;
     // Transform feedback names an element of an array of blocks "block[2].value".
     const UlxVaryingSymbol* FindVaryingSymbol(std::string_view name) const;
+    // What transform feedback captures under this name.
+    UlxCapturedOutput FindCapturedOutput(std::string_view name) const;
     const UlxSamplerSymbol* GetSamplerSymbolFromLocation(u32 location) const;
     const UlxImageSymbol* GetImageSymbolFromLocation(i32 location) const;
 

@@ -47,7 +47,7 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
           {kFragment, kToscListDefaultUniforms,
            "s[0].b[2] float @6 offset 0 size 8\ns[1].b[2] float @8 offset 8 size 8\n"
            "gl_DepthRange.near float @10 offset 16 size 4\n"},
-          {kFragment, kToscListBuiltInOutputs, "gl_FragData[8] vec4 @0\n"}}},
+          {kFragment, kToscListBuiltInOutputs, "gl_FragData[8] vec4\n"}}},
 
         {"uniform blocks: std140, arrays of blocks and structures, matrix layouts",
          {{kVertex,
@@ -120,7 +120,7 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
           {ToscStage::TessControl,
            "#version 320 es\nlayout(vertices = 3) out; in Io { vec2 uv; } i[]; out vec3 n[]; patch out float "
            "q[2];"
-           "void main() { n[gl_InvocationID] = vec3(i[0].uv, 1.0); q[1] = 2.0; }"},
+           "void main() { n[gl_InvocationID] = vec3(i[0].uv, 1.0); gl_TessLevelInner[0] = q[1] = 2.0; }"},
           {ToscStage::TessEvaluation,
            "#version 320 es\nlayout(triangles) in; in vec3 n[]; patch in float q[2]; out vec3 m;"
            "void main() { gl_Position = vec4(n[0], q[1]); m = n[1]; }"},
@@ -134,10 +134,23 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
          {{kVertex, kToscListBlockOutputs, "Io.uv vec2\n"},
           {ToscStage::TessControl, kToscListBlockInputs, "Io.uv[32] vec2\n"},
           {ToscStage::TessControl, kToscListPatchOutputs, "q[2] float patch\n"},
+          {ToscStage::TessControl, kToscListBuiltInOutputs, "gl_TessLevelInner[2] float patch\n"},
           {ToscStage::TessEvaluation, kToscListPatchInputs, "q[2] float patch\n"},
           {ToscStage::Geometry, kToscListInputs, "m[3] vec3\n"},
           {ToscStage::Geometry, kToscListBuiltInInputs, "gl_PerVertex.gl_Position[3] vec4\n"},
           {kFragment, kToscListOutputs, "c vec4 @0\n"}}},
+
+        {"blocks between stages: locations of their own, and arrays of them",
+         {{kVertex,
+           "#version 320 es\n"
+           "out Io { layout(location = 3) vec2 uv; layout(location = 1) vec4 c; }; out List { float w; } "
+           "l[2];"
+           "void main() { gl_Position = c = vec4(1.0); uv = c.xy; l[0].w = l[1].w = 1.0; }"},
+          {kFragment,
+           "#version 320 es\nprecision highp float;"
+           "in Io { layout(location = 3) vec2 uv; layout(location = 1) vec4 c; }; in List { float w; } l[2];"
+           "out vec4 o; void main() { o = c * uv.x * l[1].w; }"}},
+         {{kVertex, kToscListBlockOutputs, "uv vec2 @3\nc vec4 @1\nList.w[2] float\n"}}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);

@@ -105,7 +105,7 @@ TEST_F(QueriesTest, ResourcesAndTheirProperties) {
          "in vec4 color; flat in int numbers[3]; layout(location = 2) out vec4 result[2];"
          "void main() { lights.count = 1u; lights.all[1].weights[1][2] = 1.0;"
          "  result[0] = color + texture(map[1], vec2(0)) + list[0] + vec4(tint, numbers[1]);"
-         "  result[1] = vec4(atomicCounter(two[1]), 0, lights.rest[3]); }"},
+         "  result[1] = vec4(atomicCounter(two[1]), gl_DepthRange.near, lights.rest[3]); }"},
     });
     const std::pair<GLenum, const char*> interfaces[] = {
         {GL_UNIFORM,
@@ -115,13 +115,14 @@ TEST_F(QueriesTest, ResourcesAndTheirProperties) {
          "Scene.grid[1][0] float size3 block1 offset80 stride16 matrix0 V\n"
          "list[0] vec4 size4 @0 VF\n"
          "flag bool @4 V\n"
+         "gl_DepthRange.near float F\n"
          "two[0] atomic_uint size3 offset4 stride4 matrix0 buffer0 F\n"
          "map[0] sampler2D size2 @5 F\n"},
         {GL_UNIFORM_BLOCK,
          "Plain binding0 bytes16 has 0 VF\n"
          "Scene[0] binding3 bytes128 has 1,2,3 V\n"
          "Scene[1] binding4 bytes128 has 1,2,3 V\n"},
-        {GL_ATOMIC_COUNTER_BUFFER, " binding2 bytes16 has 6 F\n"},
+        {GL_ATOMIC_COUNTER_BUFFER, " binding2 bytes16 has 7 F\n"},
         {GL_PROGRAM_INPUT, "position vec2 @1 V\nm mat2 @2 V\n"},
         {GL_PROGRAM_OUTPUT, "result[0] vec4 size2 @2 F\n"},
         {GL_SHADER_STORAGE_BLOCK, "Lights binding1 bytes280 has 0,1,2,3,4,5,6,7 F\n"},
@@ -145,7 +146,7 @@ TEST_F(QueriesTest, ResourcesAndTheirProperties) {
         i32 variables;
     };
     for (const Limits& limits : {
-             Limits{GL_UNIFORM, sizeof("Scene.grid[0][0]"), 0},
+             Limits{GL_UNIFORM, sizeof("gl_DepthRange.near"), 0},
              {GL_UNIFORM_BLOCK, sizeof("Scene[0]"), 3},
              {GL_ATOMIC_COUNTER_BUFFER, 0, 1},
              {GL_PROGRAM_INPUT, sizeof("position"), 0},
@@ -173,6 +174,7 @@ TEST_F(QueriesTest, ResourcesAndTheirProperties) {
              {GL_UNIFORM, "map[1]", -1, 6},
              {GL_UNIFORM, "Scene.grid[1]", 3, -1},
              {GL_UNIFORM, "Scene[1].turn", -1, -1},
+             {GL_UNIFORM, "gl_DepthRange.near", 6, -1},
              {GL_UNIFORM, "nothing", -1, -1},
              {GL_UNIFORM_BLOCK, "Scene", 1, -1},
              {GL_UNIFORM_BLOCK, "Scene[1]", 2, -1},
@@ -278,18 +280,19 @@ TEST_F(QueriesTest, CapturedOutputs) {
             {kGeometry,
              "#version 320 es\nlayout(points) in; layout(points, max_vertices = 1) out;"
              "in vec2 color[]; in vec4 passed[]; layout(location = 0) out vec4 result; out float list[3];"
-             "out Block { vec3 value; } block;"
+             "out Block { vec3 value; } block; out Many { vec2 value; } many[2];"
              "void main() { result = passed[0]; list[1] = color[0].x; block.value = vec3(0);"
+             "  many[0].value = many[1].value = vec2(0);"
              "  gl_Position = vec4(0); EmitVertex(); }"},
             {kFragment,
              "#version 320 es\nprecision highp float; layout(location = 0) in vec4 result; out vec4 color;"
              "void main() { color = result; }"}});
-    const char* names[] = {"gl_Position", "result", "list", "list[1]", "Block.value"};
+    const char* names[] = {"gl_Position", "result", "list", "list[1]", "Block.value", "Many[1].value"};
     ASSERT_EQ(program->xfbVaryings.Set(std::size(names), names, GL_INTERLEAVED_ATTRIBS), UlxStatus::Ok);
     ASSERT_EQ(program->Link(context), UlxStatus::Ok) << Log(program->infoLog);
 
-    const std::pair<GLenum, i32> expected[] = {
-        {GL_FLOAT_VEC4, 1}, {GL_FLOAT_VEC4, 1}, {GL_FLOAT, 3}, {GL_FLOAT, 1}, {GL_FLOAT_VEC3, 1}};
+    const std::pair<GLenum, i32> expected[] = {{GL_FLOAT_VEC4, 1}, {GL_FLOAT_VEC4, 1}, {GL_FLOAT, 3},
+                                               {GL_FLOAT, 1},      {GL_FLOAT_VEC3, 1}, {GL_FLOAT_VEC2, 1}};
     for (u32 i = 0; i < std::size(names); ++i) {
         char name[20];
         i32 length, size;
@@ -300,10 +303,10 @@ TEST_F(QueriesTest, CapturedOutputs) {
         EXPECT_EQ(std::pair(type, size), expected[i]) << name;
         EXPECT_EQ(program->GetProgramResourceIndex(context, GL_TRANSFORM_FEEDBACK_VARYING, name), i);
     }
-    EXPECT_EQ(program->GetLinkedParameter(context, GL_TRANSFORM_FEEDBACK_VARYING_MAX_LENGTH), 12);
+    EXPECT_EQ(program->GetLinkedParameter(context, GL_TRANSFORM_FEEDBACK_VARYING_MAX_LENGTH), 14);
     // A vertex output that the geometry shader doesn't pass on can't be captured.
     EXPECT_FALSE(program->result->FindVaryingSymbol("passed"));
-    EXPECT_EQ(program->result->XFbBufferStride(0), 4u * (4 + 4 + 3 + 1 + 3));
+    EXPECT_EQ(program->result->XFbBufferStride(0), 4u * (4 + 4 + 3 + 1 + 3 + 2));
 }
 
 TEST_F(QueriesTest, ParametersOfTheStages) {
