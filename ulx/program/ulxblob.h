@@ -4,6 +4,7 @@
 #include <cstring>
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "ulx/util/ulxmem.h"
 
@@ -13,6 +14,11 @@ class UlxBlob {
 public:
     UlxBlob() = default;
     ~UlxBlob() { UlxFree(data); }
+    UlxBlob(UlxBlob&& other)
+        : data(std::exchange(other.data, nullptr)),
+          size(std::exchange(other.size, 0)),
+          capacity(std::exchange(other.capacity, 0)),
+          failed(other.failed) {}
     UlxBlob(const UlxBlob&) = delete;
     UlxBlob& operator=(const UlxBlob&) = delete;
 
@@ -38,6 +44,20 @@ private:
     u32 size = 0;
     u32 capacity = 0;
     bool failed = false;
+};
+
+// Tells large things apart without keeping them.
+class UlxDigest {
+public:
+    void Add(const void* bytes, u32 count) {
+        for (const u8* byte = static_cast<const u8*>(bytes); count > 0; --count) {
+            value = (value ^ *byte++) * 0x100000001B3;  // FNV-1a
+        }
+    }
+    u64 Value() const { return value; }
+
+private:
+    u64 value = 0xCBF29CE484222325;
 };
 
 // Takes numbers and texts out of bytes that came from outside. Reading past the end fails, and so does all

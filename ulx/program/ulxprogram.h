@@ -5,11 +5,12 @@
 #include "ulx/object/ulxglobject.h"
 #include "ulx/program/ulxinfolog.h"
 #include "ulx/program/ulxprograminfo.h"
+#include "ulx/program/ulxshadersource.h"
 #include "ulx/program/ulxsymboltypes.h"
 #include "ulx/program/ulxxfbvaryings.h"
 #include "ulx/util/ulxlinkedlist.h"
 
-class UlxBlob;
+class UlxBlobKey;
 class UlxPipeline;
 class UlxProgramResult;
 class UlxShader;
@@ -37,7 +38,7 @@ struct UlxSpecialization {
 // What a link was made from.
 struct UlxLinkOrigin {
     bool separable = false;
-    u32 sourceHashes[kUlxShaderStageCount] = {};  // 0: no such shader, or not known
+    UlxShaderId shaders[kUlxShaderStageCount] = {};  // hash 0: no such shader, or not known
 };
 
 // A GL program object: the shaders attached to it, what the application asked of the next link, and the
@@ -183,9 +184,9 @@ private:
                                        UlxBaseType type);
     static u32 ClampCount(u32 count, const UlxSymbol& symbol);
 
-    void MakeBlobKey(const UlxContext* context, UlxBlob* key) const;
-    bool LoadFromBlobCache(UlxContext* context, const UlxBlob& key);
-    void SaveToBlobCache(const UlxContext* context, const UlxBlob& key) const;
+    UlxBlobKey MakeBlobKey(const UlxContext* context) const;
+    bool LoadFromBlobCache(UlxContext* context, const UlxBlobKey& key);
+    void SaveToBlobCache(const UlxContext* context, const UlxBlobKey& key) const;
 
     UlxLinkOrigin pendingOrigin;
     UlxProgramResult* specializedResult = nullptr;

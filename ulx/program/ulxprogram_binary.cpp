@@ -31,36 +31,37 @@ std::span<const u8> UlxProgram::GetProgramBinary(UlxContext* context) {
     return {static_cast<const u8*>(result->GetBinary()), result->GetBinaryLength()};
 }
 
-// Names follow each other without a mark between them, so that different ones may make the same key.
-void UlxProgram::MakeBlobKey(const UlxContext* context, UlxBlob* key) const {
-    UlxBlobCache::BeginKey(*context->device->environment, key);
+UlxBlobKey UlxProgram::MakeBlobKey(const UlxContext* context) const {
+    UlxBlobKey key(*context->device->environment);
     for (const UlxShader* shader : shaders) {
-        if (shader) key->Append(shader->CompiledHash());
+        if (!shader) continue;
+        UlxDigest options;
+        compiler->AddOptions(*context, shader->Stage(), &options);
+        key.Append(shader->CompiledId().hash);
+        key.Prove(shader->CompiledId().digest);
+        key.Prove(options.Value());
     }
-    key->Append(xfbVaryings.bufferMode);
-    key->Append(xfbVaryings.count);
-    for (u32 i = 0; i < xfbVaryings.count; ++i) key->Append(std::string_view(xfbVaryings.names[i]));
+    key.Append(xfbVaryings.bufferMode);
+    key.Append(xfbVaryings.count);
+    for (u32 i = 0; i < xfbVaryings.count; ++i) key.Append(std::string_view(xfbVaryings.names[i]));
     for (const UlxAttribBinding* binding : attribBindings) {
-        key->Append(std::string_view(binding->name));
-        key->Append(binding->location);
+        key.Append(std::string_view(binding->name));
+        key.Append(binding->location);
     }
+    return key;
 }
 
-bool UlxProgram::LoadFromBlobCache(UlxContext* context, const UlxBlob& key) {
+bool UlxProgram::LoadFromBlobCache(UlxContext* context, const UlxBlobKey& key) {
     UlxBlob binary;
     if (!context->blobCache.Load(key, &binary)) return false;
     UlxXFbVaryings stored;
     UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary.Bytes(), &stored, nullptr);
-    if (loaded && !(stored == xfbVaryings)) {
-        delete loaded;
-        return false;
-    }
     linked = loaded && Install(context, loaded, xfbVaryings, AttachedOrigin());
     loadedFromBinary = linked;
     return linked;
 }
 
-void UlxProgram::SaveToBlobCache(const UlxContext* context, const UlxBlob& key) const {
+void UlxProgram::SaveToBlobCache(const UlxContext* context, const UlxBlobKey& key) const {
     std::span binary(static_cast<const u8*>(result->GetBinary()), result->GetBinaryLength());
     if (u32 stored = context->blobCache.Store(key, binary)) {
         compiler->Log("Cached program binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,

@@ -59,12 +59,12 @@ public:
         bool caches =
             settings.programBlobCache && !settings.disableProgramBinaries && !program.origin.separable;
         for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
-            u32 hash = program.origin.sourceHashes[i];
-            if (hash == 0) continue;
-            if (program.shaders[i] && program.shaders[i]->CompiledHash() == hash) {
+            const UlxShaderId& id = program.origin.shaders[i];
+            if (id.hash == 0) continue;
+            if (program.shaders[i] && program.shaders[i]->CompiledId() == id) {
                 shaders[i] = program.shaders[i];
             } else if (caches) {
-                UlxShader::Restore(context, UlxShaderStage(i), hash, &restored[i]);
+                UlxShader::Restore(context, UlxShaderStage(i), id, &restored[i]);
                 shaders[i] = restored[i];
             }
         }
@@ -104,11 +104,7 @@ UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
     }
 
     const bool caches = settings.programBlobCache && !settings.disableProgramBinaries && !separable;
-    UlxBlob key;
-    if (caches) {
-        MakeBlobKey(context, &key);
-        if (LoadFromBlobCache(context, key)) return UlxStatus::Ok;
-    }
+    if (caches && LoadFromBlobCache(context, MakeBlobKey(context))) return UlxStatus::Ok;
     UlxToscCompileProgramData* newLink = compiler->LinkProgram(context, *this, shaders, nullptr, &infoLog);
     if (!newLink) return UlxStatus::Failed;
     loadedFromBinary = false;
@@ -119,7 +115,7 @@ UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
     }
     linked = Install(context, newLink, xfbVaryings, AttachedOrigin());
     if (!linked) return UlxStatus::Failed;
-    if (caches) SaveToBlobCache(context, key);
+    if (caches) SaveToBlobCache(context, MakeBlobKey(context));
     return UlxStatus::Ok;
 }
 
@@ -141,7 +137,7 @@ bool UlxProgram::AcquireLinkStatus(UlxContext* context) {
 UlxLinkOrigin UlxProgram::AttachedOrigin() const {
     UlxLinkOrigin attached = {.separable = separable};
     for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
-        if (shaders[i]) attached.sourceHashes[i] = shaders[i]->CompiledHash();
+        if (shaders[i]) attached.shaders[i] = shaders[i]->CompiledId();
     }
     return attached;
 }

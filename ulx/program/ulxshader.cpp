@@ -11,10 +11,11 @@ UlxStatus UlxShader::Create(UlxContext* context, UlxShaderStage stage, UlxShader
     return *shader ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
-UlxStatus UlxShader::Restore(UlxContext* context, UlxShaderStage stage, u32 sourceHash, UlxShader** shader) {
+UlxStatus UlxShader::Restore(UlxContext* context, UlxShaderStage stage, const UlxShaderId& id,
+                             UlxShader** shader) {
     UlxStatus status = Create(context, stage, shader);
     if (status != UlxStatus::Ok) return status;
-    (*shader)->compiledHash = sourceHash;
+    (*shader)->compiledId = id;
     if ((*shader)->LoadFromBlobCache(context)) return UlxStatus::Ok;
     (*shader)->Destroy(context);
     *shader = nullptr;
@@ -49,15 +50,16 @@ UlxStatus UlxShader::Compile(UlxContext* context) {
     // Before the cache is asked: it mustn't keep the substitute under the hash of the original.
     u32 originalHash = source.Hash();
     source.Substitute(stage, UlxShaderSource::Substitution(settings.shaderSubstitutionMode));
-    compiledHash = source.Hash();
-    if (compiledHash != originalHash) {
-        compiler->Log("Shader Substitution: Replaced %08x with %08x\n", originalHash, compiledHash);
+    if (source.Hash() != originalHash) {
+        compiler->Log("Shader Substitution: Replaced %08x with %08x\n", originalHash, source.Hash());
     }
+    UlxDigest digest;
+    compiler->AddOptions(*context, stage, &digest);
+    digest.Add(source.CText(), source.Size());
+    compiledId = {source.Hash(), digest.Value()};
 
     if (settings.shaderBlobCache && context->blobCache.get) {
-        UlxBlob key;
-        MakeBlobKey(context, &key);
-        inBlobCache = context->blobCache.Contains(key);
+        inBlobCache = context->blobCache.Contains(MakeBlobKey(context));
         if (inBlobCache) return UlxStatus::Ok;
     }
     compiled = compiler->CompileShader(*context, stage, source, &infoLog);
@@ -78,29 +80,32 @@ TOSC_METADATA_IRSHADER* UlxShader::Compiled(const UlxContext* context) {
     if (!compiled && inBlobCache && !LoadFromBlobCache(context)) {
         const UlxShaderSource& from = replacedSource.Exists() ? replacedSource : source;
         compiled = compiler->CompileShader(*context, stage, from, &infoLog);
+        if (compiled) SaveToBlobCache(context);
+        failureUnreported = !compiled;
+        inBlobCache = false;
     }
     return compiled;
 }
 
-void UlxShader::MakeBlobKey(const UlxContext* context, UlxBlob* key) const {
-    UlxBlobCache::BeginKey(*context->device->environment, key);
-    key->Append(compiledHash);
-    key->Append(static_cast<u32>(stage));
+UlxBlobKey UlxShader::MakeBlobKey(const UlxContext* context) const {
+    UlxBlobKey key(*context->device->environment);
+    key.Append(compiledId.hash);
+    key.Append(static_cast<u32>(stage));
+    key.Prove(compiledId.digest);
+    return key;
 }
 
 bool UlxShader::LoadFromBlobCache(const UlxContext* context) {
-    UlxBlob key, binary;
-    MakeBlobKey(context, &key);
-    if (context->blobCache.Load(key, &binary)) compiled = compiler->LoadShaderBinary(binary.Bytes());
+    UlxBlob binary;
+    if (context->blobCache.Load(MakeBlobKey(context), &binary))
+        compiled = compiler->LoadShaderBinary(binary.Bytes());
     return compiled;
 }
 
 void UlxShader::SaveToBlobCache(const UlxContext* context) const {
     if (!context->blobCache.set) return;
-    UlxBlob key;
-    MakeBlobKey(context, &key);
-    u32 stored =
-        context->blobCache.Store(key, {static_cast<const u8*>(compiled->binary), compiled->binarySize});
+    u32 stored = context->blobCache.Store(MakeBlobKey(context),
+                                          {static_cast<const u8*>(compiled->binary), compiled->binarySize});
     if (stored) {
         compiler->Log("Cached shader binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,
                       compiled->binarySize + u32(sizeof kUlxProgramBinaryFormat));

@@ -5,7 +5,7 @@
 #include "ulx/program/ulxinfolog.h"
 #include "ulx/program/ulxshadersource.h"
 
-class UlxBlob;
+class UlxBlobKey;
 class UlxShaderCompiler;
 
 // A GL shader object: the source of one stage, and what its last compile came to. Compiled shaders are kept
@@ -14,8 +14,9 @@ class UlxShaderCompiler;
 class UlxShader final : public UlxGlObject {
 public:
     static UlxStatus Create(UlxContext* context, UlxShaderStage stage, UlxShader** shader);
-    // One that exists in the blob cache alone, under the hash of its source. Failed: it isn't there.
-    static UlxStatus Restore(UlxContext* context, UlxShaderStage stage, u32 sourceHash, UlxShader** shader);
+    // One that exists in the blob cache alone. Failed: it isn't there.
+    static UlxStatus Restore(UlxContext* context, UlxShaderStage stage, const UlxShaderId& id,
+                             UlxShader** shader);
     void Destroy(UlxContext* context) override;
 
     // A new source changes nothing about the last compile.
@@ -28,7 +29,7 @@ public:
 
     UlxShaderStage Stage() const { return stage; }
     const UlxShaderSource& Source() const { return source; }
-    u32 CompiledHash() const { return compiledHash; }  // of the source that was compiled last
+    const UlxShaderId& CompiledId() const { return compiledId; }  // of the last compile
 
     UlxInfoLog infoLog;
 
@@ -38,14 +39,14 @@ private:
     ~UlxShader() override = default;
 
     void DiscardCompiled();
-    void MakeBlobKey(const UlxContext* context, UlxBlob* key) const;
+    UlxBlobKey MakeBlobKey(const UlxContext* context) const;
     bool LoadFromBlobCache(const UlxContext* context);
     void SaveToBlobCache(const UlxContext* context) const;
 
     const UlxShaderStage stage;
     UlxShaderCompiler* const compiler;
     UlxShaderSource source;
-    u32 compiledHash = 0;
+    UlxShaderId compiledId;
     TOSC_METADATA_IRSHADER* compiled = nullptr;
 
     // It was found in the blob cache, which may have lost it when a link asks for it.

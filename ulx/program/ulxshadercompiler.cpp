@@ -5,6 +5,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
+#include "ulx/program/ulxblob.h"
 #include "ulx/program/ulxshaderlimits.h"
 #include "ulx/program/ulxshadersource.h"
 #include "ulx/util/ulxmem.h"
@@ -127,6 +128,12 @@ TOSC_COMPILER_OPTIONS UlxShaderCompiler::Options(const UlxContext& context, UlxS
         options.forcedPrecision = settings.forceShaderPrecision & kForcedPrecisionMask;
     }
     return options;
+}
+
+void UlxShaderCompiler::AddOptions(const UlxContext& context, UlxShaderStage stage, UlxDigest* digest) {
+    TOSC_COMPILER_OPTIONS options = Options(context, stage);
+    options.scratch = nullptr;
+    digest->Add(&options, sizeof options);
 }
 
 void UlxShaderCompiler::TakeLog(VOSK_METADATA_KESTRIX_INFO_LOG* from, UlxInfoLog* to) const {

@@ -10,6 +10,7 @@
 
 class UlxContext;
 class UlxDevice;
+class UlxDigest;
 class UlxProgram;
 class UlxShader;
 class UlxShaderSource;
@@ -37,6 +38,9 @@ public:
     void FreeShader(TOSC_METADATA_IRSHADER* compiled) const {
         freeTOSCMetaDataIRShader(&freeRecord, compiled);
     }
+
+    // All that a compile depends on beside the source.
+    void AddOptions(const UlxContext& context, UlxShaderStage stage, UlxDigest* digest);
 
     // Both return what the caller deletes, or null.
     // The shaders are those of the program, or others in their place; null: no such stage. Specialization may

@@ -182,7 +182,7 @@ void UlxShaderCompiler::LogLink(const UlxProgram& program, std::span<UlxShader* 
     }
     for (const UlxShader* shader : shaders) {
         if (!shader) continue;
-        Log("Source Hash: %08X\n", shader->CompiledHash());
+        Log("Source Hash: %08X\n", shader->CompiledId().hash);
         LogSource(shader->Stage(), shader->Source());
         Log("Info Log:\n");
         LogText(shader->infoLog.Text());

@@ -5,6 +5,15 @@
 #include "ulx/program/ulxshaderstages.h"
 #include "ulx/util/ulxtypes.h"
 
+// What a shader was compiled from: the hash of its source, and a digest of the source and of all that the
+// compiler was told beside it.
+struct UlxShaderId {
+    u32 hash = 0;
+    u64 digest = 0;
+
+    bool operator==(const UlxShaderId&) const = default;
+};
+
 // The text of a shader, with a hash by which blob caches know it.
 class UlxShaderSource {
 public:

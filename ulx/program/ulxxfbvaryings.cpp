@@ -38,19 +38,10 @@ void UlxXFbVaryings::Swap(UlxXFbVaryings* other) {
     std::swap(bufferMode, other->bufferMode);
 }
 
-static bool Same(const char* a, const char* b) {
-    return std::strcmp(a, b) == 0;
-}
-
-bool UlxXFbVaryings::operator==(const UlxXFbVaryings& other) const {
-    return (count == 0 || bufferMode == other.bufferMode) &&
-           std::equal(names, names + count, other.names, other.names + other.count, Same);
-}
-
 bool UlxXFbVaryings::HasDuplicates() const {
     for (u32 i = 0; i < count; ++i) {
-        if (std::any_of(names, names + i, [&](const char* other) { return Same(other, names[i]); }))
-            return true;
+        auto same = [&](const char* other) { return std::strcmp(other, names[i]) == 0; };
+        if (std::any_of(names, names + i, same)) return true;
     }
     return false;
 }

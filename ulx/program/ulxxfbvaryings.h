@@ -14,7 +14,6 @@ struct UlxXFbVaryings {
     UlxStatus Set(u32 newCount, const char* const* newNames, GLenum newBufferMode);
     void Swap(UlxXFbVaryings* other);
 
-    bool operator==(const UlxXFbVaryings& other) const;
     bool HasDuplicates() const;
 
     char** names = nullptr;

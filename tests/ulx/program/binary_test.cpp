@@ -7,6 +7,7 @@
 #include "ulx/context/ulxstateconversion.h"
 #include "ulx/program/ulxdriverdata.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/program/ulxshadercompiler.h"
 
 namespace {
 
@@ -186,7 +187,9 @@ TEST_F(BinaryTest, ABinaryBringsItsTransformFeedback) {
     UlxProgram* loaded = NewProgram();
     loaded->xfbVaryings.Set(1, names, GL_SEPARATE_ATTRIBS);
     ASSERT_TRUE(Load(loaded, Binary(program)));
-    EXPECT_TRUE(loaded->xfbVaryings == program->xfbVaryings);
+    ASSERT_EQ(loaded->xfbVaryings.count, 2u);
+    EXPECT_STREQ(loaded->xfbVaryings.names[1], "bb");
+    EXPECT_EQ(loaded->xfbVaryings.bufferMode, GLenum(GL_INTERLEAVED_ATTRIBS));
 
     // One without any leaves those of the program, which have to fit.
     const std::string plain = Binary(Link({{kVertex, kVertex300}, {kFragment, kFragment300}}));
@@ -251,7 +254,7 @@ TEST_F(BinaryTest, LinkedProgramsComeFromTheBlobCache) {
     EXPECT_TRUE(blobs.empty());
 }
 
-TEST_F(BinaryTest, ProgramsThatShareACacheKeyAreToldApart) {
+TEST_F(BinaryTest, WhatSharesACacheKeyIsToldApart) {
     BlobCache();
     UlxProgram* program = NewProgram();
     Attach(program, {{kVertex,
@@ -264,6 +267,23 @@ TEST_F(BinaryTest, ProgramsThatShareACacheKeyAreToldApart) {
         EXPECT_STREQ(program->xfbVaryings.names[0], names[0]);
     }
     EXPECT_EQ(compilerCalls.linked, 2);
+
+    // Two sources of one hash, and the same source for another use.
+    const ShaderText fragments[] = {{kFragment, "void main() { gl_FragColor = vec4(1199, 7217, 3212, 1); }"},
+                                    {kFragment, "void main() { gl_FragColor = vec4(2247, 5593, 1401, 1); }"}};
+    std::string binaries[2];
+    for (u32 i : {0, 1, 0}) {
+        UlxProgram* painted = Link({{kVertex, kPlainVertex}, fragments[i]});
+        EXPECT_EQ(painted->origin.shaders[u32(kFragment)].hash, 0xB4F3662B);
+        if (binaries[i].empty()) binaries[i] = Binary(painted);
+        EXPECT_EQ(Binary(painted), binaries[i]);
+    }
+    EXPECT_NE(binaries[0], binaries[1]);
+    compilerCalls = {};
+    device->shaderCompiler->SetDerivativeHint(true);
+    Link({{kVertex, kPlainVertex}, fragments[0]});
+    EXPECT_EQ(compilerCalls.compiled, 2);
+    EXPECT_EQ(compilerCalls.linked, 1);
 }
 
 TEST_F(BinaryTest, WithoutProgramBinariesThereAreNone) {
