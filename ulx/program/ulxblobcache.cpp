@@ -12,6 +12,7 @@ constexpr u32 kMaxCompressionRatio = 1032;  // of zlib
 
 // The digest of the key, and the mark of the format.
 using Tail = std::array<u32, 3>;
+static_assert(sizeof(Tail) == UlxBlobCache::kTailSize);
 static Tail TailOf(const UlxBlobKey& key) {
     return {u32(key.Digest()), u32(key.Digest() >> 32), kUlxProgramBinaryFormat};
 }

@@ -41,6 +41,8 @@ struct UlxBlobCache {
     // Returns the size of the value, which is copied when there is room for it; 0: no such key.
     using GetFunction = long (*)(const void* key, long keySize, void* value, long valueSize);
 
+    static constexpr u32 kTailSize = 12;  // added to a binary before it is compressed
+
     // Without a look at the entry, which may turn out to be another's.
     bool Contains(const UlxBlobKey& key) const { return ValueSize(key) > 0; }
     // False when there is no entry of use.

@@ -65,6 +65,6 @@ void UlxProgram::SaveToBlobCache(const UlxContext* context, const UlxBlobKey& ke
     std::span binary(static_cast<const u8*>(result->GetBinary()), result->GetBinaryLength());
     if (u32 stored = context->blobCache.Store(key, binary)) {
         compiler->Log("Cached program binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,
-                      u32(binary.size() + sizeof kUlxProgramBinaryFormat));
+                      u32(binary.size()) + UlxBlobCache::kTailSize);
     }
 }

@@ -53,11 +53,7 @@ UlxStatus UlxShader::Compile(UlxContext* context) {
     if (source.Hash() != originalHash) {
         compiler->Log("Shader Substitution: Replaced %08x with %08x\n", originalHash, source.Hash());
     }
-    UlxDigest digest;
-    compiler->AddOptions(*context, stage, &digest);
-    digest.Add(source.CText(), source.Size());
-    compiledId = {source.Hash(), digest.Value()};
-
+    compiledId = IdentifyCompile(context, source);
     if (settings.shaderBlobCache && context->blobCache.get) {
         inBlobCache = context->blobCache.Contains(MakeBlobKey(context));
         if (inBlobCache) return UlxStatus::Ok;
@@ -79,12 +75,20 @@ bool UlxShader::CompileStatus(const UlxContext* context) {
 TOSC_METADATA_IRSHADER* UlxShader::Compiled(const UlxContext* context) {
     if (!compiled && inBlobCache && !LoadFromBlobCache(context)) {
         const UlxShaderSource& from = replacedSource.Exists() ? replacedSource : source;
+        compiledId = IdentifyCompile(context, from);
         compiled = compiler->CompileShader(*context, stage, from, &infoLog);
         if (compiled) SaveToBlobCache(context);
         failureUnreported = !compiled;
         inBlobCache = false;
     }
     return compiled;
+}
+
+UlxShaderId UlxShader::IdentifyCompile(const UlxContext* context, const UlxShaderSource& from) const {
+    UlxDigest digest;
+    compiler->AddOptions(*context, stage, &digest);
+    digest.Add(from.CText(), from.Size());
+    return {from.Hash(), digest.Value()};
 }
 
 UlxBlobKey UlxShader::MakeBlobKey(const UlxContext* context) const {
@@ -108,7 +112,7 @@ void UlxShader::SaveToBlobCache(const UlxContext* context) const {
                                           {static_cast<const u8*>(compiled->binary), compiled->binarySize});
     if (stored) {
         compiler->Log("Cached shader binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,
-                      compiled->binarySize + u32(sizeof kUlxProgramBinaryFormat));
+                      compiled->binarySize + UlxBlobCache::kTailSize);
     } else {
         compiler->Log("\n Save Binary To Blob Cache failed.\n");
     }

@@ -39,6 +39,7 @@ private:
     ~UlxShader() override = default;
 
     void DiscardCompiled();
+    UlxShaderId IdentifyCompile(const UlxContext* context, const UlxShaderSource& from) const;
     UlxBlobKey MakeBlobKey(const UlxContext* context) const;
     bool LoadFromBlobCache(const UlxContext* context);
     void SaveToBlobCache(const UlxContext* context) const;
