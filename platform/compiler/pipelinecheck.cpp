@@ -12,15 +12,18 @@ struct Stage {
 
 constexpr ToscSymbolList kInputLists[] = {kToscListInputs, kToscListPatchInputs, kToscListBlockInputs};
 
-const TOSC_GLSL_SYMBOL* FindOutput(const TOSC_METADATA_HWSHADER& producer, ToscSymbolList inputs,
-                                   const TOSC_GLSL_SYMBOL& input) {
-    uint32_t outputs = inputs + (kToscListOutputs - kToscListInputs);
-    for (uint32_t i = 0; i < producer.symbolCounts[outputs]; ++i) {
-        const TOSC_GLSL_SYMBOL& output = producer.symbols[outputs][i];
-        bool byLocation = input.location >= 0 && output.location >= 0;
-        bool same = byLocation ? input.location == output.location
-                               : std::string_view(input.name) == std::string_view(output.name);
-        if (same) return &output;
+std::span<const TOSC_GLSL_SYMBOL> Symbols(const Stage& stage, uint32_t list) {
+    return {stage.shader->symbols[list], stage.shader->symbolCounts[list]};
+}
+
+// What goes with an input or output at the other side.
+const TOSC_GLSL_SYMBOL* FindPartner(std::span<const TOSC_GLSL_SYMBOL> others,
+                                    const TOSC_GLSL_SYMBOL& symbol) {
+    for (const TOSC_GLSL_SYMBOL& other : others) {
+        bool byLocation = symbol.location >= 0 && other.location >= 0;
+        bool same = byLocation ? symbol.location == other.location
+                               : std::string_view(symbol.name) == std::string_view(other.name);
+        if (same) return &other;
     }
     return nullptr;
 }
@@ -42,14 +45,24 @@ bool CheckPipeline(std::span<const TOSC_LINKPROGRAM_RESULT* const> programs, std
         if (!stage.shader) continue;
         if (previous && previous->program != stage.program) {
             for (ToscSymbolList list : kInputLists) {
-                for (uint32_t i = 0; i < stage.shader->symbolCounts[list]; ++i) {
-                    const TOSC_GLSL_SYMBOL& input = stage.shader->symbols[list][i];
-                    const TOSC_GLSL_SYMBOL* output = FindOutput(*previous->shader, list, input);
-                    if (output && output->declaration == input.declaration) continue;
-                    *log += std::string("ERROR: '") + input.name +
-                            (output ? "' is declared differently in the stage that writes it\n"
-                                    : "' is read but no stage writes it\n");
+                auto inputs = Symbols(stage, list);
+                auto outputs = Symbols(*previous, list + (kToscListOutputs - kToscListInputs));
+                auto complain = [&](const TOSC_GLSL_SYMBOL& symbol, const char* what) {
+                    *log += std::string("ERROR: '") + symbol.name + what;
                     fits = false;
+                };
+                for (const TOSC_GLSL_SYMBOL& input : inputs) {
+                    const TOSC_GLSL_SYMBOL* output = FindPartner(outputs, input);
+                    if (!output) {
+                        complain(input, "' is declared but the stage before doesn't write it\n");
+                    } else if (output->declaration != input.declaration) {
+                        complain(input, "' is declared differently in the stage that writes it\n");
+                    }
+                }
+                for (const TOSC_GLSL_SYMBOL& output : outputs) {
+                    if (!FindPartner(inputs, output)) {
+                        complain(output, "' is written but the next stage doesn't declare it\n");
+                    }
                 }
             }
         }

@@ -122,9 +122,11 @@ void SymbolBuilder::AddInterface(const Variable& variable) {
     bool fragmentOutput = output && mShader.stage == ToscStage::Fragment;
     if (!output && variable.flags & kFramebufferFetch) return;  // reads the framebuffer, not a stage
     for (const Member& member : variable.members) {
-        // A varying output is there for the stage that reads it; one that none reads has no place.
-        bool varyingOutput = output && !fragmentOutput && !(member.flags & kBuiltIn);
-        if (varyingOutput ? member.slot < 0 : !member.Used()) continue;
+        // A varying output is there for the stage that reads it; one that none reads has no place. What
+        // comes from another program counts, even if nothing uses it.
+        bool varying = !fragmentOutput && !(member.flags & kBuiltIn);
+        bool fromOutside = varying && mShader.stage != ToscStage::Vertex && &mShader == &mProgram.shaders[0];
+        if (varying && (output || fromOutside) ? member.slot < 0 : !member.Used()) continue;
         uint32_t list = member.flags & kBuiltIn    ? kToscListBuiltInInputs
                         : member.flags & kPerPatch ? kToscListPatchInputs
                         : member.flags & kInBlock  ? kToscListBlockInputs

@@ -119,6 +119,12 @@ TEST_F(CompilerTest, SeparateProgramsFitTogether) {
          "out vec4 o;"
          "void main() { o = other + vec4(z, a.x); }",
          kToscOk},
+        {"#version 310 es\nprecision highp float; in vec2 a; layout(location = 2) in vec4 l; in vec3 z;"
+         "out vec4 o; void main() { o = l; }",  // the others have their places all the same
+         kToscOk},
+        {"#version 310 es\nprecision highp float; in vec2 a; in vec3 z; out vec4 o;"
+         "void main() { o = vec4(z, a.x); }",
+         kToscValidationFailed},
         {"#version 310 es\nprecision highp float; in vec3 a; out vec4 o; void main() { o = a.xyzx; }",
          kToscValidationFailed},
         {"#version 310 es\nprecision highp float; in vec3 m; out vec4 o; void main() { o = m.xyzx; }",
