@@ -24,8 +24,13 @@ public:
                 Error("the shaders are written in different versions of the language");
             }
         }
-        if (Find(ToscStage::Compute)) {
+        if (const Shader* compute = Find(ToscStage::Compute)) {
             if (shaders.size() > 1) Error("a compute shader can't be linked with shaders of other stages");
+            const uint32_t* size = compute->localSize;
+            Check("invocations in a work group", uint64_t{size[0]} * size[1] * size[2],
+                  mLimits.Get(kToscLimitComputeWorkGroupInvocations));
+            Check("bytes of shared memory", compute->sharedMemorySize,
+                  mLimits.Get(kToscLimitComputeSharedMemorySize));
         } else if (!mProgram.request.separable) {
             if (!Find(ToscStage::Vertex)) Error("the program has no vertex shader");
             if (!Find(ToscStage::Fragment)) Error("the program has no fragment shader");

@@ -45,6 +45,8 @@ void CompilerTest::SetUp() {
         {kToscLimitAtomicCounterBufferBindings, 6},
         {kToscLimitUniformBlockSize, 65536},
         {kToscLimitXfbSeparateAttribs, 4},
+        {kToscLimitComputeWorkGroupInvocations, 1024},
+        {kToscLimitComputeSharedMemorySize, 32768},
     };
     client.clientData = this;
     client.allocateShaderMem = [](void* data, E_TOSC_SHADERMEM_ALLOC_TYPE, uint32_t size) {

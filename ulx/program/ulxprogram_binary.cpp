@@ -57,6 +57,7 @@ bool UlxProgram::LoadFromBlobCache(UlxContext* context, const UlxBlobKey& key) {
     UlxXFbVaryings stored;
     UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary.Bytes(), &stored, nullptr);
     linked = loaded && Install(context, loaded, xfbVaryings, AttachedOrigin());
+    if (!linked) infoLog.Clear();  // the shaders are linked now
     loadedFromBinary = linked;
     return linked;
 }

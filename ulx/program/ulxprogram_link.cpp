@@ -130,6 +130,7 @@ bool UlxProgram::AcquireLinkStatus(UlxContext* context) {
     UlxNamespaceLock lock(*context->shareGroup->programs);
     if (pendingLink) {
         linked = Install(context, std::exchange(pendingLink, nullptr), xfbVaryings, pendingOrigin);
+        if (!linked && context->settings->logLinkFailures) infoLog.WriteToSystemLog();
     }
     return linked;
 }
@@ -142,15 +143,19 @@ UlxLinkOrigin UlxProgram::AttachedOrigin() const {
     return attached;
 }
 
-// Takes the new link into use, or leaves everything as it is.
+// Takes the new link into use, or leaves everything as it is but the log.
 bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink,
                          const UlxXFbVaryings& varyings, UlxLinkOrigin newOrigin) {
     const UlxSettings& settings = *context->settings;
     UlxProgramResult* newResult = nullptr;
     UlxProgramTables* newTables = nullptr;
-    UlxProgramResult::Create(newLink, settings, &newResult);
-    if (newResult && FitXFb(*newResult, varyings, settings))
+    if (UlxProgramResult::Create(newLink, settings, &newResult) == UlxStatus::Failed) {
+        infoLog.Append("The shaders name a binding, or are of a size, that the GPU doesn't have.\n");
+    } else if (newResult && !FitXFb(*newResult, varyings, settings)) {
+        infoLog.Append("Transform feedback can't capture all of these outputs.\n");
+    } else if (newResult) {
         newTables = UlxProgramTables::Create(*newResult, settings);
+    }
     if (newTables && !internalPipeline &&
         UlxPipeline::Create(context, this, &internalPipeline) == UlxStatus::Ok) {
         internalPipeline->IncRefCount();

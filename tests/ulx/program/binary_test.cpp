@@ -162,6 +162,10 @@ TEST_F(BinaryTest, BrokenShadersAndProgramsSayWhy) {
         {"versions that don't match",
          {{kVertex, kPlainVertex},
           {kFragment, "#version 300 es\nprecision highp float; out vec4 c; void main() { c = vec4(0); }"}}},
+        {"a binding that the GPU doesn't have",
+         {{kCompute,
+           "#version 310 es\nlayout(local_size_x = 1) in; layout(binding = 100) buffer B { int b; };"
+           "void main() { b = 1; }"}}},
         {"no main", {{kVertex, "void f() {}"}, {kFragment, kPlainFragment}}},
     };
     for (const ProgramCase& c : kBroken) {
