@@ -153,7 +153,6 @@ public:
     bool separable = false;  // as asked for the next link
     bool validated = false;
     bool binaryRetrievable = false;
-    bool loadedFromBinary = false;
 
     UlxToscCompileProgramData* pendingLink = nullptr;  // a link that nobody has asked about yet
     // Of the last successful link; they stay in use after a failed one.

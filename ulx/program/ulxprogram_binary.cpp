@@ -14,7 +14,6 @@ UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8>
     UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary, &stored, &infoLog);
     if (!loaded) return UlxStatus::Failed;
 
-    loadedFromBinary = true;
     const bool replaces = stored.count != 0;
     if (context->settings->deferredCompileStatus && !replaces && xfbVaryings.count == 0) {
         pendingLink = loaded;
@@ -58,7 +57,6 @@ bool UlxProgram::LoadFromBlobCache(UlxContext* context, const UlxBlobKey& key) {
     UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary.Bytes(), &stored, nullptr);
     linked = loaded && Install(context, loaded, xfbVaryings, AttachedOrigin());
     if (!linked) infoLog.Clear();  // the shaders are linked now
-    loadedFromBinary = linked;
     return linked;
 }
 

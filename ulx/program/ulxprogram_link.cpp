@@ -107,7 +107,6 @@ UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
     if (caches && LoadFromBlobCache(context, MakeBlobKey(context))) return UlxStatus::Ok;
     UlxToscCompileProgramData* newLink = compiler->LinkProgram(context, *this, shaders, nullptr, &infoLog);
     if (!newLink) return UlxStatus::Failed;
-    loadedFromBinary = false;
     if (settings.deferredCompileStatus && xfbVaryings.count == 0) {
         pendingLink = newLink;
         pendingOrigin = AttachedOrigin();
