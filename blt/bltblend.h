@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 #include "ulx/util/ulxtypes.h"
 
 // How a copied or filled colour meets the one that is there already.

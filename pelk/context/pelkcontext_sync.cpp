@@ -27,10 +27,6 @@ u32 High(u64 address) {
 bool IsBucketStream(UlxCmdBufType type) {
     return type == UlxCmdBufType::Upsample || type == UlxCmdBufType::Downsample;
 }
-
-constexpr u32 WriterBit(UlxAccessType writer) {
-    return 1u << (u32(writer) / u32(UlxAccessType::ByTransformFeedback));
-}
 }  // namespace
 
 void PelkContext::InsertWaitForIdle(UlxCmdBufType type) {
@@ -102,12 +98,12 @@ void PelkContext::HwInsertCacheFlush(UlxCmdBufType type) {
 
 void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, UlxCmdBufType) {
     constexpr UlxCmdBufType kType = UlxCmdBufType::Render;
-    constexpr u32 kNobody = WriterBit(UlxAccessType::None);
+    constexpr u32 kNobody = UlxWriterBit(UlxAccessType::None);
     if (writers == kNobody) return;
 
     bool wait = false;
     bool flushed = false;
-    if (writers & WriterBit(UlxAccessType::ByTransformFeedback)) {
+    if (writers & UlxWriterBit(UlxAccessType::ByTransformFeedback)) {
         HwFlushTransformFeedbackBuffers(kType);
         wait = true;
     } else {
@@ -121,23 +117,23 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
         *cmd++ = ~0u;
         *cmd++ = kPollInterval;
     }
-    if (writers & WriterBit(UlxAccessType::ByShader)) {
+    if (writers & UlxWriterBit(UlxAccessType::ByShader)) {
         HwInsertCacheFlush(kType);
         flushed = true;
     }
-    if ((writers & WriterBit(UlxAccessType::ByFramebuffer)) && api.drawFramebuffer) {
+    if ((writers & UlxWriterBit(UlxAccessType::ByFramebuffer)) && api.drawFramebuffer) {
         InsertSyncEvent(kType, Pm4Event::ColorCacheFlush, 0);
         InsertSyncEvent(kType, Pm4Event::DepthCacheFlush, 0);
         HwInsertCacheInvalidate(kType, 0, 0);
         wait = true;
     }
-    if (u32(barrier) & (GL_COMMAND_BARRIER_BIT | GL_FRAMEBUFFER_BARRIER_BIT)) {
+    if (barrier & (GL_COMMAND_BARRIER_BIT | GL_FRAMEBUFFER_BARRIER_BIT)) {
         if (!flushed) HwInsertCacheFlush(kType);
         flushed = true;
         wait = true;
     }
     if (wait) InsertWaitForIdle(kType);
-    if (u32(barrier) & GL_ELEMENT_ARRAY_BARRIER_BIT) {
+    if (barrier & GL_ELEMENT_ARRAY_BARRIER_BIT) {
         *cmdMgr->GetCmdSpace(kType, 1) = Pm4Packet(Pm4Op::WaitForMe, 0);
     }
     if (flushed) pendingWorkFlags &= ~UlxPendingWork::kShaderWrites;

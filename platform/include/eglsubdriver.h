@@ -10,7 +10,7 @@
 // interface, and there is no virtual destructor. A code is EGL_SUCCESS or the EGL error to report.
 
 struct UlxRect;
-class UlxSubResource;
+struct UlxSubResource;
 
 struct EglSubDriverVersion {
     uint32_t major;  // kEglSubDriverMajor

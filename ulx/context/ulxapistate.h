@@ -82,6 +82,9 @@ struct UlxMultisampleState {
     float minSampleShading = 0.0f;
 };
 
+// Which way client pixels go: glReadPixels packs, glTexImage2D unpacks.
+enum class UlxPixelStoreTarget : u32 { Pack, Unpack };
+
 struct UlxPixelStore {
     i32 alignment = 4;
     i32 rowLength = 0;

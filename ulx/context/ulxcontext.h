@@ -9,6 +9,7 @@
 #include "ulx/context/ulxrendermodes.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
+#include "ulx/render/ulxdraw.h"
 #include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxkhrdebug.h"
 
@@ -23,7 +24,11 @@ class UlxMemPoolGeneral;
 class UlxNamespace;
 class UlxShareGroup;
 struct pvn_syncobj;
+struct UlxBox;
 struct UlxSettings;
+struct UlxSubResourceCopy;
+struct UlxSubResourceRead;
+struct UlxSurfaceAccessDesc;
 struct gl2_buffer_object_data_t;
 struct gl2_renderbuffer_object_data_t;
 struct gl2_texture_object_data_t;
@@ -138,6 +143,15 @@ public:
     // Gives unused GPU memory back; aggressive: also what is likely to be used again soon.
     void RunMempoolGarbageCollection(bool aggressive);
 
+    // The contents of resources. An update without a box is one of the whole sub-resource. Without a source
+    // the caller will write itself: the old contents of the box are lost, and with an empty box none.
+    UlxStatus UpdateSubResource(UlxResource* resource, u32 slot, const UlxBox* box,
+                                const UlxSurfaceAccessDesc* source);
+    UlxStatus ReadSubResource(const UlxSubResourceRead& read);
+    UlxStatus BltSubResource(const UlxSubResourceCopy& copy);
+    // The resource has other memory or another layout: whoever has it bound looks at it anew.
+    void NotifyResourceChanged(UlxResource* resource);
+
     // A kernel sync that is signalled once the GPU has passed everything recorded so far; submits that.
     UlxStatus CreateSyncObj(pvn_syncobj** sync);
     static UlxStatus PvnStatusToUlxStatus(int result);
@@ -185,6 +199,8 @@ public:
     UlxBlobCache blobCache;
     u32 constantStorageSizes[kUlxShaderStageCount] = {};  // that the hardware has for each UlxShaderStage
     u32 specializedLinks = 0;
+
+    UlxIndexData indexData;  // of the current draw
 
     EglSurface* drawSurface = nullptr;
     EglSurface* readSurface = nullptr;

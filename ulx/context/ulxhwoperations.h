@@ -1,8 +1,8 @@
 #pragma once
 
+#include "include/gles.h"
 #include "ulx/util/ulxenums.h"
 
-enum class UlxBarrierType : u32;
 enum class UlxBltType : u32;
 enum class UlxCmdBufType : u32;
 enum class UlxFramebufferAttachmentType : u32;
@@ -31,6 +31,8 @@ class UlxRenderBucket;
 struct UlxRenderSurfaceDesc;
 struct UlxRenderingLayout;
 class UlxResource;
+
+using UlxBarrierType = GLbitfield;  // the bits of glMemoryBarrier
 
 // What a context asks of the GPU generation. UlxContext derives from this and calls these operations;
 // the hardware layer's context implements them. An operation with a body here is one that a GPU may do
@@ -303,6 +305,6 @@ public:
     // The resolve rectangle of a bin.
     virtual void HwGetResolveRect(const UlxRenderBucket*, const UlxBinData*, const UlxRenderingLayout*,
                                   UlxRect*) const {}
-    // Write the events a memory barrier needs.
+    // Write the events that a barrier needs behind such writers, each with its UlxWriterBit.
     virtual void AddSyncEventsForWrite(u32, UlxBarrierType, UlxCmdBufType) = 0;
 };

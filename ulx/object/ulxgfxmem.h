@@ -52,6 +52,10 @@ constexpr UlxAccessType& operator|=(UlxAccessType& a, UlxAccessType b) {
 constexpr bool UlxHas(UlxAccessType access, UlxAccessType bits) {
     return (access & bits) != UlxAccessType::None;
 }
+// One of the By... bits as a member of a set of writers; that of None stands for memory that nobody writes.
+constexpr u32 UlxWriterBit(UlxAccessType writer) {
+    return 1u << (u32(writer) / u32(UlxAccessType::ByTransformFeedback));
+}
 
 // A point in the work of a context: what carries it is free again once the GPU is past it.
 struct UlxTimestamp {

@@ -52,7 +52,7 @@ TEST_F(SyncTest, BarriersLetTheStreamGoOn) {
     for (u32 writers = 1; writers < 16; ++writers) {
         for (u32 barrier : {0, GL_COMMAND_BARRIER_BIT, GL_ELEMENT_ARRAY_BARRIER_BIT}) {
             context->pendingWorkFlags |= UlxPendingWork::kShaderWrites;
-            context->AddSyncEventsForWrite(writers, UlxBarrierType(barrier), UlxCmdBufType::Render);
+            context->AddSyncEventsForWrite(writers, barrier, UlxCmdBufType::Render);
             ++value;
             context->HwMemWrite(UlxCmdBufType::Render, memory->GpuAddress(), 1, &value);
             context->cmdMgr->GfxMemReferenced(memory, UlxAccessType::Write);

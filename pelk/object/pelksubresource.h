@@ -1,0 +1,47 @@
+#pragma once
+
+#include "ulx/object/ulxsubresource.h"
+
+class UlxGfxMem;
+
+// The compression flags of one plane. Each layer has its flags right in front of its pixels.
+struct PelkFlagBufferDesc {
+    u32 pitch = 0;
+    u64 layerStride = 0;  // bytes from the flags of a layer to those of the next
+    u32 size = 0;         // bytes of one layer's flags
+    u64 offset = 0;       // of the first layer's, in the memory of the sub-resource
+};
+
+// PelkLrz::flags.
+namespace PelkLrzFlag {
+constexpr u32 kInvalid = 1u << 0;  // until the depth image is cleared
+constexpr u32 kHasDirection = 1u << 1;
+constexpr u32 kFastCleared = 1u << 2;
+constexpr u32 kNoWrites = 1u << 3;
+constexpr u32 kHasStencilMask = 1u << 4;
+}  // namespace PelkLrzFlag
+
+// A small copy of a depth image, by which the GPU rejects hidden geometry early (LRZ: low-resolution Z).
+struct PelkLrz {
+    u32 flags = 0;  // PelkLrzFlag
+    u32 width = 0;
+    u32 height = 0;
+    u32 depth = 0;
+    u32 pitch = 0;  // bytes, as the sizes
+    u32 layerSize = 0;
+    u32 samples = 0;  // that it was made for
+    u32 size = 0;
+    UlxGfxMem* memory = nullptr;           // with a reference, as the next
+    UlxGfxMem* fastClearMemory = nullptr;  // notes which parts are still cleared
+    bool greater = false;                  // draws keep the pixels that lie behind
+    u32 stencilMask = 0;                   // which the draws so far have written
+};
+
+// What this GPU generation has to know of an image besides.
+struct PelkSubResource : UlxSubResource {
+    bool compressed = false;      // its planes have flags
+    bool compressionSet = false;  // by the window side
+    bool noFastClears = false;    // as the window side asks for
+    PelkLrz lrz;                  // of a depth image
+    PelkFlagBufferDesc flagBuffers[3];
+};

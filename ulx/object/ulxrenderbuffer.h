@@ -1,0 +1,33 @@
+#pragma once
+
+#include "ulx/format/ulxformat.h"
+#include "ulx/object/ulxglobject.h"
+
+class UlxResource;
+
+struct UlxRenderbufferStorageDesc {
+    UlxInternalFormat format = UlxInternalFormat::None;
+    u32 width = 0;
+    u32 height = 0;
+    u32 samples = 0;
+    bool renderToTexture = false;  // `samples` are for rendering only, if the GPU can do that with the format
+};
+
+// An image that is only rendered to.
+class UlxRenderbufferObject : public UlxGlObject {
+public:
+    static UlxStatus Create(UlxRenderbufferObject** renderbuffer);
+    void Destroy(UlxContext* context) override;
+
+    // Replace the image; framebuffers that have it attached notice. After a failure there may be none.
+    UlxStatus RenderbufferStorage(UlxContext* context, const UlxRenderbufferStorageDesc& desc);
+    // Uses the storage of an EGL image.
+    UlxStatus MapExternalResource(UlxContext* context, UlxResource* external);
+
+    UlxResource* resource = nullptr;  // owned, with one sub-resource; null until there is storage
+    bool external = false;
+    u32 renderToTextureSamples = 0;
+
+private:
+    UlxRenderbufferObject() : UlxGlObject(UlxGlObjectType::Renderbuffer) {}
+};

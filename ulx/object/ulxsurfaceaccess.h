@@ -1,0 +1,50 @@
+#pragma once
+
+#include "ulx/format/ulxformat.h"
+#include "ulx/util/ulxrect.h"
+
+class UlxResource;
+
+// The pixels on the application's side of an upload or a read-back: in its own memory, or in a pixel buffer.
+// Rows are rows of blocks when the format is compressed.
+struct UlxSurfaceAccessDesc {
+    u32 width = 0;  // of the region, in pixels
+    u32 height = 0;
+    u32 depth = 0;
+    u32 rowPitch = 0;      // bytes from row to row
+    u32 rowsPerImage = 0;  // from one slice or layer to the next
+    const UlxFormat* format = nullptr;
+    u32 offset = 0;                 // of the first pixel: bytes in the memory, or in the buffer
+    void* memory = nullptr;         // only read-backs write to it; null with a buffer
+    UlxResource* buffer = nullptr;  // of the pixel buffer
+
+    // The further planes of YUV images.
+    struct Plane {
+        u32 offset = 0;  // bytes behind the first pixel
+        u32 rowPitch = 0;
+    };
+    Plane chroma[2];
+};
+
+// A copy of a whole sub-resource into another one, scaled if their sizes differ.
+struct UlxSubResourceCopy {
+    UlxResource* source = nullptr;
+    u32 sourceSlot = 0;
+    UlxResource* destination = nullptr;
+    u32 destinationSlot = 0;
+    bool convertSrgb = false;  // filter linear colours, and store them as each format wants
+
+    // Whether the copy may run beside the rendering is decided by the memory that it touches, but for:
+    bool ignoreSourceUse = false;
+    bool ignoreDestinationUse = false;
+    bool neverAsync = false;
+};
+
+// A read-back of a part of a sub-resource.
+struct UlxSubResourceRead {
+    UlxResource* source = nullptr;
+    u32 slot = 0;
+    UlxBox box = {};
+    const UlxSurfaceAccessDesc* destination = nullptr;
+    bool fromWindow = false;  // the resource belongs to a window surface
+};

@@ -1,0 +1,128 @@
+#pragma once
+
+#include "ulx/object/ulxresource.h"
+#include "ulx/object/ulxsamplerobject.h"
+
+class EglSurface;
+class UlxBufferObject;
+
+// A part of a texture's storage that is used by itself: by an image unit, or as an EGL image.
+struct UlxTextureUsage {
+    u32 firstLevel = 0;
+    u32 lastLevel = 0;
+    u32 firstLayer = 0;
+    u32 endLayer = 0;  // lies outside
+    UlxFormat format;
+    UlxDimensionType dimension = UlxDimensionType::None;
+};
+
+// Where the eyes look at a texture that is rendered to, so that the rest gets less detail.
+struct UlxFoveationState {
+    static constexpr u32 kFocalPoints = 2;
+    struct FocalPoint {
+        float x, y;
+        float reserved;
+        float gainX, gainY;
+        float foveaArea;
+    };
+
+    bool IsEnabled() const { return scaledBins || subsampledLayout; }
+
+    bool scaledBins = false;
+    bool subsampledLayout = false;
+    FocalPoint (*layers)[kFocalPoints] = nullptr;  // owned
+    u32 layerCount = 0;                            // that were set
+    u32 focalPointCount = 1;
+    float minPixelDensity = 0.0f;
+};
+
+struct UlxTextureObjectCreateData {
+    UlxContext* context = nullptr;
+    UlxDimensionType dimension = UlxDimensionType::Tex2D;
+    u32 levelCount = 0;     // of its resources; 0: as many as the largest image can have
+    bool internal = false;  // stands in where an application has no complete texture
+};
+
+// A texture: its storage, how it's sampled, and whether it's complete. Storage comes with the first level,
+// and is made anew when it becomes immutable or comes from an EGL image.
+class UlxTextureObject : public UlxGlObject {
+public:
+    // Makes the object through the hardware factory. After a failure `texture` is null.
+    static UlxStatus Create(const UlxTextureObjectCreateData& data, UlxTextureObject** texture);
+    // For an object fresh from the factory. After a failure only Destroy may follow.
+    UlxStatus Init(const UlxTextureObjectCreateData& data);
+    void Destroy(UlxContext* context) override;
+
+    // Makes the contents readable for the texture units.
+    virtual UlxStatus HwPreRenderProcessing(UlxContext*) { return UlxStatus::Ok; }
+    virtual UlxStatus HwInit() = 0;
+
+    // False when nothing has changed. Parameters of the sampler go there.
+    bool SetState(GLenum parameter, const UlxTexParamsValue& value);
+    // Write nothing for what is no parameter of a texture, or of a level.
+    void GetState(GLenum parameter, UlxTexParamsValue* value) const;
+    static void GetDefaultState(GLenum parameter, UlxTexParamsValue* value);
+    static void GetDefaultLevelState(GLenum parameter, u64* value);
+
+    // Whether it can be sampled: with its own sampler state when there is no sampler object.
+    bool IsConsistent(const UlxSamplerObject* sampler);
+    bool IsImageConsistent(const UlxTextureUsage& usage) const;
+    // The last level that a complete mip chain has.
+    u32 MaxRequiredLevel() const;
+    // Sets samplingRange to what a texture or image unit will use.
+    void CalcSubResourceRangeFromSampler(const UlxSamplerObject* sampler);
+    void CalcSubResourceRangeFromUsage(const UlxTextureUsage& usage);
+    // Before a draw or dispatch that uses the range.
+    UlxStatus PreRenderProcessing(UlxContext* context);
+
+    // Specify a level, or say how many there are for good. Levels that are the same already keep their
+    // storage.
+    UlxStatus CreateLevel(UlxContext* context, const UlxSubResourceCreateData& data);
+    UlxStatus MakeImmutable(UlxContext* context, u32 levels);
+    UlxStatus GenerateMipmapArray(UlxContext* context, const UlxSamplerObject* sampler);
+    // Uses the storage of an EGL image or a pbuffer.
+    UlxStatus MapExternalResource(UlxContext* context, UlxResource* external, UlxDimensionType dimension);
+    UlxStatus BindTexImage(UlxContext* context, EglSurface* surface);
+    void DetachBuffer(UlxContext* context);
+
+    // Makes the sampled one of a depth-stencil format, and tells its plane.
+    void AdjustTextureFormat(UlxContext* context, UlxFormat* format, u32* plane) const;
+
+    UlxStatus AllocateFoveationParameters();
+    // Ignored without the allocation, and for layers and focal points that don't exist.
+    void SetFoveationParameters(u32 layer, u32 focalPoint, const UlxFoveationState::FocalPoint& parameters);
+
+    UlxDimensionType dimension = UlxDimensionType::Tex2D;
+    UlxResource* resource = nullptr;      // owned, but for that of a buffer texture
+    UlxSamplerObject* sampler = nullptr;  // owned: the texture's own state
+    UlxSubResourceRange samplingRange;
+    bool hasImageUsage = false;  // it covers only a part of an EGL image's storage
+    UlxTextureUsage imageUsage;
+
+    bool dirty = true;  // since the hardware layer last looked
+    bool immutable = false;
+    bool internal = false;
+    bool protectedContent = false;
+    bool acquiredByCl = false;      // OpenCL has the storage
+    bool yuvLayoutChanged = false;  // by external storage, so that shaders sample it in another way
+
+    GLenum swizzle[4] = {GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
+    GLenum depthStencilMode = GL_DEPTH_COMPONENT;
+    GLenum tiling = GL_OPTIMAL_TILING_EXT;
+    u32 baseLevel = 0;
+    u32 maxLevel = 1000;
+    u32 immutableLevels = 0;
+
+    // Of a buffer texture.
+    UlxBufferObject* buffer = nullptr;  // with a reference
+    bool bufferWhole = false;           // whatever its size
+    u64 bufferOffset = 0;
+    u64 bufferSize = 0;
+    UlxFormat bufferFormat;
+
+    u32 foveationFeatures = 0;  // GL_FOVEATION_..._BIT_TOVN that the GPU has
+    UlxFoveationState foveation;
+
+protected:
+    UlxTextureObject() : UlxGlObject(UlxGlObjectType::Texture) {}
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "ulx/util/ulxtypes.h"
+
+// What a blit is for, which tells where its commands are and what the context has to restore behind them.
+enum class UlxBltType : u32 {
+    Async,       // beside the rendering
+    Bucketed,    // with a render bucket of its own
+    Inline,      // among the draws of a bucket
+    InlineFill,  // a clear among them
+    LoadColor,   // between memory and tile memory
+    LoadDepthStencil,
+    Resolve,
+    StoreColor,
+    StoreDepthStencil,
+    Decompress,
+    MetaSurfaceClear,  // of compression flags or depth-culling surfaces
+    Upsample,          // in front of a bucket
+    BucketedResolve,
+    Downsample,  // behind a bucket
+    Other,
+};
+
+// Where in a submission a multisampled image is resolved.
+enum class UlxBltMsaaResolveType : u32 {
+    // Among the draws of the bucket. (UlxResource::SingleSampledResource doesn't resolve at all then, as the
+    // single-sampled image will be rendered itself.)
+    Inline,
+    ResolveStream,  // behind all buckets
+    Bucketed,       // with a render bucket of its own
+    Downsample,     // behind the bucket that rendered the image
+};
