@@ -113,17 +113,16 @@ private:
     const char* ElementName(const char* name, Dimensions dimensions, u32 element);
 
     // The entries of a symbol's elements: those that another shader has made, or new ones. `first` is where
-    // they are or shall be; none when something else is there.
+    // they are or shall be; none when something else is there. One entry may stand for several elements.
     template <class T>
     std::span<T> Elements(const TOSC_GLSL_SYMBOL& symbol, const char* name, Dimensions dimensions, T* first,
-                          UlxSymbolTable<T>* table) {
+                          UlxSymbolTable<T>* table, u32 perEntry = 1) {
         GLenum type = UlxGlTypeOf(symbol.type);
         if (first->name && (first->type != type || std::string_view(first->name) != name)) return {};
         u32 innermost = dimensions.empty() ? 0 : dimensions.back();
-        u32 elementCount = 1;
-        for (u32 size : dimensions) elementCount *= size;
+        u32 entryCount = u32(UlxProduct(dimensions)) / perEntry;
         u32 count = 0;
-        for (; count < elementCount; ++count) {
+        for (; count < entryCount; ++count) {
             T& entry = first[count];
             if (!entry.name) {
                 entry.name = first->name ? first->name : name;
@@ -131,8 +130,8 @@ private:
                 entry.activeIndex = -1;
                 entry.location = symbol.location < 0 ? -1 : symbol.location + i32(count);
                 if (innermost) {
-                    entry.elementIndex = count % innermost;
-                    entry.arrayName = ElementName(name, dimensions, count);
+                    entry.elementIndex = count * perEntry % innermost;
+                    entry.arrayName = ElementName(name, dimensions, count * perEntry);
                 }
                 AddNames(entry, &entry, table);
             } else if (entry.name != first->name) {
@@ -148,10 +147,10 @@ private:
     // The same for a table in the order in which the symbols come.
     template <class T>
     std::span<T> AppendElements(const TOSC_GLSL_SYMBOL& symbol, const char* name, Dimensions dimensions,
-                                UlxSymbolTable<T>* table) {
+                                UlxSymbolTable<T>* table, u32 perEntry = 1) {
         T* first = table->Find(name);
         if (!first) first = table->end();
-        std::span<T> elements = Elements(symbol, name, dimensions, first, table);
+        std::span<T> elements = Elements(symbol, name, dimensions, first, table, perEntry);
         u32 end = u32(first - table->entries + elements.size());
         if (!elements.empty()) table->count = std::max(table->count, end);
         return elements;

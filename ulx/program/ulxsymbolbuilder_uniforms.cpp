@@ -7,6 +7,11 @@ UlxUniformBlockSymbolTable* UlxSymbolBuilder::BlockOf(const TOSC_GLSL_SYMBOL& sy
     return name == kToscDefaultBlockName ? &symbols.uniforms : symbols.uniformBlocks.Find(name);
 }
 
+// Outside blocks every element has a location. In a block, GL shows an array by its first element.
+static u32 ElementsPerEntry(const TOSC_GLSL_SYMBOL& uniform, bool inDefaultBlock) {
+    return inDefaultBlock || uniform.dimensionCount == 0 ? 1 : uniform.dimensions[uniform.dimensionCount - 1];
+}
+
 static bool IsInBlockArray(const TOSC_GLSL_SYMBOL& uniform) {
     return std::string_view(uniform.layout->block->name).ends_with(']');
 }
@@ -101,11 +106,12 @@ bool UlxSymbolBuilder::BuildUniforms() {
     u64 total = 0;
     u32 inBlockArrays = 0;
     bool known = forEach([&](auto, const TOSC_GLSL_SYMBOL& symbol, UlxUniformBlockSymbolTable* block) {
-        u32 elements = u32(UlxElementCount(symbol));
-        if (IsInBlockArray(symbol)) inBlockArrays += elements;
-        u32 first = block == &symbols.uniforms ? u32(symbol.location) : block->count;
-        block->count = std::max(block->count, first + elements);
-        total += elements;
+        bool inDefaultBlock = block == &symbols.uniforms;
+        u32 entries = u32(UlxElementCount(symbol)) / ElementsPerEntry(symbol, inDefaultBlock);
+        if (IsInBlockArray(symbol)) inBlockArrays += entries;
+        u32 first = inDefaultBlock ? u32(symbol.location) : block->count;
+        block->count = std::max(block->count, first + entries);
+        total += entries;
         return total <= kUlxMaxSymbolEntries;
     });
     if (!known || !Reserve(symbols.uniforms.count, &symbols.uniforms)) return false;
@@ -137,10 +143,11 @@ bool UlxSymbolBuilder::AddUniform(UlxCompiledHwShaderType type, const TOSC_GLSL_
         name = memory.Text({WithoutIndices(blockName), name + blockName.size()});
     }
     Dimensions dimensions = DimensionsOf(symbol);
-    std::span<UlxUniformSymbol> elements =
+    const u32 perEntry = ElementsPerEntry(symbol, inDefaultBlock);
+    std::span<UlxUniformSymbol> entries =
         inDefaultBlock ? Elements(symbol, name, dimensions, &(*block)[u32(symbol.location)], block)
-                       : AppendElements(symbol, name, dimensions, block);
-    if (elements.empty()) return false;
+                       : AppendElements(symbol, name, dimensions, block, perEntry);
+    if (entries.empty()) return false;
 
     u32 elementCount = u32(UlxElementCount(symbol));
     u32 stride = 0;
@@ -149,15 +156,15 @@ bool UlxSymbolBuilder::AddUniform(UlxCompiledHwShaderType type, const TOSC_GLSL_
         bool declared = dimensions.size() == 1 && symbol.strideElementCount;
         stride = layout.size / (declared ? symbol.strideElementCount : elementCount);
     }
-    UlxTypeShape shape = UlxShapeOf(elements[0].type);
+    UlxTypeShape shape = UlxShapeOf(entries[0].type);
     bool stored = layout.offset >= 0;
     if (inDefaultBlock && stored) {
         // The values are written there, those of an array one right after the other.
         u64 size = u64(elementCount) * std::max(stride, shape.SizeInBytes());
         if (u32(layout.offset) + size > block->storage.sizes[type]) return false;
     }
-    for (u32 i = 0; i < elements.size(); ++i) {
-        UlxUniformSymbol& uniform = elements[i];
+    for (u32 i = 0; i < entries.size(); ++i) {
+        UlxUniformSymbol& uniform = entries[i];
         uniform.shape = shape;
         uniform.arrayStride = stride;
         if (shape.IsMatrix()) {
@@ -166,7 +173,7 @@ bool UlxSymbolBuilder::AddUniform(UlxCompiledHwShaderType type, const TOSC_GLSL_
         }
         if (stored) {
             uniform.stored.Add(type);
-            uniform.offsets[type] = u32(layout.offset) + stride * i;
+            uniform.offsets[type] = u32(layout.offset) + stride * i * perEntry;
         }
         if (symbol.flags & kToscSymbolStaticallyUsed) uniform.used.Add(type);
         if (inBlockArray && uniform.IsResource()) {
