@@ -1,5 +1,6 @@
 #include "platform/compiler/languageextensions.h"
 
+#include <algorithm>
 #include <cctype>
 #include <charconv>
 #include <cstring>
@@ -92,6 +93,9 @@ constexpr char kPrivateNames[] =
     "#define gl_LastFragDepthARM tosc_LastFragDepthARM\n"
     "#define gl_LastFragStencilARM tosc_LastFragStencilARM\n";
 
+// Reserved from version 300 on, but glslang knows them always.
+constexpr std::string_view kLaterWords[] = {"active", "common", "filter", "partition"};
+
 const Extension* FindExtension(std::string_view name) {
     for (const Extension& extension : kExtensions) {
         if (extension.name == name) return &extension;
@@ -137,6 +141,9 @@ public:
                 bool fetched = name == "inout" && depth == 0 && mResult.framebufferFetch;
                 // A shader that writes YUV has just this output.
                 bool yuv = name == "yuv" && depth == 1 && mYuvTarget;
+                if (mVersion == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
+                    mResult.text += kFreedNamePrefix;
+                }
                 mResult.text += fetched ? "out" : yuv ? "location = 0" : name;
                 mResult.yuvOutput |= yuv;
                 mAt += name.size();

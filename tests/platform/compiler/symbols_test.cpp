@@ -25,9 +25,9 @@ struct Case {
 TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
     const Case cases[] = {
         {"one line, the oldest version",
-         {{kVertex, "attribute vec4 p; void main() { gl_Position = p; }"},
+         {{kVertex, "attribute vec4 filter; void main() { gl_Position = filter; }"},
           {kFragment, "void main() { gl_FragColor = vec4(1.0); }"}},
-         {{kVertex, kToscListInputs, "p vec4 @0\n"},
+         {{kVertex, kToscListInputs, "filter vec4 @0\n"},
           {kFragment, kToscListUniformBlocks, ""},
           {kFragment, kToscListBuiltInOutputs, "gl_FragColor vec4\n"}}},
 
