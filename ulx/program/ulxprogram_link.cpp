@@ -149,7 +149,7 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
     UlxProgramResult* newResult = nullptr;
     UlxProgramTables* newTables = nullptr;
     if (UlxProgramResult::Create(newLink, settings, &newResult) == UlxStatus::Failed) {
-        infoLog.Append("The shaders name a binding, or are of a size, that the GPU doesn't have.\n");
+        infoLog.Append("The program has a binding, a size or a count beyond those of the GPU.\n");
     } else if (newResult && !FitXFb(*newResult, varyings, settings)) {
         infoLog.Append("Transform feedback can't capture all of these outputs.\n");
     } else if (newResult) {
