@@ -9,8 +9,8 @@
 // The symbol tables of a linked program: everything that GL or the hardware layer can ask for by name,
 // location or index, and where each hardware shader finds it. UlxProgramResult holds them.
 //
-// An array has an entry for each of its elements, one right after the other; in a uniform block just for those
-// that are the first in their innermost dimension. All share the name and differ in the array name.
+// An array has an entry for each of its elements, one right after the other; in a uniform block just for
+// those that are the first in their innermost dimension. All share the name and differ in the array name.
 
 // Slots of a hardware shader. No symbol names one beyond.
 constexpr u32 kUlxTextureSlots = 21;
