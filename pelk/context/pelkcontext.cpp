@@ -8,6 +8,8 @@
 #include "ulx/object/ulxmempool.h"
 #include "ulx/render/ulxcmdmgr.h"
 
+static_assert(kUlxLongestPacket == 1 + kPm4MaxPayload);
+
 UlxStatus PelkContext::HwInit() {
     UlxStatus status = workarounds.Init(*device);
     if (status != UlxStatus::Ok) return status;

@@ -35,8 +35,7 @@ void PelkContext::InsertWaitForIdle(UlxCmdBufType type) {
 
 void PelkContext::HwInsertWaitForIdle(UlxCmdBufType type) {
     InsertWaitForIdle(type);
-    cmdMgr->ConfirmReferences();
-    cmdMgr->CmdBuf(type)->ConfirmEntries();
+    cmdMgr->ConfirmEntries(type);
 }
 
 void PelkContext::HwWaitMemWrites(UlxCmdBufType type) {

@@ -19,20 +19,33 @@ void PelkStateBuffer::Destroy() {
     delete this;
 }
 
+PelkStateBuffer::~PelkStateBuffer() {
+    for (Group& group : groups) {
+        if (group.memory) group.memory->DecRefCount(context);
+    }
+}
+
 u32* PelkStateBuffer::GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords) {
     Group& group = groups[u32(id)];
     if ((dirtyMask >> u32(id) & 1) && group.dwords == dwords) return group.words;
-    Group fresh = {.dwords = dwords};
-    fresh.memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(dwords, kGroupAlignmentDwords,
-                                                                          &fresh.words, &fresh.gpuAddress);
-    if (!fresh.memory) return nullptr;
-    SetStateGroup(id, fresh.words, fresh.gpuAddress, fresh.memory, dwords);
-    return fresh.words;
+    u32* words;
+    u64 gpuAddress;
+    UlxGfxMem* memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(dwords, kGroupAlignmentDwords,
+                                                                               &words, &gpuAddress);
+    if (!memory) return nullptr;
+    SetStateGroup(id, words, gpuAddress, memory, dwords);
+    return words;
 }
 
 void PelkStateBuffer::SetStateGroup(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress, UlxGfxMem* memory,
                                     u32 dwords) {
-    groups[u32(id)] = {words, gpuAddress, memory, dwords};
+    Group& group = groups[u32(id)];
+    if (memory != group.memory) {
+        // The pool may give the memory up before the draw is written.
+        if (memory) memory->IncRefCount();
+        if (group.memory) group.memory->DecRefCount(context);
+    }
+    group = {words, gpuAddress, memory, dwords};
     dirtyMask |= 1u << u32(id);
 }
 

@@ -43,11 +43,12 @@ private:
     struct Group {
         u32* words;
         u64 gpuAddress;
-        UlxGfxMem* memory;
+        UlxGfxMem* memory;  // held
         u32 dwords;
     };
 
     explicit PelkStateBuffer(UlxContext* context) : context(context) {}
+    ~PelkStateBuffer();
 
     UlxContext* context;
     Group groups[u32(PelkSetDrawStateGroupId::Count)] = {};

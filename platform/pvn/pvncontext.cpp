@@ -67,7 +67,7 @@ void Queue::Finish(const Submission& submission) {
     if (!submission.context->resetStatus) TheGpu().processor.Run(submission);
     submission.context->Retire(submission.timestamp);
     ++finished;
-    TheGpu().Changed();
+    TheGpu().syncs.OpenExported();
 }
 
 void Queue::End(Context& context) {
@@ -88,7 +88,7 @@ void Queue::LoseAll(uint32_t resetStatus) {
         std::erase_if(waiting_, [&](const Submission& submission) { return submission.context == context; });
         context->Retire(context->submitted);
     }
-    TheGpu().Changed();
+    TheGpu().syncs.OpenExported();
 }
 
 Signals Queue::Outstanding() const {

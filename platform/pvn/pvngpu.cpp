@@ -51,11 +51,6 @@ void Gpu::Advance(bool somebodyWaits) {
     }
 }
 
-void Gpu::Changed() {
-    syncs.OpenExported();
-    changed.notify_all();
-}
-
 }  // namespace pvn
 
 using namespace pvn;

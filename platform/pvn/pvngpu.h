@@ -1,6 +1,5 @@
 #pragma once
 
-#include <condition_variable>
 #include <mutex>
 #include <set>
 
@@ -17,7 +16,6 @@ namespace pvn {
 // works while somebody is in the library, on that thread.
 struct Gpu {
     std::mutex mutex;
-    std::condition_variable changed;  // a submission finished, or a sync was signalled
 
     std::set<uint32_t> devices;  // open handles
     Memory memory;
@@ -39,7 +37,6 @@ struct Gpu {
 
     // Lets the GPU run what its pace allows.
     void Advance(bool somebodyWaits = false);
-    void Changed();
 };
 
 Gpu& TheGpu();

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "pvngpu.h"
 #include "pvnproblems.h"
@@ -73,7 +74,8 @@ void Syncs::OpenExported() {
 
 int WaitFor(Lock& lock, uint32_t milliseconds, const char* caller, const std::function<bool()>& done) {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::milliseconds kPoll(1);  // native fences open without a call into the library
+    // Some of what ends a wait, such as native fences, doesn't call into the library.
+    constexpr std::chrono::microseconds kPoll(100);
 
     Gpu& gpu = TheGpu();
     bool forever = milliseconds == kPvnWaitForever;
@@ -91,7 +93,9 @@ int WaitFor(Lock& lock, uint32_t milliseconds, const char* caller, const std::fu
             return kPvnTimedOut;
         }
         ++gpu.waiting;
-        gpu.changed.wait_for(lock, kPoll);
+        lock.unlock();
+        std::this_thread::sleep_for(kPoll);
+        lock.lock();
         --gpu.waiting;
     }
 }
@@ -171,7 +175,7 @@ int pvn_syncobj_signal(pvn_syncobj* sync) {
     const Signals* signals = TheGpu().syncs.Find(sync, __func__);
     if (!signals) return kPvnBadHandle;
     for (const auto& signal : *signals) signal->Set();
-    TheGpu().Changed();
+    TheGpu().syncs.OpenExported();
     TheGpu().Advance();
     return 0;
 }

@@ -68,9 +68,7 @@ protected:
     }
     static void EndRecord(UlxContext* in, UlxCmdBufType type) {
         in->pendingWorkFlags |= UlxPendingWork::kDraw;
-        if (type == UlxCmdBufType::Render) return in->cmdMgr->ConfirmVizAndRenderEntries();
-        in->cmdMgr->CmdBuf(type)->ConfirmEntries();
-        in->cmdMgr->ConfirmReferences();
+        in->cmdMgr->ConfirmEntries(type);
     }
     // Records a read of the memory.
     static void Read(UlxContext* in, UlxGfxMem* memory) {

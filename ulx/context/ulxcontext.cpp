@@ -61,6 +61,7 @@ UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
         status = (this->*step)(data);
         if (status != UlxStatus::Ok) return status;
     }
+    if (data.shareContext) shareGroup->WaitForOthers();
     return UlxStatus::Ok;
 }
 

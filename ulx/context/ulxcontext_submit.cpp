@@ -26,12 +26,9 @@ UlxStatus UlxContext::PvnStatusToUlxStatus(int result) {
 
 UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
     *sync = nullptr;
-    UlxTimestamp timestamp = cmdMgr->LastSubmittedTimestamp();
-    if (pendingWorkFlags & UlxPendingWork::kUnsubmitted) {
-        timestamp = cmdMgr->CurrentTimestamp();
-        cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
-    }
-    int result = device->pvn.syncObjCreate(sync, device->pvnDevice, cmdMgr->PvnContext(), timestamp.id);
+    if (pendingWorkFlags & UlxPendingWork::kUnsubmitted) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
+    int result = device->pvn.syncObjCreate(sync, device->pvnDevice, cmdMgr->PvnContext(),
+                                           cmdMgr->LastSubmittedTimestamp().id);
     if (result == 0) return UlxStatus::Ok;
     if (*sync) device->pvn.syncObjDestroy(*sync);
     *sync = nullptr;
@@ -52,6 +49,8 @@ void UlxContext::ProcessAndSubmitRendering(UlxFlushReason reason) {
     if (pendingWorkFlags & UlxPendingWork::kAsyncBlit) HwInsertAsyncBltPass();
     HwPostRender();
     if (pendingWorkFlags & UlxPendingWork::kResolvePass) HwInsertResolvePass();
+    // As long as there are no render buckets, nobody takes these.
+    if (UlxCmdBuf* render = cmdMgr->CmdBuf(UlxCmdBufType::Render)) render->SkipUnbucketedEntries();
     pendingWorkFlags &= ~kSubmitted;
     cmdMgr->submitFlags |= UlxSubmitFlag::kPartOfFrame;
     if (reason == UlxFlushReason::Swap) cmdMgr->submitFlags |= UlxSubmitFlag::kEndOfFrame;

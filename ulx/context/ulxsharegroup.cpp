@@ -40,6 +40,10 @@ void UlxShareGroup::Join() {
     for (auto names : kNameSpaces) (this->*names)->AddUser();
 }
 
+void UlxShareGroup::WaitForOthers() const {
+    for (auto names : kNameSpaces) (this->*names)->WaitForOthers();
+}
+
 void UlxShareGroup::Leave(UlxContext* context) {
     if (--contexts > 0) {
         for (auto names : kNameSpaces) (this->*names)->RemoveUser();

@@ -12,7 +12,9 @@ struct UlxSettings;
 class UlxShareGroup {
 public:
     static UlxStatus Create(const UlxSettings& settings, u32 id, UlxShareGroup** group);
+    // A new context joins early in its creation, and waits for the others at the end.
     void Join();
+    void WaitForOthers() const;
     // The last context to leave releases the objects and the group.
     void Leave(UlxContext* context);
 

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstdarg>
 #include <cstring>
+#include <utility>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
@@ -154,7 +155,7 @@ void UlxGfxMem::DecRefCount(UlxContext* context) {
         AnnounceWait("Destroy - WaitOnTimestamp");
         WaitOnTimestamp(context);
     }
-    if (m_previousStore) DropStore(context, m_previousStore);
+    ReleasePreviousStore(context);
     if (m_store) DropStore(context, m_store);
     UlxFree(m_shadow);
     HwDestroy(context);
@@ -224,7 +225,7 @@ void UlxGfxMem::CacheFlush(UlxContext* context, u64 offset, u64 size, CacheFlush
 
 // The range is one of the whole allocation.
 void UlxGfxMem::FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction) {
-    if (!context || length == 0) return;
+    if (length == 0) return;
     bool toGpu = direction == CacheFlushDirection::CpuToGpu;
     if (m_shadow) {
         u8* gpuMemory = reinterpret_cast<u8*>(m_store->memory.hostptr);
@@ -235,6 +236,7 @@ void UlxGfxMem::FlushRange(UlxContext* context, u64 start, u64 length, CacheFlus
         }
         return;
     }
+    if (!context) return;
     bool cached = m_cacheMode == UlxCpuCacheType::WriteBack || m_cacheMode == UlxCpuCacheType::WriteThrough;
     const UlxSettings& settings = *context->settings;
     if (!toGpu && cached && settings.cpuCacheInvalidateEnable) {
@@ -267,12 +269,12 @@ UlxRenameResult UlxGfxMem::RenameAllocation(UlxContext* context, UlxRenameUseCas
     UlxMemStore* store = AllocateStore(context, cacheMode);
     if (!store) return UlxRenameResult::Refused;
 
-    if (m_previousStore) DropStore(context, m_previousStore);
+    ReleasePreviousStore(context);
     m_previousStore = m_store;
     m_previousCacheMode = m_cacheMode;
     m_store = store;
     m_cacheMode = cacheMode;
-    context->submit.renameBytes = renamed;
+    context->submit.renameBytes += m_size;  // a flush may have cleared it meanwhile
     if (settings.gpuMemDescriptions) {
         m_previousStore->Describe("PreviousAlloc");
         SetDescString();
@@ -282,10 +284,13 @@ UlxRenameResult UlxGfxMem::RenameAllocation(UlxContext* context, UlxRenameUseCas
 
 void UlxGfxMem::AbortRename(UlxContext* context) {
     if (!m_previousStore) return;
-    DropStore(context, m_store);
-    m_store = m_previousStore;
+    std::swap(m_store, m_previousStore);
     m_cacheMode = m_previousCacheMode;
-    m_previousStore = nullptr;
+    ReleasePreviousStore(context);
+}
+
+void UlxGfxMem::ReleasePreviousStore(UlxContext* context) {
+    if (m_previousStore) DropStore(context, std::exchange(m_previousStore, nullptr));
 }
 
 UlxStatus UlxGfxMem::UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 size, u64 externalWord) {

@@ -134,7 +134,8 @@ enum class UlxRenameResult : u32 { Done, Refused, NotBusy };
 //     ...
 //     memory->Unmap(context);
 //
-// Holders count references; the creator has the first one.
+// Holders count references; the creator has the first one. Contexts on several threads may use the memory,
+// but whoever maps or renames it keeps the others out, as by the lock of its object's name space.
 class UlxGfxMem {
 public:
     // Makes the object through the hardware factory. OutOfMemory leaves null in `memory`.
@@ -155,8 +156,9 @@ public:
     void CacheFlush(UlxContext* context, u64 offset, u64 size, CacheFlushDirection direction);
 
     // Gives the object fresh memory, so that the CPU can write while the GPU still reads the old one. The old
-    // contents stay reachable as PreviousStore until the next rename.
+    // contents stay reachable as PreviousStore until they are released, or the next rename.
     UlxRenameResult RenameAllocation(UlxContext* context, UlxRenameUseCase useCase);
+    void ReleasePreviousStore(UlxContext* context);
     // Takes the last rename back.
     void AbortRename(UlxContext* context);
 

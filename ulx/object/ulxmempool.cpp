@@ -41,7 +41,9 @@ UlxStatus UlxMemPool::Init() {
     if (m_data.ageThreshold == 0) m_data.ageThreshold = 1;
     if (m_data.keepCount == 0) m_data.keepCount = m_data.limit;
     for (u32 i = 0; i < m_data.initialCount; ++i) {
-        if (AllocateMemory() != UlxStatus::Ok) return UlxStatus::OutOfMemory;
+        UlxBufferDesc* desc = Allocate(m_data.bufferDwords);
+        if (!desc) return UlxStatus::OutOfMemory;
+        m_free.Append(desc);
     }
     return UlxStatus::Ok;
 }
@@ -53,31 +55,32 @@ void UlxMemPool::Destroy() {
     delete this;
 }
 
-UlxStatus UlxMemPool::AllocateMemory() {
+// The context may flush meanwhile, and buffers be given back and taken.
+UlxBufferDesc* UlxMemPool::Allocate(u32 dwords) {
     UlxGfxMem* memory;
     UlxStatus status = UlxGfxMem::Create({.context = m_data.context,
-                                          .size = u64(m_data.bufferDwords) * 4,
+                                          .size = u64(dwords) * 4,
                                           .alignment = m_data.alignment,
                                           .type = m_data.type,
                                           .cacheMode = m_data.cacheMode},
                                          &memory);
-    if (status != UlxStatus::Ok) return status;
+    if (status != UlxStatus::Ok) return nullptr;
     UlxBufferDesc* desc = m_spareDescs.TakeFirst();
     if (!desc) desc = new UlxBufferDesc;
     if (!desc) {
         memory->DecRefCount(m_data.context);
-        return UlxStatus::OutOfMemory;
+        return nullptr;
     }
     desc->gfxMem = memory;
-    desc->capacityDwords = m_data.bufferDwords;
-    m_free.Append(desc);
+    desc->capacityDwords = dwords;
     ++m_count;
-    return UlxStatus::Ok;
+    return desc;
 }
 
-UlxBufferDesc* UlxMemPool::GetMemory(bool mustSucceed) {
-    if (!MemoryAvailable() && mustSucceed) WaitForOneFreeBuffer();
-    UlxBufferDesc* desc = m_free.TakeFirst();
+UlxBufferDesc* UlxMemPool::GetMemory(bool mustSucceed, u32 dwords) {
+    dwords = std::max(dwords, m_data.bufferDwords);
+    UlxBufferDesc* desc = GetWithoutWait(dwords);
+    if (!desc && mustSucceed) desc = WaitForOneFreeBuffer(dwords);
     if (desc && !desc->cpuAddress) {
         // Nothing uses the buffer, so there's nothing to wait for.
         desc->cpuAddress = static_cast<u32*>(desc->gfxMem->Map(
@@ -90,21 +93,32 @@ UlxBufferDesc* UlxMemPool::GetMemory(bool mustSucceed) {
     return desc;
 }
 
-bool UlxMemPool::MemoryAvailable() {
-    return m_free.First() || PruneBusyList() || (m_count < m_data.limit && AllocateMemory() == UlxStatus::Ok);
+// A larger buffer than the others is left to those who need it, or it would never be old enough to go.
+UlxBufferDesc* UlxMemPool::TakeFree(u32 dwords) {
+    UlxBufferDesc* previous = nullptr;
+    for (UlxBufferDesc* desc = m_free.First(); desc; previous = desc, desc = desc->next) {
+        u32 capacity = desc->capacityDwords;
+        if (capacity == dwords || (capacity > dwords && dwords > m_data.bufferDwords)) {
+            return m_free.TakeAfter(previous);
+        }
+    }
+    return nullptr;
 }
 
-// Moves the oldest busy buffer to the free ones if the GPU is done with it.
-bool UlxMemPool::PruneBusyList() {
-    UlxBufferDesc* oldest = m_busy.First();
-    if (!oldest || oldest->gfxMem->IsBusy(m_data.context)) return false;
-    m_free.Append(m_busy.TakeFirst());
-    return true;
+UlxBufferDesc* UlxMemPool::GetWithoutWait(u32 dwords) {
+    for (;;) {
+        if (UlxBufferDesc* desc = TakeFree(dwords)) return desc;
+        // The oldest busy buffer, if the GPU is done with it.
+        if (!m_busy.First() || m_busy.First()->gfxMem->IsBusy(m_data.context)) break;
+        m_free.Append(m_busy.TakeFirst());
+    }
+    // What is free has another size.
+    if (m_count >= m_data.limit && m_free.First()) FreeOneAllocation(m_free.TakeFirst());
+    return m_count < m_data.limit ? Allocate(dwords) : nullptr;
 }
 
-void UlxMemPool::WaitForOneFreeBuffer() {
+UlxBufferDesc* UlxMemPool::WaitForOneFreeBuffer(u32 dwords) {
     UlxDbgTraceEntryPointAuto trace("WaitForOneFreeBuffer", kUlxTracePerformance);
-    if (MemoryAvailable()) return;
     UlxReportPerformance(&m_data.context->khrDebug,
                          "All allocations (%d) of type=%d busy. Blocking on oldest busy.", m_data.limit,
                          u32(m_data.client));
@@ -112,11 +126,12 @@ void UlxMemPool::WaitForOneFreeBuffer() {
     if (oldest && oldest->gfxMem->UsageStatus(m_data.context, UlxAccessType::ReadWrite) !=
                       UlxTimestampStatus::Pending) {
         oldest->gfxMem->WaitOnTimestamp(m_data.context);
-        if (MemoryAvailable()) return;
+        if (UlxBufferDesc* desc = GetWithoutWait(dwords)) return desc;
     }
     UlxReportPerformance(&m_data.context->khrDebug,
                          "All Mempool Allocations busy after wait. Error state! Client=%d",
                          u32(m_data.client));
+    return nullptr;
 }
 
 // What both ways back have in common.

@@ -76,18 +76,17 @@ struct UlxMemPoolCreateData {
     bool garbageCollection = false;
 };
 
-// Same-sized buffers that are used once per submission and then again. A buffer is free, handed out, or busy:
-// given back, while the GPU may still read it. Used by the thread of its context alone.
+// Buffers that are used once per submission and then again; all have the same size unless somebody needs
+// more. A buffer is free, handed out, or busy: given back, while the GPU may still read it. Used by the
+// thread of its context alone.
 class UlxMemPool {
 public:
     static UlxStatus Create(const UlxMemPoolCreateData& data, UlxMemPool** pool);
     void Destroy();
 
-    // A free buffer, mapped. With mustSucceed it waits for a busy one if it must; null then means that there
-    // is no memory, or that no wait can free a buffer.
-    UlxBufferDesc* GetMemory(bool mustSucceed);
-    // Whether GetMemory would succeed without waiting.
-    bool MemoryAvailable();
+    // A free buffer, mapped; `dwords` if it has to hold more than the others. With mustSucceed it waits for a
+    // busy one if it must; null then means that there is no memory, or that no wait can free a buffer.
+    UlxBufferDesc* GetMemory(bool mustSucceed, u32 dwords = 0);
 
     // Give a buffer back: one that submitted or recorded commands use, or one that nobody uses.
     void AddToBusyList(UlxBufferDesc* desc);
@@ -97,19 +96,17 @@ public:
     // number of buffers stays. Returns how many went.
     u32 GarbageCollect(bool aggressive);
 
-    u32 BufferDwords() const { return m_data.bufferDwords; }
     u32 BufferCount() const { return m_count; }
-
-    UlxMemPool* next = nullptr;  // among the retired pools of a UlxChunkedMemPool
 
 private:
     explicit UlxMemPool(const UlxMemPoolCreateData& data) : m_data(data) {}
     ~UlxMemPool() = default;
 
     UlxStatus Init();
-    UlxStatus AllocateMemory();
-    void WaitForOneFreeBuffer();
-    bool PruneBusyList();
+    UlxBufferDesc* Allocate(u32 dwords);
+    UlxBufferDesc* TakeFree(u32 dwords);
+    UlxBufferDesc* GetWithoutWait(u32 dwords);
+    UlxBufferDesc* WaitForOneFreeBuffer(u32 dwords);
     bool IsOld(const UlxBufferDesc* desc) const;
     void GiveBack(UlxBufferDesc* desc);
     void FreeOneAllocation(UlxBufferDesc* desc);
@@ -125,34 +122,32 @@ private:
 // They are valid until the commands that use them have run; nobody gives them back.
 class UlxChunkedMemPool {
 public:
-    // The buffers grow to the largest request.
     static UlxStatus Create(const UlxMemPoolCreateData& data, UlxChunkedMemPool** pool);
     void Destroy();
 
     // Returns the memory that holds the piece, already referenced for the next submission. When memory is
-    // out, small pieces come from scratch memory whose contents nobody needs and the context reports
-    // GL_OUT_OF_MEMORY; a piece that doesn't fit there is refused with null.
+    // out, the context reports GL_OUT_OF_MEMORY. Small pieces then come from scratch memory, as the next
+    // submission isn't run; a piece of more than kUlxLongestPacket words is refused with null, and the caller
+    // leaves its command out.
     UlxGfxMem* GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alignmentDwords, u32** cpuAddress,
                                              u64* gpuAddress);
     // Keeps the pieces handed out last for one more submission.
     void ReferenceMempoolChunk();
 
-    u32 GarbageCollect(bool aggressive);
+    u32 GarbageCollect(bool aggressive) { return m_pool->GarbageCollect(aggressive); }
 
-    UlxMemType Type() const { return m_data.type; }
+    UlxMemType Type() const { return m_type; }
     UlxChunkedMemPool* Next() const { return m_next; }  // in the context's list
 
 private:
-    explicit UlxChunkedMemPool(const UlxMemPoolCreateData& data) : m_data(data) {}
+    UlxChunkedMemPool(UlxContext* context, UlxMemType type) : m_context(context), m_type(type) {}
     ~UlxChunkedMemPool() = default;
 
-    UlxStatus Grow(u32 bufferDwords);
     void ReleaseCurrent();
-    u32 DestroyRetiredPools();
 
-    UlxMemPoolCreateData m_data;
+    UlxContext* const m_context;
+    const UlxMemType m_type;
     UlxMemPool* m_pool = nullptr;
-    UlxQueue<UlxMemPool> m_retiredPools;  // their buffers are too small
     UlxBufferDesc* m_current = nullptr;
     UlxChunkedMemPool* m_next = nullptr;
 };

@@ -21,6 +21,9 @@ public:
     // A context that starts or stops using the name space beside others.
     void AddUser();
     void RemoveUser();
+    // For a new user, some time after AddUser and before its first look-up: lets an operation end that began
+    // while the other one was alone.
+    void WaitForOthers() const { mutex->WaitForSkippedLocks(); }
 
     // Reserves `count` unused names; on failure none, and the output is zeroed.
     UlxStatus GenerateNames(i32 count, u32* generated);

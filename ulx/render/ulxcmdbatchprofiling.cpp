@@ -67,6 +67,8 @@ UlxStatus UlxCmdBatchProfiling::RequestProfiling() {
         m_pool->AddToFreeList(buffer);
         return UlxStatus::OutOfMemory;
     }
+    // What stays if the submission isn't run.
+    std::memset(buffer->cpuAddress, 0, sizeof(pvn_profile));
     *request = {m_requests, current.Position(), buffer, 1};
     m_requests = request;
     return UlxStatus::Ok;

@@ -63,51 +63,69 @@ u32* UlxCmdBuf::GetSpaceInNextChunk(u32 dwords, bool mustSucceed) {
         } else if (TakeChunk(dwords)) {
             return GetSpace(dwords, mustSucceed);
         }
-        m_cmdMgr->LoseCommands();
     }
-    m_openRecordLost = true;
+    m_cmdMgr->LoseCommands();
     return m_cmdMgr->GetScratchSpace(dwords);
 }
 
 bool UlxCmdBuf::TakeChunk(u32 dwords) {
-    UlxBufferDesc* chunk = dwords <= m_pool->BufferDwords() ? m_pool->GetMemory(true) : nullptr;
+    // The tap library finds the recorded commands by these: whoever chains the chunk fills in its slice.
+    constexpr u32 kSizeMarker[] = {0x5A534D4C /* "LMSZ" */, 0, 0};
+    constexpr u32 kMarkerWords = u32(std::size(kSizeMarker));
+    bool marked = m_context->settings->lumoTapLibrary && m_type != UlxCmdBufType::Main;
+    u32 markerDwords = marked ? m_context->HwSizeOfNopWithDbgInfo(kMarkerWords) : 0;
+
+    constexpr u32 kAddressableDwords = 1u << 30;
+    UlxBufferDesc* chunk =
+        dwords < kAddressableDwords ? m_pool->GetMemory(true, markerDwords + dwords) : nullptr;
     if (!chunk) {
         UlxReportPerformance(&m_context->khrDebug, "Exhausted memory available in the pool, type=%d",
                              u32(m_type));
         return false;
     }
+    NoteUsedWords();
     m_chunks.Append(chunk);
-    m_current = chunk;
     if (!m_recordStart) m_recordStart = chunk;
-    // The tap library finds the recorded commands by these: whoever chains the chunk fills in its slice.
-    if (m_context->settings->lumoTapLibrary && m_type != UlxCmdBufType::Main) {
-        constexpr u32 kSizeMarker[] = {0x5A534D4C /* "LMSZ" */, 0, 0};
-        u32 count = u32(std::size(kSizeMarker));
-        chunk->usedDwords = m_context->HwSizeOfNopWithDbgInfo(count);
-        m_context->HwAddNopWithDbgInfo(chunk->cpuAddress, count, kSizeMarker);
-    }
-    return dwords <= chunk->capacityDwords - chunk->usedDwords;
+    m_space = chunk->cpuAddress + markerDwords;
+    m_spaceEnd = chunk->cpuAddress + chunk->capacityDwords;
+    if (marked) m_context->HwAddNopWithDbgInfo(chunk->cpuAddress, kMarkerWords, kSizeMarker);
+    return true;
+}
+
+void UlxCmdBuf::NoteUsedWords() {
+    UlxBufferDesc* chunk = m_chunks.Last();
+    if (chunk) chunk->usedDwords = u32(m_space - chunk->cpuAddress) - chunk->startDwords;
+}
+
+u64 UlxCmdBuf::GpuAddress(const u32* space) const {
+    const UlxBufferDesc* chunk = m_chunks.Last();
+    if (!chunk || space < chunk->cpuAddress || space > m_spaceEnd) return m_cmdMgr->ScratchGpuAddress();
+    return chunk->GpuAddress(u32(space - chunk->cpuAddress));
 }
 
 void UlxCmdBuf::ConfirmEntries() {
-    if (m_openRecordLost) {
-        m_openRecordLost = false;
-        m_cmdMgr->LoseCommands();
-    }
+    NoteUsedWords();
     for (UlxBufferDesc* chunk = m_recordStart; chunk; chunk = chunk->next) {
         chunk->confirmedDwords = chunk->usedDwords;
     }
     m_recordStart = m_chunks.Last();
-    if (m_recordStart && m_recordStart->entriesSinceSplit >= m_splitThreshold) AddSplitPoint();
+    if (m_recordStart && m_recordStart->entriesSinceSplit >= m_splitThreshold) AddSplitPoint(m_recordStart);
 }
 
-UlxStatus UlxCmdBuf::AddSplitPoint() {
+UlxStatus UlxCmdBuf::AddSplitPoint(UlxBufferDesc* chunk) {
     auto* split = static_cast<UlxSplitPoint*>(UlxCalloc(sizeof(UlxSplitPoint), 0, UlxMemType::GLCommand));
     if (!split) return UlxStatus::OutOfMemory;
-    *split = {nullptr, m_current->startDwords + m_current->confirmedDwords, m_current->entriesSinceSplit};
-    AppendToChain(m_current->splitPoints, split);
-    m_current->entriesSinceSplit = 0;
+    *split = {nullptr, chunk->startDwords + chunk->confirmedDwords, chunk->entriesSinceSplit};
+    AppendToChain(chunk->splitPoints, split);
+    chunk->entriesSinceSplit = 0;
     return UlxStatus::Ok;
+}
+
+bool UlxCmdBuf::HasUnbucketedEntries() const {
+    for (const UlxBufferDesc* chunk = m_chunks.First(); chunk; chunk = chunk->next) {
+        if (chunk->cachedDwords != chunk->confirmedDwords) return true;
+    }
+    return false;
 }
 
 UlxStatus UlxCmdBuf::TakeUnbucketedEntries(UlxBufferDescList* slices) {
@@ -170,15 +188,16 @@ UlxStatus UlxCmdBuf::AppendCachedEntries(UlxBufferDescList* slices) {
 }
 
 void UlxCmdBuf::ResetBuffers() {
+    NoteUsedWords();
     while (UlxBufferDesc* chunk = m_chunks.First()) {
         const UlxBufferDesc* firstCached = m_cached.First();
         if (firstCached && firstCached->gfxMem == chunk->gfxMem) return;
-        if (chunk->usedDwords != chunk->confirmedDwords) {
-            // The open record stays, and what follows it.
-            chunk->startDwords += chunk->confirmedDwords;
-            chunk->usedDwords -= chunk->confirmedDwords;
-            chunk->confirmedDwords = chunk->cachedDwords = 0;
-            chunk->FreeSplitPoints();
+        if (chunk->usedDwords != chunk->cachedDwords) {
+            // What nobody has taken stays, and what follows it.
+            chunk->startDwords += chunk->cachedDwords;
+            chunk->usedDwords -= chunk->cachedDwords;
+            chunk->confirmedDwords -= chunk->cachedDwords;
+            chunk->cachedDwords = 0;
             return;
         }
         m_chunks.TakeFirst();
@@ -189,7 +208,7 @@ void UlxCmdBuf::ResetBuffers() {
             m_pool->AddToFreeList(chunk);
         }
     }
-    m_current = &m_noChunk;
+    m_space = m_spaceEnd = &s_noSpace;
 }
 
 void UlxCmdBuf::AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet) {
@@ -198,6 +217,6 @@ void UlxCmdBuf::AddIndirectBufferReference(const UlxBufferDesc& slice, const u32
         static_cast<UlxIndirectBufferRef*>(UlxCalloc(sizeof(UlxIndirectBufferRef), 0, UlxMemType::GLCommand));
     if (!reference) return;
     *reference = {nullptr, slice.cpuAddress + slice.startDwords, slice.usedDwords,
-                  u32(packet - m_current->cpuAddress)};
-    AppendToChain(m_current->indirectBufferRefs, reference);
+                  u32(packet - m_chunks.Last()->cpuAddress)};
+    AppendToChain(m_chunks.Last()->indirectBufferRefs, reference);
 }

@@ -36,6 +36,10 @@ enum class UlxCmdBufType : u32 {
 constexpr u32 kUlxCmdBufTypeCount = u32(UlxCmdBufType::Count);
 static_assert(kUlxCmdBufTypeCount == 25);
 
+// In words, with its header. Room for as much can always be had; who writes more in one piece, as large
+// copies may, has to check for null.
+constexpr u32 kUlxLongestPacket = 0x8000;
+
 struct UlxCmdBufCreateData {
     UlxContext* context = nullptr;
     UlxCmdMgr* cmdMgr = nullptr;
@@ -50,10 +54,10 @@ struct UlxCmdBufCreateData {
     u32 splitThreshold = ~0u;  // confirmed entries between two split points; all ones: no split points
 };
 
-// One command stream of a context: a chain of equally sized chunks of GPU memory. A writer reserves space,
-// writes all of it, and ends the record (a draw, a clear, a preamble) with ConfirmEntries. Confirmed entries
-// are taken by a render bucket or, in the main stream, submitted; then the chunks go back to the stream's
-// pool until the GPU has read them.
+// One command stream of a context: a chain of chunks of GPU memory. A writer reserves space, writes all of
+// it, and ends the record (a draw, a clear, a preamble) with ConfirmEntries. Confirmed entries are taken by a
+// render bucket or, in the main stream, submitted; then the chunks go back to the stream's pool until the GPU
+// has read them. Until then they stay, whatever is flushed meanwhile.
 //
 //     u32* cmd = cmdBuf->GetSpace(2, true);
 //     *cmd++ = Pm4Packet(Pm4Op::SkipIb2EnableGlobal, 1);
@@ -67,30 +71,31 @@ public:
     static UlxStatus Create(const UlxCmdBufCreateData& data, UlxCmdBuf** cmdBuf);
     void Destroy();
 
-    // Room for `dwords` words in one piece, all of which the caller writes. Null only without mustSucceed:
-    // the chain has its full length, and nothing has changed.
+    // Room for `dwords` words in one piece, all of which the caller writes. Null without mustSucceed when the
+    // chain has its full length, and then nothing has changed; else only when there's no memory for more than
+    // kUlxLongestPacket words.
     u32* GetSpace(u32 dwords, bool mustSucceed) {
-        UlxBufferDesc* chunk = m_current;
-        u32 end = chunk->startDwords + chunk->usedDwords;
-        if (chunk->capacityDwords - end < dwords) return GetSpaceInNextChunk(dwords, mustSucceed);
-        chunk->usedDwords += dwords;
-        return chunk->cpuAddress + end;
+        u32* space = m_space;
+        if (u32(m_spaceEnd - space) < dwords) return GetSpaceInNextChunk(dwords, mustSucceed);
+        m_space = space + dwords;
+        return space;
     }
     // Of a word that GetSpace gave last.
-    u64 GpuAddress(const u32* space) const {
-        return m_current->GpuAddress(u32(space - m_current->cpuAddress));
-    }
+    u64 GpuAddress(const u32* space) const;
 
-    // Ends a record: everything written so far may be taken.
+    // Ends a record: everything written so far may be taken. See also UlxCmdMgr::ConfirmEntries.
     void ConfirmEntries();
     // For writers of long streams: one more entry is complete, the stream may be cut behind it.
-    void CountEntry() { ++m_current->entriesSinceSplit; }
+    void CountEntry() {
+        if (UlxBufferDesc* chunk = m_chunks.Last()) ++chunk->entriesSinceSplit;
+    }
 
     // Confirmed entries that nobody has taken: append them to `slices`, or drop them. The descriptors come
     // from UlxCmdMgr::GetBufDescForBucket and go back to RecycleBucketBufDesc. When there are none, the rest
     // of the entries stays and the result is OutOfMemory.
     UlxStatus TakeUnbucketedEntries(UlxBufferDescList* slices);
     void SkipUnbucketedEntries();
+    bool HasUnbucketedEntries() const;
 
     // Keeps the untaken entries, in place of those kept before, so that any number of submissions can chain
     // them. After a failure nothing is kept.
@@ -107,7 +112,6 @@ public:
     void AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet);
 
     UlxCmdBufType Type() const { return m_type; }
-    UlxBufferDesc* CurrentChunk() const { return m_current; }
     const UlxBufferDescList& Chunks() const { return m_chunks; }
 
 private:
@@ -116,18 +120,21 @@ private:
 
     u32* GetSpaceInNextChunk(u32 dwords, bool mustSucceed);
     bool TakeChunk(u32 dwords);
-    UlxStatus AddSplitPoint();
+    void NoteUsedWords();
+    UlxStatus AddSplitPoint(UlxBufferDesc* chunk);
+
+    // Where the next words go, in the last chunk of the chain. The chunk learns of them by NoteUsedWords.
+    u32* m_space = &s_noSpace;
+    u32* m_spaceEnd = &s_noSpace;
+    inline static u32 s_noSpace;
 
     UlxContext* m_context = nullptr;
     UlxCmdMgr* m_cmdMgr = nullptr;
     UlxCmdBufType m_type = UlxCmdBufType::Main;
     UlxMemPool* m_pool = nullptr;
-    UlxBufferDesc m_noChunk;  // current while the chain is empty: without room
-    UlxBufferDesc* m_current = &m_noChunk;
     UlxBufferDesc* m_recordStart = nullptr;  // the first chunk that the open record may be in
     UlxBufferDescList m_chunks;
     UlxBufferDescList m_cached;
     u32 m_maxChainLength = 0;
     u32 m_splitThreshold = ~0u;
-    bool m_openRecordLost = false;
 };

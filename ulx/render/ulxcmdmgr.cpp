@@ -95,11 +95,6 @@ constexpr u32 kPvnContextIgnoresCommands = 0x10000;
 
 }  // namespace
 
-struct UlxCmdMgr::LargeScratch {
-    LargeScratch* next;
-    u32 words[];
-};
-
 UlxStatus UlxCmdMgr::Create(const UlxCmdMgrCreateData& data, UlxCmdMgr** cmdMgr) {
     *cmdMgr = nullptr;
     UlxCmdMgr* made = new UlxCmdMgr(data.context);
@@ -145,7 +140,6 @@ UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
 
 UlxStatus UlxCmdMgr::InitCmdBufs() {
     const UlxSettings& settings = *m_context->settings;
-    u32 largestChunk = 0;
     for (const Stream& stream : kStreams) {
         if (!IsWanted(stream.type, m_context)) continue;
         bool main = stream.type == UlxCmdBufType::Main;
@@ -167,7 +161,6 @@ UlxStatus UlxCmdMgr::InitCmdBufs() {
         }
         UlxStatus status = UlxCmdBuf::Create(data, &m_cmdBufs[u32(stream.type)]);
         if (status != UlxStatus::Ok) return status;
-        largestChunk = std::max(largestChunk, data.chunkDwords);
         if (main) {
             // One buffer for each chunk that the stream can have, and one for profiling.
             m_ibs = UlxCallocArray<pvn_ibdesc>(data.maxAllocations + 1, UlxMemType::GLCommand);
@@ -175,16 +168,15 @@ UlxStatus UlxCmdMgr::InitCmdBufs() {
         }
     }
     m_context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
-    return InitScratch(largestChunk);
+    return InitScratch();
 }
 
-UlxStatus UlxCmdMgr::InitScratch(u32 dwords) {
+UlxStatus UlxCmdMgr::InitScratch() {
     UlxStatus status = UlxGfxMem::Create(
-        {.context = m_context, .size = u64(dwords) * 4, .type = UlxMemType::GLCommand}, &m_scratch);
+        {.context = m_context, .size = kUlxLongestPacket * 4, .type = UlxMemType::GLCommand}, &m_scratch);
     if (status != UlxStatus::Ok) return status;
     m_scratchCpu = static_cast<u32*>(
         m_scratch->Map(m_context, 0, 0, UlxAccessType::Write | UlxAccessType::Unsynchronized));
-    m_scratchDwords = dwords;
     return m_scratchCpu ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
@@ -192,6 +184,7 @@ void UlxCmdMgr::Destroy() {
     const UlxPvnJumpTable& pvn = m_context->device->pvn;
     m_flushing = true;  // nothing can be submitted any more
     WaitForAllSubmitted();
+    SkipUnbucketedEntries();
     ++m_record;
     ReleaseReferences();
     if (m_profiling) m_profiling->Destroy();
@@ -199,7 +192,6 @@ void UlxCmdMgr::Destroy() {
         if (cmdBuf) cmdBuf->Destroy();
     }
     if (m_scratch) m_scratch->DecRefCount(m_context);
-    FreeLargeScratch();
     while (UlxBufferDesc* desc = m_spareBufDescs.TakeFirst()) delete desc;
     if (m_pvnContext != kPvnInvalidContext) pvn.contextDestroy(m_pvnDevice, m_pvnContext);
     if (m_pvnDevice != 0) pvn.deviceClose(m_pvnDevice);
@@ -211,38 +203,29 @@ void UlxCmdMgr::Destroy() {
 u32* UlxCmdMgr::GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords) {
     UlxReportPerformance(&m_context->khrDebug, "UlxCmdMgr::GetCmdSpace OOM, Flushing, Type=%d", u32(type));
     Flush(UlxFlushReason::OutOfSpace);
-    return m_cmdBufs[u32(type)]->GetSpace(dwords, true);
+    UlxCmdBuf* stream = m_cmdBufs[u32(type)];
+    if (u32* space = stream->GetSpace(dwords, false)) return space;
+    // The stream is full of commands that belong to no work, such as barriers in a loop.
+    stream->SkipUnbucketedEntries();
+    stream->ResetBuffers();
+    return stream->GetSpace(dwords, true);
 }
 
 void UlxCmdMgr::LoseCommands() {
     // What a flush writes isn't part of the record that is open meanwhile.
-    if (!m_flushing) m_lostRecord = m_record;
+    if (!m_flushing) m_lostOpenRecord = true;
     if (m_lostCommands) return;
     m_lostCommands = true;
     m_context->SetErrorWithMessage(UlxStatus::OutOfMemory, kUlxDebugInternal, UlxKhrDebugType::Error,
                                    "No memory for commands, the next submission is dropped");
 }
 
-u32* UlxCmdMgr::GetScratchSpace(u32 dwords) {
-    if (dwords <= m_scratchDwords) return m_scratchCpu;
-    // A writer may fill several pieces in turn, so each stays until the commands are given up.
-    if (dwords > (UINT32_MAX - sizeof(LargeScratch)) / 4) return nullptr;
-    void* memory = UlxCalloc(u32(sizeof(LargeScratch)) + dwords * 4, 0, UlxMemType::GLCommand);
-    if (!memory) return nullptr;
-    m_largeScratch = new (memory) LargeScratch{m_largeScratch};
-    return m_largeScratch->words;
-}
-
-void UlxCmdMgr::FreeLargeScratch() {
-    while (LargeScratch* scratch = m_largeScratch) {
-        m_largeScratch = scratch->next;
-        UlxFree(scratch);
-    }
-}
-
 UlxGfxMem* UlxCmdMgr::GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress) {
+    if (dwords > kUlxLongestPacket) {
+        m_context->SetError(UlxStatus::OutOfMemory);
+        return nullptr;
+    }
     LoseCommands();
-    if (dwords > m_scratchDwords) return nullptr;
     *cpuAddress = m_scratchCpu;
     *gpuAddress = m_scratch->GpuAddress();
     return m_scratch;
@@ -259,10 +242,31 @@ void UlxCmdMgr::RecycleBucketBufDesc(UlxBufferDesc* desc) {
 }
 
 void UlxCmdMgr::ConfirmVizAndRenderEntries() {
-    if (m_lostRecord == m_record) LoseCommands();
-    m_cmdBufs[u32(UlxCmdBufType::Render)]->ConfirmEntries();
     if (UlxCmdBuf* visibility = m_cmdBufs[u32(UlxCmdBufType::Visibility)]) visibility->ConfirmEntries();
+    ConfirmEntries(UlxCmdBufType::Render);
+}
+
+void UlxCmdMgr::ConfirmEntries(UlxCmdBufType type) {
+    m_cmdBufs[u32(type)]->ConfirmEntries();
     ConfirmReferences();
+}
+
+void UlxCmdMgr::ConfirmReferences() {
+    // After a submission in the middle of the record, its rest is for the next one, which isn't run either.
+    if (m_lostOpenRecord) LoseCommands();
+    m_lostOpenRecord = false;
+    ++m_record;
+}
+
+bool UlxCmdMgr::HasUnbucketedEntries() const {
+    return std::any_of(std::begin(m_cmdBufs), std::end(m_cmdBufs),
+                       [](const UlxCmdBuf* cmdBuf) { return cmdBuf && cmdBuf->HasUnbucketedEntries(); });
+}
+
+void UlxCmdMgr::SkipUnbucketedEntries() {
+    for (UlxCmdBuf* cmdBuf : m_cmdBufs) {
+        if (cmdBuf) cmdBuf->SkipUnbucketedEntries();
+    }
 }
 
 void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
@@ -302,12 +306,13 @@ void UlxCmdMgr::AnnounceReferences() {
     }
 }
 
-// After a submission: memory is let go, but for that of a record that is still being written. Its commands
-// come with the next submission.
+// After a submission: memory is let go, but for that of a record that is still being written, or waits for
+// its bucket. Its commands come with the next submission.
 void UlxCmdMgr::ReleaseReferences() {
     UlxTimestamp current = At(m_current);
+    bool allOpen = HasUnbucketedEntries();
     m_references.Filter([&](UlxGfxReference& reference) {
-        bool open = reference.record == m_record;
+        bool open = allOpen || reference.record == m_record;
         reference.readers.StartAnew(open ? bucketReference : nullptr);
         reference.writers.StartAnew(open ? bucketReference : nullptr);
         if (!open) {

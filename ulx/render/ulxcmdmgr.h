@@ -54,7 +54,8 @@ public:
     // --- Command space
 
     // Room for `dwords` words, all of which the caller writes. When the stream is full, the recorded work is
-    // submitted first; the record that is being written goes on behind it.
+    // submitted first; the record that is being written goes on behind it. Null only when there's no memory
+    // for more than kUlxLongestPacket words.
     u32* GetCmdSpace(UlxCmdBufType type, u32 dwords) {
         u32* space = m_cmdBufs[u32(type)]->GetSpace(dwords, false);
         return space ? space : GetCmdSpaceAfterFlush(type, dwords);
@@ -62,20 +63,20 @@ public:
     // Null for streams that others own and for those that the settings leave out.
     UlxCmdBuf* CmdBuf(UlxCmdBufType type) const { return m_cmdBufs[u32(type)]; }
 
-    // Ends a record (a draw, a clear, a blit): its commands in the render and visibility streams and all
-    // memory referenced so far belong to the next submission.
+    // Ends a record (a draw, a clear, a blit): its commands, and all memory referenced so far, belong to the
+    // next submission. Most records are in the render and visibility streams, others in one stream of their
+    // own.
     void ConfirmVizAndRenderEntries();
-    // The memory alone, for records in other streams.
-    void ConfirmReferences() { ++m_record; }
+    void ConfirmEntries(UlxCmdBufType type);
 
     // There was no memory for a command. The next submission isn't run, since what follows may build on what
     // is missing, and the context reports GL_OUT_OF_MEMORY.
     void LoseCommands();
     bool HasLostCommands() const { return m_lostCommands; }
-    // Room for a writer that can't stop; nothing ever reads it. Null only when even the heap has no room for
-    // a piece larger than all chunks.
-    u32* GetScratchSpace(u32 dwords);
-    // The same for memory that the lost commands refer to; null when it doesn't fit.
+    // Room for a writer that can't stop; nothing ever reads it. Null for more than kUlxLongestPacket words.
+    u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? m_scratchCpu : nullptr; }
+    u64 ScratchGpuAddress() const { return m_scratch->GpuAddress(); }
+    // The same for memory that the lost commands refer to. Null costs only the command that needs it.
     UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress);
 
     // Slices of command streams in a render bucket; null when memory is short.
@@ -145,8 +146,7 @@ private:
 
     UlxStatus Init(u32 kernelContextFlags);
     UlxStatus InitCmdBufs();
-    UlxStatus InitScratch(u32 dwords);
-    void FreeLargeScratch();
+    UlxStatus InitScratch();
     u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
 
     bool HasWork(UlxFlushReason reason);
@@ -156,12 +156,16 @@ private:
     void CollectMainStream();
     UlxStatus Submit();
     UlxStatus Issue(u32 flags, u32 ibCount);
+    void ConfirmReferences();
     void AnnounceReferences();
     void ReleaseReferences();
+    bool HasUnbucketedEntries() const;
+    void SkipUnbucketedEntries();
 
     bool SetPowerConstraint(bool maxPower);
 
     u64 NextPosition() const;
+    u64 LastIssued(u64 position) const;
     void AdvanceTimestamp();
     UlxTimestamp At(u64 position) const;
     UlxTimestampStatus StatusOf(u64 position);
@@ -181,14 +185,11 @@ private:
     bool m_flushing = false;
 
     UlxGfxReferences m_references;
-    u32 m_record = 1;      // counts the records
-    u32 m_lostRecord = 0;  // the last one for which there was no memory
+    u32 m_record = 1;  // counts the records
     bool m_lostCommands = false;
+    bool m_lostOpenRecord = false;  // among them are some of the record that is being written
     UlxGfxMem* m_scratch = nullptr;
     u32* m_scratchCpu = nullptr;
-    u32 m_scratchDwords = 0;
-    struct LargeScratch;
-    LargeScratch* m_largeScratch = nullptr;
 
     pvn_ibdesc* m_ibs = nullptr;
     u32 m_ibCount = 0;

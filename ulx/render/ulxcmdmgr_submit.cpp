@@ -71,12 +71,8 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
             m_context->AcquireBackBuffer(UlxSurfaceSide::Read);
         }
     }
-    if (m_context->pendingWorkFlags & WorkFor(reason)) return true;
-    const UlxBufferDescList& chunks = m_cmdBufs[u32(UlxCmdBufType::Main)]->Chunks();
-    for (const UlxBufferDesc* chunk = chunks.First(); chunk; chunk = chunk->next) {
-        if (chunk->confirmedDwords != 0) return true;
-    }
-    return false;
+    return (m_context->pendingWorkFlags & WorkFor(reason)) ||
+           m_cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries();
 }
 
 void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
@@ -99,9 +95,7 @@ void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     m_context->InsertWindowFences();
     m_context->ProcessAndSubmitRendering(reason);
     ResetStreams();
-    if (reason != R::CmdMgrDestroy) {
-        m_context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
-    }
+    m_context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
     m_context->ResetBucketInfo();
     m_context->NotifyFlushComplete(reason);
 }
@@ -139,14 +133,13 @@ UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, bool partial) {
 void UlxCmdMgr::CollectMainStream() {
     UlxCmdBuf* main = m_cmdBufs[u32(UlxCmdBufType::Main)];
     for (UlxBufferDesc* chunk = main->Chunks().First(); chunk; chunk = chunk->next) {
-        if (chunk->confirmedDwords == 0) continue;
+        u32 dwords = chunk->confirmedDwords - chunk->cachedDwords;
+        if (dwords == 0) continue;
+        u32 start = chunk->startDwords + chunk->cachedDwords;
         GfxMemConfirmed(chunk->gfxMem, UlxAccessType::Read);
-        m_ibs[m_ibCount++] = {.gpuaddr = chunk->GpuAddress(chunk->startDwords),
-                              .sizedwords = chunk->confirmedDwords};
-        if (m_dump) m_dump->DumpBuffer(*chunk, chunk->startDwords, chunk->confirmedDwords);
-        chunk->startDwords += chunk->confirmedDwords;
-        chunk->usedDwords -= chunk->confirmedDwords;
-        chunk->confirmedDwords = chunk->cachedDwords = 0;
+        m_ibs[m_ibCount++] = {.gpuaddr = chunk->GpuAddress(start), .sizedwords = dwords};
+        if (m_dump) m_dump->DumpBuffer(*chunk, start, dwords);
+        chunk->cachedDwords = chunk->confirmedDwords;
     }
 }
 
@@ -162,8 +155,9 @@ UlxStatus UlxCmdMgr::Submit() {
         if (last) AdvanceTimestamp();
     }
     if (last) {
+        // Nor is anything run that still waits for a bucket: it may have gaps.
+        if (m_lostCommands) SkipUnbucketedEntries();
         m_lostCommands = false;
-        FreeLargeScratch();
         ReleaseReferences();
         m_context->generalMemPool->FreeRetired();
     }

@@ -31,6 +31,13 @@ u64 UlxCmdMgr::NextPosition() const {
     return u32(next) ? next : next + 1;
 }
 
+// The latest work up to a position that the kernel has. It may have refused the last part of a flush, and
+// still be at work on those before.
+u64 UlxCmdMgr::LastIssued(u64 position) const {
+    UlxMutexLock lock(&m_timeMutex);
+    return std::min(position, m_issued);
+}
+
 void UlxCmdMgr::AdvanceTimestamp() {
     u32 step = std::max(m_context->submit.timestampGranularity, 1u);
     u64 next = m_current + step;
@@ -49,8 +56,7 @@ UlxTimestampStatus UlxCmdMgr::StatusOf(u64 position) {
     }
     UlxMutexLock lock(&m_timeMutex);
     if (position == m_current) return UlxTimestampStatus::Pending;
-    // The kernel refused the submission: nothing will ever run under its timestamp.
-    if (position > m_issued) return UlxTimestampStatus::Retired;
+    position = std::min(position, m_issued);
     if (position > m_retired) {
         u32 id = 0;
         m_context->device->pvn.commandReadTimestamp(m_pvnDevice, m_pvnContext, kPvnTimestampRetired, &id);
@@ -66,6 +72,7 @@ UlxTimestampStatus UlxCmdMgr::StatusOf(u64 position) {
 
 void UlxCmdMgr::WaitFor(u64 position) {
     UlxDbgTraceEntryPointAuto trace("WaitForTimestampInternal", kUlxTraceRendering);
+    position = LastIssued(position);
     m_context->device->pvn.commandWaitTimestamp(m_pvnDevice, m_pvnContext, u32(position), kPvnWaitForever);
     // Whatever the kernel said: it doesn't come back before it's done with the work, or has given it up.
     UlxMutexLock lock(&m_timeMutex);
@@ -78,14 +85,17 @@ bool UlxCmdMgr::WaitForAllSubmitted() {
     return true;
 }
 
-// False when the memory may be freed right away.
+// False when the kernel can't free it later.
 bool UlxCmdMgr::FreeAfter(u64 position, pvn_memdesc* memory) {
+    const UlxPvnJumpTable& pvn = m_context->device->pvn;
     UlxTimestampStatus status = StatusOf(position);
-    if (m_ifhMode != UlxIFHMode::Off || status == UlxTimestampStatus::Retired) return false;
-    int result = m_context->device->pvn.memoryFreeOnTimestamp(m_pvnDevice, m_pvnContext, memory,
-                                                              u32(position), kPvnTimestampRetired);
-    if (result != 0 && status == UlxTimestampStatus::Busy) WaitFor(position);
-    return result == 0;
+    if (m_ifhMode != UlxIFHMode::Off || status == UlxTimestampStatus::Retired) {
+        pvn.memoryFree(m_context->device->pvnDevice, memory);
+        return true;
+    }
+    if (status == UlxTimestampStatus::Busy) position = LastIssued(position);
+    return pvn.memoryFreeOnTimestamp(m_pvnDevice, m_pvnContext, memory, u32(position),
+                                     kPvnTimestampRetired) == 0;
 }
 
 i32 UlxCmdMgr::TimestampAge(const UlxTimestamp& timestamp) const {
@@ -161,15 +171,15 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
     }
     // The owner may be destroyed meanwhile, so its lock isn't held during the wait.
     while (status == UlxTimestampStatus::Busy) {
-        u32 pvnDevice = 0, pvnContext = 0;
+        u32 pvnDevice = 0, pvnContext = 0, id = 0;
         if (!AskOwner(device, current, timestamp, [&](const UlxCmdMgr& owner) {
                 pvnDevice = owner.m_pvnDevice;
                 pvnContext = owner.m_pvnContext;
+                id = u32(owner.LastIssued(timestamp.Position()));
             })) {
             return;
         }
-        int result =
-            device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, timestamp.id, kOwnerCheckMilliseconds);
+        int result = device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, id, kOwnerCheckMilliseconds);
         if (result != kPvnTimedOut) return;
         status = TimestampStatus(device, current, timestamp);
     }
@@ -177,10 +187,12 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
 
 void UlxCmdMgr::FreeOnTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
                                 pvn_memdesc* memory) {
-    bool later = false;
+    bool done = false;
     if (timestamp.id != 0) {
         AskOwner(device, current, timestamp,
-                 [&](UlxCmdMgr& owner) { later = owner.FreeAfter(timestamp.Position(), memory); });
+                 [&](UlxCmdMgr& owner) { done = owner.FreeAfter(timestamp.Position(), memory); });
     }
-    if (!later) device->pvn.memoryFree(device->pvnDevice, memory);
+    if (done) return;
+    WaitForTimestamp(device, current, timestamp);
+    device->pvn.memoryFree(device->pvnDevice, memory);
 }

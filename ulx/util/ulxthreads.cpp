@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
 
 // Timed waits end at a moment of the real-time clock.
 static timespec DeadlineIn(u32 milliseconds) {
@@ -18,6 +19,14 @@ static timespec DeadlineIn(u32 milliseconds) {
 
 UlxMutex* UlxMutex::Create(UlxMutexLevel level, bool skipWhenUncontended) {
     return new UlxMutex(level, skipWhenUncontended);
+}
+
+void UlxMutex::WaitForSkippedLocks() const {
+    // What the mutex protects is used for short moments. A thread that is gone in the middle of one isn't
+    // waited for without end.
+    constexpr u32 kMostWaits = 10000;
+    constexpr u32 kMicroseconds = 100;
+    for (u32 i = 0; i < kMostWaits && skippedLocks != 0; ++i) UlxOsUtils::Usleep(kMicroseconds);
 }
 
 UlxSemaphore* UlxSemaphore::Create() {

@@ -25,8 +25,8 @@ enum class UlxMutexLevel : u32 {
 };
 
 // A recursive mutex. One made to skip while uncontended locks nothing as long as fewer than two parties
-// share what it protects: each raises the contention count before it can reach the protected data and
-// lowers it when it leaves.
+// share what it protects: each raises the contention count before it can reach the protected data, calls
+// WaitForSkippedLocks some time later, and lowers the count when it leaves.
 //
 // A static one is ready before the first constructor runs, and serves threads that go on while the process
 // ends, for it has no destructor: the C libraries keep nothing for a mutex.
@@ -42,14 +42,21 @@ public:
 
     void Lock() {
         // A thread that holds the mutex counts on, so that its unlocks pair up whatever others do meanwhile.
-        if (skipWhenUncontended && contentionCount < 2 && !IsHeldByCaller()) return;
+        if (skipWhenUncontended && contentionCount < 2 && !IsHeldByCaller()) {
+            CountSkippedLock(1);
+            std::atomic_signal_fence(std::memory_order_seq_cst);
+            if (contentionCount < 2) return;
+            CountSkippedLock(-1);
+        }
         pthread_mutex_lock(&osMutex);
         owner.store(pthread_self(), std::memory_order_relaxed);
         ++lockCount;
     }
-    // Does nothing unless the calling thread holds the mutex, as after a lock that was skipped.
     void Unlock() {
-        if (!IsHeldByCaller()) return;
+        if (!IsHeldByCaller()) {
+            if (skipWhenUncontended) CountSkippedLock(-1);
+            return;
+        }
         if (--lockCount == 0) owner.store(pthread_t(), std::memory_order_relaxed);
         pthread_mutex_unlock(&osMutex);
     }
@@ -57,12 +64,21 @@ public:
 
     void IncContentionCount() { ++contentionCount; }
     void DecContentionCount() { --contentionCount; }
+    // For a party that has raised the count: lets those finish that locked nothing because they were alone.
+    // It has done something else in between, so that every processor has seen the new count.
+    void WaitForSkippedLocks() const;
 
 private:
+    // One thread at a time does this, so it needs no locked addition.
+    void CountSkippedLock(u32 change) {
+        skippedLocks.store(skippedLocks.load(std::memory_order_relaxed) + change, std::memory_order_relaxed);
+    }
+
     const UlxMutexLevel level;
     const bool skipWhenUncontended;
     u32 lockCount = 0;  // changed by the owner alone
     std::atomic<u32> contentionCount = 0;
+    std::atomic<u32> skippedLocks = 0;
     std::atomic<pthread_t> owner = pthread_t();
     pthread_mutex_t osMutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };

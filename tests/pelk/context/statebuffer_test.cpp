@@ -58,6 +58,17 @@ TEST_F(StateBufferTest, AGroupOfTheComingDrawIsRebuiltInPlace) {
     EXPECT_NE(groups().GetCmdSpace(Group::Constants, 4), words) << "recorded draws still read it";
 }
 
+// While the groups of a draw are built, the pool gives back all memory that it can do without.
+TEST_F(StateBufferTest, GroupsKeepTheirMemory) {
+    const u32 chunk = Settings().contextChunkedPoolSize / 4;
+    Build(Group::Viewport, 1);
+    groups().GetCmdSpace(Group::Constants, chunk);
+    Build(Group::Blend, 3);
+    context->RunMempoolGarbageCollection(true);
+    groups().ResetStateGroup(Group::Constants);
+    EXPECT_EQ(Flush().Count(Pm4Op::SetDrawState), 1u);
+}
+
 TEST_F(StateBufferTest, WithoutGroupsInTheSettingsThereIsNone) {
     Settings().drawStateGroupMask = 0;
     RenewContext();

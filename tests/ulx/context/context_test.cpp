@@ -1,4 +1,5 @@
 #include <cstring>
+#include <thread>
 
 #include "tests/harness/allocations.h"
 #include "tests/harness/contexttest.h"
@@ -42,6 +43,20 @@ TEST_F(ContextLifeTest, SharedObjectsLiveAsLongAsTheLastContext) {
     EXPECT_NE(other->shareGroup->textures->Lookup(name), nullptr);
     Destroy(other);
     EXPECT_EQ(Object::alive, 0);
+}
+
+// The names of a single context aren't locked, and a second one may come at any moment.
+TEST_F(ContextLifeTest, ASharingContextWaitsForWhoeverIsAtTheNames) {
+    std::atomic<bool> created = false;
+    std::thread creator;
+    {
+        UlxNamespaceLock lock(*context->shareGroup->textures);
+        creator = std::thread([&] { created = NewSharingContext(context); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_FALSE(created);
+    }
+    creator.join();
+    EXPECT_TRUE(created);
 }
 
 TEST_F(ContextLifeTest, TraitsComeFromTheRequestAndTheSettings) {

@@ -65,5 +65,17 @@ TEST_F(SubmitTest, AFenceIsSignalledBehindTheRecordedWork) {
     EXPECT_TRUE(signalled(behindWork));
     idle->Destroy(context);
     behindWork->Destroy(context);
+
+    // The work is refused, so there is nothing to wait for.
+    static decltype(device->pvn.commandIssueIb) issue;
+    issue = device->pvn.commandIssueIb;
+    device->pvn.commandIssueIb = [](u32, u32, const pvn_ibdesc*, u32, u32*, u32, pvn_syncobj*) {
+        return kPvnFailed;
+    };
+    Record(context, 1);
+    ASSERT_EQ(UlxSyncObject::Create(context, GL_SYNC_GPU_COMMANDS_COMPLETE, 0, &idle), UlxStatus::Ok);
+    device->pvn.commandIssueIb = issue;
+    EXPECT_TRUE(signalled(idle));
+    idle->Destroy(context);
 }
 }  // namespace

@@ -199,6 +199,13 @@ TEST_F(GfxMemTest, MemoryNeedsNoContext) {
     ASSERT_EQ(UlxGfxMem::Create({.size = 4096}, &memory), UlxStatus::Ok);
     EXPECT_NE(memory->Map(nullptr, 0, 0, kWrite), nullptr);
     memory->Unmap(nullptr);
+    UlxGfxMem* shadowed = nullptr;
+    ASSERT_EQ(UlxGfxMem::Create({.size = 64, .cacheMode = UlxCpuCacheType::Shadowed}, &shadowed),
+              UlxStatus::Ok);
+    *static_cast<u32*>(shadowed->Map(nullptr, 0, 0, kWrite)) = 5;
+    shadowed->Unmap(nullptr);
+    EXPECT_EQ(Word(shadowed), 5u);
+    shadowed->DecRefCount(nullptr);
     pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
     for (UlxContext* user : {context, other}) {
         Store(user, memory, 1);

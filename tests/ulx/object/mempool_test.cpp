@@ -34,7 +34,6 @@ TEST_F(MemPoolTest, BuffersComeBackInTheOrderOfTheirSubmissions) {
     Use(pool, first);
     Use(pool, second);
     EXPECT_EQ(pool->GetMemory(false), nullptr);
-    EXPECT_FALSE(pool->MemoryAvailable());
     pvntest::Run(1);
     EXPECT_EQ(pool->GetMemory(false), first);
     EXPECT_EQ(pool->GetMemory(false), nullptr);
@@ -61,7 +60,8 @@ TEST_F(MemPoolTest, GarbageCollectionLeavesTheInitialNumber) {
 TEST_F(MemPoolTest, PiecesAreAlignedAndLastUntilTheirCommandsHaveRun) {
     pvntest::SetPace(pvntest::Pace::OnRequest);
     UlxChunkedMemPool* pool;
-    ASSERT_EQ(UlxChunkedMemPool::Create({.context = context, .bufferDwords = 1024, .limit = 64}, &pool),
+    ASSERT_EQ(UlxChunkedMemPool::Create(
+                  {.context = context, .bufferDwords = 1024, .limit = 64, .garbageCollection = true}, &pool),
               UlxStatus::Ok);
     std::map<u64, u64> taken;  // begin and end of every piece, by GPU address
     for (auto [dwords, alignment] :
@@ -95,6 +95,20 @@ TEST_F(MemPoolTest, WithoutMemoryASmallPieceIsScratchAndALargeOneIsRefused) {
     EXPECT_EQ(pool->GetChunkedMemPoolSpaceAligned(kScratch + 1, 1, &cpuAddress, &gpuAddress), nullptr);
     ExhaustMemory(false);
     EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
+    pool->Destroy();
+}
+
+// A request that is far too large costs only itself.
+TEST_F(MemPoolTest, SmallPiecesGoOnAfterAHugeRequest) {
+    UlxChunkedMemPool* pool;
+    ASSERT_EQ(UlxChunkedMemPool::Create({.context = context, .bufferDwords = 64, .limit = 4}, &pool),
+              UlxStatus::Ok);
+    u32* cpuAddress = nullptr;
+    u64 gpuAddress = 0;
+    EXPECT_EQ(pool->GetChunkedMemPoolSpaceAligned(0x3FFFFFFF, 1, &cpuAddress, &gpuAddress), nullptr);
+    EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
+    EXPECT_NE(pool->GetChunkedMemPoolSpaceAligned(16, 1, &cpuAddress, &gpuAddress), nullptr);
+    EXPECT_FALSE(context->cmdMgr->HasLostCommands());
     pool->Destroy();
 }
 

@@ -53,19 +53,36 @@ TEST_F(CmdBufTest, SpaceIsInOnePiece) {
     EXPECT_FALSE(context->cmdMgr->HasLostCommands());
 }
 
-TEST_F(CmdBufTest, AWriterAlwaysGetsTheRoomItAsksFor) {
-    for (u32 dwords : {1u, kChunk + 1, 1u << 20}) {
-        EXPECT_TRUE(stream->GetSpace(kChunk, false) && stream->GetSpace(kChunk, false));
-        // Both pieces are there at a time.
-        u32* first = stream->GetSpace(dwords, true);
-        u32* second = stream->GetSpace(dwords, true);
-        std::fill_n(first, dwords, 0);
-        std::fill_n(second, dwords, 0);
+// Copies of large buffers are reserved in one piece.
+TEST_F(CmdBufTest, AnEntryMayBeLargerThanAChunk) {
+    constexpr u32 kLarge = 3 * kUlxLongestPacket;
+    stream->Destroy();
+    stream = NewStream({.maxChainLength = 3});
+    Write(1, 1);
+    Write(kLarge, 2);
+    Write(kChunk, 3);
+    stream->ConfirmEntries();
+    EXPECT_EQ(stream->TakeUnbucketedEntries(&slices), UlxStatus::Ok);
+    std::vector<u32> expected(1 + kLarge + kChunk, 2);
+    expected[0] = 1;
+    std::fill(expected.end() - kChunk, expected.end(), 3);
+    EXPECT_EQ(Words(slices), expected);
+}
+
+TEST_F(CmdBufTest, APacketAlwaysHasRoom) {
+    UlxGfxMem* memory = NewMemory();
+    for (u32 dwords : {1u, kChunk + 1, kUlxLongestPacket}) {
+        ExhaustMemory(true);
+        u32* words = stream->GetSpace(dwords, true);
+        std::fill_n(words, dwords, 0);
+        EXPECT_NE(stream->GpuAddress(words), 0u);
+        EXPECT_EQ(stream->GetSpace(kUlxLongestPacket + 1, true), nullptr);
+        stream->CountEntry();
         stream->ConfirmEntries();
+        ExhaustMemory(false);
         EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
 
         // Nothing of the submission is run; the next one is whole again.
-        UlxGfxMem* memory = NewMemory();
         Store(context, memory, 1);
         Submit(context);
         EXPECT_NE(Word(memory), 1u);
@@ -73,9 +90,8 @@ TEST_F(CmdBufTest, AWriterAlwaysGetsTheRoomItAsksFor) {
         Submit(context);
         EXPECT_EQ(Word(memory), 2u);
         EXPECT_EQ(context->GetError(), GLenum(GL_NO_ERROR));
-        memory->DecRefCount(context);
-        stream->ResetBuffers();
     }
+    memory->DecRefCount(context);
 }
 
 TEST_F(CmdBufTest, OnlyWholeRecordsAreTakenAndOnlyOnce) {

@@ -104,6 +104,30 @@ TEST_F(CmdMgrTest, AnOpenRecordKeepsItsMemoryOverAFlush) {
     EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::MemWrite), 1u);
 }
 
+// Memory may run short, and the context flush, before commands are handed to the flush that is to take them.
+TEST_F(CmdMgrTest, ConfirmedCommandsWaitUntilTheyAreTaken) {
+    Settings().generalPoolMaxSize = 0;
+    UlxContext* own = NewContext();  // its flushes take blits when there are any
+    UlxGfxMem* target = nullptr;
+    ASSERT_EQ(UlxGfxMem::Create({.context = own, .size = 64}, &target), UlxStatus::Ok);
+    WriteStore(own, target, 1, UlxCmdBufType::Blit);
+    own->cmdMgr->ConfirmEntries(UlxCmdBufType::Blit);
+    target->DecRefCount(own);
+    for (auto reason : {UlxFlushReason::OutOfSpace, UlxFlushReason::OutOfBuckets}) own->cmdMgr->Flush(reason);
+    own->pendingWorkFlags |= UlxPendingWork::kAsyncBlit;
+    pvntest::StartLog();
+    Submit(own);
+    EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::MemWrite), 1u);
+}
+
+// Barriers without end, and never a draw.
+TEST_F(CmdMgrTest, CommandsWithoutWorkDontFillAStreamForGood) {
+    Settings().blitStreamChunkDwords = 64;
+    UlxContext* own = NewContext();
+    for (u32 i = 0; i < 5000; ++i) own->HwInsertWaitForIdle(UlxCmdBufType::Blit);
+    EXPECT_EQ(own->GetError(), GLenum(GL_NO_ERROR));
+}
+
 TEST_F(CmdMgrTest, TheFlushAfterALossOfCommandsIsNotRun) {
     ExhaustMemory(true);
     for (u32 i = 0; i < 3 && !context->cmdMgr->HasLostCommands(); ++i) {
@@ -122,6 +146,30 @@ TEST_F(CmdMgrTest, TheFlushAfterALossOfCommandsIsNotRun) {
     Submit(context);
     EXPECT_EQ(Word(memory), 2u);
     EXPECT_EQ(context->GetError(), GLenum(GL_NO_ERROR));
+}
+
+// A record of any stream that lacks memory stays out of both submissions that have a part of it.
+TEST_F(CmdMgrTest, ARecordWhoseMemoryIsntHeldIsNotRun) {
+    constexpr auto kStream = UlxCmdBufType::Blit;
+    std::vector<UlxGfxMem*> used;
+    FailHeapAllocation(1);
+    // Until the list of references has to grow.
+    while (!context->cmdMgr->HasLostCommands()) {
+        FailHeapAllocation(0);
+        used.push_back(NewMemory());
+        FailHeapAllocation(1);
+        context->cmdMgr->GfxMemReferenced(used.back(), UlxAccessType::Write);
+    }
+    FailHeapAllocation(0);
+    context->cmdMgr->Flush(UlxFlushReason::OutOfBuckets);
+    EXPECT_FALSE(context->cmdMgr->HasLostCommands());
+    WriteStore(context, memory, 1, kStream);
+    EndRecord(context, kStream);
+    pvntest::StartLog();
+    Submit(context);
+    EXPECT_EQ(pvntest::TakeLog().packets.size(), 0u);
+    EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
+    for (UlxGfxMem* one : used) one->DecRefCount(context);
 }
 
 // The kernel refuses a submission: that is reported, and nobody waits for it.
@@ -152,6 +200,37 @@ TEST_F(CmdMgrTest, ARefusedSubmissionIsReportedAndPasses) {
     Submit(context);
     EXPECT_EQ(Word(memory), 3u);
     device->pvn.commandIssueIb = issue;
+}
+
+// The first part of a flush runs, the rest is refused: the memory of both belongs to the GPU until the first
+// part is done.
+TEST_F(CmdMgrTest, WhatWasSubmittedBeforeARefusalStillRuns) {
+    static decltype(device->pvn.commandIssueIb) issue;
+    issue = device->pvn.commandIssueIb;
+    Settings().generalPoolMaxSize = 0;  // released memory goes back to the kernel at once
+    memory->DecRefCount(context);
+    Renew();
+    memory = NewMemory();
+    UlxGfxMem* released = NewMemory();
+    context->submit.timestampGranularity = 2;
+    Store(context, memory, 0);
+    Submit(context);
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    WriteStore(context, released, 1, UlxCmdBufType::Main);
+    WriteStore(context, memory, 1, UlxCmdBufType::Main);
+    EndRecord(context, UlxCmdBufType::Main);
+    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, true), UlxStatus::Ok);
+    device->pvn.commandIssueIb = [](u32, u32, const pvn_ibdesc*, u32, u32*, u32, pvn_syncobj*) {
+        return kPvnFailed;
+    };
+    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, false), UlxStatus::Failed);
+    device->pvn.commandIssueIb = issue;
+    released->DecRefCount(context);
+    EXPECT_TRUE(memory->IsBusy(context));
+    EXPECT_NE(memory->Map(context, 0, 0, UlxAccessType::Read), nullptr);
+    EXPECT_EQ(Word(memory), 1u);
+    memory->Unmap(context);
+    context->GetError();
 }
 
 TEST_F(CmdMgrTest, ALostDeviceEndsAllWaits) {
