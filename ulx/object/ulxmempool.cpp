@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxmem.h"
 
@@ -40,6 +41,11 @@ UlxStatus UlxMemPool::Create(const UlxMemPoolCreateData& data, UlxMemPool** pool
 UlxStatus UlxMemPool::Init() {
     if (m_data.ageThreshold == 0) m_data.ageThreshold = 1;
     if (m_data.keepCount == 0) m_data.keepCount = m_data.limit;
+    if (m_data.cacheMode == UlxCpuCacheType::Default) {
+        m_data.cacheMode = UlxCpuCacheType(m_data.context->settings->defaultCacheMode);
+    }
+    // The GPU reads buffers that are still mapped, so the CPU can't work on a copy.
+    if (m_data.cacheMode == UlxCpuCacheType::Shadowed) m_data.cacheMode = UlxCpuCacheType::WriteCombined;
     for (u32 i = 0; i < m_data.initialCount; ++i) {
         UlxBufferDesc* desc = Allocate(m_data.bufferDwords);
         if (!desc) return UlxStatus::OutOfMemory;

@@ -162,11 +162,14 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
                                "Wait requires an implicit flush on non-current context which means the app "
                                "has pending work on non-current context, which is not permitted.");
         }
-        // A flush without work submits nothing; then there's nothing to wait for.
         status = TimestampStatus(device, current, timestamp);
     }
     if (own) {
-        if (status == UlxTimestampStatus::Busy) current->cmdMgr->WaitFor(timestamp.Position());
+        // The record that is being written stays pending, but what was submitted before may use the same
+        // memory.
+        if (status == UlxTimestampStatus::Busy || status == UlxTimestampStatus::Pending) {
+            current->cmdMgr->WaitFor(timestamp.Position());
+        }
         return;
     }
     // The owner may be destroyed meanwhile, so its lock isn't held during the wait.

@@ -57,6 +57,18 @@ TEST_F(GfxMemTest, MapWaitsForConflictingWorkOnly) {
     Destroy(other);
 }
 
+// A record that goes on behind a flush can't be waited for; what was submitted with the same memory can.
+TEST_F(GfxMemTest, MapInTheMiddleOfARecordWaitsForSubmittedWork) {
+    UlxGfxMem* memory = NewMemory();
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    Store(context, memory, 1);
+    WriteStore(context, memory, 2, UlxCmdBufType::Render);
+    context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
+    EXPECT_EQ(*static_cast<u32*>(memory->Map(context, 0, 0, kRead)), 1u);
+    memory->Unmap(context);
+    memory->DecRefCount(context);
+}
+
 TEST_F(GfxMemTest, SizesAndAlignments) {
     constexpr u32 kMegabyte = 1 << 20;
     struct Case {

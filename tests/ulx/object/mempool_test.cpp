@@ -44,6 +44,16 @@ TEST_F(MemPoolTest, BuffersComeBackInTheOrderOfTheirSubmissions) {
     pool->Destroy();
 }
 
+TEST_F(MemPoolTest, TheGpuSeesWhatIsWrittenToAMappedBuffer) {
+    Settings().defaultCacheMode = u32(UlxCpuCacheType::Shadowed);
+    UlxMemPool* pool = NewPool({.limit = 1});
+    UlxBufferDesc* buffer = pool->GetMemory(false);
+    *buffer->cpuAddress = 7;
+    EXPECT_EQ(Word(buffer->gfxMem), 7u);
+    pool->AddToFreeList(buffer);
+    pool->Destroy();
+}
+
 TEST_F(MemPoolTest, GarbageCollectionLeavesTheInitialNumber) {
     UlxMemPool* pool = NewPool({.initialCount = 1, .limit = 8, .ageThreshold = 2, .garbageCollection = true});
     std::vector<UlxBufferDesc*> buffers;
