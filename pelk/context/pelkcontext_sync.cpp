@@ -95,19 +95,18 @@ void PelkContext::HwInsertCacheFlush(UlxCmdBufType type) {
     if (!IsBucketStream(type)) InsertSyncEvent(type, Pm4Event::CacheFlush, 0);
 }
 
-void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, UlxCmdBufType) {
-    constexpr UlxCmdBufType kType = UlxCmdBufType::Render;
+void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, UlxCmdBufType type) {
     constexpr u32 kNobody = UlxWriterBit(UlxAccessType::None);
     if (writers == kNobody) return;
 
     bool wait = false;
     bool flushed = false;
     if (writers & UlxWriterBit(UlxAccessType::ByTransformFeedback)) {
-        HwFlushTransformFeedbackBuffers(kType);
+        HwFlushTransformFeedbackBuffers(type);
         wait = true;
     } else {
-        InsertSyncEvent(kType, Pm4Event::Timestamp, ++syncCounter);
-        u32* cmd = cmdMgr->GetCmdSpace(kType, 7);
+        InsertSyncEvent(type, Pm4Event::Timestamp, ++syncCounter);
+        u32* cmd = cmdMgr->GetCmdSpace(type, 7);
         *cmd++ = Pm4Packet(Pm4Op::WaitMem, 6);
         *cmd++ = kPm4CompareMemory | u32(Pm4Compare::Equal);
         *cmd++ = Low(syncMemory->GpuAddress());
@@ -117,23 +116,23 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
         *cmd++ = kPollInterval;
     }
     if (writers & UlxWriterBit(UlxAccessType::ByShader)) {
-        HwInsertCacheFlush(kType);
+        HwInsertCacheFlush(type);
         flushed = true;
     }
     if ((writers & UlxWriterBit(UlxAccessType::ByFramebuffer)) && api.drawFramebuffer) {
-        InsertSyncEvent(kType, Pm4Event::ColorCacheFlush, 0);
-        InsertSyncEvent(kType, Pm4Event::DepthCacheFlush, 0);
-        HwInsertCacheInvalidate(kType, 0, 0);
+        InsertSyncEvent(type, Pm4Event::ColorCacheFlush, 0);
+        InsertSyncEvent(type, Pm4Event::DepthCacheFlush, 0);
+        HwInsertCacheInvalidate(type, 0, 0);
         wait = true;
     }
     if (barrier & (GL_COMMAND_BARRIER_BIT | GL_FRAMEBUFFER_BARRIER_BIT)) {
-        if (!flushed) HwInsertCacheFlush(kType);
+        if (!flushed) HwInsertCacheFlush(type);
         flushed = true;
         wait = true;
     }
-    if (wait) InsertWaitForIdle(kType);
+    if (wait) InsertWaitForIdle(type);
     if (barrier & GL_ELEMENT_ARRAY_BARRIER_BIT) {
-        *cmdMgr->GetCmdSpace(kType, 1) = Pm4Packet(Pm4Op::WaitForMe, 0);
+        *cmdMgr->GetCmdSpace(type, 1) = Pm4Packet(Pm4Op::WaitForMe, 0);
     }
     if (flushed) pendingWorkFlags &= ~UlxPendingWork::kShaderWrites;
 }

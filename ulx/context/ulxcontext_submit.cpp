@@ -49,8 +49,6 @@ void UlxContext::ProcessAndSubmitRendering(UlxFlushReason reason) {
     if (pendingWorkFlags & UlxPendingWork::kAsyncBlit) HwInsertAsyncBltPass();
     HwPostRender();
     if (pendingWorkFlags & UlxPendingWork::kResolvePass) HwInsertResolvePass();
-    // As long as there are no render buckets, nobody takes these.
-    if (UlxCmdBuf* render = cmdMgr->CmdBuf(UlxCmdBufType::Render)) render->SkipUnbucketedEntries();
     pendingWorkFlags &= ~kSubmitted;
     cmdMgr->submitFlags |= UlxSubmitFlag::kPartOfFrame;
     if (reason == UlxFlushReason::Swap) cmdMgr->submitFlags |= UlxSubmitFlag::kEndOfFrame;

@@ -26,6 +26,9 @@ constexpr u32 kWaitForIdle = SetOf(R::OutOfSpace, R::CmdMgrDestroy, R::Debug, R:
                                    R::HwDecompress, R::SettingChange);
 // At these the settings may change how work is cut into submissions.
 constexpr u32 kCheckFrameSettings = SetOf(R::Api, R::Swap, R::GlFinish, R::SyncOpWait);
+// These come from the application. All others may come in the middle of a draw, even between the end of its
+// record and the bucket that is to take it.
+constexpr u32 kBetweenDraws = SetOf(R::Api, R::Swap, R::GlFinish);
 
 // Work for which a flush is worth a submission.
 constexpr u64 WorkFor(UlxFlushReason reason) {
@@ -123,6 +126,8 @@ UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, bool partial) {
         CollectMainStream();
     }
     if (m_ibCount == 0) m_ibs[m_ibCount++] = {.gpuaddr = m_scratch->GpuAddress(), .sizedwords = 1};
+    // What nobody has taken by now belongs to no work.
+    if (!partial && IsIn(kBetweenDraws, reason)) SkipUnbucketedEntries();
     if (m_lostCommands) submitFlags |= UlxSubmitFlag::kTimestampOnly;
     UlxStatus status = Submit();
     main->ResetBuffers();
