@@ -99,12 +99,10 @@ UlxBufferDesc* UlxMemPool::GetMemory(bool mustSucceed, u32 dwords) {
     return desc;
 }
 
-// A larger buffer than the others is left to those who need it, or it would never be old enough to go.
-UlxBufferDesc* UlxMemPool::TakeFree(u32 dwords) {
+UlxBufferDesc* UlxMemPool::TakeFree(u32 leastDwords, u32 mostDwords) {
     UlxBufferDesc* previous = nullptr;
     for (UlxBufferDesc* desc = m_free.First(); desc; previous = desc, desc = desc->next) {
-        u32 capacity = desc->capacityDwords;
-        if (capacity == dwords || (capacity > dwords && dwords > m_data.bufferDwords)) {
+        if (desc->capacityDwords >= leastDwords && desc->capacityDwords <= mostDwords) {
             return m_free.TakeAfter(previous);
         }
     }
@@ -112,15 +110,18 @@ UlxBufferDesc* UlxMemPool::TakeFree(u32 dwords) {
 }
 
 UlxBufferDesc* UlxMemPool::GetWithoutWait(u32 dwords) {
+    // A larger buffer than the others is left to those who need it, or it would never be old enough to go.
+    u32 most = dwords > m_data.bufferDwords ? UINT32_MAX : dwords;
     for (;;) {
-        if (UlxBufferDesc* desc = TakeFree(dwords)) return desc;
+        if (UlxBufferDesc* desc = TakeFree(dwords, most)) return desc;
         // The oldest busy buffer, if the GPU is done with it.
         if (!m_busy.First() || m_busy.First()->gfxMem->IsBusy(m_data.context)) break;
         m_free.Append(m_busy.TakeFirst());
     }
     // What is free has another size.
     if (m_count >= m_data.limit && m_free.First()) FreeOneAllocation(m_free.TakeFirst());
-    return m_count < m_data.limit ? Allocate(dwords) : nullptr;
+    UlxBufferDesc* made = m_count < m_data.limit ? Allocate(dwords) : nullptr;
+    return made ? made : TakeFree(dwords, UINT32_MAX);
 }
 
 UlxBufferDesc* UlxMemPool::WaitForOneFreeBuffer(u32 dwords) {

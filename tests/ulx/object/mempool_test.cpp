@@ -44,6 +44,26 @@ TEST_F(MemPoolTest, BuffersComeBackInTheOrderOfTheirSubmissions) {
     pool->Destroy();
 }
 
+TEST_F(MemPoolTest, LargerBuffersAreForLargerRequests) {
+    constexpr u32 kNormal = 1024, kLarge = 1 << 20;
+    UlxMemPool* pool = NewPool({.limit = 3});
+    UlxBufferDesc* large = pool->GetMemory(false, kLarge);
+    pool->AddToFreeList(large);
+    UlxBufferDesc* normal = pool->GetMemory(false);
+    EXPECT_EQ(normal->capacityDwords, kNormal);
+    EXPECT_EQ(pool->GetMemory(false, kLarge / 2), large);
+    pool->AddToFreeList(large);
+    // But when there's no other memory, they serve everybody.
+    ExhaustMemory(true);
+    context->generalMemPool->GarbageCollect(true);
+    EXPECT_EQ(pool->GetMemory(false), large);
+    EXPECT_EQ(large->capacityDwords, kLarge);
+    ExhaustMemory(false);
+    pool->AddToFreeList(large);
+    pool->AddToFreeList(normal);
+    pool->Destroy();
+}
+
 TEST_F(MemPoolTest, TheGpuSeesWhatIsWrittenToAMappedBuffer) {
     Settings().defaultCacheMode = u32(UlxCpuCacheType::Shadowed);
     UlxMemPool* pool = NewPool({.limit = 1});
