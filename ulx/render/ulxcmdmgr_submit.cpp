@@ -160,8 +160,13 @@ UlxStatus UlxCmdMgr::Submit() {
         if (last) AdvanceTimestamp();
     }
     if (last) {
-        // Nor is anything run that still waits for a bucket: it may have gaps.
-        if (m_lostCommands) SkipUnbucketedEntries();
+        if (m_lostCommands) {
+            // Nor is anything run that still waits for a bucket: it may have gaps.
+            SkipUnbucketedEntries();
+            // The GPU's caches haven't learnt of what the CPU wrote.
+            m_context->cpuWrites.all = true;
+            m_context->pendingWorkFlags |= UlxPendingWork::kCacheInvalidate;
+        }
         m_lostCommands = false;
         ReleaseReferences();
         m_context->generalMemPool->FreeRetired();

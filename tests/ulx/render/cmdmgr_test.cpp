@@ -143,9 +143,13 @@ TEST_F(CmdMgrTest, TheFlushAfterALossOfCommandsIsNotRun) {
     Submit(context);
     EXPECT_EQ(pvntest::TakeLog().packets.size(), 0u);
     Store(context, memory, 2);
+    pvntest::StartLog();
     Submit(context);
     EXPECT_EQ(Word(memory), 2u);
     EXPECT_EQ(context->GetError(), GLenum(GL_NO_ERROR));
+    // What the lost submissions would have told the GPU's caches is made up for.
+    const pvntest::Log log = pvntest::TakeLog();
+    EXPECT_TRUE(std::ranges::count(log.writes, PelkReg::CacheInvalidate, &pvntest::Log::Write::reg));
 }
 
 // A record of any stream that lacks memory stays out of both submissions that have a part of it.
