@@ -27,8 +27,7 @@ UlxContext* ContextTest::NewContext(UlxContextCreateData data) {
 }
 
 UlxContext* ContextTest::NewSharingContext(UlxContext* other) {
-    // The EGL back end gives each context of a group a slot of its own.
-    return NewContext({.shareContext = other, .slot = device->highestContextSlot + 1});
+    return NewContext({.shareContext = other});
 }
 
 void ContextTest::Destroy(UlxContext* gone) {

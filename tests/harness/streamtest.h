@@ -41,7 +41,7 @@ protected:
     }
     // One that may use the memory of `other`.
     UlxContext* NewSharingStreamContext(UlxContext* other) {
-        return NewStreamContext({.shareContext = other, .slot = device->highestContextSlot + 1});
+        return NewStreamContext({.shareContext = other});
     }
 
     UlxGfxMem* NewMemory(UlxGfxMemCreateData data = {}) {

@@ -41,7 +41,6 @@ UlxStatus UlxContext::Create(const UlxContextCreateData& data, UlxContext** cont
 UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
     device = data.device;
     settings = &device->environment->settings;
-    slot = data.slot;
     UlxStatus status = device->AttachContext(this);
     if (status != UlxStatus::Ok) return status;
 
@@ -97,7 +96,6 @@ UlxStatus UlxContext::InitShareGroup(const UlxContextCreateData& data) {
     if (std::none_of(std::begin(kVersions), std::end(kVersions), sameVersion)) return UlxStatus::Unsupported;
 
     UlxMutexLock lock(&device->kernelDeviceMutex);
-    device->highestContextSlot = std::max(device->highestContextSlot, slot);
     if (!data.shareContext) return UlxShareGroup::Create(*settings, device->nextShareGroupId++, &shareGroup);
     device->contextsShare = true;
     shareGroup = data.shareContext->shareGroup;

@@ -43,9 +43,6 @@ struct UlxGlVersion {
 struct UlxContextCreateData {
     UlxDevice* device = nullptr;
     UlxContext* shareContext = nullptr;
-    // The place of the context among those that share memory, below 32: GPU memory keeps its per-context
-    // timestamps under it.
-    u32 slot = 0;
     UlxGlVersion version;
     UlxGlVersion requestedVersion;
     bool robustAccess = false;
@@ -172,8 +169,7 @@ public:
     UlxDevice* device = nullptr;
     const UlxSettings* settings = nullptr;
     UlxCmdMgr* cmdMgr = nullptr;
-    u32 id = 0;    // tells the context from an earlier one at the same address
-    u32 slot = 0;  // see UlxContextCreateData
+    u32 id = 0;  // tells the context from an earlier one at the same address
     UlxContextTraits traits;
 
     UlxApiState api;

@@ -55,8 +55,6 @@ public:
     u8 deviceUuid[kUuidSize] = {};
 
     u32 nextShareGroupId = 0;
-    // Contexts that share objects have slots of their own in per-context tables; no slot in use is higher.
-    u32 highestContextSlot = 0;
     bool contextsShare = false;  // set once a context was created with a share context
 
     // Held while a share group is created, joined or left. Take it before the lock of the context list.

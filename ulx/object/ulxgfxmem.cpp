@@ -374,7 +374,7 @@ UlxAccessType UlxGfxMem::GetLastWriter(UlxContext* context, UlxAccessType store)
 // Called when the context begins to use the memory.
 void UlxGfxMem::CheckSharing(UlxContext* context) const {
     if (m_creatorId == context->id || m_creatorId == kNoCreator || context->traits.internal ||
-        m_device->highestContextSlot != 0) {
+        m_device->contextsShare) {
         return;
     }
     UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,

@@ -42,10 +42,10 @@ public:
 
     void Lock() {
         // A thread that holds the mutex counts on, so that its unlocks pair up whatever others do meanwhile.
-        if (skipWhenUncontended && contentionCount < 2 && !IsHeldByCaller()) {
+        if (skipWhenUncontended && IsUncontended() && !IsHeldByCaller()) {
             CountSkippedLock(1);
             std::atomic_signal_fence(std::memory_order_seq_cst);
-            if (contentionCount < 2) return;
+            if (IsUncontended()) return;
             CountSkippedLock(-1);
         }
         pthread_mutex_lock(&osMutex);
@@ -69,6 +69,7 @@ public:
     void WaitForSkippedLocks() const;
 
 private:
+    bool IsUncontended() const { return contentionCount.load(std::memory_order_relaxed) < 2; }
     // One thread at a time does this, so it needs no locked addition.
     void CountSkippedLock(u32 change) {
         skippedLocks.store(skippedLocks.load(std::memory_order_relaxed) + change, std::memory_order_relaxed);

@@ -367,7 +367,7 @@ TEST_F(CmdMgrTest, EveryAllocationMayFail) {
     std::size_t gpuMemory = pvntest::LiveMemory().size();
 
     auto liveAndWork = [&](StreamContext* own) {
-        UlxContextCreateData data = {.device = device, .shareContext = context, .slot = 1, .version = {3, 2}};
+        UlxContextCreateData data = {.device = device, .shareContext = context, .version = {3, 2}};
         if (own->Init(data) == UlxStatus::Ok) {
             for (u32 i = 0; i < 6; ++i) {
                 UlxGfxMem* one = nullptr;
