@@ -85,7 +85,9 @@ public:
 
     // --- Submission
 
-    // Submits everything that is recorded. What is recorded next has a later timestamp.
+    // Submits everything that is recorded. What is recorded next has a later timestamp. A flush also comes by
+    // itself, with any request for command space or GPU memory that is short: a record that is being written
+    // then, or hasn't found its bucket yet, goes on behind it.
     void Flush(UlxFlushReason reason);
     bool IsFlushing() const { return m_flushing; }
 
