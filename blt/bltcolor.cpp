@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 
 namespace {
@@ -112,20 +113,11 @@ void BltColorConvertToUint(UlxColor* color) {
 }
 
 void BltColorConvertToFloat(UlxColor* color, BltYuvSpace space) {
-    switch (color->type) {
-        case UlxColorType::Float:
-            return;
-        case UlxColorType::Uint:
-            for (u32 i = 0; i < 4; ++i) color->f[i] = float(color->u[i]);
-            break;
-        case UlxColorType::Sint:
-            for (u32 i = 0; i < 4; ++i) color->f[i] = float(color->i[i]);
-            break;
-        case UlxColorType::Ycbcr:
-            BltConvertYUVToRGB(color, space);
-            break;
+    if (color->type == UlxColorType::Ycbcr) {
+        BltConvertYUVToRGB(color, space);
+    } else {
+        UlxFormatUtils::ConvertDataType(color, UlxColorType::Float);
     }
-    color->type = UlxColorType::Float;
 }
 
 UlxColorType BltColorType(_ZEBPIXELFORMAT format) {

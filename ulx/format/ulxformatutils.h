@@ -129,8 +129,7 @@ public:
                                                    u32* dstDepth);
 
     // One pixel. Compressed, YUV and fixed-point formats aren't convertible: ConvertFrom leaves the colour as
-    // it is, the others the destination. But ConvertTo copies the whole colour, 16 bytes, for a YUV format
-    // with a plane of chroma pairs.
+    // it is, the others the destination.
     static bool IsConvertible(_ZEBPIXELFORMAT);
     static void ConvertFrom(_ZEBPIXELFORMAT, const void* pixel, UlxColor*);
     static void ConvertTo(_ZEBPIXELFORMAT, const UlxColor*, void* pixel);

@@ -220,9 +220,10 @@ void UlxFormatUtils::CompressedBox(const UlxFormat* format, const UlxBox* pixels
 
 UlxImageSize UlxFormatUtils::GetPlaneAdjustedImageSize(_ZEBPIXELFORMAT format, u32 plane,
                                                        const UlxImageSize& size) {
-    const u32 chromaSize = UlxPixelInfo(format).chromaSize;
-    if (plane == 0 || chromaSize == 0) return size;
-    return {size.width / 2, (size.height + 1) / 2, chromaSize};
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    if (plane == 0 || info.chromaSize == 0) return size;
+    const u32 lastRow = (1u << info.chromaShiftY) - 1;
+    return {size.width >> info.chromaShiftX, (size.height + lastRow) >> info.chromaShiftY, info.chromaSize};
 }
 
 void UlxFormatUtils::GetDstCopySizeForStraightImageCopy(const UlxFormat* src, const UlxFormat* dst, u32 width,

@@ -33,6 +33,11 @@ private:
 u32 UlxDecodePixelField(UlxPixelEncoding, const UlxPixelField&, u32 code);
 u32 UlxEncodePixelField(UlxPixelEncoding, const UlxPixelField&, u32 word);
 
-// Whole pixels of a format that is convertible, as UlxFormatUtils defines them.
+// Pixels of formats that are convertible, as UlxFormatUtils defines them.
 void UlxReadPixel(const UlxPixelFormatInfo&, const void* pixel, UlxColor* color);
 void UlxWritePixel(const UlxPixelFormatInfo&, const UlxColor& color, void* pixel);
+void UlxConvertPixels(const UlxPixelFormatInfo& dstFormat, void* dst, const UlxPixelFormatInfo& srcFormat,
+                      const void* src, u32 count);
+
+// Turns the words of colours of one type into those of another; not of YCbCr.
+void UlxConvertColorWords(u32* words, u32 count, UlxColorType from, UlxColorType to);

@@ -73,9 +73,10 @@ consteval Layout Bytes(u32 bytes) {
     return Layout(1, 1, 1, bytes, false);
 }
 
-consteval Layout TwoPlanes(u32 bytes, u32 chromaShiftX, u32 chromaShiftY) {
+consteval Layout TwoPlanes(u32 bytes, u32 chromaBytes, u32 chromaShiftX, u32 chromaShiftY) {
     Layout layout(1, 1, 1, bytes, false);
     layout.info.planes = 2;
+    layout.info.chromaSize = u8(chromaBytes);
     layout.info.chromaShiftX = u8(chromaShiftX);
     layout.info.chromaShiftY = u8(chromaShiftY);
     return layout;

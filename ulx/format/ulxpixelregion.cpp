@@ -18,15 +18,6 @@ public:
     void ConvertRow(u8* dst, const u8* src, u32 width) const;
 
 private:
-    static constexpr u32 kMaxShifts = 2;  // in each direction
-
-    struct Move {
-        u32 mask;
-        u32 shift;
-    };
-
-    bool AddMove(const UlxPixelField& to, const UlxPixelField& from);
-
     // Four words make one step. They hold whole pixels, or each begins with one and ends in what lies behind
     // it: then they are spread over fewer than 16 bytes.
     using Words = u32 __attribute__((vector_size(16)));
@@ -34,19 +25,27 @@ private:
     static Words Load(const u8* src, u32 step);
     template <bool kSpread>
     static void Store(u8* dst, u32 step, Words words);
-    template <u32 kShifts, bool kSpreadSrc, bool kSpreadDst>
+    template <u32 kMoves, bool kSpreadSrc, bool kSpreadDst>
     void ConvertFours(u8* dst, const u8* src, u32 count) const;
     template <bool kSpreadSrc, bool kSpreadDst>
     void ConvertFours(u8* dst, const u8* src, u32 count) const;
     void ConvertFours(u8* dst, const u8* src, u32 count) const;
+
+    // Fields that a word has in their new places once it is rotated left.
+    struct Move {
+        u32 mask;
+        u32 rotation;
+    };
+    static constexpr u32 kMaxMoves = 4;
+    void AddMove(const UlxPixelField& to, const UlxPixelField& from);
 
     u32 dstSize;
     u32 srcSize;
     bool isWhole;  // words hold whole pixels of both formats
     u32 constant;  // the bits that don't come from the source
     u32 stay = 0;  // those that keep their place
-    Move left[kMaxShifts] = {};
-    Move right[kMaxShifts] = {};
+    u32 moveCount = 0;
+    Move moves[kMaxMoves] = {};
 };
 
 // In formats of the same encoding.
@@ -87,8 +86,8 @@ bool FieldMover::Init(const UlxPixelFormatInfo& dst, const UlxPixelFormatInfo& s
             if (from.channel == UlxPixelChannel::Padding) continue;
             if (UlxColorWordOf(to.channel) != UlxColorWordOf(from.channel)) continue;
             if (!HaveSameCodes(to, from) || !IsKeptByColors(dst.encoding, to)) return false;
-            if (!AddMove(to, from)) return false;
             bits.Set(to, 0);
+            AddMove(to, from);
         }
     }
     constant = bits.words[0];
@@ -97,27 +96,23 @@ bool FieldMover::Init(const UlxPixelFormatInfo& dst, const UlxPixelFormatInfo& s
     isWhole = dstSize == srcSize && sizeof(u32) % srcSize == 0;
     if (isWhole) {
         const u32 repeat = 0xFFFFFFFFu / (0xFFFFFFFFu >> (32 - 8 * srcSize));  // 0x00010001 for two
-        for (u32* mask : {&constant, &stay, &left[0].mask, &left[1].mask, &right[0].mask, &right[1].mask}) {
-            *mask *= repeat;
-        }
+        constant *= repeat;
+        stay *= repeat;
+        for (Move& move : moves) move.mask *= repeat;
     }
     return true;
 }
 
-bool FieldMover::AddMove(const UlxPixelField& to, const UlxPixelField& from) {
-    const u32 mask = (0xFFFFFFFFu >> (32 - from.bits)) << from.offset;
+void FieldMover::AddMove(const UlxPixelField& to, const UlxPixelField& from) {
+    const u32 mask = (0xFFFFFFFFu >> (32 - to.bits)) << to.offset;
     if (to.offset == from.offset) {
         stay |= mask;
-        return true;
+        return;
     }
-    const bool isLeft = to.offset > from.offset;
-    const u32 shift = isLeft ? to.offset - from.offset : from.offset - to.offset;
-    for (Move& move : isLeft ? left : right) {
-        if (move.mask && move.shift != shift) continue;
-        move = {move.mask | mask, shift};
-        return true;
-    }
-    return false;
+    const u32 rotation = (to.offset - from.offset) % 32u;
+    Move* move = std::ranges::find(moves, moves + moveCount, rotation, &Move::rotation);
+    if (move == moves + moveCount) ++moveCount;
+    *move = {move->mask | mask, rotation};
 }
 
 u32 LoadWord(const u8* src) {
@@ -148,26 +143,22 @@ void FieldMover::Store(u8* dst, u32 step, Words words) {
     }
 }
 
-template <u32 kShifts, bool kSpreadSrc, bool kSpreadDst>
+template <u32 kMoves, bool kSpreadSrc, bool kSpreadDst>
 void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
-    const Words stayMask = Words{} + stay;
-    const Words fixed = Words{} + constant;
     // Copies, as the pixels written could be these very members for all that the compiler knows.
+    const Words fixed = Words{} + constant, stayMask = Words{} + stay;
     const u32 dstStep = dstSize, srcStep = srcSize;
-    Words leftMask[kShifts], rightMask[kShifts];
-    u32 leftShift[kShifts], rightShift[kShifts];
-    for (u32 i = 0; i < kShifts; ++i) {
-        leftMask[i] = Words{} + left[i].mask;
-        rightMask[i] = Words{} + right[i].mask;
-        leftShift[i] = left[i].shift;
-        rightShift[i] = right[i].shift;
+    Words masks[kMoves];
+    u32 left[kMoves], right[kMoves];
+    for (u32 i = 0; i < kMoves; ++i) {
+        masks[i] = Words{} + moves[i].mask;
+        left[i] = moves[i].rotation;
+        right[i] = (32 - left[i]) % 32;
     }
     for (; count; --count) {
         const Words words = Load<kSpreadSrc>(src, srcStep);
         Words moved = fixed | (words & stayMask);
-        for (u32 i = 0; i < kShifts; ++i) {
-            moved |= (words & leftMask[i]) << leftShift[i] | (words & rightMask[i]) >> rightShift[i];
-        }
+        for (u32 i = 0; i < kMoves; ++i) moved |= (words << left[i] | words >> right[i]) & masks[i];
         Store<kSpreadDst>(dst, dstStep, moved);
         src += kSpreadSrc ? 4 * srcStep : sizeof(Words);
         dst += kSpreadDst ? 4 * dstStep : sizeof(Words);
@@ -176,12 +167,15 @@ void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
 
 template <bool kSpreadSrc, bool kSpreadDst>
 void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
-    if (left[1].mask || right[1].mask) {
-        ConvertFours<2, kSpreadSrc, kSpreadDst>(dst, src, count);
-    } else if (left[0].mask || right[0].mask) {
-        ConvertFours<1, kSpreadSrc, kSpreadDst>(dst, src, count);
-    } else {
-        ConvertFours<0, kSpreadSrc, kSpreadDst>(dst, src, count);
+    switch (moveCount) {
+        case 0:
+            return ConvertFours<0, kSpreadSrc, kSpreadDst>(dst, src, count);
+        case 1:
+            return ConvertFours<1, kSpreadSrc, kSpreadDst>(dst, src, count);
+        case 2:
+            return ConvertFours<2, kSpreadSrc, kSpreadDst>(dst, src, count);
+        default:
+            return ConvertFours<kMaxMoves, kSpreadSrc, kSpreadDst>(dst, src, count);
     }
 }
 
@@ -231,13 +225,8 @@ UlxStatus UlxConvertPixelRegion(const UlxPixelRegion& dst, const UlxPixelRegion&
                 static_cast<const u8*>(src.pixels) + size_t(src.rowPitch) * (size_t(src.imageHeight) * z + y);
             if (onlyMoves) {
                 mover.ConvertRow(to, from, width);
-                continue;
-            }
-            for (u32 x = 0; x < width; ++x, to += dstInfo.elementSize, from += srcInfo.elementSize) {
-                UlxColor color;
-                UlxReadPixel(srcInfo, from, &color);
-                UlxFormatUtils::ConvertDataType(&color, dstInfo.ColorType());
-                UlxWritePixel(dstInfo, color, to);
+            } else {
+                UlxConvertPixels(dstInfo, to, srcInfo, from, width);
             }
         }
     }

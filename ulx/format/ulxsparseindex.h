@@ -29,6 +29,7 @@ template <u32 kPages>
 class UlxSparseIndex {
 public:
     consteval explicit UlxSparseIndex(std::span<const u32> values) {
+        if (values.size() > 256) UlxTableMistake("the table has more rows than a u8 can count");
         u32 used = 1;
         for (u32 i = 1; i < values.size(); ++i) {
             u8& page = pages[values[i] / kUlxSparsePageSize];

@@ -242,6 +242,8 @@ TEST(FormatPairs, ChromaPlanes) {
              {ZEB_PIXELFORMAT_P010, {3, 3, 4}},
              {ZEB_PIXELFORMAT_YUV_616, {3, 3, 1}},
              {ZEB_PIXELFORMAT_YUV_654, {3, 3, 8}},
+             {ZEB_PIXELFORMAT_YUV_504, {3, 5, 2}},
+             {ZEB_PIXELFORMAT_NV11, {1, 5, 2}},
              {ZEB_PIXELFORMAT_R8G8B8A8_UNORM, {7, 5, 1}},
          }) {
         const UlxImageSize chroma = F::GetPlaneAdjustedImageSize(c.format, 1, {7, 5, 1});

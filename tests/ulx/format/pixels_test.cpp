@@ -190,11 +190,8 @@ TEST(Pixels, WrittenBytes) {
         // Not convertible.
         {ZEB_PIXELFORMAT_ETC2_RGB8, Color(1, 1, 1, 1), {}},
         {ZEB_PIXELFORMAT_YUY2, Color(1, 1, 1, 1), {}},
+        {ZEB_PIXELFORMAT_NV12, Color(1, 1, 1, 1), {}},
         {ZEB_PIXELFORMAT_NONE, Color(1, 1, 1, 1), {}},
-        // The colour itself, for planes of chroma pairs.
-        {ZEB_PIXELFORMAT_NV12,
-         Color(1, 0, 0, 0),
-         {0x00, 0x00, 0x80, 0x3F, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
     };
     for (const Case& c : cases) {
         constexpr u8 kUntouched = 0xA5;
@@ -278,6 +275,18 @@ TEST(Pixels, RegionsMeetInTheirCommonPart) {
     dst.format = ZEB_PIXELFORMAT_R8_UNORM;
     dst.pixels = nullptr;
     EXPECT_EQ(UlxStatus::Unsupported, UlxConvertPixelRegion(dst, src));
+}
+
+// Clients hand over depth and stencil together; the GPU has a plane for each.
+TEST(Pixels, DepthAndStencilAreTakenApart) {
+    const u8 pixel[8] = {0x00, 0x00, 0x80, 0x40, 7, 1, 2, 3};  // a depth of 4
+    u8 depth[4] = {}, stencil[4] = {};
+    F::ConvertPixel(depth, ZEB_PIXELFORMAT_D32_FLOAT, pixel, ZEB_PIXELFORMAT_D32_FLOAT_S8X24_UINT);
+    EXPECT_EQ(1, std::bit_cast<float>(depth));
+    F::ConvertPixel(stencil, ZEB_PIXELFORMAT_S8_UINT, pixel, ZEB_PIXELFORMAT_D32_FLOAT_S8X24_UINT);
+    EXPECT_EQ(7, stencil[0]);
+    F::ConvertPixel(stencil, ZEB_PIXELFORMAT_X24_S8_UINT, stencil, ZEB_PIXELFORMAT_S8_UINT);
+    EXPECT_EQ(7, stencil[3]);
 }
 
 TEST(Pixels, SrgbCodesFollowTheCurve) {
