@@ -6,8 +6,6 @@
 #include <cstring>
 #include <span>
 
-#include "ulx/format/ulxpixelnumbers.h"
-
 namespace {
 
 // Pixels are converted in batches, component by component: what a component needs is then decided once for

@@ -2,6 +2,7 @@
 
 #include "ulx/format/ulxcolor.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/format/ulxpixelnumbers.h"
 
 // Pixels taken apart into fields, and these into the words of a colour.
 
@@ -17,15 +18,13 @@ struct UlxPixelBits {
     void Store(void* element, u32 size) const { __builtin_memcpy(element, words, size); }
 
     u32 Get(const UlxPixelField& field) const {
-        return words[field.offset / 32] >> field.offset % 32 & Mask(field);
+        return words[field.offset / 32] >> field.offset % 32 & UlxMaxCode(field.bits);
     }
     void Set(const UlxPixelField& field, u32 code) {
+        const u32 shift = field.offset % 32, mask = UlxMaxCode(field.bits);
         u32& word = words[field.offset / 32];
-        word = (word & ~(Mask(field) << field.offset % 32)) | (code & Mask(field)) << field.offset % 32;
+        word = (word & ~(mask << shift)) | (code & mask) << shift;
     }
-
-private:
-    static u32 Mask(const UlxPixelField& field) { return 0xFFFFFFFFu >> (32 - field.bits); }
 };
 
 // The word of a colour (a float's bits or an integer, as UlxColor says) that a field's code stands for, and

@@ -95,7 +95,7 @@ bool FieldMover::Init(const UlxPixelFormatInfo& dst, const UlxPixelFormatInfo& s
     // Several pixels lie in a word when both formats have them equally small.
     isWhole = dstSize == srcSize && sizeof(u32) % srcSize == 0;
     if (isWhole) {
-        const u32 repeat = 0xFFFFFFFFu / (0xFFFFFFFFu >> (32 - 8 * srcSize));  // 0x00010001 for two
+        const u32 repeat = 0xFFFFFFFFu / UlxMaxCode(8 * srcSize);  // 0x00010001 for two
         constant *= repeat;
         stay *= repeat;
         for (Move& move : moves) move.mask *= repeat;
@@ -104,7 +104,7 @@ bool FieldMover::Init(const UlxPixelFormatInfo& dst, const UlxPixelFormatInfo& s
 }
 
 void FieldMover::AddMove(const UlxPixelField& to, const UlxPixelField& from) {
-    const u32 mask = (0xFFFFFFFFu >> (32 - to.bits)) << to.offset;
+    const u32 mask = UlxMaxCode(to.bits) << to.offset;
     if (to.offset == from.offset) {
         stay |= mask;
         return;
