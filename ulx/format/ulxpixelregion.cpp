@@ -13,7 +13,7 @@ namespace {
 // that of reading and writing pixel by pixel.
 class FieldMover {
 public:
-    // False when some field has to be recoded.
+    // False when some field has to be recoded, or when neither size suits words.
     bool Init(const UlxPixelFormatInfo& dst, const UlxPixelFormatInfo& src);
     void ConvertRow(u8* dst, const u8* src, u32 width) const;
 
@@ -26,8 +26,6 @@ private:
     template <bool kSpread>
     static void Store(u8* dst, u32 step, Words words);
     template <u32 kMoves, bool kSpreadSrc, bool kSpreadDst>
-    void ConvertFours(u8* dst, const u8* src, u32 count) const;
-    template <bool kSpreadSrc, bool kSpreadDst>
     void ConvertFours(u8* dst, const u8* src, u32 count) const;
     void ConvertFours(u8* dst, const u8* src, u32 count) const;
 
@@ -73,8 +71,9 @@ bool IsKeptByColors(UlxPixelEncoding encoding, const UlxPixelField& field) {
 bool FieldMover::Init(const UlxPixelFormatInfo& dst, const UlxPixelFormatInfo& src) {
     dstSize = dst.elementSize;
     srcSize = src.elementSize;
-    if (dstSize > sizeof(u32) || srcSize > sizeof(u32) || dst.encoding != src.encoding) return false;
-    if (dst.Has(UlxPixelChannel::Exponent)) return false;
+    isWhole = dstSize == srcSize && sizeof(u32) % srcSize == 0;
+    if (!isWhole && std::max(dstSize, srcSize) != sizeof(u32)) return false;
+    if (dst.encoding != src.encoding || dst.Has(UlxPixelChannel::Exponent)) return false;
 
     // What a pixel without any of the source's components looks like.
     UlxPixelBits bits;
@@ -92,9 +91,8 @@ bool FieldMover::Init(const UlxPixelFormatInfo& dst, const UlxPixelFormatInfo& s
     }
     constant = bits.words[0];
 
-    // Several pixels lie in a word when both formats have them equally small.
-    isWhole = dstSize == srcSize && sizeof(u32) % srcSize == 0;
     if (isWhole) {
+        // Several pixels may lie in a word.
         const u32 repeat = 0xFFFFFFFFu / UlxMaxCode(8 * srcSize);  // 0x00010001 for two
         constant *= repeat;
         stay *= repeat;
@@ -155,6 +153,8 @@ void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
         left[i] = moves[i].rotation;
         right[i] = (32 - left[i]) % 32;
     }
+// By a quarter faster.
+#pragma GCC unroll 4
     for (; count; --count) {
         const Words words = Load<kSpreadSrc>(src, srcStep);
         Words moved = fixed | (words & stayMask);
@@ -165,27 +165,23 @@ void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
     }
 }
 
-template <bool kSpreadSrc, bool kSpreadDst>
 void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
+    auto convert = [=, this]<u32 kMoves>() {
+        if (srcSize < dstSize) {
+            ConvertFours<kMoves, true, false>(dst, src, count);
+        } else if (srcSize > dstSize) {
+            ConvertFours<kMoves, false, true>(dst, src, count);
+        } else {
+            ConvertFours<kMoves, false, false>(dst, src, count);
+        }
+    };
     switch (moveCount) {
         case 0:
-            return ConvertFours<0, kSpreadSrc, kSpreadDst>(dst, src, count);
+            return convert.operator()<0>();
         case 1:
-            return ConvertFours<1, kSpreadSrc, kSpreadDst>(dst, src, count);
-        case 2:
-            return ConvertFours<2, kSpreadSrc, kSpreadDst>(dst, src, count);
+            return convert.operator()<1>();
         default:
-            return ConvertFours<kMaxMoves, kSpreadSrc, kSpreadDst>(dst, src, count);
-    }
-}
-
-void FieldMover::ConvertFours(u8* dst, const u8* src, u32 count) const {
-    const bool spreadSrc = !isWhole && srcSize < sizeof(u32);
-    const bool spreadDst = !isWhole && dstSize < sizeof(u32);
-    if (spreadSrc) {
-        spreadDst ? ConvertFours<true, true>(dst, src, count) : ConvertFours<true, false>(dst, src, count);
-    } else {
-        spreadDst ? ConvertFours<false, true>(dst, src, count) : ConvertFours<false, false>(dst, src, count);
+            return convert.operator()<kMaxMoves>();
     }
 }
 
