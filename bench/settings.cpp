@@ -10,7 +10,7 @@
 // A file of 800 lines that gives every setting a value, and some twice.
 static void WriteFile() {
     static const u32 keys[] = {
-#define SETTING(kind, name, key, value, debug) key,
+#define SETTING(kind, name, key, value, debug) u32(UlxSettingKey::name),
 #include "ulx/device/ulxsettings.def"
     };
     char path[1024];

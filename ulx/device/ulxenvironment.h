@@ -50,7 +50,7 @@ private:
         u32 width;
         u32 height;
     };
-    static constexpr u32 kMaxCustomBins = kUlxSettingTextSize / sizeof("1:1*1");
+    static constexpr u32 kMaxCustomBins = kUlxSettingValueSize / sizeof("1:1*1");
 
     UlxStatus Build();
     // `file` is asked which settings somebody gave a value on purpose.

@@ -7,19 +7,11 @@
 
 #include "ulx/util/ulxenums.h"
 #include "ulx/util/ulxosutils.h"
-#include "ulx/util/ulxsettingsfile.h"
 
 namespace {
 
-constexpr u32 NameHash(u32 hash) {
-    return hash;
-}
-constexpr u32 NameHash(const char* name) {
-    return UlxSettingsFile::CalculateStringHash(name);
-}
-
 #define ENUMERATION(name) constexpr UlxEnumValueMap k##name##Values[] = {
-#define VALUE(number, name) {NameHash(name), number},
+#define VALUE(number, name) {UlxSettingNameHash(name), number},
 #define ENUMERATION_END \
     }                   \
     ;
@@ -38,9 +30,10 @@ struct Row {
 constexpr auto kRowsByKey = [] {
     std::array rows = {
 #define SETTING(kind, name, key, value, debug) \
-    Row{key, offsetof(UlxSettings, name), Kind::kind, UlxSettingGroup(debug), {}},
-#define SETTING_ENUM(enumeration, name, key, value, debug) \
-    Row{key, offsetof(UlxSettings, name), Kind::Enum, UlxSettingGroup(debug), k##enumeration##Values},
+    Row{u32(UlxSettingKey::name), offsetof(UlxSettings, name), Kind::kind, UlxSettingGroup(debug), {}},
+#define SETTING_ENUM(enumeration, name, key, value, debug)                                         \
+    Row{u32(UlxSettingKey::name), offsetof(UlxSettings, name), Kind::Enum, UlxSettingGroup(debug), \
+        k##enumeration##Values},
 #include "ulx/device/ulxsettings.def"
     };
     std::sort(rows.begin(), rows.end(), [](const Row& a, const Row& b) { return a.key < b.key; });
@@ -66,7 +59,7 @@ UlxStatus Read(const UlxSettingsFile& file, const Row& row, UlxSettings* setting
         case Kind::Float:
             return file.ReadSettingFloat(row.key, reinterpret_cast<float*>(field));
         case Kind::Text:
-            return file.ReadSettingString(row.key, field, kUlxSettingTextSize);
+            return file.ReadSettingString(row.key, field, kUlxSettingValueSize);
         case Kind::Enum:
             return file.ReadSettingEnum(row.key, reinterpret_cast<u32*>(field), row.values);
     }

@@ -1,16 +1,13 @@
 #pragma once
 
-#include "ulx/util/ulxtypes.h"
+#include <string_view>
 
-class UlxSettingsFile;
-
-// Longest text of a text setting, with its terminating zero.
-constexpr u32 kUlxSettingTextSize = 512;
+#include "ulx/util/ulxsettingsfile.h"
 
 using UlxSettingBool = bool;
 using UlxSettingU32 = u32;
 using UlxSettingFloat = float;
-using UlxSettingText = char[kUlxSettingTextSize];
+using UlxSettingText = char[kUlxSettingValueSize];
 
 // The extensions that an API announces, in the order of their settings.
 template <u32 kMostNames, u32 kTextSize>
@@ -58,9 +55,17 @@ struct UlxSettings {
     UlxExtensionList<kUlxEglExtensions, kUlxEglExtensionsTextSize> eglExtensions;
 };
 
+// The hash by which the settings file finds a name; the tables hold one or the other.
+constexpr u32 UlxSettingNameHash(u32 hash) {
+    return hash;
+}
+constexpr u32 UlxSettingNameHash(std::string_view name) {
+    return UlxSettingsFile::CalculateStringHash(name);
+}
+
 // The key of each setting, by the name of its field.
 enum class UlxSettingKey : u32 {
-#define SETTING(kind, name, key, value, debug) name = key,
+#define SETTING(kind, name, key, value, debug) name = UlxSettingNameHash(key),
 #include "ulx/device/ulxsettings.def"
 };
 
