@@ -61,7 +61,7 @@ TEST(Load, ExportsTheInterfaceAndNothingElse) {
 #define GL_ENTRY_ALIAS GL_COMMAND
 #include "ulx/glcommands.def"
     };
-    EXPECT_EQ(489u + 12, expected.size());
+    EXPECT_LE(489u + 12, expected.size());  // those that applications may know; more can come
     EXPECT_EQ(expected, ExportedNames());
 }
 

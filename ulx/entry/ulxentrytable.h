@@ -1,7 +1,8 @@
 #pragma once
 
+#include <cstddef>
+
 #include "include/gles.h"
-#include "ulx/util/ulxtypes.h"
 
 struct UlxDispatch;
 
@@ -40,8 +41,8 @@ struct UlxEntryTable {
 #define GL_COMMAND_REPEATED(name) UlxGlFunction::name* name##Again;
 #include "ulx/glcommands.def"
 };
-constexpr u32 kUlxEntryTableSlots = 487;
-static_assert(sizeof(UlxEntryTable) == kUlxEntryTableSlots * sizeof(void*));
+// The tools that replace entries know the slots up to this one. Rows behind it move none of them.
+static_assert(offsetof(UlxEntryTable, DrawElementsInstancedBaseVertex) == 486 * sizeof(void*));
 
 template <class Layer>
 constexpr UlxEntryTable UlxEntryTableOf() {
