@@ -25,7 +25,7 @@ bool IsPrefix(const AccessCollector::Path& a, const AccessCollector::Path& b) {
 }  // namespace
 
 AccessCollector::AccessCollector(const TIntermediate& parsed, Shader* shader)
-    : TLiveTraverser(parsed), mShader(shader) {
+    : TLiveTraverser(parsed), shader(shader) {
     // Initializers of global variables run before main.
     for (TIntermNode* node : parsed.getTreeRoot()->getAsAggregate()->getSequence()) {
         TIntermAggregate* aggregate = node->getAsAggregate();
@@ -42,8 +42,8 @@ AccessCollector::AccessCollector(const TIntermediate& parsed, Shader* shader)
 
 AccessCollector::Access AccessCollector::Of(const std::string& variable, const Path& path) const {
     Access sum;
-    auto found = mVariables.find(variable);
-    if (found == mVariables.end()) return sum;
+    auto found = variables.find(variable);
+    if (found == variables.end()) return sum;
     for (const auto& [accessed, access] : found->second.accesses) {
         if (!IsPrefix(accessed, path)) continue;
         sum.flags |= access.flags;
@@ -81,7 +81,7 @@ bool AccessCollector::Note(TIntermTyped* expression, uint32_t flags, bool visitI
     TIntermSymbol* symbol = base->getAsSymbolNode();
     if (!symbol) return false;
     if (symbol->getQualifier().isIo()) {
-        Variable& variable = mVariables[symbol->getName().c_str()];
+        Variable& variable = variables[symbol->getName().c_str()];
         variable.type = &symbol->getType();
         Access& access = variable.accesses[path];
         access.flags |= flags | kUsed;
@@ -99,34 +99,34 @@ bool AccessCollector::visitBinary(TVisit, TIntermBinary* node) {
 
 bool AccessCollector::visitUnary(TVisit, TIntermUnary* node) {
     TOperator op = node->getOp();
-    if (op >= EOpDPdx && op <= EOpFwidthCoarse) mShader->codeFlags |= kCodeDerivatives;
-    if (op == EOpArrayLength) mShader->codeFlags |= kCodeArrayLengths;
-    if (op == EOpImageQuerySize) mShader->codeFlags |= kCodeImageSizes;
+    if (op >= EOpDPdx && op <= EOpFwidthCoarse) shader->codeFlags |= kCodeDerivatives;
+    if (op == EOpArrayLength) shader->codeFlags |= kCodeArrayLengths;
+    if (op == EOpImageQuerySize) shader->codeFlags |= kCodeImageSizes;
     return true;
 }
 
 bool AccessCollector::visitAggregate(TVisit visit, TIntermAggregate* node) {
     TOperator op = node->getOp();
     if (node->isSampling()) {
-        mShader->textureLookups++;
-        if (mLoopDepth) mShader->textureLookupsInLoops++;
+        shader->textureLookups++;
+        if (loopDepth) shader->textureLookupsInLoops++;
     }
     switch (op) {
         case EOpTexture:
         case EOpTextureProj:
         case EOpTextureOffset:
         case EOpTextureProjOffset:
-            mShader->codeFlags |= kCodeImplicitLod;
+            shader->codeFlags |= kCodeImplicitLod;
             break;
         case EOpTextureFetch:
         case EOpTextureFetchOffset:
             Note(node->getSequence()[0]->getAsTyped(), kTexelFetch, false);
             break;
         case EOpImageQuerySize:
-            mShader->codeFlags |= kCodeImageSizes;
+            shader->codeFlags |= kCodeImageSizes;
             break;
         case EOpBarrier:
-            mShader->codeFlags |= kCodeBarriers;
+            shader->codeFlags |= kCodeBarriers;
             break;
         default:
             break;
@@ -135,17 +135,17 @@ bool AccessCollector::visitAggregate(TVisit visit, TIntermAggregate* node) {
 }
 
 bool AccessCollector::visitBranch(TVisit, TIntermBranch* node) {
-    if (node->getFlowOp() == EOpKill) mShader->codeFlags |= kCodeDiscards;
+    if (node->getFlowOp() == EOpKill) shader->codeFlags |= kCodeDiscards;
     return true;
 }
 
 bool AccessCollector::visitLoop(TVisit, TIntermLoop* node) {
-    mLoopDepth++;
+    loopDepth++;
     for (TIntermNode* part : {static_cast<TIntermNode*>(node->getTest()), node->getBody(),
                               static_cast<TIntermNode*>(node->getTerminal())}) {
         if (part) part->traverse(this);
     }
-    mLoopDepth--;
+    loopDepth--;
     return false;
 }
 

@@ -34,7 +34,7 @@ public:
         const glslang::TType* type;
         std::map<Path, Access> accesses;
     };
-    const std::map<std::string, Variable>& Variables() const { return mVariables; }
+    const std::map<std::string, Variable>& Variables() const { return variables; }
 
 private:
     bool visitAggregate(glslang::TVisit visit, glslang::TIntermAggregate* node) override;
@@ -46,9 +46,9 @@ private:
 
     bool Note(glslang::TIntermTyped* expression, uint32_t flags, bool visitIndices);
 
-    std::map<std::string, Variable> mVariables;
-    Shader* mShader;
-    int mLoopDepth = 0;
+    std::map<std::string, Variable> variables;
+    Shader* shader;
+    int loopDepth = 0;
 };
 
 }  // namespace tosc

@@ -27,15 +27,15 @@ public:
     void operator()(const T&... values) {
         (Write(values), ...);
     }
-    std::string& Bytes() { return mBytes; }
+    std::string& Bytes() { return bytes; }
 
 private:
     void Write(const PlainValue auto& value) {
-        mBytes.append(reinterpret_cast<const char*>(&value), sizeof(value));
+        bytes.append(reinterpret_cast<const char*>(&value), sizeof(value));
     }
     void Write(const std::string& text) {
         Write(static_cast<uint32_t>(text.size()));
-        mBytes += text;
+        bytes += text;
     }
     template <class T>
     void Write(const std::vector<T>& values) {
@@ -50,51 +50,51 @@ private:
     requires std::is_class_v<T>
     void Write(const T& record) { Fields(*this, record); }
 
-    std::string mBytes;
+    std::string bytes;
 };
 
 // Reads what may be rubbish: after the first thing that doesn't fit, all values are zero and Good()
 // is false.
 class ArchiveReader {
 public:
-    explicit ArchiveReader(std::string_view bytes) : mBytes(bytes) {}
+    explicit ArchiveReader(std::string_view bytes) : bytes(bytes) {}
 
     template <class... T>
     void operator()(T&... values) {
         (Read(values), ...);
     }
-    bool Good() const { return mGood; }
-    bool AtEnd() const { return mGood && mBytes.empty(); }
+    bool Good() const { return good; }
+    bool AtEnd() const { return good && bytes.empty(); }
 
 private:
     std::string_view Take(size_t size) {
-        if (size > mBytes.size()) {
-            mGood = false;
-            mBytes = {};
+        if (size > bytes.size()) {
+            good = false;
+            bytes = {};
             return {};
         }
-        std::string_view taken = mBytes.substr(0, size);
-        mBytes.remove_prefix(size);
+        std::string_view taken = bytes.substr(0, size);
+        bytes.remove_prefix(size);
         return taken;
     }
     // Every element takes at least a byte, so that a count beyond the rest is wrong.
     uint32_t ReadCount() {
         uint32_t count = 0;
         Read(count);
-        if (count <= mBytes.size()) return count;
-        mGood = false;
-        mBytes = {};
+        if (count <= bytes.size()) return count;
+        good = false;
+        bytes = {};
         return 0;
     }
 
     template <PlainValue T>
     void Read(T& value) {
-        std::string_view bytes = Take(sizeof(T));
+        std::string_view taken = Take(sizeof(T));
         if constexpr (std::is_same_v<T, bool>) {
-            value = !bytes.empty() && bytes[0];
+            value = !taken.empty() && taken[0];
         } else {
             value = T{};
-            if (!bytes.empty()) std::memcpy(&value, bytes.data(), sizeof(T));
+            if (!taken.empty()) std::memcpy(&value, taken.data(), sizeof(T));
         }
     }
     void Read(std::string& text) { text = Take(ReadCount()); }
@@ -102,7 +102,7 @@ private:
     void Read(std::vector<T>& values) {
         uint32_t count = ReadCount();
         values.clear();
-        for (uint32_t i = 0; i < count && mGood; ++i) Read(values.emplace_back());
+        for (uint32_t i = 0; i < count && good; ++i) Read(values.emplace_back());
     }
     template <class T, size_t N>
     void Read(T (&values)[N]) {
@@ -112,8 +112,8 @@ private:
     requires std::is_class_v<T>
     void Read(T& record) { Fields(*this, record); }
 
-    std::string_view mBytes;
-    bool mGood = true;
+    std::string_view bytes;
+    bool good = true;
 };
 
 }  // namespace tosc

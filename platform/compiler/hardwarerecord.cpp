@@ -12,64 +12,64 @@ constexpr uint32_t kVectorSize = 4;  // components
 class Registers {
 public:
     uint32_t Vector() {
-        mNext = (mNext + kVectorSize - 1) / kVectorSize * kVectorSize;
-        return std::exchange(mNext, mNext + kVectorSize);
+        next = (next + kVectorSize - 1) / kVectorSize * kVectorSize;
+        return std::exchange(next, next + kVectorSize);
     }
-    uint32_t Scalar() { return mNext++; }
+    uint32_t Scalar() { return next++; }
     uint32_t VectorIf(bool needed) { return needed ? Vector() : kVoskNoRegister; }
     uint32_t ScalarIf(bool needed) { return needed ? Scalar() : kVoskNoRegister; }
-    uint32_t Used() const { return std::max(mNext, kVectorSize); }
+    uint32_t Used() const { return std::max(next, kVectorSize); }
 
 private:
-    uint32_t mNext = 0;
+    uint32_t next = 0;
 };
 
 class HardwareRecordBuilder {
 public:
     HardwareRecordBuilder(const Shader& shader, const Program& program, const LinkedProgram& linked,
                           bool binning, ResultMemory& memory)
-        : mShader(shader),
-          mProgram(program),
-          mLinked(linked),
-          mBinning(binning),
-          mMemory(memory),
-          mRecord(memory.Array<VOSK_METADATA_HWSHADER>(1)) {}
+        : shader(shader),
+          program(program),
+          linked(linked),
+          binning(binning),
+          memory(memory),
+          record(memory.Array<VOSK_METADATA_HWSHADER>(1)) {}
 
     VOSK_METADATA_HWSHADER* Build(const TOSC_METADATA_HWSHADER& symbols) {
-        mRecord->stage = mShader.stage;
-        mRecord->variant = mBinning ? kVoskBinningVariant : 0;
-        mRecord->code = mMemory.Copy(mShader.code);
-        mRecord->codeSize = static_cast<uint32_t>(mShader.code.size() * sizeof(uint32_t));
-        mRecord->mayDiscard = !!(mShader.codeFlags & kCodeDiscards);
-        mRecord->textureLookups = mShader.textureLookups;
-        mRecord->textureLookupsInLoops = mShader.textureLookupsInLoops;
-        mRecord->storageTexelCount = !!(mShader.codeFlags & kCodeImageSizes);
+        record->stage = shader.stage;
+        record->variant = binning ? kVoskBinningVariant : 0;
+        record->code = memory.Copy(shader.code);
+        record->codeSize = static_cast<uint32_t>(shader.code.size() * sizeof(uint32_t));
+        record->mayDiscard = !!(shader.codeFlags & kCodeDiscards);
+        record->textureLookups = shader.textureLookups;
+        record->textureLookupsInLoops = shader.textureLookupsInLoops;
+        record->storageTexelCount = !!(shader.codeFlags & kCodeImageSizes);
         SetResources(symbols);
-        switch (mShader.stage) {
+        switch (shader.stage) {
             case ToscStage::Vertex:
-                SetVertex(mRecord->vertex);
+                SetVertex(record->vertex);
                 break;
             case ToscStage::TessControl:
-                SetTessControl(mRecord->tessControl);
+                SetTessControl(record->tessControl);
                 break;
             case ToscStage::TessEvaluation:
-                SetTessEvaluation(mRecord->tessEvaluation);
+                SetTessEvaluation(record->tessEvaluation);
                 break;
             case ToscStage::Geometry:
-                SetGeometry(mRecord->geometry);
+                SetGeometry(record->geometry);
                 break;
             case ToscStage::Fragment:
-                SetFragment(mRecord->fragment);
+                SetFragment(record->fragment);
                 break;
             default:
-                SetCompute(mRecord->compute);
+                SetCompute(record->compute);
                 break;
         }
-        mRecord->fullRegisters = mRegisters.Used();
-        std::string statistics = CodeStatistics(mShader.code, mRecord->fullRegisters);
-        mRecord->statisticsLength = static_cast<uint32_t>(statistics.size());
-        mRecord->statistics = mMemory.Text(statistics);
-        return mRecord;
+        record->fullRegisters = registers.Used();
+        std::string statistics = CodeStatistics(shader.code, record->fullRegisters);
+        record->statisticsLength = static_cast<uint32_t>(statistics.size());
+        record->statistics = memory.Text(statistics);
+        return record;
     }
 
 private:
@@ -94,20 +94,19 @@ private:
     Outputs MakeOutputs(VOSK_CLIP_DATA& clip);
     VOSK_METADATA_KESTRIX_SO_DATA MakeXfb();
 
-    bool Reads(const char* builtIn) const { return mShader.BuiltIn(builtIn); }
+    bool Reads(const char* builtIn) const { return shader.BuiltIn(builtIn); }
     bool IsLastBeforeFragment() const {
-        const Shader* next = &mShader + 1;
-        return next == mProgram.shaders.data() + mProgram.shaders.size() ||
-               next->stage == ToscStage::Fragment;
+        const Shader* next = &shader + 1;
+        return next == program.shaders.data() + program.shaders.size() || next->stage == ToscStage::Fragment;
     }
 
-    const Shader& mShader;
-    const Program& mProgram;
-    const LinkedProgram& mLinked;
-    bool mBinning;
-    ResultMemory& mMemory;
-    VOSK_METADATA_HWSHADER* mRecord;
-    Registers mRegisters;
+    const Shader& shader;
+    const Program& program;
+    const LinkedProgram& linked;
+    bool binning;
+    ResultMemory& memory;
+    VOSK_METADATA_HWSHADER* record;
+    Registers registers;
 };
 
 // Adds `count` slots from `first` on to a mask of several words.
@@ -136,13 +135,13 @@ void HardwareRecordBuilder::SetResources(const TOSC_METADATA_HWSHADER& symbols) 
     });
     forEach(kToscListStorageBlocks,
             [&](const TOSC_GLSL_SYMBOL& symbol) { AddSlots(symbol.storageSlot, 1, &storage); });
-    mRecord->samplerMask = samplers.empty() ? 0 : samplers[0];
-    mRecord->textureMaskWords = static_cast<uint32_t>(textures.size());
-    mRecord->textureMask = mMemory.Copy(textures);
-    mRecord->texelFetchMaskWords = static_cast<uint32_t>(texelFetches.size());
-    mRecord->texelFetchMask = mMemory.Copy(texelFetches);
-    mRecord->storageMaskWords = static_cast<uint32_t>(storage.size());
-    mRecord->storageMask = mMemory.Copy(storage);
+    record->samplerMask = samplers.empty() ? 0 : samplers[0];
+    record->textureMaskWords = static_cast<uint32_t>(textures.size());
+    record->textureMask = memory.Copy(textures);
+    record->texelFetchMaskWords = static_cast<uint32_t>(texelFetches.size());
+    record->texelFetchMask = memory.Copy(texelFetches);
+    record->storageMaskWords = static_cast<uint32_t>(storage.size());
+    record->storageMask = memory.Copy(storage);
     SetConstants(symbols);
 }
 
@@ -152,22 +151,22 @@ void HardwareRecordBuilder::SetConstants(const TOSC_METADATA_HWSHADER& symbols) 
     constexpr uint32_t kMaxLoad = 1023;  // vectors that one load can move
     std::vector<VOSK_CONSTANT_CACHE_ENTRY> cache;
     uint32_t end = 0;
-    mRecord->mappedConstantBuffers = kVoskAllSlotsMapped;
+    record->mappedConstantBuffers = kVoskAllSlotsMapped;
     for (uint32_t i = 0; i < symbols.symbolCounts[kToscListUniformBlocks]; ++i) {
         const TOSC_GLSL_SYMBOL& block = symbols.symbols[kToscListUniformBlocks][i];
         if (block.value >= kVoskConstantSlotCount) continue;
-        mRecord->constantBufferMask |= 1u << block.value;
+        record->constantBufferMask |= 1u << block.value;
         uint32_t size = block.layout->size / (kVectorSize * sizeof(uint32_t));
         if (block.value >= kVoskSlotNamedConstants && size <= kMaxLoad) {
             cache.push_back({size, end, block.value, 0});
             end += size;
         } else {
-            mRecord->mappedConstantBuffers &= ~(1u << block.value);
+            record->mappedConstantBuffers &= ~(1u << block.value);
         }
     }
-    mRecord->constantCacheCount = static_cast<uint32_t>(cache.size());
-    mRecord->constantCache = mMemory.Copy(cache);
-    mRecord->highestConstant = static_cast<int32_t>(end) - 1;
+    record->constantCacheCount = static_cast<uint32_t>(cache.size());
+    record->constantCache = memory.Copy(cache);
+    record->highestConstant = static_cast<int32_t>(end) - 1;
 }
 
 // One entry for each vector of a value, from location `first` on.
@@ -179,7 +178,7 @@ void HardwareRecordBuilder::AddVectors(const Member& member, int32_t first,
         VOSK_IO_SYMBOL symbol{};
         symbol.componentCount = components;
         symbol.componentMask = (1u << components) - 1;
-        symbol.reg = mRegisters.Vector();
+        symbol.reg = registers.Vector();
         symbol.interpolation = flat ? VoskInterpolation::Flat : VoskInterpolation::Smooth;
         symbol.location = first + i;
         symbol.componentLocation = kVectorSize * symbol.location;
@@ -190,53 +189,53 @@ void HardwareRecordBuilder::AddVectors(const Member& member, int32_t first,
 HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA& clip) {
     Outputs outputs;
     uint32_t vectors = 0;
-    for (const Variable& variable : mShader.variables) {
+    for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Output || variable.flags & (kBuiltIn | kPerPatch)) continue;
         for (const Member& member : variable.members) {
             if (member.slot < 0) continue;
-            if (!mBinning) AddVectors(member, member.slot, &outputs.varyings);
+            if (!binning) AddVectors(member, member.slot, &outputs.varyings);
             vectors = std::max(vectors, member.slot + member.VectorsPerVertex());
         }
     }
     outputs.vertexSize = (vectors + 2) * kVectorSize;
     // The vertices for another geometry stage lie in memory, position and point size at their end.
     VaryingLayout layout{vectors, static_cast<int32_t>(vectors + 1), vectors, vectors + 2};
-    if (IsLastBeforeFragment()) layout = mLinked.varyings;
-    outputs.positionReg = mRegisters.Vector();
+    if (IsLastBeforeFragment()) layout = linked.varyings;
+    outputs.positionReg = registers.Vector();
     if (Reads("gl_Position")) {
         outputs.flags |= kVoskWritesPosition;
         outputs.positionLocation = kVectorSize * layout.position;
     }
     if (Reads("gl_PointSize")) {
         outputs.flags |= kVoskWritesPointSize;
-        outputs.pointSizeReg = mRegisters.Vector();
+        outputs.pointSizeReg = registers.Vector();
         outputs.pointSizeLocation = layout.misc >= 0 ? kVectorSize * layout.misc : kVoskNoLocation;
     }
 
-    uint32_t clipDistances = mShader.DistanceCount("gl_ClipDistance");
-    uint32_t distances = clipDistances + mShader.DistanceCount("gl_CullDistance");
+    uint32_t clipDistances = shader.DistanceCount("gl_ClipDistance");
+    uint32_t distances = clipDistances + shader.DistanceCount("gl_CullDistance");
     clip.clipMask = (1u << clipDistances) - 1;
     clip.cullMask = ((1u << distances) - 1) & ~clip.clipMask;
     clip.slotCount = (distances + kVectorSize - 1) / kVectorSize;
     std::vector<uint32_t> regs, locations, masks;
     for (uint32_t i = 0; i < clip.slotCount; ++i) {
-        regs.push_back(mRegisters.Vector());
+        regs.push_back(registers.Vector());
         locations.push_back(kVectorSize * (layout.clip + i));
         masks.push_back((1u << std::min(distances - kVectorSize * i, kVectorSize)) - 1);
     }
-    clip.regs = mMemory.Copy(regs);
-    clip.locations = mMemory.Copy(locations);
-    clip.componentMasks = mMemory.Copy(masks);
+    clip.regs = memory.Copy(regs);
+    clip.locations = memory.Copy(locations);
+    clip.componentMasks = memory.Copy(masks);
     return outputs;
 }
 
 VOSK_METADATA_KESTRIX_SO_DATA HardwareRecordBuilder::MakeXfb() {
     VOSK_METADATA_KESTRIX_SO_DATA data{};
-    if (mBinning || !IsLastBeforeFragment() || mLinked.xfb.empty()) return data;
-    bool interleaved = mProgram.request.xfbInterleaved;
+    if (binning || !IsLastBeforeFragment() || linked.xfb.empty()) return data;
+    bool interleaved = program.request.xfbInterleaved;
     std::vector<VOSK_SO_ELEMENT> elements;
     std::vector<VOSK_SO_BUFFER> buffers;
-    for (const XfbCapture& capture : mLinked.xfb) {
+    for (const XfbCapture& capture : linked.xfb) {
         if (buffers.empty() || !interleaved) buffers.push_back({0, static_cast<uint32_t>(buffers.size())});
         VOSK_SO_BUFFER& buffer = buffers.back();
         for (uint32_t i = 0; i < capture.vectorCount; ++i) {
@@ -246,9 +245,9 @@ VOSK_METADATA_KESTRIX_SO_DATA HardwareRecordBuilder::MakeXfb() {
         }
     }
     data.elementCount = static_cast<uint32_t>(elements.size());
-    data.elements = mMemory.Copy(elements);
+    data.elements = memory.Copy(elements);
     data.bufferCount = static_cast<uint32_t>(buffers.size());
-    data.buffers = mMemory.Copy(buffers);
+    data.buffers = memory.Copy(buffers);
     return data;
 }
 
@@ -256,26 +255,26 @@ void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
     bool instanceId = Reads("gl_InstanceID"), vertexId = Reads("gl_VertexID");
     vertex.inputFlags =
         (instanceId ? kVoskVertexReadsInstanceId : 0) | (vertexId ? kVoskVertexReadsVertexId : 0);
-    vertex.instanceIdReg = mRegisters.ScalarIf(instanceId);
-    vertex.vertexIdReg = mRegisters.ScalarIf(vertexId);
+    vertex.instanceIdReg = registers.ScalarIf(instanceId);
+    vertex.vertexIdReg = registers.ScalarIf(vertexId);
     bool passesPrimitiveId = false;
-    for (const Shader& other : mProgram.shaders) {
+    for (const Shader& other : program.shaders) {
         passesPrimitiveId |= other.BuiltIn("gl_PrimitiveID") || other.BuiltIn("gl_PrimitiveIDIn");
     }
-    vertex.primitiveIdReg = mRegisters.ScalarIf(passesPrimitiveId);
+    vertex.primitiveIdReg = registers.ScalarIf(passesPrimitiveId);
     std::vector<VOSK_IO_SYMBOL> inputs;
-    for (const Variable& variable : mShader.variables) {
+    for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Input) continue;
         for (const Member& member : variable.members) {
             if (member.location >= 0) AddVectors(member, member.location, &inputs);
         }
     }
     vertex.inputCount = static_cast<uint32_t>(inputs.size());
-    vertex.inputs = mMemory.Copy(inputs);
+    vertex.inputs = memory.Copy(inputs);
 
     Outputs outputs = MakeOutputs(vertex.clip);
     vertex.outputCount = static_cast<uint32_t>(outputs.varyings.size());
-    vertex.outputs = mMemory.Copy(outputs.varyings);
+    vertex.outputs = memory.Copy(outputs.varyings);
     vertex.outputFlags = outputs.flags;
     vertex.positionReg = outputs.positionReg;
     vertex.pointSizeReg = outputs.pointSizeReg;
@@ -290,16 +289,16 @@ void HardwareRecordBuilder::SetTessControl(VOSK_TESS_CONTROL_DATA& control) {
     VOSK_CLIP_DATA clip;  // goes to the next stage as it is
     Outputs outputs = MakeOutputs(clip);
     uint32_t patchVectors = 0;
-    for (const Variable& variable : mShader.variables) {
+    for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Output || !(variable.flags & kPerPatch)) continue;
         for (const Member& member : variable.members) {
             patchVectors = std::max(patchVectors, member.slot + member.VectorsPerVertex());
         }
     }
     control.inputFlags = Reads("gl_PrimitiveID") ? kVoskTessReadsPrimitiveId : 0;
-    control.patchIdReg = mRegisters.Scalar();
-    control.invocationIdReg = mRegisters.Scalar();
-    control.outputVertexCount = mShader.vertexCount;
+    control.patchIdReg = registers.Scalar();
+    control.invocationIdReg = registers.Scalar();
+    control.outputVertexCount = shader.vertexCount;
     control.patchOutputSize = patchVectors * kVectorSize;
     control.outputSize = outputs.vertexSize;
 }
@@ -307,22 +306,22 @@ void HardwareRecordBuilder::SetTessControl(VOSK_TESS_CONTROL_DATA& control) {
 void HardwareRecordBuilder::SetTessEvaluation(VOSK_TESS_EVALUATION_DATA& evaluation) {
     bool primitiveId = Reads("gl_PrimitiveID"), coordinate = Reads("gl_TessCoord");
     evaluation.inputFlags = primitiveId ? kVoskTessReadsPrimitiveId : 0;
-    evaluation.primitiveIdReg = mRegisters.ScalarIf(primitiveId);
+    evaluation.primitiveIdReg = registers.ScalarIf(primitiveId);
     evaluation.tessCoordFlags = coordinate ? 3 : 0;
-    evaluation.tessCoordXReg = mRegisters.ScalarIf(coordinate);
-    evaluation.tessCoordYReg = mRegisters.ScalarIf(coordinate);
-    evaluation.patchIdReg = mRegisters.Scalar();
-    evaluation.domain = mShader.tessDomain;
-    evaluation.spacing = mShader.tessSpacing;
-    evaluation.clockwise = mShader.tessClockwise;
-    evaluation.outputPrimitive = mShader.tessPoints                               ? VoskTessOutput::Points
-                                 : mShader.tessDomain == VoskTessDomain::Isolines ? VoskTessOutput::Lines
-                                 : mShader.tessClockwise ? VoskTessOutput::ClockwiseTriangles
-                                                         : VoskTessOutput::Triangles;
+    evaluation.tessCoordXReg = registers.ScalarIf(coordinate);
+    evaluation.tessCoordYReg = registers.ScalarIf(coordinate);
+    evaluation.patchIdReg = registers.Scalar();
+    evaluation.domain = shader.tessDomain;
+    evaluation.spacing = shader.tessSpacing;
+    evaluation.clockwise = shader.tessClockwise;
+    evaluation.outputPrimitive = shader.tessPoints                               ? VoskTessOutput::Points
+                                 : shader.tessDomain == VoskTessDomain::Isolines ? VoskTessOutput::Lines
+                                 : shader.tessClockwise ? VoskTessOutput::ClockwiseTriangles
+                                                        : VoskTessOutput::Triangles;
 
     Outputs outputs = MakeOutputs(evaluation.clip);
     evaluation.outputCount = static_cast<uint32_t>(outputs.varyings.size());
-    evaluation.outputs = mMemory.Copy(outputs.varyings);
+    evaluation.outputs = memory.Copy(outputs.varyings);
     evaluation.outputFlags = outputs.flags;
     evaluation.positionReg = outputs.positionReg;
     evaluation.pointSizeReg = outputs.pointSizeReg;
@@ -337,12 +336,12 @@ void HardwareRecordBuilder::SetGeometry(VOSK_GEOMETRY_DATA& geometry) {
     bool invocationId = Reads("gl_InvocationID");
     geometry.inputFlags = (invocationId ? kVoskGeometryReadsInvocationId : 0) |
                           (Reads("gl_PrimitiveIDIn") ? kVoskGeometryReadsPrimitiveId : 0);
-    geometry.invocationIdReg = mRegisters.ScalarIf(invocationId);
-    geometry.invocationCount = mShader.invocations;
-    geometry.inputPrimitive = mShader.geometryInput;
-    geometry.outputPrimitive = mShader.geometryOutput;
-    geometry.inputVertexCount = kVertexCounts[static_cast<uint32_t>(mShader.geometryInput)];
-    geometry.maxOutputVertices = std::max(mShader.vertexCount, 1u);
+    geometry.invocationIdReg = registers.ScalarIf(invocationId);
+    geometry.invocationCount = shader.invocations;
+    geometry.inputPrimitive = shader.geometryInput;
+    geometry.outputPrimitive = shader.geometryOutput;
+    geometry.inputVertexCount = kVertexCounts[static_cast<uint32_t>(shader.geometryInput)];
+    geometry.maxOutputVertices = std::max(shader.vertexCount, 1u);
 
     Outputs outputs = MakeOutputs(geometry.clip);
     geometry.outputFlags = outputs.flags;
@@ -350,24 +349,24 @@ void HardwareRecordBuilder::SetGeometry(VOSK_GEOMETRY_DATA& geometry) {
     geometry.pointSizeReg = outputs.pointSizeReg;
     geometry.positionLocation = outputs.positionLocation;
     geometry.pointSizeLocation = outputs.pointSizeLocation;
-    geometry.position = mMemory.Copy(
+    geometry.position = memory.Copy(
         std::vector<VOSK_GEOMETRY_POSITION>{{outputs.flags & kVoskWritesPosition, outputs.positionReg}});
-    geometry.streams = mMemory.Copy(std::vector<VOSK_GEOMETRY_STREAM>{
-        {static_cast<uint32_t>(outputs.varyings.size()), mMemory.Copy(outputs.varyings)}});
+    geometry.streams = memory.Copy(std::vector<VOSK_GEOMETRY_STREAM>{
+        {static_cast<uint32_t>(outputs.varyings.size()), memory.Copy(outputs.varyings)}});
     if (Reads("gl_Layer")) {
         geometry.systemOutputCount = 1;
-        geometry.systemOutputs = mMemory.Copy(std::vector<VOSK_GEOMETRY_SYSTEM_OUTPUTS>{
-            {kVoskGeometryWritesLayer, kVoskNoRegister, mRegisters.Scalar(), kVoskNoRegister}});
+        geometry.systemOutputs = memory.Copy(std::vector<VOSK_GEOMETRY_SYSTEM_OUTPUTS>{
+            {kVoskGeometryWritesLayer, kVoskNoRegister, registers.Scalar(), kVoskNoRegister}});
     }
     geometry.xfb = MakeXfb();
 }
 
 void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
-    fragment.controlFlags = (mShader.earlyFragmentTests ? kVoskFragmentEarlyTests : 0) |
-                            (mShader.codeFlags & kCodeDerivatives ? kVoskFragmentDerivatives : 0) |
-                            (mShader.codeFlags & kCodeImplicitLod ? kVoskFragmentImplicitLod : 0);
+    fragment.controlFlags = (shader.earlyFragmentTests ? kVoskFragmentEarlyTests : 0) |
+                            (shader.codeFlags & kCodeDerivatives ? kVoskFragmentDerivatives : 0) |
+                            (shader.codeFlags & kCodeImplicitLod ? kVoskFragmentImplicitLod : 0);
     std::vector<VOSK_IO_SYMBOL> inputs;
-    for (const Variable& variable : mShader.variables) {
+    for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Input || variable.flags & kBuiltIn) continue;
         for (const Member& member : variable.members) {
             if (member.slot < 0 || !member.Used()) continue;
@@ -381,29 +380,29 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
         }
     }
     fragment.inputCount = static_cast<uint32_t>(inputs.size());
-    fragment.inputs = mMemory.Copy(inputs);
+    fragment.inputs = memory.Copy(inputs);
     std::vector<uint32_t> barycentrics;
     for (uint32_t i = 0; i < kVoskBarycentricCount; ++i) {
-        barycentrics.push_back(mRegisters.VectorIf(fragment.barycentricMask >> i & 1));
+        barycentrics.push_back(registers.VectorIf(fragment.barycentricMask >> i & 1));
     }
-    fragment.barycentricRegs = mMemory.Copy(barycentrics);
+    fragment.barycentricRegs = memory.Copy(barycentrics);
 
-    const Member* coordinate = mShader.BuiltIn("gl_FragCoord");
+    const Member* coordinate = shader.BuiltIn("gl_FragCoord");
     uint32_t components = coordinate ? coordinate->usedComponents : 0;
     bool xy = components & 3, zw = components & 12, face = Reads("gl_FrontFacing");
     fragment.inputFlags = (xy ? kVoskFragmentReadsCoordXY : 0) | (zw ? kVoskFragmentReadsCoordZW : 0) |
                           (components & 4 ? kVoskFragmentReadsCoordZ : 0) |
                           (components & 8 ? kVoskFragmentReadsCoordW : 0) |
                           (face ? kVoskFragmentReadsFace : 0);
-    fragment.coordXYReg = mRegisters.VectorIf(xy);
-    fragment.coordZWReg = mRegisters.VectorIf(zw);
-    fragment.faceReg = mRegisters.ScalarIf(face);
-    if (const Member* point = mShader.BuiltIn("gl_PointCoord")) {
+    fragment.coordXYReg = registers.VectorIf(xy);
+    fragment.coordZWReg = registers.VectorIf(zw);
+    fragment.faceReg = registers.ScalarIf(face);
+    if (const Member* point = shader.BuiltIn("gl_PointCoord")) {
         uint32_t mask = point->usedComponents & 3;
         fragment.inputFlags |= kVoskFragmentReadsPointCoord | mask << kVoskFragmentPointCoordMaskShift;
     }
     // Component 0 of the shared vector is the point size.
-    fragment.pointCoordVector = std::max(mLinked.varyings.misc, 0);
+    fragment.pointCoordVector = std::max(linked.varyings.misc, 0);
     fragment.pointCoordComponent = 1;
     if (Reads("gl_PrimitiveID")) fragment.inputFlags |= kVoskFragmentReadsPrimitiveId;
     fragment.primitiveIdLocation = kVectorSize * fragment.pointCoordVector + 3;
@@ -411,9 +410,9 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
     bool position = Reads("gl_SamplePosition"), mask = Reads("gl_SampleMaskIn"), id = Reads("gl_SampleID");
     fragment.sampleFlags = (position ? kVoskFragmentReadsSamplePosition : 0) |
                            (mask ? kVoskFragmentReadsSampleMask : 0) | (id ? kVoskFragmentReadsSampleId : 0);
-    fragment.samplePositionReg = mRegisters.VectorIf(position);
-    fragment.sampleMaskReg = mRegisters.ScalarIf(mask);
-    fragment.sampleIdReg = mRegisters.ScalarIf(id);
+    fragment.samplePositionReg = registers.VectorIf(position);
+    fragment.sampleMaskReg = registers.ScalarIf(mask);
+    fragment.sampleIdReg = registers.ScalarIf(id);
     SetFragmentOutputs(fragment);
 }
 
@@ -421,11 +420,11 @@ void HardwareRecordBuilder::SetFragmentOutputs(VOSK_FRAGMENT_DATA& fragment) {
     bool depth = Reads("gl_FragDepth"), mask = Reads("gl_SampleMask");
     fragment.outputFlags =
         (depth ? kVoskFragmentWritesDepth : 0) | (mask ? kVoskFragmentWritesSampleMask : 0);
-    fragment.depthReg = mRegisters.ScalarIf(depth);
-    fragment.sampleMaskOutReg = mRegisters.ScalarIf(mask);
+    fragment.depthReg = registers.ScalarIf(depth);
+    fragment.sampleMaskOutReg = registers.ScalarIf(mask);
     std::vector<VOSK_IO_SYMBOL> colors;
     std::vector<VoskColorFormat> formats(kVoskMaxColorOutputs, VoskColorFormat::Float32);
-    for (const Variable& variable : mShader.variables) {
+    for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Output) continue;
         for (const Member& member : variable.members) {
             if (!member.Used() || member.slot < 0) continue;
@@ -447,20 +446,20 @@ void HardwareRecordBuilder::SetFragmentOutputs(VOSK_FRAGMENT_DATA& fragment) {
     }
     std::erase_if(colors, [](const VOSK_IO_SYMBOL& color) { return color.location >= kVoskMaxColorOutputs; });
     fragment.colorOutputCount = static_cast<uint32_t>(colors.size());
-    fragment.colorOutputs = mMemory.Copy(colors);
-    fragment.colorFormats = mMemory.Copy(formats);
+    fragment.colorOutputs = memory.Copy(colors);
+    fragment.colorFormats = memory.Copy(formats);
 }
 
 void HardwareRecordBuilder::SetCompute(VOSK_COMPUTE_DATA& compute) {
     compute.controlFlags =
-        (mShader.codeFlags & kCodeBarriers ? kVoskComputeBarrier : 0) | kVoskComputeWideWaves;
-    compute.sharedMemorySize = mShader.sharedMemorySize;
+        (shader.codeFlags & kCodeBarriers ? kVoskComputeBarrier : 0) | kVoskComputeWideWaves;
+    compute.sharedMemorySize = shader.sharedMemorySize;
     compute.dimensionCount = 3;
-    std::copy(std::begin(mShader.localSize), std::end(mShader.localSize), compute.localSize);
+    std::copy(std::begin(shader.localSize), std::end(shader.localSize), compute.localSize);
     bool global = Reads("gl_GlobalInvocationID");
-    compute.workGroupIdReg = mRegisters.VectorIf(global || Reads("gl_WorkGroupID"));
+    compute.workGroupIdReg = registers.VectorIf(global || Reads("gl_WorkGroupID"));
     compute.localInvocationIdReg =
-        mRegisters.VectorIf(global || Reads("gl_LocalInvocationID") || Reads("gl_LocalInvocationIndex"));
+        registers.VectorIf(global || Reads("gl_LocalInvocationID") || Reads("gl_LocalInvocationIndex"));
     compute.localInvocationIndexReg = kVoskNoRegister;
 }
 

@@ -25,16 +25,16 @@ uint32_t Interpolation(const TQualifier& qualifier) {
 class InterfaceBuilder {
 public:
     InterfaceBuilder(const TIntermediate& parsed, Shader* shader)
-        : mParsed(parsed), mShader(shader), mAccesses(parsed, shader) {}
+        : parsed(parsed), shader(shader), accesses(parsed, shader) {}
 
     bool Build() {
-        if (TIntermAggregate* declared = mParsed.findLinkerObjects()) {
-            for (TIntermNode* node : declared->getSequence()) AddDeclared(*node->getAsSymbolNode());
+        if (TIntermAggregate* symbols = parsed.findLinkerObjects()) {
+            for (TIntermNode* node : symbols->getSequence()) AddDeclared(*node->getAsSymbolNode());
         }
-        for (const auto& [name, variable] : mAccesses.Variables()) {
-            if (!mDeclared.count(name)) AddBuiltIns(name, *variable.type);
+        for (const auto& [name, variable] : accesses.Variables()) {
+            if (!declared.count(name)) AddBuiltIns(name, *variable.type);
         }
-        return mMemberCount <= kMaxMembers;
+        return memberCount <= kMaxMembers;
     }
 
 private:
@@ -46,7 +46,7 @@ private:
         uint32_t flags = 0;  // for the members made
     };
 
-    void AddDeclared(const TIntermSymbol& symbol);
+    void AddDeclared(const TIntermSymbol& declaration);
     void AddBuiltIns(const std::string& symbol, const TType& type);
     void AddMembers(Variable* variable, const TType& type, const std::string& prefix);
     void AddUniformBlockMembers(Variable* variable, const TType& block, const std::string& prefix);
@@ -55,15 +55,15 @@ private:
     Member& AddMember(Variable* variable, const TType& type, const std::string& name, const Path& path,
                       const Place& place);
 
-    const TIntermediate& mParsed;
-    Shader* mShader;
-    AccessCollector mAccesses;
-    std::set<std::string> mDeclared;
+    const TIntermediate& parsed;
+    Shader* shader;
+    AccessCollector accesses;
+    std::set<std::string> declared;
     // Of the variable whose members are being made: its name in the code, and the dimension that an array
     // over vertices or of blocks gives to all of them.
-    std::string mSymbol;
-    std::vector<uint32_t> mOuterArray;
-    size_t mMemberCount = 0;
+    std::string symbolName;
+    std::vector<uint32_t> outerArray;
+    size_t memberCount = 0;
 };
 
 // The place of a structure's next field: aligns `offset` for it and returns its size.
@@ -81,14 +81,14 @@ bool IsRowMajor(const TType& type, bool inherited) {
 
 Member& InterfaceBuilder::AddMember(Variable* variable, const TType& type, const std::string& name,
                                     const Path& path, const Place& place) {
-    mMemberCount++;
+    memberCount++;
     const TQualifier& qualifier = type.getQualifier();
     Member member;
     member.name = name;
     member.type = TypeCode(type);
-    member.dimensions = mOuterArray;
+    member.dimensions = outerArray;
     for (uint32_t size : Dimensions(type)) member.dimensions.push_back(size);
-    AccessCollector::Access access = mAccesses.Of(mSymbol, path);
+    AccessCollector::Access access = accesses.Of(symbolName, path);
     member.flags = place.flags | access.flags;
     member.usedComponents = access.components;
     if (place.flags & kInBlock && qualifier.hasLocation()) member.location = qualifier.layoutLocation;
@@ -115,7 +115,7 @@ Member& InterfaceBuilder::AddMember(Variable* variable, const TType& type, const
 // Adds what `type` holds: itself, or for a structure its fields, for an array of them element by element.
 void InterfaceBuilder::AddValue(Variable* variable, const TType& type, const std::string& name, Path* path,
                                 Place place) {
-    if (mMemberCount > kMaxMembers) return;
+    if (memberCount > kMaxMembers) return;
     if (!type.isStruct()) {
         AddMember(variable, type, name, *path, place);
     } else if (type.isArray()) {
@@ -127,7 +127,7 @@ void InterfaceBuilder::AddValue(Variable* variable, const TType& type, const std
         int count = place.flags & kTopLevel ? 1 : std::max(type.getOuterArraySize(), 1);
         place.flags &= ~kTopLevel;
         TType element(type, 0);
-        for (int i = 0; i < count && mMemberCount <= kMaxMembers; ++i) {
+        for (int i = 0; i < count && memberCount <= kMaxMembers; ++i) {
             AddValue(variable, element, name + "[" + std::to_string(i) + "]", path, place);
             place.offset += stride;
         }
@@ -199,16 +199,16 @@ void InterfaceBuilder::AddMembers(Variable* variable, const TType& type, const s
     }
 }
 
-void InterfaceBuilder::AddDeclared(const TIntermSymbol& symbol) {
-    const TType& type = symbol.getType();
+void InterfaceBuilder::AddDeclared(const TIntermSymbol& declaration) {
+    const TType& type = declaration.getType();
     const TQualifier& qualifier = type.getQualifier();
-    mSymbol = symbol.getName().c_str();
+    symbolName = declaration.getName().c_str();
     if (qualifier.storage == EvqShared) {
-        uint32_t size = PlaceField(type, ElpStd430, false, &mShader->sharedMemorySize);
-        mShader->sharedMemorySize += size;
+        uint32_t size = PlaceField(type, ElpStd430, false, &shader->sharedMemorySize);
+        shader->sharedMemorySize += size;
     }
-    if (!qualifier.isIo() || IsBuiltIn(mSymbol, type)) return;
-    mDeclared.insert(mSymbol);
+    if (!qualifier.isIo() || IsBuiltIn(symbolName, type)) return;
+    declared.insert(symbolName);
 
     Variable variable;
     bool isBlock = type.getBasicType() == EbtBlock;
@@ -220,26 +220,26 @@ void InterfaceBuilder::AddDeclared(const TIntermSymbol& symbol) {
         variable.kind =
             qualifier.storage == EvqBuffer ? VariableKind::StorageBlock : VariableKind::UniformBlock;
     }
-    variable.name = isBlock ? type.getTypeName().c_str() : mSymbol.c_str();
-    variable.declaration = Declaration(type, mShader->stage);
+    variable.name = isBlock ? type.getTypeName().c_str() : symbolName.c_str();
+    variable.declaration = Declaration(type, shader->stage);
     // Later versions of the language let stages differ in it.
-    if (mShader->version == 100 && qualifier.invariant) variable.declaration += " invariant";
+    if (shader->version == 100 && qualifier.invariant) variable.declaration += " invariant";
     variable.precisions = Precisions(type);
-    variable.flags = mAccesses.Of(mSymbol, {}).flags | (qualifier.patch ? kPerPatch : 0);
+    variable.flags = accesses.Of(symbolName, {}).flags | (qualifier.patch ? kPerPatch : 0);
     if (qualifier.hasLocation()) variable.location = qualifier.layoutLocation;
     if (qualifier.hasBinding()) variable.binding = qualifier.layoutBinding;
 
-    std::string prefix = isBlock && !IsAnonymous(symbol.getName()) ? variable.name + "." : "";
-    mOuterArray.clear();
-    bool perVertex = qualifier.isArrayedIo(mParsed.getStage());
+    std::string prefix = isBlock && !IsAnonymous(declaration.getName()) ? variable.name + "." : "";
+    outerArray.clear();
+    bool perVertex = qualifier.isArrayedIo(parsed.getStage());
     if (type.isArray() && (perVertex || (isBlock && variable.kind <= VariableKind::Output))) {
         if (perVertex) variable.flags |= kPerVertex;
-        mOuterArray = {static_cast<uint32_t>(type.getOuterArraySize())};
+        outerArray = {static_cast<uint32_t>(type.getOuterArraySize())};
         AddMembers(&variable, TType(type, 0), prefix);
     } else {
         AddMembers(&variable, type, prefix);
     }
-    mShader->variables.push_back(std::move(variable));
+    shader->variables.push_back(std::move(variable));
 }
 
 // Adds the built-in variables that the code uses; `symbol` is one, or a block of them.
@@ -251,15 +251,15 @@ void InterfaceBuilder::AddBuiltIns(const std::string& symbol, const TType& type)
                                                : VariableKind::Uniform;
     variable.name = type.getBasicType() == EbtBlock ? type.getTypeName().c_str() : PublicName(symbol);
     variable.flags = kBuiltIn | kUsed;
-    mSymbol = symbol;
-    mOuterArray.clear();
+    symbolName = symbol;
+    outerArray.clear();
     Path path;
     Place place;
     if (qualifier.patch) place.flags |= kPerPatch;
     if (type.getBasicType() == EbtBlock) {
-        if (qualifier.isArrayedIo(mParsed.getStage())) {
+        if (qualifier.isArrayedIo(parsed.getStage())) {
             place.flags |= kPerVertex;
-            mOuterArray = {static_cast<uint32_t>(std::max(type.getOuterArraySize(), 0))};
+            outerArray = {static_cast<uint32_t>(std::max(type.getOuterArraySize(), 0))};
         }
         std::string prefix = IsAnonymous(symbol.c_str()) ? "" : std::string(type.getTypeName().c_str()) + ".";
         AddFields(&variable, type, prefix, &path, place);
@@ -268,7 +268,7 @@ void InterfaceBuilder::AddBuiltIns(const std::string& symbol, const TType& type)
     }
     std::erase_if(variable.members, [](const Member& member) { return !member.Used(); });
     for (Member& member : variable.members) member.flags |= kBuiltIn;
-    if (!variable.members.empty()) mShader->variables.push_back(std::move(variable));
+    if (!variable.members.empty()) shader->variables.push_back(std::move(variable));
 }
 
 void ReadStageLayout(const TIntermediate& parsed, Shader* shader) {

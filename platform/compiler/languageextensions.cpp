@@ -110,147 +110,147 @@ bool IsNameCharacter(char c) {
 class Adapter {
 public:
     Adapter(std::string_view source, ToscStage stage, const Limits& limits)
-        : mSource(source), mStage(stage), mLimits(limits) {}
+        : source(source), stage(stage), limits(limits) {}
 
     ParserSource Run() {
         // Macros may only be undefined while this extension is on.
-        mResult.preamble = "#extension GL_EXT_spirv_intrinsics : enable\n";
+        result.preamble = "#extension GL_EXT_spirv_intrinsics : enable\n";
         for (const Extension& extension : kExtensions) {
-            bool offered = mLimits.Offers(extension.feature);
+            bool offered = limits.Offers(extension.feature);
             std::string name(extension.name);
-            mResult.preamble += "#undef " + name + "\n";
-            if (offered) mResult.preamble += "#define " + name + " 1\n";
+            result.preamble += "#undef " + name + "\n";
+            if (offered) result.preamble += "#define " + name + " 1\n";
         }
-        mResult.preamble += kForeignMacros;
-        mResult.preamble += "#extension GL_EXT_spirv_intrinsics : disable\n";
-        mResult.preamble += kPrivateNames;
+        result.preamble += kForeignMacros;
+        result.preamble += "#extension GL_EXT_spirv_intrinsics : disable\n";
+        result.preamble += kPrivateNames;
 
         bool lineStart = true;
         int depth = 0;  // of braces and parentheses
-        while (mAt < mSource.size()) {
-            char c = mSource[mAt];
-            if (mSource.substr(mAt).starts_with("//")) {
-                Copy(mSource.find('\n', mAt));
-            } else if (mSource.substr(mAt).starts_with("/*")) {
-                size_t end = mSource.find("*/", mAt + 2);
+        while (at < source.size()) {
+            char c = source[at];
+            if (source.substr(at).starts_with("//")) {
+                Copy(source.find('\n', at));
+            } else if (source.substr(at).starts_with("/*")) {
+                size_t end = source.find("*/", at + 2);
                 Copy(end == std::string_view::npos ? end : end + 2);
             } else if (c == '#' && lineStart) {
                 Directive();
             } else if (IsNameCharacter(c)) {
-                std::string_view name = NameAt(mAt);
-                bool fetched = name == "inout" && depth == 0 && mResult.framebufferFetch;
+                std::string_view name = NameAt(at);
+                bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
                 // A shader that writes YUV has just this output.
-                bool yuv = name == "yuv" && depth == 1 && mYuvTarget;
-                if (mVersion == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
-                    mResult.text += kFreedNamePrefix;
+                bool yuv = name == "yuv" && depth == 1 && yuvTarget;
+                if (version == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
+                    result.text += kFreedNamePrefix;
                 }
-                mResult.text += fetched ? "out" : yuv ? "location = 0" : name;
-                mResult.yuvOutput |= yuv;
-                mAt += name.size();
-                if (fetched) mInFetchedOutput = true;
-                mLastName = name;
+                result.text += fetched ? "out" : yuv ? "location = 0" : name;
+                result.yuvOutput |= yuv;
+                at += name.size();
+                if (fetched) inFetchedOutput = true;
+                lastName = name;
                 lineStart = false;
             } else {
-                if (mInFetchedOutput && depth == 0 && std::strchr(";,[", c)) {
-                    mResult.fetchedOutputs.emplace(mLastName);
-                    mInFetchedOutput = c == ',';
+                if (inFetchedOutput && depth == 0 && std::strchr(";,[", c)) {
+                    result.fetchedOutputs.emplace(lastName);
+                    inFetchedOutput = c == ',';
                 }
-                if (!mInMacro && (c == '{' || c == '(')) depth++;
-                if (!mInMacro && (c == '}' || c == ')')) depth--;
+                if (!inMacro && (c == '{' || c == '(')) depth++;
+                if (!inMacro && (c == '}' || c == ')')) depth--;
                 lineStart = c == '\n' || (lineStart && std::isspace(static_cast<unsigned char>(c)));
-                if (c == '\n' && (mAt == 0 || mSource[mAt - 1] != '\\')) mInMacro = false;
-                Copy(mAt + 1);
+                if (c == '\n' && (at == 0 || source[at - 1] != '\\')) inMacro = false;
+                Copy(at + 1);
             }
         }
-        return std::move(mResult);
+        return std::move(result);
     }
 
 private:
-    std::string_view NameAt(size_t at) const {
-        size_t end = at;
-        while (end < mSource.size() && IsNameCharacter(mSource[end])) end++;
-        return mSource.substr(at, end - at);
+    std::string_view NameAt(size_t start) const {
+        size_t end = start;
+        while (end < source.size() && IsNameCharacter(source[end])) end++;
+        return source.substr(start, end - start);
     }
 
     void Copy(size_t end) {
-        end = std::min(end, mSource.size());
-        mResult.text += mSource.substr(mAt, end - mAt);
-        mAt = end;
+        end = std::min(end, source.size());
+        result.text += source.substr(at, end - at);
+        at = end;
     }
 
     void CopySpaces() {
-        while (mAt < mSource.size() && (mSource[mAt] == ' ' || mSource[mAt] == '\t')) Copy(mAt + 1);
+        while (at < source.size() && (source[at] == ' ' || source[at] == '\t')) Copy(at + 1);
     }
 
     // At a '#': copies up to the end of an extension's name, or past the directive's own name.
     void Directive() {
-        size_t start = mResult.text.size();
-        Copy(mAt + 1);
+        size_t start = result.text.size();
+        Copy(at + 1);
         CopySpaces();
-        std::string_view directive = NameAt(mAt);
-        Copy(mAt + directive.size());
+        std::string_view directive = NameAt(at);
+        Copy(at + directive.size());
         if (directive == "version") {
             CopySpaces();
-            std::string_view number = NameAt(mAt);
-            std::from_chars(number.data(), number.data() + number.size(), mVersion);
+            std::string_view number = NameAt(at);
+            std::from_chars(number.data(), number.data() + number.size(), version);
         }
-        if (directive.starts_with("if")) mBranch.push_back(mNextBranch++);
-        if (directive.starts_with("el") && !mBranch.empty()) mBranch.back() = mNextBranch++;
-        if (directive == "endif" && !mBranch.empty()) mBranch.pop_back();
-        mInMacro = directive == "define";
+        if (directive.starts_with("if")) branch.push_back(nextBranch++);
+        if (directive.starts_with("el") && !branch.empty()) branch.back() = nextBranch++;
+        if (directive == "endif" && !branch.empty()) branch.pop_back();
+        inMacro = directive == "define";
         if (directive != "extension") return;
         CopySpaces();
-        std::string_view name = NameAt(mAt);
+        std::string_view name = NameAt(at);
         const Extension* extension = FindExtension(name);
         if (name == "all") return;
-        if (!extension || !mLimits.Offers(extension->feature)) {
+        if (!extension || !limits.Offers(extension->feature)) {
             // A name that glslang doesn't know, so that it answers as for any unknown extension.
-            mResult.text += "gl_";
-            mResult.text += name.substr(std::min<size_t>(name.size(), 3));
-            mAt += name.size();
+            result.text += "gl_";
+            result.text += name.substr(std::min<size_t>(name.size(), 3));
+            at += name.size();
             return;
         }
-        if (extension->feature == kToscFeatureYuvTarget) mYuvTarget = true;
+        if (extension->feature == kToscFeatureYuvTarget) yuvTarget = true;
         if (extension->support == Support::Parser) {
-            mResult.text += extension->parserName.empty() ? name : extension->parserName;
-            mAt += name.size();
+            result.text += extension->parserName.empty() ? name : extension->parserName;
+            at += name.size();
             return;
         }
         // The whole line becomes the declarations.
-        size_t end = std::min(mSource.find_first_of("\r\n", mAt), mSource.size());
-        bool on = mSource.substr(mAt, end - mAt).find("disable") == std::string_view::npos;
-        mAt = end;
-        mResult.text.resize(start);
+        size_t end = std::min(source.find_first_of("\r\n", at), source.size());
+        bool on = source.substr(at, end - at).find("disable") == std::string_view::npos;
+        at = end;
+        result.text.resize(start);
         // The directive may be repeated, but in another branch it can be the only one that counts.
-        auto declared = mDeclared.find(extension->support);
-        if (!on || (declared != mDeclared.end() && mBranch.starts_with(declared->second))) return;
-        mDeclared[extension->support] = mBranch;
-        mResult.text += Declarations(extension->support);
+        auto earlier = declared.find(extension->support);
+        if (!on || (earlier != declared.end() && branch.starts_with(earlier->second))) return;
+        declared[extension->support] = branch;
+        result.text += Declarations(extension->support);
     }
 
     // Unless the shader declares the variable itself, as it may to give an array its size.
     std::string Declare(const char* type, const char* name, const char* size) const {
-        for (size_t at = mSource.find(name); at != std::string_view::npos; at = mSource.find(name, at + 1)) {
-            size_t before = mSource.find_last_not_of(" \t", at - 1);
-            if (before != std::string_view::npos && mSource.substr(0, before + 1).ends_with("float"))
+        for (size_t i = source.find(name); i != std::string_view::npos; i = source.find(name, i + 1)) {
+            size_t before = source.find_last_not_of(" \t", i - 1);
+            if (before != std::string_view::npos && source.substr(0, before + 1).ends_with("float"))
                 return "";
         }
         return std::string(type) + " " + name + size + "; ";
     }
 
     std::string Declarations(Support support) {
-        bool fragment = mStage == ToscStage::Fragment;
-        bool version100 = mVersion < 300;
+        bool fragment = stage == ToscStage::Fragment;
+        bool version100 = version < 300;
         std::string input = version100 ? "varying " : "in ";
         switch (support) {
             case Support::ClipCullDistance: {
-                if (mStage == ToscStage::Compute || mStage == ToscStage::TessControl) return "";
+                if (stage == ToscStage::Compute || stage == ToscStage::TessControl) return "";
                 std::string type = fragment ? "in highp float" : "out highp float";
                 return Declare(type.c_str(), "gl_ClipDistance", "[8]") +
                        Declare(type.c_str(), "gl_CullDistance", "[8]");
             }
             case Support::FramebufferFetch:
-                mResult.framebufferFetch = fragment;
+                result.framebufferFetch = fragment;
                 if (!fragment || !version100) return "";
                 return input + "mediump vec4 gl_LastFragData[gl_MaxDrawBuffers];";
             case Support::FetchDepthStencil:
@@ -263,20 +263,20 @@ private:
         }
     }
 
-    std::string_view mSource;
-    ToscStage mStage;
-    const Limits& mLimits;
-    size_t mAt = 0;
-    int mVersion = 100;
-    std::string_view mLastName;
-    bool mInFetchedOutput = false;
-    bool mInMacro = false;
-    bool mYuvTarget = false;
+    std::string_view source;
+    ToscStage stage;
+    const Limits& limits;
+    size_t at = 0;
+    int version = 100;
+    std::string_view lastName;
+    bool inFetchedOutput = false;
+    bool inMacro = false;
+    bool yuvTarget = false;
     // The branches of the preprocessor's conditions around the current line, and around the declarations.
-    std::u32string mBranch;
-    char32_t mNextBranch = 0;
-    std::map<Support, std::u32string> mDeclared;
-    ParserSource mResult;
+    std::u32string branch;
+    char32_t nextBranch = 0;
+    std::map<Support, std::u32string> declared;
+    ParserSource result;
 };
 
 }  // namespace

@@ -90,7 +90,7 @@ constexpr ParserLimit kParserLimits[] = {
 bool Limits::Ask(E_TOSC_SHADERLIMIT_NAME name, TOSC_SHADERLIMIT_VALUE* value) const {
     constexpr auto kUnanswered = static_cast<ToscLimitKind>(0xFFFFFFFF);
     *value = {kUnanswered, {}};
-    if (mClient.getShaderLimits) mClient.getShaderLimits(mClient.clientData, name, value);
+    if (client.getShaderLimits) client.getShaderLimits(client.clientData, name, value);
     return value->kind != kUnanswered;
 }
 

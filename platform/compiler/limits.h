@@ -12,7 +12,7 @@ namespace tosc {
 // may change.
 class Limits {
 public:
-    explicit Limits(const TOSC_CLIENT_INTERFACE& client) : mClient(client) {}
+    explicit Limits(const TOSC_CLIENT_INTERFACE& client) : client(client) {}
 
     static constexpr uint32_t kNoLimit = 0xFFFFFFFF;
 
@@ -26,7 +26,7 @@ public:
 private:
     bool Ask(E_TOSC_SHADERLIMIT_NAME name, TOSC_SHADERLIMIT_VALUE* value) const;
 
-    const TOSC_CLIENT_INTERFACE& mClient;
+    const TOSC_CLIENT_INTERFACE& client;
 };
 
 }  // namespace tosc

@@ -11,13 +11,13 @@ public:
     using LinkStep::LinkStep;
 
     bool Run() {
-        std::vector<Shader>& shaders = mProgram.shaders;
+        std::vector<Shader>& shaders = program.shaders;
         std::sort(shaders.begin(), shaders.end(),
                   [](const Shader& a, const Shader& b) { return a.stage < b.stage; });
         if (shaders.empty()) Error("the program has no shader");
         for (size_t i = 0; i < shaders.size(); ++i) {
-            mLog += shaders[i].linkErrors;
-            mFailed |= !shaders[i].linkErrors.empty();
+            log += shaders[i].linkErrors;
+            failed |= !shaders[i].linkErrors.empty();
             if (i > 0 && shaders[i].stage == shaders[i - 1].stage)
                 Error("the program has two shaders of one stage");
             if (i > 0 && shaders[i].version != shaders[0].version) {
@@ -28,18 +28,17 @@ public:
             if (shaders.size() > 1) Error("a compute shader can't be linked with shaders of other stages");
             const uint32_t* size = compute->localSize;
             Check("invocations in a work group", uint64_t{size[0]} * size[1] * size[2],
-                  mLimits.Get(kToscLimitComputeWorkGroupInvocations));
+                  limits.Get(kToscLimitComputeWorkGroupInvocations));
             Check("bytes of shared memory", compute->sharedMemorySize,
-                  mLimits.Get(kToscLimitComputeSharedMemorySize));
-        } else if (!mProgram.request.separable) {
+                  limits.Get(kToscLimitComputeSharedMemorySize));
+        } else if (!program.request.separable) {
             if (!Find(ToscStage::Vertex)) Error("the program has no vertex shader");
             if (!Find(ToscStage::Fragment)) Error("the program has no fragment shader");
         }
-        if (!mProgram.request.separable &&
-            !Find(ToscStage::TessControl) != !Find(ToscStage::TessEvaluation)) {
+        if (!program.request.separable && !Find(ToscStage::TessControl) != !Find(ToscStage::TessEvaluation)) {
             Error("the program has only one of the two tessellation shaders");
         }
-        return !mFailed;
+        return !failed;
     }
 };
 

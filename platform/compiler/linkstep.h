@@ -14,12 +14,12 @@ namespace tosc {
 class LinkStep {
 public:
     LinkStep(Program& program, const Limits& limits, LinkedProgram& linked, std::string& log)
-        : mProgram(program), mLimits(limits), mLinked(linked), mLog(log) {}
+        : program(program), limits(limits), linked(linked), log(log) {}
 
 protected:
     void Error(const std::string& text) {
-        mLog += "ERROR: " + text + "\n";
-        mFailed = true;
+        log += "ERROR: " + text + "\n";
+        failed = true;
     }
     // Complains of more than `limit` of something.
     void Check(const std::string& what, uint64_t count, uint32_t limit) {
@@ -30,17 +30,17 @@ protected:
     }
 
     Shader* Find(ToscStage stage) {
-        for (Shader& shader : mProgram.shaders) {
+        for (Shader& shader : program.shaders) {
             if (shader.stage == stage) return &shader;
         }
         return nullptr;
     }
 
-    Program& mProgram;
-    const Limits& mLimits;
-    LinkedProgram& mLinked;
-    std::string& mLog;
-    bool mFailed = false;
+    Program& program;
+    const Limits& limits;
+    LinkedProgram& linked;
+    std::string& log;
+    bool failed = false;
 };
 
 // Hands out runs of locations.
@@ -50,28 +50,28 @@ public:
 
     // False when some of them were taken already.
     bool Take(uint32_t first, uint32_t count) {
-        if (mTaken.size() < first + count) mTaken.resize(first + count);
-        bool free = std::count(mTaken.begin() + first, mTaken.begin() + first + count, true) == 0;
-        std::fill_n(mTaken.begin() + first, count, true);
+        if (taken.size() < first + count) taken.resize(first + count);
+        bool free = std::count(taken.begin() + first, taken.begin() + first + count, true) == 0;
+        std::fill_n(taken.begin() + first, count, true);
         return free;
     }
 
     uint32_t TakeFirstFree(uint32_t count) {
-        while (mFirstFree < mTaken.size() && mTaken[mFirstFree]) ++mFirstFree;
-        uint32_t first = mFirstFree;
-        for (uint32_t i = first; i < mTaken.size() && i < first + count; ++i) {
-            if (mTaken[i]) first = i + 1;
+        while (firstFree < taken.size() && taken[firstFree]) ++firstFree;
+        uint32_t first = firstFree;
+        for (uint32_t i = first; i < taken.size() && i < first + count; ++i) {
+            if (taken[i]) first = i + 1;
         }
         Take(first, count);
         return first;
     }
 
     // One more than the highest taken.
-    uint32_t End() const { return static_cast<uint32_t>(mTaken.size()); }
+    uint32_t End() const { return static_cast<uint32_t>(taken.size()); }
 
 private:
-    std::vector<bool> mTaken;
-    uint32_t mFirstFree = 0;  // or one in front of it
+    std::vector<bool> taken;
+    uint32_t firstFree = 0;  // or one in front of it
 };
 
 // Attributes, varyings, fragment outputs and transform feedback.
@@ -102,7 +102,7 @@ private:
     void PlaceCapturedOutputs();
     bool IsCaptured(const Variable& variable) const;
 
-    std::vector<Captured> mCaptured;
+    std::vector<Captured> captured;
 };
 
 // Uniforms, blocks, samplers, images and atomic counters.
@@ -118,7 +118,7 @@ private:
     void AssignOpaqueSlots();
     static void LayOutDefaultBlock(Shader& shader);
 
-    uint32_t mStorageSlots = 0;  // taken by images and storage blocks
+    uint32_t storageSlots = 0;  // taken by images and storage blocks
 };
 
 }  // namespace tosc

@@ -27,10 +27,10 @@ inline void FreeShaderMemory(const TOSC_METADATA_FREE& how, E_TOSC_SHADERMEM_ALL
 // the link result holds the first.
 class ResultMemory {
 public:
-    explicit ResultMemory(const TOSC_CLIENT_INTERFACE& client) : mClient(client) {}
+    explicit ResultMemory(const TOSC_CLIENT_INTERFACE& client) : client(client) {}
     ~ResultMemory() {
-        TOSC_METADATA_FREE how{-1, mClient.freeShaderMem, const_cast<void**>(&mClient.clientData)};
-        Free(how, mBlocks);
+        TOSC_METADATA_FREE how{-1, client.freeShaderMem, const_cast<void**>(&client.clientData)};
+        Free(how, blocks);
     }
     ResultMemory(const ResultMemory&) = delete;
     ResultMemory& operator=(const ResultMemory&) = delete;
@@ -53,7 +53,7 @@ public:
     }
 
     // Hands the memory over to a link result.
-    void* Release() { return std::exchange(mBlocks, nullptr); }
+    void* Release() { return std::exchange(blocks, nullptr); }
 
     static void Free(const TOSC_METADATA_FREE& how, void* blocks) {
         for (Block* block = static_cast<Block*>(blocks); block;) {
@@ -71,25 +71,25 @@ private:
 
     void* Take(size_t size) {
         size = (size + 7) & ~size_t{7};
-        if (size > mLeft) {
+        if (size > left) {
             size_t blockSize = std::max(kBlockSize, sizeof(Block) + size);
             Block* block =
-                static_cast<Block*>(AllocateShaderMemory(mClient, TOSC_SHADERMEM_METADATA, blockSize));
-            block->next = mBlocks;
-            mBlocks = block;
-            mNext = reinterpret_cast<char*>(block + 1);
-            mLeft = blockSize - sizeof(Block);
+                static_cast<Block*>(AllocateShaderMemory(client, TOSC_SHADERMEM_METADATA, blockSize));
+            block->next = blocks;
+            blocks = block;
+            next = reinterpret_cast<char*>(block + 1);
+            left = blockSize - sizeof(Block);
         }
-        void* taken = mNext;
-        mNext += size;
-        mLeft -= size;
+        void* taken = next;
+        next += size;
+        left -= size;
         return taken;
     }
 
-    const TOSC_CLIENT_INTERFACE& mClient;
-    Block* mBlocks = nullptr;
-    char* mNext = nullptr;
-    size_t mLeft = 0;
+    const TOSC_CLIENT_INTERFACE& client;
+    Block* blocks = nullptr;
+    char* next = nullptr;
+    size_t left = 0;
 };
 
 }  // namespace tosc

@@ -10,10 +10,10 @@ uint32_t RoundToVector(uint32_t bytes) {
 class SymbolBuilder {
 public:
     SymbolBuilder(const Shader& shader, const Program& program, ResultMemory& memory)
-        : mShader(shader), mProgram(program), mMemory(memory) {}
+        : shader(shader), program(program), memory(memory) {}
 
     void Build(bool binning, TOSC_METADATA_HWSHADER* record) {
-        for (const Variable& variable : mShader.variables) {
+        for (const Variable& variable : shader.variables) {
             if (variable.kind <= VariableKind::Output &&
                 !(binning && variable.kind == VariableKind::Output)) {
                 AddInterface(variable);
@@ -21,24 +21,24 @@ public:
         }
         if (!binning) {
             AddPseudoBlocks();
-            for (const Variable& variable : mShader.variables) {
+            for (const Variable& variable : shader.variables) {
                 if (variable.kind == VariableKind::Uniform) AddUniform(variable);
                 if (variable.kind >= VariableKind::UniformBlock) AddBlock(variable);
             }
             AddFramebufferReads();
             // By buffer and offset, the order in which the driver expects them.
-            std::stable_sort(mLists[kToscListAtomicCounters].begin(), mLists[kToscListAtomicCounters].end(),
+            std::stable_sort(lists[kToscListAtomicCounters].begin(), lists[kToscListAtomicCounters].end(),
                              [](const TOSC_GLSL_SYMBOL& a, const TOSC_GLSL_SYMBOL& b) {
                                  return a.binding != b.binding ? a.binding < b.binding : a.value < b.value;
                              });
         }
         for (uint32_t list = 0; list < kToscListCount; ++list) {
-            record->symbolCounts[list] = static_cast<uint32_t>(mLists[list].size());
-            record->symbols[list] = mMemory.Copy(mLists[list]);
+            record->symbolCounts[list] = static_cast<uint32_t>(lists[list].size());
+            record->symbols[list] = memory.Copy(lists[list]);
         }
         LinkBlocks(record);
-        record->stage.viewCount = mShader.viewCount;
-        if (mShader.blendEquations) record->stage.flags |= kToscStageAdvancedBlending;
+        record->stage.viewCount = shader.viewCount;
+        if (shader.blendEquations) record->stage.flags |= kToscStageAdvancedBlending;
     }
 
 private:
@@ -49,13 +49,13 @@ private:
     };
 
     TOSC_GLSL_SYMBOL& Add(ToscSymbolList list, const std::string& name, const Member& member) {
-        TOSC_GLSL_SYMBOL& symbol = mLists[list].emplace_back();
+        TOSC_GLSL_SYMBOL& symbol = lists[list].emplace_back();
         symbol = {};
-        symbol.name = mMemory.Text(name);
+        symbol.name = memory.Text(name);
         symbol.type = member.type;
         symbol.location = static_cast<int16_t>(member.location);
         symbol.binding = 0;
-        symbol.dimensions = mMemory.Copy(member.dimensions);
+        symbol.dimensions = memory.Copy(member.dimensions);
         symbol.dimensionCount = static_cast<uint8_t>(member.dimensions.size());
         if (!member.dimensions.empty()) {
             symbol.flags |= kToscSymbolArray;
@@ -75,11 +75,11 @@ private:
     }
 
     void SetLayout(TOSC_GLSL_SYMBOL& symbol, BlockRef block, const Member& member) {
-        symbol.layout = mMemory.Array<TOSC_GLSL_LAYOUT>(1);
+        symbol.layout = memory.Array<TOSC_GLSL_LAYOUT>(1);
         symbol.layout->offset = static_cast<int32_t>(member.offset);
         symbol.layout->size = member.size;
         symbol.layout->matrixStride = member.matrixStride;
-        mBlockRefs.push_back({symbol.layout, block});
+        blockRefs.push_back({symbol.layout, block});
     }
 
     // Adds a block, or one of an array of them; returns how its members name it.
@@ -89,7 +89,7 @@ private:
         block.type = ToscType::Aggregate;
         block.flags = used ? kUsed : 0;
         block.size = size;
-        BlockRef ref{list, static_cast<uint32_t>(mLists[list].size())};
+        BlockRef ref{list, static_cast<uint32_t>(lists[list].size())};
         TOSC_GLSL_SYMBOL& symbol = Add(list, name, block);
         symbol.value = static_cast<uint32_t>(slot);
         SetLayout(symbol, ref, block);
@@ -97,7 +97,7 @@ private:
     }
 
     void LinkBlocks(TOSC_METADATA_HWSHADER* record) {
-        for (const auto& [layout, block] : mBlockRefs) {
+        for (const auto& [layout, block] : blockRefs) {
             layout->block = &record->symbols[block.list][block.index];
         }
     }
@@ -108,24 +108,24 @@ private:
     void AddBlock(const Variable& variable);
     void AddFramebufferReads();
 
-    const Shader& mShader;
-    const Program& mProgram;
-    ResultMemory& mMemory;
-    std::vector<TOSC_GLSL_SYMBOL> mLists[kToscListCount];
-    std::vector<std::pair<TOSC_GLSL_LAYOUT*, BlockRef>> mBlockRefs;
-    BlockRef mDefaultBlock{kToscListUniformBlocks, 0};
-    uint32_t mYuvMatrices = 0;
+    const Shader& shader;
+    const Program& program;
+    ResultMemory& memory;
+    std::vector<TOSC_GLSL_SYMBOL> lists[kToscListCount];
+    std::vector<std::pair<TOSC_GLSL_LAYOUT*, BlockRef>> blockRefs;
+    BlockRef defaultBlock{kToscListUniformBlocks, 0};
+    uint32_t yuvMatrices = 0;
 };
 
 void SymbolBuilder::AddInterface(const Variable& variable) {
     bool output = variable.kind == VariableKind::Output;
-    bool fragmentOutput = output && mShader.stage == ToscStage::Fragment;
+    bool fragmentOutput = output && shader.stage == ToscStage::Fragment;
     if (!output && variable.flags & kFramebufferFetch) return;  // reads the framebuffer, not a stage
     for (const Member& member : variable.members) {
         // A varying output is there for the stage that reads it; one that none reads has no place. What
         // comes from another program counts, even if nothing uses it.
         bool varying = !fragmentOutput && !(member.flags & kBuiltIn);
-        bool fromOutside = varying && mShader.stage != ToscStage::Vertex && &mShader == &mProgram.shaders[0];
+        bool fromOutside = varying && shader.stage != ToscStage::Vertex && &shader == &program.shaders[0];
         if (varying && (output || fromOutside) ? member.slot < 0 : !member.Used()) continue;
         uint32_t list = member.flags & kBuiltIn    ? kToscListBuiltInInputs
                         : member.flags & kPerPatch ? kToscListPatchInputs
@@ -142,12 +142,11 @@ void SymbolBuilder::AddInterface(const Variable& variable) {
 }
 
 void SymbolBuilder::AddPseudoBlocks() {
-    if (mShader.defaultBlockSize) {
-        mDefaultBlock =
-            AddBlockSymbol(kToscListUniformBlocks, kToscDefaultBlockName,
-                           RoundToVector(mShader.defaultBlockSize), true, kVoskSlotDefaultUniforms);
+    if (shader.defaultBlockSize) {
+        defaultBlock = AddBlockSymbol(kToscListUniformBlocks, kToscDefaultBlockName,
+                                      RoundToVector(shader.defaultBlockSize), true, kVoskSlotDefaultUniforms);
     }
-    std::vector<NamedConstant> constants = NamedConstantsOf(mShader, mProgram);
+    std::vector<NamedConstant> constants = NamedConstantsOf(shader, program);
     if (constants.empty()) return;
     uint32_t size = RoundToVector(constants.back().offset + constants.back().size);
     BlockRef block = AddBlockSymbol(kToscListUniformBlocks, kToscNamedConstantBlockName, size, true,
@@ -159,7 +158,7 @@ void SymbolBuilder::AddPseudoBlocks() {
         member.size = constant.size;
         std::string name = "$NamedConstant" + std::to_string(static_cast<uint32_t>(constant.id));
         TOSC_GLSL_SYMBOL& symbol = Add(kToscListNamedConstants, name, member);
-        symbol.namedConstant = mMemory.Copy(std::vector{constant.id});
+        symbol.namedConstant = memory.Copy(std::vector{constant.id});
         SetLayout(symbol, block, member);
     }
 }
@@ -168,7 +167,7 @@ void SymbolBuilder::AddUniform(const Variable& variable) {
     for (const Member& member : variable.members) {
         if (!member.Used()) continue;
         if (!IsOpaque(member.type)) {
-            SetLayout(Add(kToscListDefaultUniforms, member.name, member), mDefaultBlock, member);
+            SetLayout(Add(kToscListDefaultUniforms, member.name, member), defaultBlock, member);
             continue;
         }
         ToscSymbolList list = IsSampler(member.type) ? kToscListSamplers
@@ -183,8 +182,8 @@ void SymbolBuilder::AddUniform(const Variable& variable) {
             symbol.textureSlot = symbol.samplerSlot = static_cast<int8_t>(member.slot);
             if (member.flags & kTexelFetch) symbol.flags |= kToscSymbolTexelFetch;
             if (member.type == ToscType::SamplerExternal) {
-                symbol.value = mYuvMatrices;
-                mYuvMatrices += member.ElementCount();
+                symbol.value = yuvMatrices;
+                yuvMatrices += member.ElementCount();
             }
         } else if (list == kToscListImages) {
             symbol.storageSlot = static_cast<int8_t>(member.slot);
@@ -210,7 +209,7 @@ void SymbolBuilder::AddBlock(const Variable& variable) {
         }
         int32_t slot = variable.slots[i];
         BlockRef block = AddBlockSymbol(blocks, variable.name + index, variable.blockSize, slot >= 0, slot);
-        TOSC_GLSL_SYMBOL& symbol = mLists[blocks].back();
+        TOSC_GLSL_SYMBOL& symbol = lists[blocks].back();
         symbol.binding = variable.binding >= 0 ? variable.binding + static_cast<int32_t>(i) : 0;
         if (storage) {
             symbol.index = static_cast<uint16_t>(variable.blockIndex);
@@ -234,8 +233,8 @@ void SymbolBuilder::AddBlock(const Variable& variable) {
 
 // Framebuffer fetch and advanced blending read the attachments as textures, in slots after the samplers.
 void SymbolBuilder::AddFramebufferReads() {
-    uint32_t slot = mShader.samplerSlots;
-    for (const Variable& variable : mShader.variables) {
+    uint32_t slot = shader.samplerSlots;
+    for (const Variable& variable : shader.variables) {
         if (!(variable.flags & kFramebufferFetch) || variable.members.empty()) continue;
         const Member& member = variable.members[0];
         TOSC_GLSL_SYMBOL& symbol = Add(kToscListSamplers, member.name, member);
@@ -251,12 +250,12 @@ void SymbolBuilder::AddFramebufferReads() {
         }
         slot += member.dimensions.empty() ? 1 : std::popcount(symbol.maskOrStride);
     }
-    if (!mShader.blendEquations) return;
+    if (!shader.blendEquations) return;
     Member blend;
     blend.location = 0;
     TOSC_GLSL_SYMBOL& symbol = Add(kToscListSamplers, "$AdvancedBlend", blend);
     symbol.flags |= kToscSymbolAdvancedBlend;
-    symbol.blendEquations = static_cast<uint16_t>(mShader.blendEquations);
+    symbol.blendEquations = static_cast<uint16_t>(shader.blendEquations);
     symbol.fetchSlot = static_cast<int8_t>(slot);
 }
 

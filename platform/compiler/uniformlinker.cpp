@@ -80,19 +80,19 @@ uint32_t PackedVectors(const Shader& shader, uint32_t limit) {
 
 bool UniformLinker::Run() {
     MatchDeclarations();
-    if (mFailed) return false;
+    if (failed) return false;
     AssignLocations();
     AssignOpaqueSlots();
     AssignBlockSlots();
-    for (Shader& shader : mProgram.shaders) {
-        const StageLimits& limits = LimitsOf(shader);
-        uint32_t limit = mLimits.Get(limits.uniforms);
-        if (limits.uniformsInComponents) limit /= 4;
-        Check(std::string("uniform vectors in the ") + limits.name + " shader", PackedVectors(shader, limit),
-              limit);
-        if (!mFailed) LayOutDefaultBlock(shader);
+    for (Shader& shader : program.shaders) {
+        const StageLimits& stageLimits = LimitsOf(shader);
+        uint32_t limit = limits.Get(stageLimits.uniforms);
+        if (stageLimits.uniformsInComponents) limit /= 4;
+        Check(std::string("uniform vectors in the ") + stageLimits.name + " shader",
+              PackedVectors(shader, limit), limit);
+        if (!failed) LayOutDefaultBlock(shader);
     }
-    return !mFailed;
+    return !failed;
 }
 
 // The driver keeps the elements of an array and the columns of a matrix one right after the other.
@@ -120,7 +120,7 @@ void UniformLinker::MatchDeclarations() {
         return a == b;
     };
     for (int pass = 0; pass < 2; ++pass) {  // the second hands on what the last stage said
-        for (Shader& shader : mProgram.shaders) {
+        for (Shader& shader : program.shaders) {
             for (Variable& variable : shader.variables) {
                 bool isBlock = variable.kind >= VariableKind::UniformBlock;
                 bool shared = isBlock || (variable.kind == VariableKind::Uniform && variable.Used());
@@ -139,16 +139,16 @@ void UniformLinker::MatchDeclarations() {
                 }
             }
         }
-        if (mFailed) return;
+        if (failed) return;
     }
 }
 
 void UniformLinker::AssignLocations() {
-    uint32_t limit = std::min(mLimits.Get(kToscLimitUniformLocations), kMaxUniformLocations);
+    uint32_t limit = std::min(limits.Get(kToscLimitUniformLocations), kMaxUniformLocations);
     Locations locations;
     std::unordered_map<std::string, uint32_t> assigned;
     auto forEach = [&](auto&& action) {
-        for (Shader& shader : mProgram.shaders) {
+        for (Shader& shader : program.shaders) {
             for (Variable& variable : shader.variables) {
                 if (variable.kind == VariableKind::Uniform) action(variable);
             }
@@ -178,7 +178,7 @@ void UniformLinker::AssignLocations() {
         });
     }
     Check("uniform locations", locations.End(), limit);
-    if (mFailed) return;
+    if (failed) return;
     forEach([&](Variable& variable) {
         for (Member& member : variable.members) {
             auto found = assigned.find(member.name);
@@ -192,7 +192,7 @@ void UniformLinker::AssignOpaqueSlots() {
     std::map<std::string, uint32_t> images;
     uint32_t allSamplers = 0, allCounters = 0, allImages = 0;
     std::set<int32_t> allCounterBuffers;
-    for (Shader& shader : mProgram.shaders) {
+    for (Shader& shader : program.shaders) {
         uint32_t samplers = 0, stageImages = 0, counters = 0;
         std::set<int32_t> counterBuffers;
         for (Variable& variable : shader.variables) {
@@ -205,38 +205,39 @@ void UniformLinker::AssignOpaqueSlots() {
                     member.slot = static_cast<int32_t>(samplers);
                     samplers += count;
                     Check("texture units", std::max(variable.binding, 0) + count,
-                          mLimits.Get(kToscLimitCombinedTextureImageUnits));
+                          limits.Get(kToscLimitCombinedTextureImageUnits));
                 } else if (IsImage(member.type)) {
-                    auto [image, added] = images.emplace(member.name, mStorageSlots);
-                    if (added) mStorageSlots += count;
+                    auto [image, added] = images.emplace(member.name, storageSlots);
+                    if (added) storageSlots += count;
                     member.slot = static_cast<int32_t>(image->second);
                     stageImages += count;
                     Check("image units", std::max(variable.binding, 0) + count,
-                          mLimits.Get(kToscLimitImageUnits));
+                          limits.Get(kToscLimitImageUnits));
                 } else if (member.type == ToscType::AtomicCounter) {
                     counters += count;
                     counterBuffers.insert(std::max(variable.binding, 0));
                 }
             }
         }
-        const StageLimits& limits = LimitsOf(shader);
-        std::string where = std::string(" in the ") + limits.name + " shader";
-        Check("samplers" + where, samplers, mLimits.Get(limits.samplers));
-        Check("images" + where, stageImages, mLimits.Get(limits.images));
-        Check("atomic counters" + where, counters, mLimits.Get(limits.counters));
-        Check("atomic counter buffers" + where, counterBuffers.size(), mLimits.Get(limits.counterBuffers));
+        const StageLimits& stageLimits = LimitsOf(shader);
+        std::string where = std::string(" in the ") + stageLimits.name + " shader";
+        Check("samplers" + where, samplers, limits.Get(stageLimits.samplers));
+        Check("images" + where, stageImages, limits.Get(stageLimits.images));
+        Check("atomic counters" + where, counters, limits.Get(stageLimits.counters));
+        Check("atomic counter buffers" + where, counterBuffers.size(),
+              limits.Get(stageLimits.counterBuffers));
         shader.samplerSlots = samplers;
         allSamplers += samplers;
         allImages += stageImages;
         allCounters += counters;
         allCounterBuffers.merge(counterBuffers);
     }
-    Check("samplers", allSamplers, mLimits.Get(kToscLimitCombinedTextureImageUnits));
-    Check("images", allImages, mLimits.Get(kToscLimitCombinedImageUniforms));
-    Check("atomic counters", allCounters, mLimits.Get(kToscLimitCombinedAtomicCounters));
+    Check("samplers", allSamplers, limits.Get(kToscLimitCombinedTextureImageUnits));
+    Check("images", allImages, limits.Get(kToscLimitCombinedImageUniforms));
+    Check("atomic counters", allCounters, limits.Get(kToscLimitCombinedAtomicCounters));
     if (!allCounterBuffers.empty()) {
         Check("atomic counter bindings", *allCounterBuffers.rbegin() + 1,
-              std::min(mLimits.Get(kToscLimitAtomicCounterBufferBindings), kMaxCounterBindings));
+              std::min(limits.Get(kToscLimitAtomicCounterBufferBindings), kMaxCounterBindings));
     }
 }
 
@@ -246,7 +247,7 @@ void UniformLinker::AssignBlockSlots() {
     };
     std::map<std::string, Shared> storageBlocks;
     uint32_t lengths = 0;
-    for (Shader& shader : mProgram.shaders) {
+    for (Shader& shader : program.shaders) {
         uint32_t uniformBlocks = 0, stageStorageBlocks = 0;
         for (Variable& variable : shader.variables) {
             uint32_t count = variable.InstanceCount();
@@ -257,17 +258,17 @@ void UniformLinker::AssignBlockSlots() {
             };
             if (variable.kind == VariableKind::UniformBlock) {
                 Check("bytes in uniform block '" + variable.name + "'", variable.blockSize,
-                      mLimits.Get(kToscLimitUniformBlockSize));
+                      limits.Get(kToscLimitUniformBlockSize));
                 variable.slots = variable.Used() ? slots(uniformBlocks) : std::vector<int32_t>(count, -1);
                 if (variable.Used()) uniformBlocks += count;
             } else if (variable.kind == VariableKind::StorageBlock) {
                 Check("bytes in storage block '" + variable.name + "'", variable.blockSize,
-                      mLimits.Get(kToscLimitShaderStorageBlockSize));
+                      limits.Get(kToscLimitShaderStorageBlockSize));
                 uint32_t index = static_cast<uint32_t>(storageBlocks.size());
                 auto [block, added] =
-                    storageBlocks.emplace(variable.name, Shared{index, mStorageSlots, lengths});
+                    storageBlocks.emplace(variable.name, Shared{index, storageSlots, lengths});
                 if (added) {
-                    mStorageSlots += count;
+                    storageSlots += count;
                     if (variable.runtimeArrayStride) lengths += count;
                 }
                 variable.blockIndex = static_cast<int32_t>(block->second.index);
@@ -280,10 +281,10 @@ void UniformLinker::AssignBlockSlots() {
         }
         std::string where = std::string(" in the ") + LimitsOf(shader).name + " shader";
         Check("uniform blocks" + where, uniformBlocks,
-              std::min(mLimits.Get(kToscLimitUniformBlocks), kVoskSlotNamedConstants));
-        Check("storage blocks" + where, stageStorageBlocks, mLimits.Get(kToscLimitShaderStorageBlocks));
+              std::min(limits.Get(kToscLimitUniformBlocks), kVoskSlotNamedConstants));
+        Check("storage blocks" + where, stageStorageBlocks, limits.Get(kToscLimitShaderStorageBlocks));
     }
-    Check("images and storage blocks", mStorageSlots, kMaxStorageSlots);
+    Check("images and storage blocks", storageSlots, kMaxStorageSlots);
     Check("storage blocks without a size", lengths, kToscMaxRuntimeArrays);
 }
 

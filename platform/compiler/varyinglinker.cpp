@@ -66,7 +66,7 @@ VaryingLinker::Captured VaryingLinker::FindOutput(const Shader& shader, const st
 
 bool VaryingLinker::Run() {
     std::vector<Shader*> stages;
-    for (Shader& shader : mProgram.shaders) {
+    for (Shader& shader : program.shaders) {
         if (shader.stage != ToscStage::Compute) stages.push_back(&shader);
     }
     if (stages.empty()) return true;
@@ -80,8 +80,8 @@ bool VaryingLinker::Run() {
     for (size_t i = 0; i < stages.size(); ++i) {
         if (stages[i] != fragment) LinkInterface(stages[i], i + 1 < stages.size() ? stages[i + 1] : nullptr);
     }
-    if (last && !mFailed) PlaceCapturedOutputs();
-    return !mFailed;
+    if (last && !failed) PlaceCapturedOutputs();
+    return !failed;
 }
 
 void VaryingLinker::LinkAttributes(Shader& vertex) {
@@ -91,12 +91,12 @@ void VaryingLinker::LinkAttributes(Shader& vertex) {
         return locations.Take(location, VectorCount(variable));
     };
     auto reserved = [&](const Variable& variable) {
-        for (const ReservedLocation& reservation : mProgram.request.attributes) {
+        for (const ReservedLocation& reservation : program.request.attributes) {
             if (reservation.name == variable.name) return static_cast<int32_t>(reservation.location);
         }
         return Locations::kNone;
     };
-    uint32_t limit = std::min(mLimits.Get(kToscLimitVertexAttribs), kMaxAttributes);
+    uint32_t limit = std::min(limits.Get(kToscLimitVertexAttribs), kMaxAttributes);
     std::vector<Variable*> others;
     for (Variable& variable : vertex.variables) {
         bool active = variable.kind == VariableKind::Input && variable.Used() && !(variable.flags & kBuiltIn);
@@ -126,7 +126,7 @@ void VaryingLinker::LinkFragmentOutputs(Shader& fragment) {
         Place(&variable, variable.location);
         if (variable.Used()) {
             Check("fragment outputs", variable.location + VectorCount(variable),
-                  std::min(mLimits.Get(kToscLimitDrawBuffers), kVoskMaxColorOutputs));
+                  std::min(limits.Get(kToscLimitDrawBuffers), kVoskMaxColorOutputs));
         }
     }
 }
@@ -202,15 +202,15 @@ void VaryingLinker::LinkInterface(Shader* producer, Shader* consumer) {
         }
     }
     Check("varying vectors", vertexVectors.End(),
-          std::min(mLimits.Get(kToscLimitVaryingVectors), kMaxVaryingVectors));
-    Check("per-patch vectors", patchVectors.End(), mLimits.Get(kToscLimitTessPatchComponents) / 4);
+          std::min(limits.Get(kToscLimitVaryingVectors), kMaxVaryingVectors));
+    Check("per-patch vectors", patchVectors.End(), limits.Get(kToscLimitTessPatchComponents) / 4);
     if (!consumer || consumer->stage == ToscStage::Fragment) {
         PlaceBuiltIns(producer, consumer, vertexVectors.End());
     }
 }
 
 void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment, uint32_t vectors) {
-    VaryingLayout& layout = mLinked.varyings;
+    VaryingLayout& layout = linked.varyings;
     layout.vectors = vectors;
     uint32_t next = vectors;
     bool pointSize = producer && producer->BuiltIn("gl_PointSize");
@@ -227,7 +227,7 @@ void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment
     uint32_t distances =
         producer->DistanceCount("gl_ClipDistance") + producer->DistanceCount("gl_CullDistance");
     Check("clip and cull distances", distances,
-          std::min(mLimits.Get(kToscLimitCombinedClipAndCullDistances), kMaxDistances));
+          std::min(limits.Get(kToscLimitCombinedClipAndCullDistances), kMaxDistances));
     next += (distances + kDistancesPerVector - 1) / kDistancesPerVector;
     // Each has an entry in the output table, point size and point coordinate one of their own.
     uint32_t outputs = next + (pointSize && (read || !fragment) ? 1 : 0);
@@ -235,50 +235,48 @@ void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment
 }
 
 void VaryingLinker::FindCapturedOutputs(const Shader& producer) {
-    const LinkRequest& request = mProgram.request;
+    const LinkRequest& request = program.request;
     if (!request.xfbInterleaved) {
         Check("transform feedback outputs", request.xfbVaryings.size(),
-              mLimits.Get(kToscLimitXfbSeparateAttribs));
+              limits.Get(kToscLimitXfbSeparateAttribs));
     }
     for (const std::string& name : request.xfbVaryings) {
-        Captured captured = FindOutput(producer, name);
-        if (!captured.member) {
+        Captured output = FindOutput(producer, name);
+        if (!output.member) {
             int32_t index;
-            captured = FindOutput(producer, SplitIndex(name, &index));
-            captured.index = index;
+            output = FindOutput(producer, SplitIndex(name, &index));
+            output.index = index;
             // Of an array in an array of blocks, the index of the block alone names no single element.
-            if (captured.member && !name.ends_with(']') && captured.member->dimensions.size() != 1)
-                captured = {};
+            if (output.member && !name.ends_with(']') && output.member->dimensions.size() != 1) output = {};
         }
-        if (!captured.member) {
+        if (!output.member) {
             Error("transform feedback output '" + name + "' is not an output of the " + Name(producer) +
                   " shader");
-        } else if (captured.index >= 0 &&
-                   captured.index >= static_cast<int64_t>(captured.member->ElementCount())) {
+        } else if (output.index >= 0 && output.index >= static_cast<int64_t>(output.member->ElementCount())) {
             Error("transform feedback output '" + name + "' lies outside its array");
         } else {
-            mCaptured.push_back(captured);
+            captured.push_back(output);
         }
     }
 }
 
 void VaryingLinker::PlaceCapturedOutputs() {
-    for (const Captured& captured : mCaptured) {
-        const Member& member = *captured.member;
+    for (const Captured& output : captured) {
+        const Member& member = *output.member;
         XfbCapture capture{member.slot, ComponentCount(member.type), member.VectorsPerVertex()};
-        if (member.name == "gl_Position") capture.vector = static_cast<int32_t>(mLinked.varyings.position);
-        if (member.name == "gl_PointSize") capture.vector = mLinked.varyings.misc;
-        if (captured.index >= 0) {
+        if (member.name == "gl_Position") capture.vector = static_cast<int32_t>(linked.varyings.position);
+        if (member.name == "gl_PointSize") capture.vector = linked.varyings.misc;
+        if (output.index >= 0) {
             capture.vectorCount = tosc::VectorCount(member.type);
-            capture.vector += captured.index * static_cast<int32_t>(capture.vectorCount);
+            capture.vector += output.index * static_cast<int32_t>(capture.vectorCount);
         }
-        mLinked.xfb.push_back(capture);
+        linked.xfb.push_back(capture);
     }
 }
 
 bool VaryingLinker::IsCaptured(const Variable& variable) const {
-    return std::any_of(mCaptured.begin(), mCaptured.end(),
-                       [&](const Captured& captured) { return captured.owner == &variable; });
+    return std::any_of(captured.begin(), captured.end(),
+                       [&](const Captured& output) { return output.owner == &variable; });
 }
 
 }  // namespace tosc

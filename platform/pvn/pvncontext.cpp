@@ -15,7 +15,7 @@ bool Context::Retired(uint32_t timestamp) const {
 void Context::Retire(uint32_t timestamp) {
     retired = timestamp;
     std::vector<Action> due;
-    std::erase_if(actions_, [&](Action& action) {
+    std::erase_if(actions, [&](Action& action) {
         if (!Retired(action.timestamp)) return false;
         due.push_back(std::move(action));
         return true;
@@ -25,20 +25,20 @@ void Context::Retire(uint32_t timestamp) {
 
 void Context::AfterRetired(uint32_t timestamp, std::function<void()> action) {
     if (Retired(timestamp)) return action();
-    actions_.push_back({timestamp, std::move(action)});
+    actions.push_back({timestamp, std::move(action)});
 }
 
 std::shared_ptr<Context> Queue::CreateContext() {
-    return contexts_.emplace_back(std::make_shared<Context>(contexts_.size() + 1));
+    return contexts.emplace_back(std::make_shared<Context>(contexts.size() + 1));
 }
 
 std::shared_ptr<Context> Queue::Find(uint32_t context) const {
-    return context - 1 < contexts_.size() ? contexts_[context - 1] : nullptr;
+    return context - 1 < contexts.size() ? contexts[context - 1] : nullptr;
 }
 
 void Queue::Submit(Submission submission) {
     submission.context->submitted = submission.timestamp;
-    waiting_.push_back(std::move(submission));
+    waiting.push_back(std::move(submission));
 }
 
 void Queue::Run(unsigned limit) {
@@ -49,12 +49,12 @@ void Queue::Run(unsigned limit) {
 // A context's submissions run in order, so one that waits holds up those behind it.
 bool Queue::RunOldest() {
     std::vector<const Context*> blocked;
-    for (auto next = waiting_.begin(); next != waiting_.end(); ++next) {
+    for (auto next = waiting.begin(); next != waiting.end(); ++next) {
         const Context* context = next->context.get();
         if (std::ranges::find(blocked, context) != blocked.end()) continue;
         if (AllHappened(next->waits)) {
             Submission submission = std::move(*next);
-            waiting_.erase(next);
+            waiting.erase(next);
             Finish(submission);
             return true;
         }
@@ -71,21 +71,21 @@ void Queue::Finish(const Submission& submission) {
 }
 
 void Queue::End(Context& context) {
-    for (auto next = waiting_.begin(); next != waiting_.end();) {
+    for (auto next = waiting.begin(); next != waiting.end();) {
         auto submission = next++;
         if (submission->context.get() != &context) continue;
         Finish(*submission);
-        waiting_.erase(submission);
+        waiting.erase(submission);
     }
     context.ended = true;
     context.Retire(context.submitted);
 }
 
 void Queue::LoseAll(uint32_t resetStatus) {
-    for (const auto& context : contexts_) {
+    for (const auto& context : contexts) {
         if (context->ended) continue;
         context->resetStatus = resetStatus;
-        std::erase_if(waiting_, [&](const Submission& submission) { return submission.context == context; });
+        std::erase_if(waiting, [&](const Submission& submission) { return submission.context == context; });
         context->Retire(context->submitted);
     }
     TheGpu().syncs.OpenExported();
@@ -93,7 +93,7 @@ void Queue::LoseAll(uint32_t resetStatus) {
 
 Signals Queue::Outstanding() const {
     Signals signals;
-    for (const Submission& submission : waiting_) {
+    for (const Submission& submission : waiting) {
         signals.push_back(std::make_shared<Signal>(submission.context, submission.timestamp));
     }
     return signals;

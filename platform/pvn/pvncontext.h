@@ -33,7 +33,7 @@ private:
         uint32_t timestamp;
         std::function<void()> run;
     };
-    std::vector<Action> actions_;
+    std::vector<Action> actions;
 };
 
 struct Submission {
@@ -65,8 +65,8 @@ private:
     bool RunOldest();
     void Finish(const Submission& submission);
 
-    std::vector<std::shared_ptr<Context>> contexts_;  // by id - 1; ids are never used twice
-    std::list<Submission> waiting_;
+    std::vector<std::shared_ptr<Context>> contexts;  // by id - 1; ids are never used twice
+    std::list<Submission> waiting;
 };
 
 }  // namespace pvn

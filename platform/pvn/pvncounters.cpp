@@ -85,7 +85,7 @@ uint64_t Ticks() {
 
 std::vector<Counters::Taken>::iterator Counters::Find(uint32_t group, uint32_t countable) {
     return std::ranges::find_if(
-        taken_, [&](const Taken& taken) { return taken.group == group && taken.countable == countable; });
+        taken, [&](const Taken& each) { return each.group == group && each.countable == countable; });
 }
 
 bool Counters::Select(uint32_t id, uint32_t countable, Registers* out) {
@@ -95,29 +95,28 @@ bool Counters::Select(uint32_t id, uint32_t countable, Registers* out) {
         *out = {kAlwaysOnRegister, kAlwaysOnRegister + 1};
         return countable == 0;
     }
-    if (auto taken = Find(id, countable); taken != taken_.end()) {
-        ++taken->users;
-        *out = taken->registers;
+    if (auto found = Find(id, countable); found != taken.end()) {
+        ++found->users;
+        *out = found->registers;
         return true;
     }
-    if (std::ranges::count(taken_, id, &Taken::group) >= int(group->counters)) return false;
+    if (std::ranges::count(taken, id, &Taken::group) >= int(group->counters)) return false;
     uint32_t low = group->firstRegister;
-    while (std::ranges::any_of(taken_, [&](const Taken& taken) { return taken.registers.low == low; }))
-        low += 2;
+    while (std::ranges::any_of(taken, [&](const Taken& each) { return each.registers.low == low; })) low += 2;
     if (low >= PelkReg::PerfCounters + 2 * kPerfRegisterPairs &&
         group->firstRegister == PelkReg::PerfCounters) {
         return false;
     }
     *out = {low, low + 1};
-    taken_.push_back({id, countable, *out, 1});
+    taken.push_back({id, countable, *out, 1});
     return true;
 }
 
 bool Counters::Deselect(uint32_t id, uint32_t countable) {
     if (id == kAlwaysOnGroup) return true;
     auto found = Find(id, countable);
-    if (found == taken_.end()) return false;
-    if (--found->users == 0) taken_.erase(found);
+    if (found == taken.end()) return false;
+    if (--found->users == 0) taken.erase(found);
     return true;
 }
 
@@ -127,10 +126,10 @@ bool Counters::Read(uint32_t reg, uint32_t* value) const {
     if (reg == kAlwaysOnRegister || reg == kAlwaysOnRegister + 1) {
         count = Ticks();
     } else {
-        auto owner = std::ranges::find_if(taken_, [&](const Taken& taken) {
-            return reg == taken.registers.low || reg == taken.registers.high;
+        auto owner = std::ranges::find_if(taken, [&](const Taken& each) {
+            return reg == each.registers.low || reg == each.registers.high;
         });
-        if (owner == taken_.end()) return false;
+        if (owner == taken.end()) return false;
         low = owner->registers.low;
         count = words;
     }
@@ -140,15 +139,15 @@ bool Counters::Read(uint32_t reg, uint32_t* value) const {
 
 bool Counters::IsPerfCounter(uint32_t reg) const {
     return reg < PelkReg::PerfCounters + 2 * kPerfRegisterPairs &&
-           std::ranges::any_of(taken_, [&](const Taken& taken) { return taken.registers.low == reg; });
+           std::ranges::any_of(taken, [&](const Taken& each) { return each.registers.low == reg; });
 }
 
 void Counters::Restart(uint32_t reg) {
-    restarted_[(reg - PelkReg::PerfCounters) / 2] = words;
+    restarted[(reg - PelkReg::PerfCounters) / 2] = words;
 }
 
 uint64_t Counters::Counted(uint32_t reg) const {
-    return words - restarted_[(reg - PelkReg::PerfCounters) / 2];
+    return words - restarted[(reg - PelkReg::PerfCounters) / 2];
 }
 
 void Counters::CountDraw(uint32_t primitiveCode, uint64_t vertices, uint64_t instances) {

@@ -50,8 +50,8 @@ private:
         unsigned users;
     };
     std::vector<Taken>::iterator Find(uint32_t group, uint32_t countable);
-    std::vector<Taken> taken_;
-    std::array<uint64_t, 98> restarted_ = {};
+    std::vector<Taken> taken;
+    std::array<uint64_t, 98> restarted = {};
 };
 
 }  // namespace pvn

@@ -63,10 +63,10 @@ int Memory::Import(int fd, uint32_t size, pvn_memdesc* out) {
 
 void Memory::Add(uint8_t* cpu, std::size_t mapped, uint64_t size, uint32_t flags, pvn_memdesc* out) {
     uint64_t alignment = std::max(kPage, uint64_t(1) << (flags >> kPvnAlignShift & 31));
-    uint64_t gpuaddr = AlignUp(nextAddress_, alignment);
-    nextAddress_ = gpuaddr + AlignUp(size, kPage) + kPage;
+    uint64_t gpuaddr = AlignUp(nextAddress, alignment);
+    nextAddress = gpuaddr + AlignUp(size, kPage) + kPage;
     ASAN_POISON_MEMORY_REGION(cpu + size, AlignUp(size, kPage) - size);
-    live_.emplace(gpuaddr, Allocation{size, cpu, mapped, flags, false, getpid(), {}});
+    live.emplace(gpuaddr, Allocation{size, cpu, mapped, flags, false, getpid(), {}});
     *out = {.hostptr = uint32_t(reinterpret_cast<uintptr_t>(cpu)),
             .gpuaddr = gpuaddr,
             .size = size,
@@ -74,8 +74,8 @@ void Memory::Add(uint8_t* cpu, std::size_t mapped, uint64_t size, uint32_t flags
 }
 
 Allocation* Memory::Find(const pvn_memdesc& memory, const char* caller) {
-    auto found = live_.find(memory.gpuaddr);
-    if (found != live_.end()) return &found->second;
+    auto found = live.find(memory.gpuaddr);
+    if (found != live.end()) return &found->second;
     Problem("%s: no memory at GPU address 0x%llx, freed already?", caller, Number(memory.gpuaddr));
     return nullptr;
 }
@@ -85,25 +85,25 @@ int Memory::Free(const pvn_memdesc& memory) {
     if (!allocation) return kPvnBadHandle;
     ASAN_UNPOISON_MEMORY_REGION(allocation->cpu, allocation->mapped);
     Retire(allocation->cpu, allocation->mapped);
-    live_.erase(memory.gpuaddr);
+    live.erase(memory.gpuaddr);
     return 0;
 }
 
 void Memory::Retire(uint8_t* cpu, std::size_t mapped) {
     constexpr int kFlags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED | MAP_NORESERVE;
     mmap(cpu, mapped, PROT_NONE, kFlags, -1, 0);
-    freed_.push_back({cpu, mapped});
-    freedBytes_ += mapped;
-    while (freedBytes_ > kMaxFreedBytes) {
-        munmap(freed_.front().cpu, freed_.front().size);
-        freedBytes_ -= freed_.front().size;
-        freed_.pop_front();
+    freed.push_back({cpu, mapped});
+    freedBytes += mapped;
+    while (freedBytes > kMaxFreedBytes) {
+        munmap(freed.front().cpu, freed.front().size);
+        freedBytes -= freed.front().size;
+        freed.pop_front();
     }
 }
 
 uint8_t* Memory::At(uint64_t gpuaddr, uint64_t size) {
-    auto next = live_.upper_bound(gpuaddr);
-    if (next == live_.begin()) return nullptr;
+    auto next = live.upper_bound(gpuaddr);
+    if (next == live.begin()) return nullptr;
     const auto& [start, allocation] = *--next;
     uint64_t offset = gpuaddr - start;
     if (offset > allocation.size || size > allocation.size - offset) return nullptr;

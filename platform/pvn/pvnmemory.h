@@ -34,7 +34,7 @@ public:
     // The CPU's view of GPU memory; null unless all of it lies in one live allocation.
     uint8_t* At(uint64_t gpuaddr, uint64_t size);
 
-    const std::map<uint64_t, Allocation>& Live() const { return live_; }
+    const std::map<uint64_t, Allocation>& Live() const { return live; }
 
     unsigned failIn = 0;  // the n-th allocation from now fails
     bool zeroed = false;
@@ -43,16 +43,16 @@ private:
     void Add(uint8_t* cpu, std::size_t mapped, uint64_t size, uint32_t flags, pvn_memdesc* out);
     void Retire(uint8_t* cpu, std::size_t mapped);
 
-    std::map<uint64_t, Allocation> live_;  // by GPU address
-    uint64_t nextAddress_ = 0x0001'2000'0000'0000;
+    std::map<uint64_t, Allocation> live;  // by GPU address
+    uint64_t nextAddress = 0x0001'2000'0000'0000;
 
     // Ranges of freed memory that stay without access for a while, so that a stale pointer faults.
     struct Range {
         uint8_t* cpu;
         std::size_t size;
     };
-    std::deque<Range> freed_;
-    std::size_t freedBytes_ = 0;
+    std::deque<Range> freed;
+    std::size_t freedBytes = 0;
 };
 
 void ReportLeaks();

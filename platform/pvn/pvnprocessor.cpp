@@ -95,20 +95,20 @@ Fault::Fault(const char* format, ...) {
     va_end(arguments);
 }
 
-Processor::Processor() : registers_(kRegisters) {}
+Processor::Processor() : registers(kRegisters) {}
 
 void Processor::Reset() {
     *this = Processor();
 }
 
 void Processor::Run(const Submission& submission) {
-    if (logging_) {
-        log_.submissions.push_back({submission.context->id, submission.timestamp, submission.flags});
+    if (logging) {
+        log.submissions.push_back({submission.context->id, submission.timestamp, submission.flags});
     }
     pvn_profile profile = submission.profile;
     profile.startedTicks = Ticks();
-    places_.clear();
-    conditionalWords_ = 0;
+    places.clear();
+    conditionalWords = 0;
     try {
         for (const pvn_ibdesc& buffer : submission.buffers) {
             if (buffer.flags != kPvnIbProfiling && !(submission.flags & kPvnIssueMarker)) {
@@ -122,24 +122,24 @@ void Processor::Run(const Submission& submission) {
         }
     } catch (const Fault& fault) {
         std::string where;
-        for (const Place& place : places_) {
+        for (const Place& place : places) {
             char text[64];
             std::snprintf(text, sizeof text, " > word %u of 0x%llx", place.word, Number(place.buffer));
             where += text;
         }
         Problem("context %u, timestamp %u%s (behind 0x%08x): %s", submission.context->id,
-                submission.timestamp, where.c_str(), places_.empty() ? 0 : places_.back().previousHeader,
+                submission.timestamp, where.c_str(), places.empty() ? 0 : places.back().previousHeader,
                 fault.text);
     }
 }
 
 void Processor::RunBuffer(uint64_t address, uint32_t size) {
     const uint32_t* words = Memory(address, size);
-    if (places_.size() == kMaxNesting) throw Fault("buffers are nested too deeply");
-    places_.push_back({.buffer = address});
+    if (places.size() == kMaxNesting) throw Fault("buffers are nested too deeply");
+    places.push_back({.buffer = address});
     for (uint32_t at = 0; at < size;) {
         uint32_t header = words[at];
-        places_.back() = {address, at++, header, places_.back().header};
+        places.back() = {address, at++, header, places.back().header};
         bool isPacket = header >> 28 == kPm4PacketType && (header >> 24 & 15) == 0;
         if (!isPacket && header >> 28 != kPm4RegsType) throw Fault("0x%08x is no header", header);
         uint32_t count = header & (isPacket ? kPm4MaxPayload : kPm4MaxRegs);
@@ -155,13 +155,13 @@ void Processor::RunBuffer(uint64_t address, uint32_t size) {
         }
         at += count;
 
-        uint32_t conditional = std::exchange(conditionalWords_, 0);
+        uint32_t conditional = std::exchange(conditionalWords, 0);
         if (conditional > size - at) {
             throw Fault("%u conditional words, the buffer ends after %u", conditional, size - at);
         }
-        if (!condition_) at += conditional;
+        if (!condition) at += conditional;
     }
-    places_.pop_back();
+    places.pop_back();
 }
 
 uint32_t* Processor::Memory(uint64_t address, uint64_t words) {
@@ -172,13 +172,13 @@ uint32_t* Processor::Memory(uint64_t address, uint64_t words) {
 
 void Processor::WriteRegister(uint32_t reg, uint32_t value) {
     if (reg >= kRegisters) throw Fault("there's no register 0x%x", reg);
-    registers_[reg] = value;
-    if (logging_) log_.writes.push_back({reg, value});
+    registers[reg] = value;
+    if (logging) log.writes.push_back({reg, value});
 }
 
 uint32_t Processor::ReadRegister(uint32_t reg) const {
     if (reg >= kRegisters) throw Fault("there's no register 0x%x", reg);
-    uint32_t value = registers_[reg];
+    uint32_t value = registers[reg];
     TheGpu().counters.Read(reg, &value);
     return value;
 }
@@ -186,19 +186,19 @@ uint32_t Processor::ReadRegister(uint32_t reg) const {
 void Processor::SetDrawState(std::span<const uint32_t> payload) {
     for (; !payload.empty(); payload = payload.subspan(3)) {
         if (payload[0] & kPm4DrawStateDisableAll) {
-            groups_ = {};
+            groups = {};
             continue;
         }
         uint32_t size = payload[0] & kPm4DrawStateSizeMask;
         if ((size == 0) != bool(payload[0] & kPm4DrawStateDisable)) {
             throw Fault("draw state 0x%08x: size and flag contradict", payload[0]);
         }
-        groups_[payload[0] >> kPm4DrawStateGroupShift & 31] = {Address(payload, 1), size, size != 0};
+        groups[payload[0] >> kPm4DrawStateGroupShift & 31] = {Address(payload, 1), size, size != 0};
     }
 }
 
 void Processor::RunDrawState() {
-    for (DrawStateGroup& group : groups_) {
+    for (DrawStateGroup& group : groups) {
         if (std::exchange(group.pending, false)) RunBuffer(group.address, group.size);
     }
 }
@@ -231,15 +231,15 @@ void Processor::CheckDraw(Pm4Op op, std::span<const uint32_t> payload) {
         throw Fault("no memory of %u indices at 0x%llx", limit, Number(indices));
     }
     TheGpu().counters.CountDraw(payload[0] & 0x3F, vertices, instances);
-    visibilityBytes_ += 8 + vertices / 8;
+    visibilityBytes += 8 + vertices / 8;
 }
 
 void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
     bool draws = op == Pm4Op::Draw || op == Pm4Op::DrawIndirect || op == Pm4Op::DrawIndexedIndirect;
     if (draws || op == Pm4Op::Dispatch || op == Pm4Op::DispatchIndirect) RunDrawState();
-    if (logging_) {
-        log_.packets.push_back(
-            {op, {payload.begin(), payload.end()}, log_.submissions.size() - 1, log_.writes.size()});
+    if (logging) {
+        log.packets.push_back(
+            {op, {payload.begin(), payload.end()}, log.submissions.size() - 1, log.writes.size()});
     }
     if (draws) return CheckDraw(op, payload);
 
@@ -273,11 +273,11 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
             if (payload.size() > 1) CheckPreemption(payload.subspan(1));
             break;
         case Pm4Op::TestBinVisible:
-            binVisible_ = ReadRegister(payload[0] & kPm4RegMask) >> (payload[0] >> 20 & 31) & 1;
+            binVisible = ReadRegister(payload[0] & kPm4RegMask) >> (payload[0] >> 20 & 31) & 1;
             break;
         case Pm4Op::CondExecVisible:
-            condition_ = binVisible_;
-            conditionalWords_ = payload[1];
+            condition = binVisible;
+            conditionalWords = payload[1];
             break;
         case Pm4Op::EventWrite:
             Event(payload);
@@ -304,14 +304,14 @@ void Processor::CheckPreemption(std::span<const uint32_t> payload) {
 }
 
 void Processor::StartLog() {
-    logging_ = true;
-    log_ = {};
-    log_.registersAtStart = registers_;
+    logging = true;
+    log = {};
+    log.registersAtStart = registers;
 }
 
 pvntest::Log Processor::TakeLog() {
-    logging_ = false;
-    return std::move(log_);
+    logging = false;
+    return std::move(log);
 }
 
 }  // namespace pvn

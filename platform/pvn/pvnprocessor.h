@@ -77,22 +77,22 @@ private:
     // Live memory, or a fault.
     uint32_t* Memory(uint64_t address, uint64_t words = 1);
 
-    std::vector<uint32_t> registers_;
-    std::array<DrawStateGroup, 32> groups_ = {};
-    uint64_t perfCounterBlock_ = 0;
-    uint64_t statisticsBlock_ = 0;
-    std::array<uint64_t, 11> statisticsStart_ = {};
-    bool binVisible_ = true;
-    uint32_t visibilityBytes_ = 0;  // what the draws of a visibility pass leave in each stream
+    std::vector<uint32_t> registers;
+    std::array<DrawStateGroup, 32> groups = {};
+    uint64_t perfCounterBlock = 0;
+    uint64_t statisticsBlock = 0;
+    std::array<uint64_t, 11> statisticsStart = {};
+    bool binVisible = true;
+    uint32_t visibilityBytes = 0;  // what the draws of a visibility pass leave in each stream
 
-    std::vector<Place> places_;  // the innermost last
+    std::vector<Place> places;  // the innermost last
 
     // Set by a packet that makes words behind it conditional.
-    uint32_t conditionalWords_ = 0;
-    bool condition_ = true;
+    uint32_t conditionalWords = 0;
+    bool condition = true;
 
-    bool logging_ = false;
-    pvntest::Log log_;
+    bool logging = false;
+    pvntest::Log log;
 };
 
 }  // namespace pvn

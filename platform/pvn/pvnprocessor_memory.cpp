@@ -68,8 +68,8 @@ void Processor::ExecuteMemory(Pm4Op op, std::span<const uint32_t> payload) {
             if (Compare(payload)) *Memory(Address(payload, 5)) = payload[7];
             break;
         case Pm4Op::CondExec:
-            condition_ = *Memory(Address(payload, 0)) != 0 && *Memory(Address(payload, 2)) < payload[4];
-            conditionalWords_ = payload[5];
+            condition = *Memory(Address(payload, 0)) != 0 && *Memory(Address(payload, 2)) < payload[4];
+            conditionalWords = payload[5];
             break;
         case Pm4Op::GlobalCounters:
             CountGlobally(payload);
@@ -156,10 +156,10 @@ void Processor::CountGlobally(std::span<const uint32_t> payload) {
 
     switch (Pm4CounterCommand(payload[0])) {
         case Pm4CounterCommand::PerfCounterBase:
-            perfCounterBlock_ = Address(payload, 1);
+            perfCounterBlock = Address(payload, 1);
             break;
         case Pm4CounterCommand::StatisticsBase:
-            statisticsBlock_ = Address(payload, 1);
+            statisticsBlock = Address(payload, 1);
             break;
         case Pm4CounterCommand::ContinuePerf:
             for (uint32_t reg : payload.subspan(1)) {
@@ -169,17 +169,17 @@ void Processor::CountGlobally(std::span<const uint32_t> payload) {
             break;
         case Pm4CounterCommand::DumpPerf: {
             isPerfCounter(payload[1]);
-            uint64_t entry = perfCounterBlock_ + (payload[1] - PelkReg::PerfCounters) / 2 * kCounterEntry;
+            uint64_t entry = perfCounterBlock + (payload[1] - PelkReg::PerfCounters) / 2 * kCounterEntry;
             Store64(Memory(entry + kCounterValue, 2), counters.Counted(payload[1]));
             break;
         }
         case Pm4CounterCommand::ContinueStatistics:
-            forStatistics([&](uint32_t i) { statisticsStart_[i] = counters.statistics[i]; });
+            forStatistics([&](uint32_t i) { statisticsStart[i] = counters.statistics[i]; });
             break;
         case Pm4CounterCommand::DumpStatistics:
             forStatistics([&](uint32_t i) {
-                Store64(Memory(statisticsBlock_ + i * kCounterEntry + kCounterValue, 2),
-                        counters.statistics[i] - statisticsStart_[i]);
+                Store64(Memory(statisticsBlock + i * kCounterEntry + kCounterValue, 2),
+                        counters.statistics[i] - statisticsStart[i]);
             });
             break;
         default:
@@ -203,7 +203,7 @@ void Processor::Event(std::span<const uint32_t> payload) {
             break;
         }
         case Pm4Event::VisibilityPassBegin:
-            visibilityBytes_ = 0;
+            visibilityBytes = 0;
             break;
         case Pm4Event::VisibilityPassEnd:
             EndVisibilityPass();
@@ -241,9 +241,9 @@ void Processor::EndVisibilityPass() {
         if (ReadRegister(PelkReg::VisibilityPipes + i) == 0) continue;
         uint32_t size = ReadRegister(PelkReg::VisibilitySizes + i);
         Memory(AddressIn(PelkReg::VisibilityStreams + 2 * i), size / 4);
-        uint32_t filled = std::min(visibilityBytes_, size);
+        uint32_t filled = std::min(visibilityBytes, size);
         WriteRegister(PelkReg::VisibilityFilled + i, filled);
-        WriteRegister(PelkReg::VisibilityResults + i, visibilityBytes_ ? ~0u : 0);
+        WriteRegister(PelkReg::VisibilityResults + i, visibilityBytes ? ~0u : 0);
         *Memory(AddressIn(PelkReg::VisibilityReportAddress) + 4 * i) = filled;
     }
 }

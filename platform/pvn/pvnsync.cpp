@@ -13,21 +13,21 @@
 namespace pvn {
 
 Signal::Signal(std::shared_ptr<const Context> context, uint32_t timestamp)
-    : context_(std::move(context)), timestamp_(timestamp) {}
+    : context(std::move(context)), timestamp(timestamp) {}
 
-Signal::Signal(int fence) : fence_(fence) {}
+Signal::Signal(int fence) : fence(fence) {}
 
 Signal::~Signal() {
-    if (fence_ >= 0) close(fence_);
+    if (fence >= 0) close(fence);
 }
 
 bool Signal::Happened() {
-    if (!happened_ && context_) happened_ = context_->Retired(timestamp_);
-    if (!happened_ && fence_ >= 0) {
-        pollfd fence = {fence_, POLLIN, 0};
-        happened_ = poll(&fence, 1, 0) > 0;
+    if (!happened && context) happened = context->Retired(timestamp);
+    if (!happened && fence >= 0) {
+        pollfd wanted = {fence, POLLIN, 0};
+        happened = poll(&wanted, 1, 0) > 0;
     }
-    return happened_;
+    return happened;
 }
 
 bool AllHappened(const Signals& signals) {
@@ -36,17 +36,17 @@ bool AllHappened(const Signals& signals) {
 
 pvn_syncobj* Syncs::Add(Signals signals) {
     auto* sync = new pvn_syncobj{std::move(signals)};
-    live_.insert(sync);
+    live.insert(sync);
     return sync;
 }
 
 void Syncs::Remove(pvn_syncobj* sync) {
-    live_.erase(sync);
+    live.erase(sync);
     delete sync;
 }
 
 const Signals* Syncs::Find(const pvn_syncobj* sync, const char* caller) const {
-    if (live_.contains(sync)) return &sync->signals;
+    if (live.contains(sync)) return &sync->signals;
     Problem("%s: there's no sync object %p, destroyed already?", caller, static_cast<const void*>(sync));
     return nullptr;
 }
@@ -58,16 +58,16 @@ int Syncs::Export(Signals signals) {
         close(fence);
         return -1;
     }
-    exported_.push_back({std::move(signals), own});
+    exported.push_back({std::move(signals), own});
     OpenExported();
     return fence;
 }
 
 void Syncs::OpenExported() {
-    std::erase_if(exported_, [](const Exported& exported) {
-        if (!AllHappened(exported.signals)) return false;
-        eventfd_write(exported.fence, 1);
-        close(exported.fence);
+    std::erase_if(exported, [](const Exported& each) {
+        if (!AllHappened(each.signals)) return false;
+        eventfd_write(each.fence, 1);
+        close(each.fence);
         return true;
     });
 }

@@ -24,14 +24,14 @@ public:
     Signal(const Signal&) = delete;
     Signal& operator=(const Signal&) = delete;
 
-    void Set() { happened_ = true; }
+    void Set() { happened = true; }
     bool Happened();
 
 private:
-    bool happened_ = false;
-    std::shared_ptr<const Context> context_;
-    uint32_t timestamp_ = 0;
-    int fence_ = -1;
+    bool happened = false;
+    std::shared_ptr<const Context> context;
+    uint32_t timestamp = 0;
+    int fence = -1;
 };
 
 // Whoever waits keeps the signals themselves, so the object they came from may go meanwhile.
@@ -56,8 +56,8 @@ private:
         Signals signals;
         int fence;
     };
-    std::set<const pvn_syncobj*> live_;
-    std::vector<Exported> exported_;
+    std::set<const pvn_syncobj*> live;
+    std::vector<Exported> exported;
 };
 
 // Blocks until `done`; kPvnTimedOut when that doesn't come in time. A wait without limit that the GPU

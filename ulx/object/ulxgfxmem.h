@@ -143,17 +143,17 @@ public:
     // For an object fresh from the factory. After a failure only DecRefCount may follow.
     UlxStatus Init(const UlxGfxMemCreateData& data);
 
-    void IncRefCount() { m_refCount.fetch_add(1, std::memory_order_relaxed); }
+    void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
     // The context, if there is one, serves the release of the memory.
     void DecRefCount(UlxContext* context);
 
-    // Waits until the GPU is done with the memory as far as the access asks for it. `size` 0 means up to the
-    // end. Null when the memory can't be seen by the CPU. One mapping at a time.
-    void* Map(UlxContext* context, u64 offset, u64 size, UlxAccessType access);
+    // Waits until the GPU is done with the memory as far as the access asks for it. `length` 0 means up to
+    // the end. Null when the memory can't be seen by the CPU. One mapping at a time.
+    void* Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access);
     void Unmap(UlxContext* context);
     // Makes what the CPU wrote in the range visible to the GPU, or the other way round.
     enum class CacheFlushDirection { CpuToGpu, GpuToCpu };
-    void CacheFlush(UlxContext* context, u64 offset, u64 size, CacheFlushDirection direction);
+    void CacheFlush(UlxContext* context, u64 offset, u64 length, CacheFlushDirection direction);
 
     // Gives the object fresh memory, so that the CPU can write while the GPU still reads the old one. The old
     // contents stay reachable as PreviousStore until they are released, or the next rename.
@@ -166,20 +166,20 @@ public:
     UlxStatus UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 size, u64 externalWord);
 
     // Addresses of the usable range. PreviousStore has none (0) unless there was a rename.
-    u64 GpuAddress(UlxAccessType store = UlxAccessType::None) const;
+    u64 GpuAddress(UlxAccessType which = UlxAccessType::None) const;
     u8* CpuAddress() const;
     // The kernel's descriptor, its addresses moved to `offset` in the usable range.
     pvn_memdesc MemDesc(u64 offset = 0) const;
 
-    u64 Size() const { return m_size; }  // with the base offset
-    u64 RequestedSize() const { return m_requestedSize; }
-    u32 BaseOffset() const { return m_baseOffset; }
-    u64 ExternalWord() const { return m_externalWord; }
-    UlxMemType Type() const { return m_type; }
-    UlxCpuCacheType CacheMode() const { return m_cacheMode; }
-    bool IsExternal() const { return m_external; }
-    bool IsMapped() const { return m_mapped; }
-    bool HasPreviousStore() const { return m_previousStore != nullptr; }
+    u64 Size() const { return size; }  // with the base offset
+    u64 RequestedSize() const { return requestedSize; }
+    u32 BaseOffset() const { return baseOffset; }
+    u64 ExternalWord() const { return externalWord; }
+    UlxMemType Type() const { return type; }
+    UlxCpuCacheType CacheMode() const { return cacheMode; }
+    bool IsExternal() const { return external; }
+    bool IsMapped() const { return mapped; }
+    bool HasPreviousStore() const { return previousStore != nullptr; }
 
     // What the memory is for, in listings of the kernel: its type, and the text if there is one.
     void SetDescString(const char* format = nullptr, ...) __attribute__((format(printf, 2, 3)));
@@ -191,22 +191,22 @@ public:
     void WaitOnTimestamp(UlxContext* context);
 
     // The context's latest use; without an id if it never used the memory.
-    UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
+    UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     // Flushes since then; -2 when that can't be told.
     i32 TimestampAge(UlxContext* context) const;
 
-    // What the commands that the context has recorded and not submitted do with the memory. `store` may be
+    // What the commands that the context has recorded and not submitted do with the memory. `which` may be
     // PreviousStore.
-    bool IsReadCurrentContext(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
-    bool IsWrittenCurrentContext(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
+    bool IsReadCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
+    bool IsWrittenCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     // One of the By... bits; None also when nobody writes.
-    UlxAccessType GetLastWriter(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
+    UlxAccessType GetLastWriter(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     // The latest render bucket that reads or writes it; kUlxInvalidBucketId if none does.
     u32 GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const;
     // Whether no render bucket reads (writes) it.
-    bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType store = UlxAccessType::None) const;
+    bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     bool IsWrittenAsyncOnlyCurrentContext(UlxContext* context,
-                                          UlxAccessType store = UlxAccessType::None) const;
+                                          UlxAccessType which = UlxAccessType::None) const;
 
 protected:
     UlxGfxMem() = default;
@@ -221,8 +221,8 @@ protected:
 private:
     friend class UlxCmdMgr;
 
-    UlxMemStore* Store(UlxAccessType store) const {
-        return UlxHas(store, UlxAccessType::PreviousStore) ? m_previousStore : m_store;
+    UlxMemStore* Store(UlxAccessType which) const {
+        return UlxHas(which, UlxAccessType::PreviousStore) ? previousStore : store;
     }
     UlxMemStore* AllocateStore(UlxContext* context, UlxCpuCacheType cacheMode) const;
     UlxStatus AllocateShadow();
@@ -233,24 +233,24 @@ private:
 
     static constexpr u32 kNoCreator = ~0u;
 
-    std::atomic<u32> m_refCount{1};
-    u32 m_creatorId = kNoCreator;  // context id
-    UlxDevice* m_device = nullptr;
-    UlxMemStore* m_store = nullptr;
-    UlxMemStore* m_previousStore = nullptr;
-    u64 m_size = 0;
-    u64 m_requestedSize = 0;
-    u64 m_externalWord = 0;
-    u32 m_baseOffset = 0;
-    u32 m_kernelFlags = 0;  // but for the cache mode
-    UlxMemType m_type = UlxMemType::GfxMem;
-    UlxCpuCacheType m_cacheMode = UlxCpuCacheType::Default;
-    UlxCpuCacheType m_previousCacheMode = UlxCpuCacheType::Default;
-    bool m_external = false;
-    bool m_renamable = false;
-    bool m_mapped = false;
-    UlxAccessType m_mappedAccess = UlxAccessType::None;
-    u64 m_mappedStart = 0;  // in the whole allocation
-    u64 m_mappedLength = 0;
-    u8* m_shadow = nullptr;  // what the CPU sees of Shadowed memory
+    std::atomic<u32> refCount{1};
+    u32 creatorId = kNoCreator;  // context id
+    UlxDevice* device = nullptr;
+    UlxMemStore* store = nullptr;
+    UlxMemStore* previousStore = nullptr;
+    u64 size = 0;
+    u64 requestedSize = 0;
+    u64 externalWord = 0;
+    u32 baseOffset = 0;
+    u32 kernelFlags = 0;  // but for the cache mode
+    UlxMemType type = UlxMemType::GfxMem;
+    UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
+    UlxCpuCacheType previousCacheMode = UlxCpuCacheType::Default;
+    bool external = false;
+    bool renamable = false;
+    bool mapped = false;
+    UlxAccessType mappedAccess = UlxAccessType::None;
+    u64 mappedStart = 0;  // in the whole allocation
+    u64 mappedLength = 0;
+    u8* shadow = nullptr;  // what the CPU sees of Shadowed memory
 };

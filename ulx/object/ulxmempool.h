@@ -96,10 +96,10 @@ public:
     // number of buffers stays. Returns how many went.
     u32 GarbageCollect(bool aggressive);
 
-    u32 BufferCount() const { return m_count; }
+    u32 BufferCount() const { return count; }
 
 private:
-    explicit UlxMemPool(const UlxMemPoolCreateData& data) : m_data(data) {}
+    explicit UlxMemPool(const UlxMemPoolCreateData& data) : data(data) {}
     ~UlxMemPool() = default;
 
     UlxStatus Init();
@@ -111,11 +111,11 @@ private:
     void GiveBack(UlxBufferDesc* desc);
     void FreeOneAllocation(UlxBufferDesc* desc);
 
-    UlxMemPoolCreateData m_data;
-    u32 m_count = 0;
-    UlxBufferDescList m_free;
-    UlxBufferDescList m_busy;
-    UlxBufferDescList m_spareDescs;
+    UlxMemPoolCreateData data;
+    u32 count = 0;
+    UlxBufferDescList free;
+    UlxBufferDescList busy;
+    UlxBufferDescList spareDescs;
 };
 
 // Small aligned pieces of memory for the commands being written: draw-state groups, constants, client arrays.
@@ -134,22 +134,22 @@ public:
     // Keeps the pieces handed out last for one more submission.
     void ReferenceMempoolChunk();
 
-    u32 GarbageCollect(bool aggressive) { return m_pool->GarbageCollect(aggressive); }
+    u32 GarbageCollect(bool aggressive) { return pool->GarbageCollect(aggressive); }
 
-    UlxMemType Type() const { return m_type; }
-    UlxChunkedMemPool* Next() const { return m_next; }  // in the context's list
+    UlxMemType Type() const { return type; }
+    UlxChunkedMemPool* Next() const { return next; }  // in the context's list
 
 private:
-    UlxChunkedMemPool(UlxContext* context, UlxMemType type) : m_context(context), m_type(type) {}
+    UlxChunkedMemPool(UlxContext* context, UlxMemType type) : context(context), type(type) {}
     ~UlxChunkedMemPool() = default;
 
     void ReleaseCurrent();
 
-    UlxContext* const m_context;
-    const UlxMemType m_type;
-    UlxMemPool* m_pool = nullptr;
-    UlxBufferDesc* m_current = nullptr;
-    UlxChunkedMemPool* m_next = nullptr;
+    UlxContext* const context;
+    const UlxMemType type;
+    UlxMemPool* pool = nullptr;
+    UlxBufferDesc* current = nullptr;
+    UlxChunkedMemPool* next = nullptr;
 };
 
 // A context's cache of released GPU memory by size, which saves most calls into the kernel. The settings
@@ -171,12 +171,12 @@ public:
     // Frees what had to wait for the work of several contexts.
     void FreeRetired();
 
-    bool IsEnabled() const { return m_bins != nullptr; }
+    bool IsEnabled() const { return bins != nullptr; }
 
 private:
     struct Bin;
 
-    explicit UlxMemPoolGeneral(UlxContext* context) : m_context(context) {}
+    explicit UlxMemPoolGeneral(UlxContext* context) : context(context) {}
     ~UlxMemPoolGeneral() = default;
 
     UlxStatus Init();
@@ -186,17 +186,17 @@ private:
     UlxMemStore* AllocateFromKernel(u32 size, UlxMemType type, u32 kernelFlags);
     void Free(UlxMemStore* store);
 
-    UlxContext* m_context;
-    Bin* m_bins = nullptr;  // by size, first for command memory, then for the rest
-    u32 m_classCount = 0;
-    UlxQueue<UlxMemStore> m_retiring;
+    UlxContext* context;
+    Bin* bins = nullptr;  // by size, first for command memory, then for the rest
+    u32 classCount = 0;
+    UlxQueue<UlxMemStore> retiring;
 };
 
 // The render bucket in which recorded commands end up. They are recorded before the bucket is known, so they
 // refer to one of these, which learns the id when the bucket takes the commands.
 class UlxBucketIdReference {
 public:
-    void IncRefCount() { ++m_refCount; }
+    void IncRefCount() { ++refCount; }
     void DecRefCount();  // the last one out returns it to its pool
 
     u32 bucketId = kUlxUnassignedBucketId;
@@ -205,8 +205,8 @@ public:
 private:
     friend class UlxMemPoolBucketIdReference;
 
-    u32 m_refCount = 0;
-    UlxMemPoolBucketIdReference* m_pool = nullptr;
+    u32 refCount = 0;
+    UlxMemPoolBucketIdReference* pool = nullptr;
 };
 
 // Keeps returned references for reuse. It lives until the last one is back. Like the references, it's used by
@@ -227,8 +227,8 @@ private:
     ~UlxMemPoolBucketIdReference() = default;
     void ReturnObject(UlxBucketIdReference* reference);
 
-    UlxQueue<UlxBucketIdReference> m_free;
-    u32 m_freeLimit = 0;
-    u32 m_handedOut = 0;
-    bool m_ownerGone = false;
+    UlxQueue<UlxBucketIdReference> free;
+    u32 freeLimit = 0;
+    u32 handedOut = 0;
+    bool ownerGone = false;
 };

@@ -4,44 +4,44 @@
 #include "ulx/util/ulxmem.h"
 
 void UlxBucketIdReference::DecRefCount() {
-    if (--m_refCount == 0) m_pool->ReturnObject(this);
+    if (--refCount == 0) pool->ReturnObject(this);
 }
 
 UlxMemPoolBucketIdReference* UlxMemPoolBucketIdReference::Create(u32 freeLimit) {
     UlxMemPoolBucketIdReference* pool = new UlxMemPoolBucketIdReference;
-    if (pool) pool->m_freeLimit = freeLimit;
+    if (pool) pool->freeLimit = freeLimit;
     return pool;
 }
 
 void UlxMemPoolBucketIdReference::Destroy() {
     GarbageCollect();
-    m_freeLimit = 0;
-    m_ownerGone = true;
-    if (m_handedOut == 0) delete this;
+    freeLimit = 0;
+    ownerGone = true;
+    if (handedOut == 0) delete this;
 }
 
 UlxBucketIdReference* UlxMemPoolBucketIdReference::GetObject() {
-    UlxBucketIdReference* reference = m_free.TakeFirst();
+    UlxBucketIdReference* reference = free.TakeFirst();
     if (!reference) reference = new UlxBucketIdReference;
     if (!reference) return nullptr;
     *reference = {};
-    reference->m_refCount = 1;
-    reference->m_pool = this;
-    ++m_handedOut;
+    reference->refCount = 1;
+    reference->pool = this;
+    ++handedOut;
     return reference;
 }
 
 void UlxMemPoolBucketIdReference::ReturnObject(UlxBucketIdReference* reference) {
-    if (m_free.Count() < m_freeLimit) {
-        m_free.Append(reference);
+    if (free.Count() < freeLimit) {
+        free.Append(reference);
     } else {
         delete reference;
     }
-    if (--m_handedOut == 0 && m_ownerGone) delete this;
+    if (--handedOut == 0 && ownerGone) delete this;
 }
 
 u32 UlxMemPoolBucketIdReference::GarbageCollect() {
-    u32 freed = m_free.Count();
-    while (UlxBucketIdReference* reference = m_free.TakeFirst()) delete reference;
+    u32 freed = free.Count();
+    while (UlxBucketIdReference* reference = free.TakeFirst()) delete reference;
     return freed;
 }

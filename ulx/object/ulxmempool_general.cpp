@@ -24,30 +24,30 @@ UlxStatus UlxMemPoolGeneral::Create(UlxContext* context, UlxMemPoolGeneral** poo
 }
 
 UlxStatus UlxMemPoolGeneral::Init() {
-    const UlxSettings& settings = *m_context->settings;
+    const UlxSettings& settings = *context->settings;
     if (settings.generalPoolMaxSize < kSmallestClass || settings.nullDriverMode != 0 ||
-        m_context->traits.internal) {
+        context->traits.internal) {
         return UlxStatus::Ok;
     }
-    m_classCount = u32(std::bit_width(settings.generalPoolMaxSize / kSmallestClass));
-    u32 binCount = m_classCount + 1;
-    m_bins = UlxCallocArray<Bin>(2 * binCount, UlxMemType::GL);
-    if (!m_bins) return UlxStatus::OutOfMemory;
+    classCount = u32(std::bit_width(settings.generalPoolMaxSize / kSmallestClass));
+    u32 binCount = classCount + 1;
+    bins = UlxCallocArray<Bin>(2 * binCount, UlxMemType::GL);
+    if (!bins) return UlxStatus::OutOfMemory;
     for (u32 set = 0; set < 2; ++set) {
-        Bin* bins = m_bins + set * binCount;
-        for (u32 i = 0; i < m_classCount; ++i) {
-            bins[i].capacity = settings.generalPoolSlotsBase << (m_classCount - 1 - i);
+        Bin* first = bins + set * binCount;
+        for (u32 i = 0; i < classCount; ++i) {
+            first[i].capacity = settings.generalPoolSlotsBase << (classCount - 1 - i);
         }
-        bins[m_classCount].capacity = settings.generalPoolLargeCount;
+        first[classCount].capacity = settings.generalPoolLargeCount;
     }
     return UlxStatus::Ok;
 }
 
 void UlxMemPoolGeneral::Disable() {
     GarbageCollect(true);
-    while (UlxMemStore* store = m_retiring.TakeFirst()) store->Free(m_context, true);
-    UlxFree(m_bins);
-    m_bins = nullptr;
+    while (UlxMemStore* store = retiring.TakeFirst()) store->Free(context, true);
+    UlxFree(bins);
+    bins = nullptr;
 }
 
 void UlxMemPoolGeneral::Destroy() {
@@ -56,18 +56,18 @@ void UlxMemPoolGeneral::Destroy() {
 }
 
 u64 UlxMemPoolGeneral::LargestClass() const {
-    return IsEnabled() ? u64(kSmallestClass) << (m_classCount - 1) : 0;
+    return IsEnabled() ? u64(kSmallestClass) << (classCount - 1) : 0;
 }
 
 // Null for a size that the pool doesn't keep.
 UlxMemPoolGeneral::Bin* UlxMemPoolGeneral::FindBin(u64 size, UlxMemType type) const {
     if (!IsEnabled()) return nullptr;
-    u32 bin = m_classCount;
+    u32 bin = classCount;
     if (size <= LargestClass()) {
         if (size < kSmallestClass || !std::has_single_bit(size)) return nullptr;
         bin = u32(std::countr_zero(size / kSmallestClass));
     }
-    return m_bins + (type == UlxMemType::GLCommand ? 0 : m_classCount + 1) + bin;
+    return bins + (type == UlxMemType::GLCommand ? 0 : classCount + 1) + bin;
 }
 
 UlxMemStore* UlxMemPoolGeneral::GetMemory(u64 size, UlxMemType type, u32 kernelFlags) {
@@ -79,7 +79,7 @@ UlxMemStore* UlxMemPoolGeneral::GetMemory(u64 size, UlxMemType type, u32 kernelF
     } else {
         store = AllocateFromKernel(u32(size), type, kernelFlags);
     }
-    if (store && m_context->settings->zeroFillAllocations) {
+    if (store && context->settings->zeroFillAllocations) {
         std::memset(reinterpret_cast<void*>(store->memory.hostptr), 0, store->memory.size);
     }
     return store;
@@ -90,7 +90,7 @@ UlxMemStore* UlxMemPoolGeneral::TakeCached(Bin* bin, u64 size, u32 kernelFlags) 
     UlxMemStore* previous = nullptr;
     for (UlxMemStore* store = bin ? bin->stores.First() : nullptr; store; store = store->next) {
         if (store->size == size) {
-            if (store->IsBusy(m_context)) return nullptr;
+            if (store->IsBusy(context)) return nullptr;
             if (((store->kernelFlags ^ kernelFlags) & ~kUlxKernelTypeMask) == 0) {
                 return bin->stores.TakeAfter(previous);
             }
@@ -102,7 +102,7 @@ UlxMemStore* UlxMemPoolGeneral::TakeCached(Bin* bin, u64 size, u32 kernelFlags) 
 
 UlxMemStore* UlxMemPoolGeneral::AllocateFromKernel(u32 size, UlxMemType type, u32 kernelFlags) {
     FreeRetired();
-    UlxDevice* device = m_context->device;
+    UlxDevice* device = context->device;
     UlxMemStore* store = UlxMemStore::Create(device, type);
     if (!store) return nullptr;
     store->size = size;
@@ -110,22 +110,22 @@ UlxMemStore* UlxMemPoolGeneral::AllocateFromKernel(u32 size, UlxMemType type, u3
     for (u32 attempt = 0;; ++attempt) {
         if (device->pvn.memoryAlloc(device->pvnDevice, size, kernelFlags, &store->memory) == 0) return store;
         store->memory = {};
-        UlxCmdMgr* cmdMgr = m_context->cmdMgr;
+        UlxCmdMgr* cmdMgr = context->cmdMgr;
         if (!cmdMgr) break;
         if (attempt == 0) {
-            m_context->RunMempoolGarbageCollection(false);
+            context->RunMempoolGarbageCollection(false);
         } else if (attempt == 1) {
-            m_context->RunMempoolGarbageCollection(true);
+            context->RunMempoolGarbageCollection(true);
         } else if (attempt == 2) {
             cmdMgr->Flush(UlxFlushReason::OutOfSpace);
         } else if (attempt == 3) {
             cmdMgr->WaitForAllSubmitted();
-            m_context->RunMempoolGarbageCollection(true);
+            context->RunMempoolGarbageCollection(true);
         } else {
             break;
         }
     }
-    store->Free(m_context, true);
+    store->Free(context, true);
     return nullptr;
 }
 
@@ -133,23 +133,23 @@ void UlxMemPoolGeneral::ReturnMemory(UlxMemStore* store) {
     Bin* bin = store->external ? nullptr : FindBin(store->size, store->type);
     if (!bin || bin->capacity == 0) return Free(store);
     if (bin->stores.Count() == bin->capacity) Free(bin->stores.TakeFirst());
-    if (m_context->settings->gpuMemDescriptions) store->Describe("Pool");
+    if (context->settings->gpuMemDescriptions) store->Describe("Pool");
     bin->stores.Append(store);
 }
 
 void UlxMemPoolGeneral::Free(UlxMemStore* store) {
-    if (!store->Free(m_context, false)) m_retiring.Append(store);
+    if (!store->Free(context, false)) retiring.Append(store);
 }
 
 void UlxMemPoolGeneral::FreeRetired() {
-    for (u32 left = m_retiring.Count(); left != 0; --left) Free(m_retiring.TakeFirst());
+    for (u32 left = retiring.Count(); left != 0; --left) Free(retiring.TakeFirst());
 }
 
 u32 UlxMemPoolGeneral::GarbageCollect(bool aggressive) {
     FreeRetired();
     u32 freed = 0;
-    for (u32 i = 0; IsEnabled() && i < 2 * (m_classCount + 1); ++i) {
-        UlxQueue<UlxMemStore>& stores = m_bins[i].stores;
+    for (u32 i = 0; IsEnabled() && i < 2 * (classCount + 1); ++i) {
+        UlxQueue<UlxMemStore>& stores = bins[i].stores;
         for (u32 left = aggressive ? stores.Count() : 1; left != 0 && stores.First(); --left) {
             Free(stores.TakeFirst());
             ++freed;

@@ -58,11 +58,11 @@ UlxMemStore* UlxMemStore::Create(UlxDevice* device, UlxMemType type) {
 }
 
 UlxMemStore::~UlxMemStore() {
-    if (m_uses != m_usesInside) UlxFree(m_uses);
+    if (uses != usesInside) UlxFree(uses);
 }
 
 void UlxMemStore::DecRefCount(UlxContext* context) {
-    if (m_refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    if (refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
     if (context && context->generalMemPool) {
         context->generalMemPool->ReturnMemory(this);
     } else {
@@ -81,7 +81,7 @@ bool UlxMemStore::Free(UlxContext* context, bool wait) {
             if (!wait) return false;
             UlxReportPerformance(context ? &context->khrDebug : nullptr,
                                  "FreeAllocationOnTimestamp - WaitForTimestamp");
-            UlxCmdMgr::WaitForTimestamp(m_device, context, use);
+            UlxCmdMgr::WaitForTimestamp(device, context, use);
         } else {
             last = use;
         }
@@ -89,7 +89,7 @@ bool UlxMemStore::Free(UlxContext* context, bool wait) {
     if (external) {
         if (owner.destroy) owner.destroy(owner.owner, owner.destroyData);
     } else if (memory.size != 0) {
-        UlxCmdMgr::FreeOnTimestamp(m_device, context, last, &memory);
+        UlxCmdMgr::FreeOnTimestamp(device, context, last, &memory);
     }
     delete this;
     return true;
@@ -98,8 +98,8 @@ bool UlxMemStore::Free(UlxContext* context, bool wait) {
 void UlxMemStore::Reuse(UlxMemType newType, u32 newKernelFlags) {
     type = newType;
     kernelFlags = newKernelFlags;
-    m_refCount = 1;
-    m_useCount = 0;
+    refCount = 1;
+    useCount = 0;
 }
 
 void UlxMemStore::Describe(const char* text) {
@@ -124,16 +124,16 @@ UlxStatus UlxMemStore::NoteUse(const UlxTimestamp& timestamp, UlxAccessType acce
 
 // In the context's own place, or in that of a context that is done.
 bool UlxMemStore::NoteUseInPlace(const UlxTimestamp& timestamp, UlxAccessType access) {
-    UlxMutexLock lock(&m_useMutex);
+    UlxMutexLock lock(&useMutex);
     Use* place = nullptr;
-    for (u32 i = 0; i < m_useCount; ++i) {
-        Use& use = m_uses[i];
+    for (u32 i = 0; i < useCount; ++i) {
+        Use& use = uses[i];
         bool own = use.context == timestamp.context && use.contextId == timestamp.contextId;
         if (own || use.retired) place = &use;
         if (own) break;
     }
-    if (!place && m_useCount == m_useCapacity) return false;
-    if (!place) place = &m_uses[m_useCount++];
+    if (!place && useCount == useCapacity) return false;
+    if (!place) place = &uses[useCount++];
     if (place->context != timestamp.context || place->contextId != timestamp.contextId) {
         *place = {.context = timestamp.context, .contextId = timestamp.contextId};
     }
@@ -144,13 +144,13 @@ bool UlxMemStore::NoteUseInPlace(const UlxTimestamp& timestamp, UlxAccessType ac
 }
 
 UlxStatus UlxMemStore::AddPlaces() {
-    UlxMutexLock lock(&m_useMutex);
-    Use* more = UlxCallocArray<Use>(m_useCapacity * 2, UlxMemType::GfxMem);
+    UlxMutexLock lock(&useMutex);
+    Use* more = UlxCallocArray<Use>(useCapacity * 2, UlxMemType::GfxMem);
     if (!more) return UlxStatus::OutOfMemory;
-    std::copy_n(m_uses, m_useCount, more);
-    if (m_uses != m_usesInside) UlxFree(m_uses);
-    m_uses = more;
-    m_useCapacity *= 2;
+    std::copy_n(uses, useCount, more);
+    if (uses != usesInside) UlxFree(uses);
+    uses = more;
+    useCapacity *= 2;
     return UlxStatus::Ok;
 }
 
@@ -163,17 +163,17 @@ UlxTimestamp UlxMemStore::Use::Before(UlxAccessType access) const {
 }
 
 bool UlxMemStore::GetUse(u32 index, UlxAccessType access, UlxTimestamp* timestamp) const {
-    UlxMutexLock lock(&m_useMutex);
-    if (index >= m_useCount) return false;
-    *timestamp = m_uses[index].Before(access);
+    UlxMutexLock lock(&useMutex);
+    if (index >= useCount) return false;
+    *timestamp = uses[index].Before(access);
     return true;
 }
 
 UlxTimestampStatus UlxMemStore::StatusOfUse(UlxContext* context, u32 index, const UlxTimestamp& timestamp) {
-    UlxTimestampStatus status = UlxCmdMgr::TimestampStatus(m_device, context, timestamp);
+    UlxTimestampStatus status = UlxCmdMgr::TimestampStatus(device, context, timestamp);
     if (status == UlxTimestampStatus::Retired) {
-        UlxMutexLock lock(&m_useMutex);
-        Use& use = m_uses[index];
+        UlxMutexLock lock(&useMutex);
+        Use& use = uses[index];
         UlxTimestamp latest = use.Before(UlxAccessType::ReadWrite);
         if (latest.contextId == timestamp.contextId && latest.Position() == timestamp.Position()) {
             use.retired = true;
@@ -183,9 +183,9 @@ UlxTimestampStatus UlxMemStore::StatusOfUse(UlxContext* context, u32 index, cons
 }
 
 UlxTimestamp UlxMemStore::LatestUse(const UlxContext* context, UlxAccessType access) const {
-    UlxMutexLock lock(&m_useMutex);
-    for (u32 i = 0; i < m_useCount; ++i) {
-        const Use& use = m_uses[i];
+    UlxMutexLock lock(&useMutex);
+    for (u32 i = 0; i < useCount; ++i) {
+        const Use& use = uses[i];
         if (use.context == context && use.contextId == context->id) return use.Before(access);
     }
     return {};
@@ -219,6 +219,6 @@ bool UlxMemStore::IsBusy(UlxContext* context) {
 void UlxMemStore::Wait(UlxContext* context) {
     UlxTimestamp use;
     for (u32 i = 0; GetUse(i, UlxAccessType::ReadWrite, &use); ++i) {
-        UlxCmdMgr::WaitForTimestamp(m_device, context, use);
+        UlxCmdMgr::WaitForTimestamp(device, context, use);
     }
 }

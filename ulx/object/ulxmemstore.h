@@ -23,7 +23,7 @@ public:
     // Null when memory is short.
     static UlxMemStore* Create(UlxDevice* device, UlxMemType type);
 
-    void IncRefCount() { m_refCount.fetch_add(1, std::memory_order_relaxed); }
+    void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
     // The context, if there is one, serves the release.
     void DecRefCount(UlxContext* context);
 
@@ -65,7 +65,7 @@ private:
         UlxTimestamp Before(UlxAccessType access) const;
     };
 
-    UlxMemStore(UlxDevice* device, UlxMemType type) : type(type), m_device(device) {}
+    UlxMemStore(UlxDevice* device, UlxMemType type) : type(type), device(device) {}
     ~UlxMemStore();
 
     bool GetUse(u32 index, UlxAccessType access, UlxTimestamp* timestamp) const;
@@ -75,11 +75,11 @@ private:
 
     static constexpr u32 kUsesInside = 2;
 
-    UlxDevice* m_device;
-    std::atomic<u32> m_refCount{1};
-    mutable UlxMutex m_useMutex{UlxMutexLevel::MemoryUse};  // guards what follows
-    Use* m_uses = m_usesInside;
-    u32 m_useCount = 0;
-    u32 m_useCapacity = kUsesInside;
-    Use m_usesInside[kUsesInside] = {};
+    UlxDevice* device;
+    std::atomic<u32> refCount{1};
+    mutable UlxMutex useMutex{UlxMutexLevel::MemoryUse};  // guards what follows
+    Use* uses = usesInside;
+    u32 useCount = 0;
+    u32 useCapacity = kUsesInside;
+    Use usesInside[kUsesInside] = {};
 };

@@ -29,19 +29,19 @@ UlxCmdBatchProfiling* UlxCmdBatchProfiling::Create(UlxContext* context, UlxCmdMg
         .keepCount = 16,
         .type = UlxMemType::GLGpuScopeTool,
     };
-    if (UlxMemPool::Create(data, &profiling->m_pool) == UlxStatus::Ok) return profiling;
+    if (UlxMemPool::Create(data, &profiling->pool) == UlxStatus::Ok) return profiling;
     delete profiling;
     return nullptr;
 }
 
 void UlxCmdBatchProfiling::Destroy() {
-    while (m_requests) Drop(&m_requests);
-    m_pool->Destroy();
+    while (requests) Drop(&requests);
+    pool->Destroy();
     delete this;
 }
 
 UlxCmdBatchProfiling::Request** UlxCmdBatchProfiling::Find(const UlxTimestamp& timestamp) {
-    Request** link = &m_requests;
+    Request** link = &requests;
     while (*link && (*link)->position != timestamp.Position()) link = &(*link)->next;
     return link;
 }
@@ -49,42 +49,42 @@ UlxCmdBatchProfiling::Request** UlxCmdBatchProfiling::Find(const UlxTimestamp& t
 void UlxCmdBatchProfiling::Drop(Request** link) {
     Request* request = *link;
     *link = request->next;
-    m_pool->AddToBusyList(request->buffer);
+    pool->AddToBusyList(request->buffer);
     UlxFree(request);
 }
 
 UlxStatus UlxCmdBatchProfiling::RequestProfiling() {
-    UlxTimestamp current = m_cmdMgr->CurrentTimestamp();
+    UlxTimestamp current = cmdMgr->CurrentTimestamp();
     if (Request* request = *Find(current)) {
         ++request->refCount;
         return UlxStatus::Ok;
     }
-    UlxBufferDesc* buffer = m_pool->GetMemory(false);
+    UlxBufferDesc* buffer = pool->GetMemory(false);
     if (!buffer) return UlxStatus::OutOfMemory;
     auto* request =
         static_cast<Request*>(UlxCalloc(sizeof(Request), kUlxMemZeroed, UlxMemType::GLGpuScopeTool));
     if (!request) {
-        m_pool->AddToFreeList(buffer);
+        pool->AddToFreeList(buffer);
         return UlxStatus::OutOfMemory;
     }
     // What stays if the submission isn't run.
     std::memset(buffer->cpuAddress, 0, sizeof(pvn_profile));
-    *request = {m_requests, current.Position(), buffer, 1};
-    m_requests = request;
+    *request = {requests, current.Position(), buffer, 1};
+    requests = request;
     return UlxStatus::Ok;
 }
 
 void UlxCmdBatchProfiling::AddProfilingBuffer(pvn_ibdesc* ibs, u32* ibCount, u32* issueFlags) {
-    const Request* request = m_requests ? *Find(m_cmdMgr->CurrentTimestamp()) : nullptr;
+    const Request* request = requests ? *Find(cmdMgr->CurrentTimestamp()) : nullptr;
     if (!request) return;
     ibs[(*ibCount)++] = {.gpuaddr = request->buffer->GpuAddress(0),
                          .sizedwords = sizeof(pvn_profile) / 4,
                          .flags = kPvnIbProfiling};
     *issueFlags |= kPvnIssueProfile | kIssueProfileCpu;
-    if (m_context->device->info.profiling_supported && !m_context->settings->disableHwProfiling) {
+    if (context->device->info.profiling_supported && !context->settings->disableHwProfiling) {
         *issueFlags |= kIssueProfileGpu;
     }
-    m_cmdMgr->GfxMemConfirmed(request->buffer->gfxMem, UlxAccessType::Write | UlxAccessType::ByProfiling);
+    cmdMgr->GfxMemConfirmed(request->buffer->gfxMem, UlxAccessType::Write | UlxAccessType::ByProfiling);
 }
 
 UlxStatus UlxCmdBatchProfiling::RetrieveData(const UlxTimestamp& timestamp, pvn_profile* profile) {

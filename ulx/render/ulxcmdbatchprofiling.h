@@ -30,14 +30,14 @@ public:
 private:
     struct Request;
 
-    UlxCmdBatchProfiling(UlxContext* context, UlxCmdMgr* cmdMgr) : m_context(context), m_cmdMgr(cmdMgr) {}
+    UlxCmdBatchProfiling(UlxContext* context, UlxCmdMgr* cmdMgr) : context(context), cmdMgr(cmdMgr) {}
     ~UlxCmdBatchProfiling() = default;
 
     Request** Find(const UlxTimestamp& timestamp);
     void Drop(Request** link);
 
-    UlxContext* m_context;
-    UlxCmdMgr* m_cmdMgr;
-    UlxMemPool* m_pool = nullptr;
-    Request* m_requests = nullptr;
+    UlxContext* context;
+    UlxCmdMgr* cmdMgr;
+    UlxMemPool* pool = nullptr;
+    Request* requests = nullptr;
 };

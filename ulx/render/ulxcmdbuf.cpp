@@ -18,11 +18,11 @@ UlxStatus UlxCmdBuf::Create(const UlxCmdBufCreateData& data, UlxCmdBuf** cmdBuf)
     *cmdBuf = nullptr;
     UlxCmdBuf* made = new UlxCmdBuf;
     if (!made) return UlxStatus::OutOfMemory;
-    made->m_context = data.context;
-    made->m_cmdMgr = data.cmdMgr;
-    made->m_type = data.type;
-    made->m_maxChainLength = data.maxChainLength;
-    if (data.splitThreshold != 0) made->m_splitThreshold = data.splitThreshold;
+    made->context = data.context;
+    made->cmdMgr = data.cmdMgr;
+    made->type = data.type;
+    made->maxChainLength = data.maxChainLength;
+    if (data.splitThreshold != 0) made->splitThreshold = data.splitThreshold;
     const UlxSettings& settings = *data.context->settings;
     UlxStatus status = UlxMemPool::Create({.context = data.context,
                                            .bufferDwords = data.chunkDwords,
@@ -36,7 +36,7 @@ UlxStatus UlxCmdBuf::Create(const UlxCmdBufCreateData& data, UlxCmdBuf** cmdBuf)
                                            .client = UlxMemPoolClient(data.type),
                                            .keepMapped = true,
                                            .garbageCollection = settings.cmdBufPoolGarbageCollection},
-                                          &made->m_pool);
+                                          &made->pool);
     if (status == UlxStatus::Ok) {
         *cmdBuf = made;
     } else {
@@ -47,69 +47,69 @@ UlxStatus UlxCmdBuf::Create(const UlxCmdBufCreateData& data, UlxCmdBuf** cmdBuf)
 
 void UlxCmdBuf::Destroy() {
     UnCachePreviousEntries();
-    while (UlxBufferDesc* chunk = m_chunks.TakeFirst()) m_pool->AddToBusyList(chunk);
-    m_pool->Destroy();
+    while (UlxBufferDesc* chunk = chunks.TakeFirst()) pool->AddToBusyList(chunk);
+    pool->Destroy();
     delete this;
 }
 
 u32* UlxCmdBuf::GetSpaceInNextChunk(u32 dwords, bool mustSucceed) {
-    if (!m_cmdMgr->HasLostCommands()) {
+    if (!cmdMgr->HasLostCommands()) {
         // A flush can't be made room for by another flush, so its streams may grow.
-        bool full = m_chunks.Count() >= m_maxChainLength && !m_cmdMgr->IsFlushing();
+        bool full = chunks.Count() >= maxChainLength && !cmdMgr->IsFlushing();
         if (full && !mustSucceed) return nullptr;
         if (full) {
-            UlxProcessKHRPrint(&m_context->khrDebug, UlxKhrDebugSource::Other, UlxKhrDebugType::Error,
+            UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Other, UlxKhrDebugType::Error,
                                "Max number of chain size for the command buffer crossed the upper limit");
         } else if (TakeChunk(dwords)) {
             return GetSpace(dwords, mustSucceed);
         }
     }
-    m_cmdMgr->LoseCommands();
-    return m_cmdMgr->GetScratchSpace(dwords);
+    cmdMgr->LoseCommands();
+    return cmdMgr->GetScratchSpace(dwords);
 }
 
 bool UlxCmdBuf::TakeChunk(u32 dwords) {
     // The tap library finds the recorded commands by these: whoever chains the chunk fills in its slice.
     constexpr u32 kSizeMarker[] = {0x5A534D4C /* "LMSZ" */, 0, 0};
     constexpr u32 kMarkerWords = u32(std::size(kSizeMarker));
-    bool marked = m_context->settings->lumoTapLibrary && m_type != UlxCmdBufType::Main;
-    u32 markerDwords = marked ? m_context->HwSizeOfNopWithDbgInfo(kMarkerWords) : 0;
+    bool marked = context->settings->lumoTapLibrary && type != UlxCmdBufType::Main;
+    u32 markerDwords = marked ? context->HwSizeOfNopWithDbgInfo(kMarkerWords) : 0;
 
     constexpr u32 kAddressableDwords = 1u << 30;
     UlxBufferDesc* chunk =
-        dwords < kAddressableDwords ? m_pool->GetMemory(true, markerDwords + dwords) : nullptr;
+        dwords < kAddressableDwords ? pool->GetMemory(true, markerDwords + dwords) : nullptr;
     if (!chunk) {
-        UlxReportPerformance(&m_context->khrDebug, "Exhausted memory available in the pool, type=%d",
-                             u32(m_type));
+        UlxReportPerformance(&context->khrDebug, "Exhausted memory available in the pool, type=%d",
+                             u32(type));
         return false;
     }
     NoteUsedWords();
-    m_chunks.Append(chunk);
-    if (!m_recordStart) m_recordStart = chunk;
-    m_space = chunk->cpuAddress + markerDwords;
-    m_spaceEnd = chunk->cpuAddress + chunk->capacityDwords;
-    if (marked) m_context->HwAddNopWithDbgInfo(chunk->cpuAddress, kMarkerWords, kSizeMarker);
+    chunks.Append(chunk);
+    if (!recordStart) recordStart = chunk;
+    space = chunk->cpuAddress + markerDwords;
+    spaceEnd = chunk->cpuAddress + chunk->capacityDwords;
+    if (marked) context->HwAddNopWithDbgInfo(chunk->cpuAddress, kMarkerWords, kSizeMarker);
     return true;
 }
 
 void UlxCmdBuf::NoteUsedWords() {
-    UlxBufferDesc* chunk = m_chunks.Last();
-    if (chunk) chunk->usedDwords = u32(m_space - chunk->cpuAddress) - chunk->startDwords;
+    UlxBufferDesc* chunk = chunks.Last();
+    if (chunk) chunk->usedDwords = u32(space - chunk->cpuAddress) - chunk->startDwords;
 }
 
-u64 UlxCmdBuf::GpuAddress(const u32* space) const {
-    const UlxBufferDesc* chunk = m_chunks.Last();
-    if (!chunk || space < chunk->cpuAddress || space > m_spaceEnd) return m_cmdMgr->ScratchGpuAddress();
-    return chunk->GpuAddress(u32(space - chunk->cpuAddress));
+u64 UlxCmdBuf::GpuAddress(const u32* word) const {
+    const UlxBufferDesc* chunk = chunks.Last();
+    if (!chunk || word < chunk->cpuAddress || word > spaceEnd) return cmdMgr->ScratchGpuAddress();
+    return chunk->GpuAddress(u32(word - chunk->cpuAddress));
 }
 
 void UlxCmdBuf::ConfirmEntries() {
     NoteUsedWords();
-    for (UlxBufferDesc* chunk = m_recordStart; chunk; chunk = chunk->next) {
+    for (UlxBufferDesc* chunk = recordStart; chunk; chunk = chunk->next) {
         chunk->confirmedDwords = chunk->usedDwords;
     }
-    m_recordStart = m_chunks.Last();
-    if (m_recordStart && m_recordStart->entriesSinceSplit >= m_splitThreshold) AddSplitPoint(m_recordStart);
+    recordStart = chunks.Last();
+    if (recordStart && recordStart->entriesSinceSplit >= splitThreshold) AddSplitPoint(recordStart);
 }
 
 UlxStatus UlxCmdBuf::AddSplitPoint(UlxBufferDesc* chunk) {
@@ -122,19 +122,19 @@ UlxStatus UlxCmdBuf::AddSplitPoint(UlxBufferDesc* chunk) {
 }
 
 bool UlxCmdBuf::HasUnbucketedEntries() const {
-    for (const UlxBufferDesc* chunk = m_chunks.First(); chunk; chunk = chunk->next) {
+    for (const UlxBufferDesc* chunk = chunks.First(); chunk; chunk = chunk->next) {
         if (chunk->cachedDwords != chunk->confirmedDwords) return true;
     }
     return false;
 }
 
 UlxStatus UlxCmdBuf::TakeUnbucketedEntries(UlxBufferDescList* slices) {
-    for (UlxBufferDesc* chunk = m_chunks.First(); chunk; chunk = chunk->next) {
+    for (UlxBufferDesc* chunk = chunks.First(); chunk; chunk = chunk->next) {
         while (chunk->cachedDwords < chunk->confirmedDwords) {
             UlxSplitPoint* split = chunk->splitPoints;
             u32 end = split ? split->position - chunk->startDwords : chunk->confirmedDwords;
             if (end > chunk->cachedDwords) {
-                UlxBufferDesc* slice = m_cmdMgr->GetBufDescForBucket();
+                UlxBufferDesc* slice = cmdMgr->GetBufDescForBucket();
                 if (!slice) return UlxStatus::OutOfMemory;
                 slice->gfxMem = chunk->gfxMem;
                 slice->cpuAddress = chunk->cpuAddress;
@@ -156,7 +156,7 @@ UlxStatus UlxCmdBuf::TakeUnbucketedEntries(UlxBufferDescList* slices) {
 }
 
 void UlxCmdBuf::SkipUnbucketedEntries() {
-    for (UlxBufferDesc* chunk = m_chunks.First(); chunk; chunk = chunk->next) {
+    for (UlxBufferDesc* chunk = chunks.First(); chunk; chunk = chunk->next) {
         chunk->cachedDwords = chunk->confirmedDwords;
         chunk->entriesSinceSplit = 0;
         chunk->FreeSplitPoints();
@@ -165,7 +165,7 @@ void UlxCmdBuf::SkipUnbucketedEntries() {
 
 UlxStatus UlxCmdBuf::CacheUnbucketedEntries() {
     UnCachePreviousEntries();
-    if (!m_cmdMgr->HasLostCommands() && TakeUnbucketedEntries(&m_cached) == UlxStatus::Ok) {
+    if (!cmdMgr->HasLostCommands() && TakeUnbucketedEntries(&cached) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
     SkipUnbucketedEntries();
@@ -174,12 +174,12 @@ UlxStatus UlxCmdBuf::CacheUnbucketedEntries() {
 }
 
 void UlxCmdBuf::UnCachePreviousEntries() {
-    while (UlxBufferDesc* slice = m_cached.TakeFirst()) m_cmdMgr->RecycleBucketBufDesc(slice);
+    while (UlxBufferDesc* slice = cached.TakeFirst()) cmdMgr->RecycleBucketBufDesc(slice);
 }
 
 UlxStatus UlxCmdBuf::AppendCachedEntries(UlxBufferDescList* slices) {
-    for (const UlxBufferDesc* kept = m_cached.First(); kept; kept = kept->next) {
-        UlxBufferDesc* slice = m_cmdMgr->GetBufDescForBucket();
+    for (const UlxBufferDesc* kept = cached.First(); kept; kept = kept->next) {
+        UlxBufferDesc* slice = cmdMgr->GetBufDescForBucket();
         if (!slice) return UlxStatus::OutOfMemory;
         *slice = *kept;
         slices->Append(slice);
@@ -189,8 +189,8 @@ UlxStatus UlxCmdBuf::AppendCachedEntries(UlxBufferDescList* slices) {
 
 void UlxCmdBuf::ResetBuffers() {
     NoteUsedWords();
-    while (UlxBufferDesc* chunk = m_chunks.First()) {
-        const UlxBufferDesc* firstCached = m_cached.First();
+    while (UlxBufferDesc* chunk = chunks.First()) {
+        const UlxBufferDesc* firstCached = cached.First();
         if (firstCached && firstCached->gfxMem == chunk->gfxMem) return;
         if (chunk->usedDwords != chunk->cachedDwords) {
             // What nobody has taken stays, and what follows it.
@@ -200,23 +200,23 @@ void UlxCmdBuf::ResetBuffers() {
             chunk->cachedDwords = 0;
             return;
         }
-        m_chunks.TakeFirst();
-        if (m_recordStart == chunk) m_recordStart = m_chunks.First();
+        chunks.TakeFirst();
+        if (recordStart == chunk) recordStart = chunks.First();
         if (chunk->startDwords + chunk->usedDwords != 0) {
-            m_pool->AddToBusyList(chunk);
+            pool->AddToBusyList(chunk);
         } else {
-            m_pool->AddToFreeList(chunk);
+            pool->AddToFreeList(chunk);
         }
     }
-    m_space = m_spaceEnd = &s_noSpace;
+    space = spaceEnd = &s_noSpace;
 }
 
 void UlxCmdBuf::AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet) {
-    if (!m_context->settings->pm4Dump) return;
+    if (!context->settings->pm4Dump) return;
     auto* reference =
         static_cast<UlxIndirectBufferRef*>(UlxCalloc(sizeof(UlxIndirectBufferRef), 0, UlxMemType::GLCommand));
     if (!reference) return;
     *reference = {nullptr, slice.cpuAddress + slice.startDwords, slice.usedDwords,
-                  u32(packet - m_chunks.Last()->cpuAddress)};
-    AppendToChain(m_chunks.Last()->indirectBufferRefs, reference);
+                  u32(packet - chunks.Last()->cpuAddress)};
+    AppendToChain(chunks.Last()->indirectBufferRefs, reference);
 }

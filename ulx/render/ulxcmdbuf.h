@@ -75,19 +75,19 @@ public:
     // chain has its full length, and then nothing has changed; else only when there's no memory for more than
     // kUlxLongestPacket words.
     u32* GetSpace(u32 dwords, bool mustSucceed) {
-        u32* space = m_space;
-        if (u32(m_spaceEnd - space) < dwords) return GetSpaceInNextChunk(dwords, mustSucceed);
-        m_space = space + dwords;
-        return space;
+        u32* start = space;
+        if (u32(spaceEnd - start) < dwords) return GetSpaceInNextChunk(dwords, mustSucceed);
+        space = start + dwords;
+        return start;
     }
     // Of a word that GetSpace gave last.
-    u64 GpuAddress(const u32* space) const;
+    u64 GpuAddress(const u32* word) const;
 
     // Ends a record: everything written so far may be taken. See also UlxCmdMgr::ConfirmEntries.
     void ConfirmEntries();
     // For writers of long streams: one more entry is complete, the stream may be cut behind it.
     void CountEntry() {
-        if (UlxBufferDesc* chunk = m_chunks.Last()) ++chunk->entriesSinceSplit;
+        if (UlxBufferDesc* chunk = chunks.Last()) ++chunk->entriesSinceSplit;
     }
 
     // Confirmed entries that nobody has taken: append them to `slices`, or drop them. The descriptors come
@@ -101,18 +101,18 @@ public:
     // them. After a failure nothing is kept.
     UlxStatus CacheUnbucketedEntries();
     void UnCachePreviousEntries();
-    bool HasCachedEntries() const { return m_cached.Count() != 0; }
+    bool HasCachedEntries() const { return cached.Count() != 0; }
     UlxStatus AppendCachedEntries(UlxBufferDescList* slices);
 
     // After a submission: chunks whose entries were taken go back to the pool.
     void ResetBuffers();
-    u32 GarbageCollect(bool aggressive) { return m_pool->GarbageCollect(aggressive); }
+    u32 GarbageCollect(bool aggressive) { return pool->GarbageCollect(aggressive); }
 
     // Notes for the dump of command streams that the packet at `packet` chains the slice.
     void AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet);
 
-    UlxCmdBufType Type() const { return m_type; }
-    const UlxBufferDescList& Chunks() const { return m_chunks; }
+    UlxCmdBufType Type() const { return type; }
+    const UlxBufferDescList& Chunks() const { return chunks; }
 
 private:
     UlxCmdBuf() = default;
@@ -124,17 +124,17 @@ private:
     UlxStatus AddSplitPoint(UlxBufferDesc* chunk);
 
     // Where the next words go, in the last chunk of the chain. The chunk learns of them by NoteUsedWords.
-    u32* m_space = &s_noSpace;
-    u32* m_spaceEnd = &s_noSpace;
+    u32* space = &s_noSpace;
+    u32* spaceEnd = &s_noSpace;
     inline static u32 s_noSpace;
 
-    UlxContext* m_context = nullptr;
-    UlxCmdMgr* m_cmdMgr = nullptr;
-    UlxCmdBufType m_type = UlxCmdBufType::Main;
-    UlxMemPool* m_pool = nullptr;
-    UlxBufferDesc* m_recordStart = nullptr;  // the first chunk that the open record may be in
-    UlxBufferDescList m_chunks;
-    UlxBufferDescList m_cached;
-    u32 m_maxChainLength = 0;
-    u32 m_splitThreshold = ~0u;
+    UlxContext* context = nullptr;
+    UlxCmdMgr* cmdMgr = nullptr;
+    UlxCmdBufType type = UlxCmdBufType::Main;
+    UlxMemPool* pool = nullptr;
+    UlxBufferDesc* recordStart = nullptr;  // the first chunk that the open record may be in
+    UlxBufferDescList chunks;
+    UlxBufferDescList cached;
+    u32 maxChainLength = 0;
+    u32 splitThreshold = ~0u;
 };

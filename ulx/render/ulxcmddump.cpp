@@ -7,9 +7,9 @@ UlxCmdDump* UlxCmdDump::Create(const UlxContext* context, const UlxCmdMgr* cmdMg
     UlxCmdDump* dump = new UlxCmdDump;
     if (!dump) return nullptr;
     u32 process = UlxOsUtils::GetProcessID();
-    dump->m_submitted = UlxOsUtils::OpenDataFile("wt", "cmdbuf_%d_%p_%p.log", process, context, cmdMgr);
-    dump->m_chained = UlxOsUtils::OpenDataFile("wt", "ib_cmdbuf_%d_%p_%p.log", process, context, cmdMgr);
-    if (dump->m_submitted && dump->m_chained) return dump;
+    dump->submitted = UlxOsUtils::OpenDataFile("wt", "cmdbuf_%d_%p_%p.log", process, context, cmdMgr);
+    dump->chained = UlxOsUtils::OpenDataFile("wt", "ib_cmdbuf_%d_%p_%p.log", process, context, cmdMgr);
+    if (dump->submitted && dump->chained) return dump;
     delete dump;
     return nullptr;
 }
@@ -19,8 +19,8 @@ void UlxCmdDump::Destroy() {
 }
 
 UlxCmdDump::~UlxCmdDump() {
-    if (m_submitted) std::fclose(m_submitted);
-    if (m_chained) std::fclose(m_chained);
+    if (submitted) std::fclose(submitted);
+    if (chained) std::fclose(chained);
 }
 
 static void WriteDwords(FILE* file, const u32* dwords, u32 count) {
@@ -29,10 +29,10 @@ static void WriteDwords(FILE* file, const u32* dwords, u32 count) {
 }
 
 void UlxCmdDump::DumpBuffer(const UlxBufferDesc& chunk, u32 startDwords, u32 dwords) {
-    std::fprintf(m_submitted, "// IB1 GPUADDR: %016llx\n",
+    std::fprintf(submitted, "// IB1 GPUADDR: %016llx\n",
                  static_cast<unsigned long long>(chunk.GpuAddress(startDwords)));
-    WriteDwords(m_submitted, chunk.cpuAddress + startDwords, dwords);
+    WriteDwords(submitted, chunk.cpuAddress + startDwords, dwords);
     for (const UlxIndirectBufferRef* ref = chunk.indirectBufferRefs; ref; ref = ref->next) {
-        if (ref->position - startDwords < dwords) WriteDwords(m_chained, ref->dwords, ref->sizeDwords);
+        if (ref->position - startDwords < dwords) WriteDwords(chained, ref->dwords, ref->sizeDwords);
     }
 }

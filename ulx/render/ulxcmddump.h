@@ -19,6 +19,6 @@ private:
     UlxCmdDump() = default;
     ~UlxCmdDump();
 
-    FILE* m_submitted = nullptr;
-    FILE* m_chained = nullptr;
+    FILE* submitted = nullptr;
+    FILE* chained = nullptr;
 };

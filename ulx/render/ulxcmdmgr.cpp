@@ -109,42 +109,42 @@ UlxStatus UlxCmdMgr::Create(const UlxCmdMgrCreateData& data, UlxCmdMgr** cmdMgr)
 }
 
 UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
-    const UlxSettings& settings = *m_context->settings;
-    const UlxPvnJumpTable& pvn = m_context->device->pvn;
-    m_ifhMode = UlxIFHMode(settings.nullDriverMode);
-    std::fill_n(m_renderAreas, kAreaFrames, (1ull << 36) - 1);
-    if (m_references.Reserve(settings.pendingAllocationListGrowth) != UlxStatus::Ok)
+    const UlxSettings& settings = *context->settings;
+    const UlxPvnJumpTable& pvn = context->device->pvn;
+    ifhMode = UlxIFHMode(settings.nullDriverMode);
+    std::fill_n(renderAreas, kAreaFrames, (1ull << 36) - 1);
+    if (references.Reserve(settings.pendingAllocationListGrowth) != UlxStatus::Ok)
         return UlxStatus::OutOfMemory;
-    m_current = std::max(m_context->submit.timestampGranularity, 1u);
+    currentPosition = std::max(context->submit.timestampGranularity, 1u);
 
-    m_pvnDevice = pvn.deviceOpen(1, 0);
-    if (m_pvnDevice == 0) return UlxStatus::Failed;
-    m_pvnContextFlags = kPvnContextFlags | kernelContextFlags;
-    if (settings.pvnContextFlag20) m_pvnContextFlags |= kPvnContextFlag20;
-    if (m_ifhMode == UlxIFHMode::KernelIgnores) m_pvnContextFlags |= kPvnContextIgnoresCommands;
-    m_pvnContext = pvn.contextCreate(m_pvnDevice, kPvnContextType, m_pvnContextFlags);
-    if (m_pvnContext == kPvnInvalidContext) return UlxStatus::Failed;
+    pvnDevice = pvn.deviceOpen(1, 0);
+    if (pvnDevice == 0) return UlxStatus::Failed;
+    pvnContextFlags = kPvnContextFlags | kernelContextFlags;
+    if (settings.pvnContextFlag20) pvnContextFlags |= kPvnContextFlag20;
+    if (ifhMode == UlxIFHMode::KernelIgnores) pvnContextFlags |= kPvnContextIgnoresCommands;
+    pvnContext = pvn.contextCreate(pvnDevice, kPvnContextType, pvnContextFlags);
+    if (pvnContext == kPvnInvalidContext) return UlxStatus::Failed;
 
     UlxStatus status = InitCmdBufs();
     if (status != UlxStatus::Ok) return status;
-    m_profiling = UlxCmdBatchProfiling::Create(m_context, this);
+    profiling = UlxCmdBatchProfiling::Create(context, this);
     if (settings.pm4Dump) {
-        m_dump = UlxCmdDump::Create(m_context, this);
-        if (!m_dump) return UlxStatus::Failed;
+        dump = UlxCmdDump::Create(context, this);
+        if (!dump) return UlxStatus::Failed;
     }
     for (u32 i = 0; i < settings.spareBucketBufDescs; ++i) {
-        if (UlxBufferDesc* desc = new UlxBufferDesc) m_spareBufDescs.Append(desc);
+        if (UlxBufferDesc* desc = new UlxBufferDesc) spareBufDescs.Append(desc);
     }
     return UlxStatus::Ok;
 }
 
 UlxStatus UlxCmdMgr::InitCmdBufs() {
-    const UlxSettings& settings = *m_context->settings;
+    const UlxSettings& settings = *context->settings;
     for (const Stream& stream : kStreams) {
-        if (!IsWanted(stream.type, m_context)) continue;
+        if (!IsWanted(stream.type, context)) continue;
         bool main = stream.type == UlxCmdBufType::Main;
         UlxCmdBufCreateData data = {
-            .context = m_context,
+            .context = context,
             .cmdMgr = this,
             .type = stream.type,
             .chunkDwords = settings.*stream.chunkDwords,
@@ -159,51 +159,51 @@ UlxStatus UlxCmdMgr::InitCmdBufs() {
         if (stream.type == UlxCmdBufType::Render && settings.renderStreamSplitPoints) {
             data.splitThreshold = settings.renderStreamSplitThreshold;
         }
-        UlxStatus status = UlxCmdBuf::Create(data, &m_cmdBufs[u32(stream.type)]);
+        UlxStatus status = UlxCmdBuf::Create(data, &cmdBufs[u32(stream.type)]);
         if (status != UlxStatus::Ok) return status;
         if (main) {
             // One buffer for each chunk that the stream can have, and one for profiling.
-            m_ibs = UlxCallocArray<pvn_ibdesc>(data.maxAllocations + 1, UlxMemType::GLCommand);
-            if (!m_ibs) return UlxStatus::OutOfMemory;
+            ibs = UlxCallocArray<pvn_ibdesc>(data.maxAllocations + 1, UlxMemType::GLCommand);
+            if (!ibs) return UlxStatus::OutOfMemory;
         }
     }
-    m_context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
+    context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
     return InitScratch();
 }
 
 UlxStatus UlxCmdMgr::InitScratch() {
     UlxStatus status = UlxGfxMem::Create(
-        {.context = m_context, .size = kUlxLongestPacket * 4, .type = UlxMemType::GLCommand}, &m_scratch);
+        {.context = context, .size = kUlxLongestPacket * 4, .type = UlxMemType::GLCommand}, &scratch);
     if (status != UlxStatus::Ok) return status;
-    m_scratchCpu = static_cast<u32*>(
-        m_scratch->Map(m_context, 0, 0, UlxAccessType::Write | UlxAccessType::Unsynchronized));
-    return m_scratchCpu ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+    scratchCpu =
+        static_cast<u32*>(scratch->Map(context, 0, 0, UlxAccessType::Write | UlxAccessType::Unsynchronized));
+    return scratchCpu ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
 void UlxCmdMgr::Destroy() {
-    const UlxPvnJumpTable& pvn = m_context->device->pvn;
-    m_flushing = true;  // nothing can be submitted any more
+    const UlxPvnJumpTable& pvn = context->device->pvn;
+    flushing = true;  // nothing can be submitted any more
     WaitForAllSubmitted();
     SkipUnbucketedEntries();
-    ++m_record;
+    ++record;
     ReleaseReferences();
-    if (m_profiling) m_profiling->Destroy();
-    for (UlxCmdBuf* cmdBuf : m_cmdBufs) {
+    if (profiling) profiling->Destroy();
+    for (UlxCmdBuf* cmdBuf : cmdBufs) {
         if (cmdBuf) cmdBuf->Destroy();
     }
-    if (m_scratch) m_scratch->DecRefCount(m_context);
-    while (UlxBufferDesc* desc = m_spareBufDescs.TakeFirst()) delete desc;
-    if (m_pvnContext != kPvnInvalidContext) pvn.contextDestroy(m_pvnDevice, m_pvnContext);
-    if (m_pvnDevice != 0) pvn.deviceClose(m_pvnDevice);
-    if (m_dump) m_dump->Destroy();
-    UlxFree(m_ibs);
+    if (scratch) scratch->DecRefCount(context);
+    while (UlxBufferDesc* desc = spareBufDescs.TakeFirst()) delete desc;
+    if (pvnContext != kPvnInvalidContext) pvn.contextDestroy(pvnDevice, pvnContext);
+    if (pvnDevice != 0) pvn.deviceClose(pvnDevice);
+    if (dump) dump->Destroy();
+    UlxFree(ibs);
     delete this;
 }
 
 u32* UlxCmdMgr::GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords) {
-    UlxReportPerformance(&m_context->khrDebug, "UlxCmdMgr::GetCmdSpace OOM, Flushing, Type=%d", u32(type));
+    UlxReportPerformance(&context->khrDebug, "UlxCmdMgr::GetCmdSpace OOM, Flushing, Type=%d", u32(type));
     Flush(UlxFlushReason::OutOfSpace);
-    UlxCmdBuf* stream = m_cmdBufs[u32(type)];
+    UlxCmdBuf* stream = cmdBufs[u32(type)];
     if (u32* space = stream->GetSpace(dwords, false)) return space;
     // The stream is full of commands that belong to no work, such as barriers in a loop.
     stream->SkipUnbucketedEntries();
@@ -213,58 +213,58 @@ u32* UlxCmdMgr::GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords) {
 
 void UlxCmdMgr::LoseCommands() {
     // What a flush writes isn't part of the record that is open meanwhile.
-    if (!m_flushing) m_lostOpenRecord = true;
-    if (m_lostCommands) return;
-    m_lostCommands = true;
-    m_context->SetErrorWithMessage(UlxStatus::OutOfMemory, kUlxDebugInternal, UlxKhrDebugType::Error,
-                                   "No memory for commands, the next submission is dropped");
+    if (!flushing) lostOpenRecord = true;
+    if (lostCommands) return;
+    lostCommands = true;
+    context->SetErrorWithMessage(UlxStatus::OutOfMemory, kUlxDebugInternal, UlxKhrDebugType::Error,
+                                 "No memory for commands, the next submission is dropped");
 }
 
 UlxGfxMem* UlxCmdMgr::GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress) {
     if (dwords > kUlxLongestPacket) {
-        m_context->SetError(UlxStatus::OutOfMemory);
+        context->SetError(UlxStatus::OutOfMemory);
         return nullptr;
     }
     LoseCommands();
-    *cpuAddress = m_scratchCpu;
-    *gpuAddress = m_scratch->GpuAddress();
-    return m_scratch;
+    *cpuAddress = scratchCpu;
+    *gpuAddress = scratch->GpuAddress();
+    return scratch;
 }
 
 UlxBufferDesc* UlxCmdMgr::GetBufDescForBucket() {
-    UlxBufferDesc* desc = m_spareBufDescs.TakeFirst();
+    UlxBufferDesc* desc = spareBufDescs.TakeFirst();
     return desc ? desc : new UlxBufferDesc;
 }
 
 void UlxCmdMgr::RecycleBucketBufDesc(UlxBufferDesc* desc) {
     *desc = {};
-    m_spareBufDescs.Append(desc);
+    spareBufDescs.Append(desc);
 }
 
 void UlxCmdMgr::ConfirmVizAndRenderEntries() {
-    if (UlxCmdBuf* visibility = m_cmdBufs[u32(UlxCmdBufType::Visibility)]) visibility->ConfirmEntries();
+    if (UlxCmdBuf* visibility = cmdBufs[u32(UlxCmdBufType::Visibility)]) visibility->ConfirmEntries();
     ConfirmEntries(UlxCmdBufType::Render);
 }
 
 void UlxCmdMgr::ConfirmEntries(UlxCmdBufType type) {
-    m_cmdBufs[u32(type)]->ConfirmEntries();
+    cmdBufs[u32(type)]->ConfirmEntries();
     ConfirmReferences();
 }
 
 void UlxCmdMgr::ConfirmReferences() {
     // After a submission in the middle of the record, its rest is for the next one, which isn't run either.
-    if (m_lostOpenRecord) LoseCommands();
-    m_lostOpenRecord = false;
-    ++m_record;
+    if (lostOpenRecord) LoseCommands();
+    lostOpenRecord = false;
+    ++record;
 }
 
 bool UlxCmdMgr::HasUnbucketedEntries() const {
-    return std::any_of(std::begin(m_cmdBufs), std::end(m_cmdBufs),
+    return std::any_of(std::begin(cmdBufs), std::end(cmdBufs),
                        [](const UlxCmdBuf* cmdBuf) { return cmdBuf && cmdBuf->HasUnbucketedEntries(); });
 }
 
 void UlxCmdMgr::SkipUnbucketedEntries() {
-    for (UlxCmdBuf* cmdBuf : m_cmdBufs) {
+    for (UlxCmdBuf* cmdBuf : cmdBufs) {
         if (cmdBuf) cmdBuf->SkipUnbucketedEntries();
     }
 }
@@ -272,18 +272,18 @@ void UlxCmdMgr::SkipUnbucketedEntries() {
 void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     UlxMemStore* store = memory ? memory->Store(access) : nullptr;
     if (!store) return;
-    UlxGfxReference* reference = m_references.Find(store);
+    UlxGfxReference* reference = references.Find(store);
     if (!reference) {
-        reference = m_references.Add(store);
+        reference = references.Add(store);
         if (!reference) return LoseCommands();
         store->IncRefCount();
-        memory->CheckSharing(m_context);
+        memory->CheckSharing(context);
     }
-    if (!UlxHas(access, UlxAccessType::Confirmed)) reference->record = m_record;
+    if (!UlxHas(access, UlxAccessType::Confirmed)) reference->record = record;
 
     UlxAccessType use = access & UlxAccessType::ReadWrite;
     if ((use & ~reference->access) != UlxAccessType::None) {
-        if (store->NoteUse(At(m_current), use) != UlxStatus::Ok) LoseCommands();
+        if (store->NoteUse(At(currentPosition), use) != UlxStatus::Ok) LoseCommands();
         reference->access |= use;
     }
     bool writes = UlxHas(access, UlxAccessType::Write);
@@ -298,10 +298,10 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
 
 // Tells the tap library of the memory that a submission uses.
 void UlxCmdMgr::AnnounceReferences() {
-    auto* announce = m_context->device->pvn.tapMemoryReference;
-    if (!announce || !m_context->settings->gfxMemReferenceTracking) return;
-    for (const UlxGfxReference& reference : m_references) {
-        UlxMemReferenceData data = {m_pvnContext, &reference.store->memory, u32(reference.access)};
+    auto* announce = context->device->pvn.tapMemoryReference;
+    if (!announce || !context->settings->gfxMemReferenceTracking) return;
+    for (const UlxGfxReference& reference : references) {
+        UlxMemReferenceData data = {pvnContext, &reference.store->memory, u32(reference.access)};
         announce(&data);
     }
 }
@@ -309,21 +309,20 @@ void UlxCmdMgr::AnnounceReferences() {
 // After a submission: memory is let go, but for that of a record that is still being written, or waits for
 // its bucket. Its commands come with the next submission.
 void UlxCmdMgr::ReleaseReferences() {
-    UlxTimestamp current = At(m_current);
+    UlxTimestamp current = At(currentPosition);
     bool allOpen = HasUnbucketedEntries();
-    m_references.Filter([&](UlxGfxReference& reference) {
-        bool open = allOpen || reference.record == m_record;
+    references.Filter([&](UlxGfxReference& reference) {
+        bool open = allOpen || reference.record == record;
         reference.readers.StartAnew(open ? bucketReference : nullptr);
         reference.writers.StartAnew(open ? bucketReference : nullptr);
         if (!open) {
-            reference.store->DecRefCount(m_context);
+            reference.store->DecRefCount(context);
         } else if (reference.store->NoteUse(current, reference.access) != UlxStatus::Ok) {
             LoseCommands();
         }
         return open;
     });
-    if (m_references.Count() == 0 &&
-        m_references.Capacity() > m_context->settings->allocationListResetThreshold) {
-        m_references.Free();
+    if (references.Count() == 0 && references.Capacity() > context->settings->allocationListResetThreshold) {
+        references.Free();
     }
 }

@@ -57,11 +57,11 @@ public:
     // submitted first; the record that is being written goes on behind it. Null only when there's no memory
     // for more than kUlxLongestPacket words.
     u32* GetCmdSpace(UlxCmdBufType type, u32 dwords) {
-        u32* space = m_cmdBufs[u32(type)]->GetSpace(dwords, false);
+        u32* space = cmdBufs[u32(type)]->GetSpace(dwords, false);
         return space ? space : GetCmdSpaceAfterFlush(type, dwords);
     }
     // Null for streams that others own and for those that the settings leave out.
-    UlxCmdBuf* CmdBuf(UlxCmdBufType type) const { return m_cmdBufs[u32(type)]; }
+    UlxCmdBuf* CmdBuf(UlxCmdBufType type) const { return cmdBufs[u32(type)]; }
 
     // Ends a record (a draw, a clear, a blit): its commands, and all memory referenced so far, belong to the
     // next submission. Most records are in the render and visibility streams, others in one stream of their
@@ -72,10 +72,10 @@ public:
     // There was no memory for a command. The next submission isn't run, since what follows may build on what
     // is missing, and the context reports GL_OUT_OF_MEMORY.
     void LoseCommands();
-    bool HasLostCommands() const { return m_lostCommands; }
+    bool HasLostCommands() const { return lostCommands; }
     // Room for a writer that can't stop; nothing ever reads it. Null for more than kUlxLongestPacket words.
-    u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? m_scratchCpu : nullptr; }
-    u64 ScratchGpuAddress() const { return m_scratch->GpuAddress(); }
+    u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? scratchCpu : nullptr; }
+    u64 ScratchGpuAddress() const { return scratch->GpuAddress(); }
     // The same for memory that the lost commands refer to. Null costs only the command that needs it.
     UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress);
 
@@ -89,7 +89,7 @@ public:
     // itself, with any request for command space or GPU memory that is short: a record that is being written
     // then, or hasn't found its bucket yet, goes on behind it.
     void Flush(UlxFlushReason reason);
-    bool IsFlushing() const { return m_flushing; }
+    bool IsFlushing() const { return flushing; }
 
     // For the flush engine: submits what is confirmed in the main stream. When more submissions of the flush
     // follow (partial), and there's no timestamp left for this one, its commands go with the next.
@@ -98,7 +98,7 @@ public:
     u32 submitFlags = 0;  // UlxSubmitFlag, of the next submission only
 
     void UpdateIFHModeFromSettings();
-    UlxCmdBatchProfiling* Profiling() const { return m_profiling; }
+    UlxCmdBatchProfiling* Profiling() const { return profiling; }
 
     // --- Memory that commands use
 
@@ -109,7 +109,7 @@ public:
         GfxMemReferenced(memory, access | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);
     }
     // Null when no recorded command uses the store.
-    UlxGfxReference* FindReference(const UlxMemStore* store) { return m_references.Find(store); }
+    UlxGfxReference* FindReference(const UlxMemStore* store) { return references.Find(store); }
     // The bucket that will take the commands being recorded; null outside all buckets.
     UlxBucketIdReference* bucketReference = nullptr;
 
@@ -139,11 +139,11 @@ public:
     static void FreeOnTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
                                 pvn_memdesc* memory);
 
-    u32 PvnDevice() const { return m_pvnDevice; }
-    u32 PvnContext() const { return m_pvnContext; }
+    u32 PvnDevice() const { return pvnDevice; }
+    u32 PvnContext() const { return pvnContext; }
 
 private:
-    explicit UlxCmdMgr(UlxContext* context) : m_context(context) {}
+    explicit UlxCmdMgr(UlxContext* context) : context(context) {}
     ~UlxCmdMgr() = default;
 
     UlxStatus Init(u32 kernelContextFlags);
@@ -157,7 +157,7 @@ private:
     void ResetStreams();
     void CollectMainStream();
     UlxStatus Submit();
-    UlxStatus Issue(u32 flags, u32 ibCount);
+    UlxStatus Issue(u32 flags, u32 count);
     void ConfirmReferences();
     void AnnounceReferences();
     void ReleaseReferences();
@@ -177,37 +177,37 @@ private:
     static bool AskOwner(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
                          const Function& function);
 
-    UlxContext* const m_context;
-    UlxCmdBuf* m_cmdBufs[kUlxCmdBufTypeCount] = {};
-    UlxBufferDescList m_spareBufDescs;
-    u32 m_pvnDevice = 0;
-    u32 m_pvnContext = kPvnInvalidContext;
-    u32 m_pvnContextFlags = 0;
-    UlxIFHMode m_ifhMode = UlxIFHMode::Off;
-    bool m_flushing = false;
+    UlxContext* const context;
+    UlxCmdBuf* cmdBufs[kUlxCmdBufTypeCount] = {};
+    UlxBufferDescList spareBufDescs;
+    u32 pvnDevice = 0;
+    u32 pvnContext = kPvnInvalidContext;
+    u32 pvnContextFlags = 0;
+    UlxIFHMode ifhMode = UlxIFHMode::Off;
+    bool flushing = false;
 
-    UlxGfxReferences m_references;
-    u32 m_record = 1;  // counts the records
-    bool m_lostCommands = false;
-    bool m_lostOpenRecord = false;  // among them are some of the record that is being written
-    UlxGfxMem* m_scratch = nullptr;
-    u32* m_scratchCpu = nullptr;
+    UlxGfxReferences references;
+    u32 record = 1;  // counts the records
+    bool lostCommands = false;
+    bool lostOpenRecord = false;  // among them are some of the record that is being written
+    UlxGfxMem* scratch = nullptr;
+    u32* scratchCpu = nullptr;
 
-    pvn_ibdesc* m_ibs = nullptr;
-    u32 m_ibCount = 0;
-    UlxCmdBatchProfiling* m_profiling = nullptr;
-    UlxCmdDump* m_dump = nullptr;
+    pvn_ibdesc* ibs = nullptr;
+    u32 ibCount = 0;
+    UlxCmdBatchProfiling* profiling = nullptr;
+    UlxCmdDump* dump = nullptr;
 
     // The render areas of the last frames, by which an unusually heavy one is known.
     static constexpr u32 kAreaFrames = 5;
-    u64 m_renderAreas[kAreaFrames];
-    u32 m_renderAreaIndex = 0;
-    bool m_maxPowerRequested = false;
+    u64 renderAreas[kAreaFrames];
+    u32 renderAreaIndex = 0;
+    bool maxPowerRequested = false;
 
     // Positions, see UlxTimestamp. Only the context's thread changes the first three.
-    mutable UlxMutex m_timeMutex{UlxMutexLevel::Timestamps};
-    u64 m_current = 0;
-    u64 m_issued = 0;     // the latest that the kernel has
-    u64 m_submitted = 0;  // the latest with work
-    u64 m_retired = 0;
+    mutable UlxMutex timeMutex{UlxMutexLevel::Timestamps};
+    u64 currentPosition = 0;
+    u64 issuedPosition = 0;     // the latest that the kernel has
+    u64 submittedPosition = 0;  // the latest with work
+    u64 retiredPosition = 0;
 };

@@ -10,99 +10,98 @@
 constexpr u32 kOwnerCheckMilliseconds = 10;
 
 UlxTimestamp UlxCmdMgr::At(u64 position) const {
-    UlxTimestamp timestamp = {.context = m_context, .contextId = m_context->id};
+    UlxTimestamp timestamp = {.context = context, .contextId = context->id};
     timestamp.SetPosition(position);
     return timestamp;
 }
 
 UlxTimestamp UlxCmdMgr::CurrentTimestamp() const {
-    UlxMutexLock lock(&m_timeMutex);
-    return At(m_current);
+    UlxMutexLock lock(&timeMutex);
+    return At(currentPosition);
 }
 
 UlxTimestamp UlxCmdMgr::LastSubmittedTimestamp() const {
-    UlxMutexLock lock(&m_timeMutex);
-    return At(m_submitted);
+    UlxMutexLock lock(&timeMutex);
+    return At(submittedPosition);
 }
 
 // The id behind the last one that the kernel has; 0 isn't an id.
 u64 UlxCmdMgr::NextPosition() const {
-    u64 next = m_issued + 1;
+    u64 next = issuedPosition + 1;
     return u32(next) ? next : next + 1;
 }
 
 // The latest work up to a position that the kernel has. It may have refused the last part of a flush, and
 // still be at work on those before.
 u64 UlxCmdMgr::LastIssued(u64 position) const {
-    UlxMutexLock lock(&m_timeMutex);
-    return std::min(position, m_issued);
+    UlxMutexLock lock(&timeMutex);
+    return std::min(position, issuedPosition);
 }
 
 void UlxCmdMgr::AdvanceTimestamp() {
-    u32 step = std::max(m_context->submit.timestampGranularity, 1u);
-    u64 next = m_current + step;
-    if (u32(m_current) > UINT32_MAX - step) {
+    u32 step = std::max(context->submit.timestampGranularity, 1u);
+    u64 next = currentPosition + step;
+    if (u32(currentPosition) > UINT32_MAX - step) {
         if (g_ulxDbgInfo.debugGroups) UlxDbgOutputMsg("Timestamp ID wrapped around");
-        if (m_context->settings->waitOnTimestampWrap) WaitForAllSubmitted();
-        next = ((m_current >> 32) + 1) << 32 | step;
+        if (context->settings->waitOnTimestampWrap) WaitForAllSubmitted();
+        next = ((currentPosition >> 32) + 1) << 32 | step;
     }
-    UlxMutexLock lock(&m_timeMutex);
-    m_current = next;
+    UlxMutexLock lock(&timeMutex);
+    currentPosition = next;
 }
 
 UlxTimestampStatus UlxCmdMgr::StatusOf(u64 position) {
-    if (m_ifhMode != UlxIFHMode::Off && m_ifhMode != UlxIFHMode::KernelIgnores) {
+    if (ifhMode != UlxIFHMode::Off && ifhMode != UlxIFHMode::KernelIgnores) {
         return UlxTimestampStatus::Retired;
     }
-    UlxMutexLock lock(&m_timeMutex);
-    if (position == m_current) return UlxTimestampStatus::Pending;
-    position = std::min(position, m_issued);
-    if (position > m_retired) {
+    UlxMutexLock lock(&timeMutex);
+    if (position == currentPosition) return UlxTimestampStatus::Pending;
+    position = std::min(position, issuedPosition);
+    if (position > retiredPosition) {
         u32 id = 0;
-        m_context->device->pvn.commandReadTimestamp(m_pvnDevice, m_pvnContext, kPvnTimestampRetired, &id);
-        u64 retired = (m_issued >> 32) << 32 | id;
-        if (retired > m_issued) {
+        context->device->pvn.commandReadTimestamp(pvnDevice, pvnContext, kPvnTimestampRetired, &id);
+        u64 retired = (issuedPosition >> 32) << 32 | id;
+        if (retired > issuedPosition) {
             // An id of the epoch before.
             retired = retired >> 32 ? retired - (1ull << 32) : 0;
         }
-        m_retired = std::max(m_retired, retired);
+        retiredPosition = std::max(retiredPosition, retired);
     }
-    return position > m_retired ? UlxTimestampStatus::Busy : UlxTimestampStatus::Retired;
+    return position > retiredPosition ? UlxTimestampStatus::Busy : UlxTimestampStatus::Retired;
 }
 
 void UlxCmdMgr::WaitFor(u64 position) {
     UlxDbgTraceEntryPointAuto trace("WaitForTimestampInternal", kUlxTraceRendering);
     position = LastIssued(position);
-    m_context->device->pvn.commandWaitTimestamp(m_pvnDevice, m_pvnContext, u32(position), kPvnWaitForever);
+    context->device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position), kPvnWaitForever);
     // Whatever the kernel said: it doesn't come back before it's done with the work, or has given it up.
-    UlxMutexLock lock(&m_timeMutex);
-    m_retired = std::max(m_retired, position);
+    UlxMutexLock lock(&timeMutex);
+    retiredPosition = std::max(retiredPosition, position);
 }
 
 bool UlxCmdMgr::WaitForAllSubmitted() {
-    if (m_issued == 0) return false;
-    if (StatusOf(m_issued) == UlxTimestampStatus::Busy) WaitFor(m_issued);
+    if (issuedPosition == 0) return false;
+    if (StatusOf(issuedPosition) == UlxTimestampStatus::Busy) WaitFor(issuedPosition);
     return true;
 }
 
 // False when the kernel can't free it later.
 bool UlxCmdMgr::FreeAfter(u64 position, pvn_memdesc* memory) {
-    const UlxPvnJumpTable& pvn = m_context->device->pvn;
+    const UlxPvnJumpTable& pvn = context->device->pvn;
     UlxTimestampStatus status = StatusOf(position);
-    if (m_ifhMode != UlxIFHMode::Off || status == UlxTimestampStatus::Retired) {
-        pvn.memoryFree(m_context->device->pvnDevice, memory);
+    if (ifhMode != UlxIFHMode::Off || status == UlxTimestampStatus::Retired) {
+        pvn.memoryFree(context->device->pvnDevice, memory);
         return true;
     }
     if (status == UlxTimestampStatus::Busy) position = LastIssued(position);
-    return pvn.memoryFreeOnTimestamp(m_pvnDevice, m_pvnContext, memory, u32(position),
-                                     kPvnTimestampRetired) == 0;
+    return pvn.memoryFreeOnTimestamp(pvnDevice, pvnContext, memory, u32(position), kPvnTimestampRetired) == 0;
 }
 
 i32 UlxCmdMgr::TimestampAge(const UlxTimestamp& timestamp) const {
     constexpr i32 kUnknownAge = -2;
-    if (timestamp.context != m_context || timestamp.contextId != m_context->id) return kUnknownAge;
-    u32 step = std::max(m_context->submit.timestampGranularity, 1u);
-    if (timestamp.id < step || m_ifhMode != UlxIFHMode::Off) return kUnknownAge;
+    if (timestamp.context != context || timestamp.contextId != context->id) return kUnknownAge;
+    u32 step = std::max(context->submit.timestampGranularity, 1u);
+    if (timestamp.id < step || ifhMode != UlxIFHMode::Off) return kUnknownAge;
     UlxTimestamp current = CurrentTimestamp();
     if (timestamp.epoch != current.epoch && timestamp.epoch + 1 != current.epoch) return kUnknownAge;
     u32 ids = current.id - timestamp.id;
@@ -140,15 +139,15 @@ UlxTimestampStatus UlxCmdMgr::TimestampStatus(UlxDevice* device, UlxContext* cur
 
 UlxTimestampStatus UlxCmdMgr::TimestampStatus(const UlxTimestamp& timestamp, bool acrossContexts) {
     if (timestamp.id == 0) return UlxTimestampStatus::NeverUsed;
-    if (timestamp.context != m_context) {
+    if (timestamp.context != context) {
         if (!acrossContexts) return UlxTimestampStatus::OtherContext;
-        if (!m_context->device->contextsShare) {
-            UlxProcessKHRPrint(&m_context->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
+        if (!context->device->contextsShare) {
+            UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
                                "Attempt to use resource over contexts without enabling context sharing. App "
                                "must pass a share_context to eglCreateContext() to share resources.");
         }
     }
-    return TimestampStatus(m_context->device, m_context, timestamp);
+    return TimestampStatus(context->device, context, timestamp);
 }
 
 void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp) {
@@ -176,8 +175,8 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
     while (status == UlxTimestampStatus::Busy) {
         u32 pvnDevice = 0, pvnContext = 0, id = 0;
         if (!AskOwner(device, current, timestamp, [&](const UlxCmdMgr& owner) {
-                pvnDevice = owner.m_pvnDevice;
-                pvnContext = owner.m_pvnContext;
+                pvnDevice = owner.pvnDevice;
+                pvnContext = owner.pvnContext;
                 id = u32(owner.LastIssued(timestamp.Position()));
             })) {
             return;

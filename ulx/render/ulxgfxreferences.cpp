@@ -14,22 +14,21 @@ static u32 Order(const UlxBucketIdReference* bucket) {
 }
 
 void UlxLatestBuckets::Add(UlxBucketIdReference* bucket) {
-    if (!bucket || bucket == m_buckets[0] || bucket == m_buckets[1]) return;
-    UlxBucketIdReference*& place = Order(m_buckets[0]) <= Order(m_buckets[1]) ? m_buckets[0] : m_buckets[1];
+    if (!bucket || bucket == buckets[0] || bucket == buckets[1]) return;
+    UlxBucketIdReference*& place = Order(buckets[0]) <= Order(buckets[1]) ? buckets[0] : buckets[1];
     bucket->IncRefCount();
     if (place) place->DecRefCount();
     place = bucket;
 }
 
 u32 UlxLatestBuckets::LatestId() const {
-    const UlxBucketIdReference* latest =
-        Order(m_buckets[0]) >= Order(m_buckets[1]) ? m_buckets[0] : m_buckets[1];
+    const UlxBucketIdReference* latest = Order(buckets[0]) >= Order(buckets[1]) ? buckets[0] : buckets[1];
     return latest ? latest->bucketId : kUlxInvalidBucketId;
 }
 
 void UlxLatestBuckets::StartAnew(UlxBucketIdReference* bucket) {
     bool any = false;
-    for (UlxBucketIdReference*& old : m_buckets) {
+    for (UlxBucketIdReference*& old : buckets) {
         if (!old) continue;
         std::exchange(old, nullptr)->DecRefCount();
         any = true;
@@ -37,49 +36,49 @@ void UlxLatestBuckets::StartAnew(UlxBucketIdReference* bucket) {
     if (any) Add(bucket);
 }
 
-UlxStatus UlxGfxReferences::Reserve(u32 capacity) {
-    if (capacity <= m_capacity) return UlxStatus::Ok;
-    u32 placeCount = std::bit_ceil(capacity * 2);
-    auto* references = UlxCallocArray<UlxGfxReference>(capacity, UlxMemType::GL);
-    auto* places = UlxCallocArray<u32>(placeCount, UlxMemType::GL);
-    if (!references || !places) {
-        UlxFree(references);
-        UlxFree(places);
+UlxStatus UlxGfxReferences::Reserve(u32 newCapacity) {
+    if (newCapacity <= capacity) return UlxStatus::Ok;
+    u32 placeCount = std::bit_ceil(newCapacity * 2);
+    auto* newReferences = UlxCallocArray<UlxGfxReference>(newCapacity, UlxMemType::GL);
+    auto* newPlaces = UlxCallocArray<u32>(placeCount, UlxMemType::GL);
+    if (!newReferences || !newPlaces) {
+        UlxFree(newReferences);
+        UlxFree(newPlaces);
         return UlxStatus::OutOfMemory;
     }
-    std::copy_n(m_references, m_count, references);
-    UlxFree(m_references);
-    UlxFree(m_places);
-    m_references = references;
-    m_capacity = capacity;
-    m_places = places;
-    m_placeMask = placeCount - 1;
-    m_hashShift = u32(std::countl_zero(m_placeMask));
+    std::copy_n(references, count, newReferences);
+    UlxFree(references);
+    UlxFree(places);
+    references = newReferences;
+    capacity = newCapacity;
+    places = newPlaces;
+    placeMask = placeCount - 1;
+    hashShift = u32(std::countl_zero(placeMask));
     BuildPlaces();
     return UlxStatus::Ok;
 }
 
 void UlxGfxReferences::Free() {
-    UlxFree(m_references);
-    UlxFree(m_places);
-    m_references = nullptr;
-    m_places = nullptr;
-    m_count = m_capacity = 0;
+    UlxFree(references);
+    UlxFree(places);
+    references = nullptr;
+    places = nullptr;
+    count = capacity = 0;
 }
 
 void UlxGfxReferences::BuildPlaces() {
-    if (m_capacity == 0) return;
-    std::fill_n(m_places, m_placeMask + 1, kNone);
-    for (u32 i = 0; i < m_count; ++i) *PlaceOf(m_references[i].store) = i;
+    if (capacity == 0) return;
+    std::fill_n(places, placeMask + 1, kNone);
+    for (u32 i = 0; i < count; ++i) *PlaceOf(references[i].store) = i;
 }
 
 UlxGfxReference* UlxGfxReferences::Add(UlxMemStore* store) {
     constexpr u32 kLeastCapacity = 16;
-    if (m_count == m_capacity && Reserve(std::max(m_capacity * 2, kLeastCapacity)) != UlxStatus::Ok) {
+    if (count == capacity && Reserve(std::max(capacity * 2, kLeastCapacity)) != UlxStatus::Ok) {
         return nullptr;
     }
-    *PlaceOf(store) = m_count;
-    UlxGfxReference* reference = &m_references[m_count++];
+    *PlaceOf(store) = count;
+    UlxGfxReference* reference = &references[count++];
     *reference = {.store = store};
     return reference;
 }

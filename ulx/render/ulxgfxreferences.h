@@ -15,7 +15,7 @@ public:
     void StartAnew(UlxBucketIdReference* bucket);
 
 private:
-    UlxBucketIdReference* m_buckets[2] = {};
+    UlxBucketIdReference* buckets[2] = {};
 };
 
 // What the recorded commands do with a block of memory.
@@ -45,9 +45,9 @@ public:
     void Free();
 
     UlxGfxReference* Find(const UlxMemStore* store) {
-        if (m_capacity == 0) return nullptr;
+        if (capacity == 0) return nullptr;
         u32 place = *PlaceOf(store);
-        return place == kNone ? nullptr : &m_references[place];
+        return place == kNone ? nullptr : &references[place];
     }
     // For a store that isn't there yet; null when memory is short.
     UlxGfxReference* Add(UlxMemStore* store);
@@ -56,37 +56,37 @@ public:
     template <class Keep>
     void Filter(const Keep& keep) {
         u32 kept = 0;
-        for (u32 i = 0; i < m_count; ++i) {
-            if (keep(m_references[i])) m_references[kept++] = m_references[i];
+        for (u32 i = 0; i < count; ++i) {
+            if (keep(references[i])) references[kept++] = references[i];
         }
-        m_count = kept;
+        count = kept;
         BuildPlaces();
     }
 
-    UlxGfxReference* begin() { return m_references; }
-    UlxGfxReference* end() { return m_references + m_count; }
-    u32 Count() const { return m_count; }
-    u32 Capacity() const { return m_capacity; }
+    UlxGfxReference* begin() { return references; }
+    UlxGfxReference* end() { return references + count; }
+    u32 Count() const { return count; }
+    u32 Capacity() const { return capacity; }
 
 private:
     static constexpr u32 kNone = ~0u;
 
     u32* PlaceOf(const UlxMemStore* store) const {
-        u32 place = u32(reinterpret_cast<uintptr_t>(store)) * kHashFactor >> m_hashShift;
-        while (m_places[place] != kNone && m_references[m_places[place]].store != store) {
-            place = (place + 1) & m_placeMask;
+        u32 place = u32(reinterpret_cast<uintptr_t>(store)) * kHashFactor >> hashShift;
+        while (places[place] != kNone && references[places[place]].store != store) {
+            place = (place + 1) & placeMask;
         }
-        return &m_places[place];
+        return &places[place];
     }
     void BuildPlaces();
 
     static constexpr u32 kHashFactor = 0x9E3779B1;  // spreads neighbouring addresses
 
-    UlxGfxReference* m_references = nullptr;
-    u32 m_count = 0;
-    u32 m_capacity = 0;
+    UlxGfxReference* references = nullptr;
+    u32 count = 0;
+    u32 capacity = 0;
     // Indices of references by the hash of their store, half of them free at least.
-    u32* m_places = nullptr;
-    u32 m_placeMask = 0;
-    u32 m_hashShift = 0;
+    u32* places = nullptr;
+    u32 placeMask = 0;
+    u32 hashShift = 0;
 };

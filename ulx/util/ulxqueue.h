@@ -9,31 +9,31 @@ class UlxQueue {
 public:
     void Append(T* element) {
         element->next = nullptr;
-        (m_last ? m_last->next : m_first) = element;
-        m_last = element;
-        ++m_count;
+        (last ? last->next : first) = element;
+        last = element;
+        ++count;
     }
 
     // Null when the queue is empty.
     T* TakeFirst() { return TakeAfter(nullptr); }
     // The element behind `previous`, or the first one when that is null.
     T* TakeAfter(T* previous) {
-        T*& link = previous ? previous->next : m_first;
+        T*& link = previous ? previous->next : first;
         T* element = link;
         if (!element) return nullptr;
         link = element->next;
-        if (m_last == element) m_last = previous;
+        if (last == element) last = previous;
         element->next = nullptr;
-        --m_count;
+        --count;
         return element;
     }
 
-    T* First() const { return m_first; }
-    T* Last() const { return m_last; }
-    u32 Count() const { return m_count; }
+    T* First() const { return first; }
+    T* Last() const { return last; }
+    u32 Count() const { return count; }
 
 private:
-    T* m_first = nullptr;
-    T* m_last = nullptr;
-    u32 m_count = 0;
+    T* first = nullptr;
+    T* last = nullptr;
+    u32 count = 0;
 };
