@@ -1,7 +1,6 @@
 # Flags of all code: 32-bit, floats rounded as on the target.
 add_library(ulx_flags INTERFACE)
-target_include_directories(ulx_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include
-                                               ${CMAKE_SOURCE_DIR}/platform/include)
+target_include_directories(ulx_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/platform/include)
 target_compile_options(ulx_flags INTERFACE -Wall -Wextra -Werror -Wno-unused-parameter
                                            -Wno-missing-field-initializers -Wno-psabi -ffp-contract=off -fno-rtti)
 if(ULX_SANITIZE)

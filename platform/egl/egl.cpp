@@ -1,5 +1,5 @@
-#include "driverlibrary.h"
 #include "eglfront.h"
+#include "platform/egl/driverlibrary.h"
 
 // libEGL.so as applications link it: the driver's functions under the names of the EGL commands.
 

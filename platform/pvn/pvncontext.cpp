@@ -1,10 +1,10 @@
-#include "pvncontext.h"
+#include "platform/pvn/pvncontext.h"
 
 #include <algorithm>
 #include <ctime>
 
-#include "pvngpu.h"
-#include "pvnproblems.h"
+#include "platform/pvn/pvngpu.h"
+#include "platform/pvn/pvnproblems.h"
 
 namespace pvn {
 

@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
+#include "platform/pvn/pvnsync.h"
 #include "pvn.h"
-#include "pvnsync.h"
 
 namespace pvn {
 

@@ -1,9 +1,9 @@
-#include "pvncounters.h"
+#include "platform/pvn/pvncounters.h"
 
 #include <algorithm>
 #include <chrono>
 
-#include "pvngpu.h"
+#include "platform/pvn/pvngpu.h"
 
 namespace pvn {
 namespace {

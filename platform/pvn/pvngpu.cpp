@@ -1,9 +1,9 @@
-#include "pvngpu.h"
+#include "platform/pvn/pvngpu.h"
 
 #include <pthread.h>
 
 #include "kestrixchips.h"
-#include "pvnproblems.h"
+#include "platform/pvn/pvnproblems.h"
 
 namespace pvn {
 namespace {

@@ -3,11 +3,11 @@
 #include <mutex>
 #include <set>
 
-#include "pvncontext.h"
-#include "pvncounters.h"
-#include "pvnmemory.h"
-#include "pvnprocessor.h"
-#include "pvnsync.h"
+#include "platform/pvn/pvncontext.h"
+#include "platform/pvn/pvncounters.h"
+#include "platform/pvn/pvnmemory.h"
+#include "platform/pvn/pvnprocessor.h"
+#include "platform/pvn/pvnsync.h"
 #include "pvntest.h"
 
 namespace pvn {

@@ -1,4 +1,4 @@
-#include "pvnmemory.h"
+#include "platform/pvn/pvnmemory.h"
 
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "pvngpu.h"
-#include "pvnproblems.h"
+#include "platform/pvn/pvngpu.h"
+#include "platform/pvn/pvnproblems.h"
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>

@@ -1,4 +1,4 @@
-#include "pvnproblems.h"
+#include "platform/pvn/pvnproblems.h"
 
 #include <unistd.h>
 
@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <mutex>
 
-#include "pvngpu.h"
+#include "platform/pvn/pvngpu.h"
 
 namespace pvn {
 namespace {

@@ -1,4 +1,4 @@
-#include "pvnprocessor.h"
+#include "platform/pvn/pvnprocessor.h"
 
 #include <algorithm>
 #include <cstdarg>
@@ -6,8 +6,8 @@
 #include <cstring>
 #include <utility>
 
-#include "pvngpu.h"
-#include "pvnproblems.h"
+#include "platform/pvn/pvngpu.h"
+#include "platform/pvn/pvnproblems.h"
 
 namespace pvn {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "pvngpu.h"
-#include "pvnprocessor.h"
+#include "platform/pvn/pvngpu.h"
+#include "platform/pvn/pvnprocessor.h"
 
 namespace pvn {
 namespace {

@@ -1,4 +1,4 @@
-#include "pvnsync.h"
+#include "platform/pvn/pvnsync.h"
 
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <thread>
 
-#include "pvngpu.h"
-#include "pvnproblems.h"
+#include "platform/pvn/pvngpu.h"
+#include "platform/pvn/pvnproblems.h"
 
 namespace pvn {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "pvngpu.h"
-#include "pvnproblems.h"
+#include "platform/pvn/pvngpu.h"
+#include "platform/pvn/pvnproblems.h"
 
 namespace pvntest {
 

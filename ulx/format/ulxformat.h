@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gles.h"
+#include "include/gles.h"
 #include "ulx/format/ulxpixelformat.h"
 
 // What an application may name as the internal format of an image: UlxInternalFormat::RGBA8 is GL_RGBA8.

@@ -1,5 +1,5 @@
 #include "include/gles.h"
-#include "driverlibrary.h"
+#include "platform/egl/driverlibrary.h"
 
 // libGLESv2.so as applications link it: hands every command to the driver.
 

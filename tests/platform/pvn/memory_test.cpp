@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "gputest.h"
+#include "tests/platform/pvn/gputest.h"
 
 class MemoryTest : public GpuTest {};
 

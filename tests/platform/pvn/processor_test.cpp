@@ -1,4 +1,4 @@
-#include "gputest.h"
+#include "tests/platform/pvn/gputest.h"
 
 class ProcessorTest : public GpuTest {};
 

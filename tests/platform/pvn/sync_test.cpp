@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "gputest.h"
+#include "tests/platform/pvn/gputest.h"
 
 class SyncTest : public GpuTest {
 protected:

@@ -2,8 +2,8 @@
 #include <sstream>
 
 #include "platform/compiler/binary.h"
-#include "programtest.h"
 #include "tests/harness/allocations.h"
+#include "tests/ulx/program/programtest.h"
 #include "ulx/context/ulxstateconversion.h"
 #include "ulx/program/ulxdriverdata.h"
 #include "ulx/program/ulxprogramresult.h"

@@ -1,4 +1,4 @@
-#include "compilercalls.h"
+#include "tests/ulx/program/compilercalls.h"
 
 #include <dlfcn.h>
 

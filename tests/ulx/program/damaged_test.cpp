@@ -1,7 +1,7 @@
 #include <functional>
 
-#include "linkresult.h"
 #include "tests/harness/allocations.h"
+#include "tests/ulx/program/linkresult.h"
 
 // Program binaries come from applications. What the compiler library makes of a damaged one must neither
 // index beyond the driver's tables nor leave anything half built.

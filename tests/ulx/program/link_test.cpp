@@ -1,5 +1,5 @@
-#include "programtest.h"
 #include "tests/harness/allocations.h"
+#include "tests/ulx/program/programtest.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"

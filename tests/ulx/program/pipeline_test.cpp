@@ -1,5 +1,5 @@
-#include "programtest.h"
 #include "tests/harness/allocations.h"
+#include "tests/ulx/program/programtest.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogramresult.h"
 

@@ -1,4 +1,4 @@
-#include "programtest.h"
+#include "tests/ulx/program/programtest.h"
 
 #include "tests/harness/allocations.h"
 #include "ulx/context/ulxsharegroup.h"

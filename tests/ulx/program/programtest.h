@@ -3,8 +3,8 @@
 #include <map>
 #include <string>
 
-#include "compilercalls.h"
 #include "tests/harness/contexttest.h"
+#include "tests/ulx/program/compilercalls.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxshader.h"
 

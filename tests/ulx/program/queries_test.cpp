@@ -1,6 +1,6 @@
 #include <sstream>
 
-#include "programtest.h"
+#include "tests/ulx/program/programtest.h"
 #include "ulx/program/ulxprogramresult.h"
 
 // What GL tells about linked programs.

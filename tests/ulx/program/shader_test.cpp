@@ -2,8 +2,8 @@
 #include <atomic>
 #include <thread>
 
-#include "programtest.h"
 #include "tests/harness/phonefiles.h"
+#include "tests/ulx/program/programtest.h"
 #include "ulx/program/ulxshadercompiler.h"
 #include "ulx/program/ulxshaderlimits.h"
 #include "ulx/util/ulxosutils.h"

@@ -1,6 +1,6 @@
 #include <sstream>
 
-#include "linkresult.h"
+#include "tests/ulx/program/linkresult.h"
 #include "ulx/program/ulxprogramhwmetadata.h"
 
 // What the hardware layer and the uniform commands read of a link result. That which GL tells of it is in

@@ -1,6 +1,6 @@
 #include <bit>
 
-#include "programtest.h"
+#include "tests/ulx/program/programtest.h"
 #include "ulx/context/ulxstateconversion.h"
 #include "ulx/program/ulxprogramresult.h"
 
