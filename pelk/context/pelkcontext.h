@@ -61,7 +61,7 @@ public:
 
     // Bins and rendering layouts.
     u64 HwGMemVirtualBaseAddress() const override;
-    u32 HwAssignBinsToBinGroups(u32, u32, u32*, UlxBinGroupLayout*) override;
+    UlxStatus HwAssignBinsToBinGroups(u32, u32, u32*, UlxBinGroupLayout*) override;
     UlxRenderingLayout* HwAllocRenderingLayout() const override;
     void HwCopyRenderingLayout(UlxRenderingLayout* to, const UlxRenderingLayout* from) const override;
     void HwWriteBinScissor(UlxCmdBufType, UlxRect*, int) override;
@@ -72,8 +72,8 @@ public:
     void HwLoadBin(UlxBinData*, UlxRenderBucket*, u32, u32, int, UlxRenderMode, int) override;
     void HwStoreBin(UlxBinData*, const UlxRenderingLayout*, UlxRenderBucket*, u32, u32, int, UlxRenderMode,
                     int) override;
-    void HwGenerateLoadBin(UlxRenderBucket*, u32, int, u32, u32*) override;
-    void HwGenerateStoreBin(UlxRenderBucket*, u32, int, u32, u32*) override;
+    UlxStatus HwGenerateLoadBin(UlxRenderBucket*, u32, int, u32, u32*) override;
+    UlxStatus HwGenerateStoreBin(UlxRenderBucket*, u32, int, u32, u32*) override;
 
     // Performance counters.
     u32 HwGetPerfCounterNumGroups() const override;
