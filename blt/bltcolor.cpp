@@ -5,6 +5,7 @@
 
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -96,19 +97,13 @@ void BltConvertRGBToYUV(UlxColor* color, BltYuvSpace space) {
 
 void BltColorConvertToSint(UlxColor* color) {
     if (color->type != UlxColorType::Float) return;
-    for (u32 i = 0; i < 4; ++i) {
-        const double value = std::isnan(color->f[i]) ? 0 : color->f[i];
-        color->i[i] = i32(std::clamp(value, -2147483648.0, 2147483647.0));
-    }
+    for (u32 i = 0; i < 4; ++i) color->i[i] = UlxTruncate<i32>(color->f[i]);
     color->type = UlxColorType::Sint;
 }
 
 void BltColorConvertToUint(UlxColor* color) {
     if (color->type != UlxColorType::Float) return;
-    for (u32 i = 0; i < 4; ++i) {
-        const double value = color->f[i];
-        color->u[i] = value > 0 ? u32(std::min(value, 4294967295.0)) : 0;  // 0 also for a NaN
-    }
+    for (u32 i = 0; i < 4; ++i) color->u[i] = UlxTruncate<u32>(color->f[i]);
     color->type = UlxColorType::Uint;
 }
 

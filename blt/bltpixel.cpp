@@ -9,6 +9,7 @@
 #include "blt/bltformat.h"
 #include "ulx/format/ulxpixelcodec.h"
 #include "ulx/format/ulxpixelnumbers.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -101,7 +102,7 @@ u32 EncodeStencil(const UlxPixelFormatInfo& info, const UlxColor& color) {
     constexpr u32 kMax = 0xFF;
     if (color.type != UlxColorType::Float) return std::min(color.u[1], kMax);
     const double code = color.f[1] + (info.encoding == UlxPixelEncoding::Typeless ? 0 : 0.5);
-    return code > 0 ? u32(std::min(code, double(kMax))) : 0;  // 0 also for a NaN
+    return std::min(UlxTruncate<u32>(code), kMax);
 }
 
 // Rounds some formats in another way than UlxWritePixel, which converts what clients hand over.

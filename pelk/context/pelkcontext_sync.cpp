@@ -5,6 +5,7 @@
 #include "pelk/packet/pelkpm4.h"
 #include "ulx/object/ulxgfxmem.h"
 #include "ulx/render/ulxcmdmgr.h"
+#include "ulx/util/ulxrounding.h"
 
 // The GPU's caches don't know of each other, and its parts run ahead of each other: what one writes and
 // another reads, or the CPU wrote, needs the packets of this file in between.
@@ -54,7 +55,7 @@ void PelkContext::HwMemWrite(UlxCmdBufType type, u64 address, u32 dwords, u32* v
 u32* PelkContext::WriteCacheInvalidate(u32* cmd, u64 address, u64 size) const {
     bool all = size == 0 || workarounds.Has(PelkErratum::FullCacheInvalidate);
     u64 start = all ? 0 : address / kCacheLine * kCacheLine;
-    u64 end = all ? 0 : (address + size + kCacheLine - 1) / kCacheLine * kCacheLine;
+    u64 end = all ? 0 : UlxAlignUp(address + size, kCacheLine);
     *cmd++ = Pm4WriteRegs(PelkReg::CacheInvalidate, 5);
     *cmd++ = Low(start);
     *cmd++ = High(start) & kPelkAddressHighMask;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ulx/device/ulxdevice.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -66,7 +67,7 @@ constexpr u32 kDrawStateGroup0Needs = 0x300f8;
 
 u32 PelkEnvironment::HwTimestampGranularity(const UlxSettings& from, u32 binsPerSubmit, u32 passes) const {
     if (binsPerSubmit == 0) return passes;
-    u32 submissions = (binsPerSubmit + kMostBins - 1) / binsPerSubmit + 1;
+    u32 submissions = UlxDivideRoundUp(kMostBins, binsPerSubmit) + 1;
     return passes * from.maxBinningPasses * submissions * from.maxRenderBuckets;
 }
 

@@ -1,4 +1,5 @@
 #include "ulx/context/ulxstateconversion.h"
+#include "ulx/util/ulxrounding.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,34 +7,20 @@
 
 namespace {
 
-// To the integer nearest to the value, halves away from zero, or the outermost one; 0 for NaN.
-template <class Integer>
-Integer Nearest(double value) {
-    constexpr double kBeyond = double(std::numeric_limits<Integer>::max()) + 1;  // exact also for 64 bits
-    if (std::isnan(value)) return 0;
-    value += value > 0 ? 0.5 : -0.5;
-    if (value >= kBeyond) return std::numeric_limits<Integer>::max();
-    return value <= -kBeyond ? std::numeric_limits<Integer>::min() : Integer(value);
-}
-
 i32 ToFixed(float value) {
     constexpr double kMax = (1 << 30) - 1;
     return std::isnan(value) ? 0 : i32(std::clamp(value * 65536.0, -kMax - 1, kMax));
-}
-
-u8 ToByte(float value) {
-    return value > 0 ? u8(u32(std::min(double(value), 4294967295.0))) : 0;
 }
 
 template <class Integer>
 Integer ToInteger(float value, UlxStateMeaning meaning) {
     switch (meaning) {
         case UlxStateMeaning::Normalized:
-            return Nearest<i32>(double(value) * std::numeric_limits<i32>::max());
+            return UlxRound<i32>(double(value) * std::numeric_limits<i32>::max());
         case UlxStateMeaning::Boolean:
             return value != 0;
         default:
-            return Nearest<Integer>(value);
+            return UlxRound<Integer>(value);
     }
 }
 
@@ -58,7 +45,7 @@ void Convert(float value, UlxStateMeaning meaning, UlxGetType type, void* to, u3
             static_cast<i32*>(to)[i] = ToFixed(value);
             break;
         case UlxGetType::UnsignedByte:
-            static_cast<u8*>(to)[i] = ToByte(value);
+            static_cast<u8*>(to)[i] = u8(UlxTruncate<u32>(value));
             break;
         case UlxGetType::None:
             break;

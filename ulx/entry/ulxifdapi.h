@@ -1,19 +1,9 @@
 #pragma once
 
 #include <array>
-#include <limits>
 
 #include "ulx/entry/ulxentrytable.h"
 #include "ulx/util/ulxtypes.h"
-
-// Toward zero; the nearest value for one that doesn't fit, 0 for a NaN.
-template <class Integer>
-Integer ToInteger(double value) {
-    if (!(value > std::numeric_limits<Integer>::min())) {
-        return value < 0 ? std::numeric_limits<Integer>::min() : 0;
-    }
-    return value < std::numeric_limits<Integer>::max() ? Integer(value) : std::numeric_limits<Integer>::max();
-}
 
 // The answer to a query of simple state, in each form in which it can be asked for.
 struct UlxIfdAnswer {

@@ -3,6 +3,7 @@
 
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/entry/ulxifdapi.h"
+#include "ulx/util/ulxrounding.h"
 
 // glGetIntegerv, glGetFloatv and glGetBooleanv.
 
@@ -258,17 +259,17 @@ UlxIfdAnswer UlxIfdApi::GetStored(GLenum name) const {
         }
         case GL_DEPTH_RANGE:
             return {2,
-                    {ToInteger<GLint>(depthRange[0]), ToInteger<GLint>(depthRange[1])},
+                    {UlxTruncate<GLint>(depthRange[0]), UlxTruncate<GLint>(depthRange[1])},
                     {depthRange[0], depthRange[1]},
                     {GL_FALSE, GL_TRUE}};
         case GL_DEPTH_CLEAR_VALUE:
-            return {1, {ToInteger<GLint>(clearDepth * 2147483648.0)}, {clearDepth}, {GL_TRUE}};
+            return {1, {UlxTruncate<GLint>(clearDepth * 2147483648.0)}, {clearDepth}, {GL_TRUE}};
         case GL_STENCIL_CLEAR_VALUE:
             return {1, {clearStencil}, {GLfloat(clearStencil)}, {GL_FALSE}};
         case GL_ALPHA_TEST_FUNC_TOVN:
             return {1, {GLint(alphaFunc)}, {GLfloat(alphaFunc)}, {alphaFunc != GL_ALWAYS}};
         case GL_ALPHA_TEST_REF_TOVN:
-            return {1, {ToInteger<GLint>(alphaRef)}, {alphaRef}, {alphaRef != 0}};
+            return {1, {UlxTruncate<GLint>(alphaRef)}, {alphaRef}, {alphaRef != 0}};
         default:
             return {};
     }

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <cstring>
 
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/entry/ulxifdapi.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 enum class Kind {
@@ -61,8 +61,8 @@ Place Find(Texture& texture, GLenum name) {
 }
 
 void SetNumber(const Place& place, GLfloat value) {
-    if (place.kind == Kind::Integer) *place.words = ToInteger<u32>(value + 0.5);
-    if (place.kind == Kind::Enum) *place.words = ToInteger<GLint>(value);
+    if (place.kind == Kind::Integer) *place.words = UlxRound<u32>(value);
+    if (place.kind == Kind::Enum) *place.words = UlxTruncate<GLint>(value);
     if (place.kind == Kind::Float) *place.words = std::bit_cast<u32>(value);
 }
 template <class Integer>
@@ -91,7 +91,7 @@ bool GetIntegers(const Place& place, GLenum name, Integer* values) {
     } else if (place.kind == Kind::Color) {
         std::copy_n(place.words, kColorWords, values);
     } else if (place.kind == Kind::Float) {
-        *values = ToInteger<GLint>(std::bit_cast<GLfloat>(*place.words));
+        *values = UlxTruncate<GLint>(std::bit_cast<GLfloat>(*place.words));
     } else {
         *values = *place.words;
     }
@@ -186,9 +186,8 @@ void UlxIfdApi::GlGetTexParameterfv(UlxDispatch* dispatch, GLenum target, GLenum
 void UlxIfdApi::GlGetTexParameteriv(UlxDispatch* dispatch, GLenum target, GLenum name, GLint* values) {
     Place place = Find(dispatch->ifdApi->TextureOf(target), name);
     if (place.kind == Kind::Color) {
-        std::transform(place.words, place.words + kColorWords, values, [](u32 word) {
-            return ToInteger<GLint>(std::round(std::bit_cast<GLfloat>(word) * kColorScale));
-        });
+        std::transform(place.words, place.words + kColorWords, values,
+                       [](u32 word) { return UlxRound<GLint>(std::bit_cast<GLfloat>(word) * kColorScale); });
     } else {
         GetIntegers(place, name, values);
     }

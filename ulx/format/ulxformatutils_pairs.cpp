@@ -5,6 +5,7 @@
 #include "ulx/format/ulxinternalformatinfo.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/util/ulxrect.h"
+#include "ulx/util/ulxrounding.h"
 
 // Which two formats go together in a copy, a blit or a read-back, and how their regions correspond.
 
@@ -60,10 +61,6 @@ std::array<bool, 4> ComponentsOfUnsizedFormat(UlxInternalFormat format) {
 
 bool IsDepthOrStencil(const UlxPixelFormatInfo& info) {
     return info.HasDepth() || info.HasStencil();
-}
-
-u32 DivideRoundUp(u32 value, u32 divisor) {
-    return value / divisor + (value % divisor != 0);
 }
 
 }  // namespace
@@ -201,8 +198,8 @@ void UlxFormatUtils::CompressedRect(const UlxFormat* format, const UlxRect* pixe
     *blocks = {
         .left = i32(u32(pixels->left) / info.blockWidth),
         .top = i32(u32(pixels->top) / info.blockHeight),
-        .right = i32(DivideRoundUp(u32(pixels->right), info.blockWidth)),
-        .bottom = i32(DivideRoundUp(u32(pixels->bottom), info.blockHeight)),
+        .right = i32(UlxDivideRoundUp(u32(pixels->right), info.blockWidth)),
+        .bottom = i32(UlxDivideRoundUp(u32(pixels->bottom), info.blockHeight)),
     };
 }
 
@@ -212,9 +209,9 @@ void UlxFormatUtils::CompressedBox(const UlxFormat* format, const UlxBox* pixels
         .x0 = i32(u32(pixels->x0) / info.blockWidth),
         .y0 = i32(u32(pixels->y0) / info.blockHeight),
         .z0 = i32(u32(pixels->z0) / info.blockDepth),
-        .x1 = i32(DivideRoundUp(u32(pixels->x1), info.blockWidth)),
-        .y1 = i32(DivideRoundUp(u32(pixels->y1), info.blockHeight)),
-        .z1 = i32(DivideRoundUp(u32(pixels->z1), info.blockDepth)),
+        .x1 = i32(UlxDivideRoundUp(u32(pixels->x1), info.blockWidth)),
+        .y1 = i32(UlxDivideRoundUp(u32(pixels->y1), info.blockHeight)),
+        .z1 = i32(UlxDivideRoundUp(u32(pixels->z1), info.blockDepth)),
     };
 }
 

@@ -1,8 +1,8 @@
 #include "ulx/format/ulxpixelcodec.h"
+#include "ulx/util/ulxrounding.h"
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <cstring>
 #include <span>
 
@@ -190,15 +190,6 @@ void Write(const UlxPixelFormatInfo& info, const Words<kSize>& colors, u32 count
     Store<kSize>(info, pixels, count, elements);
 }
 
-// Halves are rounded away from zero; what doesn't fit becomes the nearest value that does.
-i32 RoundToSint(float value) {
-    if (std::isnan(value)) return 0;
-    return i32(std::clamp(double(value) + (value > 0 ? 0.5 : -0.5), -2147483648.0, 2147483647.0));
-}
-u32 RoundToUint(float value) {
-    return value > 0 ? u32(std::min(double(value) + 0.5, 4294967295.0)) : 0;
-}
-
 }  // namespace
 
 u32 UlxDecodePixelField(UlxPixelEncoding encoding, const UlxPixelField& field, u32 code) {
@@ -229,8 +220,8 @@ void UlxConvertColorWords(u32* words, u32 count, UlxColorType from, UlxColorType
     const std::span<u32> all(words, count);
     if (from == Uint && to == Float) Decode(all, [](u32 word) { return word; });
     if (from == Sint && to == Float) Decode(all, [](u32 word) { return i32(word); });
-    if (from == Float && to == Uint) Encode(all, RoundToUint);
-    if (from == Float && to == Sint) Encode(all, RoundToSint);
+    if (from == Float && to == Uint) Encode(all, UlxRound<u32>);
+    if (from == Float && to == Sint) Encode(all, UlxRound<i32>);
     if (from == Sint && to == Uint) ForEach(all, [](u32 word) { return u32(std::max(i32(word), 0)); });
     if (from == Uint && to == Sint) ForEach(all, [](u32 word) { return std::min(word, 0x7FFFFFFFu); });
 }

@@ -6,6 +6,7 @@
 
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelcodec.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -196,7 +197,7 @@ void FieldMover::ConvertRow(u8* dst, const u8* src, u32 width) const {
 
     u8 in[2 * sizeof(Words)] = {}, out[2 * sizeof(Words)];
     std::memcpy(in, src + count * srcSize, rest * srcSize);
-    ConvertFours(out, in, (rest + step - 1) / step);
+    ConvertFours(out, in, UlxDivideRoundUp(rest, step));
     std::memcpy(dst + count * dstSize, out, rest * dstSize);
 }
 

@@ -15,6 +15,7 @@
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -46,10 +47,6 @@ u32 KernelAlignmentFlags(u64 alignment) {
     if (!std::has_single_bit(alignment)) return 0;
     u32 bit = u32(std::countr_zero(alignment));
     return bit >= kSmallestAlignmentBit && bit <= kLargestAlignmentBit ? bit << kPvnAlignShift : 0;
-}
-
-constexpr u64 AlignUp(u64 value, u64 alignment) {
-    return (value + alignment - 1) / alignment * alignment;
 }
 
 void AnnounceWait(const char* what) {
@@ -85,7 +82,7 @@ UlxStatus UlxGfxMem::Init(const UlxGfxMemCreateData& data) {
     requestedSize = data.size;
     if (settings) {
         requestedSize =
-            AlignUp(data.size, std::max(settings->allocSizeGranularity, 1u)) + settings->allocSizePadding;
+            UlxAlignUp(data.size, std::max(settings->allocSizeGranularity, 1u)) + settings->allocSizePadding;
     }
     size = requestedSize + baseOffset;
     cacheMode = data.cacheMode;
@@ -105,7 +102,7 @@ UlxStatus UlxGfxMem::Init(const UlxGfxMemCreateData& data) {
     if (settings && size > settings->largeAllocAlignThreshold) {
         alignment = kLargeAlignment;
         bool texture = type == UlxMemType::GLTexture || type == UlxMemType::GLTextureImmutable;
-        if (texture && size >= kLargeTexture) size = AlignUp(size, kLargeAlignment);
+        if (texture && size >= kLargeTexture) size = UlxAlignUp(size, kLargeAlignment);
     }
     kernelFlags = UlxKernelTypeFlags(type) | KernelAlignmentFlags(alignment);
     if (data.protectedContent) kernelFlags |= kKernelProtected;

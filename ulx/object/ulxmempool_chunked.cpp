@@ -4,6 +4,7 @@
 #include "ulx/object/ulxmempool.h"
 #include "ulx/render/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxrounding.h"
 
 UlxStatus UlxChunkedMemPool::Create(const UlxMemPoolCreateData& data, UlxChunkedMemPool** pool) {
     *pool = nullptr;
@@ -38,7 +39,7 @@ UlxGfxMem* UlxChunkedMemPool::GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alig
     UlxCmdMgr* cmdMgr = context->cmdMgr;
     u32 offset = 0;
     // Sizes are those of memory, which leaves two bits of a word count free.
-    if (current) offset = (current->usedDwords + alignmentDwords - 1) / alignmentDwords * alignmentDwords;
+    if (current) offset = UlxAlignUp(current->usedDwords, alignmentDwords);
     if (!current || offset > current->capacityDwords || dwords > current->capacityDwords - offset) {
         offset = 0;
         ReleaseCurrent();

@@ -1,4 +1,5 @@
 #include "ulx/program/ulxsymbolbuilder.h"
+#include "ulx/util/ulxrounding.h"
 
 // Constant blocks and the uniforms in them. Opaque uniforms are in ulxsymbolbuilder_opaque.cpp.
 
@@ -55,7 +56,7 @@ bool UlxSymbolBuilder::BuildUniformBlocks() {
             storage = &block->storage;
         }
         if (symbol.layout->size) storage->slots[type] = i32(symbol.value);
-        storage->sizes[type] = (symbol.layout->size + storageAlignment - 1) & ~(storageAlignment - 1);
+        storage->sizes[type] = UlxAlignUp(symbol.layout->size, storageAlignment);
         return true;
     });
     for (UlxBlockStorage* storage : {&symbols.uniforms.storage, &symbols.namedConstants.storage}) {

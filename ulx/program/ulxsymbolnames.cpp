@@ -1,4 +1,5 @@
 #include "ulx/program/ulxsymbolnames.h"
+#include "ulx/util/ulxrounding.h"
 
 #include <algorithm>
 #include <bit>
@@ -15,10 +16,10 @@ UlxSymbolMemory::~UlxSymbolMemory() {
 void* UlxSymbolMemory::Allocate(u32 size) {
     constexpr u32 kChunkSize = 8192;
     constexpr u32 kAlignment = 8;
-    constexpr u32 kHeaderSize = (sizeof(Chunk) + kAlignment - 1) & ~(kAlignment - 1);
+    constexpr u32 kHeaderSize = UlxAlignUp(u32(sizeof(Chunk)), kAlignment);
     if (size == 0) return nullptr;
     if (size > ~0u - kHeaderSize - kAlignment) return Fail();
-    size = (size + kAlignment - 1) & ~(kAlignment - 1);
+    size = UlxAlignUp(size, kAlignment);
     Chunk* chunk = chunks;
     if (!chunk || size > chunk->size - chunk->used) {
         u32 chunkSize = std::max(kHeaderSize + size, kChunkSize);

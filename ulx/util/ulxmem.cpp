@@ -7,6 +7,7 @@
 #include <new>
 
 #include "ulx/util/ulxlinkedlist.h"
+#include "ulx/util/ulxrounding.h"
 #include "ulx/util/ulxthreads.h"
 
 void* UlxCalloc(u32 size, u32 flags, UlxMemType type) {
@@ -38,7 +39,7 @@ void* UlxAlignedCalloc(u32 size, u32 alignment, u32 flags) {
     void* raw = UlxCalloc(rawSize, flags, UlxMemType::Any);
     if (!raw) return nullptr;
     std::uintptr_t first = reinterpret_cast<std::uintptr_t>(raw) + sizeof(void*);
-    void** aligned = reinterpret_cast<void**>((first + alignment - 1) & ~std::uintptr_t(alignment - 1));
+    void** aligned = reinterpret_cast<void**>(UlxAlignUp(first, alignment));
     aligned[-1] = raw;
     return aligned;
 }
