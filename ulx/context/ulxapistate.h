@@ -234,7 +234,7 @@ struct UlxApiState {
     UlxBitField96 dirtyTextureUnits;
     UlxBitField32 dirtyImageUnits;
 
-    UlxBufferBinding buffers[static_cast<u32>(UlxBufferTargetName::Count)];
+    UlxBufferBinding buffers[u32(UlxBufferTargetName::Count)];
     UlxIndexedBufferBindings<kUlxUniformBufferBindings> uniformBuffers;
     UlxIndexedBufferBindings<kUlxAtomicCounterBufferBindings> atomicCounterBuffers;
     UlxIndexedBufferBindings<kUlxStorageBufferBindings> storageBuffers;

@@ -58,7 +58,7 @@ void UlxPipeline::OwnerGone() {
 }
 
 void UlxPipeline::AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage) {
-    UlxProgram*& place = programs[static_cast<u32>(stage)];
+    UlxProgram*& place = programs[u32(stage)];
     if (place == program) return;
     Hold(program);
     UlxProgram* earlier = std::exchange(place, program);

@@ -32,7 +32,7 @@ public:
     bool IsInternal() const { return owner; }
     bool IsProgramAttached(const UlxProgram* program) const;
     // Null: the stage has none, and the hardware layer does without.
-    UlxProgram* Program(UlxShaderStage stage) const { return programs[static_cast<u32>(stage)]; }
+    UlxProgram* Program(UlxShaderStage stage) const { return programs[u32(stage)]; }
     UlxProgram* ActiveProgram() const { return activeProgram; }
     // The programs of the graphics stages, each once, in the order of the stages.
     std::span<UlxProgram* const> GfxPrograms() const { return {gfxPrograms, gfxProgramCount}; }

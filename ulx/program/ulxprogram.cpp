@@ -46,14 +46,14 @@ void UlxProgram::Destroy(UlxContext* context) {
 }
 
 void UlxProgram::AttachShader(UlxContext* context, UlxShader* shader) {
-    UlxShader*& place = shaders[static_cast<u32>(shader->Stage())];
+    UlxShader*& place = shaders[u32(shader->Stage())];
     if (place == shader) return;
     shader->IncRefCount();
     if (UlxShader* earlier = std::exchange(place, shader)) earlier->DecRefCount(context);
 }
 
 UlxStatus UlxProgram::DetachShader(UlxContext* context, UlxShader* shader) {
-    UlxShader*& place = shaders[static_cast<u32>(shader->Stage())];
+    UlxShader*& place = shaders[u32(shader->Stage())];
     if (place != shader) return UlxStatus::Failed;
     place = nullptr;
     shader->DecRefCount(context);

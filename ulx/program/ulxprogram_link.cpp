@@ -30,7 +30,7 @@ bool AreReadyForLink(const UlxContext* context, ShaderSet shaders, bool separabl
         any = true;
         if (!shader->CompileStatus(context)) return false;
     }
-    auto has = [&](UlxShaderStage stage) { return shaders[static_cast<u32>(stage)] != nullptr; };
+    auto has = [&](UlxShaderStage stage) { return shaders[u32(stage)] != nullptr; };
     bool whole =
         (has(UlxShaderStage::Vertex) && has(UlxShaderStage::Fragment)) || has(UlxShaderStage::Compute);
     bool tessellates = has(UlxShaderStage::TessControl) == has(UlxShaderStage::TessEvaluation);
@@ -226,7 +226,7 @@ UlxStatus UlxProgram::RestoreUnspecializedProgramResult(UlxContext* context) {
 void UlxProgram::ExchangeSpecializedShaders() {
     using enum UlxCompiledHwShaderType;
     auto exchange = [&](UlxShaderStage stage, UlxCompiledHwShaderType type) {
-        if (specializedStages >> static_cast<u32>(stage) & 1) {
+        if (specializedStages >> u32(stage) & 1) {
             std::swap(result->hwMetadata[type], specializedResult->hwMetadata[type]);
         }
     };

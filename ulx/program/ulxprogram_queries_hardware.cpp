@@ -31,7 +31,7 @@ u32 UlxProgram::CsSharedVariablesBufferSize() const {
 i32 UlxProgram::NamedConstantOffset(ToscNamedConstant constant, UlxCompiledHwShaderType type) const {
     if (!NamedCBuffer()) return -1;
     const UlxNamedConstantTable& table = result->symbols.namedConstants;
-    const UlxNamedConstantSymbol* symbol = table.byId[static_cast<u32>(constant)];
+    const UlxNamedConstantSymbol* symbol = table.byId[u32(constant)];
     if (!symbol || !symbol->stages.Has(type)) return -1;
     return i32(table.storage.offsets[type] + symbol->offsets[type]);
 }

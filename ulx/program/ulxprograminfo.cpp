@@ -20,7 +20,7 @@ void ListAttributes(const UlxProgramInputTable& inputs, UlxSymbolMemory* memory,
             if (input.registers[i] < 0) continue;
             info->descs[info->count++] = {
                 .reg = u32(input.registers[i]),
-                .kind = static_cast<u32>(input.valueKind),
+                .kind = u32(input.valueKind),
                 .componentMask = input.componentMask,
                 .location = u32(input.location) + i,
             };

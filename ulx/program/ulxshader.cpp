@@ -94,7 +94,7 @@ UlxShaderId UlxShader::IdentifyCompile(const UlxContext* context, const UlxShade
 UlxBlobKey UlxShader::MakeBlobKey(const UlxContext* context) const {
     UlxBlobKey key(*context->device->environment);
     key.Append(compiledId.hash);
-    key.Append(static_cast<u32>(stage));
+    key.Append(u32(stage));
     key.Prove(compiledId.digest);
     return key;
 }

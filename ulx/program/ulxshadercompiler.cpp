@@ -109,14 +109,14 @@ UlxShaderCompiler::~UlxShaderCompiler() {
 
 // A copy for one compile or link: what is different between them must not reach another thread's.
 TOSC_COMPILER_OPTIONS UlxShaderCompiler::Options(const UlxContext& context, UlxShaderStage stage) {
-    const u32 stageIndex = static_cast<u32>(stage);
+    const u32 stageIndex = u32(stage);
     const u32 olderApi = settings.toscOption1Bit20MaxVersion;
     TOSC_COMPILER_OPTIONS options = {
         .scratch = scratch,
         .flags1 = options1,
         .flags2 = options2,
         .constantStorageSize = context.constantStorageSizes[stageIndex],
-        .vertexConstantStorageSize = context.constantStorageSizes[static_cast<u32>(UlxShaderStage::Vertex)],
+        .vertexConstantStorageSize = context.constantStorageSizes[u32(UlxShaderStage::Vertex)],
         .hwShaderLogLevel = Logs() ? kHwShaderLogLevel : 0,
         .word19 = settings.toscOptionWord19,
     };
@@ -216,7 +216,7 @@ void UlxShaderCompiler::LogText(const char* text) const {
 void UlxShaderCompiler::LogSource(UlxShaderStage stage, const UlxShaderSource& source) const {
     constexpr const char* kNames[kUlxShaderStageCount] = {"Vertex",      "Fragment", "Geometry",
                                                           "TessControl", "TessEval", "Compute"};
-    Log("Source String (%s):\n", kNames[static_cast<u32>(stage)]);
+    Log("Source String (%s):\n", kNames[u32(stage)]);
     LogText(source.CText());
 }
 

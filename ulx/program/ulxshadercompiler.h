@@ -115,5 +115,5 @@ constexpr ToscStage ToscStageOf(UlxShaderStage stage) {
     constexpr ToscStage kStages[kUlxShaderStageCount] = {ToscStage::Vertex,         ToscStage::Fragment,
                                                          ToscStage::Geometry,       ToscStage::TessControl,
                                                          ToscStage::TessEvaluation, ToscStage::Compute};
-    return kStages[static_cast<u32>(stage)];
+    return kStages[u32(stage)];
 }

@@ -53,8 +53,7 @@ UlxStatus LinkRequest::ReserveAttributes(const UlxProgram& program) {
 void LinkRequest::Specialize(const UlxSpecialization& from) {
     value = {.one = 1, .parameter = from.parameter, .data = from.data, .dataSize = from.dataSize};
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
-        if (from.stages >> stage & 1)
-            value.flags |= 1u << static_cast<u32>(ToscStageOf(UlxShaderStage(stage)));
+        if (from.stages >> stage & 1) value.flags |= 1u << u32(ToscStageOf(UlxShaderStage(stage)));
     }
     specialization = {1, &value};
     data.specialization = &specialization;

@@ -65,7 +65,7 @@ constexpr char kSubstituteFile[] = "GLSL_%s_%08x_%s.txt";
 
 void UlxShaderSource::Substitute(UlxShaderStage stage, Substitution mode) {
     constexpr const char* kStages[kUlxShaderStageCount] = {"VS", "FS", "GS", "TCS", "TES", "CS"};
-    const char* stageName = kStages[static_cast<u32>(stage)];
+    const char* stageName = kStages[u32(stage)];
     if (mode == Substitution::Dump) {
         FILE* file = UlxOsUtils::OpenDataFile("wb", kSubstituteFile, stageName, hash, "Orig");
         if (!file) return;

@@ -45,8 +45,8 @@ template <class T>
 struct UlxPerHwShader {
     T values[kUlxHwShaderTypeCount];
 
-    T& operator[](UlxCompiledHwShaderType type) { return values[static_cast<u32>(type)]; }
-    const T& operator[](UlxCompiledHwShaderType type) const { return values[static_cast<u32>(type)]; }
+    T& operator[](UlxCompiledHwShaderType type) { return values[u32(type)]; }
+    const T& operator[](UlxCompiledHwShaderType type) const { return values[u32(type)]; }
     void Fill(T value) {
         for (T& each : values) each = value;
     }
@@ -56,11 +56,9 @@ struct UlxPerHwShader {
 struct UlxHwShaderMask {
     u8 bits;
 
-    void Add(UlxCompiledHwShaderType type) { bits |= 1u << static_cast<u32>(type); }
-    bool Has(UlxCompiledHwShaderType type) const { return bits >> static_cast<u32>(type) & 1; }
+    void Add(UlxCompiledHwShaderType type) { bits |= 1u << u32(type); }
+    bool Has(UlxCompiledHwShaderType type) const { return bits >> u32(type) & 1; }
     bool Any() const { return bits != 0; }
     // Of a mask that isn't empty.
-    UlxCompiledHwShaderType First() const {
-        return static_cast<UlxCompiledHwShaderType>(std::countr_zero(bits));
-    }
+    UlxCompiledHwShaderType First() const { return UlxCompiledHwShaderType(std::countr_zero(bits)); }
 };

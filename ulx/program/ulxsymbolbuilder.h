@@ -75,7 +75,7 @@ private:
     template <class Visit>
     bool ForEach(Lists lists, Visit visit) const {
         for (u32 i = 0; i < kUlxHwShaderTypeCount; ++i) {
-            UlxCompiledHwShaderType type = static_cast<UlxCompiledHwShaderType>(i);
+            UlxCompiledHwShaderType type = UlxCompiledHwShaderType(i);
             if (type == UlxCompiledHwShaderType::BinningVertex) continue;
             if (!ForEachOf(type, lists,
                            [&](const TOSC_GLSL_SYMBOL& symbol) { return visit(type, symbol); })) {

@@ -83,7 +83,7 @@ bool UlxSymbolBuilder::BuildNamedConstants() {
                    constant->name = symbol.name;
                    constant->id = *symbol.namedConstant;
                    constant->value = symbol.value;
-                   table.byId[static_cast<u32>(constant->id)] = constant;
+                   table.byId[u32(constant->id)] = constant;
                    table.names.Add(symbol.name, constant);
                }
                constant->stages.Add(type);

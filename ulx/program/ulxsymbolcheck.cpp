@@ -98,8 +98,7 @@ bool IsUniformSound(const TOSC_GLSL_SYMBOL& symbol) {
 }
 
 bool IsNamedConstantSound(const TOSC_GLSL_SYMBOL& symbol) {
-    return symbol.layout && symbol.namedConstant &&
-           static_cast<u32>(*symbol.namedConstant) < kToscNamedConstantCount;
+    return symbol.layout && symbol.namedConstant && u32(*symbol.namedConstant) < kToscNamedConstantCount;
 }
 
 bool IsAtomicCounterSound(const TOSC_GLSL_SYMBOL& symbol) {
@@ -255,7 +254,7 @@ bool UlxIsHwShaderSound(const TOSC_METADATA_HWSHADER& shader, const UlxSettings&
         if (!IsArrayThere(shader.symbolCounts[list], shader.symbols[list])) return false;
         for (const TOSC_GLSL_SYMBOL& symbol : std::span(shader.symbols[list], shader.symbolCounts[list])) {
             bool attribute = list == kToscListInputs && shader.hardware->stage == ToscStage::Vertex;
-            if (!IsSymbolSound(static_cast<ToscSymbolList>(list), symbol)) return false;
+            if (!IsSymbolSound(ToscSymbolList(list), symbol)) return false;
             if (attribute && !IsAttributeSound(symbol, settings)) return false;
         }
     }

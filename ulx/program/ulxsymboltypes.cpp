@@ -90,18 +90,18 @@ constexpr TypeRow kTypes[] = {
 constexpr auto kGlTypes = [] {
     std::array<GLenum, 256> types = {};
     for (u32 code = 0; code < types.size(); ++code) {
-        ToscType type = static_cast<ToscType>(code);
+        ToscType type = ToscType(code);
         types[code] = UlxIsSampler(type) ? GL_SAMPLER_2D : UlxIsImage(type) ? GL_IMAGE_2D : GL_FLOAT;
     }
-    types[static_cast<u8>(ToscType::Aggregate)] = 0;
-    for (const TypeRow& row : kTypes) types[static_cast<u8>(row.code)] = row.type;
+    types[u8(ToscType::Aggregate)] = 0;
+    for (const TypeRow& row : kTypes) types[u8(row.code)] = row.type;
     return types;
 }();
 
 }  // namespace
 
 GLenum UlxGlTypeOf(ToscType type) {
-    return kGlTypes[static_cast<u8>(type)];
+    return kGlTypes[u8(type)];
 }
 
 UlxTypeShape UlxShapeOf(GLenum type) {
