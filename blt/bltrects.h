@@ -22,4 +22,4 @@ void BltGetPlanarRect(UlxRect* rect, _ZEBPIXELFORMAT format, u32 plane);
 bool BltRectCoversEntireSurface(const UlxRect& rect, const BltSurface& surface);
 
 // Lets a rectangle that covers the image cover its memory too, whose edges are better aligned.
-void ExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface);
+void BltExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface);

@@ -26,7 +26,7 @@ static bool HasWholeCells(const PelkBltColorClear& clear, UlxRect rect) {
         rect.top = i32(surface.height) - rect.top;
         rect.bottom = i32(surface.height) - rect.bottom;
     }
-    ExpandFullSurfaceRectToIncludePadding(&rect, surface);
+    BltExpandFullSurfaceRectToIncludePadding(&rect, surface);
     UlxRect chroma = rect;  // the same again for formats with one plane
     BltGetPlanarRect(&chroma, surface.format, 1);
     return HasWholeCells(rect) && HasWholeCells(chroma);

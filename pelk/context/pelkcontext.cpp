@@ -50,8 +50,7 @@ u32* PelkContext::ConvertChainedBufDescToSetDrawState(u32* cmd, const UlxBufferD
     *cmd++ = Pm4Packet(Pm4Op::SetDrawState, kPelkDrawStateEntryDwords * chained.Count());
     u32 id = baseId;
     for (const UlxBufferDesc* desc = chained.First(); desc; desc = desc->next) {
-        cmdMgr->GfxMemReferenced(desc->gfxMem,
-                                 UlxAccessType::Read | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);
+        cmdMgr->GfxMemConfirmed(desc->gfxMem, UlxAccessType::Read);
         cmd = PelkWriteDrawStateEntry(
             cmd, id++ << kPm4DrawStateGroupShift | kPm4DrawStateChained | desc->usedDwords,
             desc->GpuAddress(desc->startDwords));

@@ -58,6 +58,6 @@ UlxGfxMem* PelkFactory::HwCreateGfxMem(UlxMemType) const {
     return new PelkGfxMem;
 }
 
-extern "C" __attribute__((visibility("default"))) UlxHwFactory* PelkInit(UlxHwFactoryCreateData* data) {
+ULX_EXPORT UlxHwFactory* PelkInit(UlxHwFactoryCreateData* data) {
     return data->factory = new PelkFactory;
 }

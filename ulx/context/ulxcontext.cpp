@@ -1,8 +1,5 @@
 #include "ulx/context/ulxcontext.h"
 
-#include <sched.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdlib>
 
@@ -13,6 +10,7 @@
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/render/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
 
 namespace {
 constexpr UlxGlVersion kVersions[] = {{1, 0}, {1, 1}, {2, 0}, {3, 0}, {3, 1}, {3, 2}};
@@ -44,14 +42,7 @@ UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
     UlxStatus status = device->AttachContext(this);
     if (status != UlxStatus::Ok) return status;
 
-    if (u32 mask = settings->cpuAffinityMask) {
-        cpu_set_t cpus;
-        CPU_ZERO(&cpus);
-        for (u32 cpu = 0; cpu < 32; ++cpu) {
-            if (mask >> cpu & 1) CPU_SET(cpu, &cpus);
-        }
-        sched_setaffinity(getpid(), sizeof cpus, &cpus);
-    }
+    if (settings->cpuAffinityMask) UlxOsUtils::SetProcessAffinity(settings->cpuAffinityMask);
     InitTraits(data);
 
     using Step = UlxStatus (UlxContext::*)(const UlxContextCreateData&);

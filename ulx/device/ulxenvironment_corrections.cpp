@@ -6,6 +6,7 @@
 #include "ulx/context/ulxapistate.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
+#include "ulx/object/ulxgfxmem.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxsettingsfile.h"
 
@@ -91,10 +92,6 @@ constexpr Number kCacheModes[] = {
     &UlxSettings::textureCacheMode,
     &UlxSettings::pixelUnpackBufferCacheMode,
 };
-
-constexpr u32 kCacheWriteCombined = 1;
-constexpr u32 kCacheWriteBack = 2;
-constexpr u32 kCacheWriteThrough = 3;
 
 u32 Magnitude(u32 signedSetting) {
     return i32(signedSetting) < 0 ? 0 - signedSetting : signedSetting;
@@ -185,8 +182,9 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build, const UlxSettingsFile&
     // Without coherent caches the CPU doesn't see what the GPU writes to cached memory.
     if (!device || device->info.io_coherent != 1) {
         for (Number mode : kCacheModes) {
-            if (build.*mode == kCacheWriteBack || build.*mode == kCacheWriteThrough) {
-                build.*mode = kCacheWriteCombined;
+            const auto wanted = UlxCpuCacheType(build.*mode);
+            if (wanted == UlxCpuCacheType::WriteBack || wanted == UlxCpuCacheType::WriteThrough) {
+                build.*mode = u32(UlxCpuCacheType::WriteCombined);
             }
         }
         build.readbackStagingMinBytes = ~0u;

@@ -19,8 +19,16 @@ struct UlxMemPoolGeneral::Bin {
 };
 
 UlxStatus UlxMemPoolGeneral::Create(UlxContext* context, UlxMemPoolGeneral** pool) {
-    *pool = new UlxMemPoolGeneral(context);
-    return *pool ? (*pool)->Init() : UlxStatus::OutOfMemory;
+    *pool = nullptr;
+    UlxMemPoolGeneral* made = new UlxMemPoolGeneral(context);
+    if (!made) return UlxStatus::OutOfMemory;
+    UlxStatus status = made->Init();
+    if (status == UlxStatus::Ok) {
+        *pool = made;
+    } else {
+        made->Destroy();
+    }
+    return status;
 }
 
 UlxStatus UlxMemPoolGeneral::Init() {

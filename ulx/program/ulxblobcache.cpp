@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "include/gles.h"
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -14,7 +15,7 @@ constexpr u32 kMaxCompressionRatio = 1032;  // of zlib
 using Tail = std::array<u32, 3>;
 static_assert(sizeof(Tail) == UlxBlobCache::kTailSize);
 static Tail TailOf(const UlxBlobKey& key) {
-    return {u32(key.Digest()), u32(key.Digest() >> 32), kUlxProgramBinaryFormat};
+    return {u32(key.Digest()), u32(key.Digest() >> 32), GL_PROGRAM_BINARY_TOVN};
 }
 
 UlxBlobKey::UlxBlobKey(const UlxEnvironment& environment) {

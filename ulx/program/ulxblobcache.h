@@ -59,6 +59,3 @@ private:
         return get && !bytes.empty() ? get(bytes.data(), long(bytes.size()), nullptr, 0) : 0;
     }
 };
-
-// The format of program binaries, also the mark at the end of what lies in the cache.
-constexpr u32 kUlxProgramBinaryFormat = 0x8740;

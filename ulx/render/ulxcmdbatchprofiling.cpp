@@ -61,8 +61,7 @@ UlxStatus UlxCmdBatchProfiling::RequestProfiling() {
     }
     UlxBufferDesc* buffer = pool->GetMemory(false);
     if (!buffer) return UlxStatus::OutOfMemory;
-    auto* request =
-        static_cast<Request*>(UlxCalloc(sizeof(Request), kUlxMemZeroed, UlxMemType::GLGpuScopeTool));
+    auto* request = UlxCallocArray<Request>(1, UlxMemType::GLGpuScopeTool);
     if (!request) {
         pool->AddToFreeList(buffer);
         return UlxStatus::OutOfMemory;

@@ -113,7 +113,7 @@ void UlxCmdBuf::ConfirmEntries() {
 }
 
 UlxStatus UlxCmdBuf::AddSplitPoint(UlxBufferDesc* chunk) {
-    auto* split = static_cast<UlxSplitPoint*>(UlxCalloc(sizeof(UlxSplitPoint), 0, UlxMemType::GLCommand));
+    auto* split = UlxCallocArray<UlxSplitPoint>(1, UlxMemType::GLCommand);
     if (!split) return UlxStatus::OutOfMemory;
     *split = {nullptr, chunk->startDwords + chunk->confirmedDwords, chunk->entriesSinceSplit};
     AppendToChain(chunk->splitPoints, split);
@@ -213,8 +213,7 @@ void UlxCmdBuf::ResetBuffers() {
 
 void UlxCmdBuf::AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet) {
     if (!context->settings->pm4Dump) return;
-    auto* reference =
-        static_cast<UlxIndirectBufferRef*>(UlxCalloc(sizeof(UlxIndirectBufferRef), 0, UlxMemType::GLCommand));
+    auto* reference = UlxCallocArray<UlxIndirectBufferRef>(1, UlxMemType::GLCommand);
     if (!reference) return;
     *reference = {nullptr, slice.cpuAddress + slice.startDwords, slice.usedDwords,
                   u32(packet - chunks.Last()->cpuAddress)};

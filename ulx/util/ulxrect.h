@@ -14,6 +14,9 @@ struct UlxBox {
     bool operator==(const UlxBox&) const = default;
 };
 
+// Whether two rectangles share an area. Those that touch along an edge, and empty ones, don't.
+bool UlxRectsOverlap(const UlxRect& a, const UlxRect& b);
+
 // False, with the result unchanged, when they don't overlap.
 bool UlxIntersectRects(const UlxRect& a, const UlxRect& b, UlxRect* common);
 
@@ -57,6 +60,3 @@ private:
     u32 capacity = 0;
     Merge merge = Merge::Contained;
 };
-
-// Whether two rectangles share an area. Those that touch along an edge, and empty ones, don't.
-bool UlxRectsOverlap(const UlxRect& a, const UlxRect& b);
