@@ -49,11 +49,6 @@ u32 KernelAlignmentFlags(u64 alignment) {
     return bit >= kSmallestAlignmentBit && bit <= kLargestAlignmentBit ? bit << kPvnAlignShift : 0;
 }
 
-void AnnounceWait(const char* what) {
-    if (UlxTracingOn(kUlxTraceRendering)) UlxTraceMessage("%s", what);
-    if (UlxDebugOn(kUlxDebugBinning)) UlxDbgOutputMsg("%s", what);
-}
-
 }  // namespace
 
 UlxStatus UlxGfxMem::Create(const UlxGfxMemCreateData& data, UlxGfxMem** memory) {
@@ -149,7 +144,7 @@ void UlxGfxMem::DecRefCount(UlxContext* context) {
     if (context && context->settings->flushBeforeGpuMemDestroy) context->cmdMgr->Flush(UlxFlushReason::Debug);
     // The outside owner learns that its memory is free; let the GPU get done with it first.
     if (external && context) {
-        AnnounceWait("Destroy - WaitOnTimestamp");
+        UlxReportRendering("Destroy - WaitOnTimestamp");
         WaitOnTimestamp(context);
     }
     ReleasePreviousStore(context);
@@ -173,7 +168,7 @@ void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType 
         UlxTimestampStatus status = UsageStatus(context, access);
         if (status == UlxTimestampStatus::Pending) context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
         if (status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy) {
-            AnnounceWait("Map - WaitOnTimestamp");
+            UlxReportRendering("Map - WaitOnTimestamp");
             WaitOnTimestamp(context);
         }
     }

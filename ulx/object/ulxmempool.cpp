@@ -164,12 +164,7 @@ void UlxMemPool::AddToFreeList(UlxBufferDesc* desc) {
 
 void UlxMemPool::FreeOneAllocation(UlxBufferDesc* desc) {
     if (data.client < UlxMemPoolClient::ContextChunks) {
-        if (UlxTracingOn(kUlxTraceRendering)) {
-            UlxTraceMessage("Freeing Allocation , Client=%d", u32(data.client));
-        }
-        if (UlxDebugOn(kUlxDebugBinning)) {
-            UlxDbgOutputMsg("Freeing Allocation , Client=%d", u32(data.client));
-        }
+        UlxReportRendering("Freeing Allocation , Client=%d", u32(data.client));
     }
     desc->ResetBookkeeping();
     desc->gfxMem->DecRefCount(data.context);

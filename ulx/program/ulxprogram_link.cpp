@@ -201,9 +201,7 @@ bool UlxProgram::SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* 
     UlxToscCompileProgramData* newLink =
         compiler->LinkProgram(context, *this, linkedShaders.shaders, &specialization, log);
     if (!newLink) return false;
-    constexpr char kMessage[] = "ShaderSpecialization On";
-    if (UlxTracingOn(kUlxTraceRendering)) UlxTraceMessage(kMessage);
-    if (UlxDebugOn(kUlxDebugBinning)) UlxDbgOutputMsg(kMessage);
+    UlxReportRendering("ShaderSpecialization On");
 
     UlxProgramResult* newResult;
     if (UlxProgramResult::Create(newLink, *context->settings, &newResult) != UlxStatus::Ok) return false;

@@ -77,6 +77,19 @@ void UlxTraceAsyncEnd(const char* name, i32 cookie) {
     if (IsGraphicsCaptured()) atrace_async_end_body(name, cookie);
 }
 
+void UlxReportRendering(const char* format, ...) {
+    bool traced = UlxTracingOn(kUlxTraceRendering);
+    bool logged = UlxDebugOn(kUlxDebugBinning);
+    if (!traced && !logged) return;
+    char text[kMessageSize];
+    std::va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text, sizeof(text), format, arguments);
+    va_end(arguments);
+    if (traced) UlxTraceMessage("%s", text);
+    if (logged) UlxDbgOutputMsg("%s", text);
+}
+
 UlxDbgEntryPointAuto::UlxDbgEntryPointAuto(const char* function, u32 debugGroups)
     : name(UlxDebugOn(debugGroups) ? function : nullptr), groups(debugGroups) {
     if (name) UlxDbgOutputMsg("entering %s(). \n", name);

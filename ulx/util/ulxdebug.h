@@ -55,6 +55,9 @@ void UlxDbgOutputMsg(const char* format, ...) __attribute__((format(printf, 1, 2
 void UlxDbgAdvancedOutputMsg(const char* file, const char* function, int line, const char* format, ...)
     __attribute__((format(printf, 4, 5)));
 
+// Tells of a step of the rendering in systrace and in the system log, as far as its groups are on.
+void UlxReportRendering(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
 // Begins a systrace section that UlxTraceEnd ends; UlxTraceMessage leaves an instant marker. Names are cut at
 // 126 characters, and nothing happens unless the system captures graphics.
 void UlxTraceStart(const char* format, ...) __attribute__((format(printf, 1, 2)));
