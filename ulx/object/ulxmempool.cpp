@@ -49,14 +49,14 @@ UlxStatus UlxMemPool::Init() {
     for (u32 i = 0; i < data.initialCount; ++i) {
         UlxBufferDesc* desc = Allocate(data.bufferDwords);
         if (!desc) return UlxStatus::OutOfMemory;
-        free.Append(desc);
+        freeList.Append(desc);
     }
     return UlxStatus::Ok;
 }
 
 void UlxMemPool::Destroy() {
-    while (UlxBufferDesc* desc = free.TakeFirst()) FreeOneAllocation(desc);
-    while (UlxBufferDesc* desc = busy.TakeFirst()) FreeOneAllocation(desc);
+    while (UlxBufferDesc* desc = freeList.TakeFirst()) FreeOneAllocation(desc);
+    while (UlxBufferDesc* desc = busyList.TakeFirst()) FreeOneAllocation(desc);
     while (UlxBufferDesc* desc = spareDescs.TakeFirst()) delete desc;
     delete this;
 }
@@ -101,9 +101,9 @@ UlxBufferDesc* UlxMemPool::GetMemory(bool mustSucceed, u32 dwords) {
 
 UlxBufferDesc* UlxMemPool::TakeFree(u32 leastDwords, u32 mostDwords) {
     UlxBufferDesc* previous = nullptr;
-    for (UlxBufferDesc* desc = free.First(); desc; previous = desc, desc = desc->next) {
+    for (UlxBufferDesc* desc = freeList.First(); desc; previous = desc, desc = desc->next) {
         if (desc->capacityDwords >= leastDwords && desc->capacityDwords <= mostDwords) {
-            return free.TakeAfter(previous);
+            return freeList.TakeAfter(previous);
         }
     }
     return nullptr;
@@ -115,11 +115,11 @@ UlxBufferDesc* UlxMemPool::GetWithoutWait(u32 dwords) {
     for (;;) {
         if (UlxBufferDesc* desc = TakeFree(dwords, most)) return desc;
         // The oldest busy buffer, if the GPU is done with it.
-        if (!busy.First() || busy.First()->gfxMem->IsBusy(data.context)) break;
-        free.Append(busy.TakeFirst());
+        if (!busyList.First() || busyList.First()->gfxMem->IsBusy(data.context)) break;
+        freeList.Append(busyList.TakeFirst());
     }
     // What is free has another size.
-    if (count >= data.limit && free.First()) FreeOneAllocation(free.TakeFirst());
+    if (count >= data.limit && freeList.First()) FreeOneAllocation(freeList.TakeFirst());
     UlxBufferDesc* made = count < data.limit ? Allocate(dwords) : nullptr;
     return made ? made : TakeFree(dwords, UINT32_MAX);
 }
@@ -129,7 +129,7 @@ UlxBufferDesc* UlxMemPool::WaitForOneFreeBuffer(u32 dwords) {
     UlxReportPerformance(&data.context->khrDebug,
                          "All allocations (%d) of type=%d busy. Blocking on oldest busy.", data.limit,
                          u32(data.client));
-    UlxBufferDesc* oldest = busy.First();
+    UlxBufferDesc* oldest = busyList.First();
     if (oldest &&
         oldest->gfxMem->UsageStatus(data.context, UlxAccessType::ReadWrite) != UlxTimestampStatus::Pending) {
         oldest->gfxMem->WaitOnTimestamp(data.context);
@@ -150,16 +150,16 @@ void UlxMemPool::GiveBack(UlxBufferDesc* desc) {
 
 void UlxMemPool::AddToBusyList(UlxBufferDesc* desc) {
     GiveBack(desc);
-    busy.Append(desc);
+    busyList.Append(desc);
 }
 
 void UlxMemPool::AddToFreeList(UlxBufferDesc* desc) {
-    if (free.Count() > data.keepCount) {
+    if (freeList.Count() > data.keepCount) {
         FreeOneAllocation(desc);
         return;
     }
     GiveBack(desc);
-    free.Append(desc);
+    freeList.Append(desc);
 }
 
 void UlxMemPool::FreeOneAllocation(UlxBufferDesc* desc) {
@@ -183,15 +183,15 @@ u32 UlxMemPool::GarbageCollect(bool aggressive) {
     u32 surplus = count - data.initialCount;
     u32 budget = aggressive ? surplus : 1;
     u32 freed = 0;
-    for (; freed < budget && free.First() && IsOld(free.First()); ++freed) {
-        FreeOneAllocation(free.TakeFirst());
+    for (; freed < budget && freeList.First() && IsOld(freeList.First()); ++freed) {
+        FreeOneAllocation(freeList.TakeFirst());
     }
     if (aggressive) {
-        for (; freed < budget && busy.First(); ++freed) FreeOneAllocation(busy.TakeFirst());
-    } else if (freed < budget && busy.Count() >= 2 && IsOld(busy.First()) &&
-               !busy.First()->next->gfxMem->IsBusy(data.context)) {
+        for (; freed < budget && busyList.First(); ++freed) FreeOneAllocation(busyList.TakeFirst());
+    } else if (freed < budget && busyList.Count() >= 2 && IsOld(busyList.First()) &&
+               !busyList.First()->next->gfxMem->IsBusy(data.context)) {
         // The one behind it is enough to go on with.
-        FreeOneAllocation(busy.TakeFirst());
+        FreeOneAllocation(busyList.TakeFirst());
         ++freed;
     }
     return freed;

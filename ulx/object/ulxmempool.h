@@ -113,8 +113,8 @@ private:
 
     UlxMemPoolCreateData data;
     u32 count = 0;
-    UlxBufferDescList free;
-    UlxBufferDescList busy;
+    UlxBufferDescList freeList;
+    UlxBufferDescList busyList;
     UlxBufferDescList spareDescs;
 };
 
@@ -227,7 +227,7 @@ private:
     ~UlxMemPoolBucketIdReference() = default;
     void ReturnObject(UlxBucketIdReference* reference);
 
-    UlxQueue<UlxBucketIdReference> free;
+    UlxQueue<UlxBucketIdReference> freeList;
     u32 freeLimit = 0;
     u32 handedOut = 0;
     bool ownerGone = false;

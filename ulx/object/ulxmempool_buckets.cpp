@@ -21,7 +21,7 @@ void UlxMemPoolBucketIdReference::Destroy() {
 }
 
 UlxBucketIdReference* UlxMemPoolBucketIdReference::GetObject() {
-    UlxBucketIdReference* reference = free.TakeFirst();
+    UlxBucketIdReference* reference = freeList.TakeFirst();
     if (!reference) reference = new UlxBucketIdReference;
     if (!reference) return nullptr;
     *reference = {};
@@ -32,8 +32,8 @@ UlxBucketIdReference* UlxMemPoolBucketIdReference::GetObject() {
 }
 
 void UlxMemPoolBucketIdReference::ReturnObject(UlxBucketIdReference* reference) {
-    if (free.Count() < freeLimit) {
-        free.Append(reference);
+    if (freeList.Count() < freeLimit) {
+        freeList.Append(reference);
     } else {
         delete reference;
     }
@@ -41,7 +41,7 @@ void UlxMemPoolBucketIdReference::ReturnObject(UlxBucketIdReference* reference) 
 }
 
 u32 UlxMemPoolBucketIdReference::GarbageCollect() {
-    u32 freed = free.Count();
-    while (UlxBucketIdReference* reference = free.TakeFirst()) delete reference;
+    u32 freed = freeList.Count();
+    while (UlxBucketIdReference* reference = freeList.TakeFirst()) delete reference;
     return freed;
 }
