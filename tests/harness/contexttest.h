@@ -12,10 +12,12 @@
 
 // A device and a context on the GPU of the stand-ins, for tests of what lies below the exported interface:
 //
-//     TEST_F(ContextTest, AFlushSubmits) {
+//     TEST_F(ContextTest, AFlushSubmitsWhatWasRecorded) {
+//         context->HwInsertWaitForIdle(UlxCmdBufType::Main);
+//         context->pendingWorkFlags |= UlxPendingWork::kDraw;
 //         pvntest::StartLog();
 //         context->cmdMgr->Flush(UlxFlushReason::Api);
-//         EXPECT_EQ(pvntest::TakeLog().submissions.size(), 1u);
+//         EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::WaitForIdle), 1u);
 //     }
 //
 // The test fails when the driver misuses the GPU or leaves memory behind.
