@@ -208,8 +208,8 @@ static_assert(sizeof(TOSC_GLSL_LAYOUT) == 28 && offsetof(TOSC_GLSL_LAYOUT, offse
 struct TOSC_GLSL_SYMBOL {
     char* name;     // without "[0]", also for arrays
     char* altName;  // for inputs and outputs with kToscSymbolUseAltName
-    uint32_t
-        declaration;  // inputs and outputs: a hash of type and qualifiers, which must match between stages
+    // Of inputs and outputs: a hash of type and qualifiers, which must match between stages.
+    uint32_t declaration;
     TOSC_GLSL_LAYOUT* layout;
     const ToscNamedConstant* namedConstant;
     const uint32_t* dimensions;  // outermost first; an outermost 0 is unsized

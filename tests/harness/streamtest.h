@@ -35,8 +35,8 @@ protected:
         data.version = data.requestedVersion = {3, 2};
         auto* made = new StreamContext;
         EXPECT_EQ(made->Init(data), UlxStatus::Ok);
-        Submit(
-            made);  // after the first flush the settings change the way of submissions, and everything waits
+        // After the first flush the settings change the way of submissions, and everything waits.
+        Submit(made);
         return made;
     }
     // One that may use the memory of `other`.

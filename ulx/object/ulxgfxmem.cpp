@@ -315,7 +315,7 @@ pvn_memdesc UlxGfxMem::MemDesc(u64 offset) const {
 void UlxGfxMem::SetDescString(const char* format, ...) {
     char text[64] = "";
     if (format) {
-        va_list arguments;
+        std::va_list arguments;
         va_start(arguments, format);
         UlxOsUtils::Vsnprintf(text, sizeof text, format, arguments);
         va_end(arguments);

@@ -16,8 +16,8 @@ struct UlxToscCompileProgramData {
     UlxToscCompileProgramData& operator=(const UlxToscCompileProgramData&) = delete;
 
     TOSC_LINKPROGRAM_RESULT link = {};
-    const TOSC_METADATA_FREE* freeRecord =
-        nullptr;            // the shader compiler's; null: the link result isn't owned
+    // The shader compiler's; null: the link result isn't owned.
+    const TOSC_METADATA_FREE* freeRecord = nullptr;
     u32 extraCodeSize = 0;  // see UlxProgramHwMetadata
 };
 
