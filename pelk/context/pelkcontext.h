@@ -101,6 +101,7 @@ public:
     // Null when the settings keep all draw state in the render stream.
     PelkStateBuffer* stateBuffer = nullptr;
     u32 hwDirtyBits = 0;
+    u32 largeTextureCount = 0;  // allocated so far: they take turns in where they begin
 
     // Let the main stream call recorded slices, or everything in a stream that nobody has taken.
     void InsertChainedBufDesc(const UlxBufferDescList& slices);

@@ -5,6 +5,7 @@
 #include "pelk/object/pelkformatutils.h"
 #include "pelk/object/pelkgfxmem.h"
 #include "pelk/object/pelkprogram.h"
+#include "pelk/object/pelkresource.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -28,7 +29,7 @@ UlxPipeline* PelkFactory::HwCreatePipeline() const {
     return new PelkPipeline;
 }
 UlxResource* PelkFactory::HwCreateResource(UlxMemType) const {
-    return NotBuilt("resource");
+    return new PelkResource;
 }
 UlxFormatUtils* PelkFactory::HwCreateFormatUtils() const {
     return new PelkFormatUtils;

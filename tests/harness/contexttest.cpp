@@ -39,3 +39,12 @@ void ContextTest::RenewContext() {
     Destroy(context);
     context = NewContext();
 }
+
+void ContextTest::ExhaustMemory(bool exhausted) {
+    if (exhausted) {
+        allocateMemory = device->pvn.memoryAlloc;
+        device->pvn.memoryAlloc = [](u32, u32, u32, pvn_memdesc*) { return kPvnNoMemory; };
+    } else {
+        device->pvn.memoryAlloc = allocateMemory;
+    }
+}

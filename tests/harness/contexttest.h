@@ -37,10 +37,14 @@ protected:
     // Another one in place of the context, after a change of the settings.
     void RenewContext();
 
+    // Lets every allocation of GPU memory fail.
+    void ExhaustMemory(bool exhausted);
+
     UlxDevice* device = nullptr;
     UlxContext* context = nullptr;
     UlxStatus status = UlxStatus::Ok;
 
 private:
     std::vector<UlxContext*> contexts;
+    decltype(UlxPvnJumpTable::memoryAlloc) allocateMemory = nullptr;  // while there is none
 };

@@ -81,15 +81,4 @@ protected:
 
     // The first word as the CPU sees it, without waiting for the GPU.
     static u32 Word(const UlxGfxMem* memory) { return *reinterpret_cast<const u32*>(memory->CpuAddress()); }
-
-    // Lets every allocation of GPU memory fail.
-    void ExhaustMemory(bool exhausted) {
-        static decltype(device->pvn.memoryAlloc) allocate;
-        if (exhausted) {
-            allocate = device->pvn.memoryAlloc;
-            device->pvn.memoryAlloc = [](u32, u32, u32, pvn_memdesc*) { return kPvnNoMemory; };
-        } else {
-            device->pvn.memoryAlloc = allocate;
-        }
-    }
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <span>
 
 #include "ulx/object/ulxgfxmem.h"
@@ -8,6 +9,7 @@
 enum class UlxBltMsaaResolveType : u32;
 struct BltSurface;
 struct surface_metadata;
+struct UlxSettings;
 struct UlxBox;
 struct UlxClearValues;
 class UlxCmdMgr;
@@ -30,7 +32,7 @@ namespace UlxResourceState {
 constexpr u32 kCopyPending = 1u << 0;     // packed images still lie in the memory that a rename replaced
 constexpr u32 kWritten = 1u << 1;         // since the single-sampled companion was resolved
 constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in tile memory alone; it gets memory if that is stored
-constexpr u32 kRangePrepared = 1u << 3;   // several levels were allocated together
+constexpr u32 kRangePrepared = 1u << 3;   // had memory before: no more levels are added to what is used
 constexpr u32 kSlotsChanged = 1u << 4;    // since the levels were packed
 constexpr u32 kWrittenByAsyncBlit = 1u << 5;
 }  // namespace UlxResourceState
@@ -151,7 +153,7 @@ public:
     virtual u64 HwFlagBufferSize(u32 slot) const { return 0; }
     virtual u32 HwFlagBufferBaseAlignment() const { return 0; }
 
-    // Where in fresh memory of that size the images should begin.
+    // Where in fresh memory of that size the images should begin, in bytes.
     virtual u32 HwCalcAddressOffset(UlxContext*, u64 size, bool isFlagBuffer) { return 0; }
     virtual void HwNotifyClear(UlxContext*, const UlxClearValues&, const UlxClearedLayers&) {}
     // The slot has other memory; idle: no GPU work uses it.
@@ -260,4 +262,56 @@ protected:
     UlxResource() = default;
     UlxResource(const UlxResource&) = delete;
     UlxResource& operator=(const UlxResource&) = delete;
+
+private:
+    u32 MaxLevelCount(const UlxSettings& settings) const;
+    u32 LayerCount() const { return kind == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
+
+    UlxStatus InitSubResource(const UlxSubResourceCreateData& data, UlxSubResource* subResource);
+    void SetupSubResourcePlanes(UlxContext* context, UlxSubResource* subResource) const;
+    void FreeRecord(UlxContext* context, UlxSubResource* subResource) const;
+    // The slot's old record goes, with the memory that was made for it.
+    void SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource);
+    void SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
+    void NoteChange() {
+        ++changeCount;
+        allPrepared.store(false, std::memory_order_relaxed);
+    }
+
+    // Levels that go together: each is half as large as the one before, in the same format.
+    const UlxSubResource* FirstOfLevel(u32 level) const;
+    // The first image of the range; null when there is none, or no range.
+    const UlxSubResource* BaseOf(const UlxSubResourceRange& range) const;
+    bool IsConsistent(const UlxSubResource& base, const UlxSubResource& other) const;
+    bool IsRangePackable(const UlxSubResourceRange& range) const;
+    // To the whole mip chain around the range; without such a chain it stays as it is.
+    UlxSubResourceRange ExpandConsistentRange(const UlxSubResourceRange& range) const;
+    // Creates what the range lacks.
+    UlxStatus AllocMipmapArray(UlxContext* context, const UlxSubResourceRange& range);
+
+    bool IsAllPrepared() const;
+    UlxStatus CreateGfxMem(UlxContext* context, u64 size, u32 alignment, bool isFlagBuffer,
+                           UlxGfxMem** memory);
+    UlxStatus AllocGfxMem(UlxContext* context, u32 slot);
+    UlxStatus AllocGfxMemForRange(UlxContext* context, const UlxSubResourceRange& range);
+
+    // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
+    // it never did.
+    template <class Function>
+    bool ForEachSlot(const UlxSubResourceRange& range, const Function& function) const;
+
+    // No preparation has anything to do until a slot changes.
+    std::atomic<bool> allPrepared = false;
 };
+
+template <class Function>
+bool UlxResource::ForEachSlot(const UlxSubResourceRange& range, const Function& function) const {
+    for (u32 layer = range.firstLayer; layer < range.endLayer; ++layer) {
+        for (u32 level = range.firstLevel; level < range.endLevel; ++level) {
+            const u32 slot = CalcSubResIndex(level, layer);
+            if (slot < slotCount && !function(slot)) return false;
+            if (range.single) return true;
+        }
+    }
+    return true;
+}

@@ -3,6 +3,7 @@
 #include "ulx/format/ulxformat.h"
 #include "ulx/util/ulxrect.h"
 
+class UlxContext;
 class UlxResource;
 
 // The pixels on the application's side of an upload or a read-back: in its own memory, or in a pixel buffer.
@@ -25,6 +26,12 @@ struct UlxSurfaceAccessDesc {
     };
     Plane chroma[2];
 };
+
+// Writes the source's pixels in the destination's format, as far as both regions reach. BadData when that is
+// beyond the end of a buffer; Unsupported when there is no memory, or a format isn't convertible. Nothing is
+// written then.
+UlxStatus UlxConvertSurface(UlxContext* context, const UlxSurfaceAccessDesc& dst,
+                            const UlxSurfaceAccessDesc& src);
 
 // A copy of a whole sub-resource into another one, scaled if their sizes differ.
 struct UlxSubResourceCopy {

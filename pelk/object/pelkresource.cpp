@@ -1,0 +1,150 @@
+#include "pelk/object/pelkresource.h"
+
+#include <algorithm>
+#include <limits>
+#include <span>
+
+#include "kestrix_utils.h"
+#include "pelk/context/pelkcontext.h"
+#include "pelk/object/pelksubresource.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxrounding.h"
+
+namespace {
+
+constexpr u32 kTiledAlignment = 4096;
+constexpr u32 kLinearAlignment = 64;
+constexpr u32 kLayerAlignment = 4096;
+constexpr u32 kNarrowestTiledWidth = 16;
+constexpr u32 kPitchGranularity = 64;   // pixels
+constexpr u32 kOffsetGranularity = 64;  // bytes
+constexpr u32 kLinearPaddingRows = 4;   // of chips with the erratum
+
+// As the utility library numbers them.
+constexpr u32 kUtilsLinear = 1;
+constexpr u32 kUtilsTiled = 2;
+constexpr u32 kUtilsThreshold = 512;
+
+void Release(UlxContext* context, UlxGfxMem** memory) {
+    if (*memory) (*memory)->DecRefCount(context);
+    *memory = nullptr;
+}
+
+u32 SampleCount(const UlxSubResource& image) {
+    return std::max(image.samples, 1u);
+}
+
+// From the extent in pixels to that in elements, with the padding that the GPU asks for.
+void AlignPlane(const UlxSubResource& image, u32 index, UlxSubResourcePlane* plane) {
+    const _ZEBPIXELFORMAT format = image.format.pixelFormat;
+    const u32 pixelsInElement = UlxPixelInfo(format).pixelsInWord == 3 ? 3 : 1;
+    const bool tiled = image.tileMode != UlxTileMode::Linear;
+    u32 width = 0, height = 0;
+    compute_fmt_aligned_width_and_height(
+        UlxDivideRoundUp(plane->width, pixelsInElement), plane->height, index, format, SampleCount(image),
+        tiled, tiled ? kUtilsTiled : kUtilsLinear, kUtilsThreshold, &width, &height);
+    plane->width = width;
+    plane->height = height;
+}
+
+}  // namespace
+
+UlxSubResource* PelkResource::HwAllocSubResource() const {
+    PelkSubResource* made = UlxCallocArray<PelkSubResource>(1, memoryType);
+    if (made) made->flags = UlxSubResourceFlag::kHardwarePart;
+    return made;
+}
+
+void PelkResource::HwFreeSubResource(UlxContext* context, UlxSubResource* subResource) const {
+    PelkLrz& lrz = static_cast<PelkSubResource*>(subResource)->lrz;
+    Release(context, &lrz.memory);
+    Release(context, &lrz.fastClearMemory);
+}
+
+void PelkResource::HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const {
+    if (!(from->flags & UlxSubResourceFlag::kHardwarePart)) {
+        *to = *from;
+        to->flags |= UlxSubResourceFlag::kHardwarePart;
+        return;
+    }
+    const PelkSubResource& source = *static_cast<const PelkSubResource*>(from);
+    *static_cast<PelkSubResource*>(to) = source;
+    if (source.lrz.memory) source.lrz.memory->IncRefCount();
+    if (source.lrz.fastClearMemory) source.lrz.fastClearMemory->IncRefCount();
+}
+
+UlxStatus PelkResource::HwInit(const UlxResourceCreateData& data) {
+    tileMode = data.context->settings->tiledByDefault ? UlxTileMode::MacroTiled : UlxTileMode::Linear;
+    return UlxStatus::Ok;
+}
+
+UlxTileMode PelkResource::ChooseTileMode(UlxContext* context, const UlxSubResource& image) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
+    if (info.HasDepth() || info.HasStencil()) {
+        hasLinearLevels = false;
+        return UlxTileMode::MacroTiled;
+    }
+    if (kind == UlxDimensionType::None || !info.Can(UlxPixelUse::MacroTile)) return UlxTileMode::Linear;
+    if (info.compressed && !context->settings->tiledCompressedTextures) return UlxTileMode::Linear;
+    if (image.width >= kNarrowestTiledWidth) return image.tileMode;
+    if (image.tileMode != UlxTileMode::Linear) hasLinearLevels = true;
+    return UlxTileMode::Linear;
+}
+
+UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* image) {
+    image->tileMode = ChooseTileMode(context, *image);
+    const std::span planes(image->planes, image->planeCount);
+    const UlxPixelFormatInfo& info = UlxPixelInfo(image->format.pixelFormat);
+    if (info.compressed) {
+        planes[0].width = UlxDivideRoundUp(planes[0].width, info.blockWidth);
+        planes[0].height = UlxDivideRoundUp(planes[0].height, info.blockHeight);
+    }
+
+    image->size = 0;
+    for (u32 i = 0; i < planes.size(); ++i) {
+        UlxSubResourcePlane& plane = planes[i];
+        if (kind != UlxDimensionType::None) AlignPlane(*image, i, &plane);
+        const u64 pitch = u64(plane.width) * SampleCount(*image) * plane.elementSize;
+        if (pitch > std::numeric_limits<u32>::max()) return UlxStatus::OutOfMemory;
+        plane.pitch = u32(pitch);
+        plane.layerSize = UlxAlignUp(plane.height * pitch, kLayerAlignment);
+        plane.offset = image->size;
+        image->size += plane.layerSize * image->depth;
+    }
+
+    const bool linear = image->tileMode == UlxTileMode::Linear;
+    const PelkWorkarounds& workarounds = static_cast<PelkContext*>(context)->workarounds;
+    if (kind != UlxDimensionType::None && linear && workarounds.Has(PelkErratum::LinearSurfacePadding)) {
+        const UlxSubResourcePlane& last = planes.back();
+        image->size += u64(last.pitch) * (UlxAlignUp(last.height, kLinearPaddingRows) - last.height);
+    }
+    image->alignment = linear ? kLinearAlignment : kTiledAlignment;
+    return UlxStatus::Ok;
+}
+
+u64 PelkResource::HwSurfaceMaxMemSize(UlxContext*, const UlxSubResource* image, UlxMemType) const {
+    return image->size;
+}
+
+bool PelkResource::HwValidateSubResource(const UlxSubResource* image) const {
+    return std::ranges::all_of(
+        std::span(image->planes, image->planeCount), [](const UlxSubResourcePlane& plane) {
+            return plane.elementSize != 0 && plane.pitch / plane.elementSize % kPitchGranularity == 0 &&
+                   plane.offset % kOffsetGranularity == 0;
+        });
+}
+
+// Large textures that begin at different places of their pages compete less for the same cache lines.
+u32 PelkResource::HwCalcAddressOffset(UlxContext* context, u64 size, bool) {
+    constexpr u64 kKilobyte = 1024;
+    const UlxSettings& settings = *context->settings;
+    const bool isTexture =
+        memoryType == UlxMemType::GLTexture || memoryType == UlxMemType::GLTextureImmutable;
+    const u64 threshold = settings.textureStartOffsetThreshold * kKilobyte;
+    if (!isTexture || threshold == 0 || size < threshold) return 0;
+    u32 index = static_cast<PelkContext*>(context)->largeTextureCount++;
+    if (settings.textureStartOffsetCount) index %= settings.textureStartOffsetCount;
+    return index * settings.textureStartOffsetStep;
+}
