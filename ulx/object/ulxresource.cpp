@@ -94,6 +94,23 @@ u32 UlxResource::CalcSubResIndex(u32 level, u32 layer) const {
     }
 }
 
+u32 UlxResource::NumLayers(u32 slot) const {
+    if (kind == UlxDimensionType::CubeMap) return kUlxCubemapFaces;
+    const UlxSubResource* image = SubResource(slot);
+    return image ? image->depth : 0;
+}
+
+u64 UlxResource::AllocOffset(u32 slot) const {
+    const UlxSubResource* image = SubResource(slot);
+    return image ? image->planes[0].offset : 0;
+}
+
+u64 UlxResource::ImageOffset(u32 slot, u32 plane, u32 layer) const {
+    const UlxSubResource* image = SubResource(slot);
+    if (!image) return 0;
+    return image->planes[plane].offset - image->planes[0].offset + layer * image->planes[plane].layerSize;
+}
+
 bool UlxResource::HasSingleMipLevel() const {
     if (levelCount == 1) return true;
     const auto defined = std::count_if(

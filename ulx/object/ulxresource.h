@@ -189,6 +189,11 @@ public:
     u32 CalcSubResIndex(u32 level, u32 layer) const;
     UlxSubResource* SubResource(u32 slot) const { return slot < slotCount ? subResources[slot] : nullptr; }
     UlxGfxMem* GfxMem(u32 slot) const { return slot < slotCount ? memories[slot] : nullptr; }
+    // Faces of a cube map, else layers or slices; 0 for what is missing.
+    u32 NumLayers(u32 slot) const;
+    // Where an image begins in its memory, and from there one of its layers; 0 for what is missing.
+    u64 AllocOffset(u32 slot) const;
+    u64 ImageOffset(u32 slot, u32 plane, u32 layer) const;
     // Whether no more than one level is defined.
     bool HasSingleMipLevel() const;
     // The smallest number of samples that the GPU supports and that is no less; 0 when there is none.

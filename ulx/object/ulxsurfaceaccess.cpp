@@ -65,7 +65,7 @@ UlxStatus MappedSurface::Map(u64 extent, UlxAccessType access) {
 
     UlxGfxMem* found = buffer.GfxMem(0);
     if (!found) return UlxStatus::Unsupported;
-    const u64 start = image->planes[0].offset + surface.offset;
+    const u64 start = buffer.AllocOffset(0) + surface.offset;
     if (start + extent > found->Size() - found->BaseOffset()) return UlxStatus::BadData;
     pixels = found->Map(context, start, extent, access);
     if (!pixels) return UlxStatus::Unsupported;

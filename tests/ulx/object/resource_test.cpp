@@ -100,6 +100,22 @@ TEST_F(ResourceTest, FacesOfACubeMapHaveTheirOwnSlots) {
     }
 }
 
+TEST_F(ResourceTest, LayersLieInTheirPlanes) {
+    constexpr UlxFormat kNv12 = {UlxInternalFormat::None, UlxInternalFormat::None, ZEB_PIXELFORMAT_NV12};
+    UlxResource* array = New({.kind = Tex2DArray, .levelCount = 2});
+    ASSERT_EQ(array->CreateSubResource(
+                  {.context = context, .width = 64, .height = 64, .depth = 3, .format = &kNv12, .level = 1}),
+              UlxStatus::Ok);
+    EXPECT_EQ(array->NumLayers(1), 3u);
+    EXPECT_EQ(array->ImageOffset(1, 0, 2), 2 * 4096u);
+    EXPECT_EQ(array->ImageOffset(1, 1, 2), (3 + 2) * 4096u);  // behind the luma of all layers
+    for (u32 missing : {0u, 2u}) {
+        EXPECT_EQ(array->NumLayers(missing), 0u);
+        EXPECT_EQ(array->ImageOffset(missing, 0, 2), 0u);
+    }
+    array->Destroy(context);
+}
+
 TEST_F(ResourceTest, SampleCountsAreThoseOfTheGpu) {
     struct Case {
         const UlxFormat& format;
@@ -303,13 +319,13 @@ TEST_F(ResourceTest, ContextsPrepareTogether) {
             expected += 2;
             for (++arrivals; arrivals < expected;) std::this_thread::yield();
             EXPECT_EQ(texture->PreparePackedGpuAccess(user, {.endLevel = 1, .endLayer = 1}), UlxStatus::Ok);
-            EXPECT_NE(texture->GfxMem(0), nullptr);
         }
     };
     std::thread thread(prepareAll, other);
     prepareAll(context);
     thread.join();
     for (UlxResource* texture : textures) {
+        EXPECT_NE(texture->GfxMem(0), nullptr);
         EXPECT_EQ(texture->changeCount, changes + 1);
         texture->Destroy(context);
     }
