@@ -245,8 +245,8 @@ public:
 
     UlxDimensionType kind = UlxDimensionType::None;
     u32 levelCount = 0;
-    u32 flags = 0;  // UlxResourceFlag
-    u32 state = 0;  // UlxResourceState
+    u32 flags = 0;               // UlxResourceFlag
+    std::atomic<u32> state = 0;  // UlxResourceState; contexts add to it while others prepare the resource
     UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
     UlxMemType memoryType = UlxMemType::Any;
     UlxTileMode tileMode = UlxTileMode::Linear;  // of tiled sub-resources
@@ -258,7 +258,7 @@ public:
     UlxGfxMem** memories = nullptr;           // with a reference each
     UlxSubResourceRange packedRange;          // the images that share memory
     // Grows with every change of a slot, so that others notice it.
-    u32 changeCount = 1;
+    std::atomic<u32> changeCount = 1;
 
     UlxResource* companion = nullptr;  // owned; see SingleSampledResource
     u32 companionSlot = 0;
