@@ -27,13 +27,7 @@ UlxStatus UlxContext::Create(const UlxContextCreateData& data, UlxContext** cont
     *context = nullptr;
     UlxContext* made = data.device->hwFactory->HwCreateContext();
     if (!made) return UlxStatus::OutOfMemory;
-    UlxStatus status = made->Init(data);
-    if (status == UlxStatus::Ok) {
-        *context = made;
-    } else {
-        made->Destroy();
-    }
-    return status;
+    return UlxFinishCreate(made->Init(data), made, context);
 }
 
 UlxStatus UlxContext::Init(const UlxContextCreateData& data) {

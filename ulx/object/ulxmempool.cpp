@@ -29,13 +29,7 @@ UlxStatus UlxMemPool::Create(const UlxMemPoolCreateData& data, UlxMemPool** pool
     *pool = nullptr;
     UlxMemPool* made = new UlxMemPool(data);
     if (!made) return UlxStatus::OutOfMemory;
-    UlxStatus status = made->Init();
-    if (status == UlxStatus::Ok) {
-        *pool = made;
-    } else {
-        made->Destroy();
-    }
-    return status;
+    return UlxFinishCreate(made->Init(), made, pool);
 }
 
 UlxStatus UlxMemPool::Init() {

@@ -22,13 +22,7 @@ UlxStatus UlxMemPoolGeneral::Create(UlxContext* context, UlxMemPoolGeneral** poo
     *pool = nullptr;
     UlxMemPoolGeneral* made = new UlxMemPoolGeneral(context);
     if (!made) return UlxStatus::OutOfMemory;
-    UlxStatus status = made->Init();
-    if (status == UlxStatus::Ok) {
-        *pool = made;
-    } else {
-        made->Destroy();
-    }
-    return status;
+    return UlxFinishCreate(made->Init(), made, pool);
 }
 
 UlxStatus UlxMemPoolGeneral::Init() {

@@ -15,13 +15,7 @@ UlxStatus UlxResource::Create(const UlxResourceCreateData& data, UlxResource** r
     *resource = nullptr;
     UlxResource* made = data.context->device->hwFactory->HwCreateResource(data.memoryType);
     if (!made) return UlxStatus::OutOfMemory;
-    const UlxStatus status = made->Init(data);
-    if (status == UlxStatus::Ok) {
-        *resource = made;
-    } else {
-        made->Destroy(data.context);
-    }
-    return status;
+    return UlxFinishCreate(made->Init(data), made, resource, data.context);
 }
 
 UlxStatus UlxResource::Init(const UlxResourceCreateData& data) {

@@ -10,6 +10,7 @@
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/program/ulxshader.h"
 #include "ulx/program/ulxshadercompiler.h"
+#include "ulx/util/ulxmem.h"
 
 UlxStatus UlxPipeline::Create(UlxContext* context, UlxProgram* owner, UlxPipeline** pipeline) {
     *pipeline = nullptr;
@@ -17,13 +18,7 @@ UlxStatus UlxPipeline::Create(UlxContext* context, UlxProgram* owner, UlxPipelin
     if (!created) return UlxStatus::OutOfMemory;
     created->owner = owner;
     created->compiler = context->device->shaderCompiler;
-    UlxStatus status = created->HwInit(context);
-    if (status == UlxStatus::Ok) {
-        *pipeline = created;
-    } else {
-        created->Destroy(context);
-    }
-    return status;
+    return UlxFinishCreate(created->HwInit(context), created, pipeline, context);
 }
 
 void UlxPipeline::Destroy(UlxContext* context) {

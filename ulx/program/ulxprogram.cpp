@@ -17,13 +17,7 @@ UlxStatus UlxProgram::Create(UlxContext* context, UlxProgram** program) {
     UlxProgram* created = context->device->hwFactory->HwCreateProgram();
     if (!created) return UlxStatus::OutOfMemory;
     created->compiler = context->device->shaderCompiler;
-    UlxStatus status = created->HwInit(context);
-    if (status == UlxStatus::Ok) {
-        *program = created;
-    } else {
-        created->Destroy(context);
-    }
-    return status;
+    return UlxFinishCreate(created->HwInit(context), created, program, context);
 }
 
 void UlxProgram::Destroy(UlxContext* context) {

@@ -62,13 +62,7 @@ UlxStatus UlxShaderCompiler::Create(UlxDevice* device, UlxShaderCompiler** compi
     *compiler = nullptr;
     auto created = new UlxShaderCompiler(device->environment->settings);
     if (!created) return UlxStatus::OutOfMemory;
-    UlxStatus status = created->Init(*device);
-    if (status == UlxStatus::Ok) {
-        *compiler = created;
-    } else {
-        created->Destroy();
-    }
-    return status;
+    return UlxFinishCreate(created->Init(*device), created, compiler);
 }
 
 UlxShaderCompiler::UlxShaderCompiler(const UlxSettings& settings)

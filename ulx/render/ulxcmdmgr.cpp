@@ -99,13 +99,7 @@ UlxStatus UlxCmdMgr::Create(const UlxCmdMgrCreateData& data, UlxCmdMgr** cmdMgr)
     *cmdMgr = nullptr;
     UlxCmdMgr* made = new UlxCmdMgr(data.context);
     if (!made) return UlxStatus::OutOfMemory;
-    UlxStatus status = made->Init(data.kernelContextFlags);
-    if (status == UlxStatus::Ok) {
-        *cmdMgr = made;
-    } else {
-        made->Destroy();
-    }
-    return status;
+    return UlxFinishCreate(made->Init(data.kernelContextFlags), made, cmdMgr);
 }
 
 UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {

@@ -40,6 +40,17 @@ T* UlxCreate(Arguments... arguments) {
     return object;
 }
 
+// The end of a Create that says why it failed: hands the object out if its Init succeeded, else destroys it.
+template <class T, class... Arguments>
+UlxStatus UlxFinishCreate(UlxStatus initStatus, T* object, T** result, Arguments... destroyArguments) {
+    if (initStatus == UlxStatus::Ok) {
+        *result = object;
+    } else {
+        object->Destroy(destroyArguments...);
+    }
+    return initStatus;
+}
+
 void* operator new(std::size_t size, u32 flags, UlxMemType type) noexcept;
 void* operator new[](std::size_t size, u32 flags, UlxMemType type) noexcept;
 
