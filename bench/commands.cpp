@@ -9,7 +9,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/stream/ulxcmdmgr.h"
 
 namespace {
 

@@ -1,13 +1,20 @@
-# Flags of all code: 32-bit, floats rounded as on the target.
+option(ULX_ASSERTIONS "Check the driver's invariants (ULX_ASSERT)" ON)
+set(ULX_SANITIZE "" CACHE STRING "The sanitizers to build with, as -fsanitize takes them")
+
+# Flags of all code. Floats are rounded as on the target.
 add_library(ulx_flags INTERFACE)
 target_include_directories(ulx_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/platform/include)
 target_compile_options(ulx_flags INTERFACE -Wall -Wextra -Werror -Wno-unused-parameter
                                            -Wno-missing-field-initializers -Wno-psabi -ffp-contract=off -fno-rtti)
+target_compile_definitions(ulx_flags INTERFACE ULX_ASSERTIONS=$<BOOL:${ULX_ASSERTIONS}>)
 if(ULX_SANITIZE)
-    target_compile_options(ulx_flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=all
+    target_compile_options(ulx_flags INTERFACE -fsanitize=${ULX_SANITIZE} -fno-sanitize-recover=all
                                                -fno-omit-frame-pointer)
-    target_link_options(ulx_flags INTERFACE -fsanitize=address,undefined)
+    target_link_options(ulx_flags INTERFACE -fsanitize=${ULX_SANITIZE})
 endif()
+
+# The standard EGL and OpenGL ES headers, where scripts/setup puts them.
+include_directories(SYSTEM ${CMAKE_SOURCE_DIR}/build/gl-headers/usr/include)
 
 # The image of the phone's folders in which the driver and the libraries around it live.
 set(ULX_IMAGE ${CMAKE_BINARY_DIR}/root)
@@ -39,12 +46,8 @@ function(ulx_module folder)
     if(NOT sources)
         return()
     endif()
-    # The bodies that stand in for missing ones: the linker takes the first that it finds in a library.
-    set(unbuilt ${sources})
-    list(FILTER unbuilt INCLUDE REGEX "unbuilt")
-    list(FILTER sources EXCLUDE REGEX "unbuilt")
     ulx_target_name(${folder} name)
-    add_library(${name} STATIC ${sources} ${unbuilt})
+    add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PRIVATE ulx_driver_flags)
     set_property(GLOBAL APPEND PROPERTY ULX_MODULES ${name})
     if("LEAF" IN_LIST ARGN)
@@ -57,7 +60,8 @@ function(ulx_module folder)
     endif()
 endfunction()
 
-# Links `target` with the libraries of a leaf folder, or with every module of the driver.
+# Links `target` with the libraries of a leaf folder, or with every module of the driver. Like the driver
+# itself it gets all of their code, whether it calls it or not.
 function(ulx_link_modules target name)
     get_property(leaf GLOBAL PROPERTY ULX_LEAF_${name})
     if(leaf)
@@ -73,7 +77,7 @@ function(ulx_link_modules target name)
     endforeach()
     if(present)
         string(REPLACE ";" "," group "${present}")
-        target_link_libraries(${target} PRIVATE "$<LINK_GROUP:RESCAN,${group}>")
+        target_link_libraries(${target} PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,${group}>")
     endif()
     get_property(platform GLOBAL PROPERTY ULX_PLATFORM)
     target_link_libraries(${target} PRIVATE ${platform} z pthread dl)
@@ -81,18 +85,13 @@ endfunction()
 
 # The shared library that applications and the EGL front library load.
 function(ulx_driver)
-    get_property(modules GLOBAL PROPERTY ULX_MODULES)
     file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/driver.cpp CONTENT "// All code of the driver comes from its modules.\n")
     add_library(ULXGLESv2_kestrix SHARED ${CMAKE_BINARY_DIR}/driver.cpp)
-    string(REPLACE ";" "," group "${modules}")
-    get_property(platform GLOBAL PROPERTY ULX_PLATFORM)
-    target_link_libraries(ULXGLESv2_kestrix PRIVATE ulx_driver_flags "$<LINK_LIBRARY:WHOLE_ARCHIVE,${group}>"
-                                                    ${platform} z pthread dl)
+    target_link_libraries(ULXGLESv2_kestrix PRIVATE ulx_driver_flags)
+    ulx_link_modules(ULXGLESv2_kestrix driver)
     set(exports ${CMAKE_SOURCE_DIR}/ulx/entry/exports.map)
-    if(EXISTS ${exports})
-        target_link_options(ULXGLESv2_kestrix PRIVATE -Wl,--version-script=${exports})
-        set_property(TARGET ULXGLESv2_kestrix APPEND PROPERTY LINK_DEPENDS ${exports})
-    endif()
+    target_link_options(ULXGLESv2_kestrix PRIVATE -Wl,--version-script=${exports})
+    set_property(TARGET ULXGLESv2_kestrix APPEND PROPERTY LINK_DEPENDS ${exports})
     if(NOT ULX_SANITIZE)
         target_link_options(ULXGLESv2_kestrix PRIVATE -Wl,--no-undefined)
     endif()

@@ -15,7 +15,8 @@ int main(void) {
 
     EGLDisplay display = eglGetDisplay(EGL_DEFAULT_DISPLAY);
     if (display == EGL_NO_DISPLAY) {
-        printf("no display (EGL error 0x%x): these are the answers without a context\n", (unsigned)eglGetError());
+        printf("no display (EGL error 0x%x): these are the answers without a context\n",
+               (unsigned)eglGetError());
     }
     return 0;
 }

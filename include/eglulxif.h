@@ -11,6 +11,7 @@
 #include <cstdint>
 
 #include "include/clglinterop.h"
+#include "include/targetlayout.h"
 
 // Between the platform's EGL front library and the driver, which implements EGL behind it. The front library
 // loads the driver and has its table filled:
@@ -25,15 +26,15 @@ using EglMemoryType = uint32_t;
 using EglCaps = uint32_t;
 
 struct EglMemoryDesc {
-    uint32_t hostptr;  // CPU address
+    uintptr_t hostptr;  // CPU address
     alignas(8) uint64_t gpuaddr;
     alignas(8) uint64_t size;
     alignas(8) uint64_t reserved;
     EglMemoryType type;
     int32_t fd;
-    uint32_t handle;  // the driver's
+    uintptr_t handle;  // the driver's
 };
-static_assert(offsetof(EglMemoryDesc, type) == 32 && offsetof(EglMemoryDesc, handle) == 40);
+TARGET_LAYOUT(offsetof(EglMemoryDesc, type) == 32 && offsetof(EglMemoryDesc, handle) == 40);
 
 struct EglSubDriverMemInfo {
     uint32_t objectType;
@@ -60,7 +61,7 @@ struct EGLULXIF_FUNCS {
 #include "include/eglulxif.def"
 };
 constexpr uint32_t kEglUlxIfVersion = 384;
-static_assert(sizeof(EGLULXIF_FUNCS) == kEglUlxIfVersion);
+TARGET_LAYOUT(sizeof(EGLULXIF_FUNCS) == kEglUlxIfVersion);
 
 extern "C" {
 // Fills the table and returns 1; 0 for a version that isn't the driver's, which becomes 0 too.

@@ -5,8 +5,8 @@
 #include "pelk/context/pelkstatebuffer.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/object/ulxmempool.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/stream/ulxcmdmgr.h"
 
 static_assert(kUlxLongestPacket == 1 + kPm4MaxPayload);
 

@@ -1,7 +1,7 @@
 #include "pelk/context/pelkcontext.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/object/ulxmempool.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/stream/ulxcmdmgr.h"
 
 // The main stream holds few commands of its own: it calls what was recorded in the other streams, slice by
 // slice, as second-level buffers.

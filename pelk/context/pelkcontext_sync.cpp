@@ -3,8 +3,8 @@
 
 #include "pelk/context/pelkcontext.h"
 #include "pelk/packet/pelkpm4.h"
-#include "ulx/object/ulxgfxmem.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/memory/ulxgfxmem.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxrounding.h"
 
 // The GPU's caches don't know of each other, and its parts run ahead of each other: what one writes and

@@ -3,8 +3,8 @@
 #include <bit>
 
 #include "ulx/context/ulxcontext.h"
-#include "ulx/object/ulxmempool.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 
 namespace {

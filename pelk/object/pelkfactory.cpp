@@ -4,8 +4,8 @@
 #include "pelk/object/pelkenvironment.h"
 #include "pelk/object/pelkformatutils.h"
 #include "pelk/object/pelkgfxmem.h"
-#include "pelk/object/pelkprogram.h"
 #include "pelk/object/pelkresource.h"
+#include "pelk/shader/pelkprogram.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 

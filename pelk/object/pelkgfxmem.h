@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ulx/object/ulxgfxmem.h"
+#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/util/ulxbitfield.h"
 
 // GPU memory whose surfaces the Pelk GPUs may compress.

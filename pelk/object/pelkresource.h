@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ulx/object/ulxresource.h"
+#include "ulx/resource/ulxresource.h"
 
 struct PelkSubResource;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ulx/object/ulxsubresource.h"
+#include "ulx/resource/ulxsubresource.h"
 
 class UlxGfxMem;
 

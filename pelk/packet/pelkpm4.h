@@ -1,14 +1,11 @@
 #pragma once
 
+#include "pelk/packet/pelkregisters.h"
 #include "ulx/util/ulxtypes.h"
 
 // The language of the GPU's command processor: streams of 32-bit words, each packet a header that
-// tells its length and then its payload. Whoever writes or reads such a stream takes the headers,
-// opcodes and shared bit fields from here:
-//
-//     *cmd++ = Pm4Packet(Pm4Op::EventWrite, 1);
-//     *cmd++ = u32(Pm4Event::ColorCacheInvalidate);
-//     *cmd++ = Pm4WriteRegs(PelkReg::WindowScissor, 2);
+// tells its length and then its payload. This file has the headers, opcodes and shared bit fields;
+// Pm4Writer puts packets together.
 
 // 1 when `value` has an even number of set bits: a field and its parity bit are odd together.
 constexpr u32 Pm4Parity(u32 value) {
@@ -17,6 +14,27 @@ constexpr u32 Pm4Parity(u32 value) {
     value ^= value >> 4;
     return 0x9669 >> (value & 15) & 1;
 }
+
+// A bit field of a register or a packet word:
+//
+//     constexpr Pm4Field kWidth{.shift = 0, .bits = 15}, kHeight{.shift = 16, .bits = 15};
+//     u32 size = kWidth(640) | kHeight(480);
+struct Pm4Field {
+    u32 shift;
+    u32 bits = 1;
+
+    constexpr u32 Mask() const { return u32((u64(1) << bits) - 1) << shift; }
+    // A number, truth value or enumerator in the field's place; bits that don't fit are dropped.
+    template <class T>
+    constexpr u32 operator()(T value) const {
+        return u32(value) << shift & Mask();
+    }
+    constexpr u32 Get(u32 word) const { return (word & Mask()) >> shift; }
+    template <class T>
+    constexpr void Set(u32& word, T value) const {
+        word = (word & ~Mask()) | (*this)(value);
+    }
+};
 
 constexpr u32 kPm4RegsType = 4;
 constexpr u32 kPm4PacketType = 7;
@@ -165,27 +183,3 @@ constexpr u32 kPm4DrawStateGroupShift = 24;
 
 // GPU addresses have 49 bits; registers take the high word with the rest cleared.
 constexpr u32 kPelkAddressHighMask = 0x1FFFF;
-
-// Registers that more than one module writes, or that steer what the command processor stores.
-namespace PelkReg {
-constexpr u32 PerfCounters = 0x3A0;  // pairs, low word first
-constexpr u32 PipelineStatistics = 0x540;
-constexpr u32 ScopeOffset = 0xB7C;  // scratch registers of the command processor
-constexpr u32 ScopeData = 0xB7D;
-constexpr u32 VisibilityReportAddress = 0xBC3;
-constexpr u32 VisibilityPipes = 0xBD0;    // 16 words
-constexpr u32 VisibilityStreams = 0xBE0;  // 16 addresses
-constexpr u32 VisibilitySizes = 0xC00;    // 16 words, bytes there are
-constexpr u32 VisibilityResults = 0xC10;  // 16 words, a bit per bin with visible geometry
-constexpr u32 VisibilityFilled = 0xC30;   // 16 words, bytes written
-constexpr u32 CacheControl = 0xCC7;
-constexpr u32 CacheInvalidate = 0xE91;  // start and end address, mode
-constexpr u32 WindowScissor = 0xE0EA;   // top left, bottom right
-constexpr u32 LrzControl = 0xE100;
-constexpr u32 BinSize = 0xE140;
-constexpr u32 BinOffset = 0xE1D0;
-constexpr u32 SampleCountControl = 0xE1D1;
-constexpr u32 ResolveScissor = 0xE211;  // top left, bottom right
-constexpr u32 SampleCountAddress = 0xE267;
-constexpr u32 StreamOutCountersAddress = 0xE2A5;
-}  // namespace PelkReg

@@ -1,3 +1,5 @@
+#include <vector>
+
 #include "eglfront.h"
 #include "platform/egl/driverlibrary.h"
 
@@ -15,6 +17,16 @@ EGLULXIF_FUNCS LoadDriver() {
     initProfile(&egl);
     return egl;
 }
+
+// The driver takes attribute lists in the older form, of EGLint.
+std::vector<EGLint> Narrow(const EGLAttrib* attributes) {
+    std::vector<EGLint> list;
+    for (; attributes && *attributes != EGL_NONE; attributes += 2) {
+        list.insert(list.end(), {EGLint(attributes[0]), EGLint(attributes[1])});
+    }
+    list.push_back(EGL_NONE);
+    return list;
+}
 }  // namespace
 
 const EGLULXIF_FUNCS* EglFrontDriver() {
@@ -29,20 +41,20 @@ extern "C" {
     }
 #include "include/eglulxif.def"
 
-// The rest of EGL 1.5, which began as extensions. An EGLAttrib is as wide as an EGLint here.
+// The rest of EGL 1.5, which began as extensions.
 EGLDisplay eglGetPlatformDisplay(EGLenum platform, void* native, const EGLAttrib* attributes) {
     return eglGetDisplay(native);
 }
 EGLSurface eglCreatePlatformWindowSurface(EGLDisplay display, EGLConfig config, void* window,
                                           const EGLAttrib* attributes) {
-    return eglCreateWindowSurface(display, config, EGLNativeWindowType(window), attributes);
+    return eglCreateWindowSurface(display, config, EGLNativeWindowType(window), Narrow(attributes).data());
 }
 EGLSurface eglCreatePlatformPixmapSurface(EGLDisplay display, EGLConfig config, void* pixmap,
                                           const EGLAttrib* attributes) {
-    return eglCreatePixmapSurface(display, config, EGLNativePixmapType(pixmap), attributes);
+    return eglCreatePixmapSurface(display, config, EGLNativePixmapType(pixmap), Narrow(attributes).data());
 }
 EGLSync eglCreateSync(EGLDisplay display, EGLenum type, const EGLAttrib* attributes) {
-    return eglCreateSyncKHR(display, type, attributes);
+    return eglCreateSyncKHR(display, type, Narrow(attributes).data());
 }
 EGLBoolean eglDestroySync(EGLDisplay display, EGLSync sync) {
     return eglDestroySyncKHR(display, sync);
@@ -54,11 +66,14 @@ EGLBoolean eglWaitSync(EGLDisplay display, EGLSync sync, EGLint flags) {
     return eglWaitSyncKHR(display, sync, flags);
 }
 EGLBoolean eglGetSyncAttrib(EGLDisplay display, EGLSync sync, EGLint attribute, EGLAttrib* value) {
-    return eglGetSyncAttribKHR(display, sync, attribute, value);
+    EGLint narrow;
+    if (!eglGetSyncAttribKHR(display, sync, attribute, value ? &narrow : nullptr)) return EGL_FALSE;
+    *value = narrow;
+    return EGL_TRUE;
 }
 EGLImage eglCreateImage(EGLDisplay display, EGLContext context, EGLenum target, EGLClientBuffer buffer,
                         const EGLAttrib* attributes) {
-    return eglCreateImageKHR(display, context, target, buffer, attributes);
+    return eglCreateImageKHR(display, context, target, buffer, Narrow(attributes).data());
 }
 EGLBoolean eglDestroyImage(EGLDisplay display, EGLImage image) {
     return eglDestroyImageKHR(display, image);

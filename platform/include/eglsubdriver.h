@@ -1,6 +1,7 @@
 #pragma once
 
 #include "include/eglulxif.h"
+#include "include/targetlayout.h"
 
 // The platform's EGL sub-driver: what a window system has and the driver lacks. The driver loads it by name
 // for each platform, asks for its version and has it make the object that makes all others. In turn the
@@ -20,7 +21,7 @@ constexpr uint32_t kEglSubDriverMajor = 1;
 
 // A native buffer's memory.
 struct EglBufferInfo {
-    uint32_t hostptr;  // CPU address
+    uintptr_t hostptr;  // CPU address
     alignas(8) uint64_t gpuaddr;
     alignas(8) uint64_t size;  // 0: there is no memory
     alignas(8) uint64_t reserved;
@@ -28,7 +29,7 @@ struct EglBufferInfo {
     int32_t fence;   // file descriptor that is ready once the buffer can be used; -1: it can
     alignas(8) uint64_t end;
 };
-static_assert(sizeof(EglBufferInfo) == 48 && offsetof(EglBufferInfo, fence) == 36);
+TARGET_LAYOUT(sizeof(EglBufferInfo) == 48 && offsetof(EglBufferInfo, fence) == 36);
 
 enum EglBufferFlags : uint32_t {
     kEglBufferCompressed = 1 << 0,
@@ -42,7 +43,7 @@ struct EglResourceAccessInfo {
     uint32_t contextId;      // of the kernel
     uint32_t tileRender[4];  // a timestamp too, all 0 when there is none
 };
-static_assert(sizeof(EglResourceAccessInfo) == 28);
+TARGET_LAYOUT(sizeof(EglResourceAccessInfo) == 28);
 
 struct EglUnpackedClientBuffer {
     uint32_t fd;

@@ -26,7 +26,7 @@ constexpr uint32_t kPvnAlignShift = 16;
 
 // One GPU memory allocation. The driver reads it and hands it on; only the library writes it.
 struct pvn_memdesc {
-    alignas(8) uint32_t hostptr;  // CPU address of the mapping
+    alignas(8) uintptr_t hostptr;  // CPU address of the mapping
     alignas(8) uint64_t gpuaddr;
     alignas(8) uint64_t size;
     alignas(8) uint64_t flags;

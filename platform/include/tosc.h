@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "include/targetlayout.h"
 #include "toscsymbols.h"
 #include "voskhwshader.h"
 
@@ -166,7 +167,7 @@ struct TOSC_SHADERLIMIT_VALUE {
         uint8_t b;
     };
 };
-static_assert(sizeof(TOSC_SHADERLIMIT_VALUE) == 16);
+TARGET_LAYOUT(sizeof(TOSC_SHADERLIMIT_VALUE) == 16);
 
 using ToscAllocateShaderMemFn = void* (*)(void* client, E_TOSC_SHADERMEM_ALLOC_TYPE type, uint32_t size);
 using ToscFreeShaderMemFn = void (*)(void* client, E_TOSC_SHADERMEM_ALLOC_TYPE type, void* memory);
@@ -192,7 +193,7 @@ struct TOSC_CLIENT_INTERFACE {
     uint32_t profiling;  // bit 0: a profiler reads the shader statistics
     uint32_t reserved16[8];
 };
-static_assert(sizeof(TOSC_CLIENT_INTERFACE) == 96 && offsetof(TOSC_CLIENT_INTERFACE, clientData) == 16 &&
+TARGET_LAYOUT(sizeof(TOSC_CLIENT_INTERFACE) == 96 && offsetof(TOSC_CLIENT_INTERFACE, clientData) == 16 &&
               offsetof(TOSC_CLIENT_INTERFACE, profiling) == 60);
 
 // How results are freed when the compiler context may be gone or busy.
@@ -201,7 +202,7 @@ struct TOSC_METADATA_FREE {
     ToscFreeShaderMemFn freeShaderMem;
     void** clientData;  // the slot of the client interface
 };
-static_assert(sizeof(TOSC_METADATA_FREE) == 12);
+TARGET_LAYOUT(sizeof(TOSC_METADATA_FREE) == 12);
 
 // Options of one compile or link. Only the bits with a name have a meaning for callers.
 constexpr uint32_t kToscOption1AstcSrgbWorkaround = 1u << 14;
@@ -228,7 +229,7 @@ struct TOSC_COMPILER_OPTIONS {
     uint32_t reserved17[2];
     uint32_t word19;
 };
-static_assert(sizeof(TOSC_COMPILER_OPTIONS) == 80 && offsetof(TOSC_COMPILER_OPTIONS, forcedPrecision) == 40 &&
+TARGET_LAYOUT(sizeof(TOSC_COMPILER_OPTIONS) == 80 && offsetof(TOSC_COMPILER_OPTIONS, forcedPrecision) == 40 &&
               offsetof(TOSC_COMPILER_OPTIONS, constantStorageSize) == 52 &&
               offsetof(TOSC_COMPILER_OPTIONS, hwShaderLogLevel) == 64);
 
@@ -237,7 +238,7 @@ struct VOSK_METADATA_KESTRIX_INFO_LOG {
     uint32_t length;  // without the terminator
     char* text;
 };
-static_assert(sizeof(VOSK_METADATA_KESTRIX_INFO_LOG) == 8);
+TARGET_LAYOUT(sizeof(VOSK_METADATA_KESTRIX_INFO_LOG) == 8);
 
 // ---- Compiling one shader
 
@@ -248,7 +249,7 @@ struct TOSC_SRCSHADER {
     TOSC_COMPILER_OPTIONS options;
     uint32_t reserved23;
 };
-static_assert(sizeof(TOSC_SRCSHADER) == 96 && offsetof(TOSC_SRCSHADER, options) == 12);
+TARGET_LAYOUT(sizeof(TOSC_SRCSHADER) == 96 && offsetof(TOSC_SRCSHADER, options) == 12);
 
 // A compiled shader before linking. `binary` is all of it: what the client may store, and hand to
 // TOSCLoadShaderBinary later.
@@ -257,13 +258,13 @@ struct TOSC_METADATA_IRSHADER {
     void* binary;
     uint32_t binarySize;
 };
-static_assert(sizeof(TOSC_METADATA_IRSHADER) == 240 && offsetof(TOSC_METADATA_IRSHADER, binary) == 58 * 4);
+TARGET_LAYOUT(sizeof(TOSC_METADATA_IRSHADER) == 240 && offsetof(TOSC_METADATA_IRSHADER, binary) == 58 * 4);
 
 struct TOSC_COMPILETOIR_RESULT {
     TOSC_METADATA_IRSHADER* irShader;
     VOSK_METADATA_KESTRIX_INFO_LOG* infoLog;
 };
-static_assert(sizeof(TOSC_COMPILETOIR_RESULT) == 8);
+TARGET_LAYOUT(sizeof(TOSC_COMPILETOIR_RESULT) == 8);
 
 // ---- Linking
 
@@ -271,7 +272,7 @@ struct TOSC_SRCSHADER_IRSHADER {
     TOSC_COMPILER_OPTIONS options;
     TOSC_METADATA_IRSHADER* irShader;
 };
-static_assert(sizeof(TOSC_SRCSHADER_IRSHADER) == 84);
+TARGET_LAYOUT(sizeof(TOSC_SRCSHADER_IRSHADER) == 84);
 
 // An attribute that the application bound to a location before the link.
 struct TOSC_RESERVED_LOCATION {
@@ -288,7 +289,7 @@ struct TOSC_RESERVED_LOCATIONS {
     uint32_t present;
     TOSC_RESERVED_LOCATION_LIST* list;
 };
-static_assert(sizeof(TOSC_RESERVED_LOCATION) == 12 && sizeof(TOSC_RESERVED_LOCATION_LIST) == 12);
+TARGET_LAYOUT(sizeof(TOSC_RESERVED_LOCATION) == 12 && sizeof(TOSC_RESERVED_LOCATION_LIST) == 12);
 
 // A value that the driver fixes for a specialized link.
 struct TOSC_SPECIALIZATION_VALUE {
@@ -303,7 +304,7 @@ struct TOSC_SPECIALIZATION_INFO {
     uint32_t count;
     TOSC_SPECIALIZATION_VALUE* values;
 };
-static_assert(sizeof(TOSC_SPECIALIZATION_VALUE) == 24 && sizeof(TOSC_SPECIALIZATION_INFO) == 8);
+TARGET_LAYOUT(sizeof(TOSC_SPECIALIZATION_VALUE) == 24 && sizeof(TOSC_SPECIALIZATION_INFO) == 8);
 
 // TOSC_LINKPROGRAM_DATA::flags
 constexpr uint32_t kToscLinkKindMask = 3;
@@ -324,7 +325,7 @@ struct TOSC_LINKPROGRAM_DATA {
     TOSC_SPECIALIZATION_INFO* specialization;
     uint32_t reserved10[2];
 };
-static_assert(sizeof(TOSC_LINKPROGRAM_DATA) == 48 && offsetof(TOSC_LINKPROGRAM_DATA, flags) == 20 &&
+TARGET_LAYOUT(sizeof(TOSC_LINKPROGRAM_DATA) == 48 && offsetof(TOSC_LINKPROGRAM_DATA, flags) == 20 &&
               offsetof(TOSC_LINKPROGRAM_DATA, driverData) == 24 &&
               offsetof(TOSC_LINKPROGRAM_DATA, specialization) == 36);
 
@@ -341,7 +342,7 @@ struct TOSC_LINKPROGRAM_RESULT {
     uint32_t driverDataSize;
     void* ownedMemory;  // the library's
 };
-static_assert(sizeof(TOSC_LINKPROGRAM_RESULT) == 64 && offsetof(TOSC_LINKPROGRAM_RESULT, infoLog) == 40 &&
+TARGET_LAYOUT(sizeof(TOSC_LINKPROGRAM_RESULT) == 64 && offsetof(TOSC_LINKPROGRAM_RESULT, infoLog) == 40 &&
               offsetof(TOSC_LINKPROGRAM_RESULT, binary) == 44 &&
               offsetof(TOSC_LINKPROGRAM_RESULT, driverData) == 52);
 
@@ -353,7 +354,7 @@ struct TOSC_PATCHSHADER_INPUT {
     uint32_t reserved0[16];
     uint32_t hwShaderLogLevel;
 };
-static_assert(offsetof(TOSC_PATCHSHADER_INPUT, hwShaderLogLevel) == 64);
+TARGET_LAYOUT(offsetof(TOSC_PATCHSHADER_INPUT, hwShaderLogLevel) == 64);
 
 // ---- Functions
 

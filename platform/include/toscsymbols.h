@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "include/targetlayout.h"
+
 // What the shader compiler tells about the interface of a linked shader: for each hardware shader 19
 // lists of symbols, from which the driver answers all GL queries about a program and lays out its
 // uniforms. See tosc.h for the functions that return them.
@@ -201,7 +203,7 @@ struct TOSC_GLSL_LAYOUT {
     uint32_t reserved5;
     uint32_t matrixStride;
 };
-static_assert(sizeof(TOSC_GLSL_LAYOUT) == 28 && offsetof(TOSC_GLSL_LAYOUT, offset) == 12 &&
+TARGET_LAYOUT(sizeof(TOSC_GLSL_LAYOUT) == 28 && offsetof(TOSC_GLSL_LAYOUT, offset) == 12 &&
               offsetof(TOSC_GLSL_LAYOUT, matrixStride) == 24);
 
 // One symbol of one stage.
@@ -247,7 +249,7 @@ struct TOSC_GLSL_SYMBOL {
 constexpr uint32_t ToscLayoutBits(ToscMatrixLayout matrix, ToscPrecision precision) {
     return static_cast<uint32_t>(matrix) << 4 | static_cast<uint32_t>(precision) << 8;
 }
-static_assert(sizeof(TOSC_GLSL_SYMBOL) == 96 && offsetof(TOSC_GLSL_SYMBOL, layout) == 0x0C &&
+TARGET_LAYOUT(sizeof(TOSC_GLSL_SYMBOL) == 96 && offsetof(TOSC_GLSL_SYMBOL, layout) == 0x0C &&
               offsetof(TOSC_GLSL_SYMBOL, flags) == 0x18 && offsetof(TOSC_GLSL_SYMBOL, arraySize) == 0x24 &&
               offsetof(TOSC_GLSL_SYMBOL, strideElementCount) == 0x28 &&
               offsetof(TOSC_GLSL_SYMBOL, binding) == 0x38 && offsetof(TOSC_GLSL_SYMBOL, index) == 0x3C &&
@@ -277,7 +279,7 @@ struct TOSC_METADATA_HWSHADER {
     TOSC_STAGE_INFO stage;
     VOSK_METADATA_HWSHADER* hardware;
 };
-static_assert(sizeof(TOSC_METADATA_HWSHADER) == 0xF4 &&
+TARGET_LAYOUT(sizeof(TOSC_METADATA_HWSHADER) == 0xF4 &&
               offsetof(TOSC_METADATA_HWSHADER, symbolCounts) == 0x4C &&
               offsetof(TOSC_METADATA_HWSHADER, symbols) == 0x98 &&
               offsetof(TOSC_METADATA_HWSHADER, stage) == 0xE4 &&

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "include/targetlayout.h"
+
 // What the shader compiler tells the hardware layer about a linked shader: its code, registers,
 // resources and constants, and the data of its stage. See tosc.h for the functions that return it.
 
@@ -36,7 +38,7 @@ struct VOSK_IO_SYMBOL {
     uint32_t reserved7;
     uint32_t componentLocation;  // fragment input: first varying component
 };
-static_assert(sizeof(VOSK_IO_SYMBOL) == 36 && offsetof(VOSK_IO_SYMBOL, reg) == 0x0C &&
+TARGET_LAYOUT(sizeof(VOSK_IO_SYMBOL) == 36 && offsetof(VOSK_IO_SYMBOL, reg) == 0x0C &&
               offsetof(VOSK_IO_SYMBOL, location) == 0x18 &&
               offsetof(VOSK_IO_SYMBOL, componentLocation) == 0x20);
 
@@ -83,7 +85,7 @@ struct VOSK_METADATA_KESTRIX_SO_DATA {
     const VOSK_SO_ELEMENT* elements;
     const VOSK_SO_BUFFER* buffers;
 };
-static_assert(sizeof(VOSK_SO_ELEMENT) == 24 && sizeof(VOSK_METADATA_KESTRIX_SO_DATA) == 20);
+TARGET_LAYOUT(sizeof(VOSK_SO_ELEMENT) == 24 && sizeof(VOSK_METADATA_KESTRIX_SO_DATA) == 20);
 
 // Clip and cull distances of the last stage before the rasterizer: up to two vectors.
 struct VOSK_CLIP_DATA {
@@ -126,7 +128,7 @@ struct VOSK_VERTEX_DATA {
 };
 constexpr uint32_t kVoskVertexReadsInstanceId = 1u << 0;
 constexpr uint32_t kVoskVertexReadsVertexId = 1u << 1;
-static_assert(kVoskStageData + sizeof(VOSK_VERTEX_DATA) == 444 &&
+TARGET_LAYOUT(kVoskStageData + sizeof(VOSK_VERTEX_DATA) == 444 &&
               kVoskStageData + offsetof(VOSK_VERTEX_DATA, inputCount) == 0x150 &&
               kVoskStageData + offsetof(VOSK_VERTEX_DATA, outputFlags) == 0x160 &&
               kVoskStageData + offsetof(VOSK_VERTEX_DATA, inputFlags) == 0x174 &&
@@ -146,7 +148,7 @@ struct VOSK_TESS_CONTROL_DATA {
     uint32_t outputSize;       // words of one output vertex
 };
 constexpr uint32_t kVoskTessReadsPrimitiveId = 1u << 1;
-static_assert(kVoskStageData + sizeof(VOSK_TESS_CONTROL_DATA) == 368 &&
+TARGET_LAYOUT(kVoskStageData + sizeof(VOSK_TESS_CONTROL_DATA) == 368 &&
               kVoskStageData + offsetof(VOSK_TESS_CONTROL_DATA, invocationIdReg) == 0x150 &&
               kVoskStageData + offsetof(VOSK_TESS_CONTROL_DATA, outputVertexCount) == 0x15C);
 
@@ -180,7 +182,7 @@ struct VOSK_TESS_EVALUATION_DATA {
     VOSK_METADATA_KESTRIX_SO_DATA xfb;
     uint32_t reserved106[6];
 };
-static_assert(kVoskStageData + sizeof(VOSK_TESS_EVALUATION_DATA) == 448 &&
+TARGET_LAYOUT(kVoskStageData + sizeof(VOSK_TESS_EVALUATION_DATA) == 448 &&
               kVoskStageData + offsetof(VOSK_TESS_EVALUATION_DATA, outputFlags) == 0x158 &&
               kVoskStageData + offsetof(VOSK_TESS_EVALUATION_DATA, domain) == 0x16C &&
               kVoskStageData + offsetof(VOSK_TESS_EVALUATION_DATA, tessCoordFlags) == 0x180 &&
@@ -241,7 +243,7 @@ struct VOSK_GEOMETRY_DATA {
 };
 constexpr uint32_t kVoskGeometryReadsInvocationId = 1u << 0;
 constexpr uint32_t kVoskGeometryReadsPrimitiveId = 1u << 1;
-static_assert(kVoskStageData + sizeof(VOSK_GEOMETRY_DATA) == 436 &&
+TARGET_LAYOUT(kVoskStageData + sizeof(VOSK_GEOMETRY_DATA) == 436 &&
               kVoskStageData + offsetof(VOSK_GEOMETRY_DATA, inputFlags) == 0x140 &&
               kVoskStageData + offsetof(VOSK_GEOMETRY_DATA, outputFlags) == 0x14C &&
               kVoskStageData + offsetof(VOSK_GEOMETRY_DATA, invocationCount) == 0x160 &&
@@ -325,7 +327,7 @@ struct VOSK_FRAGMENT_DATA {
     const VOSK_SETUP_ENTRY* setupEntries;
     uint32_t reserved112[4];
 };
-static_assert(kVoskStageData + sizeof(VOSK_FRAGMENT_DATA) == 464 &&
+TARGET_LAYOUT(kVoskStageData + sizeof(VOSK_FRAGMENT_DATA) == 464 &&
               offsetof(VOSK_FRAGMENT_DATA, barycentricRegs) == (79 - 74) * 4 &&
               offsetof(VOSK_FRAGMENT_DATA, pointCoordVector) == (87 - 74) * 4 &&
               offsetof(VOSK_FRAGMENT_DATA, sampleFlags) == (95 - 74) * 4 &&
@@ -347,7 +349,7 @@ struct VOSK_COMPUTE_DATA {
     uint32_t localInvocationIndexReg;
     uint32_t reserved84[2];
 };
-static_assert(kVoskStageData + sizeof(VOSK_COMPUTE_DATA) == 344 &&
+TARGET_LAYOUT(kVoskStageData + sizeof(VOSK_COMPUTE_DATA) == 344 &&
               offsetof(VOSK_COMPUTE_DATA, localSize) == (77 - 74) * 4 &&
               offsetof(VOSK_COMPUTE_DATA, localInvocationIdReg) == (82 - 74) * 4);
 
@@ -407,7 +409,7 @@ struct VOSK_METADATA_HWSHADER {
         VOSK_COMPUTE_DATA compute;
     };
 };
-static_assert(sizeof(VOSK_METADATA_HWSHADER) == 464 && offsetof(VOSK_METADATA_HWSHADER, stage) == 0x1C &&
+TARGET_LAYOUT(sizeof(VOSK_METADATA_HWSHADER) == 464 && offsetof(VOSK_METADATA_HWSHADER, stage) == 0x1C &&
               offsetof(VOSK_METADATA_HWSHADER, fullRegisters) == 0x3C &&
               offsetof(VOSK_METADATA_HWSHADER, textureMaskWords) == 0x58 &&
               offsetof(VOSK_METADATA_HWSHADER, storageMaskWords) == 0x68 &&

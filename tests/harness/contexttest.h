@@ -8,7 +8,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/stream/ulxcmdmgr.h"
 
 // A device and a context on the GPU of the stand-ins, for tests of what lies below the exported interface:
 //

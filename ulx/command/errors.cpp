@@ -6,7 +6,8 @@ GLenum UlxContext::GlGetError() {
 
 GLenum UlxContext::GlGetGraphicsResetStatus() {
     GLenum resetStatus = GL_NO_ERROR;
-    if (traits.loseContextOnReset) GetGraphicsResetStatus(&resetStatus);
+    // A kernel that gives no answer has seen no reset.
+    if (traits.loseContextOnReset) (void)GetGraphicsResetStatus(&resetStatus);
     return resetStatus;
 }
 

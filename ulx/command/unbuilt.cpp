@@ -1,4 +1,4 @@
-#include "ulx/context/ulxcontext.h"
+#include "ulx/command/ulxglapiparamvalidate.h"
 
 // Stands in for the handlers that have no body yet; a handler's real definition replaces the weak one
 // here. The call has no effect and reports GL_INVALID_OPERATION.
@@ -11,7 +11,13 @@
 #define GL_COMMAND_SHARED(result, name, entrySlot, handler, parameters, arguments)
 #include "ulx/glcommands.def"
 
-__attribute__((weak)) void UlxContext::Destroy() {}
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments)                     \
+    __attribute__((weak)) UlxStatus UlxGlCheck::name ULX_CHECK_PARAMETERS parameters { \
+        return UlxStatus::Ok;                                                          \
+    }
+#define GL_COMMAND_UNCHECKED(result, name, entrySlot, parameters, arguments)
+#define GL_COMMAND_SHARED(result, name, entrySlot, handler, parameters, arguments)
+#include "ulx/glcommands.def"
 
 constexpr int kClInvalidValue = -30;
 __attribute__((weak)) int UlxContext::GlCreateFromBufferTVN(GLuint, gl2_buffer_object_data_t*) {

@@ -6,9 +6,9 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
-#include "ulx/object/ulxmempool.h"
+#include "ulx/memory/ulxmempool.h"
 #include "ulx/object/ulxnamespace.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 

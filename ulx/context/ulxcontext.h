@@ -7,9 +7,9 @@
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
 #include "ulx/context/ulxrendermodes.h"
+#include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
-#include "ulx/render/ulxdraw.h"
 #include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxkhrdebug.h"
 
@@ -107,9 +107,9 @@ public:
     void Destroy();
 
     // Records `status` as the pending GL error unless one is pending, reports the message to the
-    // debug outputs and returns `status`, so that a check can end by returning its result.
-    UlxStatus SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxKhrDebugType type, const char* format,
-                                  ...) __attribute__((format(printf, 5, 6)));
+    // debug outputs (see also ULX_REFUSE_IF).
+    void SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxKhrDebugType type, const char* format, ...)
+        __attribute__((format(printf, 5, 6)));
     // Statuses that aren't GL errors are only reported to the debug outputs.
     void SetError(UlxStatus status);
     static bool IsGlError(UlxStatus status);

@@ -4,7 +4,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/entry/ulxdispatch.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -51,8 +51,8 @@ void UlxContext::SetError(UlxStatus status) {
                        i32(status));
 }
 
-UlxStatus UlxContext::SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxKhrDebugType type,
-                                          const char* format, ...) {
+void UlxContext::SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxKhrDebugType type,
+                                     const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
     if (UlxDebugOn(debugGroup)) {
@@ -66,7 +66,6 @@ UlxStatus UlxContext::SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxK
     UlxProcessKHRPrintV(&khrDebug, UlxDebugGroupToKHRDebugSource(debugGroup), type, format, arguments);
     va_end(arguments);
     SetError(status);
-    return status;
 }
 
 GLenum UlxContext::GetError() {

@@ -3,8 +3,8 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
-#include "ulx/object/ulxmempool.h"
-#include "ulx/render/ulxcmdmgr.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxdebug.h"
 
 UlxStatus UlxContext::PvnStatusToUlxStatus(int result) {
@@ -53,7 +53,8 @@ void UlxContext::ProcessAndSubmitRendering(UlxFlushReason reason) {
     cmdMgr->submitFlags |= UlxSubmitFlag::kPartOfFrame;
     if (reason == UlxFlushReason::Swap) cmdMgr->submitFlags |= UlxSubmitFlag::kEndOfFrame;
     cmdMgr->CmdBuf(UlxCmdBufType::Main)->ConfirmEntries();
-    cmdMgr->IssuePendingIB1s(reason, false);
+    // A refused submission is reported there.
+    (void)cmdMgr->IssuePendingIB1s(reason, false);
     ++submit.flushInFrame;
 }
 

@@ -30,7 +30,8 @@ UlxStatus UlxDevice::Create(UlxDevice** result) {
     if (status == UlxStatus::Ok) {
         *result = device;
     } else if (device) {
-        device->Destroy();
+        // The first failure is the one to report.
+        (void)device->Destroy();
     }
     return status;
 }

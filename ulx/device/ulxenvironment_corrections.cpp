@@ -6,7 +6,7 @@
 #include "ulx/context/ulxapistate.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
-#include "ulx/object/ulxgfxmem.h"
+#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxsettingsfile.h"
 

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 
+#include "include/targetlayout.h"
 #include "pvn.h"
 #include "ulx/util/ulxtypes.h"
 
@@ -16,7 +17,7 @@ struct UlxGfxMemMapData {
     alignas(8) u64 length;
     void* cpuAddress;  // out: where the memory begins for the CPU
 };
-static_assert(offsetof(UlxGfxMemMapData, cpuAddress) == 32);
+TARGET_LAYOUT(offsetof(UlxGfxMemMapData, cpuAddress) == 32);
 
 struct UlxGfxMemUnmapData {
     u32 pvnContext;
@@ -24,7 +25,7 @@ struct UlxGfxMemUnmapData {
     alignas(8) u64 start;
     alignas(8) u64 length;
 };
-static_assert(offsetof(UlxGfxMemUnmapData, length) == 16);
+TARGET_LAYOUT(offsetof(UlxGfxMemUnmapData, length) == 16);
 
 // What the tap library is told of every allocation that a submission refers to.
 struct UlxMemReferenceData {

@@ -8,7 +8,7 @@
 // here. The call fails and leaves an error for eglGetError.
 
 namespace {
-int Fail(std::string_view name) {
+std::intptr_t Fail(std::string_view name) {
     static std::atomic<EGLint> error = EGL_SUCCESS;
     if (name == "GetError") return error.exchange(EGL_SUCCESS);
     error = EGL_NOT_INITIALIZED;

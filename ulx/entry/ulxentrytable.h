@@ -17,14 +17,6 @@ struct UlxDispatch;
 //     void UlxShoutingApi::GlClear(UlxDispatch* dispatch, GLbitfield mask) { ... }
 //     UlxEntryTable table = UlxEntryTableOf<UlxShoutingApi>();
 
-// On x86 the dispatch comes in a register. The command's own arguments then lie where the application put
-// them, and an entry point need not move them.
-#ifdef __i386__
-#define ULX_LAYER_CALL __attribute__((regparm(1)))
-#else
-#define ULX_LAYER_CALL
-#endif
-
 // The parameters and the arguments of a command, from its row, with the dispatch in front.
 #define ULX_LAYER_PARAMETERS(...) (UlxDispatch * dispatch __VA_OPT__(, ) __VA_ARGS__)
 #define ULX_LAYER_ARGUMENTS(...) (dispatch __VA_OPT__(, ) __VA_ARGS__)
@@ -32,7 +24,7 @@ struct UlxDispatch;
 // The type of a command's layer functions.
 struct UlxGlFunction {
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments) \
-    using name = ULX_LAYER_CALL result ULX_LAYER_PARAMETERS parameters;
+    using name = result ULX_LAYER_PARAMETERS parameters;
 #include "ulx/glcommands.def"
 };
 

@@ -12,5 +12,3 @@
 #include "ulx/glcommands.def"
 
 constinit UlxEntryTable g_GlApiJumpTable = UlxEntryTableOf<UlxGlApi>();
-constinit UlxEntryTable g_GlApiParamValidateJumpTable = UlxEntryTableOf<UlxGlApi>();
-constinit UlxEntryTable g_GlApiTraceJumpTable = UlxEntryTableOf<UlxGlApi>();

@@ -16,9 +16,9 @@ struct UlxIfdAnswer {
 // A layer without effect: every command returns at once, with 0 where it has a result.
 class UlxGlNothing {
 public:
-#define GL_COMMAND(result, name, entrySlot, parameters, arguments)          \
-    static ULX_LAYER_CALL result Gl##name ULX_LAYER_PARAMETERS parameters { \
-        return static_cast<result>(0);                                      \
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments) \
+    static result Gl##name ULX_LAYER_PARAMETERS parameters {       \
+        return static_cast<result>(0);                             \
     }
 #include "ulx/glcommands.def"
 };

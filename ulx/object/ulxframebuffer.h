@@ -2,7 +2,7 @@
 
 #include "include/gles.h"
 #include "ulx/object/ulxglobject.h"
-#include "ulx/object/ulxsubresource.h"
+#include "ulx/resource/ulxsubresource.h"
 #include "ulx/util/ulxrect.h"
 
 class UlxCmdBuf;

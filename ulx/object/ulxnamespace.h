@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ulx/object/ulxglobject.h"
+#include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
 
 // The GL names of one kind of object. A name is reserved by a glGen* command, gets its object at the
@@ -9,8 +10,7 @@
 // Contexts on different threads may use one name space. Every operation takes the lock by itself, which
 // costs a test while a single context uses the name space. To look an object up and keep it:
 //
-//     UlxNamespaceLock lock(*textures);
-//     if (UlxGlObject* texture = textures->Lookup(name)) texture->IncRefCount();
+//     UlxRef<UlxTextureObject> texture = textures->Acquire<UlxTextureObject>(context, name);
 class UlxNamespace {
 public:
     // Without a mutex the name space makes its own, which locks from the second user on.
@@ -37,6 +37,17 @@ public:
         const Entry* entry = Find(name);
         return entry && entry->content != kReserved ? reinterpret_cast<UlxGlObject*>(entry->content)
                                                     : nullptr;
+    }
+    // The object of a name with a reference, so that no other context can free it; empty when there is none.
+    template <class T>
+    UlxRef<T> Acquire(UlxContext* context, u32 name) const {
+        UlxMutexLock lock(mutex);
+        return UlxRef<T>::Share(context, static_cast<T*>(Lookup(name)));
+    }
+    // Whether the name has an object at this moment.
+    bool HasObject(u32 name) const {
+        UlxMutexLock lock(mutex);
+        return Lookup(name) != nullptr;
     }
     // Whether the name is taken, with or without an object. Name 0 never counts.
     bool IsNameGenerated(u32 name) const;

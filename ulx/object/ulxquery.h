@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ulx/object/ulxgfxmem.h"
+#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
 
 struct UlxBufferDesc;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ulx/object/ulxresource.h"
 #include "ulx/object/ulxsamplerobject.h"
+#include "ulx/resource/ulxresource.h"
 
 class EglSurface;
 class UlxBufferObject;

@@ -64,7 +64,8 @@ public:
             if (program.shaders[i] && program.shaders[i]->CompiledId() == id) {
                 shaders[i] = program.shaders[i];
             } else if (caches) {
-                UlxShader::Restore(context, UlxShaderStage(i), id, &restored[i]);
+                // A shader that the cache lacks stays null.
+                (void)UlxShader::Restore(context, UlxShaderStage(i), id, &restored[i]);
                 shaders[i] = restored[i];
             }
         }
@@ -178,7 +179,7 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
             compiler->LogHwShaders(result->Linked());
         } else {
             exchange();
-            if (result) HwProcessProgramResult(context);
+            if (result) context->SetError(HwProcessProgramResult(context));
         }
     }
     delete newTables;
@@ -210,7 +211,7 @@ bool UlxProgram::SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* 
     specializedStages = stages;
     ExchangeSpecializedShaders();
     bool done = HwProcessProgramResult(context) == UlxStatus::Ok;
-    if (!done) RestoreUnspecializedProgramResult(context);
+    if (!done) context->SetError(RestoreUnspecializedProgramResult(context));
     delete newResult;
     return done;
 }

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxrefusal.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxdebug.h"
@@ -14,9 +14,7 @@ template <class Info, class Desc, u32 kUnits>
 UlxStatus BindUnits(UlxContext* context, Info* info, Desc* first, std::span<const i32> units, u32 unitCount,
                     UlxBitField<kUnits>* dirtyUnits) {
     for (i32 unit : units) {
-        if (u32(unit) < unitCount) continue;
-        return context->SetErrorWithMessage(UlxStatus::InvalidValue, kUlxDebugApi, UlxKhrDebugType::Error,
-                                            "there is no unit %d", unit);
+        ULX_REFUSE_IF(u32(unit) >= unitCount, InvalidValue, "there is no unit %d", unit);
     }
     bool changed = false;
     Desc* end = info->descs + info->count;

@@ -87,7 +87,8 @@ UlxStatus UlxShaderSource::LoadSubstitute(const char* stageName) {
     auto content = static_cast<char*>(UlxCalloc(u32(fileSize) + 1, 0, UlxMemType::GLShader));
     if (content && fileSize >= 0) {
         i32 length = i32(std::fread(content, 1, u32(fileSize), file));
-        Set(1, &content, &length);
+        // Without memory the application's source stays.
+        (void)Set(1, &content, &length);
     }
     UlxFree(content);
     std::fclose(file);
@@ -107,5 +108,6 @@ void UlxShaderSource::Paint() {
                          "void main(void) { gl_FragColor = vec4(%1.2f, %1.2f, %1.2f, 1.0); }", hue[0] * shade,
                          hue[1] * shade, hue[2] * shade);
     const char* string = shader;
-    Set(1, &string, nullptr);
+    // Without memory the application's source stays.
+    (void)Set(1, &string, nullptr);
 }

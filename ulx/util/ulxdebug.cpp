@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <cstdlib>
 #include <cstring>
 
 #include "cutils.h"
@@ -107,4 +108,10 @@ const u32* UlxDbgViewGraphicsMem(const u32* memory, u32 words) {
     static u32 view[1024];
     std::memcpy(view, memory, std::min<u32>(words, std::size(view)) * sizeof(u32));
     return view;
+}
+
+void UlxAssertionFailed(const char* condition, const char* file, int line) {
+    UlxOsUtils::LogSystem("%s:%d: assertion failed: %s", file, line, condition);
+    std::fprintf(stderr, "%s:%d: assertion failed: %s\n", file, line, condition);
+    std::abort();
 }

@@ -1,5 +1,7 @@
 #include "ulx/util/ulxlinkedlist.h"
 
+#include <bit>
+
 #include "ulx/util/ulxmem.h"
 
 constexpr u32 kNodesPerBlock = 32;

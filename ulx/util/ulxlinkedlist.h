@@ -1,6 +1,6 @@
 #pragma once
 
-#include <bit>
+#include <cstring>
 
 #include "ulx/util/ulxtypes.h"
 
@@ -63,7 +63,18 @@ private:
 // The loop may remove the element it stands at.
 template <class T>
 class UlxList : public UlxLinkedList {
-    static_assert(sizeof(T) == sizeof(void*));
+    static_assert(sizeof(T) <= sizeof(void*));
+
+    static void* ToWord(T value) {
+        void* word = nullptr;
+        std::memcpy(&word, &value, sizeof value);
+        return word;
+    }
+    static T FromWord(void* word) {
+        T value;
+        std::memcpy(&value, &word, sizeof value);
+        return value;
+    }
 
 public:
     class Iterator {
@@ -80,16 +91,16 @@ public:
     Iterator begin() const { return Iterator(head); }
     Iterator end() const { return Iterator(nullptr); }
 
-    static T Get(const UlxListNode* node) { return node ? std::bit_cast<T>(node->data) : T(); }
+    static T Get(const UlxListNode* node) { return node ? FromWord(node->data) : T(); }
     T First() const { return Get(head); }
     T Last() const { return Get(tail); }
 
     // These return the new node; null when memory is short.
-    UlxListNode* Append(T value) { return InsertEntryAfterNode(tail, std::bit_cast<void*>(value)); }
-    UlxListNode* Prepend(T value) { return InsertEntryAfterNode(nullptr, std::bit_cast<void*>(value)); }
+    UlxListNode* Append(T value) { return InsertEntryAfterNode(tail, ToWord(value)); }
+    UlxListNode* Prepend(T value) { return InsertEntryAfterNode(nullptr, ToWord(value)); }
 
-    UlxListNode* Find(T value) const { return Search(std::bit_cast<void*>(value)); }
-    bool Remove(T value) { return SearchAndRemove(std::bit_cast<void*>(value)); }
+    UlxListNode* Find(T value) const { return Search(ToWord(value)); }
+    bool Remove(T value) { return SearchAndRemove(ToWord(value)); }
     T TakeFirst() {
         T value = First();
         DeleteEntry(head);
@@ -107,8 +118,7 @@ public:
     void Sort(const Compare& before) {
         UlxLinkedList::Sort(
             [](const void* context, void* left, void* right) -> bool {
-                return (*static_cast<const Compare*>(context))(std::bit_cast<T>(left),
-                                                               std::bit_cast<T>(right));
+                return (*static_cast<const Compare*>(context))(FromWord(left), FromWord(right));
             },
             &before);
     }

@@ -16,7 +16,8 @@ constexpr const char* kFolders[] = {"/data/vendor/gpu/", "/data/misc/gpu/"};
 
 UlxSettingsFile* UlxSettingsFile::Create() {
     UlxSettingsFile* settings = new UlxSettingsFile;
-    if (settings) settings->CacheSettingsFromFile();
+    // Without a file every setting has its default.
+    if (settings) (void)settings->CacheSettingsFromFile();
     return settings;
 }
 
@@ -49,7 +50,10 @@ FILE* UlxSettingsFile::OpenFile() {
         if (!PhonePath(path, sizeof(path), folder)) continue;
         UlxFile* candidate = UlxFile::Create(path);
         if (!candidate) continue;
-        candidate->AppendPath(kFileName);
+        if (candidate->AppendPath(kFileName) != UlxStatus::Ok) {
+            candidate->Destroy();
+            continue;
+        }
         candidate->Cleanup();
         if (FILE* opened = std::fopen(candidate->GetPath(), "r")) {
             UlxOsUtils::LogSystem("Found an ULX Settings File: %s\n", candidate->GetPath());

@@ -14,7 +14,7 @@ using i64 = std::int64_t;
 
 // Result of every driver operation that can fail. The values from InvalidEnum on, and OutOfMemory,
 // are also what a context keeps as its pending GL error.
-enum class UlxStatus : u32 {
+enum class [[nodiscard]] UlxStatus : u32{
     Ok = 0,
     Failed = 1,
     OutOfMemory = 2,
@@ -29,6 +29,18 @@ enum class UlxStatus : u32 {
     StackUnderflow = 13,
     ContextLost = 14,
 };
+
+// Returns from the calling function with the status of `operation`, unless that is Ok.
+#define ULX_TRY(operation)                                                                         \
+    do {                                                                                           \
+        if (UlxStatus triedStatus = (operation); triedStatus != UlxStatus::Ok) return triedStatus; \
+    } while (false)
+
+// States an invariant of the driver, never a demand on the application's input. Builds with ULX_ASSERTIONS
+// end the process when it is broken; the others don't evaluate it.
+#define ULX_ASSERT(condition) \
+    (!ULX_ASSERTIONS || (condition) ? void() : UlxAssertionFailed(#condition, __FILE__, __LINE__))
+[[noreturn]] void UlxAssertionFailed(const char* condition, const char* file, int line);
 
 // A function that the library offers by name; exports.map names them too.
 #define ULX_EXPORT extern "C" __attribute__((visibility("default")))

@@ -1,6 +1,6 @@
 #include "pelk/context/pelkcontext.h"
 #include "tests/harness/contexttest.h"
-#include "ulx/object/ulxgfxmem.h"
+#include "ulx/memory/ulxgfxmem.h"
 
 namespace {
 class SyncTest : public ContextTest {
@@ -90,7 +90,7 @@ TEST(WorkaroundsTest, ErrataFollowFromTheChipAndTheSettings) {
         PelkWorkarounds workarounds;
         EXPECT_EQ(workarounds.Init(*device), UlxStatus::Ok);
         EXPECT_EQ(workarounds.Errata(), c.errata);
-        device->Destroy();
+        EXPECT_EQ(device->Destroy(), UlxStatus::Ok);
     }
     pvntest::Reset();
 }

@@ -1,7 +1,7 @@
 #include "pelk/object/pelksubresource.h"
 #include "tests/harness/contexttest.h"
 #include "ulx/format/ulxformatutils.h"
-#include "ulx/object/ulxresource.h"
+#include "ulx/resource/ulxresource.h"
 
 namespace {
 

@@ -38,7 +38,7 @@ protected:
     }
 
     static uint32_t* At(const pvn_memdesc& memory, uint32_t word = 0) {
-        return reinterpret_cast<uint32_t*>(uintptr_t(memory.hostptr)) + word;
+        return reinterpret_cast<uint32_t*>(memory.hostptr) + word;
     }
 
     // Memory that holds the words.

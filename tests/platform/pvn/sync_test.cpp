@@ -139,7 +139,7 @@ TEST(SyncThreadsTest, ContextsWorkSideBySide) {
         for (uint32_t id = 1; id <= 200; ++id) {
             pvn_memdesc memory;
             ASSERT_EQ(0, pvn_memory_alloc_pure(16, 0, &memory));
-            auto* words = reinterpret_cast<uint32_t*>(uintptr_t(memory.hostptr));
+            auto* words = reinterpret_cast<uint32_t*>(memory.hostptr);
             words[0] = Pm4Packet(Pm4Op::MemWrite, 3);
             words[1] = memory.gpuaddr + 12;
             words[2] = memory.gpuaddr >> 32;

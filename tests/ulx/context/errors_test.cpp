@@ -28,16 +28,16 @@ TEST_F(ErrorsTest, TheFirstErrorStaysUntilItIsRead) {
 
 // The application hears of internal failures and of the reason of an error through KHR_debug.
 TEST_F(ErrorsTest, MessagesReachTheApplication) {
-    device->environment->PokeSetting(u32(UlxSettingKey::khrDebugFilterMode), "0");  // all of them
+    EXPECT_EQ(device->environment->PokeSetting(u32(UlxSettingKey::khrDebugFilterMode), "0"),
+              UlxStatus::Ok);  // all of them
     auto lastMessage = [this] {
         const UlxKhrDebug& debug = context->khrDebug;
         return debug.messageCount ? debug.messages[debug.messageCount - 1].text : "";
     };
     context->SetError(UlxStatus::Unsupported);
     EXPECT_STREQ(lastMessage(), "SetError failed with internal Error: (3)");
-    EXPECT_EQ(context->SetErrorWithMessage(UlxStatus::InvalidValue, kUlxDebugApi, UlxKhrDebugType::Error,
-                                           "level %d is negative", -1),
-              UlxStatus::InvalidValue);
+    context->SetErrorWithMessage(UlxStatus::InvalidValue, kUlxDebugApi, UlxKhrDebugType::Error,
+                                 "level %d is negative", -1);
     EXPECT_STREQ(lastMessage(), "level -1 is negative");
     context->SetError(UlxStatus::Unsupported);
     EXPECT_EQ(context->khrDebug.messageCount, 2u) << "nothing is said while an error is pending";

@@ -18,7 +18,7 @@ TEST_F(DeviceContextsTest, KnowsALiveContextByItsId) {
 TEST_F(DeviceContextsTest, ChangedSettingsReachTheNextDraw) {
     UlxContext* other = NewContext();
     for (UlxContext* each : {context, other}) each->api.gfxDirtyBits = each->api.computeDirtyBits = 0;
-    device->environment->PokeSetting(u32(UlxSettingKey::disableQueries), "1");
+    EXPECT_EQ(device->environment->PokeSetting(u32(UlxSettingKey::disableQueries), "1"), UlxStatus::Ok);
     for (UlxContext* each : {context, other}) {
         EXPECT_EQ(UlxGfxDirty::kAll, each->api.gfxDirtyBits);
         EXPECT_EQ(UlxComputeDirty::kAll, each->api.computeDirtyBits);

@@ -225,7 +225,8 @@ TEST_F(SettingsTest, CustomBinsEndAtAWrongOne) {
     EXPECT_FALSE(device->environment->GetFboCustomBinDimensions(3, &width, &height));
     EXPECT_FALSE(device->environment->GetFboCustomBinDimensions(4, &width, &height));
 
-    device->environment->PokeSetting(u32(UlxSettingKey::customBinDimensions), "1:32*32");
+    EXPECT_EQ(device->environment->PokeSetting(u32(UlxSettingKey::customBinDimensions), "1:32*32"),
+              UlxStatus::Ok);
     EXPECT_TRUE(device->environment->GetFboCustomBinDimensions(1, &width, &height));
     EXPECT_EQ(32u, width);
     EXPECT_FALSE(device->environment->GetFboCustomBinDimensions(2, &width, &height));

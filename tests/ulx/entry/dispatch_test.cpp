@@ -14,8 +14,8 @@ namespace {
 class Worker {
 public:
     Worker() {
-        begin.Init();
-        end.Init();
+        EXPECT_EQ(begin.Init(), UlxStatus::Ok);
+        EXPECT_EQ(end.Init(), UlxStatus::Ok);
         thread = std::thread([this] { Run(); });
     }
     ~Worker() {

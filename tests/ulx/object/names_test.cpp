@@ -169,7 +169,7 @@ TEST_F(NamesTest, NoNameIsLeftWhenMemoryRunsOut) {
         bool failed = names->GenerateNames(1 << 20, generated.data()) == UlxStatus::OutOfMemory;
         bool zeroed = std::count(generated.begin(), generated.end(), 0) == 1 << 20;
         u32 next = 0;
-        names->GenerateNames(1, &next);
+        EXPECT_EQ(names->GenerateNames(1, &next), UlxStatus::Ok);
         std::_Exit(failed && zeroed && next == 6 ? 0 : 1);
     };
     EXPECT_EXIT(generateWithoutMemory(), testing::ExitedWithCode(0), "");
@@ -192,7 +192,7 @@ TEST_F(NamesTest, SharedNamesServeSeveralThreads) {
             if (!object) {
                 object = new Object(name % 2);
                 object->IncRefCount();
-                names->Initialize(name, object, false);
+                EXPECT_EQ(names->Initialize(name, object, false), UlxStatus::Ok);
             }
             EXPECT_EQ(object->Type(), UlxGlObjectType::Program);
             if (random() % 4 == 0) names->DeleteList(1, &name, nullptr);

@@ -112,8 +112,8 @@ protected:
             program->GetUniform(context, i32(i), UlxGetType::Float, read);
         }
         for (i32 location = 0; location < 32; ++location) {
-            program->SamplerArrayBindTexUnits(context, location, 4, units);
-            program->ImageArrayBindImgUnits(context, location, 4, units);
+            EXPECT_EQ(program->SamplerArrayBindTexUnits(context, location, 4, units), UlxStatus::Ok);
+            EXPECT_EQ(program->ImageArrayBindImgUnits(context, location, 4, units), UlxStatus::Ok);
         }
     }
     bool Load(UlxProgram* program, const std::string& binary) {
@@ -180,7 +180,7 @@ TEST_F(BinaryTest, ABinaryBringsItsTransformFeedback) {
     UlxProgram* program = NewProgram();
     Attach(program, {{kVertex, kVertex300}, {kFragment, kFragment300}});
     const char* names[] = {"a", "bb"};
-    program->xfbVaryings.Set(2, names, GL_INTERLEAVED_ATTRIBS);
+    EXPECT_EQ(program->xfbVaryings.Set(2, names, GL_INTERLEAVED_ATTRIBS), UlxStatus::Ok);
     u32 driverDataSize = 0;
     compilerCalls.onLink = [&](const TOSC_LINKPROGRAM_DATA& request) {
         driverDataSize = request.driverDataSize;
@@ -189,7 +189,7 @@ TEST_F(BinaryTest, ABinaryBringsItsTransformFeedback) {
     EXPECT_EQ(driverDataSize, 33u);
 
     UlxProgram* loaded = NewProgram();
-    loaded->xfbVaryings.Set(1, names, GL_SEPARATE_ATTRIBS);
+    EXPECT_EQ(loaded->xfbVaryings.Set(1, names, GL_SEPARATE_ATTRIBS), UlxStatus::Ok);
     ASSERT_TRUE(Load(loaded, Binary(program)));
     ASSERT_EQ(loaded->xfbVaryings.count, 2u);
     EXPECT_STREQ(loaded->xfbVaryings.names[1], "bb");
@@ -198,7 +198,7 @@ TEST_F(BinaryTest, ABinaryBringsItsTransformFeedback) {
     // One without any leaves those of the program, which have to fit.
     const std::string plain = Binary(Link({{kVertex, kVertex300}, {kFragment, kFragment300}}));
     for (const char* name : {"a", "nothing"}) {
-        loaded->xfbVaryings.Set(1, &name, GL_SEPARATE_ATTRIBS);
+        EXPECT_EQ(loaded->xfbVaryings.Set(1, &name, GL_SEPARATE_ATTRIBS), UlxStatus::Ok);
         EXPECT_EQ(Load(loaded, plain), name == names[0]);
         EXPECT_STREQ(loaded->xfbVaryings.names[0], name);
     }
@@ -207,7 +207,7 @@ TEST_F(BinaryTest, ABinaryBringsItsTransformFeedback) {
 TEST_F(BinaryTest, TheDriversOwnDataIsReadWithCare) {
     UlxXFbVaryings varyings;
     const char* names[] = {"a", "bb"};
-    varyings.Set(2, names, GL_SEPARATE_ATTRIBS);
+    EXPECT_EQ(varyings.Set(2, names, GL_SEPARATE_ATTRIBS), UlxStatus::Ok);
     UlxBlob data;
     UlxWriteDriverData(varyings, &data);
     const std::vector<u8> good(data.Bytes().begin(), data.Bytes().end());
@@ -266,7 +266,7 @@ TEST_F(BinaryTest, WhatSharesACacheKeyIsToldApart) {
                       "void main() { a = ab = bc = c = 1.0; gl_Position = vec4(0.0); }"},
                      {kFragment, "#version 300 es\nvoid main() {}"}});
     for (const std::vector<const char*>& names : {std::vector{"ab", "c"}, {"a", "bc"}}) {
-        program->xfbVaryings.Set(2, names.data(), GL_INTERLEAVED_ATTRIBS);
+        EXPECT_EQ(program->xfbVaryings.Set(2, names.data(), GL_INTERLEAVED_ATTRIBS), UlxStatus::Ok);
         EXPECT_EQ(program->Link(context), UlxStatus::Ok) << Log(program->infoLog);
         EXPECT_STREQ(program->xfbVaryings.names[0], names[0]);
     }

@@ -106,12 +106,13 @@ TEST_F(LinkTest, TransformFeedbackCapturesWhatThereIsAndFits) {
              {{"large"}, GL_SEPARATE_ATTRIBS, false},
              {{"large"}, GL_INTERLEAVED_ATTRIBS, true},
          }) {
-        program->xfbVaryings.Set(u32(c.names.size()), c.names.data(), c.mode);
+        EXPECT_EQ(program->xfbVaryings.Set(u32(c.names.size()), c.names.data(), c.mode), UlxStatus::Ok);
         EXPECT_EQ(program->Link(context) == UlxStatus::Ok, c.links) << c.names[0] << Log(program->infoLog);
     }
     Settings().maxStageIoVectors = 21;  // 84 components
     for (const std::vector<const char*>& names : {std::vector{"many", "small"}, {"many", "small", "one"}}) {
-        program->xfbVaryings.Set(u32(names.size()), names.data(), GL_INTERLEAVED_ATTRIBS);
+        EXPECT_EQ(program->xfbVaryings.Set(u32(names.size()), names.data(), GL_INTERLEAVED_ATTRIBS),
+                  UlxStatus::Ok);
         EXPECT_EQ(program->Link(context) == UlxStatus::Ok, names.size() == 2);
     }
 }
@@ -158,7 +159,7 @@ TEST_F(LinkTest, ALinkThatTheHardwareLayerRefusesIsTakenBack) {
 TEST_F(LinkTest, WithoutMemoryALinkFailsAndLosesNothing) {
     UlxProgram* program = Link({{kVertex, kVertex300}, {kFragment, kTintedFragment}});
     const char* names[] = {"gl_Position"};
-    program->xfbVaryings.Set(1, names, GL_INTERLEAVED_ATTRIBS);
+    EXPECT_EQ(program->xfbVaryings.Set(1, names, GL_INTERLEAVED_ATTRIBS), UlxStatus::Ok);
     SetTint(program, 0.5f);
     const std::string values = UniformValues(program);
     const std::size_t before = LiveHeapAllocations();
@@ -207,7 +208,7 @@ TEST_F(LinkTest, TheStatusMayBeSettledLater) {
 
     // What the library refuses is known at once, and so is what transform feedback can't capture.
     const char* names[] = {"nothing"};
-    program->xfbVaryings.Set(1, names, GL_INTERLEAVED_ATTRIBS);
+    EXPECT_EQ(program->xfbVaryings.Set(1, names, GL_INTERLEAVED_ATTRIBS), UlxStatus::Ok);
     EXPECT_EQ(program->Link(context), UlxStatus::Failed);
 }
 

@@ -62,13 +62,15 @@ void ProgramTest::Delete(UlxGlObject* object) {
 
 UlxShader* ProgramTest::Compile(UlxShaderStage stage, const std::string& text) {
     UlxShader* shader = NewShader(stage, text);
-    shader->Compile(context);
+    EXPECT_EQ(shader->Compile(context), UlxStatus::Ok);
     return shader;
 }
 
 void ProgramTest::Attach(UlxProgram* program, const std::vector<ShaderText>& shaders) {
     for (UlxShader* shader : program->shaders) {
-        if (shader) program->DetachShader(context, shader);
+        if (shader) {
+            EXPECT_EQ(program->DetachShader(context, shader), UlxStatus::Ok);
+        }
     }
     for (const ShaderText& shader : shaders) {
         UlxShader* compiled = Compile(shader.stage, shader.text);

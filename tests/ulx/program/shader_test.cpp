@@ -27,8 +27,9 @@ TEST_F(ShaderTest, SourceIsJoinedAndHashed) {
          }) {
         const char* none = nullptr;
         const char* const* strings = c.strings.empty() ? &none : c.strings.data();
-        shader->SetSourceStrings(u32(c.strings.size()), strings,
-                                 c.lengths.empty() ? nullptr : c.lengths.data());
+        EXPECT_EQ(shader->SetSourceStrings(u32(c.strings.size()), strings,
+                                           c.lengths.empty() ? nullptr : c.lengths.data()),
+                  UlxStatus::Ok);
         EXPECT_EQ(shader->Source().Text(), c.text);
         EXPECT_EQ(shader->Source().Size(), c.text.size() + 1);
         EXPECT_EQ(shader->Source().Hash(), c.hash) << c.text;
@@ -46,21 +47,21 @@ TEST_F(ShaderTest, ACompileHasAStatusAndALog) {
 
     // A new source is no compile.
     const char* text = kPlainFragment;
-    shader->SetSourceStrings(1, &text, nullptr);
+    EXPECT_EQ(shader->SetSourceStrings(1, &text, nullptr), UlxStatus::Ok);
     EXPECT_FALSE(shader->CompileStatus(context));
     EXPECT_EQ(shader->Compile(context), UlxStatus::Ok);
     EXPECT_EQ(shader->infoLog.Length(), 0u);
     text = "";
-    shader->SetSourceStrings(1, &text, nullptr);
+    EXPECT_EQ(shader->SetSourceStrings(1, &text, nullptr), UlxStatus::Ok);
     EXPECT_TRUE(shader->CompileStatus(context));
     EXPECT_TRUE(shader->Compiled(context));
 
     // An empty text is for the library to judge, but not a missing one.
     int calls = compilerCalls.compiled;
-    shader->Compile(context);
+    EXPECT_EQ(shader->Compile(context), UlxStatus::Ok);
     EXPECT_EQ(compilerCalls.compiled, ++calls);
     UlxShader* empty = nullptr;
-    UlxShader::Create(context, kVertex, &empty);
+    EXPECT_EQ(UlxShader::Create(context, kVertex, &empty), UlxStatus::Ok);
     EXPECT_EQ(empty->Compile(context), UlxStatus::Failed);
     EXPECT_EQ(compilerCalls.compiled, calls);
     empty->Destroy(context);
@@ -111,9 +112,9 @@ TEST_F(ShaderTest, ThreadsCompileOneAtATimeWithTheirOwnOptions) {
         on->constantStorageSizes[u32(kVertex)] = size;
         for (u32 i = 0; i < kCompiles; ++i) {
             UlxShader* shader = nullptr;
-            UlxShader::Create(on, kVertex, &shader);
+            EXPECT_EQ(UlxShader::Create(on, kVertex, &shader), UlxStatus::Ok);
             const char* const text[] = {mark, kPlainVertex};
-            shader->SetSourceStrings(2, text, nullptr);
+            EXPECT_EQ(shader->SetSourceStrings(2, text, nullptr), UlxStatus::Ok);
             if (shader->Compile(on) != UlxStatus::Ok) ++mistakes;
             shader->Destroy(on);
         }
@@ -132,7 +133,7 @@ TEST_F(ShaderTest, SourcesAreSubstitutedFromFiles) {
     std::snprintf(name, sizeof name, "GLSL_FS_%08x_", shader->Source().Hash());
 
     Settings().shaderSubstitutionMode = 1;
-    shader->Compile(context);
+    EXPECT_EQ(shader->Compile(context), UlxStatus::Ok);
     EXPECT_EQ(ReadPhoneFile(folder + name + "Orig.txt"), kPlainFragment);
 
     const std::string substitute = "void main() { gl_FragColor = vec4(0.25); }";
@@ -229,7 +230,7 @@ TEST_F(ShaderTest, CompiledShadersComeFromTheBlobCache) {
     UlxShader* shader = Compile(kVertex, kPlainVertex);
     EXPECT_TRUE(shader->CompileStatus(context));
     const char* text = "broken";
-    shader->SetSourceStrings(1, &text, nullptr);
+    EXPECT_EQ(shader->SetSourceStrings(1, &text, nullptr), UlxStatus::Ok);
     EXPECT_TRUE(shader->CompileStatus(context));
     EXPECT_EQ(compilerCalls.compiled + compilerCalls.shadersLoaded, 0);
     EXPECT_TRUE(shader->Compiled(context));
@@ -243,7 +244,7 @@ TEST_F(ShaderTest, CompiledShadersComeFromTheBlobCache) {
           "\xFF\xFF\xFF\x7F" + good.substr(4), std::string(4, 0) + good.substr(4)}) {
         blob = good;
         UlxShader* found = Compile(kVertex, kPlainVertex);
-        found->SetSourceStrings(1, &text, nullptr);
+        EXPECT_EQ(found->SetSourceStrings(1, &text, nullptr), UlxStatus::Ok);
         blob = damaged;
         compilerCalls = {};
         EXPECT_TRUE(found->Compiled(context)) << damaged.size();

@@ -156,7 +156,7 @@ TEST_F(KhrDebugTest, EventLogGetsMessagesThatAreFilteredToo) {
     log.Close();
     char path[100];
     std::snprintf(path, sizeof(path), "/data/vendor/gpu/ulx_bin_log_%u_%x.bin", unsigned(getpid()),
-                  u32(&log));
+                  u32(uintptr_t(&log)));
     std::string written = ReadPhoneFile(path);
     EXPECT_NE(std::string::npos, written.find("but this"));
     EXPECT_EQ(std::string::npos, written.find("recorded"));

@@ -208,30 +208,30 @@ TEST(File, JoinsAndSplitsPaths) {
     };
     for (const Join& c :
          {Join{"/a/", "b", "/a/b"}, {"/a", "/b", "/a/b"}, {"/a", "b", "/a/b"}, {"", "b", "b"}}) {
-        file.SetPath(c.path);
+        EXPECT_EQ(file.SetPath(c.path), UlxStatus::Ok);
         EXPECT_EQ(UlxStatus::Ok, file.AppendPath(c.component));
         EXPECT_STREQ(c.result, file.GetPath());
     }
     for (const Join& c :
          {Join{"name", "txt", "name.txt"}, {"name", ".txt", "name.txt"}, {"name.", "txt", "name.txt"}}) {
-        file.SetPath(c.path);
+        EXPECT_EQ(file.SetPath(c.path), UlxStatus::Ok);
         EXPECT_EQ(UlxStatus::Ok, file.AppendExtension(c.component));
         EXPECT_STREQ(c.result, file.GetPath());
     }
-    file.SetPath("/a/");
+    EXPECT_EQ(file.SetPath("/a/"), UlxStatus::Ok);
     EXPECT_EQ(UlxStatus::InvalidValue, file.AppendExtension("txt"));
 
     UlxFile::SplitPathData parts;
-    file.SetPath("/data/x/file.tar.gz");
+    EXPECT_EQ(file.SetPath("/data/x/file.tar.gz"), UlxStatus::Ok);
     EXPECT_EQ(UlxStatus::Ok, file.SplitPath(&parts));
     EXPECT_STREQ("/data/x", parts.directory);
     EXPECT_STREQ("file.tar", parts.baseName);
     EXPECT_STREQ("gz", parts.extension);
-    file.SetPath("plain");
+    EXPECT_EQ(file.SetPath("plain"), UlxStatus::Ok);
     EXPECT_EQ(UlxStatus::Ok, file.SplitPath(&parts));
     EXPECT_STREQ(".", parts.directory);
     EXPECT_STREQ("", parts.extension);
-    file.SetPath(std::string(300, 'x').c_str());
+    EXPECT_EQ(file.SetPath(std::string(300, 'x').c_str()), UlxStatus::Ok);
     EXPECT_EQ(UlxStatus::Failed, file.SplitPath(&parts));
 }
 
@@ -248,7 +248,7 @@ TEST(File, CleanupTakesOutParents) {
                           {"../../a/../b", "../../b"},
                           {"/a//../b..c/..d", "/b..c/..d"}}) {
         UlxFile file;
-        file.SetPath(c.path);
+        EXPECT_EQ(file.SetPath(c.path), UlxStatus::Ok);
         file.Cleanup();
         EXPECT_STREQ(c.result, file.GetPath()) << c.path;
     }
@@ -272,15 +272,15 @@ TEST(File, RelativePathsCountFromTheDriver) {
     ASSERT_TRUE(module);
     EXPECT_TRUE(module->Exists());
     UlxFile::SplitPathData parts;
-    module->SplitPath(&parts);
+    EXPECT_EQ(module->SplitPath(&parts), UlxStatus::Ok);
     UlxFile file;
     for (const char* path : {"../lib/x.so", "./x.so"}) {
         EXPECT_EQ(UlxStatus::Ok, file.SetPath(path, true));
         EXPECT_EQ(parts.directory + std::string("/") + path, file.GetPath());
-        file.SetPath(path);
+        EXPECT_EQ(file.SetPath(path), UlxStatus::Ok);
         EXPECT_STREQ(path, file.GetPath());
     }
-    file.SetPath("...x", true);
+    EXPECT_EQ(file.SetPath("...x", true), UlxStatus::Ok);
     EXPECT_STREQ("...x", file.GetPath());
     module->Destroy();
 }

@@ -109,14 +109,14 @@ TEST_F(SettingsFileTest, TextsBecomeValues) {
                           {"1.5", 1, 1, 1.5f},
                           {"True", 0, 1, 0},
                           {"yes", 0, -1, 0}}) {
-        settings->CacheSetting(kHash, c.text);
+        EXPECT_EQ(settings->CacheSetting(kHash, c.text), UlxStatus::Ok);
         u32 number = kOld;
         i32 signedNumber = kOld;
         float real = kOld;
         bool boolean = false;
-        settings->ReadSettingUint(kHash, &number);
-        settings->ReadSettingInt(kHash, &signedNumber);
-        settings->ReadSettingFloat(kHash, &real);
+        EXPECT_EQ(settings->ReadSettingUint(kHash, &number), UlxStatus::Ok);
+        EXPECT_EQ(settings->ReadSettingInt(kHash, &signedNumber), UlxStatus::Ok);
+        EXPECT_EQ(settings->ReadSettingFloat(kHash, &real), UlxStatus::Ok);
         UlxStatus status = settings->ReadSettingBool(kHash, &boolean);
         EXPECT_EQ(c.number, number) << c.text;
         EXPECT_EQ(i32(c.number), signedNumber) << c.text;
@@ -125,7 +125,7 @@ TEST_F(SettingsFileTest, TextsBecomeValues) {
     }
     char text[4] = "old";
     EXPECT_EQ(UlxStatus::Failed, settings->ReadSettingString(2, text, sizeof(text)));
-    settings->CacheSetting(2, "longer");
+    EXPECT_EQ(settings->CacheSetting(2, "longer"), UlxStatus::Ok);
     EXPECT_EQ(UlxStatus::Ok, settings->ReadSettingString(2, text, sizeof(text)));
     EXPECT_STREQ("lon", text);
 }
@@ -150,10 +150,10 @@ TEST_F(SettingsFileTest, EnumerationsTakeNamesNumbersAndHashes) {
                           {"one|", 99},
                           {"one||two", 99},
                           {"", 99}}) {
-        settings->CacheSetting(1, c.text);
+        EXPECT_EQ(settings->CacheSetting(1, c.text), UlxStatus::Ok);
         for (int reading = 0; reading < 2; ++reading) {
             u32 value = 99;
-            settings->ReadSettingEnum(1, &value, names);
+            EXPECT_EQ(settings->ReadSettingEnum(1, &value, names), UlxStatus::Ok);
             EXPECT_EQ(c.value, value) << c.text;
         }
     }

@@ -45,8 +45,8 @@ TEST(Mutex, UnlockOfASkippedLockLeavesTheOwnersAlone) {
     mutex.IncContentionCount();
 
     UlxSemaphore locked, unlocked;
-    locked.Init();
-    unlocked.Init();
+    EXPECT_EQ(locked.Init(), UlxStatus::Ok);
+    EXPECT_EQ(unlocked.Init(), UlxStatus::Ok);
     std::thread other([&] {
         mutex.Lock();
         locked.Unlock();

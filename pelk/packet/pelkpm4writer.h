@@ -1,0 +1,92 @@
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <span>
+#include <type_traits>
+
+#include "pelk/packet/pelkpm4.h"
+
+// A GPU address in a packet: two words, the low one first.
+struct Pm4Address {
+    u64 value;
+};
+// The same in a pair of registers, which take 49 bits.
+constexpr Pm4Address Pm4RegisterAddress(u64 address) {
+    return {address & (u64(kPelkAddressHighMask) << 32 | ~0u)};
+}
+
+// Puts packets together; their lengths follow from their values. A value is a number, enumerator or float of
+// at most 32 bits, a Pm4Address, or a span or array of words. Without a destination the writer only counts,
+// so one function tells both the size of its commands and their words:
+//
+//     void WriteScissor(Pm4Writer& out, u32 topLeft, u32 bottomRight) {
+//         out.Packet(Pm4Op::WaitForIdle);
+//         out.Regs(PelkReg::WindowScissor, topLeft, bottomRight);
+//     }
+class Pm4Writer {
+public:
+    Pm4Writer() = default;
+    explicit Pm4Writer(u32* destination) : start(destination) {}
+
+    bool IsCounting() const { return !start; }
+    // Words so far.
+    u32 Size() const { return size; }
+    // Where the next word goes, for those that are patched later; null while counting.
+    u32* Position() const { return start ? start + size : nullptr; }
+
+    template <class... Values>
+    void Packet(Pm4Op op, const Values&... values) {
+        Words(Pm4Packet(op, SizeOf(values...)), values...);
+    }
+    // Into consecutive registers.
+    template <class... Values>
+    void Regs(u32 reg, const Values&... values) {
+        ULX_ASSERT(SizeOf(values...) <= kPm4MaxRegs);
+        Words(Pm4WriteRegs(reg, SizeOf(values...)), values...);
+    }
+    // Without a header: the payload of a packet that is written piece by piece.
+    template <class... Values>
+    void Words(const Values&... values) {
+        if (u32* cmd = Position()) (Store(cmd, values), ...);
+        size += SizeOf(values...);
+    }
+
+    template <class... Values>
+    static constexpr u32 SizeOf(const Values&... values) {
+        return (0 + ... + SizeOfValue(values));
+    }
+
+private:
+    template <class T>
+    static constexpr u32 SizeOfValue(const T& value) {
+        if constexpr (std::is_same_v<T, Pm4Address>) {
+            return 2;
+        } else if constexpr (std::is_scalar_v<T>) {
+            static_assert(sizeof(T) <= sizeof(u32) && !std::is_pointer_v<T>, "wider than a word");
+            return 1;
+        } else {
+            return u32(std::size(value));
+        }
+    }
+
+    template <class T>
+    static void Store(u32*& cmd, const T& value) {
+        if constexpr (std::is_same_v<T, Pm4Address>) {
+            *cmd++ = u32(value.value);
+            *cmd++ = u32(value.value >> 32);
+        } else if constexpr (std::is_same_v<T, float>) {
+            *cmd++ = std::bit_cast<u32>(value);
+        } else if constexpr (std::is_scalar_v<T>) {
+            *cmd++ = u32(value);
+        } else {
+            for (const auto& word : value) {
+                static_assert(sizeof word == sizeof(u32));
+                Store(cmd, word);
+            }
+        }
+    }
+
+    u32* start = nullptr;
+    u32 size = 0;
+};

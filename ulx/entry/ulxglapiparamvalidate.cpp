@@ -1,0 +1,48 @@
+#include "ulx/command/ulxglapiparamvalidate.h"
+
+#include "ulx/entry/ulxdispatch.h"
+
+namespace {
+// The validating layer: runs the check of a command, then its handler.
+class UlxGlApiParamValidate {
+public:
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments) static UlxGlFunction::name Gl##name;
+#include "ulx/glcommands.def"
+};
+
+// What a refused call returns.
+template <auto command>
+constexpr std::intptr_t kRefused = 0;
+#define REFUSED(name, value) \
+    template <>              \
+    constexpr std::intptr_t kRefused<&UlxEntryTable::name> = value
+REFUSED(ClientWaitSync, GL_WAIT_FAILED);
+REFUSED(GetAttribLocation, -1);
+REFUSED(GetFragDataLocation, -1);
+REFUSED(GetProgramResourceIndex, GLint(GL_INVALID_INDEX));
+REFUSED(GetProgramResourceLocation, -1);
+REFUSED(GetUniformBlockIndex, GLint(GL_INVALID_INDEX));
+REFUSED(GetUniformLocation, -1);
+
+#define CHECK_ARGUMENTS(...) (context __VA_OPT__(, ) __VA_ARGS__)
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments)           \
+    result UlxGlApiParamValidate::Gl##name ULX_LAYER_PARAMETERS parameters { \
+        UlxContext* context = dispatch->context;                             \
+        if (UlxGlCheck::name CHECK_ARGUMENTS arguments != UlxStatus::Ok) {   \
+            return (result)kRefused<&UlxEntryTable::name>;                   \
+        }                                                                    \
+        return context->Gl##name arguments;                                  \
+    }
+#define GL_COMMAND_UNCHECKED(result, name, entrySlot, parameters, arguments) \
+    result UlxGlApiParamValidate::Gl##name ULX_LAYER_PARAMETERS parameters { \
+        return dispatch->context->Gl##name arguments;                        \
+    }
+#define GL_COMMAND_SHARED(result, name, entrySlot, handler, parameters, arguments) \
+    result UlxGlApiParamValidate::Gl##name ULX_LAYER_PARAMETERS parameters {       \
+        return Gl##handler ULX_LAYER_ARGUMENTS arguments;                          \
+    }
+#include "ulx/glcommands.def"
+}  // namespace
+
+constinit UlxEntryTable g_GlApiParamValidateJumpTable = UlxEntryTableOf<UlxGlApiParamValidate>();
+constinit UlxEntryTable g_GlApiTraceJumpTable = UlxEntryTableOf<UlxGlApiParamValidate>();

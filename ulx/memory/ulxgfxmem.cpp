@@ -1,0 +1,394 @@
+#include "ulx/memory/ulxgfxmem.h"
+
+#include <algorithm>
+#include <bit>
+#include <cinttypes>
+#include <cstdarg>
+#include <cstring>
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/memory/ulxmemstore.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxrounding.h"
+
+namespace {
+
+// Allocation flags of the kernel beside the alignment and the memory type.
+constexpr u32 kKernelProtected = 1u << 3;
+constexpr u32 kKernelGpuReadOnly = 1u << 24;
+constexpr u32 kKernelGpuWriteOnly = 1u << 25;
+
+constexpr u32 kSmallestAlignmentBit = 6;
+constexpr u32 kLargestAlignmentBit = 16;
+constexpr u64 kLargeAlignment = 1u << kLargestAlignmentBit;
+constexpr u64 kLargeTexture = 1u << 20;
+constexpr u64 kMegabyte = 1u << 20;
+
+u32 KernelCacheFlags(UlxCpuCacheType mode) {
+    switch (mode) {
+        case UlxCpuCacheType::Uncached:
+            return 0x04000000;
+        case UlxCpuCacheType::WriteThrough:
+            return 0x08000000;
+        case UlxCpuCacheType::WriteBack:
+            return 0x0C000000;
+        default:
+            return 0;  // write-combined
+    }
+}
+
+u32 KernelAlignmentFlags(u64 alignment) {
+    if (!std::has_single_bit(alignment)) return 0;
+    u32 bit = u32(std::countr_zero(alignment));
+    return bit >= kSmallestAlignmentBit && bit <= kLargestAlignmentBit ? bit << kPvnAlignShift : 0;
+}
+
+}  // namespace
+
+UlxStatus UlxGfxMem::Create(const UlxGfxMemCreateData& data, UlxGfxMem** memory) {
+    *memory = nullptr;
+    UlxContext* maker = data.context ? data.context : UlxDevice::dummyContext;
+    UlxMemType type = data.type == UlxMemType::Any ? UlxMemType::GfxMem : data.type;
+    UlxGfxMem* made = maker->device->hwFactory->HwCreateGfxMem(type);
+    if (!made) return UlxStatus::OutOfMemory;
+    UlxStatus status = made->Init(data);
+    if (status == UlxStatus::Ok) {
+        *memory = made;
+    } else {
+        made->DecRefCount(data.context);
+    }
+    return status;
+}
+
+UlxStatus UlxGfxMem::Init(const UlxGfxMemCreateData& data) {
+    UlxContext* context = data.context;
+    const UlxSettings* settings = context ? context->settings : nullptr;
+    device = context ? context->device : UlxDevice::dummyContext->device;
+    if (context && !context->traits.internal) creatorId = context->id;
+    type = data.type == UlxMemType::Any ? UlxMemType::GfxMem : data.type;
+    external = data.external;
+    baseOffset = data.baseOffset;
+    requestedSize = data.size;
+    if (settings) {
+        requestedSize =
+            UlxAlignUp(data.size, std::max(settings->allocSizeGranularity, 1u)) + settings->allocSizePadding;
+    }
+    size = requestedSize + baseOffset;
+    cacheMode = data.cacheMode;
+    if (cacheMode == UlxCpuCacheType::Default) {
+        cacheMode = settings ? UlxCpuCacheType(settings->defaultCacheMode) : UlxCpuCacheType::WriteCombined;
+    }
+
+    if (external) {
+        store = UlxMemStore::Create(device, type);
+        if (!store) return UlxStatus::OutOfMemory;
+        store->external = true;
+        store->owner = data.owner;
+        return HwInit();
+    }
+
+    u64 alignment = data.alignment;
+    if (settings && size > settings->largeAllocAlignThreshold) {
+        alignment = kLargeAlignment;
+        bool texture = type == UlxMemType::GLTexture || type == UlxMemType::GLTextureImmutable;
+        if (texture && size >= kLargeTexture) size = UlxAlignUp(size, kLargeAlignment);
+    }
+    kernelFlags = UlxKernelTypeFlags(type) | KernelAlignmentFlags(alignment);
+    if (data.protectedContent) kernelFlags |= kKernelProtected;
+    if (data.gpuReadOnly) {
+        kernelFlags |= kKernelGpuReadOnly;
+    } else if (data.gpuWriteOnly) {
+        kernelFlags |= kKernelGpuWriteOnly;
+    }
+    renamable =
+        data.renamable && context && context->generalMemPool->IsEnabled() && settings->renameBudgetMB != 0;
+
+    store = AllocateStore(context, cacheMode);
+    if (!store) return UlxStatus::OutOfMemory;
+    if (cacheMode == UlxCpuCacheType::Shadowed && AllocateShadow() != UlxStatus::Ok) {
+        return UlxStatus::OutOfMemory;
+    }
+    if (settings && settings->gpuMemDescriptions) SetDescString();
+    if (data.zeroFill) {
+        std::memset(reinterpret_cast<void*>(store->memory.hostptr), 0, store->memory.size);
+    }
+    return HwInit();
+}
+
+UlxMemStore* UlxGfxMem::AllocateStore(UlxContext* context, UlxCpuCacheType mode) const {
+    u32 flags = kernelFlags | KernelCacheFlags(mode);
+    if (context) return context->generalMemPool->GetMemory(size, type, flags);
+    if (size > UINT32_MAX) return nullptr;
+    UlxMemStore* made = UlxMemStore::Create(device, type);
+    if (made && device->pvn.memoryAlloc(device->pvnDevice, u32(size), flags, &made->memory) != 0) {
+        made->memory = {};
+        made->Free(nullptr, true);
+        return nullptr;
+    }
+    return made;
+}
+
+UlxStatus UlxGfxMem::AllocateShadow() {
+    if (!shadow) shadow = static_cast<u8*>(UlxCalloc(u32(size), kUlxMemZeroed, type));
+    return shadow ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+void UlxGfxMem::DecRefCount(UlxContext* context) {
+    if (refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    if (context && context->settings->flushBeforeGpuMemDestroy) context->cmdMgr->Flush(UlxFlushReason::Debug);
+    // The outside owner learns that its memory is free; let the GPU get done with it first.
+    if (external && context) {
+        UlxReportRendering("Destroy - WaitOnTimestamp");
+        WaitOnTimestamp(context);
+    }
+    ReleasePreviousStore(context);
+    if (store) DropStore(context, store);
+    UlxFree(shadow);
+    HwDestroy(context);
+    delete this;
+}
+
+UlxGfxMem::~UlxGfxMem() = default;
+
+void UlxGfxMem::DropStore(UlxContext* context, UlxMemStore* dropped) {
+    if (context && !external && context->settings->flushBeforeGpuMemFree) {
+        context->cmdMgr->Flush(UlxFlushReason::GfxMemDestroy);
+    }
+    dropped->DecRefCount(context);
+}
+
+void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access) {
+    if (context && !UlxHas(access, UlxAccessType::Unsynchronized)) {
+        UlxTimestampStatus status = UsageStatus(context, access);
+        if (status == UlxTimestampStatus::Pending) context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
+        if (status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy) {
+            UlxReportRendering("Map - WaitOnTimestamp");
+            WaitOnTimestamp(context);
+        }
+    }
+
+    const UlxGfxMemOwner& owner = store->owner;
+    if (context && context->settings->cpuCacheInvalidateEnable && owner.invalidateCaches) {
+        owner.invalidateCaches(owner.owner);
+    }
+    mappedStart = std::min(baseOffset + offset, size);
+    mappedLength = size - mappedStart;
+    if (length != 0) mappedLength = std::min(mappedLength, length);
+    mappedAccess = access;
+
+    UlxGfxMemMapData data = {.memory = &store->memory};
+    device->pvn.gfxMemoryMap(&data);
+    if (!data.cpuAddress && owner.map && !owner.map(owner.owner, access, 0, &data.cpuAddress)) {
+        data.cpuAddress = nullptr;
+    }
+    mapped = data.cpuAddress != nullptr;
+    if (!mapped) return nullptr;
+    FlushRange(context, mappedStart, mappedLength, CacheFlushDirection::GpuToCpu);
+    return (shadow ? shadow : static_cast<u8*>(data.cpuAddress)) + mappedStart;
+}
+
+void UlxGfxMem::Unmap(UlxContext* context) {
+    const UlxGfxMemOwner& owner = store->owner;
+    if (context) {
+        context->NotifyCpuWrite(GpuAddress(), size - baseOffset);
+        if (context->settings->cpuCacheCleanEnable && owner.cleanCaches) owner.cleanCaches(owner.owner);
+        UlxGfxMemUnmapData data = {
+            .memory = &store->memory, .start = u32(mappedStart), .length = u32(mappedLength)};
+        device->pvn.gfxMemoryUnmap(&data);
+    }
+    if (owner.unmap) owner.unmap(owner.owner);
+    mapped = false;
+    if (!UlxHas(mappedAccess, UlxAccessType::ExplicitFlush)) {
+        FlushRange(context, mappedStart, mappedLength, CacheFlushDirection::CpuToGpu);
+    }
+    HwUnmap(context);
+}
+
+void UlxGfxMem::CacheFlush(UlxContext* context, u64 offset, u64 length, CacheFlushDirection direction) {
+    u64 start = std::min(baseOffset + offset, size);
+    FlushRange(context, start, std::min(length, size - start), direction);
+}
+
+// The range is one of the whole allocation.
+void UlxGfxMem::FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction) {
+    if (length == 0) return;
+    bool toGpu = direction == CacheFlushDirection::CpuToGpu;
+    if (shadow) {
+        u8* gpuMemory = reinterpret_cast<u8*>(store->memory.hostptr);
+        if (!toGpu) {
+            std::memcpy(shadow + start, gpuMemory + start, length);
+        } else if (UlxHas(mappedAccess, UlxAccessType::Write)) {
+            std::memcpy(gpuMemory + start, shadow + start, length);
+        }
+        return;
+    }
+    if (!context) return;
+    bool cached = cacheMode == UlxCpuCacheType::WriteBack || cacheMode == UlxCpuCacheType::WriteThrough;
+    const UlxSettings& settings = *context->settings;
+    if (!toGpu && cached && settings.cpuCacheInvalidateEnable) {
+        device->pvn.memoryCacheOperation(&store->memory, start, length, kPvnCacheInvalidate);
+    } else if (toGpu && cacheMode == UlxCpuCacheType::WriteBack && settings.cpuCacheCleanEnable) {
+        device->pvn.memoryCacheOperation(&store->memory, start, length, kPvnCacheClean);
+    }
+}
+
+UlxRenameResult UlxGfxMem::RenameAllocation(UlxContext* context, UlxRenameUseCase useCase) {
+    if (!renamable) return UlxRenameResult::Refused;
+    const UlxSettings& settings = *context->settings;
+    u64 renamed = context->submit.renameBytes + size;
+    if (renamed > settings.renameBudgetMB * kMegabyte) {
+        UlxReportPerformance(&context->khrDebug,
+                             "Too much alias space, unable to rename. Have 0x%08" PRIx64
+                             "  want 0x%08" PRIx64,
+                             context->submit.renameBytes, renamed);
+        return UlxRenameResult::Refused;
+    }
+    if (useCase == UlxRenameUseCase::WhenBusy && !IsBusy(context)) return UlxRenameResult::NotBusy;
+
+    UlxCpuCacheType newCacheMode = cacheMode;
+    if (useCase == UlxRenameUseCase::ForCachedAccess) {
+        newCacheMode = UlxCpuCacheType(settings.renameCachedCacheMode);
+    } else if (useCase == UlxRenameUseCase::ForWriteCombinedAccess) {
+        newCacheMode = UlxCpuCacheType(settings.renameWriteCombinedCacheMode);
+    }
+    // The CPU's own copy stays with the object, whatever the memory behind it is.
+    if (shadow) newCacheMode = cacheMode;
+    UlxMemStore* newStore = AllocateStore(context, newCacheMode);
+    if (!newStore) return UlxRenameResult::Refused;
+
+    ReleasePreviousStore(context);
+    previousStore = store;
+    previousCacheMode = cacheMode;
+    store = newStore;
+    cacheMode = newCacheMode;
+    context->submit.renameBytes += size;  // a flush may have cleared it meanwhile
+    if (settings.gpuMemDescriptions) {
+        previousStore->Describe("PreviousAlloc");
+        SetDescString();
+    }
+    return UlxRenameResult::Done;
+}
+
+void UlxGfxMem::AbortRename(UlxContext* context) {
+    if (!previousStore) return;
+    std::swap(store, previousStore);
+    cacheMode = previousCacheMode;
+    ReleasePreviousStore(context);
+}
+
+void UlxGfxMem::ReleasePreviousStore(UlxContext* context) {
+    if (previousStore) DropStore(context, std::exchange(previousStore, nullptr));
+}
+
+UlxStatus UlxGfxMem::UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 newSize,
+                                           u64 newExternalWord) {
+    if (newSize == 0 || !external) return UlxStatus::BadData;
+    store->memory.hostptr = reinterpret_cast<uintptr_t>(cpuAddress);
+    store->memory.gpuaddr = gpuAddress;
+    store->memory.size = newSize;
+    size = newSize;
+    externalWord = newExternalWord;
+    return UlxStatus::Ok;
+}
+
+u64 UlxGfxMem::GpuAddress(UlxAccessType which) const {
+    const UlxMemStore* chosen = Store(which);
+    return chosen ? chosen->memory.gpuaddr + baseOffset : 0;
+}
+
+u8* UlxGfxMem::CpuAddress() const {
+    return store->memory.hostptr ? reinterpret_cast<u8*>(store->memory.hostptr) + baseOffset : nullptr;
+}
+
+pvn_memdesc UlxGfxMem::MemDesc(u64 offset) const {
+    pvn_memdesc memory = store->memory;
+    if (memory.hostptr) memory.hostptr += uintptr_t(baseOffset + offset);
+    memory.gpuaddr += baseOffset + offset;
+    return memory;
+}
+
+void UlxGfxMem::SetDescString(const char* format, ...) {
+    char text[64] = "";
+    if (format) {
+        std::va_list arguments;
+        va_start(arguments, format);
+        UlxOsUtils::Vsnprintf(text, sizeof text, format, arguments);
+        va_end(arguments);
+    }
+    store->Describe(text);
+}
+
+UlxTimestampStatus UlxGfxMem::UsageStatus(UlxContext* context, UlxAccessType access) const {
+    return store->Status(context, access);
+}
+
+UlxTimestampStatus UlxGfxMem::UsageStatusCurrentContext(UlxContext* context, UlxAccessType access) const {
+    return context->cmdMgr->TimestampStatus(store->LatestUse(context, access), false);
+}
+
+bool UlxGfxMem::IsBusy(UlxContext* context) const {
+    return store->IsBusy(context);
+}
+
+void UlxGfxMem::WaitOnTimestamp(UlxContext* context) {
+    if (store) store->Wait(context);
+    if (previousStore) previousStore->Wait(context);
+}
+
+UlxTimestamp UlxGfxMem::CurrentTimestamp(UlxContext* context, UlxAccessType which) const {
+    const UlxMemStore* chosen = Store(which);
+    return chosen ? chosen->LatestUse(context, UlxAccessType::ReadWrite) : UlxTimestamp();
+}
+
+i32 UlxGfxMem::TimestampAge(UlxContext* context) const {
+    return context->cmdMgr->TimestampAge(CurrentTimestamp(context));
+}
+
+bool UlxGfxMem::IsReadCurrentContext(UlxContext* context, UlxAccessType which) const {
+    const UlxGfxReference* reference = context->cmdMgr->FindReference(Store(which));
+    return reference && UlxHas(reference->access, UlxAccessType::Read);
+}
+
+bool UlxGfxMem::IsWrittenCurrentContext(UlxContext* context, UlxAccessType which) const {
+    const UlxGfxReference* reference = context->cmdMgr->FindReference(Store(which));
+    return reference && UlxHas(reference->access, UlxAccessType::Write);
+}
+
+UlxAccessType UlxGfxMem::GetLastWriter(UlxContext* context, UlxAccessType which) const {
+    const UlxGfxReference* reference = context->cmdMgr->FindReference(Store(which));
+    return reference ? reference->access & UlxAccessType::WriterMask : UlxAccessType::None;
+}
+
+// Called when the context begins to use the memory.
+void UlxGfxMem::CheckSharing(UlxContext* context) const {
+    if (creatorId == context->id || creatorId == kNoCreator || context->traits.internal ||
+        device->contextsShare) {
+        return;
+    }
+    UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
+                       "UpdateTimestamp - Reference to buffer created from different context without a share "
+                       "list. Application failed to pass share_context to eglCreateContext. Results are "
+                       "undefined.");
+}
+
+u32 UlxGfxMem::GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const {
+    UlxGfxReference* reference = context->cmdMgr->FindReference(Store(access));
+    return reference ? reference->Buckets(access).LatestId() : kUlxInvalidBucketId;
+}
+
+bool UlxGfxMem::IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which) const {
+    return Store(which) &&
+           GetLastReferencingBucketId(context, which | UlxAccessType::Read) == kUlxInvalidBucketId;
+}
+
+bool UlxGfxMem::IsWrittenAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which) const {
+    return Store(which) &&
+           GetLastReferencingBucketId(context, which | UlxAccessType::Write) == kUlxInvalidBucketId;
+}

@@ -1,0 +1,257 @@
+#pragma once
+
+#include <atomic>
+
+#include "include/targetlayout.h"
+#include "pvn.h"
+#include "ulx/util/ulxenums.h"
+
+class UlxContext;
+class UlxDevice;
+class UlxMemStore;
+
+// How GPU memory is used: a set of these bits.
+//
+//     cmdMgr->GfxMemReferenced(memory, UlxAccessType::Write | UlxAccessType::ByShader);
+enum class UlxAccessType : u32 {
+    None = 0,
+    Read = 1u << 0,
+    Write = 1u << 1,
+    ReadWrite = Read | Write,
+    PreviousStore = 1u << 2,  // what the last rename replaced
+
+    // For the CPU.
+    Unsynchronized = 1u << 3,  // the GPU may still be at work on the memory
+    ExplicitFlush = 1u << 4,   // the caller cleans the caches
+
+    // For commands.
+    Confirmed = 1u << 5,   // used by the submission itself, not by a record that is still open
+    Unbucketed = 1u << 6,  // by commands that no render bucket takes
+
+    // Who writes, for the barrier that a later read needs.
+    ByTransformFeedback = 1u << 7,
+    ByFramebuffer = 2u << 7,
+    ByShader = 3u << 7,
+    ByAsyncBlit = 4u << 7,
+    ByInlineBlit = 5u << 7,
+    ByProfiling = 6u << 7,
+    WriterMask = 15u << 7,
+};
+constexpr UlxAccessType operator|(UlxAccessType a, UlxAccessType b) {
+    return UlxAccessType(u32(a) | u32(b));
+}
+constexpr UlxAccessType operator&(UlxAccessType a, UlxAccessType b) {
+    return UlxAccessType(u32(a) & u32(b));
+}
+constexpr UlxAccessType operator~(UlxAccessType a) {
+    return UlxAccessType(~u32(a));
+}
+constexpr UlxAccessType& operator|=(UlxAccessType& a, UlxAccessType b) {
+    return a = a | b;
+}
+// Whether `access` has any of `bits`.
+constexpr bool UlxHas(UlxAccessType access, UlxAccessType bits) {
+    return (access & bits) != UlxAccessType::None;
+}
+// One of the By... bits as a member of a set of writers; that of None stands for memory that nobody writes.
+constexpr u32 UlxWriterBit(UlxAccessType writer) {
+    return 1u << (u32(writer) / u32(UlxAccessType::ByTransformFeedback));
+}
+
+// A point in the work of a context: what carries it is free again once the GPU is past it.
+struct UlxTimestamp {
+    UlxContext* context = nullptr;
+    u32 contextId = 0;  // tells the context from an earlier one at the same address
+    u32 id = 0;         // 0: no use at all
+    u32 epoch = 0;      // how often the ids have started anew
+
+    // Id and epoch as one number, which only grows.
+    u64 Position() const { return u64(epoch) << 32 | id; }
+    void SetPosition(u64 position) {
+        id = u32(position);
+        epoch = u32(position >> 32);
+    }
+};
+TARGET_LAYOUT(sizeof(UlxTimestamp) == 16);
+
+enum class UlxTimestampStatus : u32 {
+    NeverUsed,
+    Pending,  // in commands that aren't submitted yet
+    Busy,
+    Retired,
+    OtherContext,  // whoever asked doesn't look beyond the own context
+};
+
+// Ids of render buckets that aren't one.
+constexpr u32 kUlxInvalidBucketId = 0xFFFFFFFF;
+constexpr u32 kUlxUnassignedBucketId = 0xFFFFFFFE;  // commands that no bucket has taken yet
+
+// How the CPU sees GPU memory; the settings name the same values.
+enum class UlxCpuCacheType : u32 {
+    Default,  // what the setting defaultCacheMode says
+    WriteCombined,
+    WriteBack,
+    WriteThrough,
+    Shadowed,  // write-combined, and the CPU works on a copy in its own memory
+    Uncached,
+};
+
+// An outside party whose memory GL uses: a native window or image. Every callback may be null.
+struct UlxGfxMemOwner {
+    void* owner = nullptr;
+    void (*invalidateCaches)(void* owner) = nullptr;  // before the CPU looks at the memory
+    void (*cleanCaches)(void* owner) = nullptr;       // after the CPU has written
+    bool (*map)(void* owner, UlxAccessType access, u32 reserved, void** cpuAddress) = nullptr;
+    void (*unmap)(void* owner) = nullptr;
+    // Nobody uses the memory any more, the GPU included.
+    void (*destroy)(void* owner, void* data) = nullptr;
+    void* destroyData = nullptr;
+};
+
+struct UlxGfxMemCreateData {
+    UlxContext* context = nullptr;  // null: for no context in particular
+    u64 size = 0;
+    u32 alignment = 1;
+    u32 baseOffset = 0;  // bytes in front of the usable range
+    UlxMemType type = UlxMemType::GfxMem;
+    UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
+    bool gpuReadOnly = false;
+    bool gpuWriteOnly = false;
+    bool renamable = false;
+    bool protectedContent = false;
+    bool zeroFill = false;
+    bool external = false;  // owned outside, see UpdateExternalMemDesc
+    UlxGfxMemOwner owner;
+};
+
+enum class UlxRenameUseCase : u32 { WhenBusy, ForCachedAccess, ForWriteCombinedAccess };
+enum class UlxRenameResult : u32 { Done, Refused, NotBusy };
+
+// A block of memory that the GPU sees: the store of a buffer or texture, command space, query results.
+// It knows which contexts use it up to which point of their work, so that the CPU waits no longer than it
+// must, and gives its memory back only when the last command that uses it has run.
+//
+//     u32* words = static_cast<u32*>(memory->Map(context, 0, 0, UlxAccessType::Write));
+//     ...
+//     memory->Unmap(context);
+//
+// Holders count references; the creator has the first one. Contexts on several threads may use the memory,
+// but whoever maps or renames it keeps the others out, as by the lock of its object's name space.
+class UlxGfxMem {
+public:
+    // Makes the object through the hardware factory. OutOfMemory leaves null in `memory`.
+    static UlxStatus Create(const UlxGfxMemCreateData& data, UlxGfxMem** memory);
+    // For an object fresh from the factory. After a failure only DecRefCount may follow.
+    UlxStatus Init(const UlxGfxMemCreateData& data);
+
+    void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
+    // The context, if there is one, serves the release of the memory.
+    void DecRefCount(UlxContext* context);
+
+    // Waits until the GPU is done with the memory as far as the access asks for it. `length` 0 means up to
+    // the end. Null when the memory can't be seen by the CPU. One mapping at a time.
+    void* Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access);
+    void Unmap(UlxContext* context);
+    // Makes what the CPU wrote in the range visible to the GPU, or the other way round.
+    enum class CacheFlushDirection { CpuToGpu, GpuToCpu };
+    void CacheFlush(UlxContext* context, u64 offset, u64 length, CacheFlushDirection direction);
+
+    // Gives the object fresh memory, so that the CPU can write while the GPU still reads the old one. The old
+    // contents stay reachable as PreviousStore until they are released, or the next rename.
+    UlxRenameResult RenameAllocation(UlxContext* context, UlxRenameUseCase useCase);
+    void ReleasePreviousStore(UlxContext* context);
+    // Takes the last rename back.
+    void AbortRename(UlxContext* context);
+
+    // Where memory owned outside lies now; BadData for a size of 0 or memory that isn't external.
+    UlxStatus UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 size, u64 externalWord);
+
+    // Addresses of the usable range. PreviousStore has none (0) unless there was a rename.
+    u64 GpuAddress(UlxAccessType which = UlxAccessType::None) const;
+    u8* CpuAddress() const;
+    // The kernel's descriptor, its addresses moved to `offset` in the usable range.
+    pvn_memdesc MemDesc(u64 offset = 0) const;
+
+    u64 Size() const { return size; }  // with the base offset
+    u64 RequestedSize() const { return requestedSize; }
+    u32 BaseOffset() const { return baseOffset; }
+    u64 ExternalWord() const { return externalWord; }
+    UlxMemType Type() const { return type; }
+    UlxCpuCacheType CacheMode() const { return cacheMode; }
+    bool IsExternal() const { return external; }
+    bool IsMapped() const { return mapped; }
+    bool HasPreviousStore() const { return previousStore != nullptr; }
+
+    // What the memory is for, in listings of the kernel: its type, and the text if there is one.
+    void SetDescString(const char* format = nullptr, ...) __attribute__((format(printf, 2, 3)));
+
+    // Of all contexts together: Pending if any is, else Busy, else Retired. Reads look at writes only.
+    UlxTimestampStatus UsageStatus(UlxContext* context, UlxAccessType access) const;
+    UlxTimestampStatus UsageStatusCurrentContext(UlxContext* context, UlxAccessType access) const;
+    bool IsBusy(UlxContext* context) const;
+    void WaitOnTimestamp(UlxContext* context);
+
+    // The context's latest use; without an id if it never used the memory.
+    UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
+    // Flushes since then; -2 when that can't be told.
+    i32 TimestampAge(UlxContext* context) const;
+
+    // What the commands that the context has recorded and not submitted do with the memory. `which` may be
+    // PreviousStore.
+    bool IsReadCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
+    bool IsWrittenCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
+    // One of the By... bits; None also when nobody writes.
+    UlxAccessType GetLastWriter(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
+    // The latest render bucket that reads or writes it; kUlxInvalidBucketId if none does.
+    u32 GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const;
+    // Whether no render bucket reads (writes) it.
+    bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
+    bool IsWrittenAsyncOnlyCurrentContext(UlxContext* context,
+                                          UlxAccessType which = UlxAccessType::None) const;
+
+protected:
+    UlxGfxMem() = default;
+    virtual ~UlxGfxMem();
+    UlxGfxMem(const UlxGfxMem&) = delete;
+    UlxGfxMem& operator=(const UlxGfxMem&) = delete;
+
+    virtual UlxStatus HwInit() { return UlxStatus::Ok; }
+    virtual void HwUnmap(UlxContext* context) {}
+    virtual void HwDestroy(UlxContext* context) {}
+
+private:
+    friend class UlxCmdMgr;
+
+    UlxMemStore* Store(UlxAccessType which) const {
+        return UlxHas(which, UlxAccessType::PreviousStore) ? previousStore : store;
+    }
+    UlxMemStore* AllocateStore(UlxContext* context, UlxCpuCacheType cacheMode) const;
+    UlxStatus AllocateShadow();
+    void DropStore(UlxContext* context, UlxMemStore* store);
+    void FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
+
+    void CheckSharing(UlxContext* context) const;
+
+    static constexpr u32 kNoCreator = ~0u;
+
+    std::atomic<u32> refCount{1};
+    u32 creatorId = kNoCreator;  // context id
+    UlxDevice* device = nullptr;
+    UlxMemStore* store = nullptr;
+    UlxMemStore* previousStore = nullptr;
+    u64 size = 0;
+    u64 requestedSize = 0;
+    u64 externalWord = 0;
+    u32 baseOffset = 0;
+    u32 kernelFlags = 0;  // but for the cache mode
+    UlxMemType type = UlxMemType::GfxMem;
+    UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
+    UlxCpuCacheType previousCacheMode = UlxCpuCacheType::Default;
+    bool external = false;
+    bool renamable = false;
+    bool mapped = false;
+    UlxAccessType mappedAccess = UlxAccessType::None;
+    u64 mappedStart = 0;  // in the whole allocation
+    u64 mappedLength = 0;
+    u8* shadow = nullptr;  // what the CPU sees of Shadowed memory
+};

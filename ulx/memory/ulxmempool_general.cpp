@@ -1,0 +1,161 @@
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/memory/ulxmemstore.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/util/ulxmem.h"
+
+constexpr u32 kSmallestClass = 4096;  // bytes; the next ones are powers of two
+
+// Stores of one size class, or all that are larger than any class; the oldest first.
+struct UlxMemPoolGeneral::Bin {
+    UlxQueue<UlxMemStore> stores;
+    u32 capacity;
+};
+
+UlxStatus UlxMemPoolGeneral::Create(UlxContext* context, UlxMemPoolGeneral** pool) {
+    *pool = nullptr;
+    UlxMemPoolGeneral* made = new UlxMemPoolGeneral(context);
+    if (!made) return UlxStatus::OutOfMemory;
+    return UlxFinishCreate(made->Init(), made, pool);
+}
+
+UlxStatus UlxMemPoolGeneral::Init() {
+    const UlxSettings& settings = *context->settings;
+    if (settings.generalPoolMaxSize < kSmallestClass || settings.nullDriverMode != 0 ||
+        context->traits.internal) {
+        return UlxStatus::Ok;
+    }
+    classCount = u32(std::bit_width(settings.generalPoolMaxSize / kSmallestClass));
+    u32 binCount = classCount + 1;
+    bins = UlxCallocArray<Bin>(2 * binCount, UlxMemType::GL);
+    if (!bins) return UlxStatus::OutOfMemory;
+    for (u32 set = 0; set < 2; ++set) {
+        Bin* first = bins + set * binCount;
+        for (u32 i = 0; i < classCount; ++i) {
+            first[i].capacity = settings.generalPoolSlotsBase << (classCount - 1 - i);
+        }
+        first[classCount].capacity = settings.generalPoolLargeCount;
+    }
+    return UlxStatus::Ok;
+}
+
+void UlxMemPoolGeneral::Disable() {
+    GarbageCollect(true);
+    while (UlxMemStore* store = retiring.TakeFirst()) store->Free(context, true);
+    UlxFree(bins);
+    bins = nullptr;
+}
+
+void UlxMemPoolGeneral::Destroy() {
+    Disable();
+    delete this;
+}
+
+u64 UlxMemPoolGeneral::LargestClass() const {
+    return IsEnabled() ? u64(kSmallestClass) << (classCount - 1) : 0;
+}
+
+// Null for a size that the pool doesn't keep.
+UlxMemPoolGeneral::Bin* UlxMemPoolGeneral::FindBin(u64 size, UlxMemType type) const {
+    if (!IsEnabled()) return nullptr;
+    u32 bin = classCount;
+    if (size <= LargestClass()) {
+        if (size < kSmallestClass || !std::has_single_bit(size)) return nullptr;
+        bin = u32(std::countr_zero(size / kSmallestClass));
+    }
+    return bins + (type == UlxMemType::GLCommand ? 0 : classCount + 1) + bin;
+}
+
+UlxMemStore* UlxMemPoolGeneral::GetMemory(u64 size, UlxMemType type, u32 kernelFlags) {
+    if (size == 0 || size > UINT32_MAX) return nullptr;
+    if (size <= LargestClass()) size = std::bit_ceil(std::max(size, u64(kSmallestClass)));
+    UlxMemStore* store = TakeCached(FindBin(size, type), size, kernelFlags);
+    if (store) {
+        store->Reuse(type, kernelFlags);
+    } else {
+        store = AllocateFromKernel(u32(size), type, kernelFlags);
+    }
+    if (store && context->settings->zeroFillAllocations) {
+        std::memset(reinterpret_cast<void*>(store->memory.hostptr), 0, store->memory.size);
+    }
+    return store;
+}
+
+// The oldest store that fits, unless one before it is still in use.
+UlxMemStore* UlxMemPoolGeneral::TakeCached(Bin* bin, u64 size, u32 kernelFlags) {
+    UlxMemStore* previous = nullptr;
+    for (UlxMemStore* store = bin ? bin->stores.First() : nullptr; store; store = store->next) {
+        if (store->size == size) {
+            if (store->IsBusy(context)) return nullptr;
+            if (((store->kernelFlags ^ kernelFlags) & ~kUlxKernelTypeMask) == 0) {
+                return bin->stores.TakeAfter(previous);
+            }
+        }
+        previous = store;
+    }
+    return nullptr;
+}
+
+UlxMemStore* UlxMemPoolGeneral::AllocateFromKernel(u32 size, UlxMemType type, u32 kernelFlags) {
+    FreeRetired();
+    UlxDevice* device = context->device;
+    UlxMemStore* store = UlxMemStore::Create(device, type);
+    if (!store) return nullptr;
+    store->size = size;
+    store->kernelFlags = kernelFlags;
+    for (u32 attempt = 0;; ++attempt) {
+        if (device->pvn.memoryAlloc(device->pvnDevice, size, kernelFlags, &store->memory) == 0) return store;
+        store->memory = {};
+        UlxCmdMgr* cmdMgr = context->cmdMgr;
+        if (!cmdMgr) break;
+        if (attempt == 0) {
+            context->RunMempoolGarbageCollection(false);
+        } else if (attempt == 1) {
+            context->RunMempoolGarbageCollection(true);
+        } else if (attempt == 2) {
+            cmdMgr->Flush(UlxFlushReason::OutOfSpace);
+        } else if (attempt == 3) {
+            cmdMgr->WaitForAllSubmitted();
+            context->RunMempoolGarbageCollection(true);
+        } else {
+            break;
+        }
+    }
+    store->Free(context, true);
+    return nullptr;
+}
+
+void UlxMemPoolGeneral::ReturnMemory(UlxMemStore* store) {
+    Bin* bin = store->external ? nullptr : FindBin(store->size, store->type);
+    if (!bin || bin->capacity == 0) return Free(store);
+    if (bin->stores.Count() == bin->capacity) Free(bin->stores.TakeFirst());
+    if (context->settings->gpuMemDescriptions) store->Describe("Pool");
+    bin->stores.Append(store);
+}
+
+void UlxMemPoolGeneral::Free(UlxMemStore* store) {
+    if (!store->Free(context, false)) retiring.Append(store);
+}
+
+void UlxMemPoolGeneral::FreeRetired() {
+    for (u32 left = retiring.Count(); left != 0; --left) Free(retiring.TakeFirst());
+}
+
+u32 UlxMemPoolGeneral::GarbageCollect(bool aggressive) {
+    FreeRetired();
+    u32 freed = 0;
+    for (u32 i = 0; IsEnabled() && i < 2 * (classCount + 1); ++i) {
+        UlxQueue<UlxMemStore>& stores = bins[i].stores;
+        for (u32 left = aggressive ? stores.Count() : 1; left != 0 && stores.First(); --left) {
+            Free(stores.TakeFirst());
+            ++freed;
+        }
+    }
+    return freed;
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <atomic>
+
+#include "pvn.h"
+#include "ulx/memory/ulxgfxmem.h"
+#include "ulx/util/ulxthreads.h"
+
+class UlxDevice;
+
+// The kernel's allocation flags for a memory type, and the bits that they take.
+constexpr u32 kUlxKernelTypeMask = 0xFF00;
+u32 UlxKernelTypeFlags(UlxMemType type);
+
+// The memory that a UlxGfxMem has at one time, and how far the contexts are with it. After a rename the
+// UlxGfxMem has another store.
+//
+// A store is held by its UlxGfxMem and by every context that has recorded commands with it and not submitted
+// them. So once nobody holds it, only submitted work can still use it, and the memory goes to the pool of
+// released memory, or back to the kernel, when the GPU is done.
+class UlxMemStore {
+public:
+    // Null when memory is short.
+    static UlxMemStore* Create(UlxDevice* device, UlxMemType type);
+
+    void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
+    // The context, if there is one, serves the release.
+    void DecRefCount(UlxContext* context);
+
+    // For the pool of released memory: the store has a holder again, or the memory goes back where it came
+    // from, and the store is deleted. Unless it may wait for the GPU, Free can answer false: not yet.
+    void Reuse(UlxMemType type, u32 kernelFlags);
+    bool Free(UlxContext* context, bool wait);
+
+    // What the memory is for, in listings of the kernel.
+    void Describe(const char* text);
+
+    // Commands recorded under `timestamp` use the memory.
+    UlxStatus NoteUse(const UlxTimestamp& timestamp, UlxAccessType access);
+    // What an access of that kind has to wait for: the context's latest write, or its latest use. Without an
+    // id if there is none.
+    UlxTimestamp LatestUse(const UlxContext* context, UlxAccessType access) const;
+    // Of all contexts: Pending if any is, else Busy, else Retired.
+    UlxTimestampStatus Status(UlxContext* context, UlxAccessType access);
+    bool IsBusy(UlxContext* context);
+    void Wait(UlxContext* context);
+
+    pvn_memdesc memory = {};
+    u64 size = 0;  // as it was asked for
+    u32 kernelFlags = 0;
+    UlxMemType type;
+    bool external = false;
+    UlxGfxMemOwner owner;
+    UlxMemStore* next = nullptr;  // in a pool
+
+private:
+    // What one context does with the memory.
+    struct Use {
+        UlxContext* context;
+        u32 contextId;
+        u64 read;  // positions, see UlxTimestamp
+        u64 write;
+        bool retired;  // the place is free for another context
+
+        UlxTimestamp Before(UlxAccessType access) const;
+    };
+
+    UlxMemStore(UlxDevice* device, UlxMemType type) : type(type), device(device) {}
+    ~UlxMemStore();
+
+    bool GetUse(u32 index, UlxAccessType access, UlxTimestamp* timestamp) const;
+    UlxTimestampStatus StatusOfUse(UlxContext* context, u32 index, const UlxTimestamp& timestamp);
+    bool NoteUseInPlace(const UlxTimestamp& timestamp, UlxAccessType access);
+    UlxStatus AddPlaces();
+
+    static constexpr u32 kUsesInside = 2;
+
+    UlxDevice* device;
+    std::atomic<u32> refCount{1};
+    mutable UlxMutex useMutex{UlxMutexLevel::MemoryUse};  // guards what follows
+    Use* uses = usesInside;
+    u32 useCount = 0;
+    u32 useCapacity = kUsesInside;
+    Use usesInside[kUsesInside] = {};
+};

@@ -1,0 +1,215 @@
+#include "ulx/resource/ulxresource.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/util/ulxmem.h"
+
+UlxStatus UlxResource::Create(const UlxResourceCreateData& data, UlxResource** resource) {
+    *resource = nullptr;
+    UlxResource* made = data.context->device->hwFactory->HwCreateResource(data.memoryType);
+    if (!made) return UlxStatus::OutOfMemory;
+    return UlxFinishCreate(made->Init(data), made, resource, data.context);
+}
+
+UlxStatus UlxResource::Init(const UlxResourceCreateData& data) {
+    const UlxSettings& settings = *data.context->settings;
+    kind = data.kind;
+    flags = data.flags;
+    cacheMode = data.cacheMode;
+    memoryType = data.memoryType;
+    levelMajor = u32(settings.subResourceMipOrder) != 0;
+    if (const UlxStatus status = HwInit(data); status != UlxStatus::Ok) return status;
+
+    const u32 limit = MaxLevelCount(settings);
+    const bool hasLevels = kind != UlxDimensionType::None && kind != UlxDimensionType::External;
+    levelCount = hasLevels && data.levelCount ? data.levelCount : limit;
+    if (levelCount > limit) return UlxStatus::Unsupported;
+
+    const u32 count = levelCount * LayerCount();
+    subResources = UlxCallocArray<UlxSubResource*>(count, memoryType);
+    memories = UlxCallocArray<UlxGfxMem*>(count, memoryType);
+    if (!subResources || !memories) return UlxStatus::OutOfMemory;
+    slotCount = count;
+    return UlxStatus::Ok;
+}
+
+u32 UlxResource::MaxLevelCount(const UlxSettings& settings) const {
+    u32 size = 1;
+    switch (kind) {
+        case UlxDimensionType::Tex2D:
+        case UlxDimensionType::Tex2DArray:
+            size = settings.maxTextureSize;
+            break;
+        case UlxDimensionType::Tex3D:
+            size = settings.max3dTextureSize;
+            break;
+        case UlxDimensionType::CubeMap:
+        case UlxDimensionType::CubeMapArray:
+            size = settings.maxCubeMapTextureSize;
+            break;
+        default:
+            break;
+    }
+    return std::max(u32(std::bit_width(size)), 1u);
+}
+
+void UlxResource::Destroy(UlxContext* context) {
+    if (companion) companion->Destroy(context);
+    for (u32 slot = 0; slot < slotCount; ++slot) {
+        SetSubResource(context, slot, nullptr);
+        // Adopted memory may be there without an image.
+        if (memories[slot]) SetGfxMem(context, slot, nullptr);
+    }
+    UlxFree(subResources);
+    UlxFree(memories);
+    delete this;
+}
+
+u32 UlxResource::CalcSubResIndex(u32 level, u32 layer) const {
+    switch (kind) {
+        case UlxDimensionType::Tex2D:
+        case UlxDimensionType::Tex3D:
+        case UlxDimensionType::Tex2DArray:
+        case UlxDimensionType::CubeMapArray:
+            return level;
+        case UlxDimensionType::CubeMap:
+            // Or it would be the place of another face.
+            if (level >= levelCount || layer >= kUlxCubemapFaces) return kNoSlot;
+            return levelMajor ? level * kUlxCubemapFaces + layer : level + levelCount * layer;
+        default:
+            return 0;
+    }
+}
+
+u32 UlxResource::NumLayers(u32 slot) const {
+    if (kind == UlxDimensionType::CubeMap) return kUlxCubemapFaces;
+    const UlxSubResource* image = SubResource(slot);
+    return image ? image->depth : 0;
+}
+
+u64 UlxResource::AllocOffset(u32 slot) const {
+    const UlxSubResource* image = SubResource(slot);
+    return image ? image->planes[0].offset : 0;
+}
+
+u64 UlxResource::ImageOffset(u32 slot, u32 plane, u32 layer) const {
+    const UlxSubResource* image = SubResource(slot);
+    if (!image) return 0;
+    return image->planes[plane].offset - image->planes[0].offset + layer * image->planes[plane].layerSize;
+}
+
+bool UlxResource::HasSingleMipLevel() const {
+    if (levelCount == 1) return true;
+    const auto defined = std::count_if(
+        subResources, subResources + slotCount,
+        [](const UlxSubResource* image) { return image && image->flags & UlxSubResourceFlag::kDefined; });
+    return defined == 1 || u32(defined) == LayerCount();
+}
+
+u32 UlxResource::AdjustSampleCount(UlxContext* context, const UlxFormat& format, u32 samples) {
+    if (samples == 0) return 0;
+    constexpr u32 kMaxCounts = 256;
+    i32 counts[kMaxCounts];  // the highest first
+    u32 count = std::min(context->device->formatUtils->GetMsaaSamplesSupported(&format, kMaxCounts, counts),
+                         kMaxCounts);
+    while (count > 0) {
+        const u32 supported = u32(counts[--count]);
+        if (supported >= samples) return supported;
+    }
+    return 0;
+}
+
+UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data) {
+    const u32 slot = CalcSubResIndex(data.level, data.layer);
+    if (slot >= slotCount) return UlxStatus::Failed;
+    UlxSubResource* made = HwAllocSubResource();
+    if (!made) return UlxStatus::OutOfMemory;
+    UlxStatus status = InitSubResource(data, made);
+    if (status == UlxStatus::Ok && HwSurfaceMaxMemSize(data.context, made, memoryType) < made->size) {
+        status = UlxStatus::OutOfMemory;
+    }
+    if (status != UlxStatus::Ok) {
+        FreeRecord(data.context, made);
+        return status;
+    }
+    made->flags |= UlxSubResourceFlag::kDefined;
+    SetSubResource(data.context, slot, made);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::InitSubResource(const UlxSubResourceCreateData& data, UlxSubResource* subResource) {
+    subResource->width = data.width;
+    subResource->height = data.height;
+    subResource->depth = data.depth;
+    subResource->format = *data.format;
+    subResource->owner = data.owner;
+    subResource->samples = AdjustSampleCount(data.context, *data.format, data.samples);
+    subResource->fixedSampleLocations = data.fixedSampleLocations;
+    subResource->level = data.level;
+    subResource->layer = data.layer;
+    subResource->renderToTextureSamples =
+        AdjustSampleCount(data.context, *data.format, data.renderToTextureSamples);
+    subResource->rotation = data.rotation;
+    subResource->tileMode = flags & UlxResourceFlag::kTiled ? tileMode : UlxTileMode::Linear;
+    SetupSubResourcePlanes(data.context, subResource);
+    return HwInitSubResource(data.context, subResource);
+}
+
+// What the hardware layer starts from: the planes as large as their pixels need.
+void UlxResource::SetupSubResourcePlanes(UlxContext* context, UlxSubResource* subResource) const {
+    const UlxFormatUtils* formatUtils = context->device->formatUtils;
+    const _ZEBPIXELFORMAT pixelFormat = subResource->format.pixelFormat;
+    subResource->planeCount =
+        formatUtils->HwHasSeparateDepthStencilPlane(pixelFormat) ? 2 : UlxPixelInfo(pixelFormat).planes;
+    for (u32 i = 0; i < subResource->planeCount; ++i) {
+        UlxFormat format;
+        formatUtils->GetPlaneFormat(&subResource->format, i, &format);
+        const UlxImageSize size = UlxFormatUtils::GetPlaneAdjustedImageSize(
+            pixelFormat, i, {subResource->width, subResource->height, UlxElementSize(format.pixelFormat)});
+        subResource->planes[i].elementSize = size.bytesPerElement;
+        subResource->planes[i].width = size.width;
+        subResource->planes[i].height = size.height;
+    }
+}
+
+void UlxResource::FreeRecord(UlxContext* context, UlxSubResource* subResource) const {
+    HwFreeSubResource(context, subResource);
+    UlxFree(subResource);
+}
+
+void UlxResource::SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource) {
+    if (subResource) subResource->slot = slot;
+    UlxSubResource* old = std::exchange(subResources[slot], subResource);
+    if (old) {
+        SetGfxMem(context, slot, nullptr);
+        FreeRecord(context, old);
+    }
+    state |= UlxResourceState::kSlotsChanged;
+    NoteChange();
+}
+
+void UlxResource::DestroySubResource(UlxContext* context, u32 slot) {
+    if (SubResource(slot)) SetSubResource(context, slot, nullptr);
+}
+
+UlxStatus UlxResource::AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource) {
+    if (!(flags & UlxResourceFlag::kAdoptsStorage)) return UlxStatus::Failed;
+    if (SubResource(slot) == subResource) return UlxStatus::Ok;
+    if (slot >= slotCount) return UlxStatus::Failed;
+    UlxSubResource* copy = nullptr;
+    if (subResource) {
+        copy = HwAllocSubResource();
+        if (!copy) return UlxStatus::OutOfMemory;
+        HwCopySubResource(copy, subResource);
+        copy->flags |= UlxSubResourceFlag::kDefined;
+    }
+    SetSubResource(context, slot, copy);
+    return UlxStatus::Ok;
+}

@@ -1,0 +1,322 @@
+#pragma once
+
+#include <atomic>
+#include <span>
+
+#include "ulx/memory/ulxgfxmem.h"
+#include "ulx/resource/ulxsubresource.h"
+
+enum class UlxBltMsaaResolveType : u32;
+struct BltSurface;
+struct surface_metadata;
+struct UlxSettings;
+struct UlxBox;
+struct UlxClearValues;
+class UlxCmdMgr;
+class UlxResource;
+struct UlxSurfaceAccessDesc;
+
+// UlxResource::flags: what its owner wants.
+namespace UlxResourceFlag {
+constexpr u32 kAdoptsStorage = 1u << 0;   // images and memory come from other resources; it allocates none
+constexpr u32 kRenamable = 1u << 1;       // an update may give it fresh memory instead of waiting for the GPU
+constexpr u32 kTiled = 1u << 2;           // where the GPU can
+constexpr u32 kProtected = 1u << 3;       // the CPU can't read the memory
+constexpr u32 kAllLevels = 1u << 4;       // get memory with the first use by the GPU
+constexpr u32 kAllLevelsIfSet = 1u << 5;  // the same, if the setting allocFullMipChainOnFirstUse is on
+constexpr u32 kStaysMapped = 1u << 6;     // perhaps while the GPU works, so that its memory can't be replaced
+}  // namespace UlxResourceFlag
+
+// UlxResource::state: what happened to it.
+namespace UlxResourceState {
+constexpr u32 kCopyPending = 1u << 0;     // packed images still lie in the memory that a rename replaced
+constexpr u32 kWritten = 1u << 1;         // since the single-sampled companion was resolved
+constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in tile memory alone; it gets memory if that is stored
+constexpr u32 kRangePrepared = 1u << 3;   // had memory before: no more levels are added to what is used
+constexpr u32 kSlotsChanged = 1u << 4;    // since the levels were packed
+constexpr u32 kWrittenByAsyncBlit = 1u << 5;
+}  // namespace UlxResourceState
+
+struct UlxResourceCreateData {
+    UlxContext* context = nullptr;
+    UlxDimensionType kind = UlxDimensionType::None;  // None for buffers
+    u32 levelCount = 0;                              // 0: as many as the largest image can have
+    u32 flags = 0;                                   // UlxResourceFlag
+    UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
+    UlxMemType memoryType = UlxMemType::Any;
+};
+
+struct UlxSubResourceCreateData {
+    UlxContext* context = nullptr;
+    u32 width = 0;  // bytes of a buffer
+    u32 height = 1;
+    u32 depth = 1;
+    const UlxFormat* format = nullptr;
+    void* owner = nullptr;
+    u32 level = 0;
+    u32 layer = 0;  // a UlxCubemapFace of cube maps
+    UlxRotationAngle rotation = UlxRotationAngle::None;
+    u32 samples = 0;  // the GPU may take more
+    u32 renderToTextureSamples = 0;
+    bool fixedSampleLocations = false;
+};
+
+// A plane of a layer, for the blit library.
+struct UlxBltSurfaceChoice {
+    u32 slot = 0;
+    u32 plane = 0;
+    u32 layer = 0;
+    bool allPlanes = false;  // `plane` doesn't matter then
+    bool bottomUp = false;
+    bool linearView = false;     // an sRGB image is taken as it is stored
+    bool previousStore = false;  // the memory that a rename replaced
+};
+
+// What a clear has covered.
+struct UlxClearedLayers {
+    u32 slot = 0;
+    u32 firstLayer = 0;
+    u32 layerCount = 0;
+    bool partial = false;   // not the whole of each layer
+    bool inBucket = false;  // its commands lie between draws
+};
+
+// What the window side may ask of a sub-resource's compression.
+enum class UlxExternalClientHwAttr : u32 {
+    Compression = 0,  // 1 or 0; to be set before there is memory
+    FlagMapping = 1,  // maps the compression flags: their CPU address
+    FlagUnmapping = 2,
+    FlagOffset0 = 3,  // of the three planes
+    FlagOffset1 = 4,
+    FlagOffset2 = 5,
+    NoFastClears = 6,
+};
+struct UlxExternalClientHwAttrValuePair {
+    UlxExternalClientHwAttr attribute;
+    u32 value;
+};
+
+// The GPU storage of a texture, renderbuffer, buffer or surface. It has a slot for each sub-resource: a
+// record that says what the image is, and the memory that it lies in. Memory comes with the first use by the
+// GPU; levels that are used together are packed into one piece then.
+//
+//     UlxResource* image = nullptr;
+//     status = UlxResource::Create({.context = context, .kind = UlxDimensionType::Tex2D}, &image);
+//     ...
+//     status = image->CreateSubResource({.context = context, .width = 64, .height = 64, .format = &format});
+//     ...
+//     status = image->PreparePackedGpuAccess(context, {.endLevel = 1, .endLayer = 1, .single = true});
+//     image->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
+//
+// Several contexts may use a resource at the same time: a preparation that has work to do locks the share
+// group.
+class UlxResource {
+public:
+    // Makes the object through the hardware factory. After a failure `resource` is null.
+    static UlxStatus Create(const UlxResourceCreateData& data, UlxResource** resource);
+    // For an object fresh from the factory. After a failure only Destroy may follow.
+    UlxStatus Init(const UlxResourceCreateData& data);
+
+    // Releases everything it owns and deletes the object.
+    virtual void Destroy(UlxContext*);
+    virtual ~UlxResource() = default;
+
+    // The operations of the hardware layer. Those with a body are for GPUs that lack the feature.
+
+    // A zeroed record with room for the hardware layer's part; null when memory is short. HwFreeSubResource
+    // releases what that part holds, but not the record.
+    virtual UlxSubResource* HwAllocSubResource() const = 0;
+    virtual void HwFreeSubResource(UlxContext*, UlxSubResource*) const = 0;
+    // Chooses the tile mode of tiled sub-resources.
+    virtual UlxStatus HwInit(const UlxResourceCreateData&) = 0;
+    // Lays the image out: size, alignment, tile mode, and the planes, of which the extent is known.
+    virtual UlxStatus HwInitSubResource(UlxContext*, UlxSubResource*) = 0;
+    // The largest size that memory for the image may have.
+    virtual u64 HwSurfaceMaxMemSize(UlxContext*, const UlxSubResource*, UlxMemType) const = 0;
+    // Lays the levels out behind each other in common memory. Face 0 of a cube map takes the others with it.
+    virtual void HwPackMipmapArray(u32 firstLevel, u32 lastLevel, u32 face) = 0;
+    virtual u64 HwCalcPackedMipmapArraySize(UlxContext*, u32 firstLevel, u32 lastLevel) const = 0;
+    // Whether the GPU can use an image that was laid out elsewhere.
+    virtual bool HwValidateSubResource(const UlxSubResource*) const = 0;
+
+    // For compression flags with memory of their own.
+    virtual void HwPackFlagBufferMipmapArray(UlxContext*, u32 firstLevel, u32 lastLevel, u32 face) {}
+    virtual u64 HwCalcPackedFlagBufferMipmapArraySize(u32 firstLevel, u32 lastLevel) const { return 0; }
+    virtual UlxGfxMem* HwPackedFlagBufferGfxMem() const { return nullptr; }
+    virtual UlxStatus HwAcquireFlagBufferGfxMem(UlxContext*, u32 slot, UlxGfxMem*) {
+        return UlxStatus::Failed;
+    }
+    virtual void HwSetFlagBufferGfxMem(UlxContext*, u32 slot, UlxGfxMem*) {}
+    virtual UlxGfxMem* HwGetFlagBufferGfxMem(u32 slot) const { return nullptr; }
+    virtual bool HwIsSeparateFlagBuffer(u32 slot) const { return false; }
+    virtual u64 HwFlagBufferOffset(u32 slot, u32 plane, u32 layer) const { return 0; }
+    virtual u64 HwFlagBufferSize(u32 slot) const { return 0; }
+    virtual u32 HwFlagBufferBaseAlignment() const { return 0; }
+
+    // Where in fresh memory of that size the images should begin, in bytes.
+    virtual u32 HwCalcAddressOffset(UlxContext*, u64 size, bool isFlagBuffer) { return 0; }
+    virtual void HwNotifyClear(UlxContext*, const UlxClearValues&, const UlxClearedLayers&) {}
+    // The slot has other memory; idle: no GPU work uses it.
+    virtual void HwInitSubResourceGfxMem(UlxContext*, u32 slot, bool idle) {}
+    // Only puts the memory into the slot, and takes no reference.
+    virtual void HwSetGfxMem(UlxContext*, u32 slot, UlxGfxMem* memory) { memories[slot] = memory; }
+    // Adds what is compressed to the description of a surface.
+    virtual void HwSetupBltSurface(UlxContext*, const UlxBltSurfaceChoice&, BltSurface*) const {}
+    virtual void HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const { *to = *from; }
+    // A blit has written the image.
+    virtual void HwNotifyBlt(u32 slot) {}
+    // The image will be rendered with that many samples.
+    virtual void HwNotifyMSAARenderToTexture(UlxContext*, u32 slot, u32 samples) = 0;
+    // Whether the memory holds compressed pixels now, and whether it ever may.
+    virtual bool HwIsCompressed(UlxContext*, u32 slot) const { return false; }
+    virtual bool HwCompressionEnabled(u32 slot) const { return false; }
+    virtual void HwSetSubResourceCompressed(u32 slot, bool compressed) {}
+    // Ends with the first value that is refused.
+    virtual UlxStatus HwSetAttributeList(UlxContext*, u32 slot,
+                                         std::span<const UlxExternalClientHwAttrValuePair>) {
+        return UlxStatus::Failed;
+    }
+    virtual UlxStatus HwSetAttribute(UlxContext*, u32 slot, UlxExternalClientHwAttr, u32 value) {
+        return UlxStatus::Failed;
+    }
+    virtual UlxStatus HwGetAttribute(UlxContext*, u32 slot, UlxExternalClientHwAttr, u64* value) {
+        return UlxStatus::Failed;
+    }
+    virtual void HwDumpAuxiliaryBuffers(UlxContext*, const char* namePrefix, u32 slot) {}
+    virtual UlxStatus HwImportSurfaceMetadata(UlxContext*, const surface_metadata*) = 0;
+
+    // The slot of an image; null for what is missing there, also when there is no such slot.
+    u32 CalcSubResIndex(u32 level, u32 layer) const;
+    UlxSubResource* SubResource(u32 slot) const { return slot < slotCount ? subResources[slot] : nullptr; }
+    UlxGfxMem* GfxMem(u32 slot) const { return slot < slotCount ? memories[slot] : nullptr; }
+    // Faces of a cube map, else layers or slices; 0 for what is missing.
+    u32 NumLayers(u32 slot) const;
+    // Where an image begins in its memory, and from there one of its layers; 0 for what is missing.
+    u64 AllocOffset(u32 slot) const;
+    u64 ImageOffset(u32 slot, u32 plane, u32 layer) const;
+    // Whether no more than one level is defined.
+    bool HasSingleMipLevel() const;
+    // The smallest number of samples that the GPU supports and that is no less; 0 when there is none.
+    static u32 AdjustSampleCount(UlxContext* context, const UlxFormat& format, u32 samples);
+
+    // Puts the description of a new image into its slot, without memory. After a failure the slot is
+    // unchanged.
+    UlxStatus CreateSubResource(const UlxSubResourceCreateData& data);
+    void DestroySubResource(UlxContext* context, u32 slot);
+    // For a resource that adopts storage: a copy of the description, and a reference on the memory. Null
+    // empties the slot. Failed for other resources.
+    UlxStatus AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource);
+    UlxStatus AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
+
+    // Before commands use the images: gives them memory and completes their contents.
+    UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
+    // The commands that are being recorded use them.
+    void UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access);
+    void UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,
+                                     UlxAccessType access);
+
+    // The ways in which UlxContext::UpdateSubResource writes pixels: to memory that the GPU doesn't use, to
+    // fresh memory, or by a copy on the GPU. A rename copies what the box leaves out; without a source it
+    // only replaces the memory, and Failed means that it can't. Forced: even if the GPU doesn't use the
+    // memory.
+    UlxStatus UpdateSubResourceDirect(UlxContext* context, u32 slot, const UlxBox& box,
+                                      const UlxSurfaceAccessDesc& source);
+    enum class Rename { IfBusy, Forced };
+    UlxStatus UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
+                                      const UlxSurfaceAccessDesc* source, Rename rename);
+    UlxStatus UpdateSubResourceDeferred(UlxContext* context, u32 slot, const UlxBox& box,
+                                        const UlxSurfaceAccessDesc& source);
+    // Does the copies that a rename has put off; but if the other levels are about to be made from that of
+    // `baseSlot`, there's nothing to copy.
+    static constexpr u32 kNoSlot = ~0u;
+    UlxStatus ExecuteDeferredSubResourceCopy(UlxContext* context, u32 baseSlot = kNoSlot);
+
+    // Gives an image the compressed layout that it may have.
+    UlxStatus CompressSubResource(UlxContext* context, u32 slot);
+    // Gives all images the layout that the flag kTiled says, after it has changed.
+    UlxStatus CopySubResourcesForTilingChange(UlxContext* context);
+    // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
+    // sample a pixel. Null for other resources, and when memory is short.
+    UlxResource* SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve);
+    // Takes the layout of a surface that another driver has made.
+    UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata* metadata);
+    // Writes the images to files, for debugging.
+    void Dump(UlxContext* context, const char* namePrefix, const UlxSubResourceRange& range, bool fromWindow);
+
+    UlxDimensionType kind = UlxDimensionType::None;
+    u32 levelCount = 0;
+    u32 flags = 0;               // UlxResourceFlag
+    std::atomic<u32> state = 0;  // UlxResourceState; contexts add to it while others prepare the resource
+    UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
+    UlxMemType memoryType = UlxMemType::Any;
+    UlxTileMode tileMode = UlxTileMode::Linear;  // of tiled sub-resources
+    // In the slots of a cube map the faces of a level lie together, else the levels of a face.
+    bool levelMajor = false;
+
+    u32 slotCount = 0;
+    UlxSubResource** subResources = nullptr;  // owned
+    UlxGfxMem** memories = nullptr;           // with a reference each
+    UlxSubResourceRange packedRange;          // the images that share memory
+    // Grows with every change of a slot, so that others notice it.
+    std::atomic<u32> changeCount = 1;
+
+    UlxResource* companion = nullptr;  // owned; see SingleSampledResource
+    u32 companionSlot = 0;
+
+protected:
+    UlxResource() = default;
+    UlxResource(const UlxResource&) = delete;
+    UlxResource& operator=(const UlxResource&) = delete;
+
+private:
+    u32 MaxLevelCount(const UlxSettings& settings) const;
+    u32 LayerCount() const { return kind == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
+
+    UlxStatus InitSubResource(const UlxSubResourceCreateData& data, UlxSubResource* subResource);
+    void SetupSubResourcePlanes(UlxContext* context, UlxSubResource* subResource) const;
+    void FreeRecord(UlxContext* context, UlxSubResource* subResource) const;
+    // The slot's old record goes, with the memory that was made for it.
+    void SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource);
+    void SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
+    void NoteChange() {
+        ++changeCount;
+        allPrepared.store(false, std::memory_order_relaxed);
+    }
+
+    // Levels that go together: each is half as large as the one before, in the same format.
+    const UlxSubResource* FirstOfLevel(u32 level) const;
+    // The first image of the range; null when there is none, or no range.
+    const UlxSubResource* BaseOf(const UlxSubResourceRange& range) const;
+    bool IsConsistent(const UlxSubResource& base, const UlxSubResource& other) const;
+    bool IsRangePackable(const UlxSubResourceRange& range) const;
+    // To the whole mip chain around the range; without such a chain it stays as it is.
+    UlxSubResourceRange ExpandConsistentRange(const UlxSubResourceRange& range) const;
+    // Creates what the range lacks.
+    UlxStatus AllocMipmapArray(UlxContext* context, const UlxSubResourceRange& range);
+
+    bool IsAllPrepared() const;
+    UlxStatus CreateGfxMem(UlxContext* context, u64 size, u32 alignment, bool isFlagBuffer,
+                           UlxGfxMem** memory);
+    UlxStatus AllocGfxMem(UlxContext* context, u32 slot);
+    UlxStatus AllocGfxMemForRange(UlxContext* context, const UlxSubResourceRange& range);
+
+    // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
+    // it never did.
+    template <class Function>
+    bool ForEachSlot(const UlxSubResourceRange& range, const Function& function) const;
+
+    // No preparation has anything to do until a slot changes.
+    std::atomic<bool> allPrepared = false;
+};
+
+template <class Function>
+bool UlxResource::ForEachSlot(const UlxSubResourceRange& range, const Function& function) const {
+    for (u32 layer = range.firstLayer; layer < range.endLayer; ++layer) {
+        for (u32 level = range.firstLevel; level < range.endLevel; ++level) {
+            const u32 slot = CalcSubResIndex(level, layer);
+            if (slot < slotCount && !function(slot)) return false;
+            if (range.single) return true;
+        }
+    }
+    return true;
+}

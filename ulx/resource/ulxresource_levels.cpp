@@ -1,0 +1,79 @@
+#include <algorithm>
+#include <bit>
+
+#include "ulx/resource/ulxresource.h"
+
+namespace {
+u32 NextLevelSize(u32 size) {
+    return std::max(size >> 1, 1u);
+}
+}  // namespace
+
+// The first face that a cube map has there.
+const UlxSubResource* UlxResource::FirstOfLevel(u32 level) const {
+    for (u32 layer = 0; layer < LayerCount(); ++layer) {
+        if (const UlxSubResource* image = SubResource(CalcSubResIndex(level, layer))) return image;
+    }
+    return nullptr;
+}
+
+bool UlxResource::IsConsistent(const UlxSubResource& base, const UlxSubResource& other) const {
+    const u32 below = other.level - base.level;
+    auto scaled = [below](u32 size) { return std::max(size >> below, 1u); };
+    return other.width == scaled(base.width) && other.height == scaled(base.height) &&
+           other.depth == (kind == UlxDimensionType::Tex3D ? scaled(base.depth) : base.depth) &&
+           other.format.pixelFormat == base.format.pixelFormat;
+}
+
+const UlxSubResource* UlxResource::BaseOf(const UlxSubResourceRange& range) const {
+    return range.IsEmpty() ? nullptr : SubResource(CalcSubResIndex(range.firstLevel, range.firstLayer));
+}
+
+bool UlxResource::IsRangePackable(const UlxSubResourceRange& range) const {
+    const UlxSubResource* base = BaseOf(range);
+    return base && ForEachSlot(range, [&](u32 slot) {
+               return !subResources[slot] || IsConsistent(*base, *subResources[slot]);
+           });
+}
+
+UlxSubResourceRange UlxResource::ExpandConsistentRange(const UlxSubResourceRange& range) const {
+    // The chain may begin where the range does, if the larger levels don't fit to it.
+    for (const u32 first : {0u, range.firstLevel}) {
+        const UlxSubResource* base = FirstOfLevel(first);
+        if (!base) continue;
+        const u32 depth = kind == UlxDimensionType::Tex3D ? base->depth : 1;
+        const u32 levels = u32(std::bit_width(std::max({base->width, base->height, depth, 1u})));
+        if (std::min(levels, levelCount) == 1 && kind != UlxDimensionType::CubeMap) return range;
+        const UlxSubResourceRange chain = {
+            .firstLevel = first, .endLevel = std::min(first + levels, levelCount), .endLayer = LayerCount()};
+        if (chain.Contains(range) && IsRangePackable(chain)) return chain;
+    }
+    return range;
+}
+
+UlxStatus UlxResource::AllocMipmapArray(UlxContext* context, const UlxSubResourceRange& range) {
+    const UlxSubResource* base = FirstOfLevel(range.firstLevel);
+    if (!base) return UlxStatus::Ok;
+    const UlxFormat format = base->format;
+    UlxSubResourceCreateData data = {.context = context,
+                                     .width = base->width,
+                                     .height = base->height,
+                                     .depth = base->depth,
+                                     .format = &format,
+                                     .owner = base->owner,
+                                     .samples = base->samples,
+                                     .fixedSampleLocations = base->fixedSampleLocations != 0};
+    for (data.level = range.firstLevel; data.level < range.endLevel; ++data.level) {
+        for (data.layer = range.firstLayer; data.layer < range.endLayer; ++data.layer) {
+            const u32 slot = CalcSubResIndex(data.level, data.layer);
+            if (SubResource(slot)) continue;
+            const UlxStatus status = CreateSubResource(data);
+            if (status != UlxStatus::Ok) return status;
+            subResources[slot]->flags &= ~UlxSubResourceFlag::kDefined;
+        }
+        data.width = NextLevelSize(data.width);
+        data.height = NextLevelSize(data.height);
+        if (kind == UlxDimensionType::Tex3D) data.depth = NextLevelSize(data.depth);
+    }
+    return UlxStatus::Ok;
+}

@@ -1,0 +1,213 @@
+#pragma once
+
+#include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/stream/ulxgfxreferences.h"
+#include "ulx/util/ulxthreads.h"
+
+class UlxCmdBatchProfiling;
+class UlxCmdDump;
+
+struct UlxCmdMgrCreateData {
+    UlxContext* context = nullptr;
+    u32 kernelContextFlags = 0;  // in addition to those of every context
+};
+
+// What the next submission is, for the kernel.
+namespace UlxSubmitFlag {
+constexpr u32 kPartOfFlush = 1u << 0;    // more submissions of the same flush follow
+constexpr u32 kPartOfFrame = 1u << 1;    // more submissions of the same frame may follow
+constexpr u32 kEndOfFrame = 1u << 2;     // a swap
+constexpr u32 kFrameMarker = 1u << 3;    // tells the end of a frame and has no work
+constexpr u32 kTimestampOnly = 1u << 4;  // its commands aren't run
+}  // namespace UlxSubmitFlag
+
+// Values of the setting nullDriverMode: how much of the work reaches the GPU, to measure the driver alone.
+enum class UlxIFHMode : u32 {
+    Off,
+    NoContext,      // GL commands do nothing
+    BuildOnly,      // commands are built and dropped
+    KernelIgnores,  // they are submitted, and the kernel drops them
+};
+
+struct UlxCmdMgrSubmitProperties {
+    UlxFlushReason reason;
+    u32 bucketCount;
+    u64 renderArea;  // pixels times samples of all surfaces
+};
+
+// The way of a context's work to the GPU. It owns the context's command streams, hands out their space, and
+// turns what is recorded into submissions, each with a timestamp. By these it tells everybody how far the GPU
+// is: memory that commands use is referenced, and free again once their timestamp has retired.
+//
+//     u32* cmd = context->cmdMgr->GetCmdSpace(UlxCmdBufType::Render, 3);
+//     ... write 3 words ...
+//     context->cmdMgr->GfxMemReferenced(texture, UlxAccessType::Read);
+//     context->cmdMgr->ConfirmVizAndRenderEntries();
+//     context->cmdMgr->Flush(UlxFlushReason::Api);
+//
+// Used on the thread of its context; timestamps may be asked for by every thread.
+class UlxCmdMgr {
+public:
+    static UlxStatus Create(const UlxCmdMgrCreateData& data, UlxCmdMgr** cmdMgr);
+    void Destroy();
+
+    // --- Command space
+
+    // Room for `dwords` words, all of which the caller writes. When the stream is full, the recorded work is
+    // submitted first; the record that is being written goes on behind it. Null only when there's no memory
+    // for more than kUlxLongestPacket words.
+    u32* GetCmdSpace(UlxCmdBufType type, u32 dwords) {
+        u32* space = cmdBufs[u32(type)]->GetSpace(dwords, false);
+        return space ? space : GetCmdSpaceAfterFlush(type, dwords);
+    }
+    // Null for streams that others own and for those that the settings leave out.
+    UlxCmdBuf* CmdBuf(UlxCmdBufType type) const { return cmdBufs[u32(type)]; }
+
+    // Ends a record (a draw, a clear, a blit): its commands, and all memory referenced so far, belong to the
+    // next submission. Most records are in the render and visibility streams, others in one stream of their
+    // own.
+    void ConfirmVizAndRenderEntries();
+    void ConfirmEntries(UlxCmdBufType type);
+
+    // There was no memory for a command. The next submission isn't run, since what follows may build on what
+    // is missing, and the context reports GL_OUT_OF_MEMORY.
+    void LoseCommands();
+    bool HasLostCommands() const { return lostCommands; }
+    // Room for a writer that can't stop; nothing ever reads it. Null for more than kUlxLongestPacket words.
+    u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? scratchCpu : nullptr; }
+    u64 ScratchGpuAddress() const { return scratch->GpuAddress(); }
+    // The same for memory that the lost commands refer to. Null costs only the command that needs it.
+    UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress);
+
+    // Slices of command streams in a render bucket; null when memory is short.
+    UlxBufferDesc* GetBufDescForBucket();
+    void RecycleBucketBufDesc(UlxBufferDesc* desc);
+
+    // --- Submission
+
+    // Submits everything that is recorded. What is recorded next has a later timestamp. A flush also comes by
+    // itself, with any request for command space or GPU memory that is short: a record that is being written
+    // then, or hasn't found its bucket yet, goes on behind it.
+    void Flush(UlxFlushReason reason);
+    bool IsFlushing() const { return flushing; }
+
+    // For the flush engine: submits what is confirmed in the main stream. When more submissions of the flush
+    // follow (partial), and there's no timestamp left for this one, its commands go with the next.
+    UlxStatus IssuePendingIB1s(UlxFlushReason reason, bool partial);
+    void SetSubmitProperties(const UlxCmdMgrSubmitProperties& properties);
+    u32 submitFlags = 0;  // UlxSubmitFlag, of the next submission only
+
+    void UpdateIFHModeFromSettings();
+    UlxCmdBatchProfiling* Profiling() const { return profiling; }
+
+    // --- Memory that commands use
+
+    // Call it before or after writing the command, but in the same record.
+    void GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access);
+    // For memory of the submission itself: command chunks, chained buffers.
+    void GfxMemConfirmed(UlxGfxMem* memory, UlxAccessType access) {
+        GfxMemReferenced(memory, access | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);
+    }
+    // Null when no recorded command uses the store.
+    UlxGfxReference* FindReference(const UlxMemStore* store) { return references.Find(store); }
+    // The bucket that will take the commands being recorded; null outside all buckets.
+    UlxBucketIdReference* bucketReference = nullptr;
+
+    // --- Timestamps
+
+    // What the work recorded now will carry.
+    UlxTimestamp CurrentTimestamp() const;
+    UlxTimestamp LastSubmittedTimestamp() const;
+    bool IsTimestampCurrent(const UlxTimestamp& timestamp) const {
+        return timestamp.Position() == CurrentTimestamp().Position();
+    }
+
+    // Without acrossContexts the answer for another context's timestamp is OtherContext.
+    UlxTimestampStatus TimestampStatus(const UlxTimestamp& timestamp, bool acrossContexts);
+    // Flushes since then; -2 when that can't be told, as for another context's.
+    i32 TimestampAge(const UlxTimestamp& timestamp) const;
+    // False when nothing was ever submitted.
+    bool WaitForAllSubmitted();
+
+    // The same for whoever may have no context: `current` is the one of this thread, or null.
+    static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
+                                              const UlxTimestamp& timestamp);
+    // Waits until the timestamp has retired, submitting its commands first if need be. Those of another
+    // context can't be submitted from here: then it doesn't wait.
+    static void WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp);
+    // Frees kernel memory as soon as the timestamp has retired.
+    static void FreeOnTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
+                                pvn_memdesc* memory);
+
+    u32 PvnDevice() const { return pvnDevice; }
+    u32 PvnContext() const { return pvnContext; }
+
+private:
+    explicit UlxCmdMgr(UlxContext* context) : context(context) {}
+    ~UlxCmdMgr() = default;
+
+    UlxStatus Init(u32 kernelContextFlags);
+    UlxStatus InitCmdBufs();
+    UlxStatus InitScratch();
+    u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
+
+    bool HasWork(UlxFlushReason reason);
+    void SkipFlush(UlxFlushReason reason);
+    void RunFlush(UlxFlushReason reason);
+    void ResetStreams();
+    void CollectMainStream();
+    UlxStatus Submit();
+    UlxStatus Issue(u32 flags, u32 count);
+    void ConfirmReferences();
+    void AnnounceReferences();
+    void ReleaseReferences();
+    bool HasUnbucketedEntries() const;
+    void SkipUnbucketedEntries();
+
+    bool SetPowerConstraint(bool maxPower);
+
+    u64 NextPosition() const;
+    u64 LastIssued(u64 position) const;
+    void AdvanceTimestamp();
+    UlxTimestamp At(u64 position) const;
+    UlxTimestampStatus StatusOf(u64 position);
+    void WaitFor(u64 position);
+    bool FreeAfter(u64 position, pvn_memdesc* memory);
+    template <class Function>
+    static bool AskOwner(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
+                         const Function& function);
+
+    UlxContext* const context;
+    UlxCmdBuf* cmdBufs[kUlxCmdBufTypeCount] = {};
+    UlxBufferDescList spareBufDescs;
+    u32 pvnDevice = 0;
+    u32 pvnContext = kPvnInvalidContext;
+    u32 pvnContextFlags = 0;
+    UlxIFHMode ifhMode = UlxIFHMode::Off;
+    bool flushing = false;
+
+    UlxGfxReferences references;
+    u32 record = 1;  // counts the records
+    bool lostCommands = false;
+    bool lostOpenRecord = false;  // among them are some of the record that is being written
+    UlxGfxMem* scratch = nullptr;
+    u32* scratchCpu = nullptr;
+
+    pvn_ibdesc* ibs = nullptr;
+    u32 ibCount = 0;
+    UlxCmdBatchProfiling* profiling = nullptr;
+    UlxCmdDump* dump = nullptr;
+
+    // The render areas of the last frames, by which an unusually heavy one is known.
+    static constexpr u32 kAreaFrames = 5;
+    u64 renderAreas[kAreaFrames];
+    u32 renderAreaIndex = 0;
+    bool maxPowerRequested = false;
+
+    // Positions, see UlxTimestamp. Only the context's thread changes the first three.
+    mutable UlxMutex timeMutex{UlxMutexLevel::Timestamps};
+    u64 currentPosition = 0;
+    u64 issuedPosition = 0;     // the latest that the kernel has
+    u64 submittedPosition = 0;  // the latest with work
+    u64 retiredPosition = 0;
+};

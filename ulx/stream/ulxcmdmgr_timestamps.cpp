@@ -1,0 +1,200 @@
+#include <algorithm>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/util/ulxdebug.h"
+
+// How long a wait for another context's work goes on before it makes sure that the context still lives.
+constexpr u32 kOwnerCheckMilliseconds = 10;
+
+UlxTimestamp UlxCmdMgr::At(u64 position) const {
+    UlxTimestamp timestamp = {.context = context, .contextId = context->id};
+    timestamp.SetPosition(position);
+    return timestamp;
+}
+
+UlxTimestamp UlxCmdMgr::CurrentTimestamp() const {
+    UlxMutexLock lock(&timeMutex);
+    return At(currentPosition);
+}
+
+UlxTimestamp UlxCmdMgr::LastSubmittedTimestamp() const {
+    UlxMutexLock lock(&timeMutex);
+    return At(submittedPosition);
+}
+
+// The id behind the last one that the kernel has; 0 isn't an id.
+u64 UlxCmdMgr::NextPosition() const {
+    u64 next = issuedPosition + 1;
+    return u32(next) ? next : next + 1;
+}
+
+// The latest work up to a position that the kernel has. It may have refused the last part of a flush, and
+// still be at work on those before.
+u64 UlxCmdMgr::LastIssued(u64 position) const {
+    UlxMutexLock lock(&timeMutex);
+    return std::min(position, issuedPosition);
+}
+
+void UlxCmdMgr::AdvanceTimestamp() {
+    u32 step = std::max(context->submit.timestampGranularity, 1u);
+    u64 next = currentPosition + step;
+    if (u32(currentPosition) > UINT32_MAX - step) {
+        if (g_ulxDbgInfo.debugGroups) UlxDbgOutputMsg("Timestamp ID wrapped around");
+        if (context->settings->waitOnTimestampWrap) WaitForAllSubmitted();
+        next = ((currentPosition >> 32) + 1) << 32 | step;
+    }
+    UlxMutexLock lock(&timeMutex);
+    currentPosition = next;
+}
+
+UlxTimestampStatus UlxCmdMgr::StatusOf(u64 position) {
+    if (ifhMode != UlxIFHMode::Off && ifhMode != UlxIFHMode::KernelIgnores) {
+        return UlxTimestampStatus::Retired;
+    }
+    UlxMutexLock lock(&timeMutex);
+    if (position == currentPosition) return UlxTimestampStatus::Pending;
+    position = std::min(position, issuedPosition);
+    if (position > retiredPosition) {
+        u32 id = 0;
+        context->device->pvn.commandReadTimestamp(pvnDevice, pvnContext, kPvnTimestampRetired, &id);
+        u64 retired = (issuedPosition >> 32) << 32 | id;
+        if (retired > issuedPosition) {
+            // An id of the epoch before.
+            retired = retired >> 32 ? retired - (1ull << 32) : 0;
+        }
+        retiredPosition = std::max(retiredPosition, retired);
+    }
+    return position > retiredPosition ? UlxTimestampStatus::Busy : UlxTimestampStatus::Retired;
+}
+
+void UlxCmdMgr::WaitFor(u64 position) {
+    UlxDbgTraceEntryPointAuto trace("WaitForTimestampInternal", kUlxTraceRendering);
+    position = LastIssued(position);
+    context->device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position), kPvnWaitForever);
+    // Whatever the kernel said: it doesn't come back before it's done with the work, or has given it up.
+    UlxMutexLock lock(&timeMutex);
+    retiredPosition = std::max(retiredPosition, position);
+}
+
+bool UlxCmdMgr::WaitForAllSubmitted() {
+    if (issuedPosition == 0) return false;
+    if (StatusOf(issuedPosition) == UlxTimestampStatus::Busy) WaitFor(issuedPosition);
+    return true;
+}
+
+// False when the kernel can't free it later.
+bool UlxCmdMgr::FreeAfter(u64 position, pvn_memdesc* memory) {
+    const UlxPvnJumpTable& pvn = context->device->pvn;
+    UlxTimestampStatus status = StatusOf(position);
+    if (ifhMode != UlxIFHMode::Off || status == UlxTimestampStatus::Retired) {
+        pvn.memoryFree(context->device->pvnDevice, memory);
+        return true;
+    }
+    if (status == UlxTimestampStatus::Busy) position = LastIssued(position);
+    return pvn.memoryFreeOnTimestamp(pvnDevice, pvnContext, memory, u32(position), kPvnTimestampRetired) == 0;
+}
+
+i32 UlxCmdMgr::TimestampAge(const UlxTimestamp& timestamp) const {
+    constexpr i32 kUnknownAge = -2;
+    if (timestamp.context != context || timestamp.contextId != context->id) return kUnknownAge;
+    u32 step = std::max(context->submit.timestampGranularity, 1u);
+    if (timestamp.id < step || ifhMode != UlxIFHMode::Off) return kUnknownAge;
+    UlxTimestamp current = CurrentTimestamp();
+    if (timestamp.epoch != current.epoch && timestamp.epoch + 1 != current.epoch) return kUnknownAge;
+    u32 ids = current.id - timestamp.id;
+    if (current.id < timestamp.id) --ids;  // id 0 was left out
+    return i32(ids / step);
+}
+
+// Calls function(manager) for the manager whose timestamp it is, which can't be destroyed meanwhile. False
+// when it's gone, and all of its work with it.
+template <class Function>
+bool UlxCmdMgr::AskOwner(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
+                         const Function& function) {
+    if (current && current == timestamp.context && current->cmdMgr) {
+        if (current->id != timestamp.contextId) return false;
+        function(*current->cmdMgr);
+        return true;
+    }
+    bool found = false;
+    device->ForEachContext([&](UlxContext* context) {
+        if (context != timestamp.context || context->id != timestamp.contextId) return;
+        found = true;
+        function(*context->cmdMgr);
+    });
+    return found;
+}
+
+UlxTimestampStatus UlxCmdMgr::TimestampStatus(UlxDevice* device, UlxContext* current,
+                                              const UlxTimestamp& timestamp) {
+    if (timestamp.id == 0) return UlxTimestampStatus::NeverUsed;
+    UlxTimestampStatus status = UlxTimestampStatus::Retired;
+    AskOwner(device, current, timestamp,
+             [&](UlxCmdMgr& owner) { status = owner.StatusOf(timestamp.Position()); });
+    return status;
+}
+
+UlxTimestampStatus UlxCmdMgr::TimestampStatus(const UlxTimestamp& timestamp, bool acrossContexts) {
+    if (timestamp.id == 0) return UlxTimestampStatus::NeverUsed;
+    if (timestamp.context != context) {
+        if (!acrossContexts) return UlxTimestampStatus::OtherContext;
+        if (!context->device->contextsShare) {
+            UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
+                               "Attempt to use resource over contexts without enabling context sharing. App "
+                               "must pass a share_context to eglCreateContext() to share resources.");
+        }
+    }
+    return TimestampStatus(context->device, context, timestamp);
+}
+
+void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp) {
+    UlxTimestampStatus status = TimestampStatus(device, current, timestamp);
+    bool own = current && current == timestamp.context;
+    if (status == UlxTimestampStatus::Pending) {
+        if (own) {
+            current->cmdMgr->Flush(UlxFlushReason::WaitForTimestamp);
+        } else if (current) {
+            UlxProcessKHRPrint(&current->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
+                               "Wait requires an implicit flush on non-current context which means the app "
+                               "has pending work on non-current context, which is not permitted.");
+        }
+        status = TimestampStatus(device, current, timestamp);
+    }
+    if (own) {
+        // The record that is being written stays pending, but what was submitted before may use the same
+        // memory.
+        if (status == UlxTimestampStatus::Busy || status == UlxTimestampStatus::Pending) {
+            current->cmdMgr->WaitFor(timestamp.Position());
+        }
+        return;
+    }
+    // The owner may be destroyed meanwhile, so its lock isn't held during the wait.
+    while (status == UlxTimestampStatus::Busy) {
+        u32 pvnDevice = 0, pvnContext = 0, id = 0;
+        if (!AskOwner(device, current, timestamp, [&](const UlxCmdMgr& owner) {
+                pvnDevice = owner.pvnDevice;
+                pvnContext = owner.pvnContext;
+                id = u32(owner.LastIssued(timestamp.Position()));
+            })) {
+            return;
+        }
+        int result = device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, id, kOwnerCheckMilliseconds);
+        if (result != kPvnTimedOut) return;
+        status = TimestampStatus(device, current, timestamp);
+    }
+}
+
+void UlxCmdMgr::FreeOnTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
+                                pvn_memdesc* memory) {
+    bool done = false;
+    if (timestamp.id != 0) {
+        AskOwner(device, current, timestamp,
+                 [&](UlxCmdMgr& owner) { done = owner.FreeAfter(timestamp.Position(), memory); });
+    }
+    if (done) return;
+    WaitForTimestamp(device, current, timestamp);
+    device->pvn.memoryFree(device->pvnDevice, memory);
+}

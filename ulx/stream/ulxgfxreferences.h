@@ -1,0 +1,92 @@
+#pragma once
+
+#include "ulx/memory/ulxgfxmem.h"
+
+class UlxBucketIdReference;
+class UlxMemStore;
+
+// The latest render buckets, two at most, that use memory in one way.
+class UlxLatestBuckets {
+public:
+    void Add(UlxBucketIdReference* bucket);
+    // kUlxInvalidBucketId when there is none.
+    u32 LatestId() const;
+    // Forgets the buckets; if there were any, `bucket` (or nothing) takes their place.
+    void StartAnew(UlxBucketIdReference* bucket);
+
+private:
+    UlxBucketIdReference* buckets[2] = {};
+};
+
+// What the recorded commands do with a block of memory.
+struct UlxGfxReference {
+    UlxMemStore* store = nullptr;                // the reference is one of its holders
+    UlxAccessType access = UlxAccessType::None;  // reads, writes and the last writer
+    u32 record = 0;                              // the latest record that uses the memory
+    UlxLatestBuckets readers;
+    UlxLatestBuckets writers;
+
+    UlxLatestBuckets& Buckets(UlxAccessType wanted) {
+        return UlxHas(wanted, UlxAccessType::Write) ? writers : readers;
+    }
+};
+
+// All memory that the commands recorded since the last submission use, found by its store. A reference stays
+// at its address until the next one is added.
+class UlxGfxReferences {
+public:
+    UlxGfxReferences() = default;
+    ~UlxGfxReferences() { Free(); }
+    UlxGfxReferences(const UlxGfxReferences&) = delete;
+    UlxGfxReferences& operator=(const UlxGfxReferences&) = delete;
+
+    // For at least `capacity` references; those there are stay.
+    UlxStatus Reserve(u32 capacity);
+    void Free();
+
+    UlxGfxReference* Find(const UlxMemStore* store) {
+        if (capacity == 0) return nullptr;
+        u32 place = *PlaceOf(store);
+        return place == kNone ? nullptr : &references[place];
+    }
+    // For a store that isn't there yet; null when memory is short.
+    UlxGfxReference* Add(UlxMemStore* store);
+
+    // Forgets every reference for which keep(reference) is false.
+    template <class Keep>
+    void Filter(const Keep& keep) {
+        u32 kept = 0;
+        for (u32 i = 0; i < count; ++i) {
+            if (keep(references[i])) references[kept++] = references[i];
+        }
+        count = kept;
+        BuildPlaces();
+    }
+
+    UlxGfxReference* begin() { return references; }
+    UlxGfxReference* end() { return references + count; }
+    u32 Count() const { return count; }
+    u32 Capacity() const { return capacity; }
+
+private:
+    static constexpr u32 kNone = ~0u;
+
+    u32* PlaceOf(const UlxMemStore* store) const {
+        u32 place = u32(reinterpret_cast<uintptr_t>(store)) * kHashFactor >> hashShift;
+        while (places[place] != kNone && references[places[place]].store != store) {
+            place = (place + 1) & placeMask;
+        }
+        return &places[place];
+    }
+    void BuildPlaces();
+
+    static constexpr u32 kHashFactor = 0x9E3779B1;  // spreads neighbouring addresses
+
+    UlxGfxReference* references = nullptr;
+    u32 count = 0;
+    u32 capacity = 0;
+    // Indices of references by the hash of their store, half of them free at least.
+    u32* places = nullptr;
+    u32 placeMask = 0;
+    u32 hashShift = 0;
+};
