@@ -41,8 +41,17 @@ public:
     void HwSetSurfacesWritten() override;
 
     // Blits.
-    UlxStatus HwMsaaResolve(UlxBltMsaaResolve*) override;
-    UlxStatus HwMsaaUnresolve(UlxBltMsaaUnresolve*) override;
+    UlxStatus HwMsaaResolve(const UlxBltMsaaResolve&) override;
+    UlxStatus HwMsaaUnresolve(const UlxBltMsaaUnresolve&) override;
+    UlxStatus HwDecompress(const UlxBltDecompress&) override;
+    bool IsHwFlagClearSupported(const UlxBltFill&) override;
+    void HwFlagClear(const UlxBltFill&, UlxClearParts*) override;
+    void HwInlineBltOccurred(const BltDirtyState* dirty) override;
+    void HwPreBlt(UlxCmdBufType) override;
+    void HwPostBlt(UlxBltType, UlxRenderBucket*) override;
+    void HwProcessFrameBufferCachePreBlt(UlxCmdBufType, bool inBucket, UlxRenderBucket*, UlxBltType) override;
+    void HwProcessFrameBufferCachePostBlt(UlxCmdBufType, bool inBucket, UlxRenderBucket*) override;
+    void HwFlushTransformFeedbackBuffers(UlxCmdBufType) override;
 
     // Render buckets.
     void HwInsertAsyncBltPass() override;

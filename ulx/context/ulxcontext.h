@@ -14,6 +14,7 @@
 #include "ulx/util/ulxkhrdebug.h"
 
 class EglSurface;
+class UlxBltLib;
 class UlxChunkedMemPool;
 class UlxCmdMgr;
 class UlxContext;
@@ -26,7 +27,6 @@ class UlxShareGroup;
 struct pvn_syncobj;
 struct UlxBox;
 struct UlxSettings;
-struct UlxSubResourceCopy;
 struct UlxSubResourceRead;
 struct UlxSurfaceAccessDesc;
 struct gl2_buffer_object_data_t;
@@ -145,7 +145,6 @@ public:
     UlxStatus UpdateSubResource(UlxResource* resource, u32 slot, const UlxBox* box,
                                 const UlxSurfaceAccessDesc* source);
     UlxStatus ReadSubResource(const UlxSubResourceRead& read);
-    UlxStatus BltSubResource(const UlxSubResourceCopy& copy);
     // The resource has other memory or another layout: whoever has it bound looks at it anew.
     void NotifyResourceChanged(UlxResource* resource);
 
@@ -169,6 +168,7 @@ public:
     UlxDevice* device = nullptr;
     const UlxSettings* settings = nullptr;
     UlxCmdMgr* cmdMgr = nullptr;
+    UlxBltLib* bltLib = nullptr;
     u32 id = 0;  // tells the context from an earlier one at the same address
     UlxContextTraits traits;
 

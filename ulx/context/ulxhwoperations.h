@@ -15,13 +15,12 @@ struct BltSurface;
 struct UlxBinData;
 struct UlxBinGroupLayout;
 struct UlxBltDecompress;
-struct UlxBltDepthFill;
 struct UlxBltFill;
 struct UlxBltMsaaResolve;
 struct UlxBltMsaaUnresolve;
 struct UlxCacheInvalidateState;
+struct UlxClearParts;
 class UlxCmdBuf;
-struct UlxColorClearData;
 struct UlxDrawDescriptor;
 class UlxLinkedList;
 struct UlxMinBinDimension;
@@ -71,27 +70,26 @@ public:
     virtual ~UlxHwOperations() = default;
 
     // Blits that the hardware layer does itself.
-    virtual UlxStatus HwMsaaResolve(UlxBltMsaaResolve*) = 0;
-    virtual UlxStatus HwMsaaUnresolve(UlxBltMsaaUnresolve*) = 0;
-    virtual UlxStatus HwDecompress(UlxBltDecompress*) { return UlxStatus::Failed; }
-    // A fast clear writes the compression flags alone. What it leaves out has the status Failed, and is to be
-    // cleared in the ordinary way.
-    virtual bool IsHwFlagClearSupported(const UlxBltFill*) { return false; }
-    virtual void HwFlagClear(UlxBltFill*, UlxColorClearData*, UlxBltDepthFill* depthFill,
-                             UlxBltDepthFill* stencilFill, UlxStatus* color, UlxStatus* depth,
-                             UlxStatus* stencil) {
-        *color = *depth = *stencil = UlxStatus::Failed;
-    }
+    virtual UlxStatus HwMsaaResolve(const UlxBltMsaaResolve&) = 0;
+    virtual UlxStatus HwMsaaUnresolve(const UlxBltMsaaUnresolve&) = 0;
+    // Marks the destination as not compressed, and submits the commands.
+    virtual UlxStatus HwDecompress(const UlxBltDecompress&) = 0;
+    // A fast clear writes the compression flags alone. It takes what it has cleared out of the parts; the
+    // rest is to be cleared in the ordinary way.
+    virtual bool IsHwFlagClearSupported(const UlxBltFill&) = 0;
+    virtual void HwFlagClear(const UlxBltFill&, UlxClearParts*) = 0;
 
     // A new context has its command streams by then; its memory pools come later.
     virtual UlxStatus HwInit() { return UlxStatus::Ok; }
 
     virtual void HwDrawArrays(UlxDrawDescriptor*) = 0;
     // A blit has changed hardware state, which has to be written again.
-    virtual void HwInlineBltOccurred(const BltDirtyState*, int notBucketed) {}
-    virtual void HwAsyncBltOccurred(const BltDirtyState*) {}
-    virtual void HwPostBlt(UlxBltType, UlxRenderBucket*, u32 reserved) {}
-    virtual void HwPreBlt(UlxCmdBufType) {}
+    // Without `dirty`, all of it.
+    virtual void HwInlineBltOccurred(const BltDirtyState* dirty) = 0;
+    virtual void HwAsyncBltOccurred(const BltDirtyState&) {}
+    // Around the commands of a blit. The bucket matters for those that go into its own streams.
+    virtual void HwPreBlt(UlxCmdBufType) = 0;
+    virtual void HwPostBlt(UlxBltType, UlxRenderBucket*) = 0;
     // The offset of an indirect dispatch or draw is one in the buffer bound for its arguments.
     virtual void HwDispatch(u32 x, u32 y, u32 z) {}
     virtual void HwDispatchIndirect(u64 offset) {}
@@ -230,9 +228,10 @@ public:
     virtual void HwConfigurePostRenderPass(UlxRenderBucket*, UlxBinData*, UlxRenderMode) {}
 
     // The caches of the render targets around a blit.
-    virtual void HwProcessFrameBufferCachePreBlt(UlxCmdBufType, int inBucket, UlxRenderBucket*, UlxBltType) {}
-    virtual void HwProcessFrameBufferCachePostBlt(UlxCmdBufType, int inBucket, UlxRenderBucket*) {}
-    virtual void HwFlushTransformFeedbackBuffers(UlxCmdBufType) {}
+    virtual void HwProcessFrameBufferCachePreBlt(UlxCmdBufType, bool inBucket, UlxRenderBucket*,
+                                                 UlxBltType) = 0;
+    virtual void HwProcessFrameBufferCachePostBlt(UlxCmdBufType, bool inBucket, UlxRenderBucket*) = 0;
+    virtual void HwFlushTransformFeedbackBuffers(UlxCmdBufType) = 0;
     virtual bool HwSupportCondLoadForPreemption() { return false; }
     virtual void HwPostSubmit() {}
     // Bytes of the tile memory that serve as a cache.

@@ -1,0 +1,303 @@
+#pragma once
+
+#include "blt/bltclient.h"
+#include "blt/bltrequests.h"
+#include "pelk/packet/pelkpm4writer.h"
+
+class BltWorkerPool;
+
+// Room for the answer of an engine query.
+using BltEngines = std::span<BltLibEngine>;
+constexpr u32 kBltEngineCount = u32(BltLibEngine::Count);
+
+// Fills and copies images, by writing GPU commands into the client's stream or on the CPU. A GPU generation
+// implements the Hw... operations; clients call the others, which add what all generations share. The device
+// never submits anything. Every operation of the GPU goes the same way:
+//
+//     BltLibEngine engines[kBltEngineCount];  // best first
+//     if (device->GetEngineSupportLoad(engines, load) == 0) return;
+//     setup.engine = load.engine = engines[0];
+//     BltCmdBufDesc space = Reserve(device->SizeOfSetupLoad(setup) + device->SizeOfExecLoad(load));
+//     setup.cmdBuf = load.cmdBuf = &space;
+//     BLT_TRY(device->SetupLoad(setup));
+//     BLT_TRY(device->ExecLoad(load));
+//
+// Sizes are exact, in 32-bit words. Afterwards GetDirtyState tells which registers were overwritten.
+class BltDevice : public BltBase {
+public:
+    // Puts the device into create->device, or null. Missing: the client's handle or a memory callback.
+    static BltStatus Create(BltCreate* create);
+    void Destroy();
+    static u32 MinShaderVidMemNeededInBytes(u32 familyCode);
+
+    // --- On the GPU
+
+    u32 SizeOfStaticSetup(const BltStaticSetup& setup) { return Count(&BltDevice::HwStaticSetup, setup); }
+    BltStatus StaticSetup(const BltStaticSetup& setup) { return Write(&BltDevice::HwStaticSetup, setup); }
+
+    // A colour fill may reach beyond the scissor limit if its surface is one long row, a buffer.
+    u32 GetEngineSupportColorFill(BltEngines engines, BltExecColorFill& exec);
+    u32 SizeOfSetupColorFill(const BltSetupColorFill& setup) {
+        return Count(&BltDevice::HwSetupColorFill, setup);
+    }
+    BltStatus SetupColorFill(const BltSetupColorFill& setup) {
+        return Write(&BltDevice::HwSetupColorFill, setup);
+    }
+    u32 SizeOfExecColorFill(const BltExecColorFill& exec) { return Count(&BltDevice::WriteColorFill, exec); }
+    BltStatus ExecHwColorFill(const BltExecColorFill& exec) {
+        return Write(&BltDevice::WriteColorFill, exec);
+    }
+
+    u32 GetEngineSupportDepthFill(BltEngines engines, BltExecDepthFill& exec);
+    u32 SizeOfSetupDepthFill(const BltSetupDepthFill& setup) {
+        return Count(&BltDevice::HwSetupDepthFill, setup);
+    }
+    BltStatus SetupDepthFill(const BltSetupDepthFill& setup) {
+        return Write(&BltDevice::HwSetupDepthFill, setup);
+    }
+    u32 SizeOfExecDepthFill(const BltExecDepthFill& exec) { return Count(&BltDevice::HwExecDepthFill, exec); }
+    BltStatus ExecHwDepthFill(const BltExecDepthFill& exec) {
+        return Write(&BltDevice::HwExecDepthFill, exec);
+    }
+
+    // With their setups.
+    u32 SizeOfExecFill(const BltExecFill& fill) { return Count(&BltDevice::WriteFill, fill); }
+    BltStatus ExecHwFill(const BltExecFill& fill) { return Write(&BltDevice::WriteFill, fill); }
+
+    // A copy between long rows is written as several passes.
+    bool CheckHwCopySupport(const BltExecHwCopy& exec);
+    bool CheckHwBufCopySupport(const BltExecHwCopy& exec) const;
+    u32 GetEngineSupportCopy(BltEngines engines, const BltExecHwCopy& exec, BltUnsupportedOp* reason);
+    u32 SizeOfSetupCopy(const BltSetupCopy& setup) { return Count(&BltDevice::HwSetupCopy, setup); }
+    BltStatus SetupCopy(const BltSetupCopy& setup) { return Write(&BltDevice::HwSetupCopy, setup); }
+    u32 SizeOfExecCopy(const BltExecHwCopy& exec) { return Count(&BltDevice::WriteCopy, exec); }
+    BltStatus ExecHwCopy(const BltExecHwCopy& exec) { return Write(&BltDevice::WriteCopy, exec); }
+
+    u32 GetEngineSupportLoad(BltEngines engines, BltExecLoad& exec);
+    u32 SizeOfSetupLoad(const BltSetupLoad& setup) { return Count(&BltDevice::HwSetupLoad, setup); }
+    BltStatus SetupLoad(const BltSetupLoad& setup) { return Write(&BltDevice::HwSetupLoad, setup); }
+    u32 SizeOfExecLoad(const BltExecLoad& exec) { return Count(&BltDevice::HwExecLoad, exec); }
+    BltStatus ExecLoad(const BltExecLoad& exec) { return Write(&BltDevice::HwExecLoad, exec); }
+
+    // `canClear`, unless it is null, tells whether the resolve engine can do the store's clear.
+    u32 GetEngineSupportStore(BltEngines engines, BltExecStore& exec, bool* canClear);
+    u32 SizeOfSetupStore(const BltSetupStore& setup) { return Count(&BltDevice::HwSetupStore, setup); }
+    BltStatus SetupStore(const BltSetupStore& setup) { return Write(&BltDevice::HwSetupStore, setup); }
+    u32 SizeOfExecStore(const BltExecStore& exec) { return Count(&BltDevice::WriteStore, exec); }
+    BltStatus ExecStore(const BltExecStore& exec) { return Write(&BltDevice::WriteStore, exec); }
+
+    bool CheckHwResolveSupport(const BltExecResolve& exec) { return HwCheckHwResolveSupport(exec); }
+    u32 GetEngineSupportResolve(BltEngines engines, const BltExecResolve& exec);
+    u32 SizeOfSetupResolve(const BltSetupResolve& setup) { return Count(&BltDevice::HwSetupResolve, setup); }
+    BltStatus SetupResolve(const BltSetupResolve& setup) { return Write(&BltDevice::HwSetupResolve, setup); }
+    u32 SizeOfExecResolve(const BltExecResolve& exec) { return Count(&BltDevice::HwExecResolve, exec); }
+    BltStatus ExecResolve(const BltExecResolve& exec) { return Write(&BltDevice::HwExecResolve, exec); }
+
+    bool CheckHwMsaaUpsampleSupport(const BltExecMsaaUpsample& exec) {
+        return HwCheckHwMsaaUpsampleSupport(exec);
+    }
+    u32 GetEngineSupportMsaaUpsample(BltEngines engines, const BltExecMsaaUpsample& exec);
+    u32 SizeOfSetupMsaaUpsample(const BltSetupMsaaUpsample& setup) {
+        return Count(&BltDevice::HwSetupMsaaUpsample, setup);
+    }
+    BltStatus SetupMsaaUpsample(const BltSetupMsaaUpsample& setup) {
+        return Write(&BltDevice::HwSetupMsaaUpsample, setup);
+    }
+    u32 SizeOfExecMsaaUpsample(const BltExecMsaaUpsample& exec) {
+        return Count(&BltDevice::HwExecMsaaUpsample, exec);
+    }
+    BltStatus ExecMsaaUpsample(const BltExecMsaaUpsample& exec) {
+        return Write(&BltDevice::HwExecMsaaUpsample, exec);
+    }
+
+    u32 GetEngineSupportDecompress(BltEngines engines, const BltExecDecompress& exec);
+    u32 SizeOfSetupDecompress(const BltExecDecompress& setup) {
+        return Count(&BltDevice::HwSetupDecompress, setup);
+    }
+    BltStatus SetupDecompress(const BltExecDecompress& setup) {
+        return Write(&BltDevice::HwSetupDecompress, setup);
+    }
+    u32 SizeOfExecDecompress(const BltExecDecompress& exec) {
+        return Count(&BltDevice::HwExecDecompress, exec);
+    }
+    BltStatus ExecDecompress(const BltExecDecompress& exec) {
+        return Write(&BltDevice::HwExecDecompress, exec);
+    }
+
+    u32 SizeOfSetupClearType(const BltSetupClearType& setup) {
+        return Count(&BltDevice::HwSetupClearType, setup);
+    }
+    BltStatus SetupClearType(const BltSetupClearType& setup) {
+        return Write(&BltDevice::HwSetupClearType, setup);
+    }
+    u32 SizeOfExecClearType(const BltExecClearType& exec) { return Count(&BltDevice::HwExecClearType, exec); }
+    BltStatus ExecClearType(const BltExecClearType& exec) { return Write(&BltDevice::HwExecClearType, exec); }
+
+    u32 SizeOfHwExecLensCorrection(const BltExecLensCorrection& exec) {
+        return Count(&BltDevice::HwExecLensCorrection, exec);
+    }
+    BltStatus ExecHwLensCorrection(const BltExecLensCorrection& exec) {
+        return Write(&BltDevice::HwExecLensCorrection, exec);
+    }
+
+    // Makes what an engine wrote visible to later work. Returns the position behind the commands.
+    u32 SizeOfPostBltSync(BltLibEngine engine);
+    u32* ExecPostBltSync(u32* cursor, BltLibEngine engine);
+
+    BltDirtyState GetDirtyState() const { return dirtyState; }
+    void ClearDirtyState() { dirtyState = {}; }
+
+    // --- On the CPU, on surfaces whose planes have a cpuAddress. Missing when they haven't.
+
+    BltStatus ExecSwColorFill(const BltExecColorFill& exec) const;
+    BltStatus ExecSwDepthFill(const BltExecDepthFill& exec) const;
+    // Invalid when the formats can't be copied that way. One copy at a time.
+    BltStatus ExecSwCopy(const BltExecSwCopy& exec);
+    // The same on the calling thread, and with planar depth formats as they are. Any number at a time.
+    BltStatus ExecSwCopyInternal(const BltExecSwCopy& exec) const;
+    BltStatus ExecSwMsaaDownsample(const BltExecResolve& exec) const;
+    BltStatus ExecSwMsaaUpsample(const BltExecMsaaUpsample& exec) const;
+    BltStatus ExecSwClearType(const BltExecClearType& exec) const;
+    BltStatus Compare(BltExecCompare* exec) const;
+
+    // Sets the fourth byte of all pixels in the destination rectangles to "opaque". Invalid unless the
+    // destination is top-down and has one sample.
+    static BltStatus ExecFastAlphaFill(const BltExecSwCopy& exec);
+    // That byte.
+    static u8 Fast24bppTo32bppConversionDefaultAlpha(_ZEBPIXELFORMAT format);
+
+    // --- What a GPU generation tells of itself
+
+    // Threads that copy side by side part at multiples of this many rows.
+    virtual u32 MinSwCopyHeightAlignment() const = 0;
+    virtual u32 HwTextureWidthHeightLimit() const = 0;
+    virtual u32 HwScissorWidthHeightLimit() const = 0;
+    virtual u32 HwTextureGpuAddrAlignment() const = 0;
+    virtual u32 HwColorBufferGpuAddrAlignment() const = 0;
+    virtual u32 HwSurfaceWidthAlignment() const = 0;
+    // The pairs of rectangles for which that many words have room.
+    virtual u32 MaxRects(u32 words, u32 wordsPerRect) const = 0;
+
+    // Where a sample of a pixel lies, on a surface of any tile mode. `y` counts rows of the memory.
+    virtual BltPixelPlace GenTiledRowCol(const BltSurface& surface, u32 y, u32 x, u32 sample) const = 0;
+    // Unscaled and unturned copies of one plane, into and out of macro tiles. Invalid: they decline.
+    virtual BltStatus ExecFastSwCopyLinearInputMacroTiledOutput(const BltExecSwCopy&) const = 0;
+    virtual BltStatus ExecFastSwCopyMacroTiledInputLinearOutput(const BltExecSwCopy&) const = 0;
+
+    BltSysMem* SysMem() const { return sysMem; }
+
+    // --- Helpers
+
+    // Turns two rows of a bottom-up image into rows of its memory.
+    static void AdjustForOrigin(BltSurfaceOrigin origin, u32 height, i32* first, i32* second);
+    // Expresses an inverted image by its rotation and two exchanged edges, which may be null.
+    static void AdjustForInvert(ZEBROTATION* rotation, i32* first, i32* second, bool invert);
+
+    struct DxKmdBlend {
+        bool perPixelAlpha = false;
+        bool premultiplied = false;
+        bool useConstantAlpha = false;
+        u8 constantAlpha = 0xFF;
+        bool keepDstAlpha = false;
+    };
+    // Returns keepDstAlpha.
+    static bool DxKmdBlendTypeToBltBlendType(const DxKmdBlend& blend, BltBlendState* state);
+
+    // A decompression as a copy of the whole surface. The copy refers to `rects`: source, then destination.
+    static BltExecHwCopy ConvertDecompressArgsToHwCopyArgs(const BltExecDecompress& exec,
+                                                           UlxRect (&rects)[2]);
+    static BltSetupCopy ConvertDecompressArgsToSetupCopyArgs(const BltExecDecompress& exec);
+
+protected:
+    // `syncUtils` may be null.
+    BltDevice(BltSysMem* sysMem, BltSyncUtils* syncUtils) : BltBase(sysMem), syncUtils(syncUtils) {}
+
+    // `hw` is filled in by then. After a failure only the destructor follows.
+    virtual BltStatus HwInit() = 0;
+
+    // Each writer runs twice, first with a Pm4Writer that only counts: then it marks no register dirty and
+    // notes no patch point. The record's cmdBuf is null then.
+    virtual BltStatus HwStaticSetup(const BltStaticSetup&, Pm4Writer&) = 0;
+
+    // Engine queries get room for one engine at least, and return how many they wrote. The colours of fills
+    // have the type of their surface's format.
+    virtual u32 HwGetEngineSupportColorFill(BltEngines, BltExecColorFill&) = 0;
+    virtual BltStatus HwSetupColorFill(const BltSetupColorFill&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecColorFill(const BltExecColorFill&, Pm4Writer&) = 0;
+
+    virtual u32 HwGetEngineSupportDepthFill(BltEngines, BltExecDepthFill&) = 0;
+    virtual BltStatus HwSetupDepthFill(const BltSetupDepthFill&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecDepthFill(const BltExecDepthFill&, Pm4Writer&) = 0;
+
+    virtual bool HwCheckHwCopySupport(const BltExecHwCopy&) = 0;
+    virtual u32 HwGetEngineSupportCopy(BltEngines, const BltExecHwCopy&, BltUnsupportedOp* reason) = 0;
+    virtual BltStatus HwSetupCopy(const BltSetupCopy&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecCopy(const BltExecHwCopy&, Pm4Writer&) = 0;
+
+    virtual u32 HwGetEngineSupportLoad(BltEngines, BltExecLoad&) = 0;
+    virtual BltStatus HwSetupLoad(const BltSetupLoad&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecLoad(const BltExecLoad&, Pm4Writer&) = 0;
+
+    virtual u32 HwGetEngineSupportStore(BltEngines, BltExecStore&, bool* canClear) = 0;
+    virtual BltStatus HwSetupStore(const BltSetupStore&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecStore(const BltExecStore&, Pm4Writer&) = 0;
+
+    virtual bool HwCheckHwResolveSupport(const BltExecResolve&) = 0;
+    virtual u32 HwGetEngineSupportResolve(BltEngines, const BltExecResolve&) = 0;
+    virtual BltStatus HwSetupResolve(const BltSetupResolve&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecResolve(const BltExecResolve&, Pm4Writer&) = 0;
+
+    virtual bool HwCheckHwMsaaUpsampleSupport(const BltExecMsaaUpsample&) = 0;
+    virtual u32 HwGetEngineSupportMsaaUpsample(BltEngines, const BltExecMsaaUpsample&) = 0;
+    virtual BltStatus HwSetupMsaaUpsample(const BltSetupMsaaUpsample&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecMsaaUpsample(const BltExecMsaaUpsample&, Pm4Writer&) = 0;
+
+    virtual u32 HwGetEngineSupportDecompress(BltEngines, const BltExecDecompress&) = 0;
+    virtual BltStatus HwSetupDecompress(const BltExecDecompress&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecDecompress(const BltExecDecompress&, Pm4Writer&) = 0;
+
+    virtual BltStatus HwSetupClearType(const BltSetupClearType&, Pm4Writer&) = 0;
+    virtual BltStatus HwExecClearType(const BltExecClearType&, Pm4Writer&) = 0;
+
+    virtual BltStatus HwExecLensCorrection(const BltExecLensCorrection&, Pm4Writer&) = 0;
+
+    virtual void HwExecPostBltSync(BltLibEngine, Pm4Writer&) = 0;
+
+    BltHwInfo hw;
+    BltDirtyState dirtyState;
+
+private:
+    BltStatus Init(const BltCreate& create);
+
+    // A writer in its two uses. A writer that fails has the size 0.
+    template <class Record>
+    using Writer = BltStatus (BltDevice::*)(const Record&, Pm4Writer&);
+    template <class Record>
+    u32 Count(Writer<Record> writer, Record record) {
+        record.cmdBuf = nullptr;
+        Pm4Writer counter;
+        return (this->*writer)(record, counter) == BltStatus::Ok ? counter.Size() : 0;
+    }
+    template <class Record>
+    BltStatus Write(Writer<Record> writer, const Record& record) {
+        // What failed for want of memory while the client asked for the size may succeed now.
+        if (Count(writer, record) > record.cmdBuf->remaining) return BltStatus::Invalid;
+        Pm4Writer out(record.cmdBuf->cursor);
+        BLT_TRY((this->*writer)(record, out));
+        record.cmdBuf->Advance(out.Size());
+        return BltStatus::Ok;
+    }
+
+    // Writers that bring a record into the form that the hardware's take.
+    BltStatus WriteColorFill(const BltExecColorFill& exec, Pm4Writer& out);
+    BltStatus WriteFill(const BltExecFill& fill, Pm4Writer& out);
+    BltStatus WriteCopy(const BltExecHwCopy& exec, Pm4Writer& out);
+    BltStatus WriteStore(const BltExecStore& exec, Pm4Writer& out);
+
+    BltSyncUtils* const syncUtils;
+    BltWorkerPool* workerPool = nullptr;  // null: all copies run on the caller's thread
+    u32 maxWorkSize = 0;                  // elements in one pass of a buffer copy
+};
+
+// The device of the Pelk GPUs, yet to be initialised; null when memory is short.
+BltDevice* PelkCreate(BltSysMem* sysMem, BltSyncUtils* syncUtils);

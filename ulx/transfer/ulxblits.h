@@ -1,0 +1,30 @@
+#pragma once
+
+#include "ulx/resource/ulxsurfaceaccess.h"
+#include "ulx/transfer/ulxbltrequests.h"
+
+// The copies that the driver makes between its resources, and what follows from them for the context.
+namespace UlxBlits {
+
+// UlxBltLib::CopyBlt; the destination learns if an asynchronous blit has written it.
+UlxStatus Blt(UlxContext* context, const UlxBltCopy& copy);
+
+// Failed when either sub-resource is missing.
+UlxStatus BltSubResource(UlxContext* context, const UlxSubResourceCopy& copy);
+
+// A region of one resource's first image into the same place of another's.
+struct RectCopy {
+    UlxResource* source = nullptr;
+    UlxResource* destination = nullptr;
+    UlxRect region = {};
+    const UlxRect* destinationExtent = nullptr;  // to whose size the region is clamped
+    const UlxRect* clip = nullptr;               // needn't be copied; it is left out if it is large
+    bool bottomUp = false;                       // both images
+};
+UlxStatus BlitRect(UlxContext* context, const RectCopy& copy);
+
+// The blit library has written commands beside the rendering, or among its draws.
+void SetAsyncBlitOccurred(UlxContext* context);
+void SetInlineBlitOccurred(UlxContext* context);
+
+}  // namespace UlxBlits

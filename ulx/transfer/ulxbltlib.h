@@ -1,0 +1,99 @@
+#pragma once
+
+#include "blt/bltlib.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/transfer/ulxbltrequests.h"
+
+class UlxContext;
+
+// A context's side of the blit library. It describes resources and bins as BltSurfaces, decides between the
+// GPU's engines and the CPU, finds the stream for the commands, and tells the context what they disturbed.
+//
+//     UlxBltStatus status = context->bltLib->CopyBlt({
+//         .src = {.resource = staging, .box = {0, 0, 0, 64, 64, 1}},
+//         .dst = {.resource = texture, .subResource = slot, .box = {16, 16, 0, 80, 80, 1}},
+//     });
+//
+// A blit is asynchronous, in a stream that runs in front of all buckets, unless a bucket uses its memory;
+// then it gets a bucket of its own. Used on the thread of its context.
+class UlxBltLib final : public BltLib {
+public:
+    static UlxStatus Create(UlxContext* context, UlxBltLib** bltLib);
+    void Destroy() { delete this; }
+
+    // --- Fills (ulxbltlib_fill.cpp)
+
+    // Fills one layer. Either part may be null. With `clearOnStore` a fill in GMEM covers whole bins if the
+    // resolve engine can do it.
+    UlxBltFillResult Fill(const UlxBltFill& fill, const UlxBltColorFill* color, const UlxBltDepthFill* depth,
+                          bool clearOnStore = false);
+    // Whether the colour has the same bits as a depth of 0, which the GPU clears faster.
+    bool CanUseColorViaDepth(const UlxBltColorFill& color) const;
+
+    UlxBltStatus FillFlagBuffer(const UlxBltFillFlag& request);
+    UlxBltStatus ClearMetaSurface(const UlxBltClearMetaSurface& request);
+
+    // For the pictures that show bins and damage. The rectangle of `fill` doesn't matter.
+    void DebugDrawLine(UlxPoint from, UlxPoint to, i32 width, const UlxBltFill& fill,
+                       const UlxBltColorFill& color);
+    void DebugDrawOutline(const UlxRect& rect, i32 width, const UlxBltFill& fill,
+                          const UlxBltColorFill& color);
+
+    // --- Copies (ulxbltlib_copy.cpp, ulxbltlib_cpu.cpp)
+
+    UlxBltStatus CopyBlt(const UlxBltCopy& copy);
+    // On the CPU. The sub-resource has memory, which isn't compressed.
+    UlxBltStatus CopyHostPtrBlt(const UlxBltCopyHostPtr& copy);
+    UlxBltStatus ReadHostPtrBlt(const UlxBltReadHostPtr& read);
+
+    // A format that stands for the bytes of `multiplier` elements in a raw copy.
+    static _ZEBPIXELFORMAT GetCopyPixFormat(_ZEBPIXELFORMAT format, u32 multiplier);
+    // The unsigned integer format of the same size.
+    static _ZEBPIXELFORMAT GetClearUavUintPixFormat(_ZEBPIXELFORMAT format);
+
+    // --- Multisampling and compression, on the GPU only (ulxbltlib_msaa.cpp)
+
+    UlxBltStatus MsaaResolve(const UlxBltMsaaResolve& request);
+    UlxBltStatus MsaaUnresolve(const UlxBltMsaaUnresolve& request);
+    UlxBltStatus Decompress(const UlxBltDecompress& request);
+
+    // --- Bins (ulxbltlib_bin.cpp). `surface` is an index into the layout.
+
+    // They write into the streams of the bucket's framebuffer.
+    UlxStatus LoadBin(const UlxBltBinRequest& request);
+    UlxStatus StoreBin(const UlxBltBinRequest& request);
+    BltLibEngine GetLoadEngine(const UlxFramebufferObject* framebuffer, const UlxRenderingLayout* layout,
+                               u32 surface, u32 viewIndex);
+    BltLibEngine GetStoreEngine(const UlxRenderingLayout* layout, u32 surface, u32 viewIndex,
+                                UlxHwBltEngine preferred);
+
+    // --- What all blits share (ulxbltlib.cpp)
+
+    // The device's static state, in a record of its own.
+    void InsertBltStaticState(UlxCmdBufType type);
+
+    // Describes a sub-resource, as an image of `format`, and turns `rect`, unless it is null, into a
+    // rectangle of that surface. Without such a sub-resource both stay as they are.
+    void SetupBltSurface(BltSurface* surface, const UlxResource* resource, const UlxBltSurfaceChoice& choice,
+                         const UlxFormat& format, UlxRect* rect = nullptr) const;
+    // The second plane of a planar depth surface as a surface of bytes.
+    static BltSurface SetupSeperateStencilSurface(const BltSurface& depthStencil);
+
+    // `engines` isn't empty.
+    static BltLibEngine ChooseBltEngine(std::span<const BltLibEngine> engines, UlxHwBltEngine preferred);
+    static bool EngineSupported(std::span<const BltLibEngine> engines, BltLibEngine engine);
+
+    // Whether a blit may run in front of all buckets. Either memory may be null.
+    bool CanUseAsyncBlt(const UlxGfxMem* dst, const UlxGfxMem* src, bool fromPreviousStore = false) const;
+    // Whether commands that aren't submitted yet use either memory.
+    bool BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second) const;
+    // Tells the context that the commands of a blit are written.
+    void PostBlt(UlxBltType type, UlxRenderBucket* bucket = nullptr);
+
+private:
+    explicit UlxBltLib(UlxContext* context) : context(context) {}
+    ~UlxBltLib() override;
+
+    UlxContext* const context;
+    UlxGfxMem* shaderGfxMem = nullptr;  // on the GPUs that need it; stays mapped
+};

@@ -1,0 +1,218 @@
+#pragma once
+
+#include "blt/bltrequests.h"
+#include "ulx/resource/ulxsubresource.h"
+#include "ulx/transfer/ulxblttypes.h"
+
+enum class UlxCmdBufType : u32;
+class UlxFramebufferObject;
+class UlxRenderBucket;
+struct UlxRenderingLayout;
+class UlxResource;
+
+// What the driver asks of UlxBltLib, in terms of its resources. A "subResource" is a slot of the resource.
+
+enum class [[nodiscard]] UlxBltStatus : u32{DoneOnGpu, DoneOnCpu, NotDone};
+
+constexpr UlxStatus UlxBltStatusToUlxStatus(UlxBltStatus status) {
+    return status == UlxBltStatus::NotDone ? UlxStatus::Failed : UlxStatus::Ok;
+}
+
+// The engine to use if it can do the blit. The settings hold these numbers.
+enum class UlxHwBltEngine : u32 { Pipe3D, Resolve, K2D, Default };
+
+// --- Fills
+
+// What the parts of a fill have in common.
+struct UlxBltFill {
+    bool isInline = false;    // among the draws of the current bucket: in GMEM, unless it is a clearPunt
+    bool partial = false;     // the rectangle is smaller than the surface
+    bool clearPunt = false;   // the form that the bucket needs if it is rendered directly
+    bool hadStorage = false;  // a result of the clear: all of its sub-resources have memory
+    // Within a tiled region of the application.
+    bool partialResolveAllowed = false;
+    bool coversTile = false;
+    bool direct = false;  // into the main stream
+
+    UlxRect rect = {};
+    bool bottomUp = false;                       // the images are stored that way
+    const UlxRenderingLayout* layout = nullptr;  // of a fill in GMEM
+    u32 callIndex = 0;                           // for the API marker
+};
+
+struct UlxBltColorFill {
+    bool dither = false;
+    bool plain = false;
+    bool srgbWrite = false;  // else an sRGB image is filled as if it were linear
+    UlxColor color;
+    u32 colorMask = kBltAllChannels;
+    const UlxFormat* format = nullptr;
+    UlxResource* resource = nullptr;
+    u32 subResource = 0;
+    u32 layer = 0;
+    u32 drawBuffer = 0;  // the colour slot in the layout
+};
+
+struct UlxBltDepthFill {
+    bool clearDepth = false;
+    bool clearStencil = false;
+    float depth = 0;
+    u8 stencil = 0;
+    u8 stencilMask = kBltAllStencilBits;
+    const UlxFormat* format = nullptr;
+    UlxResource* resource = nullptr;
+    u32 subResource = 0;
+    u32 layer = 0;
+    UlxFramebufferObject* framebuffer = nullptr;  // that is cleared, if any
+};
+
+struct UlxBltFillResult {
+    UlxBltStatus color = UlxBltStatus::NotDone;  // also of a part that wasn't asked for
+    UlxBltStatus depth = UlxBltStatus::NotDone;
+    bool resolveEngineOffered = false;  // as a clear has to be that the stores of the bins take over
+    bool alignedToBins = false;
+};
+
+// Resets the compression flags of some slices.
+struct UlxBltFillFlag {
+    UlxResource* resource = nullptr;
+    u32 subResource = 0;
+    u32 firstSlice = 0;
+    u32 endSlice = 0;
+    u8 value = 0;  // of every flag
+    UlxCmdBufType cmdBufType = {};
+    bool inBucket = false;
+    bool markCompressed = false;
+};
+
+// Fills memory that is no resource: an LRZ buffer.
+struct UlxBltClearMetaSurface {
+    u64 gpuAddress = 0;
+    u32 width = 0;
+    u32 height = 0;
+    u32 pitch = 0;
+    u32 slicePitch = 0;
+    UlxTileMode tileMode = UlxTileMode::Linear;
+    _ZEBPIXELFORMAT format = ZEB_PIXELFORMAT_NONE;
+    UlxColor color;
+    UlxCmdBufType cmdBufType = {};
+};
+
+struct UlxPoint {
+    i32 x, y;
+};
+
+// --- Copies
+
+// One side of a copy.
+struct UlxBltImage {
+    UlxResource* resource = nullptr;
+    u32 subResource = 0;
+    UlxBox box = {};                    // x and y may run backwards, which mirrors the copy
+    const UlxFormat* format = nullptr;  // in which it is read or written; null: its own
+    bool bottomUp = false;              // as the images of windows are
+    bool keepSrgb = false;              // else an sRGB image is taken as if it were linear
+    bool ignoreUse = false;  // whether buckets use the memory has no say in where the copy is recorded
+};
+
+// As glBlitBlendFuncSeparate and its relatives set it.
+struct UlxBltBlend {
+    bool enabled = false;
+    GLenum srcColorFactor = GL_ONE;
+    GLenum colorEquation = GL_FUNC_ADD;
+    GLenum dstColorFactor = GL_ZERO;
+    GLenum srcAlphaFactor = GL_ONE;
+    GLenum alphaEquation = GL_FUNC_ADD;
+    GLenum dstAlphaFactor = GL_ZERO;
+    float color[4] = {};
+};
+
+struct UlxBltCopy {
+    UlxBltImage src;
+    UlxBltImage dst;
+    const UlxRect* clipRect = nullptr;  // of the destination
+
+    bool raw = false;  // a plain copy: the bits move, whatever they mean
+    bool linearFilter = false;
+    bool yuvToRgb = false;
+    bool halveDepth = false;         // each slice is the mean of two in the source: a mip level of a volume
+    bool fromPreviousStore = false;  // the source is the memory that a rename replaced
+    bool neverAsync = false;         // it gets a bucket of its own
+
+    BltCopyComponent depthStencilSelect = BltCopyComponent::All;
+    UlxBltBlend blend;
+    UlxRotationAngle srcTransform = UlxRotationAngle::None;  // glBlitRotation
+};
+
+// Pixels in the CPU's memory.
+struct UlxBltHostImage {
+    struct Plane {
+        u32 offset = 0;  // from `address`
+        u32 rowPitch = 0;
+        u64 slicePitch = 0;
+    };
+    const UlxFormat* format = nullptr;
+    UlxBox box = {};
+    Plane planes[3];  // the second also of the stencil that goes into a plane of its own
+};
+
+struct UlxBltCopyHostPtr {
+    const void* srcAddress = nullptr;
+    UlxBltHostImage src;
+    UlxBltImage dst;
+};
+
+// Further planes of the destination lie as they do in the source.
+struct UlxBltReadHostPtr {
+    UlxBltImage src;
+    void* dstAddress = nullptr;
+    UlxBltHostImage dst;
+};
+
+// --- Multisampling and compression
+
+// The layers from firstLayer on, in each image moved by its offset.
+struct UlxBltMsaaImages {
+    UlxResource* srcResource = nullptr;
+    UlxResource* dstResource = nullptr;
+    u32 srcSubResource = 0;
+    u32 dstSubResource = 0;
+    bool srcBottomUp = false;
+    bool dstBottomUp = false;
+    u32 firstLayer = 0;
+    u32 numLayers = 1;
+    u32 srcLayerOffset = 0;
+    u32 dstLayerOffset = 0;
+    UlxRenderBucket* bucket = nullptr;  // whose own streams take a Downsample and a preBucket unresolve
+};
+
+struct UlxBltMsaaResolve : UlxBltMsaaImages {
+    const UlxFormat* format = nullptr;  // of both images
+    UlxBltMsaaResolveType mode = UlxBltMsaaResolveType::Inline;
+};
+
+struct UlxBltMsaaUnresolve : UlxBltMsaaImages {
+    bool preBucket = false;  // else among the draws
+};
+
+// The flag of a tile that isn't compressed.
+constexpr u8 kUlxFlagUncompressed = 0xFF;
+
+struct UlxBltDecompress {
+    UlxResource* srcResource = nullptr;
+    UlxResource* dstResource = nullptr;  // the same for a decompression in place
+    u32 srcSubResource = 0;
+    u32 dstSubResource = 0;
+    u8 flagClearValue = kUlxFlagUncompressed;  // what the flags are reset to then
+};
+
+// --- Bins
+
+// The loads or the stores that every bin of a bucket runs.
+struct UlxBltBinRequest {
+    UlxRenderBucket* bucket = nullptr;
+    u32 surfaces = 0;  // a bit for each surface of the bucket's layout
+    bool isColor = false;
+    u32 viewIndex = 0;
+    UlxHwBltEngine engine = UlxHwBltEngine::Default;
+};
