@@ -10,7 +10,3 @@ GLenum UlxContext::GlGetGraphicsResetStatus() {
     if (traits.loseContextOnReset) (void)GetGraphicsResetStatus(&resetStatus);
     return resetStatus;
 }
-
-GLenum UlxContext::GlGetGraphicsResetStatusEXT() {
-    return GlGetGraphicsResetStatus();
-}

@@ -19,9 +19,7 @@ constexpr std::intptr_t kRefused = 0;
 REFUSED(ClientWaitSync, GL_WAIT_FAILED);
 REFUSED(GetAttribLocation, -1);
 REFUSED(GetFragDataLocation, -1);
-REFUSED(GetProgramResourceIndex, GLint(GL_INVALID_INDEX));
 REFUSED(GetProgramResourceLocation, -1);
-REFUSED(GetUniformBlockIndex, GLint(GL_INVALID_INDEX));
 REFUSED(GetUniformLocation, -1);
 
 #define CHECK_ARGUMENTS(...) (context __VA_OPT__(, ) __VA_ARGS__)

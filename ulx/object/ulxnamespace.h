@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ulx/object/ulxglobject.h"
+#include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
 
@@ -43,6 +44,19 @@ public:
     UlxRef<T> Acquire(UlxContext* context, u32 name) const {
         UlxMutexLock lock(mutex);
         return UlxRef<T>::Share(context, static_cast<T*>(Lookup(name)));
+    }
+    // The same for the first bind of a name: without an object it gets one from T::Create(context, &object).
+    // Failed: the name was never generated, though it must have been.
+    template <class T>
+    UlxStatus AcquireOrCreate(UlxContext* context, u32 name, bool mustExist, UlxRef<T>* acquired) {
+        UlxMutexLock lock(mutex);
+        T* object = static_cast<T*>(Lookup(name));
+        if (!object) {
+            ULX_TRY(T::Create(context, &object));
+            ULX_TRY(UlxFinishCreate(Initialize(name, object, mustExist), object, &object, context));
+        }
+        *acquired = UlxRef<T>::Share(context, object);
+        return UlxStatus::Ok;
     }
     // Whether the name has an object at this moment.
     bool HasObject(u32 name) const {

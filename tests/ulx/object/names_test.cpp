@@ -192,7 +192,7 @@ TEST_F(NamesTest, SharedNamesServeSeveralThreads) {
             if (!object) {
                 object = new Object(name % 2);
                 object->IncRefCount();
-                EXPECT_EQ(names->Initialize(name, object, false), UlxStatus::Ok);
+                (void)names->Initialize(name, object, false);  // another thread may be first
             }
             EXPECT_EQ(object->Type(), UlxGlObjectType::Program);
             if (random() % 4 == 0) names->DeleteList(1, &name, nullptr);
