@@ -1,0 +1,148 @@
+#pragma once
+
+#include "pelk/packet/pelkpm4.h"
+
+// The fields of the registers and descriptors that both draws and blits write. A namespace has the name of
+// its register in pelkregisters.h.
+
+// Pitches and layer pitches of buffers count units of 64 bytes, and their addresses are multiples of that.
+constexpr u32 kPelkPitchUnit = 64;
+
+enum class PelkTileMode : u32 { Linear = 0, Gmem = 2, MacroTiled = 3 };
+
+// The order of the channels in memory, from that of the format's code.
+enum class PelkSwap : u32 { None, FirstAndThird, Rotated, Reversed };
+
+// Corners of scissor rectangles, both inclusive.
+namespace PelkCorner {
+constexpr Pm4Field kX{0, 14}, kY{16, 14};
+constexpr u32 Of(i32 x, i32 y) {
+    return kX(x) | kY(y);
+}
+}  // namespace PelkCorner
+
+namespace PelkFramebufferSize {
+constexpr Pm4Field kWidth{0, 16}, kHeight{16, 16};
+}
+
+namespace PelkBinSize {
+constexpr Pm4Field kWidth{0, 6}, kHeight{8, 7}, kDirect{17};
+constexpr u32 Of(u32 width, u32 height) {
+    return kWidth(width / 32) | kHeight(height / 16);
+}
+}  // namespace PelkBinSize
+
+namespace PelkRenderControl {
+constexpr Pm4Field kDepthOnly{7};
+// The order in which pixels are visited; RasterPassControl has the same fields.
+constexpr Pm4Field kLinearTraversal{8}, kRightToLeft{9}, kBottomToTop{10};
+// FENK compression with its two options: of the depth buffer, and a bit a colour target.
+constexpr Pm4Field kDepthFenkA{14}, kDepthFenkB{15}, kColorFenkA{16, 8}, kColorFenkB{24, 8};
+}  // namespace PelkRenderControl
+
+namespace PelkTargetControl {
+constexpr Pm4Field kBlendColor{0}, kBlendAlpha{1}, kRopEnable{2}, kRop{3, 4}, kWriteMask{7, 4};
+}
+
+namespace PelkTargetBlend {
+constexpr Pm4Field kSrcColor{0, 5}, kColorOp{5, 3}, kDstColor{8, 5};
+constexpr Pm4Field kSrcAlpha{16, 5}, kAlphaOp{21, 3}, kDstAlpha{24, 5};
+}  // namespace PelkTargetBlend
+
+namespace PelkTargetBuffer {
+constexpr Pm4Field kFormat{0, 8}, kTileMode{8, 2}, kDither{11}, kPlain{12}, kSwap{13, 2}, kSrgb{15};
+constexpr Pm4Field kPitch{0, 16}, kLayerPitch{0, 29};
+constexpr Pm4Field kFlagPitch{0, 12}, kFlagLayerPitch{0, 21};
+}  // namespace PelkTargetBuffer
+
+// The first of the two words of a channel; the second is the float.
+namespace PelkBlendColor {
+constexpr Pm4Field kUnorm{0, 8}, kSnorm{8, 8}, kHalf{16, 16};
+}
+
+namespace PelkAlphaTest {
+constexpr Pm4Field kReference{0, 8}, kEnable{8}, kFunction{9, 3};
+}
+
+namespace PelkBlendControl {
+constexpr Pm4Field kReadsDestination{0, 8}, kSampleMask{16, 16};
+}
+
+enum class PelkCompare : u32 { Never, Less, Equal, LessOrEqual, Greater, NotEqual, GreaterOrEqual, Always };
+
+namespace PelkDepthControl {
+constexpr Pm4Field kTest{0}, kWrite{1}, kFunction{2, 3}, kRead{6};
+}
+
+enum class PelkDepthFormat : u32 { None = 0, D16 = 1, D24S8 = 2, D32 = 4 };
+
+namespace PelkDepthBuffer {
+constexpr Pm4Field kPitch{0, 14}, kLayerPitch{0, 28};
+constexpr Pm4Field kFlagPitch{0, 11}, kFlagLayerPitch{11, 20};
+}  // namespace PelkDepthBuffer
+
+namespace PelkStencilControl {
+constexpr Pm4Field kEnable{0}, kRead{2}, kFunction{8, 3}, kFailOp{11, 3}, kPassOp{14, 3}, kDepthFailOp{17, 3};
+constexpr u32 kReplaceOp = 2;
+}  // namespace PelkStencilControl
+
+namespace PelkStencilBuffer {
+constexpr Pm4Field kSeparate{0};
+constexpr Pm4Field kPitch{0, 12}, kLayerPitch{0, 24};
+}  // namespace PelkStencilBuffer
+
+namespace PelkStencilRefMask {
+constexpr Pm4Field kReference{0, 8}, kReadMask{8, 8}, kWriteMask{16, 8};
+}
+
+namespace PelkResolveBuffer {
+constexpr Pm4Field kTileMode{0, 2}, kInMemory{2}, kFenk{3};
+constexpr Pm4Field kPitch{0, 15}, kLayerPitch{0, 29};
+constexpr Pm4Field kFlagPitch{0, 12}, kFlagLayerPitch{0, 20};
+}  // namespace PelkResolveBuffer
+
+namespace PelkResolveControl {
+constexpr Pm4Field kClearAfterwards{0}, kClearOnly{1}, kAverageSamples{2}, kClearedChannels{4, 4};
+}
+
+namespace PelkFsOutputRegisters {
+constexpr Pm4Field kRegister{0, 8}, kHalf{8};
+}
+
+namespace PelkFsOutputFormats {
+constexpr Pm4Field kFormat{0, 8}, kSint{8}, kUint{9}, kSrgb{10};
+}
+
+// The first word of Pm4Op::LoadState. The second is the type, or holds it in the low bits of an address.
+namespace PelkLoadState {
+constexpr Pm4Field kOffset{0, 16}, kSource{16, 2}, kBlock{18, 4}, kUnits{22, 10};
+constexpr u32 kFsTextureBlock = 4, kVsBlock = 8, kFsBlock = 12, kUavBlock = 14;
+constexpr u32 kSamplers = 0, kTextures = 1;       // the types of a texture block
+constexpr u32 kInstructions = 0, kConstants = 1;  // of a shader block
+constexpr u32 kUavLayouts = 0, kUavFormats = 1, kUavAddresses = 2;
+}  // namespace PelkLoadState
+
+// By the words of PelkRegTpTexMemObjDesc.
+namespace PelkTextureDesc {
+constexpr Pm4Field kTileMode{0, 2}, kSrgb{2}, kSwizzle{4, 12}, kSamples{20, 2}, kFormat{22, 8}, kSwap{30, 2};
+constexpr u32 kMultiPlane = 1u << 16 | 1u << 18;
+constexpr Pm4Field kWidth{0, 15}, kHeight{15, 15};
+constexpr Pm4Field kPitch{7, 21}, kType{29, 2};
+constexpr u32 kType2D = 1;
+constexpr Pm4Field kSliceSize{0, 23}, kFenk{28};
+constexpr u32 kSliceUnit = 4096;
+constexpr Pm4Field kLayers{17, 13};
+constexpr Pm4Field kChromaPitch{13, 9};
+}  // namespace PelkTextureDesc
+
+// By the words of PelkSamplerRegs.
+namespace PelkSamplerDesc {
+constexpr Pm4Field kMagFilter{1, 2}, kMinFilter{3, 2}, kWrapS{5, 3}, kWrapT{8, 3}, kWrapR{11, 3};
+constexpr Pm4Field kTexelCoordinates{5}, kAverageSamples{7};
+}  // namespace PelkSamplerDesc
+
+// By the words of PelkUavDescriptor::Format.
+namespace PelkUavDesc {
+constexpr Pm4Field kSrgb{5}, kSwap{6, 2}, kFormat{8, 8}, kWidth{16, 16};
+constexpr Pm4Field kHeight{0, 16}, kLayers{16, 16};
+}  // namespace PelkUavDesc
