@@ -1,17 +1,19 @@
 #pragma once
 
+#include <bit>
+
 #include "include/gles.h"
 #include "ulx/object/ulxglobject.h"
-#include "ulx/resource/ulxsubresource.h"
+#include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxrect.h"
 
 class UlxCmdBuf;
 enum class UlxCmdBufType : u32;
+enum class UlxBucketEndReason : u32;
 struct UlxFoveationState;
-class UlxGfxMem;
 class UlxRenderBucket;
 struct UlxRenderingLayout;
-class UlxResource;
+class UlxTextureObject;
 
 constexpr u32 kUlxColorAttachments = 8;
 constexpr u32 kUlxAttachments = kUlxColorAttachments + 2;
@@ -24,33 +26,66 @@ enum class UlxFramebufferAttachmentType : u32 {
     DepthStencil,  // both points with one image
     None = ~0u,
 };
+// The point that GL_COLOR_ATTACHMENT1, GL_DEPTH and the like name. GL_NONE names none, and anything unknown
+// the first colour attachment, as GL_BACK does.
+UlxFramebufferAttachmentType UlxAttachmentTypeOf(GLenum attachment);
 
 // Sets of them, with a bit for each. Whatever concerns depth and stencil in one image has the bit of both.
 using UlxFramebufferAttachmentsMask = u32;
 namespace UlxFramebufferAttachments {
+constexpr UlxFramebufferAttachmentsMask Bit(UlxFramebufferAttachmentType type) {
+    return 1u << u32(type);
+}
 constexpr UlxFramebufferAttachmentsMask kColor = (1u << kUlxColorAttachments) - 1;
-constexpr UlxFramebufferAttachmentsMask kDepth = 1u << u32(UlxFramebufferAttachmentType::Depth);
-constexpr UlxFramebufferAttachmentsMask kStencil = 1u << u32(UlxFramebufferAttachmentType::Stencil);
-constexpr UlxFramebufferAttachmentsMask kDepthStencil = 1u << u32(UlxFramebufferAttachmentType::DepthStencil);
+constexpr UlxFramebufferAttachmentsMask kDepth = Bit(UlxFramebufferAttachmentType::Depth);
+constexpr UlxFramebufferAttachmentsMask kStencil = Bit(UlxFramebufferAttachmentType::Stencil);
+constexpr UlxFramebufferAttachmentsMask kDepthStencil = Bit(UlxFramebufferAttachmentType::DepthStencil);
 constexpr UlxFramebufferAttachmentsMask kAll = kColor | kDepth | kStencil | kDepthStencil;
 constexpr u32 kCount = kUlxAttachments + 1;
 }  // namespace UlxFramebufferAttachments
 
+// The attachment points of a mask in ascending order: for (u32 point : UlxAttachmentPoints(mask)).
+class UlxAttachmentPoints {
+public:
+    explicit constexpr UlxAttachmentPoints(UlxFramebufferAttachmentsMask mask) : rest(mask) {}
+    constexpr UlxAttachmentPoints begin() const { return *this; }
+    constexpr UlxAttachmentPoints end() const { return UlxAttachmentPoints(0); }
+    constexpr u32 operator*() const { return std::countr_zero(rest); }
+    constexpr void operator++() { rest &= rest - 1; }
+    constexpr bool operator==(const UlxAttachmentPoints&) const = default;
+
+private:
+    UlxFramebufferAttachmentsMask rest;
+};
+
 // What is attached to one point, and the image in it that is rendered to.
 struct UlxFramebufferAttachment {
     enum class Kind : u32 { None, Renderbuffer, Texture, LayeredTexture, WindowSurface };
+
+    // The image that is rendered to; null when there is none.
+    UlxSubResource* SubResource() const { return resource ? resource->SubResource(slot) : nullptr; }
+    // Null unless a texture is attached, layered or not.
+    UlxTextureObject* Texture() const;
+    // The level and face of the image, as UlxResource::PreparePackedGpuAccess takes them.
+    UlxSubResourceRange Range() const { return {level, level + 1, u32(face), u32(face) + 1, true}; }
+    // The samples that it's rendered with; 0 without multisampling.
+    u32 GlSamples() const;
+    bool IsSameImage(const UlxFramebufferAttachment& other) const;
+    // Finds the image in the storage that `object` has now, for the point `type`.
+    void FollowStorage(UlxContext* context, UlxFramebufferAttachmentType type);
 
     UlxGlObject* object = nullptr;  // the framebuffer holds a reference
     Kind kind = Kind::None;
     u32 level = 0;
     UlxCubemapFace face = UlxCubemapFace::PositiveX;
     u32 layer = 0;       // the first
-    u32 layerCount = 0;  // of a LayeredTexture
+    u32 layerCount = 0;  // of a LayeredTexture; set by Validate
     u32 samples = 0;     // to render with, where the image has one sample; 0: as the image
     UlxResource* resource = nullptr;
     u32 slot = 0;
+    u32 storageVersion = 0;               // of the object, when the image was found
     UlxResource* companion = nullptr;     // single-sampled, in place of a multisampled renderbuffer's storage
-    UlxResource* multisampled = nullptr;  // owned: what `samples` are rendered to outside tile memory
+    UlxResource* multisampled = nullptr;  // owned: what `samples` are rendered to outside GMEM
 };
 
 // UlxFramebufferObject::flags.
@@ -64,14 +99,29 @@ constexpr u32 kDepthUsed = 1u << 5;  // by a draw since it was attached
 constexpr u32 kStencilUsed = 1u << 6;
 }  // namespace UlxFramebufferFlag
 
+// UlxFramebufferObject::dirty: the attachments that have changed since Validate.
+namespace UlxFramebufferDirty {
+constexpr u32 kColor = 1u << 0;
+constexpr u32 kDepth = 1u << 1;
+constexpr u32 kStencil = 1u << 2;
+constexpr u32 kAll = kColor | kDepth | kStencil;
+}  // namespace UlxFramebufferDirty
+
+// How foveated rendering saves work away from the focal points.
+enum class UlxFoveationMethod : u32 { ScaledBins, SubsampledLayout };
+constexpr u32 UlxFoveationBit(UlxFoveationMethod method) {
+    return 1u << u32(method);
+}
+
 // Where rendering goes: an application's framebuffer, or the default one (name 0), whose images belong to the
 // surfaces of the window side. It belongs to one context.
+//
+//     framebuffer->Attach(UlxFramebufferAttachmentType::Color0, {.object = texture, ...});
+//     if (framebuffer->IsComplete() == GL_FRAMEBUFFER_COMPLETE) framebuffer->Validate();  // then draw
 class UlxFramebufferObject : public UlxGlObject {
 public:
     // Makes the object through the hardware factory. After a failure `framebuffer` is null.
     static UlxStatus Create(UlxContext* context, UlxFramebufferObject** framebuffer);
-    // For an object fresh from the factory. After a failure only Destroy may follow.
-    UlxStatus Init(UlxContext* context);
     void Destroy(UlxContext* context) override;
 
     // The colour targets that the GPU sees: planes of YUV images are targets of their own.
@@ -83,32 +133,83 @@ public:
     // Writes the place of a sample in its pixel, from 0 to 1 both ways.
     virtual void HwGetSampleLocation(u32 samples, u32 sample, float* xy) const {}
 
+    bool IsDefault() const { return Name() == 0; }
+    UlxFramebufferAttachment& Depth() { return attachments[u32(UlxFramebufferAttachmentType::Depth)]; }
+    UlxFramebufferAttachment& Stencil() { return attachments[u32(UlxFramebufferAttachmentType::Stencil)]; }
+    const UlxFramebufferAttachment& Depth() const { return const_cast<UlxFramebufferObject*>(this)->Depth(); }
+    const UlxFramebufferAttachment& Stencil() const {
+        return const_cast<UlxFramebufferObject*>(this)->Stencil();
+    }
+    // The colour attachment that glReadBuffer has chosen; null for GL_NONE.
+    const UlxFramebufferAttachment* ReadAttachment() const {
+        return readBuffer < kUlxColorAttachments ? &attachments[readBuffer] : nullptr;
+    }
+    // The colour attachments that have an image, and of them those that a draw buffer names.
+    UlxFramebufferAttachmentsMask Colors() const { return attached & UlxFramebufferAttachments::kColor; }
+    UlxFramebufferAttachmentsMask DrawnColors() const { return Colors() & drawBuffers; }
+    bool HasDepth() const { return attached & UlxFramebufferAttachments::kDepth; }
+    bool HasStencil() const { return attached & UlxFramebufferAttachments::kStencil; }
+    // Stencil is attached, and not from the object that gives depth.
+    bool HasSeparateStencil() const;
+    bool IsSameDepthStencil() const { return Depth().IsSameImage(Stencil()); }
+    // The bit that stands for a point in masks: kDepthStencil where depth and stencil are one image.
+    UlxFramebufferAttachmentsMask MaskOf(u32 point) const;
+
     // Changes of what is attached; they end the render bucket. False when nothing has changed.
     bool Attach(UlxFramebufferAttachmentType type, const UlxFramebufferAttachment& attachment);
     void SetNumViews(UlxFramebufferAttachmentType type, u32 views);
-    void DetachAll(UlxContext* context);
-    void DetachBoundObject(UlxGlObject* object);
+    void DetachAll();
+    bool DetachBoundObject(UlxGlObject* object);
     // A texture or renderbuffer that may be attached has new storage, or its resource another layout.
     bool MarkBoundObjectDirty(UlxGlObject* object);
     bool NotifyResourceChanged(UlxResource* resource);
+    // Follows objects that got other storage while nobody told the framebuffer: it wasn't bound, or another
+    // context did it.
+    void UpdateAttachmentResources();
+    // Has the next Validate look at everything that is attached.
+    void MarkAttachmentsDirty();
     // A bit for each draw buffer that isn't GL_NONE.
     void SetDrawBuffer(u32 mask);
 
     // GL_FRAMEBUFFER_COMPLETE, or what is wrong.
     GLenum IsComplete();
     // Before rendering: brings everything up to date that depends on the attachments.
-    UlxStatus Validate();
+    void Validate();
+    // Only `width` and `height`.
+    void ValidateMinFboDimensions();
+    // From (0, 0) to those two, brought up to date; empty when there is no image.
+    UlxRect Area();
 
     u32 GetGlSamples() const;  // 0 without multisampling
+    u32 NumSamples() const;    // at least 1
+    // Rendered with several samples, but to GL its images have one (multisampled render-to-texture).
+    bool IsImplicitlyMultisampled() const;
+    void GetSampleLocation(u32 sample, float* xy) const { HwGetSampleLocation(NumSamples(), sample, xy); }
     u32 NumViews() const;
-    bool IsSameDepthStencil() const;
-    UlxRotationAngle RotationAngle() const;
-    // GL_FRAMEBUFFER_DEFAULT_...
+    // GL_FRAMEBUFFER_DEFAULT_...; other parameters are ignored.
     void SetDefaultState(GLenum parameter, i32 value);
     void GetDefaultState(GLenum parameter, i32* value) const;
 
+    // What shaders need to undo the pre-rotation of a window surface and its top-down rows. These write only
+    // the entries that the angle concerns; the caller sets the others.
+    UlxRotationAngle RotationAngle() const;
+    void RotationMatrix(float* matrix, UlxRotationAngle angle, float scaleX, float scaleY) const;
+    void BottomLeftFragCoord(float* xy);
+    void PointCoordCenter(float* xy) const;
+    void SamplePositionCenter(float* xy) const;
+    float DsyFlip() const { return IsDefault() ? -1.0f : 1.0f; }
+    // Moves `xy` by the origin of a foveated bin.
+    void CalculateFoveatedBottomLeftFragCoord(i32 x, i32 y, float* xy) const;
+
     // Ends the render bucket and forgets what needn't be loaded and stored of these attachments.
     void Invalidate(UlxFramebufferAttachmentsMask mask);
+    // Whether rendering can't go on in the render bucket that the framebuffer had.
+    bool InvalidateRequired() const;
+    // The next rendering gets a new bucket.
+    void ForgetRenderBucket();
+    void ClearSkipRects(UlxFramebufferAttachmentsMask mask);
+    // Adds to `active` what a draw with the context's state writes.
+    void MarkEnabledAttachmentsActive();
     // Takes out of the mask what an asynchronous blit has written, as its contents count again.
     UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferAttachmentsMask mask);
 
@@ -117,30 +218,41 @@ public:
     UlxStatus ResolveMsaaAttachments(UlxRenderBucket* bucket, u32 view);
     UlxStatus UnresolveMsaaAttachments(UlxRenderBucket* bucket, u32 view);
 
-    // The streams with what a bin loads and stores in one pass over the views; null when memory is short.
-    UlxCmdBuf* LoadStoreCmdBuf(UlxCmdBufType type, u32 pass);
+    // The streams with what a bin loads and stores in one pass over the views. Null for other types, in a
+    // context that doesn't render binned, and for FoveatedStore before foveation is enabled.
+    static constexpr u32 kViewPasses = 6;
+    UlxCmdBuf* LoadStoreCmdBuf(UlxCmdBufType type, u32 pass) const;
+    u32* LoadStoreCmdBufGetSpace(UlxCmdBufType type, u32 dwords, u32 pass);
+    u64 GetLoadStoreCmdBufGPUAddr(UlxCmdBufType type, const u32* word, u32 pass) const;
     void ResetLoadStoreCmdBuf(u32 pass);
-    // An attachment got the memory that the layouts of the framebuffer and its bucket still lack.
+    // An attachment got the memory that the layouts of the framebuffer and its bucket still lack. Null
+    // stands for the framebuffer's own bucket.
     void UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* bucket, UlxGfxMem* memory, u32 surface,
                                          u32 changeCount);
+    UlxStatus SetFoveationEnabled(UlxFoveationMethod method);
 
     UlxContext* context = nullptr;
     UlxFramebufferAttachment attachments[kUlxAttachments];
-    UlxFramebufferAttachmentsMask attached = 0;  // what has an image
+    UlxFramebufferAttachmentsMask attached = 0;  // the points that have a resource; never kDepthStencil
     u32 colorTargetCount = 1;                    // up to the last colour attachment
     u32 drawBuffers = 1;                         // a bit each
-    u32 readBuffer = 0;                          // a colour attachment, or all ones
-    u32 flags = 0;                               // UlxFramebufferFlag
-    u32 width = 0;                               // that all attachments have
+    static constexpr u32 kNoReadBuffer = ~0u;
+    u32 readBuffer = 0;  // a colour attachment
+    u32 flags = 0;       // UlxFramebufferFlag
+    u32 dirty = UlxFramebufferDirty::kAll;
+    // The area that all attachments have, as the application sees it; all ones when there is no image.
+    u32 width = 0;
     u32 height = 0;
     u32 layerCount = 0;  // 0: not layered
-    u32 renderBucketId = ~0u;
+    static constexpr u32 kNoBucket = ~0u;
+    u32 renderBucketId = kNoBucket;
 
     // Of the coming render pass: attachments that it writes, and whose earlier or later contents nobody
     // needs.
     UlxFramebufferAttachmentsMask active = 0;
     UlxFramebufferAttachmentsMask loadInvalidated = 0;
     UlxFramebufferAttachmentsMask storeInvalidated = 0;
+    UlxFramebufferAttachmentsMask asyncBltDependencies = 0;
     // The same for regions.
     UlxMergedRectList loadSkipRects[UlxFramebufferAttachments::kCount];
     UlxMergedRectList storeSkipRects[UlxFramebufferAttachments::kCount];
@@ -148,9 +260,41 @@ public:
     // The layout in use, and those before it.
     static constexpr u32 kRenderingLayouts = 5;
     UlxRenderingLayout* renderingLayouts[kRenderingLayouts] = {};
-    const UlxFoveationState* foveation = nullptr;   // of the foveated texture attached
-    UlxFramebufferObject* readCompanion = nullptr;  // of the default framebuffer: the surface that is read
+
+    const UlxFoveationState* foveation = nullptr;  // of the foveated texture attached
+    u32 foveationMethods = 0;                      // in use, a UlxFoveationBit each
+    bool foveationSetUp = false;
+
+    // Of the default framebuffer, with a reference: stands for the surface that is read.
+    UlxFramebufferObject* readCompanion = nullptr;
 
 protected:
     UlxFramebufferObject() : UlxGlObject(UlxGlObjectType::Framebuffer) {}
+
+private:
+    static constexpr u32 kLoadStoreStreams = 5;  // two loads, two stores and the foveated store
+    static constexpr u32 kDefaultParameters = 5;
+
+    UlxStatus Init(UlxContext* owner);
+    UlxStatus CreateLoadStoreCmdBufs(UlxCmdBufType type);
+
+    void StoreAttachment(u32 point, const UlxFramebufferAttachment& attachment);
+    bool Detach(UlxFramebufferAttachmentsMask points);
+    UlxFramebufferAttachmentsMask PointsWith(const UlxGlObject* object) const;
+    void UpdateAttachmentResource(UlxFramebufferAttachmentsMask points);
+    void NoteAttachmentChanged(u32 point);
+    void InvalidateFor(UlxBucketEndReason reason, UlxFramebufferAttachmentsMask mask);
+
+    GLenum CheckCompleteness();
+    // Whether the attachments agree. The second also sets `layerCount`.
+    bool ValidateMultisampleAttachments() const;
+    bool ValidateLayeredAttachments();
+    bool IsFoveationConsistent() const;
+    i32 Default(GLenum parameter) const { return defaults[parameter - GL_FRAMEBUFFER_DEFAULT_WIDTH]; }
+
+    UlxFramebufferAttachmentsMask objects = 0;             // the points that hold a texture or renderbuffer
+    GLenum status = GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT;  // what IsComplete found last
+    u32 views[kUlxAttachments] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+    i32 defaults[kDefaultParameters] = {};  // from GL_FRAMEBUFFER_DEFAULT_WIDTH on
+    UlxCmdBuf* loadStoreCmdBufs[kLoadStoreStreams][kViewPasses] = {};
 };

@@ -19,15 +19,18 @@ public:
     static UlxStatus Create(UlxRenderbufferObject** renderbuffer);
     void Destroy(UlxContext* context) override;
 
-    // Replace the image; framebuffers that have it attached notice. After a failure there may be none.
+    // Replace the image; framebuffers that have it attached notice. After a failure it's still the old one.
     UlxStatus RenderbufferStorage(UlxContext* context, const UlxRenderbufferStorageDesc& desc);
     // Uses the storage of an EGL image.
-    UlxStatus MapExternalResource(UlxContext* context, UlxResource* external);
+    UlxStatus MapExternalResource(UlxContext* context, UlxResource* source);
 
     UlxResource* resource = nullptr;  // owned, with one sub-resource; null until there is storage
     bool external = false;
     u32 renderToTextureSamples = 0;
+    std::atomic<u32> storageVersion = 0;  // see UlxBindings::UpdateBoundFramebuffer
 
 private:
     UlxRenderbufferObject() : UlxGlObject(UlxGlObjectType::Renderbuffer) {}
+
+    void ReplaceResource(UlxContext* context, UlxResource* replacement);
 };

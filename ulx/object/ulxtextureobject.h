@@ -95,6 +95,7 @@ public:
     UlxDimensionType dimension = UlxDimensionType::Tex2D;
     UlxResource* resource = nullptr;      // owned, but for that of a buffer texture
     UlxSamplerObject* sampler = nullptr;  // owned: the texture's own state
+    std::atomic<u32> storageVersion = 0;  // see UlxBindings::UpdateBoundFramebuffer
     UlxSubResourceRange samplingRange;
     bool hasImageUsage = false;  // it covers only a part of an EGL image's storage
     UlxTextureUsage imageUsage;

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "pelk/packet/pelkregs.h"
+#include "ulx/object/ulxframebuffer.h"
+
+enum class UlxRenderMode : u32;
+
+// Tells the GPU where the images of a framebuffer are: in memory for direct rendering, in GMEM while bins are
+// rendered. HwValidate works the register values out for the context's current render mode; the Get...Info
+// operations give them for any mode, as a pass that was recorded binned may yet be rendered directly.
+class PelkFramebufferObject final : public UlxFramebufferObject {
+public:
+    u32 HwNumMrtRegistersRequired() const override;
+    void HwValidate() override;
+    void HwGetSampleLocation(u32 samples, u32 sample, float* xy) const override;
+
+    // Writes the depth, stencil and layer registers, and references the memory they name. With
+    // `asStateGroup` they become a draw-state group if the settings allow that.
+    void Write(UlxCmdBufType type, bool asStateGroup);
+
+    // Of colour attachment `index`.
+    void GetColorBufInfo(UlxRenderMode mode, u32 index, u32 plane, PelkRenderTargetRegs* regs) const;
+    void GetColorFlagBufferInfo(UlxRenderMode mode, u32 index, PelkColorFlagBufferRegs* regs) const;
+    // The first fills `depth` and `depthFormat` of the block, the second `stencil`.
+    void GetDepthBufInfo(const UlxRenderingLayout* layout, UlxRenderMode mode,
+                         PelkDepthStencilBufferRegs* regs) const;
+    void GetStencilBufInfo(const UlxRenderingLayout* layout, UlxRenderMode mode,
+                           PelkDepthStencilBufferRegs* regs) const;
+    void GetDepthFlagBufferInfo(const UlxRenderingLayout* layout, UlxRenderMode mode,
+                                PelkDepthFlagBufferRegs* regs) const;
+
+    // The further planes of a YUV attachment take the render targets behind its own.
+    PelkRenderTargetRegs renderTargets[kUlxColorAttachments] = {};
+    PelkColorFlagBufferRegs colorFlagBuffers[kUlxColorAttachments] = {};
+    PelkDepthStencilBufferRegs depthStencil = {};
+    PelkDepthFlagBufferRegs depthFlagBuffer = {};
+};

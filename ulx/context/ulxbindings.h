@@ -1,0 +1,87 @@
+#pragma once
+
+#include "include/gles.h"
+#include "ulx/util/ulxtypes.h"
+
+class EglSurface;
+class UlxContext;
+class UlxFramebufferObject;
+class UlxRenderbufferObject;
+class UlxResource;
+class UlxSamplerObject;
+class UlxSyncObject;
+class UlxTextureObject;
+class UlxTransformFeedbackObject;
+class UlxVertexArrayObject;
+struct pvn_syncobj;
+enum class UlxSurfaceSide : u32;
+
+// What a context has bound besides texture units and buffer targets. Each binding holds a reference on its
+// object; changing one marks the state that depends on it.
+namespace UlxBindings {
+
+// Makes the default framebuffer with its read companion and enters it under name 0, for a new context.
+UlxStatus CreateDefaultFbo(UlxContext* context);
+
+// Ends the rendering to the previous framebuffer. The binding has changed even after a failure, which is one
+// of the multisample preparation. Null is ignored, as by the next.
+UlxStatus BindDrawFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer);
+// The default framebuffer stands for its read companion.
+void BindReadFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer);
+void BindRenderbuffer(UlxContext* context, UlxRenderbufferObject* renderbuffer);
+void BindVertexArray(UlxContext* context, UlxVertexArrayObject* vertexArray);
+void BindTransformFeedback(UlxContext* context, UlxTransformFeedbackObject* feedback);
+// From every transform feedback object of the context, and from the generic binding point.
+void UnbindAllTransformFeedbackBuffers(UlxContext* context);
+
+// The objects of name 0; null before they are made. For GL_READ_FRAMEBUFFER the read companion.
+UlxFramebufferObject* DefaultFbo(const UlxContext* context, GLenum target);
+UlxVertexArrayObject* DefaultVao(const UlxContext* context);
+UlxTransformFeedbackObject* DefaultXFb(const UlxContext* context);
+// What is bound to a target; null when there is no such target.
+UlxFramebufferObject* GetFramebufferObject(const UlxContext* context, GLenum target);
+UlxRenderbufferObject* GetRenderbufferObject(const UlxContext* context, GLenum target);
+
+// The sampler of a name, which is made at its first use, with a reference for the caller. Failed: the name
+// was never generated.
+UlxStatus GetSamplerObject(UlxContext* context, u32 name, UlxSamplerObject** sampler);
+
+// eglBindTexImage: the 2D texture of the active unit shows the surface, until ReleaseTexImage of its name.
+UlxStatus BindTexImage(UlxContext* context, EglSurface* surface, u32* textureName);
+void ReleaseTexImage(UlxContext* context, u32 textureName);
+
+// Either may be null. Their back buffers have to be acquired again.
+void SetSurfaces(UlxContext* context, EglSurface* draw, EglSurface* read);
+// Acquires the back buffer behind the default framebuffer of a target, unless the context has it.
+void AcquireDefaultFboBuffers(UlxContext* context, GLenum target);
+// The same if the default framebuffer is bound to the target; returns what is bound.
+UlxFramebufferObject* AcquireFramebuffer(UlxContext* context, GLenum target);
+// What the GPU has to wait for before it uses the back buffer; null when there is nothing.
+pvn_syncobj* GetFenceSyncObj(UlxContext* context, UlxSurfaceSide side);
+bool IsSyncObjectSignaled(const UlxContext* context, const UlxSyncObject* sync);
+
+// The object has another resource, or is about to get other images in the one it has. The bound framebuffers
+// follow at once; all others, also those of other contexts, see its new storageVersion before they are used.
+void UpdateBoundFramebuffer(UlxContext* context, UlxTextureObject* texture);
+void UpdateBoundFramebuffer(UlxContext* context, UlxRenderbufferObject* renderbuffer);
+// The attachments or draw buffers of the draw framebuffer have changed, or another one is bound.
+void NotifyDrawFramebufferChanged(UlxContext* context);
+// Null is ignored.
+void NotifyResourceAsyncBltOccurred(UlxResource* resource);
+void UpdateLocalWorkGroups(UlxContext* context, u32 x, u32 y, u32 z);
+
+// What the pipeline in use has; nothing without one.
+bool IsVsEnabled(const UlxContext* context);
+bool IsFsEnabled(const UlxContext* context);
+bool IsGsEnabled(const UlxContext* context);
+bool IsCsEnabled(const UlxContext* context);
+bool IsTessEnabled(const UlxContext* context);
+bool IsAtomicCounterActive(UlxContext* context);
+bool IsSsboActive(UlxContext* context);
+bool ActivePipelineUsesUAV(UlxContext* context);
+bool AreCbsFullyMapped(UlxContext* context);
+// Transform feedback is active and not paused.
+bool IsXFbEnabled(const UlxContext* context);
+bool IsDrawFboYuv(const UlxContext* context);
+
+}  // namespace UlxBindings

@@ -1,0 +1,298 @@
+// What is attached to a framebuffer, and how it follows the storage of those objects.
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxframebuffer.h"
+#include "ulx/object/ulxrenderbuffer.h"
+#include "ulx/object/ulxtextureobject.h"
+#include "ulx/transfer/ulxblttypes.h"
+
+namespace {
+
+using Point = UlxFramebufferAttachmentType;
+using Kind = UlxFramebufferAttachment::Kind;
+namespace Attachments = UlxFramebufferAttachments;
+
+constexpr u32 kDepthPoint = u32(Point::Depth);
+constexpr u32 kStencilPoint = u32(Point::Stencil);
+
+// The points that a type stands for.
+UlxFramebufferAttachmentsMask PointsOf(Point type) {
+    if (type == Point::DepthStencil) return Attachments::kDepth | Attachments::kStencil;
+    return type < Point::DepthStencil ? Attachments::Bit(type) : 0;
+}
+
+u32 DirtyBitOf(u32 point) {
+    return point == kDepthPoint     ? UlxFramebufferDirty::kDepth
+           : point == kStencilPoint ? UlxFramebufferDirty::kStencil
+                                    : UlxFramebufferDirty::kColor;
+}
+
+const char* NameOf(Point type) {
+    return type == Point::Depth          ? "Depth"
+           : type == Point::Stencil      ? "Stencil"
+           : type == Point::DepthStencil ? "DepthStencil"
+                                         : "Color";
+}
+
+void LogAttachment(const UlxFramebufferObject* framebuffer, Point type, const UlxResource* resource) {
+    framebuffer->context->binLog.FboAttachDetails(NameOf(type), type < Point::Depth ? u32(type) : 0,
+                                                  {framebuffer, framebuffer->Name()}, resource);
+}
+
+bool IsSameAttachment(const UlxFramebufferAttachment& a, const UlxFramebufferAttachment& b) {
+    return a.object == b.object && a.kind == b.kind && a.level == b.level && a.face == b.face &&
+           a.layer == b.layer && a.samples == b.samples && a.resource == b.resource && a.slot == b.slot;
+}
+
+void DestroyMultisampled(UlxContext* context, UlxFramebufferAttachment* attachment) {
+    if (attachment->multisampled) attachment->multisampled->Destroy(context);
+    attachment->multisampled = nullptr;
+}
+
+UlxRenderbufferObject* RenderbufferOf(const UlxFramebufferAttachment& attachment) {
+    return attachment.kind == Kind::Renderbuffer ? static_cast<UlxRenderbufferObject*>(attachment.object)
+                                                 : nullptr;
+}
+
+// Changes whenever the attached object gets another resource, or other images in it.
+u32 StorageVersionOf(const UlxFramebufferAttachment& attachment) {
+    const UlxTextureObject* texture = attachment.Texture();
+    return texture ? texture->storageVersion : RenderbufferOf(attachment)->storageVersion;
+}
+
+}  // namespace
+
+UlxFramebufferAttachmentType UlxAttachmentTypeOf(GLenum attachment) {
+    switch (attachment) {
+        case GL_NONE:
+            return Point::None;
+        case GL_DEPTH:
+        case GL_DEPTH_ATTACHMENT:
+            return Point::Depth;
+        case GL_STENCIL:
+        case GL_STENCIL_ATTACHMENT:
+            return Point::Stencil;
+        case GL_DEPTH_STENCIL_ATTACHMENT:
+            return Point::DepthStencil;
+        default:
+            const u32 index = attachment - GL_COLOR_ATTACHMENT0;
+            return index < kUlxColorAttachments ? Point(index) : Point::Color0;
+    }
+}
+
+UlxTextureObject* UlxFramebufferAttachment::Texture() const {
+    return kind == Kind::Texture || kind == Kind::LayeredTexture ? static_cast<UlxTextureObject*>(object)
+                                                                 : nullptr;
+}
+
+u32 UlxFramebufferAttachment::GlSamples() const {
+    const UlxSubResource* image = SubResource();
+    return samples == 0 && image ? image->samples : samples;
+}
+
+bool UlxFramebufferAttachment::IsSameImage(const UlxFramebufferAttachment& other) const {
+    if (object != other.object) return false;
+    if (!object) return resource == other.resource && slot == other.slot;
+    return kind == other.kind && level == other.level && face == other.face && layer == other.layer;
+}
+
+void UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFramebufferAttachmentType type) {
+    storageVersion = StorageVersionOf(*this);
+    companion = nullptr;
+    if (const UlxTextureObject* texture = Texture()) {
+        resource = texture->resource;
+        slot = resource ? resource->CalcSubResIndex(level, u32(face)) : 0;
+        return;
+    }
+
+    const UlxRenderbufferObject* renderbuffer = RenderbufferOf(*this);
+    resource = renderbuffer->resource;
+    slot = 0;
+    samples = renderbuffer->renderToTextureSamples;
+    // The samples of a multisampled renderbuffer stay in GMEM if they can; only what they resolve to is
+    // stored.
+    const UlxSubResource* image = SubResource();
+    if (image && image->samples > 1 && context->settings->msaaRenderToTextureOptimisation &&
+        context->HwCanUseMsaaOptimization(resource, type)) {
+        companion = resource->SingleSampledResource(context, UlxBltMsaaResolveType::Inline);
+    }
+    if (companion) {
+        samples = image->samples;
+        slot = resource->companionSlot;
+        resource = companion;
+    }
+}
+
+bool UlxFramebufferObject::HasSeparateStencil() const {
+    return HasStencil() && (!HasDepth() || Depth().object != Stencil().object);
+}
+
+UlxFramebufferAttachmentsMask UlxFramebufferObject::MaskOf(u32 point) const {
+    return point >= kDepthPoint && IsSameDepthStencil() ? Attachments::kDepthStencil : 1u << point;
+}
+
+bool UlxFramebufferObject::Attach(UlxFramebufferAttachmentType type,
+                                  const UlxFramebufferAttachment& attachment) {
+    UlxFramebufferAttachmentsMask changed = 0;
+    for (u32 point : UlxAttachmentPoints(PointsOf(type))) {
+        if (!IsSameAttachment(attachments[point], attachment)) changed |= 1u << point;
+    }
+    if (!changed) return false;
+
+    // What was known of depth and stencil as one image, or as two, doesn't hold for the new pair.
+    const UlxFramebufferAttachmentsMask together = type < Point::Depth ? 0 : Attachments::kDepthStencil;
+    InvalidateFor(UlxBucketEndReason::FramebufferAttach, PointsOf(type) | together);
+    MarkAttachmentsDirty();
+    for (u32 point : UlxAttachmentPoints(changed)) StoreAttachment(point, attachment);
+    LogAttachment(this, std::has_single_bit(changed) ? Point(std::countr_zero(changed)) : type,
+                  attachment.resource);
+    return true;
+}
+
+void UlxFramebufferObject::StoreAttachment(u32 point, const UlxFramebufferAttachment& attachment) {
+    UlxFramebufferAttachment& stored = attachments[point];
+    DestroyMultisampled(context, &stored);
+    UlxGlObject* previous = stored.object;
+    if (const UlxTextureObject* texture = stored.Texture(); texture && foveation == &texture->foveation) {
+        foveation = nullptr;
+        foveationMethods = 0;
+    }
+
+    stored = attachment;
+    stored.multisampled = nullptr;
+    if (stored.object) stored.object->IncRefCount();
+    objects = stored.object ? objects | 1u << point : objects & ~(1u << point);
+    if (point == kDepthPoint) flags &= ~UlxFramebufferFlag::kDepthUsed;
+    if (point == kStencilPoint) flags &= ~UlxFramebufferFlag::kStencilUsed;
+    NoteAttachmentChanged(point);
+    if (previous) previous->DecRefCount(context);
+}
+
+void UlxFramebufferObject::NoteAttachmentChanged(u32 point) {
+    attached = attachments[point].resource ? attached | 1u << point : attached & ~(1u << point);
+    if (point < kUlxColorAttachments) colorTargetCount = std::bit_width(Colors());
+    dirty |= DirtyBitOf(point);
+    // The point has no multisampled image now; the next direct rendering makes it.
+    flags &= ~UlxFramebufferFlag::kDirectMultisample;
+}
+
+void UlxFramebufferObject::MarkAttachmentsDirty() {
+    for (u32 point : UlxAttachmentPoints(attached)) dirty |= DirtyBitOf(point);
+}
+
+void UlxFramebufferObject::SetNumViews(UlxFramebufferAttachmentType type, u32 viewCount) {
+    for (u32 point : UlxAttachmentPoints(PointsOf(type))) {
+        if (views[point] == viewCount) continue;
+        InvalidateFor(UlxBucketEndReason::FramebufferAttach, MaskOf(point));
+        views[point] = viewCount;
+        dirty |= DirtyBitOf(point);
+    }
+}
+
+bool UlxFramebufferObject::Detach(UlxFramebufferAttachmentsMask points) {
+    bool changed = false;
+    for (u32 point : UlxAttachmentPoints(points & (attached | objects))) {
+        InvalidateFor(UlxBucketEndReason::FramebufferDetach, MaskOf(point));
+        StoreAttachment(point, {});
+        LogAttachment(this, Point(point), nullptr);
+        changed = true;
+    }
+    return changed;
+}
+
+void UlxFramebufferObject::DetachAll() {
+    context->binLog.DriverFlow("Detaching all object(s) from FBO %p, attaching default objects", this);
+    InvalidateFor(UlxBucketEndReason::FramebufferDetach, Attachments::kAll);
+    Detach(Attachments::kAll);
+    context->binLog.FboAttachFinalize("FBODetatchObject");
+}
+
+UlxFramebufferAttachmentsMask UlxFramebufferObject::PointsWith(const UlxGlObject* object) const {
+    UlxFramebufferAttachmentsMask points = 0;
+    for (u32 point : UlxAttachmentPoints(objects)) {
+        if (attachments[point].object == object) points |= 1u << point;
+    }
+    return points;
+}
+
+bool UlxFramebufferObject::DetachBoundObject(UlxGlObject* object) {
+    if (!Detach(PointsWith(object))) return false;
+    context->binLog.DriverFlow("Detached bound object from FBO %p, and attached default objects, Invalidated",
+                               this);
+    context->binLog.FboAttachFinalize("FBODetatchObject");
+    return true;
+}
+
+bool UlxFramebufferObject::MarkBoundObjectDirty(UlxGlObject* object) {
+    const UlxFramebufferAttachmentsMask points = PointsWith(object);
+    for (u32 point : UlxAttachmentPoints(points)) {
+        if (point < kUlxColorAttachments) {
+            context->binLog.DriverFlow("Invalidate FBO %p for Color[%d] bound object changed", this, point);
+        } else {
+            context->binLog.DriverFlow("Invalidate FBO %p for %s bound object changed", this,
+                                       NameOf(Point(point)));
+        }
+    }
+    UpdateAttachmentResource(points);
+    return points != 0;
+}
+
+void UlxFramebufferObject::UpdateAttachmentResources() {
+    UlxFramebufferAttachmentsMask outdated = 0;
+    for (u32 point : UlxAttachmentPoints(objects)) {
+        if (attachments[point].storageVersion != StorageVersionOf(attachments[point]))
+            outdated |= 1u << point;
+    }
+    if (!outdated) return;
+    UpdateAttachmentResource(outdated);
+    if (this == context->api.drawFramebuffer) context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+}
+
+// The old resources may be gone already, so that all records are renewed before the rendering is ended.
+void UlxFramebufferObject::UpdateAttachmentResource(UlxFramebufferAttachmentsMask points) {
+    if (!points) return;
+    UlxFramebufferAttachmentsMask invalid = 0;
+    for (u32 point : UlxAttachmentPoints(points)) {
+        attachments[point].FollowStorage(context, Point(point));
+        NoteAttachmentChanged(point);
+        invalid |= MaskOf(point);
+    }
+    InvalidateFor(UlxBucketEndReason::MarkBoundObjectDirty, invalid);
+    for (u32 point : UlxAttachmentPoints(points)) DestroyMultisampled(context, &attachments[point]);
+}
+
+bool UlxFramebufferObject::NotifyResourceChanged(UlxResource* resource) {
+    UlxFramebufferAttachmentsMask invalid = 0;
+    for (u32 point : UlxAttachmentPoints(attached)) {
+        if (attachments[point].resource != resource) continue;
+        dirty |= DirtyBitOf(point);
+        invalid |= MaskOf(point);
+    }
+    if (invalid) InvalidateFor(UlxBucketEndReason::NotifyResourceChanged, invalid);
+    return invalid != 0;
+}
+
+void UlxFramebufferObject::SetDrawBuffer(u32 mask) {
+    if (context->settings->drawBufferShrinkIgnored ? (mask & ~drawBuffers) == 0 : mask == drawBuffers) return;
+    context->binLog.DriverFlow("Invalidate FBO %p for SetDrawBuffer", this);
+    InvalidateFor(UlxBucketEndReason::SetDrawBuffer, 0);
+    drawBuffers = mask;
+    dirty |= UlxFramebufferDirty::kColor;
+    MarkAttachmentsDirty();
+}
+
+void UlxFramebufferObject::SetDefaultState(GLenum parameter, i32 value) {
+    const u32 index = parameter - GL_FRAMEBUFFER_DEFAULT_WIDTH;
+    if (index >= kDefaultParameters || defaults[index] == value) return;
+    // Without attachments these say how large the framebuffer is, and whether it's complete.
+    if (!attached) {
+        InvalidateFor(UlxBucketEndReason::FramebufferAttach, 0);
+        dirty |= UlxFramebufferDirty::kColor;
+    }
+    defaults[index] = value;
+}
+
+void UlxFramebufferObject::GetDefaultState(GLenum parameter, i32* value) const {
+    if (parameter - GL_FRAMEBUFFER_DEFAULT_WIDTH < kDefaultParameters) *value = Default(parameter);
+}
