@@ -1,10 +1,10 @@
 #pragma once
 
+#include "pelk/object/pelksubresource.h"
 #include "ulx/resource/ulxresource.h"
 
-struct PelkSubResource;
-
-// How the Pelk GPUs want images to lie in memory.
+// How the Pelk GPUs want images to lie in memory: tiles, mip chains, the flags of their lossless compression
+// (FENK) and the LRZ buffers of depth images.
 class PelkResource final : public UlxResource {
 public:
     UlxSubResource* HwAllocSubResource() const override;
@@ -16,14 +16,44 @@ public:
     u64 HwCalcPackedMipmapArraySize(UlxContext*, u32 firstLevel, u32 lastLevel) const override;
     bool HwValidateSubResource(const UlxSubResource*) const override;
     u32 HwCalcAddressOffset(UlxContext*, u64 size, bool isFlagBuffer) override;
-    // `to` is fresh from HwAllocSubResource.
+    // `to` holds no LRZ memory.
     void HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const override;
-    void HwNotifyMSAARenderToTexture(UlxContext*, u32 slot, u32 samples) override;
+
+    void HwInitSubResourceGfxMem(UlxContext*, u32 slot, bool idle) override;
+    void HwSetGfxMem(UlxContext*, u32 slot, UlxGfxMem*) override;
+    void HwSetupBltSurface(UlxContext*, const UlxBltSurfaceChoice&, BltSurface*) const override;
+    void HwNotifyBlt(u32 slot) override { HwSetSubResourceCompressed(slot, true); }
+    bool HwIsCompressed(UlxContext*, u32 slot) const override;
+    bool HwCompressionEnabled(u32 slot) const override;
+    void HwSetSubResourceCompressed(u32 slot, bool compressed) override;
+    UlxStatus HwSetAttributeList(UlxContext*, u32 slot,
+                                 std::span<const UlxExternalClientHwAttrValuePair>) override;
+    UlxStatus HwSetAttribute(UlxContext*, u32 slot, UlxExternalClientHwAttr, u32 value) override;
+    UlxStatus HwGetAttribute(UlxContext*, u32 slot, UlxExternalClientHwAttr, u64* value) override;
+
+    void HwNotifyClear(UlxContext*, const UlxClearValues&, const UlxClearedLayers&) override;
+    UlxStatus HwNotifyMSAARenderToTexture(UlxContext*, u32 slot, u32 samples) override;
     UlxStatus HwImportSurfaceMetadata(UlxContext*, const surface_metadata*) override;
+    void HwDumpAuxiliaryBuffers(UlxContext*, const char* namePrefix, u32 slot) override;
+
+    // Null for an empty slot.
+    PelkSubResource* HwSubResource(u32 slot) const { return static_cast<PelkSubResource*>(SubResource(slot)); }
+    // Sets the flags of these layers to a value, from the CPU.
+    UlxStatus CpuFlagBufferInit(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer, u8 value,
+                                bool unsynchronized);
 
     // Some levels may be linear although the resource is tiled. Texture descriptors say so.
     bool hasLinearLevels = true;
 
 private:
-    UlxTileMode ChooseTileMode(UlxContext* context, const UlxSubResource& image);
+    UlxTileMode ChooseTileMode(UlxContext* context, const PelkSubResource& image);
+
+    static bool IsFENKSupported(const UlxContext* context, const PelkSubResource& image);
+    static PelkFlagBufferDesc InitPlaneFlagBufferDesc(const PelkSubResource& image, u32 plane);
+    // Makes room for flags in front of each layer, and returns the bytes that this adds.
+    static u64 InitSubResourceFlagBufferDesc(PelkSubResource* image);
+    UlxStatus SetFENKModeForExternalClient(UlxContext* context, u32 slot, bool compressed);
+
+    UlxStatus AllocateLRZBuffers(UlxContext* context, PelkSubResource* image, u32 samples) const;
+    UlxStatus AllocateLrzMemory(UlxContext* context, PelkLrz* lrz) const;
 };

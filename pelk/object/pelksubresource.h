@@ -44,4 +44,7 @@ struct PelkSubResource : UlxSubResource {
     bool noFastClears = false;    // as the window side asks for
     PelkLrz lrz;                  // of a depth image
     PelkFlagBufferDesc flagBuffers[3];
+
+    // The stencil plane of a compressed depth image has none.
+    bool HasFlags(u32 plane) const { return compressed && flagBuffers[plane].size != 0; }
 };

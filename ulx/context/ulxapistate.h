@@ -25,22 +25,24 @@ constexpr u32 kUlxAtomicCounterBufferBindings = 6;
 constexpr u32 kUlxStorageBufferBindings = 24;
 
 // The generic buffer binding points.
-enum class UlxBufferTargetName : u32 {
-    Array,
-    CopyRead,
-    CopyWrite,
-    ElementArray,
-    PixelPack,
-    PixelUnpack,
-    TransformFeedback,
-    Uniform,
-    ShaderStorage,
-    AtomicCounter,
-    DrawIndirect,
-    DispatchIndirect,
-    Texture,
-    Count,
-};
+#define ULX_BUFFER_TARGET_LIST(X) \
+    X(Array, GL_ARRAY_BUFFER) \
+    X(CopyRead, GL_COPY_READ_BUFFER) \
+    X(CopyWrite, GL_COPY_WRITE_BUFFER) \
+    X(ElementArray, GL_ELEMENT_ARRAY_BUFFER) \
+    X(PixelPack, GL_PIXEL_PACK_BUFFER) \
+    X(PixelUnpack, GL_PIXEL_UNPACK_BUFFER) \
+    X(TransformFeedback, GL_TRANSFORM_FEEDBACK_BUFFER) \
+    X(Uniform, GL_UNIFORM_BUFFER) \
+    X(ShaderStorage, GL_SHADER_STORAGE_BUFFER) \
+    X(AtomicCounter, GL_ATOMIC_COUNTER_BUFFER) \
+    X(DrawIndirect, GL_DRAW_INDIRECT_BUFFER) \
+    X(DispatchIndirect, GL_DISPATCH_INDIRECT_BUFFER) \
+    X(Texture, GL_TEXTURE_BUFFER)
+
+#define ULX_ENUMERATOR(name, glTarget) name,
+enum class UlxBufferTargetName : u32 { ULX_BUFFER_TARGET_LIST(ULX_ENUMERATOR) Count };
+#undef ULX_ENUMERATOR
 
 // Edges of the scissor box or the viewport; top and right lie just outside.
 struct UlxWindowBox {
@@ -233,10 +235,15 @@ struct UlxApiState {
     // Units whose textures, or the shaders' use of them, changed since the last draw.
     UlxBitField96 dirtyTextureUnits;
     UlxBitField32 dirtyImageUnits;
+    // Units that their last validation found usable.
+    UlxBitField96 completeTextureUnits;
+    UlxBitField32 validImageUnits;
 
     UlxBufferBinding buffers[u32(UlxBufferTargetName::Count)];
     UlxIndexedBufferBindings<kUlxUniformBufferBindings> uniformBuffers;
     UlxIndexedBufferBindings<kUlxAtomicCounterBufferBindings> atomicCounterBuffers;
     UlxIndexedBufferBindings<kUlxStorageBufferBindings> storageBuffers;
     bool buffersNeedValidation = false;
+
+    UlxBufferObject* Buffer(UlxBufferTargetName target) const { return buffers[u32(target)].buffer; }
 };

@@ -25,10 +25,7 @@ class UlxMemPoolGeneral;
 class UlxNamespace;
 class UlxShareGroup;
 struct pvn_syncobj;
-struct UlxBox;
 struct UlxSettings;
-struct UlxSubResourceRead;
-struct UlxSurfaceAccessDesc;
 struct gl2_buffer_object_data_t;
 struct gl2_renderbuffer_object_data_t;
 struct gl2_texture_object_data_t;
@@ -140,11 +137,6 @@ public:
     // Gives unused GPU memory back; aggressive: also what is likely to be used again soon.
     void RunMempoolGarbageCollection(bool aggressive);
 
-    // The contents of resources. An update without a box is one of the whole sub-resource. Without a source
-    // the caller will write itself: the old contents of the box are lost, and with an empty box none.
-    UlxStatus UpdateSubResource(UlxResource* resource, u32 slot, const UlxBox* box,
-                                const UlxSurfaceAccessDesc* source);
-    UlxStatus ReadSubResource(const UlxSubResourceRead& read);
     // The resource has other memory or another layout: whoever has it bound looks at it anew.
     void NotifyResourceChanged(UlxResource* resource);
 
@@ -195,6 +187,11 @@ public:
     UlxBlobCache blobCache;
     u32 constantStorageSizes[kUlxShaderStageCount] = {};  // that the hardware has for each UlxShaderStage
     u32 specializedLinks = 0;
+
+    UlxTextureObject* defaultTextures[kUlxTextureTypes] = {};  // name 0 of each UlxDimensionType
+    UlxTextureObject* invalidTexture = nullptr;                // sampled in place of incomplete ones
+    i32 mipmapVotes = 0;  // textures with several levels less those with one
+    bool dumpingResource = false;
 
     UlxIndexData indexData;  // of the current draw
 

@@ -1,43 +1,53 @@
 #pragma once
 
 #include "include/gles.h"
-#include "pvn.h"
 #include "ulx/object/ulxglobject.h"
 
+class UlxExternalMemory;
+class UlxGfxMem;
 class UlxResource;
 
 struct UlxBufferStoreDesc {
     u32 size = 0;
     GLenum usage = GL_STATIC_DRAW;
     bool immutable = false;
-    bool shared = false;          // the memory is that of sharedMemory
     GLbitfield storageFlags = 0;  // of glBufferStorageEXT
 };
 
-// A buffer: bytes in a resource with one sub-resource, or in memory that was imported.
+// A buffer: bytes in a resource with one sub-resource. The memory is the driver's, or imported.
 class UlxBufferObject : public UlxGlObject {
 public:
     static UlxStatus Create(UlxContext* context, UlxBufferObject** buffer);
     void Destroy(UlxContext* context) override;
 
-    // Gives the buffer room for other contents, which are undefined.
+    // Gives the buffer room for other contents, which are undefined, and ends a mapping. Commands that were
+    // recorded before keep the old contents.
     UlxStatus CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc);
+    // The same with the shared memory of a file descriptor, or a part of a memory object.
+    UlxStatus UseSharedMemory(UlxContext* context, int fd, u32 size);
+    UlxStatus UseMemoryObject(UlxContext* context, const UlxExternalMemory& memory, u64 offset, u32 size);
+
     UlxStatus Update(UlxContext* context, u64 offset, u32 size, const void* data);
 
     // As glMapBufferRange. Null when there is no memory.
     void* Map(UlxContext* context, GLbitfield access, u64 offset, u32 length);
     void Unmap(UlxContext* context);
-    // Makes what was written visible to the GPU. The mapping stays.
-    UlxStatus FlushRange(UlxContext* context, u64 offset, u32 length);
+    // Makes what was written to this part of the mapping visible to the GPU. The mapping stays.
+    void FlushRange(UlxContext* context, u64 offset, u32 length);
+    bool IsMapped() const { return mapping.pointer != nullptr; }
+    // While it is mapped, GL commands keep their hands off a buffer that isn't persistent.
+    bool IsLockedByMapping() const { return IsMapped() && !(store.storageFlags & GL_MAP_PERSISTENT_BIT_EXT); }
 
-    // For commands that are being recorded; 0 without memory.
+    // Gives the buffer memory if it has none. Null, or 0, when it is empty or memory is short.
+    UlxGfxMem* Memory(UlxContext* context);
     u64 GpuAddr(UlxContext* context);
-    // Writes the contents to the event log, for debugging.
+    // By commands that the context hasn't submitted yet.
+    bool IsBufferWrittenInCurrentContext(UlxContext* context) const;
+    // Writes the contents to the event log, if the setting bufferDumpEnable is on.
     void Dump(UlxContext* context, const char* text);
 
     UlxResource* resource = nullptr;  // owned
     UlxBufferStoreDesc store;
-    pvn_memdesc sharedMemory = {};
 
     struct Mapping {
         void* pointer = nullptr;  // null: not mapped
@@ -47,11 +57,19 @@ public:
     };
     Mapping mapping;
 
-    bool onMemoryObject = false;   // its memory was given by glBufferStorageMemEXT
+    bool shared = false;           // its memory was given by glBindSharedBufferTOVN
+    bool onMemoryObject = false;   // or by glBufferStorageMemEXT
     bool acquiredByCl = false;     // OpenCL has the storage
     bool inTexture = false;        // a buffer texture shows it
-    bool textureOutdated = false;  // the buffer has changed since that was looked at
+    bool textureOutdated = false;  // the buffer has changed since that texture's descriptor was built
 
 private:
     UlxBufferObject() : UlxGlObject(UlxGlObjectType::Buffer) {}
+
+    bool CanReuseStore(UlxContext* context, u32 size) const;
+    UlxStatus CreateEmptyStore(UlxContext* context, const UlxBufferStoreDesc& desc);
+    void SetStore(const UlxBufferStoreDesc& desc);
+    UlxStatus SynchronizeForMap(UlxContext* context, GLbitfield access, u64 offset, u32 length);
+    bool RenameForFullMap(UlxContext* context);
+    void ForgetCachedContents(UlxContext* context) const;
 };

@@ -8,21 +8,15 @@
 // component, as a float or an unsigned integer as it is stored.
 using UlxTexParamsValue = UlxColor;
 
-// How a texture is sampled: a sampler object of GL, or the state that each texture has itself.
-class UlxSamplerObject : public UlxGlObject {
-public:
-    // Makes the object through the hardware factory. After a failure `sampler` is null.
-    static UlxStatus Create(UlxContext* context, UlxSamplerObject** sampler);
-    void Destroy(UlxContext* context) override;
-
-    virtual UlxStatus HwInit() = 0;
-
-    // What a change of a parameter comes to. Parameters that samplers don't have change nothing.
-    enum class Change { None, Sampling, Completeness };
-    Change SetState(GLenum parameter, const UlxTexParamsValue& value);
-    // Writes nothing for other parameters, as below.
+// The parameters of a sampler, with their defaults.
+struct UlxSamplerState {
+    // Writes nothing for other parameters.
     void GetState(GLenum parameter, UlxTexParamsValue* value) const;
-    static void GetDefaultState(GLenum parameter, UlxTexParamsValue* value);
+
+    bool UsesMipmaps() const { return minFilter != GL_NEAREST && minFilter != GL_LINEAR; }
+    bool UsesBorderColor() const {
+        return wrapS == GL_CLAMP_TO_BORDER || wrapT == GL_CLAMP_TO_BORDER || wrapR == GL_CLAMP_TO_BORDER;
+    }
 
     float minLod = -1000.0f;
     float maxLod = 1000.0f;
@@ -36,6 +30,24 @@ public:
     GLenum srgbDecode = GL_DECODE_EXT;
     UlxColor borderColor;
     float maxAnisotropy = 1.0f;
+};
+
+// How a texture is sampled: a sampler object of GL, or the state that each texture has itself.
+class UlxSamplerObject : public UlxGlObject, public UlxSamplerState {
+public:
+    // Makes the object through the hardware factory. After a failure `sampler` is null.
+    static UlxStatus Create(UlxContext* context, UlxSamplerObject** sampler);
+    void Destroy(UlxContext* context) override;
+
+    virtual UlxStatus HwInit() = 0;
+
+    // What a change of a parameter comes to. Parameters that samplers don't have change nothing.
+    enum class Change { None, Sampling, Completeness };
+    Change SetState(GLenum parameter, const UlxTexParamsValue& value);
+    static void GetDefaultState(GLenum parameter, UlxTexParamsValue* value) {
+        UlxSamplerState().GetState(parameter, value);
+    }
+
     bool dirty = true;  // since the hardware layer last looked
 
 protected:

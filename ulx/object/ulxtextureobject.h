@@ -5,6 +5,7 @@
 
 class EglSurface;
 class UlxBufferObject;
+struct UlxSettings;
 
 // A part of a texture's storage that is used by itself: by an image unit, or as an EGL image.
 struct UlxTextureUsage {
@@ -67,8 +68,26 @@ public:
     // Whether it can be sampled: with its own sampler state when there is no sampler object.
     bool IsConsistent(const UlxSamplerObject* sampler);
     bool IsImageConsistent(const UlxTextureUsage& usage) const;
+    // Whether the six faces of a level are alike; true for other textures than cube maps.
+    bool IsCubeMapFacesConsistent(u32 level) const;
+    // GL_TEXTURE_BASE_LEVEL, limited to the levels of an immutable texture.
+    u32 BaseLevel() const { return immutable ? std::min(baseLevel, immutableLevels - 1) : baseLevel; }
+    // Null when there is no such image.
+    UlxSubResource* Image(u32 level, u32 face = 0) const {
+        return resource && level < resource->levelCount
+                   ? resource->SubResource(resource->CalcSubResIndex(level, face))
+                   : nullptr;
+    }
+    // Its descriptor is to be built again, and its levels to be checked again.
+    void MarkDirty() {
+        dirty = true;
+        verified = {};
+    }
     // The last level that a complete mip chain has.
     u32 MaxRequiredLevel() const;
+    // The images that a texture unit uses with this sampler, or without a sampler object.
+    UlxSubResourceRange GetSubResourceRange(const UlxSamplerObject* sampler) const;
+    UlxSubResourceRange GetSubResourceRange(const UlxTextureUsage& usage) const;
     // Sets samplingRange to what a texture or image unit will use.
     void CalcSubResourceRangeFromSampler(const UlxSamplerObject* sampler);
     void CalcSubResourceRangeFromUsage(const UlxTextureUsage& usage);
@@ -83,7 +102,12 @@ public:
     // Uses the storage of an EGL image or a pbuffer.
     UlxStatus MapExternalResource(UlxContext* context, UlxResource* external, UlxDimensionType dimension);
     UlxStatus BindTexImage(UlxContext* context, EglSurface* surface);
-    void DetachBuffer(UlxContext* context);
+    // Of a buffer texture. Size 0: the whole buffer.
+    void AttachBuffer(UlxContext* context, UlxBufferObject* buffer, const UlxFormat& format, u64 offset,
+                      u64 size);
+    void DetachBuffer(UlxContext* context) { AttachBuffer(context, nullptr, bufferFormat, 0, 0); }
+    // The bytes that it shows: its range, as far as the buffer reaches now.
+    u32 BufferTextureSize() const;
 
     // Makes the sampled one of a depth-stencil format, and tells its plane.
     void AdjustTextureFormat(UlxContext* context, UlxFormat* format, u32* plane) const;
@@ -126,4 +150,40 @@ public:
 
 protected:
     UlxTextureObject() : UlxGlObject(UlxGlObjectType::Texture) {}
+
+private:
+    bool SetFoveationMode(u32 requested);
+    u32 TopLevel() const;
+    u32 FaceCount() const { return dimension == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
+    bool CheckTexSamplerConsistency(const UlxSamplerObject& sampler);
+    bool IsMipChainConsistent() const;
+    bool CanFilterLinearly(const UlxSubResource& base, const UlxSamplerObject& sampler) const;
+
+    bool IsLevelDifferent(const UlxSubResourceCreateData& data) const;
+    bool HasForeignStorage() const;
+    UlxStatus ReclaimResource(UlxContext* context, u32 replacedLevel);
+    void ReplaceResource(UlxContext* context, UlxResource* newResource, UlxResource* newShadow);
+    void NotifyFramebuffers(UlxContext* context);
+    void UpdateMipmapVote(UlxContext* context, u32 level);
+    UlxStatus GenerateLevels(UlxContext* context, u32 face, u32 lastLevel, bool convertSrgb, bool async);
+    UlxStatus PerformShadowCopy(UlxContext* context);
+
+    const UlxSettings* settings = nullptr;
+    u32 resourceLevelCount = 0;
+    u32 seenStorage = 0;  // the change count of the resource when it was last prepared
+    // Owned: an EGL image whose layout the texture pipe can't read. It is copied before each use.
+    UlxResource* shadowResource = nullptr;
+
+    // What completeness checks have found since the last change.
+    struct Verified {
+        bool withOwnSampler = false;
+        bool mipChain = false;
+        bool cubeFaces = false;
+    };
+    Verified verified;
+
+    // What the texture has added to UlxContext::mipmapVotes.
+    enum class Vote { None, OneLevel, SeveralLevels };
+    Vote vote = Vote::None;
+    u32 voteLevel = 0;
 };

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <span>
+#include <utility>
 
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/resource/ulxsubresource.h"
@@ -25,6 +27,7 @@ constexpr u32 kProtected = 1u << 3;       // the CPU can't read the memory
 constexpr u32 kAllLevels = 1u << 4;       // get memory with the first use by the GPU
 constexpr u32 kAllLevelsIfSet = 1u << 5;  // the same, if the setting allocFullMipChainOnFirstUse is on
 constexpr u32 kStaysMapped = 1u << 6;     // perhaps while the GPU works, so that its memory can't be replaced
+constexpr u32 kLentToCl = 1u << 7;        // kAdoptsStorage is set only to keep its memory where it is
 }  // namespace UlxResourceFlag
 
 // UlxResource::state: what happened to it.
@@ -33,8 +36,7 @@ constexpr u32 kCopyPending = 1u << 0;     // packed images still lie in the memo
 constexpr u32 kWritten = 1u << 1;         // since the single-sampled companion was resolved
 constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in tile memory alone; it gets memory if that is stored
 constexpr u32 kRangePrepared = 1u << 3;   // had memory before: no more levels are added to what is used
-constexpr u32 kSlotsChanged = 1u << 4;    // since the levels were packed
-constexpr u32 kWrittenByAsyncBlit = 1u << 5;
+constexpr u32 kWrittenByAsyncBlit = 1u << 4;
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {
@@ -166,7 +168,7 @@ public:
     // A blit has written the image.
     virtual void HwNotifyBlt(u32 slot) {}
     // The image will be rendered with that many samples.
-    virtual void HwNotifyMSAARenderToTexture(UlxContext*, u32 slot, u32 samples) = 0;
+    virtual UlxStatus HwNotifyMSAARenderToTexture(UlxContext*, u32 slot, u32 samples) = 0;
     // Whether the memory holds compressed pixels now, and whether it ever may.
     virtual bool HwIsCompressed(UlxContext*, u32 slot) const { return false; }
     virtual bool HwCompressionEnabled(u32 slot) const { return false; }
@@ -183,12 +185,15 @@ public:
         return UlxStatus::Failed;
     }
     virtual void HwDumpAuxiliaryBuffers(UlxContext*, const char* namePrefix, u32 slot) {}
+    // Takes the compression and LRZ layout of an imported surface, whose planes have been taken already.
     virtual UlxStatus HwImportSurfaceMetadata(UlxContext*, const surface_metadata*) = 0;
 
     // The slot of an image; null for what is missing there, also when there is no such slot.
     u32 CalcSubResIndex(u32 level, u32 layer) const;
     UlxSubResource* SubResource(u32 slot) const { return slot < slotCount ? subResources[slot] : nullptr; }
     UlxGfxMem* GfxMem(u32 slot) const { return slot < slotCount ? memories[slot] : nullptr; }
+    // The slots of a level: six of a cube map, else one.
+    u32 LayerCount() const { return kind == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
     // Faces of a cube map, else layers or slices; 0 for what is missing.
     u32 NumLayers(u32 slot) const;
     // Where an image begins in its memory, and from there one of its layers; 0 for what is missing.
@@ -203,6 +208,9 @@ public:
     // unchanged.
     UlxStatus CreateSubResource(const UlxSubResourceCreateData& data);
     void DestroySubResource(UlxContext* context, u32 slot);
+    // Of a buffer; Failed when that is more than its memory has room for.
+    UlxStatus AdjustSubResourceWidth(u32 slot, u32 width);
+    UlxStatus AdjustSubResourceRotationAngle(u32 slot, UlxRotationAngle angle);
     // For a resource that adopts storage: a copy of the description, and a reference on the memory. Null
     // empties the slot. Failed for other resources.
     UlxStatus AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource);
@@ -210,12 +218,19 @@ public:
 
     // Before commands use the images: gives them memory and completes their contents.
     UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
+    UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot);
     // The commands that are being recorded use them.
     void UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access);
     void UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,
                                      UlxAccessType access);
 
-    // The ways in which UlxContext::UpdateSubResource writes pixels: to memory that the GPU doesn't use, to
+    // Whether commands that the context hasn't submitted read or write an image of these levels.
+    bool IsGfxMemReadReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const;
+    bool IsGfxMemWriteReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const;
+    // Whether a render bucket behind that one accesses the image's memory in this way.
+    bool ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId, UlxAccessType access) const;
+
+    // The ways in which UlxTransfer::UpdateSubResource writes pixels: to memory that the GPU doesn't use, to
     // fresh memory, or by a copy on the GPU. A rename copies what the box leaves out; without a source it
     // only replaces the memory, and Failed means that it can't. Forced: even if the GPU doesn't use the
     // memory.
@@ -231,15 +246,26 @@ public:
     static constexpr u32 kNoSlot = ~0u;
     UlxStatus ExecuteDeferredSubResourceCopy(UlxContext* context, u32 baseSlot = kNoSlot);
 
-    // Gives an image the compressed layout that it may have.
+    // Decompresses an image in place, if it is compressed.
+    UlxStatus Decompress(UlxContext* context, u32 slot);
+
+    // These move images to other memory by GPU copies. After a failure the resource is as it was.
+
+    // Lets the GPU write an image that the CPU has written, which compresses it.
     UlxStatus CompressSubResource(UlxContext* context, u32 slot);
-    // Gives all images the layout that the flag kTiled says, after it has changed.
-    UlxStatus CopySubResourcesForTilingChange(UlxContext* context);
+    // Set or clear kTiled and give all images that layout; rendering that is recorded next runs behind the
+    // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
+    UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
+    UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
+    // All images leave memory that the CPU caches.
+    UlxStatus RenameSubResourceToWriteCombine(UlxContext* context);
+
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
     // sample a pixel. Null for other resources, and when memory is short.
     UlxResource* SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve);
-    // Takes the layout of a surface that another driver has made.
-    UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata* metadata);
+    // All images come to lie in memory of another driver: as its description says, or linear and packed where
+    // there is none that fits them. InvalidValue, with nothing changed, when the memory is too small.
+    UlxStatus AdoptImportedMemory(UlxContext* context, UlxGfxMem* memory, const surface_metadata* metadata);
     // Writes the images to files, for debugging.
     void Dump(UlxContext* context, const char* namePrefix, const UlxSubResourceRange& range, bool fromWindow);
 
@@ -263,6 +289,15 @@ public:
     UlxResource* companion = nullptr;  // owned; see SingleSampledResource
     u32 companionSlot = 0;
 
+    // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
+    // it never did.
+    template <class Function>
+    bool ForEachSlot(const UlxSubResourceRange& range, const Function& function) const;
+    UlxSubResourceRange AllImages() const { return {.endLevel = levelCount, .endLayer = LayerCount()}; }
+    UlxSubResourceRange Levels(u32 first, u32 last) const {
+        return {.firstLevel = first, .endLevel = std::min(last, levelCount - 1) + 1, .endLayer = LayerCount()};
+    }
+
 protected:
     UlxResource() = default;
     UlxResource(const UlxResource&) = delete;
@@ -270,7 +305,6 @@ protected:
 
 private:
     u32 MaxLevelCount(const UlxSettings& settings) const;
-    u32 LayerCount() const { return kind == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
 
     UlxStatus InitSubResource(const UlxSubResourceCreateData& data, UlxSubResource* subResource);
     void SetupSubResourcePlanes(UlxContext* context, UlxSubResource* subResource) const;
@@ -278,35 +312,80 @@ private:
     // The slot's old record goes, with the memory that was made for it.
     void SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource);
     void SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
-    void NoteChange() {
-        ++changeCount;
-        allPrepared.store(false, std::memory_order_relaxed);
-    }
+    // Lays a record out as one that has memory of its own.
+    UlxStatus LayOutAlone(UlxContext* context, UlxSubResource* subResource);
+    void NoteChange();
 
     // Levels that go together: each is half as large as the one before, in the same format.
     const UlxSubResource* FirstOfLevel(u32 level) const;
     // The first image of the range; null when there is none, or no range.
     const UlxSubResource* BaseOf(const UlxSubResourceRange& range) const;
-    bool IsConsistent(const UlxSubResource& base, const UlxSubResource& other) const;
+    bool IsSubResourceConsistentWithBase(const UlxSubResource& base, const UlxSubResource& other) const;
     bool IsRangePackable(const UlxSubResourceRange& range) const;
     // To the whole mip chain around the range; without such a chain it stays as it is.
     UlxSubResourceRange ExpandConsistentRange(const UlxSubResourceRange& range) const;
+    bool AllocFullConsistentRange(const UlxSettings& settings) const;
     // Creates what the range lacks.
     UlxStatus AllocMipmapArray(UlxContext* context, const UlxSubResourceRange& range);
 
-    bool IsAllPrepared() const;
+    // Preparation, under the share group's mutex but for the first.
+    bool IsPrepared(const UlxSubResourceRange& range) const;
+    void PublishPrepared();
     UlxStatus CreateGfxMem(UlxContext* context, u64 size, u32 alignment, bool isFlagBuffer,
                            UlxGfxMem** memory);
     UlxStatus AllocGfxMem(UlxContext* context, u32 slot);
     UlxStatus AllocGfxMemForRange(UlxContext* context, const UlxSubResourceRange& range);
 
-    // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
-    // it never did.
-    template <class Function>
-    bool ForEachSlot(const UlxSubResourceRange& range, const Function& function) const;
+    // Packing and the other moves.
+    class Move;
+    bool IsPacked(u32 slot) const {
+        return subResources[slot] && subResources[slot]->flags & UlxSubResourceFlag::kPacked;
+    }
+    bool IsRangeFullyPacked(const UlxSubResourceRange& range) const;
+    // A slot that has the memory of the packed range, or kNoSlot.
+    u32 PackedSlot() const;
+    UlxStatus RepackRange(UlxContext* context, const UlxSubResourceRange& range);
+    UlxStatus UnpackRange(UlxContext* context);
+    UlxStatus MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode);
+    UlxStatus CopySubResourcesForTilingChange(UlxContext* context, bool tiled);
+    // An empty resource of this kind with the same slots.
+    UlxStatus CreateInternalCopyResource(UlxContext* context, u32 copyFlags, UlxResource** copy) const;
 
-    // No preparation has anything to do until a slot changes.
-    std::atomic<bool> allPrepared = false;
+    UlxStatus WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
+                          const UlxSurfaceAccessDesc& source);
+    UlxStatus CopyNonUpdatedRects(UlxContext* context, u32 slot, const UlxBox* updated);
+    void ReleasePreviousStores(UlxContext* context, u32 slot);
+
+    UlxStatus CreateSingleSampledResource(UlxContext* context);
+    UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata& metadata);
+    bool FitsInto(u64 size) const;
+
+    // What needs no preparation, so that draws ask without a lock; any change of a slot clears it. A bit for
+    // each level: of which all faces are packed, and for each face, whose image has memory.
+    std::atomic<u32> preparedChain = 0;
+    std::atomic<u32> preparedImages[kUlxCubemapFaces] = {};
+    bool moving = false;  // the copies of a move ask for a preparation, which has nothing to do
+    u32 deferredCopySlot = 0;  // with kCopyPending: the one image that has its contents
+};
+
+// Owns a resource for a scope.
+class UlxScopedResource {
+public:
+    explicit UlxScopedResource(UlxContext* context) : context(context) {}
+    ~UlxScopedResource() {
+        if (resource) resource->Destroy(context);
+    }
+    UlxScopedResource(const UlxScopedResource&) = delete;
+    UlxScopedResource& operator=(const UlxScopedResource&) = delete;
+
+    UlxResource* Get() const { return resource; }
+    UlxResource* operator->() const { return resource; }
+    UlxResource** Out() { return &resource; }
+    [[nodiscard]] UlxResource* Release() { return std::exchange(resource, nullptr); }
+
+private:
+    UlxContext* context;
+    UlxResource* resource = nullptr;
 };
 
 template <class Function>

@@ -4,6 +4,7 @@
 
 #include "include/targetlayout.h"
 #include "ulx/format/ulxformat.h"
+#include "ulx/util/ulxrect.h"
 
 // The images that a resource consists of, as records: a mip level with all its layers or slices, or one face
 // of a level of a cube map.
@@ -43,6 +44,8 @@ struct UlxSubResourcePlane {
     u32 pitch;                 // bytes from row to row
     alignas(8) u64 layerSize;  // bytes from layer to layer, or slice to slice
     alignas(8) u64 offset;     // of the first layer
+
+    bool operator==(const UlxSubResourcePlane&) const = default;
 };
 
 // UlxSubResource::flags.
@@ -51,6 +54,11 @@ constexpr u32 kDefined = 1u << 0;       // by the application; else the driver m
 constexpr u32 kPacked = 1u << 1;        // lies in the memory that a range of levels has in common
 constexpr u32 kHardwarePart = 1u << 2;  // the record goes on with fields of the hardware layer
 }  // namespace UlxSubResourceFlag
+
+// The extent of the next smaller mip level.
+constexpr u32 UlxNextLevelSize(u32 size) {
+    return size > 1 ? size / 2 : 1;
+}
 
 // Window systems fill this record too, to describe their buffers, so its layout is fixed.
 struct UlxSubResource {
@@ -74,6 +82,12 @@ struct UlxSubResource {
     u32 alignment;        // of its memory
     u32 planeCount;
     UlxSubResourcePlane planes[3];
+
+    // All of it, as GL commands address it: a window's rotation is undone.
+    UlxBox WholeBox() const {
+        const bool sideways = UlxIsSideways(rotation);
+        return {0, 0, 0, i32(sideways ? height : width), i32(sideways ? width : height), i32(depth)};
+    }
 };
 static_assert(sizeof(UlxSubResourcePlane) == 32 && offsetof(UlxSubResourcePlane, offset) == 24);
 TARGET_LAYOUT(sizeof(UlxSubResource) == 184 && offsetof(UlxSubResource, format.internalFormat) == 16 &&

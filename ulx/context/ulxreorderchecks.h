@@ -1,0 +1,19 @@
+#pragma once
+
+class UlxContext;
+class UlxProgram;
+struct UlxApiState;
+
+// A draw may be recorded into an earlier render bucket of its framebuffer, and so run before buckets that were
+// recorded ahead of it. That is wrong when it reads what those write. Each check looks for such a read, and
+// starts a new bucket if it finds one.
+namespace UlxReorderChecks {
+
+void TexWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program);
+void ImgWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program);
+void BufferObjectDisableReorderCheck(UlxContext* context, bool isCompute, bool isIndirect);
+
+}  // namespace UlxReorderChecks
+
+// Whether the stencil test, if it is enabled, can change the stencil buffer.
+bool IsStencilUpdatePossible(const UlxApiState& api);

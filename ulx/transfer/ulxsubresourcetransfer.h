@@ -1,0 +1,30 @@
+#pragma once
+
+#include "ulx/resource/ulxsurfaceaccess.h"
+
+enum class UlxTimestampStatus : u32;
+
+// The one way of an application's bytes into a resource, and the one way out. Both choose between the CPU and
+// the GPU so that recorded and running commands keep the contents they were given, and wait as little as they
+// can.
+namespace UlxTransfer {
+
+// In place of a box: nothing is written, but afterwards the GPU is done with the memory.
+constexpr UlxBox kInPlace = {};
+
+// Writes the source's pixels into the box; without a box into the whole sub-resource. Without a source the
+// caller is going to write the box itself, with no further wait, and its old contents may be gone.
+UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox* box,
+                            const UlxSurfaceAccessDesc* source);
+
+// Of a box that reaches beyond the image, the pixels outside are left as they are in the destination. Failed
+// when there is no image or no destination.
+UlxStatus ReadSubResource(UlxContext* context, const UlxSubResourceRead& read);
+
+// Whether an update of memory in this state of use may give the image fresh memory. `box` is what the update
+// has data for, null when it has none.
+enum class RenameAdvice { No, Yes, WaitInstead };
+RenameAdvice CanUpdateWithRename(const UlxContext* context, const UlxResource* resource, u32 slot,
+                                 UlxTimestampStatus use, const UlxBox* box, bool whole);
+
+}  // namespace UlxTransfer
