@@ -80,7 +80,7 @@ UlxStatus PelkResource::HwInit(const UlxResourceCreateData& data) {
     return UlxStatus::Ok;
 }
 
-UlxTileMode PelkResource::ChooseTileMode(UlxContext* context, const UlxSubResource& image) {
+UlxTileMode PelkResource::ChooseTileMode(UlxContext* context, const PelkSubResource& image) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
     if (info.HasDepth() || info.HasStencil()) {
         hasLinearLevels = false;
@@ -94,7 +94,7 @@ UlxTileMode PelkResource::ChooseTileMode(UlxContext* context, const UlxSubResour
 }
 
 UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* image) {
-    image->tileMode = ChooseTileMode(context, *image);
+    image->tileMode = ChooseTileMode(context, *static_cast<PelkSubResource*>(image));
     const std::span planes(image->planes, image->planeCount);
     const UlxPixelFormatInfo& info = UlxPixelInfo(image->format.pixelFormat);
     if (info.compressed) {

@@ -37,7 +37,9 @@ public:
     void HwDumpAuxiliaryBuffers(UlxContext*, const char* namePrefix, u32 slot) override;
 
     // Null for an empty slot.
-    PelkSubResource* HwSubResource(u32 slot) const { return static_cast<PelkSubResource*>(SubResource(slot)); }
+    PelkSubResource* HwSubResource(u32 slot) const {
+        return static_cast<PelkSubResource*>(SubResource(slot));
+    }
     // Sets the flags of these layers to a value, from the CPU.
     UlxStatus CpuFlagBufferInit(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer, u8 value,
                                 bool unsynchronized);

@@ -23,7 +23,7 @@ struct PelkRegTpBorderColorDesc {
 };
 static_assert(sizeof(PelkRegTpBorderColorDesc) == 128);
 
-// Sampler state as the texture pipe reads it; the fields of its words are those of PelkSamplerWord.
+// Sampler state as the texture pipe reads it; the fields of its words are those of PelkSamplerDesc.
 class PelkSamplerObject final : public UlxSamplerObject {
 public:
     UlxStatus HwInit() override { return UlxStatus::Ok; }

@@ -4,7 +4,7 @@
 
 struct UlxSamplerDesc;
 
-// A texture as the texture pipe reads it; the fields are those of PelkTexDesc.
+// A texture as the texture pipe reads it; the fields are those of PelkTextureDesc.
 struct PelkRegTpTexMemObjDesc {
     static constexpr u32 kWords = 11;
     u32 words[kWords] = {};
@@ -48,7 +48,8 @@ public:
     void UpdateTexUavDesc(UlxContext* context, const UlxTextureUsage& usage, PelkUavDescriptor* uavs,
                           u32 slot) const;
 
-    // Whether the slices that the texture pipe derives from the first level's hold the last level of a volume.
+    // Whether the slices that the texture pipe derives from the first level's hold the last level of a
+    // volume.
     bool ValidateMaxAllocatedMipLevelASO(u64 layerSize, u64 minLayerSize, u32 firstLevel, u32 lastLevel,
                                          u32 plane, bool withFlags) const;
 

@@ -25,19 +25,19 @@ constexpr u32 kUlxAtomicCounterBufferBindings = 6;
 constexpr u32 kUlxStorageBufferBindings = 24;
 
 // The generic buffer binding points.
-#define ULX_BUFFER_TARGET_LIST(X) \
-    X(Array, GL_ARRAY_BUFFER) \
-    X(CopyRead, GL_COPY_READ_BUFFER) \
-    X(CopyWrite, GL_COPY_WRITE_BUFFER) \
-    X(ElementArray, GL_ELEMENT_ARRAY_BUFFER) \
-    X(PixelPack, GL_PIXEL_PACK_BUFFER) \
-    X(PixelUnpack, GL_PIXEL_UNPACK_BUFFER) \
+#define ULX_BUFFER_TARGET_LIST(X)                      \
+    X(Array, GL_ARRAY_BUFFER)                          \
+    X(CopyRead, GL_COPY_READ_BUFFER)                   \
+    X(CopyWrite, GL_COPY_WRITE_BUFFER)                 \
+    X(ElementArray, GL_ELEMENT_ARRAY_BUFFER)           \
+    X(PixelPack, GL_PIXEL_PACK_BUFFER)                 \
+    X(PixelUnpack, GL_PIXEL_UNPACK_BUFFER)             \
     X(TransformFeedback, GL_TRANSFORM_FEEDBACK_BUFFER) \
-    X(Uniform, GL_UNIFORM_BUFFER) \
-    X(ShaderStorage, GL_SHADER_STORAGE_BUFFER) \
-    X(AtomicCounter, GL_ATOMIC_COUNTER_BUFFER) \
-    X(DrawIndirect, GL_DRAW_INDIRECT_BUFFER) \
-    X(DispatchIndirect, GL_DISPATCH_INDIRECT_BUFFER) \
+    X(Uniform, GL_UNIFORM_BUFFER)                      \
+    X(ShaderStorage, GL_SHADER_STORAGE_BUFFER)         \
+    X(AtomicCounter, GL_ATOMIC_COUNTER_BUFFER)         \
+    X(DrawIndirect, GL_DRAW_INDIRECT_BUFFER)           \
+    X(DispatchIndirect, GL_DISPATCH_INDIRECT_BUFFER)   \
     X(Texture, GL_TEXTURE_BUFFER)
 
 #define ULX_ENUMERATOR(name, glTarget) name,

@@ -4,9 +4,9 @@ class UlxContext;
 class UlxProgram;
 struct UlxApiState;
 
-// A draw may be recorded into an earlier render bucket of its framebuffer, and so run before buckets that were
-// recorded ahead of it. That is wrong when it reads what those write. Each check looks for such a read, and
-// starts a new bucket if it finds one.
+// A draw may be recorded into an earlier render bucket of its framebuffer, and so run before buckets that
+// were recorded ahead of it. That is wrong when it reads what those write. Each check looks for such a read,
+// and starts a new bucket if it finds one.
 namespace UlxReorderChecks {
 
 void TexWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program);

@@ -157,9 +157,14 @@ UlxStatus UlxResource::InitSubResource(const UlxSubResourceCreateData& data, Ulx
     subResource->renderToTextureSamples =
         AdjustSampleCount(data.context, *data.format, data.renderToTextureSamples);
     subResource->rotation = data.rotation;
+    return LayOutAlone(data.context, subResource);
+}
+
+UlxStatus UlxResource::LayOutAlone(UlxContext* context, UlxSubResource* subResource) {
+    subResource->flags &= ~UlxSubResourceFlag::kPacked;
     subResource->tileMode = flags & UlxResourceFlag::kTiled ? tileMode : UlxTileMode::Linear;
-    SetupSubResourcePlanes(data.context, subResource);
-    return HwInitSubResource(data.context, subResource);
+    SetupSubResourcePlanes(context, subResource);
+    return HwInitSubResource(context, subResource);
 }
 
 // What the hardware layer starts from: the planes as large as their pixels need.
@@ -191,12 +196,27 @@ void UlxResource::SetSubResource(UlxContext* context, u32 slot, UlxSubResource* 
         SetGfxMem(context, slot, nullptr);
         FreeRecord(context, old);
     }
-    state |= UlxResourceState::kSlotsChanged;
     NoteChange();
 }
 
 void UlxResource::DestroySubResource(UlxContext* context, u32 slot) {
     if (SubResource(slot)) SetSubResource(context, slot, nullptr);
+}
+
+UlxStatus UlxResource::AdjustSubResourceWidth(u32 slot, u32 width) {
+    UlxSubResource* image = SubResource(slot);
+    if (!image || image->size < u64(width) * image->height * image->depth) return UlxStatus::Failed;
+    image->width = image->planes[0].width = image->planes[0].pitch = width;
+    // The memory is the same, so it stays prepared.
+    ++changeCount;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::AdjustSubResourceRotationAngle(u32 slot, UlxRotationAngle angle) {
+    UlxSubResource* image = SubResource(slot);
+    if (!image) return UlxStatus::Failed;
+    image->rotation = angle;
+    return UlxStatus::Ok;
 }
 
 UlxStatus UlxResource::AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource) {

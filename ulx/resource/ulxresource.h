@@ -295,7 +295,8 @@ public:
     bool ForEachSlot(const UlxSubResourceRange& range, const Function& function) const;
     UlxSubResourceRange AllImages() const { return {.endLevel = levelCount, .endLayer = LayerCount()}; }
     UlxSubResourceRange Levels(u32 first, u32 last) const {
-        return {.firstLevel = first, .endLevel = std::min(last, levelCount - 1) + 1, .endLayer = LayerCount()};
+        return {
+            .firstLevel = first, .endLevel = std::min(last, levelCount - 1) + 1, .endLayer = LayerCount()};
     }
 
 protected:
@@ -339,7 +340,7 @@ private:
     // Packing and the other moves.
     class Move;
     bool IsPacked(u32 slot) const {
-        return subResources[slot] && subResources[slot]->flags & UlxSubResourceFlag::kPacked;
+        return SubResource(slot) && subResources[slot]->flags & UlxSubResourceFlag::kPacked;
     }
     bool IsRangeFullyPacked(const UlxSubResourceRange& range) const;
     // A slot that has the memory of the packed range, or kNoSlot.
@@ -364,7 +365,7 @@ private:
     // each level: of which all faces are packed, and for each face, whose image has memory.
     std::atomic<u32> preparedChain = 0;
     std::atomic<u32> preparedImages[kUlxCubemapFaces] = {};
-    bool moving = false;  // the copies of a move ask for a preparation, which has nothing to do
+    bool moving = false;       // the copies of a move ask for a preparation, which has nothing to do
     u32 deferredCopySlot = 0;  // with kCopyPending: the one image that has its contents
 };
 

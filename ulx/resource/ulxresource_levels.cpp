@@ -1,13 +1,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "ulx/device/ulxsettings.h"
 #include "ulx/resource/ulxresource.h"
-
-namespace {
-u32 NextLevelSize(u32 size) {
-    return std::max(size >> 1, 1u);
-}
-}  // namespace
 
 // The first face that a cube map has there.
 const UlxSubResource* UlxResource::FirstOfLevel(u32 level) const {
@@ -17,7 +12,8 @@ const UlxSubResource* UlxResource::FirstOfLevel(u32 level) const {
     return nullptr;
 }
 
-bool UlxResource::IsConsistent(const UlxSubResource& base, const UlxSubResource& other) const {
+bool UlxResource::IsSubResourceConsistentWithBase(const UlxSubResource& base,
+                                                  const UlxSubResource& other) const {
     const u32 below = other.level - base.level;
     auto scaled = [below](u32 size) { return std::max(size >> below, 1u); };
     return other.width == scaled(base.width) && other.height == scaled(base.height) &&
@@ -32,7 +28,7 @@ const UlxSubResource* UlxResource::BaseOf(const UlxSubResourceRange& range) cons
 bool UlxResource::IsRangePackable(const UlxSubResourceRange& range) const {
     const UlxSubResource* base = BaseOf(range);
     return base && ForEachSlot(range, [&](u32 slot) {
-               return !subResources[slot] || IsConsistent(*base, *subResources[slot]);
+               return !subResources[slot] || IsSubResourceConsistentWithBase(*base, *subResources[slot]);
            });
 }
 
@@ -49,6 +45,12 @@ UlxSubResourceRange UlxResource::ExpandConsistentRange(const UlxSubResourceRange
         if (chain.Contains(range) && IsRangePackable(chain)) return chain;
     }
     return range;
+}
+
+bool UlxResource::AllocFullConsistentRange(const UlxSettings& settings) const {
+    if (state & UlxResourceState::kRangePrepared) return false;
+    return flags & UlxResourceFlag::kAllLevels ||
+           (flags & UlxResourceFlag::kAllLevelsIfSet && settings.allocFullMipChainOnFirstUse);
 }
 
 UlxStatus UlxResource::AllocMipmapArray(UlxContext* context, const UlxSubResourceRange& range) {
@@ -71,9 +73,9 @@ UlxStatus UlxResource::AllocMipmapArray(UlxContext* context, const UlxSubResourc
             if (status != UlxStatus::Ok) return status;
             subResources[slot]->flags &= ~UlxSubResourceFlag::kDefined;
         }
-        data.width = NextLevelSize(data.width);
-        data.height = NextLevelSize(data.height);
-        if (kind == UlxDimensionType::Tex3D) data.depth = NextLevelSize(data.depth);
+        data.width = UlxNextLevelSize(data.width);
+        data.height = UlxNextLevelSize(data.height);
+        if (kind == UlxDimensionType::Tex3D) data.depth = UlxNextLevelSize(data.depth);
     }
     return UlxStatus::Ok;
 }

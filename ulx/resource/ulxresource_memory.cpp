@@ -1,32 +1,28 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxtexturetypes.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
 
-// As listings of GPU memory name the kind of a resource.
-static GLenum GlTarget(UlxDimensionType kind) {
-    switch (kind) {
-        case UlxDimensionType::Tex3D:
-            return GL_TEXTURE_3D;
-        case UlxDimensionType::Tex2DArray:
-            return GL_TEXTURE_2D_ARRAY;
-        case UlxDimensionType::CubeMap:
-            return GL_TEXTURE_CUBE_MAP;
-        case UlxDimensionType::CubeMapArray:
-            return GL_TEXTURE_CUBE_MAP_ARRAY;
-        case UlxDimensionType::External:
-            return GL_TEXTURE_EXTERNAL_OES;
-        case UlxDimensionType::Tex2DMultisample:
-            return GL_TEXTURE_2D_MULTISAMPLE;
-        case UlxDimensionType::Tex2DMultisampleArray:
-            return GL_TEXTURE_2D_MULTISAMPLE_ARRAY;
-        case UlxDimensionType::Buffer:
-            return GL_TEXTURE_BUFFER;
-        default:
-            return GL_TEXTURE_2D;
-    }
+// How images get memory before the GPU uses them, and how commands refer to it.
+
+namespace {
+
+constexpr u32 kMostLevels = 32;
+
+u32 LevelBits(u32 firstLevel, u32 endLevel) {
+    return u32((u64(1) << endLevel) - (u64(1) << firstLevel));
+}
+
+}  // namespace
+
+void UlxResource::NoteChange() {
+    ++changeCount;
+    preparedChain.store(0, std::memory_order_relaxed);
+    for (u32 face = 0; face < LayerCount(); ++face) preparedImages[face].store(0, std::memory_order_relaxed);
 }
 
 void UlxResource::SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
@@ -61,70 +57,95 @@ UlxStatus UlxResource::AllocGfxMem(UlxContext* context, u32 slot) {
     const UlxSubResource* image = SubResource(slot);
     if (!image || memories[slot] || image->size == 0) return UlxStatus::Ok;
 
-    UlxGfxMem* memory;
-    UlxStatus status = CreateGfxMem(context, image->size, image->alignment, false, &memory);
-    if (status != UlxStatus::Ok) return status;
+    UlxRef<UlxGfxMem> memory(context);
+    ULX_TRY(CreateGfxMem(context, image->size, image->alignment, false, memory.Out()));
     if (HwIsSeparateFlagBuffer(slot)) {
-        UlxGfxMem* flagBuffer;
-        status =
-            CreateGfxMem(context, HwFlagBufferSize(slot), HwFlagBufferBaseAlignment(), true, &flagBuffer);
-        if (status != UlxStatus::Ok) {
-            memory->DecRefCount(context);
-            return status;
-        }
-        HwSetFlagBufferGfxMem(context, slot, flagBuffer);
-        flagBuffer->DecRefCount(context);
+        UlxRef<UlxGfxMem> flagBuffer(context);
+        ULX_TRY(CreateGfxMem(context, HwFlagBufferSize(slot), HwFlagBufferBaseAlignment(), true,
+                             flagBuffer.Out()));
+        HwSetFlagBufferGfxMem(context, slot, flagBuffer.Get());
     }
-    SetGfxMem(context, slot, memory);
+    SetGfxMem(context, slot, memory.Get());
     HwInitSubResourceGfxMem(context, slot, !memory->IsBusy(context));
     if (context->settings->gpuMemDescriptions) {
-        memory->SetDescString("%ux%u,0x%04x,%u,0x%04x", image->width, image->height, GlTarget(kind),
-                              image->level, u32(image->format.internalFormat));
+        memory->SetDescString("%ux%u,0x%04x,%u,0x%04x", image->width, image->height,
+                              UlxDimensionTypeToUlxTextureType(kind), image->level,
+                              u32(image->format.internalFormat));
     }
-    memory->DecRefCount(context);
     return UlxStatus::Ok;
 }
 
-// Every image gets memory of its own. This is the place to pack a range into common memory.
 UlxStatus UlxResource::AllocGfxMemForRange(UlxContext* context, const UlxSubResourceRange& range) {
-    if (!range.single && !IsRangePackable(range)) return UlxStatus::Unsupported;
-    UlxStatus status = UlxStatus::Ok;
-    ForEachSlot(range, [&](u32 slot) {
-        status = AllocGfxMem(context, slot);
-        return status == UlxStatus::Ok;
-    });
-    return status;
+    const bool inPackedRange = packedRange.Contains(range);
+    if (!range.single) {
+        if (inPackedRange && IsRangeFullyPacked(range)) return UlxStatus::Ok;
+        // The levels lie from the first of the packed range on, so a part of it can't be packed by itself.
+        return RepackRange(context, inPackedRange && IsRangePackable(packedRange) ? packedRange : range);
+    }
+
+    const u32 slot = CalcSubResIndex(range.firstLevel, range.firstLayer);
+    if (!SubResource(slot) || memories[slot]) return UlxStatus::Ok;
+    // If either fails, the image still works with memory of its own.
+    if (inPackedRange && IsRangePackable(packedRange)) {
+        (void)RepackRange(context, packedRange);
+    } else if (!packedRange.IsEmpty() &&
+               !IsPacked(CalcSubResIndex(packedRange.firstLevel, packedRange.firstLayer))) {
+        (void)UnpackRange(context);
+    }
+    return AllocGfxMem(context, slot);
 }
 
-bool UlxResource::IsAllPrepared() const {
-    const UlxSubResourceRange all = {.endLevel = levelCount, .endLayer = LayerCount()};
-    return IsRangePackable(all) && ForEachSlot(all, [this](u32 slot) {
-               return !subResources[slot] || memories[slot] || subResources[slot]->size == 0;
-           });
+bool UlxResource::IsPrepared(const UlxSubResourceRange& range) const {
+    if (range.IsEmpty() || range.endLevel > kMostLevels || range.firstLayer >= kUlxCubemapFaces) return false;
+    if (range.single) {
+        return preparedImages[range.firstLayer].load(std::memory_order_acquire) >> range.firstLevel & 1;
+    }
+    const u32 levels = LevelBits(range.firstLevel, range.endLevel);
+    return (preparedChain.load(std::memory_order_acquire) & levels) == levels;
+}
+
+void UlxResource::PublishPrepared() {
+    u32 chain = LevelBits(packedRange.firstLevel, packedRange.endLevel);
+    for (u32 face = 0; face < LayerCount(); ++face) {
+        u32 images = 0;
+        for (u32 level = 0; level < levelCount; ++level) {
+            const u32 slot = CalcSubResIndex(level, face);
+            if (memories[slot]) images |= 1u << level;
+            if (!IsPacked(slot)) chain &= ~(1u << level);
+        }
+        preparedImages[face].store(images, std::memory_order_release);
+    }
+    preparedChain.store(chain, std::memory_order_release);
 }
 
 UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range) {
-    if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
-    if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
-    if (allPrepared.load(std::memory_order_acquire)) return UlxStatus::Ok;
+    if (flags & UlxResourceFlag::kAdoptsStorage || IsPrepared(range)) return UlxStatus::Ok;
 
     // Another context of the share group may be about to do the same.
     UlxMutexLock lock(context->shareGroup->mutex);
+    if (moving) return UlxStatus::Ok;
+    if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
+    if (PackedSlot() == kNoSlot) packedRange = {};
+    ULX_TRY(ExecuteDeferredSubResourceCopy(context));
+
     UlxSubResourceRange wanted = range;
-    const bool wantsAllLevels =
-        flags & UlxResourceFlag::kAllLevels ||
-        (flags & UlxResourceFlag::kAllLevelsIfSet && context->settings->allocFullMipChainOnFirstUse);
-    if (wantsAllLevels && !(state & UlxResourceState::kRangePrepared)) {
+    if (AllocFullConsistentRange(*context->settings)) {
         wanted = ExpandConsistentRange(range);
         // The images that were asked for are there, whether or not the others can be had.
         (void)AllocMipmapArray(context, wanted);
     }
-    const UlxStatus status = AllocGfxMemForRange(context, wanted);
-    if (status == UlxStatus::Ok) {
-        state |= UlxResourceState::kRangePrepared;
-        allPrepared.store(IsAllPrepared(), std::memory_order_release);
-    }
-    return status;
+    ULX_TRY(AllocGfxMemForRange(context, wanted));
+    state |= UlxResourceState::kRangePrepared;
+    PublishPrepared();
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::PrepareGpuAccess(UlxContext* context, u32 slot) {
+    if (slot >= slotCount) return UlxStatus::Ok;
+    // Not from the record, which another context may be laying out.
+    const u32 level = levelMajor ? slot / LayerCount() : slot % levelCount;
+    const u32 face = levelMajor ? slot % LayerCount() : slot / levelCount;
+    return PreparePackedGpuAccess(context, {level, level + 1, face, face + 1, true});
 }
 
 void UlxResource::UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access) {
@@ -132,11 +153,16 @@ void UlxResource::UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessTy
         cmdMgr->GfxMemReferenced(memory, access);
         if (UlxGfxMem* flagBuffer = HwGetFlagBufferGfxMem(slot)) cmdMgr->GfxMemReferenced(flagBuffer, access);
     }
-    if (UlxHas(access, UlxAccessType::Write)) state |= UlxResourceState::kWritten;
+    if (UlxHas(access, UlxAccessType::Write) && !(state & UlxResourceState::kWritten)) {
+        state |= UlxResourceState::kWritten;
+    }
 }
 
 void UlxResource::UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,
                                               UlxAccessType access) {
+    if (range.single || IsPrepared(range)) {
+        return UpdateGfxMemReference(cmdMgr, CalcSubResIndex(range.firstLevel, range.firstLayer), access);
+    }
     const UlxGfxMem* last = nullptr;
     ForEachSlot(range, [&](u32 slot) {
         // Neighbours may have their memory in common.
@@ -144,4 +170,23 @@ void UlxResource::UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubRes
         last = memories[slot];
         return true;
     });
+}
+
+bool UlxResource::IsGfxMemReadReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const {
+    return !ForEachSlot(Levels(firstLevel, lastLevel), [&](u32 slot) {
+        return !memories[slot] || !memories[slot]->IsReadCurrentContext(context);
+    });
+}
+
+bool UlxResource::IsGfxMemWriteReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const {
+    return !ForEachSlot(Levels(firstLevel, lastLevel), [&](u32 slot) {
+        return !memories[slot] || !memories[slot]->IsWrittenCurrentContext(context);
+    });
+}
+
+bool UlxResource::ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId,
+                                          UlxAccessType access) const {
+    const UlxGfxMem* memory = GfxMem(slot);
+    const u32 last = memory ? memory->GetLastReferencingBucketId(context, access) : kUlxInvalidBucketId;
+    return last != kUlxInvalidBucketId && last > bucketId;
 }
