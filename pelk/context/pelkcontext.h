@@ -6,7 +6,9 @@
 #include "pelk/packet/pelkpm4.h"
 #include "ulx/context/ulxcontext.h"
 
+class PelkPreemption;
 class PelkStateBuffer;
+class PelkTiling;
 class UlxBufferDescList;
 class UlxGfxMem;
 
@@ -53,36 +55,8 @@ public:
     void HwProcessFrameBufferCachePostBlt(UlxCmdBufType, bool inBucket, UlxRenderBucket*) override;
     void HwFlushTransformFeedbackBuffers(UlxCmdBufType) override;
 
-    // Render buckets.
-    void HwInsertAsyncBltPass() override;
-    void HwInsertResolvePass() override;
-    void HwInsertVisibilityPass(UlxRenderBucket*, u32) override;
-    void HwInsertVizPreamble(UlxRenderBucket*) override;
-    void HwInsertPreamble(UlxRenderBucket*) override;
-    void HwInsertRenderPass(UlxRenderBucket*, const UlxBinData*, UlxRenderMode, const UlxRenderingLayout*,
-                            UlxFlushReason) override;
-    void HwPreBucketFlush(UlxRenderMode, UlxRenderBucket*, int, u32) override;
-    void HwPatchForDirectRendering(UlxRenderBucket*, UlxLinkedList*, u32) override;
-    void HwPatchForMultiview(UlxRenderBucket*, u32) override;
-    void HwConfigureRenderPasses(UlxRenderBucket*, UlxRenderMode) override;
-    void HwDetermineFlushMode(const UlxRenderingLayout*, const UlxPuntHeuristics*, int, UlxRenderMode*,
-                              UlxFlushModeReason*, u32) override;
-
     // Bins and rendering layouts.
     u64 HwGMemVirtualBaseAddress() const override;
-    UlxStatus HwAssignBinsToBinGroups(u32, u32, u32*, UlxBinGroupLayout*) override;
-    UlxRenderingLayout* HwAllocRenderingLayout() const override;
-    void HwCopyRenderingLayout(UlxRenderingLayout* to, const UlxRenderingLayout* from) const override;
-    void HwWriteBinScissor(UlxCmdBufType, UlxRect*, int) override;
-    UlxStatus HwAllocVizStreams(u32, u32) override;
-    void HwResizeVizStream() override;
-    void HwConfigureBin(UlxRenderMode, UlxRenderBucket*, u32, UlxBinData*, const UlxRenderingLayout*,
-                        int) override;
-    void HwLoadBin(UlxBinData*, UlxRenderBucket*, u32, u32, int, UlxRenderMode, int) override;
-    void HwStoreBin(UlxBinData*, const UlxRenderingLayout*, UlxRenderBucket*, u32, u32, int, UlxRenderMode,
-                    int) override;
-    UlxStatus HwGenerateLoadBin(UlxRenderBucket*, u32, int, u32, u32*) override;
-    UlxStatus HwGenerateStoreBin(UlxRenderBucket*, u32, int, u32, u32*) override;
 
     // Performance counters.
     u32 HwGetPerfCounterNumGroups() const override;
@@ -93,6 +67,57 @@ public:
     UlxStatus HwGetPerfCounterName(u32, u32, int, int*, char*) const override;
     bool HwIsPerCounterTypeUint64() const override;
     void HwGetPerfCounterUint64Range(u64*, u64*) const override;
+
+    // Rendering layouts, render buckets and their bins (pelk/tiling/).
+    UlxRenderingLayout* HwAllocRenderingLayout() const override;
+    void HwCopyRenderingLayout(UlxRenderingLayout* to, const UlxRenderingLayout* from) const override;
+    void HwUpdateRenderingLayout(UlxRenderingLayout*, u32 surface, const UlxSubResource& image, u32 plane,
+                                 u32 layer) const override;
+    void HwSetupSurfaceFromRenderLayout(u32 surface, const UlxRenderingLayout*,
+                                        BltSurface* memoryImage) const override;
+    bool HwIsSameRenderingLayout(const UlxRenderingLayout&, const UlxRenderingLayout&) const override;
+    bool HwCanUseMsaaOptimization(const UlxResource*, UlxFramebufferAttachmentType) const override;
+    u32 HwGmemReservedForCache() const override;
+    UlxStatus HwAssignBinsToBinGroups(u32 binsX, u32 binsY, u32* groupCount,
+                                      UlxBinGroupLayout* groups) override;
+    UlxFlushMode HwDetermineFlushMode(const UlxRenderingLayout&, const UlxPuntHeuristics&, UlxRenderMode mode,
+                                      u32 bucketId) override;
+    UlxStatus HwAllocVizStreams(u32 streams) override;
+    void HwResizeVizStream() override;
+    void HwCheckTileRect() override;
+    bool HwCanAllowPartialResolveClears(UlxRect*) const override;
+    void HwPreIB1Setup(UlxRenderMode) override;
+    void HwSetRenderMode(UlxRenderMode) override;
+    void HwInsertAsyncBltPass() override;
+    void HwInsertResolvePass() override;
+    void HwInsertVizPreamble(UlxRenderBucket*) override;
+    void HwInsertAsyncCompute(UlxRenderBucket*) override;
+    UlxStatus HwPatchForDirectRendering(UlxRenderBucket*, u32 viewPass) override;
+    void HwPatchForMultiview(UlxRenderBucket*, u32 viewPass) override;
+    UlxStatus HwGenerateLoadBin(UlxRenderBucket*, u32 surfaces, UlxSurfaceKind, u32 viewPass,
+                                u32* by3dPipe) override;
+    UlxStatus HwGenerateStoreBin(UlxRenderBucket*, u32 surfaces, UlxSurfaceKind, u32 viewPass,
+                                 u32* byResolveEngine) override;
+    UlxStatus HwSetupStorePatchPoints(UlxRenderBucket*, BltLibEngine, BltPatchData*) override;
+    void HwProcessStorePatchPoints(UlxRenderBucket*, BltPatchData*, UlxCmdBuf*) override;
+    void HwPreBucketFlush(UlxRenderMode, UlxRenderBucket*, bool first, u32 viewPass) override;
+    void HwPostBucketFlush(UlxRenderMode, UlxRenderBucket*, bool final, bool lastBucket,
+                           u32 viewPass) override;
+    void HwPostBltOnlyBucketFlush(UlxRenderBucket*, bool lastBucket) override;
+    void HwInsertVisibilityPass(UlxRenderBucket*, u32 binningPass) override;
+    void HwConfigureRenderPasses(UlxRenderBucket*, UlxRenderMode) override;
+    void HwConfigureStartBin(const UlxBinVisit&, u32 count) override;
+    void HwPatchRenderPassAndStoreForFoveatedRendering(const UlxBinVisit&) override;
+    void HwWriteBinScissor(const UlxRect&, bool aligned) override;
+    void HwConfigureBin(const UlxBinVisit&, bool withVisibility) override;
+    void HwLoadBin(const UlxBinVisit&, UlxSurfaceKind) override;
+    void HwConfigurePreRenderPass(const UlxBinVisit&) override;
+    void HwInsertRenderPass(const UlxBinVisit&, UlxFlushReason) override;
+    void HwConfigurePostRenderPass(const UlxBinVisit&) override;
+    void HwRestoreWindowScissorForStore(const UlxBinVisit&) override;
+    void HwStoreBin(const UlxBinVisit&, UlxSurfaceKind) override;
+    UlxRect HwGetResolveRect(const UlxRenderBucket&, const UlxBinData&) const override;
+    void HwEnableStandardClearForNextBin() override;
 
     // Capabilities.
     u32 HwBufferFilledSizeAlignmentInBytes() override { return 32; }
@@ -107,6 +132,8 @@ public:
     u32* ConvertChainedBufDescToSetDrawState(u32* cmd, const UlxBufferDescList& chained, u32 baseId);
 
     PelkWorkarounds workarounds;
+    PelkTiling* tiling = nullptr;
+    PelkPreemption* preemption = nullptr;
     // Null when the settings keep all draw state in the render stream.
     PelkStateBuffer* stateBuffer = nullptr;
     u32 hwDirtyBits = 0;

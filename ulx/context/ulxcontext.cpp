@@ -64,7 +64,6 @@ void UlxContext::InitTraits(const UlxContextCreateData& data) {
         UlxRenderMode(traits.protectedContent ? settings->protectedRenderMode : settings->renderMode);
     renderModes.forced = settings->forcedRenderMode != kNoForcedRenderMode;
     if (renderModes.forced) renderModes.forcedMode = UlxRenderMode(settings->forcedRenderMode);
-    renderModes.current = renderModes.standard;
     renderModes.ReadBucketModes(*settings);
 
     i32 bins =

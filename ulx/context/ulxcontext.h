@@ -15,6 +15,7 @@
 
 class EglSurface;
 class UlxBltLib;
+class UlxBuckets;
 class UlxChunkedMemPool;
 class UlxCmdMgr;
 class UlxContext;
@@ -24,6 +25,7 @@ class UlxMemPoolBucketIdReference;
 class UlxMemPoolGeneral;
 class UlxNamespace;
 class UlxShareGroup;
+class UlxTiledRegion;
 struct pvn_syncobj;
 struct UlxSettings;
 struct gl2_buffer_object_data_t;
@@ -119,14 +121,9 @@ public:
     // The steps of UlxCmdMgr::Flush, in their order.
     void PrepareDisplayableSurface(UlxFlushReason reason);
     void AcquireBackBuffer(UlxSurfaceSide side);
-    // Hands the commands recorded since the last call to the render bucket of their framebuffer.
-    void BucketRenderingCmds(bool endRecording);
     // The GPU waits until the window system is done with the back buffers.
     void InsertWindowFences();
-    // Turns the recorded work into the main command stream and submits it.
-    void ProcessAndSubmitRendering(UlxFlushReason reason);
     void PostSubmit(UlxFlushReason reason);
-    void ResetBucketInfo();
     void NotifyFlushComplete(UlxFlushReason reason);
     void NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason);
     // At the end of a frame: the settings may ask for other submissions from a given frame on.
@@ -182,6 +179,8 @@ public:
     u32 dispatchSkipMask = 0;           // UlxDispatchSkip
     UlxSubmitState submit;
     UlxRenderModes renderModes;
+    UlxBuckets* buckets = nullptr;
+    UlxTiledRegion* tiledRegion = nullptr;
     UlxCacheInvalidateState cpuWrites;
 
     UlxBlobCache blobCache;

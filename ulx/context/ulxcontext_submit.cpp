@@ -35,29 +35,6 @@ UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
     return PvnStatusToUlxStatus(result);
 }
 
-void UlxContext::ProcessAndSubmitRendering(UlxFlushReason reason) {
-    // What the flush has taken care of; the rest outlives it.
-    constexpr u64 kSubmitted = UlxPendingWork::kUnsubmitted | UlxPendingWork::kTransformFeedback |
-                               UlxPendingWork::kCacheInvalidate | UlxPendingWork::kShaderWrites |
-                               UlxPendingWork::kLastWasDispatch;
-    HwPreIB1Setup(UlxRenderMode::Direct);
-    if (pendingWorkFlags & UlxPendingWork::kCacheInvalidate) {
-        HwInsertRootCacheInvalidate(&cpuWrites);
-        cpuWrites.count = 0;
-        cpuWrites.all = false;
-    }
-    if (pendingWorkFlags & UlxPendingWork::kAsyncBlit) HwInsertAsyncBltPass();
-    HwPostRender();
-    if (pendingWorkFlags & UlxPendingWork::kResolvePass) HwInsertResolvePass();
-    pendingWorkFlags &= ~kSubmitted;
-    cmdMgr->submitFlags |= UlxSubmitFlag::kPartOfFrame;
-    if (reason == UlxFlushReason::Swap) cmdMgr->submitFlags |= UlxSubmitFlag::kEndOfFrame;
-    cmdMgr->CmdBuf(UlxCmdBufType::Main)->ConfirmEntries();
-    // A refused submission is reported there.
-    (void)cmdMgr->IssuePendingIB1s(reason, false);
-    ++submit.flushInFrame;
-}
-
 void UlxContext::PostSubmit(UlxFlushReason reason) {
     // Whoever has taken a piece of a chunk may use it again in the next submission. Draw state is written
     // anew after each.

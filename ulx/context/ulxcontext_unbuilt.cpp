@@ -4,7 +4,5 @@
 // row goes when its step is built.
 void UlxContext::PrepareDisplayableSurface(UlxFlushReason) {}
 void UlxContext::AcquireBackBuffer(UlxSurfaceSide) {}
-void UlxContext::BucketRenderingCmds(bool) {}
 void UlxContext::InsertWindowFences() {}
-void UlxContext::ResetBucketInfo() {}
 void UlxContext::NotifyDrawSurfaceOfFlushComplete(UlxFlushReason) {}

@@ -1,34 +1,23 @@
 #pragma once
 
 #include "include/gles.h"
+#include "ulx/tiling/ulxhwtilingoperations.h"
 #include "ulx/util/ulxenums.h"
 
 enum class UlxBltType : u32;
 enum class UlxCmdBufType : u32;
-enum class UlxFramebufferAttachmentType : u32;
 enum class UlxInternalFormat : u32;
 enum class UlxPrimType : u32;
 struct BltCreate;
 struct BltDirtyState;
-struct BltPatchData;
-struct BltSurface;
-struct UlxBinData;
-struct UlxBinGroupLayout;
 struct UlxBltDecompress;
 struct UlxBltFill;
 struct UlxBltMsaaResolve;
 struct UlxBltMsaaUnresolve;
 struct UlxCacheInvalidateState;
 struct UlxClearParts;
-class UlxCmdBuf;
 struct UlxDrawDescriptor;
-class UlxLinkedList;
-struct UlxMinBinDimension;
-struct UlxPuntHeuristics;
-struct UlxRect;
 class UlxRenderBucket;
-struct UlxRenderSurfaceDesc;
-struct UlxRenderingLayout;
 class UlxResource;
 
 using UlxBarrierType = GLbitfield;  // the bits of glMemoryBarrier
@@ -39,12 +28,8 @@ using UlxBarrierType = GLbitfield;  // the bits of glMemoryBarrier
 //
 // A UlxCmdBufType names the command stream that the commands go to; sizes and u32* positions in command
 // space count 32-bit words. An `int` is a truth value where it isn't a size.
-class UlxHwOperations {
+class UlxHwOperations : public UlxHwTilingOperations {
 public:
-    // Foveated rendering: each bin has scissors and scale factors of its own.
-    virtual void HwRestoreWindowScissorForStore(const UlxBinData*, const UlxRenderBucket*) {}
-    virtual void HwPatchRenderPassAndStoreForFoveatedRendering(UlxRenderBucket*, UlxBinData*, u32 viewPass) {}
-
     // A packet that the GPU skips, with room for `dwords` words or with those of `info`. They return the
     // position behind it; the sizes are those of the whole packet.
     virtual u32* HwAddNop(u32* cmd, u32 dwords) = 0;
@@ -52,8 +37,6 @@ public:
     virtual u32* HwAddNopWithDbgInfo(u32* cmd, u32 dwords, const u32* info) = 0;
     virtual u32 HwSizeOfNopWithDbgInfo(u32 dwords) const = 0;
 
-    // Gives the visibility streams the size that the settings and the GPU ask for by now.
-    virtual void HwResizeVizStream() = 0;
     // Of the filled size that transform-feedback buffers report.
     virtual u32 HwBufferFilledSizeAlignmentInBytes() = 0;
     // Whether compression flags and depth-culling surfaces are cleared by streams of their own.
@@ -61,11 +44,6 @@ public:
     virtual bool HwIsFormatSupportedForMultisampledRenderToTextureExt(UlxInternalFormat) const {
         return true;
     }
-    // The words of a store that are written anew for each bin of a foveated bucket.
-    virtual UlxStatus HwSetupStorePatchPoints(UlxRenderBucket*, BltLibEngine, BltPatchData*) {
-        return UlxStatus::Ok;
-    }
-    virtual void HwProcessStorePatchPoints(UlxRenderBucket*, BltPatchData*, UlxCmdBuf*) {}
 
     virtual ~UlxHwOperations() = default;
 
@@ -129,30 +107,6 @@ public:
     virtual void HwInsertQueryPreamble(UlxCmdBufType) {}
     virtual bool HwIsStateDirty() const { return false; }
 
-    // The passes of a submission. What was recorded in other streams is chained by the main one.
-    virtual void HwInsertAsyncBltPass() = 0;
-    virtual void HwInsertVisibilityPass(UlxRenderBucket*, u32 binningPass) = 0;
-    virtual void HwInsertVizPreamble(UlxRenderBucket*) = 0;
-    virtual void HwInsertPreamble(UlxRenderBucket*) = 0;
-    // For one bin, or without one for direct rendering.
-    virtual void HwInsertRenderPass(UlxRenderBucket*, const UlxBinData*, UlxRenderMode,
-                                    const UlxRenderingLayout*, UlxFlushReason) = 0;
-    virtual void HwInsertResolvePass() = 0;
-    virtual void HwInsertCsPreamble(UlxRenderBucket*) {}
-    virtual void HwInsertPostBucketDownsample(UlxRenderBucket*) {}
-    virtual void HwInsertPreBucketUpsample(UlxRenderBucket*) {}
-    virtual void HwInsertAsyncCompute(UlxRenderBucket*) {}
-    virtual void HwInsertHwMetaSurfaceClearPass(UlxRenderBucket*) {}
-    // Around the rendering of a bucket; first and final tell the first and the last of its binning passes.
-    virtual void HwPreBucketFlush(UlxRenderMode, UlxRenderBucket*, int first, u32 viewPass) = 0;
-    virtual void HwPostBucketFlush(UlxRenderMode, UlxRenderBucket*, int final, int lastBucket, u32 viewPass) {
-    }
-    virtual void HwPreBltOnlyBucketFlush(UlxRenderBucket*, UlxRenderMode) {}
-    virtual void HwPostBltOnlyBucketFlush(UlxRenderBucket*, int lastBucket, u32 viewPass) {}
-    // Change commands of a bucket that were recorded before it was known how they would be run.
-    virtual void HwPatchForDirectRendering(UlxRenderBucket*, UlxLinkedList* patchPoints, u32 viewPass) = 0;
-    virtual void HwPatchForMultiview(UlxRenderBucket*, u32 viewPass) = 0;
-
     // The GPU stores words at its address; others may wait until it has.
     virtual void HwMemWrite(UlxCmdBufType, u64 address, u32 dwords, u32* values) = 0;
     virtual void HwWaitMemWrites(UlxCmdBufType) = 0;
@@ -173,79 +127,20 @@ public:
     virtual u32 HwGetHighestBankBit() const = 0;
     virtual void HwOverrideBltLibCreateData(BltCreate*) const {}
 
-    // Unless the result is Ok, the grid of bins is to be divided without the GPU's help.
-    virtual UlxStatus HwAssignBinsToBinGroups(u32 binsX, u32 binsY, u32* groupCount,
-                                              UlxBinGroupLayout* groups) = 0;
     virtual void HwSetSurfacesWritten() = 0;
 
-    // Rendering layouts: which surfaces a bucket has, and where they lie in tile memory.
-    virtual UlxRenderingLayout* HwAllocRenderingLayout() const = 0;
-    virtual void HwCopyRenderingLayout(UlxRenderingLayout* to, const UlxRenderingLayout* from) const = 0;
-    virtual void HwSetupSurfaceFromRenderLayout(u32 surface, const UlxRenderingLayout*,
-                                                BltSurface* memoryImage, u32 view) {}
-    virtual void HwUpdateRenderingLayout(u32 slot, u32 plane, int color, u32 layer, const UlxResource*,
-                                         const UlxRenderSurfaceDesc*, u32 surface,
-                                         UlxRenderingLayout*) const {}
     virtual u64 HwGMemVirtualBaseAddress() const { return 0; }
-    virtual bool HwCanUseMsaaOptimization(const UlxResource*, UlxFramebufferAttachmentType) const {
-        return true;
-    }
     virtual void HwConfigurePipelineStatsQuery(int which, int on) {}
-    // At the start of the main stream of a submission.
-    virtual void HwPreIB1Setup(UlxRenderMode) {}
-    virtual void HwSetRenderMode(UlxRenderMode) {}
     // Whether the texture that stands in for missing ones needs memory.
     virtual bool HwInvalidTextureAllocRequired() const { return false; }
-    virtual void HwGetBinMinDimensions(UlxRenderingLayout*, UlxMinBinDimension*) {}
-    virtual bool HwValidateBinDimensions(UlxRenderingLayout*, u32 width, u32 height) { return true; }
-    virtual void HwRenderingLayoutIncGfxMemRefs(UlxRenderingLayout*) {}
-    virtual void HwRenderingLayoutDecGfxMemRefs(UlxRenderingLayout*) {}
-    virtual u32 HwGetNumOfMultiviewPasses(u32 views) const { return views; }
-    virtual void HwUpdateBinScissorMSAA(UlxRect*, u32 samples) {}
-    virtual void HwWriteBinScissor(UlxCmdBufType, UlxRect*, int aligned) = 0;
-
-    // Chooses how to render a bucket, ~0 being none in particular, and tells why. `mode` holds the mode that
-    // there is so far.
-    virtual void HwDetermineFlushMode(const UlxRenderingLayout*, const UlxPuntHeuristics*, int useHeuristics,
-                                      UlxRenderMode* mode, UlxFlushModeReason* reason, u32 bucket) = 0;
-    // 0 bytes stand for the size that the streams have.
-    virtual UlxStatus HwAllocVizStreams(u32 streams, u32 bytesOfEach) = 0;
-    virtual void HwConfigureRenderPasses(UlxRenderBucket*, UlxRenderMode) = 0;
-    virtual void HwCheckTileRect() {}
-    virtual bool HwCanAllowPartialResolveClears(UlxRect*) const { return false; }
-
-    // The steps of a bin. Colours are loaded and stored apart from depth and stencil.
-    virtual void HwConfigureBin(UlxRenderMode, UlxRenderBucket*, u32 binningPass, UlxBinData*,
-                                const UlxRenderingLayout*, int withBinData) = 0;
-    virtual void HwLoadBin(UlxBinData*, UlxRenderBucket*, u32 viewPass, u32 groupBinsX, int color,
-                           UlxRenderMode, int reserved) = 0;
-    virtual void HwStoreBin(UlxBinData*, const UlxRenderingLayout*, UlxRenderBucket*, u32 viewPass,
-                            u32 groupBinsX, int color, UlxRenderMode, int reserved) = 0;
-    virtual void HwPreStoreBin() {}
-    virtual void HwConfigureStartBin(UlxRenderBucket*, UlxRenderMode, u32 bin) {}
-    virtual void HwConfigureEndBin(UlxRenderBucket*, UlxRenderMode, u32 bin) {}
-    virtual void HwConfigurePreRenderPass(UlxRenderBucket*, UlxBinData*, UlxRenderMode) {}
-    virtual void HwConfigurePostRenderPass(UlxRenderBucket*, UlxBinData*, UlxRenderMode) {}
 
     // The caches of the render targets around a blit.
     virtual void HwProcessFrameBufferCachePreBlt(UlxCmdBufType, bool inBucket, UlxRenderBucket*,
                                                  UlxBltType) = 0;
     virtual void HwProcessFrameBufferCachePostBlt(UlxCmdBufType, bool inBucket, UlxRenderBucket*) = 0;
     virtual void HwFlushTransformFeedbackBuffers(UlxCmdBufType) = 0;
-    virtual bool HwSupportCondLoadForPreemption() { return false; }
     virtual void HwPostSubmit() {}
-    // Bytes of the tile memory that serve as a cache.
-    virtual u32 HwGmemReservedForCache() const { return 0; }
 
-    // Record what each bin of a bucket loads and stores: of these surfaces, a bit each, those written to
-    // `generated`. After a failure the bucket can only be rendered directly.
-    virtual UlxStatus HwGenerateLoadBin(UlxRenderBucket*, u32 surfaces, int color, u32 viewPass,
-                                        u32* generated) = 0;
-    virtual UlxStatus HwGenerateStoreBin(UlxRenderBucket*, u32 surfaces, int color, u32 viewPass,
-                                         u32* generated) = 0;
-    virtual void HwEnableStandardClearForNextBin(UlxRenderBucket*, UlxRenderMode) {}
-    virtual void HwGetResolveRect(const UlxRenderBucket*, const UlxBinData*, const UlxRenderingLayout*,
-                                  UlxRect*) const {}
     // Writes the events that a barrier needs behind such writers, each with its UlxWriterBit.
     virtual void AddSyncEventsForWrite(u32 writers, UlxBarrierType, UlxCmdBufType) = 0;
 };

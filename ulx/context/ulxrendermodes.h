@@ -15,8 +15,9 @@ struct UlxRenderModes {
     // The mode that the settings fix for a bucket; false when they leave it open.
     bool FindBucketMode(u32 frame, u32 flush, u32 bucket, UlxRenderMode* mode) const;
 
+    // What commands are recorded for. Those for bins can be patched for direct rendering, but not the
+    // reverse.
     UlxRenderMode standard = UlxRenderMode::Direct;
-    UlxRenderMode current = UlxRenderMode::Direct;
     bool forced = false;  // the settings decide
     UlxRenderMode forcedMode = UlxRenderMode::Direct;
 

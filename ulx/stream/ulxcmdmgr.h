@@ -65,9 +65,16 @@ public:
 
     // Ends a record (a draw, a clear, a blit): its commands, and all memory referenced so far, belong to the
     // next submission. Most records are in the render and visibility streams, others in one stream of their
-    // own.
+    // own. What is confirmed inside a flush, inside a UlxOpenRecord or beside half-written render commands
+    // doesn't end the record that it interrupts.
     void ConfirmVizAndRenderEntries();
     void ConfirmEntries(UlxCmdBufType type);
+    // For commands in the streams of a bucket or a framebuffer, which their writer confirms itself.
+    void ConfirmReferences();
+    // Counts the records of the render stream; what is written there now belongs to this one.
+    u32 RenderRecord() const { return renderRecord; }
+    // Whether a flush now would come in the middle of a record.
+    bool IsRecordOpen() const;
 
     // There was no memory for a command. The next submission isn't run, since what follows may build on what
     // is missing, and the context reports GL_OUT_OF_MEMORY.
@@ -143,6 +150,8 @@ public:
     u32 PvnContext() const { return pvnContext; }
 
 private:
+    friend class UlxOpenRecord;
+
     explicit UlxCmdMgr(UlxContext* context) : context(context) {}
     ~UlxCmdMgr() = default;
 
@@ -158,7 +167,6 @@ private:
     void CollectMainStream();
     UlxStatus Submit();
     UlxStatus Issue(u32 flags, u32 count);
-    void ConfirmReferences();
     void AnnounceReferences();
     void ReleaseReferences();
     bool HasUnbucketedEntries() const;
@@ -188,6 +196,8 @@ private:
 
     UlxGfxReferences references;
     u32 record = 1;  // counts the records
+    u32 renderRecord = 1;
+    u32 openRecords = 0;  // UlxOpenRecord objects
     bool lostCommands = false;
     bool lostOpenRecord = false;  // among them are some of the record that is being written
     UlxGfxMem* scratch = nullptr;
@@ -210,4 +220,20 @@ private:
     u64 issuedPosition = 0;     // the latest that the kernel has
     u64 submittedPosition = 0;  // the latest with work
     u64 retiredPosition = 0;
+};
+
+// Keeps a record open while it lives, whatever is confirmed meanwhile. A draw, a dispatch, a clear or a blit
+// has one from its first reference until a bucket, or UlxContext::pendingWorkFlags, knows of its commands. A
+// flush in between leaves these commands, and the memory that they use, to the next submission.
+class UlxOpenRecord {
+public:
+    explicit UlxOpenRecord(UlxCmdMgr* cmdMgr) : cmdMgr(cmdMgr) { ++cmdMgr->openRecords; }
+    ~UlxOpenRecord() {
+        if (--cmdMgr->openRecords == 0) cmdMgr->ConfirmReferences();
+    }
+    UlxOpenRecord(const UlxOpenRecord&) = delete;
+    UlxOpenRecord& operator=(const UlxOpenRecord&) = delete;
+
+private:
+    UlxCmdMgr* const cmdMgr;
 };

@@ -8,6 +8,8 @@
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 #include "ulx/stream/ulxcmddump.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxflushengine.h"
 #include "ulx/util/ulxdebug.h"
 
 namespace {
@@ -94,13 +96,13 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 }
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
-    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) context->BucketRenderingCmds(true);
+    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) context->buckets->BucketRenderingCmds(true);
     context->HwResizeVizStream();
     context->InsertWindowFences();
-    context->ProcessAndSubmitRendering(reason);
+    UlxFlushEngine::ProcessAndSubmitRendering(context, reason);
     ResetStreams();
     context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
-    context->ResetBucketInfo();
+    context->buckets->ResetBucketInfo();
     context->NotifyFlushComplete(reason);
 }
 

@@ -74,8 +74,8 @@ TEST_F(ContextLifeTest, TraitsComeFromTheRequestAndTheSettings) {
     Settings().renderMode = u32(UlxRenderMode::Binning);
     Settings().protectedRenderMode = u32(UlxRenderMode::HwVizBinning);
     UlxContext* protectedContext = NewContext({.kernelContextFlags = UlxKernelContextFlags::kProtected});
-    EXPECT_EQ(NewContext()->renderModes.current, UlxRenderMode::Binning);
-    EXPECT_EQ(protectedContext->renderModes.current, UlxRenderMode::HwVizBinning);
+    EXPECT_EQ(NewContext()->renderModes.standard, UlxRenderMode::Binning);
+    EXPECT_EQ(protectedContext->renderModes.standard, UlxRenderMode::HwVizBinning);
     EXPECT_TRUE(protectedContext->pendingWorkFlags & UlxPendingWork::kVizStreamActive);
 }
 

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "ulx/tiling/ulxrenderbucket.h"
+
+class UlxPipeline;
+
+// The render buckets of a context, in the order in which a flush renders them, and the choice of the bucket
+// that takes the commands being recorded.
+//
+// Commands are recorded first and bucketed later. An "access" begins when rendering to a framebuffer starts
+// and ends when another one is rendered to, at a flush, or when a dependency asks for it. Its commands
+// continue the framebuffer's bucket, even an older one, as long as no later bucket uses the attachments:
+//
+//     buckets->EnsureAccess();
+//     ... write a draw, confirm it, and count it in buckets->params.heuristics ...
+//     context->pendingWorkFlags |= UlxPendingWork::kUnbucketed;
+//
+// A blit between accesses has a bucket of its own: BucketBltSetup, its commands, BucketBltCmds.
+class UlxBuckets {
+public:
+    static UlxStatus Create(UlxContext* context, UlxBuckets** buckets);
+    void Destroy();
+
+    // --- Accesses
+
+    // Begins an access to the draw framebuffer unless one is open and the framebuffer's layout is valid.
+    void EnsureAccess();
+    // Ends the open access and begins one to the draw framebuffer; may flush.
+    void BucketProcessingSetup();
+    // Hands the commands recorded since the last call to their bucket and returns it. Null when memory is
+    // short: the commands are lost then, and the context reports it.
+    UlxRenderBucket* BucketRenderingCmds(bool endOfAccess);
+    bool IsAccessOpen() const { return accessOpen; }
+
+    void BucketBltSetup();
+    void BucketBltCmds();
+
+    // What comes next for the framebuffer goes to a new bucket. The event log gets `reason` for the old one.
+    void LeaveBucket(UlxFramebufferObject* framebuffer, UlxBucketEndReason reason);
+    // The same for the draw framebuffer in the middle of its access; may flush.
+    void ForceNewBucketForCurrentRendering(UlxBucketEndReason reason);
+    // The draw at hand can't be rendered in bins. With a failure UlxDrawSkip::kMultisampleMemory is set.
+    void ConfigurePuntToDirectRender(bool needsMultisampleImages = true);
+    // Gives the draw framebuffer the images that direct rendering needs where GMEM would hold more samples
+    // than an attachment.
+    UlxStatus PrepareMsaaForDirectRender();
+    // The draws from here on render that many views.
+    void SetMultiviewState(u32 views);
+
+    // --- Reordering
+
+    // Whether a bucket behind `bucketId` reads or writes the memory.
+    bool HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const;
+    // Whether the open access will go to a bucket other than the latest.
+    bool CurrentRenderingGoingToReorder() const;
+    // If it will, it goes to a new one instead.
+    void DisableReorderForCurrentRendering(UlxBucketEndReason reason);
+    // Whether the bound compute program may run in front of the draws of that bucket.
+    bool CanReorderDispatch(u32 bucketId) const;
+    // Moves the draw framebuffer's bucket behind the others if it holds nothing but clears that nobody has
+    // looked at, so that the draws to come join it. True when it did; all state has to be written again then.
+    bool TransferClearOnlyBucket();
+
+    // --- Clears
+
+    // The attachments are about to be cleared completely: earlier clears in the bucket may go.
+    void DiscardRedundantClears(UlxFramebufferAttachmentsMask cleared);
+
+    // --- The table
+
+    u32 Count() const { return count; }
+    UlxRenderBucket* Bucket(u32 id) const { return id < count ? buckets[id] : nullptr; }
+    // Null when the framebuffer has none in this flush.
+    UlxRenderBucket* BucketOf(const UlxFramebufferObject* framebuffer) const {
+        return Bucket(framebuffer->renderBucketId);
+    }
+    // Flushes when all are in use.
+    void AssureOneEmptyBucket();
+    // The first that renders to the default framebuffer; kUlxInvalidBucketId when none does.
+    u32 FirstDefaultFramebufferBucket() const;
+
+    // Makes the commands just written to the render stream a record of the open access: see UlxQueryRecord.
+    void AddQueryToActiveBucket(UlxQueryObject* query, u32* commands, u32 dwords);
+
+    // After a flush.
+    void ResetBucketInfo();
+
+    UlxRenderBucketParams params;
+
+private:
+    explicit UlxBuckets(UlxContext* context) : context(context) {}
+    ~UlxBuckets() = default;
+
+    u32 BucketLimit() const;
+    u32 GetNewBucketId();
+    void OpenAccess();
+    void CloseAccess();
+    void SetAccessFramebuffer(UlxFramebufferObject* framebuffer);
+    void ChooseBucket(UlxFramebufferObject* framebuffer);
+    bool CanReorderRendering(UlxFramebufferObject* framebuffer);
+    bool CurrentFboHasNewBucket(const UlxFramebufferObject* framebuffer);
+    UlxRenderMode AccessRenderMode();
+    void EnterBucket(UlxFramebufferObject* framebuffer, u32 id);
+
+    UlxContext* const context;
+    UlxRenderBucket** buckets = nullptr;  // those from `count` on are empty, or not made yet
+    u32 capacity = 0;
+    u32 count = 0;
+    bool accessOpen = false;
+};

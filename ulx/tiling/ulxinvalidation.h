@@ -1,0 +1,23 @@
+#pragma once
+
+#include <span>
+
+#include "ulx/object/ulxframebuffer.h"
+
+// Contents that the application has no use for needn't be stored from GMEM, nor loaded again. The framebuffer
+// remembers which they are until its commands are bucketed, or something writes them.
+namespace UlxInvalidation {
+
+// `attachments` are GL's names for them; `fullSurface`: the rectangle is the whole framebuffer.
+void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer, const UlxRect& rect,
+                              std::span<const GLenum> attachments, bool fullSurface);
+
+// Rendering is about to write these kinds of attachments, as far as the colour masks let it: their contents
+// count again.
+void SetInvalidateMasks(const UlxContext* context, UlxFramebufferObject* framebuffer, bool color, bool depth,
+                        bool stencil);
+
+// Forgets the invalidation of attachments that an upload or a blit has written since; returns those.
+UlxFramebufferAttachmentsMask DropOverwritten(UlxFramebufferObject* framebuffer);
+
+}  // namespace UlxInvalidation

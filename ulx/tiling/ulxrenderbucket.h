@@ -1,0 +1,180 @@
+#pragma once
+
+#include "ulx/object/ulxtextureobject.h"
+#include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/tiling/ulxclearonstore.h"
+#include "ulx/tiling/ulxpatchpoint.h"
+#include "ulx/tiling/ulxpuntheuristics.h"
+#include "ulx/tiling/ulxrenderinglayout.h"
+#include "ulx/util/ulxbitfield.h"
+
+// The command lists of a bucket, by the streams that they are taken from.
+enum class UlxBucketDescList : u32 {
+    Render,  // with the query streams around it
+    Visibility,
+    RenderPreamble,
+    VisibilityPreamble,
+    ComputePreamble,
+    MetaSurfaceClear,
+    PreemptionPreamble,
+    ComputeCheckpoint,
+    PreemptionCounterBegin,
+    PreemptionCounterEnd,
+    AsyncCompute,
+    ClearPunt,  // the inline clears in the form that direct rendering needs
+
+    // Those of the view pass that is being flushed.
+    LoadColor,
+    LoadDepthStencil,
+    StoreColor,
+    StoreDepthStencil,
+    FoveatedStore,
+    Count,
+};
+
+// What recorded commands hold, beyond what the punt heuristics say: UlxRenderBucketParams::flags, and of all
+// its accesses together UlxRenderBucket::contents.
+namespace UlxBucketContent {
+constexpr u32 kMetaSurfaceClear = 1u << 0;
+constexpr u32 kDispatchFirst = 1u << 1;  // before any draw
+constexpr u32 kTransformFeedbackQuery = 1u << 2;
+constexpr u32 kPipelineStatsQuery = 1u << 3;
+constexpr u32 kOcclusionQuery = 1u << 4;
+constexpr u32 kTimestampQuery = 1u << 5;
+constexpr u32 kColorWrites = 1u << 6;   // or draws whose only effects are those of their shaders
+constexpr u32 kShaderWrites = 1u << 7;  // to images and buffers
+constexpr u32 kAsyncCompute = 1u << 8;
+constexpr u32 kFramebufferFetch = 1u << 9;  // colour attachments are read that may not be written
+
+constexpr u32 kQueries = kTransformFeedbackQuery | kPipelineStatsQuery | kOcclusionQuery | kTimestampQuery;
+}  // namespace UlxBucketContent
+
+// The open access to a framebuffer: what is known of the commands that no bucket has taken yet.
+struct UlxRenderBucketParams {
+    UlxFramebufferObject* framebuffer = nullptr;  // with a reference
+    UlxRenderMode renderMode = UlxRenderMode::Direct;
+    UlxPuntHeuristics heuristics;
+    u32 flags = 0;                // UlxBucketContent
+    UlxBitField128 perfCounters;  // that monitors count in it
+    UlxPatchLists patchPoints;
+    // The commands repeat the last inline clear for direct rendering; they go to the ClearPunt list.
+    bool generatingClearPunt = false;
+};
+
+// Where the commands of an inline clear lie in a bucket's render list; each is a RenderListPosition. A part
+// that isn't cleared ends where the one before it does.
+struct UlxInlineClear {
+    u32 start;
+    u32 colorEnd;
+    u32 depthEnd;
+    u32 stencilEnd;
+};
+
+// The recorded rendering of one pass over one framebuffer, or a run of blits: slices of the context's command
+// streams, and all that the flush needs to replay them, bin by bin or directly. UlxBuckets decides which
+// bucket takes what; a flush renders the buckets in their order and resets them.
+class UlxRenderBucket {
+public:
+    static constexpr u32 kMaxInlineClears = 32;
+
+    static UlxStatus Create(UlxContext* context, UlxRenderBucket** bucket);
+    void Destroy();
+    void Reset();
+
+    // Takes the commands of an access that are complete, and what the parameters say of them.
+    void BucketRenderingCmds(UlxRenderBucketParams* params);
+    // Moves the confirmed entries of one of the context's streams to their list.
+    void AddUnbucketedEntries(UlxCmdBufType type);
+    UlxBufferDescList& GetBufDescList(UlxBucketDescList kind) { return lists[u32(kind)]; }
+    void EmptyBufDescList(UlxBucketDescList kind);
+
+    // An attachment has got other storage since the bucket began.
+    bool IsBucketInvalidateRequired() const;
+    // A deferred surface has got its memory; changeCount is that of its resource.
+    void UpdateSurfaceGfxMemInRenderingLayout(u32 surface, UlxGfxMem* memory, u32 changeCount);
+    // The surface mask of what is rendered to and has earlier contents that count.
+    u32 SurfacesNotFullyDiscarded() const;
+
+    // --- Inline clears: in GMEM, among the draws
+
+    bool HoldsOnlyClears() const {
+        return (heuristics.flags & UlxPunt::kInlineBlit) && heuristics.draws == 0 &&
+               heuristics.dispatches == 0 && heuristics.asyncDispatches == 0;
+    }
+    u32 RenderListPosition() const { return lists[u32(UlxBucketDescList::Render)].Count(); }
+    // There has to be room: see inlineClearCount.
+    void AddInlineClear(const UlxInlineClear& clear);
+    // Drops all commands if they are clears of no more than the attachments that are about to be cleared
+    // completely.
+    void DiscardRedundantClears(UlxFramebufferAttachmentsMask cleared);
+    void SaveClearOnStoreInfo(const UlxClearOnStoreInfo& info) { clearOnStore = info; }
+    // Drops the clears on store that these surface masks don't allow.
+    void ProcessClearOnStoreBasedOnLoadStoreMasks(u32 load, u32 store);
+
+    // A bucket with inline clears can be rendered directly only if each of them has a punt: the same clear
+    // for memory. After each AddInlineClear, call one of these.
+    bool AcceptsClearPunts() const { return !refusesClearPunts; }
+    void AcceptClearPunt(bool clearsDepthStencil);  // what the ClearPunt list has got since the last one
+    void RefuseClearPunts();                        // drops those that there are
+    bool CanRenderDirectly() const {
+        return !(heuristics.flags & UlxPunt::kInlineBlit) || (heuristics.flags & UlxPunt::kClearPunt);
+    }
+
+    // --- Direct rendering with multisampled images that stand in for single-sampled attachments
+
+    UlxStatus PrepareBucketForUpsampleAndDownsample();
+    // The streams Upsample and Downsample; null for others, and until they are prepared.
+    UlxCmdBuf* GetPrePostBucketMsaaCmdBuf(UlxCmdBufType type) const;
+    void ResetPrePostBucketCmdBufs();
+
+    bool begun = false;                   // it has a framebuffer's commands
+    bool blitOnly = false;                // it has blits, and no framebuffer
+    bool skipped = false;                 // it keeps the place of one that was moved
+    bool multisampled = false;            // the Upsample and Downsample streams are in use
+    bool loadsPreservedContents = false;  // of the window's previous buffer
+
+    UlxRenderMode renderMode = UlxRenderMode::Direct;  // the flush may still choose another
+    UlxFramebufferObject* framebuffer = nullptr;       // with a reference
+    UlxRenderingLayout* renderingLayout = nullptr;     // owned
+    UlxPuntHeuristics heuristics;
+    u32 contents = 0;  // UlxBucketContent
+    UlxBitField128 perfCounters;
+    UlxPatchLists patchPoints;
+    u32 multiviewPassCount = 1;
+
+    UlxFramebufferAttachmentsMask clearedMask = 0;  // by inline clears: no bin may skip their load and store
+    UlxFramebufferAttachmentsMask drawnMask = 0;    // used by draws
+    u32 invalidatedSurfaces = 0;                    // needn't be stored
+
+    UlxInlineClear inlineClears[kMaxInlineClears];
+    u32 clearPuntEnds[kMaxInlineClears];  // positions in the ClearPunt list
+    u32 inlineClearCount = 0;
+    UlxClearOnStoreInfo clearOnStore;
+
+    // That of the framebuffer's texture when the last commands came. The flush may still turn it off.
+    UlxFoveationState foveation;
+
+private:
+    explicit UlxRenderBucket(UlxContext* context) : context(context) {}
+    ~UlxRenderBucket() = default;
+
+    void BeginBucket(const UlxRenderBucketParams& params);
+    void TransferActiveSurfaceInfo(const UlxRenderBucketParams& params);
+    void TransferFboSkipRects(const UlxRenderBucketParams& params);
+    void TakePreamble(UlxCmdBufType type);
+    void TakeRendering();
+    void CheckClearOnlyTextures(const UlxRenderBucketParams& params);
+    void AccumulateFoveationParameters();
+    void RenderingLayoutIncGfxMemRefs();
+    void RenderingLayoutDecGfxMemRefs();
+    void ForgetClears();
+
+    UlxContext* const context;
+    UlxBufferDescList lists[u32(UlxBucketDescList::Count)];
+    UlxFramebufferAttachmentsMask loadSkipped = 0;  // whose earlier contents nobody needs
+    u32 changeCounts[kUlxMaxSurfaces] = {};         // of the surfaces' resources when the bucket began
+    bool refusesClearPunts = false;
+    u32 foveationCapacity = 0;  // layers
+    UlxCmdBuf* upsample = nullptr;
+    UlxCmdBuf* downsample = nullptr;
+};

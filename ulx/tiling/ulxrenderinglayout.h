@@ -1,0 +1,138 @@
+#pragma once
+
+#include "ulx/format/ulxpixelformat.h"
+#include "ulx/object/ulxframebuffer.h"
+
+// What is rendered to, and how it is cut up to fit into GMEM (tile memory): the surfaces of a framebuffer
+// with their places in memory and in GMEM, the size of a bin, and the grid of bins with its groups and
+// passes.
+//
+// A framebuffer owns a layout, which UlxLayout::UpdateRenderingLayout keeps up to date; a render bucket takes
+// a copy when it begins. A "surface mask" has a bit for each of a layout's surfaces, where an attachment mask
+// has one for each attachment point.
+
+class UlxContext;
+
+constexpr u32 kUlxMaxSurfaces = kUlxAttachments;
+constexpr u32 kUlxNoSurface = ~0u;
+constexpr u32 kUlxSurfacePlanes = 3;
+
+// One image that is rendered to.
+struct UlxRenderSurfaceDesc {
+    struct Plane {
+        u64 offset;  // of the first rendered layer, from the memory's GPU address
+        u32 pitch;   // bytes
+        bool operator==(const Plane&) const = default;
+    };
+    struct GmemPlane {
+        u32 offset;  // from the start of GMEM
+        u32 pitch;   // bytes
+        u32 size;    // bytes of one view; the views lie behind each other
+        bool operator==(const GmemPlane&) const = default;
+    };
+
+    UlxGfxMem* memory;  // null while deferred; only a bucket's layout holds a reference
+    bool deferred;      // depth or stencil that gets memory when it is first loaded or stored
+    UlxFramebufferAttachmentType attachment;
+
+    _ZEBPIXELFORMAT format;
+    UlxTileMode tileMode;
+    u32 samples;  // at least 1
+    u32 bytesPerPixel;
+    u32 planeWidth;  // pixels of the first plane, with its padding
+    u32 planeHeight;
+    u64 layerSize;
+    Plane planes[kUlxSurfacePlanes];
+
+    _ZEBPIXELFORMAT gmemFormat;
+    u32 gmemSamples;  // more than `samples` where the store resolves
+    u32 gmemBytesPerPixel;
+    u32 gmemViews;
+    GmemPlane gmemPlanes[kUlxSurfacePlanes];
+
+    bool operator==(const UlxRenderSurfaceDesc&) const = default;
+};
+
+// Bins that share a visibility stream. Its place counts from the first bin of the pass.
+struct UlxBinGroupLayout {
+    u32 x, y, binsX, binsY;
+
+    bool Contains(u32 binX, u32 binY) const { return binX - x < binsX && binY - y < binsY; }
+    bool operator==(const UlxBinGroupLayout&) const = default;
+};
+
+// The bins that one visibility pass serves. Its groups cover it without overlap.
+struct UlxBinningPass {
+    u32 x, y, binsX, binsY;
+    u32 groupCount;
+    UlxBinGroupLayout* groups;  // owned; room for UlxBinningLayout::groupCapacity
+};
+
+struct UlxBinningLayout {
+    UlxBinningPass* passes;  // owned
+    u32 passCapacity;
+    u32 groupCapacity;
+    u32 passCount;
+    u32 binsX, binsY;
+    u32 binWidth, binHeight;  // pixels
+    u32 maxGroups;            // of any pass: the visibility streams needed
+    bool groupsFormed;        // else there can be no visibility pass
+    bool multiPassFailed;     // not even several passes could be grouped
+    bool binFits;             // the smallest bin fits into GMEM, and there is at least one
+
+    bool CanBin() const { return binFits && !multiPassFailed; }
+};
+
+// The hardware layer's record goes on behind these fields: see UlxLayout::AllocRenderingLayout.
+struct UlxRenderingLayout {
+    u32 width, height;  // as the pixels lie in memory
+    u32 samples;        // at least 1
+    UlxRotationAngle rotation;
+    u32 firstLayer;
+    u32 layers;  // views that are in GMEM together
+
+    // Colour first, then depth, then stencil.
+    UlxRenderSurfaceDesc surfaces[kUlxMaxSurfaces];
+    u32 surfaceCount;
+    // By attachment point, kUlxNoSurface where there is none. Interleaved depth and stencil have the same.
+    u32 surfaceForSlot[kUlxAttachments];
+    u32 activeSurfaces;  // surface mask of what the bucket renders to
+
+    bool valid;  // it describes the framebuffer as it is now; UlxFramebufferObject::Invalidate clears this
+    UlxBinningLayout binning;
+
+    u32 DepthSurface() const { return surfaceForSlot[u32(UlxFramebufferAttachmentType::Depth)]; }
+    u32 StencilSurface() const { return surfaceForSlot[u32(UlxFramebufferAttachmentType::Stencil)]; }
+    u32 AllSurfaces() const { return (1u << surfaceCount) - 1; }
+    u32 DepthStencilSurfaces() const { return ConvertSurfacesMask(UlxFramebufferAttachments::kDepthStencil); }
+    // The surface mask of these attachments.
+    u32 ConvertSurfacesMask(UlxFramebufferAttachmentsMask attachments) const;
+};
+
+// Where the search for a bin size starts, and how it proceeds; in pixels.
+struct UlxMinBinDimension {
+    u32 width, height, widthStep, heightStep;
+};
+
+namespace UlxLayout {
+
+// An empty layout with the hardware layer's part; null when memory is short.
+UlxRenderingLayout* AllocRenderingLayout(const UlxContext* context);
+void DestroyRenderingLayout(UlxRenderingLayout* layout);  // or null
+// Empties a layout.
+void InitRenderingLayout(UlxRenderingLayout* layout);
+// Takes no reference on the surfaces' memory.
+void CopyRenderingLayout(const UlxContext* context, UlxRenderingLayout* to, const UlxRenderingLayout* from);
+
+// Describes the framebuffer's attachments in its first layout, gives them memory and chooses the bins. While
+// that fails the layout isn't valid, and the context skips draws and dispatches.
+void UpdateRenderingLayout(UlxContext* context, UlxFramebufferObject* framebuffer);
+
+// Whether the settings or the size of its pixels leave no way but to render the layout directly.
+bool RequiresDirectRendering(const UlxContext* context, const UlxRenderingLayout& layout);
+
+// Removes the surfaces that `keep` doesn't name from a surface mask. Colour attachment 0 stands for all
+// colour surfaces.
+u32 PruneSurfaceMask(u32 surfaces, const UlxRenderingLayout& layout, UlxFramebufferAttachmentsMask keep);
+
+}  // namespace UlxLayout
