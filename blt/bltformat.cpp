@@ -102,3 +102,44 @@ bool BltPixelFormatsDemoteRGBXtoRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst)
     return std::ranges::any_of(
         kRelatives, [=](const Relatives& r) { return (src == r.rgbx || src == r.rgba) && dst == r.rgb; });
 }
+
+bool BltPixelFormatsPromoteRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst) {
+    return BltPixelFormatsDemoteRGBXtoRGB888(dst, src);
+}
+
+bool BltPixelFormatsDifferInOrder(_ZEBPIXELFORMAT first, _ZEBPIXELFORMAT second) {
+    const UlxPixelFormatInfo &a = UlxPixelInfo(first), &b = UlxPixelInfo(second);
+    const auto isAlike = [](const UlxPixelField& x, const UlxPixelField& y) {
+        return x.channel == y.channel && x.bits == y.bits;
+    };
+    return first != second && a.encoding == b.encoding && a.fieldCount > 1 && a.Has(UlxPixelChannel::Red) &&
+           std::is_permutation(a.fields, a.fields + a.fieldCount, b.fields, b.fields + b.fieldCount, isAlike);
+}
+
+_ZEBPIXELFORMAT BltLinearTwin(_ZEBPIXELFORMAT format) {
+    if (!UlxPixelInfo(format).IsSrgb()) return format;
+    // Runs of sRGB formats whose twins follow each other in the same order.
+    struct Run {
+        _ZEBPIXELFORMAT first, last, firstTwin;
+    };
+    constexpr Run kRuns[] = {
+        {ZEB_PIXELFORMAT_B8G8R8A8_UNORM_SRGB, ZEB_PIXELFORMAT_B8G8R8A8_UNORM_SRGB,
+         ZEB_PIXELFORMAT_B8G8R8A8_UNORM},
+        {ZEB_PIXELFORMAT_B8G8R8X8_UNORM_SRGB, ZEB_PIXELFORMAT_B8G8R8X8_UNORM_SRGB,
+         ZEB_PIXELFORMAT_B8G8R8X8_UNORM},
+        {ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB, ZEB_PIXELFORMAT_R8G8B8_UNORM_SRGB,
+         ZEB_PIXELFORMAT_R8G8B8X8_UNORM},
+        {ZEB_PIXELFORMAT_ASTC_4X4_UNORM_SRGB, ZEB_PIXELFORMAT_ASTC_12X12_UNORM_SRGB,
+         ZEB_PIXELFORMAT_ASTC_4X4_UNORM},
+        {ZEB_PIXELFORMAT_ETC2_SRGB8, ZEB_PIXELFORMAT_ETC2_SRGB8_ALPHA8, ZEB_PIXELFORMAT_ETC2_RGB8},
+        {ZEB_PIXELFORMAT_ASTC_3X3X3_UNORM_SRGB, ZEB_PIXELFORMAT_ASTC_6X6X6_UNORM_SRGB,
+         ZEB_PIXELFORMAT_ASTC_3X3X3_UNORM},
+        {ZEB_PIXELFORMAT_R8_UNORM_SRGB, ZEB_PIXELFORMAT_R8_UNORM_SRGB, ZEB_PIXELFORMAT_R8_UNORM},
+    };
+    for (const Run& run : kRuns) {
+        if (format >= run.first && format <= run.last)
+            return _ZEBPIXELFORMAT(format - run.first + run.firstTwin);
+    }
+    // All others stand right behind their twins.
+    return _ZEBPIXELFORMAT(format - 1);
+}

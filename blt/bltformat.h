@@ -31,3 +31,11 @@ constexpr u32 BltWordSize(const UlxPixelFormatInfo& info, u32 plane) {
 // fourth byte is dropped.
 bool BltPixelFormatsPromoteRGBXtoRGBA(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst);
 bool BltPixelFormatsDemoteRGBXtoRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst);
+// Whether an image gets the other format when a fourth byte is added to each pixel.
+bool BltPixelFormatsPromoteRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst);
+
+// Whether two formats differ in nothing but the order of their channels.
+bool BltPixelFormatsDifferInOrder(_ZEBPIXELFORMAT first, _ZEBPIXELFORMAT second);
+
+// The format with the same bits as an sRGB format, but without its curve. Other formats stay.
+_ZEBPIXELFORMAT BltLinearTwin(_ZEBPIXELFORMAT format);

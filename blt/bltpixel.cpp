@@ -163,6 +163,10 @@ BltPixelPlace BltLinearPlace(_ZEBPIXELFORMAT format, u32 y, u32 x, u32 sample) {
     };
 }
 
+bool BltIsMapped(const BltSurface& surface) {
+    return IsMapped(surface, BltPixelInfo(surface.format).planes);
+}
+
 bool BltConvertFrom(const BltSurface& surface, const BltPixelPlace& place, bool raw, UlxColor* color) {
     if (raw) {
         return ForRawParts(surface, place, [color](u32 plane, const u8* element, u32 size) {

@@ -11,6 +11,9 @@
 //     const BltPixelPlace from = BltLinearPlace(src.format, y, x), to = BltLinearPlace(dst.format, y, x);
 //     if (BltConvertFrom(src, from, false, &color)) BltConvertTo(color, src.yuv, dst, to, false);
 
+// Whether the CPU can reach all planes of the surface.
+bool BltIsMapped(const BltSurface& surface);
+
 // False when the surface isn't mapped, with the colour unchanged, or when the format can't be read, with
 // opaque black. Raw: the words of the colour are the bytes of the pixel.
 bool BltConvertFrom(const BltSurface& surface, const BltPixelPlace& place, bool raw, UlxColor* color);

@@ -1,5 +1,6 @@
 #include "blt/bltrects.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -57,4 +58,15 @@ void BltExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& s
     if (!BltRectCoversEntireSurface(*rect, surface)) return;
     rect->right = i32(surface.planeWidth);
     (surface.origin == BltSurfaceOrigin::TopDown ? rect->bottom : rect->top) = i32(surface.planeHeight);
+}
+
+UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface) {
+    if (surface.origin == BltSurfaceOrigin::TopDown) return rect;
+    const i32 height = i32(surface.height);
+    return {rect.left, height - rect.top, rect.right, height - rect.bottom};
+}
+
+UlxRect BltClipToSurface(const UlxRect& rect, const BltSurface& surface) {
+    return {std::max(rect.left, 0), std::max(rect.top, 0), std::min(rect.right, i32(surface.width)),
+            std::min(rect.bottom, i32(surface.height))};
 }

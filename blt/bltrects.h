@@ -23,3 +23,20 @@ bool BltRectCoversEntireSurface(const UlxRect& rect, const BltSurface& surface);
 
 // Lets a rectangle that covers the image cover its memory too, whose edges are better aligned.
 void BltExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface);
+
+// The same pixels in rows of the memory, top above bottom, whatever the surface's origin is.
+UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface);
+// What lies within the surface of such a rectangle; may be empty.
+UlxRect BltClipToSurface(const UlxRect& rect, const BltSurface& surface);
+
+constexpr bool BltIsEmpty(const UlxRect& rect) {
+    return rect.right <= rect.left || rect.bottom <= rect.top;
+}
+
+// Calls function(y, x), row by row.
+template <class Function>
+void BltForEachPixel(const UlxRect& rect, const Function& function) {
+    for (i32 y = rect.top; y < rect.bottom; ++y) {
+        for (i32 x = rect.left; x < rect.right; ++x) function(u32(y), u32(x));
+    }
+}

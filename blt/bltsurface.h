@@ -59,3 +59,10 @@ struct BltPixelPlace {
 
 // The place of the pixel on a linear surface.
 BltPixelPlace BltLinearPlace(_ZEBPIXELFORMAT format, u32 y, u32 x, u32 sample = 0);
+
+// A plane of a planar depth surface as a surface of its own, with one channel of the same size.
+constexpr BltSurface BltDepthPlaneAsColor(BltSurface surface, u32 plane) {
+    surface.plane[0] = surface.plane[plane];
+    surface.format = plane ? ZEB_PIXELFORMAT_R8_UNORM : ZEB_PIXELFORMAT_R32_FLOAT;
+    return surface;
+}
