@@ -6,6 +6,7 @@
 #include "pelk/packet/pelkpm4.h"
 #include "ulx/context/ulxcontext.h"
 
+class PelkGlobalCounters;
 class PelkPreemption;
 class PelkStateBuffer;
 class PelkTiling;
@@ -67,6 +68,7 @@ public:
     UlxStatus HwGetPerfCounterName(u32, u32, int, int*, char*) const override;
     bool HwIsPerCounterTypeUint64() const override;
     void HwGetPerfCounterUint64Range(u64*, u64*) const override;
+    void HwConfigurePipelineStatsQuery(UlxStatisticsGroup, bool on) override;
 
     // Rendering layouts, render buckets and their bins (pelk/tiling/).
     UlxRenderingLayout* HwAllocRenderingLayout() const override;
@@ -134,6 +136,7 @@ public:
     PelkWorkarounds workarounds;
     PelkTiling* tiling = nullptr;
     PelkPreemption* preemption = nullptr;
+    PelkGlobalCounters* globalCounters = nullptr;
     // Null when the settings keep all draw state in the render stream.
     PelkStateBuffer* stateBuffer = nullptr;
     u32 hwDirtyBits = 0;

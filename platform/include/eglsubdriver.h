@@ -74,16 +74,22 @@ public:
     virtual void Destroy() = 0;
 };
 
-class EglNativeWindowSurface {
+// What owns buffers that the GPU uses: a window or an image.
+class EglNativeStorage {
 public:
     virtual EGLint Destroy() = 0;
-    // The buffer for the next frame; may wait for one to become free.
+    // Of a window the buffer for the next frame; may wait for one to become free.
     virtual EGLint GetBuffer(UlxSubResource* description, EglBufferInfo* info) = 0;
+    // CPU access to that buffer. `access` is 1 for reading, 2 for writing, or both; Map returns 0 on failure.
     virtual void Cache(EglCacheOperation operation) = 0;
     virtual int Map(uint32_t access, const UlxRect* rectangle, void** address) = 0;
     virtual void Unmap() = 0;
     virtual void Reserved5() {}
     virtual void Reserved6() {}
+};
+
+class EglNativeWindowSurface : public EglNativeStorage {
+public:
     virtual EGLint Present(const EglResourceAccessInfo* access) = 0;
     virtual EGLint SetSwapInterval(EGLint interval) = 0;
     // EGL_SUCCESS when it knows the attribute.
@@ -95,15 +101,8 @@ public:
     virtual void FlushDone(const EglResourceAccessInfo* access) = 0;
 };
 
-class EglNativeImage {
+class EglNativeImage : public EglNativeStorage {
 public:
-    virtual void Destroy() = 0;
-    virtual EGLint GetBuffer(UlxSubResource* description, EglBufferInfo* info) = 0;
-    virtual void Cache(EglCacheOperation operation) = 0;
-    virtual int Map(uint32_t access, const UlxRect* rectangle, void** address) = 0;
-    virtual void Unmap() = 0;
-    virtual void Reserved5() {}
-    virtual void Reserved6() {}
     virtual int IsProtected() = 0;
     virtual EGLint GetNativeBuffer(void** buffer) = 0;
     virtual uint32_t GetLayerCount() = 0;

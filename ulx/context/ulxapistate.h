@@ -152,6 +152,7 @@ struct UlxApiState {
 
     bool noError = false;  // errors other than running out of memory aren't reported
     bool perfMonitorGlobalMode = false;
+    GLbitfield pendingBarriers = 0;  // of glMemoryBarrier, until the next command that uses memory
 
     // Per fragment.
     bool alphaTest = false;

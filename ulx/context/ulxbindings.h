@@ -50,8 +50,6 @@ UlxStatus GetSamplerObject(UlxContext* context, u32 name, UlxSamplerObject** sam
 UlxStatus BindTexImage(UlxContext* context, EglSurface* surface, u32* textureName);
 void ReleaseTexImage(UlxContext* context, u32 textureName);
 
-// Either may be null. Their back buffers have to be acquired again.
-void SetSurfaces(UlxContext* context, EglSurface* draw, EglSurface* read);
 // Acquires the back buffer behind the default framebuffer of a target, unless the context has it.
 void AcquireDefaultFboBuffers(UlxContext* context, GLenum target);
 // The same if the default framebuffer is bound to the target; returns what is bound.

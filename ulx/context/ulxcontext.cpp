@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "ulx/context/ulxactivequeries.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxthreadmanager.h"
 
 namespace {
 constexpr UlxGlVersion kVersions[] = {{1, 0}, {1, 1}, {2, 0}, {3, 0}, {3, 1}, {3, 2}};
@@ -52,6 +55,7 @@ UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
 void UlxContext::InitTraits(const UlxContextCreateData& data) {
     u32 priority = data.kernelContextFlags >> UlxKernelContextFlags::kPriorityShift &
                    UlxKernelContextFlags::kPriorityMask;
+    traits.index = data.index;
     traits.version = data.version;
     traits.requestedVersion = data.requestedVersion;
     traits.internal = data.internal;
@@ -96,6 +100,10 @@ UlxStatus UlxContext::InitNames(const UlxContextCreateData&) {
 }
 
 UlxStatus UlxContext::InitCommands(const UlxContextCreateData& data) {
+    backBuffers = new UlxBackBuffers(this);
+    threadManager = UlxThreadManager::Create(settings->workerThreadSlots);
+    activeQueries = new UlxActiveQueries(this);
+    if (!backBuffers || !threadManager || !activeQueries) return UlxStatus::OutOfMemory;
     UlxStatus status = UlxMemPoolGeneral::Create(this, &generalMemPool);
     if (status != UlxStatus::Ok) return status;
     bucketIdReferencePool = UlxMemPoolBucketIdReference::Create(settings->bucketIdReferencePoolSize);
@@ -195,6 +203,8 @@ void UlxContext::SetupDefaultApiState() {
 // Undoes Init in reverse, as far as it came.
 void UlxContext::Destroy() {
     if (cmdMgr) cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
+    if (threadManager) threadManager->Destroy();
+    if (activeQueries) activeQueries->ReleaseQueries();
     {
         UlxMutexLock lock(&device->kernelDeviceMutex);
         device->DetachContext(this);
@@ -220,4 +230,6 @@ UlxContext::~UlxContext() {
     cmdMgr = nullptr;
     if (generalMemPool) generalMemPool->Destroy();
     if (bucketIdReferencePool) bucketIdReferencePool->Destroy();
+    delete activeQueries;
+    delete backBuffers;
 }

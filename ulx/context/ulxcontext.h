@@ -14,6 +14,8 @@
 #include "ulx/util/ulxkhrdebug.h"
 
 class EglSurface;
+class UlxActiveQueries;
+class UlxBackBuffers;
 class UlxBltLib;
 class UlxBuckets;
 class UlxChunkedMemPool;
@@ -25,6 +27,7 @@ class UlxMemPoolBucketIdReference;
 class UlxMemPoolGeneral;
 class UlxNamespace;
 class UlxShareGroup;
+class UlxThreadManager;
 class UlxTiledRegion;
 struct pvn_syncobj;
 struct UlxSettings;
@@ -42,6 +45,7 @@ struct UlxGlVersion {
 struct UlxContextCreateData {
     UlxDevice* device = nullptr;
     UlxContext* shareContext = nullptr;
+    u32 index = 0;  // its slot in the share list of the EGL back end
     UlxGlVersion version;
     UlxGlVersion requestedVersion;
     bool robustAccess = false;
@@ -54,14 +58,21 @@ struct UlxContextCreateData {
 
 // Fields of the kernel context flags that matter to the driver itself.
 namespace UlxKernelContextFlags {
+constexpr u32 kPowerConstraints = 1u << 11;  // the application may ask for a power level
 constexpr u32 kPriorityShift = 12;
 constexpr u32 kPriorityMask = 0xF;
 constexpr u32 kPriorityHigh = 4;
+constexpr u32 kPriorityMedium = 8;
+constexpr u32 kPriorityLow = 12;
 constexpr u32 kProtected = 1u << 17;
+constexpr u32 kPreemptRingBuffer = 1u << 25;
+constexpr u32 kPreemptFineGrain = 1u << 26;
+constexpr u32 kInvalidateOnFault = 1u << 28;
 }  // namespace UlxKernelContextFlags
 
 // What a context is for its whole life.
 struct UlxContextTraits {
+    u32 index = 0;
     UlxGlVersion version;
     UlxGlVersion requestedVersion;
     bool internal = false;
@@ -119,13 +130,8 @@ public:
     UlxStatus GetGraphicsResetStatus(GLenum* resetStatus) const;
 
     // The steps of UlxCmdMgr::Flush, in their order.
-    void PrepareDisplayableSurface(UlxFlushReason reason);
-    void AcquireBackBuffer(UlxSurfaceSide side);
-    // The GPU waits until the window system is done with the back buffers.
-    void InsertWindowFences();
     void PostSubmit(UlxFlushReason reason);
     void NotifyFlushComplete(UlxFlushReason reason);
-    void NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason);
     // At the end of a frame: the settings may ask for other submissions from a given frame on.
     void UpdateNumBinsPerSubmit();
     void UpdateTimestampGranularity(u32 binsPerSubmit, u32 viewPasses);
@@ -196,6 +202,9 @@ public:
 
     EglSurface* drawSurface = nullptr;
     EglSurface* readSurface = nullptr;
+    UlxBackBuffers* backBuffers = nullptr;
+    UlxActiveQueries* activeQueries = nullptr;
+    UlxThreadManager* threadManager = nullptr;  // workers for copies by the CPU
 
     UlxMemPoolGeneral* generalMemPool = nullptr;
     UlxMemPoolBucketIdReference* bucketIdReferencePool = nullptr;

@@ -4,6 +4,7 @@
 #include "ulx/tiling/ulxhwtilingoperations.h"
 #include "ulx/util/ulxenums.h"
 
+enum class UlxStatisticsGroup : u32;
 enum class UlxBltType : u32;
 enum class UlxCmdBufType : u32;
 enum class UlxInternalFormat : u32;
@@ -130,7 +131,7 @@ public:
     virtual void HwSetSurfacesWritten() = 0;
 
     virtual u64 HwGMemVirtualBaseAddress() const { return 0; }
-    virtual void HwConfigurePipelineStatsQuery(int which, int on) {}
+    virtual void HwConfigurePipelineStatsQuery(UlxStatisticsGroup, bool on) = 0;
     // Whether the texture that stands in for missing ones needs memory.
     virtual bool HwInvalidTextureAllocRequired() const { return false; }
 

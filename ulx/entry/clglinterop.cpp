@@ -5,7 +5,7 @@
 #include "ulx/util/ulxtypes.h"
 
 ULX_EXPORT int gl_has_valid_context(EglContext* egl) {
-    return egl && egl->dispatch;
+    return egl && egl->GetUlxContext();
 }
 ULX_EXPORT UlxContext* gl_acquire_context(EglContext* egl) {
     return egl ? egl->CreateSharedUlxContext() : nullptr;

@@ -33,6 +33,9 @@ enum class UlxQueryEndReason : u32 {
     Again,  // a timestamp is taken anew before the last one was read
 };
 
+// The pipeline statistics that are counted in the visibility pass as well, and those that only rendering has.
+enum class UlxStatisticsGroup : u32 { Geometry, Fragment };
+
 // A GL query, or a counter of a performance monitor. The GPU adds up what it counts between each begin and
 // end in memory from the context's query pool; the result is there once the GPU has passed the last end.
 class UlxQueryObject : public UlxGlObject {

@@ -5,6 +5,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 #include "ulx/stream/ulxcmddump.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -53,7 +54,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason) {
     if (flushing) return;
     flushing = true;
     context->binLog.Flush(reason);
-    context->PrepareDisplayableSurface(reason);
+    context->backBuffers->PrepareDisplayableSurface(reason);
     if (context->settings->skipEmptyFlushes && !HasWork(reason)) {
         SkipFlush(reason);
     } else {
@@ -62,7 +63,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason) {
     flushing = false;
     if (IsIn(kWaitForIdle, reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
-    context->NotifyDrawSurfaceOfFlushComplete(reason);
+    context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);
 }
 
 bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
@@ -70,11 +71,11 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
     if (reason == R::Swap) {
         // Earlier contents that the new back buffer needs are work.
         if (!(context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired)) {
-            context->AcquireBackBuffer(UlxSurfaceSide::Draw);
+            context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
         }
         if (context->readSurface != context->drawSurface &&
             !(context->pendingWorkFlags & UlxPendingWork::kReadBufferAcquired)) {
-            context->AcquireBackBuffer(UlxSurfaceSide::Read);
+            context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Read);
         }
     }
     return (context->pendingWorkFlags & WorkFor(reason)) ||
@@ -98,7 +99,7 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) context->buckets->BucketRenderingCmds(true);
     context->HwResizeVizStream();
-    context->InsertWindowFences();
+    context->backBuffers->InsertWindowFences();
     UlxFlushEngine::ProcessAndSubmitRendering(context, reason);
     ResetStreams();
     context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "ulx/object/ulxquery.h"
+#include "ulx/util/ulxlinkedlist.h"
+
+class UlxPerfMonitorObject;
+
+// The queries of a context that are counting. They are paused while the driver records work of its own, and
+// between render buckets:
+//
+//     context->activeQueries->PauseAllQueries(UlxQueryEndReason::Blit);
+//     ... record the blit ...
+//     context->activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterBlit);
+class UlxActiveQueries {
+public:
+    explicit UlxActiveQueries(UlxContext* context) : context(context) {}
+    // At the end of the context: drops the queries and the monitor that it holds.
+    void ReleaseQueries();
+
+    void PauseAllQueries(UlxQueryEndReason reason);
+    void ContinueAllQueries(UlxQueryBeginReason reason);
+
+    // In the order of their begins; also the counters of monitors.
+    const UlxList<UlxQueryObject*>& List() const { return list; }
+    bool IsEmpty() const { return list.count == 0; }
+    // For UlxQueryObject. False when memory is short.
+    bool AddToActiveQueryList(UlxQueryObject* query) { return list.Append(query) != nullptr; }
+    void RemoveFromActiveQueryList(UlxQueryObject* query) { list.Remove(query); }
+
+    // The query that the application has begun for a target, or null.
+    UlxQueryObject* Current(UlxQueryType type) const { return current[u32(type)]; }
+    // Holds a reference on it.
+    void SetCurrent(UlxQueryType type, UlxQueryObject* query);
+
+    UlxPerfMonitorObject* activeMonitor = nullptr;  // with a reference
+    // The context's own timestamp query, which gives the GPU's time; null when the settings leave it out.
+    UlxQueryObject* timestampQuery = nullptr;
+
+private:
+    bool KeepsCounting(const UlxQueryObject& query) const;
+
+    UlxContext* const context;
+    UlxList<UlxQueryObject*> list;
+    UlxQueryObject* current[u32(UlxQueryType::Count)] = {};
+};

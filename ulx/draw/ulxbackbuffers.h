@@ -1,0 +1,74 @@
+#pragma once
+
+#include "ulx/draw/ulxswaphistory.h"
+#include "ulx/util/ulxenums.h"
+
+class UlxContext;
+class UlxFramebufferObject;
+class UlxResource;
+enum class UlxSurfaceSide : u32;
+
+// How the earlier contents of a preserved window get into its new back buffer; both may be needed.
+struct UlxPreserveMethod {
+    bool load;  // the bins are loaded from the preserve source
+    bool blit;  // PreserveBackBufferViaBlt
+};
+
+// Gives the default framebuffer its images, which are the buffers of the EGL surfaces, and ends the frame at
+// a swap. Whoever is about to use the default framebuffer acquires first; only the first call in a frame
+// costs:
+//
+//     if (!context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw)) return;
+//
+// A window that preserves its contents comes with the buffer presented last, the preserve source. Copying
+// from it is put off (UlxPendingWork::kPreservation) until rendering shows that the old contents are needed.
+class UlxBackBuffers {
+public:
+    explicit UlxBackBuffers(UlxContext* context) : context(context) {}
+
+    // The context becomes current with these surfaces, or none.
+    void SetSurfaces(EglSurface* draw, EglSurface* read);
+    // The context stops being current: nothing of it refers to the surfaces afterwards.
+    void ReleaseSurfaces();
+
+    // False when the surface gives no buffer. The default framebuffer is without images then, and the next
+    // call asks again.
+    bool AcquireBackBuffer(UlxSurfaceSide side);
+    // The context's part of eglSwapBuffers; ContextLost is its only failure.
+    UlxStatus SwapBuffers();
+
+    // Null unless the window preserves its contents.
+    UlxResource* PreserveSource(UlxSurfaceSide side) const { return preserveSources[u32(side)]; }
+    // For a draw surface that has a preserve source.
+    UlxPreserveMethod DeterminePreserveMethod() const;
+    // Copies what is stale in the back buffer. With clipToTile, the tiled region that the application renders
+    // is left out, and the preservation stays pending.
+    void PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTile);
+    // Notes that the bins under the scissor box have to be preserved.
+    void AddPreserveRects();
+
+    // What rendering to the default framebuffer has changed; nothing happens while another one is bound.
+    void AddSwapHistoryDirtyRect(const UlxRect& rect, bool includeCurrent);
+    void SetSwapHistoryFullyDirty() { history.SetFullyDirty(); }
+
+    // Steps of a flush: before its rendering, in front of its submission, and at its very end.
+    void PrepareDisplayableSurface(UlxFlushReason reason);
+    void InsertWindowFences();
+    void NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason);
+
+private:
+    UlxFramebufferObject* DefaultFramebuffer(UlxSurfaceSide side) const;
+    bool AttachBuffers(UlxSurfaceSide side, EglSurface& surface);
+    bool AttachAuxBuffers(UlxFramebufferObject& framebuffer, EglSurface& surface, const UlxResource& color,
+                          bool* changed);
+    void BeginFrame(UlxSurfaceSide side, const EglSurface& surface, UlxResource* preserveSource);
+    void AddSwapHistoryBackBuffer();
+    void AnnounceToTap(const UlxResource* resource, u32 attachments) const;
+    bool IsSingleBufferFlush(UlxFlushReason reason) const;
+    void EndFrame();
+
+    UlxContext* const context;
+    UlxResource* backBuffer = nullptr;     // of the draw surface, as acquired last
+    UlxResource* preserveSources[2] = {};  // by UlxSurfaceSide
+    UlxSwapHistory history;
+};

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "ulx/egl/egldisplay.h"
+
+class UlxResource;
+struct UlxTextureUsage;
+
+// An EGL image: one picture whose memory several textures, renderbuffers and other APIs share. Its resource
+// has that picture as its only sub-resource. The kinds of images, in eglimagesources.h, differ in where the
+// memory comes from. A GL command gets at an image so:
+//
+//     EglRef<EglImage> image = EglImage::AcquireOnCurrentDisplay(handle);
+//     ULX_REFUSE_IF(!image, InvalidValue, ...);
+//     texture->MapExternalResource(context, image->GetResource(), dimension);
+class EglImage : public EglUserObject {
+public:
+    static constexpr EglObjectKind kKind = EglObjectKind::Image;
+
+    // Empty unless the handle is an image of the calling thread's current display. Sets the EGL error.
+    static EglRef<EglImage> AcquireOnCurrentDisplay(EGLImageKHR handle);
+
+    // Never null. The image keeps the calling thread's context alive from now on, as its latest user.
+    UlxResource* GetResource();
+    // False when the image is all of its resource; else `usage` tells the slice that it is.
+    virtual bool GetResourceUsage(UlxTextureUsage* usage) const { return false; }
+    virtual u32 GetLayerCount() const { return 1; }
+    bool IsProtected() const { return isProtected; }
+    virtual EGLClientBuffer GetNativeBufferFromImage() const { return nullptr; }
+
+    bool ObjGetAttribute(EGLint attribute, EGLint* value) override;
+    bool ObjGetAttribute64(EGLint attribute, EGLAttribKHR* value) override;
+    // The attributes of a creation.
+    bool ObjSetAttribute(EGLint attribute, EGLint value) override;
+
+    // Map the image for the CPU, and end that.
+    bool LockImage(const EGLint* attributes);
+    bool UnlockImage();
+    // Describes the memory to OpenCL; returns an EGL code and records none.
+    EGLint GetImageDataForCl(egl_image_data_t* data);
+
+protected:
+    EglImage(EglSession& session, EGLenum target);
+    ~EglImage() override;
+
+    // `flags` are UlxResourceFlag.
+    bool CreateResource(UlxContext* context, u32 flags);
+    void SetUserContext(EglContext* context);
+
+    const EGLenum target;
+    UlxResource* resource = nullptr;
+    bool isProtected = false;
+
+private:
+    class QueryLock;
+
+    bool SetLockAttribute(EGLint attribute, EGLint value);
+    bool Map(UlxContext* context);
+    void Unmap(UlxContext* context);
+    bool GetPlaneAttribute(EGLint attribute, EGLint* value);
+    static bool IsAddressAttribute(EGLint attribute);
+    void* GetImageAddress(EGLint attribute);
+
+    u32 creatorId = 0;  // of the GL context that created the resource
+
+    // Under `mutex`.
+    EglRef<EglContext> userContext;
+    u8* lockedMemory = nullptr;  // the CPU address of the memory's start while the image is locked
+};
