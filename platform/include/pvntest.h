@@ -8,8 +8,8 @@
 #include "pelk/packet/pelkpm4.h"
 
 // What tests can do with the GPU behind libpvn.so, and see of it. It reads every stream that is
-// submitted and carries out what writes memory or registers; draws and dispatches are checked and
-// logged. What the caller does wrong (a malformed stream, an address without memory, a double free,
+// submitted and carries it out, down to the pixels (platform/gpu/).
+// What the caller does wrong (a malformed stream, an address without memory, a double free,
 // a wait that nothing can end, GPU memory left at exit) is a problem: the process ends with a failure
 // unless a test has taken the problems.
 //
@@ -28,6 +28,10 @@ void SetChip(uint32_t chipId);
 
 // Whether the CPU's caches see what the GPU writes; at first they do.
 void SetCoherent(bool coherent);
+
+// Off: clears, copies, draws and dispatches are only checked and logged. For benchmarks, and for streams
+// that set up no surfaces; at first on.
+void SetPixelWork(bool on);
 
 // The call on a device that fails.
 enum class DeviceCall { None, Open, GetInfo, Close };
@@ -98,6 +102,7 @@ struct Packet {
 struct Log {
     std::vector<Submission> submissions;
     std::vector<Packet> packets;
+    std::vector<std::string> notExecuted;  // what the GPU can't do and has left out, once for each packet
 
     const Packet* Find(Pm4Op op, std::size_t n = 0) const;  // the n-th of its kind, or null
     std::size_t Count(Pm4Op op) const;

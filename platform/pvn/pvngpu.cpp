@@ -11,10 +11,6 @@ namespace {
 constexpr uint32_t kDefaultChip = 0x04080001;  // Hazel, revision 200
 constexpr uint32_t kDefaultPatience = 10'000;
 
-// On-chip memory: its own address range, beside that of all allocations.
-constexpr uint64_t kGmemAddress = 0x0000'0008'0010'0000;
-constexpr uint32_t kGmemSize = 1 << 20;
-
 constexpr uint32_t kTheDevice = 1;
 
 }  // namespace
@@ -37,6 +33,7 @@ Gpu::Gpu() {
 void Gpu::ResetSwitches() {
     chipId = kDefaultChip;
     coherent = true;
+    pixelWork = true;
     failingCall = pvntest::DeviceCall::None;
     pace = pvntest::Pace::AtOnce;
     patience = kDefaultPatience;
@@ -87,8 +84,8 @@ int pvn_device_getinfo_ext(uint32_t handle, pvn_deviceinfo* info) {
              .chip_id = TheGpu().chipId,
              .mmu_enabled = 1,
              .io_coherent = TheGpu().coherent,
-             .gmem_gpubaseaddr = kGmemAddress,
-             .gmem_size = kGmemSize,
+             .gmem_gpubaseaddr = gpu::kGmemAddress,
+             .gmem_size = gpu::kGmemSize,
              .profiling_supported = 1};
     return 0;
 }

@@ -26,6 +26,7 @@ struct Gpu {
 
     uint32_t chipId;
     bool coherent;
+    bool pixelWork;
     pvntest::DeviceCall failingCall;
     pvntest::Pace pace;
     uint32_t patience;     // milliseconds
@@ -46,9 +47,6 @@ public:
     Lock() : unique_lock(TheGpu().mutex) {}
 };
 
-// For printf's %llu and %llx.
-constexpr unsigned long long Number(uint64_t value) {
-    return value;
-}
+using gpu::Number;
 
 }  // namespace pvn

@@ -98,13 +98,18 @@ void Memory::Retire(uint8_t* cpu, std::size_t mapped) {
     }
 }
 
-uint8_t* Memory::At(uint64_t gpuaddr, uint64_t size) {
+std::span<uint8_t> Memory::From(uint64_t gpuaddr) {
     auto next = live.upper_bound(gpuaddr);
-    if (next == live.begin()) return nullptr;
+    if (next == live.begin()) return {};
     const auto& [start, allocation] = *--next;
     uint64_t offset = gpuaddr - start;
-    if (offset > allocation.size || size > allocation.size - offset) return nullptr;
-    return allocation.cpu + offset;
+    if (offset > allocation.size) return {};
+    return {allocation.cpu + offset, std::size_t(allocation.size - offset)};
+}
+
+uint8_t* Memory::At(uint64_t gpuaddr, uint64_t size) {
+    std::span<uint8_t> bytes = From(gpuaddr);
+    return size <= bytes.size() ? bytes.data() : nullptr;
 }
 
 // The CPU's view of a range that a caller's record names. The record may be a copy that begins further

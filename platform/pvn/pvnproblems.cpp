@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
+#include <set>
 
 #include "platform/pvn/pvngpu.h"
 
@@ -18,6 +19,7 @@ struct Problems {
     std::mutex lock;
     std::vector<std::string> texts;
     std::size_t printed = 0;
+    std::set<std::string> notExecuted;
 };
 
 // Never destroyed: threads may call the library until the process is gone.
@@ -61,6 +63,12 @@ void Problem(const char* format, ...) {
     std::lock_guard lock(problems.lock);
     problems.texts.emplace_back(text);
     if (IsTest()) Print(problems, problems.texts.back());
+}
+
+void NoteNotExecuted(const char* what) {
+    Problems& problems = All();
+    std::lock_guard lock(problems.lock);
+    if (problems.notExecuted.insert(what).second) std::fprintf(stderr, "libpvn: not executed: %s\n", what);
 }
 
 std::vector<std::string> TakeProblems() {

@@ -11,4 +11,7 @@ namespace pvn {
 
 std::vector<std::string> TakeProblems();
 
+// Tells the user, once for each kind of work, that the picture lacks something. That is no problem.
+void NoteNotExecuted(const char* what);
+
 }  // namespace pvn

@@ -1,7 +1,6 @@
 #include "platform/pvn/pvnprocessor.h"
 
 #include <algorithm>
-#include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -12,7 +11,6 @@
 namespace pvn {
 namespace {
 
-constexpr uint32_t kRegisters = 0x10000;
 constexpr std::size_t kMaxNesting =
     4;  // a submitted buffer, one called from it, draw state, one called there
 
@@ -88,14 +86,7 @@ uint32_t CheckRegisterWrite(uint32_t header) {
 
 }  // namespace
 
-Fault::Fault(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    std::vsnprintf(text, sizeof text, format, arguments);
-    va_end(arguments);
-}
-
-Processor::Processor() : registers(kRegisters) {}
+Processor::Processor() : machine([](uint64_t address) { return TheGpu().memory.From(address); }) {}
 
 void Processor::Reset() {
     *this = Processor();
@@ -109,6 +100,8 @@ void Processor::Run(const Submission& submission) {
     profile.startedTicks = Ticks();
     places.clear();
     conditionalWords = 0;
+    inVisibilityPass = false;
+    machine.BeginSubmission();
     try {
         for (const pvn_ibdesc& buffer : submission.buffers) {
             if (buffer.flags != kPvnIbProfiling && !(submission.flags & kPvnIssueMarker)) {
@@ -171,14 +164,14 @@ uint32_t* Processor::Memory(uint64_t address, uint64_t words) {
 }
 
 void Processor::WriteRegister(uint32_t reg, uint32_t value) {
-    if (reg >= kRegisters) throw Fault("there's no register 0x%x", reg);
-    registers[reg] = value;
+    if (reg >= gpu::reg::kCount) throw Fault("there's no register 0x%x", reg);
+    machine.Write(reg, value);
     if (logging) log.writes.push_back({reg, value});
 }
 
 uint32_t Processor::ReadRegister(uint32_t reg) const {
-    if (reg >= kRegisters) throw Fault("there's no register 0x%x", reg);
-    uint32_t value = registers[reg];
+    if (reg >= gpu::reg::kCount) throw Fault("there's no register 0x%x", reg);
+    uint32_t value = machine.Read(reg);
     TheGpu().counters.Read(reg, &value);
     return value;
 }
@@ -204,34 +197,53 @@ void Processor::RunDrawState() {
 }
 
 // Index and argument memory has to be there. The last index may lie partly behind the memory's end.
-void Processor::CheckDraw(Pm4Op op, std::span<const uint32_t> payload) {
-    uint32_t vertices = 0, instances = 0, limit = 0;
-    uint64_t indices = 0;
+void Processor::Draw(Pm4Op op, std::span<const uint32_t> payload) {
+    gpu::DrawCall call = {.initiator = payload[0], .visibilityPass = inVisibilityPass};
     if (op == Pm4Op::Draw) {
-        instances = payload[1];
-        vertices = payload[2];
+        call.instances = payload[1];
+        call.count = payload[2];
+        call.baseVertex = ReadRegister(gpu::reg::kIndexOffset);
+        call.baseInstance = ReadRegister(gpu::reg::kInstanceOffset);
         if (payload.size() == 7) {
-            indices = Address(payload, 4);
-            limit = payload[6];
+            call.first = payload[3];
+            call.indexAddress = Address(payload, 4);
+            call.indexLimit = payload[6];
         }
     } else {
         bool indexed = op == Pm4Op::DrawIndexedIndirect;
         constexpr uint32_t kArguments = 4, kIndexedArguments = 5;
         const uint32_t* arguments =
             Memory(Address(payload, indexed ? 4 : 1), indexed ? kIndexedArguments : kArguments);
-        vertices = arguments[0];
-        instances = arguments[1];
+        call.count = arguments[0];
+        call.instances = arguments[1];
+        call.baseVertex = arguments[indexed ? 3 : 2];
         if (indexed) {
-            indices = Address(payload, 1);
-            limit = payload[3];
+            call.first = arguments[2];
+            call.indexAddress = Address(payload, 1);
+            call.indexLimit = payload[3];
         }
     }
     uint64_t indexSize = 1u << (payload[0] >> 10 & 3);
-    if (limit != 0 && !TheGpu().memory.At(indices, (limit - 1) * indexSize + 1)) {
-        throw Fault("no memory of %u indices at 0x%llx", limit, Number(indices));
+    if (call.indexLimit != 0 &&
+        !TheGpu().memory.At(call.indexAddress, (call.indexLimit - 1) * indexSize + 1)) {
+        throw Fault("no memory of %u indices at 0x%llx", call.indexLimit, Number(call.indexAddress));
     }
-    TheGpu().counters.CountDraw(payload[0] & 0x3F, vertices, instances);
-    visibilityBytes += 8 + vertices / 8;
+    TheGpu().counters.CountDraw(payload[0] & 0x3F, call.count, call.instances);
+    visibilityBytes += 8 + call.count / 8;
+    RunEngine([&] { gpu::Draw(machine, call); });
+}
+
+void Processor::RunEngine(const std::function<void()>& work) {
+    if (!TheGpu().pixelWork) return;
+    try {
+        work();
+    } catch (const gpu::NotExecuted& left) {
+        machine.LeaveOut(left.what);
+    }
+    for (const char* what : machine.TakeLeftOut()) {
+        NoteNotExecuted(what);
+        if (logging) log.notExecuted.push_back(what);
+    }
 }
 
 void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
@@ -241,7 +253,7 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
         log.packets.push_back(
             {op, {payload.begin(), payload.end()}, log.submissions.size() - 1, log.writes.size()});
     }
-    if (draws) return CheckDraw(op, payload);
+    if (draws) return Draw(op, payload);
 
     switch (op) {
         case Pm4Op::IndirectBuffer:
@@ -250,14 +262,18 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
         case Pm4Op::SetDrawState:
             SetDrawState(payload);
             break;
-        case Pm4Op::LoadState: {
-            constexpr uint32_t kFromMemory = 2;  // the last two words are the address, its low bits the type
-            if ((payload[0] >> 16 & 3) == kFromMemory) Memory(Address(payload, 1) & ~uint64_t(15));
+        case Pm4Op::LoadState:
+            machine.LoadState(payload);
+            break;
+        case Pm4Op::Blit2d:
+            RunEngine([&] { gpu::Blit2d(machine, payload); });
+            break;
+        case Pm4Op::Dispatch:
+        case Pm4Op::DispatchIndirect: {
+            const uint32_t* groups = op == Pm4Op::Dispatch ? &payload[1] : Memory(Address(payload, 1), 3);
+            RunEngine([&] { gpu::Dispatch(machine, {groups[0], groups[1], groups[2]}); });
             break;
         }
-        case Pm4Op::DispatchIndirect:
-            Memory(Address(payload, 1), 3);
-            break;
         case Pm4Op::SetBinData:
             Memory(Address(payload, 1));
             Memory(Address(payload, 3));
@@ -306,7 +322,7 @@ void Processor::CheckPreemption(std::span<const uint32_t> payload) {
 void Processor::StartLog() {
     logging = true;
     log = {};
-    log.registersAtStart = registers;
+    log.registersAtStart = machine.Registers();
 }
 
 pvntest::Log Processor::TakeLog() {

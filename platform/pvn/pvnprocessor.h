@@ -2,20 +2,18 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
+#include "platform/gpu/gpuengines.h"
 #include "pvntest.h"
 
 namespace pvn {
 
 struct Submission;
 
-// What a stream does wrong; thrown to end its submission.
-struct Fault {
-    [[gnu::format(printf, 2, 3)]] explicit Fault(const char* format, ...);
-    char text[160];
-};
+using gpu::Fault;
 
 // The address that begins with word `first` of a payload.
 inline uint64_t Address(std::span<const uint32_t> payload, std::size_t first) {
@@ -23,8 +21,8 @@ inline uint64_t Address(std::span<const uint32_t> payload, std::size_t first) {
 }
 
 // The GPU's command processor: reads submitted streams word by word, as strictly as the hardware would
-// have to, keeps the registers and carries out what writes memory. What it doesn't do is draw: draws,
-// dispatches and the work of the resolve and 2D engines are checked and logged.
+// have to, keeps the registers and carries out what writes memory. Draws, dispatches and the work of
+// the resolve and 2D engines go to platform/gpu/.
 //
 // A faulty stream is a problem and ends the submission; its timestamp still retires.
 class Processor {
@@ -56,7 +54,8 @@ private:
     void Execute(Pm4Op op, std::span<const uint32_t> payload);
     void SetDrawState(std::span<const uint32_t> payload);
     void RunDrawState();
-    void CheckDraw(Pm4Op op, std::span<const uint32_t> payload);
+    void Draw(Pm4Op op, std::span<const uint32_t> payload);
+    void RunEngine(const std::function<void()>& work);
     void CheckPreemption(std::span<const uint32_t> payload);
 
     void ExecuteMemory(Pm4Op op, std::span<const uint32_t> payload);
@@ -77,12 +76,13 @@ private:
     // Live memory, or a fault.
     uint32_t* Memory(uint64_t address, uint64_t words = 1);
 
-    std::vector<uint32_t> registers;
+    gpu::Machine machine;
     std::array<DrawStateGroup, 32> groups = {};
     uint64_t perfCounterBlock = 0;
     uint64_t statisticsBlock = 0;
     std::array<uint64_t, 11> statisticsStart = {};
     bool binVisible = true;
+    bool inVisibilityPass = false;
     uint32_t visibilityBytes = 0;  // what the draws of a visibility pass leave in each stream
 
     std::vector<Place> places;  // the innermost last

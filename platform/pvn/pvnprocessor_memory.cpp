@@ -14,12 +14,6 @@ constexpr uint32_t kVisibilityStreams = 16;
 constexpr uint32_t kCounterEntry = 32;
 constexpr uint32_t kCounterValue = 8;
 
-// Registers of the four stream-out buffers.
-constexpr uint32_t kStreamOutOffset = 0xE2AB;
-constexpr uint32_t kStreamOutSizeAddress = 0xE2AC;
-constexpr uint32_t kStreamOutStride = 7;
-constexpr uint32_t kStreamOutBuffers = 4;
-
 uint64_t Load64(const uint32_t* words) {
     return words[0] | uint64_t(words[1]) << 32;
 }
@@ -75,7 +69,7 @@ void Processor::ExecuteMemory(Pm4Op op, std::span<const uint32_t> payload) {
             CountGlobally(payload);
             break;
         default:
-            break;  // steers what isn't modelled: waits, preemption, caches, the engines
+            break;  // steers what isn't modelled: waits, preemption, caches
     }
 }
 
@@ -198,15 +192,20 @@ void Processor::Event(std::span<const uint32_t> payload) {
         }
         case Pm4Event::StreamOutCounters: {
             // Shaders don't run, so nothing was streamed out: two counters of 64 bits a buffer.
-            constexpr uint32_t kWords = kStreamOutBuffers * 4;
+            constexpr uint32_t kWords = gpu::kStreamOutBuffers * 4;
             std::fill_n(Memory(AddressIn(PelkReg::StreamOutCountersAddress), kWords), kWords, 0);
             break;
         }
         case Pm4Event::VisibilityPassBegin:
             visibilityBytes = 0;
+            inVisibilityPass = true;
             break;
         case Pm4Event::VisibilityPassEnd:
+            inVisibilityPass = false;
             EndVisibilityPass();
+            break;
+        case Pm4Event::Resolve:
+            RunEngine([&] { gpu::Resolve(machine); });
             break;
         case Pm4Event::CacheFlush:
         case Pm4Event::Timestamp:
@@ -214,16 +213,16 @@ void Processor::Event(std::span<const uint32_t> payload) {
         case Pm4Event::ColorCacheInvalidate:
         case Pm4Event::DepthCacheFlush:
         case Pm4Event::ColorCacheFlush:
-        case Pm4Event::Resolve:
         case Pm4Event::LrzClear:
         case Pm4Event::LrzFlush:
         case Pm4Event::Dummy:
             break;
         default: {
             uint32_t buffer = uint32_t(event) - uint32_t(Pm4Event::StreamOutSize0);
-            if (buffer >= kStreamOutBuffers) throw Fault("event %u isn't known", uint32_t(event));
-            uint32_t offset = buffer * kStreamOutStride;
-            *Memory(AddressIn(kStreamOutSizeAddress + offset)) = ReadRegister(kStreamOutOffset + offset);
+            if (buffer >= gpu::kStreamOutBuffers) throw Fault("event %u isn't known", uint32_t(event));
+            uint32_t offset = buffer * gpu::reg::kStreamOutStride;
+            *Memory(AddressIn(gpu::reg::kStreamOutSizeAddress + offset)) =
+                ReadRegister(gpu::reg::kStreamOutOffset + offset);
         }
     }
 
@@ -235,7 +234,7 @@ void Processor::Event(std::span<const uint32_t> payload) {
     }
 }
 
-// Without a rasteriser a bin may see whatever was drawn: each is visible unless nothing was.
+// The pass culls nothing: each bin is visible unless nothing was drawn.
 void Processor::EndVisibilityPass() {
     for (uint32_t i = 0; i < kVisibilityStreams; ++i) {
         if (ReadRegister(PelkReg::VisibilityPipes + i) == 0) continue;

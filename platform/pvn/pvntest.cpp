@@ -28,6 +28,11 @@ void SetCoherent(bool coherent) {
     TheGpu().coherent = coherent;
 }
 
+void SetPixelWork(bool on) {
+    Lock lock;
+    TheGpu().pixelWork = on;
+}
+
 void SetFailingCall(DeviceCall call) {
     Lock lock;
     TheGpu().failingCall = call;

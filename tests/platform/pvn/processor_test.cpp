@@ -1,6 +1,10 @@
 #include "tests/platform/pvn/gputest.h"
 
-class ProcessorTest : public GpuTest {};
+// The draws of these streams have no state to draw with.
+class ProcessorTest : public GpuTest {
+protected:
+    ProcessorTest() { pvntest::SetPixelWork(false); }
+};
 
 // What a stream leaves in word 0 of the data, when word i starts as i.
 TEST_F(ProcessorTest, StreamsMoveValues) {

@@ -1,0 +1,139 @@
+#include "platform/gpu/gpubackend.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace gpu {
+namespace {
+
+uint8_t ApplyStencilOp(uint32_t op, uint8_t value, uint8_t reference) {
+    const int results[] = {value,  0,         reference, std::min(value + 1, 255), std::max(value - 1, 0),
+                           ~value, value + 1, value - 1};
+    return results[op];
+}
+
+// Of a fixed-point depth buffer.
+uint32_t DepthBits(const Codec& format) {
+    return format.Code() == code::kDepthStencilBytes ? 24 : 16;
+}
+
+}  // namespace
+
+Backend::Backend(Machine& machine) {
+    scissor = machine.ReadRect(reg::kScreenScissor)
+                  .Intersect(machine.ReadRect(reg::kViewportScissor))
+                  .Intersect(machine.ReadRect(reg::kWindowScissor));
+    samples = TargetSamples(machine);
+    sampleMask = Bits(machine.Read(reg::kBlendControl), 16, samples);
+    Trace("    scissor %d %d to %d %d, sample mask 0x%x, depth 0x%x, stencil 0x%x", scissor.left, scissor.top,
+          scissor.right, scissor.bottom, sampleMask, machine.Read(reg::kDepthControl),
+          machine.Read(reg::kStencilControl));
+
+    bool colorOff = Bits(machine.Read(reg::kRenderControl), 7);
+    targets.resize(colorOff ? 0 : std::min(Bits(machine.Read(reg::kOutputControl), 0, 4), kMaxTargets));
+    for (uint32_t i = 0; i < targets.size(); ++i) {
+        uint32_t at = i * reg::kTargetStride;
+        uint32_t control = machine.Read(reg::kTargetControl + at),
+                 blend = machine.Read(reg::kTargetBlend + at);
+        Target& target = targets[i];
+        target.channels = Bits(control, 7, 4) & Bits(machine.Read(reg::kOutputComponents), 4 * i, 4);
+        if (target.channels == 0 || Bits(machine.Read(reg::kTargetBuffer + at), 0, 8) == 0) continue;
+        target.surface = ColorBuffer(machine, i);
+        target.blends = Bits(control, 0, 2) && !target.surface->Format().IsInteger();
+        target.color = {Bits(blend, 0, 5), Bits(blend, 5, 3), Bits(blend, 8, 5)};
+        target.alpha = {Bits(blend, 16, 5), Bits(blend, 21, 3), Bits(blend, 24, 5)};
+        if (Bits(control, 2)) target.rop = Bits(control, 3, 4);
+    }
+    for (uint32_t c = 0; c < 4; ++c) blendColor.f[c] = machine.ReadFloat(reg::kBlendColor + 2 * c + 1);
+
+    uint32_t depth = machine.Read(reg::kDepthControl), stencil = machine.Read(reg::kStencilControl);
+    depthFunction = Bits(depth, 2, 3);
+    writesDepth = Bits(depth, 1);
+    if (Bits(depth, 0)) depthBuffer = DepthBuffer(machine);
+    if (!Bits(stencil, 0)) return;
+
+    if (Bits(machine.Read(reg::kStencilBuffer), 0)) {
+        stencilBuffer = StencilBuffer(machine);
+    } else {
+        stencilBuffer = DepthBuffer(machine);
+        if (stencilBuffer->Format().Code() != code::kDepthStencilBytes) {
+            throw Fault("the stencil test is on, but no buffer has stencil");
+        }
+    }
+    for (uint32_t i = 0; i < stencilFaces.size(); ++i) {
+        uint32_t side = Bits(stencil, 1) ? i : 0;
+        uint32_t ops = stencil >> (8 + 12 * side), masks = machine.Read(reg::kStencilMasks + side);
+        stencilFaces[i] = {Bits(ops, 0, 3), Bits(ops, 3, 3),     Bits(ops, 6, 3),     Bits(ops, 9, 3),
+                           uint8_t(masks),  uint8_t(masks >> 8), uint8_t(masks >> 16)};
+    }
+}
+
+float Backend::DepthResolution(float depth) const {
+    if (!depthBuffer) return 0;
+    if (depthBuffer->Format().Code() != code::kR32Float)
+        return std::ldexp(1.0f, -int(DepthBits(depthBuffer->Format())));
+    // The driver doubles the units for a floating-point buffer.
+    return depth > 0 ? std::ldexp(1.0f, std::ilogb(depth) - 24) : 0;
+}
+
+bool Backend::TestDepth(int x, int y, uint32_t sample, float depth) {
+    if (!depthBuffer) return true;
+    const Codec& format = depthBuffer->Format();
+    auto words = std::bit_cast<std::array<uint32_t, 4>>(depthBuffer->Load(x, y, sample));
+    depth = std::isnan(depth) ? 0 : std::clamp(depth, 0.0f, 1.0f);
+    if (format.Code() == code::kR32Float) {
+        if (!Passes(depthFunction, depth, std::bit_cast<float>(words[0]))) return false;
+        words[0] = std::bit_cast<uint32_t>(depth);
+    } else {
+        uint32_t largest = Bits(~0u, 0, DepthBits(format));
+        auto value = uint32_t(double(depth) * largest + 0.5);
+        if (!Passes(depthFunction, value, words[0] & largest)) return false;
+        words[0] = (words[0] & ~largest) | value;
+    }
+    if (writesDepth) depthBuffer->Store(x, y, sample, std::bit_cast<PixelBytes>(words));
+    return true;
+}
+
+bool Backend::TestSample(int x, int y, uint32_t sample, float depth, const StencilFace& face) {
+    if (!stencilBuffer) return TestDepth(x, y, sample, depth);
+    uint32_t byte = stencilBuffer->Format().Bytes() - 1;
+    uint8_t value = stencilBuffer->Load(x, y, sample)[byte];
+    bool stencilPassed = Passes(face.function, face.reference & face.compareMask, value & face.compareMask);
+    bool passed = stencilPassed && TestDepth(x, y, sample, depth);
+
+    uint32_t op = passed ? face.pass : stencilPassed ? face.depthFail : face.fail;
+    uint8_t next = (value & ~face.writeMask) | (ApplyStencilOp(op, value, face.reference) & face.writeMask);
+    if (next != value) {
+        PixelBytes pixel = stencilBuffer->Load(x, y, sample);  // with the depth that was just written
+        pixel[byte] = next;
+        stencilBuffer->Store(x, y, sample, pixel);
+    }
+    return passed;
+}
+
+uint32_t Backend::TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing) {
+    if (!depthBuffer && !stencilBuffer) return coverage;
+    for (uint32_t sample = 0; sample < samples; ++sample) {
+        if (Bits(coverage, sample) && !TestSample(x, y, sample, depths[sample], stencilFaces[!frontFacing])) {
+            coverage &= ~(1u << sample);
+        }
+    }
+    return coverage;
+}
+
+void Backend::WriteColor(uint32_t index, int x, int y, uint32_t coverage, const Texel& color) {
+    Target& target = targets[index];
+    if (!target.surface) return;
+    Surface& surface = *target.surface;
+    const Codec& format = surface.Format();
+    for (uint32_t sample = 0; sample < samples; ++sample) {
+        if (!Bits(coverage, sample)) continue;
+        PixelBytes pixel = format.Encode(target.blends ? Blend(format, target.color, target.alpha, color,
+                                                               surface.Read(x, y, sample), blendColor)
+                                                       : color);
+        if (target.rop) pixel = ApplyRop(*target.rop, pixel, surface.Load(x, y, sample));
+        surface.Store(x, y, sample, pixel, target.channels);
+    }
+}
+
+}  // namespace gpu

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <optional>
+
+#include "platform/gpu/gpublend.h"
+#include "platform/gpu/gpusurface.h"
+
+namespace gpu {
+
+constexpr uint32_t kMaxTargets = 8;
+constexpr uint32_t kMaxSamples = 8;
+
+// The render backend during one draw: the depth and stencil tests, blending and the writes. A coverage has a
+// bit for each sample of the pixel. LRZ, the Z modes and dithering have no effect here.
+class Backend {
+public:
+    explicit Backend(Machine& machine);
+
+    const Rect& Scissor() const { return scissor; }
+    uint32_t Samples() const { return samples; }
+    uint32_t SampleMask() const { return sampleMask; }
+    uint32_t Targets() const { return targets.size(); }
+
+    // The smallest difference from `depth` that the depth buffer keeps.
+    float DepthResolution(float depth) const;
+
+    // Returns the samples that pass; `depths` has a value for each sample.
+    uint32_t TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing);
+
+    void WriteColor(uint32_t target, int x, int y, uint32_t coverage, const Texel& color);
+
+private:
+    struct Target {
+        std::optional<Surface> surface;  // none: nothing is written
+        uint32_t channels;
+        bool blends;
+        BlendFunction color, alpha;
+        std::optional<uint32_t> rop;
+    };
+    struct StencilFace {
+        uint32_t function, fail, pass, depthFail;
+        uint8_t reference, compareMask, writeMask;
+    };
+
+    bool TestDepth(int x, int y, uint32_t sample, float depth);
+    bool TestSample(int x, int y, uint32_t sample, float depth, const StencilFace& face);
+
+    Rect scissor;
+    uint32_t samples, sampleMask;
+    std::vector<Target> targets;
+    Texel blendColor;
+
+    uint32_t depthFunction;
+    bool writesDepth;
+    std::optional<Surface> depthBuffer, stencilBuffer;  // none: the test is off
+    std::array<StencilFace, 2> stencilFaces;            // front, back
+};
+
+}  // namespace gpu

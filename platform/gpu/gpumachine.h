@@ -1,0 +1,126 @@
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "platform/gpu/gpufault.h"
+#include "platform/gpu/gpuregisters.h"
+
+// The GPU that the kernel stand-in runs submitted commands on: slow, plain and single-threaded, so that tests
+// can look at pixels and bytes. All it knows comes from the submitted words and from GPU memory; it shares
+// no format, tiling or packing code with the driver, since a shared fault would cancel out.
+//
+//     gpu::Machine machine(FindMemory);
+//     machine.Write(gpu::reg::kResolveControl, control);
+//     gpu::Resolve(machine);  // gpuengines.h
+//
+// With ULX_GPU_TRACE in the environment it prints each operation and the surfaces that it touches.
+namespace gpu {
+
+// On-chip memory. Render targets address it by offset, textures through this range.
+constexpr uint64_t kGmemAddress = 0x0000'0008'0010'0000;
+constexpr uint32_t kGmemSize = 1 << 20;
+
+constexpr uint32_t Bits(uint32_t word, uint32_t first, uint32_t count = 1) {
+    return word >> first & ((uint64_t(1) << count) - 1);
+}
+
+constexpr uint32_t AlignUp(uint32_t value, uint32_t alignment) {
+    return (value + alignment - 1) / alignment * alignment;
+}
+
+// Addresses have 49 bits; some registers keep other fields above them.
+constexpr uint64_t JoinAddress(uint32_t low, uint32_t high) {
+    return low | uint64_t(Bits(high, 0, 17)) << 32;
+}
+
+// Right and bottom are exclusive.
+struct Rect {
+    int left, top, right, bottom;
+    Rect Intersect(const Rect& other) const;
+};
+
+// In the order of their state blocks.
+enum class Stage { Vertex, TessControl, TessEvaluation, Geometry, Fragment, Compute };
+constexpr uint32_t kStages = 6;
+
+// What load-state packets have left for one shader stage.
+struct StageState {
+    static constexpr uint32_t kSlots = 32;
+    static constexpr uint32_t kConstantVectors = 1024;
+    static constexpr uint32_t kUniformBuffers = 16;
+
+    std::array<std::array<uint32_t, 4>, kSlots> samplers;
+    std::array<std::array<uint32_t, 12>, kSlots> textures;
+    std::array<uint32_t, kConstantVectors * 4> constants;
+    std::array<uint32_t, 2> codeHead;  // tells the blit programs apart
+    std::array<uint16_t, kUniformBuffers> uniformSizes;
+    std::array<uint64_t, kUniformBuffers> uniformAddresses;
+};
+
+// A storage buffer or image, from the three tables that describe it.
+struct StorageSlot {
+    std::array<uint32_t, 4> layout;  // address, pitch, slice size, element size
+    std::array<uint32_t, 2> format;
+    std::array<uint32_t, 2> address;
+};
+constexpr uint32_t kStorageSlots = 64;
+
+constexpr uint32_t kStreamOutBuffers = 4;
+
+// What draws and dispatches have done since the GPU was reset.
+struct Counts {
+    uint64_t vertices, primitives, vertexInvocations, clippedIn, clippedOut, fragmentInvocations;
+    uint64_t computeInvocations;
+    uint64_t samplesPassed;
+    uint64_t streamOutWritten, streamOutGenerated;  // primitives
+};
+
+class Machine {
+public:
+    // The bytes from an address to the end of its allocation; none when there's no memory.
+    using FindMemory = std::span<uint8_t> (*)(uint64_t address);
+    explicit Machine(FindMemory findMemory);
+
+    // GMEM keeps nothing from one submission to the next, so that a missing load shows.
+    void BeginSubmission();
+
+    uint32_t Read(uint32_t reg) const { return registers[reg]; }
+    float ReadFloat(uint32_t reg) const { return std::bit_cast<float>(registers[reg]); }
+    uint64_t ReadAddress(uint32_t reg) const { return JoinAddress(registers[reg], registers[reg + 1]); }
+    Rect ReadRect(uint32_t reg) const;  // two inclusive corners
+    void Write(uint32_t reg, uint32_t value);
+    const std::vector<uint32_t>& Registers() const { return registers; }
+
+    void LoadState(std::span<const uint32_t> payload);
+    const StageState& State(Stage stage) const { return stages[uint32_t(stage)]; }
+    const StorageSlot& Storage(Stage stage, uint32_t slot) const;
+
+    // The bytes from `address` to the end of its allocation. Fewer than `size` are a fault that names `what`.
+    std::span<uint8_t> Memory(const char* what, uint64_t address, uint64_t size = 1);
+
+    // Notes work that was left out; `what` is a literal.
+    void LeaveOut(const char* what) { leftOut.push_back(what); }
+    std::vector<const char*> TakeLeftOut() { return std::move(leftOut); }
+
+    Counts counts = {};
+    std::array<uint32_t, 64> streamOutMap = {};
+
+private:
+    void LoadUniformBuffers(bool compute, uint32_t type, uint32_t first, std::span<const uint32_t> words);
+
+    FindMemory findMemory;
+    std::vector<uint32_t> registers;
+    std::vector<StageState> stages;
+    std::array<std::array<StorageSlot, kStorageSlots>, 2> storage = {};  // graphics, compute
+    std::vector<uint8_t> gmem;                                           // empty until it is used
+    uint32_t streamOutMapIndex = 0;
+    std::vector<const char*> leftOut;
+};
+
+[[gnu::format(printf, 1, 2)]] void Trace(const char* format, ...);
+
+}  // namespace gpu

@@ -1,0 +1,407 @@
+#include "platform/gpu/gputexture.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "platform/gpu/gpublend.h"
+
+namespace gpu {
+namespace {
+
+constexpr uint32_t kTypeCube = 2, kTypeVolume = 3, kTypeBuffer = 4;
+enum Wrap { kRepeat, kClampToEdge, kMirroredRepeat, kClampToBorder };
+
+constexpr uint32_t kPage = 4096;
+constexpr uint32_t kWidthAlignment = 64, kTiledHeightAlignment = 32;
+constexpr int kNarrowestTiled = 16;
+constexpr int kFaces = 6;
+
+constexpr Texel kOpaqueBlack = {{0, 0, 0, 1}};
+
+// Safe for any value: far beyond the largest texture the exact texel no longer matters.
+int Floor(float value) {
+    constexpr float kFar = 1 << 28;
+    return std::isnan(value) ? 0 : int(std::floor(std::clamp(value, -kFar, kFar)));
+}
+
+// Outside 0 to size - 1 only for the border.
+int WrapTexel(uint32_t wrap, int texel, int size) {
+    if (0 <= texel && texel < size) return texel;
+    switch (wrap) {
+        case kRepeat:
+            return (texel % size + size) % size;
+        case kClampToEdge:
+            return std::clamp(texel, 0, size - 1);
+        case kMirroredRepeat: {
+            int inPair = (texel % (2 * size) + 2 * size) % (2 * size);
+            return inPair < size ? inPair : 2 * size - 1 - inPair;
+        }
+        case kClampToBorder:
+            return -1;
+    }
+    throw Fault("there's no wrap mode %u", wrap);
+}
+
+// For each face of a cube, the axis and the sign of s, of t and of the direction that it faces.
+struct FaceAxis {
+    int axis;
+    float sign;
+};
+constexpr FaceAxis kFaceAxes[kFaces][3] = {
+    {{2, -1}, {1, -1}, {0, 1}}, {{2, 1}, {1, -1}, {0, -1}}, {{0, 1}, {2, 1}, {1, 1}},
+    {{0, 1}, {2, -1}, {1, -1}}, {{0, 1}, {1, -1}, {2, 1}},  {{0, -1}, {1, -1}, {2, -1}},
+};
+
+int FaceOf(const Vec3& direction) {
+    float x = std::fabs(direction[0]), y = std::fabs(direction[1]), z = std::fabs(direction[2]);
+    int axis = z >= x && z >= y ? 2 : y >= x ? 1 : 0;
+    return 2 * axis + (direction[axis] < 0);
+}
+
+Vec3 ToFace(int face, const Vec3& direction) {
+    Vec3 result;
+    for (int i = 0; i < 3; ++i) result[i] = direction[kFaceAxes[face][i].axis] * kFaceAxes[face][i].sign;
+    return result;
+}
+
+// Cubes are seamless: a texel beyond the edge of its face is one of the next face.
+Int3 CrossCubeEdge(Int3 texel, int size) {
+    int face = texel[2] % kFaces;
+    Vec3 onFace = {(2 * texel[0] + 1.0f) / size - 1, (2 * texel[1] + 1.0f) / size - 1, 1}, direction;
+    for (int i = 0; i < 3; ++i) direction[kFaceAxes[face][i].axis] = onFace[i] * kFaceAxes[face][i].sign;
+    int next = FaceOf(direction);
+    onFace = ToFace(next, direction);
+    for (int i = 0; i < 2; ++i)
+        texel[i] = std::clamp(Floor((onFace[i] / onFace[2] + 1) / 2 * size), 0, size - 1);
+    texel[2] += next - face;
+    return texel;
+}
+
+// Where an entry of the border-colour table has the colour for a format, and in which format.
+struct BorderForm {
+    uint32_t offset, code;
+};
+BorderForm BorderFormOf(const Codec& codec) {
+    using enum Codec::Type;
+    Codec::Type type = codec.ChannelType();
+    uint32_t bits = std::max(codec.ChannelBits(0), codec.ChannelBits(3));
+    if (bits == 32) return {0, code::kRgba32Float};
+    if (codec.IsInteger()) return {32, type == Uint ? 99u : 100u};
+    if (type == Float || type == SharedExponent) return {32, 98};
+    if (type == Snorm) return bits == 16 ? BorderForm{24, 97} : BorderForm{52, 50};
+    if (codec.IsSrgb()) return {64, 98};
+    switch (bits) {
+        case 4:
+            return {44, 8};
+        case 5:
+            return codec.ChannelBits(3) ? BorderForm{42, 10} : BorderForm{40, 14};
+        case 10:
+            return {56, 54};
+        case 16:
+            return {16, 96};
+        case 24:
+            return {60, code::kDepth24};
+    }
+    return {48, 48};
+}
+
+}  // namespace
+
+Texel Mix(const Texel& a, const Texel& b, float weight) {
+    if (weight == 0) return a;
+    Texel result;
+    for (uint32_t c = 0; c < 4; ++c) result.f[c] = a.f[c] * (1 - weight) + b.f[c] * weight;
+    return result;
+}
+
+uint32_t PlaceBehindFlags(SurfaceLayout& layout, const Codec& codec, uint32_t width, uint32_t height) {
+    FlagTile tile = FlagTileOf(codec.Bytes(), layout.samples);
+    layout.compressed = true;
+    layout.flagAddress = layout.address;
+    layout.flagPitch = AlignUp(AlignUp(width, kWidthAlignment) / tile.width, 64);
+    uint32_t rows = AlignUp(AlignUp(height, kTiledHeightAlignment) / tile.height, 16);
+    uint32_t size = AlignUp(rows * layout.flagPitch, kPage);
+    layout.address += size;
+    return size;
+}
+
+Texture::Texture(Machine& machine, Stage stage, uint32_t slot) : machine(machine), stage(stage) {
+    if (slot >= StageState::kSlots) throw Fault("there's no texture slot %u", slot);
+    descriptor = machine.State(stage).textures[slot];
+    sampler = machine.State(stage).samplers[slot];
+    type = Bits(descriptor[2], 29, 3);
+    samples = 1u << Bits(descriptor[0], 20, 2);
+    Trace("    texture %u: %08x %08x %08x %08x %08x %08x, sampler %08x %08x", slot, descriptor[0],
+          descriptor[1], descriptor[2], descriptor[3], descriptor[4], descriptor[5], sampler[0], sampler[1]);
+
+    try {
+        if (uint32_t format = Bits(descriptor[0], 22, 8)) {
+            codec.emplace("texture", Codec::Unit::Texture, format, Bits(descriptor[0], 30, 2),
+                          Bits(descriptor[0], 2));
+        }
+    } catch (const NotExecuted& work) {
+        machine.LeaveOut(work.what);
+    }
+    levels.resize(Bits(descriptor[0], 16, 4) + 1);
+    if (codec) LayOutLevels();
+}
+
+Int3 Texture::Size(uint32_t level) const {
+    if (type == kTypeBuffer) return {int(Bits(descriptor[1], 0, 30)), 1, 1};
+    auto shrink = [&](uint32_t extent) { return std::max(int(extent >> std::min(level, 31u)), 1); };
+    uint32_t depth = std::max(Bits(descriptor[5], 17, 12), 1u);
+    return {shrink(Bits(descriptor[1], 0, 15)), shrink(Bits(descriptor[1], 15, 15)),
+            type == kTypeVolume ? shrink(depth) : int(depth)};
+}
+
+// The descriptor tells where the first level lies; the others follow from it. A layer holds all its levels,
+// while a volume has level after level, each with its slices.
+void Texture::LayOutLevels() {
+    const char* name = "texture";
+    Tiling tiling = TilingOf(name, Bits(descriptor[0], 0, 2));
+    bool compressed = Bits(descriptor[3], 28) && tiling != Tiling::Gmem;
+    bool smallLevelsTiled = Bits(descriptor[3], 27);
+    uint32_t elementBytes = codec->Bytes() * samples, pitch = Bits(descriptor[2], 7, 21);
+    uint64_t address = JoinAddress(descriptor[4], descriptor[5]);
+    if (type == kTypeBuffer) {
+        address += Bits(descriptor[2], 16, 12) * elementBytes;
+        levels = {{Size(0), {name, Tiling::Linear, address, 0}, 0, {std::nullopt}}};
+        return;
+    }
+
+    std::vector<uint32_t> flagSizes;
+    for (uint32_t i = 0; i < levels.size(); ++i) {
+        Level& level = levels[i];
+        level.size = Size(i);
+        if (type == kTypeCube) level.size[2] *= kFaces;
+        level.slices.resize(level.size[2]);
+        level.layout = {name, tiling, 0, pitch, samples};
+        if (i > 0) {
+            level.layout.pitch =
+                AlignUp(std::max(pitch / elementBytes >> i, 1u), kWidthAlignment) * elementBytes;
+            if (level.size[0] < kNarrowestTiled && !smallLevelsTiled) level.layout.tiling = Tiling::Linear;
+        }
+        flagSizes.push_back(compressed ? PlaceBehindFlags(level.layout, *codec, level.size[0], level.size[1])
+                                       : 0);
+    }
+
+    // The slices of a volume shrink to a quarter with each level, but not below those of the last one.
+    uint64_t sliceSize = uint64_t(Bits(descriptor[3], 0, 23)) * kPage;
+    uint64_t smallestSlice = (Bits(descriptor[3], 23, 4) - flagSizes.back() / kPage) % 16 * kPage;
+    for (uint32_t i = 0; i < levels.size(); ++i) {
+        Level& level = levels[i];
+        level.layout.address += address;
+        level.layout.flagAddress += address;
+        level.sliceStride = sliceSize;
+        if (type == kTypeVolume) {
+            if (i > 0)
+                level.sliceStride =
+                    std::max((sliceSize - flagSizes[0]) >> 2 * i, smallestSlice) + flagSizes[i];
+            address += level.sliceStride * level.size[2];
+        } else {
+            bool tiled = level.layout.tiling == Tiling::MacroTiled;
+            uint64_t rows = AlignUp(level.size[1], tiled ? kTiledHeightAlignment : 1);
+            address += flagSizes[i] + rows * level.layout.pitch;
+        }
+    }
+}
+
+Surface& Texture::Slice(Level& level, int slice) {
+    std::optional<Surface>& surface = level.slices[slice];
+    if (!surface) {
+        SurfaceLayout layout = level.layout;
+        layout.address += slice * level.sliceStride;
+        layout.flagAddress += slice * level.sliceStride;
+        surface.emplace(machine, layout, *codec);
+    }
+    return *surface;
+}
+
+Texel Texture::Swizzle(const Texel& texel) const {
+    constexpr uint32_t kZero = 4;
+    Texel result;
+    for (uint32_t c = 0; c < 4; ++c) {
+        uint32_t selector = Bits(descriptor[0], 4 + 3 * c, 3);
+        result.u[c] = selector < kZero ? texel.u[selector] : selector == kZero ? 0 : codec->One();
+    }
+    return result;
+}
+
+Texel Texture::Border() {
+    BorderForm form = BorderFormOf(*codec);
+    uint64_t table =
+        machine.ReadAddress(stage == Stage::Compute ? reg::kComputeBorderColors : reg::kBorderColors);
+    PixelBytes color;
+    std::memcpy(
+        color.data(),
+        machine.Memory("border colour", table + (sampler[2] & ~127u) + form.offset, color.size()).data(),
+        color.size());
+    return Codec("border colour", Codec::Unit::Texture, form.code).Decode(color);
+}
+
+Texel Texture::Fetch(const Int3& position, uint32_t level, uint32_t sample) {
+    if (!codec) return kOpaqueBlack;
+    if (level >= levels.size() || sample >= samples) return {};
+    for (int i = 0; i < 3; ++i) {
+        if (position[i] < 0 || position[i] >= levels[level].size[i]) return {};
+    }
+    return Swizzle(Slice(levels[level], position[2]).Read(position[0], position[1], sample));
+}
+
+float Texture::LevelOfDetail(TextureShape shape, const Vec3& position, Vec3 across, Vec3 down) const {
+    Int3 size = Size(0);
+    auto squaredLength = [&](Vec3 step) {
+        if (shape == TextureShape::Cube) {
+            int face = FaceOf(position);
+            Vec3 at = ToFace(face, position);
+            step = ToFace(face, step);
+            for (int i = 0; i < 2; ++i) step[i] = (step[i] * at[2] - at[i] * step[2]) / (2 * at[2] * at[2]);
+        }
+        float sum = 0;
+        for (int i = 0; i < (shape == TextureShape::Volume ? 3 : 2); ++i)
+            sum += step[i] * size[i] * step[i] * size[i];
+        return sum;
+    };
+    return std::log2(std::max(squaredLength(across), squaredLength(down))) / 2;
+}
+
+Texture::Place Texture::Locate(const Lookup& lookup, const Level& level) const {
+    Place place = {lookup.position, Floor(lookup.layer + 0.5f)};
+    if (lookup.shape == TextureShape::Cube) {
+        int face = FaceOf(lookup.position);
+        Vec3 at = ToFace(face, lookup.position);
+        place.texel = {(at[0] / at[2] + 1) / 2, (at[1] / at[2] + 1) / 2};
+        place.slice = std::clamp(place.slice, 0, (level.size[2] - 1) / kFaces) * kFaces + face;
+    }
+    place.slice = std::clamp(place.slice, 0, level.size[2] - 1);
+    bool inTexels = Bits(sampler[1], 5);
+    for (int i = 0; i < 3; ++i)
+        place.texel[i] = place.texel[i] * (inTexels ? 1 : level.size[i]) + lookup.offset[i];
+    return place;
+}
+
+// One texel, wrapped and compared, but not yet swizzled.
+Texel Texture::Tap(const Lookup& lookup, Level& level, Int3 texel) {
+    if (lookup.shape == TextureShape::Cube && type == kTypeCube) {
+        if (std::max<uint32_t>(texel[0], texel[1]) >= uint32_t(level.size[0])) {
+            texel = CrossCubeEdge(texel, level.size[0]);
+        }
+    } else {
+        for (int i = 0; i < (lookup.shape == TextureShape::Volume ? 3 : 2); ++i) {
+            texel[i] = WrapTexel(Bits(sampler[0], 5 + 3 * i, 3), texel[i], level.size[i]);
+        }
+    }
+
+    Texel result;
+    if ((texel[0] | texel[1] | texel[2]) < 0) {
+        result = Border();
+    } else if (const Surface& surface = Slice(level, texel[2]); Bits(sampler[1], 7)) {
+        result = surface.Average(texel[0], texel[1]);
+    } else {
+        result = surface.Read(texel[0], texel[1], lookup.sample % samples);
+    }
+    if (!lookup.reference) return result;
+    float reference = *lookup.reference;
+    if (codec->ChannelType() == Codec::Type::Unorm) reference = std::clamp(reference, 0.0f, 1.0f);
+    float passed = Passes(Bits(sampler[1], 1, 3), reference, result.f[0]);
+    return {{passed, passed, passed, passed}};
+}
+
+Texel Texture::Filter(const Lookup& lookup, uint32_t levelIndex, bool linear) {
+    Level& level = levels[levelIndex];
+    Place place = Locate(lookup, level);
+    bool volume = lookup.shape == TextureShape::Volume;
+    Int3 first;
+    Vec3 weight;
+    for (int i = 0; i < 3; ++i) {
+        float at = place.texel[i] - (linear ? 0.5f : 0);
+        first[i] = Floor(at);
+        weight[i] = at - first[i];
+    }
+    if (!volume) first[2] = place.slice;
+    if (!linear) {
+        // Only a filter reaches across the edge of a cube's face.
+        for (int i = 0; i < 2 && lookup.shape == TextureShape::Cube; ++i) {
+            first[i] = std::clamp(first[i], 0, level.size[i] - 1);
+        }
+        return Tap(lookup, level, first);
+    }
+
+    auto row = [&](int y, int z) {
+        return Mix(Tap(lookup, level, {first[0], y, z}), Tap(lookup, level, {first[0] + 1, y, z}), weight[0]);
+    };
+    auto slice = [&](int z) { return Mix(row(first[1], z), row(first[1] + 1, z), weight[1]); };
+    return volume ? Mix(slice(first[2]), slice(first[2] + 1), weight[2]) : slice(first[2]);
+}
+
+// Anisotropic filters count as linear ones.
+Texel Texture::Sample(const Lookup& lookup) {
+    if (!codec) return kOpaqueBlack;
+    float least = Bits(sampler[1], 20, 12) / 256.0f, most = Bits(sampler[1], 8, 12) / 256.0f;
+    float lod = std::isnan(lookup.lod) ? least : std::min(std::max(lookup.lod, least), most);
+    bool filtered = !codec->IsInteger();
+    bool linear = filtered && Bits(sampler[0], lod > 0 ? 3 : 1, 2) != 0;
+    lod = Bits(sampler[1], 6) ? 0 : std::min(lod, float(levels.size() - 1));
+
+    Texel texel;
+    if (filtered && Bits(sampler[0], 0)) {
+        auto level = uint32_t(lod);
+        texel = Filter(lookup, level, linear);
+        if (lod > level) texel = Mix(texel, Filter(lookup, level + 1, linear), lod - level);
+    } else {
+        texel = Filter(lookup, uint32_t(std::ceil(lod + 0.5f)) - 1, linear);
+    }
+    return Swizzle(texel);
+}
+
+Texel Texture::Gather(const Lookup& lookup, uint32_t channel) {
+    constexpr int kCorners[4][2] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
+    Texel result;
+    for (uint32_t i = 0; i < 4; ++i) {
+        Texel texel = kOpaqueBlack;
+        if (codec) {
+            Place place = Locate(lookup, levels[0]);
+            Int3 corner = {Floor(place.texel[0] - 0.5f) + kCorners[i][0],
+                           Floor(place.texel[1] - 0.5f) + kCorners[i][1], place.slice};
+            texel = Swizzle(Tap(lookup, levels[0], corner));
+        }
+        result.u[i] = texel.u[channel % 4];
+    }
+    return result;
+}
+
+StorageImage::StorageImage(Machine& machine, Stage stage, uint32_t index, bool isBuffer)
+    : machine(machine),
+      slot(machine.Storage(stage, index)),
+      codec("storage image", Codec::Unit::Render, Bits(slot.format[0], 8, 8), Bits(slot.format[0], 6, 2),
+            Bits(slot.format[0], 5)) {
+    size = {int(Bits(slot.format[0], 16, 16)), int(Bits(slot.format[1], 0, 16)),
+            int(Bits(slot.format[1], 16, 16))};
+    if (isBuffer) size = {int(uint32_t(size[0]) | uint32_t(size[1]) << 16), 1, 1};
+    Trace("    storage image %u: 0x%llx, pitch %u, format %u, %d x %d x %d", index,
+          Number(JoinAddress(slot.address[0], slot.address[1])), slot.layout[1], codec.Code(), size[0],
+          size[1], size[2]);
+}
+
+uint8_t* StorageImage::At(const Int3& position) const {
+    for (int i = 0; i < 3; ++i) {
+        if (position[i] < 0 || position[i] >= size[i]) return nullptr;
+    }
+    uint64_t address = JoinAddress(slot.address[0], slot.address[1]) +
+                       uint64_t(position[2]) * slot.layout[2] + uint64_t(position[1]) * slot.layout[1] +
+                       uint64_t(position[0]) * slot.layout[3];
+    return machine.Memory("storage image", address, codec.Bytes()).data();
+}
+
+Texel StorageImage::Read(const Int3& position) const {
+    PixelBytes pixel = {};
+    if (const uint8_t* bytes = At(position)) std::memcpy(pixel.data(), bytes, codec.Bytes());
+    return codec.Decode(pixel);
+}
+
+void StorageImage::Write(const Int3& position, const Texel& texel) const {
+    if (uint8_t* bytes = At(position)) std::memcpy(bytes, codec.Encode(texel).data(), codec.Bytes());
+}
+
+}  // namespace gpu

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <optional>
+
+#include "platform/gpu/gpusurface.h"
+
+namespace gpu {
+
+using Vec3 = std::array<float, 3>;
+using Int3 = std::array<int, 3>;
+
+// `a` for weight 0, whatever `b` is.
+Texel Mix(const Texel& a, const Texel& b, float weight);
+
+// The address of a compressed texture is that of its flags, and the pixels lie behind them. Returns the size
+// of the flags.
+uint32_t PlaceBehindFlags(SurfaceLayout& layout, const Codec& codec, uint32_t width, uint32_t height);
+
+// How a shader addresses a texture.
+enum class TextureShape { Flat, Volume, Cube };
+
+struct Lookup {
+    TextureShape shape = TextureShape::Flat;
+    Vec3 position = {};
+    float layer = 0;
+    float lod = 0;
+    Int3 offset = {};
+    std::optional<float> reference;  // the result is that of comparing it with the depth
+    uint32_t sample = 0;
+};
+
+// A texture slot of a shader stage, with the sampler of the same slot. A slot of format 0 stands for an
+// incomplete texture and reads as opaque black.
+class Texture {
+public:
+    Texture(Machine& machine, Stage stage, uint32_t slot);
+
+    Int3 Size(uint32_t level) const;  // the third is the depth, or the number of layers or cubes
+    uint32_t Levels() const { return levels.size(); }
+    uint32_t Samples() const { return samples; }
+
+    // Without the sampler. Texels that don't exist are zero.
+    Texel Fetch(const Int3& position, uint32_t level, uint32_t sample);
+
+    // From the steps that the position takes from one pixel to the next, across and down.
+    float LevelOfDetail(TextureShape shape, const Vec3& position, Vec3 across, Vec3 down) const;
+
+    Texel Sample(const Lookup& lookup);
+
+    // One channel of the four texels that linear filtering would use, in GL's order.
+    Texel Gather(const Lookup& lookup, uint32_t channel);
+
+private:
+    struct Level {
+        Int3 size;  // the third counts slices
+        SurfaceLayout layout;
+        uint64_t sliceStride;
+        std::vector<std::optional<Surface>> slices;  // made when first read
+    };
+    // A position in texels, and the slice that a flat image or a cube's face is.
+    struct Place {
+        Vec3 texel;
+        int slice;
+    };
+
+    void LayOutLevels();
+    Surface& Slice(Level& level, int slice);
+    Texel Swizzle(const Texel& texel) const;
+    Texel Border();
+    Place Locate(const Lookup& lookup, const Level& level) const;
+    Texel Tap(const Lookup& lookup, Level& level, Int3 texel);
+    Texel Filter(const Lookup& lookup, uint32_t level, bool linear);
+
+    Machine& machine;
+    Stage stage;
+    std::array<uint32_t, 12> descriptor;
+    std::array<uint32_t, 4> sampler;
+    uint32_t type, samples;
+    std::optional<Codec> codec;  // none: opaque black
+    std::vector<Level> levels;
+};
+
+// A storage slot as an image. Images are linear.
+class StorageImage {
+public:
+    StorageImage(Machine& machine, Stage stage, uint32_t slot, bool isBuffer);
+
+    const Codec& Format() const { return codec; }
+    const Int3& Size() const { return size; }
+
+    // Null outside the image.
+    uint8_t* At(const Int3& position) const;
+
+    Texel Read(const Int3& position) const;
+    void Write(const Int3& position, const Texel& texel) const;
+
+private:
+    Machine& machine;
+    const StorageSlot& slot;
+    Codec codec;
+    Int3 size;
+};
+
+}  // namespace gpu
