@@ -86,6 +86,7 @@ TEST_F(StateBufferTest, NopsAreSkippedByTheGpu) {
 }
 
 TEST_F(StateBufferTest, RecordedCommandsAreReplayedAsGroups) {
+    pvntest::SetPixelWork(false);
     constexpr u32 kFirstGroup = 20;
     UlxCmdBuf* recorded = context->cmdMgr->CmdBuf(UlxCmdBufType::Blit);
     u32* cmd = recorded->GetSpace(2, true);
