@@ -5,6 +5,8 @@
 #include "pelk/object/pelkformatutils.h"
 #include "pelk/object/pelkgfxmem.h"
 #include "pelk/object/pelkresource.h"
+#include "pelk/object/pelktransformfeedback.h"
+#include "pelk/object/pelkvertexarray.h"
 #include "pelk/shader/pelkprogram.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
@@ -35,7 +37,7 @@ UlxFormatUtils* PelkFactory::HwCreateFormatUtils() const {
     return new PelkFormatUtils;
 }
 UlxVertexArrayObject* PelkFactory::HwCreateVertexArrayObject() const {
-    return NotBuilt("vertex array");
+    return new PelkVertexArrayObject;
 }
 UlxTextureObject* PelkFactory::HwCreateTextureObject() const {
     return NotBuilt("texture");
@@ -50,7 +52,7 @@ UlxQueryObject* PelkFactory::HwCreateQueryObject(const UlxQueryCreateData*) cons
     return NotBuilt("query");
 }
 UlxTransformFeedbackObject* PelkFactory::HwCreateTransformFeedbackObject() const {
-    return NotBuilt("transform feedback object");
+    return new PelkTransformFeedbackObject;
 }
 UlxGpuScope* PelkFactory::HwCreateGpuScope() const {
     return NotBuilt("GPU scope");

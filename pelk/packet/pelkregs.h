@@ -1,5 +1,6 @@
 #pragma once
 
+#include "pelk/packet/pelkpm4.h"
 #include "ulx/util/ulxtypes.h"
 
 // Values of registers, and descriptors that the GPU reads from memory, which the objects of GL work out and
@@ -29,6 +30,15 @@ struct PelkVfdRegs {
     u32 destinations[kPelkVertexFetches];
 };
 static_assert(sizeof(PelkVfdRegs) == 232 * 4);
+
+namespace PelkVfd {
+constexpr Pm4Field kStride{0, 12};
+// A decode instruction.
+constexpr Pm4Field kFetchIndex{0, 5}, kInstanced{17}, kFormat{20, 8}, kComponentOrder{28, 2};
+constexpr Pm4Field kAlwaysSet{30}, kToFloat{31};
+// A destination.
+constexpr Pm4Field kWriteMask{0, 4}, kRegister{4, 8};
+}  // namespace PelkVfd
 
 // Where a framebuffer's images are: in memory, or in tile memory while bins are rendered.
 struct PelkRenderTargetRegs {

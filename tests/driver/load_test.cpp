@@ -2,6 +2,7 @@
 #include <elf.h>
 #include <gtest/gtest.h>
 
+#include <link.h>
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -27,14 +28,14 @@ const std::string kDriver = PhoneFile("/vendor/lib/egl/libULXGLESv2_kestrix.so")
 std::set<std::string> ExportedNames() {
     std::ifstream file(kDriver, std::ios::binary);
     std::vector<char> bytes(std::istreambuf_iterator<char>(file), {});
-    auto* header = reinterpret_cast<const Elf32_Ehdr*>(bytes.data());
-    auto* sections = reinterpret_cast<const Elf32_Shdr*>(&bytes[header->e_shoff]);
+    auto* header = reinterpret_cast<const ElfW(Ehdr)*>(bytes.data());
+    auto* sections = reinterpret_cast<const ElfW(Shdr)*>(&bytes[header->e_shoff]);
     std::set<std::string> names;
-    for (const Elf32_Shdr* section = sections; section < sections + header->e_shnum; ++section) {
+    for (const ElfW(Shdr)* section = sections; section < sections + header->e_shnum; ++section) {
         if (section->sh_type != SHT_DYNSYM) continue;
         const char* texts = &bytes[sections[section->sh_link].sh_offset];
-        auto* symbols = reinterpret_cast<const Elf32_Sym*>(&bytes[section->sh_offset]);
-        for (u32 i = 0; i < section->sh_size / sizeof(Elf32_Sym); ++i) {
+        auto* symbols = reinterpret_cast<const ElfW(Sym)*>(&bytes[section->sh_offset]);
+        for (u32 i = 0; i < section->sh_size / sizeof(ElfW(Sym)); ++i) {
             bool global = ELF32_ST_BIND(symbols[i].st_info) != STB_LOCAL;
             if (global && symbols[i].st_shndx != SHN_UNDEF) names.insert(texts + symbols[i].st_name);
         }
@@ -79,7 +80,7 @@ TEST_F(LoadTest, TableIsFilledForItsVersionOnly) {
     auto init = Get<decltype(InitUlx)>("InitUlx");
     EXPECT_EQ(0, init(nullptr));
     for (u32 version : {kEglUlxIfVersion - 1, kEglUlxIfVersion + 1, kEglUlxIfVersion}) {
-        std::array<u32, kEglUlxIfVersion / sizeof(u32)> words;
+        std::array<uintptr_t, kEglUlxIfVersion / sizeof(u32)> words;
         words.fill(77);
         words[0] = version;
         bool match = version == kEglUlxIfVersion;

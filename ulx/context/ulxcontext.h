@@ -22,6 +22,7 @@ class UlxChunkedMemPool;
 class UlxCmdMgr;
 class UlxContext;
 class UlxDevice;
+class UlxGenericAttributes;
 class UlxMemPool;
 class UlxMemPoolBucketIdReference;
 class UlxMemPoolGeneral;
@@ -198,6 +199,7 @@ public:
     i32 mipmapVotes = 0;  // textures with several levels less those with one
     bool dumpingResource = false;
 
+    UlxGenericAttributes* genericAttributes = nullptr;
     UlxIndexData indexData;  // of the current draw
 
     EglSurface* drawSurface = nullptr;

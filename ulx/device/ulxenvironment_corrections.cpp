@@ -7,6 +7,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/memory/ulxgfxmem.h"
+#include "ulx/object/ulxvertexdata.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxsettingsfile.h"
 
@@ -19,7 +20,6 @@ using Number = u32 UlxSettings::*;
 constexpr u32 kAny = ~0u;
 constexpr u32 kMaxTextureSize = 16384;  // the levels of a texture are counted for it
 constexpr u32 kMaxTextureLayers = 2048;
-constexpr u32 kMaxVertexAttribs = 32;
 constexpr u32 kMaxClipDistances = 8;
 
 struct Range {
@@ -47,8 +47,8 @@ constexpr Range kRanges[] = {
     {&UlxSettings::maxUniformBufferBindings, 0, kUlxUniformBufferBindings},
     {&UlxSettings::maxAtomicCounterBufferBindings, 0, kUlxAtomicCounterBufferBindings},
     {&UlxSettings::maxShaderStorageBufferBindings, 0, kUlxStorageBufferBindings},
-    {&UlxSettings::genericAttribRecords, 0, kMaxVertexAttribs},
-    {&UlxSettings::maxVertexBufferBindings, 0, kMaxVertexAttribs},
+    {&UlxSettings::genericAttribRecords, 0, kUlxVertexAttribs},
+    {&UlxSettings::maxVertexBufferBindings, 0, kUlxVertexAttribs},
     {&UlxSettings::maxClipDistances, 0, kMaxClipDistances},
     {&UlxSettings::maxCullDistances, 0, kMaxClipDistances},
     {&UlxSettings::maxTextureSize, 1, kMaxTextureSize},

@@ -18,11 +18,10 @@ public:
     UlxStatus Init(UlxContext* context);
     void Destroy(UlxContext* context) override;
 
-    virtual UlxStatus HwInit() { return UlxStatus::Ok; }
-
     void BindBuffer(u32 index, UlxBufferObject* buffer, u32 offset, u32 size);
     // From all binding points, as the buffer is deleted.
     void UnbindBuffer(UlxBufferObject* buffer);
+    void UnbindAllBuffers();
 
     void Begin(GLenum primitiveMode);
     void End();
@@ -51,4 +50,7 @@ public:
 
 protected:
     UlxTransformFeedbackObject() : UlxGlObject(UlxGlObjectType::TransformFeedback) {}
+
+private:
+    void FlushBuffers();
 };

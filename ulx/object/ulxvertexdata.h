@@ -10,13 +10,16 @@ class UlxCmdMgr;
 struct UlxAttributeDesc;
 struct UlxDrawDescriptor;
 
+// The most attributes, and the most binding points, that the settings may announce.
+constexpr u32 kUlxVertexAttribs = 32;
+
 constexpr UlxFormat kUlxVertexFloats = {UlxInternalFormat::RGBA32F, UlxInternalFormat::RGBA32F,
                                         ZEB_PIXELFORMAT_R32G32B32A32_FLOAT};
 
 // What one element of a vertex attribute is made of, as the application says it.
 struct UlxVertexElement {
-    u32 components = 0;
-    UlxPixType type = UlxPixType::None;
+    u32 components = 4;
+    UlxPixType type = UlxPixType::FLOAT;
     bool normalized = false;
     bool pureInteger = false;  // the shader sees integers
 
@@ -25,7 +28,6 @@ struct UlxVertexElement {
 
 struct UlxVertexAttribute {
     bool enabled = false;
-    bool dirty = true;  // since the hardware layer last looked
     UlxVertexElement element;
     UlxFormat format = kUlxVertexFloats;  // that it comes to
     u32 elementSize = 16;
@@ -40,16 +42,8 @@ struct UlxVertexBufferBinding {
     u32 divisor = 0;
     bool fromBuffer = false;            // also when the buffer is gone, which disables the attributes
     UlxBufferObject* buffer = nullptr;  // with a reference
-    u32 offset = 0;                     // in the buffer, or in the copy of the application's memory
+    u64 offset = 0;                     // in the buffer, or in the copy of the application's memory
     const void* pointer = nullptr;      // what glVertexAttribPointer was given: address or offset
-};
-
-// What an attribute without an array is for all vertices.
-struct UlxVertexGenericAttribute {
-    u32 value[4] = {0, 0, 0, 0x3F800000};  // of the format
-    UlxFormat format = kUlxVertexFloats;   // or the same with integers
-    bool dirty = true;                     // since it was copied for the GPU
-    u32 offset = 0;                        // of the copy
 };
 
 // The vertex input of draws. Before a draw, what lies in the application's memory is copied for the GPU.
@@ -57,17 +51,16 @@ class UlxVertexArrayObject : public UlxGlObject {
 public:
     // Makes the object through the hardware factory. After a failure `vertexArray` is null.
     static UlxStatus Create(UlxContext* context, UlxVertexArrayObject** vertexArray);
-    // For an object fresh from the factory. After a failure only Destroy may follow.
-    UlxStatus Init(UlxContext* context);
     void Destroy(UlxContext* context) override;
-
-    virtual UlxStatus HwInit() { return UlxStatus::Ok; }
 
     // The operations of glVertexAttribPointer, glVertexAttribFormat and glBindVertexBuffer. They mark what
     // has changed in the context.
     void SetVertexAttribState(u32 index, const UlxVertexElement& element, u32 stride, const void* pointer);
     void SetVertexAttribFormat(u32 index, const UlxVertexElement& element, u32 relativeOffset);
-    void BindVertexBuffer(u32 binding, UlxBufferObject* buffer, u32 offset, u32 stride);
+    void BindVertexBuffer(u32 binding, UlxBufferObject* buffer, u64 offset, u32 stride);
+    void SetAttribBinding(u32 index, u32 binding);
+    void SetBindingDivisor(u32 binding, u32 divisor);
+    void EnableAttrib(u32 index, bool enable);
     void SetIndexBuffer(UlxBufferObject* buffer);
     // The buffer is deleted.
     void UnbindBuffer(UlxBufferObject* buffer);
@@ -78,19 +71,25 @@ public:
         return attributes[index].enabled && (binding.buffer || !binding.fromBuffer);
     }
 
-    // Copies the arrays and values that the vertex shader's inputs have outside buffers.
+    // Copies the arrays and current values that the vertex shader's inputs have outside buffers. Reading the
+    // indices or renaming memory may flush.
     UlxStatus UpdateInternalVbos(const UlxDrawDescriptor& draw, std::span<const UlxAttributeDesc> inputs);
-    // The commands that are being recorded read the memory of the inputs.
+    // References the memory of the inputs for the commands that are being recorded, the index buffer aside.
     void MarkGfxMemInUse(UlxCmdMgr* cmdMgr);
+    // The inputs of the vertex shader in use, or of its variant for the visibility pass.
+    std::span<const UlxAttributeDesc> ShaderInputs(bool binning) const;
 
     UlxContext* context = nullptr;
-    u32 attributeCount = 0;
-    UlxVertexAttribute* attributes = nullptr;
-    u32 bindingCount = 0;
-    UlxVertexBufferBinding* bindings = nullptr;
+    UlxVertexAttribute attributes[kUlxVertexAttribs];
+    UlxVertexBufferBinding bindings[kUlxVertexAttribs];
     UlxBufferObject* indexBuffer = nullptr;  // with a reference
 
-    // The copy of the application's arrays for the coming draw.
+    // Where the inputs came from at the last UpdateInternalVbos. Client arrays are copied for every draw.
+    bool usesCurrentValues = false;
+    bool usesBuffers = false;
+    bool usesClientArrays = false;
+
+    // The copy of the client arrays for the coming draw.
     struct ClientArrays {
         u64 gpuAddress = 0;
         u32 size = 0;
@@ -99,4 +98,13 @@ public:
 
 protected:
     UlxVertexArrayObject() : UlxGlObject(UlxGlObjectType::VertexArray) {}
+
+private:
+    void SetElement(UlxVertexAttribute& attribute, const UlxVertexElement& element);
+    void BindClientVbo(UlxVertexBufferBinding& binding, u32 stride, const void* pointer);
+    void UnbindServerVbo(UlxVertexBufferBinding& binding);
+    UlxStatus CopyClientArrays(const UlxDrawDescriptor& draw, std::span<const UlxAttributeDesc> inputs);
+    // Stores a value and marks the context's state if that is a change.
+    template <class T>
+    void Change(T& field, T value, u32 dirtyBits);
 };

@@ -34,6 +34,14 @@ public:
     // Null: the stage has none, and the hardware layer does without.
     UlxProgram* Program(UlxShaderStage stage) const { return programs[u32(stage)]; }
     UlxProgram* ActiveProgram() const { return activeProgram; }
+    bool IsTessellating() const {
+        return Program(UlxShaderStage::TessControl) && Program(UlxShaderStage::TessEvaluation);
+    }
+    // The program of the last stage before the rasterizer, whose outputs transform feedback captures.
+    UlxProgram* LastVertexProgram() const {
+        if (UlxProgram* geometry = Program(UlxShaderStage::Geometry)) return geometry;
+        return Program(IsTessellating() ? UlxShaderStage::TessEvaluation : UlxShaderStage::Vertex);
+    }
     // The programs of the graphics stages, each once, in the order of the stages.
     std::span<UlxProgram* const> GfxPrograms() const { return {gfxPrograms, gfxProgramCount}; }
 

@@ -135,7 +135,9 @@ TEST_F(MemPoolTest, SmallPiecesGoOnAfterAHugeRequest) {
               UlxStatus::Ok);
     u32* cpuAddress = nullptr;
     u64 gpuAddress = 0;
+    ExhaustMemory(true);
     EXPECT_EQ(pool->GetChunkedMemPoolSpaceAligned(0x3FFFFFFF, 1, &cpuAddress, &gpuAddress), nullptr);
+    ExhaustMemory(false);
     EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
     EXPECT_NE(pool->GetChunkedMemPoolSpaceAligned(16, 1, &cpuAddress, &gpuAddress), nullptr);
     EXPECT_FALSE(context->cmdMgr->HasLostCommands());

@@ -371,8 +371,7 @@ TEST_F(CmdMgrTest, EveryAllocationMayFail) {
         if (own->Init(data) == UlxStatus::Ok) {
             for (u32 i = 0; i < 6; ++i) {
                 UlxGfxMem* one = nullptr;
-                EXPECT_EQ(UlxGfxMem::Create({.context = own, .size = 4096, .renamable = true}, &one),
-                          UlxStatus::Ok);
+                (void)UlxGfxMem::Create({.context = own, .size = 4096, .renamable = true}, &one);  // may fail
                 if (!one) continue;
                 Store(own, one, i);
                 Store(own, memory, i);

@@ -96,9 +96,8 @@ protected:
     }
     void Replace(Block& block, u32 value) {
         UlxGfxMem* fresh = nullptr;
-        EXPECT_EQ(
-            UlxGfxMem::Create({.context = context, .size = 4096u << random() % 5, .renamable = true}, &fresh),
-            UlxStatus::Ok);
+        (void)UlxGfxMem::Create({.context = context, .size = 4096u << random() % 5, .renamable = true},
+                                &fresh);  // may fail
         if (!fresh) return;
         std::exchange(block.memory, fresh)->DecRefCount(context);
         Store(block, value);

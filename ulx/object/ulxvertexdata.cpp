@@ -1,0 +1,225 @@
+#include "ulx/object/ulxvertexdata.h"
+
+#include <cstring>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxgenericattributes.h"
+#include "ulx/object/ulxindexrange.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/util/ulxref.h"
+#include "ulx/util/ulxrounding.h"
+
+namespace {
+constexpr u64 kLargestClientCopy = 1u << 31;
+
+// The bytes of a client array that a draw reads. Its copy keeps them at their distance from the start, so
+// that the GPU finds a vertex by its number; the bytes in front are never read or written.
+struct ClientSpan {
+    u64 skip;
+    u64 length;
+};
+
+ClientSpan SpanOf(const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding,
+                  UlxIndexRange vertices, u32 instances) {
+    if (binding.divisor) vertices = {.first = 0, .count = UlxDivideRoundUp<u64>(instances, binding.divisor)};
+    if (vertices.count == 0) return {};
+    return {.skip = u64(vertices.first) * binding.stride,
+            .length = (vertices.count - 1) * binding.stride + attribute.elementSize};
+}
+}  // namespace
+
+UlxStatus UlxVertexArrayObject::Create(UlxContext* context, UlxVertexArrayObject** vertexArray) {
+    UlxVertexArrayObject* made = *vertexArray = context->device->hwFactory->HwCreateVertexArrayObject();
+    if (!made) return UlxStatus::OutOfMemory;
+    made->context = context;
+    for (u32 i = 0; i < kUlxVertexAttribs; ++i) made->attributes[i].binding = i;
+    return UlxStatus::Ok;
+}
+
+void UlxVertexArrayObject::Destroy(UlxContext*) {
+    SetIndexBuffer(nullptr);
+    for (UlxVertexBufferBinding& binding : bindings) UnbindServerVbo(binding);
+    delete this;
+}
+
+template <class T>
+void UlxVertexArrayObject::Change(T& field, T value, u32 dirtyBits) {
+    if (field == value) return;
+    field = value;
+    context->api.gfxDirtyBits |= dirtyBits;
+}
+
+void UlxVertexArrayObject::SetElement(UlxVertexAttribute& attribute, const UlxVertexElement& element) {
+    if (attribute.element == element) return;
+    attribute.element = element;
+    bool isInteger;
+    const UlxFormatDesc desc = {.format = UlxFormatUtils::NumComponentsToUlxPixFormat(
+                                    element.components, element.normalized, element.type, &isInteger),
+                                .type = element.type,
+                                .plain = true};
+    UlxFormat format;
+    context->device->formatUtils->GetUlxFormat(&desc, &format);
+    Change(attribute.format, format, UlxGfxDirty::kVertexAttribs);
+    attribute.elementSize = UlxElementSize(format.pixelFormat);
+}
+
+void UlxVertexArrayObject::SetVertexAttribFormat(u32 index, const UlxVertexElement& element,
+                                                 u32 relativeOffset) {
+    SetElement(attributes[index], element);
+    Change(attributes[index].relativeOffset, relativeOffset, UlxGfxDirty::kVertexAttribs);
+}
+
+void UlxVertexArrayObject::SetVertexAttribState(u32 index, const UlxVertexElement& element, u32 stride,
+                                                const void* pointer) {
+    SetVertexAttribFormat(index, element, 0);
+    SetAttribBinding(index, index);
+    attributes[index].arrayStride = stride;
+    if (stride == 0) stride = attributes[index].elementSize;
+
+    if (UlxBufferObject* buffer = context->api.buffers[u32(UlxBufferTargetName::Array)].buffer) {
+        BindVertexBuffer(index, buffer, reinterpret_cast<std::uintptr_t>(pointer), stride);
+        bindings[index].pointer = pointer;
+    } else {
+        BindClientVbo(bindings[index], stride, pointer);
+    }
+}
+
+void UlxVertexArrayObject::BindVertexBuffer(u32 index, UlxBufferObject* buffer, u64 offset, u32 stride) {
+    UlxVertexBufferBinding& binding = bindings[index];
+    if (!buffer) return UnbindServerVbo(binding);
+    // Until now its attributes were read from a client array or from their current values.
+    if (!binding.buffer) context->api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
+    binding.fromBuffer = true;
+    Change(binding.stride, stride, UlxGfxDirty::kVertexBuffers);
+    Change(binding.offset, offset, UlxGfxDirty::kVertexAttribs);
+    if (binding.buffer == buffer) return;
+    UlxRebind(context, binding.buffer, buffer);
+    context->api.gfxDirtyBits |= UlxGfxDirty::kVertexBuffers;
+}
+
+void UlxVertexArrayObject::BindClientVbo(UlxVertexBufferBinding& binding, u32 stride, const void* pointer) {
+    UlxRebind(context, binding.buffer, nullptr);
+    binding = {.stride = stride, .divisor = binding.divisor, .pointer = pointer};
+    context->api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
+}
+
+void UlxVertexArrayObject::UnbindServerVbo(UlxVertexBufferBinding& binding) {
+    if (!binding.buffer) return;
+    UlxRebind(context, binding.buffer, nullptr);
+    binding.offset = 0;
+    context->api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
+}
+
+void UlxVertexArrayObject::UnbindBuffer(UlxBufferObject* buffer) {
+    for (UlxVertexBufferBinding& binding : bindings) {
+        if (binding.buffer == buffer) UnbindServerVbo(binding);
+    }
+}
+
+void UlxVertexArrayObject::SetAttribBinding(u32 index, u32 binding) {
+    Change(attributes[index].binding, binding, UlxGfxDirty::kVertexAttribs);
+}
+
+void UlxVertexArrayObject::SetBindingDivisor(u32 binding, u32 divisor) {
+    Change(bindings[binding].divisor, divisor, UlxGfxDirty::kVertexAttribs);
+}
+
+void UlxVertexArrayObject::EnableAttrib(u32 index, bool enable) {
+    Change(attributes[index].enabled, enable, UlxGfxDirty::kVertexAttribs);
+}
+
+void UlxVertexArrayObject::SetIndexBuffer(UlxBufferObject* buffer) {
+    UlxRebind(context, indexBuffer, buffer);
+}
+
+std::span<const UlxAttributeDesc> UlxVertexArrayObject::ShaderInputs(bool binning) const {
+    const UlxPipeline* pipeline = context->api.pipeline;
+    const UlxProgram* program = pipeline ? pipeline->Program(UlxShaderStage::Vertex) : nullptr;
+    if (!program || !program->tables) return {};
+    const UlxActiveAttribInfo& inputs =
+        binning ? program->tables->binningAttributes : program->tables->attributes;
+    return {inputs.descs, inputs.count};
+}
+
+UlxStatus UlxVertexArrayObject::UpdateInternalVbos(const UlxDrawDescriptor& draw,
+                                                   std::span<const UlxAttributeDesc> inputs) {
+    usesCurrentValues = usesBuffers = usesClientArrays = false;
+    for (const UlxAttributeDesc& input : inputs) {
+        if (!IsAttributeEnabled(input.location)) {
+            usesCurrentValues = true;
+            ULX_TRY(context->genericAttributes->Stage(input.location));
+        } else if (bindings[attributes[input.location].binding].fromBuffer) {
+            usesBuffers = true;
+        } else {
+            usesClientArrays = true;
+        }
+    }
+    return usesClientArrays ? CopyClientArrays(draw, inputs) : UlxStatus::Ok;
+}
+
+UlxStatus UlxVertexArrayObject::CopyClientArrays(const UlxDrawDescriptor& draw,
+                                                 std::span<const UlxAttributeDesc> inputs) {
+    // Only the GPU knows which vertices an indirect draw reads.
+    if (draw.indirect) return UlxStatus::Unsupported;
+
+    const UlxVertexAttribute* arrays[kUlxVertexAttribs];
+    u32 arrayCount = 0;
+    bool perVertex = false;
+    for (const UlxAttributeDesc& input : inputs) {
+        const UlxVertexAttribute& attribute = attributes[input.location];
+        const UlxVertexBufferBinding& binding = bindings[attribute.binding];
+        if (!attribute.enabled || binding.fromBuffer) continue;
+        if (!binding.pointer) return UlxStatus::BadData;
+        arrays[arrayCount++] = &attribute;
+        perVertex |= binding.divisor == 0;
+    }
+
+    UlxIndexRange vertices = {.first = draw.first, .count = draw.count};
+    if (draw.indexed && perVertex) {
+        ULX_TRY(UlxNumVerticesAndOffsetFromIb(context, draw.count, &vertices));
+        i64 first = i64(vertices.first) + i32(draw.first);
+        if (first != u32(first)) return UlxStatus::BadData;
+        vertices.first = u32(first);
+    }
+
+    u64 total = 0;
+    for (const UlxVertexAttribute* attribute : std::span(arrays, arrayCount)) {
+        auto [skip, length] = SpanOf(*attribute, bindings[attribute->binding], vertices, draw.instanceCount);
+        total += UlxAlignUp<u64>(std::min(skip, kLargestClientCopy) + length, sizeof(u32));
+        if (total >= kLargestClientCopy) return UlxStatus::OutOfMemory;
+    }
+    u32* words;
+    if (!context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(u32(total / sizeof(u32)), 4, &words,
+                                                                &clientArrays.gpuAddress)) {
+        return UlxStatus::OutOfMemory;
+    }
+
+    clientArrays.size = 0;
+    for (const UlxVertexAttribute* attribute : std::span(arrays, arrayCount)) {
+        UlxVertexBufferBinding& binding = bindings[attribute->binding];
+        auto [skip, length] = SpanOf(*attribute, binding, vertices, draw.instanceCount);
+        binding.offset = clientArrays.size;
+        std::memcpy(reinterpret_cast<u8*>(words) + binding.offset + skip,
+                    static_cast<const u8*>(binding.pointer) + skip, std::size_t(length));
+        clientArrays.size += UlxAlignUp(u32(skip + length), sizeof(u32));
+    }
+    return UlxStatus::Ok;
+}
+
+void UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr) {
+    if (usesCurrentValues) context->genericAttributes->MarkGfxMemInUse(cmdMgr);
+    if (!usesBuffers) return;
+    for (const UlxAttributeDesc& input : ShaderInputs(false)) {
+        const UlxVertexAttribute& attribute = attributes[input.location];
+        const UlxBufferObject* buffer = bindings[attribute.binding].buffer;
+        if (attribute.enabled && buffer)
+            buffer->resource->UpdateGfxMemReference(cmdMgr, 0, UlxAccessType::Read);
+    }
+}
