@@ -2,29 +2,93 @@
 
 #include <algorithm>
 
+#include "blt/bltclient.h"
+#include "pelk/context/pelkpreemption.h"
 #include "pelk/context/pelkstatebuffer.h"
+#include "pelk/query/pelkglobalcounters.h"
+#include "pelk/state/pelkstate.h"
+#include "pelk/tiling/pelktiling.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/memory/ulxmempool.h"
-#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/program/ulxshadercompiler.h"
+#include "ulx/util/ulxmem.h"
 
 static_assert(kUlxLongestPacket == 1 + kPm4MaxPayload);
 
 UlxStatus PelkContext::HwInit() {
-    UlxStatus status = workarounds.Init(*device);
-    if (status != UlxStatus::Ok) return status;
-    status = UlxGfxMem::Create({.context = this, .size = 8}, &syncMemory);
-    if (status != UlxStatus::Ok) return status;
+    SetConstantLimits();
+    ULX_TRY(workarounds.Init(*device));
+    ULX_TRY(UlxGfxMem::Create({.context = this, .size = 8}, &syncMemory));
+    state = new PelkState(*this);
+    if (!state) return UlxStatus::OutOfMemory;
     if (settings->drawStateGroupMask) {
         stateBuffer = PelkStateBuffer::Create(this);
         if (!stateBuffer) return UlxStatus::OutOfMemory;
+        stateGroupMask = settings->drawStateGroupMask & ((1u << u32(PelkSetDrawStateGroupId::Count)) - 1);
     }
+    ULX_TRY(PelkGlobalCounters::Create(this, &globalCounters));
+    ULX_TRY(PelkTiling::Create(this, &tiling));
+    ULX_TRY(PelkPreemption::Create(this, &preemption));
+    ApplyCompilerOptions();
     return UlxStatus::Ok;
 }
 
 PelkContext::~PelkContext() {
+    if (preemption) preemption->Destroy();
+    if (tiling) tiling->Destroy();
+    if (globalCounters) globalCounters->Destroy();
     if (stateBuffer) stateBuffer->Destroy();
+    delete state;
     if (syncMemory) syncMemory->DecRefCount(this);
+}
+
+// A shader may come to run in any pipeline, so it has to do with its stage's static share.
+void PelkContext::SetConstantLimits() {
+    const PelkCacheShares shares = PelkCacheDistribution::SetupGfxStaticConstantCacheDistr(*settings);
+    for (UlxShaderStage stage : PelkStagesOf(PelkWork::Draw)) {
+        constantStorageSizes[u32(stage)] = shares[UlxHwShaderTypeOf(stage)].size * kPelkConstantUnitVectors;
+    }
+    const u32 computeVectors = settings->maxComputeUniformComponents / 4;
+    constantStorageSizes[u32(UlxShaderStage::Compute)] =
+        computeVectors / kPelkConstantUnitVectors * kPelkConstantUnitVectors;
+}
+
+void PelkContext::ApplyCompilerOptions() {
+    // The setting booleanBranchingMode: which constants the driver evaluates branch conditions of.
+    constexpr u32 kNamedConstants = 1u << 0, kDefaultBlock = 1u << 1, kUniformBlocks = 1u << 2;
+    constexpr u32 kDebuggerMarkBytes = 8;
+
+    UlxShaderCompiler* compiler = device->shaderCompiler;
+    if (!compiler) return;
+    if (settings->booleanBranchingMode & kNamedConstants) compiler->EnableNamedConstBrac();
+    if (settings->booleanBranchingMode & kDefaultBlock) compiler->EnableDefaultUBOBrac();
+    if (settings->booleanBranchingMode & kUniformBlocks) compiler->EnableUserUBOBrac();
+    if (settings->privateMemLayout != 0) compiler->ForcePrivateMemLayout(settings->privateMemLayout);
+    if (settings->shaderDebuggerMarks && settings->shaderDebuggerIds[0]) {
+        compiler->extraCodeSize = kDebuggerMarkBytes;
+    }
+}
+
+PelkStateSpace PelkContext::GetStateSpace(UlxCmdBufType type, PelkSetDrawStateGroupId group, u32 dwords) {
+    if (dwords == 0) {
+        ResetStateGroup(type, group);
+        return {};
+    }
+    if (UsesStateGroup(type, group)) {
+        u32* words = stateBuffer->GetCmdSpace(group, dwords);
+        return {words, stateBuffer->GpuAddress(group)};
+    }
+    u32* words = cmdMgr->GetCmdSpace(type, dwords);
+    return {words, cmdMgr->CmdBuf(type)->GpuAddress(words)};
+}
+
+void PelkContext::ResetStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group) {
+    if (UsesStateGroup(type, group)) stateBuffer->ResetStateGroup(group);
+}
+
+void PelkContext::FlushStateGroups(UlxCmdBufType type) {
+    if (stateBuffer && stateBuffer->DirtyMask()) stateBuffer->FlushDrawStateGroups(type);
 }
 
 u32* PelkContext::HwAddNop(u32* cmd, u32 dwords) {
@@ -74,4 +138,10 @@ u32 PelkContext::HwGetHighestBankBit() const {
 
 u64 PelkContext::HwGMemVirtualBaseAddress() const {
     return device->info.gmem_gpubaseaddr;
+}
+
+void PelkContext::HwOverrideBltLibCreateData(BltCreate* create) const {
+    create->hw.devOptions.bit1 = settings->shaderDebuggerMarks;
+    create->hw.hwConfig.erratum = workarounds.Has(PelkErratum::BlitterBank);
+    create->hw.hwConfig.maxK2dBands = settings->bltK2dBandLimit & 0x1FF;
 }

@@ -5,13 +5,27 @@
 #include "pelk/context/pelkworkarounds.h"
 #include "pelk/packet/pelkpm4.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/stream/ulxemit.h"
 
 class PelkGlobalCounters;
 class PelkPreemption;
+class PelkState;
 class PelkStateBuffer;
 class PelkTiling;
 class UlxBufferDescList;
 class UlxGfxMem;
+
+// PelkContext::hwDirtyBits: why the next draw is validated even if no GL state has changed.
+namespace PelkHwDirty {
+constexpr u32 kLrz = 1u << 0;
+constexpr u32 kRetry = 1u << 1;  // the last validation ran out of memory
+}  // namespace PelkHwDirty
+
+// Room for commands, as the CPU and the GPU see it.
+struct PelkStateSpace {
+    u32* words = nullptr;
+    u64 gpuAddress = 0;
+};
 
 // The context of the Pelk GPUs: turns the state and the work of a UlxContext into their command streams.
 class PelkContext : public UlxContext {
@@ -34,14 +48,27 @@ public:
     void AddSyncEventsForWrite(u32, UlxBarrierType, UlxCmdBufType) override;
 
     // Draws and dispatches.
-    void HwDrawArrays(UlxDrawDescriptor*) override;
-    void HwDrawElements(UlxDrawDescriptor*) override;
-    void HwDrawIndirect(UlxPrimType, u64 offset, int indexed) override;
-    void HwValidateGfxState(const UlxDrawDescriptor*) override;
+    void HwDrawArrays(const UlxDrawDescriptor&) override;
+    void HwDrawElements(const UlxDrawDescriptor&) override;
+    void HwDrawIndirect(const UlxDrawDescriptor&, u64 offset) override;
+    void HwDispatch(u32 x, u32 y, u32 z) override;
+    void HwDispatchIndirect(u64 offset) override;
+    void HwPreDraw() override;
+    void HwPostDraw() override;
+    void HwPreDispatch() override;
+    void HwPostDispatch(bool followsDraw) override;
+    void HwValidateGfxState(const UlxDrawDescriptor&) override;
     void HwValidateComputeState() override;
     void HwGeneratePreamble() override;
+    void HwGenerateComputePreamble() override;
     bool HwIsStateDirty() const override { return hwDirtyBits != 0; }
-    void HwSetSurfacesWritten() override;
+    u32 HwSetSurfacesWritten() override;
+    void HwPostRender() override;
+    void HwResetPerFlushData() override;
+    void HwReorderingMayOccur() override;
+    void HwInsertStaticState(UlxCmdBufType) override;
+    void HwInsertQueryPreamble(UlxCmdBufType) override;
+    void HwInsertDuntBadIB() override;
 
     // Blits.
     UlxStatus HwMsaaResolve(const UlxBltMsaaResolve&) override;
@@ -126,6 +153,38 @@ public:
     bool HwMetaSurfaceClearsEnabled() const override;
     bool HwInvalidTextureAllocRequired() const override;
     u32 HwGetHighestBankBit() const override;
+    void HwOverrideBltLibCreateData(BltCreate*) const override;
+
+    // Whether state for that stream goes into the draw-state group. Visibility streams and checkpoint
+    // preambles have all their state inline.
+    bool UsesStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group) const {
+        return (stateGroupMask >> u32(group) & 1) &&
+               (type == UlxCmdBufType::Render || type == UlxCmdBufType::RenderPreamble);
+    }
+    // Room for state: the new content of the group where that is in use, else in the stream.
+    PelkStateSpace GetStateSpace(UlxCmdBufType type, PelkSetDrawStateGroupId group, u32 dwords);
+    // The same for what `write(Pm4Writer&)` writes; it runs twice, to count and to store.
+    template <class Write>
+    PelkStateSpace EmitState(UlxCmdBufType type, PelkSetDrawStateGroupId group, const Write& write) {
+        Pm4Writer counter;
+        write(counter);
+        PelkStateSpace space = GetStateSpace(type, group, counter.Size());
+        Pm4Writer out(space.words);
+        write(out);
+        ULX_ASSERT(out.Size() == counter.Size());
+        return space;
+    }
+    // The coming draw turns the group off, if it is in use.
+    void ResetStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group);
+    // Writes the packet that names the groups that have changed since the last draw.
+    void FlushStateGroups(UlxCmdBufType type);
+
+    // The registers that never change, for the start of a stream; the first also resets the loaded state of
+    // draws or of dispatches.
+    void WriteStaticState(UlxCmdBufType type);
+    void WriteCsStaticState(UlxCmdBufType type);
+    void WriteStaticRegisters(UlxCmdBufType type);
+    void WritePowerCntlRegs(UlxCmdBufType type);
 
     // Writes a set-draw-state packet that consists of entry words alone, to turn groups off.
     void WriteSetDrawStateGroupInfo(UlxCmdBufType, std::span<const u32> infos);
@@ -134,12 +193,13 @@ public:
     u32* ConvertChainedBufDescToSetDrawState(u32* cmd, const UlxBufferDescList& chained, u32 baseId);
 
     PelkWorkarounds workarounds;
+    PelkState* state = nullptr;
     PelkTiling* tiling = nullptr;
     PelkPreemption* preemption = nullptr;
     PelkGlobalCounters* globalCounters = nullptr;
     // Null when the settings keep all draw state in the render stream.
     PelkStateBuffer* stateBuffer = nullptr;
-    u32 hwDirtyBits = 0;
+    u32 hwDirtyBits = 0;        // PelkHwDirty
     u32 largeTextureCount = 0;  // allocated so far: they take turns in where they begin
 
     // Let the main stream call recorded slices, or everything in a stream that nobody has taken.
@@ -147,15 +207,26 @@ public:
     void InsertIndirectBuffer2Chain(UlxCmdBufType type);
 
     void InsertWaitForIdle(UlxCmdBufType);
-    void InsertSyncEvent(UlxCmdBufType, Pm4Event event, u32 value);
+    // An event after which the GPU stores `value` in the context's sync memory, as flushes of caches must.
+    void InsertSyncEvent(UlxCmdBufType, Pm4Event event, u32 value = 0);
+    void InsertCCUCacheInvalidate(UlxCmdBufType, bool color, bool depth);
+    // The same for any writer, also one into the streams of a bucket. A size of 0 stands for everything.
+    void WriteSyncEvent(Pm4Writer& out, Pm4Event event, u32 value = 0);
+    void WriteCacheInvalidate(Pm4Writer& out, u64 address = 0, u64 size = 0) const;
 
 protected:
     ~PelkContext() override;
 
 private:
     void InsertChainMarker(UlxCmdBufType from);
-    u32* WriteCacheInvalidate(u32* cmd, u64 address, u64 size) const;
+    void ApplyCompilerOptions();
+    void SetConstantLimits();
+    void GenerateGfxPreambleForCsCheckpoint();
+    UlxCmdBufType DispatchStream() const;
+    void Draw(const UlxDrawDescriptor& draw);
+    u32 DrawInitiator(const UlxDrawDescriptor& draw) const;
 
+    u32 stateGroupMask = 0;           // a bit for each group that is in use
     UlxGfxMem* syncMemory = nullptr;  // events with an address write here
     u32 syncCounter = 0;
 };

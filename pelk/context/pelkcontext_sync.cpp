@@ -1,8 +1,7 @@
-#include <algorithm>
 #include <span>
 
 #include "pelk/context/pelkcontext.h"
-#include "pelk/packet/pelkpm4.h"
+#include "pelk/packet/pelkregisters.h"
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxrounding.h"
@@ -14,15 +13,7 @@ namespace {
 constexpr u32 kCacheLine = 64;
 constexpr u32 kInvalidateRange = 2;
 constexpr u32 kInvalidateAll = 18;
-constexpr u32 kCacheInvalidateDwords = 6;
 constexpr u32 kPollInterval = 16;
-
-u32 Low(u64 address) {
-    return u32(address);
-}
-u32 High(u64 address) {
-    return u32(address >> 32);
-}
 
 // The streams that belong to a render bucket: nothing can be written to them from outside.
 bool IsBucketStream(UlxCmdBufType type) {
@@ -31,7 +22,7 @@ bool IsBucketStream(UlxCmdBufType type) {
 }  // namespace
 
 void PelkContext::InsertWaitForIdle(UlxCmdBufType type) {
-    *cmdMgr->GetCmdSpace(type, 1) = Pm4Packet(Pm4Op::WaitForIdle, 0);
+    Pm4Emit(cmdMgr, type, Pm4Op::WaitForIdle);
 }
 
 void PelkContext::HwInsertWaitForIdle(UlxCmdBufType type) {
@@ -40,34 +31,24 @@ void PelkContext::HwInsertWaitForIdle(UlxCmdBufType type) {
 }
 
 void PelkContext::HwWaitMemWrites(UlxCmdBufType type) {
-    *cmdMgr->GetCmdSpace(type, 1) = Pm4Packet(Pm4Op::WaitMemWrites, 0);
+    Pm4Emit(cmdMgr, type, Pm4Op::WaitMemWrites);
 }
 
 void PelkContext::HwMemWrite(UlxCmdBufType type, u64 address, u32 dwords, u32* values) {
-    u32* cmd = cmdMgr->GetCmdSpace(type, 3 + dwords);
-    *cmd++ = Pm4Packet(Pm4Op::MemWrite, 2 + dwords);
-    *cmd++ = Low(address);
-    *cmd++ = High(address);
-    std::copy_n(values, dwords, cmd);
+    Pm4Emit(cmdMgr, type, Pm4Op::MemWrite, Pm4Address{address}, std::span(values, dwords));
 }
 
-// A size of 0 stands for everything.
-u32* PelkContext::WriteCacheInvalidate(u32* cmd, u64 address, u64 size) const {
+void PelkContext::WriteCacheInvalidate(Pm4Writer& out, u64 address, u64 size) const {
     bool all = size == 0 || workarounds.Has(PelkErratum::FullCacheInvalidate);
     u64 start = all ? 0 : address / kCacheLine * kCacheLine;
     u64 end = all ? 0 : UlxAlignUp(address + size, kCacheLine);
-    *cmd++ = Pm4WriteRegs(PelkReg::CacheInvalidate, 5);
-    *cmd++ = Low(start);
-    *cmd++ = High(start) & kPelkAddressHighMask;
-    *cmd++ = Low(end);
-    *cmd++ = High(end) & kPelkAddressHighMask;
-    *cmd++ = all ? kInvalidateAll : kInvalidateRange;
-    return cmd;
+    out.Regs(PelkReg::CacheInvalidate, Pm4RegisterAddress(start), Pm4RegisterAddress(end),
+             all ? kInvalidateAll : kInvalidateRange);
 }
 
 void PelkContext::HwInsertCacheInvalidate(UlxCmdBufType type, u64 address, u64 size) {
     if (IsBucketStream(type)) return;
-    WriteCacheInvalidate(cmdMgr->GetCmdSpace(type, kCacheInvalidateDwords), address, size);
+    Pm4EmitAll(cmdMgr, type, [&](Pm4Writer& out) { WriteCacheInvalidate(out, address, size); });
 }
 
 void PelkContext::HwInsertRootCacheInvalidate(const UlxCacheInvalidateState* state) {
@@ -81,19 +62,22 @@ void PelkContext::HwInsertRootCacheInvalidate(const UlxCacheInvalidateState* sta
     InsertWaitForIdle(UlxCmdBufType::Main);
 }
 
-// The GPU stores `value` in the context's sync memory once the event is done.
+void PelkContext::WriteSyncEvent(Pm4Writer& out, Pm4Event event, u32 value) {
+    out.Packet(Pm4Op::EventWrite, event, Pm4Address{syncMemory->GpuAddress()}, value);
+    if (!out.IsCounting()) cmdMgr->GfxMemReferenced(syncMemory, UlxAccessType::Write);
+}
+
 void PelkContext::InsertSyncEvent(UlxCmdBufType type, Pm4Event event, u32 value) {
-    u32* cmd = cmdMgr->GetCmdSpace(type, 5);
-    *cmd++ = Pm4Packet(Pm4Op::EventWrite, 4);
-    *cmd++ = u32(event);
-    *cmd++ = Low(syncMemory->GpuAddress());
-    *cmd++ = High(syncMemory->GpuAddress());
-    *cmd++ = value;
-    cmdMgr->GfxMemReferenced(syncMemory, UlxAccessType::Write);
+    Pm4EmitAll(cmdMgr, type, [&](Pm4Writer& out) { WriteSyncEvent(out, event, value); });
+}
+
+void PelkContext::InsertCCUCacheInvalidate(UlxCmdBufType type, bool color, bool depth) {
+    if (color) Pm4Emit(cmdMgr, type, Pm4Op::EventWrite, Pm4Event::ColorCacheInvalidate);
+    if (depth) Pm4Emit(cmdMgr, type, Pm4Op::EventWrite, Pm4Event::DepthCacheInvalidate);
 }
 
 void PelkContext::HwInsertCacheFlush(UlxCmdBufType type) {
-    if (!IsBucketStream(type)) InsertSyncEvent(type, Pm4Event::CacheFlush, 0);
+    if (!IsBucketStream(type)) InsertSyncEvent(type, Pm4Event::CacheFlush);
 }
 
 void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, UlxCmdBufType type) {
@@ -107,22 +91,16 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
         wait = true;
     } else {
         InsertSyncEvent(type, Pm4Event::Timestamp, ++syncCounter);
-        u32* cmd = cmdMgr->GetCmdSpace(type, 7);
-        *cmd++ = Pm4Packet(Pm4Op::WaitMem, 6);
-        *cmd++ = kPm4CompareMemory | u32(Pm4Compare::Equal);
-        *cmd++ = Low(syncMemory->GpuAddress());
-        *cmd++ = High(syncMemory->GpuAddress());
-        *cmd++ = syncCounter;
-        *cmd++ = ~0u;
-        *cmd++ = kPollInterval;
+        Pm4Emit(cmdMgr, type, Pm4Op::WaitMem, kPm4CompareMemory | u32(Pm4Compare::Equal),
+                Pm4Address{syncMemory->GpuAddress()}, syncCounter, ~0u, kPollInterval);
     }
     if (writers & UlxWriterBit(UlxAccessType::ByShader)) {
         HwInsertCacheFlush(type);
         flushed = true;
     }
     if ((writers & UlxWriterBit(UlxAccessType::ByFramebuffer)) && api.drawFramebuffer) {
-        InsertSyncEvent(type, Pm4Event::ColorCacheFlush, 0);
-        InsertSyncEvent(type, Pm4Event::DepthCacheFlush, 0);
+        InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
+        InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
         HwInsertCacheInvalidate(type, 0, 0);
         wait = true;
     }
@@ -133,7 +111,7 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
     }
     if (wait) InsertWaitForIdle(type);
     if (barrier & GL_ELEMENT_ARRAY_BARRIER_BIT) {
-        *cmdMgr->GetCmdSpace(type, 1) = Pm4Packet(Pm4Op::WaitForMe, 0);
+        Pm4Emit(cmdMgr, type, Pm4Op::WaitForMe);
     }
     if (flushed) pendingWorkFlags &= ~UlxPendingWork::kShaderWrites;
 }

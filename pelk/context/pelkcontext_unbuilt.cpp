@@ -18,13 +18,6 @@ void Report(const UlxContext* context, const char* operation) {
     }
 
 // clang-format off
-UNBUILT(void, HwDrawArrays, (UlxDrawDescriptor*))
-UNBUILT(void, HwDrawElements, (UlxDrawDescriptor*))
-UNBUILT(void, HwDrawIndirect, (UlxPrimType, u64 offset, int indexed))
-UNBUILT(void, HwValidateGfxState, (const UlxDrawDescriptor*))
-UNBUILT(void, HwValidateComputeState, ())
-UNBUILT(void, HwGeneratePreamble, ())
-UNBUILT(void, HwSetSurfacesWritten, ())
 UNBUILT(u32, HwGetPerfCounterNumGroups, () const, 0)
 UNBUILT(u32, HwGetPerfCounterNumCounters, (u32) const, 0)
 UNBUILT(UlxStatus, HwGetPerfCounterGroups, (int*, int, u32*) const, UlxStatus::Failed)

@@ -29,6 +29,7 @@ public:
     // Room for the words of a group that is built anew. A group that is already part of the coming draw
     // is rebuilt in place; older words belong to recorded draws. Null when out of memory.
     u32* GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords);
+    u64 GpuAddress(PelkSetDrawStateGroupId id) const { return groups[u32(id)].gpuAddress; }
     // Makes words that another object keeps the content of a group.
     void SetStateGroup(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress, UlxGfxMem* memory, u32 dwords);
     // The coming draw turns the group off.

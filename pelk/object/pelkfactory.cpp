@@ -7,7 +7,7 @@
 #include "pelk/object/pelkresource.h"
 #include "pelk/object/pelktransformfeedback.h"
 #include "pelk/object/pelkvertexarray.h"
-#include "pelk/shader/pelkprogram.h"
+#include "pelk/shader/pelkpipeline.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 

@@ -1,32 +1,9 @@
 #pragma once
 
+#include "pelk/packet/pelkregs.h"
 #include "ulx/object/ulxtextureobject.h"
 
 struct UlxSamplerDesc;
-
-// A texture as the texture pipe reads it; the fields are those of PelkTextureDesc.
-struct PelkRegTpTexMemObjDesc {
-    static constexpr u32 kWords = 11;
-    u32 words[kWords] = {};
-};
-
-// What shaders load and store through, by storage slot: images, storage buffers and atomic counters.
-struct PelkUavDescriptor {
-    static constexpr u32 kSlots = 64;
-    struct Layout {
-        u32 addressLow;
-        u32 pitch;  // bytes, as the next two
-        u32 layerSize;
-        u32 elementSize;
-    };
-    struct Extent {
-        u32 formatAndWidth;
-        u32 heightAndLayers;
-    };
-    Layout layouts[kSlots];
-    Extent extents[kSlots];
-    u64 addresses[kSlots];
-};
 
 // A texture with the descriptor that texture units get for it. It also builds those of image units.
 class PelkTextureObject final : public UlxTextureObject {
@@ -53,7 +30,7 @@ public:
     bool ValidateMaxAllocatedMipLevelASO(u64 layerSize, u64 minLayerSize, u32 firstLevel, u32 lastLevel,
                                          u32 plane, bool withFlags) const;
 
-    PelkRegTpTexMemObjDesc descriptor;
+    PelkRegTpTexMemObjDesc descriptor = {};
 
 private:
     void DescribeBuffer(UlxContext* context, const UlxFormat& format, PelkRegTpTexMemObjDesc* result);

@@ -33,7 +33,8 @@ constexpr u32 Of(u32 width, u32 height) {
 }  // namespace PelkBinSize
 
 namespace PelkRenderControl {
-constexpr Pm4Field kDepthOnly{7};
+constexpr Pm4Field kPass{0, 3};  // 1 in the visibility pass
+constexpr Pm4Field kOcclusionOnly{6}, kDepthOnly{7};
 // The order in which pixels are visited; RasterPassControl has the same fields.
 constexpr Pm4Field kLinearTraversal{8}, kRightToLeft{9}, kBottomToTop{10};
 // FENK compression with its two options: of the depth buffer, and a bit a colour target.
@@ -65,7 +66,7 @@ constexpr Pm4Field kReference{0, 8}, kEnable{8}, kFunction{9, 3};
 }
 
 namespace PelkBlendControl {
-constexpr Pm4Field kReadsDestination{0, 8}, kSampleMask{16, 16};
+constexpr Pm4Field kReadsDestination{0, 8}, kIndependent{8}, kAlphaToCoverage{10}, kSampleMask{16, 16};
 }
 
 enum class PelkCompare : u32 { Never, Less, Equal, LessOrEqual, Greater, NotEqual, GreaterOrEqual, Always };
@@ -83,6 +84,9 @@ constexpr Pm4Field kFlagPitch{0, 11}, kFlagLayerPitch{11, 20};
 
 namespace PelkStencilControl {
 constexpr Pm4Field kEnable{0}, kRead{2}, kFunction{8, 3}, kFailOp{11, 3}, kPassOp{14, 3}, kDepthFailOp{17, 3};
+// The back face has the four fields of the front face, that much further up.
+constexpr Pm4Field kTwoSided{1};
+constexpr u32 kBackShift = 12;
 constexpr u32 kReplaceOp = 2;
 }  // namespace PelkStencilControl
 
@@ -116,9 +120,11 @@ constexpr Pm4Field kFormat{0, 8}, kSint{8}, kUint{9}, kSrgb{10};
 // The first word of Pm4Op::LoadState. The second is the type, or holds it in the low bits of an address.
 namespace PelkLoadState {
 constexpr Pm4Field kOffset{0, 16}, kSource{16, 2}, kBlock{18, 4}, kUnits{22, 10};
+constexpr u32 kInline = 0, kFromMemory = 2;  // the sources
 constexpr u32 kFsTextureBlock = 4, kVsBlock = 8, kFsBlock = 12, kUavBlock = 14;
-constexpr u32 kSamplers = 0, kTextures = 1;       // the types of a texture block
-constexpr u32 kInstructions = 0, kConstants = 1;  // of a shader block
+constexpr u32 kSamplers = 0, kTextures = 1;            // the types of a texture block
+constexpr u32 kInstructions = 0, kConstants = 1;       // of a shader block
+constexpr u32 kBufferSizes = 1, kBufferAddresses = 2;  // of a constant-buffer block
 constexpr u32 kUavLayouts = 0, kUavFormats = 1, kUavAddresses = 2;
 }  // namespace PelkLoadState
 

@@ -173,6 +173,7 @@ enum class PelkSetDrawStateGroupId : u32 {
     VertexOffsets,
     Count,
 };
+constexpr PelkSetDrawStateGroupId kPelkNoGroup = PelkSetDrawStateGroupId::Count;  // for state that has none
 
 // First word of an entry of Pm4Op::SetDrawState: size in words, these flags, the group id.
 constexpr u32 kPm4DrawStateSizeMask = 0xFFFF;

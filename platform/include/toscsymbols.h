@@ -158,7 +158,7 @@ enum class ToscNamedConstant : uint32_t {
     DepthRange = 2,   // far - near, near
     YuvMatrices = 3,  // 16 4x4 matrices
     YuvSlotMask = 4,
-    SamplePositionFlip = 5,
+    PointCoordFlip = 5,
     TessBuffer0Low = 6,
     TessBuffer1Low = 7,
     TessBuffer0Address = 8,
@@ -179,7 +179,7 @@ enum class ToscNamedConstant : uint32_t {
     RuntimeArrayLengths = 34,
     SharedMemorySizeA = 35,
     SharedMemorySizeB = 36,
-    PointCoordFlip = 37,
+    SamplePositionFlip = 37,
     WorkGroupCount = 38,  // x, y, z
     FramebufferYDirection = 39,
     PatchVertexCount = 40,

@@ -200,6 +200,7 @@ public:
     bool dumpingResource = false;
 
     UlxGenericAttributes* genericAttributes = nullptr;
+    UlxDrawState draws;
     UlxIndexData indexData;  // of the current draw
 
     EglSurface* drawSurface = nullptr;

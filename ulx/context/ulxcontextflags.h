@@ -108,6 +108,7 @@ constexpr u32 kVertexFetch = 1u << 3;
 constexpr u32 kImages = 1u << 4;
 constexpr u32 kMultisampleMemory = 1u << 5;
 constexpr u32 kRenderingLayout = 1u << 6;
+constexpr u32 kPrivateMemory = 1u << 7;
 }  // namespace UlxDrawSkip
 
 // UlxContext::dispatchSkipMask: the same for dispatches.
@@ -118,4 +119,5 @@ constexpr u32 kPipeline = 1u << 2;
 constexpr u32 kTilingChange = 1u << 3;
 constexpr u32 kImageFormats = 1u << 4;
 constexpr u32 kRenderingLayout = 1u << 5;
+constexpr u32 kPrivateMemory = 1u << 6;
 }  // namespace UlxDispatchSkip

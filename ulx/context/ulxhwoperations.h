@@ -8,7 +8,6 @@ enum class UlxStatisticsGroup : u32;
 enum class UlxBltType : u32;
 enum class UlxCmdBufType : u32;
 enum class UlxInternalFormat : u32;
-enum class UlxPrimType : u32;
 struct BltCreate;
 struct BltDirtyState;
 struct UlxBltDecompress;
@@ -61,7 +60,6 @@ public:
     // A new context has its command streams by then; its memory pools come later.
     virtual UlxStatus HwInit() { return UlxStatus::Ok; }
 
-    virtual void HwDrawArrays(UlxDrawDescriptor*) = 0;
     // A blit has changed hardware state, which has to be written again.
     // Without `dirty`, all of it.
     virtual void HwInlineBltOccurred(const BltDirtyState* dirty) = 0;
@@ -69,21 +67,25 @@ public:
     // Around the commands of a blit. The bucket matters for those that go into its own streams.
     virtual void HwPreBlt(UlxCmdBufType) = 0;
     virtual void HwPostBlt(UlxBltType, UlxRenderBucket*) = 0;
-    // The offset of an indirect dispatch or draw is one in the buffer bound for its arguments.
-    virtual void HwDispatch(u32 x, u32 y, u32 z) {}
-    virtual void HwDispatchIndirect(u64 offset) {}
-    virtual void HwDrawElements(UlxDrawDescriptor*) = 0;
-    virtual void HwDrawIndirect(UlxPrimType, u64 offset, int indexed) = 0;
-    virtual void HwPreDraw(const UlxDrawDescriptor*) {}
-    virtual void HwPostDraw() {}
-    virtual void HwPreDispatch() {}
-    virtual void HwPostDispatch(int last) {}
+
+    // Draws and dispatches, each between its Pre and Post operation. Indices are those of
+    // UlxContext::indexData; the offset of an indirect call is one in the buffer bound for its arguments.
+    virtual void HwDrawArrays(const UlxDrawDescriptor&) = 0;
+    virtual void HwDrawElements(const UlxDrawDescriptor&) = 0;
+    virtual void HwDrawIndirect(const UlxDrawDescriptor&, u64 offset) = 0;
+    virtual void HwDispatch(u32 x, u32 y, u32 z) = 0;
+    virtual void HwDispatchIndirect(u64 offset) = 0;
+    virtual void HwPreDraw() = 0;
+    virtual void HwPostDraw() = 0;
+    virtual void HwPreDispatch() = 0;
+    virtual void HwPostDispatch(bool followsDraw) = 0;
     // Let tools find the GL calls in the streams.
     virtual void HwAddDrawApiMarker(u32 call) {}
     virtual void HwAddClearApiMarker(UlxCmdBufType, u32 call) {}
     virtual void HwAddDispatchApiMarker(u32 call) {}
-    // Turn the GL state that has changed into registers and draw-state groups.
-    virtual void HwValidateGfxState(const UlxDrawDescriptor*) = 0;
+    // Turn the GL state that has changed into registers and draw-state groups. They take the dirty bits; a
+    // blit that they cause sets some again. A failure shows in the context's skip mask.
+    virtual void HwValidateGfxState(const UlxDrawDescriptor&) = 0;
     virtual void HwValidateComputeState() = 0;
 
     virtual void HwInsertWaitForIdle(UlxCmdBufType) = 0;
@@ -93,20 +95,21 @@ public:
     virtual void HwInsertCacheFlush(UlxCmdBufType) = 0;
     // The whole state, for work that begins anew.
     virtual void HwGeneratePreamble() = 0;
-    virtual void HwGenerateComputePreamble() {}
+    virtual void HwGenerateComputePreamble() = 0;
     // Static state that works around faults of the chip.
     virtual void HwWriteWaStaticState(UlxCmdBufType) {}
-    virtual void HwPostRender() {}
-    virtual void HwResetPerFlushData() {}
+    virtual void HwPostRender() = 0;
+    virtual void HwResetPerFlushData() = 0;
     virtual void HwSetUserClipPlane(u32 plane, float* equation) {}
     virtual void HwSetUserClipPlaneMask(u32 plane, int enable) {}
     // Hangs the GPU, to try out the recovery.
-    virtual void HwInsertDuntBadIB() {}
+    virtual void HwInsertDuntBadIB() = 0;
     // Rendering may be reordered: state that depends on the order is written again.
-    virtual void HwReorderingMayOccur() {}
-    virtual void HwInsertStaticState(UlxCmdBufType) {}
-    virtual void HwInsertQueryPreamble(UlxCmdBufType) {}
-    virtual bool HwIsStateDirty() const { return false; }
+    virtual void HwReorderingMayOccur() = 0;
+    virtual void HwInsertStaticState(UlxCmdBufType) = 0;
+    virtual void HwInsertQueryPreamble(UlxCmdBufType) = 0;
+    // Whether HwValidateGfxState has work to do although no GL state has changed.
+    virtual bool HwIsStateDirty() const = 0;
 
     // The GPU stores words at its address; others may wait until it has.
     virtual void HwMemWrite(UlxCmdBufType, u64 address, u32 dwords, u32* values) = 0;
@@ -128,7 +131,8 @@ public:
     virtual u32 HwGetHighestBankBit() const = 0;
     virtual void HwOverrideBltLibCreateData(BltCreate*) const {}
 
-    virtual void HwSetSurfacesWritten() = 0;
+    // Returns the surfaces that draws write with the validated state: UlxPunt::k...Written.
+    virtual u32 HwSetSurfacesWritten() = 0;
 
     virtual u64 HwGMemVirtualBaseAddress() const { return 0; }
     virtual void HwConfigurePipelineStatsQuery(UlxStatisticsGroup, bool on) = 0;

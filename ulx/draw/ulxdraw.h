@@ -4,10 +4,13 @@
 #include "ulx/format/ulxcolor.h"
 #include "ulx/format/ulxformat.h"
 
+class UlxBufferObject;
+class UlxContext;
 class UlxGfxMem;
-class UlxResource;
 
-// What the GL commands that render pass on, once their arguments are checked.
+// Draws and dispatches, once the arguments of their GL commands are checked. Each validates the state that
+// has changed, has the hardware layer record its commands, and tells the render bucket what they do. One that
+// can't be carried out is skipped; only a lack of memory is an error.
 
 // The modes of GL, but for patches: their type tells the number of vertices.
 enum class UlxPrimType : u32 {
@@ -41,13 +44,38 @@ struct UlxDrawDescriptor {
 
 // The indices of an indexed draw.
 struct UlxIndexData {
-    UlxResource* resource = nullptr;  // of the bound buffer; null if they come from the application's memory
-    UlxGfxMem* clientIndexMem = nullptr;  // with a copy of those, and a reference
-    u32 size = 0;                         // bytes of the buffer or the copy
-    u32 offset = 0;                       // bytes to the first index
-    const UlxFormat* format = nullptr;
-    u64 gpuAddress = 0;                // of the buffer or the copy; 0 without storage
-    const void* cpuAddress = nullptr;  // of the copy
+    UlxGfxMem* memory = nullptr;  // of the bound buffer or of a copy; null when there are none
+    u64 gpuAddress = 0;           // of the first index, a multiple of their size
+    u32 count = 0;                // from there to the end of the buffer or the copy
+    u32 indexSize = 0;            // bytes
+
+    // Where they come from, for those who look at their values.
+    UlxBufferObject* buffer = nullptr;
+    u32 offset = 0;                    // bytes into the buffer
+    const void* cpuAddress = nullptr;  // without a buffer: the application's array
+};
+
+// What all draws do to their render bucket as long as the state stays the same.
+struct UlxDrawEffects {
+    u64 pendingWork = 0;  // UlxPendingWork
+    u32 puntFlags = 0;    // UlxPunt
+    u32 contents = 0;     // UlxBucketContent
+    u32 written = 0;      // the attachments whose invalidation they end
+    u32 active = 0;       // the attachments that they use
+    u32 vertexTextureLookups = 0;
+    u32 fragmentTextureLookups = 0;
+    u32 fragmentLookupsInLoops = 0;
+    bool tessellates = false;
+};
+
+// What a context remembers from one draw or dispatch to the next.
+struct UlxDrawState {
+    u32 drawCallCount = 0;          // draws and dispatches, also those that were skipped
+    u32 issuedDrawCount = 0;        // draws that were recorded
+    u32 vertexBase = 0;             // what vertex shaders add to the vertex id
+    u32 workGroups[3] = {};         // of the last dispatch
+    bool validatedCompute = false;  // the last validation was that of a dispatch
+    UlxDrawEffects effects;
 };
 
 struct UlxClearValues {
@@ -55,3 +83,28 @@ struct UlxClearValues {
     float depth = 1.0f;
     i32 stencil = 0;
 };
+
+namespace UlxDraw {
+
+void DrawArraysInstanced(UlxContext* context, UlxPrimType primType, i32 first, u32 count, u32 instanceCount);
+// `indices` is an offset into the element array buffer, or without one the application's array.
+void DrawElementsInstanced(UlxContext* context, UlxPrimType primType, u32 count, UlxPixType type,
+                           const void* indices, u32 instanceCount, i32 baseVertex);
+// `indirect` and `offset` lead into the buffer that is bound for the arguments.
+void DrawArraysIndirect(UlxContext* context, UlxPrimType primType, const void* indirect);
+void DrawElementsIndirect(UlxContext* context, UlxPrimType primType, UlxPixType type, const void* indirect);
+void Dispatch(UlxContext* context, u32 x, u32 y, u32 z);
+void DispatchIndirect(UlxContext* context, u64 offset);
+
+// The programs in use have changed: they, and all units that they use, are validated again.
+void HwSetProgramState(UlxContext* context);
+// A query has written commands, which the draw framebuffer's bucket is to take.
+void SetQueryIssued(UlxContext* context);
+
+// Leaves out the vertices of an incomplete last line or triangle.
+constexpr u32 ClampNumVertices(UlxPrimType primType, u32 count) {
+    if (primType == UlxPrimType::Triangles) return count - count % 3;
+    return primType == UlxPrimType::Lines ? count - count % 2 : count;
+}
+
+}  // namespace UlxDraw

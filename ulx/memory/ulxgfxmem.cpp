@@ -164,15 +164,24 @@ void UlxGfxMem::DropStore(UlxContext* context, UlxMemStore* dropped) {
     dropped->DecRefCount(context);
 }
 
-void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access) {
-    if (context && !UlxHas(access, UlxAccessType::Unsynchronized)) {
-        UlxTimestampStatus status = UsageStatus(context, access);
-        if (status == UlxTimestampStatus::Pending) context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
-        if (status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy) {
-            UlxReportRendering("Map - WaitOnTimestamp");
-            WaitOnTimestamp(context);
-        }
+void UlxGfxMem::WaitForAccess(UlxContext* context, UlxAccessType access) {
+    UlxTimestampStatus status = UsageStatus(context, access);
+    if (status == UlxTimestampStatus::Pending) context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
+    if (status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy) {
+        UlxReportRendering("Map - WaitOnTimestamp");
+        WaitOnTimestamp(context);
     }
+}
+
+const u8* UlxGfxMem::Peek(UlxContext* context, u64 offset, u64 length) {
+    WaitForAccess(context, UlxAccessType::Read);
+    if (!CpuAddress()) return nullptr;
+    if (!shadow) CacheFlush(context, offset, length, CacheFlushDirection::GpuToCpu);
+    return CpuAddress() + offset;
+}
+
+void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access) {
+    if (context && !UlxHas(access, UlxAccessType::Unsynchronized)) WaitForAccess(context, access);
 
     const UlxGfxMemOwner& owner = store->owner;
     if (context && context->settings->cpuCacheInvalidateEnable && owner.invalidateCaches) {

@@ -152,6 +152,9 @@ public:
     // the end. Null when the memory can't be seen by the CPU. One mapping at a time.
     void* Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access);
     void Unmap(UlxContext* context);
+    // For the driver's own look at a range: waits as a mapping for reading does, but doesn't disturb one that
+    // exists. Null when the memory has no lasting CPU address.
+    const u8* Peek(UlxContext* context, u64 offset, u64 length);
     // Makes what the CPU wrote in the range visible to the GPU, or the other way round.
     enum class CacheFlushDirection { CpuToGpu, GpuToCpu };
     void CacheFlush(UlxContext* context, u64 offset, u64 length, CacheFlushDirection direction);
@@ -227,6 +230,7 @@ private:
     }
     UlxMemStore* AllocateStore(UlxContext* context, UlxCpuCacheType cacheMode) const;
     UlxStatus AllocateShadow();
+    void WaitForAccess(UlxContext* context, UlxAccessType access);
     void DropStore(UlxContext* context, UlxMemStore* store);
     void FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
 

@@ -41,6 +41,9 @@ public:
     // Gives the buffer memory if it has none. Null, or 0, when it is empty or memory is short.
     UlxGfxMem* Memory(UlxContext* context);
     u64 GpuAddr(UlxContext* context);
+    // Lets the driver read indices and the like, once the GPU has written them; that may flush. Null when the
+    // range isn't inside the buffer.
+    const u8* Peek(UlxContext* context, u64 offset, u32 length);
     // By commands that the context hasn't submitted yet.
     bool IsBufferWrittenInCurrentContext(UlxContext* context) const;
     // Writes the contents to the event log, if the setting bufferDumpEnable is on.

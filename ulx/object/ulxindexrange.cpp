@@ -6,8 +6,7 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/format/ulxpixelformatinfo.h"
-#include "ulx/resource/ulxresource.h"
+#include "ulx/object/ulxbufferobject.h"
 
 namespace {
 
@@ -89,24 +88,17 @@ UlxStatus UlxScanIndices(const void* indices, u32 indexSize, u32 count, bool res
 
 UlxStatus UlxNumVerticesAndOffsetFromIb(UlxContext* context, u32 count, UlxIndexRange* range) {
     const UlxIndexData& data = context->indexData;
-    const u32 indexSize = UlxElementSize(data.format->pixelFormat);
-    if (data.offset > data.size || count > (data.size - data.offset) / indexSize) return UlxStatus::BadData;
+    const u32 indexSize = data.indexSize;
+    if (count > data.count) return UlxStatus::BadData;
 
-    UlxGfxMem* memory = data.resource ? data.resource->GfxMem(0) : nullptr;
-    const void* indices = nullptr;
-    if (memory) {
-        indices = memory->Map(context, data.resource->AllocOffset(0) + data.offset, 0, UlxAccessType::Read);
-    } else if (!data.resource && data.cpuAddress) {
-        indices = static_cast<const u8*>(data.cpuAddress) + data.offset;
-    }
+    const void* indices =
+        data.buffer ? data.buffer->Peek(context, data.offset, count * indexSize) : data.cpuAddress;
     if (!indices) {
         // Indices that can't be read count as 0, 1, 2 and so on.
         *range = {.first = 0, .count = count};
         return UlxStatus::Ok;
     }
     bool vectorized = count * indexSize > context->settings->indexScanScalarThreshold;
-    UlxStatus status =
-        UlxScanIndices(indices, indexSize, count, context->api.primitiveRestartFixedIndex, vectorized, range);
-    if (memory) memory->Unmap(context);
-    return status;
+    return UlxScanIndices(indices, indexSize, count, context->api.primitiveRestartFixedIndex, vectorized,
+                          range);
 }

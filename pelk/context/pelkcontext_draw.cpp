@@ -1,0 +1,262 @@
+#include "pelk/context/pelkcontext.h"
+#include "pelk/context/pelkpreemption.h"
+#include "pelk/context/pelkstatebuffer.h"
+#include "pelk/query/pelkglobalcounters.h"
+#include "pelk/shader/pelkbufferrange.h"
+#include "pelk/state/pelkstate.h"
+#include "pelk/tiling/pelktiling.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/format/ulxtexturetypes.h"
+#include "ulx/tiling/ulxbuckets.h"
+
+// The packets of draws and dispatches, and what stands around them. While there is a visibility pass, each
+// draw goes to its stream too, so that both passes count the same primitives.
+
+namespace {
+
+using enum UlxCmdBufType;
+
+// Values of the setting csPreemptionLevel: where compute work has checkpoints.
+constexpr u32 kNoCheckpoints = 0;
+constexpr u32 kCheckpointEachDispatch = 2;
+
+u32 PrimitiveCode(UlxPrimType type) {
+    constexpr u8 kCodes[] = {9, 2, 7, 3, 4, 6, 5, 0, 0, 0, 10, 11, 12, 13};
+    constexpr u32 kFirstPatchCode = 0x20;
+    if (type < UlxPrimType::Patches1) return kCodes[u32(type)];
+    return type <= UlxPrimType::Patches32 ? kFirstPatchCode + u32(type) - u32(UlxPrimType::Patches1) : 0;
+}
+
+// The caches that hold what this submission has rendered to textures.
+struct RenderedTextures {
+    bool color = false;
+    bool depth = false;
+};
+RenderedTextures FindRenderedTextures(UlxContext* context, const UlxProgram& program) {
+    RenderedTextures found;
+    const UlxActiveSamplerInfo& samplers = program.tables->samplers;
+    for (const UlxSamplerDesc& sampler : std::span(samplers.descs, samplers.count)) {
+        if (!context->api.completeTextureUnits.IsBitSet(sampler.unit)) continue;
+        const UlxDimensionType dimension = UlxSamplerTypeToUlxDimensionType(sampler.type);
+        const UlxTextureObject* texture = context->api.textureUnits[sampler.unit].textures[u32(dimension)];
+        const UlxSubResource* base = texture->Image(texture->BaseLevel());
+        if (!base) continue;
+        if (!texture->resource->IsGfxMemWriteReferenced(context, base->level, texture->MaxRequiredLevel())) {
+            continue;
+        }
+        const UlxPixelFormatInfo& format = UlxPixelInfo(base->format.pixelFormat);
+        (format.HasDepth() || format.HasStencil() ? found.depth : found.color) = true;
+    }
+    return found;
+}
+
+bool FollowsDraw(u64 pendingWork) {
+    return (pendingWork & UlxPendingWork::kDraw) && !(pendingWork & UlxPendingWork::kLastWasDispatch);
+}
+
+}  // namespace
+
+// ---- Draws
+
+void PelkContext::HwValidateGfxState(const UlxDrawDescriptor& draw) {
+    state->ValidateState(draw);
+}
+
+u32 PelkContext::HwSetSurfacesWritten() {
+    const bool color = !api.rasterizerDiscard && state->linkage.WritesColor() &&
+                       PelkBlendControl::kSampleMask.Get(state->blend.blendControl) != 0;
+    return (color ? UlxPunt::kColorWritten : 0) |
+           (state->depthStencil.WritesDepth() ? UlxPunt::kDepthWritten : 0) |
+           (state->depthStencil.WritesStencil() ? UlxPunt::kStencilWritten : 0);
+}
+
+void PelkContext::HwPreDraw() {
+    if (settings->debugColorCacheInvalidateBeforeDraw || settings->debugDepthCacheInvalidateBeforeDraw) {
+        InsertCCUCacheInvalidate(Render, settings->debugColorCacheInvalidateBeforeDraw,
+                                 settings->debugDepthCacheInvalidateBeforeDraw);
+    }
+    if (buckets->params.heuristics.draws != 0) return;
+    state->vertexFetch.ForgetOffsets();
+    // From here on a bin that shows nothing may skip the commands.
+    if (settings->preDrawMarker) Pm4Emit(cmdMgr, Render, Pm4Op::SkipIb2EnableLocal, true);
+}
+
+u32 PelkContext::DrawInitiator(const UlxDrawDescriptor& draw) const {
+    using namespace PelkDrawInitiator;
+    const u32 indexSize = draw.indexed ? indexData.indexSize : 4;
+    return state->shaders.DrawCallControl() | kPrimitive(PrimitiveCode(draw.primType)) |
+           kAutoIndex(!draw.indexed) | kIndexSizeLog2(std::countr_zero(indexSize));
+}
+
+void PelkContext::HwDrawArrays(const UlxDrawDescriptor& draw) {
+    Draw(draw);
+}
+
+void PelkContext::HwDrawElements(const UlxDrawDescriptor& draw) {
+    Draw(draw);
+    cmdMgr->GfxMemReferenced(indexData.memory, UlxAccessType::Read);
+}
+
+void PelkContext::Draw(const UlxDrawDescriptor& draw) {
+    auto write = [&](UlxCmdBufType type, u32 initiator) {
+        if (draw.indexed) {
+            Pm4Emit(cmdMgr, type, Pm4Op::Draw, initiator, draw.instanceCount, draw.count, 0,
+                    Pm4Address{indexData.gpuAddress}, indexData.count);
+        } else {
+            Pm4Emit(cmdMgr, type, Pm4Op::Draw, initiator, draw.instanceCount, draw.count);
+        }
+    };
+    const u32 initiator = DrawInitiator(draw);
+    const bool visibility = pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    if (state->vertexFetch.SetIndexOffset(draw.first)) {
+        if (visibility) state->vertexFetch.WriteVfdIndexInstanceOffsets(Visibility);
+        state->vertexFetch.WriteVfdIndexInstanceOffsets(Render);
+    }
+    if (visibility) write(Visibility, initiator);
+    FlushStateGroups(Render);
+    write(Render, initiator | PelkDrawInitiator::kUseVisibility(visibility));
+}
+
+void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
+    const auto arguments =
+        PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DrawIndirect), offset, 0);
+    if (!arguments.memory) return;
+    // The command processor reads the arguments ahead of the shaders that may still be writing them.
+    const bool awaitsShaders =
+        (pendingWorkFlags & UlxPendingWork::kShaderWrites) && arguments.memory->IsWrittenCurrentContext(this);
+    auto write = [&](UlxCmdBufType type, u32 initiator) {
+        if (awaitsShaders) {
+            HwInsertCacheFlush(type);
+            InsertWaitForIdle(type);
+        }
+        if (draw.indexed) {
+            Pm4Emit(cmdMgr, type, Pm4Op::DrawIndexedIndirect, initiator, Pm4Address{indexData.gpuAddress},
+                    indexData.count, Pm4Address{arguments.gpuAddress});
+        } else {
+            Pm4Emit(cmdMgr, type, Pm4Op::DrawIndirect, initiator, Pm4Address{arguments.gpuAddress});
+        }
+    };
+    cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
+    if (draw.indexed) cmdMgr->GfxMemReferenced(indexData.memory, UlxAccessType::Read);
+
+    const u32 initiator = DrawInitiator(draw);
+    const bool visibility = pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    if (visibility) write(Visibility, initiator);
+    // The GPU takes the offsets from the arguments.
+    ResetStateGroup(Render, PelkSetDrawStateGroupId::VertexOffsets);
+    state->vertexFetch.ForgetOffsets();
+    FlushStateGroups(Render);
+    write(Render, initiator | PelkDrawInitiator::kUseVisibility(visibility));
+    if (awaitsShaders) pendingWorkFlags &= ~UlxPendingWork::kShaderWrites;
+}
+
+void PelkContext::HwPostDraw() {
+    if (stateBuffer) stateBuffer->ClearDirty();
+    if (settings->debugColorCacheFlushAfterDraw) InsertSyncEvent(Render, Pm4Event::ColorCacheFlush);
+    if (settings->debugDepthCacheFlushAfterDraw) InsertSyncEvent(Render, Pm4Event::DepthCacheFlush);
+}
+
+void PelkContext::HwGeneratePreamble() {
+    // The draw's own groups are part of recorded commands by now.
+    if (stateBuffer) stateBuffer->ClearDirty();
+    state->constants.Upload(PelkWork::Draw, PelkConstants::kNamed);
+    state->WriteCurrentStates(RenderPreamble);
+    if (pendingWorkFlags & UlxPendingWork::kVizStreamActive) state->WriteCurrentStates(VisibilityPreamble);
+}
+
+void PelkContext::HwReorderingMayOccur() {
+    state->vertexFetch.ForgetOffsets();
+}
+
+void PelkContext::HwPostRender() {
+    if (api.transformFeedback && api.transformFeedback->IsWriting())
+        api.transformFeedback->needsFlush = false;
+}
+
+void PelkContext::HwResetPerFlushData() {
+    // A draw that the flush has interrupted gets its state from the preamble.
+    if (stateBuffer) stateBuffer->ClearDirty();
+    state->constants.ForgetUploads();
+}
+
+// ---- Dispatches
+
+UlxCmdBufType PelkContext::DispatchStream() const {
+    return pendingWorkFlags & UlxPendingWork::kAsyncCompute ? AsyncCompute : Render;
+}
+
+// A context that comes back at the checkpoint finds the state of the draws before it.
+void PelkContext::GenerateGfxPreambleForCsCheckpoint() {
+    if (!preemption->HasCheckpoints()) return;
+    if (settings->csPreemptionLevel == kNoCheckpoints) {
+        preemption->WritePreemptEnableLocal(Render, false);
+        return;
+    }
+    WriteStaticState(ComputeCheckpoint);
+    tiling->InsertRbCcuCntl(ComputeCheckpoint, renderModes.standard != UlxRenderMode::Direct,
+                            PelkTiling::CcuWrite::Always);
+    state->WriteCurrentStates(ComputeCheckpoint);
+}
+
+void PelkContext::HwValidateComputeState() {
+    const UlxCmdBufType type = DispatchStream();
+    if (FollowsDraw(pendingWorkFlags)) {
+        GenerateGfxPreambleForCsCheckpoint();
+    } else if (!(pendingWorkFlags & UlxPendingWork::kComputePreamble) && preemption->HasCheckpoints() &&
+               settings->csPreemptionLevel == kCheckpointEachDispatch) {
+        preemption->InsertComputeCheckpoint(type, true);
+    }
+    state->compute.ValidateComputeState(type);
+}
+
+void PelkContext::HwPreDispatch() {
+    const UlxCmdBufType type = DispatchStream();
+    if (state->compute.TakeTextureChange()) {
+        const RenderedTextures rendered =
+            FindRenderedTextures(this, *api.pipeline->Program(UlxShaderStage::Compute));
+        if (rendered.color) InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
+        if (rendered.depth) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
+        if (rendered.color || rendered.depth) InsertWaitForIdle(type);
+    }
+    if (FollowsDraw(pendingWorkFlags) && preemption->HasCheckpoints() &&
+        settings->csPreemptionLevel != kNoCheckpoints) {
+        preemption->GenerateCsCheckpointPreamble();
+        preemption->InsertComputeCheckpoint(type, true);
+    }
+}
+
+void PelkContext::HwDispatch(u32 x, u32 y, u32 z) {
+    const u32* size = static_cast<PelkPipeline*>(api.pipeline)->ComputeShader()->Metadata().Stage().localSize;
+    Pm4EmitAll(cmdMgr, DispatchStream(), [&](Pm4Writer& out) {
+        out.Regs(PelkReg::CsGlobalSize, x * size[0], 0, y * size[1], 0, z * size[2], 0);
+        out.Packet(Pm4Op::Dispatch, 0, x, y, z);
+    });
+}
+
+void PelkContext::HwDispatchIndirect(u64 offset) {
+    const auto arguments =
+        PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DispatchIndirect), offset, 0);
+    if (!arguments.memory) return;
+    const u32 localSize = static_cast<PelkPipeline*>(api.pipeline)->ComputeShader()->localSize;
+    Pm4EmitAll(cmdMgr, DispatchStream(), [&](Pm4Writer& out) {
+        WriteSyncEvent(out, Pm4Event::CacheFlush);
+        out.Packet(Pm4Op::WaitForIdle);
+        out.Packet(Pm4Op::DispatchIndirect, 0, Pm4Address{arguments.gpuAddress},
+                   localSize & ~PelkCsLocalSize::kDimensions.Mask());
+    });
+    cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
+}
+
+void PelkContext::HwPostDispatch(bool followsDraw) {
+    // The checkpoint in front of the next dispatch restores nothing.
+    if (!followsDraw && preemption->HasCheckpoints() &&
+        settings->csPreemptionLevel == kCheckpointEachDispatch) {
+        api.computeDirtyBits = UlxComputeDirty::kAll;
+    }
+}
+
+void PelkContext::HwGenerateComputePreamble() {
+    Pm4EmitAll(cmdMgr, ComputePreamble, [&](Pm4Writer& out) { globalCounters->WriteBlockAddresses(out); });
+    state->compute.WriteCurrentCsStates(ComputePreamble);
+}

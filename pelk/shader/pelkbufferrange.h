@@ -1,0 +1,27 @@
+#pragma once
+
+#include <algorithm>
+
+#include "ulx/context/ulxapistate.h"
+#include "ulx/memory/ulxgfxmem.h"
+#include "ulx/object/ulxbufferobject.h"
+
+// The bytes that shaders reach through an indexed buffer binding. The buffer may have become smaller since it
+// was bound; all is 0 when nothing of the range is left.
+struct PelkBufferRange {
+    UlxGfxMem* memory = nullptr;
+    u64 gpuAddress = 0;
+    u32 size = 0;
+
+    // Gives the buffer memory if it has none, which may flush. Size 0 stands for the rest of the buffer.
+    static PelkBufferRange Of(UlxContext* context, UlxBufferObject* buffer, u64 offset, u64 size) {
+        if (!buffer || offset >= buffer->store.size) return {};
+        UlxGfxMem* memory = buffer->Memory(context);
+        if (!memory) return {};
+        const u64 rest = buffer->store.size - offset;
+        return {memory, buffer->GpuAddr(context) + offset, u32(size ? std::min(size, rest) : rest)};
+    }
+    static PelkBufferRange Of(UlxContext* context, const UlxIndexedBufferBinding& binding) {
+        return Of(context, binding.buffer, binding.offset, binding.size);
+    }
+};

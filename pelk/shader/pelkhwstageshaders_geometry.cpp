@@ -1,0 +1,220 @@
+#include "pelk/context/pelkcontext.h"
+#include "pelk/shader/pelkhwstageshaders.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/util/ulxrounding.h"
+
+// The stages in front of the rasterizer: vertex, tessellation and geometry shaders.
+
+namespace {
+
+constexpr u32 kAllComponents = 15;
+constexpr u32 kWaveFibers = 32;
+constexpr u32 kLocalMemoryWords = 16384;
+constexpr u32 kLocalMemoryUnitWords = 256;
+
+u32 LocalMemoryUnits(u64 words) {
+    return UlxDivideRoundUp(u32(std::min<u64>(words, kLocalMemoryWords)), kLocalMemoryUnitWords);
+}
+
+u32 LocationIf(bool written, u32 location) {
+    return written ? location : kVoskNoLocation;
+}
+
+bool TessConfigBit0(const UlxSettings& settings) {
+    return settings.stageConfigBit0A || settings.stageConfigBit0B;
+}
+
+}  // namespace
+
+// ---- Vertex
+
+UlxStatus PelkHwVertexShader::Init(const PelkHwShaderCreateData& data) {
+    ULX_TRY(CommonInit(data));
+    const UlxSettings& settings = *data.context->settings;
+    const VOSK_VERTEX_DATA& vertex = metadata.Stage();
+    config |= PelkStageConfig::kBit0(TessConfigBit0(settings) || settings.vsConfigBit0);
+    systemOutputs.SetClipCull(vertex.clip, vertex.clip.cullMask);
+    systemOutputs.SetLocations(
+        LocationIf(vertex.outputFlags & kVoskWritesPosition, vertex.positionLocation),
+        LocationIf(vertex.outputFlags & kVoskWritesPointSize, vertex.pointSizeLocation));
+    outputs = LinkOutputs(data.fragment);
+    return outputs.Fits() ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
+PelkOutputLinkage PelkHwVertexShader::LinkOutputs(const PelkFsHwMetadata* fragment) const {
+    const VOSK_VERTEX_DATA& vertex = metadata.Stage();
+    PelkOutputLinkage linkage;
+    linkage.AddVaryings(metadata.Outputs());
+    linkage.AddClipCull(vertex.clip);
+    linkage.Add({vertex.positionReg, kAllComponents, vertex.positionLocation});
+    if (vertex.outputFlags & kVoskWritesPointSize) {
+        linkage.Add({vertex.pointSizeReg, 1, vertex.pointSizeLocation});
+    }
+    if (!metadata.IsBinningVariant()) linkage.AddPointCoord(fragment, vertex.positionReg);
+    return linkage;
+}
+
+void PelkHwVertexShader::WriteRegs(Pm4Writer& out, const PelkStageSetup& setup) const {
+    const PelkOutputLinkage& linkage = setup.outputs ? *setup.outputs : outputs;
+    out.Regs(PelkReg::VsClipCullEnable, systemOutputs.clipCullEnable);
+    out.Regs(PelkReg::VsClipCullLocations, systemOutputs.clipCullLocations);
+    out.Regs(PelkReg::VsClipCullMasks, systemOutputs.clipCullMasks);
+    out.Regs(PelkReg::VsSystemOutputs, systemOutputs.systemLocations);
+    out.Regs(PelkReg::VsConfig, setup.config);
+    out.Regs(PelkReg::VsOutputCount, PelkOutputCount::kEntries(linkage.Count()));
+    linkage.Write(out, PelkReg::VsOutputRegisters, PelkReg::VsOutputLocations);
+    WriteCodeAddress(out, setup);
+    out.Regs(PelkReg::VsPointSizeControl, systemOutputs.primitiveOutputs);
+}
+
+// ---- Tessellation control
+
+UlxStatus PelkHwTessControlShader::Init(const PelkHwShaderCreateData& data) {
+    ULX_TRY(CommonInit(data));
+    config |= PelkStageConfig::kBit0(TessConfigBit0(*data.context->settings));
+    return UlxStatus::Ok;
+}
+
+u32 PelkHwTessControlShader::LocalMemoryFootprint(const UlxSettings& settings, u32 wordsPerPatch,
+                                                  u32 patchVertices) const {
+    if (settings.tcsLocalMemoryFixed) return LocalMemoryUnits(kLocalMemoryWords);
+    const u32 fibers = std::max(metadata.Stage().outputVertexCount, patchVertices);
+    return LocalMemoryUnits(u64(fibers ? kWaveFibers / fibers : 1) * wordsPerPatch);
+}
+
+void PelkHwTessControlShader::WriteRegs(Pm4Writer& out, const PelkStageSetup& setup) const {
+    WriteCodeAddress(out, setup);
+}
+
+// ---- Tessellation evaluation
+
+UlxStatus PelkHwTessEvalShader::Init(const PelkHwShaderCreateData& data) {
+    ULX_TRY(CommonInit(data, u32(data.metadata->HwShaderLenInBytes() - metadata.HwShaderLenInBytes())));
+    const VOSK_TESS_EVALUATION_DATA& tes = metadata.Stage();
+    config |= PelkStageConfig::kBit0(TessConfigBit0(*data.context->settings));
+    systemOutputs.SetClipCull(tes.clip, tes.clip.clipMask | tes.clip.cullMask);
+    systemOutputs.SetLocations(LocationIf(tes.outputFlags & kVoskWritesPosition, tes.positionLocation),
+                               LocationIf(tes.outputFlags & kVoskWritesPointSize, tes.pointSizeLocation));
+    const bool known = tes.outputPrimitive <= VoskTessOutput::Triangles;
+    tessControl =
+        PelkTessControl::kSpacing(tes.spacing) |
+        PelkTessControl::kPrimitive(known ? tes.outputPrimitive : VoskTessOutput::ClockwiseTriangles);
+    outputs = LinkOutputs(data.fragment);
+    return outputs.Fits() ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
+PelkOutputLinkage PelkHwTessEvalShader::LinkOutputs(const PelkFsHwMetadata* fragment) const {
+    const VOSK_TESS_EVALUATION_DATA& tes = metadata.Stage();
+    PelkOutputLinkage linkage;
+    linkage.AddVaryings(metadata.Outputs());
+    linkage.AddClipCull(tes.clip);
+    if (tes.outputFlags & kVoskWritesPosition) {
+        linkage.Add({tes.positionReg, kAllComponents, tes.positionLocation});
+    }
+    if (tes.outputFlags & kVoskWritesPointSize) linkage.Add({tes.pointSizeReg, 1, tes.pointSizeLocation});
+    linkage.AddPointCoord(fragment, tes.positionReg);
+    linkage.FillIfEmpty(tes.patchIdReg);
+    return linkage;
+}
+
+u32 PelkHwTessEvalShader::GetFactorTotalSize() const {
+    const VoskTessDomain domain = metadata.Stage().domain;
+    return domain == VoskTessDomain::Quads ? 28 : domain == VoskTessDomain::Isolines ? 12 : 20;
+}
+
+u32 PelkHwTessEvalShader::GetFactorOuterSize() const {
+    const VoskTessDomain domain = metadata.Stage().domain;
+    return domain == VoskTessDomain::Quads ? 16 : domain == VoskTessDomain::Isolines ? 4 : 12;
+}
+
+void PelkHwTessEvalShader::WriteRegs(Pm4Writer& out, const PelkStageSetup& setup) const {
+    const PelkOutputLinkage& linkage = setup.outputs ? *setup.outputs : outputs;
+    out.Regs(PelkReg::TesConfig, setup.config);
+    out.Regs(PelkReg::TesOutputCount, PelkOutputCount::kEntries(linkage.Count()));
+    linkage.Write(out, PelkReg::TesOutputRegisters, PelkReg::TesOutputLocations);
+    WriteCodeAddress(out, setup);
+    out.Regs(PelkReg::TesClipCullEnable, systemOutputs.clipCullEnable);
+    out.Regs(PelkReg::TesClipCullLocations, systemOutputs.clipCullLocations);
+    out.Regs(PelkReg::TesSystemOutputs, systemOutputs.systemLocations);
+    out.Regs(PelkReg::TesClipCullMasks, systemOutputs.clipCullMasks);
+    out.Regs(PelkReg::TesPointSizeControl, systemOutputs.primitiveOutputs);
+}
+
+// ---- Geometry
+
+UlxStatus PelkHwGeometryShader::Init(const PelkHwShaderCreateData& data) {
+    ULX_TRY(CommonInit(data));
+    const VOSK_GEOMETRY_DATA& geometry = metadata.Stage();
+    geometryControl = PelkGsPrimitiveControl::kLastVertex(geometry.maxOutputVertices - 1) |
+                      PelkGsPrimitiveControl::kLastInvocation(geometry.invocationCount - 1) |
+                      PelkGsPrimitiveControl::kPrimitive(geometry.outputPrimitive) |
+                      PelkGsPrimitiveControl::kBit25(data.context->settings->gsPrimCtlBit25);
+    vertexControl = PelkGsVertexControl::kLastVertex(geometry.maxOutputVertices - 1) |
+                    PelkGsVertexControl::kBits11To18.Mask();
+    systemOutputs.SetClipCull(geometry.clip, geometry.clip.clipMask | geometry.clip.cullMask);
+    systemOutputs.SetLocations(
+        LocationIf(metadata.OutputsPosition(), geometry.positionLocation),
+        LocationIf(geometry.outputFlags & kVoskWritesPointSize, geometry.pointSizeLocation));
+
+    const VOSK_GEOMETRY_SYSTEM_OUTPUTS system = metadata.SystemOutputs();
+    const bool layer = system.flags & kVoskGeometryWritesLayer;
+    const bool viewport = system.flags & kVoskGeometryWritesViewport;
+    layerControl = PelkLayerViewport::kLayer(layer) | PelkLayerViewport::kViewport(viewport);
+    layerRegs = PelkLayerViewportRegisters::kLayer(LocationIf(layer, system.layerReg)) |
+                PelkLayerViewportRegisters::kViewport(LocationIf(viewport, system.viewportReg));
+    miscFlagsReg = LocationIf(system.flags & kVoskGeometryWritesMiscFlags, system.miscFlagsReg);
+
+    outputs = LinkOutputs(data.fragment);
+    return outputs.Fits() ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
+PelkOutputLinkage PelkHwGeometryShader::LinkOutputs(const PelkFsHwMetadata* fragment) const {
+    const VOSK_GEOMETRY_DATA& geometry = metadata.Stage();
+    PelkOutputLinkage linkage;
+    for (const VOSK_IO_SYMBOL& output : metadata.Outputs()) {
+        linkage.Add({output.reg, output.componentMask, 4 * output.location});
+    }
+    linkage.AddClipCull(geometry.clip);
+    if (metadata.OutputsPosition()) {
+        linkage.Add({geometry.positionReg, kAllComponents, geometry.positionLocation});
+    }
+    if (geometry.outputFlags & kVoskWritesPointSize) {
+        linkage.Add({geometry.pointSizeReg, 1, geometry.pointSizeLocation});
+    }
+    linkage.AddPointCoord(fragment, geometry.position ? geometry.position->pointCoordReg : 0);
+    linkage.FillIfEmpty(0);
+    return linkage;
+}
+
+u32 PelkHwGeometryShader::InputPrimTypeVertCount(VoskGeometryInput primitive) {
+    constexpr u32 kVertices[] = {1, 2, 3, 4, 6};
+    constexpr u32 kLargestPatch = 32;
+    if (u32(primitive) < std::size(kVertices)) return kVertices[u32(primitive)];
+    // Patches follow, from one vertex up.
+    const u32 patchVertices = u32(primitive) - u32(VoskGeometryInput::TrianglesAdjacency);
+    return patchVertices <= kLargestPatch ? patchVertices : 1;
+}
+
+u32 PelkHwGeometryShader::LocalMemoryFootprint(const UlxSettings& settings, u32 wordsPerPrimitive) const {
+    if (settings.geometryLocalMemoryFixed) return LocalMemoryUnits(kLocalMemoryWords);
+    const VOSK_GEOMETRY_DATA& geometry = metadata.Stage();
+    const u32 fibers = std::max(InputPrimTypeVertCount(geometry.inputPrimitive), geometry.maxOutputVertices);
+    return LocalMemoryUnits(u64(std::max(kWaveFibers / fibers, 1u)) * wordsPerPrimitive);
+}
+
+void PelkHwGeometryShader::WriteRegs(Pm4Writer& out, const PelkStageSetup& setup) const {
+    const PelkOutputLinkage& linkage = setup.outputs ? *setup.outputs : outputs;
+    out.Regs(PelkReg::RasterLayerViewport, layerControl);
+    out.Regs(PelkReg::PrimitiveLayerViewport, layerControl);
+    out.Regs(PelkReg::LayerViewportRegisters, layerRegs);
+    out.Regs(PelkReg::GsClipCullEnable, systemOutputs.clipCullEnable);
+    out.Regs(PelkReg::GsClipCullLocations, systemOutputs.clipCullLocations);
+    out.Regs(PelkReg::GsClipCullMasks, systemOutputs.clipCullMasks);
+    out.Regs(PelkReg::GsPointSizeControl, systemOutputs.primitiveOutputs);
+    out.Regs(PelkReg::GsSystemOutputs, systemOutputs.systemLocations);
+    out.Regs(PelkReg::GsVertexControl, vertexControl);
+    out.Regs(PelkReg::GsOutputCount,
+             PelkOutputCount::kEntries(linkage.Count()) | PelkOutputCount::kGsMiscFlagsReg(miscFlagsReg));
+    linkage.Write(out, PelkReg::GsOutputRegisters, PelkReg::GsOutputLocations);
+    WriteCodeAddress(out, setup);
+}

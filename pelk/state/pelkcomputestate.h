@@ -1,0 +1,28 @@
+#pragma once
+
+#include <utility>
+
+#include "pelk/state/pelkstatetopic.h"
+
+// The state of dispatches. It is written inline, with the help of the topics that it shares with draws.
+class PelkComputeState : public PelkStateTopic {
+public:
+    using PelkStateTopic::PelkStateTopic;
+
+    // Takes UlxApiState::computeDirtyBits and writes what has changed into `type`.
+    void ValidateComputeState(UlxCmdBufType type);
+    // Whether the last validation has found other textures; true once.
+    bool TakeTextureChange() { return std::exchange(texturesChanged, false); }
+    // Writes all of it.
+    void WriteCurrentCsStates(UlxCmdBufType type);
+    // What tells the GPU that dispatches follow, and not draws.
+    void WriteShaderControlRegs(UlxCmdBufType type);
+
+private:
+    UlxStatus ValidateComputeShader();
+    void WriteComputeShader(UlxCmdBufType type);
+    void WriteTextures(UlxCmdBufType type);
+
+    u32 retryBits = 0;  // UlxComputeDirty: what a failed validation has left undone
+    bool texturesChanged = false;
+};

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "pelk/state/pelkstatetopic.h"
+
+// The depth and stencil tests, and whether they run before or after the fragment shader.
+class PelkDepthStencilState : public PelkStateTopic {
+public:
+    using PelkStateTopic::PelkStateTopic;
+
+    // After PelkMsaaState.
+    void ValidateDepthStencilState();
+    void WriteDepthStencilStateRegs(Pm4Writer& out, PelkPass pass) const;
+    // For the render pass, with the place of those registers.
+    void AddPatchPoint(u32* words) const;
+
+    bool TestsDepth() const { return PelkDepthControl::kTest.Get(depthControl); }
+    bool WritesDepth() const { return PelkDepthControl::kWrite.Get(depthControl); }
+    PelkCompare DepthFunction() const { return PelkCompare(PelkDepthControl::kFunction.Get(depthControl)); }
+    bool TestsStencil() const { return PelkStencilControl::kEnable.Get(stencilControl); }
+    bool IsTwoSided() const { return PelkStencilControl::kTwoSided.Get(stencilControl); }
+    bool WritesStencil() const { return writesStencil; }
+    PelkZMode ZMode() const { return zMode; }
+
+private:
+    void ValidateDepth();
+    void ValidateStencil();
+    PelkZMode ChooseZMode() const;
+    bool ShaderDecidesCoverage(const PelkFsHwMetadata& shader) const;
+
+    PelkZMode zMode = PelkZMode::Early;
+    u32 depthControl = 0;
+    u32 stencilControl = 0;
+    u32 stencilMasks[2] = {};
+    bool writesStencil = false;
+};

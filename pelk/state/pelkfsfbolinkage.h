@@ -1,0 +1,40 @@
+#pragma once
+
+#include "pelk/state/pelkstatetopic.h"
+
+// What ties the fragment shader to the framebuffer: which register feeds which target in which format,
+// whether depth and sample mask come from the shader, which attachments are compressed, and the pre-rotation.
+class PelkFsFboLinkage : public PelkStateTopic {
+public:
+    using PelkStateTopic::PelkStateTopic;
+
+    // After the render targets and the depth and stencil state.
+    void ValidateFsFboLinkage();
+    // It includes registers of PelkShaderState, PelkBlendState and PelkFramebufferFetch.
+    void WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCount);
+    u32 VaryingControl(PelkPass pass) const;
+
+    u32 TargetCount() const { return PelkFsOutputControl::kTargetCount.Get(fsOutputControl); }
+    bool WritesColor() const {
+        return writtenTargets != 0 && !PelkRenderControl::kDepthOnly.Get(renderControl);
+    }
+
+private:
+    void LinkShader(const PelkHwFragmentShader* shader);
+    void LinkTargets(const PelkHwFragmentShader* shader);
+    u32 ColorFenkEnables() const;
+    u32 DepthFenkEnables() const;
+    bool IsColorPipeDisabled() const;
+    bool IsOcclusionOnly() const;
+
+    u32 rotation = 0;  // quarter turns
+    u32 writtenTargets = 0;
+    u32 renderControl = 0;
+    u32 gsPrimitiveControl = 0;
+    u32 renderOutputCount = 0;
+    u32 fsOutputControl = 0;
+    u32 outputRegisters[kUlxColorAttachments] = {};
+    u32 outputFormats[kUlxColorAttachments] = {};
+    u32 replacements[PelkHwFragmentShader::kInterpWords] = {};
+    u32 replacementCount = 0;
+};

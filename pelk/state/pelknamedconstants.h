@@ -1,0 +1,25 @@
+#pragma once
+
+#include "pelk/state/pelkstatetopic.h"
+
+// The values that shaders need and only the driver knows: how the framebuffer is oriented, addresses and
+// sizes of buffers, colour conversions. The compiler gives each one that a shader uses a place in a constant
+// buffer.
+class PelkNamedConstants : public PelkStateTopic {
+public:
+    using PelkStateTopic::PelkStateTopic;
+
+    // Fills a copy of the program's named-constant buffer, and notes the words that the flush may rewrite.
+    void Fill(const UlxProgram& program, u8* buffer, u64 gpuAddress);
+
+private:
+    class Place;
+    void UpdateNamedConstant(const UlxProgram& program, ToscNamedConstant id, const Place& place);
+    void UpdateOrientationConstant(ToscNamedConstant id, const Place& place);
+    void UpdateFetchConstant(ToscNamedConstant id, const Place& place);
+    void UpdateTessGsConstant(ToscNamedConstant id, const Place& place);
+    void UpdateYuvConstant(const UlxProgram& program, ToscNamedConstant id, const Place& place);
+    void UpdateAtomicCounterAddresses(bool wide, const Place& place);
+    void UpdateRuntimeArrayLengths(const UlxProgram& program, const Place& place);
+    void SetupFoveationNamedConstantPatchPoints(ToscNamedConstant id, const Place& place);
+};

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "pelk/state/pelkblendstate.h"
+#include "pelk/state/pelkcomputestate.h"
+#include "pelk/state/pelkconstantstate.h"
+#include "pelk/state/pelkdepthstencilstate.h"
+#include "pelk/state/pelkframebufferfetch.h"
+#include "pelk/state/pelkfsfbolinkage.h"
+#include "pelk/state/pelklrzstate.h"
+#include "pelk/state/pelkmsaastate.h"
+#include "pelk/state/pelknamedconstants.h"
+#include "pelk/state/pelkprivatememory.h"
+#include "pelk/state/pelkrasterstate.h"
+#include "pelk/state/pelkrendertargetstate.h"
+#include "pelk/state/pelkshaderstate.h"
+#include "pelk/state/pelkstoragestate.h"
+#include "pelk/state/pelkstreamoutstate.h"
+#include "pelk/state/pelktexturestate.h"
+#include "pelk/state/pelkvertexfetchstate.h"
+
+// The hardware state of a context: a shadow of each register that draws and dispatches write, by topic.
+//
+// Before a draw, ValidateState follows the dirty bits to the topics that have to be validated, and writes
+// those: to the render stream and, while there is a visibility pass, to its stream as well. The first draw of
+// a render bucket can rely on nothing that was written before, so the bucket gets a preamble with
+// WriteCurrentStates. What is missing there goes wrong only after a flush or a change of the framebuffer.
+class PelkState : public PelkStateTopic {
+public:
+    explicit PelkState(PelkContext& context) : PelkStateTopic(context, *this) {}
+
+    // Takes UlxApiState::gfxDirtyBits and PelkContext::hwDirtyBits.
+    void ValidateState(const UlxDrawDescriptor& draw);
+    void WriteCurrentStates(UlxCmdBufType type);
+    // A blit among the draws has left its own targets in the registers: writes those of the draw framebuffer
+    // to the render stream.
+    void RestoreTargetsAfterBlit();
+
+    PelkBlendState blend{context, *this};
+    PelkComputeState compute{context, *this};
+    PelkConstantState constants{context, *this};
+    PelkDepthStencilState depthStencil{context, *this};
+    PelkFramebufferFetch fetch{context, *this};
+    PelkFsFboLinkage linkage{context, *this};
+    PelkLrzState lrz{context, *this};
+    PelkMsaaState msaa{context, *this};
+    PelkNamedConstants namedConstants{context, *this};
+    PelkPrivateMemory privateMemory{context, *this};
+    PelkRasterState raster{context, *this};
+    PelkRenderTargetState targets{context, *this};
+    PelkShaderState shaders{context, *this};
+    PelkStorageState storage{context, *this};
+    PelkStreamOutState streamOut{context, *this};
+    PelkTextureState textures{context, *this};
+    PelkVertexFetchState vertexFetch{context, *this};
+
+private:
+    // What a validation has found so far.
+    struct Changes {
+        u32 dirty;  // UlxGfxDirty
+        bool fetch = false;
+        bool textures = false;
+        bool uavs = false;
+        bool namedConstants = false;
+        bool linkage = false;
+        bool depthStencil = false;
+        bool lrz = false;
+    };
+
+    // The steps of ValidateState, in their order.
+    bool IsPuntToDirectRender() const;
+    bool ValidateResources(const UlxDrawDescriptor& draw, Changes& changes);
+    void ValidateTextures(Changes& changes);
+    void UpdateShaders(const UlxDrawDescriptor& draw, Changes& changes);
+    void UpdateFixedFunctions(Changes& changes);
+    void UpdateTargets(Changes& changes);
+    void UpdateStreamOut(u32 dirty);
+
+    // Calls write(type) for the render stream, and for the visibility stream while that is active.
+    template <class Write>
+    void InBothPasses(const Write& write);
+    // The two topics share a draw-state group, which is written whole.
+    void WriteDepthStencilTexState(UlxCmdBufType type, bool withDepthStencil, bool withTextures);
+
+    u32 retryBits = 0;  // UlxGfxDirty: what a failed validation has left undone
+    u32 firstVertex = 0;
+};
