@@ -15,21 +15,40 @@ static bool HasWholeByteChannels(const UlxPixelFormatInfo& info) {
     });
 }
 
-static bool HasWholeCells(const UlxRect& rect) {
+bool PelkRectAligned(const UlxRect& rect) {
     return rect.left % kCellWidth == 0 && rect.right % kCellWidth == 0 && rect.top % kCellHeight == 0 &&
            rect.bottom % kCellHeight == 0;
 }
 
-static bool HasWholeCells(const PelkBltColorClear& clear, UlxRect rect) {
-    const BltSurface& surface = *clear.surface;
-    if (!clear.toTileMemory && surface.origin == BltSurfaceOrigin::BottomUp) {
-        rect.top = i32(surface.height) - rect.top;
-        rect.bottom = i32(surface.height) - rect.bottom;
-    }
-    BltExpandFullSurfaceRectToIncludePadding(&rect, surface);
+bool PelkPlanesAligned(const UlxRect& rect, _ZEBPIXELFORMAT format) {
     UlxRect chroma = rect;  // the same again for formats with one plane
-    BltGetPlanarRect(&chroma, surface.format, 1);
-    return HasWholeCells(rect) && HasWholeCells(chroma);
+    BltGetPlanarRect(&chroma, format, 1);
+    return PelkRectAligned(rect) && PelkRectAligned(chroma);
+}
+
+bool PelkResolveRect(const BltSurface& surface, const UlxRect& rect, const UlxRect* clip, PelkBlockSize block,
+                     UlxRect* result) {
+    *result = PelkMemoryRect(surface, rect);
+    if (!PelkHasArea(*result)) return false;
+    if (clip && !UlxIntersectRects(UlxRect(*result), PelkMemoryClip(surface, *clip), result)) return false;
+    *result = block.BlocksOf(*result);
+    return true;
+}
+
+// The rules that clears of colour and of depth share. `covered` is what a whole-surface clear has to cover.
+template <class Clear>
+static bool FitsResolveEngine(const Clear& clear, const BltSurface& covered, const BltSurface& surface,
+                              bool chipClearsWholeSurfaces) {
+    if (clear.isWholeSurface) {
+        if (!chipClearsWholeSurfaces) return false;
+        const bool mayMiss = clear.mayLeaveEdges || clear.rects.empty();
+        if (!mayMiss && !BltRectCoversEntireSurface(clear.rects[0], covered)) return false;
+    }
+    return std::ranges::all_of(clear.rects, [&](UlxRect rect) {
+        if (!clear.toTileMemory) rect = PelkMemoryRect(surface, rect);
+        BltExpandFullSurfaceRectToIncludePadding(&rect, surface);
+        return PelkPlanesAligned(rect, surface.format);
+    });
 }
 
 bool PelkCanUseResolveColorClear(const PelkBltColorClear& clear, bool chipClearsWholeSurfaces) {
@@ -40,10 +59,21 @@ bool PelkCanUseResolveColorClear(const PelkBltColorClear& clear, bool chipClears
         if (!HasWholeByteChannels(UlxPixelInfo(surface.format))) return false;
         if (surface.fenkCompressed && !clear.toTileMemory) return false;
     }
-    if (clear.isWholeSurface) {
-        if (!chipClearsWholeSurfaces) return false;
-        const bool mayMiss = clear.mayLeaveEdges || clear.rects.empty();
-        if (!mayMiss && !BltRectCoversEntireSurface(clear.rects[0], surface)) return false;
+    return FitsResolveEngine(clear, surface, surface, chipClearsWholeSurfaces);
+}
+
+bool PelkCanUseResolveDepthClear(const PelkBltDepthClear& clear, bool chipClearsWholeSurfaces) {
+    const BltSurface& depth = *clear.depthSurface;
+    if (clear.clearStencil && (!clear.allStencilBits || (clear.clearDepth && clear.stencilSurface)))
+        return false;
+    if (!clear.toTileMemory) {
+        // A compressed tile is cleared as a whole.
+        const UlxPixelFormatInfo& info = UlxPixelInfo(depth.format);
+        const bool hasBoth = info.HasDepth() && info.HasStencil();
+        if (hasBoth && depth.fenkCompressed && !(clear.clearDepth && clear.clearStencil)) return false;
+        if (clear.stencilSurface && clear.stencilSurface->fenkCompressed && !clear.allStencilBits)
+            return false;
     }
-    return std::ranges::all_of(clear.rects, [&](const UlxRect& rect) { return HasWholeCells(clear, rect); });
+    return FitsResolveEngine(clear, depth, clear.stencilSurface ? *clear.stencilSurface : depth,
+                             chipClearsWholeSurfaces);
 }

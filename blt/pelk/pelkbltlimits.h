@@ -3,8 +3,7 @@
 #include <span>
 
 #include "blt/bltblend.h"
-#include "blt/bltsurface.h"
-#include "ulx/util/ulxrect.h"
+#include "blt/pelk/pelkbltrects.h"
 
 // What the blit engines of the GPU can take. (The numbers of the pixel formats in the hardware are columns of
 // the format table: PelkZebFormatToRbColorFormat and PelkZebFormatToTpFormat.)
@@ -19,6 +18,15 @@ constexpr u32 kPelkBltSurfaceWidthAlignment = 64;
 constexpr u32 PelkBltMaxRects(u32 words, u32 wordsPerRect) {
     return wordsPerRect ? words / (2 * wordsPerRect) : 0;
 }
+
+// Whether a rectangle consists of the cells that the resolve engine writes as a whole; and whether its chroma
+// does, too.
+bool PelkRectAligned(const UlxRect& rect);
+bool PelkPlanesAligned(const UlxRect& rect, _ZEBPIXELFORMAT format);
+
+// What the resolve engine makes of a rectangle: blocks, in rows of the memory. False when nothing is left.
+bool PelkResolveRect(const BltSurface& surface, const UlxRect& rect, const UlxRect* clip, PelkBlockSize block,
+                     UlxRect* result);
 
 struct PelkBltColorClear {
     const BltSurface* surface;
@@ -35,3 +43,19 @@ struct PelkBltColorClear {
 // Whether the resolve engine can do a colour clear: it writes whole cells of 16 x 4 pixels and whole
 // channels. Some chips can't do those of a whole surface.
 bool PelkCanUseResolveColorClear(const PelkBltColorClear& clear, bool chipClearsWholeSurfaces);
+
+struct PelkBltDepthClear {
+    const BltSurface* depthSurface;
+    const BltSurface* stencilSurface;  // null unless it is separate
+    std::span<const UlxRect> rects;
+    bool clearDepth = false;
+    bool clearStencil = false;
+    bool allStencilBits = true;
+    bool toTileMemory = false;
+
+    bool isWholeSurface = false;
+    bool mayLeaveEdges = false;
+};
+
+// The same for depth and stencil. One event clears one buffer.
+bool PelkCanUseResolveDepthClear(const PelkBltDepthClear& clear, bool chipClearsWholeSurfaces);

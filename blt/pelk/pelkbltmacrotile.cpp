@@ -11,14 +11,14 @@ using Order = PelkMacroTileLayout::Order;
 
 // The bits of a position. One bit of an element's index is the exclusive-or of a set of them.
 constexpr u32 kFirstY = 8;
-enum : u32 { X0 = 1, X1 = 2, X2 = 4, X3 = 8, X4 = 16, X5 = 32, X6 = 64 };
-enum : u32 { Y0 = 1 << kFirstY, Y1 = Y0 << 1, Y2 = Y0 << 2, Y3 = Y0 << 3, Y4 = Y0 << 4 };
+constexpr u32 X0 = 1, X1 = 2, X2 = 4, X3 = 8, X4 = 16, X5 = 32, X6 = 64;
+constexpr u32 Y0 = 1 << kFirstY, Y1 = Y0 << 1, Y2 = Y0 << 2, Y3 = Y0 << 3, Y4 = Y0 << 4;
 
 // Every order starts with a cell of 4 x 4 elements; `upperBits` are the bits of the index above those.
 constexpr Order MakeOrder(std::initializer_list<u32> upperBits) {
     const auto indexOf = [&](u32 position) {
         u32 index = 0, bit = 0;
-        for (u32 terms : {u32(X0), u32(Y0), u32(X1), u32(Y1)}) index |= u32(bool(position & terms)) << bit++;
+        for (u32 terms : {X0, Y0, X1, Y1}) index |= u32(bool(position & terms)) << bit++;
         for (u32 terms : upperBits) index |= u32(std::popcount(position & terms) & 1) << bit++;
         return u16(index);
     };
