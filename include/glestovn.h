@@ -19,6 +19,15 @@
 #define GL_ALPHA_TEST_FUNC_TOVN 0x0BC1
 #define GL_ALPHA_TEST_REF_TOVN 0x0BC2
 
+// glLogicOpAMD. The operations run from GL_CLEAR_AMD to GL_SET_AMD, as in OpenGL ES 1.
+#define GL_LOGIC_OP_MODE_AMD 0x0BF0
+#define GL_COLOR_LOGIC_OP_AMD 0x0BF2
+#define GL_CLEAR_AMD 0x1500
+#define GL_SET_AMD 0x150F
+
+// A target of glHint that has no effect.
+#define GL_TEXTURE_COMPRESSION_HINT_TOVN 0x84EF
+
 // glClipPlanefTOVN.
 #define GL_CLIP_PLANE0_TOVN 0x3000
 #define GL_CLIP_PLANE1_TOVN 0x3001

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 #include "ulx/context/ulxrefusal.h"
 
 // The checks of the validating layer, one for each GL_COMMAND row of glcommands.def. The layer calls a
@@ -12,6 +14,13 @@
 //     }
 //
 // The checks of <topic>.cpp stand in <topic>_validate.cpp.
+
+constexpr bool UlxIsOneOf(GLenum value, std::initializer_list<GLenum> accepted) {
+    for (GLenum each : accepted) {
+        if (each == value) return true;
+    }
+    return false;
+}
 
 #define ULX_CHECK_PARAMETERS(...) (UlxContext * context __VA_OPT__(, ) __VA_ARGS__)
 

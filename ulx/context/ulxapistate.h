@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "include/gles.h"
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/util/ulxbitfield.h"
@@ -147,6 +149,15 @@ struct UlxBlitControls {
 // what they changed; the validation before a draw or dispatch turns that into hardware state. An object
 // named here is held by one reference.
 struct UlxApiState {
+    // Stores a value of the graphics state. Returns whether that is a change, which sets the dirty bits.
+    template <class T>
+    bool Change(T& field, std::type_identity_t<T> value, u32 dirtyBits) {
+        if (field == value) return false;
+        field = value;
+        gfxDirtyBits |= dirtyBits;
+        return true;
+    }
+
     u32 gfxDirtyBits = UlxGfxDirty::kAll;
     u32 computeDirtyBits = UlxComputeDirty::kAll;
 
@@ -194,15 +205,14 @@ struct UlxApiState {
     u32 clipDistances = 0;  // a bit for each enabled one
     bool layerFromLastVertex = true;
     i32 patchVertices = 3;
-    float boundingBoxMin[4] = {-1, -1, -1, 1};
-    float boundingBoxMax[4] = {1, 1, 1, 1};
+    std::array<float, 8> boundingBox = {-1, -1, -1, 1, 1, 1, 1, 1};  // least x, y, z, w, then greatest
     bool scissorTest = false;
     UlxWindowBox scissor;
     UlxWindowBox viewport;
 
     GLenum generateMipmapHint = GL_DONT_CARE;
     GLenum derivativeHint = GL_DONT_CARE;
-    GLenum binningHint = 0;  // 0 until the application gives one
+    bool binningHintArmed = false;  // glHint may choose the render mode
 
     float clearColor[4] = {};
     float clearDepth = 1.0f;

@@ -121,6 +121,8 @@ public:
     // debug outputs (see also ULX_REFUSE_IF).
     void SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxKhrDebugType type, const char* format, ...)
         __attribute__((format(printf, 5, 6)));
+    // Tells the debug outputs of a call that has no effect, though it is no GL error.
+    void ReportIgnoredCall(const char* format, ...) __attribute__((format(printf, 2, 3)));
     // Statuses that aren't GL errors are only reported to the debug outputs.
     void SetError(UlxStatus status);
     static bool IsGlError(UlxStatus status);
@@ -171,6 +173,7 @@ public:
     UlxApiState api;
     std::atomic<UlxStatus> pendingError = UlxStatus::Ok;  // other threads report the loss of the context
     UlxKhrDebug khrDebug;
+    UlxList<char*> groupMarkers;  // of glPushGroupMarkerEXT, the oldest first
     UlxBinLog binLog;
 
     UlxShareGroup* shareGroup = nullptr;

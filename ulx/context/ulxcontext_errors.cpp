@@ -31,6 +31,19 @@ GLenum GlErrorOf(UlxStatus status) {
             return GL_NO_ERROR;
     }
 }
+
+void Report(UlxKhrDebug* khrDebug, u32 debugGroup, UlxKhrDebugType type, const char* format,
+            std::va_list arguments) {
+    if (UlxDebugOn(debugGroup)) {
+        std::va_list copy;
+        va_copy(copy, arguments);
+        char text[512];
+        UlxOsUtils::Vsnprintf(text, sizeof text, format, copy);
+        UlxDbgOutputMsg("%s", text);
+        va_end(copy);
+    }
+    UlxProcessKHRPrintV(khrDebug, UlxDebugGroupToKHRDebugSource(debugGroup), type, format, arguments);
+}
 }  // namespace
 
 bool UlxContext::IsGlError(UlxStatus status) {
@@ -55,17 +68,16 @@ void UlxContext::SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxKhrDeb
                                      const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    if (UlxDebugOn(debugGroup)) {
-        std::va_list copy;
-        va_copy(copy, arguments);
-        char text[512];
-        UlxOsUtils::Vsnprintf(text, sizeof text, format, copy);
-        UlxDbgOutputMsg("%s", text);
-        va_end(copy);
-    }
-    UlxProcessKHRPrintV(&khrDebug, UlxDebugGroupToKHRDebugSource(debugGroup), type, format, arguments);
+    Report(&khrDebug, debugGroup, type, format, arguments);
     va_end(arguments);
     SetError(status);
+}
+
+void UlxContext::ReportIgnoredCall(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    Report(&khrDebug, kUlxDebugApi, UlxKhrDebugType::Error, format, arguments);
+    va_end(arguments);
 }
 
 GLenum UlxContext::GetError() {

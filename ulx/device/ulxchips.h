@@ -21,3 +21,8 @@ const UlxChip* UlxFindChip(u32 chipId);
 
 // The chip that a value of the setting chipIdOverride stands for; 0 when the driver doesn't serve it.
 u32 UlxChipIdOfOverride(u32 value);
+
+// The always-on counter of the GPU ticks at 19.2 MHz.
+constexpr u64 UlxGpuTicksToNanoseconds(u64 ticks) {
+    return ticks * 625 / 12;
+}

@@ -50,10 +50,21 @@ struct UlxSettings {
 #define SETTING(kind, name, key, value, debug) UlxSetting##kind name = value;
 #include "ulx/device/ulxsettings.def"
 
+    u32 CombinedTextureImageUnits() const {
+        return maxVertexTextureImageUnits + maxTessControlTextureImageUnits +
+               maxTessEvaluationTextureImageUnits + maxGeometryTextureImageUnits + maxTextureImageUnits +
+               maxComputeTextureImageUnits;
+    }
+
     // What the extension settings above come to.
     UlxExtensionList<kUlxGlExtensions, kUlxGlExtensionsTextSize> glExtensions;
     UlxExtensionList<kUlxEglExtensions, kUlxEglExtensionsTextSize> eglExtensions;
 };
+
+// A limit that each shader stage has, such as maxVertexAtomicCounters, for all stages together.
+#define ULX_SUM_OF_STAGES(s, limit)                                                                     \
+    (s.maxVertex##limit + s.maxTessControl##limit + s.maxTessEvaluation##limit + s.maxGeometry##limit + \
+     s.maxFragment##limit + s.maxCompute##limit)
 
 // The hash by which the settings file finds a name; the tables hold one or the other.
 constexpr u32 UlxSettingNameHash(u32 hash) {

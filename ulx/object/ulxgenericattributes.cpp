@@ -24,11 +24,9 @@ UlxStatus UlxGenericAttributes::Create(UlxContext* context, UlxGenericAttributes
 
 UlxStatus UlxGenericAttributes::Init() {
     const UlxSettings& settings = *context->settings;
-    ULX_TRY(UlxResource::Create({.context = context,
-                                 .flags = UlxResourceFlag::kRenamable,
-                                 .memoryType = UlxMemType::GLVertexGenericAttrib},
+    ULX_TRY(UlxResource::Create({.context = context, .memoryType = UlxMemType::GLVertexGenericAttrib},
                                 &resource));
-    // Fresh memory takes all values at once.
+    // When it starts over, the buffer takes all values at once.
     u32 values = std::max(settings.genericAttribBufferSize / kValueSize, kUlxVertexAttribs);
     return resource->CreateSubResource({.context = context, .width = values, .format = &kUlxVertexFloats});
 }

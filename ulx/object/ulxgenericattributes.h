@@ -20,7 +20,7 @@ struct UlxVertexGenericAttribute {
 
 // The current values of a context's vertex attributes (glVertexAttrib4f and its relatives), and the buffer
 // from which the GPU fetches them. Changed values are appended there, so that earlier draws keep theirs; a
-// full buffer gets fresh memory.
+// full buffer starts over once the GPU is done with it.
 class UlxGenericAttributes {
 public:
     static UlxStatus Create(UlxContext* context, UlxGenericAttributes** attributes);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/util/ulxcopytext.h"
 #include "ulx/util/ulxmem.h"
 
 UlxGlObject::~UlxGlObject() {
@@ -27,21 +28,11 @@ UlxStatus UlxGlObject::SetLabelName(i32 length, const char* text) {
     UlxFree(label);
     label = nullptr;
     if (!text) return UlxStatus::Ok;
-    u32 size = length < 0 ? u32(std::strlen(text)) : u32(length);
-    label = static_cast<char*>(UlxCalloc(size + 1, kUlxMemZeroed, UlxMemType::GL));
-    if (!label) return UlxStatus::OutOfMemory;
-    std::memcpy(label, text, size);
-    return UlxStatus::Ok;
+    label = UlxStrNDup(text, length);
+    return label ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
 void UlxGlObject::GetLabelName(i32 bufSize, i32* length, char* buf) const {
-    i32 size = label ? i32(std::strlen(label)) : 0;
-    if (buf) {
-        size = std::clamp(size, 0, std::max(bufSize - 1, 0));
-        if (bufSize > 0) {
-            if (size) std::memcpy(buf, label, size);
-            buf[size] = 0;
-        }
-    }
-    if (length) *length = size;
+    if (buf) return UlxCopyText(label, bufSize, length, buf);
+    if (length) *length = label ? i32(std::strlen(label)) : 0;
 }

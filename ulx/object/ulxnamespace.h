@@ -73,6 +73,15 @@ public:
     // Writes the names that have an object, 0 excepted, and returns how many there are. Without a lock held
     // around both, there may be more at the second call than at the first.
     u32 EnumerateNames(u32* names, u32 max) const;
+    // Calls visit(object) for every object, that of name 0 included, under the lock.
+    template <class T, class Visit>
+    void ForEachObject(const Visit& visit) const {
+        UlxMutexLock lock(mutex);
+        for (const Entry* entry = entries; entry != entries + capacity; ++entry) {
+            if (entry->content > kReserved)
+                visit(static_cast<T*>(reinterpret_cast<UlxGlObject*>(entry->content)));
+        }
+    }
 
 private:
     friend class UlxGlObject;

@@ -49,13 +49,6 @@ void UlxVertexArrayObject::Destroy(UlxContext*) {
     delete this;
 }
 
-template <class T>
-void UlxVertexArrayObject::Change(T& field, T value, u32 dirtyBits) {
-    if (field == value) return;
-    field = value;
-    context->api.gfxDirtyBits |= dirtyBits;
-}
-
 void UlxVertexArrayObject::SetElement(UlxVertexAttribute& attribute, const UlxVertexElement& element) {
     if (attribute.element == element) return;
     attribute.element = element;
@@ -66,14 +59,14 @@ void UlxVertexArrayObject::SetElement(UlxVertexAttribute& attribute, const UlxVe
                                 .plain = true};
     UlxFormat format;
     context->device->formatUtils->GetUlxFormat(&desc, &format);
-    Change(attribute.format, format, UlxGfxDirty::kVertexAttribs);
+    context->api.Change(attribute.format, format, UlxGfxDirty::kVertexAttribs);
     attribute.elementSize = UlxElementSize(format.pixelFormat);
 }
 
 void UlxVertexArrayObject::SetVertexAttribFormat(u32 index, const UlxVertexElement& element,
                                                  u32 relativeOffset) {
     SetElement(attributes[index], element);
-    Change(attributes[index].relativeOffset, relativeOffset, UlxGfxDirty::kVertexAttribs);
+    context->api.Change(attributes[index].relativeOffset, relativeOffset, UlxGfxDirty::kVertexAttribs);
 }
 
 void UlxVertexArrayObject::SetVertexAttribState(u32 index, const UlxVertexElement& element, u32 stride,
@@ -97,8 +90,8 @@ void UlxVertexArrayObject::BindVertexBuffer(u32 index, UlxBufferObject* buffer, 
     // Until now its attributes were read from a client array or from their current values.
     if (!binding.buffer) context->api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
     binding.fromBuffer = true;
-    Change(binding.stride, stride, UlxGfxDirty::kVertexBuffers);
-    Change(binding.offset, offset, UlxGfxDirty::kVertexAttribs);
+    context->api.Change(binding.stride, stride, UlxGfxDirty::kVertexBuffers);
+    context->api.Change(binding.offset, offset, UlxGfxDirty::kVertexAttribs);
     if (binding.buffer == buffer) return;
     UlxRebind(context, binding.buffer, buffer);
     context->api.gfxDirtyBits |= UlxGfxDirty::kVertexBuffers;
@@ -124,15 +117,15 @@ void UlxVertexArrayObject::UnbindBuffer(UlxBufferObject* buffer) {
 }
 
 void UlxVertexArrayObject::SetAttribBinding(u32 index, u32 binding) {
-    Change(attributes[index].binding, binding, UlxGfxDirty::kVertexAttribs);
+    context->api.Change(attributes[index].binding, binding, UlxGfxDirty::kVertexAttribs);
 }
 
 void UlxVertexArrayObject::SetBindingDivisor(u32 binding, u32 divisor) {
-    Change(bindings[binding].divisor, divisor, UlxGfxDirty::kVertexAttribs);
+    context->api.Change(bindings[binding].divisor, divisor, UlxGfxDirty::kVertexAttribs);
 }
 
 void UlxVertexArrayObject::EnableAttrib(u32 index, bool enable) {
-    Change(attributes[index].enabled, enable, UlxGfxDirty::kVertexAttribs);
+    context->api.Change(attributes[index].enabled, enable, UlxGfxDirty::kVertexAttribs);
 }
 
 void UlxVertexArrayObject::SetIndexBuffer(UlxBufferObject* buffer) {

@@ -104,7 +104,4 @@ private:
     void BindClientVbo(UlxVertexBufferBinding& binding, u32 stride, const void* pointer);
     void UnbindServerVbo(UlxVertexBufferBinding& binding);
     UlxStatus CopyClientArrays(const UlxDrawDescriptor& draw, std::span<const UlxAttributeDesc> inputs);
-    // Stores a value and marks the context's state if that is a change.
-    template <class T>
-    void Change(T& field, T value, u32 dirtyBits);
 };

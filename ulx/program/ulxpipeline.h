@@ -19,6 +19,9 @@ class UlxPipeline : public UlxGlObject {
 public:
     // With an owner: the pipeline of that program alone, which it doesn't keep alive.
     static UlxStatus Create(UlxContext* context, UlxProgram* owner, UlxPipeline** pipeline);
+    static UlxStatus Create(UlxContext* context, UlxPipeline** pipeline) {
+        return Create(context, nullptr, pipeline);
+    }
     void Destroy(UlxContext* context) override;
     // The owner was linked; it is being destroyed.
     void UseOwner(UlxContext* context);

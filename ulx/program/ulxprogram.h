@@ -119,6 +119,7 @@ public:
     void GetActiveUniform(UlxContext* context, u32 index, i32 bufSize, i32* length, i32* size, GLenum* type,
                           char* name);
     void GetActiveUniforms(UlxContext* context, i32 count, const u32* indices, GLenum property, i32* values);
+    static bool IsUniformBlockProperty(GLenum property);
     void GetActiveUniformBlock(UlxContext* context, u32 index, GLenum property, i32* values);
     void UniformIndices(UlxContext* context, i32 count, const char* const* names, u32* indices);
     i32 FindAttributeLocation(UlxContext* context, const char* name);

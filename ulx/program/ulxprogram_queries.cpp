@@ -3,6 +3,7 @@
 
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/util/ulxcopytext.h"
 
 // What GL tells about the resources of a linked program.
 
@@ -36,17 +37,6 @@ struct Resource {
 
 u32 LengthOf(const char* name) {
     return name ? u32(std::strlen(name)) + 1 : 0;
-}
-
-// Copies what fits, with a terminator; `length` receives the characters copied.
-void CopyName(const char* name, i32 bufSize, i32* length, char* buffer) {
-    i32 copied = 0;
-    if (bufSize > 0 && buffer) {
-        if (name) copied = std::min(i32(std::strlen(name)), bufSize - 1);
-        std::copy_n(name, copied, buffer);
-        buffer[copied] = 0;
-    }
-    if (length) *length = copied;
 }
 
 u32 MaxLengthOf(const UlxXFbVaryings& varyings) {
@@ -255,7 +245,7 @@ i32 PropertyOf(const Resource& resource, GLenum property) {
 // The answer of the commands that tell name, size and type at once. Size and type stay as they are when there
 // is no such thing.
 void Report(const Resource& resource, i32 bufSize, i32* length, i32* size, GLenum* type, char* name) {
-    CopyName(resource.name, bufSize, length, name);
+    UlxCopyText(resource.name, bufSize, length, name);
     if (size && resource.type) *size = i32(resource.arraySize);
     if (type && resource.type) *type = resource.type;
 }
@@ -306,7 +296,7 @@ i32 UlxProgram::GetProgramResource(UlxContext* context, GLenum interface, u32 in
 
 void UlxProgram::GetProgramResourceName(UlxContext* context, GLenum interface, u32 index, i32 bufSize,
                                         i32* length, char* name) {
-    CopyName(IsLinked(context) ? Describe(*this, interface, index).name : nullptr, bufSize, length, name);
+    UlxCopyText(IsLinked(context) ? Describe(*this, interface, index).name : nullptr, bufSize, length, name);
 }
 
 u32 UlxProgram::GetProgramResourceActiveVariables(UlxContext* context, GLenum interface, u32 index, u32 max,
@@ -456,6 +446,10 @@ void UlxProgram::GetActiveUniforms(UlxContext* context, i32 count, const u32* in
     if (!translated || !IsLinked(context)) return;
     for (i32 i = 0; i < count; ++i)
         values[i] = PropertyOf(Describe(*this, GL_UNIFORM, indices[i]), translated);
+}
+
+bool UlxProgram::IsUniformBlockProperty(GLenum property) {
+    return TranslateProperty(kUniformBlockProperties, property) != 0;
 }
 
 void UlxProgram::GetActiveUniformBlock(UlxContext* context, u32 index, GLenum property, i32* values) {

@@ -78,12 +78,33 @@ u32 UlxKhrSeverityBit(GLenum severity) {
     }
 }
 
+static void FreeIds(UlxKhrIdList* list) {
+    UlxFree(list->ids);
+    UlxFree(list->severityMasks);
+    *list = {};
+}
+
+// The copy has room for `more` ids; it is empty when memory is short.
+static bool CopyIds(const UlxKhrIdList& from, u32 more, UlxKhrIdList* to) {
+    *to = {from.count, UlxCallocArray<u32>(from.count + more, UlxMemType::GL),
+           UlxCallocArray<u32>(from.count + more, UlxMemType::GL)};
+    if (!to->ids || !to->severityMasks) {
+        FreeIds(to);
+        return false;
+    }
+    std::copy_n(from.ids, from.count, to->ids);
+    std::copy_n(from.severityMasks, from.count, to->severityMasks);
+    return true;
+}
+
+static void Announce(UlxKhrDebug* debug, const UlxKhrDebugGroup& group, UlxKhrDebugType type) {
+    UlxProcessKHRText(debug, GLToUlxKHRDebugSource(group.source), type, GL_DEBUG_SEVERITY_NOTIFICATION,
+                      group.id, -1, group.message);
+}
+
 void UlxKhrDebugGroup::Destroy() {
     for (auto& lists : idLists) {
-        for (UlxKhrIdList& list : lists) {
-            UlxFree(list.ids);
-            UlxFree(list.severityMasks);
-        }
+        for (UlxKhrIdList& list : lists) FreeIds(&list);
     }
     UlxFree(message);
     UlxFree(this);
@@ -131,6 +152,74 @@ bool UlxKhrDebug::IsWanted(UlxKhrDebugSource source, UlxKhrDebugType type, GLenu
     if (bit && listed != list.ids + list.count) return (list.severityMasks[listed - list.ids] & bit) != 0;
     return filter == UlxKhrDebugFilter::Application && output &&
            (group->severityMasks[u32(source)][u32(type)] & bit) != 0;
+}
+
+void UlxKhrDebug::ControlSeverity(UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,
+                                  bool enable) {
+    UlxKhrDebugGroup* group = groups.First();
+    const u32 bits = severity == GL_DONT_CARE ? kUlxKhrAllSeverities : UlxKhrSeverityBit(severity);
+    auto apply = [&](u32& mask) { mask = enable ? mask | bits : mask & ~bits; };
+    for (u32 s = 0; s < kUlxKhrSourceCount; ++s) {
+        for (u32 t = 0; t < kUlxKhrTypeCount; ++t) {
+            if ((source != kUlxKhrAnySource && u32(source) != s) ||
+                (type != kUlxKhrAnyType && u32(type) != t))
+                continue;
+            apply(group->severityMasks[s][t]);
+            UlxKhrIdList& list = group->idLists[s][t];
+            if (severity == GL_DONT_CARE) FreeIds(&list);
+            std::for_each_n(list.severityMasks, list.count, apply);
+        }
+    }
+}
+
+void UlxKhrDebug::ControlIds(UlxKhrDebugSource source, UlxKhrDebugType type, std::span<const GLuint> ids,
+                             bool enable) {
+    if (source == kUlxKhrAnySource || type == kUlxKhrAnyType) return;
+    UlxKhrIdList& list = groups.First()->idLists[u32(source)][u32(type)];
+    UlxKhrIdList grown;
+    if (!CopyIds(list, u32(ids.size()), &grown)) return;
+    for (GLuint id : ids) {
+        const u32 place = u32(std::find(grown.ids, grown.ids + grown.count, id) - grown.ids);
+        grown.count = std::max(grown.count, place + 1);
+        grown.ids[place] = id;
+        grown.severityMasks[place] = enable ? kUlxKhrAllSeverities : 0;
+    }
+    FreeIds(&list);
+    list = grown;
+}
+
+UlxStatus UlxKhrDebug::PushGroup(GLenum source, GLuint id, i32 length, const char* message) {
+    UlxKhrDebugGroup* group = UlxCallocArray<UlxKhrDebugGroup>(1, UlxMemType::GL);
+    if (!group) return UlxStatus::OutOfMemory;
+    const UlxKhrDebugGroup& below = *groups.First();
+    std::memcpy(group->severityMasks, below.severityMasks, sizeof below.severityMasks);
+    bool copied = true;
+    for (u32 s = 0; s < kUlxKhrSourceCount; ++s) {
+        for (u32 t = 0; t < kUlxKhrTypeCount; ++t) {
+            if (below.idLists[s][t].count) copied &= CopyIds(below.idLists[s][t], 0, &group->idLists[s][t]);
+        }
+    }
+    group->message = UlxStrNDup(message ? message : "", length);
+    if (!copied || !group->message || !groups.Prepend(group)) {
+        group->Destroy();
+        return UlxStatus::OutOfMemory;
+    }
+    group->id = id;
+    group->source = source;
+    Announce(this, *group, UlxKhrDebugType::Push);
+    return UlxStatus::Ok;
+}
+
+void UlxKhrDebug::PopGroup() {
+    if (groups.count < 2) return;
+    UlxKhrDebugGroup* group = groups.TakeFirst();
+    Announce(this, *group, UlxKhrDebugType::Pop);
+    group->Destroy();
+}
+
+void UlxKhrDebug::DropOldestMessage() {
+    --messageCount;
+    readIndex = (readIndex + 1) % capacity;
 }
 
 static void Deliver(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,

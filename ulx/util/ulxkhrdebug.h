@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdarg>
+#include <span>
 
 #include "include/gles.h"
 #include "ulx/util/ulxenums.h"
@@ -40,7 +41,6 @@ struct UlxKhrDebugGroup {
     void Destroy();
 
     char* message;
-    i32 length;
     GLuint id;
     GLenum source;
     u32 severityMasks[kUlxKhrSourceCount][kUlxKhrTypeCount];
@@ -69,6 +69,16 @@ struct UlxKhrDebug {
     ~UlxKhrDebug();
 
     bool IsWanted(UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity, GLuint id) const;
+
+    // The operations of glDebugMessageControl, on the top group. Without memory an id list stays as it was.
+    void ControlSeverity(UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity, bool enable);
+    void ControlIds(UlxKhrDebugSource source, UlxKhrDebugType type, std::span<const GLuint> ids, bool enable);
+    // A new group starts with the controls of the one below. Both send the group's message.
+    UlxStatus PushGroup(GLenum source, GLuint id, i32 length, const char* message);
+    void PopGroup();
+    // Of the message log; null when it is empty.
+    const UlxKhrDebugMessage* OldestMessage() const { return messageCount ? &messages[readIndex] : nullptr; }
+    void DropOldestMessage();
 
     static constexpr u32 kDefaultFilter = u32(UlxKhrDebugFilter::Application);
     const u32* filterMode = &kDefaultFilter;

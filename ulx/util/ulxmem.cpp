@@ -27,6 +27,13 @@ char* UlxStrDup(const char* text) {
     return copy ? static_cast<char*>(std::memcpy(copy, text, size)) : nullptr;
 }
 
+char* UlxStrNDup(const char* text, i32 length) {
+    const u32 size = u32(length < 0 ? std::strlen(text) : strnlen(text, u32(length)));
+    char* copy = UlxCallocArray<char>(size + 1, UlxMemType::GL);
+    if (copy) std::memcpy(copy, text, size);
+    return copy;
+}
+
 void UlxFree(void* memory) {
     std::free(memory);
 }

@@ -15,6 +15,8 @@ constexpr u32 kUlxMemZeroed = 1;  // else the content is undefined
 void* UlxCalloc(u32 size, u32 flags, UlxMemType type);
 void* UlxRealloc(void* memory, u32 size, UlxMemType type);
 char* UlxStrDup(const char* text);
+// At most `length` characters; a negative length means all.
+char* UlxStrNDup(const char* text, i32 length);
 void UlxFree(void* memory);
 
 // `alignment` is a power of two. Freed with UlxAlignedFree.

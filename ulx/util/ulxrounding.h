@@ -28,3 +28,8 @@ template <class Integer>
 constexpr Integer UlxRound(double value) {
     return UlxTruncate<Integer>(value + (value > 0 ? 0.5 : -0.5));
 }
+
+// To the range from 0 to 1; NaN and -0 become 0.
+constexpr float UlxClampToUnit(float value) {
+    return value > 0.0f ? (value < 1.0f ? value : 1.0f) : 0.0f;
+}

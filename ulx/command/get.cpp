@@ -1,0 +1,91 @@
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxstatequery.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxframebuffer.h"
+
+// The getters of state, strings and errors.
+
+using UlxStateQuery::GetApiState;
+
+#define ULX_BUILD_BANNER "V@1.0 (Date:" __DATE__ ")"
+
+static const char* VersionText(UlxGlVersion version) {
+    if (version.major == 1) return "OpenGL ES 1.1 " ULX_BUILD_BANNER;
+    if (version.major == 2) return "OpenGL ES 2.0 " ULX_BUILD_BANNER;
+    if (version.minor == 0) return "OpenGL ES 3.0 " ULX_BUILD_BANNER;
+    if (version.minor == 1) return "OpenGL ES 3.1 " ULX_BUILD_BANNER;
+    return "OpenGL ES 3.2 " ULX_BUILD_BANNER;
+}
+
+void UlxContext::GlGetBooleanv(GLenum name, GLboolean* values) {
+    GetApiState(this, name, values, UlxGetType::Boolean);
+}
+
+void UlxContext::GlGetFloatv(GLenum name, GLfloat* values) {
+    GetApiState(this, name, values, UlxGetType::Float);
+}
+
+void UlxContext::GlGetIntegerv(GLenum name, GLint* values) {
+    GetApiState(this, name, values, UlxGetType::Integer);
+}
+
+void UlxContext::GlGetInteger64v(GLenum name, GLint64* values) {
+    GetApiState(this, name, values, UlxGetType::Integer64);
+}
+
+void UlxContext::GlGetFixedvAMD(GLenum name, GLfixed* values) {
+    GetApiState(this, name, values, UlxGetType::Fixed);
+}
+
+void UlxContext::GlGetUnsignedBytevEXT(GLenum name, GLubyte* values) {
+    GetApiState(this, name, values, UlxGetType::UnsignedByte);
+}
+
+void UlxContext::GlGetBooleani_v(GLenum name, GLuint index, GLboolean* values) {
+    GetApiState(this, name, values, UlxGetType::Boolean, index);
+}
+
+void UlxContext::GlGetIntegeri_v(GLenum name, GLuint index, GLint* values) {
+    GetApiState(this, name, values, UlxGetType::Integer, index);
+}
+
+void UlxContext::GlGetInteger64i_v(GLenum name, GLuint index, GLint64* values) {
+    GetApiState(this, name, values, UlxGetType::Integer64, index);
+}
+
+void UlxContext::GlGetUnsignedBytei_vEXT(GLenum name, GLuint index, GLubyte* values) {
+    GetApiState(this, name, values, UlxGetType::UnsignedByte, index);
+}
+
+void UlxContext::GlGetMultisamplefv(GLenum, GLuint index, GLfloat* position) {
+    api.drawFramebuffer->GetSampleLocation(index, position);
+}
+
+const GLubyte* UlxContext::GlGetString(GLenum name) {
+    const char* text = nullptr;
+    if (name == GL_VENDOR) text = "Tovan";
+    if (name == GL_RENDERER) text = device->rendererName;
+    if (name == GL_VERSION) text = VersionText(traits.version);
+    if (name == GL_EXTENSIONS) text = settings->glExtensions.text;
+    if (name == GL_SHADING_LANGUAGE_VERSION) {
+        text = traits.version.minor == 2 ? "OpenGL ES GLSL ES 3.20" : "OpenGL ES GLSL ES 3.10";
+    }
+    return reinterpret_cast<const GLubyte*>(text);
+}
+
+const GLubyte* UlxContext::GlGetStringi(GLenum, GLuint index) {
+    const auto& extensions = settings->glExtensions;
+    return reinterpret_cast<const GLubyte*>(index < extensions.count ? extensions.names[index] : nullptr);
+}
+
+GLenum UlxContext::GlGetError() {
+    return GetError();
+}
+
+GLenum UlxContext::GlGetGraphicsResetStatus() {
+    GLenum resetStatus = GL_NO_ERROR;
+    // A kernel that gives no answer has seen no reset.
+    if (traits.loseContextOnReset) (void)GetGraphicsResetStatus(&resetStatus);
+    return resetStatus;
+}

@@ -1,0 +1,86 @@
+#include "ulx/command/programchecks.h"
+#include "ulx/draw/ulxdraw.h"
+#include "ulx/entry/ulxdispatch.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/util/ulxcopytext.h"
+
+// Program pipelines. A generated name gets its object from the first command that uses it.
+
+namespace {
+UlxRef<UlxPipeline> CreateAndInitPipeline(UlxContext* context, GLuint name) {
+    UlxRef<UlxPipeline> pipeline(context);
+    if (name != 0)
+        context->SetError(context->shareGroup->pipelines->AcquireOrCreate(context, name, true, &pipeline));
+    return pipeline;
+}
+
+GLint NameOf(const UlxProgram* program) {
+    return program ? GLint(program->Name()) : 0;
+}
+}  // namespace
+
+void UlxContext::GlGenProgramPipelines(GLsizei n, GLuint* pipelines) {
+    SetError(shareGroup->pipelines->GenerateNames(n, pipelines));
+}
+
+void UlxContext::GlDeleteProgramPipelines(GLsizei n, const GLuint* pipelines) {
+    for (GLsizei i = 0; i < n; ++i) {
+        if (!api.boundPipeline || api.boundPipeline->Name() != pipelines[i]) continue;
+        // Through the layer in use, so that a trace or a capture sees the binding end.
+        UlxDispatch* dispatch = UlxDispatch::Current();
+        dispatch->table.BindProgramPipeline(dispatch, 0);
+    }
+    shareGroup->pipelines->DeleteList(n, pipelines, this);
+}
+
+GLboolean UlxContext::GlIsProgramPipeline(GLuint name) {
+    return shareGroup->pipelines->HasObject(name);
+}
+
+void UlxContext::GlBindProgramPipeline(GLuint name) {
+    UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
+    if ((name != 0 && !pipeline) || pipeline.Get() == api.boundPipeline) return;
+    UlxRebind(this, api.boundPipeline, pipeline.Get());
+    if (api.program) return;
+    UpdateActivePipeline(this);
+    if (pipeline) UlxDraw::HwSetProgramState(this);
+}
+
+void UlxContext::GlUseProgramStages(GLuint name, GLbitfield stages, GLuint programName) {
+    UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
+    if (!pipeline) return;
+    UlxRef<UlxProgram> program = AcquireProgram(this, programName);
+    const UlxProgramResult* result = program && program->IsLinked(this) ? program->result : nullptr;
+    for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
+        if (!(stages & kShaderStages[i].bit)) continue;
+        const auto stage = UlxShaderStage(i);
+        bool supplies = result && result->Contains(UlxHwShaderTypeOf(stage));
+        pipeline->AttachProgram(this, supplies ? program.Get() : nullptr, stage);
+    }
+    if (pipeline.Get() == api.pipeline) UlxDraw::HwSetProgramState(this);
+}
+
+void UlxContext::GlActiveShaderProgram(GLuint name, GLuint program) {
+    if (UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name)) {
+        pipeline->SetActiveProgram(this, AcquireProgram(this, program).Get());
+    }
+}
+
+void UlxContext::GlValidateProgramPipeline(GLuint name) {
+    if (UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name)) pipeline->ValidateGl(this);
+}
+
+void UlxContext::GlGetProgramPipelineiv(GLuint name, GLenum pname, GLint* value) {
+    UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
+    if (!pipeline) return;
+    if (pname == GL_ACTIVE_PROGRAM) *value = NameOf(pipeline->ActiveProgram());
+    if (pname == GL_VALIDATE_STATUS) *value = pipeline->ValidateStatus();
+    if (pname == GL_INFO_LOG_LENGTH) *value = GLint(pipeline->infoLog.Length());
+    if (IsShaderType(pname)) *value = NameOf(pipeline->Program(ShaderStageOf(pname)));
+}
+
+void UlxContext::GlGetProgramPipelineInfoLog(GLuint name, GLsizei bufSize, GLsizei* length, GLchar* log) {
+    UlxRef<UlxPipeline> pipeline = shareGroup->pipelines->Acquire<UlxPipeline>(this, name);
+    UlxCopyText(pipeline ? pipeline->infoLog.Text() : nullptr, bufSize, length, log);
+}
