@@ -3,6 +3,7 @@
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkenvironment.h"
 #include "pelk/object/pelkformatutils.h"
+#include "pelk/object/pelkframebuffer.h"
 #include "pelk/object/pelkgfxmem.h"
 #include "pelk/object/pelkresource.h"
 #include "pelk/object/pelktransformfeedback.h"
@@ -46,7 +47,7 @@ UlxSamplerObject* PelkFactory::HwCreateSamplerObject() const {
     return NotBuilt("sampler");
 }
 UlxFramebufferObject* PelkFactory::HwCreateFramebufferObject() const {
-    return NotBuilt("framebuffer");
+    return new PelkFramebufferObject;
 }
 UlxQueryObject* PelkFactory::HwCreateQueryObject(const UlxQueryCreateData*) const {
     return NotBuilt("query");

@@ -34,4 +34,12 @@ public:
     PelkColorFlagBufferRegs colorFlagBuffers[kUlxColorAttachments] = {};
     PelkDepthStencilBufferRegs depthStencil = {};
     PelkDepthFlagBufferRegs depthFlagBuffer = {};
+
+private:
+    void PrepareImages(u32 point);
+    void ValidateColors(UlxRenderMode mode);
+    void ValidateDepthStencil(UlxRenderMode mode);
+    void ReferenceDepthStencil();
+    // For the packets that Write has put at `words`; those of the stencil buffer begin at `stencilStart`.
+    void AddPivoPatchPoints(u32* words, u64 gpuAddress, u32 stencilStart) const;
 };

@@ -136,3 +136,26 @@ UlxStatus UlxGlCheck::PixelStorei(UlxContext* context, GLenum pname, GLint value
                   "pixel storage parameter %d is outside the given range for pname %d", value, pname);
     return UlxStatus::Ok;
 }
+
+// --- What the OpenGL ES 1 library needs
+
+UlxStatus UlxGlCheck::AlphaFuncTOVN(UlxContext* context, GLenum function, GLclampf) {
+    ULX_REFUSE_IF(!IsComparisonFunction(function), InvalidEnum, "alpha test function %d is an invalid enum",
+                  function);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxGlCheck::ClipPlanefTOVN(UlxContext* context, GLenum plane, GLfloat*) {
+    ULX_REFUSE_IF(!context->settings->glExtTovnUserClipPlanes, InvalidOperation,
+                  "Internal Error. Operation not supported.");
+    ULX_REFUSE_IF(
+        plane < GL_CLIP_PLANE0_TOVN || plane > GL_CLIP_PLANE5_TOVN, InvalidEnum,
+        "clippling plane p %d must be less than GL_CLIP_PLANE0_TOVN or greater than GL_CLIP_PLANE5_TOVN",
+        plane);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxGlCheck::FogfvAMD(UlxContext* context, GLenum pname, const GLfloat*) {
+    ULX_REFUSE_IF(pname != GL_FOG_COLOR_AMD, InvalidEnum, "pname %d must be GL_FOG_COLOR_AMD", pname);
+    return UlxStatus::Ok;
+}

@@ -141,8 +141,7 @@ struct UlxBlitControls {
     GLenum alphaEquation = GL_FUNC_ADD;
     GLenum alphaDestination = GL_ZERO;
     float color[4] = {};
-    u32 packedColor = 0;
-    GLenum rotation = 0x8013;  // not rotated
+    GLenum rotation = GL_BLIT_ROTATION_0_TOVN;
 };
 
 // The GL state of a context, with the values a new context has. The command handlers change it and mark
@@ -220,6 +219,7 @@ struct UlxApiState {
     UlxBlitControls blit;
     UlxPixelStore pack;
     UlxPixelStore unpack;
+    u32 pixelReads = 0;  // so far; numbers their dumps
 
     // Multiview rendering.
     u32 views = 1;

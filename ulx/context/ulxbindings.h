@@ -1,11 +1,13 @@
 #pragma once
 
 #include "include/gles.h"
+#include "ulx/util/ulxref.h"
 #include "ulx/util/ulxtypes.h"
 
 class EglSurface;
 class UlxContext;
 class UlxFramebufferObject;
+class UlxGlObject;
 class UlxRenderbufferObject;
 class UlxResource;
 class UlxSamplerObject;
@@ -14,6 +16,8 @@ class UlxTextureObject;
 class UlxTransformFeedbackObject;
 class UlxVertexArrayObject;
 struct pvn_syncobj;
+struct UlxFramebufferAttachment;
+enum class UlxFramebufferAttachmentType : u32;
 enum class UlxSurfaceSide : u32;
 
 // What a context has bound besides texture units and buffer targets. Each binding holds a reference on its
@@ -42,18 +46,20 @@ UlxTransformFeedbackObject* DefaultXFb(const UlxContext* context);
 UlxFramebufferObject* GetFramebufferObject(const UlxContext* context, GLenum target);
 UlxRenderbufferObject* GetRenderbufferObject(const UlxContext* context, GLenum target);
 
-// The sampler of a name, which is made at its first use, with a reference for the caller. Failed: the name
+// The sampler of a name, which is made at its first use. Failed: the name
 // was never generated.
-UlxStatus GetSamplerObject(UlxContext* context, u32 name, UlxSamplerObject** sampler);
+UlxStatus GetSamplerObject(UlxContext* context, u32 name, UlxRef<UlxSamplerObject>* sampler);
 
 // eglBindTexImage: the 2D texture of the active unit shows the surface, until ReleaseTexImage of its name.
 UlxStatus BindTexImage(UlxContext* context, EglSurface* surface, u32* textureName);
-void ReleaseTexImage(UlxContext* context, u32 textureName);
+UlxStatus ReleaseTexImage(UlxContext* context, u32 textureName);
 
 // Acquires the back buffer behind the default framebuffer of a target, unless the context has it.
 void AcquireDefaultFboBuffers(UlxContext* context, GLenum target);
 // The same if the default framebuffer is bound to the target; returns what is bound.
 UlxFramebufferObject* AcquireFramebuffer(UlxContext* context, GLenum target);
+// The same for a transfer that reads or writes its pixels: what a window preserves is there afterwards.
+UlxFramebufferObject* AcquireFramebufferContents(UlxContext* context, GLenum target);
 // What the GPU has to wait for before it uses the back buffer; null when there is nothing.
 pvn_syncobj* GetFenceSyncObj(UlxContext* context, UlxSurfaceSide side);
 bool IsSyncObjectSignaled(const UlxContext* context, const UlxSyncObject* sync);
@@ -62,6 +68,14 @@ bool IsSyncObjectSignaled(const UlxContext* context, const UlxSyncObject* sync);
 // follow at once; all others, also those of other contexts, see its new storageVersion before they are used.
 void UpdateBoundFramebuffer(UlxContext* context, UlxTextureObject* texture);
 void UpdateBoundFramebuffer(UlxContext* context, UlxRenderbufferObject* renderbuffer);
+// An image, or nothing, for a point of a bound framebuffer. A failure is one of PrepareMultisampling.
+UlxStatus AttachImage(UlxContext* context, UlxFramebufferObject* framebuffer,
+                      UlxFramebufferAttachmentType type, const UlxFramebufferAttachment& attachment,
+                      u32 views);
+// A texture or renderbuffer is being deleted.
+void DetachFromBoundFramebuffers(UlxContext* context, UlxGlObject* object);
+// Gives the draw framebuffer its multisampled images, if it is likely to be rendered directly.
+UlxStatus PrepareMultisampling(UlxContext* context);
 // The attachments or draw buffers of the draw framebuffer have changed, or another one is bound.
 void NotifyDrawFramebufferChanged(UlxContext* context);
 // Null is ignored.

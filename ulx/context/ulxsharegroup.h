@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "ulx/util/ulxtypes.h"
 
 class UlxContext;
@@ -19,6 +21,8 @@ public:
     void Leave(UlxContext* context);
 
     u32 Id() const { return id; }
+    // Whether there is more than one context at this moment.
+    bool IsShared() const { return contexts.load(std::memory_order_relaxed) > 1; }
 
     UlxNamespace* buffers = nullptr;
     UlxNamespace* programs = nullptr;  // and shaders: they share one set of names
@@ -38,6 +42,6 @@ private:
     ~UlxShareGroup() = default;
 
     u32 id = 0;
-    u32 contexts = 1;
+    std::atomic<u32> contexts = 1;
     UlxMutex* namesMutex = nullptr;  // one lock for all names, where the settings ask for it
 };

@@ -37,6 +37,13 @@ constexpr UlxDimensionType UlxTextureTypeToUlxDimensionType(GLenum target) {
 }
 GLenum UlxDimensionTypeToUlxTextureType(UlxDimensionType dimension);
 
+// Whether a level has several layers, faces or slices.
+constexpr bool UlxHasLayers(UlxDimensionType dimension) {
+    using enum UlxDimensionType;
+    return dimension == Tex3D || dimension == Tex2DArray || dimension == CubeMap ||
+           dimension == CubeMapArray || dimension == Tex2DMultisampleArray;
+}
+
 // The first face for targets that name none; GL_NONE for what is no face.
 constexpr UlxCubemapFace UlxTextureTypeToUlxCubemapFace(GLenum target) {
     return UlxCubemapFace(UlxIsCubeFaceTarget(target) ? target - GL_TEXTURE_CUBE_MAP_POSITIVE_X : 0);

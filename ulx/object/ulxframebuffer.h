@@ -140,6 +140,10 @@ public:
     const UlxFramebufferAttachment& Stencil() const {
         return const_cast<UlxFramebufferObject*>(this)->Stencil();
     }
+    // For a type other than None; DepthStencil gives the depth attachment.
+    const UlxFramebufferAttachment& AttachmentAt(UlxFramebufferAttachmentType type) const {
+        return type < UlxFramebufferAttachmentType::DepthStencil ? attachments[u32(type)] : Depth();
+    }
     // The colour attachment that glReadBuffer has chosen; null for GL_NONE.
     const UlxFramebufferAttachment* ReadAttachment() const {
         return readBuffer < kUlxColorAttachments ? &attachments[readBuffer] : nullptr;
@@ -157,7 +161,7 @@ public:
 
     // Changes of what is attached; they end the render bucket. False when nothing has changed.
     bool Attach(UlxFramebufferAttachmentType type, const UlxFramebufferAttachment& attachment);
-    void SetNumViews(UlxFramebufferAttachmentType type, u32 views);
+    bool SetNumViews(UlxFramebufferAttachmentType type, u32 views);
     void DetachAll();
     bool DetachBoundObject(UlxGlObject* object);
     // A texture or renderbuffer that may be attached has new storage, or its resource another layout.
@@ -201,12 +205,11 @@ public:
     // Moves `xy` by the origin of a foveated bin.
     void CalculateFoveatedBottomLeftFragCoord(i32 x, i32 y, float* xy) const;
 
-    // Ends the render bucket and forgets what needn't be loaded and stored of these attachments.
-    void Invalidate(UlxFramebufferAttachmentsMask mask);
+    // Ends the render bucket and forgets what needn't be loaded and stored of these attachments. The event
+    // log gets the reason.
+    void Invalidate(UlxBucketEndReason reason, UlxFramebufferAttachmentsMask mask);
     // Whether rendering can't go on in the render bucket that the framebuffer had.
     bool InvalidateRequired() const;
-    // The next rendering gets a new bucket.
-    void ForgetRenderBucket();
     void ClearSkipRects(UlxFramebufferAttachmentsMask mask);
     // Adds to `active` what a draw with the context's state writes.
     void MarkEnabledAttachmentsActive();
@@ -215,11 +218,14 @@ public:
 
     // The multisampled images behind attachments with one sample.
     UlxStatus AllocateMsaaAttachments();
+    // What direct rendering writes in place of a point's image; null for the image itself.
+    UlxResource* MultisampledImage(u32 point) const;
     UlxStatus ResolveMsaaAttachments(UlxRenderBucket* bucket, u32 view);
     UlxStatus UnresolveMsaaAttachments(UlxRenderBucket* bucket, u32 view);
 
-    // The streams with what a bin loads and stores in one pass over the views. Null for other types, in a
-    // context that doesn't render binned, and for FoveatedStore before foveation is enabled.
+    // The streams with what a bin loads and stores in one pass over the views. Each is made when it's first
+    // asked for. Null for other types, when memory is short, and for FoveatedStore before foveation is
+    // enabled.
     static constexpr u32 kViewPasses = 6;
     UlxCmdBuf* LoadStoreCmdBuf(UlxCmdBufType type, u32 pass) const;
     u32* LoadStoreCmdBufGetSpace(UlxCmdBufType type, u32 dwords, u32 pass);
@@ -229,6 +235,8 @@ public:
     // stands for the framebuffer's own bucket.
     void UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* bucket, UlxGfxMem* memory, u32 surface,
                                          u32 changeCount);
+    // Whether an image that has no memory yet may go on without: nothing uses it, or only GMEM does.
+    bool CanDeferMemory(const UlxFramebufferAttachment& depthOrStencil) const;
     UlxStatus SetFoveationEnabled(UlxFoveationMethod method);
 
     UlxContext* context = nullptr;
@@ -276,14 +284,12 @@ private:
     static constexpr u32 kDefaultParameters = 5;
 
     UlxStatus Init(UlxContext* owner);
-    UlxStatus CreateLoadStoreCmdBufs(UlxCmdBufType type);
 
     void StoreAttachment(u32 point, const UlxFramebufferAttachment& attachment);
     bool Detach(UlxFramebufferAttachmentsMask points);
     UlxFramebufferAttachmentsMask PointsWith(const UlxGlObject* object) const;
     void UpdateAttachmentResource(UlxFramebufferAttachmentsMask points);
     void NoteAttachmentChanged(u32 point);
-    void InvalidateFor(UlxBucketEndReason reason, UlxFramebufferAttachmentsMask mask);
 
     GLenum CheckCompleteness();
     // Whether the attachments agree. The second also sets `layerCount`.
@@ -296,5 +302,5 @@ private:
     GLenum status = GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT;  // what IsComplete found last
     u32 views[kUlxAttachments] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     i32 defaults[kDefaultParameters] = {};  // from GL_FRAMEBUFFER_DEFAULT_WIDTH on
-    UlxCmdBuf* loadStoreCmdBufs[kLoadStoreStreams][kViewPasses] = {};
+    mutable UlxCmdBuf* loadStoreCmdBufs[kLoadStoreStreams][kViewPasses] = {};
 };

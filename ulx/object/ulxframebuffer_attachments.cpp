@@ -142,7 +142,7 @@ bool UlxFramebufferObject::Attach(UlxFramebufferAttachmentType type,
 
     // What was known of depth and stencil as one image, or as two, doesn't hold for the new pair.
     const UlxFramebufferAttachmentsMask together = type < Point::Depth ? 0 : Attachments::kDepthStencil;
-    InvalidateFor(UlxBucketEndReason::FramebufferAttach, PointsOf(type) | together);
+    Invalidate(UlxBucketEndReason::FramebufferAttach, PointsOf(type) | together);
     MarkAttachmentsDirty();
     for (u32 point : UlxAttachmentPoints(changed)) StoreAttachment(point, attachment);
     LogAttachment(this, std::has_single_bit(changed) ? Point(std::countr_zero(changed)) : type,
@@ -181,19 +181,22 @@ void UlxFramebufferObject::MarkAttachmentsDirty() {
     for (u32 point : UlxAttachmentPoints(attached)) dirty |= DirtyBitOf(point);
 }
 
-void UlxFramebufferObject::SetNumViews(UlxFramebufferAttachmentType type, u32 viewCount) {
+bool UlxFramebufferObject::SetNumViews(UlxFramebufferAttachmentType type, u32 viewCount) {
+    bool changed = false;
     for (u32 point : UlxAttachmentPoints(PointsOf(type))) {
         if (views[point] == viewCount) continue;
-        InvalidateFor(UlxBucketEndReason::FramebufferAttach, MaskOf(point));
+        Invalidate(UlxBucketEndReason::FramebufferAttach, MaskOf(point));
         views[point] = viewCount;
         dirty |= DirtyBitOf(point);
+        changed = true;
     }
+    return changed;
 }
 
 bool UlxFramebufferObject::Detach(UlxFramebufferAttachmentsMask points) {
     bool changed = false;
     for (u32 point : UlxAttachmentPoints(points & (attached | objects))) {
-        InvalidateFor(UlxBucketEndReason::FramebufferDetach, MaskOf(point));
+        Invalidate(UlxBucketEndReason::FramebufferDetach, MaskOf(point));
         StoreAttachment(point, {});
         LogAttachment(this, Point(point), nullptr);
         changed = true;
@@ -203,7 +206,7 @@ bool UlxFramebufferObject::Detach(UlxFramebufferAttachmentsMask points) {
 
 void UlxFramebufferObject::DetachAll() {
     context->binLog.DriverFlow("Detaching all object(s) from FBO %p, attaching default objects", this);
-    InvalidateFor(UlxBucketEndReason::FramebufferDetach, Attachments::kAll);
+    Invalidate(UlxBucketEndReason::FramebufferDetach, Attachments::kAll);
     Detach(Attachments::kAll);
     context->binLog.FboAttachFinalize("FBODetatchObject");
 }
@@ -258,7 +261,7 @@ void UlxFramebufferObject::UpdateAttachmentResource(UlxFramebufferAttachmentsMas
         NoteAttachmentChanged(point);
         invalid |= MaskOf(point);
     }
-    InvalidateFor(UlxBucketEndReason::MarkBoundObjectDirty, invalid);
+    Invalidate(UlxBucketEndReason::MarkBoundObjectDirty, invalid);
     for (u32 point : UlxAttachmentPoints(points)) DestroyMultisampled(context, &attachments[point]);
 }
 
@@ -269,14 +272,14 @@ bool UlxFramebufferObject::NotifyResourceChanged(UlxResource* resource) {
         dirty |= DirtyBitOf(point);
         invalid |= MaskOf(point);
     }
-    if (invalid) InvalidateFor(UlxBucketEndReason::NotifyResourceChanged, invalid);
+    if (invalid) Invalidate(UlxBucketEndReason::NotifyResourceChanged, invalid);
     return invalid != 0;
 }
 
 void UlxFramebufferObject::SetDrawBuffer(u32 mask) {
     if (context->settings->drawBufferShrinkIgnored ? (mask & ~drawBuffers) == 0 : mask == drawBuffers) return;
     context->binLog.DriverFlow("Invalidate FBO %p for SetDrawBuffer", this);
-    InvalidateFor(UlxBucketEndReason::SetDrawBuffer, 0);
+    Invalidate(UlxBucketEndReason::SetDrawBuffer, 0);
     drawBuffers = mask;
     dirty |= UlxFramebufferDirty::kColor;
     MarkAttachmentsDirty();
@@ -287,7 +290,7 @@ void UlxFramebufferObject::SetDefaultState(GLenum parameter, i32 value) {
     if (index >= kDefaultParameters || defaults[index] == value) return;
     // Without attachments these say how large the framebuffer is, and whether it's complete.
     if (!attached) {
-        InvalidateFor(UlxBucketEndReason::FramebufferAttach, 0);
+        Invalidate(UlxBucketEndReason::FramebufferAttach, 0);
         dirty |= UlxFramebufferDirty::kColor;
     }
     defaults[index] = value;

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/object/ulxtextureobject.h"
+#include "ulx/stream/ulxcmdmgr.h"
 
 namespace {
 
@@ -143,6 +145,11 @@ void UlxFramebufferObject::Validate() {
         IsComplete();
         ValidateLayeredAttachments();
         ValidateMinFboDimensions();
+        // An attachment that got other storage has lost its multisampled image.
+        if (this == context->api.drawFramebuffer &&
+            UlxBindings::PrepareMultisampling(context) != UlxStatus::Ok) {
+            context->cmdMgr->LoseCommands();
+        }
     }
     if (dirty || (flags & kUseChanged)) HwValidate();
     dirty = 0;

@@ -26,7 +26,7 @@ UlxStatus CreateResource(UlxContext* context, u32 flags, UlxMemType memoryType, 
 
 }  // namespace
 
-UlxStatus UlxRenderbufferObject::Create(UlxRenderbufferObject** renderbuffer) {
+UlxStatus UlxRenderbufferObject::Create(UlxContext*, UlxRenderbufferObject** renderbuffer) {
     *renderbuffer = new UlxRenderbufferObject;
     return *renderbuffer ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }

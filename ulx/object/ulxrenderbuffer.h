@@ -16,7 +16,7 @@ struct UlxRenderbufferStorageDesc {
 // An image that is only rendered to.
 class UlxRenderbufferObject : public UlxGlObject {
 public:
-    static UlxStatus Create(UlxRenderbufferObject** renderbuffer);
+    static UlxStatus Create(UlxContext* context, UlxRenderbufferObject** renderbuffer);
     void Destroy(UlxContext* context) override;
 
     // Replace the image; framebuffers that have it attached notice. After a failure it's still the old one.

@@ -72,6 +72,8 @@ public:
     bool IsCubeMapFacesConsistent(u32 level) const;
     // GL_TEXTURE_BASE_LEVEL, limited to the levels of an immutable texture.
     u32 BaseLevel() const { return immutable ? std::min(baseLevel, immutableLevels - 1) : baseLevel; }
+    // The same for GL_TEXTURE_MAX_LEVEL.
+    u32 TopLevel() const;
     // Null when there is no such image.
     UlxSubResource* Image(u32 level, u32 face = 0) const {
         return resource && level < resource->levelCount
@@ -102,6 +104,7 @@ public:
     // Uses the storage of an EGL image or a pbuffer.
     UlxStatus MapExternalResource(UlxContext* context, UlxResource* external, UlxDimensionType dimension);
     UlxStatus BindTexImage(UlxContext* context, EglSurface* surface);
+    UlxStatus ReleaseTexImage(UlxContext* context) { return ReclaimResource(context, 0); }
     // Of a buffer texture. Size 0: the whole buffer.
     void AttachBuffer(UlxContext* context, UlxBufferObject* buffer, const UlxFormat& format, u64 offset,
                       u64 size);
@@ -153,7 +156,6 @@ protected:
 
 private:
     bool SetFoveationMode(u32 requested);
-    u32 TopLevel() const;
     u32 FaceCount() const { return dimension == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
     bool CheckTexSamplerConsistency(const UlxSamplerObject& sampler);
     bool IsMipChainConsistent() const;

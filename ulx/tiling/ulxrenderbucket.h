@@ -88,6 +88,8 @@ public:
     UlxBufferDescList& GetBufDescList(UlxBucketDescList kind) { return lists[u32(kind)]; }
     void EmptyBufDescList(UlxBucketDescList kind);
 
+    // Takes the focal points that the framebuffer's texture has now.
+    void AccumulateFoveationParameters();
     // An attachment has got other storage since the bucket began.
     bool IsBucketInvalidateRequired() const;
     // A deferred surface has got its memory; changeCount is that of its resource.
@@ -164,7 +166,6 @@ private:
     void TakePreamble(UlxCmdBufType type);
     void TakeRendering();
     void CheckClearOnlyTextures(const UlxRenderBucketParams& params);
-    void AccumulateFoveationParameters();
     void RenderingLayoutIncGfxMemRefs();
     void RenderingLayoutDecGfxMemRefs();
     void ForgetClears();

@@ -76,6 +76,11 @@ UlxFormat UlxTransferFormat(const UlxContext* context, UlxInternalFormat image, 
                              .plain = true});
 }
 
+bool UlxIsAlignedFor(UlxPixType type, u64 offset) {
+    // The one type that is larger than a word consists of two.
+    return offset % std::clamp(UlxFormatUtils::UlxPixTypeToStride(type), 1u, 4u) == 0;
+}
+
 UlxBufferObject* UlxPixelBuffer(const UlxContext* context, UlxPixelStoreTarget direction) {
     return context->api.buffers[u32(UlxPixelStoreTargetToUlxBufferTarget(direction))].buffer;
 }

@@ -32,5 +32,7 @@ UlxFormat UlxTransferFormat(const UlxContext* context, UlxInternalFormat image, 
                             UlxPixType type);
 // The format that images get for a request.
 UlxFormat UlxResolveFormat(const UlxContext* context, const UlxFormatDesc& desc);
+// Whether elements of a type may begin at this offset of a pixel buffer.
+bool UlxIsAlignedFor(UlxPixType type, u64 offset);
 // Null when none is bound.
 UlxBufferObject* UlxPixelBuffer(const UlxContext* context, UlxPixelStoreTarget direction);

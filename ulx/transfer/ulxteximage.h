@@ -1,8 +1,11 @@
 #pragma once
 
 #include "ulx/object/ulxframebuffer.h"
+#include "ulx/object/ulxtextureobject.h"
+#include "ulx/util/ulxref.h"
 
 class UlxExternalMemory;
+struct UlxPixelTransfer;
 
 // What the commands that specify texture images come to. Each works on the texture that is bound to `target`
 // on the active unit, and marks the units that hold it.
@@ -36,8 +39,31 @@ struct UlxTexRegion {
     UlxBox Box() const { return {x, y, z, x + width, y + height, z + depth}; }
 };
 
-// Client pixels for a level, or for a part of one.
+// Client pixels for a level, or for a part of one:
+//
+//     UlxTexImageDesc::Part2D(target, level, x, y, width, height).From(format, type, pixels)
 struct UlxTexImageDesc {
+    static UlxTexImageDesc Level2D(GLenum target, i32 level, GLenum internalFormat, i32 width, i32 height) {
+        return {target, level, {0, 0, 0, width, height, 1}, true, true, UlxInternalFormat(internalFormat)};
+    }
+    static UlxTexImageDesc Level3D(GLenum target, i32 level, GLenum internalFormat, i32 width, i32 height,
+                                   i32 depth) {
+        return {target, level, {0, 0, 0, width, height, depth},
+                true,   false, UlxInternalFormat(internalFormat)};
+    }
+    static UlxTexImageDesc Part2D(GLenum target, i32 level, i32 x, i32 y, i32 width, i32 height) {
+        return {target, level, {x, y, 0, width, height, 1}, false, true};
+    }
+    static UlxTexImageDesc Part3D(GLenum target, i32 level, const UlxTexRegion& region) {
+        return {target, level, region, false, false};
+    }
+    UlxTexImageDesc From(GLenum pixelFormat, GLenum pixelType, const void* pixels) const;
+    UlxTexImageDesc FromBlocks(GLenum compressedFormat, const void* blocks) const;
+    // With the format and type in which an application sees pixels of the internal format.
+    UlxTexImageDesc WithOwnClientFormat() const;
+
+    UlxPixelTransfer Transfer(const UlxFormat* clientFormat) const;
+
     GLenum target = GL_TEXTURE_2D;
     i32 level = 0;
     UlxTexRegion region;
@@ -74,6 +100,24 @@ struct UlxFramebufferTextureDesc {
 };
 
 namespace UlxTexImages {
+
+// The texture of a name for a scope, where 0 means the default 2D texture. `object` is null when there is
+// none.
+struct NamedTexture {
+    NamedTexture(UlxContext* context, u32 name);
+    const UlxRef<UlxTextureObject> reference;  // default textures aren't counted
+    UlxTextureObject* const object;
+};
+
+UlxTextureObject* BoundTexture(const UlxContext* context, GLenum target);
+// The image of a level, for a cube map on the face that the target names; null when there is none.
+UlxSubResource* Level(const UlxTextureObject& texture, GLenum target, u32 level);
+// What a level gets that is copied from an image of format `source`.
+UlxFormat FormatOfCopy(const UlxContext* context, const UlxFormat& source, UlxInternalFormat requested);
+
+// Its images have changed: the units that hold it look at it again.
+void NotifyTextureChanged(UlxContext* context, UlxTextureObject* texture);
+
 UlxStatus TexStorage(UlxContext* context, const UlxTexStorageDesc& desc);
 UlxStatus TexImage(UlxContext* context, const UlxTexImageDesc& desc);
 UlxStatus CopyTexImage(UlxContext* context, const UlxCopyTexImageDesc& desc);

@@ -1,0 +1,18 @@
+#pragma once
+
+class UlxContext;
+class UlxFramebufferObject;
+class UlxTextureObject;
+
+// Foveated rendering is asked for through a texture: by the application, or for debugging by the settings.
+namespace UlxFoveation {
+
+// The texture's feature bits ask for foveation: it gets room for focal points, and the next draw looks at it.
+void TextureFoveationEnabled(UlxContext* context, UlxTextureObject* texture);
+
+// The texture has become a colour attachment. If the setting forceFoveation lists the framebuffer's name, or
+// -1, it's foveated with the focal points of the setting foveationParameters.
+void ParseFboFoveationSettings(UlxContext* context, UlxFramebufferObject* framebuffer,
+                               UlxTextureObject* texture);
+
+}  // namespace UlxFoveation

@@ -1,0 +1,282 @@
+// The life of a framebuffer, and what it keeps for the render passes that write it.
+
+#include "ulx/object/ulxframebuffer.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxhwfactory.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/transfer/ulxbltrequests.h"
+#include "ulx/util/ulxmem.h"
+
+namespace {
+
+namespace Attachments = UlxFramebufferAttachments;
+
+constexpr UlxCmdBufType kStreamTypes[] = {UlxCmdBufType::LoadColor, UlxCmdBufType::LoadDepthStencil,
+                                          UlxCmdBufType::StoreColor, UlxCmdBufType::StoreDepthStencil,
+                                          UlxCmdBufType::FoveatedStore};
+
+// The number of types for one that a framebuffer doesn't own.
+u32 StreamIndex(UlxCmdBufType type) {
+    return u32(std::ranges::find(kStreamTypes, type) - kStreamTypes);
+}
+
+UlxStatus CreateStream(UlxContext* context, UlxCmdBufType type, UlxCmdBuf** stream) {
+    const UlxSettings& settings = *context->settings;
+    const bool loads = type == UlxCmdBufType::LoadColor || type == UlxCmdBufType::LoadDepthStencil;
+    const u32 poolLimit = loads ? settings.loadStoreCmdBufPoolLimit : settings.passCmdBufPoolLimit;
+    return UlxCmdBuf::Create(
+        {.context = context,
+         .cmdMgr = context->cmdMgr,
+         .type = type,
+         .chunkDwords = loads ? settings.loadStoreCmdBufDwords : settings.passCmdBufDwords,
+         .chunkAlignment = settings.cmdBufPoolAlignment,
+         .initialChunks = settings.cmdBufPreallocatedChunks,
+         .maxAllocations = settings.cmdBufMaxAllocsOverride ? settings.cmdBufMaxAllocsOverride : poolLimit,
+         .maxChainLength = loads ? settings.loadStoreCmdBufMaxChain : settings.passCmdBufMaxChain,
+         .keepCount = loads ? settings.loadStoreCmdBufDescriptors : settings.passCmdBufDescriptors},
+        stream);
+}
+
+UlxStatus CreateMultisampledImage(UlxContext* context, const UlxFramebufferAttachment& attachment,
+                                  UlxResource** made) {
+    const UlxResource& resource = *attachment.resource;
+    const UlxSubResource& image = *attachment.SubResource();
+    UlxScopedResource multisampled(context);
+    ULX_TRY(UlxResource::Create(
+        {.context = context,
+         .kind = image.depth > 1 ? UlxDimensionType::Tex2DArray : UlxDimensionType::Tex2D,
+         .levelCount = 1,
+         .flags = UlxResourceFlag::kTiled | (resource.flags & UlxResourceFlag::kProtected),
+         .memoryType = resource.memoryType},
+        multisampled.Out()));
+    ULX_TRY(multisampled->CreateSubResource({.context = context,
+                                             .width = image.width,
+                                             .height = image.height,
+                                             .depth = image.depth,
+                                             .format = &image.format,
+                                             .samples = attachment.samples,
+                                             .fixedSampleLocations = true}));
+    ULX_TRY(multisampled->PrepareGpuAccess(context, 0));
+    *made = multisampled.Release();
+    return UlxStatus::Ok;
+}
+
+// Calls function(attachment, layers) for each attachment that is rendered through a multisampled image.
+// `layers` lacks the two images. Returns the first failure.
+template <class Function>
+UlxStatus ForEachMultisampled(const UlxFramebufferObject& framebuffer, UlxRenderBucket* bucket, u32 view,
+                              const Function& function) {
+    const UlxBltMsaaImages layers = {
+        .firstLayer = view,
+        .numLayers = framebuffer.context->settings->multiLayerFramebuffers ? framebuffer.NumViews() : 1,
+        .bucket = bucket};
+    for (u32 point :
+         UlxAttachmentPoints(framebuffer.DrawnColors() | (framebuffer.attached & ~Attachments::kColor))) {
+        if (framebuffer.attachments[point].multisampled)
+            ULX_TRY(function(framebuffer.attachments[point], layers));
+    }
+    return UlxStatus::Ok;
+}
+
+}  // namespace
+
+UlxStatus UlxFramebufferObject::Create(UlxContext* context, UlxFramebufferObject** framebuffer) {
+    *framebuffer = nullptr;
+    UlxFramebufferObject* made = context->device->hwFactory->HwCreateFramebufferObject();
+    if (!made) return UlxStatus::OutOfMemory;
+    return UlxFinishCreate(made->Init(context), made, framebuffer, context);
+}
+
+UlxStatus UlxFramebufferObject::Init(UlxContext* owner) {
+    static_assert(std::size(kStreamTypes) == kLoadStoreStreams);
+    context = owner;
+    ULX_TRY(HwInit());
+    for (u32 i = 0; i < Attachments::kCount; ++i) {
+        for (UlxMergedRectList* list : {&loadSkipRects[i], &storeSkipRects[i]}) {
+            if (list->Init(context->settings->maxMergedRects, UlxMergedRectList::Merge::Contained) !=
+                UlxStatus::Ok) {
+                return UlxStatus::OutOfMemory;
+            }
+        }
+    }
+    renderingLayouts[0] = UlxLayout::AllocRenderingLayout(context);
+    return renderingLayouts[0] ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+// Render buckets hold references, so that there is no rendering to end here.
+void UlxFramebufferObject::Destroy(UlxContext*) {
+    for (u32 point = 0; point < kUlxAttachments; ++point) StoreAttachment(point, {});
+    if (readCompanion) readCompanion->DecRefCount(context);
+    for (UlxRenderingLayout* layout : renderingLayouts) UlxLayout::DestroyRenderingLayout(layout);
+    for (auto& passes : loadStoreCmdBufs) {
+        for (UlxCmdBuf* stream : passes) {
+            if (stream) stream->Destroy();
+        }
+    }
+    delete this;
+}
+
+// --- Render passes
+
+void UlxFramebufferObject::Invalidate(UlxBucketEndReason reason, UlxFramebufferAttachmentsMask mask) {
+    const bool recording =
+        (flags & UlxFramebufferFlag::kRendered) ||
+        (this == context->api.drawFramebuffer && (context->pendingWorkFlags & UlxPendingWork::kUnbucketed));
+    if (recording) context->buckets->BucketRenderingCmds(true);
+    if (renderBucketId != kNoBucket) context->buckets->LeaveBucket(this, reason);
+    renderingLayouts[0]->valid = false;
+    ClearSkipRects(mask);
+    loadInvalidated &= ~mask;
+    storeInvalidated &= ~mask;
+}
+
+void UlxFramebufferObject::ClearSkipRects(UlxFramebufferAttachmentsMask mask) {
+    for (u32 bit : UlxAttachmentPoints(mask & Attachments::kAll)) {
+        loadSkipRects[bit].Clear();
+        storeSkipRects[bit].Clear();
+    }
+}
+
+bool UlxFramebufferObject::InvalidateRequired() const {
+    const UlxRenderBucket* bucket = renderBucketId == kNoBucket ? nullptr : context->buckets->BucketOf(this);
+    return !bucket || !renderingLayouts[0]->valid || bucket->IsBucketInvalidateRequired();
+}
+
+void UlxFramebufferObject::MarkEnabledAttachmentsActive() {
+    const UlxApiState& api = context->api;
+    for (u32 point : UlxAttachmentPoints(DrawnColors())) {
+        if (api.colorMasks[point]) active |= 1u << point;
+    }
+    if (api.depthTest || api.depthWrites) active |= attached & Attachments::kDepth;
+    if (api.stencilTest) active |= attached & Attachments::kStencil;
+}
+
+UlxFramebufferAttachmentsMask UlxFramebufferObject::ValidateFboForAsyncBltDependency(
+    UlxFramebufferAttachmentsMask mask) {
+    UlxFramebufferAttachmentsMask written = 0;
+    for (u32 point : UlxAttachmentPoints(attached)) {
+        if (attachments[point].resource->state & UlxResourceState::kWrittenByAsyncBlit)
+            written |= MaskOf(point) & mask;
+    }
+    if (!written) return mask;
+    for (u32 point : UlxAttachmentPoints(attached)) {
+        if (MaskOf(point) & written)
+            attachments[point].resource->state &= ~UlxResourceState::kWrittenByAsyncBlit;
+    }
+    ClearSkipRects(mask);
+    active |= written;
+    asyncBltDependencies |= written;
+    return mask & ~written;
+}
+
+void UlxFramebufferObject::UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* bucket, UlxGfxMem* memory,
+                                                           u32 surface, u32 changeCount) {
+    if (surface >= kUlxMaxSurfaces) return;
+    // A bucket that the framebuffer has left has other surfaces than its layout has now.
+    UlxRenderBucket* own = context->buckets->BucketOf(this);
+    UlxRenderSurfaceDesc& described = renderingLayouts[0]->surfaces[surface];
+    if (described.deferred && (!bucket || bucket == own)) {
+        described.memory = memory;
+        described.deferred = false;
+    }
+    if (!bucket) bucket = own;
+    if (bucket) bucket->UpdateSurfaceGfxMemInRenderingLayout(surface, memory, changeCount);
+}
+
+bool UlxFramebufferObject::CanDeferMemory(const UlxFramebufferAttachment& depthOrStencil) const {
+    if (!context->settings->trackDepthStencilUse || depthOrStencil.resource->GfxMem(depthOrStencil.slot))
+        return false;
+    const UlxApiState& api = context->api;
+    return (!api.depthTest && !api.depthWrites && !api.stencilTest) ||
+           (IsDefault() && context->renderModes.standard != UlxRenderMode::Direct);
+}
+
+// --- Multisampled images behind attachments with one sample
+
+UlxStatus UlxFramebufferObject::AllocateMsaaAttachments() {
+    // Depth and stencil in one image have one multisampled image too.
+    const UlxFramebufferAttachmentsMask shared =
+        HasDepth() && IsSameDepthStencil() ? Attachments::kStencil : 0;
+    for (u32 point : UlxAttachmentPoints(attached & ~shared)) {
+        UlxFramebufferAttachment& attachment = attachments[point];
+        if (attachment.samples < 2 || attachment.multisampled || !attachment.SubResource()) continue;
+        ULX_TRY(CreateMultisampledImage(context, attachment, &attachment.multisampled));
+    }
+    return UlxStatus::Ok;
+}
+
+UlxResource* UlxFramebufferObject::MultisampledImage(u32 point) const {
+    if (!(flags & UlxFramebufferFlag::kDirectMultisample)) return nullptr;
+    const bool sharesDepth = &attachments[point] == &Stencil() && IsSameDepthStencil();
+    return sharesDepth ? Depth().multisampled : attachments[point].multisampled;
+}
+
+UlxStatus UlxFramebufferObject::ResolveMsaaAttachments(UlxRenderBucket* bucket, u32 view) {
+    return ForEachMultisampled(
+        *this, bucket, view, [this](const UlxFramebufferAttachment& attachment, UlxBltMsaaImages images) {
+            images.srcResource = attachment.multisampled;
+            images.dstResource = attachment.resource;
+            images.dstSubResource = attachment.slot;
+            images.dstLayerOffset = attachment.layer;
+            UlxBltMsaaResolve resolve = {images, &attachment.multisampled->SubResource(0)->format,
+                                         UlxBltMsaaResolveType::Downsample};
+            return context->HwMsaaResolve(resolve);
+        });
+}
+
+UlxStatus UlxFramebufferObject::UnresolveMsaaAttachments(UlxRenderBucket* bucket, u32 view) {
+    return ForEachMultisampled(*this, bucket, view,
+                               [this](const UlxFramebufferAttachment& attachment, UlxBltMsaaImages images) {
+                                   images.srcResource = attachment.resource;
+                                   images.srcSubResource = attachment.slot;
+                                   images.srcLayerOffset = attachment.layer;
+                                   images.dstResource = attachment.multisampled;
+                                   UlxBltMsaaUnresolve unresolve = {images, true};
+                                   return context->HwMsaaUnresolve(unresolve);
+                               });
+}
+
+// --- The streams of bin loads and stores
+
+UlxCmdBuf* UlxFramebufferObject::LoadStoreCmdBuf(UlxCmdBufType type, u32 pass) const {
+    const u32 index = StreamIndex(type);
+    if (index == kLoadStoreStreams || pass >= kViewPasses) return nullptr;
+    UlxCmdBuf*& stream = loadStoreCmdBufs[index][pass];
+    // A failure leaves null.
+    if (!stream && type != UlxCmdBufType::FoveatedStore) (void)CreateStream(context, type, &stream);
+    return stream;
+}
+
+u32* UlxFramebufferObject::LoadStoreCmdBufGetSpace(UlxCmdBufType type, u32 dwords, u32 pass) {
+    UlxCmdBuf* stream = LoadStoreCmdBuf(type, pass);
+    return stream ? stream->GetSpace(dwords, true) : nullptr;
+}
+
+u64 UlxFramebufferObject::GetLoadStoreCmdBufGPUAddr(UlxCmdBufType type, const u32* word, u32 pass) const {
+    const UlxCmdBuf* stream = LoadStoreCmdBuf(type, pass);
+    return stream ? stream->GpuAddress(word) : 0;
+}
+
+void UlxFramebufferObject::ResetLoadStoreCmdBuf(u32 pass) {
+    for (auto& passes : loadStoreCmdBufs) {
+        if (passes[pass]) passes[pass]->ResetBuffers();
+    }
+}
+
+UlxStatus UlxFramebufferObject::SetFoveationEnabled(UlxFoveationMethod method) {
+    if (method == UlxFoveationMethod::ScaledBins) {
+        for (UlxCmdBuf*& stream : loadStoreCmdBufs[StreamIndex(UlxCmdBufType::FoveatedStore)]) {
+            if (!stream && CreateStream(context, UlxCmdBufType::FoveatedStore, &stream) != UlxStatus::Ok)
+                return UlxStatus::OutOfMemory;
+        }
+    }
+    foveationMethods |= UlxFoveationBit(method);
+    foveationSetUp = true;
+    return UlxStatus::Ok;
+}

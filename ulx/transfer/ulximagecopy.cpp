@@ -1,0 +1,111 @@
+#include "ulx/transfer/ulximagecopy.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/transfer/ulxblits.h"
+#include "ulx/util/ulxrounding.h"
+
+UlxStatus UlxCopyImage(UlxContext* context, const UlxBltCopy& copy) {
+    return UlxBlits::Blt(context, copy) == UlxStatus::Ok ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+bool UlxIsSrgb(const UlxBltImage& image) {
+    return UlxPixelInfo(image.resource->SubResource(image.subResource)->format.pixelFormat).IsSrgb();
+}
+
+UlxRect UlxClipRegion(i32 x, i32 y, i32 width, i32 height, const UlxRect& bounds) {
+    const auto end = [](i32 start, i32 size, i32 limit) {
+        return i32(std::clamp<i64>(i64(start) + size, 0, limit));
+    };
+    const UlxRect clipped = {std::max(x, bounds.left), std::max(y, bounds.top), end(x, width, bounds.right),
+                             end(y, height, bounds.bottom)};
+    return clipped.left < clipped.right && clipped.top < clipped.bottom ? clipped : UlxRect{};
+}
+
+UlxBltImage UlxDescribeAttachment(const UlxFramebufferObject& framebuffer,
+                                  const UlxFramebufferAttachment& attachment, const UlxRect& rect) {
+    const i32 layer = i32(attachment.layer);
+    return {.resource = attachment.resource,
+            .subResource = attachment.slot,
+            .box = {rect.left, rect.top, layer, rect.right, rect.bottom, layer + 1},
+            .bottomUp = framebuffer.IsDefault()};
+}
+
+UlxStatus UlxDescribeSource(UlxContext* context, const UlxFramebufferObject& framebuffer,
+                            const UlxFramebufferAttachment& attachment, const UlxRect& rect,
+                            UlxBltImage* image) {
+    const UlxSubResource* source = attachment.SubResource();
+    if (!source || attachment.layer >= source->depth) return UlxStatus::Failed;
+    *image = UlxDescribeAttachment(framebuffer, attachment, rect);
+    if (source->samples < 2) return UlxStatus::Ok;
+    image->resource = attachment.resource->SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
+    image->subResource = attachment.resource->companionSlot;
+    return image->resource ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+UlxCopiedImage::UlxCopiedImage(UlxContext* context, GLuint name, GLenum target, GLint level)
+    : name(name), target(target), level(level), texture(context), renderbuffer(context) {
+    if (target == GL_RENDERBUFFER) {
+        renderbuffer = context->shareGroup->renderbuffers->Acquire<UlxRenderbufferObject>(context, name);
+    } else {
+        texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
+    }
+}
+
+const UlxSubResource* UlxCopiedImage::Image(u32 face) const {
+    if (texture) return texture->Image(level, face);
+    return renderbuffer && renderbuffer->resource ? renderbuffer->resource->SubResource(0) : nullptr;
+}
+
+bool UlxCopiedImage::Contains(const UlxTexRegion& region) const {
+    const UlxSubResource* first = Image();
+    if (!first || !region.FitsIn(~0u, ~0u, IsCubeMap() ? kUlxCubemapFaces : first->depth)) return false;
+    if (!IsCubeMap()) {
+        const bool sideways = UlxIsSideways(first->rotation);
+        return region.FitsIn(sideways ? first->height : first->width, sideways ? first->width : first->height,
+                             first->depth);
+    }
+    // Only the base level of a cube map has to have faces that are alike.
+    for (i32 face = region.z; face < region.z + region.depth; ++face) {
+        const UlxSubResource* image = Image(face);
+        if (!image || image->format != first->format ||
+            !region.FitsIn(image->width, image->height, kUlxCubemapFaces))
+            return false;
+    }
+    return true;
+}
+
+UlxBltImage UlxCopiedImage::Describe(const UlxTexRegion& region) const {
+    UlxBltImage image = {.resource = texture ? texture->resource : renderbuffer->resource,
+                         .subResource = Image(IsCubeMap() ? region.z : 0)->slot,
+                         .box = region.Box()};
+    if (IsCubeMap()) {
+        image.box.z0 = 0;
+        image.box.z1 = 1;
+    }
+    return image;
+}
+
+UlxTexRegion UlxCopiedRegion(const UlxSubResource& from, const UlxTexRegion& region, const UlxSubResource& to,
+                             i32 x, i32 y, i32 z) {
+    const UlxPixelFormatInfo& source = UlxPixelInfo(from.format.pixelFormat);
+    const UlxPixelFormatInfo& destination = UlxPixelInfo(to.format.pixelFormat);
+    // The last block of a level may reach beyond its edge, on either side of the copy.
+    const auto converted = [](u32 size, u32 sourceBlock, u32 block, u32 start, u32 levelSize) {
+        if (sourceBlock == block) return i32(size);
+        const u32 whole = UlxDivideRoundUp(size, sourceBlock) * block;
+        const bool endsInLastBlock = start < levelSize && start + whole == UlxAlignUp(levelSize, block);
+        return i32(endsInLastBlock ? levelSize - start : whole);
+    };
+    return {x,
+            y,
+            z,
+            converted(region.width, source.blockWidth, destination.blockWidth, x, to.width),
+            converted(region.height, source.blockHeight, destination.blockHeight, y, to.height),
+            converted(region.depth, source.blockDepth, destination.blockDepth, z, to.depth)};
+}

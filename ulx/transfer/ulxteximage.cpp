@@ -1,0 +1,246 @@
+#include "ulx/transfer/ulxteximage.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxbarriers.h"
+#include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxfoveation.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/context/ulxtextureunits.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxtexturetypes.h"
+#include "ulx/object/ulxexternalmemory.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/transfer/ulximagecopy.h"
+#include "ulx/transfer/ulxpixeltransfer.h"
+#include "ulx/transfer/ulxsubresourcetransfer.h"
+
+namespace {
+
+// The storage of a buffer texture is its buffer's, and no pixels go into a multisampled image.
+bool TakesPixels(const UlxTextureObject& texture) {
+    return texture.dimension != UlxDimensionType::Buffer &&
+           texture.dimension != UlxDimensionType::Tex2DMultisample &&
+           texture.dimension != UlxDimensionType::Tex2DMultisampleArray;
+}
+
+UlxStatus DefineLevel(UlxContext* context, UlxTextureObject* texture, GLenum target, u32 level,
+                      const UlxTexRegion& size, const UlxFormat& format) {
+    const UlxStatus status =
+        texture->CreateLevel(context, {.context = context,
+                                       .width = u32(size.width),
+                                       .height = u32(size.height),
+                                       .depth = u32(size.depth),
+                                       .format = &format,
+                                       .level = level,
+                                       .layer = u32(UlxTextureTypeToUlxCubemapFace(target)),
+                                       .fixedSampleLocations = true});
+    UlxTexImages::NotifyTextureChanged(context, texture);
+    return status;
+}
+
+UlxStatus CreateAllLevels(UlxContext* context, UlxTextureObject* texture, const UlxTexStorageDesc& desc) {
+    const UlxTexImageDesc client =
+        UlxTexImageDesc{.internalFormat = desc.internalFormat}.WithOwnClientFormat();
+    const UlxFormat format = UlxResolveFormat(context, {client.format, client.type, desc.internalFormat});
+    UlxSubResourceCreateData image = {.context = context,
+                                      .width = desc.width,
+                                      .height = desc.height,
+                                      .depth = desc.depth,
+                                      .format = &format,
+                                      .samples = desc.samples,
+                                      .fixedSampleLocations = desc.fixedSampleLocations};
+    for (; image.level < desc.levels; ++image.level) {
+        for (image.layer = 0; image.layer < texture->resource->LayerCount(); ++image.layer)
+            ULX_TRY(texture->CreateLevel(context, image));
+        image.width = std::max(image.width / 2, 1u);
+        image.height = std::max(image.height / 2, 1u);
+        if (texture->dimension == UlxDimensionType::Tex3D) image.depth = std::max(image.depth / 2, 1u);
+    }
+    return desc.memory ? desc.memory->Place(context, texture->resource, desc.offset) : UlxStatus::Ok;
+}
+
+UlxStatus Upload(UlxContext* context, UlxTextureObject* texture, const UlxTexImageDesc& desc) {
+    const UlxSubResource* level = UlxTexImages::Level(*texture, desc.target, desc.level);
+    if (!level || !desc.region.FitsIn(*level)) return UlxStatus::Failed;
+    const UlxFormat format = UlxTransferFormat(context, level->format.internalFormat, desc.format, desc.type);
+    UlxSurfaceAccessDesc source;
+    if (GlPixelBufferToUlxSurfaceAccessDesc(context, desc.Transfer(&format), &source) > kUlxLargestTransfer)
+        return UlxStatus::OutOfMemory;
+
+    // What was rendered to the texture so far comes before the upload.
+    if (!desc.defineLevel) UlxBindings::UpdateBoundFramebuffer(context, texture);
+    UlxResource* resource = texture->resource;
+    const u32 slot = level->slot;
+    const UlxBox box = desc.region.Box();
+    ULX_TRY(UlxTransfer::UpdateSubResource(context, resource, slot, &box, &source));
+
+    if (context->settings->compressUploadedTextures &&
+        !UlxFormatUtils::IsGlCompressedFormat(context->settings, format.internalFormat) &&
+        resource->HwCompressionEnabled(slot) && !resource->HwIsCompressed(context, slot)) {
+        (void)resource->CompressSubResource(context, slot);  // without it the image is only slower to read
+    }
+    UlxTexImages::NotifyTextureChanged(context, texture);
+    return UlxStatus::Ok;
+}
+
+// Of the pixels outside the read framebuffer nothing is copied.
+UlxStatus CopyFromReadBuffer(UlxContext* context, UlxTextureObject* texture,
+                             const UlxCopyTexImageDesc& desc) {
+    UlxFramebufferObject& framebuffer = *context->api.readFramebuffer;
+    const UlxSubResource* level = UlxTexImages::Level(*texture, desc.target, desc.level);
+    if (!level || !desc.region.FitsIn(*level)) return UlxStatus::Failed;
+    const UlxRect read =
+        UlxClipRegion(desc.x, desc.y, desc.region.width, desc.region.height, framebuffer.Area());
+    if (read == UlxRect{}) return UlxStatus::Ok;
+
+    UlxBltCopy copy;
+    ULX_TRY(UlxDescribeSource(context, framebuffer, *framebuffer.ReadAttachment(), read, &copy.src));
+    const UlxTexRegion written = {desc.region.x + (read.left - desc.x),
+                                  desc.region.y + (read.top - desc.y),
+                                  desc.region.z,
+                                  read.right - read.left,
+                                  read.bottom - read.top,
+                                  1};
+    copy.dst = {.resource = texture->resource, .subResource = level->slot, .box = written.Box()};
+    copy.src.keepSrgb = UlxIsSrgb(copy.src);
+    copy.dst.keepSrgb = UlxIsSrgb(copy.dst);
+    UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Transfer);
+    return UlxCopyImage(context, copy);
+}
+
+UlxStatus DescribeAttachment(UlxContext* context, UlxTextureObject* texture,
+                             const UlxFramebufferTextureDesc& desc, UlxFramebufferAttachment* attachment) {
+    using Kind = UlxFramebufferAttachment::Kind;
+    *attachment = {
+        .object = texture,
+        .kind = desc.layered && UlxHasLayers(texture->dimension) ? Kind::LayeredTexture : Kind::Texture,
+        .level = desc.level,
+        .face = desc.face,
+        .layer = desc.layer};
+    // The layers of a cube map are its faces, each an image of its own.
+    if (texture->dimension == UlxDimensionType::CubeMap && desc.layer != 0 && desc.layer < kUlxCubemapFaces) {
+        attachment->face = UlxCubemapFace(std::exchange(attachment->layer, 0));
+    }
+    attachment->FollowStorage(context, UlxAttachmentTypeOf(desc.attachment));
+    if (!attachment->resource) return UlxStatus::Ok;
+
+    attachment->samples = desc.samples;
+    const UlxSubResource* image = attachment->SubResource();
+    if (desc.samples < 2 || !image) return UlxStatus::Ok;
+    attachment->samples = UlxResource::AdjustSampleCount(context, image->format, desc.samples);
+    return attachment->resource->HwNotifyMSAARenderToTexture(context, attachment->slot, attachment->samples);
+}
+
+}  // namespace
+
+UlxTexImageDesc UlxTexImageDesc::From(GLenum pixelFormat, GLenum pixelType, const void* pixels) const {
+    UlxTexImageDesc desc = *this;
+    desc.format = UlxPixFormat(pixelFormat);
+    desc.type = UlxPixType(pixelType);
+    desc.data = pixels;
+    return desc;
+}
+
+UlxTexImageDesc UlxTexImageDesc::FromBlocks(GLenum compressedFormat, const void* blocks) const {
+    UlxTexImageDesc desc = From(GL_NONE, GL_NONE, blocks);
+    desc.internalFormat = UlxInternalFormat(compressedFormat);
+    return desc;
+}
+
+UlxTexImageDesc UlxTexImageDesc::WithOwnClientFormat() const {
+    const UlxFormat own = {internalFormat, internalFormat};
+    return From(GLenum(UlxFormatUtils::ImplementationDependentPixFormat(&own)),
+                GLenum(UlxFormatUtils::ImplementationDependentPixType(&own)), data);
+}
+
+UlxPixelTransfer UlxTexImageDesc::Transfer(const UlxFormat* clientFormat) const {
+    return {UlxPixelStoreTarget::Unpack, clientFormat, u32(region.width), u32(region.height),
+            u32(region.depth),           data,         twoDimensional};
+}
+
+UlxTexImages::NamedTexture::NamedTexture(UlxContext* context, u32 name)
+    : reference(context->shareGroup->textures->Acquire<UlxTextureObject>(context, name)),
+      object(name ? reference.Get() : context->defaultTextures[u32(UlxDimensionType::Tex2D)]) {}
+
+UlxTextureObject* UlxTexImages::BoundTexture(const UlxContext* context, GLenum target) {
+    return context->api.textureUnits[context->api.activeTextureUnit]
+        .textures[u32(UlxTextureTypeToUlxDimensionType(target))];
+}
+
+UlxSubResource* UlxTexImages::Level(const UlxTextureObject& texture, GLenum target, u32 level) {
+    return texture.Image(level, u32(UlxTextureTypeToUlxCubemapFace(target)));
+}
+
+UlxFormat UlxTexImages::FormatOfCopy(const UlxContext* context, const UlxFormat& source,
+                                     UlxInternalFormat requested) {
+    return UlxResolveFormat(
+        context,
+        {.internalFormat = requested,
+         .sizedInternalFormat = UlxFormatUtils::DetermineDstFormatForGlCopyTexImage(&source, requested)});
+}
+
+void UlxTexImages::NotifyTextureChanged(UlxContext* context, UlxTextureObject* texture) {
+    texture->MarkDirty();
+    UlxTextureUnits::SetTextureObjTextureUnitsDirty(context, texture);
+    UlxTextureUnits::SetTextureObjImageUnitsDirty(context, texture);
+}
+
+UlxStatus UlxTexImages::TexStorage(UlxContext* context, const UlxTexStorageDesc& desc) {
+    UlxTextureObject* texture = BoundTexture(context, desc.target);
+    if (texture->dimension == UlxDimensionType::Buffer || desc.levels == 0)
+        return UlxStatus::InvalidOperation;
+    ULX_TRY(texture->MakeImmutable(context, desc.levels));
+    // The old storage is gone, whether or not the new one is complete.
+    const UlxStatus status = CreateAllLevels(context, texture, desc);
+    UlxBindings::UpdateBoundFramebuffer(context, texture);
+    NotifyTextureChanged(context, texture);
+    return status;
+}
+
+UlxStatus UlxTexImages::TexImage(UlxContext* context, const UlxTexImageDesc& desc) {
+    UlxTextureObject* texture = BoundTexture(context, desc.target);
+    if (!TakesPixels(*texture)) return UlxStatus::InvalidOperation;
+    if (desc.defineLevel) {
+        ULX_TRY(DefineLevel(context, texture, desc.target, desc.level, desc.region,
+                            UlxResolveFormat(context, {desc.format, desc.type, desc.internalFormat})));
+    }
+    const bool hasData = desc.data || UlxPixelBuffer(context, UlxPixelStoreTarget::Unpack);
+    return hasData && !desc.region.IsEmpty() ? Upload(context, texture, desc) : UlxStatus::Ok;
+}
+
+UlxStatus UlxTexImages::CopyTexImage(UlxContext* context, const UlxCopyTexImageDesc& desc) {
+    if (desc.region.IsEmpty()) return UlxStatus::Ok;
+    const UlxFramebufferAttachment* source =
+        UlxBindings::AcquireFramebufferContents(context, GL_READ_FRAMEBUFFER)->ReadAttachment();
+    if (!source || !source->SubResource()) return UlxStatus::Failed;
+    UlxTextureObject* texture = BoundTexture(context, desc.target);
+    if (!TakesPixels(*texture)) return UlxStatus::InvalidOperation;
+    if (desc.defineLevel) {
+        ULX_TRY(DefineLevel(context, texture, desc.target, desc.level, desc.region,
+                            FormatOfCopy(context, source->SubResource()->format, desc.internalFormat)));
+    }
+    return CopyFromReadBuffer(context, texture, desc);
+}
+
+UlxStatus UlxTexImages::FramebufferTexture(UlxContext* context, const UlxFramebufferTextureDesc& desc) {
+    UlxFramebufferObject* framebuffer = UlxBindings::GetFramebufferObject(context, desc.target);
+    if (!framebuffer || framebuffer->IsDefault()) return UlxStatus::Failed;
+
+    UlxFramebufferAttachment attachment;
+    UlxRef<UlxTextureObject> texture(context);
+    if (desc.texture != 0) {
+        texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, desc.texture);
+        if (!texture) return UlxStatus::Failed;
+        ULX_TRY(DescribeAttachment(context, texture.Get(), desc, &attachment));
+    }
+
+    context->binLog.DriverFlow("Attaching framebuffer texture: FBO %p", framebuffer);
+    const UlxFramebufferAttachmentType type = UlxAttachmentTypeOf(desc.attachment);
+    const UlxStatus status = UlxBindings::AttachImage(context, framebuffer, type, attachment, desc.views);
+    if (texture && type < UlxFramebufferAttachmentType::Depth)
+        UlxFoveation::ParseFboFoveationSettings(context, framebuffer, texture.Get());
+    return status;
+}
