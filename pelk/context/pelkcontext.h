@@ -71,6 +71,7 @@ public:
     void HwInsertDuntBadIB() override;
 
     // Blits.
+    UlxGfxMem* HwEventMemory() const override { return syncMemory; }
     UlxStatus HwMsaaResolve(const UlxBltMsaaResolve&) override;
     UlxStatus HwMsaaUnresolve(const UlxBltMsaaUnresolve&) override;
     UlxStatus HwDecompress(const UlxBltDecompress&) override;

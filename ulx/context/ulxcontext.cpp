@@ -11,6 +11,7 @@
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxthreadmanager.h"
@@ -111,6 +112,7 @@ UlxStatus UlxContext::InitCommands(const UlxContextCreateData& data) {
     status = UlxCmdMgr::Create({.context = this, .kernelContextFlags = data.kernelContextFlags}, &cmdMgr);
     if (status != UlxStatus::Ok) return status;
     status = HwInit();
+    if (status == UlxStatus::Ok) status = UlxBltLib::Create(this, &bltLib);
     if (status == UlxStatus::Ok && !traits.internal) OpenBinLog();
     return status;
 }
@@ -218,6 +220,7 @@ void UlxContext::Destroy() {
         if (pool) pool->Destroy();
     }
     if (queryMemPool) queryMemPool->Destroy();
+    if (bltLib) bltLib->Destroy();
     UlxFree(cpuWrites.ranges);
     if (serverWait) device->pvn.syncObjDestroy(serverWait);
     delete this;

@@ -16,6 +16,7 @@ struct UlxBltMsaaResolve;
 struct UlxBltMsaaUnresolve;
 struct UlxCacheInvalidateState;
 struct UlxClearParts;
+class UlxGfxMem;
 struct UlxDrawDescriptor;
 class UlxRenderBucket;
 class UlxResource;
@@ -129,6 +130,8 @@ public:
 
     // The highest bit of an address that chooses the memory bank, on which the layout of surfaces depends.
     virtual u32 HwGetHighestBankBit() const = 0;
+    // What events with an address write to.
+    virtual UlxGfxMem* HwEventMemory() const = 0;
     virtual void HwOverrideBltLibCreateData(BltCreate*) const {}
 
     // Returns the surfaces that draws write with the validated state: UlxPunt::k...Written.

@@ -20,6 +20,26 @@ struct UlxClearParts {
     bool IsEmpty() const { return !HasColors() && !depth && !stencil; }
 };
 
+// The images of an attachment that a clear covers: the views of a multiview framebuffer, or all layers of a
+// layered one.
+class UlxClearedImages {
+public:
+    UlxClearedImages(const UlxFramebufferObject& framebuffer, u32 point);
+
+    // Layers of one sub-resource; each face of a cube map is one.
+    struct Run {
+        u32 slot;
+        u32 firstLayer;
+        u32 layerCount;
+    };
+    const Run* begin() const { return runs; }
+    const Run* end() const { return runs + runCount; }
+
+private:
+    Run runs[kUlxCubemapFaces];
+    u32 runCount = 0;
+};
+
 // Clears of the draw framebuffer. Where the bucket may be rendered in bins, a clear is recorded among its
 // draws ("inline") and clears GMEM, so that the bins need no load; a second form of it, the clear punt,
 // serves if the bucket is rendered directly after all.
@@ -31,14 +51,6 @@ UlxStatus Clear(UlxContext* context, GLbitfield mask, u32 firstDrawBuffer, u32 e
 
 // Paints a fresh back buffer, if the settings ask for that.
 void ClearBuffersForDebug(UlxContext* context);
-
-// Lengths of the bucket's list of render commands around those of a clear.
-struct RenderListSpan {
-    u32 before = 0;
-    u32 after = 0;
-};
-// Hands the commands of an inline clear to the bucket.
-RenderListSpan BucketInlineClearCmds(UlxContext* context);
 
 // Commands that clear compression flags or an LRZ buffer were written for the current bucket.
 void SetHwMetaSurfaceClearOccurred(UlxContext* context);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ulx/format/ulxcolor.h"
 #include "ulx/format/ulxformat.h"
 #include "ulx/object/ulxglobject.h"
 
@@ -28,6 +29,11 @@ public:
     bool external = false;
     u32 renderToTextureSamples = 0;
     std::atomic<u32> storageVersion = 0;  // see UlxBindings::UpdateBoundFramebuffer
+
+    // The value of the last clear, if that covered the whole image and no draw has followed. Kept for what
+    // the setting rememberClearValues names; depth or stencil is the first float.
+    bool hasClearValue = false;
+    UlxColor clearValue;
 
 private:
     UlxRenderbufferObject() : UlxGlObject(UlxGlObjectType::Renderbuffer) {}

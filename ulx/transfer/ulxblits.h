@@ -6,7 +6,7 @@
 // The copies that the driver makes between its resources, and what follows from them for the context.
 namespace UlxBlits {
 
-// UlxBltLib::CopyBlt; the destination learns if an asynchronous blit has written it.
+// UlxBltLib::CopyBlt, for those who don't care where it runs.
 UlxStatus Blt(UlxContext* context, const UlxBltCopy& copy);
 
 // Failed when either sub-resource is missing.

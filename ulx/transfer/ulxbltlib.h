@@ -4,6 +4,7 @@
 #include "ulx/resource/ulxresource.h"
 #include "ulx/transfer/ulxbltrequests.h"
 
+class UlxBltStream;
 class UlxContext;
 
 // A context's side of the blit library. It describes resources and bins as BltSurfaces, decides between the
@@ -30,8 +31,9 @@ public:
     // Whether the colour has the same bits as a depth of 0, which the GPU clears faster.
     bool CanUseColorViaDepth(const UlxBltColorFill& color) const;
 
-    UlxBltStatus FillFlagBuffer(const UlxBltFillFlag& request);
-    UlxBltStatus ClearMetaSurface(const UlxBltClearMetaSurface& request);
+    // The device's records for a part in an image of that format, without surfaces and rectangles.
+    static BltExecColorFill DescribeColorFill(const UlxBltColorFill& color, _ZEBPIXELFORMAT format);
+    BltExecDepthFill DescribeDepthFill(const UlxBltDepthFill& depth, _ZEBPIXELFORMAT format) const;
 
     // For the pictures that show bins and damage. The rectangle of `fill` doesn't matter.
     void DebugDrawLine(UlxPoint from, UlxPoint to, i32 width, const UlxBltFill& fill,
@@ -51,10 +53,16 @@ public:
     // The unsigned integer format of the same size.
     static _ZEBPIXELFORMAT GetClearUavUintPixFormat(_ZEBPIXELFORMAT format);
 
-    // --- Multisampling and compression, on the GPU only (ulxbltlib_msaa.cpp)
+    // --- Multisampling, on the GPU only (ulxbltlib_msaa.cpp)
 
     UlxBltStatus MsaaResolve(const UlxBltMsaaResolve& request);
     UlxBltStatus MsaaUnresolve(const UlxBltMsaaUnresolve& request);
+
+    // --- Compression flags and LRZ buffers, on the GPU only (ulxbltlib_metadata.cpp)
+
+    UlxBltStatus FillFlagBuffer(const UlxBltFillFlag& request);
+    UlxBltStatus ClearMetaSurface(const UlxBltClearMetaSurface& request);
+    // Behind all buckets that are recorded by the time of the next flush.
     UlxBltStatus Decompress(const UlxBltDecompress& request);
 
     // --- Bins (ulxbltlib_bin.cpp). `surface` is an index into the layout.
@@ -62,10 +70,15 @@ public:
     // They write into the streams of the bucket's framebuffer.
     UlxStatus LoadBin(const UlxBltBinRequest& request);
     UlxStatus StoreBin(const UlxBltBinRequest& request);
-    BltLibEngine GetLoadEngine(const UlxFramebufferObject* framebuffer, const UlxRenderingLayout* layout,
-                               u32 surface, u32 viewIndex);
+    BltLibEngine GetLoadEngine(const UlxRenderingLayout* layout, u32 surface, u32 viewIndex);
     BltLibEngine GetStoreEngine(const UlxRenderingLayout* layout, u32 surface, u32 viewIndex,
                                 UlxHwBltEngine preferred);
+
+    // The image of a surface in GMEM, as large as a bin.
+    static BltSurface SetupGmemSurface(const UlxRenderingLayout& layout, u32 surface, u32 viewIndex);
+    // Gives a depth fill those of what it clears. Returns false when the layout lacks one.
+    static bool SetupGmemDepthSurfaces(const UlxRenderingLayout& layout, u32 viewIndex,
+                                       BltExecDepthFill* fill);
 
     // --- What all blits share (ulxbltlib.cpp)
 
@@ -89,10 +102,16 @@ public:
     bool BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second) const;
     // Tells the context that the commands of a blit are written.
     void PostBlt(UlxBltType type, UlxRenderBucket* bucket = nullptr);
+    // The same; then ends their record, and closes the bucket that the blit has of its own.
+    void FinishBlt(UlxBltType type, UlxBltStream* stream, UlxRenderBucket* bucket = nullptr);
 
 private:
     explicit UlxBltLib(UlxContext* context) : context(context) {}
     ~UlxBltLib() override;
+    UlxStatus UlxInit();
+
+    UlxBltStatus CopyBltSw(const UlxBltCopy& copy);
+    BltStatus DecompressLayer(const UlxBltDecompress& request, u32 layer, UlxBltStream* stream);
 
     UlxContext* const context;
     UlxGfxMem* shaderGfxMem = nullptr;  // on the GPUs that need it; stays mapped

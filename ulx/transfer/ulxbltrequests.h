@@ -37,6 +37,7 @@ struct UlxBltFill {
     UlxRect rect = {};
     bool bottomUp = false;                       // the images are stored that way
     const UlxRenderingLayout* layout = nullptr;  // of a fill in GMEM
+    u32 view = 0;                                // of those that are in GMEM together
     u32 callIndex = 0;                           // for the API marker
 };
 
@@ -81,7 +82,6 @@ struct UlxBltFillFlag {
     u32 endSlice = 0;
     u8 value = 0;  // of every flag
     UlxCmdBufType cmdBufType = {};
-    bool inBucket = false;
     bool markCompressed = false;
 };
 

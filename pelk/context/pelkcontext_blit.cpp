@@ -1,0 +1,176 @@
+// What surrounds the commands of the blit library: caches, preemption, and the state that blits overwrite.
+
+#include "pelk/context/pelkcontext.h"
+#include "pelk/context/pelkpreemption.h"
+#include "pelk/state/pelkstate.h"
+#include "pelk/tiling/pelkpatchpoints.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/tiling/ulxrenderbucket.h"
+#include "ulx/transfer/ulxbltlib.h"
+
+namespace {
+
+// What has to be validated again when a blit has written any of these groups of registers.
+struct Disturbance {
+    BltDirtyState registers;
+    u32 gfxDirtyBits;
+};
+constexpr Disturbance kDisturbances[] = {
+    {{{0, 0, 0, 0xe0000000, 0x0001e7c3}}, UlxGfxDirty::kVertexAttribs | UlxGfxDirty::kVertexBuffers},
+    {{{0, 0, 0, 0, 0x70100000}}, UlxGfxDirty::kVertexAttribs},
+    {{{0x00008801}}, UlxGfxDirty::kRasterizer},
+    {{{0x05000000}}, UlxGfxDirty::kScissor},
+    {{{0x020000c0}}, UlxGfxDirty::kViewport},
+    {{{0x20600020, 0x80000000, 0x00000007, 0, 0x00000018}}, UlxGfxDirty::kMultisample},
+    {{{0x00004000, 0, 0x002b0000}}, UlxGfxDirty::kDepth | UlxGfxDirty::kDepthRange | UlxGfxDirty::kStencil},
+    {{{0x00080000, 0x44010000, 0x00008008, 0x000003c0, 0x00000020, 0x00000001}},
+     UlxGfxDirty::kFramebuffer | UlxGfxDirty::kProgram},
+    {{{0x00010010, 0, 0x0c141000}}, UlxGfxDirty::kFramebuffer},
+    {{{0x9000200e, 0x02ee02be, 0xa0000010, 0x00048c08, 0, 0x00001ff2}}, UlxGfxDirty::kProgram},
+    {{{0, 0x08100000, 0, 0x00102000, 0x03e00000, 0x00002000}}, UlxGfxDirty::kProgram},
+    {{{0, 0, 0, 0x00224022}}, UlxGfxDirty::kProgram},
+    {{{0, 0, 0, 0, 0, 1u << 14}}, UlxGfxDirty::kTransformFeedbackState},
+    {{{0, 0, 1u << 14}}, UlxGfxDirty::kAlphaTest},
+    {{{0, 0, 1u << 13}}, UlxGfxDirty::kBlendColor},
+    {{{0, 0, 1u << 5}}, UlxGfxDirty::kBlendEnable | UlxGfxDirty::kBlendFunction},
+};
+constexpr BltDirtyState kLrzRegisters = {{0x00100600}};
+
+void RestoreDirtiedBltlibState(PelkContext* context, const BltDirtyState& dirty) {
+    u32 bits = 0;
+    for (const Disturbance& disturbance : kDisturbances) {
+        if (dirty.Intersects(disturbance.registers)) bits |= disturbance.gfxDirtyBits;
+    }
+    context->api.gfxDirtyBits |= bits;
+    if (bits & UlxGfxDirty::kProgram) UlxDraw::HwSetProgramState(context);
+    if (dirty.Intersects(kLrzRegisters)) context->hwDirtyBits |= PelkHwDirty::kLrz;
+}
+
+// Pm4EmitAll, also for the streams that a bucket owns.
+template <class Write>
+void Emit(UlxCmdMgr* cmdMgr, UlxCmdBufType type, UlxRenderBucket* bucket, const Write& write) {
+    UlxCmdBuf* owned = bucket ? bucket->GetPrePostBucketMsaaCmdBuf(type) : nullptr;
+    if (!owned) return Pm4EmitAll(cmdMgr, type, write);
+    Pm4Writer counter;
+    write(counter);
+    Pm4Writer out(owned->GetSpace(counter.Size(), true));
+    write(out);
+}
+
+// The GPU reads no compressed multisampled images of these formats.
+bool NeedsDecompressionToResolve(_ZEBPIXELFORMAT format) {
+    return format == ZEB_PIXELFORMAT_D24_UNORM_S8_UINT || format == ZEB_PIXELFORMAT_D24_UNORM_X8 ||
+           format == ZEB_PIXELFORMAT_D24_UNORM_PACKED;
+}
+
+}  // namespace
+
+UlxStatus PelkContext::HwMsaaResolve(const UlxBltMsaaResolve& request) {
+    const UlxSubResource* source = request.srcResource->SubResource(request.srcSubResource);
+    if (source && NeedsDecompressionToResolve(source->format.pixelFormat)) {
+        ULX_TRY(request.srcResource->Decompress(this, request.srcSubResource));
+    }
+    return UlxBltStatusToUlxStatus(bltLib->MsaaResolve(request));
+}
+
+UlxStatus PelkContext::HwMsaaUnresolve(const UlxBltMsaaUnresolve& request) {
+    return UlxBltStatusToUlxStatus(bltLib->MsaaUnresolve(request));
+}
+
+UlxStatus PelkContext::HwDecompress(const UlxBltDecompress& request) {
+    ULX_TRY(UlxBltStatusToUlxStatus(bltLib->Decompress(request)));
+    request.dstResource->HwSetSubResourceCompressed(request.dstSubResource, false);
+    // Its stream runs behind all buckets, also those that would be recorded from now on.
+    cmdMgr->Flush(UlxFlushReason::HwDecompress);
+    return UlxStatus::Ok;
+}
+
+void PelkContext::HwInlineBltOccurred(const BltDirtyState* dirty) {
+    state->RestoreTargetsAfterBlit();
+    if (dirty && !settings->shaderDebuggerMarks) {
+        RestoreDirtiedBltlibState(this, *dirty);
+    } else {
+        api.gfxDirtyBits = UlxGfxDirty::kAll;
+        api.computeDirtyBits = UlxComputeDirty::kAll;
+        hwDirtyBits |= PelkHwDirty::kLrz;
+    }
+    cmdMgr->ConfirmVizAndRenderEntries();
+}
+
+void PelkContext::HwPreBlt(UlxCmdBufType type) {
+    if (type == UlxCmdBufType::Blit && preemption->HasCheckpoints())
+        preemption->WritePreemptEnableLocal(type, false);
+}
+
+void PelkContext::HwPostBlt(UlxBltType type, UlxRenderBucket* bucket) {
+    if (!preemption->HasCheckpoints()) return;
+    const auto enable = [](Pm4Writer& out) { out.Packet(Pm4Op::PreemptEnableLocal, 1); };
+    switch (type) {
+        case UlxBltType::Async:
+            preemption->WritePreemptEnableLocal(UlxCmdBufType::Blit, true);
+            break;
+        case UlxBltType::Bucketed:
+        case UlxBltType::BucketedResolve:
+            preemption->WritePreemptEnableLocal(UlxCmdBufType::Render, true);
+            break;
+        case UlxBltType::Resolve:
+        case UlxBltType::Decompress:
+            preemption->WritePreemptEnableLocal(UlxCmdBufType::Decompress, true);
+            break;
+        case UlxBltType::MetaSurfaceClear:
+            preemption->WritePreemptEnableLocal(UlxCmdBufType::MetaSurfaceClear, true);
+            break;
+        case UlxBltType::Upsample:
+            Emit(cmdMgr, UlxCmdBufType::Upsample, bucket, enable);
+            break;
+        case UlxBltType::Downsample:
+            Emit(cmdMgr, UlxCmdBufType::Downsample, bucket, enable);
+            break;
+        case UlxBltType::Inline:
+        case UlxBltType::InlineFill: {
+            // The GPU can't give way in the middle of a bin, but may if the bucket is rendered directly.
+            u32* packet = cmdMgr->GetCmdSpace(UlxCmdBufType::Render, HwSizeOfNop(1));
+            HwAddNop(packet, 1);
+            PelkPatch::AddPelkPreemptEnableLocalPivoPatchPoint(this, packet);
+            break;
+        }
+        default:
+            break;
+    }
+}
+
+void PelkContext::HwProcessFrameBufferCachePreBlt(UlxCmdBufType type, bool inBucket, UlxRenderBucket* bucket,
+                                                  UlxBltType blit) {
+    using enum UlxCmdBufType;
+    if (type == Render && inBucket) {
+        if (blit != UlxBltType::BucketedResolve) return;
+        InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
+        InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
+    } else if (type == Render || type == Blit || type == Decompress || type == Upsample) {
+        Emit(cmdMgr, type, bucket, [](Pm4Writer& out) {
+            out.Packet(Pm4Op::EventWrite, Pm4Event::ColorCacheInvalidate);
+            out.Packet(Pm4Op::EventWrite, Pm4Event::DepthCacheInvalidate);
+        });
+    }
+}
+
+void PelkContext::HwProcessFrameBufferCachePostBlt(UlxCmdBufType type, bool inBucket,
+                                                   UlxRenderBucket* bucket) {
+    if (type == UlxCmdBufType::Render && inBucket) return;
+    Emit(cmdMgr, type, bucket, [this](Pm4Writer& out) {
+        for (Pm4Event flush : {Pm4Event::ColorCacheFlush, Pm4Event::DepthCacheFlush, Pm4Event::CacheFlush})
+            WriteSyncEvent(out, flush);
+        WriteCacheInvalidate(out);
+    });
+}
+
+void PelkContext::HwFlushTransformFeedbackBuffers(UlxCmdBufType type) {
+    const UlxTransformFeedbackObject* feedback = api.transformFeedback;
+    if (!feedback || !feedback->needsFlush) return;
+    for (u32 slot = 0; slot < kUlxTransformFeedbackBuffers; ++slot) {
+        const UlxTransformFeedbackObject::Binding& binding = feedback->bindings[slot];
+        if (binding.buffer && binding.written)
+            Pm4Emit(cmdMgr, type, Pm4Op::EventWrite, u32(Pm4Event::StreamOutSize0) + slot);
+    }
+}

@@ -1,0 +1,266 @@
+// From the arguments of a clear and the state of the context to the fills that it consists of.
+
+#include "ulx/draw/ulxclears.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/draw/ulxclearrecorder.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxrenderbuffer.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxtiledregion.h"
+
+namespace {
+
+// The settings disableClears, debugClearMask and rememberClearValues have a bit for each part.
+constexpr u32 kColorPart = 1u << 0;
+constexpr u32 kDepthPart = 1u << 1;
+constexpr u32 kStencilPart = 1u << 2;
+
+constexpr float kByteMax = 255;
+
+enum class Inlining { Allowed, Never };
+
+u32 PartsOf(GLbitfield mask) {
+    return (mask & GL_COLOR_BUFFER_BIT ? kColorPart : 0) | (mask & GL_DEPTH_BUFFER_BIT ? kDepthPart : 0) |
+           (mask & GL_STENCIL_BUFFER_BIT ? kStencilPart : 0);
+}
+
+bool HasYuvColor(const UlxFramebufferObject& framebuffer) {
+    const UlxSubResource* image = framebuffer.attachments[0].SubResource();
+    return image && UlxPixelInfo(image->format.pixelFormat).IsYuv();
+}
+
+// Black and white look the same with and without dithering.
+bool IsTrivial(const UlxColor& color) {
+    return (color.f[0] == 0 || color.f[0] == 1) && color.f[1] == color.f[0] && color.f[2] == color.f[0];
+}
+
+class ClearBuilder {
+public:
+    ClearBuilder(UlxContext* context, const UlxClearValues& values)
+        : context(context),
+          api(context->api),
+          settings(*context->settings),
+          framebuffer(*api.drawFramebuffer),
+          values(values) {}
+
+    UlxStatus Clear(u32 requested, u32 drawBuffers, Inlining inlining);
+
+private:
+    u32 WritableParts() const;
+    bool CanBeInline();
+    bool ClampClearRect();
+    bool AdjustClearRectForTiledRender();
+    void LogSkipped(u32 requested, u32 drawBuffers) const;
+    void AddColor(u32 drawBuffer);
+    UlxBltDepthFill DepthFillFor(const UlxFramebufferAttachment& attachment, bool depth, bool stencil) const;
+    void RememberClearValue(const UlxFramebufferAttachment& attachment, u32 part, const UlxColor& value,
+                            bool allBits) const;
+
+    UlxContext* const context;
+    const UlxApiState& api;
+    const UlxSettings& settings;
+    UlxFramebufferObject& framebuffer;
+    const UlxClearValues& values;
+
+    UlxBltFill fill;
+    UlxClearParts parts;
+    UlxBltDepthFill depthFill;
+    UlxBltDepthFill stencilFill;
+};
+
+u32 ClearBuilder::WritableParts() const {
+    if (api.rasterizerDiscard) return 0;
+    u32 writable = framebuffer.DrawnColors() ? kColorPart : 0;
+    if (api.depthWrites && framebuffer.Depth().SubResource()) writable |= kDepthPart;
+    if (u8(api.stencilFront.writeMask) && framebuffer.Stencil().SubResource()) writable |= kStencilPart;
+    return writable & ~u32(settings.disableClears);
+}
+
+bool ClearBuilder::CanBeInline() {
+    const UlxRenderModes& modes = context->renderModes;
+    if (modes.standard == UlxRenderMode::Direct ||
+        (modes.forced && modes.forcedMode == UlxRenderMode::Direct) || framebuffer.layerCount != 0 ||
+        (settings.puntOnColorFormat && HasYuvColor(framebuffer))) {
+        return false;
+    }
+    context->buckets->EnsureAccess();
+    return !UlxLayout::RequiresDirectRendering(context, *framebuffer.renderingLayouts[0]);
+}
+
+// Attachments that are larger than others are cleared where all of them are. Returns false when nothing is
+// left.
+bool ClearBuilder::ClampClearRect() {
+    fill.rect = framebuffer.Area();
+    const UlxWindowBox& box = api.scissor;
+    const UlxRect scissor = api.scissorTest ? UlxRect{box.left, box.bottom, box.right, box.top} : fill.rect;
+    return UlxIntersectRects(fill.rect, scissor, &fill.rect);
+}
+
+bool ClearBuilder::AdjustClearRectForTiledRender() {
+    const UlxRect& tile = context->tiledRegion->Tile();
+    context->HwCheckTileRect();
+    if (!UlxIntersectRects(fill.rect, tile, &fill.rect)) return false;
+    fill.coversTile = fill.rect == tile;
+    // The resolve engine clears all of a bin that lies in the tile.
+    fill.partialResolveAllowed =
+        fill.coversTile && fill.isInline && context->HwCanAllowPartialResolveClears(&fill.rect);
+    return true;
+}
+
+void ClearBuilder::LogSkipped(u32 requested, u32 drawBuffers) const {
+    UlxBinLog& log = context->binLog;
+    if (requested & kStencilPart)
+        log.DriverFlow("SKIPPING Stencil Clear: Resource extents do not intersect with scissor");
+    if (requested & kDepthPart)
+        log.DriverFlow("SKIPPING Depth Clear: Resource extents do not intersect with scissor");
+    for (u32 i : UlxAttachmentPoints(drawBuffers)) {
+        log.DriverFlow("SKIPPING Color(%u) Clear: Resource extents do not intersect with scissor", i);
+    }
+}
+
+void ClearBuilder::RememberClearValue(const UlxFramebufferAttachment& attachment, u32 part,
+                                      const UlxColor& value, bool allBits) const {
+    if (attachment.kind != UlxFramebufferAttachment::Kind::Renderbuffer ||
+        !(settings.rememberClearValues & part))
+        return;
+    auto* renderbuffer = static_cast<UlxRenderbufferObject*>(attachment.object);
+    renderbuffer->clearValue = value;
+    renderbuffer->hasClearValue = allBits && !fill.partial;
+}
+
+void ClearBuilder::AddColor(u32 drawBuffer) {
+    const UlxFramebufferAttachment& attachment = framebuffer.attachments[drawBuffer];
+    const UlxSubResource* image = attachment.SubResource();
+    const bool isYuv = HasYuvColor(framebuffer);
+    const u32 mask = isYuv ? kBltAllChannels : api.colorMasks[drawBuffer];
+    if (!image || mask == 0) return;
+    const _ZEBPIXELFORMAT format = image->format.pixelFormat;
+    const bool dither = api.dither && !isYuv && context->device->formatUtils->HwIsDitherable(format) &&
+                        !(settings.skipDitherForTrivialColors && IsTrivial(values.color));
+    parts.colors[parts.colorCount++] = {
+        .dither = dither,
+        .plain = !dither,
+        .srgbWrite = api.framebufferSrgb && UlxPixelInfo(format).IsSrgb(),
+        .color = values.color,
+        .colorMask = mask,
+        .format = &image->format,
+        .resource = attachment.resource,
+        .subResource = attachment.slot,
+        .layer = attachment.layer,
+        .drawBuffer = drawBuffer,
+    };
+    RememberClearValue(attachment, kColorPart, values.color, mask == kBltAllChannels);
+}
+
+UlxBltDepthFill ClearBuilder::DepthFillFor(const UlxFramebufferAttachment& attachment, bool depth,
+                                           bool stencil) const {
+    const UlxBltDepthFill part = {
+        .clearDepth = depth,
+        .clearStencil = stencil,
+        .depth = values.depth > 0 ? std::min(values.depth, 1.0f) : 0,
+        .stencil = u8(values.stencil),
+        .stencilMask = stencil ? u8(api.stencilFront.writeMask) : kBltAllStencilBits,
+        .format = &attachment.SubResource()->format,
+        .resource = attachment.resource,
+        .subResource = attachment.slot,
+        .layer = attachment.layer,
+        .framebuffer = &framebuffer,
+    };
+    const UlxColor value = {.f = {depth ? part.depth : float(part.stencil)}};
+    RememberClearValue(attachment, depth ? kDepthPart : kStencilPart, value,
+                       depth || part.stencilMask == kBltAllStencilBits);
+    return part;
+}
+
+UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining) {
+    using namespace UlxPendingWork;
+    fill.callIndex = context->draws.drawCallCount++;
+    fill.bottomUp = framebuffer.IsDefault();
+    if (framebuffer.IsDefault() && !context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw))
+        return UlxStatus::Ok;
+    requested &= WritableParts();
+    drawBuffers = requested & kColorPart ? drawBuffers & framebuffer.DrawnColors() : 0;
+    if (requested == 0) return UlxStatus::Ok;
+
+    fill.isInline = inlining == Inlining::Allowed && CanBeInline();
+    if (!ClampClearRect() || (context->pendingWorkFlags & kTiledRegion && !AdjustClearRectForTiledRender())) {
+        LogSkipped(requested, drawBuffers);
+        return UlxStatus::Ok;
+    }
+    fill.partial = fill.rect != framebuffer.Area();
+    if (!fill.isInline && framebuffer.IsDefault() && context->pendingWorkFlags & kPreservation) {
+        context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
+    }
+
+    const bool depth = requested & kDepthPart, stencil = requested & kStencilPart;
+    const bool together = depth && stencil && framebuffer.IsSameDepthStencil();
+    if (depth) parts.depth = &(depthFill = DepthFillFor(framebuffer.Depth(), true, together));
+    if (stencil && !together)
+        parts.stencil = &(stencilFill = DepthFillFor(framebuffer.Stencil(), false, true));
+    for (u32 drawBuffer : UlxAttachmentPoints(drawBuffers)) AddColor(drawBuffer);
+    if (parts.IsEmpty()) return UlxStatus::Ok;
+
+    const UlxStatus status = UlxClearRecorder(context, fill, parts).Record();
+    if (status == UlxStatus::Ok && framebuffer.IsDefault()) {
+        context->pendingWorkFlags |= (parts.HasColors() ? kDefaultColorCleared : 0) |
+                                     (depth ? kDefaultDepthCleared : 0) |
+                                     (stencil ? kDefaultStencilCleared : 0);
+    }
+    if (settings.newBucketAfterClear)
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::Unknown);
+    return status;
+}
+
+}  // namespace
+
+UlxStatus UlxClears::Clear(UlxContext* context, GLbitfield mask, u32 firstDrawBuffer, u32 endDrawBuffer,
+                           const UlxClearValues& values) {
+    const auto below = [](u32 drawBuffer) { return (1u << std::min(drawBuffer, kUlxColorAttachments)) - 1; };
+    return ClearBuilder(context, values)
+        .Clear(PartsOf(mask), below(endDrawBuffer) & ~below(firstDrawBuffer), Inlining::Allowed);
+}
+
+void UlxClears::ClearBuffersForDebug(UlxContext* context) {
+    using namespace UlxPendingWork;
+    const UlxSettings& settings = *context->settings;
+    const u64 pending = context->pendingWorkFlags;
+    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    const bool always = settings.debugClearAlways;
+    if (!(settings.debugClearOnAcquire || always) || !framebuffer || !framebuffer->IsDefault() ||
+        pending & kDefaultRendered)
+        return;
+
+    const bool isRedrawn = pending & kTiledRegion && pending & kTiledRegionCoversAll;
+    u32 parts = 0;
+    if ((always || isRedrawn || !(pending & kPreservation)) && !(pending & kDefaultColorCleared))
+        parts |= kColorPart;
+    if (always || !settings.preserveDepthStencilAcrossSwaps) {
+        parts |= (pending & kDefaultDepthCleared ? 0 : kDepthPart) |
+                 (pending & kDefaultStencilCleared ? 0 : kStencilPart);
+    }
+    parts &= settings.debugClearMask;
+
+    UlxClearValues values = {.depth = float(settings.debugClearDepth) / kByteMax,
+                             .stencil = i32(settings.debugClearStencil)};
+    for (u32 c = 0; c < 4; ++c)
+        values.color.f[c] = float(u8(settings.debugClearColor >> (24 - 8 * c))) / kByteMax;
+    const UlxStatus status =
+        ClearBuilder(context, values).Clear(parts, UlxFramebufferAttachments::kColor, Inlining::Never);
+    if (status == UlxStatus::Ok && always && parts & kColorPart)
+        context->backBuffers->SetSwapHistoryFullyDirty();
+}
+
+void UlxClears::SetHwMetaSurfaceClearOccurred(UlxContext* context) {
+    context->buckets->params.flags |= UlxBucketContent::kMetaSurfaceClear;
+    context->pendingWorkFlags |= UlxPendingWork::kFlagClear | UlxPendingWork::kUnbucketed;
+    if (UlxFramebufferObject* framebuffer = context->api.drawFramebuffer)
+        framebuffer->flags |= UlxFramebufferFlag::kRendered;
+}

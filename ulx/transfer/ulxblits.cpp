@@ -1,0 +1,96 @@
+#include "ulx/transfer/ulxblits.h"
+
+#include <algorithm>
+
+#include "blt/bltrects.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/transfer/ulxbltlib.h"
+
+namespace {
+
+constexpr u64 kPercent = 100;
+
+bool IsSrgb(const UlxSubResource& image) {
+    return UlxPixelInfo(image.format.pixelFormat).IsSrgb();
+}
+
+u64 Area(const UlxRect& rect) {
+    return BltIsEmpty(rect) ? 0 : u64(rect.right - rect.left) * u64(rect.bottom - rect.top);
+}
+
+bool IsWorthLeavingOut(const UlxRect& clip, const UlxRect& region, u32 threshold) {
+    return threshold && (threshold >= kPercent || Area(clip) * kPercent >= Area(region) * threshold);
+}
+
+UlxStatus CopyRect(UlxContext* context, const UlxBlits::RectCopy& copy, UlxRect rect) {
+    if (const UlxRect* extent = copy.destinationExtent)
+        UlxClampRect(&rect, extent->right - extent->left, extent->bottom - extent->top);
+    if (BltIsEmpty(rect)) return UlxStatus::Ok;
+    const auto imageOf = [&](UlxResource* resource) {
+        return UlxBltImage{.resource = resource,
+                           .box = {rect.left, rect.top, 0, rect.right, rect.bottom, 1},
+                           .bottomUp = copy.bottomUp,
+                           .keepSrgb = true,
+                           .ignoreUse = true};
+    };
+    return UlxBlits::Blt(context,
+                         {.src = imageOf(copy.source), .dst = imageOf(copy.destination), .raw = true});
+}
+
+}  // namespace
+
+UlxStatus UlxBlits::Blt(UlxContext* context, const UlxBltCopy& copy) {
+    return UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(copy));
+}
+
+UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy& copy) {
+    const UlxSubResource* src = copy.source->SubResource(copy.sourceSlot);
+    const UlxSubResource* dst = copy.destination->SubResource(copy.destinationSlot);
+    if (!src || !dst) return UlxStatus::Failed;
+
+    UlxBltCopy request = {
+        .src = {.resource = copy.source,
+                .subResource = copy.sourceSlot,
+                .box = src->WholeBox(),
+                .keepSrgb = copy.convertSrgb && IsSrgb(*src),
+                .ignoreUse = copy.ignoreSourceUse},
+        .dst = {.resource = copy.destination,
+                .subResource = copy.destinationSlot,
+                .box = dst->WholeBox(),
+                .keepSrgb = copy.convertSrgb && IsSrgb(*dst),
+                .ignoreUse = copy.ignoreDestinationUse},
+        .halveDepth = src->depth > dst->depth,
+        .neverAsync = copy.neverAsync,
+    };
+    request.linearFilter = request.src.box != request.dst.box;
+    request.raw = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&
+                  src->format.pixelFormat == dst->format.pixelFormat && src->tileMode == dst->tileMode;
+    return Blt(context, request);
+}
+
+UlxStatus UlxBlits::BlitRect(UlxContext* context, const RectCopy& copy) {
+    const UlxRect& all = copy.region;
+    UlxRect hole;
+    if (!copy.clip || !IsWorthLeavingOut(*copy.clip, all, context->settings->preserveClipThreshold) ||
+        !UlxIntersectRects(all, *copy.clip, &hole)) {
+        return CopyRect(context, copy, all);
+    }
+    ULX_TRY(CopyRect(context, copy, {all.left, all.top, all.right, hole.top}));
+    ULX_TRY(CopyRect(context, copy, {all.left, hole.bottom, all.right, all.bottom}));
+    ULX_TRY(CopyRect(context, copy, {all.left, hole.top, hole.left, hole.bottom}));
+    return CopyRect(context, copy, {hole.right, hole.top, all.right, hole.bottom});
+}
+
+void UlxBlits::SetAsyncBlitOccurred(UlxContext* context) {
+    context->pendingWorkFlags |= UlxPendingWork::kAsyncBlit;
+    context->HwAsyncBltOccurred(context->bltLib->Device()->GetDirtyState());
+}
+
+void UlxBlits::SetInlineBlitOccurred(UlxContext* context) {
+    context->pendingWorkFlags |= UlxPendingWork::kInlineBlit;
+    const BltDirtyState dirty = context->bltLib->Device()->GetDirtyState();
+    context->HwInlineBltOccurred(context->buckets->BucketOf(context->api.drawFramebuffer) ? &dirty : nullptr);
+}

@@ -1,0 +1,300 @@
+// Copies between sub-resources: the choice between GPU and CPU, and the GPU's part.
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/transfer/ulxbltcopyplan.h"
+#include "ulx/transfer/ulxbltlib.h"
+#include "ulx/transfer/ulxbltstream.h"
+#include "ulx/util/ulxdebug.h"
+
+namespace {
+
+constexpr u32 kMaxPasses = 3;
+
+void LogStep(const UlxContext* context, const UlxBltCopyPlan::Step& step) {
+    if (!UlxDebugOn(kUlxDebugBlit)) return;
+    const UlxRect &from = step.srcRect, &to = step.dstRect;
+    UlxLogBltAddresses(context, step.src, step.dst);
+    UlxDbgOutputMsg("   SrcRect (T,L): (%d, %d) (B,R): (%d, %d)\n", from.top, from.left, from.bottom,
+                    from.right);
+    UlxDbgOutputMsg("   DstRect (T,L): (%d, %d) (B,R): (%d, %d)\n", to.top, to.left, to.bottom, to.right);
+}
+
+// One copy on the GPU. Nothing is written unless there are engines for all of its passes.
+class GpuCopy {
+public:
+    GpuCopy(UlxContext* context, const UlxBltCopy& request)
+        : context(context), lib(*context->bltLib), request(request), plan(context, request) {}
+
+    UlxBltStatus CopyBltHw();
+
+private:
+    bool ChooseEngine(u32 pass);
+    bool IsAsync() const;
+    BltStatus WritePass(UlxBltStream* stream, u32 pass) const;
+
+    UlxContext* const context;
+    UlxBltLib& lib;
+    const UlxBltCopy& request;
+    const UlxBltCopyPlan plan;
+    BltLibEngine engines[kMaxPasses] = {};
+    bool writesUncompressed = false;
+};
+
+bool GpuCopy::ChooseEngine(u32 pass) {
+    UlxBltCopyPlan::Step step;
+    plan.Describe(pass, 0, &step);
+    const BltExecHwCopy exec = {step.copy};
+    UlxBltEngineList list;
+    BltUnsupportedOp reason;
+    list.count = lib.Device()->GetEngineSupportCopy(list.engines, exec, &reason);
+    if (list.count == 0 && reason == BltUnsupportedOp::RawIntoCompressed) {
+        step.dst.fenkCompressed = false;
+        writesUncompressed = true;
+        list.count = lib.Device()->GetEngineSupportCopy(list.engines, exec, &reason);
+    }
+    if (list.count) engines[pass] = list.Choose(context->settings->bltCopyEngine);
+    return list.count != 0;
+}
+
+bool GpuCopy::IsAsync() const {
+    const auto memoryOf = [](const UlxBltImage& image) {
+        return image.ignoreUse ? nullptr : image.resource->GfxMem(image.subResource);
+    };
+    return !request.neverAsync &&
+           lib.CanUseAsyncBlt(memoryOf(request.dst), memoryOf(request.src), request.fromPreviousStore);
+}
+
+BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
+    for (u32 index = 0; index < plan.LayerCount(); ++index) {
+        UlxBltCopyPlan::Step step;
+        plan.Describe(pass, index, &step);
+        step.dst.fenkCompressed &= !writesUncompressed;
+        // The layers of a pixel buffer may differ in their alignment, and with it in their program.
+        const bool isBuffer = step.src.plane[0].slicePitch % lib.Device()->HwTextureGpuAddrAlignment() ||
+                              step.dst.plane[0].slicePitch % lib.Device()->HwTextureGpuAddrAlignment();
+        BltExecHwCopy exec = {step.copy};
+        exec.engine = engines[pass];
+        if (index && isBuffer) {
+            BltUnsupportedOp reason;
+            if (lib.Device()->GetEngineSupportCopy({&exec.engine, 1}, exec, &reason) == 0)
+                return BltStatus::Invalid;
+        }
+        if (index == 0 || isBuffer) {
+            LogStep(context, step);
+            BLT_TRY(stream->Write(&BltDevice::SizeOfSetupCopy, &BltDevice::SetupCopy,
+                                  {exec.options, &step.src, &step.dst, exec.engine}));
+        }
+        BLT_TRY(stream->Write(&BltDevice::SizeOfExecCopy, &BltDevice::ExecHwCopy, exec));
+    }
+    return BltStatus::Ok;
+}
+
+UlxBltStatus GpuCopy::CopyBltHw() {
+    const UlxBltImage &src = request.src, &dst = request.dst;
+    for (u32 pass = 0; pass < plan.PassCount(); ++pass) {
+        if (plan.IsWanted(pass) && !ChooseEngine(pass)) return UlxBltStatus::NotDone;
+    }
+    if (writesUncompressed && dst.resource->Decompress(context, dst.subResource) != UlxStatus::Ok)
+        return UlxBltStatus::NotDone;
+
+    const bool isAsync = IsAsync();
+    context->binLog.Copy(UlxLogRegionOf(src), UlxLogRegionOf(dst), true, !isAsync);
+    if (!isAsync) context->buckets->BucketBltSetup();
+    const UlxOpenRecord record(context->cmdMgr);
+    UlxBltStream stream(context, isAsync ? UlxCmdBufType::Blit : UlxCmdBufType::Render);
+    context->HwPreBlt(stream.Type());
+    context->HwProcessFrameBufferCachePreBlt(stream.Type(), false, nullptr, UlxBltType::Async);
+
+    UlxAccessType read = isAsync ? kUlxAsyncBltRead : UlxAccessType::Read;
+    if (request.fromPreviousStore) read |= UlxAccessType::PreviousStore;
+    src.resource->UpdateGfxMemReference(context->cmdMgr, src.subResource, read);
+    dst.resource->UpdateGfxMemReference(context->cmdMgr, dst.subResource,
+                                        isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
+    UlxNoteBlitWrite(dst.resource);
+    dst.resource->HwNotifyBlt(dst.subResource);
+
+    BltStatus status = BltStatus::Ok;
+    for (u32 pass = 0; pass < plan.PassCount() && status == BltStatus::Ok; ++pass) {
+        if (plan.IsWanted(pass)) status = WritePass(&stream, pass);
+    }
+    context->HwProcessFrameBufferCachePostBlt(stream.Type(), false, nullptr);
+    lib.FinishBlt(isAsync ? UlxBltType::Async : UlxBltType::Bucketed, &stream);
+    return UlxGpuBltStatus(status);
+}
+
+// An axis of the boxes, and the size of a format's blocks along it.
+struct Axis {
+    i32 UlxBox::*start;
+    i32 UlxBox::*end;
+    u8 UlxPixelFormatInfo::*block;
+
+    i32 Extent(const UlxBox& box) const { return std::abs(box.*end - box.*start); }
+    // Returns false when that may cut through a block, or between pixels that share their chroma.
+    bool Cut(i32 length, UlxBltImage* first, UlxBltImage* second) const {
+        const UlxPixelFormatInfo& info = UlxPixelInfo(UlxFormatOf(*first).pixelFormat);
+        const UlxBox box = first->box;
+        const i32 middle = box.*start + (box.*end > box.*start ? length : -length);
+        first->box.*end = second->box.*start = middle;
+        return !info.IsYuv() && middle % info.*block == 0;
+    }
+};
+
+// Halves a copy across its outermost axis. Returns false when the halves wouldn't give the pixels of the
+// whole.
+bool Halve(const UlxBltCopy& whole, UlxBltCopy* first, UlxBltCopy* second) {
+    constexpr Axis kAxes[] = {
+        {&UlxBox::z0, &UlxBox::z1, &UlxPixelFormatInfo::blockDepth},
+        {&UlxBox::y0, &UlxBox::y1, &UlxPixelFormatInfo::blockHeight},
+        {&UlxBox::x0, &UlxBox::x1, &UlxPixelFormatInfo::blockWidth},
+    };
+    const Axis* axis =
+        std::ranges::find_if(kAxes, [&](const Axis& a) { return a.Extent(whole.dst.box) > 1; });
+    if (axis == std::end(kAxes)) return false;
+    const i64 srcExtent = axis->Extent(whole.src.box), dstExtent = axis->Extent(whole.dst.box),
+              dstHalf = dstExtent / 2;
+    *first = *second = whole;
+    return srcExtent * dstHalf % dstExtent == 0 &&
+           axis->Cut(i32(srcExtent * dstHalf / dstExtent), &first->src, &second->src) &&
+           axis->Cut(i32(dstHalf), &first->dst, &second->dst);
+}
+
+// In pieces the GPU can give way to another context in the middle of a large copy.
+UlxBltStatus SubdivideBlt(UlxContext* context, const UlxBltCopy& request, u32 levels) {
+    UlxBltCopy first, second;
+    if (levels == 0 || !Halve(request, &first, &second)) return GpuCopy(context, request).CopyBltHw();
+    const UlxBltStatus status = SubdivideBlt(context, first, levels - 1);
+    return status == UlxBltStatus::DoneOnGpu ? SubdivideBlt(context, second, levels - 1) : status;
+}
+
+u32 SubdivisionLevels(const UlxSettings& settings, const UlxBltCopy& copy) {
+    const bool mayOverlap = copy.src.resource == copy.dst.resource &&
+                            copy.src.subResource == copy.dst.subResource && !copy.fromPreviousStore;
+    // The axes of a turned image aren't those of its destination.
+    if (!settings.bltSubdivideCopies || mayOverlap || copy.srcTransform != UlxRotationAngle::None) return 0;
+    const UlxBox& box = copy.src.box;
+    const u64 bytes = u64(std::abs(box.x1 - box.x0)) * u64(std::abs(box.y1 - box.y0)) *
+                      u64(std::abs(box.z1 - box.z0)) * UlxElementSize(UlxFormatOf(copy.src).pixelFormat);
+    const u64 pieces = bytes / std::max(settings.bltSubdivideMinBytes, 1u);
+    return pieces ? std::min(u32(std::bit_width(pieces)) - 1, settings.bltSubdivideMaxLevels) : 0;
+}
+
+bool IsProtected(const UlxBltImage& image) {
+    return image.resource->flags & UlxResourceFlag::kProtected;
+}
+
+// Why content protection rules the copy out; null when it doesn't.
+const char* ProtectionFault(const UlxContext* context, const UlxBltCopy& copy) {
+    if (!context->traits.protectedContent && (IsProtected(copy.src) || IsProtected(copy.dst))) {
+        return "Error: Attempting to read or write to secure mem but content protection is disabled for the "
+               "context. Undefined result.";
+    }
+    if (IsProtected(copy.src) && !IsProtected(copy.dst)) {
+        return "Error: Attempting to write from secure to unsecure mem with content protection enabled. "
+               "Undefined result.";
+    }
+    return nullptr;
+}
+
+bool IsKeptFromGpu(const UlxSettings& settings, const UlxBltCopy& copy) {
+    const auto mayBeCompressed = [](const UlxBltImage& image) {
+        return image.resource->HwCompressionEnabled(image.subResource);
+    };
+    const bool isPlain =
+        copy.raw && !copy.linearFilter && !copy.yuvToRgb && !copy.halveDepth && !copy.fromPreviousStore;
+    return settings.preferSwBltFlags & UlxPreferSwBlt::kCopy && isPlain && !mayBeCompressed(copy.src) &&
+           !mayBeCompressed(copy.dst);
+}
+
+bool Prepare(UlxContext* context, const UlxBltImage& image) {
+    return image.resource->SubResource(image.subResource) &&
+           image.resource->PrepareGpuAccess(context, image.subResource) == UlxStatus::Ok &&
+           image.resource->GfxMem(image.subResource);
+}
+
+}  // namespace
+
+UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
+    if (!Prepare(context, copy.src) || !Prepare(context, copy.dst)) return UlxBltStatus::NotDone;
+    if (copy.fromPreviousStore && !copy.src.resource->GfxMem(copy.src.subResource)->HasPreviousStore())
+        return UlxBltStatus::NotDone;
+    if (const char* fault = ProtectionFault(context, copy)) {
+        if (UlxDebugOn(kUlxDebugBlit)) UlxDbgOutputMsg("%s", fault);
+        UlxProcessKHRPrint(&context->khrDebug, UlxDebugGroupToKHRDebugSource(kUlxDebugBlit),
+                           UlxKhrDebugType::Error, "%s", fault);
+        return UlxBltStatus::NotDone;
+    }
+    const auto isEmpty = [](const UlxBox& box) {
+        return box.x0 == box.x1 || box.y0 == box.y1 || box.z1 <= box.z0;
+    };
+    if (isEmpty(copy.src.box) || isEmpty(copy.dst.box)) return UlxBltStatus::DoneOnCpu;
+
+    // The CPU can't reach protected memory, and the GPU of a context with content protection writes no other.
+    const bool isProtected = IsProtected(copy.dst);
+    bool onGpu = isProtected || !IsKeptFromGpu(*context->settings, copy);
+    if (onGpu && context->traits.protectedContent && !isProtected) {
+        UlxReportPerformance(&context->khrDebug,
+                             "Low perf software blt due to unprotected destination but content protection "
+                             "enabled for context.");
+        onGpu = false;
+    }
+    if (onGpu) {
+        const UlxBltStatus status = SubdivideBlt(context, copy, SubdivisionLevels(*context->settings, copy));
+        const bool isDone = status == UlxBltStatus::DoneOnGpu;
+        if (UlxDebugOn(kUlxDebugBlit))
+            UlxDbgOutputMsg("Device:%p Was requested HW blt successful: %d\n", static_cast<void*>(context),
+                            int(isDone));
+        if (isDone || isProtected) return status;
+    }
+    return CopyBltSw(copy);
+}
+
+_ZEBPIXELFORMAT UlxBltLib::GetCopyPixFormat(_ZEBPIXELFORMAT format, u32 multiplier) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    if (info.compressed) {
+        const bool isSmallBcBlock = format <= ZEB_PIXELFORMAT_BC5_SNORM && info.elementSize == 8;
+        return isSmallBcBlock ? ZEB_PIXELFORMAT_B5G6R5_UNORM : ZEB_PIXELFORMAT_B8G8R8A8_UNORM;
+    }
+    switch (info.planes > 1 ? 0 : u64(multiplier) * info.elementSize) {
+        case 1:
+            return ZEB_PIXELFORMAT_R8_UNORM;
+        case 2:
+            return ZEB_PIXELFORMAT_R16_UNORM;
+        case 4:
+            return ZEB_PIXELFORMAT_R32_FLOAT;
+        case 8:
+            return ZEB_PIXELFORMAT_R32G32_FLOAT;
+        case 12:
+            return ZEB_PIXELFORMAT_R32G32B32_FLOAT;
+        case 16:
+            return ZEB_PIXELFORMAT_R32G32B32A32_FLOAT;
+        default:
+            return format;
+    }
+}
+
+_ZEBPIXELFORMAT UlxBltLib::GetClearUavUintPixFormat(_ZEBPIXELFORMAT format) {
+    switch (UlxElementSize(format)) {
+        case 1:
+            return ZEB_PIXELFORMAT_R8_UINT;
+        case 2:
+            return ZEB_PIXELFORMAT_R16_UINT;
+        case 4:
+            return ZEB_PIXELFORMAT_R32_UINT;
+        case 8:
+            return ZEB_PIXELFORMAT_R32G32_UINT;
+        case 12:
+            return ZEB_PIXELFORMAT_R32G32B32_UINT;
+        case 16:
+            return ZEB_PIXELFORMAT_R32G32B32A32_UINT;
+        default:
+            return format;
+    }
+}

@@ -1,0 +1,461 @@
+// Fills of colour, depth and stencil images.
+
+#include <algorithm>
+
+#include "blt/bltformat.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/transfer/ulxbltgeometry.h"
+#include "ulx/transfer/ulxbltlib.h"
+#include "ulx/transfer/ulxbltstream.h"
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxrounding.h"
+
+namespace {
+
+constexpr u32 kMaxBinAlignedSize = 16384;
+
+// The image of a part in memory, and the fill's rectangle in it.
+template <class Part>
+BltSurface SurfaceOf(const UlxBltLib& lib, const UlxBltFill& fill, const Part& part, bool linearView,
+                     UlxRect* rect) {
+    const UlxBltSurfaceChoice choice = {.slot = part.subResource,
+                                        .layer = part.layer,
+                                        .allPlanes = true,
+                                        .bottomUp = fill.bottomUp,
+                                        .linearView = linearView};
+    BltSurface surface;
+    *rect = fill.rect;
+    lib.SetupBltSurface(&surface, part.resource, choice, *part.format, rect);
+    UlxMakeTopDown(&surface, rect);
+    return surface;
+}
+
+// The device's records for the memory alone. Their rectangle is `rect`.
+BltExecColorFill ColorFillOf(const UlxBltLib& lib, const UlxBltFill& fill, const UlxBltColorFill& color,
+                             UlxRect* rect) {
+    BltExecColorFill exec = UlxBltLib::DescribeColorFill(color, color.format->pixelFormat);
+    exec.dstSurface = SurfaceOf(lib, fill, color, !color.srgbWrite, rect);
+    exec.rects = {rect, 1};
+    return exec;
+}
+
+BltExecDepthFill DepthFillOf(const UlxBltLib& lib, const UlxBltFill& fill, const UlxBltDepthFill& depth,
+                             UlxRect* rect) {
+    BltExecDepthFill exec = lib.DescribeDepthFill(depth, depth.format->pixelFormat);
+    exec.depthSurface = SurfaceOf(lib, fill, depth, false, rect);
+    exec.rects = {rect, 1};
+    if (exec.clearStencil && exec.depthSurface.format == ZEB_PIXELFORMAT_D24_UNORM_X8) {
+        exec.depthSurface.format = ZEB_PIXELFORMAT_D24_UNORM_S8_UINT;
+    }
+    if (exec.separateStencil) {
+        const bool isPlanar = BltIsPlanarDepth(exec.depthSurface.format);
+        exec.stencilSurface =
+            isPlanar ? UlxBltLib::SetupSeperateStencilSurface(exec.depthSurface) : exec.depthSurface;
+    }
+    return exec;
+}
+
+template <class Part>
+void LogClear(UlxContext* context, const char* what, const UlxBltFill& fill, const Part& part, bool onGpu,
+              BltLibEngine engine) {
+    const UlxBinLogRegion region = {
+        {part.resource, part.resource->memoryType}, part.subResource, fill.rect, fill.bottomUp};
+    context->binLog.Clear(what, region, onGpu, onGpu && fill.isInline, engine);
+}
+
+// Lets a fill that reaches the right or the lower edge go on to the end of the bins there, as the clear of a
+// store does. Returns false, with nothing changed, when the surface would get too large.
+bool AlignToBinDimensions(const UlxBinningLayout& bins, std::initializer_list<BltSurface*> surfaces,
+                          UlxRect* rect) {
+    const BltSurface& first = **surfaces.begin();
+    const u32 width = UlxAlignUp(first.width, bins.binWidth),
+              height = UlxAlignUp(first.height, bins.binHeight);
+    if (std::max(width, height) > kMaxBinAlignedSize) return false;
+    if (rect->right == i32(first.width)) rect->right = i32(width);
+    if (rect->bottom == i32(first.height)) rect->bottom = i32(height);
+    for (BltSurface* surface : surfaces) {
+        surface->width = width;
+        surface->height = height;
+    }
+    return true;
+}
+
+// One fill on the GPU. Nothing is written unless there are engines for all of its parts.
+class GpuFill {
+public:
+    GpuFill(UlxContext* context, const UlxBltFill& fill, const UlxBltColorFill* color,
+            const UlxBltDepthFill* depth)
+        : context(context),
+          lib(*context->bltLib),
+          fill(fill),
+          color(color),
+          depth(depth),
+          inGmem(fill.isInline && !fill.clearPunt) {}
+
+    // Sets the statuses of its parts, if it succeeds.
+    void FillHw(bool clearOnStore, UlxBltFillResult* result);
+
+private:
+    UlxStatus PrepareMemory();
+    bool IsDepthMemoryDeferred() const;
+    bool WantsStencilClearedToo() const;
+    bool PlanColor();
+    bool PlanColorAsDepth();
+    bool PlanDepth();
+    bool ChooseDepthEngine();
+    bool Uses3dPipe() const;
+    void Log() const;
+    BltStatus Write(UlxBltStream* stream, UlxBltType type);
+
+    UlxContext* const context;
+    UlxBltLib& lib;
+    const UlxBltFill& fill;
+    const UlxBltColorFill* const color;
+    const UlxBltDepthFill* const depth;
+    const bool inGmem;
+
+    BltExecFill plan;
+    BltExecColorFill colorExec;
+    BltExecDepthFill depthExec;
+    UlxRect colorRect = {};
+    UlxRect depthRect = {};
+    bool resolveEngineOffered = true;
+};
+
+bool GpuFill::IsDepthMemoryDeferred() const {
+    return inGmem && context->settings->trackDepthStencilUse &&
+           !depth->resource->GfxMem(depth->subResource) && depth->framebuffer &&
+           depth->framebuffer->IsDefault();
+}
+
+UlxStatus GpuFill::PrepareMemory() {
+    if (color) ULX_TRY(color->resource->PrepareGpuAccess(context, color->subResource));
+    if (!depth) return UlxStatus::Ok;
+    UlxResource* resource = depth->resource;
+    if (IsDepthMemoryDeferred()) {
+        resource->state |= UlxResourceState::kMemoryDeferred;
+        return UlxStatus::Ok;
+    }
+    ULX_TRY(resource->PrepareGpuAccess(context, depth->subResource));
+
+    UlxFramebufferObject* framebuffer = depth->framebuffer;
+    const UlxRenderingLayout* layout = framebuffer ? framebuffer->renderingLayouts[0] : nullptr;
+    if (!layout || !layout->valid) return UlxStatus::Ok;
+    const u32 surface = depth->clearDepth ? layout->DepthSurface() : layout->StencilSurface();
+    if (surface != kUlxNoSurface && layout->surfaces[surface].deferred) {
+        framebuffer->UpdateRenderingLayoutWithGfxMem(nullptr, resource->GfxMem(depth->subResource), surface,
+                                                     resource->changeCount);
+    }
+    return UlxStatus::Ok;
+}
+
+bool GpuFill::PlanColor() {
+    colorExec = ColorFillOf(lib, fill, *color, &colorRect);
+    colorExec.wholeSurface = inGmem;
+    colorExec.mayLeaveEdges = fill.partialResolveAllowed;
+    if (inGmem) {
+        const u32 surface = fill.layout->surfaceForSlot[color->drawBuffer];
+        if (surface == kUlxNoSurface) return false;
+        colorExec.gmemSurface = UlxBltLib::SetupGmemSurface(*fill.layout, surface, fill.view);
+        if (!color->srgbWrite) colorExec.gmemSurface.format = BltLinearTwin(colorExec.gmemSurface.format);
+        if (!depth && lib.CanUseColorViaDepth(*color) && PlanColorAsDepth()) return true;
+    }
+
+    UlxBltEngineList list;
+    list.count = lib.Device()->GetEngineSupportColorFill(list.engines, colorExec);
+    if (list.count == 0) return false;
+    colorExec.engine = list.Choose(context->settings->bltColorFillEngine);
+    resolveEngineOffered &= list.Has(BltLibEngine::Resolve);
+    plan.color = &colorExec;
+    return true;
+}
+
+bool GpuFill::PlanColorAsDepth() {
+    const u32 size = UlxElementSize(colorExec.gmemSurface.format);
+    if (size != UlxElementSize(colorExec.dstSurface.format)) return false;
+    depthRect = colorRect;
+    depthExec = {.wholeSurface = true,
+                 .mayLeaveEdges = fill.partialResolveAllowed,
+                 .clearDepth = true,
+                 .depthSurface = colorExec.dstSurface,
+                 .gmemDepthSurface = colorExec.gmemSurface,
+                 .rects = {&depthRect, 1}};
+    depthExec.depthSurface.format = depthExec.gmemDepthSurface.format =
+        size == 2 ? ZEB_PIXELFORMAT_D16_UNORM : ZEB_PIXELFORMAT_D32_FLOAT;
+    return ChooseDepthEngine();
+}
+
+// A window's stencil that nobody has written since the swap is undefined, and whole pixels are cleared
+// faster.
+bool GpuFill::WantsStencilClearedToo() const {
+    constexpr u64 kStencilInUse =
+        UlxPendingWork::kDefaultStencilCleared | UlxPendingWork::kDefaultStencilWritten;
+    const UlxSettings& settings = *context->settings;
+    return settings.clearStencilWithDepth && !settings.preserveDepthStencilAcrossSwaps &&
+           !depth->clearStencil && depth->format->pixelFormat == ZEB_PIXELFORMAT_D24_UNORM_S8_UINT &&
+           depth->framebuffer && depth->framebuffer->IsDefault() &&
+           (context->pendingWorkFlags & kStencilInUse) == 0;
+}
+
+bool GpuFill::PlanDepth() {
+    UlxBltDepthFill part = *depth;
+    if (WantsStencilClearedToo()) {
+        context->binLog.DriverFlow("Clearing stencil with depth");
+        part.clearStencil = true;
+        part.stencil = 0;
+        part.stencilMask = kBltAllStencilBits;
+    }
+    depthExec = DepthFillOf(lib, fill, part, &depthRect);
+    depthExec.wholeSurface = inGmem;
+    depthExec.mayLeaveEdges = fill.partialResolveAllowed;
+    return (!inGmem || UlxBltLib::SetupGmemDepthSurfaces(*fill.layout, fill.view, &depthExec)) &&
+           ChooseDepthEngine();
+}
+
+bool GpuFill::ChooseDepthEngine() {
+    UlxBltEngineList list;
+    list.count = lib.Device()->GetEngineSupportDepthFill(list.engines, depthExec);
+    if (list.count == 0) return false;
+    depthExec.engine = list.Choose(context->settings->bltDepthFillEngine);
+    resolveEngineOffered &= list.Has(BltLibEngine::Resolve);
+    plan.depth = &depthExec;
+    return true;
+}
+
+bool GpuFill::Uses3dPipe() const {
+    return (plan.color && colorExec.engine == BltLibEngine::Pipe3D) ||
+           (plan.depth && depthExec.engine == BltLibEngine::Pipe3D);
+}
+
+void GpuFill::Log() const {
+    if (!context->binLog.IsOn(kUlxBinLogClears)) return;
+    if (color) {
+        LogClear(context, plan.color ? "Color" : "ColorAsDepth", fill, *color, true,
+                 plan.color ? colorExec.engine : depthExec.engine);
+    }
+    if (depth && depth->clearDepth)
+        LogClear(context, color ? "Depth with Color" : "Depth", fill, *depth, true, depthExec.engine);
+    if (depth && depth->clearStencil)
+        LogClear(context, color ? "Stencil with Color" : "Stencil", fill, *depth, true, depthExec.engine);
+}
+
+BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
+    const bool isAsync = type == UlxBltType::Async;
+    const UlxQueryPause pause(context, !isAsync);
+    context->HwPreBlt(stream->Type());
+    context->HwProcessFrameBufferCachePreBlt(stream->Type(), inGmem, nullptr,
+                                             isAsync ? type : UlxBltType::InlineFill);
+    if (context->settings->apiMarkers) context->HwAddClearApiMarker(stream->Type(), fill.callIndex);
+
+    const UlxAccessType access =
+        isAsync ? kUlxAsyncBltWrite : UlxAccessType::Write | UlxAccessType::ByFramebuffer;
+    if (color) color->resource->UpdateGfxMemReference(context->cmdMgr, color->subResource, access);
+    if (depth) depth->resource->UpdateGfxMemReference(context->cmdMgr, depth->subResource, access);
+    const BltLibEngine engine = Uses3dPipe() ? BltLibEngine::Pipe3D : BltLibEngine::Resolve;
+    BltStatus status = isAsync ? BltStatus::Ok : stream->WriteStaticSetupFor(engine, inGmem);
+    if (status == BltStatus::Ok)
+        status = stream->Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, plan);
+    context->HwProcessFrameBufferCachePostBlt(stream->Type(), inGmem, nullptr);
+    return status;
+}
+
+template <class Part>
+void NoteFilled(const UlxBltFill& fill, const Part& part, const BltSurface& surface) {
+    if (surface.fenkCompressed) part.resource->HwSetSubResourceCompressed(part.subResource, true);
+    if (!fill.isInline) UlxNoteBlitWrite(part.resource);
+}
+
+void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {
+    if (PrepareMemory() != UlxStatus::Ok || (color && !PlanColor()) || (depth && !PlanDepth())) return;
+    result->resolveEngineOffered &= resolveEngineOffered;
+    if (clearOnStore && inGmem && resolveEngineOffered) {
+        const UlxBinningLayout& bins = fill.layout->binning;
+        if (plan.color)
+            result->alignedToBins &= AlignToBinDimensions(bins, {&colorExec.dstSurface}, &colorRect);
+        if (plan.depth)
+            result->alignedToBins &=
+                AlignToBinDimensions(bins, {&depthExec.depthSurface, &depthExec.stencilSurface}, &depthRect);
+    } else {
+        result->alignedToBins = false;
+    }
+    Log();
+
+    const UlxGfxMem* colorMemory = color ? color->resource->GfxMem(color->subResource) : nullptr;
+    const UlxGfxMem* depthMemory = depth ? depth->resource->GfxMem(depth->subResource) : nullptr;
+    UlxBltType type = UlxBltType::InlineFill;
+    UlxCmdBufType streamType = UlxCmdBufType::Render;
+    if (fill.isInline) {
+        // Among the draws.
+    } else if (fill.direct) {
+        type = UlxBltType::Other;
+        streamType = UlxCmdBufType::Main;
+    } else if (lib.CanUseAsyncBlt(colorMemory, nullptr) && lib.CanUseAsyncBlt(depthMemory, nullptr)) {
+        if (lib.BltRequiresFlush(colorMemory, depthMemory))
+            context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+        type = UlxBltType::Async;
+        streamType = UlxCmdBufType::Blit;
+    } else {
+        context->buckets->BucketBltSetup();
+        type = UlxBltType::Bucketed;
+    }
+
+    const UlxOpenRecord record(context->cmdMgr);
+    UlxBltStream stream(context, streamType);
+    const BltStatus status = Write(&stream, type);
+    lib.FinishBlt(type, &stream);
+    if (status != BltStatus::Ok) return;
+    if (color) {
+        NoteFilled(fill, *color, colorExec.dstSurface);
+        result->color = UlxBltStatus::DoneOnGpu;
+    }
+    if (depth) {
+        NoteFilled(fill, *depth, depthExec.depthSurface);
+        result->depth = UlxBltStatus::DoneOnGpu;
+    }
+}
+
+// The CPU can't write compressed images. All recorded work that uses the memory runs before it is mapped.
+template <class Part>
+bool PrepareForCpu(UlxContext* context, const Part& part) {
+    return part.resource->PrepareGpuAccess(context, part.subResource) == UlxStatus::Ok &&
+           part.resource->Decompress(context, part.subResource) == UlxStatus::Ok;
+}
+
+UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxBltColorFill& color) {
+    const UlxDbgTraceEntryPointAuto trace("ColorFillSw", kUlxTraceRendering);
+    LogClear(context, "Color", fill, color, false, BltLibEngine::Pipe3D);
+    if (!PrepareForCpu(context, color)) return UlxBltStatus::NotDone;
+    const UlxMappedImage mapped(context, color.resource, color.subResource, UlxAccessType::ReadWrite);
+    if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
+
+    UlxRect rect;
+    BltExecColorFill exec = ColorFillOf(*context->bltLib, fill, color, &rect);
+    mapped.Attach(&exec.dstSurface);
+    return UlxCpuBltStatus(context->bltLib->Device()->ExecSwColorFill(exec));
+}
+
+UlxBltStatus DepthFillSw(UlxContext* context, const UlxBltFill& fill, const UlxBltDepthFill& depth) {
+    const UlxDbgTraceEntryPointAuto trace("DepthFillSw", kUlxTraceRendering);
+    LogClear(context, "Depth", fill, depth, false, BltLibEngine::Pipe3D);
+    if (!PrepareForCpu(context, depth)) return UlxBltStatus::NotDone;
+    const UlxMappedImage mapped(context, depth.resource, depth.subResource, UlxAccessType::ReadWrite);
+    if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
+
+    UlxRect rect;
+    BltExecDepthFill exec = DepthFillOf(*context->bltLib, fill, depth, &rect);
+    mapped.Attach(&exec.depthSurface);
+    mapped.Attach(&exec.stencilSurface);
+    return UlxCpuBltStatus(context->bltLib->Device()->ExecSwDepthFill(exec));
+}
+
+}  // namespace
+
+UlxBltFillResult UlxBltLib::Fill(const UlxBltFill& fill, const UlxBltColorFill* color,
+                                 const UlxBltDepthFill* depth, bool clearOnStore) {
+    if (color && !color->resource->SubResource(color->subResource)) color = nullptr;
+    if (depth && !depth->resource->SubResource(depth->subResource)) depth = nullptr;
+
+    // A context with content protection lets the GPU write nothing but protected memory.
+    const auto isForbidden = [&](const auto* part) {
+        return part && context->traits.protectedContent &&
+               !(part->resource->flags & UlxResourceFlag::kProtected);
+    };
+    if (isForbidden(color) || isForbidden(depth)) {
+        UlxReportPerformance(&context->khrDebug,
+                             "Low performant software fill due to unprotected destination but content "
+                             "protection enabled for context.");
+    }
+    const u32 onCpu = context->settings->preferSwBltFlags;
+    const UlxBltColorFill* gpuColor =
+        isForbidden(color) || onCpu & UlxPreferSwBlt::kColorFill ? nullptr : color;
+    const UlxBltDepthFill* gpuDepth =
+        isForbidden(depth) || onCpu & UlxPreferSwBlt::kDepthFill ? nullptr : depth;
+
+    UlxBltFillResult result = {.resolveEngineOffered = true, .alignedToBins = true};
+    if (gpuColor || gpuDepth) GpuFill(context, fill, gpuColor, gpuDepth).FillHw(clearOnStore, &result);
+    // A punt may never run.
+    if (fill.clearPunt) return result;
+    if (color && result.color == UlxBltStatus::NotDone) result.color = ColorFillSw(context, fill, *color);
+    if (depth && result.depth == UlxBltStatus::NotDone) result.depth = DepthFillSw(context, fill, *depth);
+    if ((color && result.color != UlxBltStatus::DoneOnGpu) ||
+        (depth && result.depth != UlxBltStatus::DoneOnGpu)) {
+        result.resolveEngineOffered = result.alignedToBins = false;
+    }
+    return result;
+}
+
+bool UlxBltLib::CanUseColorViaDepth(const UlxBltColorFill& color) const {
+    const UlxSubResource* image = color.resource->SubResource(color.subResource);
+    const UlxPixelFormatInfo& info = UlxPixelInfo(color.format->pixelFormat);
+    const bool isZero = std::ranges::all_of(color.color.u, [](u32 word) { return word == 0; });
+    return context->settings->bltColorViaDepth && image && image->tileMode == UlxTileMode::MacroTiled &&
+           (info.elementSize == 2 || info.elementSize == 4) && !info.IsYuv() && !color.srgbWrite &&
+           !color.dither && color.colorMask == kBltAllChannels && isZero;
+}
+
+BltExecColorFill UlxBltLib::DescribeColorFill(const UlxBltColorFill& color, _ZEBPIXELFORMAT format) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    BltExecColorFill exec = {.multiPlane = info.planes > 1,
+                             .dither = color.dither,
+                             .plain = color.plain,
+                             .color = color.color,
+                             .colorMask = color.colorMask};
+    // The application clears a YUV image in its own terms.
+    if (info.IsYuv()) exec.color.type = UlxColorType::Ycbcr;
+    return exec;
+}
+
+BltExecDepthFill UlxBltLib::DescribeDepthFill(const UlxBltDepthFill& depth, _ZEBPIXELFORMAT format) const {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    BltExecDepthFill exec = {.clearDepth = depth.clearDepth,
+                             .clearStencil = depth.clearStencil && info.HasStencil(),
+                             .depth = depth.depth,
+                             .stencil = depth.stencil,
+                             .stencilMask = depth.stencilMask};
+    if (format == ZEB_PIXELFORMAT_D24_UNORM_X8 && context->settings->clearStencilWithDepth) {
+        // Whole pixels are cleared faster.
+        exec.clearStencil = true;
+        exec.stencil = 0;
+        exec.stencilMask = kBltAllStencilBits;
+    }
+    exec.separateStencil =
+        exec.clearStencil && (BltIsPlanarDepth(format) || format == ZEB_PIXELFORMAT_S8_UINT);
+    return exec;
+}
+
+void UlxBltLib::DebugDrawLine(UlxPoint from, UlxPoint to, i32 width, const UlxBltFill& fill,
+                              const UlxBltColorFill& color) {
+    const UlxSubResource* image = color.resource->SubResource(color.subResource);
+    if (!image) return;
+    UlxBltFill line = fill;
+    UlxRect& rect = line.rect = {from.x, from.y, to.x, to.y};
+    if (from.x == to.x) {
+        rect.left -= width / 2;
+        rect.right += width - width / 2;
+    } else if (from.y == to.y) {
+        rect.top -= width / 2;
+        rect.bottom += width - width / 2;
+    }
+    const UlxRect extent = UlxUnturnedExtent(*image);
+    UlxClampRect(&rect, extent.right, extent.bottom);
+    if (rect != UlxRect{}) Fill(line, &color, nullptr);
+}
+
+void UlxBltLib::DebugDrawOutline(const UlxRect& outline, i32 width, const UlxBltFill& fill,
+                                 const UlxBltColorFill& color) {
+    const UlxSubResource* image = color.resource->SubResource(color.subResource);
+    if (!image) return;
+    UlxRect r = outline;
+    const UlxRect extent = UlxUnturnedExtent(*image);
+    UlxClampRect(&r, extent.right, extent.bottom);
+    // The lines lie just inside.
+    const i32 left = r.left + width / 2, top = r.top + width / 2;
+    const i32 right = r.right - (width + 1) / 2, bottom = r.bottom - (width + 1) / 2;
+    DebugDrawLine({left, r.top}, {left, r.bottom}, width, fill, color);
+    DebugDrawLine({r.left, top}, {r.right, top}, width, fill, color);
+    DebugDrawLine({right, r.top}, {right, r.bottom}, width, fill, color);
+    DebugDrawLine({r.left, bottom}, {r.right, bottom}, width, fill, color);
+}

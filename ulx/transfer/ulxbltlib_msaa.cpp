@@ -1,0 +1,143 @@
+// Between multisampled images and those with one sample.
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/transfer/ulxbltlib.h"
+#include "ulx/transfer/ulxbltstream.h"
+
+namespace {
+
+// Where the commands go.
+struct Route {
+    UlxCmdBufType stream;
+    UlxBltType type;
+    bool keepsCacheRegister;  // the bucket around them has set it
+};
+
+constexpr Route RouteOf(UlxBltMsaaResolveType mode) {
+    switch (mode) {
+        case UlxBltMsaaResolveType::ResolveStream:
+            return {UlxCmdBufType::Decompress, UlxBltType::Resolve, false};
+        case UlxBltMsaaResolveType::Bucketed:
+            return {UlxCmdBufType::Render, UlxBltType::BucketedResolve, true};
+        case UlxBltMsaaResolveType::Downsample:
+            return {UlxCmdBufType::Downsample, UlxBltType::Downsample, false};
+        default:
+            return {UlxCmdBufType::Render, UlxBltType::Other, false};
+    }
+}
+
+bool Prepare(UlxContext* context, const UlxBltMsaaImages& images) {
+    return images.srcResource->SubResource(images.srcSubResource) &&
+           images.dstResource->SubResource(images.dstSubResource) &&
+           images.dstResource->PrepareGpuAccess(context, images.dstSubResource) == UlxStatus::Ok &&
+           images.srcResource->PrepareGpuAccess(context, images.srcSubResource) == UlxStatus::Ok;
+}
+
+UlxBinLogRegion LogRegion(const UlxResource* resource, u32 slot, bool bottomUp) {
+    return {.resource = {resource, resource->memoryType}, .subResource = slot, .origin = bottomUp};
+}
+
+using PlaneWriter = BltStatus (*)(UlxContext*, UlxBltStream*, const BltSurface& src, const BltSurface& dst);
+
+BltStatus ResolvePlane(UlxContext* context, UlxBltStream* stream, const BltSurface& src,
+                       const BltSurface& dst) {
+    BltExecResolve exec = {.srcSurface = src, .dstSurface = dst};
+    UlxBltEngineList list;
+    list.count = context->bltLib->Device()->GetEngineSupportResolve(list.engines, exec);
+    if (list.count == 0) return BltStatus::Invalid;
+    exec.engine = list.Choose(context->settings->bltResolveEngine);
+    BLT_TRY(
+        stream->Write(&BltDevice::SizeOfSetupResolve, &BltDevice::SetupResolve, {src.format, exec.engine}));
+    return stream->Write(&BltDevice::SizeOfExecResolve, &BltDevice::ExecResolve, exec);
+}
+
+BltStatus UpsamplePlane(UlxContext* context, UlxBltStream* stream, const BltSurface& src,
+                        const BltSurface& dst) {
+    BltExecMsaaUpsample exec = {.srcSurface = &src, .dstSurface = &dst};
+    UlxBltEngineList list;
+    list.count = context->bltLib->Device()->GetEngineSupportMsaaUpsample(list.engines, exec);
+    if (list.count == 0) return BltStatus::Invalid;
+    exec.engine = list.Choose(context->settings->bltUpsampleEngine);
+    BLT_TRY(stream->Write(&BltDevice::SizeOfSetupMsaaUpsample, &BltDevice::SetupMsaaUpsample, {&dst}));
+    return stream->Write(&BltDevice::SizeOfExecMsaaUpsample, &BltDevice::ExecMsaaUpsample, exec);
+}
+
+// Both images are taken as they lie in memory: they have the same origin, and all of them is moved.
+BltStatus WriteLayers(UlxContext* context, UlxBltStream* stream, const UlxBltMsaaImages& images,
+                      const UlxFormat& format, PlaneWriter write) {
+    const UlxBltLib& lib = *context->bltLib;
+    for (u32 layer = images.firstLayer; layer < images.firstLayer + images.numLayers; ++layer) {
+        for (u32 plane = 0; plane < images.srcResource->SubResource(images.srcSubResource)->planeCount;
+             ++plane) {
+            UlxFormat planeFormat;
+            context->device->formatUtils->GetPlaneFormat(&format, plane, &planeFormat);
+            BltSurface src, dst;
+            lib.SetupBltSurface(&src, images.srcResource,
+                                {images.srcSubResource, plane, layer + images.srcLayerOffset}, planeFormat);
+            lib.SetupBltSurface(&dst, images.dstResource,
+                                {images.dstSubResource, plane, layer + images.dstLayerOffset}, planeFormat);
+            UlxLogBltAddresses(context, src, dst);
+            BLT_TRY(write(context, stream, src, dst));
+        }
+    }
+    return BltStatus::Ok;
+}
+
+UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages& images,
+                 const UlxFormat& format, PlaneWriter write) {
+    UlxCmdBuf* owned = nullptr;
+    if (route.stream == UlxCmdBufType::Upsample || route.stream == UlxCmdBufType::Downsample) {
+        owned = images.bucket ? images.bucket->GetPrePostBucketMsaaCmdBuf(route.stream) : nullptr;
+        if (!owned) return UlxBltStatus::NotDone;
+    }
+    if (route.type == UlxBltType::BucketedResolve) context->buckets->BucketBltSetup();
+
+    const UlxOpenRecord record(context->cmdMgr);
+    UlxBltStream stream(context, route.stream, owned);
+    BltStatus status;
+    {
+        const UlxQueryPause pause(
+            context, route.type == UlxBltType::Inline || route.type == UlxBltType::BucketedResolve);
+        context->HwPreBlt(route.stream);
+        context->HwProcessFrameBufferCachePreBlt(route.stream, route.keepsCacheRegister, images.bucket,
+                                                 route.type);
+        images.srcResource->UpdateGfxMemReference(context->cmdMgr, images.srcSubResource,
+                                                  UlxAccessType::Read);
+        images.dstResource->UpdateGfxMemReference(context->cmdMgr, images.dstSubResource,
+                                                  kUlxBucketedBltWrite);
+        status = stream.WriteStaticSetup(route.keepsCacheRegister);
+        if (status == BltStatus::Ok) status = WriteLayers(context, &stream, images, format, write);
+        context->HwProcessFrameBufferCachePostBlt(route.stream, false, images.bucket);
+    }
+    context->bltLib->FinishBlt(route.type, &stream, images.bucket);
+    images.dstResource->HwNotifyBlt(images.dstSubResource);
+    return UlxGpuBltStatus(status);
+}
+
+}  // namespace
+
+UlxBltStatus UlxBltLib::MsaaResolve(const UlxBltMsaaResolve& request) {
+    if (!Prepare(context, request)) return UlxBltStatus::NotDone;
+    const UlxFormat& format =
+        request.format ? *request.format : request.srcResource->SubResource(request.srcSubResource)->format;
+    context->binLog.MsaaResolve(LogRegion(request.srcResource, request.srcSubResource, request.srcBottomUp),
+                                LogRegion(request.dstResource, request.dstSubResource, request.dstBottomUp),
+                                format.pixelFormat, u32(request.mode));
+    return Run(context, RouteOf(request.mode), request, format, ResolvePlane);
+}
+
+UlxBltStatus UlxBltLib::MsaaUnresolve(const UlxBltMsaaUnresolve& request) {
+    if (!Prepare(context, request)) return UlxBltStatus::NotDone;
+    context->binLog.MsaaUnresolve(
+        LogRegion(request.srcResource, request.srcSubResource, request.srcBottomUp),
+        LogRegion(request.dstResource, request.dstSubResource, request.dstBottomUp));
+    constexpr Route kPreBucket = {UlxCmdBufType::Upsample, UlxBltType::Upsample, false};
+    constexpr Route kAmongDraws = {UlxCmdBufType::Render, UlxBltType::Inline, true};
+    const UlxFormat& format = request.srcResource->SubResource(request.srcSubResource)->format;
+    return Run(context, request.preBucket ? kPreBucket : kAmongDraws, request, format, UpsamplePlane);
+}

@@ -1,0 +1,89 @@
+#include "ulx/transfer/ulxbltstream.h"
+
+#include "blt/bltformat.h"
+#include "ulx/context/ulxactivequeries.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxdebug.h"
+
+BltLibEngine UlxBltEngineList::Choose(u32 preferred) const {
+    return UlxBltLib::ChooseBltEngine({engines, count}, UlxHwBltEngine(preferred));
+}
+
+bool UlxBltEngineList::Has(BltLibEngine engine) const {
+    return UlxBltLib::EngineSupported({engines, count}, engine);
+}
+
+UlxBltStream::UlxBltStream(UlxContext* context, UlxCmdBufType type, UlxCmdBuf* owned)
+    : context(context), device(context->bltLib->Device()), type(type), owned(owned) {}
+
+BltStatus UlxBltStream::Reserve(u32 words, BltCmdBufDesc* space) {
+    if (words == 0) return BltStatus::Ok;
+    u32* cursor = owned ? owned->GetSpace(words, true) : context->cmdMgr->GetCmdSpace(type, words);
+    if (!cursor) return BltStatus::OutOfMemory;
+    *space = {cursor, (owned ? owned : context->cmdMgr->CmdBuf(type))->GpuAddress(cursor), words};
+    return BltStatus::Ok;
+}
+
+void UlxBltStream::SkipRest(const BltCmdBufDesc& space) {
+    // Word by word: a single packet can't be as long as a copy of many passes.
+    for (u32 i = 0; i < space.remaining; ++i) context->HwAddNop(space.cursor + i, 0);
+}
+
+BltStatus UlxBltStream::WriteStaticSetup(bool inGmem) {
+    return Write(&BltDevice::SizeOfStaticSetup, &BltDevice::StaticSetup, {.skipCacheRegister = inGmem});
+}
+
+BltStatus UlxBltStream::WriteStaticSetupFor(BltLibEngine engine, bool inGmem) {
+    const bool isNeeded = engine == BltLibEngine::Pipe3D || !context->settings->bltStaticSetupFor3dOnly;
+    return isNeeded ? WriteStaticSetup(inGmem) : BltStatus::Ok;
+}
+
+void UlxBltStream::Confirm() {
+    if (owned) {
+        owned->ConfirmEntries();
+        context->cmdMgr->ConfirmReferences();
+    } else if (type == UlxCmdBufType::Render) {
+        context->cmdMgr->ConfirmVizAndRenderEntries();
+    } else {
+        context->cmdMgr->ConfirmEntries(type);
+    }
+}
+
+UlxQueryPause::UlxQueryPause(UlxContext* context, bool wanted) : context(wanted ? context : nullptr) {
+    if (wanted) context->activeQueries->PauseAllQueries(UlxQueryEndReason::Blit);
+}
+
+UlxQueryPause::~UlxQueryPause() {
+    if (context) context->activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterBlit);
+}
+
+UlxMappedImage::UlxMappedImage(UlxContext* context, UlxResource* resource, u32 slot, UlxAccessType access)
+    : context(context), memory(resource->GfxMem(slot)) {
+    if (memory) base = static_cast<u8*>(memory->Map(context, 0, 0, access));
+    if (base && UlxHas(access, UlxAccessType::Write)) UlxNoteBlitWrite(resource);
+}
+
+UlxMappedImage::~UlxMappedImage() {
+    if (base) memory->Unmap(context);
+}
+
+void UlxMappedImage::Attach(BltSurface* surface) const {
+    for (u32 i = 0; i < BltPixelInfo(surface->format).planes; ++i) {
+        BltSurfacePlane& plane = surface->plane[i];
+        if (plane.pitch) plane.cpuAddress = base + (plane.gpuAddress - memory->GpuAddress());
+    }
+    surface->fenkCompressed = false;
+}
+
+void UlxNoteBlitWrite(UlxResource* resource) {
+    resource->state |= UlxResourceState::kWritten | UlxResourceState::kWrittenByAsyncBlit;
+}
+
+void UlxLogBltAddresses(const UlxContext* context, const BltSurface& src, const BltSurface& dst) {
+    if (!UlxDebugOn(kUlxDebugBlit)) return;
+    UlxDbgOutputMsg("Device:%p Src GPU addr %x Dst GPU addr %x\n", static_cast<const void*>(context),
+                    u32(src.plane[0].gpuAddress), u32(dst.plane[0].gpuAddress));
+}
