@@ -22,8 +22,16 @@
 // Pixel formats and memory as the driver and the platform's sub-driver exchange them.
 
 using EGLPIXELFORMAT = uint32_t;  // the codes of ulx/format/ulxpixelformats.def
+
+// 0 for linear memory, else tiled.
 using EglMemoryType = uint32_t;
+constexpr EglMemoryType kEglMemoryCompressed = 1 << 0;
+
+// Settings of the driver that the sub-driver may ask for; the others from 0 to 9 mean something to it alone.
 using EglCaps = uint32_t;
+constexpr EglCaps kEglCapsPreRotation = 1;
+constexpr EglCaps kEglCapsPacked24BitRgb = 5;
+constexpr EglCaps kEglCapsRotation = 6;  // of every window; 0: as the display is turned
 
 struct EglMemoryDesc {
     uintptr_t hostptr;  // CPU address

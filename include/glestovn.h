@@ -4,6 +4,7 @@
 #include <GLES2/gl2.h>
 
 // Blending, equations and rotation of glBlitFramebuffer.
+#define GL_COLOR_BUFFER_BIT0_TOVN 0x00000001
 #define GL_BLIT_BLEND_TOVN 0x0BE3
 #define GL_BLIT_BLEND_COLOR_TOVN 0x800C
 #define GL_BLIT_BLEND_DST_RGB_TOVN 0x800D

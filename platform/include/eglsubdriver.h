@@ -40,8 +40,8 @@ enum EglBufferFlags : uint32_t {
 struct EglResourceAccessInfo {
     void* timestamp;  // for the driver's timestamp services; valid during the call
     uint32_t timestampId;
-    uint32_t contextId;      // of the kernel
-    uint32_t tileRender[4];  // a timestamp too, all 0 when there is none
+    uint32_t contextId;       // of the kernel
+    uintptr_t tileRender[4];  // room for a timestamp too, all 0 when there is none
 };
 TARGET_LAYOUT(sizeof(EglResourceAccessInfo) == 28);
 

@@ -4,13 +4,24 @@
 #include <cstdlib>
 
 #include "ulx/context/ulxactivequeries.h"
+#include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxbufferbindings.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/memory/ulxmempool.h"
+#include "ulx/object/ulxgenericattributes.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/object/ulxrenderbuffer.h"
+#include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/object/ulxvertexdata.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
@@ -37,19 +48,18 @@ UlxStatus UlxContext::Create(const UlxContextCreateData& data, UlxContext** cont
 UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
     device = data.device;
     settings = &device->environment->settings;
-    UlxStatus status = device->AttachContext(this);
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(device->AttachContext(this));
 
     if (settings->cpuAffinityMask) UlxOsUtils::SetProcessAffinity(settings->cpuAffinityMask);
     InitTraits(data);
 
     using Step = UlxStatus (UlxContext::*)(const UlxContextCreateData&);
     for (Step step : {&UlxContext::InitShareGroup, &UlxContext::InitNames, &UlxContext::InitCommands,
-                      &UlxContext::InitPools, &UlxContext::InitApiState}) {
-        status = (this->*step)(data);
-        if (status != UlxStatus::Ok) return status;
+                      &UlxContext::InitPools, &UlxContext::InitDefaultObjects, &UlxContext::InitApiState}) {
+        ULX_TRY((this->*step)(data));
     }
     if (data.shareContext) shareGroup->WaitForOthers();
+    initialized = true;
     return UlxStatus::Ok;
 }
 
@@ -93,28 +103,27 @@ UlxStatus UlxContext::InitShareGroup(const UlxContextCreateData& data) {
 }
 
 UlxStatus UlxContext::InitNames(const UlxContextCreateData&) {
-    for (auto names : kPrivateNameSpaces) {
-        UlxStatus status = UlxNamespace::Create(nullptr, &(this->*names));
-        if (status != UlxStatus::Ok) return status;
-    }
+    for (auto names : kPrivateNameSpaces) ULX_TRY(UlxNamespace::Create(nullptr, &(this->*names)));
     return UlxStatus::Ok;
 }
 
 UlxStatus UlxContext::InitCommands(const UlxContextCreateData& data) {
+    // A flush needs these, and they need nothing.
     backBuffers = new UlxBackBuffers(this);
-    threadManager = UlxThreadManager::Create(settings->workerThreadSlots);
     activeQueries = new UlxActiveQueries(this);
-    if (!backBuffers || !threadManager || !activeQueries) return UlxStatus::OutOfMemory;
-    UlxStatus status = UlxMemPoolGeneral::Create(this, &generalMemPool);
-    if (status != UlxStatus::Ok) return status;
+    tiledRegion = new UlxTiledRegion(this);
+    threadManager = UlxThreadManager::Create(settings->workerThreadSlots);
+    if (!backBuffers || !activeQueries || !tiledRegion || !threadManager) return UlxStatus::OutOfMemory;
+
+    ULX_TRY(UlxMemPoolGeneral::Create(this, &generalMemPool));
     bucketIdReferencePool = UlxMemPoolBucketIdReference::Create(settings->bucketIdReferencePoolSize);
     if (!bucketIdReferencePool) return UlxStatus::OutOfMemory;
-    status = UlxCmdMgr::Create({.context = this, .kernelContextFlags = data.kernelContextFlags}, &cmdMgr);
-    if (status != UlxStatus::Ok) return status;
-    status = HwInit();
-    if (status == UlxStatus::Ok) status = UlxBltLib::Create(this, &bltLib);
-    if (status == UlxStatus::Ok && !traits.internal) OpenBinLog();
-    return status;
+    ULX_TRY(UlxCmdMgr::Create({.context = this, .kernelContextFlags = data.kernelContextFlags}, &cmdMgr));
+    ULX_TRY(UlxBuckets::Create(this, &buckets));
+    ULX_TRY(HwInit());
+    ULX_TRY(UlxBltLib::Create(this, &bltLib));
+    if (!traits.internal) OpenBinLog();
+    return UlxStatus::Ok;
 }
 
 // Rendering goes on without the log when it can't be written.
@@ -170,15 +179,28 @@ UlxStatus UlxContext::InitPools(const UlxContextCreateData&) {
         .client = UlxMemPoolClient::ContextChunks,
         .garbageCollection = s.contextChunkedPoolGarbageCollection,
     };
-    UlxStatus status = UlxMemPool::Create(queries, &queryMemPool);
-    if (status == UlxStatus::Ok) status = UlxChunkedMemPool::Create(defaultUniforms, &defaultUniformMemPool);
-    if (status == UlxStatus::Ok) status = UlxChunkedMemPool::Create(namedUniforms, &namedUniformMemPool);
-    if (status == UlxStatus::Ok) status = UlxChunkedMemPool::Create(chunks, &chunkedMemPool);
-    return status;
+    ULX_TRY(UlxMemPool::Create(queries, &queryMemPool));
+    ULX_TRY(UlxChunkedMemPool::Create(defaultUniforms, &defaultUniformMemPool));
+    ULX_TRY(UlxChunkedMemPool::Create(namedUniforms, &namedUniformMemPool));
+    return UlxChunkedMemPool::Create(chunks, &chunkedMemPool);
+}
+
+// The objects of name 0, which their namespaces hold.
+UlxStatus UlxContext::InitDefaultObjects(const UlxContextCreateData&) {
+    ULX_TRY(UlxBindings::CreateDefaultFbo(this));
+    ULX_TRY(UlxTextureUnits::Init(this));
+    UlxRef<UlxVertexArrayObject> vertexArray(this);
+    ULX_TRY(vertexArrays->AcquireOrCreate(this, 0, false, &vertexArray));
+    UlxRef<UlxTransformFeedbackObject> feedback(this);
+    ULX_TRY(transformFeedbacks->AcquireOrCreate(this, 0, false, &feedback));
+    ULX_TRY(UlxGenericAttributes::Create(this, &genericAttributes));
+    if (!settings->glExtExtDisjointTimerQuery) return UlxStatus::Ok;
+    return UlxQueryObject::Create({.context = this, .type = UlxQueryType::Timestamp},
+                                  &activeQueries->timestampQuery);
 }
 
 UlxStatus UlxContext::InitApiState(const UlxContextCreateData& data) {
-    SetupDefaultApiState();
+    ULX_TRY(SetupDefaultApiState());
     api.noError = data.noError && settings->noErrorContextSupport;
 
     // Without room for ranges, every CPU write invalidates all of the GPU's caches.
@@ -195,32 +217,60 @@ UlxStatus UlxContext::InitApiState(const UlxContextCreateData& data) {
                          settings->maxDebugMessageLength);
 }
 
-void UlxContext::SetupDefaultApiState() {
+UlxStatus UlxContext::SetupDefaultApiState() {
     u32 stencilMask = settings->stencilBits < 32 ? (1u << settings->stencilBits) - 1 : ~0u;
     for (UlxStencilFace* face : {&api.stencilFront, &api.stencilBack}) {
         face->valueMask = face->writeMask = stencilMask;
     }
+    UlxFramebufferObject* framebuffer = UlxBindings::DefaultFbo(this, GL_DRAW_FRAMEBUFFER);
+    ULX_TRY(UlxBindings::BindDrawFramebuffer(this, framebuffer));
+    UlxBindings::BindReadFramebuffer(this, framebuffer);
+    UlxBindings::BindVertexArray(this, UlxBindings::DefaultVao(this));
+    UlxBindings::BindTransformFeedback(this, UlxBindings::DefaultXFb(this));
+    return UlxStatus::Ok;
 }
 
-// Undoes Init in reverse, as far as it came.
+void UlxContext::ReleaseBindings() {
+    if (api.transformFeedback) UlxBindings::UnbindAllTransformFeedbackBuffers(this);
+    if (api.vertexArray) UlxBufferBindings::UnbindAll(this);
+    UlxRebind(this, api.pipeline, nullptr);
+    UlxRebind(this, api.boundPipeline, nullptr);
+    UlxRebind(this, api.program, nullptr);
+    UlxRebind(this, api.heldProgram, nullptr);
+    UlxTextureUnits::Destroy(this);
+    UlxRebind(this, api.renderbuffer, nullptr);
+    UlxRebind(this, api.drawFramebuffer, nullptr);
+    UlxRebind(this, api.readFramebuffer, nullptr);
+    UlxRebind(this, api.vertexArray, nullptr);
+    UlxRebind(this, api.transformFeedback, nullptr);
+}
+
+// Undoes Init, as far as it came.
 void UlxContext::Destroy() {
-    if (cmdMgr) cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
+    // A context that was never complete has recorded nothing, and may lack what a flush needs.
+    if (initialized) cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
     if (threadManager) threadManager->Destroy();
     if (activeQueries) activeQueries->ReleaseQueries();
     {
         UlxMutexLock lock(&device->kernelDeviceMutex);
         device->DetachContext(this);
+        ReleaseBindings();
+        if (genericAttributes) genericAttributes->Destroy();
         for (auto names : kPrivateNameSpaces) {
             if (this->*names) (this->*names)->Destroy(this);
         }
+        // The buckets hold the last framebuffers, and these hold objects of the share group.
+        if (buckets) buckets->ReleaseFramebuffers();
         if (shareGroup) shareGroup->Leave(this);
         shareGroup = nullptr;
     }
+    while (groupMarkers.count) GlPopGroupMarkerEXT();
+    if (buckets) std::exchange(buckets, nullptr)->Destroy();
+    if (bltLib) bltLib->Destroy();
     for (UlxChunkedMemPool* pool : {chunkedMemPool, namedUniformMemPool, defaultUniformMemPool}) {
         if (pool) pool->Destroy();
     }
     if (queryMemPool) queryMemPool->Destroy();
-    if (bltLib) bltLib->Destroy();
     UlxFree(cpuWrites.ranges);
     if (serverWait) device->pvn.syncObjDestroy(serverWait);
     delete this;
@@ -233,6 +283,7 @@ UlxContext::~UlxContext() {
     cmdMgr = nullptr;
     if (generalMemPool) generalMemPool->Destroy();
     if (bucketIdReferencePool) bucketIdReferencePool->Destroy();
+    delete tiledRegion;
     delete activeQueries;
     delete backBuffers;
 }

@@ -104,7 +104,8 @@ struct UlxSubmitState {
     u32 mostViewPasses = 0;        // the most multiview passes seen so far
     u32 frame = 0;
     u32 flushInFrame = 0;
-    u64 renameBytes = 0;  // GPU memory that renamed allocations left behind since the last flush
+    u32 framebufferDumps = 0;  // numbers their files
+    u64 renameBytes = 0;       // GPU memory that renamed allocations left behind since the last flush
 };
 
 // One OpenGL ES context: API state, bindings, the pending error and everything the context owns. The
@@ -231,7 +232,11 @@ private:
     UlxStatus InitNames(const UlxContextCreateData& data);
     UlxStatus InitCommands(const UlxContextCreateData& data);
     UlxStatus InitPools(const UlxContextCreateData& data);
+    UlxStatus InitDefaultObjects(const UlxContextCreateData& data);
     UlxStatus InitApiState(const UlxContextCreateData& data);
     void OpenBinLog();
-    void SetupDefaultApiState();
+    UlxStatus SetupDefaultApiState();
+    void ReleaseBindings();
+
+    bool initialized = false;
 };

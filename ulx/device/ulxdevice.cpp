@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "kestrix_utils.h"
-#include "phoneroot.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxenvironment.h"
@@ -80,9 +79,7 @@ UlxStatus UlxDevice::OpenPvnDevice(const UlxSettings& settings) {
 
 // A tool may bring a library that takes over entries of the function table.
 UlxStatus UlxDevice::LoadTapLibrary(const UlxSettings& settings) {
-    char path[256];
-    if (!PhonePath(path, sizeof(path), kTapLibrary)) return UlxStatus::Ok;
-    tapLibrary = UlxOsUtils::LibMap(path);
+    tapLibrary = UlxOsUtils::LibMapOnPhone(kTapLibrary);
     auto init = reinterpret_cast<decltype(&InitUlxLumoInterface)>(
         UlxOsUtils::LibGetaddr(tapLibrary, "InitUlxLumoInterface"));
     return init ? init(&pvn, &settings) : UlxStatus::Ok;

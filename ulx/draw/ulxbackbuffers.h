@@ -44,8 +44,6 @@ public:
     // Copies what is stale in the back buffer. With clipToTile, the tiled region that the application renders
     // is left out, and the preservation stays pending.
     void PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTile);
-    // Notes that the bins under the scissor box have to be preserved.
-    void AddPreserveRects();
 
     // What rendering to the default framebuffer has changed; nothing happens while another one is bound.
     void AddSwapHistoryDirtyRect(const UlxRect& rect, bool includeCurrent);
@@ -61,10 +59,13 @@ private:
     bool AttachBuffers(UlxSurfaceSide side, EglSurface& surface);
     bool AttachAuxBuffers(UlxFramebufferObject& framebuffer, EglSurface& surface, const UlxResource& color,
                           bool* changed);
-    void BeginFrame(UlxSurfaceSide side, const EglSurface& surface, UlxResource* preserveSource);
+    void BeginFrame(UlxSurfaceSide side, const EglSurface& surface);
+    void DetachBuffers(UlxSurfaceSide side);
     void AddSwapHistoryBackBuffer();
     void AnnounceToTap(const UlxResource* resource, u32 attachments) const;
     bool IsSingleBufferFlush(UlxFlushReason reason) const;
+    void ForgetDrawBuffer();
+    void DumpFrame() const;
     void EndFrame();
 
     UlxContext* const context;

@@ -27,8 +27,9 @@ public:
     // For EglThreadState, on the thread that has claimed `binding`.
     void MakeCurrent(const EglDisplay& display, EglSurface* draw, EglSurface* read);
     void UnmakeCurrent();
-    // What glFlush does.
+    // What glFlush and glFinish do.
     void Flush();
+    void Finish();
     // The context's part of a swap: submits the frame and keeps the pace.
     bool SwapBuffers();
 

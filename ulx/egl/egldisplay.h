@@ -20,6 +20,12 @@ public:
     static EglDisplay* Get(UlxPlatform platform, EGLNativeDisplayType native);
     // The display of a handle; null, with EGL_BAD_DISPLAY, for anything else.
     static EglDisplay* Find(EGLDisplay handle);
+    // For the calls of other drivers, which name no display and record no error.
+    template <class T>
+    static EglRef<T> AcquireOnAnyDisplay(void* handle) {
+        const EglRef<EglUserObject> object = SearchAllDisplays(T::kKind, handle);
+        return EglRef<T>(static_cast<T*>(object.Get()));
+    }
     // When the library is unloaded.
     static void DestroyAll();
 
@@ -54,6 +60,7 @@ private:
     EglDisplay(UlxPlatform platform, EGLNativeDisplayType native, EglRef<EglSession> session)
         : platform(platform), native(native), session(std::move(session)) {}
 
+    static EglRef<EglUserObject> SearchAllDisplays(EglObjectKind kind, void* handle);
     bool AddObject(EglObjectKind kind, EglUserObject* object);
     EglUserObject* FindObject(EglObjectKind kind, void* handle) const;
     bool RemoveObject(EglObjectKind kind, EglUserObject* object);

@@ -35,8 +35,12 @@ public:
     // Map the image for the CPU, and end that.
     bool LockImage(const EGLint* attributes);
     bool UnlockImage();
-    // Describes the memory to OpenCL; returns an EGL code and records none.
-    EGLint GetImageDataForCl(egl_image_data_t* data);
+    bool IsLocked() const;
+
+    // Describes the memory to OpenCL, which holds the image until it releases the handle, even one that has
+    // become invalid meanwhile. Returns an EGL code and records none.
+    EGLint AcquireForCl(egl_image_data_t* data);
+    static void ReleaseForCl(EGLImageKHR handle);
 
 protected:
     EglImage(EglSession& session, EGLenum target);
@@ -53,7 +57,9 @@ protected:
 private:
     class QueryLock;
 
-    bool SetLockAttribute(EGLint attribute, EGLint value);
+    static bool CheckHintAttribute(EGLint attribute, EGLint value);
+    EGLint GetImageDataForCl(egl_image_data_t* data);
+    u64 FlagOffset(UlxContext* context, u32 plane) const;
     bool Map(UlxContext* context);
     void Unmap(UlxContext* context);
     bool GetPlaneAttribute(EGLint attribute, EGLint* value);
@@ -61,6 +67,10 @@ private:
     void* GetImageAddress(EGLint attribute);
 
     u32 creatorId = 0;  // of the GL context that created the resource
+
+    // In the list of the images that OpenCL holds, under its lock.
+    EglImage* nextHeldByCl = nullptr;
+    u32 clHolds = 0;
 
     // Under `mutex`.
     EglRef<EglContext> userContext;

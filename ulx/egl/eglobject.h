@@ -119,6 +119,3 @@ private:
     std::atomic<u32> thread = 0;
     u32 claims = 0;  // changed by the owner alone
 };
-
-// A timeout for the kernel, which counts whole milliseconds. Only EGL_FOREVER_KHR has no limit.
-u32 EglTimeoutToMilliseconds(EGLTimeKHR nanoseconds);

@@ -52,7 +52,7 @@ private:
     static EglThreadState* Create();
     static void PThreadTerminate(void* state);
 
-    static const UlxThreadPointer<EglThreadState> s_own;
+    static UlxThreadPointer<EglThreadState> s_own;
 
     const u32 threadId;
     EGLint error = EGL_SUCCESS;

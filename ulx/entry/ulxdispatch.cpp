@@ -59,7 +59,7 @@ void Change(UlxDispatch* from, UlxDispatch* to) {
 }
 
 // Null for a thread that never had a context. One that ends gives its dispatch back.
-const UlxThreadPointer<UlxDispatch> s_ownDispatch([](void* own) {
+UlxThreadPointer<UlxDispatch> s_ownDispatch([](void* own) {
     Change(static_cast<UlxDispatch*>(own), &s_defaultDispatch);
 });
 
@@ -87,6 +87,7 @@ UlxDispatch* UlxDispatch::Create(UlxContext* context) {
     dispatch->ifdApi = &dispatch->ownIfdApi;
     dispatch->context = context;
     dispatch->table = s_defaultDispatch.table;
+    dispatch->answersWithoutContext = true;
     dispatch->released = false;
     return dispatch;
 }
@@ -95,12 +96,14 @@ void UlxDispatch::Release() {
     UlxMutexLock lock(&s_mutex);
     table = s_defaultDispatch.table;
     context = nullptr;
+    answersWithoutContext = true;
     ifdApi->FreeMappedBuffer();
     static_cast<ContextDispatch*>(this)->released = true;
 }
 
 void UlxDispatch::UseNoContext() {
     ifdApi->AllocateMappedBuffer();
+    answersWithoutContext = true;
     table = s_defaultDispatch.table;
 }
 
@@ -126,6 +129,11 @@ void UlxDispatch::DisplayTerminated() {
 UlxDispatch* UlxDispatch::Current() {
     UlxDispatch* own = s_ownDispatch.Get();
     return own ? own : &s_defaultDispatch;
+}
+
+void UlxDispatch::Unload() {
+    FreeUnused();
+    s_ownDispatch.Delete();
 }
 
 void UlxDispatch::FreeUnused() {

@@ -28,7 +28,10 @@ struct UlxDispatch {
     void Release();
 
     // Choose what serves the calls from now on.
-    void UseLayer(const UlxEntryTable& layer) { table = layer; }
+    void UseLayer(const UlxEntryTable& layer) {
+        table = layer;
+        answersWithoutContext = false;
+    }
     void UseNoContext();
     // The context was lost: the calls are served without it. They still report the pending GL error, once,
     // and the reset status; values of 0 leave what is there.
@@ -44,13 +47,19 @@ struct UlxDispatch {
     // dispatch back, perhaps before whoever else is told of its end asks here.
     static UlxDispatch* Current();
 
-    // When the library is unloaded.
+    // Frees the dispatches that no context and no thread has.
     static void FreeUnused();
+    // For the destructor of the library.
+    static void Unload();
 
     // What the layers' functions read. The order is shared with the tools that replace entries.
     UlxIfdApi* ifdApi;    // serves calls without a context; never null
     UlxContext* context;  // null in the default dispatch
     UlxEntryTable table;
+
+    // No call reaches `context`: there is none, it is lost, or the null driver is on. Tools that have
+    // replaced entries of the table can't tell that from them.
+    bool answersWithoutContext = true;
 };
 
 // Read by every GL call, written under the lock of MakeCurrent.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 #include "ulx/format/ulxcolor.h"
@@ -76,11 +77,16 @@ struct UlxPixelFormatInfo {
     u8 fieldCount;
     UlxPixelField fields[4];  // of each channel the first one, where an element holds several pixels
 
-    constexpr bool Has(UlxPixelChannel channel) const {
+    // Null when the format lacks the channel.
+    constexpr const UlxPixelField* Field(UlxPixelChannel channel) const {
         for (u32 i = 0; i < fieldCount; ++i) {
-            if (fields[i].channel == channel) return true;
+            if (fields[i].channel == channel) return &fields[i];
         }
-        return false;
+        return nullptr;
+    }
+    constexpr bool Has(UlxPixelChannel channel) const {
+        return std::any_of(fields, fields + fieldCount,
+                           [=](UlxPixelField f) { return f.channel == channel; });
     }
     constexpr bool Can(UlxPixelUse use) const { return uses & u8(use); }
     constexpr bool HasDepth() const { return Has(UlxPixelChannel::Depth); }

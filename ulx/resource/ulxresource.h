@@ -215,6 +215,8 @@ public:
     // empties the slot. Failed for other resources.
     UlxStatus AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource);
     UlxStatus AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
+    // Both, for the first slot: it shows that image of `source`, which gets memory if it has none.
+    UlxStatus AdoptSubResource(UlxContext* context, UlxResource* source, u32 sourceSlot);
 
     // Before commands use the images: gives them memory and completes their contents.
     UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);

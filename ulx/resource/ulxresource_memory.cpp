@@ -40,6 +40,14 @@ UlxStatus UlxResource::AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* m
     return UlxStatus::Ok;
 }
 
+UlxStatus UlxResource::AdoptSubResource(UlxContext* context, UlxResource* source, u32 sourceSlot) {
+    ULX_TRY(source->PrepareGpuAccess(context, sourceSlot));
+    ULX_TRY(AcquireSubResource(context, 0, source->SubResource(sourceSlot)));
+    ULX_TRY(AcquireGfxMem(context, 0, source->GfxMem(sourceSlot)));
+    if (!HwIsSeparateFlagBuffer(0)) return UlxStatus::Ok;
+    return HwAcquireFlagBufferGfxMem(context, 0, source->HwGetFlagBufferGfxMem(sourceSlot));
+}
+
 UlxStatus UlxResource::CreateGfxMem(UlxContext* context, u64 size, u32 alignment, bool isFlagBuffer,
                                     UlxGfxMem** memory) {
     return UlxGfxMem::Create({.context = context,

@@ -19,6 +19,8 @@ class UlxPipeline;
 class UlxBuckets {
 public:
     static UlxStatus Create(UlxContext* context, UlxBuckets** buckets);
+    // At the end of the context, before its objects go: drops what is recorded.
+    void ReleaseFramebuffers();
     void Destroy();
 
     // --- Accesses

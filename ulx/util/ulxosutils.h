@@ -67,6 +67,7 @@ public:
 
     // Dynamic libraries
     static void* LibMap(const char* name);
+    static void* LibMapOnPhone(const char* path);  // a constant path of the phone
     static void LibUnmap(void* library);
     static void* LibGetaddr(void* library, const char* symbol);
     // The library that wants to profile this process; null when there is none.

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "cutils.h"
+#include "phoneroot.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxfile.h"
 #include "ulx/util/ulxosutils.h"
@@ -17,6 +18,11 @@ void* UlxOsUtils::LibMap(const char* name) {
         if (UlxDebugOn(kUlxDebugProcess)) UlxDbgOutputMsg("os_lib_map error: %s, on '%s'\n", error, name);
     }
     return library;
+}
+
+void* UlxOsUtils::LibMapOnPhone(const char* path) {
+    char realPath[512];
+    return PhonePath(realPath, sizeof realPath, path) ? LibMap(realPath) : nullptr;
 }
 
 void UlxOsUtils::LibUnmap(void* library) {

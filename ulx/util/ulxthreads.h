@@ -160,14 +160,22 @@ template <class T>
 class UlxThreadPointer {
 public:
     // `atThreadEnd` gets the pointer of a thread that ends, if it isn't null.
-    explicit UlxThreadPointer(void (*atThreadEnd)(void*) = nullptr) { pthread_key_create(&key, atThreadEnd); }
-    ~UlxThreadPointer() { pthread_key_delete(key); }
+    explicit UlxThreadPointer(void (*atThreadEnd)(void*) = nullptr) {
+        pthread_key_t created;
+        if (pthread_key_create(&created, atThreadEnd) == 0) key = created;
+    }
+    // For the library's destructor. A static destructor would be too early: the application's exit handlers
+    // may still call the driver. Afterwards the pointer is null for all threads.
+    void Delete() { pthread_key_delete(key.exchange(kNoKey)); }
     UlxThreadPointer(const UlxThreadPointer&) = delete;
     UlxThreadPointer& operator=(const UlxThreadPointer&) = delete;
 
-    T* Get() const { return static_cast<T*>(pthread_getspecific(key)); }
-    void Set(T* pointer) const { pthread_setspecific(key, pointer); }
+    T* Get() const { return static_cast<T*>(pthread_getspecific(Key())); }
+    void Set(T* pointer) const { pthread_setspecific(Key(), pointer); }
 
 private:
-    pthread_key_t key = ~0u;  // stays when there are no keys left, and always yields null
+    static constexpr pthread_key_t kNoKey = ~0u;  // always yields null
+    pthread_key_t Key() const { return key.load(std::memory_order_relaxed); }
+
+    std::atomic<pthread_key_t> key = kNoKey;  // stays so when there are no keys left
 };

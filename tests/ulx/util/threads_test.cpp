@@ -104,15 +104,16 @@ TEST(ThreadPointer, EndsWithItsThreadUnlessItIsGoneBefore) {
     static int s_ended;
     for (bool goneBefore : {false, true}) {
         s_ended = 0;
-        auto* pointer = new UlxThreadPointer<int>([](void* ended) { ++*static_cast<int*>(ended); });
+        auto pointer =
+            std::make_unique<UlxThreadPointer<int>>([](void* ended) { ++*static_cast<int*>(ended); });
         std::thread([&] {
             EXPECT_EQ(nullptr, pointer->Get());
             pointer->Set(&s_ended);
             EXPECT_EQ(&s_ended, pointer->Get());
-            if (goneBefore) delete pointer;
+            if (goneBefore) pointer->Delete();
         }).join();
         EXPECT_EQ(!goneBefore, s_ended);
-        if (!goneBefore) delete pointer;
+        if (!goneBefore) pointer->Delete();
     }
 }
 

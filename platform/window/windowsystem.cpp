@@ -1,0 +1,104 @@
+#include "platform/window/windowsystem.h"
+
+#include <unistd.h>
+
+#include <utility>
+
+namespace window {
+
+// Never destroyed: the driver terminates its displays at the very end of the process.
+WindowSystem& WindowSystem::Get() {
+    static WindowSystem& system = *new WindowSystem;
+    return system;
+}
+
+std::shared_ptr<Buffer> WindowSystem::FindBuffer(EGLClientBuffer handle) {
+    std::lock_guard guard(lock);
+    const auto found = buffers.find(handle);
+    return found == buffers.end() ? nullptr : found->second;
+}
+
+}  // namespace window
+
+namespace windowtest {
+namespace {
+
+using window::WindowSystem;
+
+// Calls function(window) under the lock.
+template <class Function>
+auto With(EGLNativeWindowType handle, const Function& function) {
+    std::lock_guard guard(WindowSystem::Get().lock);
+    return function(WindowSystem::Get().windows[handle]);
+}
+
+}  // namespace
+
+void Reset() {
+    WindowSystem& system = WindowSystem::Get();
+    std::lock_guard guard(system.lock);
+    for (const auto& [handle, window] : system.windows) {
+        if (window.acquireFence >= 0) close(window.acquireFence);
+    }
+    system.windows.clear();
+    system.pixmaps.clear();
+    system.failingCall = Call::None;
+}
+
+void DescribeWindow(EGLNativeWindowType handle, int width, int height, Transform transform) {
+    With(handle, [&](window::Window& window) {
+        window.width = width;
+        window.height = height;
+        window.transform = transform;
+    });
+}
+
+void SetAcquireFence(EGLNativeWindowType handle, int fd) {
+    const int old =
+        With(handle, [&](window::Window& window) { return std::exchange(window.acquireFence, fd); });
+    if (old >= 0) close(old);
+}
+
+void SetFailingCall(Call call) {
+    WindowSystem::Get().failingCall = call;
+}
+
+Picture LastPresented(EGLNativeWindowType handle) {
+    const window::Window window = With(handle, [](const window::Window& current) { return current; });
+    if (!window.presented) return {};
+    if (window.presentedWhen) window::Driver().WaitForTimestampInfo(window.presentedWhen.get());
+    return window::ReadPicture(window.presented->bytes, window.presented->layout);
+}
+
+unsigned PresentCount(EGLNativeWindowType handle) {
+    return With(handle, [](const window::Window& window) { return window.presentCount; });
+}
+
+int SwapInterval(EGLNativeWindowType handle) {
+    return With(handle, [](const window::Window& window) { return window.swapInterval; });
+}
+
+Picture PixmapContents(EGLNativePixmapType pixmap) {
+    std::lock_guard guard(WindowSystem::Get().lock);
+    return WindowSystem::Get().pixmaps[pixmap];
+}
+
+EGLClientBuffer CreateBuffer(const BufferDesc& desc) {
+    const std::shared_ptr<window::Buffer> buffer = window::Buffer::Create(desc);
+    std::lock_guard guard(WindowSystem::Get().lock);
+    if (buffer) WindowSystem::Get().buffers[buffer.get()] = buffer;
+    return buffer.get();
+}
+
+void DestroyBuffer(EGLClientBuffer buffer) {
+    std::lock_guard guard(WindowSystem::Get().lock);
+    WindowSystem::Get().buffers.erase(buffer);
+}
+
+uint8_t* BufferRow(EGLClientBuffer handle, uint32_t row, uint32_t planeIndex, uint32_t layer) {
+    const std::shared_ptr<window::Buffer> buffer = WindowSystem::Get().FindBuffer(handle);
+    const UlxSubResourcePlane& plane = buffer->layout.planes[planeIndex];
+    return buffer->bytes + plane.offset + layer * plane.layerSize + std::size_t(row) * plane.pitch;
+}
+
+}  // namespace windowtest

@@ -1,0 +1,41 @@
+#include "ulx/context/ulxsyncs.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/object/ulxsync.h"
+#include "ulx/stream/ulxcmdmgr.h"
+
+u32 UlxSyncs::TimeoutToMilliseconds(u64 nanoseconds) {
+    if (nanoseconds == GL_TIMEOUT_IGNORED) return kPvnWaitForever;
+    return u32(std::min<u64>(nanoseconds / 1'000'000, kPvnWaitForever - 1));
+}
+
+GLenum UlxSyncs::ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject& sync, GLbitfield flags,
+                                        u32 milliseconds) {
+    if (UlxBindings::IsSyncObjectSignaled(context, &sync)) return GL_ALREADY_SIGNALED;
+    if (milliseconds == 0) return GL_TIMEOUT_EXPIRED;
+    if (flags & GL_SYNC_FLUSH_COMMANDS_BIT) context->cmdMgr->Flush(UlxFlushReason::SyncOpWait);
+    const int result = context->device->pvn.syncObjWait(sync.kernelSync, milliseconds);
+    return result == 0              ? GL_CONDITION_SATISFIED
+           : result == kPvnTimedOut ? GL_TIMEOUT_EXPIRED
+                                    : GL_WAIT_FAILED;
+}
+
+UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) {
+    const UlxPvnJumpTable& pvn = context->device->pvn;
+    pvn_syncobj* earlier = context->serverWait;
+    pvn_syncobj* all = nullptr;
+    ULX_TRY(UlxContext::PvnStatusToUlxStatus(earlier ? pvn.syncObjMerge(&all, earlier, sync.kernelSync)
+                                                     : pvn.syncObjClone(&all, sync.kernelSync)));
+    if (earlier) pvn.syncObjDestroy(earlier);
+    context->serverWait = all;
+    return UlxStatus::Ok;
+}
+
+bool UlxSyncs::InsertFence(UlxContext* context, pvn_syncobj* sync) {
+    const UlxDevice& device = *context->device;
+    return device.pvn.commandInsertFence(device.pvnDevice, context->cmdMgr->PvnContext(), sync) == 0;
+}

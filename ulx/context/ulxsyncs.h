@@ -1,0 +1,26 @@
+#pragma once
+
+#include "include/gles.h"
+#include "ulx/util/ulxtypes.h"
+
+class UlxContext;
+class UlxSyncObject;
+struct pvn_syncobj;
+
+// How a context's thread, or its commands, wait for fences.
+namespace UlxSyncs {
+
+// For the kernel, which counts whole milliseconds. Only all ones (GL_TIMEOUT_IGNORED, EGL_FOREVER_KHR) has no
+// limit.
+u32 TimeoutToMilliseconds(u64 nanoseconds);
+
+// Returns what glClientWaitSync does.
+GLenum ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject& sync, GLbitfield flags,
+                              u32 milliseconds);
+
+// The next submission waits for the sync, and for those added before.
+UlxStatus SyncAddWait(UlxContext* context, const UlxSyncObject& sync);
+// All submissions from now on wait for it; false when the kernel refuses.
+bool InsertFence(UlxContext* context, pvn_syncobj* sync);
+
+}  // namespace UlxSyncs

@@ -1,0 +1,373 @@
+#include "ulx/draw/ulxbackbuffers.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxdebugaids.h"
+#include "ulx/context/ulxsyncs.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxclears.h"
+#include "ulx/egl/eglsurface.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxtiledregion.h"
+#include "ulx/transfer/ulxblits.h"
+#include "ulx/util/ulxosutils.h"
+
+namespace {
+
+namespace Work = UlxPendingWork;
+using Point = UlxFramebufferAttachmentType;
+
+constexpr u64 kAcquired = Work::kDrawBufferAcquired | Work::kReadBufferAcquired;
+
+// What the tap library is told that a buffer holds.
+constexpr u32 kTapColor = 1, kTapDepth = 2, kTapStencil = 4;
+
+u64 AcquiredFlag(UlxSurfaceSide side) {
+    return side == UlxSurfaceSide::Draw ? Work::kDrawBufferAcquired : Work::kReadBufferAcquired;
+}
+
+// The image as the application sees it.
+UlxRect WindowRect(const UlxSubResource& image) {
+    const bool sideways = UlxIsSideways(image.rotation);
+    return {0, 0, i32(sideways ? image.height : image.width), i32(sideways ? image.width : image.height)};
+}
+
+// Without a resource the point is emptied.
+bool Attach(UlxFramebufferObject& framebuffer, Point point, UlxResource* resource, u32 samples = 0) {
+    using Kind = UlxFramebufferAttachment::Kind;
+    return framebuffer.Attach(
+        point,
+        {.kind = resource ? Kind::WindowSurface : Kind::None, .samples = samples, .resource = resource});
+}
+
+// Nothing of the attachment needs loading.
+void SkipLoad(UlxFramebufferObject& framebuffer, Point point) {
+    const UlxSubResource* image = framebuffer.attachments[u32(point)].SubResource();
+    if (!image) return;
+    const u32 list = u32(std::countr_zero(framebuffer.MaskOf(u32(point))));
+    framebuffer.loadSkipRects[list].AddRect({0, 0, i32(image->width), i32(image->height)});
+}
+
+// A multisampled colour buffer needn't be in memory if its samples stay in GMEM and are resolved on the way
+// out. Replaces the buffers by their single-sampled companions then, and returns the samples to render with.
+u32 UseSingleSampledBuffers(UlxContext* context, EglColorBuffers* buffers) {
+    const UlxSettings& settings = *context->settings;
+    const u32 samples = buffers->color->SubResource(0)->samples;
+    if (samples < 2 || !settings.msaaBackBufferResolve ||
+        (settings.noMsaaResolveAbove2Samples && samples > 2) ||
+        !context->HwCanUseMsaaOptimization(buffers->color, Point::Color0)) {
+        return 0;
+    }
+    for (UlxResource** buffer : {&buffers->color, &buffers->preserveSource}) {
+        UlxResource* multisampled = *buffer;
+        if (!multisampled) continue;
+        *buffer = multisampled->SingleSampledResource(context, UlxBltMsaaResolveType::Inline);
+        // A later resolve would overwrite what is rendered.
+        multisampled->state &= ~UlxResourceState::kWritten;
+    }
+    return samples;
+}
+
+}  // namespace
+
+UlxFramebufferObject* UlxBackBuffers::DefaultFramebuffer(UlxSurfaceSide side) const {
+    return UlxBindings::DefaultFbo(context,
+                                   side == UlxSurfaceSide::Draw ? GL_DRAW_FRAMEBUFFER : GL_READ_FRAMEBUFFER);
+}
+
+void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
+    context->drawSurface = draw;
+    context->readSurface = read;
+    context->pendingWorkFlags &= ~(kAcquired | Work::kPreservation);
+    backBuffer = nullptr;
+    std::ranges::fill(preserveSources, nullptr);
+    history.SetFullyDirty();  // others may render to the window meanwhile
+    if (!draw && !read) context->RunMempoolGarbageCollection(true);
+}
+
+void UlxBackBuffers::ReleaseSurfaces() {
+    // The surfaces may be destroyed next, or go to another context, so work on their buffers can't stay
+    // unsubmitted, whatever the settings say about flushes.
+    if (context->pendingWorkFlags & kAcquired && !(context->pendingWorkFlags & Work::kContextLost)) {
+        context->cmdMgr->Flush(UlxFlushReason::FboDestroy);
+        if (context->pendingWorkFlags & Work::kPreservation) {
+            PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
+            context->cmdMgr->Flush(UlxFlushReason::FboDestroy);
+        }
+    }
+    SetSurfaces(nullptr, nullptr);
+    DetachBuffers(UlxSurfaceSide::Draw);
+    DetachBuffers(UlxSurfaceSide::Read);
+}
+
+void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
+    UlxFramebufferObject* framebuffer = DefaultFramebuffer(side);
+    framebuffer->DetachAll();
+    if (framebuffer == context->api.drawFramebuffer) UlxBindings::NotifyDrawFramebufferChanged(context);
+}
+
+bool UlxBackBuffers::AcquireBackBuffer(UlxSurfaceSide side) {
+    if (context->pendingWorkFlags & AcquiredFlag(side)) return true;
+    EglSurface* surface = side == UlxSurfaceSide::Draw ? context->drawSurface : context->readSurface;
+    if (!surface) {
+        context->pendingWorkFlags |= AcquiredFlag(side);
+        return true;
+    }
+
+    UlxDbgTraceEntryPointAuto trace("AcquireBackBuffer", kUlxTraceRendering);
+    // Asking for the buffer changes the answer.
+    const bool newFrame = !surface->HasFrameContents() && !surface->IsSingleBufferModeEnabled();
+    if (!AttachBuffers(side, *surface)) {
+        // Else rendering would go on in the buffer that is on the screen.
+        DetachBuffers(side);
+        return false;
+    }
+    context->pendingWorkFlags |= AcquiredFlag(side);
+    if (newFrame) BeginFrame(side, *surface);
+    return true;
+}
+
+bool UlxBackBuffers::AttachBuffers(UlxSurfaceSide side, EglSurface& surface) {
+    const bool isDraw = side == UlxSurfaceSide::Draw;
+    UlxFramebufferObject& framebuffer = *DefaultFramebuffer(side);
+    EglColorBuffers buffers = surface.GetResource(context, isDraw ? EglBufferUse::Write : EglBufferUse::Read);
+    if (!buffers.color) return false;
+    if (!buffers.color->SubResource(0)) return true;  // a pbuffer without pixels
+
+    bool changed = surface.IsSingleBufferModeEnabled();
+    if (!AttachAuxBuffers(framebuffer, surface, *buffers.color, &changed)) return false;
+    const u32 samples = UseSingleSampledBuffers(context, &buffers);
+    if (!buffers.color) return false;
+    changed |= Attach(framebuffer, Point::Color0, buffers.color, samples);
+    preserveSources[u32(side)] = buffers.preserveSource;
+    if (isDraw && std::exchange(backBuffer, buffers.color) != buffers.color) AddSwapHistoryBackBuffer();
+
+    AnnounceToTap(buffers.color, kTapColor);
+    AnnounceToTap(surface.AuxResource(EglAuxKind::Depth), kTapDepth);
+    AnnounceToTap(surface.AuxResource(EglAuxKind::Stencil), kTapStencil);
+    if (!changed) {
+        context->binLog.DriverFlow("AcquireBackBuffer without update");
+        return true;
+    }
+    if (context->settings->flushOnDrawFboAttach) context->cmdMgr->Flush(UlxFlushReason::FboChanged);
+    framebuffer.MarkAttachmentsDirty();
+    if (&framebuffer == context->api.drawFramebuffer) UlxBindings::NotifyDrawFramebufferChanged(context);
+    context->binLog.FboAttachFinalize("AcquireBackbuffer");
+    return true;
+}
+
+bool UlxBackBuffers::AttachAuxBuffers(UlxFramebufferObject& framebuffer, EglSurface& surface,
+                                      const UlxResource& color, bool* changed) {
+    for (EglAuxKind kind : {EglAuxKind::Depth, EglAuxKind::Stencil}) {
+        UlxResource* replaced = nullptr;
+        if (!surface.UpdateAuxResource(context, color, kind, &replaced)) {
+            context->SetError(UlxStatus::OutOfMemory);
+            return false;
+        }
+        if (!replaced) continue;
+        // The window has changed since the last swap. Either side may still have the old buffer.
+        for (UlxSurfaceSide side : {UlxSurfaceSide::Draw, UlxSurfaceSide::Read}) {
+            const UlxFramebufferObject& holder = *DefaultFramebuffer(side);
+            if (holder.Depth().resource == replaced || holder.Stencil().resource == replaced)
+                DetachBuffers(side);
+        }
+        replaced->Destroy(context);
+    }
+
+    UlxResource* depth = surface.AuxResource(EglAuxKind::Depth);
+    UlxResource* stencil = surface.AuxResource(EglAuxKind::Stencil);
+    if (depth && !stencil && UlxPixelInfo(depth->SubResource(0)->format.pixelFormat).HasStencil()) {
+        *changed |= Attach(framebuffer, Point::DepthStencil, depth);
+    } else {
+        *changed |= Attach(framebuffer, Point::Depth, depth);
+        *changed |= Attach(framebuffer, Point::Stencil, stencil);
+    }
+    return true;
+}
+
+// Nothing was rendered to the buffers since the swap: their contents are the last frame's, or undefined.
+void UlxBackBuffers::BeginFrame(UlxSurfaceSide side, const EglSurface& surface) {
+    const UlxSettings& settings = *context->settings;
+    const bool preserves = PreserveSource(side) != nullptr;
+    if (side == UlxSurfaceSide::Read) {
+        if (preserves) PreserveBackBufferViaBlt(side, false);
+        return;
+    }
+
+    UlxFramebufferObject& framebuffer = *DefaultFramebuffer(side);
+    context->pendingWorkFlags &= ~Work::kPreservation;
+    if (preserves && settings.preserveImmediately) {
+        PreserveBackBufferViaBlt(side, false);
+    } else if (preserves) {
+        context->pendingWorkFlags |= Work::kPreservation;
+    } else if (!surface.IsDamageRegionSet()) {
+        SkipLoad(framebuffer, Point::Color0);
+    }
+    if (!settings.preserveDepthStencilAcrossSwaps) {
+        SkipLoad(framebuffer, Point::Depth);
+        SkipLoad(framebuffer, Point::Stencil);
+        context->pendingWorkFlags |= Work::kDepthStencilUndefined;
+    }
+    UlxClears::ClearBuffersForDebug(context);
+}
+
+void UlxBackBuffers::AnnounceToTap(const UlxResource* resource, u32 attachments) const {
+    const auto announce = context->device->pvn.tapWindowBuffer;
+    if (!announce || !resource || !resource->GfxMem(0)) return;
+    const pvn_memdesc memory = resource->GfxMem(0)->MemDesc();
+    announce(context->cmdMgr->PvnContext(), &memory, attachments);
+}
+
+// --- Preservation
+
+void UlxBackBuffers::AddSwapHistoryBackBuffer() {
+    const UlxGfxMem* memory = backBuffer->GfxMem(0);
+    if (!memory || !memory->GpuAddress()) return history.SetFullyDirty();
+    const UlxSubResource& image = *backBuffer->SubResource(0);
+    const UlxRect window = WindowRect(image);
+    history.AddBackBuffer({.surface = context->drawSurface,
+                           .gpuAddress = memory->GpuAddress(),
+                           .bytes = memory->Size() - memory->BaseOffset(),
+                           .width = u32(window.right),
+                           .height = u32(window.bottom),
+                           .rotation = image.rotation});
+}
+
+void UlxBackBuffers::AddSwapHistoryDirtyRect(const UlxRect& rect, bool includeCurrent) {
+    UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    UlxRect inside;
+    if (!framebuffer->IsDefault() || !UlxIntersectRects(rect, framebuffer->Area(), &inside)) return;
+    history.AddDirtyRect(inside, includeCurrent, context->settings->swapHistoryMergeThreshold);
+}
+
+UlxPreserveMethod UlxBackBuffers::DeterminePreserveMethod() const {
+    const UlxSubResource* from = PreserveSource(UlxSurfaceSide::Draw)->SubResource(0);
+    const UlxSubResource* to = DefaultFramebuffer(UlxSurfaceSide::Draw)->attachments[0].SubResource();
+    const bool alike = from && to && from->width == to->width && from->height == to->height &&
+                       from->rotation == to->rotation;
+    // Bins outside a tiled region aren't rendered, so nothing loads them.
+    const UlxTiledRegion& region = *context->tiledRegion;
+    return {.load = alike, .blit = !alike || (region.IsActive() && !region.CoversFramebuffer())};
+}
+
+void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTile) {
+    const bool isDraw = side == UlxSurfaceSide::Draw;
+    UlxResource* source = PreserveSource(side);
+    const UlxFramebufferAttachment& target = DefaultFramebuffer(side)->attachments[0];
+    const bool redrawn = isDraw && context->pendingWorkFlags & Work::kTiledRegionCoversAll;
+    // Before the copies, which may flush.
+    const UlxSwapHistory::Entry stale = history.Current();
+    if (isDraw) history.SetCurrentClean();
+    if (isDraw && !clipToTile) context->pendingWorkFlags &= ~Work::kPreservation;
+    if (redrawn || !source || !source->SubResource(0) || !target.SubResource()) return;
+
+    const UlxRect whole = WindowRect(*source->SubResource(0));
+    const UlxRect extent = WindowRect(*target.SubResource());
+    const UlxTiledRegion& region = *context->tiledRegion;
+    for (const UlxRect& rect : isDraw && !stale.fullyDirty ? stale.Rects() : std::span(&whole, 1)) {
+        const UlxBlits::RectCopy copy = {.source = source,
+                                         .destination = target.resource,
+                                         .region = rect,
+                                         .destinationExtent = &extent,
+                                         .clip = clipToTile && region.IsActive() ? &region.Tile() : nullptr,
+                                         .bottomUp = true};
+        context->SetError(UlxBlits::BlitRect(context, copy));
+    }
+}
+
+// --- Flushes and swaps
+
+bool UlxBackBuffers::IsSingleBufferFlush(UlxFlushReason reason) const {
+    return (reason == UlxFlushReason::Api || reason == UlxFlushReason::GlFinish) && context->drawSurface &&
+           context->drawSurface->IsSingleBufferModeEnabled();
+}
+
+// The window system shows one sample a pixel.
+void UlxBackBuffers::PrepareDisplayableSurface(UlxFlushReason reason) {
+    if (!(context->pendingWorkFlags & Work::kDrawBufferAcquired)) return;
+    if (reason != UlxFlushReason::Swap && !IsSingleBufferFlush(reason)) return;
+    const UlxFramebufferAttachment& color = DefaultFramebuffer(UlxSurfaceSide::Draw)->attachments[0];
+    if (!color.SubResource() || color.SubResource()->samples < 2) return;
+    color.resource->SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream);
+}
+
+void UlxBackBuffers::InsertWindowFences() {
+    const auto insert = [&](UlxSurfaceSide side) {
+        pvn_syncobj* fence = UlxBindings::GetFenceSyncObj(context, side);
+        if (fence && !UlxSyncs::InsertFence(context, fence)) {
+            context->device->pvn.syncObjWait(fence, kPvnWaitForever);
+        }
+    };
+    const bool hasDraw = context->pendingWorkFlags & Work::kDrawBufferAcquired;
+    if (hasDraw) insert(UlxSurfaceSide::Draw);
+    if (context->pendingWorkFlags & Work::kReadBufferAcquired &&
+        !(hasDraw && context->readSurface == context->drawSurface)) {
+        insert(UlxSurfaceSide::Read);
+    }
+}
+
+void UlxBackBuffers::NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason) {
+    if (!IsSingleBufferFlush(reason)) return;
+    context->drawSurface->NotifyFlushComplete(context);
+    ForgetDrawBuffer();
+}
+
+// The next use acquires the surface's next buffer.
+void UlxBackBuffers::ForgetDrawBuffer() {
+    const bool isAlsoRead = context->readSurface == context->drawSurface;
+    context->pendingWorkFlags &=
+        ~((isAlsoRead ? kAcquired : Work::kDrawBufferAcquired) | Work::kPreservation);
+}
+
+UlxStatus UlxBackBuffers::SwapBuffers() {
+    context->binLog.Swap(context->submit.frame);
+    UlxTiledRegion& region = *context->tiledRegion;
+    const bool tiled = region.IsActive();
+    const UlxRect tile = region.Tile();
+    const GLbitfield startMask = region.StartMask();
+    if (tiled) region.EndTileRender(UlxTiledRegion::kPreserveAll);
+
+    // A frame without rendering is presented too. The surface reports it if there is no buffer.
+    AcquireBackBuffer(UlxSurfaceSide::Draw);
+    context->cmdMgr->Flush(UlxFlushReason::Swap);
+    const bool lost = context->pendingWorkFlags & Work::kContextLost;
+    if (!lost) {
+        DumpFrame();
+        AnnounceToTap(backBuffer, kTapColor);
+        ForgetDrawBuffer();
+    }
+    if (tiled) region.StartTileRender(tile, startMask);
+    EndFrame();
+    return lost ? UlxStatus::ContextLost : UlxStatus::Ok;
+}
+
+void UlxBackBuffers::DumpFrame() const {
+    const UlxSettings& settings = *context->settings;
+    const u32 frame = context->submit.frame;
+    if (!settings.dumpFrames || !backBuffer ||
+        !UlxDebugAids::IsInRange(frame, settings.dumpFramesFirst, settings.dumpFramesCount)) {
+        return;
+    }
+    char name[128];
+    UlxOsUtils::Snprintf(name, sizeof name, "UlxFrameDump_%d_%p_%d_", int(UlxOsUtils::GetProcessID()),
+                         context, int(frame));
+    backBuffer->Dump(context, name, {.endLevel = 1, .endLayer = 1, .single = true}, true);
+}
+
+void UlxBackBuffers::EndFrame() {
+    context->RunMempoolGarbageCollection(false);
+    if (UlxDebugAids::IsDuntTestDue(context, context->submit.frame,
+                                    context->settings->duntTestFrameInterval)) {
+        UlxDebugAids::RunDuntTest(context);
+    }
+    context->pendingWorkFlags &=
+        ~(Work::kTiledRegionCoversAll | Work::kDefaultRendered | Work::kDefaultColorCleared |
+          Work::kDefaultDepthCleared | Work::kDefaultStencilCleared | Work::kDefaultDepthWritten |
+          Work::kDefaultStencilWritten | Work::kDepthTestAtSwap | Work::kStencilTestAtSwap);
+    if (context->api.depthTest) context->pendingWorkFlags |= Work::kDepthTestAtSwap;
+    if (context->api.stencilTest) context->pendingWorkFlags |= Work::kStencilTestAtSwap;
+}

@@ -1,0 +1,123 @@
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/egl/eglcontext.h"
+#include "ulx/egl/eglsurface.h"
+#include "ulx/egl/eglthreadstate.h"
+#include "ulx/entry/ulxdispatch.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/util/ulxosutils.h"
+
+// What a context does while it is current: binding to the thread and its surfaces, and swapping.
+
+namespace {
+constexpr char kFrameSection[] = "ProcessFrame";
+}
+
+bool EglContext::IsLost() const {
+    return context->pendingWorkFlags & UlxPendingWork::kContextLost;
+}
+
+void EglContext::ProcessContextLost() const {
+    if (robustAccess) {
+        ULX_EGL_ERROR(EGL_CONTEXT_LOST, "Context is lost");
+    } else {
+        UlxOsUtils::ProcessExit(1, __LINE__, "context is lost");
+    }
+}
+
+bool EglContext::IsServedWithoutContext() const {
+    return IsLost() || UlxIFHMode(context->settings->nullDriverMode) == UlxIFHMode::NoContext;
+}
+
+// Chosen at every binding, so that a change of the settings or of a layer's table takes effect.
+void EglContext::ChooseLayer() {
+    const UlxSettings& settings = *context->settings;
+    if (IsServedWithoutContext()) {
+        dispatch->UseNoContext();
+    } else if (settings.apiSystraceEnabled) {
+        dispatch->UseLayer(g_GlApiTraceJumpTable);
+    } else if (settings.apiValidationEnabled && !context->api.noError) {
+        dispatch->UseLayer(g_GlApiParamValidateJumpTable);
+    } else {
+        dispatch->UseLayer(g_GlApiJumpTable);
+    }
+}
+
+void EglContext::MakeCurrent(const EglDisplay& display, EglSurface* draw, EglSurface* read) {
+    if (IsLost()) ProcessContextLost();
+    ChooseLayer();
+    dispatch->MakeCurrent();
+    context->backBuffers->SetSurfaces(draw, read);
+    context->blobCache = display.BlobCache();
+    if (const EglClientFuncs* client = ClientFuncs()) client->makeCurrent(clientContext, draw, read);
+    if (!std::exchange(wasCurrent, true)) SetInitialViewport(draw);
+
+    for (EglSurface* surface : {draw, read}) {
+        if (surface) surface->SetBoundContext(this);
+    }
+    UlxMutexLock lock(&mutex);
+    drawSurface = draw;
+}
+
+// Through the dispatch, so that whatever layer serves it sees the calls.
+void EglContext::SetInitialViewport(EglSurface* draw) {
+    EGLint width = 0, height = 0;
+    if (draw) {
+        draw->ObjGetAttribute(EGL_WIDTH, &width);
+        draw->ObjGetAttribute(EGL_HEIGHT, &height);
+    }
+    if (const EglClientFuncs* client = ClientFuncs()) {
+        client->setInitialViewport(clientContext, 0, 0, width, height);
+    }
+    dispatch->table.Viewport(dispatch, 0, 0, width, height);
+    dispatch->table.Scissor(dispatch, 0, 0, width, height);
+}
+
+void EglContext::UnmakeCurrent() {
+    if (const EglClientFuncs* client = ClientFuncs()) client->makeCurrent(nullptr, nullptr, nullptr);
+
+    // The context's own dispatch: a thread that is ending may have given up its current one already.
+    if (context->settings->finishOnRelease) {
+        dispatch->table.Finish(dispatch);
+    } else if (!context->settings->noFlushOnRelease) {
+        dispatch->table.Flush(dispatch);
+    }
+    context->backBuffers->ReleaseSurfaces();
+    UlxDispatch::UnmakeCurrent();
+
+    UlxMutexLock lock(&mutex);
+    drawSurface = nullptr;
+}
+
+void EglContext::Flush() {
+    context->GlFlush();
+}
+
+void EglContext::Finish() {
+    context->GlFinish();
+}
+
+bool EglContext::SwapBuffers() {
+    if (const EglClientFuncs* client = ClientFuncs()) client->swapBuffers(clientContext, nullptr, 0);
+
+    const UlxStatus status = IsServedWithoutContext() ? UlxStatus::Ok : context->backBuffers->SwapBuffers();
+    if (status == UlxStatus::ContextLost) {
+        ProcessContextLost();
+    } else if (status != UlxStatus::Ok) {
+        ULX_EGL_ERROR(EGL_BAD_SURFACE, "Failed to swap the window surface");
+    }
+    EndFrame();
+    return status == UlxStatus::Ok;
+}
+
+void EglContext::EndFrame() {
+    u32& frame = context->submit.frame;
+    const bool traced = UlxTracingOn(kUlxTraceRendering);
+    if (traced && frame != 0) UlxTraceAsyncEnd(kFrameSection, i32(frame));
+    context->binLog.EndFrame(frame);
+    ++frame;
+    if (traced) UlxTraceAsyncStart(kFrameSection, i32(frame));
+    context->submit.flushInFrame = 0;
+    pacer.EndFrame(*context->settings);
+}

@@ -1,0 +1,282 @@
+#include "ulx/egl/eglimagesources.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kestrix_utils.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/egl/eglcontext.h"
+#include "ulx/egl/eglimageformats.h"
+#include "ulx/egl/eglresources.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/object/ulxrenderbuffer.h"
+#include "ulx/object/ulxtextureobject.h"
+#include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxrounding.h"
+
+namespace {
+
+constexpr int kLogPriorityError = 6;
+
+void* OperationsOf(const void* object) {
+    void* operations = nullptr;
+    std::memcpy(&operations, object, sizeof operations);
+    return operations;
+}
+
+// A native image that was overwritten is better leaked than called.
+void DestroyExternalObject(void* storage, void* expectedOperations) {
+    if (OperationsOf(storage) == expectedOperations) {
+        static_cast<EglNativeStorage*>(storage)->Destroy();
+    } else {
+        os_alog(kLogPriorityError, "Kestrix-UNKNOWN",
+                "EGL: vptr sanity failed, skipping native image destroy");
+    }
+}
+
+}  // namespace
+
+EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& context, EGLenum target,
+                                           EGLClientBuffer buffer, const EGLint* attributes) {
+    const uintptr_t name = reinterpret_cast<uintptr_t>(buffer);
+    ULX_EGL_REFUSE_IF(name == 0 || name != u32(name), EGL_BAD_PARAMETER, "Invalid client buffer");
+    EglRef image(new (kUlxMemZeroed, UlxMemType::EGL) EglGlSourcedImage(session, target));
+    ULX_EGL_REFUSE_IF(!image, EGL_BAD_ALLOC, "Create EglGlSourcedImage failed");
+
+    // The work is done in the source's context, unless another thread is using that.
+    const bool borrowed = context.binding.Claim(UlxOsUtils::GetThreadID());
+    const bool made = image->Init(context, borrowed, u32(name), attributes);
+    if (borrowed) context.binding.Release();
+    return EglRef<EglImage>(made ? image.Get() : nullptr);
+}
+
+bool EglGlSourcedImage::Init(EglContext& owner, bool borrowed, u32 name, const EGLint* attributes) {
+    const EglUlxContextAccess own;
+    UlxContext* context = borrowed ? owner.GetUlxContext() : own;
+    const UlxShareGroup& objects = *owner.GetUlxContext()->shareGroup;
+    const bool isRenderbuffer = target == EGL_GL_RENDERBUFFER_KHR;
+    const UlxRef<UlxGlObject> object =
+        (isRenderbuffer ? objects.renderbuffers : objects.textures)->Acquire<UlxGlObject>(context, name);
+    ULX_EGL_REFUSE_IF(!object, EGL_BAD_PARAMETER, "Bad client buffer");
+    if (!SetAttributeList(attributes)) return false;
+
+    UlxResource* source = nullptr;
+    if (isRenderbuffer) {
+        source = static_cast<UlxRenderbufferObject&>(*object).resource;
+    } else if (auto& texture = static_cast<UlxTextureObject&>(*object); IsTextureComplete(texture)) {
+        // Levels that are sampled together have to be packed while their memory can still move.
+        texture.CalcSubResourceRangeFromSampler(nullptr);
+        ULX_EGL_REFUSE_IF(
+            texture.IsConsistent(nullptr) &&
+                texture.resource->PreparePackedGpuAccess(context, texture.samplingRange) != UlxStatus::Ok,
+            EGL_BAD_ALLOC, "Couldn't allocate memory for the texture");
+        texture.MarkDirty();
+        source = texture.resource;
+    }
+    const u32 slot = source ? source->CalcSubResIndex(level, Face()) : 0;
+    ULX_EGL_REFUSE_IF(!source || !source->SubResource(slot), EGL_BAD_PARAMETER, "Incomplete GL object");
+    if (!Adopt(context, source, slot)) return false;
+
+    // Nobody else would submit what the preparation has recorded in a context that isn't current.
+    if (context != own) owner.Flush();
+    SetUserContext(&owner);
+    return true;
+}
+
+bool EglGlSourcedImage::ObjSetAttribute(EGLint attribute, EGLint value) {
+    switch (attribute) {
+        case EGL_GL_TEXTURE_ZOFFSET_KHR:
+            ULX_EGL_REFUSE_IF(target != EGL_GL_TEXTURE_3D_KHR, EGL_BAD_PARAMETER,
+                              "EGL_GL_TEXTURE_ZOFFSET_KHR is not allowed for target 0x%x", target);
+            zOffset = u32(value);
+            return true;
+        case EGL_GL_TEXTURE_LEVEL_KHR:
+            ULX_EGL_REFUSE_IF(target == EGL_GL_RENDERBUFFER_KHR, EGL_BAD_PARAMETER,
+                              "EGL_GL_TEXTURE_LEVEL_KHR cannot be specified for a renderbuffer target");
+            level = u32(value);
+            return true;
+        default:
+            return EglImage::ObjSetAttribute(attribute, value);
+    }
+}
+
+u32 EglGlSourcedImage::Face() const {
+    const u32 face = target - EGL_GL_TEXTURE_CUBE_MAP_POSITIVE_X_KHR;
+    return face < kUlxCubemapFaces ? face : 0;
+}
+
+// A texture that can't be sampled is good enough if the wanted level 0 is all that it has.
+bool EglGlSourcedImage::IsTextureComplete(UlxTextureObject& texture) const {
+    const UlxDimensionType dimension = target == EGL_GL_TEXTURE_2D_KHR   ? UlxDimensionType::Tex2D
+                                       : target == EGL_GL_TEXTURE_3D_KHR ? UlxDimensionType::Tex3D
+                                                                         : UlxDimensionType::CubeMap;
+    const UlxResource* source = texture.resource;
+    if (texture.dimension != dimension || !source || level >= source->levelCount) return false;
+    const u32 maxLevel = texture.immutable ? std::max(texture.maxLevel, texture.baseLevel) : texture.maxLevel;
+    const UlxSubResource* image = source->SubResource(source->CalcSubResIndex(level, Face()));
+    if (level > maxLevel || !image || zOffset >= image->depth) return false;
+    const bool defined = image->flags & UlxSubResourceFlag::kDefined;
+    return texture.IsConsistent(nullptr) || (defined && level == 0 && source->HasSingleMipLevel());
+}
+
+bool EglGlSourcedImage::Adopt(UlxContext* context, UlxResource* source, u32 slot) {
+    const bool sourceProtected = source->flags & UlxResourceFlag::kProtected;
+    ULX_EGL_REFUSE_IF(isProtected && !sourceProtected, EGL_BAD_ACCESS,
+                      "App requested access to protected content but resource is not protected");
+    isProtected = sourceProtected;  // an image is no way around the protection
+    if (!CreateResource(context, UlxResourceFlag::kAdoptsStorage)) return false;
+    // From here on the source's memory mustn't move, and it allocates no more: its other images get theirs
+    // now.
+    UlxStatus status = UlxStatus::Ok;
+    for (u32 other = 0; other < source->slotCount && status == UlxStatus::Ok; ++other) {
+        if (source->SubResource(other)) status = source->PrepareGpuAccess(context, other);
+    }
+    ULX_EGL_REFUSE_IF(
+        status != UlxStatus::Ok || resource->AdoptSubResource(context, source, slot) != UlxStatus::Ok,
+        EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");
+    source->flags |= UlxResourceFlag::kAdoptsStorage;
+    return true;
+}
+
+bool EglGlSourcedImage::GetResourceUsage(UlxTextureUsage* usage) const {
+    if (zOffset == 0) return false;
+    *usage = {.firstLayer = zOffset,
+              .endLayer = zOffset + 1,
+              .format = resource->SubResource(0)->format,
+              .dimension = resource->kind};
+    return true;
+}
+
+EglRef<EglImage> EglTovnImage::Create(EglSession& session, const EGLint* attributes) {
+    EglRef image(new (kUlxMemZeroed, UlxMemType::EGL) EglTovnImage(session, EGL_NEW_IMAGE_TOVN));
+    ULX_EGL_REFUSE_IF(!image, EGL_BAD_ALLOC, "Create EglTovnImage failed");
+    const bool made =
+        image->SetAttributeList(attributes) && image->InitializeUlxResource(EglUlxContextAccess());
+    return EglRef<EglImage>(made ? image.Get() : nullptr);
+}
+
+bool EglTovnImage::ObjSetAttribute(EGLint attribute, EGLint value) {
+    switch (attribute) {
+        case EGL_WIDTH:
+            width = value;
+            return value >= 1;
+        case EGL_HEIGHT:
+            height = value;
+            return value >= 1;
+        case EGL_IMAGE_FORMAT_TOVN:
+            ULX_EGL_REFUSE_IF(!EglGetZebFormatFromEglFormat(value), EGL_BAD_ATTRIBUTE,
+                              "Unknown image format: 0x%x", value);
+            formatToken = value;
+            return true;
+        case EGL_FORMAT_FLAG_TOVN:
+            ULX_EGL_REFUSE_IF(value != EGL_FORMAT_FLAG_COMPRESSED_TOVN && value != EGL_FORMAT_FLAG_TILED_TOVN,
+                              EGL_BAD_ATTRIBUTE, "Unknown format flag: 0x%x", value);
+            formatFlag = value;
+            return true;
+        default:
+            return EglImage::ObjSetAttribute(attribute, value);
+    }
+}
+
+bool EglTovnImage::ObjGetAttribute(EGLint attribute, EGLint* value) {
+    switch (attribute) {
+        case EGL_IMAGE_FORMAT_TOVN:
+            *value = formatToken;
+            return true;
+        case EGL_FORMAT_FLAG_TOVN:
+            *value = formatFlag;
+            return true;
+        case EGL_IMAGE_TARGET_TOVN:
+            *value = EGLint(target);
+            return true;
+        default:
+            return EglImage::ObjGetAttribute(attribute, value);
+    }
+}
+
+bool EglTovnImage::InitializeUlxResource(UlxContext* context) {
+    const _ZEBPIXELFORMAT pixelFormat = EglGetZebFormatFromEglFormat(formatToken);
+    ULX_EGL_REFUSE_IF(!pixelFormat, EGL_BAD_PARAMETER, "Unknown EGL format (0x%x)", formatToken);
+    ULX_EGL_REFUSE_IF(u32(std::max(width, height)) > context->settings->maxRenderbufferSize, EGL_BAD_ALLOC,
+                      "The image is too large: %d x %d", width, height);
+    ULX_EGL_REFUSE_IF(!CreateResource(context, formatFlag ? UlxResourceFlag::kTiled : 0), EGL_BAD_ACCESS,
+                      "Failure creating the Resource for EglTovnImage");
+
+    const UlxFormat format = formatFlag ? EglResources::ResolveGpuFormat(context, pixelFormat)
+                                        : EglResources::ResolveFormat(context, pixelFormat);
+    const UlxSubResourceCreateData data = {
+        .context = context, .width = u32(width), .height = u32(height), .format = &format};
+    ULX_EGL_REFUSE_IF(
+        !width || !height || !format.pixelFormat || resource->CreateSubResource(data) != UlxStatus::Ok,
+        EGL_BAD_ACCESS, "Failure creating the SubResource for the EglTovnImage");
+    const bool compressed = formatFlag == EGL_FORMAT_FLAG_COMPRESSED_TOVN;
+    if (!EglResources::ApplyBufferFlags(context, resource, compressed ? u32(kEglBufferCompressed) : 0))
+        return false;
+    ULX_EGL_REFUSE_IF(resource->PreparePackedGpuAccess(context, EglResources::kOnlyImage) != UlxStatus::Ok,
+                      EGL_BAD_ACCESS, "Failure initializing the UlxResource for the EglTovnImage");
+    return true;
+}
+
+EglRef<EglImage> EglSubDriverImage::Create(EglSession& session, bool withContext, EGLenum target,
+                                           EGLClientBuffer buffer, const EGLint* attributes) {
+    EglRef image(new (kUlxMemZeroed, UlxMemType::EGL) EglSubDriverImage(session, target));
+    ULX_EGL_REFUSE_IF(!image, EGL_BAD_ALLOC, "Create EglSubDriverImage failed");
+    const EGLint code = session.subDriver->CreateNativeImage(session.nativeDisplay, target, withContext,
+                                                             buffer, attributes, &image->native);
+    ULX_EGL_REFUSE_IF(code != EGL_SUCCESS, code, "CreateNativeImage failed");
+    return EglRef<EglImage>(image->Init(EglUlxContextAccess()) ? image.Get() : nullptr);
+}
+
+bool EglSubDriverImage::Init(UlxContext* context) {
+    nativeOperations = OperationsOf(native);
+    isProtected = native->IsProtected();
+    memory = EglResources::CreateNativeMemory(native, UlxMemType::EGLImage, DestroyExternalObject,
+                                              nativeOperations);
+    ULX_EGL_REFUSE_IF(!memory || !CreateResource(context, UlxResourceFlag::kAdoptsStorage), EGL_BAD_ALLOC,
+                      "Image init or UlxGfxMem creation or Image resource creation failed");
+
+    UlxSubResource description = {};
+    EglBufferInfo info = {};
+    ULX_EGL_REFUSE_IF(Native()->GetBuffer(&description, &info) != EGL_SUCCESS ||
+                          EglResources::UpdateNativeMemory(memory, info) != UlxStatus::Ok,
+                      EGL_BAD_ACCESS,
+                      "m_pNativeImage->GetBuffer or m_pGfxMemDesc->UpdateExternalMemDesc failed");
+    description.depth = GetLayerCount();
+    if (const u64 alignment = context->settings->nativeImagePlaneAlignment) {
+        description.planes[0].layerSize = UlxAlignUp(description.planes[0].layerSize, alignment);
+    }
+    description.format = EglResources::ResolveFormat(context, description.format.pixelFormat);
+
+    ULX_EGL_REFUSE_IF(resource->AcquireSubResource(context, 0, &description) != UlxStatus::Ok, EGL_BAD_ACCESS,
+                      "AcquireSubResource failed for the EglSubDriverImage");
+    if (!EglResources::ApplyBufferFlags(context, resource, info.flags)) return false;
+    ULX_EGL_REFUSE_IF(resource->AcquireGfxMem(context, 0, memory) != UlxStatus::Ok, EGL_BAD_ACCESS,
+                      "AcquireGfxMem failed for the EglSubDriverImage");
+    return true;
+}
+
+EglSubDriverImage::~EglSubDriverImage() {
+    if (memory) {
+        memory->DecRefCount(EglUlxContextAccess());
+    } else if (native) {
+        native->Destroy();
+    }
+}
+
+EglNativeImage* EglSubDriverImage::Native() const {
+    if (void* operations = OperationsOf(native); operations != nativeOperations) {
+        UlxOsUtils::LogSystem("EglNativeImage VPTR CORRUPTED, RESTORING.. currentVptr=%p, original=%p",
+                              operations, nativeOperations);
+        std::memcpy(static_cast<void*>(native), &nativeOperations, sizeof nativeOperations);
+    }
+    return native;
+}
+
+EGLClientBuffer EglSubDriverImage::GetNativeBufferFromImage() const {
+    void* buffer = nullptr;
+    ULX_EGL_REFUSE_IF(Native()->GetNativeBuffer(&buffer) != EGL_SUCCESS, EGL_BAD_MATCH,
+                      "Failed to retrieve buffer");
+    return buffer;
+}

@@ -1,0 +1,331 @@
+#include "ulx/egl/eglsurface.h"
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/egl/eglcontext.h"
+#include "ulx/egl/eglresources.h"
+#include "ulx/egl/eglthreadstate.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/transfer/ulxblttypes.h"
+#include "ulx/transfer/ulxsubresourcetransfer.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
+
+namespace {
+
+// The whole image as linear rows in `memory`.
+UlxSurfaceAccessDesc LinearCopyOf(const UlxSubResource& image, void* memory) {
+    return {.width = image.width,
+            .height = image.height,
+            .depth = 1,
+            .rowPitch = image.planes[0].pitch,
+            .rowsPerImage = image.height,
+            .format = &image.format,
+            .memory = memory};
+}
+
+UlxBox WholeBox(const UlxSubResource& image) {
+    return {0, 0, 0, i32(image.width), i32(image.height), 1};
+}
+
+// Applications are told no offsets for 10-bit colours.
+EGLint ChannelOffset(_ZEBPIXELFORMAT format, UlxPixelChannel channel) {
+    const UlxPixelField* field = UlxPixelInfo(format).Field(channel);
+    return field && format != ZEB_PIXELFORMAT_R10G10B10A2_UNORM ? field->offset : 0;
+}
+
+}  // namespace
+
+EglSurface::EglSurface(EglSession& session, EglConfig& config) : EglUserObject(session), config(config) {}
+
+EglSurface::~EglSurface() {
+    UlxFree(lockBuffer);
+    for (UlxResource* resource : auxResources) DestroyResource(resource);
+}
+
+// Without a context: the bound one may be at work on another thread by now.
+void EglSurface::DestroyResource(UlxResource* resource) {
+    if (resource) resource->Destroy(nullptr);
+}
+
+void EglSurface::SetBoundContext(EglContext* context) {
+    boundContext = EglRef(context);
+}
+
+u32 EglSurface::ResourceFlags() const {
+    return isProtected ? UlxResourceFlag::kProtected : 0;
+}
+
+bool EglSurface::CheckCurrentForBufferAge() const {
+    ULX_EGL_REFUSE_IF(EglThreadState::Existing()->DrawSurface() != this, EGL_BAD_SURFACE,
+                      "Querying EGL_BUFFER_AGE_EXT on a surface which is not current");
+    return true;
+}
+
+bool EglSurface::ObjGetAttribute(EGLint attribute, EGLint* value) {
+    switch (attribute) {
+        case EGL_CONFIG_ID:
+            return config.ObjGetAttribute(attribute, value);
+        case EGL_VG_ALPHA_FORMAT:
+            *value = vgAlphaFormat;
+            return true;
+        case EGL_SWAP_BEHAVIOR:
+            *value = swapBehavior;
+            return true;
+        case EGL_MULTISAMPLE_RESOLVE:
+            *value = multisampleResolve;
+            return true;
+        case EGL_BUFFER_AGE_EXT:
+            if (!CheckCurrentForBufferAge()) return false;
+            *value = swapBehavior == EGL_BUFFER_PRESERVED;
+            return true;
+        case EGL_PROTECTED_CONTENT_EXT:
+        case EGL_PROTECTED_CONTENT_TOVN:
+            *value = isProtected;
+            return true;
+        default:
+            return GetBitmapAttribute(attribute, value);
+    }
+}
+
+bool EglSurface::GetBitmapAttribute(EGLint attribute, EGLint* value) const {
+    UlxMutexLock lock(&mutex);
+    switch (attribute) {
+        case EGL_BITMAP_POINTER_KHR:
+            ULX_EGL_REFUSE_IF(!IsLocked(), EGL_BAD_ACCESS, "Surface is not locked");
+            return NarrowPointer(lockedPointer, value);
+        case EGL_BITMAP_PITCH_KHR:
+            ULX_EGL_REFUSE_IF(!IsLocked(), EGL_BAD_ACCESS, "Surface is not ready");
+            *value = EGLint(lockedResource->SubResource(0)->planes[0].pitch);
+            return true;
+        case EGL_BITMAP_ORIGIN_KHR:
+            *value = EGL_UPPER_LEFT_KHR;
+            return true;
+        case EGL_BITMAP_PIXEL_RED_OFFSET_KHR:
+            *value = ChannelOffset(config.colorFormat, UlxPixelChannel::Red);
+            return true;
+        case EGL_BITMAP_PIXEL_GREEN_OFFSET_KHR:
+            *value = ChannelOffset(config.colorFormat, UlxPixelChannel::Green);
+            return true;
+        case EGL_BITMAP_PIXEL_BLUE_OFFSET_KHR:
+            *value = ChannelOffset(config.colorFormat, UlxPixelChannel::Blue);
+            return true;
+        case EGL_BITMAP_PIXEL_ALPHA_OFFSET_KHR:
+            *value = ChannelOffset(config.colorFormat, UlxPixelChannel::Alpha);
+            return true;
+        case EGL_BITMAP_PIXEL_LUMINANCE_OFFSET_KHR:
+            *value = 0;
+            return true;
+        case EGL_BITMAP_PIXEL_SIZE_KHR:
+            *value = EGLint(8 * UlxElementSize(config.colorFormat));
+            return true;
+        default:
+            return ErrorUnknownAttribute(attribute);
+    }
+}
+
+bool EglSurface::ObjGetAttribute64(EGLint attribute, EGLAttribKHR* value) {
+    if (attribute != EGL_BITMAP_POINTER_KHR) return GetWidenedAttribute(attribute, value);
+    void* pointer = lockedPointer;
+    ULX_EGL_REFUSE_IF(!pointer, EGL_BAD_ACCESS, "Surface is not locked");
+    *value = reinterpret_cast<EGLAttribKHR>(pointer);
+    return true;
+}
+
+bool EglSurface::ObjSetAttribute(EGLint attribute, EGLint value) {
+    switch (attribute) {
+        case EGL_VG_ALPHA_FORMAT:
+            ULX_EGL_REFUSE_IF(value != EGL_VG_ALPHA_FORMAT_NONPRE && value != EGL_VG_ALPHA_FORMAT_PRE,
+                              EGL_BAD_ATTRIBUTE, "Bad EGL_VG_ALPHA_FORMAT value %d", value);
+            vgAlphaFormat = value;
+            return true;
+        case EGL_MAP_PRESERVE_PIXELS_KHR:
+            // A lock shows the pixels either way.
+            ULX_EGL_REFUSE_IF(value != EGL_FALSE && value != EGL_TRUE, EGL_BAD_ATTRIBUTE,
+                              "Bad EGL_MAP_PRESERVE_PIXELS_KHR value %d", value);
+            return true;
+        case EGL_LOCK_USAGE_HINT_KHR:
+            return CheckLockUsageHint(value);
+        default:
+            return ErrorUnknownAttribute(attribute);
+    }
+}
+
+bool EglSurface::IsRuntimeAttribute(EGLint attribute) {
+    return attribute == EGL_MULTISAMPLE_RESOLVE || attribute == EGL_SWAP_BEHAVIOR ||
+           attribute == EGL_MIPMAP_LEVEL;
+}
+
+bool EglSurface::SetRuntimeAttribute(EGLint attribute, EGLint value) {
+    switch (attribute) {
+        case EGL_MULTISAMPLE_RESOLVE:
+            ULX_EGL_REFUSE_IF(
+                value != EGL_MULTISAMPLE_RESOLVE_DEFAULT && value != EGL_MULTISAMPLE_RESOLVE_BOX,
+                EGL_BAD_ATTRIBUTE, "Bad EGL_MULTISAMPLE_RESOLVE value %d", value);
+            ULX_EGL_REFUSE_IF(value == EGL_MULTISAMPLE_RESOLVE_BOX &&
+                                  !(config.surfaceTypes & EGL_MULTISAMPLE_RESOLVE_BOX_BIT),
+                              EGL_BAD_MATCH, "Surface config does not support EGL_MULTISAMPLE_RESOLVE_BOX");
+            multisampleResolve = value;
+            return true;
+        case EGL_SWAP_BEHAVIOR:
+            // Every config can preserve.
+            ULX_EGL_REFUSE_IF(value != EGL_BUFFER_PRESERVED && value != EGL_BUFFER_DESTROYED,
+                              EGL_BAD_ATTRIBUTE, "Bad EGL_SWAP_BEHAVIOR value %d", value);
+            swapBehavior = value;
+            return true;
+        case EGL_MIPMAP_LEVEL:
+            mipmapLevel = value;
+            return true;
+        default:
+            return ErrorUnknownAttribute(attribute);
+    }
+}
+
+bool EglSurface::SwapBuffers(EglContext& context) {
+    return context.SwapBuffers();
+}
+
+bool EglSurface::SetSwapInterval(EGLint) {
+    ULX_EGL_DEBUG("SetSwapInterval does not apply to this surface");
+    return false;
+}
+
+bool EglSurface::BindTexImage(EglContext&) {
+    return ULX_EGL_ERROR(EGL_BAD_PARAMETER, "Invalid surface type");
+}
+
+bool EglSurface::ReleaseTexImage(EglContext&) {
+    return ULX_EGL_ERROR(EGL_BAD_PARAMETER, "Invalid surface type");
+}
+
+bool EglSurface::SetDamageRegion(const EGLint*, EGLint, UlxContext*) {
+    return ULX_EGL_ERROR(EGL_BAD_MATCH, "Surface 0x%x is not a postable surface", EglHandleBits(this));
+}
+
+bool EglSurface::UpdateAuxResource(UlxContext* context, const UlxResource& color, EglAuxKind kind,
+                                   UlxResource** replaced) {
+    const bool isDepth = kind == EglAuxKind::Depth;
+    const UlxSubResource* model = color.SubResource(0);
+    if (!model || (isDepth ? !config.depthFormat : !config.HasSeparateStencil())) return true;
+
+    UlxResource*& current = auxResources[u32(kind)];
+    const UlxSubResource* image = current ? current->SubResource(0) : nullptr;
+    if (image && image->width == model->width && image->height == model->height &&
+        image->rotation == model->rotation) {
+        return true;
+    }
+
+    const UlxMemType type = !isDepth                                     ? UlxMemType::EGLSurfaceStencil
+                            : config.depthFormat == config.stencilFormat ? UlxMemType::EGLSurfaceDepthStencil
+                                                                         : UlxMemType::EGLSurfaceDepth;
+    const UlxFormat format =
+        EglResources::ResolveGpuFormat(context, isDepth ? config.depthFormat : config.stencilFormat);
+    const auto create = [&](u32 samples) -> UlxResource* {
+        UlxResource* made = EglResources::Create(context, type, ResourceFlags());
+        if (!made || EglResources::CreateImageLike(context, made, *model, format, samples) == UlxStatus::Ok) {
+            return made;
+        }
+        made->Destroy(context);
+        return nullptr;
+    };
+    UlxResource* resource = create(config.samples);
+    if (!resource) return false;
+    if (config.IsMultisampled()) {
+        resource->companion = create(0);
+        if (!resource->companion) {
+            resource->Destroy(context);
+            return false;
+        }
+        resource->state |= UlxResourceState::kWritten;
+    }
+    *replaced = std::exchange(current, resource);
+    return true;
+}
+
+// The colour buffer as the CPU and the window system see it; null when it has no image.
+UlxResource* EglSurface::GetSingleSampledResource(UlxContext* context, EglBufferUse use) {
+    UlxResource* color = GetResource(context, use).color;
+    if (!color || !color->SubResource(0)) return nullptr;
+    if (color->SubResource(0)->samples == 0) return color;
+    return color->SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream);
+}
+
+bool EglSurface::CopyBuffers(EglContext* current, EGLNativePixmapType pixmap) {
+    if (current && current->IsLost()) {
+        current->ProcessContextLost();
+        return false;
+    }
+    ULX_EGL_REFUSE_IF(isProtected, EGL_BAD_ACCESS, "The surface is protected");
+    const EglUlxContextAccess context;
+    UlxMutexLock lock(&mutex);
+    UlxResource* color = GetSingleSampledResource(context, EglBufferUse::Read);
+    void* pixels = color ? EglResources::Map(context, color, UlxAccessType::Read) : nullptr;
+    ULX_EGL_REFUSE_IF(!pixels, EGL_BAD_ACCESS, "GetResource failed");
+    const EGLint code = Session().subDriver->CopyToPixmap(pixels, color->SubResource(0), pixmap);
+    color->GfxMem(0)->Unmap(context);
+    ULX_EGL_REFUSE_IF(code != EGL_SUCCESS, code, "EglSubDriver::CopyBuffers failed");
+    return true;
+}
+
+bool EglSurface::LockSurface(const EGLint* attributes) {
+    const EglUlxContextAccess context;
+    UlxMutexLock lock(&mutex);
+    ULX_EGL_REFUSE_IF(IsLocked(), EGL_BAD_ACCESS, "Surface is already locked!");
+    // The claim keeps other threads from making the surface current until they can see the lock.
+    ULX_EGL_REFUSE_IF(!binding.ClaimUnbound(UlxOsUtils::GetThreadID()), EGL_BAD_ACCESS,
+                      "The surface is current to the API");
+    const bool locked = MapForLock(context, attributes);
+    binding.Release();
+    return locked;
+}
+
+bool EglSurface::MapForLock(UlxContext* context, const EGLint* attributes) {
+    ULX_EGL_REFUSE_IF(isProtected, EGL_BAD_ACCESS, "Surface type is not lockable.");
+    // Not the override: a lock mustn't change what the surface was created with.
+    for (; attributes && attributes[0] != EGL_NONE; attributes += 2) {
+        if (!EglSurface::ObjSetAttribute(attributes[0], attributes[1])) return false;
+    }
+    lockedResource = GetSingleSampledResource(context, EglBufferUse::Write);
+    if (!lockedResource) return false;
+    lockedPointer = lockedResource->SubResource(0)->tileMode == UlxTileMode::Linear
+                        ? EglResources::Map(context, lockedResource, UlxAccessType::ReadWrite)
+                        : LockTiled(context, lockedResource);
+    return IsLocked();
+}
+
+// Only the dummy context reads a tiled buffer back: an application's context has its own work in progress.
+void* EglSurface::LockTiled(UlxContext* context, UlxResource* resource) {
+    if (!context->traits.internal) return nullptr;
+    const UlxSubResource& image = *resource->SubResource(0);
+    const u64 size = u64(image.planes[0].pitch) * image.height;
+    lockBuffer = size <= UINT32_MAX ? UlxCalloc(u32(size), kUlxMemZeroed, UlxMemType::EGL) : nullptr;
+    ULX_EGL_REFUSE_IF(!lockBuffer, EGL_BAD_ALLOC, "Failed to allocate the lock buffer");
+    const UlxSurfaceAccessDesc copy = LinearCopyOf(image, lockBuffer);
+    if (UlxTransfer::ReadSubResource(
+            context, {.source = resource, .box = WholeBox(image), .destination = &copy}) != UlxStatus::Ok) {
+        UlxFree(std::exchange(lockBuffer, nullptr));
+    }
+    return lockBuffer;
+}
+
+bool EglSurface::UnlockSurface() {
+    const EglUlxContextAccess context;
+    UlxMutexLock lock(&mutex);
+    ULX_EGL_REFUSE_IF(!IsLocked(), EGL_BAD_ACCESS, "Surface is not locked!");
+    bool written = true;
+    if (lockBuffer) {
+        written = UnlockTiled(context);
+    } else {
+        lockedResource->GfxMem(0)->Unmap(context);
+    }
+    lockedPointer = nullptr;
+    return written;
+}
+
+bool EglSurface::UnlockTiled(UlxContext* context) {
+    const UlxSubResource& image = *lockedResource->SubResource(0);
+    const UlxSurfaceAccessDesc copy = LinearCopyOf(image, lockBuffer);
+    const UlxBox box = WholeBox(image);
+    const UlxStatus status = UlxTransfer::UpdateSubResource(context, lockedResource, 0, &box, &copy);
+    UlxFree(std::exchange(lockBuffer, nullptr));
+    return status == UlxStatus::Ok;
+}
