@@ -125,6 +125,9 @@ bool AccessCollector::visitAggregate(TVisit visit, TIntermAggregate* node) {
         case EOpImageQuerySize:
             shader->codeFlags |= kCodeImageSizes;
             break;
+        case EOpInterpolateAtOffset:
+            shader->codeFlags |= kCodeDerivatives;
+            break;
         case EOpBarrier:
             shader->codeFlags |= kCodeBarriers;
             break;

@@ -1,10 +1,9 @@
-#include <spirv-tools/libspirv.h>
-
 #include <cstring>
 #include <new>
 #include <string>
 
 #include "platform/compiler/binary.h"
+#include "platform/compiler/codebuilder.h"
 #include "platform/compiler/frontend.h"
 #include "platform/compiler/limits.h"
 #include "platform/compiler/linker.h"
@@ -211,17 +210,10 @@ int TOSCPatchShader(void*, const TOSC_PATCHSHADER_INPUT*, void*) {
 int TOSCDisassembleHwShader(void* context, E_TOSC_ASICFAMILIY, const void* code, uint32_t size, uint32_t,
                             ToscTextOutput output) {
     return Guard([&] {
-        std::vector<uint32_t> words(size / sizeof(uint32_t));
-        std::memcpy(words.data(), code, words.size() * sizeof(uint32_t));
-        spv_context tools = spvContextCreate(SPV_ENV_UNIVERSAL_1_5);
-        spv_text text = nullptr;
-        spv_result_t status = spvBinaryToText(
-            tools, words.data(), words.size(),
-            SPV_BINARY_TO_TEXT_OPTION_INDENT | SPV_BINARY_TO_TEXT_OPTION_FRIENDLY_NAMES, &text, nullptr);
-        if (status == SPV_SUCCESS) output(static_cast<Context*>(context)->client.clientData, text->str);
-        spvTextDestroy(text);
-        spvContextDestroy(tools);
-        return status == SPV_SUCCESS ? kToscOk : kToscError;
+        std::string text = ListCode(code, size);
+        if (text.empty()) return kToscError;
+        output(static_cast<Context*>(context)->client.clientData, text.c_str());
+        return kToscOk;
     });
 }
 

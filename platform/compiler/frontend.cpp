@@ -9,6 +9,7 @@
 #include <charconv>
 
 #include "platform/compiler/binary.h"
+#include "platform/compiler/glslnames.h"
 #include "platform/compiler/interfacebuilder.h"
 #include "platform/compiler/languageextensions.h"
 #include "platform/compiler/limits.h"
@@ -49,17 +50,11 @@ uint32_t ViewCount(const ParserSource& source, EShLanguage language, const TBuil
     return views;
 }
 
-void RestoreName(std::string* name) {
-    for (size_t at = 0; (at = name->find(kFreedNamePrefix, at)) != std::string::npos;) {
-        name->erase(at, kFreedNamePrefix.size());
-    }
-}
-
 // Puts on the variables what the parser wasn't told of them.
 void MarkVariables(const ParserSource& source, Shader* shader) {
     for (Variable& variable : shader->variables) {
-        RestoreName(&variable.name);
-        for (Member& member : variable.members) RestoreName(&member.name);
+        variable.name = OriginalName(variable.name);
+        for (Member& member : variable.members) member.name = OriginalName(member.name);
         bool output = variable.kind == VariableKind::Output;
         bool fetched =
             output ? source.fetchedOutputs.count(variable.name) : variable.name.starts_with("gl_LastFrag");

@@ -162,8 +162,4 @@ bool IsBuiltIn(const std::string& symbol, const TType& type) {
            (type.getBasicType() == EbtBlock && type.getTypeName() == "gl_PerVertex");
 }
 
-std::string PublicName(const std::string& symbol) {
-    return symbol.starts_with(kPrivatePrefix) ? "gl_" + symbol.substr(sizeof(kPrivatePrefix) - 1) : symbol;
-}
-
 }  // namespace tosc

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/compiler/glslnames.h"
 #include "tosc.h"
 
 // Translates glslang's types to the codes and texts of this library.
@@ -23,9 +24,6 @@ std::string Declaration(const glslang::TType& type, ToscStage stage);
 // The precisions of all members, one letter each.
 std::string Precisions(const glslang::TType& type);
 
-// Built-in variables that glslang doesn't know are declared under a private name.
-constexpr char kPrivatePrefix[] = "tosc_";
 bool IsBuiltIn(const std::string& symbol, const glslang::TType& type);
-std::string PublicName(const std::string& symbol);
 
 }  // namespace tosc

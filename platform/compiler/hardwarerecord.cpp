@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "platform/compiler/codegenerator.h"
 #include "platform/compiler/codestatistics.h"
 #include "platform/compiler/records.h"
 
@@ -18,10 +19,14 @@ public:
     uint32_t Scalar() { return next++; }
     uint32_t VectorIf(bool needed) { return needed ? Vector() : kVoskNoRegister; }
     uint32_t ScalarIf(bool needed) { return needed ? Scalar() : kVoskNoRegister; }
-    uint32_t Used() const { return std::max(next, kVectorSize); }
+    uint32_t Used() const { return std::max({next, before, kVectorSize}); }
+
+    // A shader has read its inputs when it writes its outputs: these can have the same registers.
+    void StartOver() { before = std::exchange(next, 0); }
 
 private:
     uint32_t next = 0;
+    uint32_t before = 0;
 };
 
 class HardwareRecordBuilder {
@@ -38,8 +43,6 @@ public:
     VOSK_METADATA_HWSHADER* Build(const TOSC_METADATA_HWSHADER& symbols) {
         record->stage = shader.stage;
         record->variant = binning ? kVoskBinningVariant : 0;
-        record->code = memory.Copy(shader.code);
-        record->codeSize = static_cast<uint32_t>(shader.code.size() * sizeof(uint32_t));
         record->mayDiscard = !!(shader.codeFlags & kCodeDiscards);
         record->textureLookups = shader.textureLookups;
         record->textureLookupsInLoops = shader.textureLookupsInLoops;
@@ -66,6 +69,7 @@ public:
                 break;
         }
         record->fullRegisters = registers.Used();
+        SetCode(symbols);
         std::string statistics = CodeStatistics(shader.code, record->fullRegisters);
         record->statisticsLength = static_cast<uint32_t>(statistics.size());
         record->statistics = memory.Text(statistics);
@@ -81,6 +85,7 @@ private:
         uint32_t vertexSize = 0;  // words
     };
 
+    void SetCode(const TOSC_METADATA_HWSHADER& symbols);
     void SetResources(const TOSC_METADATA_HWSHADER& symbols);
     void SetConstants(const TOSC_METADATA_HWSHADER& symbols);
     void SetVertex(VOSK_VERTEX_DATA& vertex);
@@ -118,6 +123,18 @@ void AddSlots(int32_t first, uint32_t count, std::vector<uint32_t>* mask) {
     }
 }
 
+// The binning variant has the registers of the full shader, and so its code.
+void HardwareRecordBuilder::SetCode(const TOSC_METADATA_HWSHADER& symbols) {
+    if (binning) {
+        record->code = symbols.hardware->code;
+        record->codeSize = symbols.hardware->codeSize;
+        return;
+    }
+    std::vector<uint32_t> code = CodeGenerator(shader, program, symbols, *record, linked).Generate();
+    record->code = memory.Copy(code);
+    record->codeSize = static_cast<uint32_t>(code.size() * sizeof(uint32_t));
+}
+
 void HardwareRecordBuilder::SetResources(const TOSC_METADATA_HWSHADER& symbols) {
     std::vector<uint32_t> textures, samplers, texelFetches, storage;
     auto forEach = [&](ToscSymbolList list, auto&& action) {
@@ -145,10 +162,11 @@ void HardwareRecordBuilder::SetResources(const TOSC_METADATA_HWSHADER& symbols) 
     SetConstants(symbols);
 }
 
-// The blocks that the driver fills are loaded into constant storage, one after the other; those of the
-// application are read from their buffers.
+// The blocks that the driver fills are loaded into constant storage, one after the other and as far as there
+// is room; the rest of them, and the blocks of the application, are read from their buffers.
 void HardwareRecordBuilder::SetConstants(const TOSC_METADATA_HWSHADER& symbols) {
-    constexpr uint32_t kMaxLoad = 1023;  // vectors that one load can move
+    // Vectors that each stage can count on, whichever programs it has to share the storage with.
+    constexpr uint32_t kShares[kToscStageCount] = {244, 8, 8, 8, 152, 192};
     std::vector<VOSK_CONSTANT_CACHE_ENTRY> cache;
     uint32_t end = 0;
     record->mappedConstantBuffers = kVoskAllSlotsMapped;
@@ -157,12 +175,11 @@ void HardwareRecordBuilder::SetConstants(const TOSC_METADATA_HWSHADER& symbols) 
         if (block.value >= kVoskConstantSlotCount) continue;
         record->constantBufferMask |= 1u << block.value;
         uint32_t size = block.layout->size / (kVectorSize * sizeof(uint32_t));
-        if (block.value >= kVoskSlotNamedConstants && size <= kMaxLoad) {
-            cache.push_back({size, end, block.value, 0});
-            end += size;
-        } else {
-            record->mappedConstantBuffers &= ~(1u << block.value);
-        }
+        uint32_t room = block.value >= kVoskSlotNamedConstants ? kShares[uint32_t(shader.stage)] - end : 0;
+        uint32_t cached = std::min(size, room);
+        if (cached != 0) cache.push_back({cached, end, block.value, 0});
+        if (cached != size) record->mappedConstantBuffers &= ~(1u << block.value);
+        end += cached;
     }
     record->constantCacheCount = static_cast<uint32_t>(cache.size());
     record->constantCache = memory.Copy(cache);
@@ -193,10 +210,12 @@ HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA
         if (variable.kind != VariableKind::Output || variable.flags & (kBuiltIn | kPerPatch)) continue;
         for (const Member& member : variable.members) {
             if (member.slot < 0) continue;
-            if (!binning) AddVectors(member, member.slot, &outputs.varyings);
+            AddVectors(member, member.slot, &outputs.varyings);
             vectors = std::max(vectors, member.slot + member.VectorsPerVertex());
         }
     }
+    // The visibility pass needs varyings only to do the transform feedback.
+    if (binning && linked.xfb.empty()) outputs.varyings.clear();
     outputs.vertexSize = (vectors + 2) * kVectorSize;
     // The vertices for another geometry stage lie in memory, position and point size at their end.
     VaryingLayout layout{vectors, static_cast<int32_t>(vectors + 1), vectors, vectors + 2};
@@ -209,7 +228,7 @@ HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA
     if (Reads("gl_PointSize")) {
         outputs.flags |= kVoskWritesPointSize;
         outputs.pointSizeReg = registers.Vector();
-        outputs.pointSizeLocation = layout.misc >= 0 ? kVectorSize * layout.misc : kVoskNoLocation;
+        outputs.pointSizeLocation = kVectorSize * layout.pointSize;
     }
 
     uint32_t clipDistances = shader.DistanceCount("gl_ClipDistance");
@@ -231,7 +250,7 @@ HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA
 
 VOSK_METADATA_KESTRIX_SO_DATA HardwareRecordBuilder::MakeXfb() {
     VOSK_METADATA_KESTRIX_SO_DATA data{};
-    if (binning || !IsLastBeforeFragment() || linked.xfb.empty()) return data;
+    if (!IsLastBeforeFragment() || linked.xfb.empty()) return data;
     bool interleaved = program.request.xfbInterleaved;
     std::vector<VOSK_SO_ELEMENT> elements;
     std::vector<VOSK_SO_BUFFER> buffers;
@@ -272,6 +291,7 @@ void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
     vertex.inputCount = static_cast<uint32_t>(inputs.size());
     vertex.inputs = memory.Copy(inputs);
 
+    registers.StartOver();
     Outputs outputs = MakeOutputs(vertex.clip);
     vertex.outputCount = static_cast<uint32_t>(outputs.varyings.size());
     vertex.outputs = memory.Copy(outputs.varyings);
@@ -379,6 +399,15 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
             fragment.barycentricMask |= 1u << (static_cast<uint32_t>(where) + linear);
         }
     }
+    // Clip and cull distances arrive as any other varying.
+    if (Reads("gl_ClipDistance") || Reads("gl_CullDistance")) {
+        uint32_t cull = shader.DistanceCount("gl_CullDistance");
+        uint32_t count =
+            cull ? linked.varyings.clipDistances + cull : shader.DistanceCount("gl_ClipDistance");
+        for (uint32_t i = 0; i < count; i += kVectorSize) {
+            AddVectors({.type = ToscType::Vec4}, linked.varyings.clip + i / kVectorSize, &inputs);
+        }
+    }
     fragment.inputCount = static_cast<uint32_t>(inputs.size());
     fragment.inputs = memory.Copy(inputs);
     std::vector<uint32_t> barycentrics;
@@ -398,14 +427,14 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
     fragment.coordZWReg = registers.VectorIf(zw);
     fragment.faceReg = registers.ScalarIf(face);
     if (const Member* point = shader.BuiltIn("gl_PointCoord")) {
-        uint32_t mask = point->usedComponents & 3;
+        // The hardware layer counts the components from x on.
+        uint32_t mask = point->usedComponents & 2 ? 3 : 1;
         fragment.inputFlags |= kVoskFragmentReadsPointCoord | mask << kVoskFragmentPointCoordMaskShift;
     }
-    // Component 0 of the shared vector is the point size.
-    fragment.pointCoordVector = std::max(linked.varyings.misc, 0);
-    fragment.pointCoordComponent = 1;
+    fragment.pointCoordVector = linked.varyings.pointCoord / kVectorSize;
+    fragment.pointCoordComponent = linked.varyings.pointCoord % kVectorSize;
     if (Reads("gl_PrimitiveID")) fragment.inputFlags |= kVoskFragmentReadsPrimitiveId;
-    fragment.primitiveIdLocation = kVectorSize * fragment.pointCoordVector + 3;
+    fragment.primitiveIdLocation = linked.varyings.primitiveId;
 
     bool position = Reads("gl_SamplePosition"), mask = Reads("gl_SampleMaskIn"), id = Reads("gl_SampleID");
     fragment.sampleFlags = (position ? kVoskFragmentReadsSamplePosition : 0) |

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <map>
 
+#include "platform/compiler/glslnames.h"
 #include "platform/compiler/limits.h"
 
 namespace tosc {

@@ -19,9 +19,6 @@ struct ParserSource {
     std::set<std::string> fetchedOutputs;  // "inout" outputs: they start with what the framebuffer holds
 };
 
-// Put in front of a name of the shader's that glslang takes for a word of the language.
-constexpr std::string_view kFreedNamePrefix = "tosc1_";
-
 // glslang knows extensions that this GPU doesn't have, and lacks some that it does. This hides the
 // former, so that the shader finds no macro of them and `require` fails, and translates the latter
 // into declarations that glslang can parse.

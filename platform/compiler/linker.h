@@ -8,13 +8,22 @@ namespace tosc {
 
 class Limits;
 
+// The hardware passes this many vectors from the last geometry stage to the fragment shader, and
+// lists each with position, point size and the like in a table of the same size.
+constexpr uint32_t kMaxVaryingVectors = 32;
+
 // Where the built-in outputs of the last stage before the rasterizer travel, in varying vectors. The
 // user's varyings come first.
 struct VaryingLayout {
     uint32_t vectors = 0;  // of the user's
-    int32_t misc = -1;     // point size, point coordinate (two) and primitive id share a vector
+    int32_t pointSize = -1;
     uint32_t position = 0;
-    uint32_t clip = 0;  // one or two vectors
+    uint32_t clip = 0;           // one or two vectors
+    uint32_t clipDistances = 0;  // the cull distances follow them
+
+    // Varying components that the rasterizer replaces for the fragment shader.
+    uint32_t pointCoord = 0;  // two
+    uint32_t primitiveId = 0;
 };
 
 // One captured output of transform feedback.

@@ -9,7 +9,7 @@ namespace {
 enum Need : uint32_t {
     kFragCoord = 1u << 0,
     kPointCoord = 1u << 1,
-    kFrontFacing = 1u << 2,
+    kYDirection = 1u << 2,
     kSamplePosition = 1u << 3,
     kAdvancedBlending = 1u << 4,
     kFetch = 1u << 5,
@@ -62,11 +62,11 @@ constexpr Row kRows[] = {
     {N::RuntimeArrayLengths, 4 * kToscMaxRuntimeArrays, kArrayLengths},
     {N::PointCoordFlip, 8, kPointCoord},
     {N::WorkGroupCount, 12, kWorkGroups},
-    {N::FramebufferYDirection, 4, kFrontFacing},
+    {N::FramebufferYDirection, 4, kYDirection | kSamplePosition},
     {N::PatchVertexCount, 4, kPatchVertices},
     {N::VertexBase, 4, kVertexId},
     {N::ViewIndex, 4, kMultiview},
-    {N::FramebufferFetchScale, 8, kFetch | kAdvancedBlending},
+    {N::FramebufferFetchScale, 16, kFetch | kAdvancedBlending},
     {N::FramebufferFetchOffset, 8, kFetch | kAdvancedBlending},
     {N::PointSizeScale, 4, kPointSize},
 };
@@ -78,7 +78,7 @@ uint32_t NeedsOf(const Shader& shader, const Program& program) {
     };
     constexpr BuiltInNeed kBuiltInNeeds[] = {
         {"gl_FragCoord", kFragCoord},      {"gl_PointCoord", kPointCoord},
-        {"gl_FrontFacing", kFrontFacing},  {"gl_SamplePosition", kSamplePosition},
+        {"gl_ViewID_OVR", kMultiview},     {"gl_SamplePosition", kSamplePosition},
         {"gl_VertexID", kVertexId},        {"gl_PointSize", kPointSize},
         {"gl_NumWorkGroups", kWorkGroups}, {"gl_PatchVerticesIn", kPatchVertices},
     };
@@ -96,6 +96,7 @@ uint32_t NeedsOf(const Shader& shader, const Program& program) {
     }
     if (shader.blendEquations) needs |= kAdvancedBlending;
     if (shader.codeFlags & kCodeArrayLengths) needs |= kArrayLengths;
+    if (shader.codeFlags & kCodeDerivatives) needs |= kYDirection;
     if (shader.viewCount) needs |= kMultiview;
     if (shader.stage == ToscStage::TessControl) needs |= kTessellation | kVerticesFromMemory | kTessControl;
     if (shader.stage == ToscStage::TessEvaluation) needs |= kTessellation | kTessEvaluation;

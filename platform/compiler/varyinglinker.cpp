@@ -5,9 +5,7 @@
 namespace tosc {
 namespace {
 
-// The hardware passes this many vectors from the last geometry stage to the fragment shader, and
-// lists each with position, point size and the like in a table of the same size.
-constexpr uint32_t kMaxVaryingVectors = 32;
+constexpr uint32_t kComponents = 4;
 constexpr uint32_t kMaxDistances = 8;
 constexpr uint32_t kDistancesPerVector = 4;
 constexpr uint32_t kMaxAttributes = 32;  // of the vertex fetcher
@@ -210,28 +208,25 @@ void VaryingLinker::LinkInterface(Shader* producer, Shader* consumer) {
 }
 
 void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment, uint32_t vectors) {
+    const Shader& writer = producer ? *producer : *fragment;
     VaryingLayout& layout = linked.varyings;
-    layout.vectors = vectors;
-    uint32_t next = vectors;
-    bool pointSize = producer && producer->BuiltIn("gl_PointSize");
-    bool read = fragment && (fragment->BuiltIn("gl_PointCoord") || fragment->BuiltIn("gl_PrimitiveID"));
-    if (!producer || !fragment) {
-        // Two programs that don't know each other's varyings meet at the end.
-        layout.misc = kMaxVaryingVectors - 1;
-    } else if (pointSize || read) {
-        layout.misc = static_cast<int32_t>(next++);
-    }
-    layout.position = next++;
-    layout.clip = next;
+    layout.clipDistances = writer.DistanceCount("gl_ClipDistance");
+    uint32_t distances = layout.clipDistances + writer.DistanceCount("gl_CullDistance");
+    layout.vectors = layout.clip = vectors;
+    uint32_t next = vectors + (distances + kDistancesPerVector - 1) / kDistancesPerVector;
+    if (writer.BuiltIn("gl_PointSize")) layout.pointSize = static_cast<int32_t>(next++);
+
+    // Two programs that don't know each other's varyings meet at the end. The fragment shader has no use for
+    // the position, so what the rasterizer makes up takes its place. The entry of the point coordinate in the
+    // output table copies x and y of the position, which thus land on themselves.
+    layout.position = producer && fragment ? next : kMaxVaryingVectors - 1;
+    layout.pointCoord = kComponents * layout.position;
+    layout.primitiveId = layout.pointCoord + 3;
     if (!producer) return;
-    uint32_t distances =
-        producer->DistanceCount("gl_ClipDistance") + producer->DistanceCount("gl_CullDistance");
     Check("clip and cull distances", distances,
           std::min(limits.Get(kToscLimitCombinedClipAndCullDistances), kMaxDistances));
-    next += (distances + kDistancesPerVector - 1) / kDistancesPerVector;
-    // Each has an entry in the output table, point size and point coordinate one of their own.
-    uint32_t outputs = next + (pointSize && (read || !fragment) ? 1 : 0);
-    Check("outputs before the fragment shader", outputs, kMaxVaryingVectors);
+    bool pointCoord = fragment && fragment->BuiltIn("gl_PointCoord");
+    Check("outputs before the fragment shader", next + 1 + pointCoord, kMaxVaryingVectors);
 }
 
 void VaryingLinker::FindCapturedOutputs(const Shader& producer) {
@@ -265,7 +260,7 @@ void VaryingLinker::PlaceCapturedOutputs() {
         const Member& member = *output.member;
         XfbCapture capture{member.slot, ComponentCount(member.type), member.VectorsPerVertex()};
         if (member.name == "gl_Position") capture.vector = static_cast<int32_t>(linked.varyings.position);
-        if (member.name == "gl_PointSize") capture.vector = linked.varyings.misc;
+        if (member.name == "gl_PointSize") capture.vector = linked.varyings.pointSize;
         if (output.index >= 0) {
             capture.vectorCount = tosc::VectorCount(member.type);
             capture.vector += output.index * static_cast<int32_t>(capture.vectorCount);

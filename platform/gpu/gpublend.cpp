@@ -1,6 +1,7 @@
 #include "platform/gpu/gpublend.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/gpu/gpumachine.h"
 
@@ -46,7 +47,110 @@ float Weight(uint32_t factor, uint32_t channel, const Texel& source, const Texel
     return factor & 1 ? 1 - value : value;
 }
 
+enum AdvancedEquation {
+    kMultiply,
+    kScreen,
+    kOverlay,
+    kDarken,
+    kLighten,
+    kColorDodge,
+    kColorBurn,
+    kHardLight,
+    kSoftLight,
+    kDifference,
+    kExclusion,
+    kHue,
+    kSaturation,
+    kColor,
+    kLuminosity,
+};
+using Rgb = std::array<float, 3>;
+
+float BlendChannel(uint32_t equation, float s, float d) {
+    switch (equation) {
+        case kMultiply:
+            return s * d;
+        case kScreen:
+            return s + d - s * d;
+        case kOverlay:
+            return BlendChannel(kHardLight, d, s);
+        case kDarken:
+            return std::min(s, d);
+        case kLighten:
+            return std::max(s, d);
+        case kColorDodge:
+            return d <= 0 ? 0 : s < 1 ? std::min(1.0f, d / (1 - s)) : 1;
+        case kColorBurn:
+            return d >= 1 ? 1 : s > 0 ? 1 - std::min(1.0f, (1 - d) / s) : 0;
+        case kHardLight:
+            return s <= 0.5f ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d);
+        case kSoftLight:
+            return d + (2 * s - 1) * (s <= 0.5f    ? d * (1 - d)
+                                      : d <= 0.25f ? d * ((16 * d - 12) * d + 3)
+                                                   : std::sqrt(d) - d);
+        case kDifference:
+            return std::fabs(d - s);
+        default:
+            return s + d - 2 * s * d;
+    }
+}
+
+float Luminosity(const Rgb& color) {
+    return 0.30f * color[0] + 0.59f * color[1] + 0.11f * color[2];
+}
+
+Rgb WithLuminosityOf(Rgb color, const Rgb& other) {
+    float luminosity = Luminosity(other), shift = luminosity - Luminosity(color);
+    for (float& c : color) c += shift;
+    auto [least, most] = std::ranges::minmax(color);
+    for (float& c : color) {
+        if (least < 0) c = luminosity + (c - luminosity) * luminosity / (luminosity - least);
+        if (most > 1) c = luminosity + (c - luminosity) * (1 - luminosity) / (most - luminosity);
+    }
+    return color;
+}
+
+Rgb WithSaturationOf(Rgb color, const Rgb& other) {
+    auto [least, most] = std::ranges::minmax(color);
+    float saturation = std::ranges::max(other) - std::ranges::min(other);
+    for (float& c : color) c = most > least ? (c - least) * saturation / (most - least) : 0;
+    return color;
+}
+
+Rgb BlendColors(uint32_t equation, const Rgb& s, const Rgb& d) {
+    switch (equation) {
+        case kHue:
+            return WithLuminosityOf(WithSaturationOf(s, d), d);
+        case kSaturation:
+            return WithLuminosityOf(WithSaturationOf(d, s), d);
+        case kColor:
+            return WithLuminosityOf(s, d);
+        case kLuminosity:
+            return WithLuminosityOf(d, s);
+        default:
+            return {BlendChannel(equation, s[0], d[0]), BlendChannel(equation, s[1], d[1]),
+                    BlendChannel(equation, s[2], d[2])};
+    }
+}
+
 }  // namespace
+
+Texel BlendAdvanced(uint32_t equation, const Texel& source, const Texel& destination) {
+    auto unit = [](float value) { return std::clamp(value, 0.0f, 1.0f); };
+    float sourceAlpha = unit(source.f[3]), destinationAlpha = unit(destination.f[3]);
+    Rgb s = {}, d = {};
+    for (uint32_t c = 0; c < 3; ++c) {
+        if (sourceAlpha > 0) s[c] = unit(source.f[c]) / sourceAlpha;
+        if (destinationAlpha > 0) d[c] = unit(destination.f[c]) / destinationAlpha;
+    }
+    Rgb blended = BlendColors(equation, s, d);
+    float both = sourceAlpha * destinationAlpha, sourceOnly = sourceAlpha - both,
+          destinationOnly = destinationAlpha - both;
+    Texel result = {{0, 0, 0, both + sourceOnly + destinationOnly}};
+    for (uint32_t c = 0; c < 3; ++c)
+        result.f[c] = blended[c] * both + s[c] * sourceOnly + d[c] * destinationOnly;
+    return result;
+}
 
 Texel Blend(const Codec& format, const BlendFunction& color, const BlendFunction& alpha, Texel source,
             const Texel& destination, Texel constant) {

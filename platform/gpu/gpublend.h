@@ -13,6 +13,10 @@ struct BlendFunction {
 Texel Blend(const Codec& format, const BlendFunction& color, const BlendFunction& alpha, Texel source,
             const Texel& destination, Texel constant);
 
+// The equations of KHR_blend_equation_advanced, numbered from multiply to luminosity, on premultiplied
+// colours.
+Texel BlendAdvanced(uint32_t equation, const Texel& source, const Texel& destination);
+
 // Bit 2s + d of `rop` is the result for the source bit s and the destination bit d.
 PixelBytes ApplyRop(uint32_t rop, const PixelBytes& source, const PixelBytes& destination);
 

@@ -19,9 +19,10 @@ struct DrawCall {
     uint32_t first;       // index
     uint32_t baseVertex;  // is added to each index, also to those that are counted instead of read
     uint32_t baseInstance;
+    uint32_t vertexIdBase;  // is added to the index that the shader gets
     uint64_t indexAddress;
     uint32_t indexLimit;
-    bool visibilityPass;  // vertices are shaded, but nothing is drawn
+    bool visibilityPass;  // nothing is drawn
 };
 void Draw(Machine& machine, const DrawCall& call);
 

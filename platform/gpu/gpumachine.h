@@ -71,10 +71,21 @@ constexpr uint32_t kStorageSlots = 64;
 
 constexpr uint32_t kStreamOutBuffers = 4;
 
-// What draws and dispatches have done since the GPU was reset.
+// The pipeline statistics. Those in between belong to tessellation and geometry.
+enum Statistic {
+    kInputVertices,
+    kInputPrimitives,
+    kVertexInvocations,
+    kClipperInvocations = 7,
+    kClippedPrimitives,
+    kFragmentInvocations,
+    kComputeInvocations,
+    kStatistics,
+};
+
+// What the application's draws and dispatches have done since the GPU was reset; blits don't count.
 struct Counts {
-    uint64_t vertices, primitives, vertexInvocations, clippedIn, clippedOut, fragmentInvocations;
-    uint64_t computeInvocations;
+    std::array<uint64_t, kStatistics> statistics;
     uint64_t samplesPassed;
     uint64_t streamOutWritten, streamOutGenerated;  // primitives
 };

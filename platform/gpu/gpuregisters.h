@@ -68,6 +68,7 @@ constexpr uint32_t kVaryingModes = 0xE282;        // 2 bits a component
 constexpr uint32_t kVaryingReplacement = 0xE28A;  // 2 bits a component
 constexpr uint32_t kClipLocations = 0xE29A;
 constexpr uint32_t kPositionLocation = 0xE29D;
+constexpr uint32_t kPrimitiveIdLocation = 0xE2A0;
 constexpr uint32_t kStreamOutControl = 0xE2A1;
 constexpr uint32_t kStreamOutOverride = 0xE2A2;
 constexpr uint32_t kStreamOutMapIndex = 0xE2A3;
@@ -103,6 +104,9 @@ constexpr uint32_t kComputeCode = 0xE5F3;
 constexpr uint32_t kBorderColors = 0xE706;
 constexpr uint32_t kComputeBorderColors = 0xE762;
 constexpr uint32_t kFragmentRotation = 0xE764;
+constexpr uint32_t kFragmentSystemValues = 0xE786;  // registers: face, sample id, coverage, sample position
+constexpr uint32_t kFragmentCoordinate = 0xE788;    // registers: x and y in byte 2, z and w in byte 3
 constexpr uint32_t kWorkGroupSize = 0xE7B0;
+constexpr uint32_t kComputeIds = 0xE7B7;  // registers: local id in byte 0, group id in byte 3
 
 }  // namespace gpu::reg

@@ -64,9 +64,6 @@ unsigned Waiting();
 // How long a wait without limit may see no progress before it counts as endless; at first 10 seconds.
 void SetPatience(uint32_t milliseconds);
 
-// The draws aren't rasterised: each counts as this many samples that passed; at first 0.
-void SetSamplesPerDraw(uint32_t samples);
-
 std::vector<std::string> TakeProblems();
 
 struct MemoryInfo {

@@ -46,34 +46,6 @@ const Group* FindGroup(uint32_t id) {
     return group != std::end(kGroups) ? group : nullptr;
 }
 
-// Primitives that `vertices` make, by the code in a draw's initiator.
-uint64_t Primitives(uint32_t code, uint64_t vertices) {
-    constexpr uint32_t kPatches = 0x20;  // and up: patches of 1, 2, ... control points
-    auto strip = [&](uint64_t first) { return vertices < first ? 0 : vertices - first + 1; };
-    switch (code) {
-        case 2:
-            return vertices / 2;  // lines
-        case 3:
-            return strip(2);  // line strip
-        case 7:
-            return vertices < 2 ? 0 : vertices;  // line loop
-        case 4:
-            return vertices / 3;  // triangles
-        case 5:                   // fan
-        case 6:
-            return strip(3);  // triangle strip
-        case 10:
-            return vertices / 4;  // lines with adjacency
-        case 11:
-            return strip(4);
-        case 12:
-            return vertices / 6;  // triangles with adjacency
-        case 13:
-            return vertices < 6 ? 0 : (vertices - 4) / 2;
-    }
-    return code >= kPatches ? vertices / (code - kPatches + 1) : vertices;
-}
-
 }  // namespace
 
 uint64_t Ticks() {
@@ -148,15 +120,6 @@ void Counters::Restart(uint32_t reg) {
 
 uint64_t Counters::Counted(uint32_t reg) const {
     return words - restarted[(reg - PelkReg::PerfCounters) / 2];
-}
-
-void Counters::CountDraw(uint32_t primitiveCode, uint64_t vertices, uint64_t instances) {
-    // What later stages would count depends on shaders, which don't run.
-    enum { InputVertices, InputPrimitives, VertexShaderRuns };
-    statistics[InputVertices] += vertices * instances;
-    statistics[InputPrimitives] += Primitives(primitiveCode, vertices) * instances;
-    statistics[VertexShaderRuns] += vertices * instances;
-    samples += samplesPerDraw;
 }
 
 }  // namespace pvn

@@ -11,8 +11,7 @@ namespace pvn {
 // The GPU's clock, 19.2 MHz. It starts with the process.
 uint64_t Ticks();
 
-// The counters of the GPU: performance counters, handed out on request as register pairs, and what
-// draws add to the pipeline statistics and the sample count. A performance counter of this GPU counts
+// The performance counters, handed out on request as register pairs. Each of them counts
 // the words that the command processor has read, whatever was selected.
 class Counters {
 public:
@@ -33,14 +32,7 @@ public:
     void Restart(uint32_t reg);
     uint64_t Counted(uint32_t reg) const;  // since the restart
 
-    void CountDraw(uint32_t primitiveCode, uint64_t vertices, uint64_t instances);
-
-    static constexpr unsigned kStatistics = 11;
-    std::array<uint64_t, kStatistics> statistics = {};
-
     uint64_t words = 0;
-    uint64_t samples = 0;
-    uint32_t samplesPerDraw = 0;
 
 private:
     struct Taken {

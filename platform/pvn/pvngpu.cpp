@@ -39,7 +39,6 @@ void Gpu::ResetSwitches() {
     patience = kDefaultPatience;
     memory.failIn = 0;
     memory.zeroed = false;
-    counters.samplesPerDraw = 0;
 }
 
 void Gpu::Advance(bool somebodyWaits) {

@@ -218,6 +218,8 @@ void Processor::Draw(Pm4Op op, std::span<const uint32_t> payload) {
         call.instances = arguments[1];
         call.baseVertex = arguments[indexed ? 3 : 2];
         if (indexed) {
+            // The shader adds any other base itself, from a constant; this one the CPU never sees.
+            call.vertexIdBase = call.baseVertex;
             call.first = arguments[2];
             call.indexAddress = Address(payload, 1);
             call.indexLimit = payload[3];
@@ -228,7 +230,6 @@ void Processor::Draw(Pm4Op op, std::span<const uint32_t> payload) {
         !TheGpu().memory.At(call.indexAddress, (call.indexLimit - 1) * indexSize + 1)) {
         throw Fault("no memory of %u indices at 0x%llx", call.indexLimit, Number(call.indexAddress));
     }
-    TheGpu().counters.CountDraw(payload[0] & 0x3F, call.count, call.instances);
     visibilityBytes += 8 + call.count / 8;
     RunEngine([&] { gpu::Draw(machine, call); });
 }

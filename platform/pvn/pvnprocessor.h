@@ -80,7 +80,7 @@ private:
     std::array<DrawStateGroup, 32> groups = {};
     uint64_t perfCounterBlock = 0;
     uint64_t statisticsBlock = 0;
-    std::array<uint64_t, 11> statisticsStart = {};
+    std::array<uint64_t, gpu::kStatistics> statisticsStart = {};
     bool binVisible = true;
     bool inVisibilityPass = false;
     uint32_t visibilityBytes = 0;  // what the draws of a visibility pass leave in each stream

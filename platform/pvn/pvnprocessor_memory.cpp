@@ -168,12 +168,12 @@ void Processor::CountGlobally(std::span<const uint32_t> payload) {
             break;
         }
         case Pm4CounterCommand::ContinueStatistics:
-            forStatistics([&](uint32_t i) { statisticsStart[i] = counters.statistics[i]; });
+            forStatistics([&](uint32_t i) { statisticsStart[i] = machine.counts.statistics[i]; });
             break;
         case Pm4CounterCommand::DumpStatistics:
             forStatistics([&](uint32_t i) {
                 Store64(Memory(statisticsBlock + i * kCounterEntry + kCounterValue, 2),
-                        counters.statistics[i] - statisticsStart[i]);
+                        machine.counts.statistics[i] - statisticsStart[i]);
             });
             break;
         default:
@@ -187,13 +187,17 @@ void Processor::Event(std::span<const uint32_t> payload) {
         case Pm4Event::SampleCount: {
             constexpr uint32_t kStore = 2;
             if (!(ReadRegister(PelkReg::SampleCountControl) & kStore)) break;
-            Store64(Memory(AddressIn(PelkReg::SampleCountAddress), 2), TheGpu().counters.samples);
+            Store64(Memory(AddressIn(PelkReg::SampleCountAddress), 2), machine.counts.samplesPassed);
             break;
         }
         case Pm4Event::StreamOutCounters: {
-            // Shaders don't run, so nothing was streamed out: two counters of 64 bits a buffer.
-            constexpr uint32_t kWords = gpu::kStreamOutBuffers * 4;
-            std::fill_n(Memory(AddressIn(PelkReg::StreamOutCountersAddress), kWords), kWords, 0);
+            // Four streams have two counters of 64 bits each; without a geometry shader only the first
+            // counts.
+            constexpr uint32_t kWords = 16;
+            uint32_t* counters = Memory(AddressIn(PelkReg::StreamOutCountersAddress), kWords);
+            std::fill_n(counters, kWords, 0);
+            Store64(counters, machine.counts.streamOutWritten);
+            Store64(counters + 2, machine.counts.streamOutGenerated);
             break;
         }
         case Pm4Event::VisibilityPassBegin:

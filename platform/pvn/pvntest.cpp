@@ -79,11 +79,6 @@ void SetPatience(uint32_t milliseconds) {
     TheGpu().patience = milliseconds;
 }
 
-void SetSamplesPerDraw(uint32_t samples) {
-    Lock lock;
-    TheGpu().counters.samplesPerDraw = samples;
-}
-
 std::vector<std::string> TakeProblems() {
     return pvn::TakeProblems();
 }

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Names that the parser is given in place of the shader's own, and the ways back.
+
+namespace tosc {
+
+// Built-in variables that glslang doesn't know are declared under a private name.
+constexpr std::string_view kPrivatePrefix = "tosc_";
+
+inline std::string PublicName(const std::string& symbol) {
+    return symbol.starts_with(kPrivatePrefix) ? "gl_" + symbol.substr(kPrivatePrefix.size()) : symbol;
+}
+
+// Put in front of a name of the shader's that glslang takes for a word of the language.
+constexpr std::string_view kFreedNamePrefix = "tosc1_";
+
+inline std::string OriginalName(std::string name) {
+    for (size_t at = 0; (at = name.find(kFreedNamePrefix, at)) != std::string::npos;) {
+        name.erase(at, kFreedNamePrefix.size());
+    }
+    return name;
+}
+
+}  // namespace tosc

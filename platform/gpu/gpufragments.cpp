@@ -1,0 +1,228 @@
+#include "platform/gpu/gpufragments.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace gpu {
+namespace {
+
+enum VaryingMode { kSmooth, kFlat, kZero, kOne };
+enum Replacement { kKept, kPointS, kPointT, kPointOneMinusT };
+
+constexpr uint32_t kDistances = 8;
+
+// Registers with 2 bits for each varying component.
+uint32_t ComponentField(const Machine& machine, uint32_t first, uint32_t component) {
+    return Bits(machine.Read(first + component / 16), component % 16 * 2, 2);
+}
+
+// The weights of the second and third vertex.
+std::array<float, 2> Weights(const Primitive& primitive, double x, double y, bool perspective) {
+    std::array<double, 3> shares;
+    for (uint32_t i = 0; i < 3; ++i)
+        shares[i] = primitive.shares[i].At(x, y) * (perspective ? 1 : primitive.w[i]);
+    double scale = 1 / (shares[0] + shares[1] + shares[2]);
+    return {float(shares[1] * scale), float(shares[2] * scale)};
+}
+
+// Exact where the vertices agree.
+float Weigh(const Primitive& primitive, const std::array<float, 2>& weights, uint32_t component) {
+    auto value = [&](uint32_t vertex) { return (*primitive.vertices[vertex])[component].f; };
+    return value(0) + weights[0] * (value(1) - value(0)) + weights[1] * (value(2) - value(0));
+}
+
+Texel Color(const Machine& machine, const Invocation& invocation, uint32_t target) {
+    Texel color;
+    std::memcpy(&color, &invocation.registers[Bits(machine.Read(reg::kFragmentColorRegister + target), 0, 8)],
+                sizeof color);
+    return color;
+}
+
+}  // namespace
+
+SamplePosition PositionOfSample(uint32_t samples, uint32_t sample) {
+    // Those of 1, 2, 4 and 8 samples, one after the other.
+    constexpr SamplePosition kPositions[] = {{8, 8},  {12, 12}, {4, 4}, {6, 2},   {14, 6},
+                                             {2, 10}, {10, 14}, {9, 5}, {7, 11},  {13, 9},
+                                             {5, 3},  {3, 13},  {1, 7}, {11, 15}, {15, 1}};
+    return kPositions[samples - 1 + sample % samples];
+}
+
+uint32_t DistanceLocation(const Machine& machine, uint32_t distance) {
+    uint32_t location = Bits(machine.Read(reg::kClipLocations), 8 + distance / 4 * 8, 8) + distance % 4;
+    if (location >= kVaryingComponents)
+        throw Fault("clip or cull distance %u is on, but has no location", distance);
+    return location;
+}
+
+FragmentStage::FragmentStage(Machine& machine, Backend& backend)
+    : machine(machine),
+      backend(backend),
+      multisamples(backend.Samples() > 1 && !Bits(machine.Read(reg::kSampleControl), 2)) {
+    if (!Bits(machine.Read(reg::kFragmentStage), 0)) return;
+    shader.emplace(machine, Stage::Fragment, reg::kFragmentCode, static_cast<const Varyings*>(this));
+    lanes.fill(shader->NewInvocation());
+
+    uint32_t shading = machine.Read(reg::kSampleShading);
+    constexpr uint32_t kAtSamples = 3;
+    inputsAtSample = multisamples && (Bits(shading, 2) || Bits(shading, 3, 2) == kAtSamples);
+    runsPerSample = inputsAtSample || (backend.Samples() > 1 && shader->Flags() & kKestrixCodePerSample);
+    testsEarly = !(shader->Flags() & kKestrixCodeLateTests) && !Bits(machine.Read(reg::kAlphaTest), 8) &&
+                 !Bits(machine.Read(reg::kBlendControl), 10);
+}
+
+FragmentStage::Point FragmentStage::SamplePoint(const Invocation& invocation, uint32_t sample) const {
+    SamplePosition position = PositionOfSample(multisamples ? backend.Samples() : 1, sample);
+    return {invocation.x + position.x / 16.0, invocation.y + position.y / 16.0};
+}
+
+FragmentStage::Point FragmentStage::Position(const Invocation& invocation, KestrixPlace place,
+                                             const Word* argument) const {
+    Point center = {invocation.x + 0.5, invocation.y + 0.5};
+    if (place == KestrixPlace::Offset) {
+        float x = argument[0].f, y = argument[1].f;
+        Unturn(4 - Bits(machine.Read(reg::kFragmentRotation), 0, 2), x, y);
+        return {center.x + x, center.y + y};
+    }
+    if (place == KestrixPlace::Sample) return SamplePoint(invocation, argument->u);
+    if (place == KestrixPlace::OwnSample || inputsAtSample) return SamplePoint(invocation, invocation.sample);
+    uint32_t coverage = covered[&invocation - lanes.data()];
+    bool partly = coverage != 0 && uint32_t(std::popcount(coverage)) != backend.Samples();
+    return place == KestrixPlace::Centroid && partly ? SamplePoint(invocation, std::countr_zero(coverage))
+                                                     : center;
+}
+
+float FragmentStage::PointCoordinate(const Invocation& invocation, uint32_t replacement) const {
+    double s = (invocation.x + 0.5 - primitive->pointX) / primitive->pointSize;
+    double t = (invocation.y + 0.5 - primitive->pointY) / primitive->pointSize;
+    Unturn(Bits(machine.Read(reg::kVaryingControl), 8, 2), s, t);
+    return 0.5 + (replacement == kPointS ? s : replacement == kPointT ? t : -t);
+}
+
+void FragmentStage::Interpolate(const Invocation& invocation, const KestrixInstruction& in,
+                                const Word* argument, Word* result) const {
+    if (uint64_t(in.immediate) + in.count > kVaryingComponents)
+        throw Fault("there's no varying %u", in.immediate);
+    Point at = Position(invocation, KestrixPlace(in.mode & ~kKestrixNoPerspective), argument);
+    std::array<float, 2> weights = Weights(*primitive, at.x, at.y, !(in.mode & kKestrixNoPerspective));
+    for (uint32_t component = in.immediate; component < in.immediate + in.count; ++component, ++result) {
+        uint32_t mode = ComponentField(machine, reg::kVaryingModes, component);
+        uint32_t replacement =
+            primitive->pointSize ? ComponentField(machine, reg::kVaryingReplacement, component) : 0;
+        if (component == Bits(machine.Read(reg::kPrimitiveIdLocation), 0, 8)) {
+            result->u = primitive->id;
+        } else if (replacement != kKept) {
+            result->f = PointCoordinate(invocation, replacement);
+        } else if (mode == kFlat) {
+            *result = (*primitive->vertices[2])[component];
+        } else {
+            result->f = mode == kSmooth ? Weigh(*primitive, weights, component) : mode == kOne;
+        }
+    }
+}
+
+// Clip distances cut sample by sample.
+uint32_t FragmentStage::Clip(const Invocation& invocation, uint32_t coverage) const {
+    uint32_t distances = Bits(machine.Read(reg::kClipDistances), 0, kDistances);
+    for (uint32_t sample = 0; distances && sample < backend.Samples(); ++sample) {
+        Point at = SamplePoint(invocation, sample);
+        std::array<float, 2> weights = Weights(*primitive, at.x, at.y, true);
+        for (uint32_t i = 0; i < kDistances; ++i) {
+            if (Bits(distances, i) && Weigh(*primitive, weights, DistanceLocation(machine, i)) < 0) {
+                coverage &= ~(1u << sample);
+            }
+        }
+    }
+    return coverage;
+}
+
+uint32_t FragmentStage::Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth) {
+    if (coverage == 0) return 0;
+    std::array<float, kMaxSamples> depths;
+    for (uint32_t sample = 0; sample < backend.Samples(); ++sample) {
+        Point at = SamplePoint(invocation, sample);
+        depths[sample] = shaderDepth ? *shaderDepth : primitive->depth.At(at.x, at.y);
+    }
+    coverage =
+        backend.TestDepthStencil(invocation.x, invocation.y, coverage, depths.data(), primitive->frontFacing);
+    machine.counts.samplesPassed += std::popcount(coverage);
+    return coverage;
+}
+
+void FragmentStage::SetInputs(Invocation& invocation, uint32_t coverage) const {
+    uint32_t system = machine.Read(reg::kFragmentSystemValues),
+             coordinate = machine.Read(reg::kFragmentCoordinate);
+    invocation.helper = coverage == 0;
+    invocation.Set(Bits(system, 0, 8), {{primitive->frontFacing}});
+    invocation.Set(Bits(system, 8, 8), {{invocation.sample}});
+    invocation.Set(Bits(system, 16, 8), {{coverage}});
+    if (Bits(system, 24, 8) != kNoRegister) {
+        Point at = SamplePoint(invocation, invocation.sample);
+        float x = at.x - invocation.x - 0.5, y = at.y - invocation.y - 0.5;
+        Unturn(Bits(machine.Read(reg::kFragmentRotation), 0, 2), x, y);
+        invocation.Set(Bits(system, 24, 8), {{.f = x + 0.5f}, {.f = y + 0.5f}});
+    }
+    if (Bits(coordinate, 16, 8) == kNoRegister && Bits(coordinate, 24, 8) == kNoRegister) return;
+    Point at = Position(invocation, KestrixPlace::Center, nullptr);
+    double inverseW = 0;
+    for (const Plane& share : primitive->shares) inverseW += share.At(at.x, at.y);
+    invocation.Set(Bits(coordinate, 16, 8), {{.f = float(at.x)}, {.f = float(at.y)}});
+    invocation.Set(Bits(coordinate, 24, 8),
+                   {{.f = float(primitive->depth.At(at.x, at.y))}, {.f = float(inverseW)}});
+}
+
+void FragmentStage::Finish(const Invocation& invocation, uint32_t coverage) {
+    ++machine.counts.statistics[kFragmentInvocations];
+    if (invocation.discarded) return;
+    uint32_t control = machine.Read(reg::kOutputControl), registers = machine.Read(reg::kFragmentOutputs);
+    if (Bits(control, 6)) coverage &= invocation.registers[Bits(registers, 13, 8)].u;
+
+    if (!testsEarly) {
+        float alpha = Color(machine, invocation, 0).f[3];
+        alpha = alpha > 0 ? std::min(alpha, 1.0f) : 0;
+        if (Bits(machine.Read(reg::kBlendControl), 10))
+            coverage &= (1u << std::lround(alpha * backend.Samples())) - 1;
+        uint32_t alphaTest = machine.Read(reg::kAlphaTest);
+        if (Bits(alphaTest, 8) &&
+            !Passes<uint32_t>(Bits(alphaTest, 9, 3), std::lround(alpha * 255), Bits(alphaTest, 0, 8)))
+            return;
+        coverage = Test(invocation, coverage,
+                        Bits(control, 5) ? &invocation.registers[Bits(registers, 5, 8)].f : nullptr);
+    }
+    for (uint32_t target = 0; target < backend.Targets(); ++target) {
+        backend.WriteColor(target, invocation.x, invocation.y, coverage, Color(machine, invocation, target));
+    }
+}
+
+void FragmentStage::ShadeQuad(const Primitive& current, int x, int y,
+                              const std::array<uint32_t, 4>& coverage) {
+    primitive = &current;
+    std::array<uint32_t, 4> passed;
+    for (uint32_t i = 0; i < lanes.size(); ++i) {
+        lanes[i].x = x + i % 2;
+        lanes[i].y = y + i / 2;
+        covered[i] = Clip(lanes[i], coverage[i]);
+        passed[i] = covered[i] & backend.SampleMask();
+        if (testsEarly) passed[i] = Test(lanes[i], passed[i], nullptr);
+    }
+    if (!shader) return;
+
+    bool inQuads = shader->Flags() & kKestrixCodeQuads;
+    for (uint32_t sample = 0; sample < (runsPerSample ? backend.Samples() : 1); ++sample) {
+        uint32_t mask = runsPerSample ? 1u << sample : ~0u;
+        if (!((passed[0] | passed[1] | passed[2] | passed[3]) & mask)) continue;
+        for (uint32_t i = 0; i < lanes.size(); ++i) {
+            lanes[i].sample = sample;
+            if (!inQuads && !(passed[i] & mask)) continue;
+            SetInputs(lanes[i], passed[i] & mask ? covered[i] & mask : 0);
+            if (!inQuads) shader->Run({&lanes[i], 1});
+        }
+        if (inQuads) shader->Run(lanes);
+        for (uint32_t i = 0; i < lanes.size(); ++i) {
+            if (passed[i] & mask) Finish(lanes[i], passed[i] & mask);
+        }
+    }
+}
+
+}  // namespace gpu

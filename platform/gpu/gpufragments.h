@@ -1,0 +1,77 @@
+#pragma once
+
+#include "platform/gpu/gpubackend.h"
+#include "platform/gpu/gpushader.h"
+
+namespace gpu {
+
+// What a vertex shader has left, by varying component.
+constexpr uint32_t kVaryingComponents = 128;
+using Vertex = std::array<Word, kVaryingComponents>;
+
+// Something that is linear in window coordinates.
+struct Plane {
+    double x0, y0, value, perX, perY;
+    double At(double x, double y) const { return value + perX * (x - x0) + perY * (y - y0); }
+};
+
+// A point, line or triangle as its fragments see it.
+struct Primitive {
+    std::array<const Vertex*, 3> vertices;  // the last provokes; a point or line repeats it
+    std::array<float, 3> w;
+    uint32_t id;
+    bool frontFacing = true;
+    double pointX = 0, pointY = 0, pointSize = 0;  // size 0: it is no point
+
+    // Of the triangle that is being rasterised: each vertex's share, divided by w.
+    std::array<Plane, 3> shares;
+    Plane depth;
+};
+
+// Within a pixel, in sixteenths.
+struct SamplePosition {
+    int x, y;
+};
+SamplePosition PositionOfSample(uint32_t samples, uint32_t sample);
+
+// The fragment shader with the tests around it, for one draw.
+class FragmentStage final : Varyings {
+public:
+    FragmentStage(Machine& machine, Backend& backend);
+
+    // False when coverage is decided at the centre, for all samples alike.
+    bool Multisamples() const { return multisamples; }
+
+    // The pixels from (x, y) to (x + 1, y + 1), in rows.
+    void ShadeQuad(const Primitive& primitive, int x, int y, const std::array<uint32_t, 4>& coverage);
+
+private:
+    struct Point {
+        double x, y;
+    };
+
+    void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction,
+                     const Word* argument, Word* result) const override;
+    Point Position(const Invocation& invocation, KestrixPlace place, const Word* argument) const;
+    float PointCoordinate(const Invocation& invocation, uint32_t replacement) const;
+    uint32_t Clip(const Invocation& invocation, uint32_t coverage) const;
+    uint32_t Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth);
+    void SetInputs(Invocation& invocation, uint32_t coverage) const;
+    void Finish(const Invocation& invocation, uint32_t coverage);
+    Point SamplePoint(const Invocation& invocation, uint32_t sample) const;
+
+    Machine& machine;
+    Backend& backend;
+    std::optional<Shader> shader;
+    std::array<Invocation, 4> lanes;
+    bool multisamples, runsPerSample = false, inputsAtSample = false, testsEarly = true;
+
+    // Of the quad at hand.
+    const Primitive* primitive = nullptr;
+    std::array<uint32_t, 4> covered;
+};
+
+// The varying component of a clip or cull distance.
+uint32_t DistanceLocation(const Machine& machine, uint32_t distance);
+
+}  // namespace gpu
