@@ -129,7 +129,7 @@ void Fields(Archive& archive, Similar<Shader> auto& s) {
     archive(s.stage, s.version, s.codeFlags, s.textureLookups, s.textureLookupsInLoops, s.variables, s.code,
             s.linkErrors, s.localSize, s.sharedMemorySize, s.vertexCount, s.invocations, s.geometryInput,
             s.geometryOutput, s.tessDomain, s.tessSpacing, s.tessClockwise, s.tessPoints,
-            s.earlyFragmentTests, s.blendEquations, s.viewCount);
+            s.earlyFragmentTests, s.allInvariant, s.blendEquations, s.viewCount);
 }
 
 template <class Archive>

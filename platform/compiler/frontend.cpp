@@ -30,10 +30,11 @@ constexpr EShLanguage kLanguages[kToscStageCount] = {EShLangVertex,         EShL
 // Errors of a shader that may be compiled but never linked.
 constexpr std::string_view kLinkTimeErrors[] = {"Missing entry point", "No function definition (body) found"};
 
-// The parser checks num_views but doesn't keep it: read it from the text after the preprocessor.
-uint32_t ViewCount(const ParserSource& source, EShLanguage language, const TBuiltInResource& resources) {
-    constexpr std::string_view kName = "num_views";
-    if (source.text.find(kName) == std::string::npos) return 0;
+// Some things the parser checks but doesn't keep; they are read from the text after the preprocessor. That is
+// empty here unless the source has `word`.
+std::string Preprocessed(const ParserSource& source, std::string_view word, EShLanguage language,
+                         const TBuiltInResource& resources) {
+    if (source.text.find(word) == std::string::npos) return "";
     glslang::TShader preprocessor(language);
     const char* text = source.text.c_str();
     preprocessor.setStrings(&text, 1);
@@ -42,6 +43,18 @@ uint32_t ViewCount(const ParserSource& source, EShLanguage language, const TBuil
     std::string expanded;
     preprocessor.preprocess(&resources, kDefaultVersion, ENoProfile, false, false, EShMsgDefault, &expanded,
                             includer);
+    return expanded;
+}
+
+bool IsAllInvariant(const ParserSource& source, EShLanguage language, const TBuiltInResource& resources) {
+    std::string expanded = Preprocessed(source, "STDGL", language, resources);
+    std::erase(expanded, ' ');
+    return expanded.find("#pragmaSTDGLinvariant(all)") != std::string::npos;
+}
+
+uint32_t ViewCount(const ParserSource& source, EShLanguage language, const TBuiltInResource& resources) {
+    constexpr std::string_view kName = "num_views";
+    std::string expanded = Preprocessed(source, kName, language, resources);
     size_t at = expanded.find(kName);
     if (at == std::string::npos) return 0;
     at = expanded.find_first_of("0123456789", at + kName.size());
@@ -111,7 +124,14 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     MarkVariables(prepared, shader);
     glslang::GlslangToSpv(*tree, shader->code);
     shader->code[1] = kSpirvVersion;  // glslang leaves it out for sources that weren't written for SPIR-V
-    shader->viewCount = ViewCount(prepared, language, resources);  // last: it takes the parser's memory pool
+
+    // Last: the preprocessor takes the parser's memory pool.
+    shader->viewCount = ViewCount(prepared, language, resources);
+    shader->allInvariant = IsAllInvariant(prepared, language, resources);
+    if (shader->allInvariant && stage == ToscStage::Fragment && shader->version >= 300) {
+        *log += "ERROR: '#pragma STDGL invariant(all)' : not allowed in a fragment shader\n";
+        return false;
+    }
     return true;
 }
 

@@ -321,6 +321,9 @@ void HardwareRecordBuilder::SetTessControl(VOSK_TESS_CONTROL_DATA& control) {
     control.outputVertexCount = shader.vertexCount;
     control.patchOutputSize = patchVectors * kVectorSize;
     control.outputSize = outputs.vertexSize;
+    control.patchOffset = kVectorSize;  // a head with the primitive id
+    // The invocations read each other's outputs.
+    control.localPatchSize = control.outputVertexCount * control.outputSize + control.patchOutputSize;
 }
 
 void HardwareRecordBuilder::SetTessEvaluation(VOSK_TESS_EVALUATION_DATA& evaluation) {
@@ -364,6 +367,7 @@ void HardwareRecordBuilder::SetGeometry(VOSK_GEOMETRY_DATA& geometry) {
     geometry.maxOutputVertices = std::max(shader.vertexCount, 1u);
 
     Outputs outputs = MakeOutputs(geometry.clip);
+    geometry.localPrimitiveSize = geometry.maxOutputVertices * outputs.vertexSize;
     geometry.outputFlags = outputs.flags;
     geometry.positionReg = outputs.positionReg;
     geometry.pointSizeReg = outputs.pointSizeReg;

@@ -222,10 +222,9 @@ void InterfaceBuilder::AddDeclared(const TIntermSymbol& declaration) {
     }
     variable.name = isBlock ? type.getTypeName().c_str() : symbolName.c_str();
     variable.declaration = Declaration(type, shader->stage);
-    // Later versions of the language let stages differ in it.
-    if (shader->version == 100 && qualifier.invariant) variable.declaration += " invariant";
     variable.precisions = Precisions(type);
     variable.flags = accesses.Of(symbolName, {}).flags | (qualifier.patch ? kPerPatch : 0);
+    if (shader->version == 100 && qualifier.invariant) variable.flags |= kInvariant;
     if (qualifier.hasLocation()) variable.location = qualifier.layoutLocation;
     if (qualifier.hasBinding()) variable.binding = qualifier.layoutBinding;
 

@@ -139,6 +139,8 @@ public:
                 Directive();
             } else if (IsNameCharacter(c)) {
                 std::string_view name = NameAt(at);
+                if (at == lastFragDataDeclaration && result.framebufferFetch && version < 300)
+                    result.text += "varying ";
                 bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
                 // A shader that writes YUV has just this output.
                 bool yuv = name == "yuv" && depth == 1 && yuvTarget;
@@ -229,14 +231,25 @@ private:
         result.text += Declarations(extension->support);
     }
 
-    // Unless the shader declares the variable itself, as it may to give an array its size.
-    std::string Declare(const char* type, const char* name, const char* size) const {
+    // Where the shader declares a built-in variable itself, as it may to give it a size or a precision: at
+    // the precision, or else at the type.
+    size_t FindDeclaration(std::string_view type, std::string_view name) const {
+        auto wordBefore = [&](size_t i, std::string_view word) {
+            std::string_view before = source.substr(0, i);
+            before = before.substr(0, before.find_last_not_of(" \t") + 1);
+            return before.ends_with(word) ? before.size() - word.size() : std::string_view::npos;
+        };
         for (size_t i = source.find(name); i != std::string_view::npos; i = source.find(name, i + 1)) {
-            size_t before = source.find_last_not_of(" \t", i - 1);
-            if (before != std::string_view::npos && source.substr(0, before + 1).ends_with("float"))
-                return "";
+            size_t start = wordBefore(i, type);
+            if (start == std::string_view::npos) continue;
+            return std::min(
+                {start, wordBefore(start, "lowp"), wordBefore(start, "mediump"), wordBefore(start, "highp")});
         }
-        return std::string(type) + " " + name + size + "; ";
+        return std::string_view::npos;
+    }
+
+    std::string DeclareDistances(const std::string& type, const char* name) const {
+        return FindDeclaration("float", name) == std::string_view::npos ? type + " " + name + "[8]; " : "";
     }
 
     std::string Declarations(Support support) {
@@ -247,12 +260,11 @@ private:
             case Support::ClipCullDistance: {
                 if (stage == ToscStage::Compute || stage == ToscStage::TessControl) return "";
                 std::string type = fragment ? "in highp float" : "out highp float";
-                return Declare(type.c_str(), "gl_ClipDistance", "[8]") +
-                       Declare(type.c_str(), "gl_CullDistance", "[8]");
+                return DeclareDistances(type, "gl_ClipDistance") + DeclareDistances(type, "gl_CullDistance");
             }
             case Support::FramebufferFetch:
                 result.framebufferFetch = fragment;
-                if (!fragment || !version100) return "";
+                if (!fragment || !version100 || lastFragDataDeclaration != std::string_view::npos) return "";
                 return input + "mediump vec4 gl_LastFragData[gl_MaxDrawBuffers];";
             case Support::FetchDepthStencil:
                 if (!fragment) return "";
@@ -267,6 +279,7 @@ private:
     std::string_view source;
     ToscStage stage;
     const Limits& limits;
+    const size_t lastFragDataDeclaration = FindDeclaration("vec4", "gl_LastFragData");
     size_t at = 0;
     int version = 100;
     std::string_view lastName;

@@ -113,6 +113,7 @@ public:
 
 private:
     void MatchDeclarations();
+    void CheckMemberNames();
     void AssignLocations();
     void AssignBlockSlots();
     void AssignOpaqueSlots();

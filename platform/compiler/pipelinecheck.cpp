@@ -2,6 +2,8 @@
 
 #include <string_view>
 
+#include "platform/compiler/linker.h"
+
 namespace tosc {
 namespace {
 
@@ -16,11 +18,24 @@ std::span<const TOSC_GLSL_SYMBOL> Symbols(const Stage& stage, uint32_t list) {
     return {stage.shader->symbols[list], stage.shader->symbolCounts[list]};
 }
 
-// What goes with an input or output at the other side.
+// The table of the last stage's outputs needs one more entry for a fragment shader that reads the point
+// coordinate.
+bool HasRoomForPointCoord(const VOSK_METADATA_HWSHADER& last) {
+    auto fits = [](uint32_t varyings, const auto& stage) {
+        uint32_t pointSize = !!(stage.outputFlags & kVoskWritesPointSize);
+        return varyings + stage.clip.slotCount + pointSize + 2 <= kMaxVaryingVectors;
+    };
+    if (last.stage == ToscStage::Geometry) return fits(last.geometry.streams->outputCount, last.geometry);
+    if (last.stage == ToscStage::TessEvaluation)
+        return fits(last.tessEvaluation.outputCount, last.tessEvaluation);
+    return last.stage != ToscStage::Vertex || fits(last.vertex.outputCount, last.vertex);
+}
+
+// What goes with an input or output at the other side: one with a location goes only with that location.
 const TOSC_GLSL_SYMBOL* FindPartner(std::span<const TOSC_GLSL_SYMBOL> others,
                                     const TOSC_GLSL_SYMBOL& symbol) {
     for (const TOSC_GLSL_SYMBOL& other : others) {
-        bool byLocation = symbol.location >= 0 && other.location >= 0;
+        bool byLocation = symbol.location >= 0 || other.location >= 0;
         bool same = byLocation ? symbol.location == other.location
                                : std::string_view(symbol.name) == std::string_view(other.name);
         if (same) return &other;
@@ -44,6 +59,13 @@ bool CheckPipeline(std::span<const TOSC_LINKPROGRAM_RESULT* const> programs, std
     for (const Stage& stage : stages) {
         if (!stage.shader) continue;
         if (previous && previous->program != stage.program) {
+            const VOSK_METADATA_HWSHADER& reader = *stage.shader->hardware;
+            if (reader.stage == ToscStage::Fragment &&
+                reader.fragment.inputFlags & kVoskFragmentReadsPointCoord &&
+                !HasRoomForPointCoord(*previous->shader->hardware)) {
+                *log += "ERROR: too many outputs before a fragment shader that reads 'gl_PointCoord'\n";
+                fits = false;
+            }
             for (ToscSymbolList list : kInputLists) {
                 auto inputs = Symbols(stage, list);
                 auto outputs = Symbols(*previous, list + (kToscListOutputs - kToscListInputs));

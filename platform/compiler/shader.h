@@ -32,6 +32,7 @@ constexpr uint32_t kTopLevel = 1u << 11;    // direct member of a storage block
 constexpr uint32_t kFramebufferFetch = 1u << 12;
 constexpr uint32_t kLinear = 1u << 13;  // interpolated without perspective
 constexpr uint32_t kYuvOutput = 1u << 14;
+constexpr uint32_t kInvariant = 1u << 15;  // only in version 100; later ones let stages differ in it
 
 // A number, vector, matrix or opaque value, or an array of them, with the name by which GL knows it
 // (without a last "[0]").
@@ -122,6 +123,7 @@ struct Shader {
     bool tessClockwise = false;
     bool tessPoints = false;
     bool earlyFragmentTests = false;
+    bool allInvariant = false;  // by pragma
     uint32_t blendEquations = 0;
     uint32_t viewCount = 0;
 

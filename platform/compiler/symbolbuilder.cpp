@@ -132,7 +132,7 @@ void SymbolBuilder::AddInterface(const Variable& variable) {
                         : member.flags & kInBlock  ? kToscListBlockInputs
                                                    : kToscListInputs;
         TOSC_GLSL_SYMBOL& symbol = Add(static_cast<ToscSymbolList>(list + output), member.name, member);
-        symbol.declaration = Checksum(variable.declaration);
+        symbol.declaration = Checksum(variable.declaration + variable.precisions);
         if (member.flags & kPerPatch) symbol.flags |= kToscSymbolPerPatch;
         if (member.flags & kPerVertex) symbol.flags |= kToscSymbolPerVertexArray;
         if (member.flags & kInBlock) symbol.flags |= kToscSymbolBlockMember;

@@ -80,6 +80,7 @@ uint32_t PackedVectors(const Shader& shader, uint32_t limit) {
 
 bool UniformLinker::Run() {
     MatchDeclarations();
+    CheckMemberNames();
     if (failed) return false;
     AssignLocations();
     AssignOpaqueSlots();
@@ -130,6 +131,9 @@ void UniformLinker::MatchDeclarations() {
                 if (variable.declaration != other->declaration ||
                     variable.members.size() != other->members.size()) {
                     Error("'" + variable.name + "' is declared differently in two shaders");
+                } else if (variable.kind == VariableKind::StorageBlock && !variable.members.empty() &&
+                           variable.members[0].name != other->members[0].name) {
+                    Error("'" + variable.name + "' has an instance name in one shader only");
                 } else if (!isBlock && variable.precisions != other->precisions) {
                     Error("the precision of '" + variable.name + "' differs between two shaders");
                 } else if (!agree(variable.location, other->location)) {
@@ -140,6 +144,21 @@ void UniformLinker::MatchDeclarations() {
             }
         }
         if (failed) return;
+    }
+}
+
+// The members of a block without an instance name have no prefix that tells them from another block's.
+void UniformLinker::CheckMemberNames() {
+    std::map<std::pair<VariableKind, std::string_view>, std::string_view> owners;
+    for (const Shader& shader : program.shaders) {
+        for (const Variable& block : shader.variables) {
+            if (block.kind < VariableKind::UniformBlock) continue;
+            for (const Member& member : block.members) {
+                if (owners.try_emplace({block.kind, member.name}, block.name).first->second != block.name) {
+                    Error("'" + member.name + "' is a member of two blocks without an instance name");
+                }
+            }
+        }
     }
 }
 

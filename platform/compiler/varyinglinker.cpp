@@ -154,8 +154,11 @@ std::vector<VaryingLinker::Shared> VaryingLinker::Match(Shader* producer, Shader
             }
             continue;
         }
-        if (output &&
-            (output->declaration != input.declaration || VectorCount(*output) != VectorCount(input))) {
+        // The pragma makes outputs invariant without asking the same of the inputs.
+        bool invarianceDiffers =
+            output && (output->flags ^ input.flags) & kInvariant && !producer->allInvariant;
+        if (invarianceDiffers || (output && (output->declaration != input.declaration ||
+                                             VectorCount(*output) != VectorCount(input)))) {
             Error("'" + input.name + "' is declared differently in the " + Name(*producer) + " and the " +
                   Name(*consumer) + " shader");
             continue;

@@ -210,7 +210,7 @@ TARGET_LAYOUT(sizeof(TOSC_GLSL_LAYOUT) == 28 && offsetof(TOSC_GLSL_LAYOUT, offse
 struct TOSC_GLSL_SYMBOL {
     char* name;     // without "[0]", also for arrays
     char* altName;  // for inputs and outputs with kToscSymbolUseAltName
-    // Of inputs and outputs: a hash of type and qualifiers, which must match between stages.
+    // Of inputs and outputs: a hash of type, qualifiers and precisions, which must match between programs.
     uint32_t declaration;
     TOSC_GLSL_LAYOUT* layout;
     const ToscNamedConstant* namedConstant;

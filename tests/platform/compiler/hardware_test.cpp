@@ -1,5 +1,6 @@
 #include <set>
 
+#include "kestrixisa.h"
 #include "tests/harness/compilertest.h"
 
 // What the hardware layer reads of a shader beside its symbols.
@@ -23,7 +24,7 @@ TEST_F(CompilerTest, EveryProgramHasCodeAndOneBinningVariant) {
     for (uint32_t i = 0; i < result.hwShaderCount; ++i) {
         const VOSK_METADATA_HWSHADER& shader = *result.hwShaders[i]->hardware;
         ASSERT_GT(shader.codeSize, 0u);
-        EXPECT_EQ(*static_cast<const uint32_t*>(shader.code), 0x07230203u);
+        EXPECT_EQ(*static_cast<const uint32_t*>(shader.code), kKestrixCodeTag);
         EXPECT_GT(shader.fullRegisters, 0u);
     }
     const VOSK_METADATA_HWSHADER& binning = *Stage(kVertex, true)->hardware;
@@ -47,7 +48,7 @@ TEST_F(CompilerTest, EveryProgramHasCodeAndOneBinningVariant) {
     EXPECT_EQ(TOSCDisassembleHwShader(context, TOSC_ASICFAMILY_4, full.code, full.codeSize, 0xFFFFFFFF,
                                       [](void*, const char* piece) { *disassembly += piece; }),
               kToscOk);
-    EXPECT_NE(text.find("gl_VertexID"), std::string::npos);
+    EXPECT_NE(text.find("LoadConstant"), std::string::npos);
 }
 
 TEST_F(CompilerTest, FragmentShadersSayWhatTheyReadAndWrite) {
@@ -64,7 +65,7 @@ TEST_F(CompilerTest, FragmentShadersSayWhatTheyReadAndWrite) {
         {"o = vec4(gl_FragCoord.z);", kVoskFragmentReadsCoordZW | kVoskFragmentReadsCoordZ, 0, 0, 0, false},
         {"if (gl_FrontFacing) discard; gl_FragDepth = 0.5;", kVoskFragmentReadsFace, 0,
          kVoskFragmentWritesDepth, 0, true},
-        {"o = vec4(gl_PointCoord.y);", kVoskFragmentReadsPointCoord | 2u << kVoskFragmentPointCoordMaskShift,
+        {"o = vec4(gl_PointCoord.y);", kVoskFragmentReadsPointCoord | 3u << kVoskFragmentPointCoordMaskShift,
          0, 0, 0, false},
         {"o = texture(t, dFdx(v));", 0, 1, 0, kVoskFragmentDerivatives | kVoskFragmentImplicitLod, false},
     };
@@ -111,7 +112,9 @@ TEST_F(CompilerTest, StagesCarryTheirLayoutQualifiers) {
                     {kFragment, "#version 320 es\nlayout(early_fragment_tests) in; void main() {}"}}),
               kToscOk)
         << log;
-    EXPECT_EQ(Hardware(ToscStage::TessControl).tessControl.outputVertexCount, 5u);
+    const VOSK_TESS_CONTROL_DATA& control = Hardware(ToscStage::TessControl).tessControl;
+    EXPECT_EQ(control.outputVertexCount, 5u);
+    EXPECT_GE(control.localPatchSize, 5 * control.outputSize);
     const VOSK_TESS_EVALUATION_DATA& evaluation = Hardware(ToscStage::TessEvaluation).tessEvaluation;
     EXPECT_EQ(evaluation.domain, VoskTessDomain::Isolines);
     EXPECT_EQ(evaluation.spacing, VoskTessSpacing::FractionalOdd);
@@ -122,6 +125,7 @@ TEST_F(CompilerTest, StagesCarryTheirLayoutQualifiers) {
     EXPECT_EQ(geometry.inputPrimitive, VoskGeometryInput::Lines);
     EXPECT_EQ(geometry.outputPrimitive, VoskGeometryOutput::TriangleStrip);
     EXPECT_EQ(geometry.maxOutputVertices, 7u);
+    EXPECT_GE(geometry.localPrimitiveSize, 7 * 4u);
     ASSERT_EQ(geometry.systemOutputCount, 1u);
     EXPECT_EQ(geometry.systemOutputs->flags, kVoskGeometryWritesLayer);
     EXPECT_EQ(Hardware(kFragment).fragment.controlFlags, kVoskFragmentEarlyTests);
@@ -136,4 +140,36 @@ TEST_F(CompilerTest, StagesCarryTheirLayoutQualifiers) {
     EXPECT_EQ(std::vector(compute.localSize, compute.localSize + 3), (std::vector<uint32_t>{8, 1, 2}));
     EXPECT_EQ(compute.sharedMemorySize, 68u);
     EXPECT_TRUE(compute.controlFlags & kVoskComputeBarrier);
+}
+
+TEST_F(CompilerTest, AProgramAtTheLimitsFitsTheHardware) {
+    limits[kToscLimitVertexAttribs] = 32;
+    limits[kToscLimitFragmentUniformVectors] = 256;
+    constexpr char kVertexSource[] =
+        "#version 310 es\nin mat4 a, b, c, d, e, f, g, h; out vec4 v[31]; uniform vec4 u[256];"
+        "void main() { gl_Position = a * b * c * d * e * f * g * h * u[gl_VertexID]; v[gl_InstanceID] = "
+        "u[0]; }";
+    constexpr char kFragmentSource[] =
+        "#version 310 es\nprecision highp float; in vec4 v[31]; uniform vec4 w[256]; out vec4 o;"
+        "void main() { o = v[30] + w[255] + gl_FragCoord; }";
+    ASSERT_EQ(Link({{kVertex, kVertexSource}, {kFragment, kFragmentSource}}), kToscOk) << log;
+    // The register count has 6 bits. The constant storage has 448 vectors, of which the stages in between
+    // may take 48; what it doesn't hold needs the address of its buffer.
+    int constants = 0;
+    for (ToscStage stage : {kVertex, kFragment}) {
+        EXPECT_LE(Hardware(stage).fullRegisters, 63 * 4u);
+        EXPECT_FALSE(Hardware(stage).mappedConstantBuffers >> kVoskSlotDefaultUniforms & 1);
+        constants += Hardware(stage).highestConstant + 1;
+    }
+    EXPECT_LE(constants, 400);
+
+    // The entry of the point coordinate copies the position's register: only on the position does that no
+    // harm.
+    ASSERT_EQ(Link({{kVertex, kVertexSource}}, {.separable = true}), kToscOk) << log;
+    uint32_t position = Hardware(kVertex).vertex.positionLocation;
+    ASSERT_EQ(Link({{kFragment, "#version 310 es\nout lowp vec2 o; void main() { o = gl_PointCoord; }"}},
+                   {.separable = true}),
+              kToscOk);
+    const VOSK_FRAGMENT_DATA& fragment = Hardware(kFragment).fragment;
+    EXPECT_EQ(4 * fragment.pointCoordVector + fragment.pointCoordComponent, position);
 }

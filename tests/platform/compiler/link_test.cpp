@@ -125,6 +125,12 @@ TEST_F(CompilerTest, SeparateProgramsFitTogether) {
         {"#version 310 es\nprecision highp float; in vec2 a; in vec3 z; out vec4 o;"
          "void main() { o = vec4(z, a.x); }",
          kToscValidationFailed},
+        {"#version 310 es\nprecision highp float; in mediump vec2 a; layout(location = 2) in vec4 l; in vec3 "
+         "z;"
+         "void main() {}",
+         kToscValidationFailed},
+        {"#version 310 es\nprecision highp float; in vec2 a; in vec4 l; in vec3 z; void main() {}",
+         kToscValidationFailed},
         {"#version 310 es\nprecision highp float; in vec3 a; out vec4 o; void main() { o = a.xyzx; }",
          kToscValidationFailed},
         {"#version 310 es\nprecision highp float; in vec3 m; out vec4 o; void main() { o = m.xyzx; }",
@@ -183,4 +189,42 @@ TEST_F(CompilerTest, ExtensionsFollowTheClient) {
     EXPECT_EQ(fetch.fetchSlot, 0);
     EXPECT_EQ(record.symbols[kToscListSamplers][1].blendEquations, 2u);
     EXPECT_EQ(record.stage.flags, kToscStageAdvancedBlending);
+}
+
+TEST_F(CompilerTest, StagesAgreeOnBlocksAndInvariance) {
+    struct Case {
+        const char *version, *vertex, *fragment;
+        bool links;
+    };
+    const Case cases[] = {
+        {"310 es", "buffer B { int x; } one;", "buffer B { highp int x; } other;", true},
+        {"310 es", "buffer B { int x; } one;", "buffer B { highp int x; };", false},
+        {"310 es", "buffer A { int x; };", "buffer B { highp int x; };", false},
+        {"310 es", "buffer A { int x; } a;", "buffer B { highp int x; };", true},
+        {"300 es", "uniform A { int x; };", "uniform B { highp int x; };", false},
+        {"100", "#pragma STDGL invariant(all)\nvarying vec4 v;", "invariant varying highp vec4 v;", true},
+        {"100", "#pragma STDGL invariant(all)\nvarying vec4 v;", "varying highp vec4 v;", true},
+        {"100", "varying vec4 v;", "invariant varying highp vec4 v;", false},
+    };
+    for (const Case& c : cases) {
+        auto source = [&](const char* declarations) {
+            return std::string("#version ") + c.version + "\n" + declarations + " void main() {}";
+        };
+        EXPECT_EQ(Link({{kVertex, source(c.vertex).c_str()}, {kFragment, source(c.fragment).c_str()}}),
+                  c.links ? kToscOk : kToscLinkFailed)
+            << c.vertex << c.fragment << log;
+    }
+    EXPECT_EQ(Compile({kFragment, "#version 300 es\n#pragma STDGL invariant(all)\nvoid main() {}"}), "");
+}
+
+TEST_F(CompilerTest, TheFetchedColourCanBeGivenAPrecision) {
+    ASSERT_EQ(Link({{kVertex, "void main() {}"},
+                    {kFragment,
+                     "#extension GL_EXT_shader_framebuffer_fetch : require\n"
+                     "highp vec4 gl_LastFragData[gl_MaxDrawBuffers];\n"
+                     "void main() { gl_FragColor = gl_LastFragData[0]; }"}}),
+              kToscOk)
+        << log;
+    ASSERT_EQ(Stage(kFragment)->symbolCounts[kToscListSamplers], 1u);
+    EXPECT_TRUE(Stage(kFragment)->symbols[kToscListSamplers][0].flags & kToscSymbolFramebufferFetch);
 }

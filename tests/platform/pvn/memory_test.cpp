@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "tests/platform/pvn/gputest.h"
+#include "tests/harness/gputest.h"
 
 class MemoryTest : public GpuTest {};
 

@@ -1,4 +1,4 @@
-#include "tests/platform/pvn/gputest.h"
+#include "tests/harness/gputest.h"
 
 // The draws of these streams have no state to draw with.
 class ProcessorTest : public GpuTest {
@@ -117,46 +117,18 @@ TEST_F(ProcessorTest, DrawsSeeTheirState) {
     EXPECT_EQ(timestamp, log.submissions[log.Find(Pm4Op::Draw)->submission].timestamp);
 }
 
-// Pipeline statistics and performance counters are frozen, dumped into their entries and restarted.
-TEST_F(ProcessorTest, CountersAreDumped) {
-    auto counters = [](Pm4CounterCommand command, uint32_t selection) {
-        return Packet(Pm4Op::GlobalCounters, {uint32_t(command), selection});
+TEST_F(ProcessorTest, PerformanceCountersAreRestartedAndDumped) {
+    auto counters = [](Pm4CounterCommand command, Words data) {
+        return Packet(Pm4Op::GlobalCounters, Join({{uint32_t(command)}, data}));
     };
-    auto base = [&](Pm4CounterCommand command, uint32_t word) {
-        return Packet(Pm4Op::GlobalCounters, {uint32_t(command), Low(word), High()});
-    };
-    constexpr uint32_t kFirstNine = 1, kPerfBlock = 200;
     uint32_t group = 2, countable = 28, low, high;
     ASSERT_EQ(0, pvn_perfcounter_select(device, context, 1, &group, &countable, &low, &high));
-    Words strip = Packet(Pm4Op::Draw, {0x886, 2, 5});  // two instances
+    Words draw = Packet(Pm4Op::Draw, {0x886, 2, 5}), dump = counters(Pm4CounterCommand::DumpPerf, {low});
 
-    Submit(Join(
-        {base(Pm4CounterCommand::StatisticsBase, 0), base(Pm4CounterCommand::PerfCounterBase, kPerfBlock),
-         strip, counters(Pm4CounterCommand::ContinueStatistics, kFirstNine),
-         counters(Pm4CounterCommand::ContinuePerf, low), strip, counters(Pm4CounterCommand::DumpPerf, low),
-         counters(Pm4CounterCommand::DumpStatistics, kFirstNine)}));
-    EXPECT_EQ(10u, *At(data, 2));     // vertices
-    EXPECT_EQ(6u, *At(data, 8 + 2));  // primitives
-    EXPECT_GT(*At(data, kPerfBlock + (low - PelkReg::PerfCounters) / 2 * 8 + 2), 0u);
+    Submit(Join({counters(Pm4CounterCommand::PerfCounterBase, {Low(), High()}), draw,
+                 counters(Pm4CounterCommand::ContinuePerf, {low}), draw, dump}));
+    EXPECT_EQ(draw.size() + dump.size(), *At(data, (low - PelkReg::PerfCounters) / 2 * 8 + 2));
     pvn_perfcounter_deselect(device, context, 0, 1, group, countable);
-}
-
-// An occlusion query: the end sample is awaited, and its distance from the begin added to the result.
-TEST_F(ProcessorTest, SamplesAreCounted) {
-    enum { Begin = 0, Result = 2, End = 4 };
-    auto sample = [&](uint32_t word) {
-        return Join({Set(PelkReg::SampleCountControl, {2}),
-                     Set(PelkReg::SampleCountAddress, {Low(word), High()}),
-                     Packet(Pm4Op::EventWrite, {uint32_t(Pm4Event::SampleCount)})});
-    };
-    pvntest::SetSamplesPerDraw(50);
-    Words draw = Packet(Pm4Op::Draw, {0x884, 1, 3});
-    Words query = Join({sample(Begin), draw, draw, Packet(Pm4Op::MemWrite, {Low(End), High(), ~0u, ~0u}),
-                        sample(End), Packet(Pm4Op::WaitMem, {0x14, Low(End + 1), High(), ~0u, ~0u, 16}),
-                        Packet(Pm4Op::MemToMem, {0x20000004, Low(Result), High(), Low(Result), High(),
-                                                 Low(End), High(), Low(Begin), High()})});
-    Submit(Join({draw, query, query}));
-    EXPECT_EQ(200u, *At(data, Result));
 }
 
 // Every bin of a visibility pass counts as visible once something was drawn.

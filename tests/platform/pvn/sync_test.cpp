@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "tests/platform/pvn/gputest.h"
+#include "tests/harness/gputest.h"
 
 class SyncTest : public GpuTest {
 protected:

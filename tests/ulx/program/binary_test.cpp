@@ -307,10 +307,7 @@ TEST_F(BinaryTest, ForgedBinariesDoNoHarm) {
     u32 taken = 0;
     for (const ProgramCase& c : kPrograms) {
         UlxProgram* program = Link(c.shaders);
-        tosc::Program contents;
-        ASSERT_TRUE(tosc::ReadProgram(Binary(program), &contents));
-        for (tosc::Shader& shader : contents.shaders) shader.code.resize(8);  // leaves the damage to the rest
-        const std::string good = tosc::WriteProgram(contents);
+        const std::string good = Binary(program);
         ASSERT_TRUE(Load(program, good));
         allocated = 0;
         for (u32 round = 0; round < kRounds; ++round) {
