@@ -38,11 +38,9 @@ UlxStatus UlxDevice::Create(UlxDevice** result) {
 UlxStatus UlxDevice::Init(const UlxSettings& settings) {
     if (settings.startupDelayMs != 0) UlxOsUtils::Usleep(settings.startupDelayMs * 1000);
 
-    UlxStatus status = OpenPvnDevice(settings);
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(OpenPvnDevice(settings));
     IdentifyChip(settings.chipIdOverride);
-    status = InitHw();
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(InitHw());
     NameRenderer();
     bool haveUuids = get_device_uuid(deviceUuid, kUuidSize, gpuFamilyId, modelCode, revisionCode) == 0 &&
                      get_driver_uuid(driverUuid, kUuidSize) == 0;
@@ -67,8 +65,7 @@ UlxStatus UlxDevice::Destroy() {
 UlxStatus UlxDevice::OpenPvnDevice(const UlxSettings& settings) {
     InitUlxPvnInterface(&pvn);
     if (settings.lumoTapLibrary) {
-        UlxStatus status = LoadTapLibrary(settings);
-        if (status != UlxStatus::Ok) return status;
+        ULX_TRY(LoadTapLibrary(settings));
     }
 
     pvnDevice = pvn.deviceOpen(1, 0);
@@ -108,12 +105,11 @@ void UlxDevice::IdentifyChip(u32 chipIdOverride) {
 }
 
 UlxStatus UlxDevice::InitHw() {
-    UlxStatus status = UlxHwFactory::Create(this, &hwFactory);
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(UlxHwFactory::Create(this, &hwFactory));
     environment = UlxEnvironment::Create(this);
     if (!environment) return UlxStatus::OutOfMemory;
-    status = UlxFormatUtils::Create(hwFactory, &formatUtils);
-    return status == UlxStatus::Ok ? UlxShaderCompiler::Create(this, &shaderCompiler) : status;
+    ULX_TRY(UlxFormatUtils::Create(hwFactory, &formatUtils));
+    return UlxShaderCompiler::Create(this, &shaderCompiler);
 }
 
 void UlxDevice::NameRenderer() {

@@ -72,8 +72,7 @@ UlxStatus UlxEnvironment::PokeSetting(u32 key, const char* value) {
     if (!pokes) pokes = new UlxSettingsFile;
     if (!pokes) return UlxStatus::OutOfMemory;
     UlxStatus status = pokes->CacheSetting(key, value);
-    if (status == UlxStatus::Ok) status = Build();
-    if (status != UlxStatus::Ok) return status;
+    if (status == UlxStatus::Ok) ULX_TRY(Build());
     // A poked value leaves the debug output as it is.
     if (!value) ApplyDebugSettings();
     RevalidateContexts();

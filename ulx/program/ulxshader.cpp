@@ -13,8 +13,7 @@ UlxStatus UlxShader::Create(UlxContext* context, UlxShaderStage stage, UlxShader
 
 UlxStatus UlxShader::Restore(UlxContext* context, UlxShaderStage stage, const UlxShaderId& id,
                              UlxShader** shader) {
-    UlxStatus status = Create(context, stage, shader);
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(Create(context, stage, shader));
     (*shader)->compiledId = id;
     if ((*shader)->LoadFromBlobCache(context)) return UlxStatus::Ok;
     (*shader)->Destroy(context);

@@ -153,7 +153,7 @@ TOSC_METADATA_IRSHADER* UlxShaderCompiler::CompileShader(const UlxContext& conte
         result = TOSCCompileToIRShader(library, &request, &compiled);
     }
     TakeLog(compiled.infoLog, result == kToscCompileFailed ? log : nullptr);
-    LogResult(result);
+    LogResult(result, {{kToscCompileFailed, "compilation failure"}}, "unhandled error code");
     return result == kToscOk ? compiled.irShader : nullptr;
 }
 
@@ -214,17 +214,11 @@ void UlxShaderCompiler::LogSource(UlxShaderStage stage, const UlxShaderSource& s
     LogText(source.CText());
 }
 
-void UlxShaderCompiler::LogResult(int result) const {
-    switch (result) {
-        case kToscOk:
-            return Log("Result = success\n");
-        case kToscCompileFailed:
-            return Log("Result = compilation failure\n");
-        case kToscLinkFailed:
-            return Log("Result = failed link\n");
-        case kToscValidationFailed:
-            return Log("Result = failed validation\n");
-        default:
-            return Log("Result = error\n");
+void UlxShaderCompiler::LogResult(int result, std::initializer_list<ResultText> failures,
+                                  const char* other) const {
+    const char* text = result == kToscOk ? "success" : other;
+    for (const ResultText& failure : failures) {
+        if (failure.result == result) text = failure.text;
     }
+    Log("Result = %s\n", text);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <initializer_list>
 #include <span>
 
 #include "tosc.h"
@@ -96,7 +97,15 @@ private:
     void TakeLog(VOSK_METADATA_KESTRIX_INFO_LOG* from, UlxInfoLog* to) const;
 
     bool Logs() const;
-    void LogResult(int result) const;
+    struct ResultText {
+        int result;
+        const char* text;
+    };
+    void LogResult(int result, std::initializer_list<ResultText> failures, const char* other) const;
+    void LogLinkResult(int result) const {
+        LogResult(result, {{kToscLinkFailed, "failed link"}, {kToscCompileFailed, "failed compilation"}},
+                  "error");
+    }
     void LogLink(const UlxProgram& program, std::span<UlxShader* const> shaders) const;
 
     const UlxSettings& settings;

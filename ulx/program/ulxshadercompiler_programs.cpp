@@ -111,7 +111,7 @@ UlxToscCompileProgramData* UlxShaderCompiler::LinkProgram(UlxContext* context, c
         UlxMutexLock lock(&mutex);
         result = TOSCLinkProgram(library, count, pointers, &request.data, &linked->link);
     }
-    LogResult(result);
+    LogLinkResult(result);
     if (result == kToscOk) return linked;
     if (result == kToscLinkFailed && linked->link.infoLog) {
         log->Append({linked->link.infoLog->text, linked->link.infoLog->length});
@@ -137,7 +137,7 @@ UlxToscCompileProgramData* UlxShaderCompiler::LoadProgramBinary(std::span<const 
         std::span driverData(static_cast<const u8*>(link.driverData), link.driverDataSize);
         if (UlxReadDriverData(driverData, varyings) != UlxStatus::Ok) result = kToscLinkFailed;
     }
-    LogResult(result);
+    LogLinkResult(result);
     if (result != kToscOk) {
         delete loaded;
         return nullptr;
@@ -162,7 +162,8 @@ bool UlxShaderCompiler::ValidatePrograms(std::span<const TOSC_LINKPROGRAM_RESULT
         UlxMutexLock lock(&mutex);
         result = TOSCValidateProgram(library, u32(programs.size()), programs.data(), &validation);
     }
-    LogResult(result);
+    LogResult(result, {{kToscValidationFailed, "failed validation"}, {kToscError, "error"}},
+              "unhandled or unexpected validation error");
     TakeLog(validation.infoLog, result == kToscValidationFailed ? log : nullptr);
     return result == kToscOk;
 }

@@ -12,8 +12,7 @@ UlxPreserveRectManager* UlxPreserveRectManager::Create(u32 rectCapacity) {
 UlxStatus UlxPreserveRectManager::Init(u32 rectCapacity) {
     for (u32 i = 0; i < kMaxFrames; ++i) {
         frames[i] = &storage[i];
-        UlxStatus status = storage[i].damage.Init(rectCapacity, UlxMergedRectList::Merge::Overlapping);
-        if (status != UlxStatus::Ok) return status;
+        ULX_TRY(storage[i].damage.Init(rectCapacity, UlxMergedRectList::Merge::Overlapping));
     }
     return UlxStatus::Ok;
 }

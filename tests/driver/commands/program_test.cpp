@@ -1,0 +1,201 @@
+#include "tests/harness/gltest.h"
+
+namespace {
+
+using ProgramTest = GlTest;
+
+std::string Painting(const std::string& color, const std::string& declarations = "") {
+    return declarations + "out vec4 color; void main() { color = " + color + "; }";
+}
+
+GLint Parameter(GLuint program, GLenum name) {
+    GLint value = -7;
+    glGetProgramiv(program, name, &value);
+    return value;
+}
+
+GLuint Separable(GLenum stage, const std::string& text) {
+    const char* strings[] = {"#version 320 es\nprecision highp float;\n", text.c_str()};
+    return glCreateShaderProgramv(stage, 2, strings);
+}
+
+TEST_F(ProgramTest, DeletedObjectsLiveWhileTheyAreInUse) {
+    const GLuint vertex = CompileShader(GL_VERTEX_SHADER, kQuadVertexShader);
+    const GLuint fragment = CompileShader(GL_FRAGMENT_SHADER, Painting("vec4(0, 1, 0, 1)"));
+    const GLuint program = glCreateProgram();
+    glAttachShader(program, vertex);
+    glAttachShader(program, fragment);
+    glBindAttribLocation(program, 0, "position");
+    glLinkProgram(program);
+    glUseProgram(program);
+    for (GLuint shader : {vertex, fragment}) glDeleteShader(shader);
+    glDeleteProgram(program);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    EXPECT_EQ(Parameter(program, GL_DELETE_STATUS), GL_TRUE);
+    glDetachShader(program, vertex);
+    EXPECT_FALSE(glIsShader(vertex));
+    EXPECT_TRUE(glIsShader(fragment));
+    glUseProgram(0);
+    EXPECT_FALSE(glIsProgram(program));
+    EXPECT_FALSE(glIsShader(fragment));
+}
+
+TEST_F(ProgramTest, ARelinkTakesEffectWhetherOrNotTheProgramIsCurrent) {
+    const GLuint program = glCreateProgram();
+    glAttachShader(program, CompileShader(GL_VERTEX_SHADER, kQuadVertexShader));
+    glBindAttribLocation(program, 0, "position");
+    auto relink = [&](const char* color) {
+        const GLuint fragment = CompileShader(GL_FRAGMENT_SHADER, Painting(color));
+        glAttachShader(program, fragment);
+        glLinkProgram(program);
+        glDetachShader(program, fragment);
+    };
+    relink("vec4(1, 0, 0, 1)");
+    glUseProgram(program);
+    DrawQuad();
+    relink("vec4(0, 1, 0, 1)");
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+
+    glUseProgram(0);
+    relink("vec4(0, 0, 1, 1)");
+    glUseProgram(program);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+
+    // A link that fails leaves the current program drawing as before.
+    glLinkProgram(program);
+    EXPECT_EQ(Parameter(program, GL_LINK_STATUS), GL_FALSE);
+    Clear(kBlack);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+}
+
+TEST_F(ProgramTest, ABinaryDrawsAsItsProgramDid) {
+    const GLuint original = UseFragmentShader(Painting("vec4(1, 1, 0, 1)"));
+    std::vector<char> binary(Parameter(original, GL_PROGRAM_BINARY_LENGTH));
+    const GLsizei size = GLsizei(binary.size());
+    GLenum format;
+    EXPECT_GL_ERROR(glGetProgramBinary(original, size - 1, nullptr, &format, binary.data()),
+                    GL_INVALID_OPERATION);
+    glGetProgramBinary(original, size, nullptr, &format, binary.data());
+
+    const GLuint copy = glCreateProgram();
+    EXPECT_GL_ERROR(glProgramBinary(copy, format + 1, binary.data(), size), GL_INVALID_ENUM);
+    EXPECT_GT(Parameter(copy, GL_INFO_LOG_LENGTH), 0);
+    glProgramBinaryOES(copy, format, binary.data(), size);
+    glUseProgram(copy);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kYellow));
+}
+
+TEST_F(ProgramTest, APipelineDrawsUnlessAProgramIsCurrent) {
+    const GLuint vertex = Separable(
+        GL_VERTEX_SHADER, "layout(location = 0) in vec4 position; void main() { gl_Position = position; }");
+    const GLuint fragment = Separable(GL_FRAGMENT_SHADER, Painting("tint", "uniform vec4 tint;"));
+    EXPECT_EQ(Parameter(Separable(GL_FRAGMENT_SHADER, "broken"), GL_LINK_STATUS), GL_FALSE);
+    GLuint pipeline;
+    glGenProgramPipelines(1, &pipeline);
+    EXPECT_FALSE(glIsProgramPipeline(pipeline));
+    glBindProgramPipeline(pipeline);
+    glUseProgramStages(pipeline, GL_ALL_SHADER_BITS, vertex);
+    glUseProgramStages(pipeline, GL_FRAGMENT_SHADER_BIT, fragment);
+    glActiveShaderProgram(pipeline, fragment);
+    glUniform4f(glGetUniformLocation(fragment, "tint"), 0, 1, 0, 1);
+    glDeleteProgram(fragment);
+
+    const GLuint whole = UseFragmentShader(Painting("vec4(1, 0, 0, 1)"));
+    EXPECT_GL_ERROR(glUseProgramStages(pipeline, GL_VERTEX_SHADER_BIT, whole), GL_INVALID_OPERATION,
+                    "SEPARABLE");
+    DrawQuad();
+    glUseProgram(0);
+    DrawQuad(-1, -1, 0, 0);
+    EXPECT_TRUE(PixelsAre({0, 0, 32, 32}, kGreen, kRed));
+
+    glDeleteProgramPipelines(1, &pipeline);
+    EXPECT_FALSE(glIsProgram(fragment));
+    EXPECT_GL_ERROR(glBindProgramPipeline(pipeline), GL_INVALID_OPERATION);
+}
+
+TEST_F(ProgramTest, UniformsTakeTheirOwnTypeOnly) {
+    const GLuint program = UseFragmentShader(Painting(
+        "vec4(f[0] + f[2] + m[1][2]) + vec4(b) + vec4(u, 0, 0) + texture(t, vec2(0))",
+        "uniform float f[3]; uniform bvec4 b; uniform uvec2 u; uniform mat2x3 m; uniform sampler2D t;"));
+    auto at = [&](const char* name) { return glGetUniformLocation(program, name); };
+    const GLfloat values[] = {1, 2, 3, 4, 5, 6};
+    std::array<GLfloat, 6> read = {};
+    glUniform1fv(at("f[1]"), 6, values);
+    glGetUniformfv(program, at("f[2]"), read.data());
+    EXPECT_EQ(read[0], 2);
+    glProgramUniform4i(program, at("b"), 0, 5, 0, -1);
+    glGetUniformfv(program, at("b"), read.data());
+    EXPECT_EQ(read, (std::array<GLfloat, 6>{0, 1, 0, 1}));
+    glUniformMatrix2x3fv(at("m"), 1, GL_TRUE, values);
+    glGetnUniformfv(program, at("m"), sizeof read, read.data());
+    EXPECT_EQ(read, (std::array<GLfloat, 6>{1, 3, 5, 2, 4, 6}));
+    glUniform1i(at("t"), 95);
+
+    GLint unit = 0;
+    EXPECT_GL_ERROR(glUniform1i(at("t"), 96), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glUniform1f(at("t"), 0), GL_INVALID_OPERATION, "not an integer");
+    EXPECT_GL_ERROR(glUniform2i(at("u"), 0, 0), GL_INVALID_OPERATION, "invalid data type");
+    EXPECT_GL_ERROR(glUniform4fv(at("b"), 2, values), GL_INVALID_OPERATION, "not an array");
+    EXPECT_GL_ERROR(glUniformMatrix3x2fv(at("m"), 1, GL_FALSE, values), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glUniform3fv(at("m"), 1, values), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glUniform1fv(at("f"), -1, values), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glUniform1f(1000, 0), GL_INVALID_OPERATION, "unable to locate");
+    EXPECT_GL_ERROR(glUniform1f(-1, 0), GL_NO_ERROR, "location of the uniform is -1");
+    EXPECT_GL_ERROR(glGetnUniformfv(program, at("m"), 20, read.data()), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glGetnUniformiv(program, at("t"), 3, &unit), GL_INVALID_OPERATION);
+    glGetUniformiv(program, at("t"), &unit);
+    EXPECT_EQ(unit, 95);
+    glUseProgram(0);
+    EXPECT_GL_ERROR(glUniform1f(-1, 0), GL_INVALID_OPERATION);
+}
+
+TEST_F(ProgramTest, PropertiesOfAResourceFillTheBufferAndNoMore) {
+    const GLuint program =
+        UseFragmentShader(Painting("a + b", "layout(std140) uniform Block { vec4 a, b; };"));
+    const GLuint block = glGetUniformBlockIndex(program, "Block");
+    glUniformBlockBinding(program, block, 5);
+    const GLenum properties[] = {GL_BUFFER_BINDING, GL_BUFFER_DATA_SIZE, GL_ACTIVE_VARIABLES, GL_NAME_LENGTH};
+    GLint values[4] = {77, 77, 77, 77};
+    GLsizei length;
+    glGetProgramResourceiv(program, GL_UNIFORM_BLOCK, block, 4, properties, 3, &length, values);
+    EXPECT_EQ(length, 3);
+    EXPECT_EQ(values[0], 5);
+    EXPECT_EQ(values[1], 32);
+    EXPECT_EQ(values[3], 77);
+
+    EXPECT_GL_ERROR(glGetProgramResourceiv(program, GL_UNIFORM_BLOCK, 1, 1, properties, 1, &length, values),
+                    GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glGetProgramResourceiv(program, GL_UNIFORM, 0, 1, properties, 1, &length, values),
+                    GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(EXPECT_EQ(glGetProgramResourceLocation(program, GL_UNIFORM_BLOCK, "Block"), -1),
+                    GL_INVALID_ENUM);
+    EXPECT_GL_ERROR(glUniformBlockBinding(program, block, 84), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glGetActiveUniformBlockiv(program, 1, GL_UNIFORM_BLOCK_BINDING, values),
+                    GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(Parameter(program, GL_GEOMETRY_VERTICES_OUT), GL_INVALID_OPERATION, "Geometry Shader");
+}
+
+TEST_F(ProgramTest, AShaderIsNeverTakenForAProgram) {
+    for (bool noError : {false, true}) {
+        Restart({.noError = noError});
+        const GLuint shader = glCreateShader(GL_VERTEX_SHADER);
+        const GLuint program = glCreateProgram();
+        auto error = [&](GLenum validated) { return noError ? GLenum(GL_NO_ERROR) : validated; };
+        EXPECT_GL_ERROR(glLinkProgram(shader), error(GL_INVALID_OPERATION));
+        EXPECT_GL_ERROR(glLinkProgram(99), error(GL_INVALID_VALUE));
+        EXPECT_GL_ERROR(glCompileShader(program), error(GL_INVALID_OPERATION));
+        EXPECT_GL_ERROR(glAttachShader(shader, program), error(GL_INVALID_OPERATION));
+        EXPECT_GL_ERROR(glDeleteProgram(shader), error(GL_INVALID_OPERATION));
+        EXPECT_GL_ERROR(glDetachShader(program, shader), error(GL_INVALID_OPERATION));
+        EXPECT_GL_ERROR(EXPECT_EQ(glGetUniformLocation(program, "x"), -1), error(GL_INVALID_OPERATION));
+        EXPECT_GL_ERROR(glUseProgram(program), error(GL_INVALID_OPERATION));
+        EXPECT_TRUE(glIsShader(shader));
+    }
+}
+
+}  // namespace
