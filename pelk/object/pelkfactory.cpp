@@ -6,6 +6,8 @@
 #include "pelk/object/pelkframebuffer.h"
 #include "pelk/object/pelkgfxmem.h"
 #include "pelk/object/pelkresource.h"
+#include "pelk/object/pelksamplerobject.h"
+#include "pelk/object/pelktextureobject.h"
 #include "pelk/object/pelktransformfeedback.h"
 #include "pelk/object/pelkvertexarray.h"
 #include "pelk/shader/pelkpipeline.h"
@@ -41,10 +43,10 @@ UlxVertexArrayObject* PelkFactory::HwCreateVertexArrayObject() const {
     return new PelkVertexArrayObject;
 }
 UlxTextureObject* PelkFactory::HwCreateTextureObject() const {
-    return NotBuilt("texture");
+    return new PelkTextureObject;
 }
 UlxSamplerObject* PelkFactory::HwCreateSamplerObject() const {
-    return NotBuilt("sampler");
+    return new PelkSamplerObject;
 }
 UlxFramebufferObject* PelkFactory::HwCreateFramebufferObject() const {
     return new PelkFramebufferObject;

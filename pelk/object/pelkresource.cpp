@@ -10,31 +10,18 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
 
 namespace {
 
+using namespace PelkLayout;
+
 constexpr u32 kTiledAlignment = 4096;
 constexpr u32 kLinearAlignment = 64;
-constexpr u32 kLayerAlignment = 4096;
 constexpr u32 kNarrowestTiledWidth = 16;
-constexpr u32 kPitchGranularity = 64;   // pixels
 constexpr u32 kOffsetGranularity = 64;  // bytes
 constexpr u32 kLinearPaddingRows = 4;   // of chips with the erratum
-
-// As the utility library numbers them.
-constexpr u32 kUtilsLinear = 1;
-constexpr u32 kUtilsTiled = 2;
-constexpr u32 kUtilsThreshold = 512;
-
-void Release(UlxContext* context, UlxGfxMem** memory) {
-    if (*memory) (*memory)->DecRefCount(context);
-    *memory = nullptr;
-}
-
-u32 SampleCount(const UlxSubResource& image) {
-    return std::max(image.samples, 1u);
-}
 
 // From the extent in pixels to that in elements, with the padding that the GPU asks for.
 void AlignPlane(const UlxSubResource& image, u32 index, UlxSubResourcePlane* plane) {
@@ -59,8 +46,8 @@ UlxSubResource* PelkResource::HwAllocSubResource() const {
 
 void PelkResource::HwFreeSubResource(UlxContext* context, UlxSubResource* subResource) const {
     PelkLrz& lrz = static_cast<PelkSubResource*>(subResource)->lrz;
-    Release(context, &lrz.memory);
-    Release(context, &lrz.fastClearMemory);
+    UlxRebind(context, lrz.memory, nullptr);
+    UlxRebind(context, lrz.fastClearMemory, nullptr);
 }
 
 void PelkResource::HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const {
@@ -88,13 +75,14 @@ UlxTileMode PelkResource::ChooseTileMode(UlxContext* context, const PelkSubResou
     }
     if (kind == UlxDimensionType::None || !info.Can(UlxPixelUse::MacroTile)) return UlxTileMode::Linear;
     if (info.compressed && !context->settings->tiledCompressedTextures) return UlxTileMode::Linear;
-    if (image.width >= kNarrowestTiledWidth) return image.tileMode;
+    if (image.width >= kNarrowestTiledWidth || IsFENKSupported(context, image)) return image.tileMode;
     if (image.tileMode != UlxTileMode::Linear) hasLinearLevels = true;
     return UlxTileMode::Linear;
 }
 
-UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* image) {
-    image->tileMode = ChooseTileMode(context, *static_cast<PelkSubResource*>(image));
+UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* subResource) {
+    PelkSubResource* image = static_cast<PelkSubResource*>(subResource);
+    image->tileMode = ChooseTileMode(context, *image);
     const std::span planes(image->planes, image->planeCount);
     const UlxPixelFormatInfo& info = UlxPixelInfo(image->format.pixelFormat);
     if (info.compressed) {
@@ -114,14 +102,22 @@ UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* i
         image->size += plane.layerSize * image->depth;
     }
 
-    const bool linear = image->tileMode == UlxTileMode::Linear;
-    const PelkWorkarounds& workarounds = static_cast<PelkContext*>(context)->workarounds;
-    if (kind != UlxDimensionType::None && linear && workarounds.Has(PelkErratum::LinearSurfacePadding)) {
-        const UlxSubResourcePlane& last = planes.back();
-        image->size += u64(last.pitch) * (UlxAlignUp(last.height, kLinearPaddingRows) - last.height);
+    std::ranges::fill(image->flagBuffers, PelkFlagBufferDesc());
+    image->compressed = IsFENKSupported(context, *image);
+    if (image->compressed) image->size += InitSubResourceFlagBufferDesc(image);
+    image->size += PaddingBehind(context, *image);
+    image->alignment = image->tileMode == UlxTileMode::Linear ? kLinearAlignment : kTiledAlignment;
+    if (!info.HasDepth()) return UlxStatus::Ok;
+    return AllocateLRZBuffers(context, image, std::max(image->renderToTextureSamples, SampleCount(*image)));
+}
+
+u64 PelkResource::PaddingBehind(UlxContext* context, const UlxSubResource& image) const {
+    if (kind == UlxDimensionType::None || image.tileMode != UlxTileMode::Linear ||
+        !static_cast<PelkContext*>(context)->workarounds.Has(PelkErratum::LinearSurfacePadding)) {
+        return 0;
     }
-    image->alignment = linear ? kLinearAlignment : kTiledAlignment;
-    return UlxStatus::Ok;
+    const UlxSubResourcePlane& last = image.planes[image.planeCount - 1];
+    return u64(last.pitch) * (UlxAlignUp(last.height, kLinearPaddingRows) - last.height);
 }
 
 u64 PelkResource::HwSurfaceMaxMemSize(UlxContext*, const UlxSubResource* image, UlxMemType) const {

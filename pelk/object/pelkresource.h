@@ -3,6 +3,23 @@
 #include "pelk/object/pelksubresource.h"
 #include "ulx/resource/ulxresource.h"
 
+struct surface_metadata_level;
+
+// What the layouts of single images and of mip chains have in common.
+namespace PelkLayout {
+constexpr u32 kLayerAlignment = 4096;  // bytes
+constexpr u32 kPitchGranularity = 64;  // elements
+
+// As the utility library numbers them.
+constexpr u32 kUtilsLinear = 1;
+constexpr u32 kUtilsTiled = 2;
+constexpr u32 kUtilsThreshold = 512;
+
+inline u32 SampleCount(const UlxSubResource& image) {
+    return std::max(image.samples, 1u);
+}
+}  // namespace PelkLayout
+
 // How the Pelk GPUs want images to lie in memory: tiles, mip chains, the flags of their lossless compression
 // (FENK) and the LRZ buffers of depth images.
 class PelkResource final : public UlxResource {
@@ -49,6 +66,8 @@ public:
 
 private:
     UlxTileMode ChooseTileMode(UlxContext* context, const PelkSubResource& image);
+    // Bytes that some chips read behind a linear image.
+    u64 PaddingBehind(UlxContext* context, const UlxSubResource& image) const;
 
     static bool IsFENKSupported(const UlxContext* context, const PelkSubResource& image);
     static PelkFlagBufferDesc InitPlaneFlagBufferDesc(const PelkSubResource& image, u32 plane);
@@ -57,5 +76,9 @@ private:
     UlxStatus SetFENKModeForExternalClient(UlxContext* context, u32 slot, bool compressed);
 
     UlxStatus AllocateLRZBuffers(UlxContext* context, PelkSubResource* image, u32 samples) const;
-    UlxStatus AllocateLrzMemory(UlxContext* context, PelkLrz* lrz) const;
+    UlxStatus SetLrzLayout(UlxContext* context, PelkSubResource* image, PelkLrz lrz) const;
+
+    UlxStatus ImportFlags(PelkSubResource* image, const surface_metadata_level& level) const;
+    UlxStatus ImportLrz(UlxContext* context, PelkSubResource* image,
+                        const surface_metadata_level& level) const;
 };

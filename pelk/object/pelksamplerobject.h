@@ -16,7 +16,7 @@ public:
     void GetBorderColorDesc(const UlxTextureObject* texture, u32 tpFormat,
                             PelkRegTpBorderColorDesc* result) const;
 
-    u32 words[3] = {};  // the last is left for the index in the border table
+    PelkSamplerRegs regs = {};  // but for the place in the border table, which depends on the draw
 
 private:
     void UpdateBorderColorDesc();

@@ -30,6 +30,9 @@ public:
     bool ValidateMaxAllocatedMipLevelASO(u64 layerSize, u64 minLayerSize, u32 firstLevel, u32 lastLevel,
                                          u32 plane, bool withFlags) const;
 
+    // Whether shaders get the stencil of pixels that also hold a depth.
+    bool SamplesPackedStencil() const;
+
     PelkRegTpTexMemObjDesc descriptor = {};
 
 private:

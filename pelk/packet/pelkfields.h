@@ -131,24 +131,29 @@ constexpr u32 kUavLayouts = 0, kUavFormats = 1, kUavAddresses = 2;
 // By the words of PelkRegTpTexMemObjDesc.
 namespace PelkTextureDesc {
 constexpr Pm4Field kTileMode{0, 2}, kSrgb{2}, kSwizzle{4, 12}, kSamples{20, 2}, kFormat{22, 8}, kSwap{30, 2};
+constexpr u32 kIdentitySwizzle = kSwizzle(0 | 1 << 3 | 2 << 6 | 3 << 9);
+constexpr Pm4Field kLastLevel{16, 4};  // counted from the first
 constexpr u32 kMultiPlane = 1u << 16 | 1u << 18;
 constexpr Pm4Field kWidth{0, 15}, kHeight{15, 15};
-constexpr Pm4Field kPitch{7, 21}, kType{29, 2};
-constexpr u32 kType2D = 1;
-constexpr Pm4Field kSliceSize{0, 23}, kFenk{28};
+constexpr Pm4Field kFetchSize{0, 4}, kPitch{7, 21}, kType{29, 3};
+constexpr Pm4Field kIsBuffer{4}, kElementOffset{16, 12};
+constexpr u32 kType2D = 1, kTypeCube = 2, kType3D = 3, kTypeBuffer = 4;
+constexpr Pm4Field kSliceSize{0, 23}, kMinSliceSize{23, 4}, kAllLevelsTiled{27}, kFenk{28};
 constexpr u32 kSliceUnit = 4096;
-constexpr Pm4Field kLayers{17, 13};
+constexpr Pm4Field kAddressHigh{0, 17}, kLayers{17, 13};
 constexpr Pm4Field kChromaPitch{13, 9};
 }  // namespace PelkTextureDesc
 
 // By the words of PelkSamplerRegs.
 namespace PelkSamplerDesc {
 constexpr Pm4Field kMagFilter{1, 2}, kMinFilter{3, 2}, kWrapS{5, 3}, kWrapT{8, 3}, kWrapR{11, 3};
-constexpr Pm4Field kTexelCoordinates{5}, kAverageSamples{7};
+constexpr Pm4Field kLinearMipmaps{0}, kAnisotropy{14, 3};
+constexpr Pm4Field kCompareFunction{1, 3}, kTexelCoordinates{5}, kNoMipmaps{6}, kAverageSamples{7};
+constexpr Pm4Field kMaxLod{8, 12}, kMinLod{20, 12};
 }  // namespace PelkSamplerDesc
 
 // By the words of PelkUavDescriptor::Format.
 namespace PelkUavDesc {
-constexpr Pm4Field kSrgb{5}, kSwap{6, 2}, kFormat{8, 8}, kWidth{16, 16};
+constexpr Pm4Field kElementShift{0, 5}, kSrgb{5}, kSwap{6, 2}, kFormat{8, 8}, kWidth{16, 16};
 constexpr Pm4Field kHeight{0, 16}, kLayers{16, 16};
 }  // namespace PelkUavDesc

@@ -18,17 +18,3 @@
 #define GL_COMMAND_UNCHECKED(result, name, entrySlot, parameters, arguments)
 #define GL_COMMAND_SHARED(result, name, entrySlot, handler, parameters, arguments)
 #include "ulx/glcommands.def"
-
-constexpr int kClInvalidValue = -30;
-__attribute__((weak)) int UlxContext::GlCreateFromBufferTVN(GLuint, gl2_buffer_object_data_t*) {
-    return kClInvalidValue;
-}
-__attribute__((weak)) int UlxContext::GlCreateFromTextureTVN(GLuint, GLenum, gl2_texture_object_data_t*) {
-    return kClInvalidValue;
-}
-__attribute__((weak)) int UlxContext::GlCreateFromRenderbufferTVN(GLuint, gl2_renderbuffer_object_data_t*) {
-    return kClInvalidValue;
-}
-__attribute__((weak)) void UlxContext::GlDeleteBufferRefTVN(GLuint) {}
-__attribute__((weak)) void UlxContext::GlDeleteTextureRefTVN(GLuint) {}
-__attribute__((weak)) void UlxContext::GlDeleteRenderbufferRefTVN(GLuint) {}

@@ -101,6 +101,7 @@ struct UlxPixelStore {
 struct UlxTextureUnit {
     UlxTextureObject* textures[kUlxTextureTypes] = {};  // one for each dimension type, never null
     UlxSamplerObject* sampler = nullptr;
+    u32 seenStorage = 0;  // of the texture that was last validated there
 };
 
 struct UlxImageUnit {
@@ -110,6 +111,7 @@ struct UlxImageUnit {
     bool layered = false;
     GLenum access = GL_READ_ONLY;
     GLenum format = GL_R32UI;
+    u32 seenStorage = 0;
 };
 
 struct UlxBufferBinding {
@@ -246,6 +248,7 @@ struct UlxApiState {
     // Units whose textures, or the shaders' use of them, changed since the last draw.
     UlxBitField96 dirtyTextureUnits;
     UlxBitField32 dirtyImageUnits;
+    bool textureSettingsChanged = false;  // all descriptors are to be built again
     // Units that their last validation found usable.
     UlxBitField96 completeTextureUnits;
     UlxBitField32 validImageUnits;

@@ -43,8 +43,8 @@ void DirtyAssociatedBufferApiState(UlxContext* context, UlxBufferTargetName targ
 // The buffer, reached through `target`, has other contents or other memory.
 void NotifyBufferChanged(UlxContext* context, UlxBufferTargetName target, UlxBufferObject* buffer);
 
-// Before a draw or dispatch, while UlxApiState::buffersNeedValidation is set: notices bound buffers whose
-// memory was replaced, and runs the reorder check for buffers.
+// Before every draw or dispatch: notices bound buffers whose memory was replaced, if
+// UlxApiState::buffersNeedValidation is set, and runs the reorder check for buffers.
 void ValidateBufferBindings(UlxContext* context, bool isCompute, bool isIndirect);
 
 }  // namespace UlxBufferBindings

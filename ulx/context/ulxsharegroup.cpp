@@ -49,6 +49,7 @@ void UlxShareGroup::Leave(UlxContext* context) {
         for (auto names : kNameSpaces) (this->*names)->RemoveUser();
         return;
     }
+    for (UlxGlObject* object : lentToCl) object->DecRefCount(context);
     // Objects hold objects of other kinds, so all names go before the first name space does.
     for (auto names : kNameSpaces) {
         if (this->*names) (this->*names)->RemoveAllNames(context);

@@ -2,9 +2,11 @@
 
 #include <atomic>
 
+#include "ulx/util/ulxlinkedlist.h"
 #include "ulx/util/ulxtypes.h"
 
 class UlxContext;
+class UlxGlObject;
 class UlxMutex;
 class UlxNamespace;
 struct UlxSettings;
@@ -36,6 +38,8 @@ public:
     UlxNamespace* semaphores = nullptr;
 
     UlxMutex* mutex = nullptr;  // for work on shared resources; always locks
+    // An entry, with a reference, for each time that OpenCL has taken an object. Guarded by the mutex.
+    UlxList<UlxGlObject*> lentToCl;
 
 private:
     UlxShareGroup() = default;

@@ -5,6 +5,7 @@
 
 class UlxProgram;
 struct UlxImageUnit;
+struct UlxSamplerDesc;
 
 // The texture and image units of a context. Commands bind objects and mark units dirty. Before a draw or
 // dispatch, the dirty units that its programs use are checked and their storage is prepared; the result is
@@ -27,8 +28,6 @@ void UnbindTexture(UlxContext* context, UlxTextureObject* texture);
 void SetTextureObjTextureUnitsDirty(UlxContext* context, const UlxTextureObject* texture);
 void SetTextureObjImageUnitsDirty(UlxContext* context, const UlxTextureObject* texture);
 void SetSamplerObjTextureUnitsDirty(UlxContext* context, const UlxSamplerObject* sampler);
-// For settings that go into texture descriptors.
-void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context);
 
 // For the programs of the current pipeline. The first two set or clear kTextures of the skip mask.
 void ValidateTexUnitBoundObjs(UlxContext* context);
@@ -36,6 +35,8 @@ void ValidateComputeTexUnitBoundObjs(UlxContext* context);
 void ValidateImageUnitBoundObjs(UlxContext* context);
 void ValidateComputeImageUnitBoundObjs(UlxContext* context);
 
+// What a sampler of a validated program reads; null where that is the invalid texture.
+UlxTextureObject* CompleteTexture(const UlxContext* context, const UlxSamplerDesc& sampler);
 // What an image uniform of this GL type sees of a unit that has a texture.
 UlxTextureUsage ImageUsage(const UlxContext* context, const UlxImageUnit& unit, GLenum imageType);
 

@@ -96,6 +96,7 @@ void UlxEnvironment::RevalidateContexts() const {
     device->ForEachContext([](UlxContext* context) {
         context->api.gfxDirtyBits = UlxGfxDirty::kAll;
         context->api.computeDirtyBits = UlxComputeDirty::kAll;
+        context->api.textureSettingsChanged = true;
     });
 }
 

@@ -108,6 +108,12 @@ inline u32 UlxElementSize(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).elementSize;
 }
 
+// Client data for these has to be clamped, so it is never stored as it comes.
+constexpr bool UlxIsFloatDepth(_ZEBPIXELFORMAT format) {
+    return format == ZEB_PIXELFORMAT_D32_FLOAT || format == ZEB_PIXELFORMAT_D32_FLOAT_S8X24_UINT ||
+           format == ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR;
+}
+
 // The place of a component among R, G, B, A: luminance and depth stand for red, stencil for green; Y, Cb, Cr
 // come in this order.
 constexpr u32 UlxColorWordOf(UlxPixelChannel channel) {

@@ -239,9 +239,8 @@ void UlxGfxMem::FlushRange(UlxContext* context, u64 start, u64 length, CacheFlus
         return;
     }
     if (!context) return;
-    bool cached = cacheMode == UlxCpuCacheType::WriteBack || cacheMode == UlxCpuCacheType::WriteThrough;
     const UlxSettings& settings = *context->settings;
-    if (!toGpu && cached && settings.cpuCacheInvalidateEnable) {
+    if (!toGpu && UlxIsCpuCached(cacheMode) && settings.cpuCacheInvalidateEnable) {
         device->pvn.memoryCacheOperation(&store->memory, start, length, kPvnCacheInvalidate);
     } else if (toGpu && cacheMode == UlxCpuCacheType::WriteBack && settings.cpuCacheCleanEnable) {
         device->pvn.memoryCacheOperation(&store->memory, start, length, kPvnCacheClean);
@@ -310,6 +309,10 @@ UlxStatus UlxGfxMem::UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64
 u64 UlxGfxMem::GpuAddress(UlxAccessType which) const {
     const UlxMemStore* chosen = Store(which);
     return chosen ? chosen->memory.gpuaddr + baseOffset : 0;
+}
+
+bool UlxGfxMem::HasOwnerCacheCallbacks() const {
+    return store->owner.invalidateCaches || store->owner.cleanCaches;
 }
 
 u8* UlxGfxMem::CpuAddress() const {

@@ -82,6 +82,10 @@ enum class UlxTimestampStatus : u32 {
     OtherContext,  // whoever asked doesn't look beyond the own context
 };
 
+constexpr bool UlxIsInUse(UlxTimestampStatus status) {
+    return status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy;
+}
+
 // Ids of render buckets that aren't one.
 constexpr u32 kUlxInvalidBucketId = 0xFFFFFFFF;
 constexpr u32 kUlxUnassignedBucketId = 0xFFFFFFFE;  // commands that no bucket has taken yet
@@ -95,6 +99,10 @@ enum class UlxCpuCacheType : u32 {
     Shadowed,  // write-combined, and the CPU works on a copy in its own memory
     Uncached,
 };
+
+constexpr bool UlxIsCpuCached(UlxCpuCacheType mode) {
+    return mode == UlxCpuCacheType::WriteBack || mode == UlxCpuCacheType::WriteThrough;
+}
 
 // An outside party whose memory GL uses: a native window or image. Every callback may be null.
 struct UlxGfxMemOwner {
@@ -182,6 +190,7 @@ public:
     UlxMemType Type() const { return type; }
     UlxCpuCacheType CacheMode() const { return cacheMode; }
     bool IsExternal() const { return external; }
+    bool HasOwnerCacheCallbacks() const;
     bool IsMapped() const { return mapped; }
     bool HasPreviousStore() const { return previousStore != nullptr; }
 

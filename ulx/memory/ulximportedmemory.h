@@ -3,10 +3,10 @@
 #include <atomic>
 
 #include "ulx/memory/ulxgfxmem.h"
-#include "ulx/util/ulxthreads.h"
 
-// Memory of another party that the kernel has mapped for the GPU, given a file descriptor. Buffers and
-// textures use it through views; the mapping ends with the last view, after the GPU is done with that.
+// Memory of another party that the kernel has mapped for the GPU and the CPU, given a file descriptor.
+// Buffers and textures use it through views; the mapping ends with the last view, after the GPU is done with
+// that.
 //
 //     UlxRef<UlxImportedMemory> imported(context);
 //     ULX_TRY(UlxImportedMemory::Create(context, fd, size, imported.Out()));
@@ -22,9 +22,8 @@ public:
     // The memory from `offset` to its end. BadData when there is nothing.
     UlxStatus CreateView(UlxContext* context, u64 offset, UlxGfxMem** memory);
 
-    // For the CPU, without regard to the GPU; null on failure. Mappings nest.
-    u8* Map();
-    void Unmap();
+    // Null when the CPU has no access.
+    u8* CpuAddress() const { return static_cast<u8*>(cpuAddress); }
     u64 Size() const { return memory.size; }
 
 private:
@@ -33,7 +32,5 @@ private:
     UlxDevice* const device;
     pvn_memdesc memory = {};
     std::atomic<u32> refCount = 1;
-    UlxMutex mappingMutex{UlxMutexLevel::MemoryUse};
-    u32 mappings = 0;
     void* cpuAddress = nullptr;
 };

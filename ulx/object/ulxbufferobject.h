@@ -27,6 +27,7 @@ public:
     UlxStatus UseSharedMemory(UlxContext* context, int fd, u32 size);
     UlxStatus UseMemoryObject(UlxContext* context, const UlxExternalMemory& memory, u64 offset, u32 size);
 
+    bool Holds(u64 offset, u64 size) const { return offset <= store.size && size <= store.size - offset; }
     UlxStatus Update(UlxContext* context, u64 offset, u32 size, const void* data);
 
     // As glMapBufferRange. Null when there is no memory.
@@ -71,8 +72,7 @@ private:
 
     bool CanReuseStore(UlxContext* context, u32 size) const;
     UlxStatus CreateEmptyStore(UlxContext* context, const UlxBufferStoreDesc& desc);
-    void SetStore(const UlxBufferStoreDesc& desc);
+    void SetStore(UlxContext* context, const UlxBufferStoreDesc& desc);
     UlxStatus SynchronizeForMap(UlxContext* context, GLbitfield access, u64 offset, u32 length);
     bool RenameForFullMap(UlxContext* context);
-    void ForgetCachedContents(UlxContext* context) const;
 };

@@ -95,6 +95,9 @@ public:
     void CalcSubResourceRangeFromUsage(const UlxTextureUsage& usage);
     // Before a draw or dispatch that uses the range.
     UlxStatus PreRenderProcessing(UlxContext* context);
+    // Whether that has to be done again although the texture is unchanged: rendering may have compressed its
+    // stencil, or written the image that it is a copy of.
+    bool NeedsWorkForEachUse() const { return shadowResource || depthStencilMode == GL_STENCIL_INDEX; }
 
     // Specify a level, or say how many there are for good. Levels that are the same already keep their
     // storage.
@@ -138,7 +141,8 @@ public:
     GLenum depthStencilMode = GL_DEPTH_COMPONENT;
     GLenum tiling = GL_OPTIMAL_TILING_EXT;
     u32 baseLevel = 0;
-    u32 maxLevel = 1000;
+    static constexpr u32 kDefaultMaxLevel = 1000;
+    u32 maxLevel = kDefaultMaxLevel;
     u32 immutableLevels = 0;
 
     // Of a buffer texture.
@@ -159,20 +163,22 @@ private:
     u32 FaceCount() const { return dimension == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
     bool CheckTexSamplerConsistency(const UlxSamplerObject& sampler);
     bool IsMipChainConsistent() const;
+    bool HaveFaces(u32 level, u32 width, u32 height, u32 depth, const UlxFormat& format) const;
     bool CanFilterLinearly(const UlxSubResource& base, const UlxSamplerObject& sampler) const;
 
     bool IsLevelDifferent(const UlxSubResourceCreateData& data) const;
     bool HasForeignStorage() const;
     UlxStatus ReclaimResource(UlxContext* context, u32 replacedLevel);
     void ReplaceResource(UlxContext* context, UlxResource* newResource, UlxResource* newShadow);
-    void NotifyFramebuffers(UlxContext* context);
+    void NotifyStorageChanged(UlxContext* context);
     void UpdateMipmapVote(UlxContext* context, u32 level);
     UlxStatus GenerateLevels(UlxContext* context, u32 face, u32 lastLevel, bool convertSrgb, bool async);
     UlxStatus PerformShadowCopy(UlxContext* context);
 
     const UlxSettings* settings = nullptr;
     u32 resourceLevelCount = 0;
-    u32 seenStorage = 0;  // the change count of the resource when it was last prepared
+    u32 foveationCapacity = 0;  // layers
+    u32 seenStorage = 0;        // the change count of the resource when it was last prepared
     // Owned: an EGL image whose layout the texture pipe can't read. It is copied before each use.
     UlxResource* shadowResource = nullptr;
 

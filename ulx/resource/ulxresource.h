@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <span>
 #include <utility>
 
@@ -306,6 +307,9 @@ protected:
     UlxResource(const UlxResource&) = delete;
     UlxResource& operator=(const UlxResource&) = delete;
 
+    // Writes memory, with size 0 up to its end, and closes the file. Either may be null.
+    static void DumpMemory(UlxContext* context, UlxGfxMem* memory, u64 offset, u64 size, FILE* file);
+
 private:
     u32 MaxLevelCount(const UlxSettings& settings) const;
 
@@ -351,11 +355,13 @@ private:
     UlxStatus UnpackRange(UlxContext* context);
     UlxStatus MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode);
     UlxStatus CopySubResourcesForTilingChange(UlxContext* context, bool tiled);
-    // An empty resource of this kind with the same slots.
-    UlxStatus CreateInternalCopyResource(UlxContext* context, u32 copyFlags, UlxResource** copy) const;
 
     UlxStatus WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
+                          const UlxSurfaceAccessDesc& source, bool compressed);
+    UlxStatus StagePixels(UlxContext* context, u32 slot, const UlxBox& box,
                           const UlxSurfaceAccessDesc& source);
+    UlxStatus FillRenamedMemory(UlxContext* context, u32 slot, const UlxBox* box,
+                                const UlxSurfaceAccessDesc* source);
     UlxStatus CopyNonUpdatedRects(UlxContext* context, u32 slot, const UlxBox* updated);
     void ReleasePreviousStores(UlxContext* context, u32 slot);
 

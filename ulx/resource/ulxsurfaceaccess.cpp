@@ -6,6 +6,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/format/ulxpixelregion.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -14,43 +15,33 @@ u64 Extent(const UlxSurfaceAccessDesc& surface, u32 width, u32 height, u32 depth
     if (width == 0 || height == 0 || depth == 0) return 0;
     constexpr u64 kTooMany = std::numeric_limits<u32>::max();
     constexpr u64 kTooFar = 1ull << 62;
+    const UlxPixelFormatInfo& info = UlxPixelInfo(surface.format->pixelFormat);
+    if (info.compressed) {
+        width = UlxDivideRoundUp(width, info.blockWidth);
+        height = UlxDivideRoundUp(height, info.blockHeight);
+        depth = UlxDivideRoundUp(depth, info.blockDepth);
+    }
     const u64 lastRow = std::min(u64(depth - 1) * surface.rowsPerImage + (height - 1), kTooMany);
-    return std::min(lastRow * surface.rowPitch, kTooFar) +
-           u64(width) * UlxElementSize(surface.format->pixelFormat);
+    return std::min(lastRow * surface.rowPitch, kTooFar) + u64(width) * info.elementSize;
 }
 
-// The pixels of a surface, for the CPU.
-class MappedSurface {
-public:
-    MappedSurface(UlxContext* context, const UlxSurfaceAccessDesc& surface)
-        : context(context), surface(surface) {}
-    ~MappedSurface() {
-        if (memory) memory->Unmap(context);
-    }
-    MappedSurface(const MappedSurface&) = delete;
-    MappedSurface& operator=(const MappedSurface&) = delete;
+UlxPixelRegion Region(const UlxSurfaceAccessDesc& surface, void* pixels) {
+    return {.format = surface.format->pixelFormat,
+            .pixels = pixels,
+            .width = surface.width,
+            .height = surface.height,
+            .depth = surface.depth,
+            .rowPitch = surface.rowPitch,
+            .imageHeight = surface.rowsPerImage};
+}
 
-    // `extent`: the bytes that will be used.
-    UlxStatus Map(u64 extent, UlxAccessType access);
+}  // namespace
 
-    UlxPixelRegion Region() const {
-        return {.format = surface.format->pixelFormat,
-                .pixels = pixels,
-                .width = surface.width,
-                .height = surface.height,
-                .depth = surface.depth,
-                .rowPitch = surface.rowPitch,
-                .imageHeight = surface.rowsPerImage};
-    }
+UlxMappedSurface::~UlxMappedSurface() {
+    if (memory) memory->Unmap(context);
+}
 
-private:
-    UlxContext* context;
-    const UlxSurfaceAccessDesc& surface;
-    UlxGfxMem* memory = nullptr;  // while it is mapped
-    void* pixels = nullptr;
-};
-
-UlxStatus MappedSurface::Map(u64 extent, UlxAccessType access) {
+UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType access) {
     if (!surface.buffer) {
         if (surface.memory) pixels = static_cast<u8*>(surface.memory) + surface.offset;
         return pixels ? UlxStatus::Ok : UlxStatus::Unsupported;
@@ -59,31 +50,27 @@ UlxStatus MappedSurface::Map(u64 extent, UlxAccessType access) {
     const UlxSubResource* image = buffer.SubResource(0);
     // The rows of a tiled image don't lie behind each other.
     if (!image || image->tileMode != UlxTileMode::Linear) return UlxStatus::Unsupported;
-    const UlxStatus status =
-        buffer.PreparePackedGpuAccess(context, {.endLevel = 1, .endLayer = 1, .single = true});
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(buffer.PrepareGpuAccess(context, 0));
 
     UlxGfxMem* found = buffer.GfxMem(0);
     if (!found) return UlxStatus::Unsupported;
     const u64 start = buffer.AllocOffset(0) + surface.offset;
+    const u64 extent = Extent(surface, width, height, depth);
     if (start + extent > found->Size() - found->BaseOffset()) return UlxStatus::BadData;
     pixels = found->Map(context, start, extent, access);
     if (!pixels) return UlxStatus::Unsupported;
     memory = found;
+    if (UlxHas(access, UlxAccessType::Write)) buffer.state |= UlxResourceState::kWritten;
     return UlxStatus::Ok;
 }
-
-}  // namespace
 
 UlxStatus UlxConvertSurface(UlxContext* context, const UlxSurfaceAccessDesc& dst,
                             const UlxSurfaceAccessDesc& src) {
     const u32 width = std::min(dst.width, src.width);
     const u32 height = std::min(dst.height, src.height);
     const u32 depth = std::min(dst.depth, src.depth);
-    MappedSurface to(context, dst), from(context, src);
-    UlxStatus status = to.Map(Extent(dst, width, height, depth), UlxAccessType::Write);
-    if (status == UlxStatus::Ok) status = from.Map(Extent(src, width, height, depth), UlxAccessType::Read);
-    if (status == UlxStatus::Ok) status = UlxConvertPixelRegion(to.Region(), from.Region());
-    if (status == UlxStatus::Ok && dst.buffer) dst.buffer->state |= UlxResourceState::kWritten;
-    return status;
+    UlxMappedSurface to(context, dst), from(context, src);
+    ULX_TRY(to.Map(width, height, depth, UlxAccessType::Write));
+    ULX_TRY(from.Map(width, height, depth, UlxAccessType::Read));
+    return UlxConvertPixelRegion(Region(dst, to.Pixels()), Region(src, from.Pixels()));
 }

@@ -3,7 +3,9 @@
 #include "ulx/format/ulxformat.h"
 #include "ulx/util/ulxrect.h"
 
+enum class UlxAccessType : u32;
 class UlxContext;
+class UlxGfxMem;
 class UlxResource;
 
 // The pixels on the application's side of an upload or a read-back: in its own memory, or in a pixel buffer.
@@ -25,6 +27,29 @@ struct UlxSurfaceAccessDesc {
         u32 rowPitch = 0;
     };
     Plane chroma[2];
+};
+
+// The pixels of a surface, for the CPU. A pixel buffer stays mapped as long as this object lives.
+class UlxMappedSurface {
+public:
+    UlxMappedSurface(UlxContext* context, const UlxSurfaceAccessDesc& surface)
+        : context(context), surface(surface) {}
+    ~UlxMappedSurface();
+    UlxMappedSurface(const UlxMappedSurface&) = delete;
+    UlxMappedSurface& operator=(const UlxMappedSurface&) = delete;
+
+    // BadData when the pixels reach beyond the end of a buffer; Unsupported when there is no memory.
+    UlxStatus Map(UlxAccessType access) { return Map(surface.width, surface.height, surface.depth, access); }
+    // The same for a part at the origin.
+    UlxStatus Map(u32 width, u32 height, u32 depth, UlxAccessType access);
+    // The first of them.
+    void* Pixels() const { return pixels; }
+
+private:
+    UlxContext* context;
+    const UlxSurfaceAccessDesc& surface;
+    UlxGfxMem* memory = nullptr;  // while it is mapped
+    void* pixels = nullptr;
 };
 
 // Writes the source's pixels in the destination's format, as far as both regions reach. BadData when that is

@@ -12,6 +12,17 @@ struct UlxRect {
 struct UlxBox {
     i32 x0, y0, z0, x1, y1, z1;
     bool operator==(const UlxBox&) const = default;
+
+    // For a box whose corners are in order.
+    bool IsEmpty() const { return x1 <= x0 || y1 <= y0 || z1 <= z0; }
+    u32 Width() const { return u32(x1 - x0); }
+    u32 Height() const { return u32(y1 - y0); }
+    u32 Depth() const { return u32(z1 - z0); }
+    UlxBox AtOrigin() const { return {0, 0, 0, x1 - x0, y1 - y0, z1 - z0}; }
+    bool Contains(const UlxBox& other) const {
+        return x0 <= other.x0 && y0 <= other.y0 && z0 <= other.z0 && x1 >= other.x1 && y1 >= other.y1 &&
+               z1 >= other.z1;
+    }
 };
 
 // Whether two rectangles share an area. Those that touch along an edge, and empty ones, don't.

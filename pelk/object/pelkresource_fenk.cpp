@@ -1,0 +1,395 @@
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "blt/bltsurface.h"
+#include "kestrix_utils.h"
+#include "pelk/context/pelkblits.h"
+#include "pelk/context/pelkcontext.h"
+#include "pelk/object/pelkgfxmem.h"
+#include "pelk/object/pelkresource.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxframebuffer.h"
+#include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxrounding.h"
+
+// FENK, the GPU's lossless compression. A byte of flags for each small tile says how its pixels are stored;
+// each layer of a plane has its flags right in front of it.
+
+namespace {
+
+using namespace PelkLayout;
+
+// The values of the settings colorFenkMode and depthFenkMode.
+enum class FenkMode : u32 { BothOptions, Off, OptionA, OptionB };
+
+constexpr u32 kFlagPitchAlignment = 64;
+constexpr u32 kFlagRowAlignment = 16;
+constexpr u32 kTiledRowAlignment = 16;
+
+struct FormatRange {
+    _ZEBPIXELFORMAT first, last;
+};
+#define FORMATS(first, last) \
+    { ZEB_PIXELFORMAT_##first, ZEB_PIXELFORMAT_##last }
+#define FORMAT(only) FORMATS(only, only)
+constexpr FormatRange kDepthFormats[] = {FORMAT(D32_FLOAT_S8X24_UINT), FORMAT(D32_FLOAT),
+                                         FORMAT(D24_UNORM_S8_UINT),    FORMAT(D16_UNORM),
+                                         FORMAT(D24_UNORM_X8),         FORMAT(D32_FLOAT_S8_UINT_PLANAR)};
+// Colours of up to four bytes, with any number of samples; of eight and sixteen bytes.
+constexpr FormatRange kSmallColors[] = {FORMATS(R10G10B10A2_TYPELESS, R32_TYPELESS),
+                                        FORMATS(R32_FLOAT, R32_SINT),
+                                        FORMATS(R8G8_TYPELESS, R16_FLOAT),
+                                        FORMATS(R16_UNORM, R16_SINT),
+                                        FORMAT(R8G8B8X8_UNORM),
+                                        FORMAT(R8X8_SNORM),
+                                        FORMAT(R8X8_SINT),
+                                        FORMAT(R8G8B8X8_UNORM_SRGB),
+                                        FORMAT(R5G6B5_UNORM),
+                                        FORMAT(YUV_620)};
+constexpr FormatRange kMediumColors[] = {FORMAT(R16G16B16A16_TYPELESS),
+                                         FORMATS(R16G16B16A16_UNORM, R32G32_TYPELESS),
+                                         FORMATS(R32G32_UINT, R32G32_SINT)};
+constexpr FormatRange kLargeColors[] = {FORMAT(R32G32B32A32_TYPELESS),
+                                        FORMATS(R32G32B32A32_UINT, R32G32B32A32_SINT)};
+// Only where an outside client asks for it.
+constexpr FormatRange kVideoFormats[] = {
+    FORMAT(NV12), FORMAT(YUY2), FORMAT(YUV_506), FORMAT(YUV_614), FORMATS(YUV_617, YUV_619), FORMAT(YUV_647)};
+#undef FORMAT
+#undef FORMATS
+
+bool IsIn(std::span<const FormatRange> ranges, _ZEBPIXELFORMAT format) {
+    return std::ranges::any_of(
+        ranges, [=](FormatRange range) { return format >= range.first && format <= range.last; });
+}
+
+bool IsCompressibleColor(const UlxSubResource& image) {
+    const _ZEBPIXELFORMAT format = image.format.pixelFormat;
+    const u32 samples = SampleCount(image);
+    return IsIn(kSmallColors, format) || (IsIn(kMediumColors, format) && (samples <= 2 || samples == 4)) ||
+           (IsIn(kLargeColors, format) && (samples <= 2 || samples == 8));
+}
+
+bool IsDepthOrStencil(const UlxSubResource& image) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
+    return info.HasDepth() || info.HasStencil();
+}
+
+bool IsStencilPlane(const UlxSubResource& image, u32 plane) {
+    return plane == 1 && IsDepthOrStencil(image);
+}
+
+FenkMode ModeFor(const UlxContext* context, const UlxSubResource& image) {
+    const UlxSettings& settings = *context->settings;
+    return FenkMode(IsDepthOrStencil(image) ? u32(settings.depthFenkMode) : u32(settings.colorFenkMode));
+}
+
+// What one byte of flags stands for, in elements of the plane.
+struct FlagTile {
+    u32 width, height;
+};
+
+FlagTile VideoFlagTile(_ZEBPIXELFORMAT format, u32 plane) {
+    switch (format) {
+        case ZEB_PIXELFORMAT_NV12:
+        case ZEB_PIXELFORMAT_YUV_506:
+        case ZEB_PIXELFORMAT_YUV_619:
+        case ZEB_PIXELFORMAT_YUV_647:
+            return {plane ? 16u : 32u, 8};
+        case ZEB_PIXELFORMAT_P010:
+            return {plane ? 24u : 48u, 4};
+        case ZEB_PIXELFORMAT_YUV_654:  // three pixels in an element
+            return {plane ? 8u : 16u, 4};
+        case ZEB_PIXELFORMAT_YUY2:
+        case ZEB_PIXELFORMAT_YUV_614:
+        case ZEB_PIXELFORMAT_YUV_617:
+        case ZEB_PIXELFORMAT_YUV_618:
+            return {32, 4};
+        case ZEB_PIXELFORMAT_YUV_620:
+            return {16, 4};
+        default:
+            return {1, 1};
+    }
+}
+
+FlagTile FlagTileOf(const UlxSubResource& image, u32 plane) {
+    if (UlxPixelInfo(image.format.pixelFormat).IsYuv()) return VideoFlagTile(image.format.pixelFormat, plane);
+    // By 1, 2, 4 and 8 samples, and by elements of up to 4, of 8 and of 16 bytes.
+    constexpr FlagTile kTiles[4][3] = {{{16, 4}, {8, 4}, {4, 4}},
+                                       {{8, 4}, {4, 4}, {4, 2}},
+                                       {{4, 4}, {4, 2}, {2, 2}},
+                                       {{4, 2}, {2, 2}, {1, 1}}};
+    const u32 samples = SampleCount(image), size = image.planes[plane].elementSize;
+    if (!std::has_single_bit(samples) || samples > 8 || !std::has_single_bit(size) || size > 16)
+        return {1, 1};
+    return kTiles[std::countr_zero(samples)][size / 8];
+}
+
+PelkGfxMem* Hardware(UlxGfxMem* memory) {
+    return static_cast<PelkGfxMem*>(memory);
+}
+
+}  // namespace
+
+bool PelkResource::IsFENKSupported(const UlxContext* context, const PelkSubResource& image) {
+    const _ZEBPIXELFORMAT format = image.format.pixelFormat;
+    if (ModeFor(context, image) == FenkMode::Off) return false;
+    if (IsDepthOrStencil(image)) return IsIn(kDepthFormats, format);
+    if (IsCompressibleColor(image)) return image.tileMode == UlxTileMode::MacroTiled || image.compressionSet;
+    if (!image.compressionSet) return false;
+    const UlxChipModel chip = context->device->chipModel;
+    return IsIn(kVideoFormats, format) ||
+           (format == ZEB_PIXELFORMAT_YUV_654 &&
+            (chip == UlxChipModel::Elmwood || chip == UlxChipModel::Larch || chip == UlxChipModel::Hazel));
+}
+
+// For a plane that has no flags in front of it yet.
+PelkFlagBufferDesc PelkResource::InitPlaneFlagBufferDesc(const PelkSubResource& image, u32 index) {
+    const UlxSubResourcePlane& plane = image.planes[index];
+    const FlagTile tile = FlagTileOf(image, index);
+    const u32 pitch = UlxAlignUp(UlxDivideRoundUp(plane.width, tile.width), kFlagPitchAlignment);
+    const u32 rows = UlxAlignUp(UlxDivideRoundUp(plane.height, tile.height), kFlagRowAlignment);
+    const u32 size = UlxAlignUp(pitch * rows, kLayerAlignment);
+    return {.pitch = pitch, .layerStride = plane.layerSize + size, .size = size, .offset = plane.offset};
+}
+
+u64 PelkResource::InitSubResourceFlagBufferDesc(PelkSubResource* image) {
+    u64 added = 0;
+    for (u32 p = 0; p < image->planeCount; ++p) {
+        UlxSubResourcePlane& plane = image->planes[p];
+        plane.offset += added;
+        if (IsStencilPlane(*image, p)) continue;
+        const PelkFlagBufferDesc& flags = image->flagBuffers[p] = InitPlaneFlagBufferDesc(*image, p);
+        plane.offset += flags.size;
+        plane.layerSize += flags.size;
+        added += u64(flags.size) * image->depth;
+    }
+    return added;
+}
+
+UlxStatus PelkResource::CpuFlagBufferInit(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer,
+                                          u8 value, bool unsynchronized) {
+    const PelkSubResource* image = HwSubResource(slot);
+    UlxGfxMem* memory = GfxMem(slot);
+    if (!image || !memory) return UlxStatus::Ok;
+    const UlxAccessType access =
+        unsynchronized ? UlxAccessType::Write | UlxAccessType::Unsynchronized : UlxAccessType::Write;
+    for (u32 p = 0; p < image->planeCount; ++p) {
+        const PelkFlagBufferDesc& flags = image->flagBuffers[p];
+        for (u32 layer = firstLayer; layer < endLayer && image->HasFlags(p); ++layer) {
+            void* bytes = memory->Map(context, flags.offset + layer * flags.layerStride, flags.size, access);
+            if (!bytes) return UlxStatus::OutOfMemory;
+            std::memset(bytes, value, flags.size);
+            memory->Unmap(context);
+        }
+    }
+    state |= UlxResourceState::kWritten;
+    return UlxStatus::Ok;
+}
+
+void PelkResource::HwInitSubResourceGfxMem(UlxContext* context, u32 slot, bool idle) {
+    const PelkSubResource* image = HwSubResource(slot);
+    if (!image || !image->compressed || !memories[slot]) return;
+    UlxStatus status;
+    if (!context->settings->gpuFlagBufferInit && !(flags & UlxResourceFlag::kProtected)) {
+        status = CpuFlagBufferInit(context, slot, 0, image->depth, kUlxFlagUncompressed, idle);
+    } else {
+        // The window's depth buffer gets its memory in the midst of a flush, too late for asynchronous blits.
+        const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+        const bool withBucket = IsDepthOrStencil(*image) && state & UlxResourceState::kMemoryDeferred &&
+                                context->renderModes.standard != UlxRenderMode::Direct && framebuffer &&
+                                framebuffer->Name() == 0;
+        status = PelkBlits::ClearFlagBuffer(
+            static_cast<PelkContext*>(context),
+            {.resource = this,
+             .subResource = slot,
+             .endSlice = image->depth,
+             .value = kUlxFlagUncompressed,
+             .cmdBufType = withBucket ? UlxCmdBufType::MetaSurfaceClear : UlxCmdBufType::Blit});
+    }
+    if (status != UlxStatus::Ok) context->SetError(UlxStatus::OutOfMemory);
+    state &= ~UlxResourceState::kMemoryDeferred;
+}
+
+void PelkResource::HwSetGfxMem(UlxContext*, u32 slot, UlxGfxMem* memory) {
+    const bool first = !std::exchange(memories[slot], memory);
+    // What its owner has left in the memory isn't known.
+    if (first && memory && memory->IsExternal() && HwCompressionEnabled(slot)) {
+        HwSetSubResourceCompressed(slot, true);
+    }
+}
+
+bool PelkResource::HwIsCompressed(UlxContext*, u32 slot) const {
+    return HwCompressionEnabled(slot) && memories[slot] &&
+           Hardware(memories[slot])->IsCompressed(*subResources[slot]);
+}
+
+bool PelkResource::HwCompressionEnabled(u32 slot) const {
+    const PelkSubResource* image = HwSubResource(slot);
+    return image && image->compressed;
+}
+
+void PelkResource::HwSetSubResourceCompressed(u32 slot, bool compressed) {
+    if (HwCompressionEnabled(slot) && memories[slot]) {
+        Hardware(memories[slot])->SetCompressed(*subResources[slot], compressed);
+    }
+}
+
+void PelkResource::HwSetupBltSurface(UlxContext* context, const UlxBltSurfaceChoice& choice,
+                                     BltSurface* surface) const {
+    const PelkSubResource* image = HwSubResource(choice.slot);
+    const u32 first = choice.allPlanes ? 0 : choice.plane;
+    surface->fenkCompressed = image && image->HasFlags(first) && memories[choice.slot];
+    surface->fenkOptionA = surface->fenkOptionB = false;
+    if (!surface->fenkCompressed) return;
+
+    if (IsCompressibleColor(*image) || IsIn(kDepthFormats, image->format.pixelFormat)) {
+        const FenkMode mode = ModeFor(context, *image);
+        surface->fenkOptionA = mode == FenkMode::BothOptions || mode == FenkMode::OptionA;
+        surface->fenkOptionB = mode == FenkMode::BothOptions || mode == FenkMode::OptionB;
+    }
+    for (u32 i = 0; i < (choice.allPlanes ? image->planeCount : 1) && image->HasFlags(first + i); ++i) {
+        const PelkFlagBufferDesc& flags = image->flagBuffers[first + i];
+        BltSurfacePlane& plane = surface->plane[i];
+        plane.flagAddress = plane.gpuAddress - flags.size;
+        plane.flagPitch = flags.pitch;
+        plane.flagSlicePitch = flags.layerStride;
+        plane.flagOffset = flags.size;
+    }
+}
+
+// --- Outside clients
+
+UlxStatus PelkResource::SetFENKModeForExternalClient(UlxContext* context, u32 slot, bool compressed) {
+    PelkSubResource* image = HwSubResource(slot);
+    if (!image || memories[slot]) return UlxStatus::Ok;
+    image->compressionSet = true;
+    if (compressed == image->compressed) return UlxStatus::Ok;
+
+    if (compressed) {
+        if (!IsFENKSupported(context, *image)) return UlxStatus::Failed;
+        const u64 added = InitSubResourceFlagBufferDesc(image);
+        // The size that the window system gives has the flags in it.
+        const bool ofWindowSystem =
+            flags & UlxResourceFlag::kAdoptsStorage &&
+            (memoryType == UlxMemType::EGLImage || memoryType == UlxMemType::EGLSurfaceWindow);
+        if (!ofWindowSystem) image->size += added;
+    } else {
+        u64 removed = 0;
+        for (u32 p = 0; p < image->planeCount; ++p) {
+            const u32 size = std::exchange(image->flagBuffers[p], {}).size;
+            image->planes[p].offset -= removed + size;
+            image->planes[p].layerSize -= size;
+            removed += u64(size) * image->depth;
+        }
+        image->size -= removed;
+    }
+    image->compressed = compressed;
+    return UlxStatus::Ok;
+}
+
+UlxStatus PelkResource::HwSetAttributeList(UlxContext* context, u32 slot,
+                                           std::span<const UlxExternalClientHwAttrValuePair> pairs) {
+    for (const auto& pair : pairs) ULX_TRY(HwSetAttribute(context, slot, pair.attribute, pair.value));
+    return UlxStatus::Ok;
+}
+
+UlxStatus PelkResource::HwSetAttribute(UlxContext* context, u32 slot, UlxExternalClientHwAttr attribute,
+                                       u32 value) {
+    PelkSubResource* image = HwSubResource(slot);
+    if (!image) return UlxStatus::Ok;
+    if (attribute == UlxExternalClientHwAttr::Compression && value <= 1) {
+        return SetFENKModeForExternalClient(context, slot, value == 1);
+    }
+    if (attribute == UlxExternalClientHwAttr::FlagUnmapping && memories[slot] && memories[slot]->IsMapped()) {
+        memories[slot]->Unmap(context);
+        HwSetSubResourceCompressed(slot, true);
+    }
+    if (attribute == UlxExternalClientHwAttr::NoFastClears) image->noFastClears = value & 1;
+    return UlxStatus::Ok;
+}
+
+UlxStatus PelkResource::HwGetAttribute(UlxContext* context, u32 slot, UlxExternalClientHwAttr attribute,
+                                       u64* value) {
+    const PelkSubResource* image = HwSubResource(slot);
+    *value = 0;
+    if (!image) return UlxStatus::Ok;
+    switch (attribute) {
+        case UlxExternalClientHwAttr::Compression:
+            *value = image->compressed;
+            break;
+        case UlxExternalClientHwAttr::FlagMapping:
+            if (image->compressed && memories[slot]) {
+                *value = reinterpret_cast<uintptr_t>(
+                    memories[slot]->Map(context, image->flagBuffers[0].offset, 0, UlxAccessType::ReadWrite));
+            }
+            break;
+        case UlxExternalClientHwAttr::FlagOffset0:
+        case UlxExternalClientHwAttr::FlagOffset1:
+        case UlxExternalClientHwAttr::FlagOffset2:
+            if (!image->compressed) return UlxStatus::Failed;
+            *value = image->flagBuffers[u32(attribute) - u32(UlxExternalClientHwAttr::FlagOffset0)].offset;
+            break;
+        case UlxExternalClientHwAttr::NoFastClears:
+            *value = image->noFastClears;
+            break;
+        default:
+            break;
+    }
+    return UlxStatus::Ok;
+}
+
+// The flags must lie where the texture pipe looks for them, and be as many as it expects.
+UlxStatus PelkResource::ImportFlags(PelkSubResource* image, const surface_metadata_level& level) const {
+    const bool tiled = image->tileMode == UlxTileMode::MacroTiled;
+    if (!HwValidateSubResource(image) || (!tiled && IsDepthOrStencil(*image))) return UlxStatus::BadData;
+    if (level.planeCount == 0) return UlxStatus::Ok;
+    image->compressed = level.planes[0].compressed == 1;
+    for (u32 p = 0; p < image->planeCount; ++p) {
+        const surface_metadata_plane& given = level.planes[p];
+        const UlxSubResourcePlane& plane = image->planes[p];
+        image->flagBuffers[p] = {};
+        if (tiled && plane.height % kTiledRowAlignment != 0) return UlxStatus::BadData;
+        if (!image->compressed || IsStencilPlane(*image, p)) continue;
+        const PelkFlagBufferDesc needed = InitPlaneFlagBufferDesc(*image, p);
+        if (given.flagPitch != needed.pitch || given.flagSize != needed.size ||
+            given.offset < given.flagSize || given.flagOffset != given.offset - given.flagSize ||
+            given.flagLayerStride != plane.layerSize) {
+            return UlxStatus::BadData;
+        }
+        image->flagBuffers[p] = {given.flagPitch, given.flagLayerStride, given.flagSize,
+                                 plane.offset - given.flagSize};
+    }
+    return UlxStatus::Ok;
+}
+
+UlxStatus PelkResource::HwImportSurfaceMetadata(UlxContext* context, const surface_metadata* metadata) {
+    for (u32 slot = 0; slot < slotCount; ++slot) {
+        PelkSubResource* image = HwSubResource(slot);
+        if (!image) continue;
+        ULX_TRY(ImportFlags(image, metadata->levels[image->level]));
+        ULX_TRY(ImportLrz(context, image, metadata->levels[image->level]));
+    }
+    return UlxStatus::Ok;
+}
+
+void PelkResource::HwDumpAuxiliaryBuffers(UlxContext* context, const char* namePrefix, u32 slot) {
+    const PelkSubResource* image = HwSubResource(slot);
+    if (!image) return;
+    for (u32 layer = 0; layer < image->depth; ++layer) {
+        for (u32 p = 0; p < image->planeCount && image->HasFlags(p); ++p) {
+            const PelkFlagBufferDesc& flags = image->flagBuffers[p];
+            DumpMemory(context, memories[slot], flags.offset + layer * flags.layerStride, flags.size,
+                       UlxOsUtils::OpenDataFile("wb", "%s_flag_%u_%u.raw", namePrefix, layer, p));
+        }
+    }
+    const PelkLrz& lrz = image->lrz;
+    if (lrz.memory) {
+        DumpMemory(
+            context, lrz.memory, 0, lrz.size,
+            UlxOsUtils::OpenDataFile("wb", "%s%p_lrz_%ux%u.raw", namePrefix, this, lrz.width, lrz.height));
+    }
+}

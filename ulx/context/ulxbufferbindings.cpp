@@ -1,0 +1,158 @@
+#include "ulx/context/ulxbufferbindings.h"
+
+#include <span>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxreorderchecks.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/object/ulxvertexdata.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/util/ulxref.h"
+
+namespace {
+
+using Target = UlxBufferTargetName;
+
+constexpr Target kIndexedTargets[] = {Target::Uniform, Target::ShaderStorage, Target::AtomicCounter};
+
+// Calls function(points) with the UlxIndexedBufferBindings of one of those targets.
+template <class Function>
+void WithIndexedBindings(UlxApiState& api, Target target, const Function& function) {
+    if (target == Target::Uniform) function(api.uniformBuffers);
+    if (target == Target::ShaderStorage) function(api.storageBuffers);
+    if (target == Target::AtomicCounter) function(api.atomicCounterBuffers);
+}
+
+// Calls function(target, binding) for the indexed binding points that have a buffer.
+template <class Function>
+void ForEachIndexedBinding(UlxApiState& api, const Function& function) {
+    for (const Target target : kIndexedTargets) {
+        WithIndexedBindings(api, target, [&](auto& bindings) {
+            for (UlxIndexedBufferBinding& binding : std::span(bindings.points, bindings.used)) {
+                if (binding.buffer) function(target, binding);
+            }
+        });
+    }
+}
+
+// Whether the buffer of a binding point has got other memory since the last call.
+template <class Binding>
+bool NoticeNewStorage(Binding& binding) {
+    if (!binding.buffer) return false;
+    const u32 current = binding.buffer->resource->changeCount.load(std::memory_order_relaxed);
+    if (std::exchange(binding.seenStorage, current) == current) return false;
+    if (binding.buffer->inTexture) binding.buffer->textureOutdated = true;
+    return true;
+}
+
+}  // namespace
+
+void UlxBufferBindings::DirtyAssociatedBufferApiState(UlxContext* context, Target target) {
+    UlxApiState& api = context->api;
+    switch (target) {
+        case Target::Array:
+            api.gfxDirtyBits |= UlxGfxDirty::kVertexBuffers;
+            break;
+        case Target::TransformFeedback:
+            api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackBuffers;
+            break;
+        case Target::Uniform:
+            api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
+            api.computeDirtyBits |= UlxComputeDirty::kUniformBuffers;
+            break;
+        case Target::ShaderStorage:
+            api.gfxDirtyBits |= UlxGfxDirty::kStorageBuffers;
+            api.computeDirtyBits |= UlxComputeDirty::kStorageBuffers;
+            break;
+        case Target::AtomicCounter:
+            api.gfxDirtyBits |= UlxGfxDirty::kAtomicCounters;
+            api.computeDirtyBits |= UlxComputeDirty::kAtomicCounters;
+            break;
+        default:
+            break;
+    }
+}
+
+void UlxBufferBindings::SetBindingTarget(UlxContext* context, Target target, UlxBufferObject* buffer) {
+    UlxApiState& api = context->api;
+    UlxBufferBinding& binding = api.buffers[u32(target)];
+    // Binding a buffer again is how an application takes notice of what another context has done to it.
+    api.buffersNeedValidation = true;
+    if (binding.buffer != buffer) {
+        UlxRebind(context, binding.buffer, buffer);
+        binding.seenStorage = 0;
+        if (target == Target::PixelUnpack && buffer && !buffer->resource->GfxMem(0)) {
+            buffer->resource->cacheMode = UlxCpuCacheType(context->settings->pixelUnpackBufferCacheMode);
+        }
+        DirtyAssociatedBufferApiState(context, target);
+    }
+    if (target == Target::ElementArray && api.vertexArray) api.vertexArray->SetIndexBuffer(buffer);
+}
+
+void UlxBufferBindings::BindIndexedBufferObject(UlxContext* context, Target target, u32 index,
+                                                UlxBufferObject* buffer, u64 offset, u64 size) {
+    WithIndexedBindings(context->api, target, [&](auto& bindings) {
+        if (index >= std::size(bindings.points)) return;
+        UlxIndexedBufferBinding& binding = bindings.points[index];
+        UlxRebind(context, binding.buffer, buffer);
+        binding.offset = buffer ? offset : 0;
+        binding.size = buffer ? size : 0;
+        NoticeNewStorage(binding);
+        bindings.used = std::max(bindings.used, index + 1);
+    });
+    DirtyAssociatedBufferApiState(context, target);
+}
+
+void UlxBufferBindings::UnbindBuffer(UlxContext* context, UlxBufferObject* buffer) {
+    UlxApiState& api = context->api;
+    buffer->Unmap(context);
+    api.vertexArray->UnbindBuffer(buffer);
+    for (u32 target = 0; target < std::size(api.buffers); ++target) {
+        if (api.buffers[target].buffer == buffer) SetBindingTarget(context, Target(target), nullptr);
+    }
+    ForEachIndexedBinding(api, [&](Target target, UlxIndexedBufferBinding& binding) {
+        if (binding.buffer != buffer) return;
+        std::exchange(binding, {}).buffer->DecRefCount(context);
+        DirtyAssociatedBufferApiState(context, target);
+    });
+    api.transformFeedback->UnbindBuffer(buffer);
+}
+
+void UlxBufferBindings::UnbindAll(UlxContext* context) {
+    for (UlxBufferBinding& binding : context->api.buffers) UlxRebind(context, binding.buffer, nullptr);
+    ForEachIndexedBinding(context->api, [context](Target, UlxIndexedBufferBinding& binding) {
+        UlxRebind(context, binding.buffer, nullptr);
+    });
+}
+
+// The buffer may serve other targets than the one that it was changed through.
+void UlxBufferBindings::NotifyBufferChanged(UlxContext* context, Target target, UlxBufferObject* buffer) {
+    UlxApiState& api = context->api;
+    api.buffersNeedValidation = true;
+    DirtyAssociatedBufferApiState(context, target);
+    if (NoticeNewStorage(api.buffers[u32(target)])) DirtyAssociatedBufferApiState(context, Target::Array);
+    // Draws may have a copy of a uniform buffer's contents.
+    for (const UlxIndexedBufferBinding& binding :
+         std::span(api.uniformBuffers.points, api.uniformBuffers.used)) {
+        if (binding.buffer == buffer) DirtyAssociatedBufferApiState(context, Target::Uniform);
+    }
+}
+
+void UlxBufferBindings::ValidateBufferBindings(UlxContext* context, bool isCompute, bool isIndirect) {
+    UlxApiState& api = context->api;
+    if (std::exchange(api.buffersNeedValidation, false)) {
+        // Any of these may be a vertex buffer too.
+        for (UlxBufferBinding& binding : api.buffers) {
+            if (NoticeNewStorage(binding)) DirtyAssociatedBufferApiState(context, Target::Array);
+        }
+        ForEachIndexedBinding(api, [context](Target target, UlxIndexedBufferBinding& binding) {
+            if (NoticeNewStorage(binding)) DirtyAssociatedBufferApiState(context, target);
+        });
+        for (UlxTransformFeedbackObject::Binding& binding : api.transformFeedback->bindings) {
+            if (NoticeNewStorage(binding)) DirtyAssociatedBufferApiState(context, Target::TransformFeedback);
+        }
+    }
+    UlxReorderChecks::BufferObjectDisableReorderCheck(context, isCompute, isIndirect);
+}

@@ -1,0 +1,130 @@
+#include "ulx/context/ulxreorderchecks.h"
+
+#include <algorithm>
+#include <span>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxtextureunits.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/object/ulxvertexdata.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/tiling/ulxbuckets.h"
+
+namespace {
+
+bool IsGoingToReorder(const UlxContext* context) {
+    return context->settings->bucketReordering && context->buckets->CurrentRenderingGoingToReorder();
+}
+
+bool IsWrittenInBatch(UlxContext* context, const UlxTextureObject* texture) {
+    return texture->resource->IsGfxMemWriteReferenced(context, texture->BaseLevel(),
+                                                      texture->MaxRequiredLevel());
+}
+
+// Whether the draw at hand would overtake a bucket that has to use the buffer first.
+class BufferConflicts {
+public:
+    explicit BufferConflicts(UlxContext* context)
+        : context(context), bucketId(context->api.drawFramebuffer->renderBucketId) {}
+
+    bool Reading(const UlxBufferObject* buffer) const {
+        return buffer && buffer->IsBufferWrittenInCurrentContext(context) && Writing(buffer);
+    }
+    bool Writing(const UlxBufferObject* buffer) const {
+        return buffer &&
+               (buffer->resource->ReferencedAfterBucketId(context, 0, bucketId, UlxAccessType::Read) ||
+                buffer->resource->ReferencedAfterBucketId(context, 0, bucketId, UlxAccessType::Write));
+    }
+
+    bool OfProgram(const UlxProgram* program) const {
+        if (!program || !program->result) return false;
+        const UlxApiState& api = context->api;
+        const UlxSymbolInfo& symbols = program->result->symbols;
+        for (u32 i = 0; i < kUlxAtomicCounterBindings; ++i) {
+            if (symbols.atomicCounters.buffers[i].counterCount &&
+                Writing(api.atomicCounterBuffers.points[i].buffer)) {
+                return true;
+            }
+        }
+        for (const UlxBufferBlockSymbol& block : symbols.storageBlocks) {
+            if (Writing(api.storageBuffers.points[block.binding].buffer)) return true;
+        }
+        return std::ranges::any_of(
+            std::span(program->tables->uniformBlockBindings, symbols.uniformBlocks.count),
+            [&](u32 binding) { return Reading(api.uniformBuffers.points[binding].buffer); });
+    }
+
+    bool OfVertices() const {
+        const UlxVertexArrayObject& array = *context->api.vertexArray;
+        const UlxTransformFeedbackObject& feedback = *context->api.transformFeedback;
+        return std::ranges::any_of(array.bindings,
+                                   [&](const auto& binding) { return Reading(binding.buffer); }) ||
+               Reading(array.indexBuffer) ||
+               (feedback.IsWriting() && std::ranges::any_of(feedback.bindings, [&](const auto& binding) {
+                    return Writing(binding.buffer);
+                }));
+    }
+
+private:
+    UlxContext* const context;
+    const u32 bucketId;
+};
+
+bool CanChangeStencil(const UlxStencilFace& face) {
+    const bool onFail = face.function != GL_ALWAYS && face.fail != GL_KEEP;
+    const bool onPass = face.function != GL_NEVER && (face.depthFail != GL_KEEP || face.depthPass != GL_KEEP);
+    return face.writeMask != 0 && (onFail || onPass);
+}
+
+}  // namespace
+
+void UlxReorderChecks::TexWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program) {
+    if (!IsGoingToReorder(context)) return;
+    for (const UlxSamplerDesc& sampler :
+         std::span(program->tables->samplers.descs, program->tables->samplers.count)) {
+        const UlxTextureObject* texture = UlxTextureUnits::CompleteTexture(context, sampler);
+        if (texture && IsWrittenInBatch(context, texture)) {
+            return context->buckets->DisableReorderForCurrentRendering(
+                UlxBucketEndReason::TexWriteDependency);
+        }
+    }
+}
+
+void UlxReorderChecks::ImgWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program) {
+    if (!IsGoingToReorder(context)) return;
+    const UlxApiState& api = context->api;
+    for (const UlxImageDesc& image :
+         std::span(program->tables->images.descs, program->tables->images.count)) {
+        const UlxImageUnit& unit = api.imageUnits[image.unit];
+        if (!api.validImageUnits.IsBitSet(image.unit)) continue;
+        // Nor may a store overtake what reads the old pixels.
+        if (IsWrittenInBatch(context, unit.texture) ||
+            (unit.access != GL_READ_ONLY &&
+             unit.texture->resource->IsGfxMemReadReferenced(context, unit.level, unit.level))) {
+            return context->buckets->DisableReorderForCurrentRendering(
+                UlxBucketEndReason::TexWriteDependency);
+        }
+    }
+}
+
+void UlxReorderChecks::BufferObjectDisableReorderCheck(UlxContext* context, bool isCompute, bool isIndirect) {
+    if (!IsGoingToReorder(context)) return;
+    const UlxApiState& api = context->api;
+    const BufferConflicts conflicts(context);
+    const auto ofProgram = [&](const UlxProgram* program) { return conflicts.OfProgram(program); };
+    const UlxBufferObject* arguments =
+        api.Buffer(isCompute ? UlxBufferTargetName::DispatchIndirect : UlxBufferTargetName::DrawIndirect);
+    if ((isIndirect && conflicts.Reading(arguments)) ||
+        (isCompute ? ofProgram(api.pipeline->Program(UlxShaderStage::Compute))
+                   : std::ranges::any_of(api.pipeline->GfxPrograms(), ofProgram) || conflicts.OfVertices())) {
+        context->buckets->DisableReorderForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
+    }
+}
+
+bool IsStencilUpdatePossible(const UlxApiState& api) {
+    return CanChangeStencil(api.stencilFront) || CanChangeStencil(api.stencilBack);
+}

@@ -1,0 +1,378 @@
+#include "ulx/context/ulxtextureunits.h"
+
+#include <span>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxreorderchecks.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxtexturetypes.h"
+#include "ulx/object/ulxframebuffer.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/transfer/ulxpixeltransfer.h"
+#include "ulx/util/ulxosutils.h"
+
+namespace {
+
+using namespace UlxTextureUnits;
+
+std::span<const UlxSamplerDesc> Samplers(const UlxProgram* program) {
+    return {program->tables->samplers.descs, program->tables->samplers.count};
+}
+
+std::span<const UlxImageDesc> Images(const UlxProgram* program) {
+    return {program->tables->images.descs, program->tables->images.count};
+}
+
+// Null for a stage without a linked program.
+UlxProgram* StageProgram(const UlxContext* context, UlxShaderStage stage) {
+    UlxProgram* program = context->api.pipeline ? context->api.pipeline->Program(stage) : nullptr;
+    return program && program->tables ? program : nullptr;
+}
+
+UlxTextureObject* BoundTexture(const UlxApiState& api, const UlxSamplerDesc& sampler) {
+    return api.textureUnits[sampler.unit].textures[u32(UlxSamplerTypeToUlxDimensionType(sampler.type))];
+}
+
+// Changes whenever a descriptor made of the texture would point to the wrong place, whoever has caused that.
+u32 StorageStamp(const UlxTextureObject* texture) {
+    constexpr u32 kVersionShift = 16;
+    return (texture->storageVersion.load(std::memory_order_relaxed) << kVersionShift) +
+           (texture->resource ? texture->resource->changeCount.load(std::memory_order_relaxed) : 0);
+}
+
+UlxStatus CreateInvalidTexture(UlxContext* context) {
+    ULX_TRY(UlxTextureObject::Create({.context = context, .levelCount = 1, .internal = true},
+                                     &context->invalidTexture));
+    UlxTextureObject* texture = context->invalidTexture;
+    texture->sampler->minFilter = texture->sampler->magFilter = GL_NEAREST;
+    // Its pixel is never written: the swizzle makes the colour. Red is the highest of the four bits.
+    for (u32 i = 0; i < 4; ++i) {
+        texture->swizzle[i] = context->settings->invalidTextureColorMask >> (3 - i) & 1 ? GL_ONE : GL_ZERO;
+    }
+    const UlxFormat format = UlxResolveFormat(context, {.internalFormat = UlxInternalFormat::RGBA8});
+    return texture->CreateLevel(context, {.context = context, .width = 1, .format = &format});
+}
+
+void ResetImageUnit(UlxContext* context, u32 index) {
+    UlxApiState& api = context->api;
+    UlxRebind(context, api.imageUnits[index].texture, nullptr);
+    api.imageUnits[index] = {};
+    api.validImageUnits.ResetBit(index);
+    api.dirtyImageUnits.SetBit(index);
+    api.gfxDirtyBits |= UlxGfxDirty::kImages;
+    api.computeDirtyBits |= UlxComputeDirty::kImages;
+}
+
+// --- Textures
+
+UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler) {
+    UlxApiState& api = context->api;
+    UlxTextureUnit& unit = api.textureUnits[sampler.unit];
+    UlxTextureObject* texture = BoundTexture(api, sampler);
+    api.completeTextureUnits.ResetBit(sampler.unit);
+    if (!texture->IsConsistent(unit.sampler)) {
+        unit.seenStorage = StorageStamp(texture);
+        const bool readsMemory = IsUlxSamplerTypeInt(sampler.type) || IsUlxSamplerTypeUint(sampler.type) ||
+                                 context->HwInvalidTextureAllocRequired();
+        return readsMemory ? context->invalidTexture->PreRenderProcessing(context) : UlxStatus::Ok;
+    }
+
+    // A texture that can't be tiled is sampled as it is.
+    if (context->settings->retileTexturesOnFirstSample && !texture->buffer)
+        (void)texture->resource->Tile(context);
+    if (sampler.type == GL_SAMPLER_EXTERNAL_OES && std::exchange(texture->yuvLayoutChanged, false)) {
+        // The shaders' YUV matrices are among the constants that these stand for.
+        api.gfxDirtyBits |= UlxGfxDirty::kAtomicCounters;
+        api.computeDirtyBits |= UlxComputeDirty::kAtomicCounters;
+    }
+    const u32 before = StorageStamp(texture);
+    texture->CalcSubResourceRangeFromSampler(unit.sampler);
+    ULX_TRY(texture->PreRenderProcessing(context));
+    unit.seenStorage = StorageStamp(texture);
+    if (unit.seenStorage != before) SetTextureObjTextureUnitsDirty(context, texture);
+    api.completeTextureUnits.SetBit(sampler.unit);
+    return UlxStatus::Ok;
+}
+
+UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxProgram* program, bool isCompute) {
+    UlxApiState& api = context->api;
+    if (program->tables->samplers.count == 0) return UlxStatus::Ok;
+    for (const UlxSamplerDesc& sampler : Samplers(program)) {
+        const UlxTextureObject* texture = BoundTexture(api, sampler);
+        if (!api.dirtyTextureUnits.IsBitSet(sampler.unit) && !texture->NeedsWorkForEachUse() &&
+            api.textureUnits[sampler.unit].seenStorage == StorageStamp(texture)) {
+            continue;
+        }
+        api.dirtyTextureUnits.SetBit(sampler.unit);
+        if (isCompute) {
+            api.computeDirtyBits |= UlxComputeDirty::kTextures;
+        } else {
+            api.gfxDirtyBits |= UlxGfxDirty::kTextures;
+        }
+        if (const UlxStatus status = ValidateTextureUnit(context, sampler); status != UlxStatus::Ok) {
+            // The next draw tries again.
+            api.textureUnits[sampler.unit].seenStorage = ~StorageStamp(texture);
+            return status;
+        }
+    }
+    UlxReorderChecks::TexWriteDisableReorderCheck(context, program);
+    return UlxStatus::Ok;
+}
+
+void DumpTextures(UlxContext* context, const UlxProgram* program) {
+    const UlxSettings& settings = *context->settings;
+    const u32 draw = context->draws.drawCallCount;
+    if (draw < settings.dumpStartDraw ||
+        (settings.dumpDrawCount && draw - settings.dumpStartDraw >= settings.dumpDrawCount)) {
+        return;
+    }
+    for (const UlxSamplerDesc& sampler : Samplers(program)) {
+        const UlxTextureObject* texture = CompleteTexture(context, sampler);
+        if (!texture) continue;
+        char name[128];
+        UlxOsUtils::Snprintf(name, sizeof name, "UlxTextureDump_%u_%p_%u_%u_%u_", UlxOsUtils::GetProcessID(),
+                             context, texture->Name(), draw, context->submit.frame);
+        texture->resource->Dump(context, name,
+                                texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler),
+                                false);
+    }
+}
+
+void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context) {
+    context->shareGroup->textures->ForEachObject<UlxTextureObject>(
+        [](UlxTextureObject* texture) { texture->MarkDirty(); });
+    for (UlxTextureObject* texture : context->defaultTextures) texture->MarkDirty();
+    std::ranges::fill(context->api.dirtyTextureUnits.words, ~0u);
+}
+
+// False when the draw or dispatch has to be skipped.
+bool ValidateTextures(UlxContext* context, std::span<UlxProgram* const> programs, bool isCompute) {
+    if (std::exchange(context->api.textureSettingsChanged, false))
+        SetAllTextureObjsAndTextureUnitsDirty(context);
+    bool usable = true;
+    for (const UlxProgram* program : programs) {
+        const UlxStatus status = ValidateProgramTexUnitBoundObjs(context, program, isCompute);
+        if (status == UlxStatus::OutOfMemory) context->SetError(status);
+        usable = usable && status == UlxStatus::Ok;
+    }
+    if (usable && context->settings->dumpTextures) {
+        for (const UlxProgram* program : programs) DumpTextures(context, program);
+    }
+    return usable;
+}
+
+// --- Images
+
+void ValidateProgramImageUnitBoundObjs(UlxContext* context, const UlxProgram* program, bool isCompute) {
+    UlxApiState& api = context->api;
+    if (program->tables->images.count == 0) return;
+    for (const UlxImageDesc& image : Images(program)) {
+        UlxImageUnit& unit = api.imageUnits[image.unit];
+        const u32 stamp = unit.texture ? StorageStamp(unit.texture) : 0;
+        if (std::exchange(unit.seenStorage, stamp) == stamp && !api.dirtyImageUnits.IsBitSet(image.unit))
+            continue;
+        api.dirtyImageUnits.SetBit(image.unit);
+        if (isCompute) {
+            api.computeDirtyBits |= UlxComputeDirty::kImages;
+        } else {
+            api.gfxDirtyBits |= UlxGfxDirty::kImages;
+        }
+        if (unit.texture && unit.texture->IsImageConsistent(ImageUsage(context, unit, image.type))) {
+            api.validImageUnits.SetBit(image.unit);
+        } else {
+            api.validImageUnits.ResetBit(image.unit);
+            // Without memory its descriptors read nothing.
+            (void)context->invalidTexture->PreRenderProcessing(context);
+        }
+    }
+    UlxReorderChecks::ImgWriteDisableReorderCheck(context, program);
+}
+
+UlxAccessType ImageAccess(GLenum access) {
+    if (access == GL_READ_ONLY) return UlxAccessType::Read;
+    return (access == GL_WRITE_ONLY ? UlxAccessType::Write : UlxAccessType::ReadWrite) |
+           UlxAccessType::ByShader;
+}
+
+void ReferenceInvalidTexture(UlxContext* context) {
+    context->invalidTexture->resource->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
+}
+
+void ReferenceFetchedAttachments(UlxContext* context) {
+    const UlxPipeline* pipeline = context->api.pipeline;
+    if (!pipeline->UsesAdvancedBlending(context) && !pipeline->UsesFramebufferFetch(context)) return;
+    const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
+    const u32 depthStencil = UlxFramebufferAttachments::kDepth | UlxFramebufferAttachments::kStencil;
+    for (const u32 point :
+         UlxAttachmentPoints(framebuffer.DrawnColors() | (framebuffer.attached & depthStencil))) {
+        const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
+        if (attachment.resource && pipeline->IsFbAttachmentUsedForFramebufferFetch(context, point)) {
+            attachment.resource->UpdateGfxMemReference(context->cmdMgr, attachment.slot,
+                                                       UlxAccessType::ReadWrite);
+        }
+    }
+}
+
+}  // namespace
+
+UlxStatus UlxTextureUnits::Init(UlxContext* context) {
+    for (u32 type = 0; type < kUlxTextureTypes; ++type) {
+        ULX_TRY(UlxTextureObject::Create({.context = context, .dimension = UlxDimensionType(type)},
+                                         &context->defaultTextures[type]));
+        // The context's own reference keeps whoever takes one for a while from destroying it.
+        context->defaultTextures[type]->IncRefCount();
+        for (UlxTextureUnit& unit : context->api.textureUnits)
+            unit.textures[type] = context->defaultTextures[type];
+    }
+    return CreateInvalidTexture(context);
+}
+
+void UlxTextureUnits::Destroy(UlxContext* context) {
+    UlxApiState& api = context->api;
+    for (u32 unit = 0; unit < kUlxTextureUnits; ++unit) {
+        for (u32 type = 0; type < kUlxTextureTypes; ++type)
+            Bind(context, unit, UlxDimensionType(type), nullptr);
+        UlxRebind(context, api.textureUnits[unit].sampler, nullptr);
+    }
+    for (u32 unit = 0; unit < kUlxImageUnits; ++unit) ResetImageUnit(context, unit);
+    for (UlxTextureObject*& texture : context->defaultTextures) UlxRebind(context, texture, nullptr);
+    if (context->invalidTexture) std::exchange(context->invalidTexture, nullptr)->Destroy(context);
+}
+
+void UlxTextureUnits::Bind(UlxContext* context, u32 unit, UlxDimensionType dimension,
+                           UlxTextureObject* texture) {
+    UlxTextureObject* const fallback = context->defaultTextures[u32(dimension)];
+    if (!texture) texture = fallback;
+    context->api.dirtyTextureUnits.SetBit(unit);
+    UlxTextureObject* old = std::exchange(context->api.textureUnits[unit].textures[u32(dimension)], texture);
+    if (old == texture) return;
+    if (texture != fallback) texture->IncRefCount();
+    if (old != fallback) old->DecRefCount(context);
+}
+
+void UlxTextureUnits::UnbindTexture(UlxContext* context, UlxTextureObject* texture) {
+    UlxApiState& api = context->api;
+    const UlxDimensionType dimension = texture->dimension;
+    for (u32 unit = 0; unit < api.textureUnitsUsed; ++unit) {
+        if (api.textureUnits[unit].textures[u32(dimension)] == texture)
+            Bind(context, unit, dimension, nullptr);
+    }
+    for (u32 unit = 0; unit < api.imageUnitsUsed; ++unit) {
+        if (api.imageUnits[unit].texture == texture) ResetImageUnit(context, unit);
+    }
+}
+
+void UlxTextureUnits::SetTextureObjTextureUnitsDirty(UlxContext* context, const UlxTextureObject* texture) {
+    UlxApiState& api = context->api;
+    // A default texture is bound to the units that were never touched, too.
+    const u32 count = texture->Name() == 0 ? kUlxTextureUnits : api.textureUnitsUsed;
+    for (u32 unit = 0; unit < count; ++unit) {
+        if (api.textureUnits[unit].textures[u32(texture->dimension)] == texture)
+            api.dirtyTextureUnits.SetBit(unit);
+    }
+}
+
+void UlxTextureUnits::SetTextureObjImageUnitsDirty(UlxContext* context, const UlxTextureObject* texture) {
+    UlxApiState& api = context->api;
+    for (u32 unit = 0; unit < api.imageUnitsUsed; ++unit) {
+        if (api.imageUnits[unit].texture == texture) api.dirtyImageUnits.SetBit(unit);
+    }
+}
+
+void UlxTextureUnits::SetSamplerObjTextureUnitsDirty(UlxContext* context, const UlxSamplerObject* sampler) {
+    UlxApiState& api = context->api;
+    // glBindSampler names its unit without making it the active one.
+    for (u32 unit = 0; unit < kUlxTextureUnits; ++unit) {
+        if (api.textureUnits[unit].sampler == sampler) api.dirtyTextureUnits.SetBit(unit);
+    }
+}
+
+UlxTextureObject* UlxTextureUnits::CompleteTexture(const UlxContext* context, const UlxSamplerDesc& sampler) {
+    UlxTextureObject* texture = BoundTexture(context->api, sampler);
+    return context->api.completeTextureUnits.IsBitSet(sampler.unit) && texture->resource ? texture : nullptr;
+}
+
+void UlxTextureUnits::ValidateTexUnitBoundObjs(UlxContext* context) {
+    const bool usable = ValidateTextures(context, context->api.pipeline->GfxPrograms(), false);
+    context->drawSkipMask =
+        (context->drawSkipMask & ~UlxDrawSkip::kTextures) | (usable ? 0 : UlxDrawSkip::kTextures);
+}
+
+void UlxTextureUnits::ValidateComputeTexUnitBoundObjs(UlxContext* context) {
+    UlxProgram* program = StageProgram(context, UlxShaderStage::Compute);
+    context->dispatchSkipMask &= ~UlxDispatchSkip::kTextures;
+    if (program && !ValidateTextures(context, {&program, 1}, true)) {
+        context->dispatchSkipMask |= UlxDispatchSkip::kTextures;
+    }
+}
+
+void UlxTextureUnits::ValidateImageUnitBoundObjs(UlxContext* context) {
+    for (const UlxProgram* program : context->api.pipeline->GfxPrograms()) {
+        ValidateProgramImageUnitBoundObjs(context, program, false);
+    }
+}
+
+void UlxTextureUnits::ValidateComputeImageUnitBoundObjs(UlxContext* context) {
+    if (const UlxProgram* program = StageProgram(context, UlxShaderStage::Compute)) {
+        ValidateProgramImageUnitBoundObjs(context, program, true);
+    }
+}
+
+UlxTextureUsage UlxTextureUnits::ImageUsage(const UlxContext* context, const UlxImageUnit& unit,
+                                            GLenum imageType) {
+    const UlxTextureObject& texture = *unit.texture;
+    const UlxSubResource* image = texture.Image(unit.level);
+    // A texture without layers has no use for the unit's.
+    const bool oneLayer = !unit.layered && texture.dimension != UlxDimensionType::Tex2D;
+    const u32 layers = image ? texture.resource->NumLayers(image->slot) : 0;
+    return {.firstLevel = unit.level,
+            .lastLevel = unit.level,
+            .firstLayer = oneLayer ? unit.layer : 0,
+            .endLayer = oneLayer ? unit.layer + 1 : layers,
+            .format = UlxResolveFormat(context, {.internalFormat = UlxInternalFormat(unit.format)}),
+            .dimension = UlxImageTypeToUlxDimensionType(imageType)};
+}
+
+void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderStage stage) {
+    const UlxProgram* program = StageProgram(context, stage);
+    if (!program) return;
+    for (const UlxSamplerDesc& sampler : Samplers(program)) {
+        if (const UlxTextureObject* texture = CompleteTexture(context, sampler)) {
+            const UlxSubResourceRange range =
+                texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler);
+            texture->resource->UpdatePackedGfxMemReference(context->cmdMgr, range, UlxAccessType::Read);
+        } else {
+            ReferenceInvalidTexture(context);
+        }
+    }
+    if (stage == UlxShaderStage::Fragment) ReferenceFetchedAttachments(context);
+}
+
+void UlxTextureUnits::UpdateTexImageTimestamp(UlxContext* context, UlxShaderStage stage) {
+    const UlxProgram* program = StageProgram(context, stage);
+    if (!program) return;
+    for (const UlxImageDesc& image : Images(program)) {
+        const UlxImageUnit& unit = context->api.imageUnits[image.unit];
+        if (context->api.validImageUnits.IsBitSet(image.unit) && unit.texture && unit.texture->resource) {
+            const UlxTextureUsage level = {.firstLevel = unit.level, .lastLevel = unit.level};
+            unit.texture->resource->UpdatePackedGfxMemReference(
+                context->cmdMgr, unit.texture->GetSubResourceRange(level), ImageAccess(unit.access));
+        } else {
+            ReferenceInvalidTexture(context);
+        }
+    }
+}
+
+UlxStatus UlxTextureUnits::Uniform1iv(UlxContext* context, UlxProgram* program, i32 location, u32 count,
+                                      const i32* values) {
+    if (program->FindSampler(context, location)) {
+        return program->SamplerArrayBindTexUnits(context, location, count, values);
+    }
+    if (program->FindImage(context, location))
+        return program->ImageArrayBindImgUnits(context, location, count, values);
+    program->SetUniformState(context, location, count, values, UlxBaseType::Int, 1);
+    return UlxStatus::Ok;
+}

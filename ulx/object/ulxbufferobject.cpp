@@ -1,0 +1,226 @@
+#include "ulx/object/ulxbufferobject.h"
+
+#include <cstring>
+#include <limits>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/memory/ulximportedmemory.h"
+#include "ulx/object/ulxexternalmemory.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/transfer/ulxsubresourcetransfer.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxref.h"
+
+namespace {
+
+constexpr UlxFormat kBytes = {UlxInternalFormat::R8UI, UlxInternalFormat::R8UI, ZEB_PIXELFORMAT_R8_UINT};
+constexpr GLbitfield kInvalidateBits = GL_MAP_INVALIDATE_RANGE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT;
+
+UlxBox Range(u64 offset, u32 size) {
+    return {i32(offset), 0, 0, i32(offset + size), 1, 1};
+}
+
+UlxSurfaceAccessDesc Bytes(const void* data, u32 size) {
+    return {.width = size,
+            .height = 1,
+            .depth = 1,
+            .rowPitch = size,
+            .rowsPerImage = 1,
+            .format = &kBytes,
+            .memory = const_cast<void*>(data)};
+}
+
+}  // namespace
+
+UlxStatus UlxBufferObject::Create(UlxContext* context, UlxBufferObject** buffer) {
+    *buffer = nullptr;
+    UlxBufferObject* made = new UlxBufferObject;
+    if (!made) return UlxStatus::OutOfMemory;
+    const UlxStatus status =
+        UlxResource::Create({.context = context,
+                             .cacheMode = UlxCpuCacheType(context->settings->bufferCacheMode),
+                             .memoryType = UlxMemType::GLBufferObject},
+                            &made->resource);
+    return UlxFinishCreate(status, made, buffer, context);
+}
+
+void UlxBufferObject::Destroy(UlxContext* context) {
+    Unmap(context);
+    if (resource) resource->Destroy(context);
+    delete this;
+}
+
+// --- The store
+
+UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc) {
+    Unmap(context);
+    if (!CanReuseStore(context, desc.size)) return CreateEmptyStore(context, desc);
+    ULX_TRY(resource->AdjustSubResourceWidth(0, desc.size));
+    SetStore(context, desc);
+    return UlxStatus::Ok;
+}
+
+// Memory that commands still use stays theirs: the application may write the new store without waiting. And a
+// small store doesn't keep memory that is too large for the pool of released memory.
+bool UlxBufferObject::CanReuseStore(UlxContext* context, u32 size) const {
+    const UlxSubResource* bytes = resource->SubResource(0);
+    const UlxGfxMem* memory = resource->GfxMem(0);
+    const u32 limit = context->settings->generalPoolMaxSize;
+    return memory && !(resource->flags & UlxResourceFlag::kAdoptsStorage) && size <= bytes->size &&
+           (size > limit || bytes->width <= limit) && !memory->IsBusy(context);
+}
+
+UlxStatus UlxBufferObject::CreateEmptyStore(UlxContext* context, const UlxBufferStoreDesc& desc) {
+    Unmap(context);
+    ULX_TRY(resource->CreateSubResource({.context = context, .width = desc.size, .format = &kBytes}));
+    SetStore(context, desc);
+    return UlxStatus::Ok;
+}
+
+void UlxBufferObject::SetStore(UlxContext* context, const UlxBufferStoreDesc& desc) {
+    store = desc;
+    shared = onMemoryObject = false;
+    resource->flags = (context->settings->renameableBuffers ? UlxResourceFlag::kRenamable : 0) |
+                      (desc.storageFlags & GL_MAP_PERSISTENT_BIT_EXT ? UlxResourceFlag::kStaysMapped : 0);
+}
+
+UlxStatus UlxBufferObject::UseSharedMemory(UlxContext* context, int fd, u32 size) {
+    UlxRef<UlxImportedMemory> imported(context);
+    UlxRef<UlxGfxMem> view(context);
+    ULX_TRY(UlxImportedMemory::Create(context, fd, size, imported.Out()));
+    ULX_TRY(imported->CreateView(context, 0, view.Out()));
+    ULX_TRY(CreateEmptyStore(context, {.size = size, .usage = GL_DYNAMIC_DRAW}));
+    ULX_TRY(resource->AdoptImportedMemory(context, view.Get(), nullptr));
+    shared = true;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxBufferObject::UseMemoryObject(UlxContext* context, const UlxExternalMemory& memory, u64 offset,
+                                           u32 size) {
+    if (size == 0 || memory.size == 0) return UlxStatus::BadData;
+    ULX_TRY(CreateEmptyStore(context, {.size = size, .usage = GL_DYNAMIC_DRAW}));
+    ULX_TRY(memory.Place(context, resource, offset));
+    onMemoryObject = true;
+    return UlxStatus::Ok;
+}
+
+UlxGfxMem* UlxBufferObject::Memory(UlxContext* context) {
+    return resource->PrepareGpuAccess(context, 0) == UlxStatus::Ok ? resource->GfxMem(0) : nullptr;
+}
+
+u64 UlxBufferObject::GpuAddr(UlxContext* context) {
+    const UlxGfxMem* memory = Memory(context);
+    return memory ? memory->GpuAddress() : 0;
+}
+
+const u8* UlxBufferObject::Peek(UlxContext* context, u64 offset, u32 length) {
+    UlxGfxMem* memory = Holds(offset, length) ? Memory(context) : nullptr;
+    return memory ? memory->Peek(context, offset, length) : nullptr;
+}
+
+bool UlxBufferObject::IsBufferWrittenInCurrentContext(UlxContext* context) const {
+    const UlxGfxMem* memory = resource->GfxMem(0);
+    return memory && memory->IsWrittenCurrentContext(context);
+}
+
+UlxStatus UlxBufferObject::Update(UlxContext* context, u64 offset, u32 size, const void* data) {
+    if (size == 0 || !data) return UlxStatus::Ok;
+    if (!Holds(offset, size)) return UlxStatus::InvalidValue;
+    const UlxBox range = Range(offset, size);
+    const UlxSurfaceAccessDesc bytes = Bytes(data, size);
+    // The other users of shared memory don't wait for a copy by this GPU.
+    if (shared) return resource->UpdateSubResourceDirect(context, 0, range, bytes);
+    return UlxTransfer::UpdateSubResource(context, resource, 0, &range, &bytes);
+}
+
+// --- Mappings
+
+void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u32 length) {
+    const UlxSettings& settings = *context->settings;
+    const bool invalidates = access & kInvalidateBits;
+    bool unsynchronized = access & GL_MAP_UNSYNCHRONIZED_BIT;
+    if (unsynchronized &&
+        (settings.ignoreUnsyncMaps || (settings.ignoreUnsyncInvalidateMaps && invalidates))) {
+        UlxReportPerformance(&context->khrDebug, "UlxBufferObject::Map - Ignoring UlxBufferMapUnsyncedBit");
+        unsynchronized = false;
+    }
+    UlxGfxMem* memory = Holds(offset, length) ? Memory(context) : nullptr;
+    if (!memory || (!unsynchronized && SynchronizeForMap(context, access, offset, length) != UlxStatus::Ok)) {
+        return nullptr;
+    }
+    // After an invalidation the GPU can only be at work on the bytes around the range.
+    const UlxAccessType wait =
+        unsynchronized || invalidates ? UlxAccessType::Unsynchronized : UlxAccessType::None;
+    void* pointer = memory->Map(context, offset, length, UlxAccessType::ReadWrite | wait);
+    if (pointer) mapping = {pointer, access, offset, length};
+    return pointer;
+}
+
+UlxStatus UlxBufferObject::SynchronizeForMap(UlxContext* context, GLbitfield access, u64 offset, u32 length) {
+    if (access & kInvalidateBits) {
+        const UlxBox range = Range(offset, length);
+        return UlxTransfer::UpdateSubResource(
+            context, resource, 0, access & GL_MAP_INVALIDATE_BUFFER_BIT ? nullptr : &range, nullptr);
+    }
+    if (IsBufferWrittenInCurrentContext(context)) {
+        context->cmdMgr->Flush(UlxFlushReason::MapRead);
+        return UlxStatus::Ok;
+    }
+    const bool beingWritten = UlxIsInUse(resource->GfxMem(0)->UsageStatus(context, UlxAccessType::Read));
+    if (!beingWritten &&
+        (!(access & GL_MAP_WRITE_BIT) || (length == store.size && RenameForFullMap(context)))) {
+        return UlxStatus::Ok;
+    }
+    return UlxTransfer::UpdateSubResource(context, resource, 0, &UlxTransfer::kInPlace, nullptr);
+}
+
+// The GPU only reads the memory, so the CPU can copy it meanwhile.
+bool UlxBufferObject::RenameForFullMap(UlxContext* context) {
+    const UlxGfxMem* memory = resource->GfxMem(0);
+    const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
+    const UlxBox all = Range(0, store.size);
+    if (!context->settings->bufferFullMapRename || !UlxIsInUse(use) ||
+        UlxTransfer::CanUpdateWithRename(context, resource, 0, use, &all, true) !=
+            UlxTransfer::RenameAdvice::Yes) {
+        return false;
+    }
+    context->binLog.DriverFlow("Renaming full buffer map: Size: %u", store.size);
+    const UlxSurfaceAccessDesc contents = Bytes(memory->CpuAddress(), store.size);
+    context->api.buffersNeedValidation = true;
+    return resource->UpdateSubResourceRename(context, 0, &all, &contents, UlxResource::Rename::Forced) ==
+           UlxStatus::Ok;
+}
+
+void UlxBufferObject::FlushRange(UlxContext* context, u64 offset, u32 length) {
+    if (!IsMapped() || !(mapping.access & GL_MAP_WRITE_BIT)) return;
+    UlxGfxMem* memory = resource->GfxMem(0);
+    memory->CacheFlush(context, mapping.offset + offset, length, UlxGfxMem::CacheFlushDirection::CpuToGpu);
+    context->NotifyCpuWrite(memory->GpuAddress() + mapping.offset + offset, length);
+}
+
+void UlxBufferObject::Unmap(UlxContext* context) {
+    if (!IsMapped()) return;
+    // The memory remembers only its latest mapping, which may have been the driver's own.
+    if (store.storageFlags & GL_MAP_PERSISTENT_BIT_EXT) FlushRange(context, 0, mapping.length);
+    resource->GfxMem(0)->Unmap(context);
+    mapping = {};
+}
+
+void UlxBufferObject::Dump(UlxContext* context, const char* text) {
+    UlxGfxMem* memory = resource->GfxMem(0);
+    if (!context->settings->bufferDumpEnable || !memory || store.size > std::numeric_limits<i32>::max() - 1)
+        return;
+    char* digits = UlxCallocArray<char>(2 * store.size + 1, UlxMemType::GLBufferObject);
+    const void* bytes =
+        digits ? memory->Map(context, 0, store.size, UlxAccessType::Read | UlxAccessType::Unsynchronized)
+               : nullptr;
+    if (bytes) {
+        for (u32 i = 0; i < store.size; ++i)
+            std::snprintf(digits + 2 * i, 3, "%02hhX", static_cast<const u8*>(bytes)[i]);
+        context->binLog.DriverFlow("%s Buffer: %p Data: %s", text, bytes, digits);
+        memory->Unmap(context);
+    }
+    UlxFree(digits);
+}

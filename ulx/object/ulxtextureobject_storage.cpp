@@ -1,0 +1,286 @@
+#include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/egl/eglsurface.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxtextureobject.h"
+#include "ulx/resource/ulxsurfaceaccess.h"
+#include "ulx/transfer/ulxblits.h"
+
+// How a texture comes by its levels: one by one, for good, generated, or from an EGL image.
+
+namespace {
+
+constexpr u32 kNoLevel = ~0u;
+
+// Of another image like this one.
+UlxSubResourceCreateData Describe(UlxContext* context, const UlxSubResource& image) {
+    return {.context = context,
+            .width = image.width,
+            .height = image.height,
+            .depth = image.depth,
+            .format = &image.format,
+            .owner = image.owner,
+            .samples = image.samples,
+            .fixedSampleLocations = image.fixedSampleLocations != 0};
+}
+
+// A resource that shows the first image of another one.
+UlxStatus Adopt(UlxResourceCreateData data, UlxResource* external, UlxResource** resource) {
+    data.flags |= UlxResourceFlag::kAdoptsStorage;
+    ULX_TRY(external->PrepareGpuAccess(data.context, 0));
+    ULX_TRY(UlxResource::Create(data, resource));
+    ULX_TRY((*resource)->AcquireSubResource(data.context, 0, external->SubResource(0)));
+    return (*resource)->AcquireGfxMem(data.context, 0, external->GfxMem(0));
+}
+
+}  // namespace
+
+void UlxTextureObject::ReplaceResource(UlxContext* context, UlxResource* newResource,
+                                       UlxResource* newShadow) {
+    UlxResource* const old[] = {std::exchange(resource, newResource),
+                                std::exchange(shadowResource, newShadow)};
+    hasImageUsage = false;
+    NotifyStorageChanged(context);
+    for (UlxResource* each : old) {
+        if (each) each->Destroy(context);
+    }
+}
+
+void UlxTextureObject::NotifyStorageChanged(UlxContext* context) {
+    MarkDirty();
+    if (!internal) UlxBindings::UpdateBoundFramebuffer(context, this);
+}
+
+// --- Levels
+
+bool UlxTextureObject::IsLevelDifferent(const UlxSubResourceCreateData& data) const {
+    const UlxSubResource* image = Image(data.level, data.layer);
+    return !image || image->width != data.width || image->height != data.height ||
+           image->depth != data.depth || image->format != *data.format ||
+           image->samples != UlxResource::AdjustSampleCount(data.context, *data.format, data.samples);
+}
+
+bool UlxTextureObject::HasForeignStorage() const {
+    return resource && resource->memoryType == UlxMemType::GLTextureExternal;
+}
+
+// Gives the texture a resource of its own. What it has shown so far is copied, but for the level that is
+// about to be replaced.
+UlxStatus UlxTextureObject::ReclaimResource(UlxContext* context, u32 replacedLevel) {
+    if (resource && !HasForeignStorage()) return UlxStatus::Ok;
+    const bool expectsMipmaps = vote == Vote::None ? context->mipmapVotes > 0 : vote == Vote::SeveralLevels;
+    UlxScopedResource made(context);
+    ULX_TRY(UlxResource::Create(
+        {.context = context,
+         .kind = dimension,
+         .levelCount = resourceLevelCount,
+         .flags = UlxResourceFlag::kTiled | (expectsMipmaps ? UlxResourceFlag::kAllLevelsIfSet : 0) |
+                  (settings->renameableTextures ? UlxResourceFlag::kRenamable : 0),
+         .cacheMode = UlxCpuCacheType(settings->textureCacheMode),
+         .memoryType = UlxMemType::GLTexture},
+        made.Out()));
+    ULX_TRY(PerformShadowCopy(context));
+    for (u32 level = 0; resource && level < resource->levelCount; ++level) {
+        for (u32 face = 0; face < FaceCount(); ++face) {
+            const UlxSubResource* image = Image(level, face);
+            if (!image || !(image->flags & UlxSubResourceFlag::kDefined)) continue;
+            if (level == replacedLevel && FaceCount() == 1) continue;
+            UlxSubResourceCreateData data = Describe(context, *image);
+            data.level = level;
+            data.layer = face;
+            ULX_TRY(made->CreateSubResource(data));
+            if (!resource->GfxMem(image->slot)) continue;
+            ULX_TRY(
+                UlxBlits::BltSubResource(context, {.source = resource,
+                                                   .sourceSlot = image->slot,
+                                                   .destination = made.Get(),
+                                                   .destinationSlot = made->CalcSubResIndex(level, face)}));
+        }
+    }
+    ReplaceResource(context, made.Release(), nullptr);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxTextureObject::CreateLevel(UlxContext* context, const UlxSubResourceCreateData& data) {
+    ULX_TRY(ReclaimResource(context, data.level));
+    if (IsLevelDifferent(data)) {
+        NotifyStorageChanged(context);
+        ULX_TRY(resource->CreateSubResource(data));
+    } else if (UlxSubResource* image = Image(data.level, data.layer);
+               !(image->flags & UlxSubResourceFlag::kDefined)) {
+        NotifyStorageChanged(context);
+        image->flags |= UlxSubResourceFlag::kDefined;
+    }
+    UpdateMipmapVote(context, data.level);
+    return UlxStatus::Ok;
+}
+
+// Where most textures have mip chains, new ones get memory for a whole chain at once and needn't be packed.
+void UlxTextureObject::UpdateMipmapVote(UlxContext* context, u32 level) {
+    if (vote == Vote::None) {
+        vote = Vote::OneLevel;
+        voteLevel = level;
+        context->mipmapVotes -= 1;
+    } else if (vote == Vote::OneLevel && level != voteLevel) {
+        vote = Vote::SeveralLevels;
+        context->mipmapVotes += 2;
+    }
+}
+
+UlxStatus UlxTextureObject::MakeImmutable(UlxContext* context, u32 levels) {
+    UlxResource* made;
+    ULX_TRY(UlxResource::Create(
+        {.context = context,
+         .kind = dimension,
+         .levelCount = levels,
+         .flags = UlxResourceFlag::kTiled | (protectedContent ? UlxResourceFlag::kProtected : 0) |
+                  (levels > 1 ? UlxResourceFlag::kAllLevels : 0) |
+                  (settings->renameableImmutableTextures ? UlxResourceFlag::kRenamable : 0),
+         .cacheMode = UlxCpuCacheType(settings->textureCacheMode),
+         .memoryType = UlxMemType::GLTextureImmutable},
+        &made));
+    resourceLevelCount = immutableLevels = made->levelCount;
+    immutable = true;
+    ReplaceResource(context, made, nullptr);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSamplerObject* unitSampler) {
+    ULX_TRY(ReclaimResource(context, kNoLevel));
+    const u32 first = BaseLevel(), last = MaxRequiredLevel();
+    if (last <= first) return UlxStatus::Ok;
+    NotifyStorageChanged(context);
+    const UlxSubResourceRange levels = resource->Levels(first, last);
+    ULX_TRY(resource->ExecuteDeferredSubResourceCopy(context, levels.Contains(resource->packedRange)
+                                                                  ? resource->CalcSubResIndex(first, 0)
+                                                                  : UlxResource::kNoSlot));
+
+    // Unless a render bucket uses a level, the copies can run in front of all buckets.
+    const bool async = resource->ForEachSlot(levels, [&](u32 slot) {
+        const UlxGfxMem* memory = resource->GfxMem(slot);
+        return !memory || (memory->IsReadAsyncOnlyCurrentContext(context) &&
+                           memory->IsWrittenAsyncOnlyCurrentContext(context));
+    });
+    const bool convertSrgb = (unitSampler ? unitSampler : sampler)->srgbDecode != GL_SKIP_DECODE_EXT;
+    for (u32 face = 0; face < FaceCount(); ++face) {
+        if (Image(first, face)) ULX_TRY(GenerateLevels(context, face, last, convertSrgb, async));
+    }
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxTextureObject::GenerateLevels(UlxContext* context, u32 face, u32 lastLevel, bool convertSrgb,
+                                           bool async) {
+    UlxSubResourceCreateData data = Describe(context, *Image(BaseLevel(), face));
+    data.layer = face;
+    data.fixedSampleLocations = true;
+    for (data.level = BaseLevel() + 1; data.level <= lastLevel; ++data.level) {
+        data.width = UlxNextLevelSize(data.width);
+        data.height = UlxNextLevelSize(data.height);
+        if (dimension == UlxDimensionType::Tex3D) data.depth = UlxNextLevelSize(data.depth);
+        ULX_TRY(CreateLevel(context, data));
+        ULX_TRY(
+            UlxBlits::BltSubResource(context, {.source = resource,
+                                               .sourceSlot = resource->CalcSubResIndex(data.level - 1, face),
+                                               .destination = resource,
+                                               .destinationSlot = resource->CalcSubResIndex(data.level, face),
+                                               .convertSrgb = convertSrgb,
+                                               .ignoreSourceUse = async,
+                                               .ignoreDestinationUse = async}));
+    }
+    return UlxStatus::Ok;
+}
+
+// --- Storage from outside
+
+UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource* external,
+                                                UlxDimensionType kind) {
+    const UlxSubResource* image = external->SubResource(0);
+    if (!image || std::max(image->width, image->height) > settings->maxTextureSize ||
+        !context->device->formatUtils->HwIsSampleable(image->format.pixelFormat, image->samples,
+                                                      image->tileMode)) {
+        return UlxStatus::InvalidOperation;
+    }
+    const UlxResourceCreateData data = {
+        .context = context,
+        .kind = kind,
+        .levelCount = 1,
+        .flags = (external->flags & UlxResourceFlag::kProtected) |
+                 (image->tileMode != UlxTileMode::Linear ? UlxResourceFlag::kTiled : 0),
+        .cacheMode = external->cacheMode,
+        .memoryType = UlxMemType::GLTextureExternal};
+    UlxScopedResource adopted(context), copy(context);
+    ULX_TRY(Adopt(data, external, adopted.Out()));
+    if (UlxGfxMem* memory = adopted->GfxMem(0); memory && kind == UlxDimensionType::External) {
+        // Whoever has filled the image did so behind the GPU's caches.
+        context->NotifyCpuWrite(memory->GpuAddress(), memory->Size() - memory->BaseOffset());
+    }
+
+    const UlxSubResource* before = Image(0);
+    const bool yuv = UlxPixelInfo(image->format.pixelFormat).IsYuv() ||
+                     (before && UlxPixelInfo(before->format.pixelFormat).IsYuv());
+    if (external->flags & UlxResourceFlag::kAdoptsStorage && !external->HwValidateSubResource(image)) {
+        ULX_TRY(UlxResource::Create(data, copy.Out()));
+        ULX_TRY(copy->CreateSubResource(Describe(context, *image)));
+        ULX_TRY(copy->PrepareGpuAccess(context, 0));
+        ReplaceResource(context, copy.Release(), adopted.Release());
+    } else {
+        ReplaceResource(context, adopted.Release(), nullptr);
+    }
+    yuvLayoutChanged |= yuv;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxTextureObject::BindTexImage(UlxContext* context, EglSurface* surface) {
+    UlxResource* color = surface->GetResource(context, EglBufferUse::Read).color;
+    return color ? MapExternalResource(context, color, UlxDimensionType::Tex2D) : UlxStatus::Failed;
+}
+
+UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {
+    if (!shadowResource) return UlxStatus::Ok;
+    const UlxSubResource& image = *shadowResource->SubResource(0);
+    const UlxSubResourcePlane* planes = image.planes;
+    UlxGfxMem* memory = shadowResource->GfxMem(0);
+    UlxSurfaceAccessDesc source = {.width = image.width,
+                                   .height = image.height,
+                                   .depth = image.depth,
+                                   .rowPitch = planes[0].pitch,
+                                   .rowsPerImage = planes[0].height,
+                                   .format = &image.format};
+    for (u32 i = 1; i < image.planeCount; ++i) {
+        source.chroma[i - 1] = {u32(planes[i].offset - planes[0].offset), planes[i].pitch};
+    }
+    source.memory = memory ? memory->Map(context, planes[0].offset, 0, UlxAccessType::Read) : nullptr;
+    if (!source.memory) return UlxStatus::Failed;
+    const UlxStatus status = resource->UpdateSubResourceDirect(context, 0, Image(0)->WholeBox(), source);
+    memory->Unmap(context);
+    return status;
+}
+
+// --- Use by a draw
+
+UlxStatus UlxTextureObject::PreRenderProcessing(UlxContext* context) {
+    if (internal || buffer) CalcSubResourceRangeFromSampler(nullptr);
+    ULX_TRY(resource->PreparePackedGpuAccess(context, samplingRange));
+    ULX_TRY(PerformShadowCopy(context));
+    if (const u32 changes = resource->changeCount; changes != seenStorage) {
+        seenStorage = changes;
+        dirty = true;
+    }
+    return HwPreRenderProcessing(context);
+}
+
+void UlxTextureObject::AdjustTextureFormat(UlxContext* context, UlxFormat* format, u32* plane) const {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format->pixelFormat);
+    if (!info.HasDepth() || !info.HasStencil()) return;
+    const bool stencil = depthStencilMode == GL_STENCIL_INDEX;
+    if (UlxIsFloatDepth(format->pixelFormat)) {
+        if (stencil) *plane = 1;
+        const UlxFormat both = *format;
+        context->device->formatUtils->GetPlaneFormat(&both, *plane, format);
+    } else if (stencil) {
+        format->pixelFormat = ZEB_PIXELFORMAT_X24_S8_UINT;
+    }
+}

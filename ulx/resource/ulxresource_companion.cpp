@@ -1,0 +1,54 @@
+#include "ulx/context/ulxcontext.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/transfer/ulxbltrequests.h"
+
+// What reads a multisampled image pixel by pixel reads its companion, into which it is resolved on demand.
+
+UlxStatus UlxResource::CreateSingleSampledResource(UlxContext* context) {
+    const UlxSubResource& image = *subResources[0];
+    UlxScopedResource made(context);
+    ULX_TRY(Create({.context = context,
+                    .kind = UlxDimensionType::Tex2D,
+                    .levelCount = 1,
+                    .flags = flags & (UlxResourceFlag::kTiled | UlxResourceFlag::kProtected),
+                    .memoryType = memoryType},
+                   made.Out()));
+    ULX_TRY(made->CreateSubResource({.context = context,
+                                     .width = image.width,
+                                     .height = image.height,
+                                     .depth = image.depth,
+                                     .format = &image.format,
+                                     .owner = image.owner,
+                                     .rotation = image.rotation,
+                                     .samples = 1,
+                                     .fixedSampleLocations = image.fixedSampleLocations != 0}));
+    companion = made.Release();
+    companionSlot = 0;
+    state |= UlxResourceState::kWritten;
+    return UlxStatus::Ok;
+}
+
+UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
+    const UlxSubResource* image = SubResource(0);
+    if (!image || image->samples < 2) return companion;
+
+    const UlxSubResource* resolved = companion ? companion->SubResource(companionSlot) : nullptr;
+    if (resolved && (resolved->width != image->width || resolved->height != image->height ||
+                     resolved->format.internalFormat != image->format.internalFormat)) {
+        std::exchange(companion, nullptr)->Destroy(context);
+    }
+    if (!companion && CreateSingleSampledResource(context) != UlxStatus::Ok) return nullptr;
+
+    if (resolve != UlxBltMsaaResolveType::Inline && state & UlxResourceState::kWritten) {
+        UlxBltMsaaResolve request;
+        request.srcResource = this;
+        request.dstResource = companion;
+        request.dstSubResource = companionSlot;
+        request.numLayers = image->depth;
+        request.format = &image->format;
+        request.mode = resolve;
+        if (context->HwMsaaResolve(request) != UlxStatus::Ok) return nullptr;
+    }
+    state &= ~UlxResourceState::kWritten;
+    return companion;
+}

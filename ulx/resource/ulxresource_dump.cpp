@@ -1,0 +1,118 @@
+#include <cstdio>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/transfer/ulxsubresourcetransfer.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
+
+// Images as files in the driver's data folder, for debugging. What can't be written is left out.
+
+namespace {
+
+constexpr UlxFormat kTgaFormat = {UlxInternalFormat::RGBA8, UlxInternalFormat::RGBA8,
+                                  ZEB_PIXELFORMAT_R8G8B8A8_UNORM};
+constexpr u32 kTgaPixelSize = 4;
+
+void WriteTgaHeader(FILE* file, u32 width, u32 height) {
+    constexpr u8 kTrueColor = 2;
+    const u8 header[18] = {0,
+                           0,
+                           kTrueColor,
+                           0,
+                           0,
+                           0,
+                           0,
+                           0,
+                           0,
+                           0,
+                           0,
+                           0,
+                           u8(width),
+                           u8(width >> 8),
+                           u8(height),
+                           u8(height >> 8),
+                           kTgaPixelSize * 8,
+                           0};
+    std::fwrite(header, sizeof header, 1, file);
+}
+
+// Slice after slice. Depth becomes red, from 0 to 1.
+void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const char* namePrefix, bool fromWindow) {
+    const UlxSubResource& image = *resource->SubResource(slot);
+    UlxFormat format;
+    context->device->formatUtils->GetPlaneFormat(&image.format, 0, &format);
+    UlxBox box = image.WholeBox();
+    const u32 pixels = box.Width() * box.Height();
+    const u32 elementSize = UlxElementSize(format.pixelFormat);
+    UlxSurfaceAccessDesc stored = {box.Width(),  box.Height(), 1, box.Width() * elementSize,
+                                   box.Height(), &format};
+    UlxSurfaceAccessDesc tga = {box.Width(),  box.Height(), 1, box.Width() * kTgaPixelSize,
+                                box.Height(), &kTgaFormat};
+    stored.memory =
+        UlxCallocArray<u8>(u32(std::min<u64>(u64(pixels) * elementSize, UINT32_MAX)), UlxMemType::GL);
+    tga.memory = UlxCallocArray<u32>(pixels, UlxMemType::GL);
+    FILE* file = stored.memory && tga.memory
+                     ? UlxOsUtils::OpenDataFile("wb", "%s%p_%u.tga", namePrefix, resource, slot)
+                     : nullptr;
+    if (file) {
+        WriteTgaHeader(file, box.Width(), box.Height());
+        for (box.z0 = 0, box.z1 = 1; u32(box.z0) < image.depth; box.z0 = box.z1++) {
+            if (UlxTransfer::ReadSubResource(context, {resource, slot, box, &stored, fromWindow}) !=
+                    UlxStatus::Ok ||
+                UlxConvertSurface(context, tga, stored) != UlxStatus::Ok) {
+                break;
+            }
+            std::fwrite(tga.memory, kTgaPixelSize, pixels, file);
+        }
+        std::fclose(file);
+    }
+    UlxFree(stored.memory);
+    UlxFree(tga.memory);
+}
+
+}  // namespace
+
+void UlxResource::DumpMemory(UlxContext* context, UlxGfxMem* memory, u64 offset, u64 size, FILE* file) {
+    if (!file) return;
+    if (const void* bytes = memory ? memory->Map(context, offset, size, UlxAccessType::Read) : nullptr) {
+        std::fwrite(bytes, 1, size ? size : memory->Size() - memory->BaseOffset() - offset, file);
+        memory->Unmap(context);
+    }
+    std::fclose(file);
+}
+
+void UlxResource::Dump(UlxContext* context, const char* namePrefix, const UlxSubResourceRange& range,
+                       bool fromWindow) {
+    const UlxSubResource* base = BaseOf(range);
+    // Reading back flushes, and a flush may dump.
+    if (!base || std::exchange(context->dumpingResource, true)) return;
+
+    const UlxSettings& settings = *context->settings;
+    char packedName[256];
+    UlxOsUtils::Snprintf(packedName, sizeof packedName, "%s%p_packed_0x%x", namePrefix, this,
+                         base->planes[0].pitch);
+    FILE* raw = nullptr;
+    if (UlxPixelInfo(base->format.pixelFormat).IsYuv()) {
+        raw =
+            UlxOsUtils::OpenDataFile("wb", "%s%p_yuv_%u_%ux%u_%u.raw", namePrefix, this,
+                                     u32(base->format.internalFormat), base->width, base->height, u32(kind));
+    } else if (settings.dumpResourceRaw) {
+        raw = UlxOsUtils::OpenDataFile("wb", "%s.raw", packedName);
+    }
+    DumpMemory(context, GfxMem(base->slot), base->planes[0].offset, 0, raw);
+    if (settings.dumpResourceRaw) HwDumpAuxiliaryBuffers(context, packedName, base->slot);
+
+    ForEachSlot(range, [&](u32 slot) {
+        const UlxSubResource* image = subResources[slot];
+        if (image && UlxFormatUtils::IsConvertible(image->format.pixelFormat) && settings.dumpResourceTga) {
+            DumpTga(context, this, slot, namePrefix, fromWindow);
+        }
+        return true;
+    });
+    context->dumpingResource = false;
+}

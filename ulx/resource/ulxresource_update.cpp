@@ -1,0 +1,315 @@
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/resource/ulxsurfaceaccess.h"
+#include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxmem.h"
+
+// The three ways in which pixels get into an image: written by the CPU, to fresh memory if the old is in use,
+// or copied by the GPU from a staging resource.
+
+namespace {
+
+// Client formats that the blit library turns into the stored one while it copies: they differ in the order of
+// their channels, or in padding.
+struct FormatPair {
+    _ZEBPIXELFORMAT client;
+    _ZEBPIXELFORMAT stored;
+    bool bothWays;
+};
+#define PAIR(client, stored, bothWays) \
+    { ZEB_PIXELFORMAT_##client, ZEB_PIXELFORMAT_##stored, bothWays }
+constexpr FormatPair kSwizzledPairs[] = {
+    PAIR(R8G8B8_UNORM, R8G8B8A8_UNORM, false),
+    PAIR(R8G8B8_UNORM, R8G8B8X8_UNORM, false),
+    PAIR(R8G8B8_SNORM, R8G8B8A8_SNORM, false),
+    PAIR(R8G8B8_SNORM, R8G8B8X8_SNORM, false),
+    PAIR(R8G8B8_UINT, R8G8B8A8_UINT, false),
+    PAIR(R8G8B8_UINT, R8G8B8X8_UINT, false),
+    PAIR(R8G8B8_SINT, R8G8B8A8_SINT, false),
+    PAIR(R8G8B8_SINT, R8G8B8X8_SINT, false),
+    PAIR(R8G8B8_UNORM_SRGB, R8G8B8A8_UNORM_SRGB, false),
+    PAIR(R8G8B8_UNORM_SRGB, R8G8B8X8_UNORM_SRGB, false),
+    PAIR(A1B5G5R5_UNORM, R5G5B5A1_UNORM, false),
+    PAIR(B5G6R5_UNORM, R5G6B5_UNORM, true),
+    PAIR(A4B4G4R4_UNORM, R4G4B4A4_UNORM, true),
+    PAIR(R8G8B8A8_UNORM, B8G8R8A8_UNORM, true),
+    PAIR(R8G8B8A8_UNORM_SRGB, B8G8R8A8_UNORM_SRGB, true),
+    PAIR(R8G8B8X8_UNORM, B8G8R8X8_UNORM, true),
+    PAIR(R8G8B8X8_UNORM_SRGB, B8G8R8X8_UNORM_SRGB, true),
+};
+#undef PAIR
+
+bool NeedsConversion(_ZEBPIXELFORMAT client, _ZEBPIXELFORMAT stored) {
+    if (client == stored) return UlxIsFloatDepth(stored);
+    if (!UlxFormatUtils::IsConvertible(client)) return false;
+    return std::ranges::none_of(kSwizzledPairs, [=](const FormatPair& pair) {
+        return (pair.client == client && pair.stored == stored) ||
+               (pair.bothWays && pair.client == stored && pair.stored == client);
+    });
+}
+
+// The source of an upload as the blit library takes it: mapped, or converted to the stored format.
+class UploadSource {
+public:
+    UploadSource(UlxContext* context, const UlxSurfaceAccessDesc& source)
+        : context(context), source(source), mapped(context, source) {}
+    ~UploadSource() { UlxFree(converted); }
+
+    UlxStatus Open(const UlxSubResource& image, UlxBltCopyHostPtr* request) {
+        request->src.box = {0, 0, 0, i32(source.width), i32(source.height), i32(source.depth)};
+        if (NeedsConversion(source.format->pixelFormat, image.format.pixelFormat)) {
+            return Convert(image, request);
+        }
+        ULX_TRY(mapped.Map(UlxAccessType::Read));
+        request->srcAddress = mapped.Pixels();
+        request->src.format = source.format;
+        request->src.planes[0] = {0, source.rowPitch, u64(source.rowPitch) * source.rowsPerImage};
+        for (u32 i = 0; i < std::size(source.chroma); ++i) {
+            request->src.planes[i + 1] = {source.chroma[i].offset, source.chroma[i].rowPitch};
+        }
+        return UlxStatus::Ok;
+    }
+
+private:
+    UlxStatus Convert(const UlxSubResource& image, UlxBltCopyHostPtr* request) {
+        context->binLog.DriverFlow("Conversion in direct update!");
+        UlxFormat formats[std::size(UlxSubResource().planes)];
+        u64 size = 0;
+        for (u32 i = 0; i < image.planeCount; ++i) {
+            context->device->formatUtils->GetPlaneFormat(&image.format, i, &formats[i]);
+            const u32 rowPitch = source.width * UlxElementSize(formats[i].pixelFormat);
+            request->src.planes[i] = {u32(size), rowPitch, u64(rowPitch) * source.height};
+            size += request->src.planes[i].slicePitch * source.depth;
+        }
+        if (size <= std::numeric_limits<u32>::max())
+            converted = UlxCallocArray<u8>(u32(size), UlxMemType::GL);
+        if (!converted) return UlxStatus::OutOfMemory;
+        for (u32 i = 0; i < image.planeCount; ++i) {
+            ULX_TRY(UlxConvertSurface(context,
+                                      {.width = source.width,
+                                       .height = source.height,
+                                       .depth = source.depth,
+                                       .rowPitch = request->src.planes[i].rowPitch,
+                                       .rowsPerImage = source.height,
+                                       .format = &formats[i],
+                                       .offset = request->src.planes[i].offset,
+                                       .memory = converted},
+                                      source));
+        }
+        request->srcAddress = converted;
+        request->src.format = &image.format;
+        return UlxStatus::Ok;
+    }
+
+    UlxContext* const context;
+    const UlxSurfaceAccessDesc& source;
+    UlxMappedSurface mapped;
+    u8* converted = nullptr;
+};
+
+UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const void* bytes, u32 size) {
+    void* place = memory->Map(context, offset, size, UlxAccessType::Write);
+    if (!place) return UlxStatus::OutOfMemory;
+    // The bytes may come from a mapping of the same buffer.
+    std::memmove(place, bytes, size);
+    memory->Unmap(context);
+    return UlxStatus::Ok;
+}
+
+}  // namespace
+
+UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
+    if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
+    ULX_TRY(context->HwDecompress(
+        {.srcResource = this, .dstResource = this, .srcSubResource = slot, .dstSubResource = slot}));
+    context->api.gfxDirtyBits |= UlxGfxDirty::kSurfaceCompression;
+    context->api.computeDirtyBits |= UlxComputeDirty::kSurfaceCompression;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::UpdateSubResourceDirect(UlxContext* context, u32 slot, const UlxBox& box,
+                                               const UlxSurfaceAccessDesc& source) {
+    context->binLog.UpdateSubresource("Direct", {this, memoryType}, slot);
+    const UlxStatus status = WritePixels(context, slot, box, source, HwIsCompressed(context, slot));
+    if (status != UlxStatus::Ok) context->binLog.DriverFlow("DIRECT update failed");
+    return status;
+}
+
+UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
+                                   const UlxSurfaceAccessDesc& source, bool compressed) {
+    const UlxSubResource* image = SubResource(slot);
+    if (!image || box.IsEmpty()) return UlxStatus::Ok;
+    if (!memories[slot]) return UlxStatus::OutOfMemory;
+    UlxBltCopyHostPtr request = {.dst = {.resource = this, .subResource = slot, .box = box}};
+    UploadSource upload(context, source);
+    ULX_TRY(upload.Open(*image, &request));
+    if (kind == UlxDimensionType::None) {
+        return WriteBytes(context, memories[slot], AllocOffset(slot) + u32(box.x0), request.srcAddress,
+                          box.Width());
+    }
+
+    if (compressed && box.Contains(image->WholeBox())) {
+        HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
+        HwSetSubResourceCompressed(slot, false);
+    } else if (compressed) {
+        ULX_TRY(Decompress(context, slot));
+    }
+    return UlxBltStatusToUlxStatus(context->bltLib->CopyHostPtrBlt(request));
+}
+
+UlxStatus UlxResource::UpdateSubResourceDeferred(UlxContext* context, u32 slot, const UlxBox& box,
+                                                 const UlxSurfaceAccessDesc& source) {
+    context->binLog.UpdateSubresource("Deferred", {this, memoryType}, slot);
+    const UlxStatus status = StagePixels(context, slot, box, source);
+    if (status != UlxStatus::Ok) context->binLog.DriverFlow("DEFERRED update failed");
+    return status;
+}
+
+UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& box,
+                                   const UlxSurfaceAccessDesc& source) {
+    const UlxSubResource* image = SubResource(slot);
+    if (!image) return UlxStatus::Failed;
+    const UlxBox extent = box.AtOrigin();
+    UlxScopedResource staging(context);
+    ULX_TRY(
+        Create({.context = context, .kind = kind, .levelCount = 1, .flags = flags & UlxResourceFlag::kTiled},
+               staging.Out()));
+    ULX_TRY(staging->CreateSubResource({.context = context,
+                                        .width = box.Width(),
+                                        .height = box.Height(),
+                                        .depth = box.Depth(),
+                                        .format = &image->format,
+                                        .samples = image->samples}));
+    ULX_TRY(staging->PrepareGpuAccess(context, 0));
+    ULX_TRY(staging->UpdateSubResourceDirect(context, 0, extent, source));
+    return UlxBltStatusToUlxStatus(
+        context->bltLib->CopyBlt({.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
+                                  .dst = {.resource = this, .subResource = slot, .box = box},
+                                  .raw = true}));
+}
+
+UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
+                                               const UlxSurfaceAccessDesc* source, Rename rename) {
+    UlxGfxMem* memory = GfxMem(slot);
+    if (!memory) return UlxStatus::Ok;
+    context->binLog.UpdateSubresource("Rename", {this, memoryType}, slot);
+    const auto refuse = [context](const char* reason) {
+        context->binLog.DriverFlow("RENAME FAILED...%s", reason);
+        return UlxStatus::Failed;
+    };
+    if (kind != UlxDimensionType::None && kind != UlxDimensionType::Tex2D) {
+        return refuse("only 1d and 2d allocations supported");
+    }
+    if (flags & UlxResourceFlag::kStaysMapped) {
+        return refuse("Resource usage indicates it may be persistently mapped");
+    }
+    if (flags & UlxResourceFlag::kProtected) return refuse("Resource usage indicates it is protected memory");
+
+    // A rename lets go of the store that the one before it has left behind.
+    ULX_TRY(ExecuteDeferredSubResourceCopy(context));
+    const UlxRenameUseCase useCase =
+        rename == Rename::Forced ? UlxRenameUseCase::ForCachedAccess : UlxRenameUseCase::WhenBusy;
+    const UlxRenameResult result = memory->RenameAllocation(context, useCase);
+    if (result == UlxRenameResult::NotBusy) {
+        context->binLog.DriverFlow("RENAME not required");
+        return source ? UpdateSubResourceDirect(context, slot, *box, *source) : UlxStatus::Ok;
+    }
+    if (result == UlxRenameResult::Refused) return refuse("out of renames");
+    UlxGfxMem* flagBuffer = HwGetFlagBufferGfxMem(slot);
+    if (flagBuffer && flagBuffer->RenameAllocation(context, useCase) != UlxRenameResult::Done) {
+        memory->AbortRename(context);
+        return refuse("out of renames");
+    }
+
+    const UlxStatus status = FillRenamedMemory(context, slot, box, source);
+    if (status != UlxStatus::Ok) {
+        state &= ~UlxResourceState::kCopyPending;
+        memory->AbortRename(context);
+        if (flagBuffer) flagBuffer->AbortRename(context);
+    }
+    if (!(state & UlxResourceState::kCopyPending)) ReleasePreviousStores(context, slot);
+    NoteChange();
+    if (kind != UlxDimensionType::None) context->NotifyResourceChanged(this);
+    return status;
+}
+
+UlxStatus UlxResource::FillRenamedMemory(UlxContext* context, u32 slot, const UlxBox* box,
+                                         const UlxSurfaceAccessDesc* source) {
+    u32 imagesInMemory = 0;
+    for (u32 each = 0; each < slotCount; ++each) {
+        if (memories[each] != memories[slot]) continue;
+        HwInitSubResourceGfxMem(context, each, true);
+        ++imagesInMemory;
+    }
+    if (source) ULX_TRY(WritePixels(context, slot, *box, *source, false));
+    ULX_TRY(CopyNonUpdatedRects(context, slot, box));
+    if (imagesInMemory == 1) return UlxStatus::Ok;
+
+    state |= UlxResourceState::kCopyPending;
+    deferredCopySlot = slot;
+    // A new first level is often followed by glGenerateMipmap, which makes the copies needless.
+    return slot == 0 ? UlxStatus::Ok : ExecuteDeferredSubResourceCopy(context);
+}
+
+UlxStatus UlxResource::ExecuteDeferredSubResourceCopy(UlxContext* context, u32 baseSlot) {
+    if (!(state & UlxResourceState::kCopyPending)) return UlxStatus::Ok;
+    // The copies prepare the resource, which comes here again.
+    state &= ~UlxResourceState::kCopyPending;
+    const u32 packedSlot = PackedSlot();
+    if (packedSlot == kNoSlot) return UlxStatus::Ok;
+
+    UlxStatus status = UlxStatus::Ok;
+    if (baseSlot != deferredCopySlot || context->settings->forceDeferredSubResourceCopy) {
+        if (baseSlot != kNoSlot) {
+            UlxReportPerformance(&context->khrDebug, "Forcing deferred update, non-matching SubResIdx");
+        }
+        ForEachSlot(packedRange, [&](u32 slot) {
+            if (slot != deferredCopySlot && IsPacked(slot))
+                status = CopyNonUpdatedRects(context, slot, nullptr);
+            return status == UlxStatus::Ok;
+        });
+    }
+    if (status == UlxStatus::Ok) {
+        ReleasePreviousStores(context, packedSlot);
+    } else {
+        state |= UlxResourceState::kCopyPending;
+        NoteChange();
+    }
+    return status;
+}
+
+void UlxResource::ReleasePreviousStores(UlxContext* context, u32 slot) {
+    memories[slot]->ReleasePreviousStore(context);
+    if (UlxGfxMem* flagBuffer = HwGetFlagBufferGfxMem(slot)) flagBuffer->ReleasePreviousStore(context);
+}
+
+// From the store that a rename has replaced.
+UlxStatus UlxResource::CopyNonUpdatedRects(UlxContext* context, u32 slot, const UlxBox* updated) {
+    const UlxBox whole = subResources[slot]->WholeBox();
+    const UlxBox hole = updated ? *updated : UlxBox{};
+    const i32 left = std::min(hole.x0, whole.x1), right = std::min(hole.x1, whole.x1);
+    const UlxBox parts[] = {
+        {0, 0, 0, left, whole.y1, 1},
+        {right, 0, 0, whole.x1, whole.y1, 1},
+        {left, 0, 0, right, std::min(hole.y0, whole.y1), 1},
+        {left, std::min(hole.y1, whole.y1), 0, right, whole.y1, 1},
+    };
+    context->binLog.DriverFlow("Copying data from previous allocation:");
+    for (const UlxBox& part : parts) {
+        if (part.IsEmpty()) continue;
+        ULX_TRY(UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(
+            {.src = {.resource = this, .subResource = slot, .box = part},
+             .dst = {.resource = this, .subResource = slot, .box = part, .ignoreUse = true},
+             .raw = true,
+             .fromPreviousStore = true})));
+    }
+    return UlxStatus::Ok;
+}

@@ -1,0 +1,159 @@
+#include "ulx/resource/ulxresourcemove.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxtexturetypes.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/transfer/ulxblits.h"
+#include "ulx/util/ulxref.h"
+
+UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
+    : context(context), resource(resource), lock(context->shareGroup->mutex), target(context) {}
+
+UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
+    ULX_TRY(resource->ExecuteDeferredSubResourceCopy(context));
+    resource->moving = true;
+    newFlags = flags;
+    // As one that adopts storage, the target leaves its memory to the move.
+    return Create({.context = context,
+                   .kind = resource->kind,
+                   .levelCount = resource->levelCount,
+                   .flags = flags | UlxResourceFlag::kAdoptsStorage,
+                   .cacheMode = cacheMode,
+                   .memoryType = resource->memoryType},
+                  target.Out());
+}
+
+UlxStatus UlxResource::Move::Add(u32 slot) {
+    const UlxSubResource* image = resource->SubResource(slot);
+    if (!image || target->SubResource(slot)) return UlxStatus::Ok;
+    UlxSubResource* copy = target->HwAllocSubResource();
+    if (!copy) return UlxStatus::OutOfMemory;
+    target->HwCopySubResource(copy, image);
+    target->levelMajor = resource->levelMajor;
+    target->SetSubResource(context, slot, copy);
+    return target->LayOutAlone(context, copy);
+}
+
+UlxStatus UlxResource::Move::Add(const UlxSubResourceRange& range) {
+    UlxStatus status = UlxStatus::Ok;
+    resource->ForEachSlot(range, [&](u32 slot) { return (status = Add(slot)) == UlxStatus::Ok; });
+    return status;
+}
+
+void UlxResource::Move::LayOutPacked(const UlxSubResourceRange& range) {
+    target->HwPackMipmapArray(range.firstLevel, range.endLevel - 1, 0);
+    target->packedRange = range;
+    target->ForEachSlot(range, [this](u32 slot) {
+        if (UlxSubResource* image = target->SubResource(slot)) image->flags |= UlxSubResourceFlag::kPacked;
+        return true;
+    });
+}
+
+UlxStatus UlxResource::Move::Pack(const UlxSubResourceRange& range) {
+    LayOutPacked(range);
+    const u32 first = target->CalcSubResIndex(range.firstLevel, range.firstLayer);
+    const u64 size = target->HwCalcPackedMipmapArraySize(context, range.firstLevel, range.endLevel - 1);
+    const bool separateFlags = target->HwIsSeparateFlagBuffer(first);
+    if (separateFlags) target->HwPackFlagBufferMipmapArray(context, range.firstLevel, range.endLevel - 1, 0);
+
+    if (CanKeepPackedMemory(size)) {
+        target->SetGfxMem(context, first, resource->memories[resource->PackedSlot()]);
+        if (separateFlags)
+            target->HwSetFlagBufferGfxMem(context, first, resource->HwPackedFlagBufferGfxMem());
+    } else {
+        ULX_TRY(AllocPackedMemory(size, first));
+    }
+
+    UlxGfxMem* memory = target->memories[first];
+    UlxGfxMem* flagBuffer = target->HwGetFlagBufferGfxMem(first);
+    target->ForEachSlot(range, [&](u32 slot) {
+        if (!target->SubResource(slot)) return true;
+        if (flagBuffer) target->HwSetFlagBufferGfxMem(context, slot, flagBuffer);
+        target->SetGfxMem(context, slot, memory);
+        if (resource->memories[slot] != memory) target->HwInitSubResourceGfxMem(context, slot, true);
+        return true;
+    });
+    return UlxStatus::Ok;
+}
+
+// Levels that were specified again can take their old places if the others keep theirs, and if no command
+// still reads what lay there.
+bool UlxResource::Move::CanKeepPackedMemory(u64 size) const {
+    const UlxGfxMem* memory = resource->GfxMem(resource->PackedSlot());
+    if (!memory || target->packedRange != resource->packedRange || newFlags != resource->flags ||
+        target->cacheMode != resource->cacheMode) {
+        return false;
+    }
+    const auto keepsPlace = [this](u32 slot) {
+        return !resource->IsPacked(slot) ||
+               std::ranges::equal(resource->subResources[slot]->planes, target->subResources[slot]->planes);
+    };
+    return size <= memory->RequestedSize() && resource->ForEachSlot(resource->packedRange, keepsPlace) &&
+           !memory->IsBusy(context);
+}
+
+UlxStatus UlxResource::Move::AllocPackedMemory(u64 size, u32 slot) {
+    const UlxSubResource& base = *target->subResources[slot];
+    const UlxSubResourceRange& range = target->packedRange;
+    UlxRef<UlxGfxMem> memory(context);
+    ULX_TRY(target->CreateGfxMem(context, size, base.alignment, false, memory.Out()));
+    if (context->settings->gpuMemDescriptions) {
+        memory->SetDescString("%ux%u,0x%04x,%u-%u,0x%04x", base.width, base.height,
+                              UlxDimensionTypeToUlxTextureType(target->kind), range.firstLevel,
+                              range.endLevel - 1, u32(base.format.internalFormat));
+    }
+    target->SetGfxMem(context, slot, memory.Get());
+    if (!target->HwIsSeparateFlagBuffer(slot)) return UlxStatus::Ok;
+
+    const u64 flagSize = target->HwCalcPackedFlagBufferMipmapArraySize(range.firstLevel, range.endLevel - 1);
+    ULX_TRY(target->CreateGfxMem(context, flagSize, target->HwFlagBufferBaseAlignment(), true, memory.Out()));
+    target->HwSetFlagBufferGfxMem(context, slot, memory.Get());
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::Move::Finish(Order order) {
+    bool copied = false;
+    for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        const UlxGfxMem* from = resource->memories[slot];
+        if (!target->SubResource(slot) || !from || from == target->memories[slot]) continue;
+        ULX_TRY(target->AllocGfxMem(context, slot));
+        ULX_TRY(UlxBlits::BltSubResource(context, {.source = resource,
+                                                   .sourceSlot = slot,
+                                                   .destination = target.Get(),
+                                                   .destinationSlot = slot,
+                                                   .ignoreSourceUse = order == Order::BehindWrites &&
+                                                                      !from->IsWrittenCurrentContext(context),
+                                                   .ignoreDestinationUse = order != Order::InBucket,
+                                                   .neverAsync = order == Order::InBucket}));
+        copied = true;
+    }
+    // Other contexts will read the new memory without knowing of the copies, so these can't stay behind.
+    if (copied && context->shareGroup->IsShared()) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    Commit();
+    return UlxStatus::Ok;
+}
+
+void UlxResource::Move::Commit() {
+    resource->NoteChange();
+    for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        const UlxSubResource* moved = target->SubResource(slot);
+        if (!moved) continue;
+        resource->HwFreeSubResource(context, resource->subResources[slot]);
+        resource->HwCopySubResource(resource->subResources[slot], moved);
+        resource->HwSetFlagBufferGfxMem(context, slot, target->HwGetFlagBufferGfxMem(slot));
+        resource->SetGfxMem(context, slot, target->memories[slot]);
+    }
+    if (!target->packedRange.IsEmpty()) {
+        resource->packedRange = target->packedRange;
+    } else if (resource->PackedSlot() == kNoSlot) {
+        resource->packedRange = {};
+    }
+    // Draws of other contexts read the flags without the mutex.
+    if (resource->flags != newFlags) resource->flags = newFlags;
+    resource->cacheMode = target->cacheMode;
+    context->NotifyResourceChanged(resource);
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "ulx/resource/ulxresource.h"
+#include "ulx/util/ulxthreads.h"
+
+// Gives images of a resource another layout and other memory. They are laid out and filled in a second
+// resource, and the first takes them over only when all copies are recorded; a move that is given up has
+// changed nothing. The records stay where they are, so that pointers to them remain valid.
+//
+//     Move move(context, this);
+//     ULX_TRY(move.Begin(flags, cacheMode));
+//     ULX_TRY(move.Add(range));
+//     ULX_TRY(move.Pack(range));
+//     return move.Finish(Move::Order::BehindWrites);
+class UlxResource::Move {
+public:
+    // Holds the share group's mutex.
+    Move(UlxContext* context, UlxResource* resource);
+    ~Move() { resource->moving = false; }
+
+    // What the resource is to have afterwards.
+    UlxStatus Begin(u32 flags, UlxCpuCacheType cacheMode);
+    // Images that move. They leave the packed range; those that had memory get their own.
+    UlxStatus Add(u32 slot);
+    UlxStatus Add(const UlxSubResourceRange& range);
+    // Of those that were added, these become the packed range.
+    void LayOutPacked(const UlxSubResourceRange& range);
+    UlxStatus Pack(const UlxSubResourceRange& range);
+
+    // Where the copies run, among the commands that use the old memory.
+    enum class Order { BehindWrites, BehindUses, InBucket };
+    UlxStatus Finish(Order order);
+    // The end of a move without copies.
+    void Commit();
+
+    UlxResource* Target() const { return target.Get(); }
+
+private:
+    bool CanKeepPackedMemory(u64 size) const;
+    UlxStatus AllocPackedMemory(u64 size, u32 slot);
+
+    UlxContext* const context;
+    UlxResource* const resource;
+    UlxMutexLock lock;
+    UlxScopedResource target;
+    u32 newFlags = 0;
+};

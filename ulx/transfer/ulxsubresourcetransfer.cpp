@@ -1,0 +1,307 @@
+#include "ulx/transfer/ulxsubresourcetransfer.h"
+
+#include <algorithm>
+
+#include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxframebuffer.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxbltlib.h"
+
+namespace {
+
+// What a path by the GPU answers when it isn't for this transfer.
+constexpr UlxStatus kNotUsable = UlxStatus::InvalidOperation;
+
+bool IsRenderable(const UlxContext* context, _ZEBPIXELFORMAT format) {
+    const UlxFormatUtils& formats = *context->device->formatUtils;
+    return formats.HwIsColorRenderable(format) || formats.HwIsDepthRenderable(format);
+}
+
+// Copies between images of any two formats, as the CPU would convert them.
+UlxStatus ConvertingBlt(UlxContext* context, UlxBltImage source, UlxBltImage destination) {
+    const UlxPixelFormatInfo& from =
+        UlxPixelInfo(source.resource->SubResource(source.subResource)->format.pixelFormat);
+    const UlxPixelFormatInfo& to =
+        UlxPixelInfo(destination.resource->SubResource(destination.subResource)->format.pixelFormat);
+    // The application's pixels are stored as they are, whichever side calls them sRGB.
+    source.keepSrgb = destination.keepSrgb = from.IsSrgb() && to.IsSrgb();
+    return UlxBlits::Blt(context,
+                         {.src = source, .dst = destination, .yuvToRgb = from.IsYuv() && !to.IsYuv()});
+}
+
+// Makes an image of the pixels in a pixel buffer.
+UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixels, UlxResource** wrapper) {
+    UlxResource* buffer = pixels.buffer;
+    ULX_TRY(buffer->PrepareGpuAccess(context, 0));
+    UlxGfxMem* memory = buffer->GfxMem(0);
+    if (!memory) return UlxStatus::OutOfMemory;
+    const u64 offset = buffer->AllocOffset(0) + pixels.offset;
+    const u32 elementSize = UlxElementSize(pixels.format->pixelFormat);
+    const u64 layerSize = u64(pixels.rowPitch) * pixels.rowsPerImage;
+    if ((memory->GpuAddress() + offset) % context->settings->pboBlitAlignment != 0) return kNotUsable;
+
+    UlxSubResource image = {};
+    image.width = pixels.width;
+    image.height = pixels.height;
+    image.depth = pixels.depth;
+    image.format = *pixels.format;
+    image.size = layerSize * pixels.depth;
+    image.planeCount = 1;
+    image.planes[0] = {
+        elementSize, pixels.rowPitch / elementSize, pixels.rowsPerImage, pixels.rowPitch, layerSize, offset};
+    ULX_TRY(UlxResource::Create({.context = context,
+                                 .kind = UlxDimensionType::Tex2D,
+                                 .levelCount = 1,
+                                 .flags = UlxResourceFlag::kAdoptsStorage,
+                                 .memoryType = buffer->memoryType},
+                                wrapper));
+    ULX_TRY((*wrapper)->AcquireSubResource(context, 0, &image));
+    return (*wrapper)->AcquireGfxMem(context, 0, memory);
+}
+
+// --- Updates
+
+UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
+                               const UlxSurfaceAccessDesc& source) {
+    const UlxSettings& settings = *context->settings;
+    const UlxSubResource& image = *resource->SubResource(slot);
+    const UlxSubResource* bytes = source.buffer->SubResource(0);
+    const _ZEBPIXELFORMAT from = source.format->pixelFormat, to = image.format.pixelFormat;
+    if (!settings.pboUploadBlit || !bytes || bytes->size < settings.pboUploadBlitMinSize ||
+        image.planes[0].pitch % settings.pboBlitAlignment != 0 ||
+        source.rowPitch % (u64(UlxElementSize(from)) * settings.pboBlitRowAlignment) != 0 ||
+        !context->device->formatUtils->HwIsSampleable(from, 0, UlxTileMode::Linear) || UlxIsFloatDepth(to)) {
+        return kNotUsable;
+    }
+    if (!IsRenderable(context, to) && (resource->HwIsCompressed(context, slot) || box != image.WholeBox())) {
+        return kNotUsable;
+    }
+    UlxScopedResource wrapper(context);
+    ULX_TRY(WrapPixelBuffer(context, source, wrapper.Out()));
+    context->binLog.UpdateSubresource("Async", {resource, resource->memoryType}, slot);
+    return ConvertingBlt(context, {.resource = wrapper.Get(), .box = box.AtOrigin()},
+                         {.resource = resource, .subResource = slot, .box = box});
+}
+
+// Submits the commands that use the memory; they are still to be waited for.
+UlxTimestampStatus Submit(UlxContext* context, UlxTimestampStatus use) {
+    if (use != UlxTimestampStatus::Pending) return use;
+    context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
+    return UlxTimestampStatus::Busy;
+}
+
+// In percent. The box counts as one pixel larger each way.
+u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
+    const u64 pixels = u64(image.width) * image.height * image.depth;
+    if (pixels == 0) return 100;
+    return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
+}
+
+// --- Read-backs
+
+// The part of a read that lies in the image.
+struct ClippedRead {
+    UlxBltImage source;
+    UlxBox destination;
+};
+
+ClippedRead Clip(const UlxSubResourceRead& read) {
+    const UlxBox& box = read.box;
+    const UlxBox whole = read.source->SubResource(read.slot)->WholeBox();
+    const UlxBox inside = {std::max(box.x0, 0),        std::max(box.y0, 0),
+                           std::max(box.z0, 0),        std::min(box.x1, whole.x1),
+                           std::min(box.y1, whole.y1), std::min(box.z1, whole.z1)};
+    if (inside.IsEmpty()) return {};
+    return {{.resource = read.source, .subResource = read.slot, .box = inside, .bottomUp = read.fromWindow},
+            {inside.x0 - box.x0, inside.y0 - box.y0, inside.z0 - box.z0, inside.x1 - box.x0,
+             inside.y1 - box.y0, inside.z1 - box.z0}};
+}
+
+UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
+    const UlxSettings& settings = *context->settings;
+    const _ZEBPIXELFORMAT format = to.format->pixelFormat;
+    if (!settings.pboReadbackBlit || !IsRenderable(context, format) || UlxIsFloatDepth(format) ||
+        to.rowPitch % settings.pboBlitAlignment != 0) {
+        return kNotUsable;
+    }
+    // The CPU is going to read the buffer, which is slow unless it may cache the memory.
+    const UlxGfxMem* memory = to.buffer->GfxMem(0);
+    if (memory && to.buffer->flags & UlxResourceFlag::kRenamable &&
+        (memory->CacheMode() == UlxCpuCacheType::WriteCombined ||
+         memory->CacheMode() == UlxCpuCacheType::Uncached) &&
+        to.buffer->UpdateSubResourceRename(context, 0, nullptr, nullptr, UlxResource::Rename::Forced) ==
+            UlxStatus::Ok) {
+        context->api.buffersNeedValidation = true;
+    }
+    UlxScopedResource wrapper(context);
+    ULX_TRY(WrapPixelBuffer(context, to, wrapper.Out()));
+    return ConvertingBlt(context, read.source, {.resource = wrapper.Get(), .box = read.destination});
+}
+
+// Whether the CPU had better read a copy in linear, cached memory.
+bool WantsStaging(const UlxContext* context, const ClippedRead& read, const UlxFormat& format) {
+    const UlxSettings& settings = *context->settings;
+    const UlxGfxMem* memory = read.source.resource->GfxMem(read.source.subResource);
+    if (!memory || context->traits.protectedContent || !IsRenderable(context, format.pixelFormat))
+        return false;
+    const u64 bytes =
+        u64(read.destination.Width()) * read.destination.Height() * UlxElementSize(format.pixelFormat);
+    // An outside owner maintains the caches for all of its memory, however little is read.
+    const u64 available = memory->Size() - memory->BaseOffset();
+    if (memory->HasOwnerCacheCallbacks() && available > bytes) {
+        return bytes * 100 / available < settings.readbackStagingPercent ||
+               available >= settings.readbackStagingMinBytes;
+    }
+    return bytes >= settings.readbackStagingMinBytes;
+}
+
+// On success the read goes on from the staging resource.
+UlxStatus Stage(UlxContext* context, const UlxFormat& format, UlxBltImage* source, UlxResource** staging) {
+    ULX_TRY(UlxResource::Create({.context = context,
+                                 .kind = UlxDimensionType::Tex2D,
+                                 .levelCount = 1,
+                                 .cacheMode = UlxCpuCacheType::WriteBack},
+                                staging));
+    const UlxBltImage staged = {.resource = *staging, .box = source->box.AtOrigin()};
+    ULX_TRY(staged.resource->CreateSubResource({.context = context,
+                                                .width = staged.box.Width(),
+                                                .height = staged.box.Height(),
+                                                .depth = staged.box.Depth(),
+                                                .format = &format}));
+    ULX_TRY(staged.resource->PrepareGpuAccess(context, 0));
+    context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    ULX_TRY(ConvertingBlt(context, *source, staged));
+    *source = staged;
+    return UlxStatus::Ok;
+}
+
+UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
+    UlxResource* resource = read.source.resource;
+    const u32 slot = read.source.subResource;
+    if (resource->HwIsCompressed(context, slot)) {
+        // The decompression is rendering, which the default framebuffer can't be without its back buffer.
+        const UlxFramebufferObject* framebuffer = context->api.readFramebuffer;
+        if (framebuffer && framebuffer->Name() == 0) {
+            UlxBindings::AcquireDefaultFboBuffers(context, GL_DRAW_FRAMEBUFFER);
+        }
+        ULX_TRY(resource->Decompress(context, slot));
+    }
+    ULX_TRY(resource->PrepareGpuAccess(context, slot));
+    UlxMappedSurface destination(context, to);
+    ULX_TRY(destination.Map(UlxAccessType::Write));
+    UlxBltReadHostPtr request = {.src = read.source,
+                                 .dstAddress = destination.Pixels(),
+                                 .dst = {.format = to.format, .box = read.destination}};
+    request.dst.planes[0] = {0, to.rowPitch, u64(to.rowPitch) * to.rowsPerImage};
+    return UlxBltStatusToUlxStatus(context->bltLib->ReadHostPtrBlt(request));
+}
+
+}  // namespace
+
+UlxTransfer::RenameAdvice UlxTransfer::CanUpdateWithRename(const UlxContext* context,
+                                                           const UlxResource* resource, u32 slot,
+                                                           UlxTimestampStatus use, const UlxBox* box,
+                                                           bool whole) {
+    const UlxSettings& settings = *context->settings;
+    const UlxSubResource* image = resource->SubResource(slot);
+    const bool submitted = use == UlxTimestampStatus::Busy;
+    if (!image || !(resource->flags & UlxResourceFlag::kRenamable) ||
+        resource->state & UlxResourceState::kCopyPending || (submitted && !whole)) {
+        return RenameAdvice::No;
+    }
+    if (image->size > settings.renameMaxSize)
+        return UlxIsInUse(use) ? RenameAdvice::WaitInstead : RenameAdvice::No;
+    if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return RenameAdvice::Yes;
+    const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
+    return Coverage(*box, *image) >= least ? RenameAdvice::Yes : RenameAdvice::No;
+}
+
+UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot,
+                                         const UlxBox* box, const UlxSurfaceAccessDesc* source) {
+    const UlxSubResource* image = resource->SubResource(slot);
+    const bool inPlace = box && *box == kInPlace;
+    if (image && !inPlace && (image->size == 0 || (box && box->IsEmpty()))) return UlxStatus::Ok;
+    ULX_TRY(resource->PrepareGpuAccess(context, slot));
+    UlxGfxMem* memory = resource->GfxMem(slot);
+    if (!image || !memory) return UlxStatus::Unsupported;
+    const UlxBox region = box ? *box : image->WholeBox();
+    // The contents count again, though the application may have invalidated them.
+    if (source) UlxBindings::NotifyResourceAsyncBltOccurred(resource);
+
+    if (source && source->buffer && !inPlace) {
+        if (UpdateSubResourceBlt(context, resource, slot, region, *source) == UlxStatus::Ok)
+            return UlxStatus::Ok;
+        UlxReportPerformance(&context->khrDebug, "CPU path taken to copy PBO");
+    }
+
+    UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
+    if (inPlace) {
+        context->binLog.UpdateSubresource("In Place", {resource, resource->memoryType}, slot);
+        if (!UlxIsInUse(Submit(context, use))) return UlxStatus::Ok;
+        UlxReportPerformance(&context->khrDebug,
+                             "UpdateSubResource - In use, and updated in place. WaitOnTimestamp");
+        memory->WaitOnTimestamp(context);
+        return UlxStatus::Ok;
+    }
+
+    const bool hasData = box && source;
+    const bool whole = !hasData || (slot == 0 && region.Contains(image->WholeBox()));
+    // The CPU would have to decompress the image, or can't write the memory at all.
+    const bool gpuOnly =
+        (use == UlxTimestampStatus::Retired && !whole && resource->HwIsCompressed(context, slot)) ||
+        (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected);
+    const RenameAdvice advice =
+        CanUpdateWithRename(context, resource, slot, use, hasData ? box : nullptr, whole);
+    if (advice == RenameAdvice::Yes && UlxIsInUse(use) &&
+        resource->UpdateSubResourceRename(context, slot, &region, source, UlxResource::Rename::IfBusy) ==
+            UlxStatus::Ok) {
+        return UlxStatus::Ok;
+    }
+
+    use = Submit(context, use);
+    if (advice == RenameAdvice::WaitInstead) {
+        memory->WaitOnTimestamp(context);
+        use = UlxTimestampStatus::Retired;
+    }
+    if (source && (gpuOnly || UlxIsInUse(use)) && !context->settings->deferredSubResourceUpdateOff &&
+        resource->UpdateSubResourceDeferred(context, slot, region, *source) == UlxStatus::Ok) {
+        return UlxStatus::Ok;
+    }
+    if (UlxIsInUse(use)) {
+        UlxReportPerformance(&context->khrDebug, "UpdateSubResource - Failed GPU update");
+        memory->WaitOnTimestamp(context);
+    }
+    return source ? resource->UpdateSubResourceDirect(context, slot, region, *source) : UlxStatus::Ok;
+}
+
+UlxStatus UlxTransfer::ReadSubResource(UlxContext* context, const UlxSubResourceRead& asked) {
+    UlxSubResourceRead resolved = asked;
+    const UlxSurfaceAccessDesc& to = *asked.destination;
+    context->binLog.ReadResource({asked.source, asked.source->memoryType}, asked.slot);
+    const UlxSubResource* image = asked.source->SubResource(asked.slot);
+    if (!image || (!to.memory && !to.buffer)) return UlxStatus::Failed;
+    if (image->samples > 1) {
+        resolved.source = asked.source->SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
+        resolved.slot = asked.source->companionSlot;
+        image = resolved.source ? resolved.source->SubResource(resolved.slot) : nullptr;
+        if (!image) return UlxStatus::OutOfMemory;
+    }
+    ClippedRead read = Clip(resolved);
+    if (read.destination.IsEmpty()) return UlxStatus::Ok;
+
+    UlxScopedResource staging(context);
+    if (!context->traits.internal && context->device->formatUtils->HwIsSampleable(
+                                         image->format.pixelFormat, image->samples, image->tileMode)) {
+        if (to.buffer && ReadSubResourceAsync(context, read, to) == UlxStatus::Ok) return UlxStatus::Ok;
+        // Without the copy the CPU reads the image itself.
+        if (WantsStaging(context, read, *to.format))
+            (void)Stage(context, *to.format, &read.source, staging.Out());
+    }
+    return ReadWithCpu(context, read, to);
+}
