@@ -108,18 +108,16 @@ void PelkContext::WriteSetDrawStateGroupInfo(UlxCmdBufType type, std::span<const
     for (u32 info : infos) cmd = PelkWriteDrawStateEntry(cmd, info, 0);
 }
 
-u32* PelkContext::ConvertChainedBufDescToSetDrawState(u32* cmd, const UlxBufferDescList& chained,
+void PelkContext::ConvertChainedBufDescToSetDrawState(Pm4Writer& out, const UlxBufferDescList& chained,
                                                       u32 baseId) {
-    if (chained.Count() == 0) return cmd;
-    *cmd++ = Pm4Packet(Pm4Op::SetDrawState, kPelkDrawStateEntryDwords * chained.Count());
+    if (chained.Count() == 0) return;
+    out.Words(Pm4Packet(Pm4Op::SetDrawState, kPelkDrawStateEntryDwords * chained.Count()));
     u32 id = baseId;
     for (const UlxBufferDesc* desc = chained.First(); desc; desc = desc->next) {
         cmdMgr->GfxMemConfirmed(desc->gfxMem, UlxAccessType::Read);
-        cmd = PelkWriteDrawStateEntry(
-            cmd, id++ << kPm4DrawStateGroupShift | kPm4DrawStateChained | desc->usedDwords,
-            desc->GpuAddress(desc->startDwords));
+        out.Words(id++ << kPm4DrawStateGroupShift | kPm4DrawStateChained | desc->usedDwords,
+                  Pm4Address{desc->GpuAddress(desc->startDwords)});
     }
-    return cmd;
 }
 
 bool PelkContext::HwMetaSurfaceClearsEnabled() const {

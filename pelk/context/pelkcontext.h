@@ -101,8 +101,8 @@ public:
     // Rendering layouts, render buckets and their bins (pelk/tiling/).
     UlxRenderingLayout* HwAllocRenderingLayout() const override;
     void HwCopyRenderingLayout(UlxRenderingLayout* to, const UlxRenderingLayout* from) const override;
-    void HwUpdateRenderingLayout(UlxRenderingLayout*, u32 surface, const UlxSubResource& image, u32 plane,
-                                 u32 layer) const override;
+    void HwUpdateRenderingLayout(UlxRenderingLayout*, u32 surface, const UlxSubResource& image,
+                                 u32 plane) const override;
     void HwSetupSurfaceFromRenderLayout(u32 surface, const UlxRenderingLayout*,
                                         BltSurface* memoryImage) const override;
     bool HwIsSameRenderingLayout(const UlxRenderingLayout&, const UlxRenderingLayout&) const override;
@@ -133,6 +133,7 @@ public:
     void HwPreBucketFlush(UlxRenderMode, UlxRenderBucket*, bool first, u32 viewPass) override;
     void HwPostBucketFlush(UlxRenderMode, UlxRenderBucket*, bool final, bool lastBucket,
                            u32 viewPass) override;
+    void HwPreBltOnlyBucketFlush(UlxRenderBucket*) override;
     void HwPostBltOnlyBucketFlush(UlxRenderBucket*, bool lastBucket) override;
     void HwInsertVisibilityPass(UlxRenderBucket*, u32 binningPass) override;
     void HwConfigureRenderPasses(UlxRenderBucket*, UlxRenderMode) override;
@@ -189,9 +190,8 @@ public:
 
     // Writes a set-draw-state packet that consists of entry words alone, to turn groups off.
     void WriteSetDrawStateGroupInfo(UlxCmdBufType, std::span<const u32> infos);
-    // Writes a packet at `cmd` that replays recorded second-level buffers as the groups from baseId on;
-    // returns the position after it.
-    u32* ConvertChainedBufDescToSetDrawState(u32* cmd, const UlxBufferDescList& chained, u32 baseId);
+    // Writes a packet that replays recorded second-level buffers as the groups from baseId on.
+    void ConvertChainedBufDescToSetDrawState(Pm4Writer& out, const UlxBufferDescList& chained, u32 baseId);
 
     PelkWorkarounds workarounds;
     PelkState* state = nullptr;
@@ -202,10 +202,6 @@ public:
     PelkStateBuffer* stateBuffer = nullptr;
     u32 hwDirtyBits = 0;        // PelkHwDirty
     u32 largeTextureCount = 0;  // allocated so far: they take turns in where they begin
-
-    // Let the main stream call recorded slices, or everything in a stream that nobody has taken.
-    void InsertChainedBufDesc(const UlxBufferDescList& slices);
-    void InsertIndirectBuffer2Chain(UlxCmdBufType type);
 
     void InsertWaitForIdle(UlxCmdBufType);
     // An event after which the GPU stores `value` in the context's sync memory, as flushes of caches must.
@@ -219,7 +215,6 @@ protected:
     ~PelkContext() override;
 
 private:
-    void InsertChainMarker(UlxCmdBufType from);
     void ApplyCompilerOptions();
     void SetConstantLimits();
     void GenerateGfxPreambleForCsCheckpoint();

@@ -5,6 +5,7 @@
 #include "ulx/stream/ulxcmdbuf.h"
 
 class PelkContext;
+class Pm4Writer;
 class UlxRenderBucket;
 
 // Byte offsets of the counters by which the GPU tells in which kind of work it was preempted.
@@ -30,12 +31,13 @@ public:
 
     // --- Between the bins and buckets of a flush, in the main stream
 
+    // Around the part of a bucket that one submission has.
+    void BeginBucket(UlxRenderBucket* bucket, UlxRenderMode mode);
+    void EndBucket(UlxRenderBucket* bucket, UlxRenderMode mode, bool lastBucket);
     // The state that a binned bucket needs when the context comes back; made once for each bucket.
     void GeneratePreemptionPreamble(UlxRenderBucket* bucket, UlxRenderMode mode);
     // `first`: nothing of the bucket has been rendered in this submission.
     void InsertRenderPassCheckpoint(UlxRenderBucket* bucket, UlxRenderMode mode, bool first);
-    // A place to give way, with the bucket's preemption preamble.
-    void WriteContextSwitchYield(UlxRenderBucket* bucket);
 
     // --- Among dispatches
 
@@ -56,12 +58,20 @@ private:
     Postamble GetPreemptionPostamble(bool withLrzFlush);
     bool HasActivePreemptionCounterQueries(const UlxRenderBucket* bucket) const;
     void WriteCsCheckpointPreamblePreRenderPassRegs();
+    void WritePreemptionPostamble(Pm4Writer& out, u32* lrzFlushEnd) const;
+    void WriteResumeInfo(Pm4Writer& out, PelkPreemptionCounterOffset counter, const Postamble& postamble);
+    void WriteContextSwitchYield(UlxRenderBucket* bucket);
+    bool StartsWithCheckpoint(const UlxRenderBucket& bucket) const;
+    void DropCheckpointState();
+    UlxStatus Init();
 
     PelkContext* const context;
-    UlxGfxMem* record = nullptr;  // the GPU notes the counter offset here when it gives way
+    UlxGfxMem* record = nullptr;     // the GPU notes the counter offset here when it gives way
+    UlxGfxMem* preempted = nullptr;  // the postamble sets this word
     UlxGfxMem* postamble = nullptr;
     u32 postambleDwords = 0;
     u32 lrzFlushDwords = 0;  // at its start
     u32 enabledStreams = 0;
+    u32 binnedRenderCode = 0;           // for Pm4Op::SetRenderMode; it depends on the firmware
     UlxBufferDescList checkpointState;  // slices of the ComputeCheckpoint stream
 };

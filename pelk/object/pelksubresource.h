@@ -4,6 +4,9 @@
 
 class UlxGfxMem;
 
+// The values of the settings colorFenkMode and depthFenkMode.
+enum class PelkFenkMode : u32 { BothOptions, Off, OptionA, OptionB };
+
 // The compression flags of one plane. Each layer has its flags right in front of its pixels.
 struct PelkFlagBufferDesc {
     u32 pitch = 0;

@@ -32,6 +32,23 @@ constexpr u32 Of(u32 width, u32 height) {
 }
 }  // namespace PelkBinSize
 
+// The bins of a visibility pipe: the first one in the whole grid, and how many.
+namespace PelkVisibilityPipe {
+constexpr Pm4Field kX{0, 10}, kY{10, 10}, kWidthLow{20, 4}, kHeight{24, 6}, kWidthHigh{30, 2};
+}
+
+// The first word of Pm4Op::SetBinData, and that of Pm4Op::TestBinVisible.
+namespace PelkBinData {
+constexpr Pm4Field kBinCount{16, 6}, kBinIndex{22, 5};
+constexpr Pm4Field kTestedBit{20, 5};
+}  // namespace PelkBinData
+
+// Where the CCU lies in GMEM.
+namespace PelkCacheControl {
+constexpr Pm4Field kDepthShrink{6, 2}, kDepthOffset{8, 11}, kColorShrink{19, 2},
+    kColorOffset{21, 11};  // offsets in KiB
+}
+
 namespace PelkRenderControl {
 constexpr Pm4Field kPass{0, 3};  // 1 in the visibility pass
 constexpr Pm4Field kOcclusionOnly{6}, kDepthOnly{7};

@@ -8,9 +8,12 @@ namespace PelkReg {
 constexpr u32 HangTest = 0x67;
 constexpr u32 PerfCounters = 0x3A0;  // pairs, low word first
 constexpr u32 PipelineStatistics = 0x540;
-constexpr u32 ScopeOffset = 0xB7C;  // scratch registers of the command processor
+constexpr u32 PreemptionCount = 0xB78;  // what the postamble adds to a preemption counter
+constexpr u32 ScopeOffset = 0xB7C;      // scratch registers of the command processor
 constexpr u32 ScopeData = 0xB7D;
+constexpr u32 VisibilityBinSize = 0xBC2;
 constexpr u32 VisibilityReportAddress = 0xBC3;
+constexpr u32 VisibilityBC5 = 0xBC5;      // 2 words
 constexpr u32 VisibilityPipes = 0xBD0;    // 16 words
 constexpr u32 VisibilityStreams = 0xBE0;  // 16 addresses
 constexpr u32 VisibilitySizes = 0xC00;    // 16 words, bytes there are

@@ -14,8 +14,8 @@ class PelkContext;
 //     PelkStateSpace space = context->GetStateSpace(type, group, dwords);
 //     PelkPatch::AddFoveationScreenScissorPatchPoint(context, space.gpuAddress, topLeft, bottomRight);
 //
-// A patch point that can't be allocated loses the submission. In a context that always renders directly, the
-// Add...PivoPatchPoint functions do nothing.
+// A patch point that can't be allocated loses the submission. The Add...PivoPatchPoint functions also serve
+// the later views of direct rendering; where there are neither bins nor views, they do nothing.
 
 // The first header of recorded packets, for the CPU and the GPU.
 struct PelkPatchPlace {

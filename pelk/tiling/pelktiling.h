@@ -5,6 +5,7 @@
 #include "ulx/tiling/ulxbins.h"
 
 class PelkContext;
+class Pm4Writer;
 
 // What the hardware context keeps for rendering buckets: the visibility streams, the share of GMEM that the
 // CCU (the cache of the render targets) has, and the flag by which a bin knows that it has to clear itself.
@@ -24,6 +25,12 @@ public:
 
     // Restores the visibility results of the last binning pass, as part of the static state.
     void WriteVisibilityResultsLoad(UlxCmdBufType type);
+
+    // The pixels that draws may touch, and those that the resolve engine moves: the same, widened to its
+    // grid.
+    static void WriteBinScissorRegs(Pm4Writer& out, const UlxRect& rect, bool aligned);
+    // Turns the LRZ test to `control` after a flush of what it has cached.
+    void WriteLrzFlush(Pm4Writer& out, u32 control) const;
 
     // The next bin runs its clear commands, as no store has cleared GMEM for it.
     void RequestStandardClear();

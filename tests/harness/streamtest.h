@@ -2,6 +2,7 @@
 
 #include "pelk/context/pelkcontext.h"
 #include "pelk/packet/pelkpm4.h"
+#include "pelk/tiling/pelkchain.h"
 #include "tests/harness/contexttest.h"
 
 // A context without render buckets: a flush chains everything recorded in its streams, in the order of their
@@ -10,7 +11,8 @@ class StreamContext : public PelkContext {
 public:
     void HwPreIB1Setup(UlxRenderMode) override {
         for (u32 type = u32(UlxCmdBufType::Main) + 1; type < kUlxCmdBufTypeCount; ++type) {
-            if (cmdMgr->CmdBuf(UlxCmdBufType(type))) InsertIndirectBuffer2Chain(UlxCmdBufType(type));
+            if (cmdMgr->CmdBuf(UlxCmdBufType(type)))
+                PelkChain::InsertIndirectBuffer2Chain(this, UlxCmdBufType(type));
         }
     }
 };

@@ -71,6 +71,9 @@ constexpr u32 kPreemptFineGrain = 1u << 26;
 constexpr u32 kInvalidateOnFault = 1u << 28;
 }  // namespace UlxKernelContextFlags
 
+// The preemption style in which the driver tells the GPU where it may give way, and how to come back.
+constexpr u32 kUlxPreemptionWithCheckpoints = 2;
+
 // What a context is for its whole life.
 struct UlxContextTraits {
     u32 index = 0;
@@ -93,6 +96,13 @@ struct UlxCacheInvalidateState {
     u32 count = 0;
     u32 capacity = 0;
     bool all = false;  // more ranges than there is room for
+
+    bool IsEmpty() const { return count == 0 && !all; }
+    void InvalidateAll() { all = true; }
+    void Clear() {
+        count = 0;
+        all = false;
+    }
 };
 
 // How recorded work is cut into submissions.

@@ -70,11 +70,10 @@ void UlxContext::UpdateTimestampGranularity(u32 binsPerSubmit, u32 viewPasses) {
 }
 
 void UlxContext::NotifyCpuWrite(u64 gpuAddress, u64 size) {
-    pendingWorkFlags |= UlxPendingWork::kCacheInvalidate;
     if (cpuWrites.count < cpuWrites.capacity) {
         cpuWrites.ranges[cpuWrites.count++] = {gpuAddress, size};
     } else {
-        cpuWrites.all = true;
+        cpuWrites.InvalidateAll();
     }
 }
 

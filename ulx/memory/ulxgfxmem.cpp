@@ -161,27 +161,40 @@ void UlxGfxMem::DropStore(UlxContext* context, UlxMemStore* dropped) {
     if (context && !external && context->settings->flushBeforeGpuMemFree) {
         context->cmdMgr->Flush(UlxFlushReason::GfxMemDestroy);
     }
+    if (context && !external && context->cmdMgr && dropped->IsUsedByOthers(context)) {
+        CheckSharing(context, "FreeAllocationOnTimestamp");
+    }
     dropped->DecRefCount(context);
 }
 
-void UlxGfxMem::WaitForAccess(UlxContext* context, UlxAccessType access) {
-    UlxTimestampStatus status = UsageStatus(context, access);
-    if (status == UlxTimestampStatus::Pending) context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
+// False when that would take a flush, and none can come now.
+bool UlxGfxMem::WaitForAccess(UlxContext* context, UlxAccessType access) {
+    const UlxTimestampStatus status = UsageStatus(context, access);
+    if (status == UlxTimestampStatus::Pending) {
+        if (!context->cmdMgr->CanFlush() && UsageStatusCurrentContext(context, access) == status) {
+            context->SetErrorWithMessage(
+                UlxStatus::OutOfMemory, kUlxDebugInternal, UlxKhrDebugType::Error,
+                "Memory that unsubmitted commands use can't be mapped during a flush");
+            return false;
+        }
+        context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
+    }
     if (status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy) {
         UlxReportRendering("Map - WaitOnTimestamp");
         WaitOnTimestamp(context);
     }
+    return true;
 }
 
 const u8* UlxGfxMem::Peek(UlxContext* context, u64 offset, u64 length) {
-    WaitForAccess(context, UlxAccessType::Read);
-    if (!CpuAddress()) return nullptr;
+    if (!WaitForAccess(context, UlxAccessType::Read) || !CpuAddress()) return nullptr;
     if (!shadow) CacheFlush(context, offset, length, CacheFlushDirection::GpuToCpu);
     return CpuAddress() + offset;
 }
 
 void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access) {
-    if (context && !UlxHas(access, UlxAccessType::Unsynchronized)) WaitForAccess(context, access);
+    if (context && !UlxHas(access, UlxAccessType::Unsynchronized) && !WaitForAccess(context, access))
+        return nullptr;
 
     const UlxGfxMemOwner& owner = store->owner;
     if (context && context->settings->cpuCacheInvalidateEnable && owner.invalidateCaches) {
@@ -378,16 +391,16 @@ UlxAccessType UlxGfxMem::GetLastWriter(UlxContext* context, UlxAccessType which)
     return reference ? reference->access & UlxAccessType::WriterMask : UlxAccessType::None;
 }
 
-// Called when the context begins to use the memory.
-void UlxGfxMem::CheckSharing(UlxContext* context) const {
+void UlxGfxMem::CheckSharing(UlxContext* context, const char* operation) const {
     if (creatorId == context->id || creatorId == kNoCreator || context->traits.internal ||
         device->contextsShare) {
         return;
     }
     UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
-                       "UpdateTimestamp - Reference to buffer created from different context without a share "
+                       "%s - Reference to buffer created from different context without a share "
                        "list. Application failed to pass share_context to eglCreateContext. Results are "
-                       "undefined.");
+                       "undefined.",
+                       operation);
 }
 
 u32 UlxGfxMem::GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const {

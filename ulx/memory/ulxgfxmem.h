@@ -157,7 +157,8 @@ public:
     void DecRefCount(UlxContext* context);
 
     // Waits until the GPU is done with the memory as far as the access asks for it. `length` 0 means up to
-    // the end. Null when the memory can't be seen by the CPU. One mapping at a time.
+    // the end. Null when the memory can't be seen by the CPU, or when it would take a flush that can't
+    // come now. One mapping at a time.
     void* Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access);
     void Unmap(UlxContext* context);
     // For the driver's own look at a range: waits as a mapping for reading does, but doesn't disturb one that
@@ -239,11 +240,12 @@ private:
     }
     UlxMemStore* AllocateStore(UlxContext* context, UlxCpuCacheType cacheMode) const;
     UlxStatus AllocateShadow();
-    void WaitForAccess(UlxContext* context, UlxAccessType access);
+    bool WaitForAccess(UlxContext* context, UlxAccessType access);
     void DropStore(UlxContext* context, UlxMemStore* store);
     void FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
 
-    void CheckSharing(UlxContext* context) const;
+    // Complains when the context has no business with the memory.
+    void CheckSharing(UlxContext* context, const char* operation) const;
 
     static constexpr u32 kNoCreator = ~0u;
 

@@ -4,6 +4,7 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxmem.h"
 
@@ -110,7 +111,12 @@ UlxBufferDesc* UlxMemPool::GetWithoutWait(u32 dwords) {
         if (UlxBufferDesc* desc = TakeFree(dwords, most)) return desc;
         // The oldest busy buffer, if the GPU is done with it.
         if (!busyList.First() || busyList.First()->gfxMem->IsBusy(data.context)) break;
-        freeList.Append(busyList.TakeFirst());
+        UlxBufferDesc* retired = busyList.TakeFirst();
+        if (count > data.limit) {
+            FreeOneAllocation(retired);
+        } else {
+            freeList.Append(retired);
+        }
     }
     // What is free has another size.
     if (count >= data.limit && freeList.First()) FreeOneAllocation(freeList.TakeFirst());
@@ -129,6 +135,9 @@ UlxBufferDesc* UlxMemPool::WaitForOneFreeBuffer(u32 dwords) {
         oldest->gfxMem->WaitOnTimestamp(data.context);
         if (UlxBufferDesc* desc = GetWithoutWait(dwords)) return desc;
     }
+    // Only a flush could free a buffer, and none can come now.
+    const UlxCmdMgr* cmdMgr = data.context->cmdMgr;
+    if (UlxBufferDesc* extra = cmdMgr && !cmdMgr->CanFlush() ? Allocate(dwords) : nullptr) return extra;
     UlxReportPerformance(&data.context->khrDebug,
                          "All Mempool Allocations busy after wait. Error state! Client=%d", u32(data.client));
     return nullptr;

@@ -66,7 +66,7 @@ struct UlxMemPoolCreateData {
     u32 bufferDwords = 0;
     u32 alignment = 1;     // bytes
     u32 initialCount = 0;  // buffers made at once, and never given back while the pool lives
-    u32 limit = 0;         // most buffers
+    u32 limit = 0;         // most buffers, unless a flush needs more
     u32 ageThreshold = 0;  // flushes after which an unused buffer may go; 0 means 1
     u32 keepCount = 0;     // most free buffers; 0 means the limit
     UlxMemType type = UlxMemType::GfxMem;

@@ -87,15 +87,12 @@ UlxMemStore* UlxMemPoolGeneral::GetMemory(u64 size, UlxMemType type, u32 kernelF
     return store;
 }
 
-// The oldest store that fits, unless one before it is still in use.
+// The oldest store that fits; if that one is still in use, so will the younger ones be.
 UlxMemStore* UlxMemPoolGeneral::TakeCached(Bin* bin, u64 size, u32 kernelFlags) {
     UlxMemStore* previous = nullptr;
     for (UlxMemStore* store = bin ? bin->stores.First() : nullptr; store; store = store->next) {
-        if (store->size == size) {
-            if (store->IsBusy(context)) return nullptr;
-            if (((store->kernelFlags ^ kernelFlags) & ~kUlxKernelTypeMask) == 0) {
-                return bin->stores.TakeAfter(previous);
-            }
+        if (store->size == size && ((store->kernelFlags ^ kernelFlags) & ~kUlxKernelTypeMask) == 0) {
+            return store->IsBusy(context) ? nullptr : bin->stores.TakeAfter(previous);
         }
         previous = store;
     }

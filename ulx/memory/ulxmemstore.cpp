@@ -100,6 +100,7 @@ void UlxMemStore::Reuse(UlxMemType newType, u32 newKernelFlags) {
     kernelFlags = newKernelFlags;
     refCount = 1;
     useCount = 0;
+    soleUser = kNoUser;
 }
 
 void UlxMemStore::Describe(const char* text) {
@@ -140,6 +141,12 @@ bool UlxMemStore::NoteUseInPlace(const UlxTimestamp& timestamp, UlxAccessType ac
     if (UlxHas(access, UlxAccessType::Read)) place->read = timestamp.Position();
     if (UlxHas(access, UlxAccessType::Write)) place->write = timestamp.Position();
     place->retired = false;
+    bool sole = soleUser == kNoUser || soleUser == timestamp.contextId;
+    if (sole) {
+        soleRead.store(place->read, std::memory_order_relaxed);
+        soleWrite.store(place->write, std::memory_order_relaxed);
+    }
+    soleUser.store(sole ? timestamp.contextId : kManyUsers, std::memory_order_release);
     return true;
 }
 
@@ -182,7 +189,19 @@ UlxTimestampStatus UlxMemStore::StatusOfUse(UlxContext* context, u32 index, cons
     return status;
 }
 
+bool UlxMemStore::IsUsedByOthers(const UlxContext* context) const {
+    const u64 user = soleUser.load(std::memory_order_acquire);
+    return user != kNoUser && user != context->id;
+}
+
 UlxTimestamp UlxMemStore::LatestUse(const UlxContext* context, UlxAccessType access) const {
+    const u64 user = soleUser.load(std::memory_order_acquire);
+    if (user == context->id) {
+        return Use{const_cast<UlxContext*>(context), context->id, soleRead.load(std::memory_order_relaxed),
+                   soleWrite.load(std::memory_order_relaxed)}
+            .Before(access);
+    }
+    if (user != kManyUsers) return {};
     UlxMutexLock lock(&useMutex);
     for (u32 i = 0; i < useCount; ++i) {
         const Use& use = uses[i];
@@ -192,6 +211,9 @@ UlxTimestamp UlxMemStore::LatestUse(const UlxContext* context, UlxAccessType acc
 }
 
 UlxTimestampStatus UlxMemStore::Status(UlxContext* context, UlxAccessType access) {
+    if (context && !IsUsedByOthers(context)) {
+        return UlxCmdMgr::TimestampStatus(device, context, LatestUse(context, access));
+    }
     UlxTimestampStatus all = UlxTimestampStatus::NeverUsed;
     UlxTimestamp use;
     for (u32 i = 0; GetUse(i, access, &use); ++i) {

@@ -26,6 +26,7 @@ public:
     void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
     // The context, if there is one, serves the release.
     void DecRefCount(UlxContext* context);
+    bool HasOneHolder() const { return refCount.load(std::memory_order_relaxed) == 1; }
 
     // For the pool of released memory: the store has a holder again, or the memory goes back where it came
     // from, and the store is deleted. Unless it may wait for the GPU, Free can answer false: not yet.
@@ -43,6 +44,8 @@ public:
     // Of all contexts: Pending if any is, else Busy, else Retired.
     UlxTimestampStatus Status(UlxContext* context, UlxAccessType access);
     bool IsBusy(UlxContext* context);
+    // Whether any other context has ever used it.
+    bool IsUsedByOthers(const UlxContext* context) const;
     void Wait(UlxContext* context);
 
     pvn_memdesc memory = {};
@@ -77,6 +80,11 @@ private:
 
     UlxDevice* device;
     std::atomic<u32> refCount{1};
+    // Most memory is only ever used by one context, which reads its use from this copy without the lock.
+    static constexpr u64 kNoUser = ~u64(0), kManyUsers = kNoUser - 1;
+    std::atomic<u64> soleUser = kNoUser;  // a context id
+    std::atomic<u64> soleRead = 0;
+    std::atomic<u64> soleWrite = 0;
     mutable UlxMutex useMutex{UlxMutexLevel::MemoryUse};  // guards what follows
     Use* uses = usesInside;
     u32 useCount = 0;

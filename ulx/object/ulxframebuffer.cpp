@@ -9,6 +9,7 @@
 #include "ulx/device/ulxhwfactory.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/tiling/ulxbinstreams.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltrequests.h"
 #include "ulx/util/ulxmem.h"
@@ -114,6 +115,7 @@ void UlxFramebufferObject::Destroy(UlxContext*) {
     for (u32 point = 0; point < kUlxAttachments; ++point) StoreAttachment(point, {});
     if (readCompanion) readCompanion->DecRefCount(context);
     for (UlxRenderingLayout* layout : renderingLayouts) UlxLayout::DestroyRenderingLayout(layout);
+    if (binStreams) binStreams->Destroy();
     for (auto& passes : loadStoreCmdBufs) {
         for (UlxCmdBuf* stream : passes) {
             if (stream) stream->Destroy();
@@ -180,11 +182,8 @@ void UlxFramebufferObject::UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* buck
     if (surface >= kUlxMaxSurfaces) return;
     // A bucket that the framebuffer has left has other surfaces than its layout has now.
     UlxRenderBucket* own = context->buckets->BucketOf(this);
-    UlxRenderSurfaceDesc& described = renderingLayouts[0]->surfaces[surface];
-    if (described.deferred && (!bucket || bucket == own)) {
-        described.memory = memory;
-        described.deferred = false;
-    }
+    if (!bucket || bucket == own)
+        UlxLayout::SetDeferredMemory(renderingLayouts[0], surface, memory, changeCount);
     if (!bucket) bucket = own;
     if (bucket) bucket->UpdateSurfaceGfxMemInRenderingLayout(surface, memory, changeCount);
 }

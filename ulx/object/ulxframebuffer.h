@@ -7,6 +7,7 @@
 #include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxrect.h"
 
+class UlxBinStreams;
 class UlxCmdBuf;
 enum class UlxCmdBufType : u32;
 enum class UlxBucketEndReason : u32;
@@ -268,6 +269,8 @@ public:
     // The layout in use, and those before it.
     static constexpr u32 kRenderingLayouts = 5;
     UlxRenderingLayout* renderingLayouts[kRenderingLayouts] = {};
+
+    UlxBinStreams* binStreams = nullptr;  // owned: what the load and store streams were made for
 
     const UlxFoveationState* foveation = nullptr;  // of the foveated texture attached
     u32 foveationMethods = 0;                      // in use, a UlxFoveationBit each

@@ -7,6 +7,11 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 
+// The tap library finds the recorded commands by a marker at the start of each chunk: a tag, and the start
+// and size of the slice that was chained last.
+constexpr u32 kSizeMarker[] = {0x5A534D4C /* "LMSZ" */, 0, 0};
+constexpr u32 kMarkerWords = u32(std::size(kSizeMarker));
+
 template <class T>
 static void AppendToChain(T*& first, T* element) {
     T** last = &first;
@@ -54,9 +59,10 @@ void UlxCmdBuf::Destroy() {
 
 u32* UlxCmdBuf::GetSpaceInNextChunk(u32 dwords, bool mustSucceed) {
     if (!cmdMgr->HasLostCommands()) {
-        // A flush can't be made room for by another flush, so its streams may grow.
-        bool full = chunks.Count() >= maxChainLength && !cmdMgr->IsFlushing();
+        bool full = IsFull() && cmdMgr->CanFlush();
         if (full && !mustSucceed) return nullptr;
+        // Complete commands that no flush could take yet are no reason to lose the next one.
+        full = full && !HasUnbucketedEntries();
         if (full) {
             UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Other, UlxKhrDebugType::Error,
                                "Max number of chain size for the command buffer crossed the upper limit");
@@ -69,9 +75,6 @@ u32* UlxCmdBuf::GetSpaceInNextChunk(u32 dwords, bool mustSucceed) {
 }
 
 bool UlxCmdBuf::TakeChunk(u32 dwords) {
-    // The tap library finds the recorded commands by these: whoever chains the chunk fills in its slice.
-    constexpr u32 kSizeMarker[] = {0x5A534D4C /* "LMSZ" */, 0, 0};
-    constexpr u32 kMarkerWords = u32(std::size(kSizeMarker));
     bool marked = context->settings->lumoTapLibrary && type != UlxCmdBufType::Main;
     u32 markerDwords = marked ? context->HwSizeOfNopWithDbgInfo(kMarkerWords) : 0;
 
@@ -108,6 +111,7 @@ void UlxCmdBuf::ConfirmEntries() {
     for (UlxBufferDesc* chunk = recordStart; chunk; chunk = chunk->next) {
         chunk->confirmedDwords = chunk->usedDwords;
     }
+    confirmedEnd = space;
     recordStart = chunks.Last();
     // Without memory for a split point the slice only gets longer.
     if (recordStart && recordStart->entriesSinceSplit >= splitThreshold) (void)AddSplitPoint(recordStart);
@@ -209,10 +213,17 @@ void UlxCmdBuf::ResetBuffers() {
             pool->AddToFreeList(chunk);
         }
     }
-    space = spaceEnd = &s_noSpace;
+    space = spaceEnd = confirmedEnd = &s_noSpace;
 }
 
 void UlxCmdBuf::AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet) {
+    if (context->settings->lumoTapLibrary) {
+        u32* marker = slice.cpuAddress + context->HwSizeOfNopWithDbgInfo(0);
+        if (marker[0] == kSizeMarker[0]) {
+            marker[1] = slice.startDwords;
+            marker[2] = slice.usedDwords;
+        }
+    }
     if (!context->settings->pm4Dump) return;
     auto* reference = UlxCallocArray<UlxIndirectBufferRef>(1, UlxMemType::GLCommand);
     if (!reference) return;

@@ -72,8 +72,8 @@ public:
     void Destroy();
 
     // Room for `dwords` words in one piece, all of which the caller writes. Null without mustSucceed when the
-    // chain has its full length, and then nothing has changed; else only when there's no memory for more than
-    // kUlxLongestPacket words.
+    // chain has its full length and a flush can make room, and then nothing has changed; else only when
+    // there's no memory for more than kUlxLongestPacket words.
     u32* GetSpace(u32 dwords, bool mustSucceed) {
         u32* start = space;
         if (u32(spaceEnd - start) < dwords) return GetSpaceInNextChunk(dwords, mustSucceed);
@@ -96,6 +96,8 @@ public:
     UlxStatus TakeUnbucketedEntries(UlxBufferDescList* slices);
     void SkipUnbucketedEntries();
     bool HasUnbucketedEntries() const;
+    bool HasUnconfirmedEntries() const { return space != confirmedEnd; }
+    bool IsFull() const { return chunks.Count() >= maxChainLength; }
 
     // Keeps the untaken entries, in place of those kept before, so that any number of submissions can chain
     // them. After a failure nothing is kept.
@@ -108,7 +110,7 @@ public:
     void ResetBuffers();
     u32 GarbageCollect(bool aggressive) { return pool->GarbageCollect(aggressive); }
 
-    // Notes for the dump of command streams that the packet at `packet` chains the slice.
+    // Notes for the tap library and the dump of command streams that the packet at `packet` chains the slice.
     void AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet);
 
     UlxCmdBufType Type() const { return type; }
@@ -126,6 +128,7 @@ private:
     // Where the next words go, in the last chunk of the chain. The chunk learns of them by NoteUsedWords.
     u32* space = &s_noSpace;
     u32* spaceEnd = &s_noSpace;
+    u32* confirmedEnd = &s_noSpace;  // `space` at the last confirmation
     inline static u32 s_noSpace;
 
     UlxContext* context = nullptr;

@@ -68,8 +68,6 @@ constexpr Stream kStreams[] = {
 };
 // clang-format on
 
-constexpr u32 kPreemptionWithCheckpoints = 2;
-
 bool IsWanted(UlxCmdBufType type, const UlxContext* context) {
     if (type == T::Main) return true;
     // The internal context renders nothing.
@@ -79,7 +77,7 @@ bool IsWanted(UlxCmdBufType type, const UlxContext* context) {
             return context->HwMetaSurfaceClearsEnabled();
         case T::PreemptionPreamble:
         case T::ComputeCheckpoint:
-            return context->traits.preemptionStyle == kPreemptionWithCheckpoints;
+            return context->traits.preemptionStyle == kUlxPreemptionWithCheckpoints;
         case T::AsyncCompute:
             return context->settings->asyncComputeStream;
         default:
@@ -104,23 +102,13 @@ UlxStatus UlxCmdMgr::Create(const UlxCmdMgrCreateData& data, UlxCmdMgr** cmdMgr)
 
 UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
     const UlxSettings& settings = *context->settings;
-    const UlxPvnJumpTable& pvn = context->device->pvn;
     ifhMode = UlxIFHMode(settings.nullDriverMode);
     std::fill_n(renderAreas, kAreaFrames, (1ull << 36) - 1);
-    if (references.Reserve(settings.pendingAllocationListGrowth) != UlxStatus::Ok)
-        return UlxStatus::OutOfMemory;
+    ULX_TRY(references.Reserve(settings.pendingAllocationListGrowth));
     currentPosition = std::max(context->submit.timestampGranularity, 1u);
 
-    pvnDevice = pvn.deviceOpen(1, 0);
-    if (pvnDevice == 0) return UlxStatus::Failed;
-    pvnContextFlags = kPvnContextFlags | kernelContextFlags;
-    if (settings.pvnContextFlag20) pvnContextFlags |= kPvnContextFlag20;
-    if (ifhMode == UlxIFHMode::KernelIgnores) pvnContextFlags |= kPvnContextIgnoresCommands;
-    pvnContext = pvn.contextCreate(pvnDevice, kPvnContextType, pvnContextFlags);
-    if (pvnContext == kPvnInvalidContext) return UlxStatus::Failed;
-
-    UlxStatus status = InitCmdBufs();
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(CreatePvnContext(kernelContextFlags));
+    ULX_TRY(InitCmdBuffers());
     profiling = UlxCmdBatchProfiling::Create(context, this);
     if (settings.pm4Dump) {
         dump = UlxCmdDump::Create(context, this);
@@ -132,7 +120,18 @@ UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxCmdMgr::InitCmdBufs() {
+UlxStatus UlxCmdMgr::CreatePvnContext(u32 kernelContextFlags) {
+    const UlxPvnJumpTable& pvn = context->device->pvn;
+    pvnDevice = pvn.deviceOpen(1, 0);
+    if (pvnDevice == 0) return UlxStatus::Failed;
+    pvnContextFlags = kPvnContextFlags | kernelContextFlags;
+    if (context->settings->pvnContextFlag20) pvnContextFlags |= kPvnContextFlag20;
+    if (ifhMode == UlxIFHMode::KernelIgnores) pvnContextFlags |= kPvnContextIgnoresCommands;
+    pvnContext = pvn.contextCreate(pvnDevice, kPvnContextType, pvnContextFlags);
+    return pvnContext == kPvnInvalidContext ? UlxStatus::Failed : UlxStatus::Ok;
+}
+
+UlxStatus UlxCmdMgr::InitCmdBuffers() {
     const UlxSettings& settings = *context->settings;
     for (const Stream& stream : kStreams) {
         if (!IsWanted(stream.type, context)) continue;
@@ -153,14 +152,9 @@ UlxStatus UlxCmdMgr::InitCmdBufs() {
         if (stream.type == UlxCmdBufType::Render && settings.renderStreamSplitPoints) {
             data.splitThreshold = settings.renderStreamSplitThreshold;
         }
-        UlxStatus status = UlxCmdBuf::Create(data, &cmdBufs[u32(stream.type)]);
-        if (status != UlxStatus::Ok) return status;
-        if (main) {
-            // One buffer for each chunk that the stream can have, and one for profiling.
-            ibs = UlxCallocArray<pvn_ibdesc>(data.maxAllocations + 1, UlxMemType::GLCommand);
-            if (!ibs) return UlxStatus::OutOfMemory;
-        }
+        ULX_TRY(UlxCmdBuf::Create(data, &cmdBufs[u32(stream.type)]));
     }
+    if (!ReserveIbs(settings.maxMainStreamChunks)) return UlxStatus::OutOfMemory;
     context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
     return InitScratch();
 }
@@ -178,7 +172,6 @@ void UlxCmdMgr::Destroy() {
     const UlxPvnJumpTable& pvn = context->device->pvn;
     flushing = true;  // nothing can be submitted any more
     WaitForAllSubmitted();
-    SkipUnbucketedEntries();
     ++record;
     ReleaseReferences();
     if (profiling) profiling->Destroy();
@@ -195,14 +188,13 @@ void UlxCmdMgr::Destroy() {
 }
 
 u32* UlxCmdMgr::GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords) {
-    UlxReportPerformance(&context->khrDebug, "UlxCmdMgr::GetCmdSpace OOM, Flushing, Type=%d", u32(type));
-    Flush(UlxFlushReason::OutOfSpace);
-    UlxCmdBuf* stream = cmdBufs[u32(type)];
-    if (u32* space = stream->GetSpace(dwords, false)) return space;
-    // The stream is full of commands that belong to no work, such as barriers in a loop.
-    stream->SkipUnbucketedEntries();
-    stream->ResetBuffers();
-    return stream->GetSpace(dwords, true);
+    if (type == UlxCmdBufType::Main) {
+        MakeRoomInMainStream();
+    } else {
+        UlxReportPerformance(&context->khrDebug, "UlxCmdMgr::GetCmdSpace OOM, Flushing, Type=%d", u32(type));
+        Flush(UlxFlushReason::OutOfSpace);
+    }
+    return cmdBufs[u32(type)]->GetSpace(dwords, true);
 }
 
 void UlxCmdMgr::LoseCommands() {
@@ -241,39 +233,74 @@ void UlxCmdMgr::ConfirmVizAndRenderEntries() {
 }
 
 void UlxCmdMgr::ConfirmEntries(UlxCmdBufType type) {
+    ULX_ASSERT(cmdBufs[u32(type)]);
     cmdBufs[u32(type)]->ConfirmEntries();
+    if (type == UlxCmdBufType::Render) ++renderRecord;
     ConfirmReferences();
 }
 
+bool UlxCmdMgr::IsRecordOpen() const {
+    auto halfWritten = [&](UlxCmdBufType type) {
+        return cmdBufs[u32(type)] && cmdBufs[u32(type)]->HasUnconfirmedEntries();
+    };
+    return openRecords != 0 || halfWritten(UlxCmdBufType::Render) || halfWritten(UlxCmdBufType::AsyncCompute);
+}
+
 void UlxCmdMgr::ConfirmReferences() {
+    if (context->settings->gfxMemReferenceTracking) {
+        for (UlxGfxReference& reference : references) ConfirmGfxMemRef(&reference);
+    }
+    if (flushing || IsRecordOpen()) return;
     // After a submission in the middle of the record, its rest is for the next one, which isn't run either.
     if (lostOpenRecord) LoseCommands();
     lostOpenRecord = false;
     ++record;
 }
 
-bool UlxCmdMgr::HasUnbucketedEntries() const {
-    return std::any_of(std::begin(cmdBufs), std::end(cmdBufs),
-                       [](const UlxCmdBuf* cmdBuf) { return cmdBuf && cmdBuf->HasUnbucketedEntries(); });
+void UlxCmdMgr::ConfirmGfxMemRef(UlxGfxReference* reference) {
+    if (reference->confirmed || !context->settings->gfxMemReferenceTracking) return;
+    reference->confirmed = true;
+    AddLumoGfxMemReference(reference->store, reference->access);
 }
 
-void UlxCmdMgr::SkipUnbucketedEntries() {
+void UlxCmdMgr::AddLumoGfxMemReference(const UlxMemStore* store, UlxAccessType access) const {
+    auto* announce = context->device->pvn.tapMemoryReference;
+    if (!announce) return;
+    UlxMemReferenceData data = {pvnContext, const_cast<pvn_memdesc*>(&store->memory), u32(access)};
+    announce(&data);
+}
+
+// What no bucket has taken by the end of a flush belongs to no work, such as a barrier with nothing behind
+// it; but a record that the flush has interrupted may still be on its way. Active queries begin again after
+// every flush.
+void UlxCmdMgr::DropUntakenEntries(bool keepOpenRecord) {
     for (UlxCmdBuf* cmdBuf : cmdBufs) {
-        if (cmdBuf) cmdBuf->SkipUnbucketedEntries();
+        if (!cmdBuf || cmdBuf->Type() == T::Main) continue;
+        bool beginsQueries = cmdBuf->Type() == T::QueryBegin || cmdBuf->Type() == T::VisibilityQueryBegin ||
+                             cmdBuf->Type() == T::PreemptionCounterBegin;
+        if (!keepOpenRecord || beginsQueries) cmdBuf->SkipUnbucketedEntries();
     }
+}
+
+UlxGfxReference* UlxCmdMgr::AddReference(UlxGfxMem* memory, UlxMemStore* store) {
+    if (references.Count() == references.Capacity() && context->settings->gfxMemReferenceTracking) {
+        UlxReportPerformance(&context->khrDebug, "Increasing pending allocation list size");
+    }
+    UlxGfxReference* reference = references.Add(store);
+    if (!reference) return nullptr;
+    store->IncRefCount();
+    memory->CheckSharing(context, "UpdateTimestamp");
+    return reference;
 }
 
 void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     UlxMemStore* store = memory ? memory->Store(access) : nullptr;
     if (!store) return;
     UlxGfxReference* reference = references.Find(store);
-    if (!reference) {
-        reference = references.Add(store);
-        if (!reference) return LoseCommands();
-        store->IncRefCount();
-        memory->CheckSharing(context);
-    }
-    if (!UlxHas(access, UlxAccessType::Confirmed)) reference->record = record;
+    if (!reference) reference = AddReference(memory, store);
+    if (!reference) return LoseCommands();
+    // What a flush writes goes with its own submission, and has no part in a record that it interrupts.
+    if (flushing) access |= UlxAccessType::Confirmed | UlxAccessType::Unbucketed;
 
     UlxAccessType use = access & UlxAccessType::ReadWrite;
     if ((use & ~reference->access) != UlxAccessType::None) {
@@ -281,42 +308,55 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
         reference->access |= use;
     }
     bool writes = UlxHas(access, UlxAccessType::Write);
+    // A read leaves the last writer as it is: the next reader may need another barrier than this one.
     if (writes) {
         reference->access =
             (reference->access & ~UlxAccessType::WriterMask) | (access & UlxAccessType::WriterMask);
+    }
+    if (UlxHas(access, UlxAccessType::Confirmed)) {
+        ConfirmGfxMemRef(reference);
+    } else {
+        reference->record = record;
     }
     if (UlxHas(access, UlxAccessType::Unbucketed)) return;
     if (writes) reference->writers.Add(bucketReference);
     if (UlxHas(access, UlxAccessType::Read)) reference->readers.Add(bucketReference);
 }
 
-// Tells the tap library of the memory that a submission uses.
-void UlxCmdMgr::AnnounceReferences() {
-    auto* announce = context->device->pvn.tapMemoryReference;
-    if (!announce || !context->settings->gfxMemReferenceTracking) return;
-    for (const UlxGfxReference& reference : references) {
-        UlxMemReferenceData data = {pvnContext, &reference.store->memory, u32(reference.access)};
-        announce(&data);
-    }
-}
-
-// After a submission: memory is let go, but for that of a record that is still being written, or waits for
-// its bucket. Its commands come with the next submission.
+// After a submission: memory is let go, but for that of the record that is still open. Its commands come with
+// the next submission.
 void UlxCmdMgr::ReleaseReferences() {
-    UlxTimestamp current = At(currentPosition);
-    bool allOpen = HasUnbucketedEntries();
+    const UlxTimestamp current = At(currentPosition);
+    const u32 used = references.Count();
     references.Filter([&](UlxGfxReference& reference) {
-        bool open = allOpen || reference.record == record;
+        bool open = reference.record == record;
         reference.readers.StartAnew(open ? bucketReference : nullptr);
         reference.writers.StartAnew(open ? bucketReference : nullptr);
         if (!open) {
             reference.store->DecRefCount(context);
-        } else if (reference.store->NoteUse(current, reference.access) != UlxStatus::Ok) {
-            LoseCommands();
+            return false;
         }
-        return open;
+        reference.confirmed = false;
+        if (reference.store->NoteUse(current, reference.access) != UlxStatus::Ok) LoseCommands();
+        if (context->settings->gfxMemReferenceTracking && reference.store->HasOneHolder()) {
+            UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Other, UlxKhrDebugType::Error,
+                               "Early free detected. Attempt to free with reference to allocation in active "
+                               "command buffer");
+        }
+        return true;
     });
-    if (references.Count() == 0 && references.Capacity() > context->settings->allocationListResetThreshold) {
-        references.Free();
+    carriesReferences = references.Count() != 0;
+    ShrinkReferences(used);
+}
+
+// An application whose frames are large keeps the room for their references; one large frame doesn't.
+void UlxCmdMgr::ShrinkReferences(u32 used) {
+    constexpr u32 kPatience = 64;  // submissions
+    const u32 limit = context->settings->allocationListResetThreshold;
+    smallSubmissions = used <= limit / 2 ? std::min(smallSubmissions + 1, kPatience) : 0;
+    if (references.Capacity() <= limit || smallSubmissions < kPatience || references.Count() != 0) return;
+    if (context->settings->gfxMemReferenceTracking) {
+        UlxReportPerformance(&context->khrDebug, "Resetting pending allocation list");
     }
+    references.Free();
 }

@@ -1,8 +1,9 @@
 #pragma once
 
+#include <atomic>
+
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/stream/ulxgfxreferences.h"
-#include "ulx/util/ulxthreads.h"
 
 class UlxCmdBatchProfiling;
 class UlxCmdDump;
@@ -93,14 +94,20 @@ public:
     // --- Submission
 
     // Submits everything that is recorded. What is recorded next has a later timestamp. A flush also comes by
-    // itself, with any request for command space or GPU memory that is short: a record that is being written
-    // then, or hasn't found its bucket yet, goes on behind it.
+    // itself, with any request for command space or GPU memory that is short: see UlxOpenRecord. Does nothing
+    // unless CanFlush.
     void Flush(UlxFlushReason reason);
+    // False inside a flush and under a UlxFlushHold. Streams and pools grow beyond their limits then, and
+    // what would have to wait for unsubmitted commands is refused.
+    bool CanFlush() const { return !flushing && flushHolds == 0; }
     bool IsFlushing() const { return flushing; }
+    // The main stream has reached its limit; a flush that writes it should submit a part.
+    bool IsMainStreamFull() const { return cmdBufs[u32(UlxCmdBufType::Main)]->IsFull(); }
 
     // For the flush engine: submits what is confirmed in the main stream. When more submissions of the flush
     // follow (partial), and there's no timestamp left for this one, its commands go with the next.
     UlxStatus IssuePendingIB1s(UlxFlushReason reason, bool partial);
+    bool CanSubmitPart() const { return NextPosition() < currentPosition; }
     void SetSubmitProperties(const UlxCmdMgrSubmitProperties& properties);
     u32 submitFlags = 0;  // UlxSubmitFlag, of the next submission only
 
@@ -115,18 +122,20 @@ public:
     void GfxMemConfirmed(UlxGfxMem* memory, UlxAccessType access) {
         GfxMemReferenced(memory, access | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);
     }
+    // Tells the tap library that commands use the memory.
+    void AddLumoGfxMemReference(const UlxMemStore* store, UlxAccessType access) const;
     // Null when no recorded command uses the store.
     UlxGfxReference* FindReference(const UlxMemStore* store) { return references.Find(store); }
-    // The bucket that will take the commands being recorded; null outside all buckets.
+    // Stands for the bucket that will take the commands being recorded. UlxBuckets holds it.
     UlxBucketIdReference* bucketReference = nullptr;
 
     // --- Timestamps
 
     // What the work recorded now will carry.
-    UlxTimestamp CurrentTimestamp() const;
-    UlxTimestamp LastSubmittedTimestamp() const;
+    UlxTimestamp CurrentTimestamp() const { return At(currentPosition); }
+    UlxTimestamp LastSubmittedTimestamp() const { return At(submittedPosition); }
     bool IsTimestampCurrent(const UlxTimestamp& timestamp) const {
-        return timestamp.Position() == CurrentTimestamp().Position();
+        return timestamp.Position() == currentPosition;
     }
 
     // Without acrossContexts the answer for another context's timestamp is OtherContext.
@@ -140,7 +149,7 @@ public:
     static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
                                               const UlxTimestamp& timestamp);
     // Waits until the timestamp has retired, submitting its commands first if need be. Those of another
-    // context can't be submitted from here: then it doesn't wait.
+    // context can't be submitted from here: then it waits for what that context has submitted before.
     static void WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp);
     // Frees kernel memory as soon as the timestamp has retired.
     static void FreeOnTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
@@ -150,27 +159,33 @@ public:
     u32 PvnContext() const { return pvnContext; }
 
 private:
+    friend class UlxFlushHold;
     friend class UlxOpenRecord;
 
     explicit UlxCmdMgr(UlxContext* context) : context(context) {}
     ~UlxCmdMgr() = default;
 
     UlxStatus Init(u32 kernelContextFlags);
-    UlxStatus InitCmdBufs();
+    UlxStatus CreatePvnContext(u32 kernelContextFlags);
+    UlxStatus InitCmdBuffers();
     UlxStatus InitScratch();
     u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
+    void MakeRoomInMainStream();
 
     bool HasWork(UlxFlushReason reason);
     void SkipFlush(UlxFlushReason reason);
     void RunFlush(UlxFlushReason reason);
     void ResetStreams();
-    void CollectMainStream();
-    UlxStatus Submit();
-    UlxStatus Issue(u32 flags, u32 count);
-    void AnnounceReferences();
+    void InitSubmitDesc(u64 position);
+    bool ReserveIbs(u32 count);
+    UlxStatus Submit(u64 position);
+    UlxStatus Issue(u64 position, u32 flags, u32 count);
+    void DropUntakenEntries(bool keepOpenRecord);
+
+    UlxGfxReference* AddReference(UlxGfxMem* memory, UlxMemStore* store);
+    void ConfirmGfxMemRef(UlxGfxReference* reference);
     void ReleaseReferences();
-    bool HasUnbucketedEntries() const;
-    void SkipUnbucketedEntries();
+    void ShrinkReferences(u32 used);
 
     bool SetPowerConstraint(bool maxPower);
 
@@ -178,7 +193,8 @@ private:
     u64 LastIssued(u64 position) const;
     void AdvanceTimestamp();
     UlxTimestamp At(u64 position) const;
-    UlxTimestampStatus StatusOf(u64 position);
+    UlxTimestampStatus StatusOf(u64 position, bool ownThread = true);
+    void NoteRetired(u64 position);
     void WaitFor(u64 position);
     bool FreeAfter(u64 position, pvn_memdesc* memory);
     template <class Function>
@@ -193,11 +209,14 @@ private:
     u32 pvnContextFlags = 0;
     UlxIFHMode ifhMode = UlxIFHMode::Off;
     bool flushing = false;
+    u32 flushHolds = 0;  // UlxFlushHold objects
 
     UlxGfxReferences references;
     u32 record = 1;  // counts the records
     u32 renderRecord = 1;
-    u32 openRecords = 0;  // UlxOpenRecord objects
+    u32 openRecords = 0;             // UlxOpenRecord objects
+    bool carriesReferences = false;  // of a record that the last flush has interrupted
+    u32 smallSubmissions = 0;        // in a row, that used little of the room for references
     bool lostCommands = false;
     bool lostOpenRecord = false;  // among them are some of the record that is being written
     UlxGfxMem* scratch = nullptr;
@@ -205,6 +224,7 @@ private:
 
     pvn_ibdesc* ibs = nullptr;
     u32 ibCount = 0;
+    u32 ibCapacity = 0;
     UlxCmdBatchProfiling* profiling = nullptr;
     UlxCmdDump* dump = nullptr;
 
@@ -215,11 +235,11 @@ private:
     bool maxPowerRequested = false;
 
     // Positions, see UlxTimestamp. Only the context's thread changes the first three.
-    mutable UlxMutex timeMutex{UlxMutexLevel::Timestamps};
-    u64 currentPosition = 0;
-    u64 issuedPosition = 0;     // the latest that the kernel has
-    u64 submittedPosition = 0;  // the latest with work
-    u64 retiredPosition = 0;
+    using Position = std::atomic<u64>;
+    Position currentPosition = 0;
+    Position issuedPosition = 0;     // the latest that the kernel has; set before currentPosition moves on
+    Position submittedPosition = 0;  // the latest with work
+    Position retiredPosition = 0;
 };
 
 // Keeps a record open while it lives, whatever is confirmed meanwhile. A draw, a dispatch, a clear or a blit
@@ -233,6 +253,18 @@ public:
     }
     UlxOpenRecord(const UlxOpenRecord&) = delete;
     UlxOpenRecord& operator=(const UlxOpenRecord&) = delete;
+
+private:
+    UlxCmdMgr* const cmdMgr;
+};
+
+// No flush comes while it lives: for the few steps that move commands into buckets, and can't be interrupted.
+class UlxFlushHold {
+public:
+    explicit UlxFlushHold(UlxCmdMgr* cmdMgr) : cmdMgr(cmdMgr) { ++cmdMgr->flushHolds; }
+    ~UlxFlushHold() { --cmdMgr->flushHolds; }
+    UlxFlushHold(const UlxFlushHold&) = delete;
+    UlxFlushHold& operator=(const UlxFlushHold&) = delete;
 
 private:
     UlxCmdMgr* const cmdMgr;

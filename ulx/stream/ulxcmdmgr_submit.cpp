@@ -3,15 +3,19 @@
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxdebugaids.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/memory/ulxmemstore.h"
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 #include "ulx/stream/ulxcmddump.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxflushengine.h"
 #include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxref.h"
 
 namespace {
 
@@ -30,9 +34,10 @@ constexpr u32 kWaitForIdle = SetOf(R::OutOfSpace, R::CmdMgrDestroy, R::Debug, R:
                                    R::HwDecompress, R::SettingChange);
 // At these the settings may change how work is cut into submissions.
 constexpr u32 kCheckFrameSettings = SetOf(R::Api, R::Swap, R::GlFinish, R::SyncOpWait);
-// These come from the application. All others may come in the middle of a draw, even between the end of its
-// record and the bucket that is to take it.
-constexpr u32 kBetweenDraws = SetOf(R::Api, R::Swap, R::GlFinish);
+// These come from the application, and so between two of its draws.
+constexpr u32 kBetweenDraws = SetOf(R::Api, R::Swap, R::GlFinish, R::SyncOpCreate, R::SyncOpWait);
+// These are to free what recorded commands hold, even if no work has come of those, as of barriers in a loop.
+constexpr u32 kNeverSkipped = SetOf(R::OutOfBuckets, R::OutOfSpace, R::OutOfChunkedPoolSpace);
 
 // Work for which a flush is worth a submission.
 constexpr u64 WorkFor(UlxFlushReason reason) {
@@ -47,27 +52,53 @@ constexpr u64 WorkFor(UlxFlushReason reason) {
     }
 }
 
+// The framebuffers that a flush has rendered to, if the settings ask for pictures of them.
+class FramebufferDumps {
+public:
+    explicit FramebufferDumps(UlxContext* context) : context(context) {
+        if (!context->settings->dumpFbosAtFlush) return;
+        for (u32 id = 0; id < context->buckets->Count(); ++id) {
+            UlxFramebufferObject* framebuffer = context->buckets->Bucket(id)->framebuffer;
+            if (framebuffer && count < std::size(framebuffers))
+                UlxRebind(context, framebuffers[count++], framebuffer);
+        }
+    }
+
+    void Write() {
+        if (count != 0) context->cmdMgr->WaitForAllSubmitted();
+        for (UlxFramebufferObject* framebuffer : std::span(framebuffers, count)) {
+            UlxDebugAids::DumpFbo(context, framebuffer);
+            framebuffer->DecRefCount(context);
+        }
+    }
+
+private:
+    UlxContext* const context;
+    UlxFramebufferObject* framebuffers[32] = {};
+    u32 count = 0;
+};
+
 }  // namespace
 
 void UlxCmdMgr::Flush(UlxFlushReason reason) {
-    // A flush that runs submits everything there is. What it needs memory for can't start another one.
-    if (flushing) return;
-    flushing = true;
+    if (!CanFlush()) return;
     context->binLog.Flush(reason);
+    // These steps record like any other, and may need flushes of their own.
     context->backBuffers->PrepareDisplayableSurface(reason);
-    if (context->settings->skipEmptyFlushes && !HasWork(reason)) {
-        SkipFlush(reason);
-    } else {
+    const bool hasWork = !context->settings->skipEmptyFlushes || HasWork(reason);
+
+    if (IsIn(kBetweenDraws, reason)) ConfirmReferences();
+    if (hasWork) {
         RunFlush(reason);
+    } else {
+        SkipFlush(reason);
     }
-    flushing = false;
     if (IsIn(kWaitForIdle, reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
     context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);
 }
 
 bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
-    if (reason == R::OutOfBuckets) return true;
     if (reason == R::Swap) {
         // Earlier contents that the new back buffer needs are work.
         if (!(context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired)) {
@@ -78,33 +109,56 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
             context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Read);
         }
     }
-    return (context->pendingWorkFlags & WorkFor(reason)) ||
+    // Memory that was kept for an interrupted record is in use until its timestamp has been submitted.
+    if (carriesReferences && IsIn(kBetweenDraws, reason)) return true;
+    return IsIn(kNeverSkipped, reason) || (context->pendingWorkFlags & WorkFor(reason)) ||
            cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries();
 }
 
 void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
     context->binLog.DriverFlow("**Skipping Flush!**");
+    flushing = true;
     if (reason == R::Swap && context->settings->eofMarkerOnSkippedSwap) {
+        context->binLog.DriverFlow("**Submitting EOF marker to MIRO for swap**");
         submitFlags = UlxSubmitFlag::kEndOfFrame | UlxSubmitFlag::kFrameMarker;
-        (void)IssuePendingIB1s(reason, false);
+        (void)IssuePendingIB1s(reason, false);  // it has reported a failure
     } else if (reason == R::CmdMgrDestroy) {
         // What waits for the current timestamp, such as memory to be freed, gets it.
         submitFlags = UlxSubmitFlag::kTimestampOnly;
         (void)IssuePendingIB1s(reason, false);
-    } else if (reason == R::OutOfSpace) {
-        ResetStreams();
     }
+    flushing = false;
 }
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
-    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) context->buckets->BucketRenderingCmds(true);
+    context->buckets->CloseForFlush();
+    flushing = true;
     context->HwResizeVizStream();
     context->backBuffers->InsertWindowFences();
     UlxFlushEngine::ProcessAndSubmitRendering(context, reason);
+    DropUntakenEntries(openRecords != 0);
     ResetStreams();
     context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
-    context->buckets->ResetBucketInfo();
-    context->NotifyFlushComplete(reason);
+    flushing = false;
+
+    FramebufferDumps dumps(context);
+    {
+        // What is recorded from here on is for the next flush.
+        UlxFlushHold hold(this);
+        context->buckets->ResetBucketInfo();
+        context->NotifyFlushComplete(reason);
+    }
+    dumps.Write();
+}
+
+// Commands in the main stream run in front of all that is recorded elsewhere, so they can go ahead alone if
+// there is a timestamp to spare.
+void UlxCmdMgr::MakeRoomInMainStream() {
+    cmdBufs[u32(UlxCmdBufType::Main)]->ConfirmEntries();
+    if (!CanSubmitPart()) return RunFlush(R::OutOfSpace);
+    UlxFlushHold hold(this);
+    submitFlags = UlxSubmitFlag::kPartOfFrame;
+    (void)IssuePendingIB1s(R::OutOfSpace, true);  // it has reported a failure
 }
 
 void UlxCmdMgr::ResetStreams() {
@@ -114,62 +168,76 @@ void UlxCmdMgr::ResetStreams() {
 }
 
 UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, bool partial) {
+    const u64 position = partial ? NextPosition() : currentPosition.load();
     if (partial) {
-        if (NextPosition() >= currentPosition) return UlxStatus::Ok;
+        if (!CanSubmitPart()) return UlxStatus::Ok;
         submitFlags |= UlxSubmitFlag::kPartOfFlush;
     }
     UlxCmdBuf* main = cmdBufs[u32(UlxCmdBufType::Main)];
-    CollectMainStream();
-    if (ibCount == 0) {
+    if (!main->HasUnbucketedEntries()) {
         // The kernel takes no submission without commands.
         u32 dwords = context->HwSizeOfNop(1);
-        u32* nop = GetCmdSpace(UlxCmdBufType::Main, dwords);
+        u32* nop = main->GetSpace(dwords, true);
         std::fill_n(nop, dwords, 0);
         context->HwAddNop(nop, 1);
         main->ConfirmEntries();
-        CollectMainStream();
     }
+    InitSubmitDesc(position);
     if (ibCount == 0) ibs[ibCount++] = {.gpuaddr = scratch->GpuAddress(), .sizedwords = 1};
-    // What nobody has taken by now belongs to no work.
-    if (!partial && IsIn(kBetweenDraws, reason)) SkipUnbucketedEntries();
     if (lostCommands) submitFlags |= UlxSubmitFlag::kTimestampOnly;
-    UlxStatus status = Submit();
+    UlxStatus status = Submit(position);
     main->ResetBuffers();
     context->PostSubmit(reason);
     return status;
 }
 
-void UlxCmdMgr::CollectMainStream() {
+// Room for so many chunks of the main stream, and for the profiling buffer.
+bool UlxCmdMgr::ReserveIbs(u32 count) {
+    if (count < ibCapacity) return true;
+    auto* more = UlxCallocArray<pvn_ibdesc>(count + 1, UlxMemType::GLCommand);
+    if (!more) return false;
+    UlxFree(std::exchange(ibs, more));
+    ibCapacity = count + 1;
+    return true;
+}
+
+// The chunks are free again when their own submission has retired, which may be long before the flush has.
+void UlxCmdMgr::InitSubmitDesc(u64 position) {
     UlxCmdBuf* main = cmdBufs[u32(UlxCmdBufType::Main)];
+    if (!ReserveIbs(main->Chunks().Count())) {
+        main->SkipUnbucketedEntries();
+        return LoseCommands();
+    }
     for (UlxBufferDesc* chunk = main->Chunks().First(); chunk; chunk = chunk->next) {
         u32 dwords = chunk->confirmedDwords - chunk->cachedDwords;
         if (dwords == 0) continue;
+        UlxMemStore* store = chunk->gfxMem->Store(UlxAccessType::Read);
+        if (store->NoteUse(At(position), UlxAccessType::Read) != UlxStatus::Ok) LoseCommands();
+        if (context->settings->gfxMemReferenceTracking) AddLumoGfxMemReference(store, UlxAccessType::Read);
         u32 start = chunk->startDwords + chunk->cachedDwords;
-        GfxMemConfirmed(chunk->gfxMem, UlxAccessType::Read);
         ibs[ibCount++] = {.gpuaddr = chunk->GpuAddress(start), .sizedwords = dwords};
         if (dump) dump->DumpBuffer(*chunk, start, dwords);
         chunk->cachedDwords = chunk->confirmedDwords;
     }
 }
 
-UlxStatus UlxCmdMgr::Submit() {
+UlxStatus UlxCmdMgr::Submit(u64 position) {
     UlxDbgTraceEntryPointAuto trace("Submit", kUlxTraceRendering);
     u32 flags = std::exchange(submitFlags, 0);
     u32 count = std::exchange(ibCount, 0);
     bool last = !(flags & UlxSubmitFlag::kPartOfFlush);
     UlxStatus status = UlxStatus::Ok;
     if (ifhMode != UlxIFHMode::BuildOnly) {
-        if (last) AnnounceReferences();
-        status = Issue(flags, count);
+        status = Issue(position, flags, count);
         if (last) AdvanceTimestamp();
     }
     if (last) {
         if (lostCommands) {
             // Nor is anything run that still waits for a bucket: it may have gaps.
-            SkipUnbucketedEntries();
+            DropUntakenEntries(false);
+            lostOpenRecord |= openRecords != 0;
             // The GPU's caches haven't learnt of what the CPU wrote.
-            context->cpuWrites.all = true;
-            context->pendingWorkFlags |= UlxPendingWork::kCacheInvalidate;
+            context->cpuWrites.InvalidateAll();
         }
         lostCommands = false;
         ReleaseReferences();
@@ -178,10 +246,9 @@ UlxStatus UlxCmdMgr::Submit() {
     return status;
 }
 
-UlxStatus UlxCmdMgr::Issue(u32 flags, u32 count) {
+UlxStatus UlxCmdMgr::Issue(u64 position, u32 flags, u32 count) {
     namespace F = UlxSubmitFlag;
     const UlxPvnJumpTable& pvn = context->device->pvn;
-    u64 position = flags & F::kPartOfFlush ? NextPosition() : currentPosition;
     u32 issueFlags = 0;
     if (flags & F::kPartOfFrame) issueFlags |= kPvnIssueIntermediate;
     if (flags & F::kEndOfFrame) issueFlags |= kPvnIssueEndOfFrame;
@@ -213,7 +280,6 @@ UlxStatus UlxCmdMgr::Issue(u32 flags, u32 count) {
     if (result == 0) {
         if (wait) pvn.syncObjDestroy(std::exchange(context->serverWait, nullptr));
         position = position >> 32 << 32 | id;
-        UlxMutexLock lock(&timeMutex);
         issuedPosition = position;
         if (!(flags & F::kFrameMarker)) submittedPosition = position;
     }

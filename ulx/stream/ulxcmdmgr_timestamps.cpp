@@ -15,16 +15,6 @@ UlxTimestamp UlxCmdMgr::At(u64 position) const {
     return timestamp;
 }
 
-UlxTimestamp UlxCmdMgr::CurrentTimestamp() const {
-    UlxMutexLock lock(&timeMutex);
-    return At(currentPosition);
-}
-
-UlxTimestamp UlxCmdMgr::LastSubmittedTimestamp() const {
-    UlxMutexLock lock(&timeMutex);
-    return At(submittedPosition);
-}
-
 // The id behind the last one that the kernel has; 0 isn't an id.
 u64 UlxCmdMgr::NextPosition() const {
     u64 next = issuedPosition + 1;
@@ -34,8 +24,7 @@ u64 UlxCmdMgr::NextPosition() const {
 // The latest work up to a position that the kernel has. It may have refused the last part of a flush, and
 // still be at work on those before.
 u64 UlxCmdMgr::LastIssued(u64 position) const {
-    UlxMutexLock lock(&timeMutex);
-    return std::min(position, issuedPosition);
+    return std::min(position, issuedPosition.load());
 }
 
 void UlxCmdMgr::AdvanceTimestamp() {
@@ -46,26 +35,34 @@ void UlxCmdMgr::AdvanceTimestamp() {
         if (context->settings->waitOnTimestampWrap) WaitForAllSubmitted();
         next = ((currentPosition >> 32) + 1) << 32 | step;
     }
-    UlxMutexLock lock(&timeMutex);
     currentPosition = next;
 }
 
-UlxTimestampStatus UlxCmdMgr::StatusOf(u64 position) {
+void UlxCmdMgr::NoteRetired(u64 position) {
+    u64 known = retiredPosition;
+    while (known < position && !retiredPosition.compare_exchange_weak(known, position)) {
+    }
+}
+
+UlxTimestampStatus UlxCmdMgr::StatusOf(u64 position, bool ownThread) {
     if (ifhMode != UlxIFHMode::Off && ifhMode != UlxIFHMode::KernelIgnores) {
         return UlxTimestampStatus::Retired;
     }
-    UlxMutexLock lock(&timeMutex);
     if (position == currentPosition) return UlxTimestampStatus::Pending;
-    position = std::min(position, issuedPosition);
-    if (position > retiredPosition) {
-        u32 id = 0;
-        context->device->pvn.commandReadTimestamp(pvnDevice, pvnContext, kPvnTimestampRetired, &id);
-        u64 retired = (issuedPosition >> 32) << 32 | id;
-        if (retired > issuedPosition) {
-            // An id of the epoch before.
-            retired = retired >> 32 ? retired - (1ull << 32) : 0;
-        }
-        retiredPosition = std::max(retiredPosition, retired);
+    const u64 issued = issuedPosition;
+    position = std::min(position, issued);
+    if (position <= retiredPosition) return UlxTimestampStatus::Retired;
+
+    u32 id = 0;
+    context->device->pvn.commandReadTimestamp(pvnDevice, pvnContext, kPvnTimestampRetired, &id);
+    const u64 retired = issued >> 32 << 32 | id;
+    if (retired <= issued) {
+        NoteRetired(retired);
+    } else if (retired >> 32) {
+        NoteRetired(retired - (1ull << 32));  // an id of the epoch before
+    } else if (ownThread) {                   // another thread may just have missed the latest submission
+        UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
+                           "Impossible timestamp reported retired");
     }
     return position > retiredPosition ? UlxTimestampStatus::Busy : UlxTimestampStatus::Retired;
 }
@@ -73,10 +70,10 @@ UlxTimestampStatus UlxCmdMgr::StatusOf(u64 position) {
 void UlxCmdMgr::WaitFor(u64 position) {
     UlxDbgTraceEntryPointAuto trace("WaitForTimestampInternal", kUlxTraceRendering);
     position = LastIssued(position);
+    if (position == 0) return;
     context->device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position), kPvnWaitForever);
     // Whatever the kernel said: it doesn't come back before it's done with the work, or has given it up.
-    UlxMutexLock lock(&timeMutex);
-    retiredPosition = std::max(retiredPosition, position);
+    NoteRetired(position);
 }
 
 bool UlxCmdMgr::WaitForAllSubmitted() {
@@ -88,7 +85,7 @@ bool UlxCmdMgr::WaitForAllSubmitted() {
 // False when the kernel can't free it later.
 bool UlxCmdMgr::FreeAfter(u64 position, pvn_memdesc* memory) {
     const UlxPvnJumpTable& pvn = context->device->pvn;
-    UlxTimestampStatus status = StatusOf(position);
+    UlxTimestampStatus status = StatusOf(position, false);
     if (ifhMode != UlxIFHMode::Off || status == UlxTimestampStatus::Retired) {
         pvn.memoryFree(context->device->pvnDevice, memory);
         return true;
@@ -132,8 +129,9 @@ UlxTimestampStatus UlxCmdMgr::TimestampStatus(UlxDevice* device, UlxContext* cur
                                               const UlxTimestamp& timestamp) {
     if (timestamp.id == 0) return UlxTimestampStatus::NeverUsed;
     UlxTimestampStatus status = UlxTimestampStatus::Retired;
-    AskOwner(device, current, timestamp,
-             [&](UlxCmdMgr& owner) { status = owner.StatusOf(timestamp.Position()); });
+    AskOwner(device, current, timestamp, [&](UlxCmdMgr& owner) {
+        status = owner.StatusOf(timestamp.Position(), owner.context == current);
+    });
     return status;
 }
 
@@ -163,27 +161,25 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
         }
         status = TimestampStatus(device, current, timestamp);
     }
-    if (own) {
-        // The record that is being written stays pending, but what was submitted before may use the same
-        // memory.
-        if (status == UlxTimestampStatus::Busy || status == UlxTimestampStatus::Pending) {
-            current->cmdMgr->WaitFor(timestamp.Position());
-        }
-        return;
-    }
+    if (status != UlxTimestampStatus::Busy && status != UlxTimestampStatus::Pending) return;
+    // A timestamp that stays pending hides earlier ones: what was submitted before may use the same memory.
+    if (own) return current->cmdMgr->WaitFor(timestamp.Position());
+
     // The owner may be destroyed meanwhile, so its lock isn't held during the wait.
-    while (status == UlxTimestampStatus::Busy) {
-        u32 pvnDevice = 0, pvnContext = 0, id = 0;
-        if (!AskOwner(device, current, timestamp, [&](const UlxCmdMgr& owner) {
-                pvnDevice = owner.pvnDevice;
-                pvnContext = owner.pvnContext;
-                id = u32(owner.LastIssued(timestamp.Position()));
-            })) {
-            return;
-        }
-        int result = device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, id, kOwnerCheckMilliseconds);
-        if (result != kPvnTimedOut) return;
-        status = TimestampStatus(device, current, timestamp);
+    u32 pvnDevice = 0, pvnContext = 0;
+    u64 position = timestamp.Position();
+    auto stillBusy = [&] {
+        bool busy = false;
+        AskOwner(device, current, timestamp, [&](UlxCmdMgr& owner) {
+            pvnDevice = owner.pvnDevice;
+            pvnContext = owner.pvnContext;
+            position = owner.LastIssued(position);
+            busy = position != 0 && owner.StatusOf(position, false) != UlxTimestampStatus::Retired;
+        });
+        return busy;
+    };
+    while (stillBusy() && device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position),
+                                                           kOwnerCheckMilliseconds) == kPvnTimedOut) {
     }
 }
 

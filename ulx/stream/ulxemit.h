@@ -30,3 +30,14 @@ void Pm4EmitAll(UlxCmdMgr* cmdMgr, UlxCmdBufType type, const Write& write) {
     write(out);
     ULX_ASSERT(out.Size() == counter.Size());
 }
+
+// One packet whose payload `write(Pm4Writer&)` puts together; it runs three times.
+template <class Write>
+void Pm4EmitPacket(UlxCmdMgr* cmdMgr, UlxCmdBufType type, Pm4Op op, const Write& write) {
+    Pm4Writer payload;
+    write(payload);
+    Pm4EmitAll(cmdMgr, type, [&](Pm4Writer& out) {
+        out.Words(Pm4Packet(op, payload.Size()));
+        write(out);
+    });
+}

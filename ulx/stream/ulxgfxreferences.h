@@ -23,6 +23,7 @@ struct UlxGfxReference {
     UlxMemStore* store = nullptr;                // the reference is one of its holders
     UlxAccessType access = UlxAccessType::None;  // reads, writes and the last writer
     u32 record = 0;                              // the latest record that uses the memory
+    bool confirmed = false;                      // the tap library knows of it
     UlxLatestBuckets readers;
     UlxLatestBuckets writers;
 

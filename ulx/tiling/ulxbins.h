@@ -16,7 +16,6 @@ struct UlxBinData {
     u32 scaleX = 1;     // foveation: the bin is rendered that many times smaller
     u32 scaleY = 1;
 
-    bool IsFirst() const { return group == 0 && x == 0 && y == 0; }
     bool IsScaled() const { return scaleX != 1 || scaleY != 1; }
 };
 
@@ -28,8 +27,9 @@ struct UlxBinVisit {
     UlxRenderBucket* bucket;
     UlxRenderMode mode;
     u32 viewPass;
-    const UlxBinningPass* pass;
+    const UlxBinningPass* pass;  // null when the mode is Direct
     UlxBinData bin;
+    bool first;  // of its view pass: what must happen only once happens in this one
 
     const UlxBinGroupLayout& Group() const { return pass->groups[bin.group]; }
     // The bin's bit in the visibility results of its group.

@@ -2,8 +2,6 @@
 
 #include "ulx/tiling/ulxrenderbucket.h"
 
-class UlxPipeline;
-
 // The render buckets of a context, in the order in which a flush renders them, and the choice of the bucket
 // that takes the commands being recorded.
 //
@@ -26,7 +24,10 @@ public:
     // --- Accesses
 
     // Begins an access to the draw framebuffer unless one is open and the framebuffer's layout is valid.
-    void EnsureAccess();
+    void EnsureAccess() {
+        if (!accessOpen || params.framebuffer != *drawFramebuffer || !IsLayoutValid())
+            BucketProcessingSetup();
+    }
     // Ends the open access and begins one to the draw framebuffer; may flush.
     void BucketProcessingSetup();
     // Hands the commands recorded since the last call to their bucket and returns it. Null when memory is
@@ -76,7 +77,8 @@ public:
     UlxRenderBucket* BucketOf(const UlxFramebufferObject* framebuffer) const {
         return Bucket(framebuffer->renderBucketId);
     }
-    // Flushes when all are in use.
+    // Flushes when as many are in use as the settings allow. Bucketing itself never flushes: it exceeds that
+    // number if it must.
     void AssureOneEmptyBucket();
     // The first that renders to the default framebuffer; kUlxInvalidBucketId when none does.
     u32 FirstDefaultFramebufferBucket() const;
@@ -84,29 +86,42 @@ public:
     // Makes the commands just written to the render stream a record of the open access: see UlxQueryRecord.
     void AddQueryToActiveBucket(UlxQueryObject* query, u32* commands, u32 dwords);
 
-    // After a flush.
+    // Before and after a flush.
+    void CloseForFlush();
     void ResetBucketInfo();
 
     UlxRenderBucketParams params;
 
 private:
-    explicit UlxBuckets(UlxContext* context) : context(context) {}
+    explicit UlxBuckets(UlxContext* context);
     ~UlxBuckets() = default;
 
+    bool IsLayoutValid() const {
+        return params.framebuffer && params.framebuffer->renderingLayouts[0]->valid;
+    }
     u32 BucketLimit() const;
     u32 GetNewBucketId();
-    void OpenAccess();
-    void CloseAccess();
+    void EndAccess();
+    void RenewBucketReference();
     void SetAccessFramebuffer(UlxFramebufferObject* framebuffer);
+    void PrepareFramebuffer(UlxFramebufferObject* framebuffer);
     void ChooseBucket(UlxFramebufferObject* framebuffer);
-    bool CanReorderRendering(UlxFramebufferObject* framebuffer);
-    bool CurrentFboHasNewBucket(const UlxFramebufferObject* framebuffer);
+    bool CanReorderRendering(const UlxFramebufferObject* framebuffer, UlxBucketEndReason* reason);
+    void ProvideImages(UlxRenderBucket* bucket);
+    void ReferenceSurfaces(const UlxRenderBucket& bucket);
+    u32 BucketForAccess();
     UlxRenderMode AccessRenderMode();
     void EnterBucket(UlxFramebufferObject* framebuffer, u32 id);
+    void RewriteAllState();
+    bool HasRenderingPendingInActiveBucket() const;
 
     UlxContext* const context;
-    UlxRenderBucket** buckets = nullptr;  // those from `count` on are empty, or not made yet
+    UlxFramebufferObject* const* const drawFramebuffer;  // the context's binding
+    UlxRenderBucket** buckets = nullptr;                 // those from `count` on are empty, or not made yet
     u32 capacity = 0;
     u32 count = 0;
     bool accessOpen = false;
+    // The surfaces of the open access, with a reference each: its attachments may lose their memory before a
+    // bucket holds it.
+    UlxGfxMem* accessMemory[kUlxMaxSurfaces] = {};
 };

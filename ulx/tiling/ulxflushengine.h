@@ -1,9 +1,15 @@
 #pragma once
 
+#include <span>
+
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/util/ulxenums.h"
 
 class UlxRenderBucket;
+
+// Packets that the GPU skips, by which tools find their way through the main stream. Each kind is a bit of
+// the setting commandStreamMarkers.
+enum class UlxStreamMarker : u32 { Flush, Chain, Bin, Bucket };
 
 namespace UlxFlushEngine {
 
@@ -15,5 +21,8 @@ void ProcessAndSubmitRendering(UlxContext* context, UlxFlushReason reason);
 // store it after all. BadData when the framebuffer has no such image any more.
 UlxStatus AllocateAndUpdateDeferredDepthStencil(UlxContext* context, UlxFramebufferAttachmentType attachment,
                                                 UlxRenderBucket* bucket);
+
+// If the settings ask for that kind.
+void InsertMarker(UlxContext* context, UlxStreamMarker kind, std::span<const u32> words);
 
 }  // namespace UlxFlushEngine

@@ -34,7 +34,7 @@ public:
     virtual void HwCopyRenderingLayout(UlxRenderingLayout* to, const UlxRenderingLayout* from) const = 0;
     // Adds the hardware layer's part to a surface that describes `plane` of the image.
     virtual void HwUpdateRenderingLayout(UlxRenderingLayout*, u32 surface, const UlxSubResource& image,
-                                         u32 plane, u32 layer) const = 0;
+                                         u32 plane) const = 0;
     // Adds what is compressed to the description of a surface in memory.
     virtual void HwSetupSurfaceFromRenderLayout(u32 surface, const UlxRenderingLayout*,
                                                 BltSurface* memoryImage) const = 0;
@@ -104,7 +104,7 @@ public:
     virtual void HwPreBucketFlush(UlxRenderMode, UlxRenderBucket*, bool first, u32 viewPass) = 0;
     virtual void HwPostBucketFlush(UlxRenderMode, UlxRenderBucket*, bool final, bool lastBucket,
                                    u32 viewPass) = 0;
-    virtual void HwPreBltOnlyBucketFlush(UlxRenderBucket*) {}
+    virtual void HwPreBltOnlyBucketFlush(UlxRenderBucket*) = 0;
     virtual void HwPostBltOnlyBucketFlush(UlxRenderBucket*, bool lastBucket) = 0;
     virtual void HwInsertVisibilityPass(UlxRenderBucket*, u32 binningPass) = 0;
     // In front of the bins of a binning pass, and again after each submission among them.
@@ -118,8 +118,6 @@ public:
     // `aligned`: widened to the grid of the stores.
     virtual void HwWriteBinScissor(const UlxRect&, bool aligned) = 0;
     virtual void HwConfigureBin(const UlxBinVisit&, bool withVisibility) = 0;
-    // Whether a depth load that was done early has to be repeated.
-    virtual bool HwSupportCondLoadForPreemption() { return false; }
     virtual void HwLoadBin(const UlxBinVisit&, UlxSurfaceKind) = 0;
     virtual void HwConfigurePreRenderPass(const UlxBinVisit&) = 0;
     virtual void HwInsertRenderPass(const UlxBinVisit&, UlxFlushReason) = 0;

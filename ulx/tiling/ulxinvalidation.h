@@ -5,7 +5,8 @@
 #include "ulx/object/ulxframebuffer.h"
 
 // Contents that the application has no use for needn't be stored from GMEM, nor loaded again. The framebuffer
-// remembers which they are until its commands are bucketed, or something writes them.
+// remembers which they are until something writes them: in `loadInvalidated` the attachments with such
+// regions, and in `storeInvalidated` those of which nothing is needed.
 namespace UlxInvalidation {
 
 // `attachments` are GL's names for them; `fullSurface`: the rectangle is the whole framebuffer.
@@ -16,6 +17,9 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
 // count again.
 void SetInvalidateMasks(const UlxContext* context, UlxFramebufferObject* framebuffer, bool color, bool depth,
                         bool stencil);
+
+// The same for a clear of these points.
+void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask points);
 
 // Forgets the invalidation of attachments that an upload or a blit has written since; returns those.
 UlxFramebufferAttachmentsMask DropOverwritten(UlxFramebufferObject* framebuffer);

@@ -24,6 +24,7 @@ constexpr u32 kColorFormat = 1u << 15;     // one that is better rendered direct
 constexpr u32 kColorWritten = 1u << 16;
 constexpr u32 kDepthWritten = 1u << 17;
 constexpr u32 kStencilWritten = 1u << 18;
+constexpr u32 kSurfacesWritten = kColorWritten | kDepthWritten | kStencilWritten;
 constexpr u32 kForcedDirect = 1u << 20;  // by the settings
 constexpr u32 kFoveated = 1u << 21;
 }  // namespace UlxPunt

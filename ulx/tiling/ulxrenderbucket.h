@@ -17,7 +17,6 @@ enum class UlxBucketDescList : u32 {
     ComputePreamble,
     MetaSurfaceClear,
     PreemptionPreamble,
-    ComputeCheckpoint,
     PreemptionCounterBegin,
     PreemptionCounterEnd,
     AsyncCompute,
@@ -94,6 +93,8 @@ public:
     bool IsBucketInvalidateRequired() const;
     // A deferred surface has got its memory; changeCount is that of its resource.
     void UpdateSurfaceGfxMemInRenderingLayout(u32 surface, UlxGfxMem* memory, u32 changeCount);
+    // Something else than rendering has written these attachments.
+    void NoteOverwritten(UlxFramebufferAttachmentsMask attachments) { loadSkipped &= ~attachments; }
     // The surface mask of what is rendered to and has earlier contents that count.
     u32 SurfacesNotFullyDiscarded() const;
 
@@ -109,25 +110,28 @@ public:
     // Drops all commands if they are clears of no more than the attachments that are about to be cleared
     // completely.
     void DiscardRedundantClears(UlxFramebufferAttachmentsMask cleared);
-    void SaveClearOnStoreInfo(const UlxClearOnStoreInfo& info) { clearOnStore = info; }
+    // Of the clear that was added last.
+    void SaveClearOnStoreInfo(const UlxClearOnStoreInfo& info);
     // Drops the clears on store that these surface masks don't allow.
     void ProcessClearOnStoreBasedOnLoadStoreMasks(u32 load, u32 store);
 
     // A bucket with inline clears can be rendered directly only if each of them has a punt: the same clear
     // for memory. After each AddInlineClear, call one of these.
-    bool AcceptsClearPunts() const { return !refusesClearPunts; }
+    bool AcceptsClearPunts() const { return !refusesClearPunts && !clearsHaveQueries; }
     void AcceptClearPunt(bool clearsDepthStencil);  // what the ClearPunt list has got since the last one
     void RefuseClearPunts();                        // drops those that there are
-    bool CanRenderDirectly() const {
-        return !(heuristics.flags & UlxPunt::kInlineBlit) || (heuristics.flags & UlxPunt::kClearPunt);
+    bool UsesClearPunts(UlxRenderMode mode) const {
+        return mode == UlxRenderMode::Direct && (heuristics.flags & UlxPunt::kClearPunt);
     }
+    // Whether commands that were bucketed for bins can do without GMEM.
+    bool CanRenderDirectly() const;
 
     // --- Direct rendering with multisampled images that stand in for single-sampled attachments
 
+    // Records the commands that fill them before the bucket and resolve them after it.
     UlxStatus PrepareBucketForUpsampleAndDownsample();
     // The streams Upsample and Downsample; null for others, and until they are prepared.
     UlxCmdBuf* GetPrePostBucketMsaaCmdBuf(UlxCmdBufType type) const;
-    void ResetPrePostBucketCmdBufs();
 
     bool begun = false;                   // it has a framebuffer's commands
     bool blitOnly = false;                // it has blits, and no framebuffer
@@ -146,12 +150,16 @@ public:
 
     UlxFramebufferAttachmentsMask clearedMask = 0;  // by inline clears: no bin may skip their load and store
     UlxFramebufferAttachmentsMask drawnMask = 0;    // used by draws
+    u32 storedSurfaces = 0;                         // by the bins, once the flush has decided
     u32 invalidatedSurfaces = 0;                    // needn't be stored
 
     UlxInlineClear inlineClears[kMaxInlineClears];
     u32 clearPuntEnds[kMaxInlineClears];  // positions in the ClearPunt list
     u32 inlineClearCount = 0;
     UlxClearOnStoreInfo clearOnStore;
+    u32 clearOnStoreIndex = 0;  // the inline clear that it stands for
+    // Queries begin and end among the commands of the clears, which can't be left out or replaced then.
+    bool clearsHaveQueries = false;
 
     // That of the framebuffer's texture when the last commands came. The flush may still turn it off.
     UlxFoveationState foveation;
@@ -164,16 +172,17 @@ private:
     void TransferActiveSurfaceInfo(const UlxRenderBucketParams& params);
     void TransferFboSkipRects(const UlxRenderBucketParams& params);
     void TakePreamble(UlxCmdBufType type);
-    void TakeRendering();
-    void CheckClearOnlyTextures(const UlxRenderBucketParams& params);
+    void TakeRendering(const UlxRenderBucketParams& params);
     void RenderingLayoutIncGfxMemRefs();
     void RenderingLayoutDecGfxMemRefs();
     void ForgetClears();
+    void ResetPrePostBucketCmdBufs();
 
     UlxContext* const context;
     UlxBufferDescList lists[u32(UlxBucketDescList::Count)];
-    UlxFramebufferAttachmentsMask loadSkipped = 0;  // whose earlier contents nobody needs
-    u32 changeCounts[kUlxMaxSurfaces] = {};         // of the surfaces' resources when the bucket began
+    UlxFramebufferAttachmentsMask loadSkipped = 0;        // whose earlier contents nobody needs
+    UlxFramebufferAttachmentsMask clearedByRecords = 0;   // clearedMask at the last AddInlineClear
+    UlxFramebufferAttachmentsMask clearedBeforeLast = 0;  // and at the one before
     bool refusesClearPunts = false;
     u32 foveationCapacity = 0;  // layers
     UlxCmdBuf* upsample = nullptr;

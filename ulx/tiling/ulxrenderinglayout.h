@@ -34,6 +34,7 @@ struct UlxRenderSurfaceDesc {
     UlxGfxMem* memory;  // null while deferred; only a bucket's layout holds a reference
     bool deferred;      // depth or stencil that gets memory when it is first loaded or stored
     UlxFramebufferAttachmentType attachment;
+    u32 plane;  // of the image, where depth and stencil have one each
 
     _ZEBPIXELFORMAT format;
     UlxTileMode tileMode;
@@ -96,6 +97,9 @@ struct UlxRenderingLayout {
     u32 surfaceCount;
     // By attachment point, kUlxNoSurface where there is none. Interleaved depth and stencil have the same.
     u32 surfaceForSlot[kUlxAttachments];
+    // Whose images the surfaces are, and their change counts then; only to be compared, as they may be gone.
+    const UlxResource* resources[kUlxMaxSurfaces];
+    u32 changeCounts[kUlxMaxSurfaces];
     u32 activeSurfaces;  // surface mask of what the bucket renders to
 
     bool valid;  // it describes the framebuffer as it is now; UlxFramebufferObject::Invalidate clears this
@@ -105,6 +109,8 @@ struct UlxRenderingLayout {
     u32 StencilSurface() const { return surfaceForSlot[u32(UlxFramebufferAttachmentType::Stencil)]; }
     u32 AllSurfaces() const { return (1u << surfaceCount) - 1; }
     u32 DepthStencilSurfaces() const { return ConvertSurfacesMask(UlxFramebufferAttachments::kDepthStencil); }
+    // Whether GMEM holds more samples than memory does, so that the stores resolve.
+    bool ResolvesOnStore() const;
     // The surface mask of these attachments.
     u32 ConvertSurfacesMask(UlxFramebufferAttachmentsMask attachments) const;
 };
@@ -127,6 +133,11 @@ void CopyRenderingLayout(const UlxContext* context, UlxRenderingLayout* to, cons
 // Describes the framebuffer's attachments in its first layout, gives them memory and chooses the bins. While
 // that fails the layout isn't valid, and the context skips draws and dispatches.
 void UpdateRenderingLayout(UlxContext* context, UlxFramebufferObject* framebuffer);
+
+// Whether an attachment has got other storage since the layout described it.
+bool IsOutdated(const UlxRenderingLayout& layout, const UlxFramebufferObject& framebuffer);
+// A deferred surface has got its memory; changeCount is that of its resource. False for any other surface.
+bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memory, u32 changeCount);
 
 // Whether the settings or the size of its pixels leave no way but to render the layout directly.
 bool RequiresDirectRendering(const UlxContext* context, const UlxRenderingLayout& layout);

@@ -19,7 +19,6 @@ enum class UlxMutexLevel : u32 {
     ShaderCompiler = 4,
     Blit = 5,
     ContextList = 11,  // the device's list of contexts
-    Timestamps = 12,   // how far a context's work is
     MemoryUse = 13,    // which contexts use a block of GPU memory
     Dispatch = 14,     // which threads use which dispatch
 };

@@ -97,7 +97,9 @@ TEST_F(StateBufferTest, RecordedCommandsAreReplayedAsGroups) {
     ASSERT_EQ(recorded->TakeUnbucketedEntries(&slices), UlxStatus::Ok);
 
     cmd = context->cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 4);
-    EXPECT_EQ(pelk()->ConvertChainedBufDescToSetDrawState(cmd, slices, kFirstGroup), cmd + 4);
+    Pm4Writer out(cmd);
+    pelk()->ConvertChainedBufDescToSetDrawState(out, slices, kFirstGroup);
+    EXPECT_EQ(out.Size(), 4u);
     context->cmdMgr->RecycleBucketBufDesc(slices.TakeFirst());
     cmd = context->cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 4);
     *cmd = Pm4Packet(Pm4Op::Draw, 3);

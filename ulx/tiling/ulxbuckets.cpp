@@ -1,0 +1,473 @@
+// Accesses to framebuffers, and which bucket takes their commands.
+
+#include "ulx/tiling/ulxbuckets.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxdraw.h"
+#include "ulx/object/ulxquery.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxflushengine.h"
+#include "ulx/tiling/ulxinvalidation.h"
+#include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxref.h"
+
+namespace {
+
+using Reason = UlxBucketEndReason;
+namespace Attachments = UlxFramebufferAttachments;
+constexpr u64 kPreambles = UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
+
+UlxBinLogFramebuffer Logged(const UlxFramebufferObject* framebuffer) {
+    return {framebuffer, framebuffer ? framebuffer->Name() : 0};
+}
+
+}  // namespace
+
+UlxBuckets::UlxBuckets(UlxContext* context)
+    : context(context), drawFramebuffer(&context->api.drawFramebuffer) {
+    params.renderMode = context->renderModes.standard;
+}
+
+UlxStatus UlxBuckets::Create(UlxContext* context, UlxBuckets** buckets) {
+    *buckets = new UlxBuckets(context);
+    if (!*buckets) return UlxStatus::OutOfMemory;
+    context->cmdMgr->bucketReference = context->bucketIdReferencePool->GetObject();
+    return context->cmdMgr->bucketReference ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+void UlxBuckets::Destroy() {
+    ReleaseFramebuffers();
+    for (u32 id = 0; id < capacity; ++id) {
+        if (buckets[id]) buckets[id]->Destroy();
+    }
+    UlxFree(buckets);
+    if (UlxBucketIdReference* reference = std::exchange(context->cmdMgr->bucketReference, nullptr)) {
+        reference->DecRefCount();
+    }
+    delete this;
+}
+
+void UlxBuckets::ReleaseFramebuffers() {
+    if (params.framebuffer) params.framebuffer->flags &= ~UlxFramebufferFlag::kRendered;
+    context->pendingWorkFlags &= ~UlxPendingWork::kUnbucketed;
+    for (UlxPatchList UlxPatchLists::*list : UlxPatchLists::kAll) (params.patchPoints.*list).Clear();
+    SetAccessFramebuffer(nullptr);
+    ResetBucketInfo();
+}
+
+// --- The table
+
+u32 UlxBuckets::BucketLimit() const {
+    const UlxSettings& settings = *context->settings;
+    return context->draws.drawCallCount < settings.reorderMinDraws ? 1 : settings.maxRenderBuckets;
+}
+
+void UlxBuckets::AssureOneEmptyBucket() {
+    if (count >= BucketLimit()) context->cmdMgr->Flush(UlxFlushReason::OutOfBuckets);
+}
+
+// kUlxInvalidBucketId when memory is short.
+u32 UlxBuckets::GetNewBucketId() {
+    if (count == capacity) {
+        const u32 larger = std::max(capacity * 2, 8u);
+        auto** table = UlxCallocArray<UlxRenderBucket*>(larger, UlxMemType::GL);
+        if (!table) return kUlxInvalidBucketId;
+        std::copy_n(buckets, capacity, table);
+        UlxFree(std::exchange(buckets, table));
+        capacity = larger;
+    }
+    if (!buckets[count] && UlxRenderBucket::Create(context, &buckets[count]) != UlxStatus::Ok) {
+        return kUlxInvalidBucketId;
+    }
+    return count++;
+}
+
+u32 UlxBuckets::FirstDefaultFramebufferBucket() const {
+    for (u32 id = 0; id < count; ++id) {
+        const UlxRenderBucket& bucket = *buckets[id];
+        if (bucket.framebuffer && bucket.framebuffer->IsDefault() &&
+            (bucket.renderingLayout->activeSurfaces & ~bucket.renderingLayout->DepthStencilSurfaces())) {
+            return id;
+        }
+    }
+    return kUlxInvalidBucketId;
+}
+
+void UlxBuckets::EnterBucket(UlxFramebufferObject* framebuffer, u32 id) {
+    context->binLog.BucketStart(id, Logged(framebuffer));
+    if (framebuffer) framebuffer->renderBucketId = id;
+}
+
+void UlxBuckets::LeaveBucket(UlxFramebufferObject* framebuffer, UlxBucketEndReason reason) {
+    if (framebuffer->renderBucketId == UlxFramebufferObject::kNoBucket) return;
+    context->binLog.bucketEndReason = reason;
+    context->binLog.BucketEnd(framebuffer->renderBucketId, Logged(framebuffer));
+    framebuffer->renderBucketId = UlxFramebufferObject::kNoBucket;
+}
+
+void UlxBuckets::ResetBucketInfo() {
+    context->binLog.DriverFlow("Resetting buckets");
+    // A bucket may hold the last reference on its framebuffer, whose destruction looks at the table.
+    for (u32 id = 0, used = std::exchange(count, 0); id < used; ++id) {
+        if (UlxFramebufferObject* framebuffer = buckets[id]->framebuffer) {
+            LeaveBucket(framebuffer, Reason::Reset);
+            // Anybody may write the attachments from now on.
+            UlxInvalidation::NoteWritten(framebuffer, Attachments::kAll);
+        }
+        buckets[id]->Reset();
+    }
+}
+
+// --- Accesses
+
+// Memory that is referenced from here on belongs to commands without a bucket.
+void UlxBuckets::RenewBucketReference() {
+    UlxBucketIdReference*& current = context->cmdMgr->bucketReference;
+    if (current->bucketId == kUlxUnassignedBucketId) return;
+    UlxBucketIdReference* fresh = context->bucketIdReferencePool->GetObject();
+    if (!fresh) {
+        // The id will only grow, and so let less be reordered.
+        current->bucketId = kUlxUnassignedBucketId;
+        return;
+    }
+    std::exchange(current, fresh)->DecRefCount();
+}
+
+void UlxBuckets::SetAccessFramebuffer(UlxFramebufferObject* framebuffer) {
+    accessOpen = framebuffer != nullptr;
+    const UlxRenderingLayout* layout = framebuffer ? framebuffer->renderingLayouts[0] : nullptr;
+    for (u32 i = 0; i < kUlxMaxSurfaces; ++i) {
+        UlxRebind(context, accessMemory[i], layout && layout->valid ? layout->surfaces[i].memory : nullptr);
+    }
+    UlxRebind(context, params.framebuffer, framebuffer);
+}
+
+void UlxBuckets::EndAccess() {
+    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) {
+        BucketRenderingCmds(true);
+    } else {
+        SetAccessFramebuffer(nullptr);
+        RenewBucketReference();
+    }
+}
+
+void UlxBuckets::CloseForFlush() {
+    UlxFlushHold hold(context->cmdMgr);
+    if (!context->cmdMgr->IsRecordOpen()) return EndAccess();
+    if (!(context->pendingWorkFlags & UlxPendingWork::kUnbucketed)) return RenewBucketReference();
+
+    // The access goes on behind the flush, with what validation has found of the draw that it interrupts.
+    const u32 written = params.heuristics.flags & UlxPunt::kSurfacesWritten;
+    const u32 flags = params.flags & (UlxBucketContent::kColorWrites | UlxBucketContent::kFramebufferFetch);
+    const UlxRenderMode mode = params.renderMode;
+    BucketRenderingCmds(false);
+    RenewBucketReference();
+    params.heuristics.flags = written;
+    params.flags |= flags;
+    params.renderMode = mode;
+}
+
+void UlxBuckets::BucketProcessingSetup() {
+    EndAccess();
+    UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    UlxReportRendering("RenderStart FBO=%08x", u32(reinterpret_cast<uintptr_t>(framebuffer)));
+    context->binLog.DriverFlow("RenderStart Fbo %p", framebuffer);
+    context->pendingWorkFlags |= kPreambles;
+    params.renderMode = context->renderModes.standard;
+    if (params.renderMode == UlxRenderMode::HwVizBinning)
+        context->pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
+    if (!framebuffer) return;
+
+    PrepareFramebuffer(framebuffer);
+    ChooseBucket(framebuffer);
+    AssureOneEmptyBucket();
+    SetAccessFramebuffer(framebuffer);
+}
+
+void UlxBuckets::PrepareFramebuffer(UlxFramebufferObject* framebuffer) {
+    UlxRenderingLayout* layout = framebuffer->renderingLayouts[0];
+    if (layout->valid && UlxLayout::IsOutdated(*layout, *framebuffer)) {
+        layout->valid = false;
+        framebuffer->MarkAttachmentsDirty();
+    }
+    if (!layout->valid) {
+        LeaveBucket(framebuffer, Reason::NotifyResourceChanged);
+        UlxLayout::UpdateRenderingLayout(context, framebuffer);
+        // The surfaces may lie elsewhere in GMEM now.
+        framebuffer->MarkAttachmentsDirty();
+        context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+    } else {
+        context->drawSkipMask &= ~UlxDrawSkip::kRenderingLayout;
+        context->dispatchSkipMask &= ~UlxDispatchSkip::kRenderingLayout;
+    }
+
+    // What the last access needn't store, this one needn't load.
+    const UlxFramebufferAttachmentsMask overwritten = UlxInvalidation::DropOverwritten(framebuffer);
+    if (UlxRenderBucket* bucket = BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
+    for (u32 index : UlxAttachmentPoints(framebuffer->loadInvalidated)) {
+        const UlxMergedRectList& regions = framebuffer->storeSkipRects[index];
+        for (i32 i = 0; i < regions.count; ++i) framebuffer->loadSkipRects[index].AddRect(regions.rects[i]);
+    }
+}
+
+// The draws of an access find the GPU as the bucket's earlier commands leave it, not as the last recorded do.
+void UlxBuckets::RewriteAllState() {
+    context->HwReorderingMayOccur();
+    context->api.gfxDirtyBits = UlxGfxDirty::kAll;
+    context->api.computeDirtyBits = UlxComputeDirty::kAll;
+}
+
+void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
+    UlxBinLog& log = context->binLog;
+    const u32 id = framebuffer->renderBucketId;
+    if (id >= count) return log.DriverFlow("Setting up new access to Fbo %p", framebuffer);
+
+    if (id == count - 1) {
+        log.DriverFlow("Returned to Fbo, continuing with BucketId: %d", id);
+        return RewriteAllState();
+    }
+    if (context->settings->bucketReordering) {
+        log.DriverFlow("Checking ability to reorder to previous render BucketId: %d", id);
+    } else {
+        log.DriverFlow("Reordering not enabled, setting up new access to Fbo %p", framebuffer);
+    }
+    Reason reason = Reason::FboSwitch;
+    const bool independent = CanReorderRendering(framebuffer, &reason);
+    if (independent && context->settings->bucketReordering) {
+        log.DriverFlow(
+            "Can potentially reorder to BucketId: %d because there is no FBO dependency. Final decision will "
+            "be "
+            "made at bucketing time",
+            id);
+        return RewriteAllState();
+    }
+    LeaveBucket(framebuffer, reason);
+    if (independent) return;
+    // A later bucket may have given invalidated attachments new contents.
+    UlxInvalidation::NoteWritten(framebuffer, Attachments::kAll);
+    framebuffer->ClearSkipRects(Attachments::kAll);
+}
+
+UlxRenderMode UlxBuckets::AccessRenderMode() {
+    if (!params.framebuffer) return UlxRenderMode::Direct;
+    const UlxRenderingLayout& layout = *params.framebuffer->renderingLayouts[0];
+    // An inline clear was written for GMEM, whatever the draw before it needed.
+    const bool clears = params.heuristics.flags & UlxPunt::kInlineBlit;
+    if (params.renderMode == UlxRenderMode::Direct && !clears) return UlxRenderMode::Direct;
+    UlxRenderMode mode = context
+                             ->HwDetermineFlushMode(layout, params.heuristics, context->renderModes.standard,
+                                                    kUlxInvalidBucketId)
+                             .mode;
+    // So were draws whose samples have no room in memory, unless a punt has made some.
+    const bool needsGmem = clears || (layout.ResolvesOnStore() && params.heuristics.draws != 0 &&
+                                      !(params.framebuffer->flags & UlxFramebufferFlag::kDirectMultisample) &&
+                                      !(params.heuristics.flags & UlxPunt::kDispatch));
+    if (mode == UlxRenderMode::Direct && needsGmem && layout.binning.CanBin()) mode = UlxRenderMode::Binning;
+    if (mode == UlxRenderMode::HwVizBinning &&
+        context->HwAllocVizStreams(layout.binning.maxGroups) != UlxStatus::Ok) {
+        mode = UlxRenderMode::Binning;
+    }
+    return mode;
+}
+
+u32 UlxBuckets::BucketForAccess() {
+    UlxFramebufferObject* framebuffer = params.framebuffer;
+    if (!framebuffer) {
+        // Commands that render nothing: flag clears, queries and dispatches without a framebuffer.
+        const UlxRenderBucket* latest = Bucket(count - 1);
+        if (latest && latest->begun && !latest->framebuffer && params.heuristics.dispatches == 0)
+            return count - 1;
+    } else if (const UlxRenderBucket* bucket = BucketOf(framebuffer)) {
+        const u32 id = framebuffer->renderBucketId;
+        if (params.generatingClearPunt || (bucket->renderMode == params.renderMode)) return id;
+        LeaveBucket(framebuffer, Reason::ReorderFailRenderModeMismatch);
+    }
+    const u32 id = GetNewBucketId();
+    if (id != kUlxInvalidBucketId) EnterBucket(framebuffer, id);
+    return id;
+}
+
+UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
+    UlxCmdMgr* cmdMgr = context->cmdMgr;
+    UlxFlushHold hold(cmdMgr);
+    context->pendingWorkFlags &= ~UlxPendingWork::kUnbucketed;
+    UlxFramebufferObject* drawn = context->api.drawFramebuffer;
+    const bool renders = params.heuristics.draws != 0 || (params.heuristics.flags & UlxPunt::kInlineBlit);
+    if (!accessOpen && renders && drawn) {
+        // A blit has ended the access in the middle of a draw.
+        LeaveBucket(drawn, Reason::BltFramebuffer);
+        SetAccessFramebuffer(drawn);
+    }
+    if (!renders && !IsLayoutValid()) SetAccessFramebuffer(nullptr);
+    UlxFramebufferObject* framebuffer = params.framebuffer;
+    if (!params.generatingClearPunt) params.renderMode = AccessRenderMode();
+
+    const u32 id = BucketForAccess();
+    UlxRenderBucket* bucket = Bucket(id);
+    if (bucket) {
+        context->binLog.BucketRendering(id, params.heuristics.flags & UlxPunt::kInlineBlit,
+                                        params.heuristics.draws, params.heuristics.dispatches, false);
+        bucket->BucketRenderingCmds(&params);
+        if (framebuffer) ProvideImages(bucket);
+        if (renders) ReferenceSurfaces(*bucket);
+        cmdMgr->bucketReference->bucketId = id;
+    } else {
+        // Another framebuffer's bucket must not get them.
+        cmdMgr->CmdBuf(UlxCmdBufType::Render)->SkipUnbucketedEntries();
+        cmdMgr->LoseCommands();
+    }
+
+    for (UlxFramebufferObject* touched : {framebuffer, drawn}) {
+        if (touched) touched->flags &= ~UlxFramebufferFlag::kRendered;
+    }
+    if (framebuffer) {
+        framebuffer->flags |= UlxFramebufferFlag::kBucketed;
+        framebuffer->active = 0;
+    }
+    params.heuristics = {};
+    params.renderMode = context->renderModes.standard;
+    // What follows may begin a bucket, even within the access.
+    context->pendingWorkFlags |= kPreambles;
+    RenewBucketReference();
+    if (endOfAccess) SetAccessFramebuffer(nullptr);
+    return bucket;
+}
+
+// The flush finds a bucket's images by its layout alone; what needs the attachments is done while they last.
+void UlxBuckets::ProvideImages(UlxRenderBucket* bucket) {
+    UlxFramebufferObject* framebuffer = bucket->framebuffer;
+    const UlxRenderingLayout& layout = *bucket->renderingLayout;
+    UlxStatus status = UlxStatus::Ok;
+    if (bucket->renderMode == UlxRenderMode::Direct && bucket->drawnMask != 0 && layout.ResolvesOnStore() &&
+        !bucket->multisampled) {
+        status = bucket->PrepareBucketForUpsampleAndDownsample();
+    }
+    for (auto point : {UlxFramebufferAttachmentType::Depth, UlxFramebufferAttachmentType::Stencil}) {
+        const u32 surface = layout.surfaceForSlot[u32(point)];
+        if (status != UlxStatus::Ok || framebuffer->IsDefault() || surface == kUlxNoSurface) continue;
+        if (layout.surfaces[surface].deferred && (bucket->clearedMask & Attachments::Bit(point))) {
+            status = UlxFlushEngine::AllocateAndUpdateDeferredDepthStencil(context, point, bucket);
+        }
+    }
+    if (status != UlxStatus::Ok && status != UlxStatus::BadData) context->cmdMgr->LoseCommands();
+}
+
+void UlxBuckets::ForceNewBucketForCurrentRendering(UlxBucketEndReason reason) {
+    UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    if (!framebuffer) return;
+    const bool recorded = (framebuffer->flags & UlxFramebufferFlag::kRendered) &&
+                          (context->pendingWorkFlags & UlxPendingWork::kUnbucketed);
+    if (recorded) BucketRenderingCmds(true);
+    LeaveBucket(framebuffer, reason);
+    AssureOneEmptyBucket();
+    EnsureAccess();
+    context->pendingWorkFlags |= kPreambles;
+}
+
+void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
+    UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    if (params.renderMode != UlxRenderMode::Direct && !(params.heuristics.flags & UlxPunt::kDispatch)) {
+        // A bucket that is direct already can go on.
+        const UlxRenderBucket* bucket = BucketOf(framebuffer);
+        const bool continues =
+            bucket && bucket->renderMode == UlxRenderMode::Direct && params.heuristics.draws == 0;
+        if (context->settings->newBucketOnPunt && !continues) ForceNewBucketForCurrentRendering(Reason::Punt);
+    }
+    params.renderMode = UlxRenderMode::Direct;
+
+    framebuffer->foveationMethods &= ~UlxFoveationBit(UlxFoveationMethod::ScaledBins);
+    context->drawSkipMask &= ~UlxDrawSkip::kMultisampleMemory;
+    if (needsMultisampleImages && PrepareMsaaForDirectRender() != UlxStatus::Ok) {
+        context->drawSkipMask |= UlxDrawSkip::kMultisampleMemory;
+    }
+}
+
+UlxStatus UlxBuckets::PrepareMsaaForDirectRender() {
+    UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    if ((framebuffer->flags & UlxFramebufferFlag::kDirectMultisample) || framebuffer->NumSamples() == 1) {
+        return UlxStatus::Ok;
+    }
+    ULX_TRY(framebuffer->AllocateMsaaAttachments());
+    framebuffer->flags |= UlxFramebufferFlag::kDirectMultisample;
+    framebuffer->MarkAttachmentsDirty();
+    context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+    return UlxStatus::Ok;
+}
+
+void UlxBuckets::SetMultiviewState(u32 views) {
+    UlxApiState& api = context->api;
+    if (views == api.views) return;
+    if ((context->pendingWorkFlags & UlxPendingWork::kUnbucketed) && api.drawFramebuffer) {
+        BucketRenderingCmds(true);
+        LeaveBucket(api.drawFramebuffer, Reason::MultiviewStateChange);
+    }
+    api.views = views;
+    api.viewPasses = context->HwGetNumOfMultiviewPasses(views);
+    context->UpdateTimestampGranularity(context->submit.binsPerSubmit, api.viewPasses);
+}
+
+void UlxBuckets::DiscardRedundantClears(UlxFramebufferAttachmentsMask cleared) {
+    UlxRenderBucket* bucket = params.framebuffer ? BucketOf(params.framebuffer) : nullptr;
+    const UlxPuntHeuristics& open = params.heuristics;
+    if (bucket && !params.generatingClearPunt && open.draws == 0 && open.dispatches == 0 &&
+        open.asyncDispatches == 0) {
+        bucket->DiscardRedundantClears(cleared);
+    }
+}
+
+// --- Blits
+
+void UlxBuckets::BucketBltSetup() {
+    EndAccess();
+    const UlxRenderBucket* latest = Bucket(count - 1);
+    if (!latest || !latest->blitOnly) AssureOneEmptyBucket();
+}
+
+void UlxBuckets::BucketBltCmds() {
+    UlxCmdMgr* cmdMgr = context->cmdMgr;
+    UlxFlushHold hold(cmdMgr);
+    cmdMgr->ConfirmVizAndRenderEntries();
+    // Flag clears run at the start of their bucket, and must not overtake the blits before them.
+    const UlxCmdBuf* metaClears = cmdMgr->CmdBuf(UlxCmdBufType::MetaSurfaceClear);
+    const bool clearsFlags = metaClears && metaClears->HasUnbucketedEntries();
+    u32 id = count - 1;
+    if (count == 0 || !buckets[id]->blitOnly || clearsFlags) {
+        id = GetNewBucketId();
+        if (id == kUlxInvalidBucketId) {
+            cmdMgr->CmdBuf(UlxCmdBufType::Render)->SkipUnbucketedEntries();
+            return cmdMgr->LoseCommands();
+        }
+        EnterBucket(nullptr, id);
+        buckets[id]->blitOnly = true;
+    }
+    context->binLog.BucketRendering(id, false, 0, 0, true);
+    buckets[id]->AddUnbucketedEntries(UlxCmdBufType::MetaSurfaceClear);
+    buckets[id]->AddUnbucketedEntries(UlxCmdBufType::Render);
+    context->pendingWorkFlags |= UlxPendingWork::kBucketedBlit | kPreambles;
+    cmdMgr->bucketReference->bucketId = id;
+    RenewBucketReference();
+}
+
+// --- Timestamps among the draws
+
+bool UlxBuckets::HasRenderingPendingInActiveBucket() const {
+    const UlxRenderBucket* bucket = params.framebuffer ? BucketOf(params.framebuffer) : nullptr;
+    return (params.flags & UlxBucketContent::kColorWrites) ||
+           (bucket && ((bucket->contents & UlxBucketContent::kColorWrites) || bucket->clearedMask != 0));
+}
+
+void UlxBuckets::AddQueryToActiveBucket(UlxQueryObject* query, u32* commands, u32 dwords) {
+    // Without a record every bin writes the timestamp, and the last one counts.
+    auto* record = new UlxQueryRecord;
+    if (!record) return;
+    UlxRebind(context, record->query, query);
+    record->renderRecord = context->cmdMgr->RenderRecord();
+    record->commands = commands;
+    record->dwords = dwords;
+    record->afterRendering = HasRenderingPendingInActiveBucket();
+    params.patchPoints.queries.Append(record);
+}

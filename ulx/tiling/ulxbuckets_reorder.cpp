@@ -1,0 +1,94 @@
+// When commands may join a bucket that others have followed since, and so run before those.
+
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+
+bool UlxBuckets::HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const {
+    for (auto [access, kind] :
+         {std::pair(UlxAccessType::Read, "Read"), std::pair(UlxAccessType::Write, "Write")}) {
+        const u32 id = memory ? memory->GetLastReferencingBucketId(context, access) : kUlxInvalidBucketId;
+        if (id == kUlxInvalidBucketId || id <= bucketId) continue;
+        context->binLog.DriverFlow("%s dependency in bucket: %u", kind, id);
+        return true;
+    }
+    return false;
+}
+
+bool UlxBuckets::CanReorderRendering(const UlxFramebufferObject* framebuffer, UlxBucketEndReason* reason) {
+    if (params.generatingClearPunt) return true;
+    UlxBinLog& log = context->binLog;
+    for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {
+        const UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
+        if (!HasReadOrWriteDependency(framebuffer->renderBucketId,
+                                      attachment.resource->GfxMem(attachment.slot)))
+            continue;
+        if (point < kUlxColorAttachments) {
+            log.DriverFlow("Reordering FAILED due to ColorAttachment[%d] read or write dependency", point);
+            *reason = UlxBucketEndReason::ColorAttachmentDependency;
+        } else if (point == u32(UlxFramebufferAttachmentType::Depth)) {
+            log.DriverFlow("Reordering FAILED due to DepthAttachment read or write dependency");
+            *reason = UlxBucketEndReason::DepthAttachmentDependency;
+        } else {
+            log.DriverFlow("Reordering FAILED due to StencilAttachment read or write dependency");
+            *reason = UlxBucketEndReason::StencilAttachmentDependency;
+        }
+        return false;
+    }
+    return true;
+}
+
+bool UlxBuckets::CurrentRenderingGoingToReorder() const {
+    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    return framebuffer && BucketOf(framebuffer) && framebuffer->renderBucketId != count - 1;
+}
+
+void UlxBuckets::DisableReorderForCurrentRendering(UlxBucketEndReason reason) {
+    if (CurrentRenderingGoingToReorder()) ForceNewBucketForCurrentRendering(reason);
+}
+
+bool UlxBuckets::TransferClearOnlyBucket() {
+    UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    if (!CurrentRenderingGoingToReorder() || params.framebuffer != framebuffer) return false;
+    const u32 oldId = framebuffer->renderBucketId;
+    UlxRenderBucket* bucket = buckets[oldId];
+    if (!bucket->HoldsOnlyClears() || (context->pendingWorkFlags & UlxPendingWork::kUnbucketed)) return false;
+    UlxBucketEndReason reason;
+    if (bucket->clearsHaveQueries || (bucket->contents & UlxBucketContent::kQueries) ||
+        count + 1 >= BucketLimit() || !CanReorderRendering(framebuffer, &reason)) {
+        context->binLog.DriverFlow("**Clear only BucketId: %d for Fbo %p not able to be transferred", oldId,
+                                   framebuffer);
+        return false;
+    }
+    const u32 newId = GetNewBucketId();
+    if (newId == kUlxInvalidBucketId) return false;
+
+    LeaveBucket(framebuffer, UlxBucketEndReason::BucketTransfer);
+    EnterBucket(framebuffer, newId);
+    std::swap(buckets[oldId], buckets[newId]);
+    buckets[oldId]->skipped = true;
+    // The flag clears stay: they may be those of images that the buckets in between use.
+    std::swap(buckets[oldId]->GetBufDescList(UlxBucketDescList::MetaSurfaceClear),
+              bucket->GetBufDescList(UlxBucketDescList::MetaSurfaceClear));
+    ReferenceSurfaces(*bucket);
+    context->cmdMgr->bucketReference->bucketId = newId;
+    RenewBucketReference();
+    context->binLog.DriverFlow("**Transfered clear only BucketId: %d to new BucketId: %d for Fbo %p", oldId,
+                               newId, framebuffer);
+    RewriteAllState();
+    return true;
+}
+
+// Draws name their surfaces only when the framebuffer's state is written, and clears in GMEM name none; but
+// the bucket's stores write them all the same.
+void UlxBuckets::ReferenceSurfaces(const UlxRenderBucket& bucket) {
+    const UlxRenderingLayout& layout = *bucket.renderingLayout;
+    for (u32 i = 0; i < layout.surfaceCount; ++i) {
+        if (!(layout.activeSurfaces >> i & 1)) continue;
+        context->cmdMgr->GfxMemReferenced(layout.surfaces[i].memory,
+                                          UlxAccessType::Write | UlxAccessType::ByFramebuffer);
+    }
+}

@@ -1,0 +1,578 @@
+#include "ulx/tiling/ulxflushengine.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxdebugaids.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbineffects.h"
+#include "ulx/tiling/ulxbinstreams.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxtiledregion.h"
+#include "ulx/transfer/ulxbltlib.h"
+
+namespace {
+
+using Mode = UlxRenderMode;
+using R = UlxFlushReason;
+constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
+constexpr u64 kRendering = UlxPendingWork::kDraw | UlxPendingWork::kInlineClear | UlxPendingWork::kFlagClear |
+                           UlxPendingWork::kDispatch | UlxPendingWork::kBucketedBlit;
+
+// After these the CPU, or another user of the GPU, looks at what was rendered.
+bool NeedsCacheFlush(UlxFlushReason reason) {
+    constexpr R kReasons[] = {R::Api,     R::OutOfSpace,   R::CmdMgrDestroy, R::Debug,         R::GlFinish,
+                              R::MapRead, R::SyncOpCreate, R::HwDecompress,  R::SettingChange, R::SyncOpWait};
+    return std::ranges::count(kReasons, reason) != 0;
+}
+
+// One flush, from its opening to its last submission.
+class Flush {
+public:
+    Flush(UlxContext* context, UlxFlushReason reason)
+        : context(context),
+          cmdMgr(context->cmdMgr),
+          buckets(context->buckets),
+          log(context->binLog),
+          reason(reason) {}
+
+    void Run();
+
+private:
+    // A bucket in one of its view passes.
+    struct Pass {
+        u32 id;
+        UlxRenderBucket* bucket;
+        u32 view;
+        UlxFlushMode how;
+        UlxBinTransfers transfers;
+        bool endsFlush;
+
+        const UlxRenderingLayout& Layout() const { return *bucket->renderingLayout; }
+        bool IsBinned() const { return how.mode != Mode::Direct; }
+    };
+
+    bool Has(u64 work) const { return context->pendingWorkFlags & work; }
+
+    void PreserveBackBuffer();
+    void Open();
+    void MarkSubmission();
+    void RenderBuckets();
+    void Close(bool rendered);
+    void SubmitPart();
+
+    UlxFlushMode ChooseMode(u32 id) const;
+    void RenderBlits(u32 id);
+    void RenderViewPass(Pass& pass);
+    bool PrepareViewPass(Pass& pass);
+    void ReferenceSurfaces(const Pass& pass);
+    void RenderBinningPass(const Pass& pass, u32 index, bool last);
+    void RenderVisibility(const Pass& pass, u32 index);
+    void RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const UlxBinData* next);
+    void StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinData* next);
+    UlxRect WriteBinScissor(const Pass& pass, const UlxBinData* bin, bool aligned);
+    bool ClearOnStoreSufficientForNextBin(const UlxBinVisit& visit, const UlxBinData& next) const;
+    bool SplitsAfter(u32 binCount) const;
+
+    void MarkBucket(u32 id, u32 view, UlxFlushMode how);
+    void LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass);
+
+    UlxContext* const context;
+    UlxCmdMgr* const cmdMgr;
+    UlxBuckets* const buckets;
+    UlxBinLog& log;
+    const UlxFlushReason reason;
+    u32 preserveBucket = kUlxInvalidBucketId;  // its bins load the window's previous buffer
+};
+
+void Flush::Run() {
+    PreserveBackBuffer();
+    UlxDbgTraceEntryPointAuto trace("ProcessAndSubmitRendering", kUlxTraceRendering);
+    Open();
+    const bool renders = Has(kRendering | UlxPendingWork::kQuery);
+    if (renders) RenderBuckets();
+    Close(renders);
+    ++context->submit.flushInFrame;
+}
+
+// A preserved window's first bucket can load the previous buffer in place of its own. That spares the copy if
+// it stores every pixel.
+void Flush::PreserveBackBuffer() {
+    UlxBackBuffers* backBuffers = context->backBuffers;
+    if (!Has(UlxPendingWork::kPreservation) || !backBuffers->PreserveSource(UlxSurfaceSide::Draw)) return;
+    const u32 id = buckets->FirstDefaultFramebufferBucket();
+    if (id == kUlxInvalidBucketId || ChooseMode(id).mode == Mode::Direct) {
+        return backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
+    }
+    const UlxPreserveMethod method = backBuffers->DeterminePreserveMethod();
+    if (method.blit) backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, method.load);
+    if (method.load) preserveBucket = id;
+}
+
+void Flush::Open() {
+    context->HwPreIB1Setup(Mode::Direct);
+    MarkSubmission();
+    if (!context->cpuWrites.IsEmpty()) {
+        context->HwInsertRootCacheInvalidate(&context->cpuWrites);
+        context->cpuWrites.Clear();
+    }
+    if (Has(UlxPendingWork::kAsyncBlit)) {
+        context->bltLib->InsertBltStaticState(kMain);
+        log.DriverFlow("Contains Async IB2");
+        context->HwInsertAsyncBltPass();
+        context->HwSetRenderMode(Mode::Direct);
+    }
+    if (Has(kRendering | UlxPendingWork::kResolvePass)) context->HwInsertStaticState(kMain);
+}
+
+void Flush::MarkSubmission() {
+    const UlxTimestamp timestamp = cmdMgr->CurrentTimestamp();
+    const u32 words[] = {timestamp.id,
+                         timestamp.epoch,
+                         context->submit.frame,
+                         u32(reinterpret_cast<uintptr_t>(context)),
+                         0,
+                         u32(reason),
+                         buckets->Count(),
+                         ~0u};
+    UlxFlushEngine::InsertMarker(context, UlxStreamMarker::Flush, words);
+}
+
+void Flush::RenderBuckets() {
+    const u32 flushes =
+        cmdMgr->LastSubmittedTimestamp().id / std::max(context->submit.timestampGranularity, 1u);
+    if (UlxDebugAids::IsDuntTestDue(context, flushes, context->settings->duntTestInterval)) {
+        UlxDebugAids::RunDuntTest(context);
+    }
+    const u32 count = buckets->Count();
+    if (Has(kRendering)) {
+        log.DriverFlow("Contains rendering commands");
+        log.DriverFlow("Number of buckets = %d", count);
+    } else {
+        log.DriverFlow("Query Occurred without rendering");
+        context->HwInsertQueryPreamble(kMain);
+    }
+    if (!context->tiledRegion->IsActive()) {
+        u64 area = 0;
+        for (u32 id = 0; id < count; ++id) {
+            const UlxRenderingLayout& layout = *buckets->Bucket(id)->renderingLayout;
+            area += u64(layout.width) * layout.height * layout.samples * layout.surfaceCount *
+                    buckets->Bucket(id)->multiviewPassCount;
+        }
+        cmdMgr->SetSubmitProperties({reason, count, area});
+    }
+
+    for (u32 id = 0; id < count; ++id) {
+        UlxRenderBucket* bucket = buckets->Bucket(id);
+        if (bucket->blitOnly || bucket->skipped) {
+            RenderBlits(id);
+            continue;
+        }
+        const u32 passes = bucket->multiviewPassCount;
+        for (u32 view = 0; view < passes; ++view) {
+            Pass pass = {
+                .id = id, .bucket = bucket, .view = view, .endsFlush = id == count - 1 && view == passes - 1};
+            RenderViewPass(pass);
+        }
+        if (id == preserveBucket) context->pendingWorkFlags &= ~UlxPendingWork::kPreservation;
+        // What this bucket has stored counts for the next, whatever the application has said of the region.
+        if (bucket->renderingLayout->activeSurfaces != 0) {
+            context->tiledRegion->preservedAtStart = UlxFramebufferAttachments::kAll;
+        }
+    }
+}
+
+void Flush::Close(bool rendered) {
+    if (rendered) {
+        if (NeedsCacheFlush(reason)) context->HwInsertCacheFlush(kMain);
+        context->HwPostRender();
+    }
+    if (Has(UlxPendingWork::kResolvePass)) context->HwInsertResolvePass();
+    context->pendingWorkFlags &=
+        ~(UlxPendingWork::kUnsubmitted | UlxPendingWork::kUnbucketed | UlxPendingWork::kTransformFeedback |
+          UlxPendingWork::kInlineBlit | UlxPendingWork::kShaderWrites | UlxPendingWork::kLastWasDispatch);
+    context->HwSetRenderMode(Mode::Direct);
+    cmdMgr->ConfirmEntries(kMain);
+    cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame | (reason == R::Swap ? UlxSubmitFlag::kEndOfFrame : 0);
+    (void)cmdMgr->IssuePendingIB1s(reason, false);  // it has reported a failure
+}
+
+// Other contexts may run before the next part, so that nothing of GMEM or the registers is left.
+void Flush::SubmitPart() {
+    context->HwSetRenderMode(Mode::Direct);
+    cmdMgr->ConfirmEntries(kMain);
+    cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame;
+    (void)cmdMgr->IssuePendingIB1s(reason, true);  // it has reported a failure
+    MarkSubmission();
+    context->HwInsertStaticState(kMain);
+}
+
+bool Flush::SplitsAfter(u32 binCount) const {
+    const u32 limit = context->submit.binsPerSubmit;
+    return ((limit != 0 && binCount % limit == 0) || cmdMgr->IsMainStreamFull()) && cmdMgr->CanSubmitPart();
+}
+
+// --- Buckets
+
+// The hardware layer says what is best; but the commands have to allow it as they were recorded and bucketed.
+UlxFlushMode Flush::ChooseMode(u32 id) const {
+    const UlxRenderBucket& bucket = *buckets->Bucket(id);
+    if (!bucket.framebuffer) return {Mode::Direct, UlxFlushModeReason::Default};
+    UlxFlushMode how =
+        context->HwDetermineFlushMode(*bucket.renderingLayout, bucket.heuristics, bucket.renderMode, id);
+    if (bucket.renderMode == Mode::Direct) {
+        how.mode = Mode::Direct;
+    } else if (how.mode == Mode::Direct ? !bucket.CanRenderDirectly() : bucket.renderMode == Mode::Binning) {
+        how.mode = Mode::Binning;
+    }
+    return how;
+}
+
+void Flush::RenderBlits(u32 id) {
+    UlxRenderBucket* bucket = buckets->Bucket(id);
+    if (bucket->skipped) {
+        log.DriverFlow("Skipping BucketId: %d, multiviewPass %d", id, 0);
+        if (bucket->GetBufDescList(UlxBucketDescList::MetaSurfaceClear).Count() == 0) return;
+    } else {
+        log.DriverFlow("Inserting inline blt from BltOnly Bucket %d, multiview pass %d", id, 0);
+    }
+    MarkBucket(id, 0, {Mode::Direct, UlxFlushModeReason::Default});
+    context->HwPreBltOnlyBucketFlush(bucket);
+    context->HwInsertRenderPass({.bucket = bucket, .mode = Mode::Direct}, reason);
+    context->HwPostBltOnlyBucketFlush(bucket, id == buckets->Count() - 1);
+    context->HwSetRenderMode(Mode::Direct);
+}
+
+void Flush::RenderViewPass(Pass& pass) {
+    UlxRenderBucket* bucket = pass.bucket;
+    if (bucket->multiviewPassCount > 1) context->HwPatchForMultiview(bucket, pass.view);
+    log.DriverFlow("Processing BucketId: %d, multiviewPass: %d", pass.id, pass.view);
+    const bool traced = UlxTracingOn(kUlxTraceRendering);
+    if (traced) {
+        char label[256] = "";
+        i32 length = 0;
+        if (bucket->framebuffer) bucket->framebuffer->GetLabelName(sizeof label, &length, label);
+        UlxTraceStart("Bucket %d, multiview pass %d, FBO Label: %.*s", pass.id, pass.view, length, label);
+    }
+
+    if (PrepareViewPass(pass)) {
+        MarkBucket(pass.id, pass.view, pass.how);
+        ReferenceSurfaces(pass);
+        const u32 count = pass.IsBinned() ? pass.Layout().binning.passCount : 1;
+        for (u32 index = 0; index < count; ++index) RenderBinningPass(pass, index, index == count - 1);
+    } else {
+        cmdMgr->LoseCommands();
+    }
+    context->HwSetRenderMode(Mode::Direct);
+    if (traced) UlxTraceEnd();
+}
+
+// False when memory is too short for any way of rendering it.
+bool Flush::PrepareViewPass(Pass& pass) {
+    UlxRenderBucket* bucket = pass.bucket;
+    pass.how = ChooseMode(pass.id);
+    if (pass.IsBinned()) {
+        bucket->loadsPreservedContents = pass.id == preserveBucket;
+        if (UlxBinStreams::Prepare(context, bucket, reason, pass.view, &pass.transfers) == UlxStatus::Ok)
+            return true;
+        log.DriverFlow(bucket->clearOnStore.IsEnabled() ? "GenLoad/GenStore failed, falling back to direct"
+                                                        : "GenStore failed, falling back to direct");
+        // The preserved contents can't be copied any more, and patches for earlier views can't be made up
+        // for.
+        if (!bucket->CanRenderDirectly() || pass.id == preserveBucket || pass.view != 0) return false;
+        bucket->renderMode = pass.how.mode = Mode::Direct;
+        pass.transfers = {};
+    }
+    bucket->clearOnStore = {};
+    bucket->foveation.scaledBins = false;
+    return context->HwPatchForDirectRendering(bucket, pass.view) == UlxStatus::Ok;
+}
+
+// The loads and stores name no memory themselves, as they may be those of an earlier flush.
+void Flush::ReferenceSurfaces(const Pass& pass) {
+    const UlxRenderingLayout& layout = pass.Layout();
+    for (u32 i = 0; i < layout.surfaceCount; ++i) {
+        if (pass.transfers.load >> i & 1)
+            cmdMgr->GfxMemConfirmed(layout.surfaces[i].memory, UlxAccessType::Read);
+        if (pass.transfers.store >> i & 1) {
+            cmdMgr->GfxMemConfirmed(layout.surfaces[i].memory,
+                                    UlxAccessType::Write | UlxAccessType::ByFramebuffer);
+        }
+    }
+}
+
+void Flush::RenderBinningPass(const Pass& pass, u32 index, bool last) {
+    UlxRenderBucket* bucket = pass.bucket;
+    const Mode mode = pass.how.mode;
+    const bool lastBucket = pass.id == buckets->Count() - 1;
+    context->HwPreBucketFlush(mode, bucket, index == 0, pass.view);
+    if (index == 0 && pass.view == 0 && (bucket->contents & UlxBucketContent::kAsyncCompute)) {
+        context->HwInsertAsyncCompute(bucket);
+    }
+    if (mode == Mode::HwVizBinning) RenderVisibility(pass, index);
+    context->HwConfigureRenderPasses(bucket, mode);
+
+    const UlxBinningLayout& binning = pass.Layout().binning;
+    const bool rowMajor = context->settings->binRenderOrder == 1;
+    UlxBinVisit visit = {.bucket = bucket, .mode = mode, .viewPass = pass.view, .first = index == 0};
+    if (pass.IsBinned()) {
+        visit.pass = &binning.passes[index];
+        const UlxBinGroupLayout start = rowMajor ? UlxBinGroupLayout{} : visit.pass->groups[0];
+        visit.bin = UlxBins::GetBinData(binning, *visit.pass, start.x, start.y, 0);
+    }
+    LogBinningPass(pass, visit.pass);
+
+    for (u32 count = 1;; ++count) {
+        UlxBinData next;
+        const bool more = visit.pass && UlxBins::GetNextBin(binning, *visit.pass, rowMajor, visit.bin, &next);
+        const u32 marker[] = {pass.id,
+                              index,
+                              visit.bin.group,
+                              visit.bin.x,
+                              visit.bin.y,
+                              u32(visit.bin.rect.left),
+                              u32(visit.bin.rect.top),
+                              visit.pass ? u32(visit.bin.rect.right) : pass.Layout().width,
+                              visit.pass ? u32(visit.bin.rect.bottom) : pass.Layout().height};
+        UlxFlushEngine::InsertMarker(context, UlxStreamMarker::Bin, marker);
+        RenderBin(pass, visit, count, more ? &next : nullptr);
+        if (!more) break;
+        if (SplitsAfter(count)) {
+            context->HwPostBucketFlush(mode, bucket, false, lastBucket, pass.view);
+            SubmitPart();
+            context->HwPreBucketFlush(mode, bucket, false, pass.view);
+            context->HwConfigureRenderPasses(bucket, mode);
+        }
+        visit.bin = next;
+        visit.first = false;
+    }
+
+    context->HwPostBucketFlush(mode, bucket, last, lastBucket, pass.view);
+    log.BucketFinalize();
+    // The views of a bucket share a submission, and the last one of the flush is made when it closes.
+    const bool lastView = pass.view == bucket->multiviewPassCount - 1;
+    if (lastView && !(pass.endsFlush && last) && SplitsAfter(0)) SubmitPart();
+}
+
+void Flush::RenderVisibility(const Pass& pass, u32 index) {
+    log.DriverFlow("Contains visibility Pass");
+    context->HwInsertVizPreamble(pass.bucket);
+    WriteBinScissor(pass, nullptr, false);
+    context->HwInsertVisibilityPass(pass.bucket, index);
+    if (!context->submit.separateBinningPass || !cmdMgr->CanSubmitPart()) return;
+    log.DriverFlow("Submitting binning pass separate from render pass");
+    SubmitPart();
+    context->HwPreBucketFlush(pass.how.mode, pass.bucket, false, pass.view);
+}
+
+// --- Bins
+
+// Returns the pixels that are rendered, all zeros for none. Without a bin: those of the whole area.
+UlxRect Flush::WriteBinScissor(const Pass& pass, const UlxBinData* bin, bool aligned) {
+    UlxRect rect = UlxBins::GetGmemScissorForBin(context, *pass.bucket, bin);
+    if (bin) {
+        // A scaled bin keeps its origin.
+        rect.right = rect.left + (rect.right - rect.left + i32(bin->scaleX) - 1) / i32(bin->scaleX);
+        rect.bottom = rect.top + (rect.bottom - rect.top + i32(bin->scaleY) - 1) / i32(bin->scaleY);
+    }
+    context->HwUpdateBinScissorMSAA(&rect, pass.Layout().samples);
+    context->HwWriteBinScissor(rect, aligned);
+    return rect;
+}
+
+void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const UlxBinData* next) {
+    UlxRenderBucket* bucket = pass.bucket;
+    const UlxBinTransfers& transfers = pass.transfers;
+    context->HwConfigureStartBin(visit, count);
+    if (bucket->foveation.scaledBins) UlxBinEffects::CalculatePerBinFoveationFactors(context, &visit);
+    if (pass.IsBinned() && bucket->foveation.IsEnabled())
+        context->HwPatchRenderPassAndStoreForFoveatedRendering(visit);
+
+    const UlxBinData* bin = pass.IsBinned() ? &visit.bin : nullptr;
+    const UlxRect scissor = WriteBinScissor(pass, bin, transfers.alignedLoads);
+    const bool hasPixels = scissor != UlxRect{};
+    log.bin = {visit.bin.group,
+               visit.bin.x,
+               visit.bin.y,
+               scissor,
+               hasPixels && transfers.load,
+               hasPixels && transfers.store};
+    // Queries, transform feedback and dispatches need a replay even if it shows nothing.
+    if (hasPixels || visit.first) {
+        context->HwConfigureBin(visit, true);
+        if (hasPixels && transfers.load) {
+            context->HwLoadBin(visit, UlxSurfaceKind::DepthStencil);
+            context->HwLoadBin(visit, UlxSurfaceKind::Color);
+        }
+        if (transfers.alignedLoads || (bin && pass.Layout().samples > 1)) WriteBinScissor(pass, bin, false);
+        context->HwConfigurePreRenderPass(visit);
+        context->HwInsertRenderPass(visit, reason);
+        context->HwConfigurePostRenderPass(visit);
+    } else {
+        context->HwWriteWaStaticState(kMain);
+    }
+    if (hasPixels && transfers.store) {
+        StoreBin(pass, visit, next);
+    } else if (bucket->clearOnStore.IsEnabled()) {
+        context->HwEnableStandardClearForNextBin();
+    }
+
+    if (context->settings->debugBinVisualization && hasPixels)
+        UlxBinEffects::DebugBinVisualization(context, visit, count);
+    context->HwConfigureEndBin(visit, count);
+    log.BucketBinInfoFinalize();
+}
+
+void Flush::StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinData* next) {
+    if (visit.bin.IsScaled()) context->HwRestoreWindowScissorForStore(visit);
+    context->HwPreStoreBin();
+    context->HwStoreBin(visit, UlxSurfaceKind::DepthStencil);
+    context->HwStoreBin(visit, UlxSurfaceKind::Color);
+    if (pass.bucket->clearOnStore.IsEnabled() && next && !ClearOnStoreSufficientForNextBin(visit, *next)) {
+        context->HwEnableStandardClearForNextBin();
+    }
+}
+
+// A store clears the part of GMEM that it reads, which is less at the edges of the surface and of a tile.
+bool Flush::ClearOnStoreSufficientForNextBin(const UlxBinVisit& visit, const UlxBinData& next) const {
+    const UlxRect cleared = context->HwGetResolveRect(*visit.bucket, visit.bin);
+    const UlxRect needed = context->HwGetResolveRect(*visit.bucket, next);
+    const i32 x = next.rect.left - visit.bin.rect.left;
+    const i32 y = next.rect.top - visit.bin.rect.top;
+    return cleared.left + x <= needed.left && cleared.top + y <= needed.top &&
+           cleared.right + x >= needed.right && cleared.bottom + y >= needed.bottom;
+}
+
+// --- For tools
+
+void Flush::MarkBucket(u32 id, u32 view, UlxFlushMode how) {
+    const UlxRenderBucket& bucket = *buckets->Bucket(id);
+    const UlxRenderingLayout& layout = *bucket.renderingLayout;
+    const UlxBinningLayout& binning = layout.binning;
+    constexpr u32 kHead = 12;
+    u32 words[kHead + kUlxMaxSurfaces] = {id,
+                                          view,
+                                          u32(how.mode),
+                                          u32(how.reason),
+                                          layout.width,
+                                          layout.height,
+                                          bucket.framebuffer ? bucket.framebuffer->Name() : ~0u,
+                                          binning.passCount,
+                                          binning.binsX * binning.binsY,
+                                          binning.binWidth,
+                                          binning.binHeight,
+                                          layout.surfaceCount};
+    for (u32 i = 0; i < layout.surfaceCount; ++i) words[kHead + i] = layout.surfaces[i].format;
+    UlxFlushEngine::InsertMarker(context, UlxStreamMarker::Bucket, words);
+}
+
+void Flush::LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass) {
+    if (!log.IsOn(kUlxBinLogBuckets)) return;
+    const UlxRenderingLayout& layout = pass.Layout();
+    const UlxFramebufferObject* framebuffer = pass.bucket->framebuffer;
+    const UlxPuntHeuristics& work = pass.bucket->heuristics;
+    char label[256] = "";
+    i32 labelLength = 0;
+    if (framebuffer) framebuffer->GetLabelName(sizeof label, &labelLength, label);
+    UlxBinLogSurface surfaces[kUlxMaxSurfaces];
+    for (u32 i = 0; i < layout.surfaceCount; ++i) {
+        const UlxRenderSurfaceDesc& surface = layout.surfaces[i];
+        const char* type = i == layout.DepthSurface()     ? "depth"
+                           : i == layout.StencilSurface() ? "stencil"
+                                                          : "color";
+        surfaces[i] = {type, surface.memory, surface.format, surface.planes[0].pitch, surface.bytesPerPixel};
+    }
+    log.BucketProcessingStart({
+        .id = pass.id,
+        .multiviewPass = pass.view,
+        .renderMode = pass.how.mode,
+        .renderModeReason = pass.how.reason,
+        .binGroupCount = binningPass ? binningPass->groupCount : 0,
+        .width = layout.width,
+        .height = layout.height,
+        .binWidth = layout.binning.binWidth,
+        .binHeight = layout.binning.binHeight,
+        .binsX = binningPass ? binningPass->binsX : 1,
+        .binsY = binningPass ? binningPass->binsY : 1,
+        .framebuffer = {framebuffer, framebuffer ? framebuffer->Name() : 0},
+        .label = label,
+        .labelLength = u32(labelLength),
+        .loadMask = pass.transfers.load,
+        .storeMask = pass.transfers.store,
+        .activeSurfaces = layout.activeSurfaces,
+        .vertices = work.vertices,
+        .draws = work.draws,
+        .instances = work.instances,
+        .texturedVertices = work.texturedVertices,
+        .textureSampleInstructions = work.textureSampleInstructions,
+        .textureSamplesInLoop = work.textureSamplesInLoop,
+        .puntFlags = work.flags,
+        .usesGeometryShader = bool(work.flags & UlxPunt::kGeometryShader),
+        .usesTransformFeedback = bool(work.flags & UlxPunt::kTransformFeedback),
+        .usesCompute = bool(work.flags & UlxPunt::kDispatch),
+        .usesTessellation = bool(work.flags & UlxPunt::kTessellation),
+        .usesInlineBlit = bool(work.flags & UlxPunt::kInlineBlit),
+        .surfaces = {surfaces, layout.surfaceCount},
+    });
+}
+
+}  // namespace
+
+namespace UlxFlushEngine {
+
+void ProcessAndSubmitRendering(UlxContext* context, UlxFlushReason reason) {
+    Flush(context, reason).Run();
+}
+
+UlxStatus AllocateAndUpdateDeferredDepthStencil(UlxContext* context, UlxFramebufferAttachmentType point,
+                                                UlxRenderBucket* bucket) {
+    UlxFramebufferObject* framebuffer = bucket->framebuffer;
+    const UlxRenderingLayout& layout = *bucket->renderingLayout;
+    const UlxFramebufferAttachment& attachment = framebuffer->attachments[u32(point)];
+    const u32 surface = layout.surfaceForSlot[u32(point)];
+    const UlxSubResource* image = attachment.SubResource();
+    if (surface == kUlxNoSurface || !image) return UlxStatus::BadData;
+    if (!layout.surfaces[surface].deferred) return UlxStatus::Ok;
+    // Another image may have taken the place of the one that was described.
+    if (layout.resources[surface] != attachment.resource ||
+        layout.surfaces[surface].layerSize != image->planes[layout.surfaces[surface].plane].layerSize) {
+        return UlxStatus::BadData;
+    }
+
+    UlxResource* resource = attachment.resource;
+    ULX_TRY(resource->PreparePackedGpuAccess(context, attachment.Range()));
+    UlxGfxMem* memory = resource->GfxMem(attachment.slot);
+    if (!memory) return UlxStatus::OutOfMemory;
+    // Planar depth and stencil are two surfaces of one image.
+    for (u32 i = 0; i < layout.surfaceCount; ++i) {
+        if (layout.resources[i] != resource || !layout.surfaces[i].deferred) continue;
+        bucket->UpdateSurfaceGfxMemInRenderingLayout(i, memory, resource->changeCount);
+        UlxRenderingLayout* current = framebuffer->renderingLayouts[0];
+        if (current->resources[i] == resource)
+            UlxLayout::SetDeferredMemory(current, i, memory, resource->changeCount);
+    }
+    resource->state &= ~UlxResourceState::kMemoryDeferred;
+    if (resource->HwCompressionEnabled(attachment.slot))
+        resource->HwSetSubResourceCompressed(attachment.slot, true);
+    // Fresh memory may have brought commands that clear its flags.
+    bucket->AddUnbucketedEntries(UlxCmdBufType::MetaSurfaceClear);
+    resource->UpdateGfxMemReference(context->cmdMgr, attachment.slot,
+                                    UlxAccessType::Write | UlxAccessType::ByFramebuffer);
+    return UlxStatus::Ok;
+}
+
+void InsertMarker(UlxContext* context, UlxStreamMarker kind, std::span<const u32> words) {
+    if (!(context->settings->commandStreamMarkers >> u32(kind) & 1)) return;
+    constexpr u32 kHead = 2;
+    u32 info[32] = {0xFBBB0A0A | u32(kind) << 12 | u32(kind) << 4, u32(words.size())};
+    ULX_ASSERT(kHead + words.size() <= std::size(info));
+    std::ranges::copy(words, info + kHead);
+    const u32 dwords = kHead + u32(words.size());
+    context->HwAddNopWithDbgInfo(context->cmdMgr->GetCmdSpace(kMain, context->HwSizeOfNopWithDbgInfo(dwords)),
+                                 dwords, info);
+}
+
+}  // namespace UlxFlushEngine

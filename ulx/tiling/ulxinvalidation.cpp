@@ -1,0 +1,115 @@
+#include "ulx/tiling/ulxinvalidation.h"
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/draw/ulxclears.h"
+#include "ulx/tiling/ulxbuckets.h"
+
+namespace UlxInvalidation {
+namespace {
+
+using Point = UlxFramebufferAttachmentType;
+namespace Attachments = UlxFramebufferAttachments;
+constexpr UlxFramebufferAttachmentsMask kDepthAndStencil = Attachments::kDepth | Attachments::kStencil;
+
+// The points that GL's names stand for.
+UlxFramebufferAttachmentsMask NamedPoints(std::span<const GLenum> attachments) {
+    UlxFramebufferAttachmentsMask points = 0;
+    for (GLenum attachment : attachments) {
+        const Point type = UlxAttachmentTypeOf(attachment);
+        if (type != Point::None)
+            points |= type == Point::DepthStencil ? kDepthAndStencil : Attachments::Bit(type);
+    }
+    return points;
+}
+
+// The window has no contents that the application has made since.
+void NoteWindowUndefined(UlxContext* context, UlxFramebufferAttachmentsMask points) {
+    context->pendingWorkFlags &=
+        ~(UlxPendingWork::kDefaultRendered |
+          (points & Attachments::kColor ? UlxPendingWork::kDefaultColorCleared : 0) |
+          (points & Attachments::kDepth ? UlxPendingWork::kDefaultDepthCleared : 0) |
+          (points & Attachments::kStencil ? UlxPendingWork::kDefaultStencilCleared : 0));
+    UlxClears::ClearBuffersForDebug(context);
+}
+
+void Forget(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
+    for (u32 index : UlxAttachmentPoints(attachments & framebuffer->loadInvalidated)) {
+        framebuffer->storeSkipRects[index].Clear();
+    }
+    framebuffer->loadInvalidated &= ~attachments;
+    framebuffer->storeInvalidated &= ~attachments;
+}
+
+}  // namespace
+
+void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer, const UlxRect& rect,
+                              std::span<const GLenum> attachments, bool fullSurface) {
+    context->binLog.DriverFlow("InvalidateSubFramebuffer of %p. FullSurface: %u", framebuffer, fullSurface);
+    UlxBuckets* buckets = context->buckets;
+    const bool drawn =
+        framebuffer == context->api.drawFramebuffer && framebuffer->IsComplete() == GL_FRAMEBUFFER_COMPLETE;
+    if (drawn) buckets->EnsureAccess();
+    // What an upload has written into the other attachments stays known.
+    const UlxFramebufferAttachmentsMask overwritten = DropOverwritten(framebuffer);
+    if (UlxRenderBucket* bucket = buckets->BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
+
+    const UlxFramebufferAttachmentsMask points = NamedPoints(attachments) & framebuffer->attached;
+    UlxFramebufferAttachmentsMask invalidated = points;
+    // Of one image, depth and stencil are loaded and stored together.
+    if (framebuffer->HasDepth() && framebuffer->IsSameDepthStencil()) {
+        invalidated &= ~kDepthAndStencil;
+        if ((points & kDepthAndStencil) == kDepthAndStencil) invalidated |= Attachments::kDepthStencil;
+    }
+    UlxRect area = framebuffer->Area();
+    if (!fullSurface && !UlxIntersectRects(rect, area, &area)) return;
+
+    // Draws that wait for their bucket may need what was there before them.
+    const bool loadsCount =
+        buckets->params.framebuffer == framebuffer && buckets->params.heuristics.draws != 0;
+    for (u32 index : UlxAttachmentPoints(invalidated)) {
+        framebuffer->storeSkipRects[index].AddRect(area);
+        if (!loadsCount) framebuffer->loadSkipRects[index].AddRect(area);
+    }
+    framebuffer->loadInvalidated |= invalidated;
+    if (fullSurface) framebuffer->storeInvalidated |= invalidated;
+
+    if (drawn) {
+        context->pendingWorkFlags |= UlxPendingWork::kUnbucketed;
+        framebuffer->flags |= UlxFramebufferFlag::kRendered;
+    }
+    if (fullSurface && framebuffer->IsDefault()) NoteWindowUndefined(context, points);
+}
+
+void SetInvalidateMasks(const UlxContext* context, UlxFramebufferObject* framebuffer, bool color, bool depth,
+                        bool stencil) {
+    if (!framebuffer->loadInvalidated) return;
+    UlxFramebufferAttachmentsMask written = 0;
+    for (u32 point : UlxAttachmentPoints(color ? framebuffer->DrawnColors() : 0)) {
+        if (context->api.colorMasks[point]) written |= 1u << point;
+    }
+    if (depth) written |= Attachments::kDepth | Attachments::kDepthStencil;
+    if (stencil) written |= Attachments::kStencil | Attachments::kDepthStencil;
+    Forget(framebuffer, written);
+}
+
+void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask points) {
+    Forget(framebuffer, points & kDepthAndStencil ? points | Attachments::kDepthStencil : points);
+}
+
+UlxFramebufferAttachmentsMask DropOverwritten(UlxFramebufferObject* framebuffer) {
+    constexpr u32 kOverwritten = UlxResourceState::kWrittenByAsyncBlit;
+    UlxFramebufferAttachmentsMask overwritten = 0;
+    for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {
+        if (framebuffer->attachments[point].resource->state & kOverwritten) overwritten |= 1u << point;
+    }
+    if (!overwritten) return 0;
+    // Several points may have the same resource.
+    for (u32 point : UlxAttachmentPoints(overwritten))
+        framebuffer->attachments[point].resource->state &= ~kOverwritten;
+    if (overwritten & kDepthAndStencil) overwritten |= Attachments::kDepthStencil;
+    Forget(framebuffer, overwritten);
+    framebuffer->ClearSkipRects(overwritten);
+    return overwritten;
+}
+
+}  // namespace UlxInvalidation
