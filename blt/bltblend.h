@@ -26,6 +26,11 @@ enum class BltRopCode : u32 {
     Set,
 };
 
+constexpr bool BltRopReadsDestination(BltRopCode rop) {
+    using enum BltRopCode;
+    return rop != Clear && rop != CopyInverted && rop != Copy && rop != Set;
+}
+
 enum class BltBlendFactor : u32 {
     Zero = 0,
     One = 1,

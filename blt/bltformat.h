@@ -13,6 +13,11 @@ constexpr bool BltIsPlanarDepth(_ZEBPIXELFORMAT format) {
            format == ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR;
 }
 
+// Several pixels share a word.
+inline bool BltIsPacked(_ZEBPIXELFORMAT format) {
+    return UlxPixelInfo(format).pixelsInWord > 1 || format == ZEB_PIXELFORMAT_R8G8_B8G8_UNORM;
+}
+
 // Whether single pixels can be read and written.
 bool BltIsReadable(const UlxPixelFormatInfo&);
 inline bool BltIsWritable(const UlxPixelFormatInfo& info) {

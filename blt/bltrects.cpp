@@ -66,6 +66,11 @@ UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface) {
     return {rect.left, height - rect.top, rect.right, height - rect.bottom};
 }
 
+UlxRect BltClipInMemory(UlxRect clip, const BltSurface& surface) {
+    if (surface.origin == BltSurfaceOrigin::BottomUp) BltVerticalFlipRect(&clip);
+    return BltRectInMemory(clip, surface);
+}
+
 UlxRect BltClipToSurface(const UlxRect& rect, const BltSurface& surface) {
     return {std::max(rect.left, 0), std::max(rect.top, 0), std::min(rect.right, i32(surface.width)),
             std::min(rect.bottom, i32(surface.height))};

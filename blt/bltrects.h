@@ -26,6 +26,8 @@ void BltExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& s
 
 // The same pixels in rows of the memory, top above bottom, whatever the surface's origin is.
 UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface);
+// The same for a clip rectangle, whose top is the smaller number on any surface.
+UlxRect BltClipInMemory(UlxRect clip, const BltSurface& surface);
 // What lies within the surface of such a rectangle; may be empty.
 UlxRect BltClipToSurface(const UlxRect& rect, const BltSurface& surface);
 

@@ -25,10 +25,6 @@ struct Side {
     const UlxPixelFormatInfo& Info() const { return BltPixelInfo(surface.format); }
 };
 
-bool IsPacked(const UlxPixelFormatInfo& info) {
-    return info.pixelsInWord > 1 || info.format == ZEB_PIXELFORMAT_R8G8_B8G8_UNORM;
-}
-
 bool IsTypeless(const UlxPixelFormatInfo& info) {
     return info.encoding == UlxPixelEncoding::Typeless;
 }
@@ -53,13 +49,13 @@ void EnterBlockMode(Side* side, const UlxPixelFormatInfo& other, bool raw) {
     const UlxPixelFormatInfo& info = side->Info();
     BltSurface& surface = side->surface;
     UlxRect& rect = side->rect;
-    const bool packed = IsPacked(info);
+    const bool packed = BltIsPacked(info.format);
     if (!(info.compressed && other.compressed) && !(raw && (info.compressed || packed))) return;
     // A raw format has one plane.
     if (info.planes > 1 && other.planes > 1) return;
     if (packed && (rect.left % info.blockWidth || rect.right % info.blockWidth)) return;
 
-    const bool asPairs = packed && !IsPacked(other);
+    const bool asPairs = packed && !BltIsPacked(other.format);
     const i32 width = asPairs ? 2 : info.blockWidth, height = info.blockHeight;
     surface.format = asPairs ? ZEB_PIXELFORMAT_R8G8B8A8_TYPELESS : RawFormat(info);
     surface.width = UlxDivideRoundUp(surface.width, u32(width));
@@ -84,9 +80,8 @@ void MakeTopDown(Side* side) {
 UlxRect VisiblePart(const Side& dst, const UlxRect* clipRect) {
     UlxRect visible = BltClipToSurface(BltRectInMemory(dst.rect, dst.surface), dst.surface);
     if (!clipRect) return visible;
-    UlxRect clip = *clipRect;
-    if (dst.surface.origin == BltSurfaceOrigin::BottomUp) BltVerticalFlipRect(&clip);
-    return UlxIntersectRects(visible, BltRectInMemory(clip, dst.surface), &visible) ? visible : UlxRect{};
+    return UlxIntersectRects(visible, BltClipInMemory(*clipRect, dst.surface), &visible) ? visible
+                                                                                         : UlxRect{};
 }
 
 // Leaves only the options that have an effect, and those that follow from the formats.
@@ -102,7 +97,7 @@ void SettleOptions(BltCopy* copy, Side* src, Side* dst) {
     options.raw |= IsTypeless(from) || IsTypeless(to);
 
     const auto isPlain = [](const UlxPixelFormatInfo& info) {
-        return info.planes == 1 && info.blockWidth == 1 && !IsPacked(info);
+        return info.planes == 1 && info.blockWidth == 1 && !BltIsPacked(info.format);
     };
     if (options.raw && from.elementSize == to.elementSize && isPlain(from) && isPlain(to)) {
         dst->surface.format = src->surface.format;

@@ -190,11 +190,6 @@ UlxColor ApplyRop(const UlxColor& src, const UlxColor& dst, _ZEBPIXELFORMAT dstF
     return KeepPadding(result, dst, dstFormat);
 }
 
-bool BltRopReadsDestination(BltRopCode rop) {
-    using enum BltRopCode;
-    return rop != Clear && rop != CopyInverted && rop != Copy && rop != Set;
-}
-
 bool GdiTransparency(const UlxColor& color, const UlxColor& key, bool ignoreAlpha) {
     return std::equal(color.f, color.f + (ignoreAlpha ? 3 : 4), key.f);
 }

@@ -53,7 +53,6 @@ UlxColor ApplyBlend(const UlxColor& src, const UlxColor& dst, const BltBlendStat
 UlxColor GdiAlphaBlend(const UlxColor& src, const UlxColor& dst, _ZEBPIXELFORMAT dstFormat,
                        bool perPixelAlpha, u32 constantAlpha);
 UlxColor ApplyRop(const UlxColor& src, const UlxColor& dst, _ZEBPIXELFORMAT dstFormat, BltRopCode rop);
-bool BltRopReadsDestination(BltRopCode rop);
 
 // Whether the colour is the key that stands for "transparent".
 bool GdiTransparency(const UlxColor& color, const UlxColor& key, bool ignoreAlpha);

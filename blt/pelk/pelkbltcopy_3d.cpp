@@ -74,7 +74,7 @@ RetypedCopy::RetypedCopy(const BltExecHwCopy& copy, const CopyClass& kind)
 
 void RetypedCopy::RetypeFormats(const BltExecHwCopy& copy, const CopyClass& kind) {
     const bool rawDiffers = copy.options.raw && src.format != dst.format;
-    const bool srcPacked = PelkIsPacked(src.format), dstPacked = PelkIsPacked(dst.format);
+    const bool srcPacked = BltIsPacked(src.format), dstPacked = BltIsPacked(dst.format);
     if (kind.unalignedSrc) {
         PelkOverrideFormatUnalignedCopy(&src);
         PelkOverrideFormatUnalignedCopy(&dst);
@@ -113,7 +113,7 @@ void LoadCopyConstants(PelkBltWriter& out, const BltExecHwCopy& copy, const Copy
     const BltCopyOptions& options = copy.options;
     const BltSurface &src = *copy.srcSurface, &dst = *copy.dstSurface;
     const auto load = [&](const auto&... values) {
-        out.LoadConstants(PelkLoadState::kFsBlock, program.FragmentConstants(), values...);
+        out.LoadConstants(PelkStateBlock::FsShader, program.FragmentConstants(), values...);
     };
     const float alpha = copy.blendState.constantColor[3];
 

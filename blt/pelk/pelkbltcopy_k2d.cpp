@@ -65,7 +65,7 @@ Surfaces Retyped(const BltExecHwCopy& copy, Mode mode) {
     } else if (isCompressed) {
         // A compressed image has to keep its format. The other takes it too, or the engine would convert.
         src.format = dst.format = (dst.fenkCompressed ? dst : src).format;
-    } else if (PelkIsPacked(src.format) && PelkIsPacked(dst.format) && src.format != dst.format) {
+    } else if (BltIsPacked(src.format) && BltIsPacked(dst.format) && src.format != dst.format) {
         src.format = dst.format = FORMAT(R16_UNORM);
     } else {
         PelkValidateCopyPixFormat(&src);
@@ -123,8 +123,8 @@ public:
           mode(mode),
           src(surfaces.src),
           dst(surfaces.dst),
-          firstSrc(PelkMemoryRect(src, copy.srcRects[0])),
-          firstDst(PelkMemoryRect(dst, copy.dstRects[0])),
+          firstSrc(BltRectInMemory(copy.srcRects[0], src)),
+          firstDst(BltRectInMemory(copy.dstRects[0], dst)),
           direction(DetermineCopyDirection(copy)) {}
 
     void Write();
@@ -203,10 +203,10 @@ void K2dPass::DrawBands() {
 
 // The register with the fractions serves one rectangle, so each has a packet of its own.
 void K2dPass::DrawClipped() {
-    const UlxRect clip = PelkMemoryClip(dst, *copy.clipRect);
+    const UlxRect clip = BltClipInMemory(*copy.clipRect, dst);
     for (size_t i = 0; i < copy.dstRects.size(); ++i) {
-        const auto rect = SetupK2dDrawRect(PelkMemoryRect(src, copy.srcRects[i]),
-                                           PelkMemoryRect(dst, copy.dstRects[i]), copy.rotation, &clip);
+        const auto rect = SetupK2dDrawRect(BltRectInMemory(copy.srcRects[i], src),
+                                           BltRectInMemory(copy.dstRects[i], dst), copy.rotation, &clip);
         if (!rect) continue;
         out.Regs(PelkReg::K2dSrcFractions, rect->fractions);
         k2d.BeginRects(mode, 1);
@@ -242,7 +242,7 @@ bool PelkCanUseK2DCopy(const BltExecHwCopy& copy, const BltHwInfo& hw) {
     if (copy.options.blend && !CanBlend(copy.blendState)) return false;
 
     if (src.format != dst.format && copy.options.raw) {
-        if (PelkIsPacked(src.format) != PelkIsPacked(dst.format)) return false;
+        if (BltIsPacked(src.format) != BltIsPacked(dst.format)) return false;
         if (BltPixelInfo(src.format).elementSize != BltPixelInfo(dst.format).elementSize) return false;
         if (hw.devOptions.noK2dRawCopy || hw.devOptions.k2dMode3 || PelkBltChip(hw).k2dOnlySamples)
             return false;

@@ -44,7 +44,7 @@ bool HasResolvableRects(const BltExecHwCopy& copy) {
     const PelkBlockSize srcBlock = PelkBlockSizeOf(src.format), dstBlock = PelkBlockSizeOf(dst.format);
     return std::ranges::equal(copy.srcRects, copy.dstRects, [&](const UlxRect& from, const UlxRect& to) {
         UlxRect clipped;
-        return srcBlock.BlocksOf(PelkMemoryRect(src, from)) == dstBlock.BlocksOf(PelkMemoryRect(dst, to)) &&
+        return srcBlock.BlocksOf(BltRectInMemory(from, src)) == dstBlock.BlocksOf(BltRectInMemory(to, dst)) &&
                PelkResolveRect(dst, to, copy.clipRect, dstBlock, &clipped) &&
                PelkPlanesAligned(clipped, dst.format);
     });

@@ -49,7 +49,7 @@ float BltBlendFactorToUnPreBlendConstant(BltBlendFactor factor) {
 
 void ExecCopy3DUnpre(PelkBltWriter& out, const BltExecHwCopy& copy, const PelkBltShaderPgm& program) {
     const BltSurface &src = *copy.srcSurface, &dst = *copy.dstSurface;
-    out.LoadConstants(PelkLoadState::kFsBlock, program.FragmentConstants(), SurfaceKinds(src, dst),
+    out.LoadConstants(PelkStateBlock::FsShader, program.FragmentConstants(), SurfaceKinds(src, dst),
                       MatrixIn(src, dst), MatrixOut(src, dst),
                       AlphaOptions(copy, copy.options.constantAlpha, 0), ClientParams(copy));
 }
@@ -70,7 +70,7 @@ void ExecCopy3DUnpreBlend(PelkBltWriter& out, const BltExecHwCopy& copy, const P
         AlphaOptions(copy, copy.options.constantAlpha || BltBlendStateUsesConstantAlpha(blend),
                      copy.options.unpremultiplyBlend ? float(copy.unpreBlendParam) : 0);
 
-    out.LoadConstants(PelkLoadState::kFsBlock, program.FragmentConstants(), SurfaceKinds(src, dst), factors,
+    out.LoadConstants(PelkStateBlock::FsShader, program.FragmentConstants(), SurfaceKinds(src, dst), factors,
                       in, MatrixOut(src, dst), options, ClientParams(copy));
     out.SetTextureResource(1, dst, {});
 }

@@ -85,14 +85,14 @@ u32 PelkBltDevice::ListEngines(BltEngines engines, EngineOffer offer) {
 
 BltStatus PelkBltDevice::HwStaticSetup(const BltStaticSetup& setup, Pm4Writer& words) {
     constexpr Pm4Field kCcuCacheSize{21, 8};
-    constexpr u32 kUpdateShaderState = 0x020FFFFF, kWindowCoordinates = 0x181;
+    constexpr u32 kWindowCoordinates = 0x181;
     PelkBltWriter out = WriterOf(words);
     if (!setup.skipStaticRegisters || !setup.skipCacheRegister) out.Packet(Pm4Op::WaitForIdle);
     if (!setup.skipStaticRegisters) WriteStaticRegisters(out, bankBit);
     if (!setup.skipCacheRegister) out.Regs(PelkReg::CacheControl, kCcuCacheSize(SizeOfFullCcuCache()));
 
     out.Packet(Pm4Op::PreemptEnableLocal, 0);
-    out.Regs(PelkReg::ShaderStateUpdate, kUpdateShaderState);
+    out.Regs(PelkReg::ShaderStateUpdate, PelkShaderStateUpdate::kGraphics | PelkShaderStateUpdate::kPipeline);
     out.Regs(PelkReg::RasterControl, 0);
     out.Regs(PelkReg::RasterFragmentInputs, 0);
     out.Regs(PelkReg::ClipControl, kWindowCoordinates);

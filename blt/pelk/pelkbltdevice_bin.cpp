@@ -188,10 +188,10 @@ void PelkExecStore3D(PelkBltWriter& out, const BltExecStore& store, PelkBltShade
     const bool resolves = gmem.numSamples != memory.numSamples;
     const bool picksSample = resolves && !PelkAveragesSamples(memory.format);
     if (picksSample) {
-        out.LoadConstants(PelkLoadState::kFsBlock, program->FragmentConstants(), 1.0f, 1.0f,
+        out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(), 1.0f, 1.0f,
                           float(gmem.width), float(gmem.height));
     } else if (resolves && PelkProgramEncodesSrgb(memory.format)) {
-        out.LoadConstants(PelkLoadState::kFsBlock, program->FragmentConstants(), kPelkSrgbConstants);
+        out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(), kPelkSrgbConstants);
     }
     if (MovesBits(gmem, memory)) {
         PelkValidateCopyPixFormat(&memory);

@@ -112,7 +112,7 @@ BltStatus PelkBltDevice::HwExecDecompress(const BltExecDecompress& decompress, P
     }
     const BltSurface &src = *decompress.srcSurface, &dst = *decompress.dstSurface;
     const u32 bufferId = UlxPixelInfo(src.format).HasDepth() ? kBltDepthBuffer : 0;
-    const UlxRect plane = PelkMemoryRect(dst, PelkPlaneRect(dst));
+    const UlxRect plane = BltRectInMemory(PelkPlaneRect(dst), dst);
     PelkBltWriter out = WriterOf(words);
     out.BindResolveSource(src, bufferId);
     out.SetResolveBuffer(dst, 0);

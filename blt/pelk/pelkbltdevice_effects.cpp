@@ -12,10 +12,10 @@ PelkBltShaderProgram ClearTypeProgram(bool useGamma) {
 void DrawClearType(PelkBltWriter& out, const BltExecClearType& text, PelkBltShaderPgm* program) {
     if (text.useGamma) {
         const float gamma[] = {float(text.gammaLevel), 255, 256, 511}, scales[] = {1, -1, 0, 255};
-        out.LoadConstants(PelkLoadState::kFsBlock, program->FragmentConstants(), text.foregroundColor,
+        out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(), text.foregroundColor,
                           text.writtenForegroundColor, 0.0f, gamma, scales);
     } else {
-        out.LoadConstants(PelkLoadState::kFsBlock, program->FragmentConstants(), text.foregroundColor);
+        out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(), text.foregroundColor);
     }
     out.SetupDepthState({});
     out.SetColorBuffer(0, {text.dstSurface, program});
@@ -34,17 +34,17 @@ void DrawClearType(PelkBltWriter& out, const BltExecClearType& text, PelkBltShad
 }
 
 void DrawLensCorrection(PelkBltWriter& out, const BltExecLensCorrection& lens, PelkBltShaderPgm* program) {
-    using namespace PelkLoadState;
     constexpr u32 kLensVector = 64, kSizeVector = 72;  // behind the vertices
     const BltSurface &src = *lens.srcSurface, &dst = *lens.dstSurface;
 
     out.LoadProgram(*program);
-    out.LoadConstants(kVsBlock, program->VertexConstants() + kLensVector, lens.lensParams);
-    out.LoadConstants(kVsBlock, program->VertexConstants() + kSizeVector, float(src.width), float(src.height),
-                      0, 0);
-    out.LoadConstants(kFsBlock, program->FragmentConstants(), float(PelkIsVideo(src.format)),
+    out.LoadConstants(PelkStateBlock::VsShader, program->VertexConstants() + kLensVector, lens.lensParams);
+    out.LoadConstants(PelkStateBlock::VsShader, program->VertexConstants() + kSizeVector, float(src.width),
+                      float(src.height), 0, 0);
+    out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(), float(PelkIsVideo(src.format)),
                       float(PelkIsVideo(dst.format)), 0, 0);
-    out.LoadConstants(kFsBlock, program->FragmentConstants() + 1, PelkCscMatrixBetween(src, dst));
+    out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants() + 1,
+                      PelkCscMatrixBetween(src, dst));
 
     out.SetVpcReplacementMode(PelkBltWriter::kReplacementWords, ZEBROTATION_0);
     out.RasterSetup(PelkBltRasterState::Of(dst, program));

@@ -51,14 +51,14 @@ void K2dColorFill(PelkBltWriter& out, const BltExecColorFill& fill) {
 
     // One rectangle, but for the long row of a buffer, which the library has cut into several.
     for (const UlxRect& given : fill.rects) {
-        const UlxRect rect = PelkMemoryRect(dst, given);
+        const UlxRect rect = BltRectInMemory(given, dst);
         const PelkK2dBands bands = PelkK2dBands::OfFill(dst, rect, out.Hw());
         for (u32 plane = 0; plane < PelkPlaneCount(dst.format); ++plane) {
             const auto inPlane = [&](UlxRect part) {
                 BltGetPlanarRect(&part, dst.format, plane);
                 return part;
             };
-            if (!PelkHasArea(inPlane(rect))) break;
+            if (BltIsEmpty(inPlane(rect))) break;
             k2d.SetK2dDstBuffer(dst, plane);
             k2d.BeginRects(PelkRegK2dMode::Fill, bands.Count());
             for (u32 i = 0; i < bands.Count(); ++i) k2d.AddRect({.dst = Corners(inPlane(bands.Band(i)))});
@@ -77,7 +77,7 @@ void DrawColorFill(PelkBltWriter& out, const BltExecColorFill& fill, PelkBltShad
                          .colorMask = PelkGetColorFillMask(target.format, fill.colorMask),
                          .rop = RopOf(fill)});
     out.RasterSetup(raster);
-    out.LoadConstants(PelkLoadState::kFsBlock, program->FragmentConstants(),
+    out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(),
                       PelkGenerate3DColorFillValue(fill.color, target.format).u);
     out.SetupDepthState({});
     out.SetColorBuffer(0, {&target, program, fill.dither, fill.plain});

@@ -17,7 +17,7 @@ class ResolveRects {
 public:
     explicit ResolveRects(const BltExecResolve& resolve)
         : wholeDst(PelkWholeRect(resolve.dstSurface)),
-          wholeSrc(PelkMemoryRect(resolve.srcSurface, PelkMemoryRect(resolve.dstSurface, wholeDst))),
+          wholeSrc(BltRectInMemory(BltRectInMemory(wholeDst, resolve.dstSurface), resolve.srcSurface)),
           src(resolve.dstRects.empty() ? std::span(&wholeSrc, 1) : resolve.srcRects),
           dst(resolve.dstRects.empty() ? std::span(&wholeDst, 1) : resolve.dstRects) {}
     ResolveRects(const ResolveRects&) = delete;
@@ -38,8 +38,8 @@ bool CanUseRbResolve(const BltExecResolve& resolve, const ResolveRects& rects) {
     }
     if (src.numSamples != 2 && src.numSamples != 4) return false;
     return std::ranges::equal(rects.src, rects.dst, [&](const UlxRect& from, const UlxRect& to) {
-        const UlxRect rect = PelkMemoryRect(dst, to);
-        return PelkMemoryRect(src, from) == rect && PelkHasArea(rect) && PelkRectAligned(rect);
+        const UlxRect rect = BltRectInMemory(to, dst);
+        return BltRectInMemory(from, src) == rect && !BltIsEmpty(rect) && PelkRectAligned(rect);
     });
 }
 
@@ -77,7 +77,7 @@ void DrawPlanes(PelkBltWriter& out, const BltSurface& srcSurface, std::span<cons
     out.SetupDepthState({});
     out.SetVpcReplacementMode(PelkBltWriter::kReplacementWords, ZEBROTATION_0);
     if (PelkProgramEncodesSrgb(dst.format)) {
-        out.LoadConstants(PelkLoadState::kFsBlock, program->FragmentConstants(), kPelkSrgbConstants);
+        out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(), kPelkSrgbConstants);
     }
     out.DrawTexture(draw);
     if (BltIsPlanarDepth(dstSurface.format)) out.DrawStencilPlane(draw, PelkBltRasterState::Of(dst, program));
@@ -87,7 +87,7 @@ void ExecShaderResolve(PelkBltWriter& out, const BltExecResolve& resolve, const 
                        PelkBltShaderPgm* program) {
     out.RasterSetup(PelkBltRasterState::Of(resolve.dstSurface, program));
     if (!PelkAveragesSamples(resolve.srcSurface.format)) {
-        out.LoadConstants(PelkLoadState::kFsBlock, program->FragmentConstants(), 1.0f, 1.0f, 0.0f, 0.0f);
+        out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(), 1.0f, 1.0f, 0.0f, 0.0f);
     }
     DrawPlanes(out, resolve.srcSurface, rects.src, resolve.dstSurface, rects.dst, program);
 }
@@ -151,7 +151,7 @@ BltStatus PelkBltDevice::HwSetupMsaaUpsample(const BltSetupMsaaUpsample& setup, 
 BltStatus PelkBltDevice::HwExecMsaaUpsample(const BltExecMsaaUpsample& upsample, Pm4Writer& words) {
     const BltSurface &src = *upsample.srcSurface, &dst = *upsample.dstSurface;
     const UlxRect blocks = PelkBlockSizeOf(dst.format).BlocksOf({0, 0, i32(dst.width), i32(dst.height)});
-    const UlxRect srcRect = PelkMemoryRect(src, blocks), dstRect = PelkMemoryRect(dst, blocks);
+    const UlxRect srcRect = BltRectInMemory(blocks, src), dstRect = BltRectInMemory(blocks, dst);
     return WithProgram(PelkPlainCopyProgram(dst.format), words, [&](auto& out, auto* program) {
         DrawPlanes(out, src, {&srcRect, 1}, dst, {&dstRect, 1}, program);
     });

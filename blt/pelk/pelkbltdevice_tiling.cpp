@@ -190,9 +190,8 @@ Kernel ConvertingTileKernel(FormatPair pair) {
         return kConverting<Tile, 4, 4, Swizzle8888>;
     }
     const bool opaqueIs255 = PelkIsOneOf(pair.src, FORMAT(R8G8B8_UNORM), FORMAT(R8G8B8_UNORM_SRGB));
-    return opaqueIs255 && BltPixelFormatsDemoteRGBXtoRGB888(pair.dst, pair.src)
-               ? kConverting<Tile, 3, 4, Opaque>
-               : nullptr;
+    return opaqueIs255 && BltPixelFormatsPromoteRGB888(pair.src, pair.dst) ? kConverting<Tile, 3, 4, Opaque>
+                                                                           : nullptr;
 }
 
 Kernel ConvertingUntileKernel(FormatPair pair) {
@@ -220,7 +219,7 @@ Kernel KernelOf(const BltSurface& src, const BltSurface& dst) {
 // `rect` is in rows of the tiled plane; `x` and `y` are the pixel of the linear one that goes with its first.
 void RunKernel(Kernel kernel, const BltSurface& tiled, u32 bankBit, const UlxRect& rect,
                const BltSurface& linear, i32 x, i32 y, bool upward) {
-    if (!PelkHasArea(rect)) return;
+    if (BltIsEmpty(rect)) return;
     const BltSurfacePlane& plane = linear.plane[0];
     u8* first = plane.cpuAddress + size_t(y) * plane.pitch +
                 size_t(x) * PelkMacroTileLayout::ElementSizeOf(linear, 0);
@@ -259,7 +258,7 @@ BltStatus PelkBltDevice::ExecFastSwCopyMacroTiledInputLinearOutput(const BltExec
 
     for (size_t i = 0; i < copy.dstRects.size(); ++i) {
         const UlxRect& to = copy.dstRects[i];
-        RunKernel(kernel, src, bankBit, PelkMemoryRect(src, copy.srcRects[i]), dst, to.left,
+        RunKernel(kernel, src, bankBit, BltRectInMemory(copy.srcRects[i], src), dst, to.left,
                   flips ? to.bottom - 1 : to.top, flips);
     }
     return BltPixelFormatsPromoteRGBXtoRGBA(src.format, dst.format) ? ExecFastAlphaFill(copy) : BltStatus::Ok;

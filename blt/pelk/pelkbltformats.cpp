@@ -159,10 +159,6 @@ bool PelkIsTypeless(_ZEBPIXELFORMAT format) {
            PelkIsOneOf(format, FORMAT(R32_FLOAT_X8X24_TYPELESS), FORMAT(R24_UNORM_X8_TYPELESS));
 }
 
-bool PelkIsPacked(_ZEBPIXELFORMAT format) {
-    return UlxPixelInfo(format).pixelsInWord > 1 || format == FORMAT(R8G8_B8G8_UNORM);
-}
-
 u32 PelkWidestChannel(_ZEBPIXELFORMAT format) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
     u32 widest = 0;
@@ -294,8 +290,7 @@ void PelkValidateCopySurfDimensions(BltSurface* surface) {
 }
 
 BltSurface PelkStencilPlane(const BltSurface& surface, _ZEBPIXELFORMAT format) {
-    BltSurface stencil = surface;
-    stencil.plane[0] = surface.plane[1];
+    BltSurface stencil = BltDepthPlaneAsColor(surface, 1);
     stencil.format = format;
     stencil.fenkCompressed = false;
     return stencil;

@@ -25,8 +25,6 @@ inline bool PelkIsInteger(_ZEBPIXELFORMAT format) {
 inline bool PelkIsVideo(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).IsYuv();
 }
-// Several pixels share a word.
-bool PelkIsPacked(_ZEBPIXELFORMAT);
 // Planes of luma and chroma; the stencil plane of a depth format doesn't count.
 inline u32 PelkPlaneCount(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).planes;

@@ -110,7 +110,7 @@ PelkRegK2dDrawRect PelkRegK2dDrawRect::Of(const UlxRect& src, const UlxRect& dst
 std::optional<PelkRegK2dDrawRect> SetupK2dDrawRect(const UlxRect& src, const UlxRect& dst,
                                                    ZEBROTATION rotation, const UlxRect* clip) {
     UlxRect part;
-    if (!PelkHasArea(src) || !UlxIntersectRects(dst, clip ? *clip : dst, &part)) return {};
+    if (BltIsEmpty(src) || !UlxIntersectRects(dst, clip ? *clip : dst, &part)) return {};
 
     const UlxRect fine = AdjustK2dDrawRectSrc(src, dst, part, rotation);
     PelkRegK2dDrawRect rect =
@@ -125,7 +125,7 @@ std::optional<PelkRegK2dDrawRect> SetupK2dDrawRect(const UlxRect& src, const Ulx
 
 bool PelkK2dCanDraw(const BltSurface& surface, std::span<const UlxRect> rects) {
     return rects.size() <= PelkK2dWriter::kMaxRects && std::ranges::all_of(rects, [&](const UlxRect& given) {
-               const UlxRect rect = PelkMemoryRect(surface, given);
+               const UlxRect rect = BltRectInMemory(given, surface);
                return 0 <= rect.left && rect.left <= rect.right && 0 <= rect.top && rect.top <= rect.bottom;
            });
 }
@@ -135,7 +135,7 @@ constexpr u32 kBandRows = 16;
 
 PelkK2dBands::PelkK2dBands(const UlxRect& memoryRect, u32 unit, const BltHwInfo& hw) : rect(memoryRect) {
     constexpr u32 kDefaultLimit = 16;
-    if (!unit || !PelkHasArea(rect)) return;
+    if (!unit || BltIsEmpty(rect)) return;
     const u32 height = u32(rect.bottom - rect.top);
     const u32 limit = hw.hwConfig.maxK2dBands ? hw.hwConfig.maxK2dBands : kDefaultLimit;
     count = std::max(std::min({UlxDivideRoundUp(height, unit), limit, height / kBandRows}), 1u);
@@ -314,7 +314,7 @@ void PelkK2dWriter::BeginRects(PelkRegK2dMode mode, u32 count) {
 void PelkK2dWriter::DrawRects(PelkRegK2dMode mode, const BltSurface& src, std::span<const UlxRect> srcRects,
                               const BltSurface& dst, std::span<const UlxRect> dstRects) {
     const auto rectAt = [&](size_t i) {
-        return SetupK2dDrawRect(PelkMemoryRect(src, srcRects[i]), PelkMemoryRect(dst, dstRects[i]),
+        return SetupK2dDrawRect(BltRectInMemory(srcRects[i], src), BltRectInMemory(dstRects[i], dst),
                                 ZEBROTATION_0, nullptr);
     };
     u32 count = 0;

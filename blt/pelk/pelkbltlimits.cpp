@@ -28,9 +28,9 @@ bool PelkPlanesAligned(const UlxRect& rect, _ZEBPIXELFORMAT format) {
 
 bool PelkResolveRect(const BltSurface& surface, const UlxRect& rect, const UlxRect* clip, PelkBlockSize block,
                      UlxRect* result) {
-    *result = PelkMemoryRect(surface, rect);
-    if (!PelkHasArea(*result)) return false;
-    if (clip && !UlxIntersectRects(UlxRect(*result), PelkMemoryClip(surface, *clip), result)) return false;
+    *result = BltRectInMemory(rect, surface);
+    if (BltIsEmpty(*result)) return false;
+    if (clip && !UlxIntersectRects(UlxRect(*result), BltClipInMemory(*clip, surface), result)) return false;
     *result = block.BlocksOf(*result);
     return true;
 }
@@ -45,7 +45,7 @@ static bool FitsResolveEngine(const Clear& clear, const BltSurface& covered, con
         if (!mayMiss && !BltRectCoversEntireSurface(clear.rects[0], covered)) return false;
     }
     return std::ranges::all_of(clear.rects, [&](UlxRect rect) {
-        if (!clear.toTileMemory) rect = PelkMemoryRect(surface, rect);
+        if (!clear.toTileMemory) rect = BltRectInMemory(rect, surface);
         BltExpandFullSurfaceRectToIncludePadding(&rect, surface);
         return PelkPlanesAligned(rect, surface.format);
     });

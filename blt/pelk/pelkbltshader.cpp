@@ -7,13 +7,12 @@
 
 namespace {
 
-// VsConfig and FsConfig.
-constexpr Pm4Field kHalfRegisters{4, 6}, kFullRegisters{10, 6};
-constexpr Pm4Field kHasVaryings{16}, kControlFlag1{17}, kReadsOwnTarget{19}, kControlFlag0{20};
-constexpr u32 kFixedVsConfig = 0x10000006, kFixedFsConfig = 0x1000000C;
+using namespace PelkStageConfig;
+constexpr Pm4Field kFsReadsOwnTarget{19};
+constexpr u32 kFixedVsConfig = kCompilerValue(16) | kShortCode(true) | kFitsCache(true);
+constexpr u32 kFixedFsConfig = kCompilerValue(16) | kWideWaves(true) | kFitsCache(true);
 
-constexpr u32 kNoRegister = BltPsData::kNoRegister;
-constexpr u32 kNoRegisters = kNoRegister * 0x01010101;
+constexpr u32 kNoRegisters = kPelkNoRegister * 0x01010101;
 constexpr u32 kWordsPerInstructionUnit = 32;
 
 // Packs values of `bits` bits into consecutive words.
@@ -60,12 +59,12 @@ struct OutputLinkage {
     u32 positionComponent = 0;
 
     explicit OutputLinkage(const BltVsData& vs) {
-        constexpr Pm4Field kLocation{0, 8}, kMask{8, 4};
+        using namespace PelkOutputReg;
         for (u32 i = 0; const BltVsData::Output& output : vs.outputs) {
             const u32 first = output.reg * 4 + std::countr_zero(output.componentMask | 8);
             footprint = std::max(footprint, first + output.extraComponents);
             if (output.location == vs.positionLocation) positionComponent = first;
-            SetPacked(locations, i, 16, kLocation(output.location) | kMask(output.componentMask));
+            SetPacked(locations, i, 16, kRegister(output.location) | kComponents(output.componentMask));
             SetPacked(components, i++, 8, first);
         }
     }
@@ -77,24 +76,24 @@ u32 InstructionUnits(std::span<const u32> instructions) {
 
 // VsPreload and FsPreload.
 u32 Preload(std::span<const u32> instructions, bool usesStorage) {
-    constexpr Pm4Field kUsesStorage{0}, kUnits{1, 8};
-    return kUnits(InstructionUnits(instructions)) | kUsesStorage(usesStorage);
+    return PelkStagePreload::kLength(InstructionUnits(instructions)) |
+           PelkStagePreload::kUsesUavs(usesStorage);
 }
 
 void WriteInstructionLength(PelkBltWriter& out, u32 reg, std::span<const u32> instructions) {
-    constexpr Pm4Field kUnitPairs{0, 5};
-    out.Regs(reg, 0, kUnitPairs((InstructionUnits(instructions) + 1) / 2), 0);
+    out.Regs(reg, 0, PelkStageInstructions::kBurst((InstructionUnits(instructions) + 1) / 2), 0);
 }
 
-void LoadInstructions(PelkBltWriter& out, u32 block, std::span<const u32> instructions) {
+void LoadInstructions(PelkBltWriter& out, PelkStateBlock block, std::span<const u32> instructions) {
     out.LoadState({block, PelkLoadState::kInstructions, 0, InstructionUnits(instructions)}, instructions);
 }
 
 // Switches off the stages and features that blits don't use.
 void WriteStaticState(PelkBltWriter& out) {
     using namespace PelkReg;
-    constexpr u32 kNoClipCull = 0xFFFF00;
-    out.Regs(WaveControl, 5);
+    constexpr u32 kNoClipCull =
+        PelkClipCullLocations::kSlot0(kPelkNoLocation) | PelkClipCullLocations::kSlot1(kPelkNoLocation);
+    out.Regs(WaveControl, PelkWaveControl::kFsWide(true) | PelkWaveControl::kCsWide(true));
     out.Regs(StaticE292, 0, 0);
     for (u32 reg : {StreamOutControl, PrimitiveLayerViewport, GsPrimitiveControl, RasterLayerViewport}) {
         out.Regs(reg, 0);
@@ -104,8 +103,9 @@ void WriteStaticState(PelkBltWriter& out) {
     for (u32 reg : {VsClipCullMasks, TesClipCullMasks, GsClipCullMasks}) out.Regs(reg, 0);
     out.Regs(StaticE388, 18);
     for (u32 reg : {VsClipCullEnable, GsClipCullEnable, TesClipCullEnable}) out.Regs(reg, 0);
-    out.Regs(LayerViewportRegisters, 0xFFFF);
-    out.Regs(PrimitiveIdLocation, 0xFF);
+    out.Regs(LayerViewportRegisters, PelkLayerViewportRegisters::kLayer(kPelkNoLocation) |
+                                         PelkLayerViewportRegisters::kViewport(kPelkNoLocation));
+    out.Regs(PrimitiveIdLocation, kPelkNoLocation);
     for (u32 stage = 0; stage < 4; ++stage) out.Regs(TextureCounts + stage, 0);
     out.Regs(FsTextureCount, 3);
     out.Regs(CsTextureCount, 0);
@@ -113,14 +113,13 @@ void WriteStaticState(PelkBltWriter& out) {
 
 // The vertex shader's constants come first in the cache, the fragment shader's behind them.
 void WriteCacheConfig(PelkBltWriter& out, const BltVsData& vs) {
-    constexpr Pm4Field kEnabled{0}, kConstantOffset{1, 6};
-    constexpr u32 kBehindVertexShader = 0x2000;
+    using namespace PelkStageCaches;
     const BltShaderConstants& own = vs.constants;
     const u32 vectors = vs.constantBase < own.firstVector ? own.firstVector + u32(own.words.size()) / 4
                                                           : vs.constantBase + vs.constantLength;
-    const u32 later = kBehindVertexShader | kConstantOffset(vectors / 4);
+    const u32 later = kInstructionOffset(32) | kConstantOffset(vectors / 4);
     for (u32 reg : {PelkReg::StageCacheConfig1, PelkReg::StageCacheConfig2}) {
-        out.Regs(reg, kEnabled(true), later | kEnabled(true), later, later, later);
+        out.Regs(reg, kEnable(true), later | kEnable(true), later, later, later);
     }
     out.Regs(PelkReg::CsCacheConfig1, 0);
     out.Regs(PelkReg::CsCacheConfig2, 0);
@@ -128,27 +127,27 @@ void WriteCacheConfig(PelkBltWriter& out, const BltVsData& vs) {
 
 void WriteVertexStage(PelkBltWriter& out, const BltVsData& vs, const BltPsData& ps, bool usesStorage) {
     using namespace PelkReg;
-    constexpr Pm4Field kFootprint{0, 8}, kInterpolates{11}, kPosition{0, 8};
-    constexpr u32 kFixedVaryingControl = 0x10000, kNoPointSize = 0xFF00;
+    constexpr u32 kFixedVaryingControl = 0x10000;
     const SystemInputs inputs(ps);
     const OutputLinkage linkage(vs);
     const u32 outputs = u32(vs.outputs.size());
 
     out.Regs(VertexFetchCount, 0);
     out.Regs(VertexSystemValues, vs.vertexIdRegister | kNoRegisters >> 16 << 8, kNoRegisters >> 16,
-             kNoRegisters, kNoRegister, 0);
+             kNoRegisters, kPelkNoRegister, 0);
     out.Regs(PrimitiveThreshold, 9);
     out.Regs(FsSystemInputs, inputs.selectors);
     out.Regs(StaticE789, 0);
     WriteCacheConfig(out, vs);
     out.Regs(VsPreload, Preload(vs.instructions, false));
     out.Regs(FsPreload, Preload(ps.instructions, usesStorage));
-    out.Regs(ShaderControl, 16);
-    out.Regs(VaryingControl,
-             kFixedVaryingControl | kFootprint(linkage.footprint) | kInterpolates(HasVaryings(ps)));
-    out.Regs(VsSystemOutputs, kPosition(linkage.positionComponent) | kNoPointSize);
+    out.Regs(ShaderControl, PelkShaderControl::kGraphics(true));
+    out.Regs(VaryingControl, kFixedVaryingControl | PelkVaryingControl::kSize(linkage.footprint) |
+                                 PelkVaryingControl::kInterpolates(HasVaryings(ps)));
+    out.Regs(VsSystemOutputs, PelkSystemOutputs::kPosition(linkage.positionComponent) |
+                                  PelkSystemOutputs::kPointSize(kPelkNoLocation));
     out.Regs(VsPointSizeControl, 0);
-    out.Regs(PrimitiveControl, kFootprint(linkage.footprint));
+    out.Regs(PrimitiveControl, PelkPrimitiveControl::kVaryingSize(linkage.footprint));
     out.Regs(VsConfig, kFixedVsConfig | kFullRegisters(vs.fullRegisters) | kHalfRegisters(vs.halfRegisters));
     out.Regs(VsOutputCount, outputs);
     if (outputs) {
@@ -159,14 +158,15 @@ void WriteVertexStage(PelkBltWriter& out, const BltVsData& vs, const BltPsData& 
     out.Regs(RenderFragmentInputs + 1, inputs.renderEnables[1]);
     out.Regs(RenderFragmentInputs, inputs.renderEnables[0]);
     out.Regs(RasterFragmentInputs, inputs.rasterEnables);
-    LoadInstructions(out, PelkLoadState::kVsBlock, vs.instructions);
+    LoadInstructions(out, PelkStateBlock::VsShader, vs.instructions);
 }
 
 // With an entry the first texel is fetched before the shader starts.
 void WriteFragmentSetup(PelkBltWriter& out, const BltPsData& ps, bool withEntry) {
-    constexpr Pm4Field kEntries{0, 3}, kBit3{3}, kBit4{4}, kRegister{16, 6}, kMask{22, 4};
+    constexpr Pm4Field kBit3{3}, kBit4{4}, kRegister{16, 6}, kMask{22, 4};
     constexpr u32 kFixedEntry = 0x20000004;
-    const u32 control = kEntries(withEntry) | kBit3(true) | kBit4(PelkBltChip(out.Hw()).hasFsSetupBit4);
+    const u32 control =
+        PelkFsSetup::kEntries(withEntry) | kBit3(true) | kBit4(PelkBltChip(out.Hw()).hasFsSetupBit4);
     if (withEntry) {
         out.Regs(PelkReg::FsSetup, control,
                  kFixedEntry | kRegister(ps.outputs[0].reg) | kMask(ps.outputs[0].setupMask));
@@ -196,20 +196,21 @@ void WriteFragmentStage(PelkBltWriter& out, const BltPsData& ps, bool withSetupE
         if (output.target == 0) firstRegister = output.reg;
     }
 
-    constexpr Pm4Field kTargets{0, 4}, kSampleMaskRegister{5, 8}, kDepthRegister{13, 8};
-    constexpr Pm4Field kWritesSampleMask{5}, kWritesDepth{6};
     out.Regs(VaryingInterpolation, interpolation);
     WriteFragmentSetup(out, ps, withSetupEntry);
     WriteInstructionLength(out, FsInstructions, ps.instructions);
-    out.Regs(FsOutputControl, kTargets(targets) | kSampleMaskRegister(ps.sampleMaskRegister) |
-                                  kDepthRegister(ps.depthRegister));
+    out.Regs(FsOutputControl, PelkFsOutputControl::kTargetCount(targets) |
+                                  PelkFsOutputControl::kSampleMaskReg(ps.sampleMaskRegister) |
+                                  PelkFsOutputControl::kDepthReg(ps.depthRegister));
     out.Regs(FsOutputRegisters, firstRegister);
-    out.Regs(RenderOutputCount, kTargets(targets) | kWritesSampleMask(ps.sampleMaskRegister != kNoRegister) |
-                                    kWritesDepth(ps.depthRegister != kNoRegister));
+    out.Regs(RenderOutputCount,
+             PelkRenderOutputCount::kTargetCount(targets) |
+                 PelkRenderOutputCount::kSampleMask(ps.sampleMaskRegister != kPelkNoRegister) |
+                 PelkRenderOutputCount::kDepth(ps.depthRegister != kPelkNoRegister));
     out.Regs(RenderComponents, kBltAllChannels);
     out.SetVpcReplacementMode(PelkBltWriter::kReplacementWords, ZEBROTATION_0);
     out.Regs(VaryingsUnread, unread);
-    LoadInstructions(out, PelkLoadState::kFsBlock, ps.instructions);
+    LoadInstructions(out, PelkStateBlock::FsShader, ps.instructions);
 }
 
 }  // namespace
@@ -228,8 +229,8 @@ PelkBltShaderPgm* PelkBltShaderPgm::Create(BltSysMem* sysMem, const BltHwInfo& h
 BltStatus PelkBltShaderPgm::Init(const BltHwInfo& hw) {
     const BltPsData& ps = data.ps;
     fragmentControl = kFixedFsConfig | kHalfRegisters(ps.halfRegisters) | kFullRegisters(ps.fullRegisters) |
-                      kHasVaryings(HasVaryings(ps)) | kControlFlag0(ps.controlFlags) |
-                      kControlFlag1(ps.controlFlags >> 1);
+                      kFsInterpolates(HasVaryings(ps)) | kFsImplicitLod(ps.implicitLod) |
+                      kFsDerivatives(ps.derivatives);
 
     Pm4Writer counter;
     WriteLoadState(counter, hw);
@@ -246,15 +247,15 @@ void PelkBltShaderPgm::WriteLoadState(Pm4Writer& words, const BltHwInfo& hw) {
     WriteVertexStage(out, *data.vs, data.ps, index >= PelkBltShaderProgram::ReadBuffer);
     WriteFragmentStage(out, data.ps, index == PelkBltShaderProgram::Copy);
 
-    const auto load = [&](u32 block, const BltShaderConstants& constants) {
+    const auto load = [&](PelkStateBlock block, const BltShaderConstants& constants) {
         if (!constants.words.empty()) out.LoadConstants(block, constants.firstVector, constants.words);
     };
-    load(PelkLoadState::kVsBlock, data.vs->constants);
-    load(PelkLoadState::kFsBlock, data.ps.constants);
+    load(PelkStateBlock::VsShader, data.vs->constants);
+    load(PelkStateBlock::FsShader, data.ps.constants);
 }
 
 void PelkBltShaderPgm::SetReadsOwnTarget(bool reads) {
-    kReadsOwnTarget.Set(fragmentControl, reads);
+    kFsReadsOwnTarget.Set(fragmentControl, reads);
 }
 
 u32 PelkBltShaderPgm::OutputRegister(u32 target) const {

@@ -8,6 +8,8 @@
 
 #include <array>
 
+#include "pelk/packet/pelkdrawfields.h"
+
 namespace {
 
 using enum PelkBltShaderProgram;
@@ -48,8 +50,8 @@ constexpr PelkBltShaderData Program(const BltVsData& vs, u32 varyings, u32 outpu
             {
                 .fullRegisters = 2,
                 .systemInputMask = varyings ? 1u : 0u,
-                .depthRegister = BltPsData::kNoRegister,
-                .sampleMaskRegister = BltPsData::kNoRegister,
+                .depthRegister = kPelkNoRegister,
+                .sampleMaskRegister = kPelkNoRegister,
                 .constantVector = kKestrixBlitConstantVector,
                 .instructions = kWords<codeBytes, kKestrixBlitFragmentTag, u32(program)>,
                 .varyings = std::span(kVaryings, varyings),

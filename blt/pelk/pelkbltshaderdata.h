@@ -76,14 +76,14 @@ struct BltPsData {
         u32 setupMask;
     };
     static constexpr u32 kSystemInputs = 12;  // the first six are barycentric coordinates
-    static constexpr u8 kNoRegister = 0xFC;
 
-    u32 controlFlags;  // two bits of the fragment control
+    bool implicitLod;
+    bool derivatives;
     u32 fullRegisters;
     u32 halfRegisters;
     u32 systemInputMask;
     u8 systemInputRegisters[kSystemInputs];
-    u8 depthRegister;  // kNoRegister: it isn't written
+    u8 depthRegister;  // kPelkNoRegister: it isn't written
     u8 sampleMaskRegister;
     u32 constantVector;  // where blits load the program's parameters
     std::span<const u32> instructions;

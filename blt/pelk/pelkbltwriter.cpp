@@ -60,11 +60,6 @@ u32 TextureFormatWord(const BltSurface& surface, const BltSurface* dst, bool alt
            kSwap(surface.inTileMemory ? PelkSwap::None : PelkTextureSwap(format));
 }
 
-bool RopReadsDestination(BltRopCode rop) {
-    return rop != BltRopCode::Copy && rop != BltRopCode::Clear && rop != BltRopCode::CopyInverted &&
-           rop != BltRopCode::Set;
-}
-
 }  // namespace
 
 PelkBltRasterState PelkBltRasterState::Of(const BltSurface& target, PelkBltShaderPgm* program) {
@@ -80,8 +75,8 @@ PelkBltRasterState PelkBltRasterState::Of(const BltSurface& target, PelkBltShade
 PelkBltRasterState::Direction DetermineCopyDirection(const BltCopy& copy) {
     if (copy.srcSurface->plane[0].gpuAddress != copy.dstSurface->plane[0].gpuAddress) return {};
     for (size_t i = 0; i < copy.dstRects.size(); ++i) {
-        const UlxRect src = PelkMemoryRect(*copy.srcSurface, copy.srcRects[i]);
-        const UlxRect dst = PelkMemoryRect(*copy.dstSurface, copy.dstRects[i]);
+        const UlxRect src = BltRectInMemory(copy.srcRects[i], *copy.srcSurface);
+        const UlxRect dst = BltRectInMemory(copy.dstRects[i], *copy.dstSurface);
         if (UlxRectsOverlap(src, dst)) return {true, src.left < dst.left, src.top < dst.top};
     }
     return {};
@@ -151,7 +146,7 @@ void PelkBltWriter::SetTextureSampler(u32 unit, const PelkBltTexSamplerState& st
     using namespace PelkSamplerDesc;
     constexpr u32 kFixedFilterBits = 0x60000, kFixedLodBits = 0x47;
     const bool clamp = !state.repeat;
-    LoadState({PelkLoadState::kFsTextureBlock, PelkLoadState::kSamplers, unit, 1},
+    LoadState({PelkStateBlock::FsTextures, PelkLoadState::kSamplers, unit, 1},
               kFixedFilterBits | kMagFilter(state.linear) | kMinFilter(state.linear) | kWrapS(clamp) |
                   kWrapT(clamp) | kWrapR(clamp),
               kFixedLodBits | kTexelCoordinates(!state.normalized) | kAverageSamples(state.averageSamples), 0,
@@ -170,7 +165,7 @@ void PelkBltWriter::SetTextureResource(u32 unit, const BltSurface& surface, cons
                               options.offset);
     };
 
-    BeginLoadState({PelkLoadState::kFsTextureBlock, PelkLoadState::kTextures, unit, 1}, kWords);
+    BeginLoadState({PelkStateBlock::FsTextures, PelkLoadState::kTextures, unit, 1}, kWords);
     Words(TextureFormatWord(surface, options.dst, HasAlternateFormats()));
     BltPatchData* patches = options.patchData;
     if (patches && !out.IsCounting() && patches->count < patches->capacity) {
@@ -188,13 +183,13 @@ void PelkBltWriter::LoadUav(u32 unit, const BltSurface& surface) {
     using namespace PelkUavDesc;
     const BltSurfacePlane& plane = surface.plane[0];
     const UlxPixelFormatInfo& info = UlxPixelInfo(surface.format);
-    LoadState({kUavBlock, kUavLayouts, unit, 1}, u32(plane.gpuAddress), plane.pitch, u32(plane.slicePitch),
-              info.elementSize);
-    LoadState({kUavBlock, kUavFormats, unit, 1},
+    LoadState({PelkStateBlock::Uavs, kUavLayouts, unit, 1}, u32(plane.gpuAddress), plane.pitch,
+              u32(plane.slicePitch), info.elementSize);
+    LoadState({PelkStateBlock::Uavs, kUavFormats, unit, 1},
               kFormat(PelkZebFormatToRbColorFormat(surface.format, HasAlternateFormats())) |
                   kSrgb(info.IsSrgb()) | kSwap(PelkRenderSwap(surface.format)) | kWidth(surface.planeWidth),
               kHeight(surface.height) | kLayers(1));
-    LoadState({kUavBlock, kUavAddresses, unit, 1}, Pm4Address{plane.gpuAddress});
+    LoadState({PelkStateBlock::Uavs, kUavAddresses, unit, 1}, Pm4Address{plane.gpuAddress});
 }
 
 void PelkBltWriter::SetDepthStencilBuffer(const PelkBltDepthBufState& state) {
@@ -284,7 +279,7 @@ void PelkBltWriter::SetupBlendState(const PelkBltBlendState& state) {
     const u32 control = kWriteMask(blend && state.keepDstAlpha ? kColorChannels : state.colorMask) |
                         kBlendColor(blend != nullptr) | kBlendAlpha(blend != nullptr) | kRopEnable(hasRop) |
                         (hasRop ? kRop(state.rop) : 0);
-    const bool reads = blend || state.readsDestination || RopReadsDestination(state.rop);
+    const bool reads = blend || state.readsDestination || BltRopReadsDestination(state.rop);
     const u32 allTargets = (1u << std::clamp(state.numTargets, 1u, kMaxTargets)) - 1;
 
     Regs(PelkReg::BlendControl,

@@ -4,7 +4,7 @@
 #include "blt/bltrequests.h"
 #include "blt/pelk/pelkbltformats.h"
 #include "blt/pelk/pelkbltrects.h"
-#include "pelk/packet/pelkpm4writer.h"
+#include "pelk/packet/pelkloadstate.h"
 #include "pelk/packet/pelkregisters.h"
 
 class PelkBltShaderPgm;
@@ -150,16 +150,10 @@ public:
         out.Packet(op, values...);
     }
     // The data follows the packet's control words, here or by later calls of Words.
-    struct LoadTarget {
-        u32 block;
-        u32 type;
-        u32 offset;
-        u32 units;
-    };
-    void BeginLoadState(const LoadTarget& target, u32 words);
+    void BeginLoadState(const PelkStateRange& range, u32 words);
     template <class... Values>
-    void LoadState(const LoadTarget& target, const Values&... values) {
-        BeginLoadState(target, Pm4Writer::SizeOf(values...));
+    void LoadState(const PelkStateRange& range, const Values&... values) {
+        BeginLoadState(range, Pm4Writer::SizeOf(values...));
         out.Words(values...);
     }
     template <class... Values>
@@ -168,7 +162,7 @@ public:
     }
     // Vectors of four words.
     template <class... Values>
-    void LoadConstants(u32 block, u32 firstVector, const Values&... values) {
+    void LoadConstants(PelkStateBlock block, u32 firstVector, const Values&... values) {
         LoadState({block, PelkLoadState::kConstants, firstVector, Pm4Writer::SizeOf(values...) / 4},
                   values...);
     }

@@ -128,13 +128,13 @@ static_assert(std::ranges::is_sorted(kDirtyBits, {}, &DirtyBit::reg));
 
 // Of what load-state packets write, by their type; storage images have none.
 struct LoadedBits {
-    u32 block;
+    PelkStateBlock block;
     u32 bits[2];
 };
 constexpr LoadedBits kLoadedBits[] = {
-    {PelkLoadState::kFsTextureBlock, {138, 144}},
-    {PelkLoadState::kVsBlock, {39, 40}},
-    {PelkLoadState::kFsBlock, {41, 42}},
+    {PelkStateBlock::FsTextures, {138, 144}},
+    {PelkStateBlock::VsShader, {39, 40}},
+    {PelkStateBlock::FsShader, {41, 42}},
 };
 
 }  // namespace
@@ -147,13 +147,11 @@ void PelkBltWriter::MarkRegDirty(u32 reg) {
     }
 }
 
-void PelkBltWriter::BeginLoadState(const LoadTarget& target, u32 words) {
-    using namespace PelkLoadState;
+void PelkBltWriter::BeginLoadState(const PelkStateRange& range, u32 words) {
     for (const LoadedBits& loaded : kLoadedBits) {
-        if (loaded.block == target.block) MarkDirty(loaded.bits[target.type]);
+        if (loaded.block == range.block) MarkDirty(loaded.bits[range.type]);
     }
-    const u32 control[] = {kOffset(target.offset) | kBlock(target.block) | kUnits(target.units), target.type,
-                           0};
+    const u32 control[] = {range.Word(PelkLoadState::kInline), range.type, 0};
     out.Words(Pm4Packet(Pm4Op::LoadState, Pm4Writer::SizeOf(control) + words), control);
 }
 

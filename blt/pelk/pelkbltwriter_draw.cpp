@@ -7,7 +7,9 @@
 namespace {
 
 constexpr u32 kVertexVectors = 252;  // the constants that a draw has for its vertices
-constexpr u32 kDrawRectangles = 0x888, kDrawTriangleStrip = 0x886;
+constexpr u32 kWithoutIndices = PelkDrawInitiator::kAutoIndex(true) | PelkDrawInitiator::kIndexSizeLog2(2);
+constexpr u32 kDrawRectangles = PelkDrawInitiator::kPrimitive(8) | kWithoutIndices;
+constexpr u32 kDrawTriangleStrip = PelkDrawInitiator::kPrimitive(6) | kWithoutIndices;
 constexpr u32 kDirectRenderMode = 1;
 
 struct Corner {
@@ -33,7 +35,7 @@ Corner SourceCorner(Corner dst, const PelkBltVtxData& data) {
 }
 
 std::array<float, 2> PointOf(const BltSurface& surface, const UlxRect& rect, Corner corner) {
-    const UlxRect inMemory = PelkMemoryRect(surface, rect);
+    const UlxRect inMemory = BltRectInMemory(rect, surface);
     return {float(corner.right ? inMemory.right : inMemory.left),
             float(corner.bottom ? inMemory.bottom : inMemory.top)};
 }
@@ -64,7 +66,7 @@ void WriteVertex(PelkBltWriter& out, const PelkBltVtxData& data, u32 index, Corn
 bool GetScissor(const PelkBltExecuteArgs& args, UlxRect* scissor) {
     const BltSurface& dst = *args.vtxData.dstSurface;
     const UlxRect whole = {0, 0, i32(dst.width), i32(dst.height)};
-    return UlxIntersectRects(whole, args.scissorRect ? PelkMemoryClip(dst, *args.scissorRect) : whole,
+    return UlxIntersectRects(whole, args.scissorRect ? BltClipInMemory(*args.scissorRect, dst) : whole,
                              scissor);
 }
 
@@ -73,7 +75,7 @@ bool GetScissor(const PelkBltExecuteArgs& args, UlxRect* scissor) {
 void PelkBltWriter::LoadVtxData(const PelkBltVtxData& data, u32 first, u32 count) {
     const u32 vectors = 2 * count * VectorsPerVertex(data);
     BeginLoadState(
-        {PelkLoadState::kVsBlock, PelkLoadState::kConstants, data.program->VertexConstants(), vectors},
+        {PelkStateBlock::VsShader, PelkLoadState::kConstants, data.program->VertexConstants(), vectors},
         4 * vectors);
     for (u32 index = first; index < first + count; ++index) {
         for (Corner corner : {kTopLeft, kBottomRight}) WriteVertex(*this, data, index, corner);
@@ -83,7 +85,7 @@ void PelkBltWriter::LoadVtxData(const PelkBltVtxData& data, u32 first, u32 count
 void PelkBltWriter::LoadVtxDataTriangle(const PelkBltVtxData& data) {
     const u32 vectors = 4 * VectorsPerVertex(data);
     BeginLoadState(
-        {PelkLoadState::kVsBlock, PelkLoadState::kConstants, data.program->VertexConstants(), vectors},
+        {PelkStateBlock::VsShader, PelkLoadState::kConstants, data.program->VertexConstants(), vectors},
         4 * vectors);
     for (Corner corner : {kTopLeft, kTopRight, kBottomLeft, kBottomRight})
         WriteVertex(*this, data, 0, corner);

@@ -137,8 +137,7 @@ constexpr Pm4Field kFormat{0, 8}, kSint{8}, kUint{9}, kSrgb{10};
 // The first word of Pm4Op::LoadState. The second is the type, or holds it in the low bits of an address.
 namespace PelkLoadState {
 constexpr Pm4Field kOffset{0, 16}, kSource{16, 2}, kBlock{18, 4}, kUnits{22, 10};
-constexpr u32 kInline = 0, kFromMemory = 2;  // the sources
-constexpr u32 kFsTextureBlock = 4, kVsBlock = 8, kFsBlock = 12, kUavBlock = 14;
+constexpr u32 kInline = 0, kFromMemory = 2;            // the sources
 constexpr u32 kSamplers = 0, kTextures = 1;            // the types of a texture block
 constexpr u32 kInstructions = 0, kConstants = 1;       // of a shader block
 constexpr u32 kBufferSizes = 1, kBufferAddresses = 2;  // of a constant-buffer block
