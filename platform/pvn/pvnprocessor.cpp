@@ -310,7 +310,7 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
 void Processor::CheckPreemption(std::span<const uint32_t> payload) {
     constexpr uint32_t kPostamble = 2, kScopeSaveArea = 4;
     if (payload.size() < 4) throw Fault("preemption is described by %zu words", payload.size());
-    Memory(Address(payload, 0));
+    if (Address(payload, 0)) Memory(Address(payload, 0));  // blits have no record
     std::size_t next = 4;
     for (uint32_t part : {kPostamble, kScopeSaveArea}) {
         if (!(payload[3] & part)) continue;
