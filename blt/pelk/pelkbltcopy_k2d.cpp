@@ -29,7 +29,6 @@ bool AreInOneGroup(_ZEBPIXELFORMAT a, _ZEBPIXELFORMAT b) {
            });
 }
 
-// Only the texture unit spreads it over red, green and blue.
 bool IsLuminance(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).Has(UlxPixelChannel::Luminance) || format == FORMAT(FORMAT_503);
 }
@@ -247,6 +246,9 @@ bool PelkCanUseK2DCopy(const BltExecHwCopy& copy, const BltHwInfo& hw) {
         if (hw.devOptions.noK2dRawCopy || hw.devOptions.k2dMode3 || PelkBltChip(hw).k2dOnlySamples)
             return false;
     } else if (src.format != dst.format) {
+        // The engine has no channel selectors, which would spread luminance over red, green and blue.
+        if (UlxPixelInfo(src.format).Has(UlxPixelChannel::Luminance) && !IsLuminance(dst.format))
+            return false;
         if (!PelkK2dCanConvert(src.format, dst.format, hw.devOptions.rgb10UintAltFormat)) return false;
     }
 

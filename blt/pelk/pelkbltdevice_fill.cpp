@@ -1,8 +1,10 @@
 // Clears of colour, depth and stencil, in memory and in GMEM.
 
+#include "blt/bltpixel.h"
 #include "blt/pelk/pelkbltdevice.h"
 #include "blt/pelk/pelkbltk2d.h"
 #include "blt/pelk/pelkbltlimits.h"
+#include "ulx/format/ulxpixelcodec.h"
 
 using namespace PelkBltValue;
 
@@ -67,6 +69,17 @@ void K2dColorFill(PelkBltWriter& out, const BltExecColorFill& fill) {
     k2d.End();
 }
 
+// The other engines get a pixel that the CPU has packed. A draw would round in its own way, and leave a seam
+// beside their clears, so it gets the colour of that pixel.
+UlxColor DrawnColor(const BltExecColorFill& fill) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(fill.Target().format);
+    UlxColor color = fill.color;
+    if (!fill.dither && color.type == UlxColorType::Float && BltIsWritable(info)) {
+        UlxReadPixel(info, BltGenerateNativeColorFillValue(fill.color, info.format).data(), &color);
+    }
+    return PelkGenerate3DColorFillValue(color, info.format);
+}
+
 void DrawColorFill(PelkBltWriter& out, const BltExecColorFill& fill, PelkBltShaderPgm* program) {
     const BltSurface &dst = fill.dstSurface, &target = fill.Target();
     PelkBltRasterState raster = PelkBltRasterState::Of(dst, program);
@@ -77,8 +90,7 @@ void DrawColorFill(PelkBltWriter& out, const BltExecColorFill& fill, PelkBltShad
                          .colorMask = PelkGetColorFillMask(target.format, fill.colorMask),
                          .rop = RopOf(fill)});
     out.RasterSetup(raster);
-    out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(),
-                      PelkGenerate3DColorFillValue(fill.color, target.format).u);
+    out.LoadConstants(PelkStateBlock::FsShader, program->FragmentConstants(), DrawnColor(fill).u);
     out.SetupDepthState({});
     out.SetColorBuffer(0, {&target, program, fill.dither, fill.plain});
     if (!target.inTileMemory) out.FlushAndInvalidateColorCache();

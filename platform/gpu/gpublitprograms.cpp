@@ -167,8 +167,12 @@ void Blitter::DrawRectangle(const Texel& from, const Texel& to) {
     std::array<float, kMaxSamples> depths;
     depths.fill(program.action == Action::Fill ? from.f[2] : 1);
 
-    for (int y = rect.top; y < rect.bottom; ++y) {
-        for (int x = rect.left; x < rect.right; ++x) {
+    // The direction matters when a copy overlaps its source.
+    uint32_t traversal = machine.Read(reg::kRasterPassControl);
+    for (int row = rect.top; row < rect.bottom; ++row) {
+        int y = Bits(traversal, 10) ? rect.top + rect.bottom - 1 - row : row;
+        for (int column = rect.left; column < rect.right; ++column) {
+            int x = Bits(traversal, 9) ? rect.left + rect.right - 1 - column : column;
             double along[] = {(x + 0.5 - from.f[0]) / (to.f[0] - from.f[0]),
                               (y + 0.5 - from.f[1]) / (to.f[1] - from.f[1])};
             Lookup lookup;

@@ -27,6 +27,7 @@ constexpr uint32_t kClipDistances = 0xE001;
 constexpr uint32_t kViewport = 0xE010;  // offset and scale of x, y, z
 constexpr uint32_t kRasterControl = 0xE090;
 constexpr uint32_t kPolygonOffset = 0xE095;  // factor, units
+constexpr uint32_t kRasterPassControl = 0xE0A0;
 constexpr uint32_t kScreenScissor = 0xE0AA;
 constexpr uint32_t kViewportScissor = 0xE0CA;
 constexpr uint32_t kWindowScissor = 0xE0EA;

@@ -94,7 +94,7 @@ TEST_F(Copy, RawCopiesMoveTheBits) {
         {FORMAT(R16G16B16A16_SINT), FORMAT(R32G32_UINT), FORMAT(R16G16B16A16_SNORM)},
         {FORMAT(R32G32B32A32_UINT), FORMAT(R32G32B32A32_FLOAT)},
     };
-    for (u32 round = 0; round < 150 && !HasFailure(); ++round) {
+    for (u32 round = 0; round < 300 && !HasFailure(); ++round) {
         const auto& formats = kBySize[round % std::size(kBySize)];
         const _ZEBPIXELFORMAT format = Pick(formats);
         Job job = RandomJob(format, OneIn(2) ? format : Pick(formats));
@@ -120,7 +120,7 @@ TEST_F(Copy, ColorsAreConverted) {
         {FORMAT(R8G8B8A8_UINT), FORMAT(R16G16_UINT), FORMAT(R32G32B32A32_UINT)},
         {FORMAT(R8_SINT), FORMAT(R16G16B16A16_SINT), FORMAT(R32G32_SINT)},
     };
-    for (u32 round = 0; round < 130 && !HasFailure(); ++round) {
+    for (u32 round = 0; round < 200 && !HasFailure(); ++round) {
         const auto& formats = kByType[round % 10 < 3 ? round % 10 : 0];
         const _ZEBPIXELFORMAT src = Pick(formats);
         Job job = RandomJob(src, Pick(formats));
@@ -264,6 +264,26 @@ TEST_F(Copy, TallCopiesAndLongBuffersAreCutUp) {
     EXPECT_EQ((Engines{K2D, Pipe3D}), Check(job));
     job.to = {13, 0, 34004, 1};
     EXPECT_EQ((Engines{K2D, Pipe3D}), Check(job));
+}
+
+TEST_F(Copy, DecompressionInPlace) {
+    for (auto [format, samples, engine] : {std::tuple{FORMAT(R8G8B8A8_UNORM), 1u, Resolve},
+                                           {FORMAT(D24_UNORM_S8_UINT), 2, Resolve},
+                                           {FORMAT(R16G16B16A16_FLOAT), 1, Pipe3D},
+                                           {FORMAT(R4G4B4A4_UNORM), 2, Pipe3D}}) {
+        const auto image = NewImage({format, ImageDesc::Fenk, 48, 12, samples, OneIn(2)}, Contents::Colors);
+        Run();
+        EXPECT_FALSE(std::ranges::equal(image->bytes, image->twinBytes));
+
+        const BltSurface compressed = image->gpu;
+        image->gpu.fenkCompressed = false;
+        const BltExecDecompress decompress = {&compressed, &image->gpu, engine};
+        EXPECT_EQ(Engines{engine},
+                  Ask([&](BltEngines list) { return blt->GetEngineSupportDecompress(list, decompress); }));
+        Write(&BltDevice::SizeOfSetupDecompress, &BltDevice::SetupDecompress, decompress);
+        Write(&BltDevice::SizeOfExecDecompress, &BltDevice::ExecDecompress, decompress);
+        EXPECT_TRUE(Matches(*image)) << format;
+    }
 }
 
 // What no engine would get right is left to the CPU.

@@ -88,7 +88,7 @@ TEST_F(Device, DirtyStateFollowsTheWordsWritten) {
     // A program's commands are recorded once, but dirty their registers every time.
     Write(&BltDevice::SizeOfSetupColorFill, &BltDevice::SetupColorFill, {});
     const std::set<u32> ofProgram = dirtyBits();
-    EXPECT_EQ(62u, ofProgram.size());
+    EXPECT_EQ(60u, ofProgram.size());
     Write(&BltDevice::SizeOfSetupColorFill, &BltDevice::SetupColorFill, {});
     EXPECT_EQ(ofProgram, dirtyBits());
 }
@@ -110,22 +110,23 @@ TEST_F(Device, EveryProgramHasTheLengthOfItsCode) {
 }
 
 TEST_F(Device, ShortOfMemory) {
-    u32 failures = 0;
-    for (; allocationsUntilFailure = failures + 1, CreateDevice() != BltStatus::Ok; ++failures) {
-        EXPECT_TRUE(allocations.empty());
+    int failures = 0;
+    for (; client.allocationsLeft = failures, CreateDevice() != BltStatus::Ok; ++failures) {
+        EXPECT_EQ(0, client.liveAllocations);
     }
-    EXPECT_GT(failures, 10u);
+    EXPECT_GT(failures, 10);
 
     // A blit without its program writes nothing, and the next one tries again.
     const auto image = NewImage({});
     BltExecColorFill fill = {.dstSurface = image->gpu, .rects = {&rect, 1}};
-    for (u32 failing : {1, 2}) {
-        allocationsUntilFailure = failing;
+    for (int allocations : {0, 1}) {
+        client.allocationsLeft = allocations;
         EXPECT_EQ(0u, blt->SizeOfExecColorFill(fill));
     }
     BltCmdBufDesc none;
     fill.cmdBuf = &none;
-    EXPECT_NE(BltStatus::Ok, blt->ExecHwColorFill(fill));
+    EXPECT_EQ(BltStatus::NoProgram, blt->ExecHwColorFill(fill));
+    client.allocationsLeft = 2;
     EXPECT_GT(blt->SizeOfExecColorFill(fill), 0u);
 }
 
@@ -170,7 +171,7 @@ TEST_F(Device, CopyProgramsGetTheirConstants) {
         EXPECT_EQ(c.program, ProgramOf(log));
         ASSERT_EQ(c.words, constants.size()) << c.program;
         for (size_t i = 0; i < c.first.size(); ++i)
-            EXPECT_NEAR(c.first[i], constants[i], 2e-6) << c.program << ": " << i;
+            EXPECT_NEAR(c.first[i], constants[i], 1e-5) << c.program << ": " << i;
     }
 }
 

@@ -71,26 +71,13 @@ void EngineTest::SetUp() {
 
 void EngineTest::TearDown() {
     if (blt) blt->Destroy();
-    EXPECT_TRUE(allocations.empty());
+    EXPECT_EQ(0, client.liveAllocations);
     GpuTest::TearDown();
 }
 
 BltStatus EngineTest::CreateDevice() {
     if (blt) blt->Destroy();
-    BltCreate create = {.hw = hw};
-    create.memory = {
-        .client = this,
-        .allocSysMem = [](void* client, size_t size) -> void* {
-            auto& test = *static_cast<EngineTest*>(client);
-            if (test.allocationsUntilFailure && --test.allocationsUntilFailure == 0) return nullptr;
-            return *test.allocations.insert(calloc(1, size)).first;
-        },
-        .freeSysMem =
-            [](void* client, void* memory) {
-                static_cast<EngineTest*>(client)->allocations.erase(memory);
-                free(memory);
-            },
-    };
+    BltCreate create = {.memory = client.Record().memory, .hw = hw};
     const BltStatus status = BltDevice::Create(&create);
     blt = create.device;
     return status;
@@ -238,12 +225,8 @@ testing::AssertionResult EngineTest::Matches(Image& image, std::span<const UlxRe
     if (image.gpu.fenkCompressed) {
         BltSurface plain = image.gpu;
         plain.fenkCompressed = false;
-        BltExecDecompress decompress = {&image.gpu, &plain};
-        decompress.engine = Ask([&](BltEngines engines) {
-                                return blt->GetEngineSupportDecompress(engines, decompress);
-                            }).at(0);
-        Write(&BltDevice::SizeOfSetupDecompress, &BltDevice::SetupDecompress, decompress);
-        Write(&BltDevice::SizeOfExecDecompress, &BltDevice::ExecDecompress, decompress);
+        Write(&BltDevice::SizeOfExecDecompress, &BltDevice::ExecDecompress,
+              {&image.gpu, &plain, BltLibEngine::Resolve});
         image.gpu = plain;
     }
     Run();

@@ -5,8 +5,8 @@
 #include <random>
 #include <set>
 
-#include "blt/bltdevice.h"
-#include "tests/platform/pvn/gputest.h"
+#include "tests/blt/testclient.h"
+#include "tests/harness/gputest.h"
 #include "ulx/device/ulxchips.h"
 
 #define FORMAT(name) ZEB_PIXELFORMAT_##name
@@ -75,7 +75,7 @@ protected:
     // Runs the stream behind the static state, and starts a new one.
     void Run();
 
-    // The first `count` of an answer.
+    // The engines that a query lists.
     template <class Query>
     static Engines Ask(const Query& query) {
         Engines engines(kBltEngineCount);
@@ -89,12 +89,9 @@ protected:
     // may.
     testing::AssertionResult Matches(Image& image, std::span<const UlxRect> rects = {}, i32 steps = -1);
 
+    TestClient client;
     BltHwInfo hw;
     BltDevice* blt = nullptr;
-    std::mt19937 random;
+    std::mt19937 random{u32(GTEST_FLAG_GET(random_seed))};  // --gtest_random_seed tries other cases
     Words stream;
-
-    // The device's heap.
-    std::set<void*> allocations;
-    u32 allocationsUntilFailure = 0;  // 0: none fails
 };

@@ -57,17 +57,12 @@ TEST_F(Fill, ColorsAreTheCpusOnEveryEngine) {
     for (u32 round = 0; round < 240 && !HasFailure(); ++round) {
         ImageDesc desc = RandomDesc(kFormats[round % std::size(kFormats)]);
         if (desc.layout != ImageDesc::Linear && OneIn(4)) desc.samples = OneIn(2) ? 2 : 4;
-        const auto image = NewImage(desc, Contents::Bytes);
+        const auto image = NewImage(desc, Contents::Colors);
         std::vector<UlxRect> inMemory(OneIn(4) ? 3 : 1), rects;
         for (UlxRect& rect : inMemory) rects.push_back(BltRectInMemory(rect = RandomRect(desc), image->gpu));
 
         BltExecColorFill fill = {.color = RandomColor(desc.format), .dstSurface = image->gpu, .rects = rects};
-        // Values that are exact in every float format: how the others are rounded is the engine's affair.
-        if (UlxPixelInfo(desc.format).encoding == UlxPixelEncoding::Float) {
-            for (float& channel : fill.color.f) channel = float(Random(0, 31)) / 8;
-        } else if (OneIn(3)) {
-            fill.colorMask = u32(Random(1, 15));
-        }
+        if (OneIn(3) && desc.format != FORMAT(R9G9B9E5_SHAREDEXP)) fill.colorMask = u32(Random(1, 15));
         fill.engine = Pick(EnginesOf(fill));
         fill.templateRequest = {.wanted = OneIn(3), .privateCopy = OneIn(2)};
         EnginesOf(fill);
