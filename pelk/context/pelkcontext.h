@@ -90,10 +90,10 @@ public:
     // Performance counters.
     u32 HwGetPerfCounterNumGroups() const override;
     u32 HwGetPerfCounterNumCounters(u32) const override;
-    UlxStatus HwGetPerfCounterGroups(int*, int, u32*) const override;
-    UlxStatus HwGetPerfCounters(u32, int*, int*, int, u32*) const override;
-    UlxStatus HwGetPerfCounterGroupName(u32, int, int*, char*) const override;
-    UlxStatus HwGetPerfCounterName(u32, u32, int, int*, char*) const override;
+    void HwGetPerfCounterGroups(int*, int, u32*) const override;
+    void HwGetPerfCounters(u32, int*, int*, int, u32*) const override;
+    void HwGetPerfCounterGroupName(u32, int, int*, char*) const override;
+    void HwGetPerfCounterName(u32, u32, int, int*, char*) const override;
     bool HwIsPerCounterTypeUint64() const override;
     void HwGetPerfCounterUint64Range(u64*, u64*) const override;
     void HwConfigurePipelineStatsQuery(UlxStatisticsGroup, bool on) override;

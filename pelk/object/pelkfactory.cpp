@@ -10,6 +10,7 @@
 #include "pelk/object/pelktextureobject.h"
 #include "pelk/object/pelktransformfeedback.h"
 #include "pelk/object/pelkvertexarray.h"
+#include "pelk/query/pelkqueryobject.h"
 #include "pelk/shader/pelkpipeline.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
@@ -51,8 +52,8 @@ UlxSamplerObject* PelkFactory::HwCreateSamplerObject() const {
 UlxFramebufferObject* PelkFactory::HwCreateFramebufferObject() const {
     return new PelkFramebufferObject;
 }
-UlxQueryObject* PelkFactory::HwCreateQueryObject(const UlxQueryCreateData*) const {
-    return NotBuilt("query");
+UlxQueryObject* PelkFactory::HwCreateQueryObject(const UlxQueryCreateData* data) const {
+    return PelkQueryObject::CreateObject(*data);
 }
 UlxTransformFeedbackObject* PelkFactory::HwCreateTransformFeedbackObject() const {
     return new PelkTransformFeedbackObject;

@@ -137,6 +137,9 @@ enum class Pm4CounterCommand : u32 {
     ContinueStatistics = 17,  // mask of statistics blocks
     DumpStatistics = 18,      // mask of statistics blocks: freeze and dump
 };
+constexpr u32 kPm4StatisticsGeometry = 1u << 0;
+constexpr u32 kPm4StatisticsShader = 1u << 1;
+constexpr u32 kPm4StatisticsRenderBackend = 1u << 2;
 
 // Register word of RegToMem, MemToReg and their relatives.
 constexpr u32 kPm4RegMask = 0x3FFFF;
@@ -149,6 +152,9 @@ constexpr u32 kPm4RegModifyAdd = 1u << 29;  // RegReadModifyWrite adds the opera
 // First word of Pm4Op::MemToMem: destination = first + second - third.
 constexpr u32 kPm4MemToMemSubtractThird = 1u << 2;
 constexpr u32 kPm4MemToMem64 = 1u << 29;
+// It first waits for the earlier writes of the command processor, and for those of events.
+constexpr u32 kPm4MemToMemWaitForWrites = 1u << 30;
+constexpr u32 kPm4MemToMemWaitForEvents = 1u << 31;
 
 // Draw state that is replayed from memory, one group per topic.
 enum class PelkSetDrawStateGroupId : u32 {

@@ -50,6 +50,10 @@ constexpr u32 K2dRasterSrcInfo = 0x2181;
 constexpr u32 K2dRasterDstInfo = 0x2182;
 constexpr u32 K2dSrcFractions = 0x2183;
 constexpr u32 K2dPartition = 0x2184;
+
+// The counters of the memory interface.
+constexpr u32 VbifCounters = 0x3072;
+constexpr u32 VbifPowerCounters = 0x30A6;
 constexpr u32 ClipControl = 0xE000;
 constexpr u32 VsClipCullMasks = 0xE001;
 constexpr u32 TesClipCullMasks = 0xE002;

@@ -15,7 +15,6 @@ public:
     static constexpr u32 kPerfCounters = 98;  // the preemption counters have the ids behind them
     static constexpr u32 kPreemptionCounters = 4;
     static constexpr u32 kStatistics = 11;
-    static constexpr u32 kDumpedValueOffset = 8;  // in a counter's entry of a block
 
     using Followers = UlxList<PelkQueryObject*>;
 
@@ -26,6 +25,8 @@ public:
     void WriteBlockAddresses(Pm4Writer& out) const;
     // Lets the counters that have followers go on, after a context switch.
     void ContinueAllActiveGlobalQueries(Pm4Writer& out) const;
+    // Adds the value that was dumped into an entry of a block to a field of the follower's slot.
+    static void WriteCredit(Pm4Writer& out, const PelkQueryObject& follower, u32 field, u64 entry);
 
     u64 PerfCounterBlockGpuVirtAddr(u32 id) const;
     u64 PipeStatsBlockGpuVirtAddr(u32 statistic) const;

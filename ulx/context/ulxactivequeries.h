@@ -17,6 +17,8 @@ public:
     // At the end of the context: drops the queries and the monitor that it holds.
     void ReleaseQueries();
 
+    // These nest, as a bucket may end during a blit. AfterFlush comes without a pause: the flush has dropped
+    // the begins that no bucket took.
     void PauseAllQueries(UlxQueryEndReason reason);
     void ContinueAllQueries(UlxQueryBeginReason reason);
 
@@ -37,9 +39,10 @@ public:
     UlxQueryObject* timestampQuery = nullptr;
 
 private:
-    bool KeepsCounting(const UlxQueryObject& query) const;
+    bool IsInterruptible(const UlxQueryObject& query) const;
 
     UlxContext* const context;
     UlxList<UlxQueryObject*> list;
+    u32 pauses = 0;
     UlxQueryObject* current[u32(UlxQueryType::Count)] = {};
 };

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "ulx/context/ulxactivequeries.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
@@ -47,6 +48,7 @@ void UlxContext::PostSubmit(UlxFlushReason reason) {
 }
 
 void UlxContext::NotifyFlushComplete(UlxFlushReason) {
+    activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterFlush);
     HwResetPerFlushData();
     submit.renameBytes = 0;
 }

@@ -119,12 +119,11 @@ public:
     // Performance counters, as glGetPerfMonitor...AMD lists them.
     virtual u32 HwGetPerfCounterNumGroups() const = 0;
     virtual u32 HwGetPerfCounterNumCounters(u32 group) const = 0;
-    virtual UlxStatus HwGetPerfCounterGroups(int* groupCount, int size, u32* groups) const = 0;
-    virtual UlxStatus HwGetPerfCounters(u32 group, int* counterCount, int* maxActive, int size,
-                                        u32* counters) const = 0;
-    virtual UlxStatus HwGetPerfCounterGroupName(u32 group, int size, int* length, char* name) const = 0;
-    virtual UlxStatus HwGetPerfCounterName(u32 group, u32 counter, int size, int* length,
-                                           char* name) const = 0;
+    virtual void HwGetPerfCounterGroups(int* groupCount, int size, u32* groups) const = 0;
+    virtual void HwGetPerfCounters(u32 group, int* counterCount, int* maxActive, int size,
+                                   u32* counters) const = 0;
+    virtual void HwGetPerfCounterGroupName(u32 group, int size, int* length, char* name) const = 0;
+    virtual void HwGetPerfCounterName(u32 group, u32 counter, int size, int* length, char* name) const = 0;
     virtual bool HwIsPerCounterTypeUint64() const = 0;
     virtual void HwGetPerfCounterUint64Range(u64* least, u64* greatest) const = 0;
 

@@ -23,6 +23,7 @@ const UlxChip* UlxFindChip(u32 chipId);
 u32 UlxChipIdOfOverride(u32 value);
 
 // The always-on counter of the GPU ticks at 19.2 MHz.
+constexpr u64 kUlxGpuTicksPerSecond = 19'200'000;
 constexpr u64 UlxGpuTicksToNanoseconds(u64 ticks) {
     return ticks * 625 / 12;
 }

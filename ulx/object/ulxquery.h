@@ -1,5 +1,6 @@
 #pragma once
 
+#include "include/gles.h"
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
 
@@ -16,6 +17,9 @@ enum class UlxQueryType : u32 {
     GpuDisjoint,
     Count,
 };
+
+// Count for what isn't the target of a query.
+UlxQueryType UlxQueryTypeOf(GLenum target);
 
 struct UlxQueryCreateData {
     UlxContext* context = nullptr;
@@ -37,31 +41,27 @@ enum class UlxQueryEndReason : u32 {
 enum class UlxStatisticsGroup : u32 { Geometry, Fragment };
 
 // A GL query, or a counter of a performance monitor. The GPU adds up what it counts between each begin and
-// end in memory from the context's query pool; the result is there once the GPU has passed the last end.
+// end in a slot of memory from the context's query pool; the result is there once the GPU has passed the last
+// end.
 class UlxQueryObject : public UlxGlObject {
 public:
+    enum class State : u32 { Idle, Active, Issued };
+
     // Makes the object through the hardware factory. After a failure `query` is null.
     static UlxStatus Create(const UlxQueryCreateData& data, UlxQueryObject** query);
-    // For an object fresh from the factory. After a failure only Destroy may follow.
-    UlxStatus Init(const UlxQueryCreateData& data);
     void Destroy(UlxContext* context) override;
 
-    virtual UlxStatus HwInit(const UlxQueryCreateData&) { return UlxStatus::Ok; }
     // Record the commands that begin and end the counting.
     virtual UlxStatus HwIssueBegin(UlxQueryBeginReason) { return UlxStatus::Ok; }
     virtual UlxStatus HwIssueEnd(UlxQueryEndReason) { return UlxStatus::Ok; }
-    // Makes `result` of what the GPU has written.
-    virtual UlxStatus HwGetData() { return UlxStatus::Ok; }
 
-    // The application's begin and end. An active query that begins again ends first; a timestamp has only an
-    // end.
+    // The application's begin and end. An active query that begins again ends first. A timestamp has only an
+    // end; during a flush it is taken once more, by the submission in progress.
     UlxStatus IssueBegin();
     UlxStatus IssueEnd();
     bool DataAvailable();
     // Copies the beginning of the result. Failed: it isn't there yet. InvalidOperation: the query is active.
     UlxStatus GetData(void* data, u32 size);
-
-    enum class State : u32 { Idle, Active, Issued };
 
     UlxContext* context = nullptr;
     UlxQueryType type = UlxQueryType::AnySamplesPassed;
@@ -74,12 +74,35 @@ public:
 protected:
     UlxQueryObject() : UlxGlObject(UlxGlObjectType::Query) {}
 
-    // For the hardware layer: a zeroed place in GPU memory for the next count, or that of the active query. 0
-    // when memory is short.
-    u64 ComputeGpuVirtAddr();
-    u32* CurrentCpuAddr() const;
+    virtual UlxStatus HwInit() = 0;
+    // Makes `result` of what the GPU has written.
+    virtual UlxStatus HwGetData() = 0;
 
-    u32 resultDwords = 0;             // of one place; set by HwInit
-    u64 resultAddress = 0;            // the current place
-    UlxBufferDesc* buffer = nullptr;  // that it's in
+    // For HwInit: takes a buffer from the query pool, for slots of that size.
+    UlxStatus GetMemoryFromPool(u32 slotBytes);
+    // Opens a zeroed slot for the next count; an active query stays with the one it has.
+    UlxStatus ComputeGpuVirtAddr();
+    // The address of a field of the slot for commands, which then use the buffer.
+    u64 SlotAddress(u32 offset) const;
+    void ReferenceSlot() const;
+    template <class Slot>
+    const Slot& CurrentSlot() const {
+        return *static_cast<const Slot*>(CurrentCpuAddr());
+    }
+
+    // Reserve a counter with the kernel, which tells its two registers, until the query is destroyed.
+    UlxStatus SelectKernelCounter(u32 group, u32 countable, u32* lowRegister, u32* highRegister);
+
+private:
+    UlxStatus Init(const UlxQueryCreateData& data);
+    UlxStatus Gather();
+    void* CurrentCpuAddr() const;
+
+    UlxBufferDesc* buffer = nullptr;
+    u32 slotDwords = 0;
+    u32 slotStart = 0;  // in the buffer, in words
+
+    bool hasKernelCounter = false;
+    u32 kernelGroup = 0;
+    u32 kernelCountable = 0;
 };

@@ -1,0 +1,145 @@
+#include "ulx/context/ulxbarriers.h"
+
+#include <span>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxvertexdata.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+
+namespace {
+
+using Target = UlxBufferTargetName;
+
+// The barriers that concern the buffer of a generic binding point, beside those that concern all of them.
+constexpr GLbitfield kAllBufferBarriers =
+    GL_BUFFER_UPDATE_BARRIER_BIT | GL_CLIENT_MAPPED_BUFFER_BARRIER_BIT_EXT;
+constexpr GLbitfield BarriersOf(Target target) {
+    switch (target) {
+        case Target::Array:
+            return GL_VERTEX_ATTRIB_ARRAY_BARRIER_BIT;
+        case Target::ElementArray:
+            return GL_ELEMENT_ARRAY_BARRIER_BIT;
+        case Target::PixelPack:
+        case Target::PixelUnpack:
+            return GL_PIXEL_BUFFER_BARRIER_BIT;
+        case Target::DrawIndirect:
+        case Target::DispatchIndirect:
+            return GL_COMMAND_BARRIER_BIT;
+        case Target::TransformFeedback:
+            return GL_TRANSFORM_FEEDBACK_BARRIER_BIT;
+        default:
+            return 0;
+    }
+}
+
+// Finds out who has written, since the last flush, the memory that barriers are about.
+class Writers {
+public:
+    explicit Writers(UlxContext* context) : context(context), api(context->api) {}
+
+    // A UlxWriterBit for each.
+    u32 Behind(GLbitfield barriers) {
+        for (u32 target = 0; target < u32(Target::Count); ++target) {
+            if (barriers & (BarriersOf(Target(target)) | kAllBufferBarriers)) Add(api.buffers[target].buffer);
+        }
+        if (barriers & GL_VERTEX_ATTRIB_ARRAY_BARRIER_BIT) {
+            for (const auto& binding : api.vertexArray->bindings) Add(binding.buffer);
+        }
+        if (barriers & GL_UNIFORM_BARRIER_BIT) AddIndexed(api.uniformBuffers);
+        if (barriers & GL_ATOMIC_COUNTER_BARRIER_BIT) AddIndexed(api.atomicCounterBuffers);
+        if (barriers & GL_SHADER_STORAGE_BARRIER_BIT) AddIndexed(api.storageBuffers);
+        if (barriers & (GL_TEXTURE_FETCH_BARRIER_BIT | GL_TEXTURE_UPDATE_BARRIER_BIT)) AddTextureUnits();
+        if (barriers & (GL_TEXTURE_FETCH_BARRIER_BIT | GL_SHADER_IMAGE_ACCESS_BARRIER_BIT |
+                        GL_FRAMEBUFFER_BARRIER_BIT)) {
+            AddImageUnits();
+        }
+        if (barriers & GL_FRAMEBUFFER_BARRIER_BIT) AddFramebuffer(*api.drawFramebuffer);
+        return bits;
+    }
+
+private:
+    void Add(const UlxResource* resource, u32 slot) {
+        if (const UlxGfxMem* memory = resource ? resource->GfxMem(slot) : nullptr) {
+            bits |= UlxWriterBit(memory->GetLastWriter(context));
+        }
+    }
+    void Add(const UlxBufferObject* buffer) {
+        if (buffer) Add(buffer->resource, 0);
+    }
+    template <u32 Count>
+    void AddIndexed(const UlxIndexedBufferBindings<Count>& bindings) {
+        for (const UlxIndexedBufferBinding& binding : std::span(bindings.points, bindings.used))
+            Add(binding.buffer);
+    }
+    void AddTextureUnits() {
+        for (const UlxTextureUnit& unit : std::span(api.textureUnits, api.textureUnitsUsed)) {
+            for (const UlxTextureObject* texture : unit.textures) {
+                const UlxResource* resource = texture->resource;
+                for (u32 slot = 0; resource && slot < resource->slotCount; ++slot) Add(resource, slot);
+            }
+        }
+    }
+    void AddImageUnits() {
+        for (const UlxImageUnit& unit : std::span(api.imageUnits, api.imageUnitsUsed)) {
+            const UlxResource* resource = unit.texture ? unit.texture->resource : nullptr;
+            if (resource) Add(resource, resource->CalcSubResIndex(unit.level, unit.layered ? 0 : unit.layer));
+        }
+    }
+    void AddFramebuffer(UlxFramebufferObject& framebuffer) {
+        framebuffer.Validate();
+        const UlxFramebufferAttachmentsMask unused = framebuffer.Colors() & ~framebuffer.DrawnColors();
+        for (u32 point : UlxAttachmentPoints(framebuffer.attached & ~unused)) {
+            Add(framebuffer.attachments[point].resource, framebuffer.attachments[point].slot);
+        }
+    }
+
+    UlxContext* const context;
+    const UlxApiState& api;
+    u32 bits = 0;
+};
+
+// Whether the draw framebuffer's bucket will be rendered in bins, with no dispatch or shader write among the
+// commands at hand. Reordered dispatches run in front of such a bucket.
+bool IsPlainBinnedBucket(const UlxContext* context) {
+    const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
+    return !(context->buckets->params.flags &
+             (UlxBucketContent::kDispatchFirst | UlxBucketContent::kShaderWrites)) &&
+           context->renderModes.standard != UlxRenderMode::Direct && bucket &&
+           !(bucket->heuristics.flags & (UlxPunt::kInlineBlit | UlxPunt::kForcedDirect)) &&
+           bucket->renderMode != UlxRenderMode::Direct;
+}
+
+}  // namespace
+
+void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
+    const GLbitfield barriers = std::exchange(context->api.pendingBarriers, 0);
+    if (barriers == 0) return;
+    const u32 writers = Writers(context).Behind(barriers);
+
+    const bool binned = IsPlainBinnedBucket(context);
+    const bool asyncDispatch =
+        user == UlxBarrierUser::Dispatch && context->pendingWorkFlags & UlxPendingWork::kAsyncCompute;
+    const bool drawBehindDispatches =
+        user == UlxBarrierUser::Draw && context->settings->dispatchReorderCheck && binned;
+    const UlxCmdBufType stream =
+        asyncDispatch || drawBehindDispatches ? UlxCmdBufType::AsyncCompute : UlxCmdBufType::Render;
+
+    context->AddSyncEventsForWrite(writers, barriers, stream);
+    if (asyncDispatch && !binned) {
+        context->AddSyncEventsForWrite(writers, barriers, UlxCmdBufType::Render);
+        context->cmdMgr->ConfirmEntries(UlxCmdBufType::Render);
+    }
+    if (barriers & GL_CLIENT_MAPPED_BUFFER_BARRIER_BIT_EXT) {
+        if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) {
+            context->HwInsertCacheFlush(UlxCmdBufType::Visibility);
+        }
+        context->HwInsertCacheFlush(stream);
+    }
+    if (drawBehindDispatches) {
+        context->cmdMgr->ConfirmEntries(stream);
+        context->buckets->params.flags |= UlxBucketContent::kAsyncCompute;
+    }
+}
