@@ -238,3 +238,7 @@ bool PelkAllowsWideWaves(const UlxSettings& settings) {
     constexpr u32 kNarrowOnly = 1;
     return settings.shaderWaveSizeMode != kNarrowOnly;
 }
+
+bool PelkNullifiesShaders(const UlxSettings& settings) {
+    return IsAfterLastLiveStage(settings, UlxShaderStage::Fragment);
+}

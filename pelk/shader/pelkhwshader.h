@@ -15,6 +15,8 @@ constexpr u32 kPelkInstructionUnitBytes = 128;
 
 // Whether fragment and compute shaders may run 64 fibers a wave instead of 32.
 bool PelkAllowsWideWaves(const UlxSettings& settings);
+// Whether the debug settings replace the fragment shader, and perhaps earlier ones, by one that does nothing.
+bool PelkNullifiesShaders(const UlxSettings& settings);
 
 // A stage's share of one of the GPU's caches, in the units of that cache.
 struct UlxCachePartition {

@@ -19,7 +19,7 @@ public:
     void WriteShaderControlRegs(UlxCmdBufType type);
 
 private:
-    UlxStatus ValidateComputeShader();
+    bool ValidateComputeShader();
     void WriteComputeShader(UlxCmdBufType type);
     void WriteTextures(UlxCmdBufType type);
 

@@ -11,7 +11,7 @@ public:
     // Uploads these kinds of PelkConstants, and those whose last copy went with an earlier submission.
     void Upload(PelkWork work, u32 kinds);
     void WriteConstants(UlxCmdBufType type, PelkWork work, u32 kinds);
-    void WriteDrawParamsToConstantRam(UlxCmdBufType type, u32 firstVertex);
+    void WriteDrawParamsToConstantRam(UlxCmdBufType type);
     // After a flush.
     void ForgetUploads() { current[0] = current[1] = 0; }
 

@@ -19,7 +19,7 @@ public:
     // Puts the descriptors into the fragment stage's texture table. Both return whether the single-primitive
     // mode has changed.
     bool ValidateFramebufferFetchTexSamplers();
-    bool DisableSinglePrimRenderMode() { return SetSinglePrimRenderMode(false); }
+    bool DisableSinglePrimRenderMode();  // for a shader that reads none
     bool IsSinglePrimitive() const { return singlePrimitive; }
 
     // The texture slots with attachments, a bit each, and their descriptors for direct rendering.

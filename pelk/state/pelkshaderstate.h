@@ -9,9 +9,8 @@ public:
     using PelkStateTopic::PelkStateTopic;
     ~PelkShaderState();
 
-    // Allocates them for the first pipeline that tessellates; true when it has. After a failure the skip mask
-    // says so.
-    bool ValidateTessBuffers();
+    // Allocates them for the first pipeline that tessellates, and tells the GPU.
+    UlxStatus ValidateTessBuffers();
     void WriteTessBuffers(UlxCmdBufType type);
     // 0 without the buffers.
     u64 TessParameterAddress() const;
@@ -21,14 +20,14 @@ public:
     u32 PatchFootprint() const;
     u32 GsPrimitiveFootprint() const;
     u32 GsInputVertexSize() const;
+    // Whether a stage behind tessellation control reads gl_PrimitiveID.
+    bool IsPrimitiveIdReadAfterControl() const;
 
     // Returns whether `waveControl` has changed.
     bool ValidateFragmentShaderWaveSize();
     void ValidateShaderRegs();
     void WriteShaderState(UlxCmdBufType type);
     void WriteWaveControl(UlxCmdBufType type);
-    // What tells the GPU that draws follow, and not dispatches.
-    void WriteShaderControlRegs(UlxCmdBufType type);
 
     // The registers that the two passes have differently.
     struct PassRegs {

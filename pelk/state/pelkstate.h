@@ -64,16 +64,19 @@ private:
         bool linkage = false;
         bool depthStencil = false;
         bool lrz = false;
+        bool lrzLost = false;  // a blit has written its registers
     };
 
     // The steps of ValidateState, in their order.
     bool IsPuntToDirectRender() const;
     bool ValidateResources(const UlxDrawDescriptor& draw, Changes& changes);
-    void ValidateTextures(Changes& changes);
-    void UpdateShaders(const UlxDrawDescriptor& draw, Changes& changes);
+    bool ValidateTextures(Changes& changes);
+    bool Succeeds(UlxStatus status, u32 skipReason);
+    void UpdateShaders(Changes& changes);
     void UpdateFixedFunctions(Changes& changes);
     void UpdateTargets(Changes& changes);
     void UpdateStreamOut(u32 dirty);
+    void UpdateLrz(const Changes& changes);
 
     // Calls write(type) for the render stream, and for the visibility stream while that is active.
     template <class Write>
@@ -82,5 +85,4 @@ private:
     void WriteDepthStencilTexState(UlxCmdBufType type, bool withDepthStencil, bool withTextures);
 
     u32 retryBits = 0;  // UlxGfxDirty: what a failed validation has left undone
-    u32 firstVertex = 0;
 };

@@ -28,6 +28,10 @@ protected:
     }
     // Whether the framebuffer has samples and GL_MULTISAMPLE_EXT lets them count.
     bool IsMultisampling() const { return api.multisample.enabled && Framebuffer().GetGlSamples() != 0; }
+    // Whether a query for samples that pass is active.
+    bool CountsSamples() const;
+    // To images, buffers or atomic counters.
+    bool FragmentShaderWritesMemory() const;
 
     PelkContext& context;
     PelkState& state;

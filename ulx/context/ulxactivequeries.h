@@ -31,6 +31,9 @@ public:
 
     // The query that the application has begun for a target, or null.
     UlxQueryObject* Current(UlxQueryType type) const { return current[u32(type)]; }
+    bool CountsSamples() const {
+        return Current(UlxQueryType::AnySamplesPassed) || Current(UlxQueryType::AnySamplesPassedConservative);
+    }
     // Holds a reference on it.
     void SetCurrent(UlxQueryType type, UlxQueryObject* query);
 

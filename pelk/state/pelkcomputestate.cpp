@@ -1,0 +1,82 @@
+#include "pelk/state/pelkcomputestate.h"
+
+#include "pelk/context/pelkcontext.h"
+#include "pelk/state/pelkstate.h"
+#include "ulx/device/ulxsettings.h"
+
+namespace {
+constexpr PelkWork kWork = PelkWork::Dispatch;
+}
+
+void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
+    using namespace UlxComputeDirty;
+    const u32 dirty = std::exchange(api.computeDirtyBits, 0) | std::exchange(retryBits, 0);
+    const bool program = dirty & kProgram;
+
+    // What may fail, or blit, comes before anything is written.
+    const bool prepared = (!(dirty & kImages) || state.storage.ValidateImgTexObjects(kWork)) &&
+                          (!program || ValidateComputeShader());
+    if (!prepared) {
+        retryBits = dirty;
+        return;
+    }
+    const bool blocks = (dirty & (kStorageBuffers | kProgram)) && state.storage.UsesStorageBlocks(kWork);
+    const bool lengths = blocks && state.storage.ValidateBufferBlocks(kWork);
+    if (dirty & kTextures) {
+        state.textures.ValidateTexSamplers(kWork);
+        texturesChanged = true;
+    }
+
+    if (program) {
+        WriteShaderControlRegs(type);
+        WriteComputeShader(type);
+    }
+    if (program || lengths || (dirty & (kAtomicCounters | kUniformBuffers | kWorkGroups | kTextures))) {
+        state.constants.Upload(kWork, PelkConstants::kAll);
+        state.constants.WriteConstants(type, kWork, PelkConstants::kAll);
+    }
+    if (blocks || (dirty & kImages)) state.storage.WriteUav(type, kWork);
+    if (dirty & (kTextures | kImages | kProgram)) {
+        state.textures.ValidateTpTextSize(kWork);
+        WriteTextures(type);
+    }
+}
+
+bool PelkComputeState::ValidateComputeShader() {
+    u32& waveControl = state.shaders.waveControl;
+    const u32 config = Pipeline().Setup(UlxShaderStage::Compute).config;
+    PelkWaveControl::kCsSingleSet.Set(waveControl, settings.csWaveSizeFlag);
+    PelkWaveControl::kCsWide.Set(waveControl, PelkStageConfig::kWideWaves.Get(config));
+
+    const UlxStatus status = state.privateMemory.ValidateComputeShaderPrivateMem(settings.csWaveSizeFlag);
+    if (status == UlxStatus::Ok) return true;
+    context.SetError(status);
+    context.dispatchSkipMask |= UlxDispatchSkip::kPrivateMemory;
+    return false;
+}
+
+void PelkComputeState::WriteShaderControlRegs(UlxCmdBufType type) {
+    Pm4EmitRegs(context.cmdMgr, type, PelkReg::ShaderControl, PelkShaderControl::kBit9(settings.staticRegE580Bit9));
+    Pm4EmitRegs(context.cmdMgr, type, PelkReg::VaryingControl, 0);
+}
+
+void PelkComputeState::WriteComputeShader(UlxCmdBufType type) {
+    state.shaders.WriteWaveControl(type);
+    Pm4EmitRegs(context.cmdMgr, type, PelkReg::CsConfig, Pipeline().Setup(UlxShaderStage::Compute).config);
+    Pipeline().WriteCsPipeline(context, type);
+    state.privateMemory.WriteShaderPrivateMemState(type, kWork);
+}
+
+void PelkComputeState::WriteTextures(UlxCmdBufType type) {
+    state.textures.Upload(kWork);
+    Pm4EmitAll(context.cmdMgr, type, [&](Pm4Writer& out) { state.textures.WriteRegs(out, kWork, PelkPass::Render); });
+}
+
+void PelkComputeState::WriteCurrentCsStates(UlxCmdBufType type) {
+    WriteShaderControlRegs(type);
+    WriteComputeShader(type);
+    WriteTextures(type);
+    state.constants.Upload(kWork, 0);
+    state.constants.WriteConstants(type, kWork, PelkConstants::kAll);
+    state.storage.WriteUav(type, kWork);
+}

@@ -1,0 +1,150 @@
+#include "pelk/state/pelkframebufferfetch.h"
+
+#include "pelk/context/pelkcontext.h"
+#include "pelk/object/pelkresource.h"
+#include "pelk/state/pelkstate.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/tiling/ulxrenderinglayout.h"
+#include "ulx/util/ulxrounding.h"
+
+namespace {
+
+constexpr u32 kDepth = UlxProgramResult::kFetchDepth;
+constexpr u32 kStencil = UlxProgramResult::kFetchStencil;
+static_assert(kDepth == u32(UlxFramebufferAttachmentType::Depth) &&
+              kStencil == u32(UlxFramebufferAttachmentType::Stencil));
+
+// GMEM has its channels in the order of the format's code, but the texture pipe swaps them all the same.
+u32 SwizzleThatUndoes(PelkSwap swap, u32 swizzle) {
+    constexpr u8 kFields[][4] = {{0, 1, 2, 3}, {2, 1, 0, 3}, {3, 0, 1, 2}, {3, 2, 1, 0}};
+    u32 result = 0;
+    for (u32 i = 0; i < 4; ++i) result |= (swizzle >> 3 * kFields[u32(swap)][i] & 7) << 3 * i;
+    return result;
+}
+
+}  // namespace
+
+PelkFramebufferFetch::~PelkFramebufferFetch() {
+    if (wrapper) wrapper->Destroy(&context);
+}
+
+PelkFramebufferFetch::Constants PelkFramebufferFetch::CalculateFbFetchConstants(u32 width, u32 height) {
+    Constants constants;
+    const u32 sizes[] = {width, height};
+    for (u32 i = 0; i < 2; ++i) {
+        constants.shifts[i] = 16 + (sizes[i] ? u32(std::bit_width(sizes[i])) - 1 : 0);
+        const u64 scale = std::min<u64>(u64(1) << constants.shifts[i], 0x7FFFFFFF);
+        constants.factors[i] = -i32(sizes[i]);
+        constants.factors[2 + i] = sizes[i] ? i32(UlxDivideRoundUp(scale, sizes[i])) : 0;
+    }
+    return constants;
+}
+
+bool PelkFramebufferFetch::IsUsed() const {
+    const UlxProgramResult* result = FragmentResult();
+    return result && (result->usesFramebufferFetch || result->fragmentBlends);
+}
+
+bool PelkFramebufferFetch::DrawWrites(u32 attachment) const {
+    if (api.rasterizerDiscard) return false;
+    if (attachment == kDepth) {
+        return Framebuffer().HasDepth() && api.depthTest && api.depthWrites && api.depthFunction != GL_NEVER;
+    }
+    if (attachment == kStencil) {
+        return Framebuffer().HasStencil() && api.stencilTest &&
+               (api.stencilFront.writeMask | api.stencilBack.writeMask) != 0;
+    }
+    return true;
+}
+
+bool PelkFramebufferFetch::ValidateFramebufferFetchTexSamplers() {
+    const UlxProgramResult& result = *FragmentResult();
+    slots = 0;
+    bool ordered = false;
+    if (result.fragmentBlends && result.advancedBlendTextureSlot >= 0) {
+        ValidateFbFetchMemObjsForTexLocation(u32(result.advancedBlendTextureSlot), 0);
+        ordered = api.advancedBlend && api.advancedBlendCoherent && !api.rasterizerDiscard;
+    }
+    for (u32 attachment = 0; attachment < UlxProgramResult::kFetchAttachments; ++attachment) {
+        if (!result.AttachmentUsesFramebufferFetch(attachment)) continue;
+        ValidateFbFetchMemObjsForTexLocation(u32(result.FramebufferFetchTextureSlot(attachment)), attachment);
+        ordered |= api.framebufferFetchCoherent && DrawWrites(attachment);
+    }
+    return SetSinglePrimRenderMode(ordered && !(result.usesFramebufferFetch && settings.disableSinglePrimMode));
+}
+
+bool PelkFramebufferFetch::DisableSinglePrimRenderMode() {
+    slots = 0;
+    return SetSinglePrimRenderMode(false);
+}
+
+void PelkFramebufferFetch::ValidateFbFetchMemObjsForTexLocation(u32 slot, u32 attachment) {
+    PelkRegTpTexMemObjDesc& descriptor = state.textures.Descriptor(UlxShaderStage::Fragment, slot);
+    slots |= 1u << slot;
+    // A descriptor without a format reads as an incomplete texture does.
+    descriptor = directDescriptors[slot] = {};
+    if (!DescribeAttachment(attachment, &descriptor)) return;
+    directDescriptors[slot] = descriptor;
+
+    // Earlier draws may have left what they wrote in the cache of the render targets.
+    context.InsertSyncEvent(UlxCmdBufType::Render,
+                            attachment < kDepth ? Pm4Event::ColorCacheFlush : Pm4Event::DepthCacheFlush);
+    if (context.renderModes.standard != UlxRenderMode::Direct) PointAtGmem(attachment, &descriptor);
+}
+
+// Of the image in memory.
+bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc* descriptor) {
+    const UlxFramebufferAttachment& attachment = Framebuffer().attachments[point];
+    if (!attachment.SubResource()) return false;
+    UlxResource* multisampled = Framebuffer().DirectMultisampleResource(point);
+    UlxResource* resource = multisampled ? multisampled : attachment.resource;
+    const u32 slot = multisampled ? 0 : attachment.slot;
+
+    UlxStatus status = resource->PrepareGpuAccess(&context, slot);
+    if (status == UlxStatus::Ok && point == kStencil && resource->SubResource(slot)->planeCount == 1) {
+        status = resource->Decompress(&context, slot);
+    }
+    if (status == UlxStatus::Ok && !wrapper) {
+        UlxTextureObject* created;
+        status = UlxTextureObject::Create({.context = &context}, &created);
+        wrapper = static_cast<PelkTextureObject*>(created);
+    }
+    if (status != UlxStatus::Ok) {
+        context.SetError(status);
+        return false;
+    }
+
+    const UlxSubResource& image = *resource->SubResource(slot);
+    const u32 layer = multisampled ? 0 : image.layer + attachment.layer;
+    UlxResource* own = std::exchange(wrapper->resource, resource);
+    wrapper->dimension = resource->kind;
+    wrapper->depthStencilMode = point == kStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT;
+    wrapper->UpdateTexMemObj(
+        &context, {image.level, image.level, layer, layer + 1, image.format, UlxDimensionType::Tex2D}, descriptor);
+    wrapper->resource = own;
+    if (!api.framebufferSrgb) PelkTextureDesc::kSrgb.Set(descriptor->format, false);
+    return true;
+}
+
+void PelkFramebufferFetch::PointAtGmem(u32 attachment, PelkRegTpTexMemObjDesc* descriptor) {
+    using namespace PelkTextureDesc;
+    const UlxRenderingLayout& layout = *Framebuffer().renderingLayouts[0];
+    if (layout.surfaceForSlot[attachment] == kUlxNoSurface) return;
+    const UlxRenderSurfaceDesc& surface = layout.surfaces[layout.surfaceForSlot[attachment]];
+    const UlxRenderSurfaceDesc::GmemPlane& plane = surface.gmemPlanes[0];
+    const u64 address = context.HwGMemVirtualBaseAddress() + plane.offset;
+    context.HwInsertCacheInvalidate(UlxCmdBufType::Render, address, settings.gmemSize);
+
+    u32& format = descriptor->format;
+    kTileMode.Set(format, PelkTileMode::Gmem);
+    kSamples.Set(format, std::countr_zero(surface.gmemSamples));
+    if (attachment < kDepth) kFormat.Set(format, PelkZebFormatToTpFormat(surface.gmemFormat, false));
+    kSwizzle.Set(format, SwizzleThatUndoes(PelkSwap(kSwap.Get(format)), kSwizzle.Get(format)));
+    descriptor->size = kWidth(layout.binning.binWidth) | kHeight(layout.binning.binHeight);
+    kPitch.Set(descriptor->pitch, plane.pitch);
+    kFenk.Set(descriptor->sliceSize, false);
+    descriptor->addressLow = u32(address);
+    descriptor->addressHighAndLayers = (u32(address >> 32) & kPelkAddressHighMask) | kLayers(1);
+}

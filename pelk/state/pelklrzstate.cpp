@@ -1,0 +1,150 @@
+#include "pelk/state/pelklrzstate.h"
+
+#include "pelk/context/pelkcontext.h"
+#include "pelk/state/pelkstate.h"
+#include "pelk/tiling/pelkpatchpoints.h"
+#include "ulx/context/ulxreorderchecks.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/tiling/ulxbuckets.h"
+
+namespace {
+
+constexpr u32 kLrzOff = 1;  // a value of the setting lrzMode
+constexpr u32 kAllChannels = 15;
+
+// A fragment that LRZ rejects never gets to do that.
+bool ChangesStencilOnFailure(const UlxStencilFace& face) {
+    return face.writeMask != 0 && ((face.function != GL_ALWAYS && face.fail != GL_KEEP) ||
+                                   (face.function != GL_NEVER && face.depthFail != GL_KEEP));
+}
+
+}  // namespace
+
+u32 PelkLrzState::DetermineOptimalSuperTileSize(u32 width, u32 height) {
+    // From 16 pixels to 128: the largest of which a bin holds a whole number.
+    return u32(std::clamp(std::countr_zero(width | height), 4, 7)) - 4;
+}
+
+PelkLrz* PelkLrzState::DepthImageLrz() const {
+    if (settings.lrzMode == kLrzOff || !Framebuffer().HasDepth()) return nullptr;
+    auto* image = static_cast<PelkSubResource*>(Framebuffer().Depth().SubResource());
+    return image && image->lrz.memory ? &image->lrz : nullptr;
+}
+
+bool PelkLrzState::ValidateLrzState() {
+    using namespace PelkLrzControl;
+    PelkLrz* lrz = DepthImageLrz();
+    const Use use = lrz && !(lrz->flags & PelkLrzFlag::kInvalid) ? DecideUse(*lrz) : Use{};
+    const u32 buffer = kGreater(use.greater) | kFastClear(lrz && (lrz->flags & PelkLrzFlag::kFastCleared));
+
+    // With a visibility pass, that one writes LRZ for the whole bucket, and the bins only test.
+    const bool hasVisibilityPass = context.pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    const u32 render = buffer | kTest(use.test) | kWrite(use.write && !hasVisibilityPass);
+    const bool inexact = IsMultisampling() ||
+                         (settings.lrzMode2Enable && state.depthStencil.DepthFunction() == PelkCompare::Equal);
+    const bool visibilityTest = use.test && (use.write || !inexact);
+    control[u32(PelkPass::Visibility)] = buffer | kTest(visibilityTest) | kWrite(use.write);
+
+    const UlxBinningLayout& bins = Framebuffer().renderingLayouts[0]->binning;
+    visibilityBinControl = PelkRasterBinControl::kSuperTileSize(
+        visibilityTest ? 0 : DetermineOptimalSuperTileSize(bins.binWidth, bins.binHeight));
+    return std::exchange(control[u32(PelkPass::Render)], render) != render;
+}
+
+// Also notes in `lrz` what the draw does to it.
+PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
+    using enum PelkCompare;
+    const PelkDepthStencilState& tests = state.depthStencil;
+    if (!tests.TestsDepth()) {
+        CheckWhetherWritesEnd(lrz);
+        return {.greater = lrz.greater};
+    }
+    const PelkCompare function = tests.DepthFunction();
+    const bool greater = function == Greater || function == GreaterOrEqual;
+    const bool directed = greater || function == Less || function == LessOrEqual;
+    const bool hasDirection = lrz.flags & PelkLrzFlag::kHasDirection;
+    if (function == NotEqual || function == Always || (directed && hasDirection && greater != lrz.greater)) {
+        if (tests.WritesDepth()) lrz.flags |= PelkLrzFlag::kInvalid;
+        return {.greater = lrz.greater};
+    }
+    if (directed) {
+        lrz.greater = greater;
+        lrz.flags |= PelkLrzFlag::kHasDirection;
+    }
+    CheckWhetherWritesEnd(lrz);
+
+    Use use = {.greater = lrz.greater};
+    const PelkZMode mode = tests.ZMode();
+    const bool stencil = tests.TestsStencil();
+    const UlxRenderBucket* bucket = context.buckets->BucketOf(&Framebuffer());
+    use.test = (mode == PelkZMode::Early || mode == PelkZMode::EarlyAndLate) &&
+               !(bucket && bucket->lrzInvalidatedByClear) &&
+               !(stencil && (ChangesStencilOnFailure(api.stencilFront) || ChangesStencilOnFailure(api.stencilBack)));
+    use.write = use.test && directed && mode == PelkZMode::Early && tests.WritesDepth() &&
+                !(lrz.flags & PelkLrzFlag::kNoWrites) &&
+                (!stencil || (api.stencilFront.function == GL_ALWAYS && api.stencilBack.function == GL_ALWAYS)) &&
+                !MasksWrittenColor();
+    return use;
+}
+
+// What a later draw writes to LRZ rejects the fragments of this one. That is wrong once they leave something
+// behind which the later draw doesn't overwrite.
+void PelkLrzState::CheckWhetherWritesEnd(PelkLrz& lrz) const {
+    const PelkDepthStencilState& tests = state.depthStencil;
+    const bool hasMask = lrz.flags & PelkLrzFlag::kHasStencilMask;
+    bool end = tests.WritesDepth() && PelkFsBlendControl::kBlends.Get(state.blend.fsBlendControl) != 0;
+    if (tests.TestsStencil() && IsStencilUpdatePossible(api)) {
+        // Draws that all replace the same bits overwrite each other there too.
+        const UlxStencilFace& face = api.stencilFront;
+        const bool replaces = !tests.IsTwoSided() && face.function == GL_ALWAYS && face.depthFail == GL_KEEP &&
+                              face.depthPass == GL_REPLACE;
+        if (replaces && !hasMask) {
+            lrz.stencilMask = face.writeMask;
+            lrz.flags |= PelkLrzFlag::kHasStencilMask;
+        }
+        end |= !replaces || lrz.stencilMask != face.writeMask;
+    } else {
+        end |= hasMask && tests.WritesDepth();
+    }
+    if (end) lrz.flags |= PelkLrzFlag::kNoWrites;
+}
+
+// Whether channels that earlier draws have written would show through this one.
+bool PelkLrzState::MasksWrittenColor() const {
+    const UlxRenderBucket* bucket = context.buckets->BucketOf(&Framebuffer());
+    const u32 contents = context.buckets->params.flags | (bucket ? bucket->contents : 0);
+    if (!(contents & UlxBucketContent::kColorWrites)) return false;
+    for (u32 target : UlxAttachmentPoints(Framebuffer().DrawnColors())) {
+        if (api.colorMasks[target] != kAllChannels) return true;
+    }
+    return false;
+}
+
+void PelkLrzState::WriteLrzState(UlxCmdBufType type, bool withBuffer) {
+    const PelkPass pass = PelkPassOf(type);
+    const PelkLrz* lrz = withBuffer ? DepthImageLrz() : nullptr;
+    u32 buffer[5];
+    if (lrz) {
+        const u64 address = lrz->memory->GpuAddress() + u64(lrz->layerSize) * Framebuffer().Depth().layer;
+        Pm4Writer(buffer).Words(Pm4RegisterAddress(address), lrz->pitch / kPelkPitchUnit & 0xFF,
+                                Pm4RegisterAddress(lrz->fastClearMemory ? lrz->fastClearMemory->GpuAddress() : 0));
+    }
+    u32 bufferPosition = 0;
+    const PelkStateSpace space = context.EmitState(type, kPelkNoGroup, [&](Pm4Writer& out) {
+        out.Regs(PelkReg::LrzControl, Control(pass));
+        out.Regs(PelkReg::RasterBinControl, pass == PelkPass::Visibility ? visibilityBinControl : 0);
+        bufferPosition = out.Size();
+        if (lrz) out.Regs(PelkReg::LrzBuffer, buffer);
+    });
+
+    if (pass == PelkPass::Render && Framebuffer().foveationMethods && PelkLrzControl::kTest.Get(Control(pass))) {
+        PelkPatch::AddFoveationLrzCntlPatchPoint(&context, space.gpuAddress, Control(pass));
+    }
+    if (!lrz) return;
+    context.cmdMgr->GfxMemReferenced(lrz->memory, UlxAccessType::ReadWrite);
+    context.cmdMgr->GfxMemReferenced(lrz->fastClearMemory, UlxAccessType::ReadWrite);
+    if (api.views > 1) {
+        const PelkPatchPlace place = {space.words + bufferPosition, space.gpuAddress + 4 * bufferPosition};
+        PelkPatch::AddLrzBufferPatchPoint(&context, place, buffer, lrz->layerSize);
+    }
+}

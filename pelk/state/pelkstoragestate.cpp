@@ -1,0 +1,162 @@
+#include "pelk/state/pelkstoragestate.h"
+
+#include "pelk/context/pelkcontext.h"
+#include "pelk/packet/pelkloadstate.h"
+#include "pelk/shader/pelkbufferrange.h"
+#include "pelk/state/pelkstate.h"
+#include "ulx/context/ulxtextureunits.h"
+#include "ulx/program/ulxprogramresult.h"
+
+namespace {
+
+constexpr UlxAccessType kShaderAccess = UlxAccessType::ReadWrite | UlxAccessType::ByShader;
+constexpr u32 kImageSkips = UlxDispatchSkip::kImages | UlxDispatchSkip::kTilingChange | UlxDispatchSkip::kImageFormats;
+
+// Calls function(block, slot) for the storage blocks that the stages use.
+template <class Function>
+void ForEachStorageBlock(const UlxPipeline& pipeline, PelkWork work, const Function& function) {
+    for (UlxShaderStage stage : PelkStagesOf(work)) {
+        const UlxProgram* program = pipeline.Program(stage);
+        if (!program) continue;
+        for (const UlxBufferBlockSymbol& block : program->result->symbols.storageBlocks) {
+            const i32 slot = block.slots[UlxHwShaderTypeOf(stage)];
+            if (slot >= 0) function(block, u32(slot));
+        }
+    }
+}
+
+}  // namespace
+
+bool PelkStorageState::ValidateImgTexObjects(PelkWork work) {
+    UlxBitField32 processed;
+    u32 failure = 0;
+    for (const UlxProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
+        const UlxActiveImageInfo& images = program->tables->images;
+        for (const UlxImageDesc& record : std::span(images.descs, images.count)) {
+            if (!failure && api.dirtyImageUnits.IsBitSet(record.unit)) failure = ValidateImage(record, work);
+        }
+        processed.SetBitsMask(images.units);
+    }
+    if (work == PelkWork::Dispatch) {
+        context.dispatchSkipMask = (context.dispatchSkipMask & ~kImageSkips) | failure;
+    } else if (failure) {
+        context.drawSkipMask |= UlxDrawSkip::kImages;
+    }
+    if (!failure) api.dirtyImageUnits.ResetBitsMask(processed);
+    return !failure;
+}
+
+u32 PelkStorageState::ValidateImage(const UlxImageDesc& record, PelkWork work) {
+    const UlxImageUnit& unit = api.imageUnits[record.unit];
+    auto* texture = static_cast<PelkTextureObject*>(api.validImageUnits.IsBitSet(record.unit) ? unit.texture : nullptr);
+    UlxTextureUsage usage;
+    if (texture) {
+        usage = UlxTextureUnits::ImageUsage(&context, unit, record.type);
+        if (u32 failure = PrepareImage(record, *texture, usage)) return failure;
+    }
+
+    // An invalid unit gets an image without texels: loads give zeros, and stores go nowhere.
+    PelkUavDescriptor& table = tables[u32(work)];
+    for (UlxShaderStage stage : PelkStagesOf(work)) {
+        const i32 slot = (record.storage ? record.storageSlots : record.textureSlots)[u32(stage)];
+        if (slot < 0) continue;
+        if (record.storage) {
+            table.layouts[slot] = {};
+            table.formats[slot] = {};
+            table.addresses[slot] = 0;
+            if (texture) texture->UpdateTexUavDesc(&context, usage, &table, u32(slot));
+        } else {
+            PelkRegTpTexMemObjDesc& descriptor = state.textures.Descriptor(stage, u32(slot)) = {};
+            if (texture) texture->UpdateTexMemObj(&context, usage, &descriptor);
+        }
+    }
+    return 0;
+}
+
+u32 PelkStorageState::PrepareImage(const UlxImageDesc& record, PelkTextureObject& texture,
+                                   const UlxTextureUsage& usage) {
+    auto fail = [&](UlxStatus status, u32 reason) {
+        context.SetError(status);
+        return reason;
+    };
+    UlxResource* resource = texture.resource;
+    // Storage slots address rows of texels.
+    if (record.storage && !texture.buffer && (resource->flags & UlxResourceFlag::kTiled)) {
+        const UlxStatus status = resource->Detile(&context);
+        if (status != UlxStatus::Ok) return fail(status, UlxDispatchSkip::kTilingChange);
+        texture.MarkDirty();
+        UlxTextureUnits::SetTextureObjTextureUnitsDirty(&context, &texture);
+        api.gfxDirtyBits |= UlxGfxDirty::kTextures;
+        api.computeDirtyBits |= UlxComputeDirty::kTextures;
+    }
+
+    texture.CalcSubResourceRangeFromUsage(usage);
+    UlxStatus status = texture.PreRenderProcessing(&context);
+    if (status != UlxStatus::Ok) return fail(status, UlxDispatchSkip::kImages);
+
+    // Compressed pixels make sense only in their own format.
+    const UlxSubResource* image = texture.buffer ? nullptr : texture.Image(usage.firstLevel);
+    if (!image || image->format.pixelFormat == usage.format.pixelFormat) return 0;
+    resource->ForEachSlot(resource->Levels(usage.firstLevel, usage.firstLevel), [&](u32 slot) {
+        status = resource->Decompress(&context, slot);
+        return status == UlxStatus::Ok;
+    });
+    return status == UlxStatus::Ok ? 0 : fail(status, UlxDispatchSkip::kImageFormats);
+}
+
+bool PelkStorageState::UsesStorageBlocks(PelkWork work) const {
+    return std::ranges::any_of(api.pipeline->ProgramsOf(work == PelkWork::Dispatch), [](const UlxProgram* program) {
+        return program->result->symbols.storageBlocks.count != 0;
+    });
+}
+
+bool PelkStorageState::ValidateBufferBlocks(PelkWork work) {
+    PelkUavDescriptor& table = tables[u32(work)];
+    bool hasLengths = false;
+    ForEachStorageBlock(Pipeline(), work, [&](const UlxBufferBlockSymbol& block, u32 slot) {
+        const auto range = PelkBufferRange::Of(&context, api.storageBuffers.points[block.binding]);
+        // The size in words takes the fields of both width and height.
+        const u32 words = range.size / 4;
+        table.layouts[slot] = {.addressLow = u32(range.gpuAddress)};
+        table.formats[slot] = {PelkUavDesc::kWidth(words), PelkUavDesc::kHeight(words >> PelkUavDesc::kWidth.bits)};
+        table.addresses[slot] = range.gpuAddress;
+        hasLengths |= block.runtimeSized && block.lengthIndex >= 0;
+    });
+    return hasLengths;
+}
+
+u32 PelkStorageState::RuntimeArrayLength(const UlxBufferBlockSymbol& block) const {
+    const u32 size = PelkBufferRange::Of(&context, api.storageBuffers.points[block.binding]).size;
+    if (block.runtimeArrayStride == 0 || size < block.runtimeArrayOffset) return 0;
+    return (size - block.runtimeArrayOffset) / block.runtimeArrayStride;
+}
+
+void PelkStorageState::WriteUav(UlxCmdBufType type, PelkWork work) {
+    u32 first = PelkUavDescriptor::kSlots;
+    u32 end = 0;
+    for (UlxShaderStage stage : PelkStagesOf(work)) {
+        const PelkHwShader* shader = Pipeline().Shader(stage);
+        if (!shader || !shader->UsesUavs()) continue;
+        first = std::min(first, shader->Metadata().UavUsageLowWater());
+        end = std::max(end, std::min(shader->Metadata().UavUsageHighWater(), PelkUavDescriptor::kSlots));
+        UlxTextureUnits::UpdateTexImageTimestamp(&context, stage);
+    }
+    if (first >= end) return;
+    ForEachStorageBlock(Pipeline(), work, [&](const UlxBufferBlockSymbol& block, u32) {
+        if (UlxBufferObject* buffer = api.storageBuffers.points[block.binding].buffer) {
+            buffer->resource->UpdateGfxMemReference(context.cmdMgr, 0, kShaderAccess);
+        }
+    });
+
+    const PelkUavDescriptor& table = tables[u32(work)];
+    const PelkStateBlock block = work == PelkWork::Draw ? PelkStateBlock::Uavs : PelkStateBlock::CsUavs;
+    const u32 count = end - first;
+    u32 addresses[2 * PelkUavDescriptor::kSlots];
+    std::memcpy(addresses, table.addresses + first, count * sizeof(u64));
+    Pm4EmitAll(context.cmdMgr, type, [&](Pm4Writer& out) {
+        using namespace PelkLoadState;
+        PelkLoadInline(out, {block, kUavLayouts, first, count}, PelkWordsOf(table.layouts + first, count));
+        PelkLoadInline(out, {block, kUavFormats, first, count}, PelkWordsOf(table.formats + first, count));
+        PelkLoadInline(out, {block, kUavAddresses, first, count}, std::span(addresses, 2 * count));
+    });
+}

@@ -1,0 +1,104 @@
+#include <algorithm>
+#include <cstring>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxdraw.h"
+#include "ulx/draw/ulxdrawvalidation.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+
+namespace {
+
+using namespace UlxPendingWork;
+
+void PreDispatch(UlxContext* context) {
+    const UlxSettings& settings = *context->settings;
+    if (settings.waitForIdleBeforeDispatch) context->HwInsertWaitForIdle(UlxDispatchStream(context->pendingWorkFlags));
+    if (settings.apiMarkers) context->HwAddDispatchApiMarker(context->draws.drawCallCount);
+    context->HwPreDispatch();
+}
+
+// As for draws, a flush in the middle asks for the preamble again.
+void GenerateComputePreamble(UlxContext* context) {
+    constexpr u32 kMostAttempts = 3;
+    for (u32 attempt = 0; attempt < kMostAttempts && (context->pendingWorkFlags & kComputePreamble); ++attempt) {
+        context->buckets->EnsureAccess();
+        context->binLog.DriverFlow("Generating compute preamble");
+        context->pendingWorkFlags &= ~kComputePreamble;
+        context->HwGenerateComputePreamble();
+    }
+    if (context->pendingWorkFlags & kComputePreamble) context->cmdMgr->LoseCommands();
+    context->cmdMgr->ConfirmEntries(UlxCmdBufType::ComputePreamble);
+}
+
+void PostDispatch(UlxContext* context) {
+    u64& pending = context->pendingWorkFlags;
+    const bool async = pending & kAsyncCompute;
+    const UlxCmdBufType stream = UlxDispatchStream(pending);
+    if (context->settings->waitForIdleAfterDispatch) context->HwInsertWaitForIdle(stream);
+    if (pending & kComputePreamble) GenerateComputePreamble(context);
+    context->cmdMgr->ConfirmEntries(stream);
+    context->HwPostDispatch(UlxFollowsDraw(pending));
+    pending = (pending & ~kAsyncCompute) | kDispatch | kUnbucketed | kShaderWrites | kLastWasDispatch;
+    if (UlxFramebufferObject* framebuffer = context->api.drawFramebuffer) {
+        framebuffer->flags |= UlxFramebufferFlag::kRendered;
+    }
+
+    UlxRenderBucketParams& access = context->buckets->params;
+    if (async) {
+        ++access.heuristics.asyncDispatches;
+        access.flags |= UlxBucketContent::kAsyncCompute;
+        // The render stream has seen none of this dispatch's state.
+        context->api.computeDirtyBits = UlxComputeDirty::kAll;
+    } else {
+        access.heuristics.flags |= UlxPunt::kDispatch;
+        if (access.heuristics.draws == 0) access.flags |= UlxBucketContent::kDispatchFirst;
+        ++access.heuristics.dispatches;
+    }
+}
+
+// `issue` logs the dispatch and has its packets written.
+template <class Issue>
+void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const Issue& issue) {
+    if (!std::ranges::equal(groups, context->draws.workGroups)) {
+        std::ranges::copy(groups, context->draws.workGroups);
+        context->api.computeDirtyBits |= UlxComputeDirty::kWorkGroups;
+    }
+    bool dispatched;
+    {
+        UlxOpenRecord record(context->cmdMgr);
+        dispatched = UlxDrawValidation::ValidateCsState(context, indirect);
+        if (dispatched) {
+            PreDispatch(context);
+            issue();
+            PostDispatch(context);
+        }
+    }
+    ++context->draws.drawCallCount;
+    if (dispatched && context->settings->submitOnDispatch) context->cmdMgr->Flush(UlxFlushReason::SubmitOnDispatch);
+}
+
+}  // namespace
+
+void UlxDraw::Dispatch(UlxContext* context, u32 x, u32 y, u32 z) {
+    ::Dispatch(context, {x, y, z}, false, [&] {
+        context->binLog.Dispatch(x, y, z);
+        context->HwDispatch(x, y, z);
+    });
+}
+
+// Shaders get gl_NumWorkGroups as a constant, so the CPU has to know the arguments.
+void UlxDraw::DispatchIndirect(UlxContext* context, u64 offset) {
+    u32 groups[3];
+    UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::DispatchIndirect);
+    const u8* arguments = buffer ? buffer->Peek(context, offset, sizeof groups) : nullptr;
+    if (!arguments) return;
+    std::memcpy(groups, arguments, sizeof groups);
+    if (std::ranges::count(groups, 0u) != 0) return;
+    ::Dispatch(context, groups, true, [&] {
+        context->binLog.DispatchIndirect(offset, groups[0], groups[1], groups[2]);
+        context->HwDispatchIndirect(offset);
+    });
+}

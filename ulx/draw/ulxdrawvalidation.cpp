@@ -1,0 +1,366 @@
+#include "ulx/draw/ulxdrawvalidation.h"
+
+#include "ulx/context/ulxbarriers.h"
+#include "ulx/context/ulxbufferbindings.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxtextureunits.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/object/ulxvertexdata.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramhwmetadata.h"
+#include "ulx/program/ulxprogramresult.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxinvalidation.h"
+#include "ulx/util/ulxref.h"
+
+namespace {
+
+// A validation may blit, which undoes what it has done. The second time it finds nothing left to prepare.
+constexpr u32 kMostValidations = 3;
+
+// Bits of the setting commandStreamMarkers, and the words by which tools know the markers.
+constexpr u32 kMarkDraws = 1u << 4, kMarkDispatches = 1u << 5;
+constexpr u32 kDrawMarker = 0xFBBB4A4A, kDispatchMarker = 0xFBBB5A5A;
+
+// The GL state that UlxDrawEffects depends on.
+constexpr u32 kOfEffects = UlxGfxDirty::kProgram | UlxGfxDirty::kFramebuffer | UlxGfxDirty::kDepth |
+                           UlxGfxDirty::kStencil | UlxGfxDirty::kBlendEnable | UlxGfxDirty::kRasterizer |
+                           UlxGfxDirty::kAlphaTest | UlxGfxDirty::kMultisample;
+
+void SetBit(u32& word, u32 bit, bool set) {
+    word = set ? word | bit : word & ~bit;
+}
+
+void WriteDebugMarker(UlxContext* context, UlxCmdBufType type, u32 marker, u32 dirtyBits) {
+    const u32 info[] = {marker, 2, context->draws.drawCallCount, dirtyBits};
+    const u32 dwords = u32(std::size(info));
+    context->HwAddNopWithDbgInfo(context->cmdMgr->GetCmdSpace(type, context->HwSizeOfNopWithDbgInfo(dwords)), dwords,
+                                 info);
+}
+
+void MarkUnitsOfPrograms(UlxApiState& api) {
+    if (!api.pipeline) return;
+    for (bool compute : {false, true}) {
+        for (const UlxProgram* program : api.pipeline->ProgramsOf(compute)) {
+            if (!program->tables) continue;
+            api.dirtyTextureUnits.SetBitsMask(program->tables->samplers.units);
+            api.dirtyImageUnits.SetBitsMask(program->tables->images.units);
+        }
+    }
+}
+
+// Draws and dispatches share the GPU's shader caches, and the dirty bits of the units: when they take turns,
+// each starts over.
+void StartOver(UlxContext* context, bool compute) {
+    UlxApiState& api = context->api;
+    (compute ? api.computeDirtyBits : api.gfxDirtyBits) = ~0u;
+    MarkUnitsOfPrograms(api);
+    context->draws.validatedCompute = compute;
+}
+
+// Deleting the program in use then leaves it to the draws that were validated with it.
+void HoldProgram(UlxContext* context) {
+    UlxApiState& api = context->api;
+    if (api.heldProgram != api.program) UlxRebind(context, api.heldProgram, api.program);
+}
+
+// False when there is nothing to render to.
+bool AcquireDrawBuffer(UlxContext* context) {
+    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    if (!framebuffer) return false;
+    return !framebuffer->IsDefault() || (context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired) ||
+           context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
+}
+
+// Depth and stencil get memory, and are loaded and stored, once a draw uses them.
+void MarkDepthStencilUse(UlxContext* context) {
+    using namespace UlxFramebufferFlag;
+    UlxApiState& api = context->api;
+    UlxFramebufferObject& framebuffer = *api.drawFramebuffer;
+    u32 marks = 0;
+    if (!(framebuffer.flags & kDepthUsed) && framebuffer.HasDepth() &&
+        (api.depthTest || api.depthWrites || api.stencilTest)) {
+        marks |= kDepthUsed | kDepthUseChanged;
+    }
+    if (!(framebuffer.flags & kStencilUsed) && framebuffer.HasStencil() && api.stencilTest) {
+        marks |= kStencilUsed | kStencilUseChanged;
+    }
+    framebuffer.flags |= marks;
+    if (marks && context->settings->trackDepthStencilUse) api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+}
+
+void ValidateDepthRangef(UlxContext* context) {
+    const UlxApiState& api = context->api;
+    for (UlxProgram* program : api.pipeline->GfxPrograms()) {
+        auto set = [&](i32 location, float value) {
+            if (location >= 0) program->SetUniformState(context, location, 1, &value, UlxBaseType::Float, 1);
+        };
+        set(program->result->depthRangeFar, api.depthFar);
+        set(program->result->depthRangeNear, api.depthNear);
+        set(program->result->depthRangeDiff, api.depthFar - api.depthNear);
+    }
+}
+
+// The first colour attachment whose texture is foveated decides for the framebuffer.
+void ValidateFoveationState(UlxContext* context) {
+    UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
+    const u32 before = framebuffer.foveationMethods;
+    framebuffer.foveation = nullptr;
+    for (u32 point : UlxAttachmentPoints(framebuffer.Colors())) {
+        const UlxTextureObject* texture = framebuffer.attachments[point].Texture();
+        if (!texture || !texture->foveation.IsEnabled()) continue;
+        const auto method =
+            texture->foveation.scaledBins ? UlxFoveationMethod::ScaledBins : UlxFoveationMethod::SubsampledLayout;
+        if ((before & UlxFoveationBit(method)) || framebuffer.SetFoveationEnabled(method) == UlxStatus::Ok) {
+            framebuffer.foveation = &texture->foveation;
+            break;
+        }
+    }
+    if (!framebuffer.foveation) framebuffer.foveationMethods = 0;
+    // What bins rewrite has to be written with patch points.
+    if (framebuffer.foveationMethods != before) context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+}
+
+void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
+    const UlxSettings& settings = *context->settings;
+    const UlxPipeline& pipeline = *context->api.pipeline;
+    for (const UlxProgram* program : pipeline.GfxPrograms()) {
+        const UlxSymbolInfo& symbols = program->result->symbols;
+        const bool counters = symbols.atomicCounters.bufferCount != 0;
+        if (program->tables->usesStorageResources || counters) {
+            effects.contents |= UlxBucketContent::kShaderWrites;
+            effects.pendingWork |= UlxPendingWork::kShaderWrites;
+            if (context->api.drawFramebuffer->attached == 0) effects.contents |= UlxBucketContent::kColorWrites;
+        }
+        if (settings.puntOnUav && program->tables->usesStorageResources) effects.puntFlags |= UlxPunt::kShaderImages;
+        if (settings.puntOnStorageBlocks && symbols.storageBlocks.count) effects.puntFlags |= UlxPunt::kStorageBlocks;
+        if (settings.puntOnAtomicCounters && counters) effects.puntFlags |= UlxPunt::kAtomicCounters;
+    }
+
+    auto resultOf = [&](UlxShaderStage stage) {
+        return pipeline.Program(stage) ? pipeline.Program(stage)->result : nullptr;
+    };
+    effects.vertexTextureLookups =
+        resultOf(UlxShaderStage::Vertex)->hwMetadata[UlxCompiledHwShaderType::Vertex]->NumTexSamInst();
+    if (resultOf(UlxShaderStage::TessEvaluation)) effects.puntFlags |= UlxPunt::kTessellation;
+    if (const UlxProgramResult* geometry = resultOf(UlxShaderStage::Geometry)) {
+        effects.puntFlags |= UlxPunt::kGeometryShader;
+        if (context->api.drawFramebuffer->layerCount != 0 && geometry->GsLayeredRendering()) {
+            effects.puntFlags |= UlxPunt::kLayeredOutput;
+        }
+    }
+    if (const UlxProgramResult* fragment = resultOf(UlxShaderStage::Fragment)) {
+        const UlxProgramHwMetadata& shader = *fragment->hwMetadata[UlxCompiledHwShaderType::Fragment];
+        effects.fragmentTextureLookups = shader.NumTexSamInst();
+        effects.fragmentLookupsInLoops = shader.NumTexSamInLoop();
+        if (fragment->fragmentBlends && fragment->advancedBlendMask) effects.puntFlags |= UlxPunt::kAdvancedBlend;
+        if (fragment->fragmentBlends || fragment->usesFramebufferFetch) {
+            effects.contents |= UlxBucketContent::kFramebufferFetch;
+        }
+        for (u32 point = 0; fragment->usesFramebufferFetch && point < kUlxAttachments; ++point) {
+            if (fragment->AttachmentUsesFramebufferFetch(point)) effects.active |= 1u << point;
+        }
+    }
+}
+
+UlxDrawEffects FindEffects(UlxContext* context) {
+    using namespace UlxFramebufferAttachments;
+    const UlxSettings& settings = *context->settings;
+    const UlxApiState& api = context->api;
+    const UlxFramebufferObject& framebuffer = *api.drawFramebuffer;
+    UlxDrawEffects effects = {.puntFlags = context->HwSetSurfacesWritten()};
+    AddProgramEffects(context, effects);
+
+    if (api.blendEnables) effects.puntFlags |= UlxPunt::kBlend;
+    if (framebuffer.foveationMethods) effects.puntFlags |= UlxPunt::kFoveated;
+    if (settings.puntOnColorFormat && framebuffer.HasYuvColor()) effects.puntFlags |= UlxPunt::kColorFormat;
+    if (settings.forceDirectRendering) effects.puntFlags |= UlxPunt::kForcedDirect;
+    if (framebuffer.IsDefault()) {
+        effects.pendingWork |= UlxPendingWork::kDefaultRendered;
+        if (effects.puntFlags & UlxPunt::kDepthWritten) effects.pendingWork |= UlxPendingWork::kDefaultDepthWritten;
+        if (effects.puntFlags & UlxPunt::kStencilWritten) {
+            effects.pendingWork |= UlxPendingWork::kDefaultStencilWritten;
+        }
+    } else if (framebuffer.attached) {
+        effects.puntFlags |= UlxPunt::kAttachedObject;
+    }
+
+    for (u32 point : UlxAttachmentPoints(framebuffer.DrawnColors())) {
+        if (api.colorMasks[point]) effects.written |= 1u << point;
+    }
+    if (effects.written) effects.contents |= UlxBucketContent::kColorWrites;
+    effects.active |= effects.written | (api.depthTest || api.depthWrites ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
+    effects.active &= framebuffer.attached;
+    if (effects.puntFlags & UlxPunt::kDepthWritten) {
+        effects.written |= framebuffer.MaskOf(u32(UlxFramebufferAttachmentType::Depth));
+    }
+    if (effects.puntFlags & UlxPunt::kStencilWritten) {
+        effects.written |= framebuffer.MaskOf(u32(UlxFramebufferAttachmentType::Stencil));
+    }
+    return effects;
+}
+
+// What the application has invalidated counts again once a draw writes it.
+void EndInvalidation(UlxContext* context) {
+    UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
+    const UlxDrawEffects& effects = context->draws.effects;
+    for (u32 point : UlxAttachmentPoints(effects.written)) {
+        if (framebuffer.storeSkipRects[point].count != 0) framebuffer.storeSkipRects[point].Clear();
+    }
+    if (!((framebuffer.loadInvalidated | framebuffer.storeInvalidated) & effects.written)) return;
+    UlxInvalidation::SetInvalidateMasks(context, &framebuffer, true, effects.puntFlags & UlxPunt::kDepthWritten,
+                                        effects.puntFlags & UlxPunt::kStencilWritten);
+}
+
+// One turn from the bound objects to the hardware state. Returns the dirty bits that it has found.
+u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
+    const UlxSettings& settings = *context->settings;
+    UlxApiState& api = context->api;
+    if (api.buffersNeedValidation) UlxBufferBindings::ValidateBufferBindings(context, false, draw.indirect);
+    UlxTextureUnits::ValidateTexUnitBoundObjs(context);
+    UlxTextureUnits::ValidateImageUnitBoundObjs(context);
+    context->buckets->EnsureAccess();
+    if (context->drawSkipMask & (UlxDrawSkip::kTextures | UlxDrawSkip::kRenderingLayout)) return 0;
+
+    if (api.gfxDirtyBits & (UlxGfxDirty::kDepthRange | UlxGfxDirty::kProgram)) ValidateDepthRangef(context);
+    if ((api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) || (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) {
+        ValidateFoveationState(context);
+    }
+    if (settings.markAttachmentsWrittenPerDraw) api.drawFramebuffer->MarkAttachmentsDirty();
+    if (settings.commandStreamMarkers & kMarkDraws) {
+        WriteDebugMarker(context, UlxCmdBufType::Render, kDrawMarker, api.gfxDirtyBits);
+        if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) {
+            WriteDebugMarker(context, UlxCmdBufType::Visibility, kDrawMarker, api.gfxDirtyBits);
+        }
+    }
+
+    // The hardware layer has the dirty bits of a validation that failed.
+    const u32 dirty = context->HwIsStateDirty() ? UlxGfxDirty::kAll : api.gfxDirtyBits;
+    if (dirty || (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) context->HwValidateGfxState(draw);
+    return dirty;
+}
+
+// Whether the dispatch may run in front of its bucket's draws, which then needn't be rendered directly.
+bool ReorderDispatch(UlxContext* context) {
+    const UlxSettings& settings = *context->settings;
+    UlxBuckets& buckets = *context->buckets;
+    if (!settings.dispatchReorderCheck) return false;
+    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) buckets.BucketRenderingCmds(false);
+    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    const UlxRenderBucket* bucket = buckets.BucketOf(framebuffer);
+    if (bucket && bucket->begun) {
+        if (buckets.CanReorderDispatch(framebuffer->renderBucketId)) return true;
+        if (!settings.newBucketForUnreorderableDispatch) return false;
+        buckets.ForceNewBucketForCurrentRendering(UlxBucketEndReason::NonReorderedDispatch);
+    }
+    return settings.reorderDispatchesAlways;
+}
+
+}  // namespace
+
+bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescriptor& draw) {
+    UlxApiState& api = context->api;
+    UlxPipeline* pipeline = api.pipeline;
+    bool valid = pipeline && pipeline->IsGfxValid();
+    if (!valid && pipeline && pipeline->Program(UlxShaderStage::Vertex)) {
+        valid = pipeline->ValidateGfx(context);
+        if (valid) UlxDraw::HwSetProgramState(context);
+    }
+    SetBit(context->drawSkipMask, UlxDrawSkip::kPipeline, !valid);
+    if (!valid || !AcquireDrawBuffer(context)) return false;
+    HoldProgram(context);
+
+    const UlxSettings& settings = *context->settings;
+    if (context->draws.drawCallCount < settings.firstDrawToExecute) return false;
+    if (settings.skipTessellationDraws && pipeline->Program(UlxShaderStage::TessEvaluation)) return false;
+
+    if (!draw.indexed || settings.trackDepthStencilUse) MarkDepthStencilUse(context);
+    context->buckets->EnsureAccess();
+    if (context->drawSkipMask & UlxDrawSkip::kRenderingLayout) {
+        context->SetError(UlxStatus::OutOfMemory);
+        return false;
+    }
+    if (context->pendingWorkFlags & UlxPendingWork::kTiledRegion) context->HwCheckTileRect();
+    const bool transferred = (api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) && context->buckets->TransferClearOnlyBucket();
+    if (transferred || context->draws.validatedCompute || settings.revalidateAllStatePerDraw) StartOver(context, false);
+    if (api.pendingBarriers) UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Draw);
+    if (api.vertexArray->usesClientArrays) api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
+
+    u32 dirty = 0;
+    for (u32 turn = 0; turn < kMostValidations; ++turn) {
+        dirty |= ValidateBoundState(context, draw);
+        if (context->drawSkipMask != 0) return false;
+        if (api.gfxDirtyBits == 0 && context->buckets->IsAccessOpen()) break;
+    }
+    if (dirty & kOfEffects) context->draws.effects = FindEffects(context);
+    EndInvalidation(context);
+    return true;
+}
+
+bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
+    const UlxSettings& settings = *context->settings;
+    UlxApiState& api = context->api;
+    UlxBuckets& buckets = *context->buckets;
+    UlxPipeline* pipeline = api.pipeline;
+    bool valid = pipeline && pipeline->IsComputeValid();
+    if (!valid && pipeline) {
+        valid = pipeline->ValidateCompute(context);
+        if (valid) UlxDraw::HwSetProgramState(context);
+    }
+    SetBit(context->dispatchSkipMask, UlxDispatchSkip::kPipeline, !valid);
+    if (!valid || context->draws.drawCallCount < settings.firstDrawToExecute) return false;
+    HoldProgram(context);
+    // A dispatch needs the framebuffer only for its bucket.
+    AcquireDrawBuffer(context);
+    if (!context->draws.validatedCompute || settings.revalidateAllStatePerDraw) StartOver(context, true);
+
+    for (u32 turn = 0; turn < kMostValidations; ++turn) {
+        UlxTextureUnits::ValidateComputeTexUnitBoundObjs(context);
+        UlxTextureUnits::ValidateComputeImageUnitBoundObjs(context);
+        if (api.buffersNeedValidation) UlxBufferBindings::ValidateBufferBindings(context, true, indirect);
+
+        buckets.EnsureAccess();
+        context->pendingWorkFlags &= ~UlxPendingWork::kAsyncCompute;
+        if (buckets.params.renderMode != UlxRenderMode::Direct) {
+            if (ReorderDispatch(context)) {
+                // That stream has none of the state that was written so far.
+                context->pendingWorkFlags |= UlxPendingWork::kAsyncCompute;
+                api.computeDirtyBits = UlxComputeDirty::kAll;
+            } else {
+                buckets.ConfigurePuntToDirectRender(false);
+            }
+        }
+        if (context->dispatchSkipMask & (UlxDispatchSkip::kTextures | UlxDispatchSkip::kRenderingLayout)) break;
+
+        if (api.pendingBarriers) UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Dispatch);
+        if (settings.commandStreamMarkers & kMarkDispatches) {
+            WriteDebugMarker(context, UlxDispatchStream(context->pendingWorkFlags), kDispatchMarker,
+                             api.computeDirtyBits);
+        }
+        context->dispatchSkipMask &= ~UlxDispatchSkip::kPrivateMemory;
+        context->HwValidateComputeState();
+        if (context->dispatchSkipMask != 0 || (api.computeDirtyBits == 0 && buckets.IsAccessOpen())) break;
+    }
+    if (context->dispatchSkipMask == 0) return true;
+    context->pendingWorkFlags &= ~UlxPendingWork::kAsyncCompute;
+    return false;
+}
+
+void UlxDraw::HwSetProgramState(UlxContext* context) {
+    UlxApiState& api = context->api;
+    api.gfxDirtyBits |= UlxGfxDirty::kProgram;
+    api.computeDirtyBits |= UlxComputeDirty::kProgram;
+    if (api.heldProgram != api.program) UlxRebind(context, api.heldProgram, nullptr);
+    MarkUnitsOfPrograms(api);
+}
+
+void UlxDraw::SetQueryIssued(UlxContext* context) {
+    if (context->api.drawFramebuffer) {
+        AcquireDrawBuffer(context);
+        context->buckets->EnsureAccess();
+    }
+    context->pendingWorkFlags |= UlxPendingWork::kQuery | UlxPendingWork::kUnbucketed;
+}
