@@ -218,7 +218,6 @@ private:
     void ApplyCompilerOptions();
     void SetConstantLimits();
     void GenerateGfxPreambleForCsCheckpoint();
-    UlxCmdBufType DispatchStream() const;
     void Draw(const UlxDrawDescriptor& draw);
     u32 DrawInitiator(const UlxDrawDescriptor& draw) const;
 

@@ -5,9 +5,9 @@
 #include "pelk/shader/pelkbufferrange.h"
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelktiling.h"
+#include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
-#include "ulx/format/ulxtexturetypes.h"
 #include "ulx/tiling/ulxbuckets.h"
 
 // The packets of draws and dispatches, and what stands around them. While there is a visibility pass, each
@@ -37,10 +37,8 @@ RenderedTextures FindRenderedTextures(UlxContext* context, const UlxProgram& pro
     RenderedTextures found;
     const UlxActiveSamplerInfo& samplers = program.tables->samplers;
     for (const UlxSamplerDesc& sampler : std::span(samplers.descs, samplers.count)) {
-        if (!context->api.completeTextureUnits.IsBitSet(sampler.unit)) continue;
-        const UlxDimensionType dimension = UlxSamplerTypeToUlxDimensionType(sampler.type);
-        const UlxTextureObject* texture = context->api.textureUnits[sampler.unit].textures[u32(dimension)];
-        const UlxSubResource* base = texture->Image(texture->BaseLevel());
+        const UlxTextureObject* texture = UlxTextureUnits::CompleteTexture(context, sampler);
+        const UlxSubResource* base = texture ? texture->Image(texture->BaseLevel()) : nullptr;
         if (!base) continue;
         if (!texture->resource->IsGfxMemWriteReferenced(context, base->level, texture->MaxRequiredLevel())) {
             continue;
@@ -49,10 +47,6 @@ RenderedTextures FindRenderedTextures(UlxContext* context, const UlxProgram& pro
         (format.HasDepth() || format.HasStencil() ? found.depth : found.color) = true;
     }
     return found;
-}
-
-bool FollowsDraw(u64 pendingWork) {
-    return (pendingWork & UlxPendingWork::kDraw) && !(pendingWork & UlxPendingWork::kLastWasDispatch);
 }
 
 }  // namespace
@@ -182,10 +176,6 @@ void PelkContext::HwResetPerFlushData() {
 
 // ---- Dispatches
 
-UlxCmdBufType PelkContext::DispatchStream() const {
-    return pendingWorkFlags & UlxPendingWork::kAsyncCompute ? AsyncCompute : Render;
-}
-
 // A context that comes back at the checkpoint finds the state of the draws before it.
 void PelkContext::GenerateGfxPreambleForCsCheckpoint() {
     if (!preemption->HasCheckpoints()) return;
@@ -200,8 +190,8 @@ void PelkContext::GenerateGfxPreambleForCsCheckpoint() {
 }
 
 void PelkContext::HwValidateComputeState() {
-    const UlxCmdBufType type = DispatchStream();
-    if (FollowsDraw(pendingWorkFlags)) {
+    const UlxCmdBufType type = UlxDraw::DispatchStream(this);
+    if (UlxDraw::FollowsDraw(this)) {
         GenerateGfxPreambleForCsCheckpoint();
     } else if (!(pendingWorkFlags & UlxPendingWork::kComputePreamble) && preemption->HasCheckpoints() &&
                settings->csPreemptionLevel == kCheckpointEachDispatch) {
@@ -211,7 +201,7 @@ void PelkContext::HwValidateComputeState() {
 }
 
 void PelkContext::HwPreDispatch() {
-    const UlxCmdBufType type = DispatchStream();
+    const UlxCmdBufType type = UlxDraw::DispatchStream(this);
     if (state->compute.TakeTextureChange()) {
         const RenderedTextures rendered =
             FindRenderedTextures(this, *api.pipeline->Program(UlxShaderStage::Compute));
@@ -219,7 +209,7 @@ void PelkContext::HwPreDispatch() {
         if (rendered.depth) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
         if (rendered.color || rendered.depth) InsertWaitForIdle(type);
     }
-    if (FollowsDraw(pendingWorkFlags) && preemption->HasCheckpoints() &&
+    if (UlxDraw::FollowsDraw(this) && preemption->HasCheckpoints() &&
         settings->csPreemptionLevel != kNoCheckpoints) {
         preemption->GenerateCsCheckpointPreamble();
         preemption->InsertComputeCheckpoint(type, true);
@@ -228,7 +218,7 @@ void PelkContext::HwPreDispatch() {
 
 void PelkContext::HwDispatch(u32 x, u32 y, u32 z) {
     const u32* size = static_cast<PelkPipeline*>(api.pipeline)->ComputeShader()->Metadata().Stage().localSize;
-    Pm4EmitAll(cmdMgr, DispatchStream(), [&](Pm4Writer& out) {
+    Pm4EmitAll(cmdMgr, UlxDraw::DispatchStream(this), [&](Pm4Writer& out) {
         out.Regs(PelkReg::CsGlobalSize, x * size[0], 0, y * size[1], 0, z * size[2], 0);
         out.Packet(Pm4Op::Dispatch, 0, x, y, z);
     });
@@ -239,7 +229,7 @@ void PelkContext::HwDispatchIndirect(u64 offset) {
         PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DispatchIndirect), offset, 0);
     if (!arguments.memory) return;
     const u32 localSize = static_cast<PelkPipeline*>(api.pipeline)->ComputeShader()->localSize;
-    Pm4EmitAll(cmdMgr, DispatchStream(), [&](Pm4Writer& out) {
+    Pm4EmitAll(cmdMgr, UlxDraw::DispatchStream(this), [&](Pm4Writer& out) {
         WriteSyncEvent(out, Pm4Event::CacheFlush);
         out.Packet(Pm4Op::WaitForIdle);
         out.Packet(Pm4Op::DispatchIndirect, 0, Pm4Address{arguments.gpuAddress},

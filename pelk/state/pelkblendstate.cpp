@@ -70,7 +70,8 @@ void PelkBlendState::ValidateBlendState() {
     while (targetCount < framebuffer.colorTargetCount) {
         const u32 target = targetCount;
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[target];
-        const UlxSubResource* image = framebuffer.DrawnColors() >> target & 1 ? attachment.SubResource() : nullptr;
+        const UlxSubResource* image =
+            framebuffer.DrawnColors() >> target & 1 ? attachment.SubResource() : nullptr;
         u32 control = 0;
         if (image) {
             const UlxPixelFormatInfo& format = UlxPixelInfo(image->format.pixelFormat);
@@ -94,7 +95,8 @@ void PelkBlendState::ValidateBlendState() {
 
     const bool alphaToCoverage = api.multisample.alphaToCoverage && IsMultisampling();
     blendControl = PelkBlendControl::kReadsDestination(readingDestination | blending) |
-                   PelkBlendControl::kIndependent(true) | PelkBlendControl::kAlphaToCoverage(alphaToCoverage) |
+                   PelkBlendControl::kIndependent(true) |
+                   PelkBlendControl::kAlphaToCoverage(alphaToCoverage) |
                    PelkBlendControl::kSampleMask(SampleMask());
     fsBlendControl = PelkFsBlendControl::kBlends(blending) | PelkFsBlendControl::kIndependent(true) |
                      PelkFsBlendControl::kAlphaToCoverage(alphaToCoverage);
@@ -105,8 +107,8 @@ u32 PelkBlendState::SampleMask() const {
     u32 mask = kAllSamples;
     if (!IsMultisampling()) return mask;
     if (multisample.coverage) {
-        mask &=
-            UlxObjectQueries::SampleCoverageMask(&context, multisample.coverageValue, multisample.coverageInvert);
+        mask &= UlxObjectQueries::SampleCoverageMask(&context, multisample.coverageValue,
+                                                     multisample.coverageInvert);
     }
     return multisample.mask ? mask & multisample.maskValue : mask;
 }
@@ -115,18 +117,20 @@ void PelkBlendState::ValidateBlendFuncAndEquationState() {
     using namespace PelkTargetBlend;
     for (u32 target : UlxAttachmentPoints(api.blendEnables & Framebuffer().DrawnColors())) {
         const UlxBlendState& blend = api.blend[target];
-        targetBlend[target] =
-            kSrcColor(UlxToPelkBlendFactor(blend.rgbSource)) | kColorOp(UlxToPelkBlendEquation(blend.rgbEquation)) |
-            kDstColor(UlxToPelkBlendFactor(blend.rgbDestination)) | kSrcAlpha(UlxToPelkBlendFactor(blend.alphaSource)) |
-            kAlphaOp(UlxToPelkBlendEquation(blend.alphaEquation)) |
-            kDstAlpha(UlxToPelkBlendFactor(blend.alphaDestination));
+        targetBlend[target] = kSrcColor(UlxToPelkBlendFactor(blend.rgbSource)) |
+                              kColorOp(UlxToPelkBlendEquation(blend.rgbEquation)) |
+                              kDstColor(UlxToPelkBlendFactor(blend.rgbDestination)) |
+                              kSrcAlpha(UlxToPelkBlendFactor(blend.alphaSource)) |
+                              kAlphaOp(UlxToPelkBlendEquation(blend.alphaEquation)) |
+                              kDstAlpha(UlxToPelkBlendFactor(blend.alphaDestination));
     }
 }
 
 bool PelkBlendState::UsesConstantBlendFactor() const {
     for (u32 target : UlxAttachmentPoints(api.blendEnables & UlxFramebufferAttachments::kColor)) {
         const UlxBlendState& blend = api.blend[target];
-        for (GLenum factor : {blend.rgbSource, blend.rgbDestination, blend.alphaSource, blend.alphaDestination}) {
+        for (GLenum factor :
+             {blend.rgbSource, blend.rgbDestination, blend.alphaSource, blend.alphaDestination}) {
             if (IsConstantFactor(factor)) return true;
         }
     }

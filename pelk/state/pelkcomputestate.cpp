@@ -56,7 +56,8 @@ bool PelkComputeState::ValidateComputeShader() {
 }
 
 void PelkComputeState::WriteShaderControlRegs(UlxCmdBufType type) {
-    Pm4EmitRegs(context.cmdMgr, type, PelkReg::ShaderControl, PelkShaderControl::kBit9(settings.staticRegE580Bit9));
+    Pm4EmitRegs(context.cmdMgr, type, PelkReg::ShaderControl,
+                PelkShaderControl::kBit9(settings.staticRegE580Bit9));
     Pm4EmitRegs(context.cmdMgr, type, PelkReg::VaryingControl, 0);
 }
 
@@ -69,7 +70,8 @@ void PelkComputeState::WriteComputeShader(UlxCmdBufType type) {
 
 void PelkComputeState::WriteTextures(UlxCmdBufType type) {
     state.textures.Upload(kWork);
-    Pm4EmitAll(context.cmdMgr, type, [&](Pm4Writer& out) { state.textures.WriteRegs(out, kWork, PelkPass::Render); });
+    Pm4EmitAll(context.cmdMgr, type,
+               [&](Pm4Writer& out) { state.textures.WriteRegs(out, kWork, PelkPass::Render); });
 }
 
 void PelkComputeState::WriteCurrentCsStates(UlxCmdBufType type) {

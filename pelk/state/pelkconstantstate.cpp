@@ -33,7 +33,8 @@ u8* PelkConstantState::AllocateCBuffer(UlxChunkedMemPool* pool, u32 bytes, Copy*
     constexpr u32 kVectorDwords = 4;
     u32* words;
     const u32 alignment = std::max(settings.uniformStorageAlignment / 4, kVectorDwords);
-    if (!pool->GetChunkedMemPoolSpaceAligned(UlxDivideRoundUp(bytes, 4), alignment, &words, &copy->gpuAddress)) {
+    if (!pool->GetChunkedMemPoolSpaceAligned(UlxDivideRoundUp(bytes, 4), alignment, &words,
+                                             &copy->gpuAddress)) {
         return nullptr;
     }
     u8* buffer = reinterpret_cast<u8*>(words);

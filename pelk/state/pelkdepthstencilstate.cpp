@@ -95,7 +95,8 @@ PelkZMode PelkDepthStencilState::ChooseZMode() const {
 
     const bool readsDepth = metadata.NeedsFragCoordZ();
     const PelkZMode late = readsDepth ? PelkZMode::LateConservative : PelkZMode::Late;
-    if ((metadata.Stage().outputFlags & kVoskFragmentWritesDepth) || FragmentShaderWritesMemory()) return late;
+    if ((metadata.Stage().outputFlags & kVoskFragmentWritesDepth) || FragmentShaderWritesMemory())
+        return late;
     if (!ShaderDecidesCoverage(metadata)) return PelkZMode::Early;
 
     // An early test may still reject what is hidden, if that changes nothing in the stencil buffer.

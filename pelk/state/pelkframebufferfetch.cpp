@@ -72,7 +72,8 @@ bool PelkFramebufferFetch::ValidateFramebufferFetchTexSamplers() {
         ValidateFbFetchMemObjsForTexLocation(u32(result.FramebufferFetchTextureSlot(attachment)), attachment);
         ordered |= api.framebufferFetchCoherent && DrawWrites(attachment);
     }
-    return SetSinglePrimRenderMode(ordered && !(result.usesFramebufferFetch && settings.disableSinglePrimMode));
+    return SetSinglePrimRenderMode(ordered &&
+                                   !(result.usesFramebufferFetch && settings.disableSinglePrimMode));
 }
 
 bool PelkFramebufferFetch::DisableSinglePrimRenderMode() {
@@ -98,7 +99,7 @@ void PelkFramebufferFetch::ValidateFbFetchMemObjsForTexLocation(u32 slot, u32 at
 bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc* descriptor) {
     const UlxFramebufferAttachment& attachment = Framebuffer().attachments[point];
     if (!attachment.SubResource()) return false;
-    UlxResource* multisampled = Framebuffer().DirectMultisampleResource(point);
+    UlxResource* multisampled = Framebuffer().MultisampledImage(point);
     UlxResource* resource = multisampled ? multisampled : attachment.resource;
     const u32 slot = multisampled ? 0 : attachment.slot;
 
@@ -122,7 +123,8 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
     wrapper->dimension = resource->kind;
     wrapper->depthStencilMode = point == kStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT;
     wrapper->UpdateTexMemObj(
-        &context, {image.level, image.level, layer, layer + 1, image.format, UlxDimensionType::Tex2D}, descriptor);
+        &context, {image.level, image.level, layer, layer + 1, image.format, UlxDimensionType::Tex2D},
+        descriptor);
     wrapper->resource = own;
     if (!api.framebufferSrgb) PelkTextureDesc::kSrgb.Set(descriptor->format, false);
     return true;

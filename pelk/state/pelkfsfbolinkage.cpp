@@ -26,17 +26,17 @@ u32 QuarterTurns(UlxRotationAngle angle) {
 
 // The image that direct rendering writes for an attachment point; null when there is none.
 const PelkSubResource* RenderedImage(const UlxFramebufferObject& framebuffer, u32 point) {
-    const UlxResource* multisampled = framebuffer.DirectMultisampleResource(point);
+    const UlxResource* multisampled = framebuffer.MultisampledImage(point);
     return static_cast<const PelkSubResource*>(multisampled ? multisampled->SubResource(0)
                                                             : framebuffer.attachments[point].SubResource());
 }
 
 // Which of the two FENK options a value of the settings colorFenkMode and depthFenkMode allows.
 bool AllowsFenkA(u32 mode) {
-    return mode == 0 || mode == 2;
+    return PelkFenkMode(mode) == PelkFenkMode::BothOptions || PelkFenkMode(mode) == PelkFenkMode::OptionA;
 }
 bool AllowsFenkB(u32 mode) {
-    return mode == 0 || mode == 3;
+    return PelkFenkMode(mode) == PelkFenkMode::BothOptions || PelkFenkMode(mode) == PelkFenkMode::OptionB;
 }
 
 }  // namespace
@@ -49,7 +49,8 @@ void PelkFsFboLinkage::ValidateFsFboLinkage() {
         api.rasterizerDiscard &&
         !(Pipeline().Tessellates() && context.activeQueries->Current(UlxQueryType::PrimitivesGenerated));
     const PelkHwGeometryShader* geometry = Pipeline().GeometryShader();
-    gsPrimitiveControl = (geometry ? geometry->geometryControl : 0) | PelkGsPrimitiveControl::kDiscard(discards);
+    gsPrimitiveControl =
+        (geometry ? geometry->geometryControl : 0) | PelkGsPrimitiveControl::kDiscard(discards);
 
     const PelkHwFragmentShader* shader = Pipeline().FragmentShader();
     if (discards || (shader && !shader->Metadata().HasRegisters())) shader = nullptr;
@@ -95,7 +96,8 @@ void PelkFsFboLinkage::LinkTargets(const PelkHwFragmentShader* shader) {
     const PelkFramebufferObject& framebuffer = Framebuffer();
     const u32 outputs = shader ? shader->activeTargetMask : 0;
     for (u32 i = 0; i < kUlxColorAttachments; ++i) {
-        outputRegisters[i] = outputs ? shader->outputRegs[outputs >> i & 1 ? i : shader->FirstActiveMrt()] : 0;
+        outputRegisters[i] =
+            outputs ? shader->outputRegs[outputs >> i & 1 ? i : shader->FirstActiveMrt()] : 0;
         outputFormats[i] = 0;
     }
 
@@ -104,7 +106,8 @@ void PelkFsFboLinkage::LinkTargets(const PelkHwFragmentShader* shader) {
     writtenTargets = 0;
     for (u32 i : UlxAttachmentPoints(framebuffer.DrawnColors())) {
         const UlxSubResource* image = framebuffer.attachments[i].SubResource();
-        const UlxColorType type = image ? UlxPixelInfo(image->format.pixelFormat).ColorType() : UlxColorType::Float;
+        const UlxColorType type =
+            image ? UlxPixelInfo(image->format.pixelFormat).ColorType() : UlxColorType::Float;
         const u32 info = state.targets.Info(i);
         outputFormats[i] = kFormat(PelkTargetBuffer::kFormat.Get(info)) | kSint(type == UlxColorType::Sint) |
                            kUint(type == UlxColorType::Uint) | kSrgb(PelkTargetBuffer::kSrgb.Get(info));
@@ -179,8 +182,8 @@ void PelkFsFboLinkage::WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCoun
         PelkRenderControl::kOcclusionOnly.Set(render, false);
         render |= PelkRenderControl::kPass(kVisibilityPass) | PelkRenderControl::kDepthOnly(true);
     }
-    const u32 primitiveControl =
-        state.shaders.Pass(pass).primitiveControl | PelkPrimitiveControl::kRestart(api.primitiveRestartFixedIndex);
+    const u32 primitiveControl = state.shaders.Pass(pass).primitiveControl |
+                                 PelkPrimitiveControl::kRestart(api.primitiveRestartFixedIndex);
 
     context.EmitState(type, PelkSetDrawStateGroupId::FragmentOutputs, [&](Pm4Writer& out) {
         out.Regs(PelkReg::RenderControl, render);
@@ -193,7 +196,8 @@ void PelkFsFboLinkage::WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCoun
         out.Regs(PelkReg::FsOutputControl, fsOutputControl);
         out.Regs(PelkReg::RenderOutputCount, renderOutputCount);
         out.Regs(PelkReg::GsPrimitiveControl, gsPrimitiveControl);
-        if (replacementCount) out.Regs(PelkReg::VaryingReplacement, std::span(replacements, replacementCount));
+        if (replacementCount)
+            out.Regs(PelkReg::VaryingReplacement, std::span(replacements, replacementCount));
         out.Regs(PelkReg::BlendControl, state.blend.blendControl);
         out.Regs(PelkReg::FsBlendControl, state.blend.fsBlendControl);
         out.Regs(PelkReg::FsRotation, rotation);

@@ -40,8 +40,8 @@ bool PelkLrzState::ValidateLrzState() {
     // With a visibility pass, that one writes LRZ for the whole bucket, and the bins only test.
     const bool hasVisibilityPass = context.pendingWorkFlags & UlxPendingWork::kVizStreamActive;
     const u32 render = buffer | kTest(use.test) | kWrite(use.write && !hasVisibilityPass);
-    const bool inexact = IsMultisampling() ||
-                         (settings.lrzMode2Enable && state.depthStencil.DepthFunction() == PelkCompare::Equal);
+    const bool inexact = IsMultisampling() || (settings.lrzMode2Enable &&
+                                               state.depthStencil.DepthFunction() == PelkCompare::Equal);
     const bool visibilityTest = use.test && (use.write || !inexact);
     control[u32(PelkPass::Visibility)] = buffer | kTest(visibilityTest) | kWrite(use.write);
 
@@ -76,14 +76,15 @@ PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
     Use use = {.greater = lrz.greater};
     const PelkZMode mode = tests.ZMode();
     const bool stencil = tests.TestsStencil();
-    const UlxRenderBucket* bucket = context.buckets->BucketOf(&Framebuffer());
-    use.test = (mode == PelkZMode::Early || mode == PelkZMode::EarlyAndLate) &&
-               !(bucket && bucket->lrzInvalidatedByClear) &&
-               !(stencil && (ChangesStencilOnFailure(api.stencilFront) || ChangesStencilOnFailure(api.stencilBack)));
-    use.write = use.test && directed && mode == PelkZMode::Early && tests.WritesDepth() &&
-                !(lrz.flags & PelkLrzFlag::kNoWrites) &&
-                (!stencil || (api.stencilFront.function == GL_ALWAYS && api.stencilBack.function == GL_ALWAYS)) &&
-                !MasksWrittenColor();
+    use.test =
+        (mode == PelkZMode::Early || mode == PelkZMode::EarlyAndLate) &&
+
+        !(stencil && (ChangesStencilOnFailure(api.stencilFront) || ChangesStencilOnFailure(api.stencilBack)));
+    use.write =
+        use.test && directed && mode == PelkZMode::Early && tests.WritesDepth() &&
+        !(lrz.flags & PelkLrzFlag::kNoWrites) &&
+        (!stencil || (api.stencilFront.function == GL_ALWAYS && api.stencilBack.function == GL_ALWAYS)) &&
+        !MasksWrittenColor();
     return use;
 }
 
@@ -96,8 +97,8 @@ void PelkLrzState::CheckWhetherWritesEnd(PelkLrz& lrz) const {
     if (tests.TestsStencil() && IsStencilUpdatePossible(api)) {
         // Draws that all replace the same bits overwrite each other there too.
         const UlxStencilFace& face = api.stencilFront;
-        const bool replaces = !tests.IsTwoSided() && face.function == GL_ALWAYS && face.depthFail == GL_KEEP &&
-                              face.depthPass == GL_REPLACE;
+        const bool replaces = !tests.IsTwoSided() && face.function == GL_ALWAYS &&
+                              face.depthFail == GL_KEEP && face.depthPass == GL_REPLACE;
         if (replaces && !hasMask) {
             lrz.stencilMask = face.writeMask;
             lrz.flags |= PelkLrzFlag::kHasStencilMask;
@@ -126,8 +127,9 @@ void PelkLrzState::WriteLrzState(UlxCmdBufType type, bool withBuffer) {
     u32 buffer[5];
     if (lrz) {
         const u64 address = lrz->memory->GpuAddress() + u64(lrz->layerSize) * Framebuffer().Depth().layer;
-        Pm4Writer(buffer).Words(Pm4RegisterAddress(address), lrz->pitch / kPelkPitchUnit & 0xFF,
-                                Pm4RegisterAddress(lrz->fastClearMemory ? lrz->fastClearMemory->GpuAddress() : 0));
+        Pm4Writer(buffer).Words(
+            Pm4RegisterAddress(address), lrz->pitch / kPelkPitchUnit & 0xFF,
+            Pm4RegisterAddress(lrz->fastClearMemory ? lrz->fastClearMemory->GpuAddress() : 0));
     }
     u32 bufferPosition = 0;
     const PelkStateSpace space = context.EmitState(type, kPelkNoGroup, [&](Pm4Writer& out) {
@@ -137,7 +139,8 @@ void PelkLrzState::WriteLrzState(UlxCmdBufType type, bool withBuffer) {
         if (lrz) out.Regs(PelkReg::LrzBuffer, buffer);
     });
 
-    if (pass == PelkPass::Render && Framebuffer().foveationMethods && PelkLrzControl::kTest.Get(Control(pass))) {
+    if (pass == PelkPass::Render && Framebuffer().foveationMethods &&
+        PelkLrzControl::kTest.Get(Control(pass))) {
         PelkPatch::AddFoveationLrzCntlPatchPoint(&context, space.gpuAddress, Control(pass));
     }
     if (!lrz) return;

@@ -19,7 +19,8 @@ void PelkMsaaState::ForceSampleShading(const PelkFsHwMetadata& shader) {
     using namespace PelkFragmentInputs;
     using namespace PelkFragmentSampleInputs;
     using enum VoskBarycentric;
-    if (kSampleId.Get(inputs.sampleInputs) || kCoordinateMode.Get(inputs.sampleInputs) == kCoordinateAtSample) {
+    if (kSampleId.Get(inputs.sampleInputs) ||
+        kCoordinateMode.Get(inputs.sampleInputs) == kCoordinateAtSample) {
         return;
     }
     kCoordinateMode.Set(inputs.sampleInputs, kCoordinateAtSample);
@@ -50,8 +51,10 @@ void PelkMsaaState::ForceSampleShading(const PelkFsHwMetadata& shader) {
 bool PelkMsaaState::ShadesPerSample() const {
     using namespace PelkFragmentInputs;
     using namespace PelkFragmentSampleInputs;
-    return kSample.Get(inputs.inputs) || kLinearSample.Get(inputs.inputs) || kSampleId.Get(inputs.sampleInputs) ||
-           (kCoordinates.Get(inputs.inputs) && kCoordinateMode.Get(inputs.sampleInputs) == kCoordinateAtSample);
+    return kSample.Get(inputs.inputs) || kLinearSample.Get(inputs.inputs) ||
+           kSampleId.Get(inputs.sampleInputs) ||
+           (kCoordinates.Get(inputs.inputs) &&
+            kCoordinateMode.Get(inputs.sampleInputs) == kCoordinateAtSample);
 }
 
 void PelkMsaaState::WriteMsaaState(UlxCmdBufType type) {

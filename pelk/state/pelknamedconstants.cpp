@@ -5,6 +5,7 @@
 #include "pelk/shader/pelkbufferrange.h"
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkpatchpoints.h"
+#include "ulx/context/ulxtextureunits.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/format/ulxyuvmatrices.h"
 #include "ulx/program/ulxprogramresult.h"
@@ -24,7 +25,8 @@ public:
     // The stage whose slots the shader uses.
     UlxShaderStage Stage() const {
         auto isIt = [&](UlxShaderStage stage) { return UlxHwShaderTypeOf(stage) == type; };
-        return type == HwType::BinningVertex ? UlxShaderStage::Vertex : *std::ranges::find_if(kPelkAllStages, isIt);
+        return type == HwType::BinningVertex ? UlxShaderStage::Vertex
+                                             : *std::ranges::find_if(kPelkAllStages, isIt);
     }
 
     HwType type;
@@ -47,7 +49,8 @@ void PelkNamedConstants::Fill(const UlxProgram& program, u8* buffer, u64 gpuAddr
     }
 }
 
-void PelkNamedConstants::UpdateNamedConstant(const UlxProgram& program, ToscNamedConstant id, const Place& place) {
+void PelkNamedConstants::UpdateNamedConstant(const UlxProgram& program, ToscNamedConstant id,
+                                             const Place& place) {
     switch (id) {
         case YuvMatrices:
         case YuvSlotMask:
@@ -141,16 +144,19 @@ void PelkNamedConstants::UpdateTessGsConstant(ToscNamedConstant id, const Place&
     const PelkShaderState& shaders = state.shaders;
     const PelkHwGeometryShader* geometry = Pipeline().GeometryShader();
     const bool tessellates = Pipeline().Tessellates();
-    const bool aroundGeometry = !tessellates || place.type == HwType::TessEvaluation || place.type == HwType::Geometry;
+    const bool aroundGeometry =
+        !tessellates || place.type == HwType::TessEvaluation || place.type == HwType::Geometry;
     if (id == InputVertexCount || id == LocalPrimitiveSize || id == InputVertexSize) {
         if (aroundGeometry && !geometry) return;
         if (id == InputVertexCount) {
-            place.Set(aroundGeometry ? geometry->Metadata().Stage().inputVertexCount : u32(api.patchVertices));
+            place.Set(aroundGeometry ? geometry->Metadata().Stage().inputVertexCount
+                                     : u32(api.patchVertices));
         } else if (id == LocalPrimitiveSize) {
             place.Set(aroundGeometry ? shaders.GsPrimitiveFootprint() : shaders.PatchFootprint());
         } else {
-            place.Set(aroundGeometry ? shaders.GsInputVertexSize()
-                                     : Pipeline().VertexShader(PelkPass::Render)->Metadata().Stage().outputSize);
+            place.Set(aroundGeometry
+                          ? shaders.GsInputVertexSize()
+                          : Pipeline().VertexShader(PelkPass::Render)->Metadata().Stage().outputSize);
         }
         return;
     }
@@ -187,26 +193,28 @@ void PelkNamedConstants::UpdateTessGsConstant(ToscNamedConstant id, const Place&
     }
 }
 
-void PelkNamedConstants::UpdateYuvConstant(const UlxProgram& program, ToscNamedConstant id, const Place& place) {
+void PelkNamedConstants::UpdateYuvConstant(const UlxProgram& program, ToscNamedConstant id,
+                                           const Place& place) {
     const UlxActiveSamplerInfo& samplers = program.tables->samplers;
     const u32 stage = u32(place.Stage());
     u32 slots = 0;
     for (const UlxSamplerDesc& record : std::span(samplers.descs, samplers.count)) {
         if (record.type != GL_SAMPLER_EXTERNAL_OES || record.textureSlots[stage] < 0) continue;
-        if (!api.completeTextureUnits.IsBitSet(record.unit)) continue;
-        const UlxSubResource* image = api.textureUnits[record.unit].textures[u32(UlxDimensionType::External)]->Image(0);
+        const UlxTextureObject* texture = UlxTextureUnits::CompleteTexture(&context, record);
+        const UlxSubResource* image = texture ? texture->Image(0) : nullptr;
         if (!image || !UlxPixelInfo(image->format.pixelFormat).IsYuv()) continue;
         slots |= 1u << record.textureSlots[stage];
-        if (id == YuvMatrices && image->colorSpace < UlxYuvColorSpace::Count) {
-            place.Set(g_ulxYuvToRgb[u32(image->colorSpace)], record.yuvMatrices[stage]);
-        }
+        // Window systems don't tell the colour space of their buffers.
+        if (id == YuvMatrices)
+            place.Set(g_ulxYuvToRgb[u32(UlxYuvColorSpace::Bt601Limited)], record.yuvMatrices[stage]);
     }
     if (id == YuvSlotMask) place.Set(slots);
 }
 
 void PelkNamedConstants::UpdateAtomicCounterAddresses(bool wide, const Place& place) {
     for (u32 binding = 0; binding < api.atomicCounterBuffers.used; ++binding) {
-        const u64 address = PelkBufferRange::Of(&context, api.atomicCounterBuffers.points[binding]).gpuAddress;
+        const u64 address =
+            PelkBufferRange::Of(&context, api.atomicCounterBuffers.points[binding]).gpuAddress;
         wide ? place.Set(address, binding) : place.Set(u32(address), binding);
     }
 }

@@ -66,7 +66,8 @@ UlxStatus PelkPrivateMemory::ValidateShaderPrivateMem() {
     for (UlxShaderStage stage : PelkStagesOf(PelkWork::Draw)) {
         const PelkHwShader* shader = Pipeline().Shader(stage);
         layouts[u32(stage)] = LayoutWord(fiberBytes, fibers, stackBytes);
-        sizes[u32(stage)] = kSlotPages(slotSize / kPage) | kPerWave(!shader || !shader->Metadata().PreferPerFiberMode());
+        sizes[u32(stage)] =
+            kSlotPages(slotSize / kPage) | kPerWave(!shader || !shader->Metadata().PreferPerFiberMode());
     }
     return UlxStatus::Ok;
 }

@@ -59,7 +59,8 @@ PelkRasterState::Corners PelkRasterState::CornersInMemory(const UlxWindowBox& bo
     Span y = {box.bottom, box.top};
     const UlxRotationAngle angle = Framebuffer().RotationAngle();
     if (angle == UlxRotationAngle::HalfTurn || angle == UlxRotationAngle::QuarterTurn) x = x.Mirrored(width);
-    if (angle == UlxRotationAngle::HalfTurn || angle == UlxRotationAngle::ThreeQuarterTurn) y = y.Mirrored(height);
+    if (angle == UlxRotationAngle::HalfTurn || angle == UlxRotationAngle::ThreeQuarterTurn)
+        y = y.Mirrored(height);
     if (UlxIsSideways(angle)) std::swap(x, y);
     if (Framebuffer().IsDefault()) y = y.Mirrored(UlxIsSideways(angle) ? width : height);
 
@@ -138,11 +139,12 @@ void PelkRasterState::WriteScissorState(UlxCmdBufType type) {
 }
 
 void PelkRasterState::WriteViewportState(UlxCmdBufType type) {
-    const PelkStateSpace space = context.EmitState(type, PelkSetDrawStateGroupId::Viewport, [&](Pm4Writer& out) {
-        out.Regs(PelkReg::Viewport, viewport);
-        out.Regs(PelkReg::ViewportScissor, viewportScissor.topLeft, viewportScissor.bottomRight);
-        out.Regs(PelkReg::GuardBand, guardBand);
-    });
+    const PelkStateSpace space =
+        context.EmitState(type, PelkSetDrawStateGroupId::Viewport, [&](Pm4Writer& out) {
+            out.Regs(PelkReg::Viewport, viewport);
+            out.Regs(PelkReg::ViewportScissor, viewportScissor.topLeft, viewportScissor.bottomRight);
+            out.Regs(PelkReg::GuardBand, guardBand);
+        });
     if (!IsPatchedForFoveation(type)) return;
     PelkPatch::AddFoveationViewportPatchPoint(&context, space.gpuAddress, viewport, viewportScissor.topLeft,
                                               viewportScissor.bottomRight);

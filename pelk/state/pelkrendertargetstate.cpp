@@ -33,8 +33,8 @@ void PelkRenderTargetState::ValidateRenderTargetState() {
 }
 
 u32 PelkRenderTargetState::CalcNumMrtsToWrite(u32 shaderTargets) {
-    const u32 needed =
-        std::clamp(std::max(shaderTargets, Framebuffer().HwNumMrtRegistersRequired()), 1u, kUlxColorAttachments);
+    const u32 needed = std::clamp(std::max(shaderTargets, Framebuffer().HwNumMrtRegistersRequired()), 1u,
+                                  kUlxColorAttachments);
     return std::max(std::exchange(lastCount, needed), needed);
 }
 
@@ -45,8 +45,8 @@ void PelkRenderTargetState::WriteRenderTargetState(UlxCmdBufType type, u32 count
         for (u32 i = 0; i < count; ++i) {
             const PelkRenderTargetRegs& target = framebuffer.renderTargets[i];
             const PelkColorFlagBufferRegs& flags = framebuffer.colorFlagBuffers[i];
-            out.Regs(PelkReg::TargetBuffer + i * PelkReg::kTargetStride, info[i], target.pitch, target.arrayPitch,
-                     target.addressLow, target.addressHigh & kPelkAddressHighMask);
+            out.Regs(PelkReg::TargetBuffer + i * PelkReg::kTargetStride, info[i], target.pitch,
+                     target.arrayPitch, target.addressLow, target.addressHigh & kPelkAddressHighMask);
             out.Regs(PelkReg::TargetFlagBuffer + i * PelkReg::kTargetFlagStride, flags.addressLow,
                      flags.addressHigh, flags.pitch, flags.layerStride);
         }
@@ -60,7 +60,7 @@ void PelkRenderTargetState::WriteRenderTargetState(UlxCmdBufType type, u32 count
         const UlxAccessType access =
             (fetched ? UlxAccessType::ReadWrite : UlxAccessType::Write) | UlxAccessType::ByFramebuffer;
         attachment.resource->UpdateGfxMemReference(context.cmdMgr, attachment.slot, access);
-        if (UlxResource* multisampled = framebuffer.DirectMultisampleResource(i)) {
+        if (UlxResource* multisampled = framebuffer.MultisampledImage(i)) {
             multisampled->UpdateGfxMemReference(context.cmdMgr, 0, access);
         }
     }

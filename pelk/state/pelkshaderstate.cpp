@@ -72,8 +72,9 @@ u32 PelkShaderState::PatchFootprint() const {
 }
 
 u32 PelkShaderState::GsInputVertexSize() const {
-    return Pipeline().Tessellates() ? Pipeline().TessEvalShader()->Metadata().Stage().outputSize
-                                    : Pipeline().VertexShader(PelkPass::Render)->Metadata().Stage().outputSize;
+    return Pipeline().Tessellates()
+               ? Pipeline().TessEvalShader()->Metadata().Stage().outputSize
+               : Pipeline().VertexShader(PelkPass::Render)->Metadata().Stage().outputSize;
 }
 
 u32 PelkShaderState::GsPrimitiveFootprint() const {
@@ -90,7 +91,8 @@ bool PelkShaderState::IsPrimitiveIdReadAfterControl() const {
 bool PelkShaderState::ValidateFragmentShaderWaveSize() {
     const PelkHwFragmentShader* shader = Pipeline().FragmentShader();
     const u32 before = waveControl;
-    PelkWaveControl::kFsWide.Set(waveControl, shader ? shader->UsesWideWaves() : PelkAllowsWideWaves(settings));
+    PelkWaveControl::kFsWide.Set(waveControl,
+                                 shader ? shader->UsesWideWaves() : PelkAllowsWideWaves(settings));
     return waveControl != before;
 }
 
@@ -100,12 +102,15 @@ void PelkShaderState::ValidateShaderRegs() {
 
     gsConfig = tcsConfig = tessControl = 0;
     if (const PelkHwGeometryShader* geometry = pipeline.GeometryShader()) {
-        gsConfig = pipeline.Setup(UlxShaderStage::Geometry).config |
-                   PelkStageConfig::kLocalMemory(geometry->LocalMemoryFootprint(settings, GsPrimitiveFootprint()));
+        gsConfig =
+            pipeline.Setup(UlxShaderStage::Geometry).config |
+            PelkStageConfig::kLocalMemory(geometry->LocalMemoryFootprint(settings, GsPrimitiveFootprint()));
     }
     if (const PelkHwTessControlShader* control = pipeline.TessControlShader()) {
-        const u32 localMemory = control->LocalMemoryFootprint(settings, PatchFootprint(), u32(api.patchVertices));
-        tcsConfig = pipeline.Setup(UlxShaderStage::TessControl).config | PelkStageConfig::kLocalMemory(localMemory);
+        const u32 localMemory =
+            control->LocalMemoryFootprint(settings, PatchFootprint(), u32(api.patchVertices));
+        tcsConfig =
+            pipeline.Setup(UlxShaderStage::TessControl).config | PelkStageConfig::kLocalMemory(localMemory);
         tessControl = pipeline.TessEvalShader()->tessControl |
                       PelkTessControl::kOutputVertices(control->Metadata().Stage().outputVertexCount);
         subDrawSize = SubDrawSize();
@@ -136,17 +141,20 @@ PelkShaderState::PassRegs PelkShaderState::ComputePassRegs(PelkPass pass) const 
     PassRegs regs = {
         .varyingControl = PelkVaryingControl::kSize(size) |
                           PelkVaryingControl::kInterpolates(fragment && fragment->Interpolates()),
-        .primitiveControl = PelkPrimitiveControl::kVaryingSize(size) | PelkPrimitiveControl::kPrimitiveId(needsId),
+        .primitiveControl =
+            PelkPrimitiveControl::kVaryingSize(size) | PelkPrimitiveControl::kPrimitiveId(needsId),
         .primitiveIdLocation = idLocation & 0xFF,
-        .systemValues = {
-            kVertexId(RegisterIf(vertex.inputFlags & kVoskVertexReadsVertexId, vertex.vertexIdReg)) |
-                kInstanceId(RegisterIf(vertex.inputFlags & kVoskVertexReadsInstanceId, vertex.instanceIdReg)) |
-                kPrimitiveId(RegisterIf(needsId && (control || geometry), vertex.primitiveIdReg)),
-            kTcsInvocationId(kNone) | kTcsPatchId(kNone),
-            kTesPrimitiveId(kNone) | kTesPatchId(kNone) | kTessCoordX(kNone) | kTessCoordY(kNone),
-            kGsInvocationId(kNone),
-            kPrimitiveIdToFs(idToFragment),
-        },
+        .systemValues =
+            {
+                kVertexId(RegisterIf(vertex.inputFlags & kVoskVertexReadsVertexId, vertex.vertexIdReg)) |
+                    kInstanceId(
+                        RegisterIf(vertex.inputFlags & kVoskVertexReadsInstanceId, vertex.instanceIdReg)) |
+                    kPrimitiveId(RegisterIf(needsId && (control || geometry), vertex.primitiveIdReg)),
+                kTcsInvocationId(kNone) | kTcsPatchId(kNone),
+                kTesPrimitiveId(kNone) | kTesPatchId(kNone) | kTessCoordX(kNone) | kTessCoordY(kNone),
+                kGsInvocationId(kNone),
+                kPrimitiveIdToFs(idToFragment),
+            },
     };
     if (control) {
         const VOSK_TESS_CONTROL_DATA& tcs = control->Metadata().Stage();
@@ -188,10 +196,10 @@ void PelkShaderState::ValidatePrimitiveThreshold() {
 void PelkShaderState::ValidatePcDrawcallCntl() {
     constexpr u32 kStagesWithTessellation = 3, kStagesWithGeometry = 1;
     const PelkHwTessEvalShader* evaluation = Pipeline().TessEvalShader();
-    drawCallControl =
-        PelkDrawInitiator::kTessDomain(evaluation ? evaluation->Metadata().Stage().domain : VoskTessDomain::Isolines) |
-        PelkDrawInitiator::kStages((evaluation ? kStagesWithTessellation : 0) +
-                                   (Pipeline().GeometryShader() ? kStagesWithGeometry : 0));
+    drawCallControl = PelkDrawInitiator::kTessDomain(evaluation ? evaluation->Metadata().Stage().domain
+                                                                : VoskTessDomain::Isolines) |
+                      PelkDrawInitiator::kStages((evaluation ? kStagesWithTessellation : 0) +
+                                                 (Pipeline().GeometryShader() ? kStagesWithGeometry : 0));
 }
 
 void PelkShaderState::WriteShaderState(UlxCmdBufType type) {

@@ -21,8 +21,10 @@ constexpr u32 kOfNamedConstants =
 constexpr u32 kOfVertexFetch = kProgram | kVertexAttribs;
 constexpr u32 kOfFramebuffer = kFramebuffer | kSurfaceCompression;
 constexpr u32 kOfTargets = kOfFramebuffer | kFramebufferSrgb | kDither;
-constexpr u32 kOfFetch = kOfTargets | kProgram | kFramebufferFetch | kBlendEnable | kDepth | kStencil | kRasterizer;
-constexpr u32 kOfBlend = kBlendEnable | kBlendFunction | kRasterizer | kMultisample | kFramebuffer | kFramebufferFetch;
+constexpr u32 kOfFetch =
+    kOfTargets | kProgram | kFramebufferFetch | kBlendEnable | kDepth | kStencil | kRasterizer;
+constexpr u32 kOfBlend =
+    kBlendEnable | kBlendFunction | kRasterizer | kMultisample | kFramebuffer | kFramebufferFetch;
 constexpr u32 kOfRaster = kRasterizer | kFramebuffer;
 constexpr u32 kOfScissor = kViewport | kScissor | kFramebuffer;
 constexpr u32 kOfViewport = kViewport | kDepthRange | kFramebuffer;
@@ -32,8 +34,8 @@ constexpr u32 kOfDepthStencil =
 constexpr u32 kOfLinkage = kOfShaders | kOfTargets | kOfBlend | kOfDepthStencil | kTransformFeedbackState;
 
 // The reasons to skip a draw that a validation finds, and looks at again the next time.
-constexpr u32 kOwnSkips = UlxDrawSkip::kImages | UlxDrawSkip::kTessellationBuffers | UlxDrawSkip::kVertexFetch |
-                          UlxDrawSkip::kPrivateMemory;
+constexpr u32 kOwnSkips = UlxDrawSkip::kImages | UlxDrawSkip::kTessellationBuffers |
+                          UlxDrawSkip::kVertexFetch | UlxDrawSkip::kPrivateMemory;
 
 }  // namespace
 
@@ -65,16 +67,19 @@ void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     const u32 dirty = changes.dirty;
     if ((context.pendingWorkFlags & UlxPendingWork::kLastWasDispatch) &&
         context.buckets->params.renderMode == UlxRenderMode::Direct) {
-        context.preemption->WriteSetRenderMode(kRender, UlxRenderMode::Direct, PelkPreemptionCounterOffset::Direct);
+        context.preemption->WriteSetRenderMode(kRender, UlxRenderMode::Direct,
+                                               PelkPreemptionCounterOffset::Direct);
     }
     UpdateShaders(changes);
-    if (dirty & (kOfBlend | kBlendColor | kOfScissor | kOfViewport | kOfDepthStencil)) UpdateFixedFunctions(changes);
+    if (dirty & (kOfBlend | kBlendColor | kOfScissor | kOfViewport | kOfDepthStencil))
+        UpdateFixedFunctions(changes);
     if (changes.uavs) InBothPasses([&](UlxCmdBufType type) { storage.WriteUav(type, kWork); });
     if (changes.linkage || (dirty & kOfLinkage)) UpdateTargets(changes);
     if (dirty & (kTransformFeedbackBuffers | kTransformFeedbackState | kProgram)) UpdateStreamOut(dirty);
     if (changes.depthStencil || changes.textures) {
-        InBothPasses(
-            [&](UlxCmdBufType type) { WriteDepthStencilTexState(type, changes.depthStencil, changes.textures); });
+        InBothPasses([&](UlxCmdBufType type) {
+            WriteDepthStencilTexState(type, changes.depthStencil, changes.textures);
+        });
     }
     if (dirty & (kOfVertexFetch | kVertexBuffers)) {
         InBothPasses([&](UlxCmdBufType type) { vertexFetch.WriteVfdState(type); });
@@ -94,14 +99,15 @@ bool PelkState::IsPuntToDirectRender() const {
             return true;
         }
     }
-    if (!settings.allowFramebufferFetchBinned && FragmentResult() && FragmentResult()->fragmentBlends) return true;
+    if (!settings.allowFramebufferFetchBinned && FragmentResult() && FragmentResult()->fragmentBlends)
+        return true;
     if (settings.puntOnColorFormat && Framebuffer().HasYuvColor()) return true;
 
     const UlxRenderingLayout& layout = *Framebuffer().renderingLayouts[0];
     return settings.forceDirectRendering || !layout.binning.CanBin() ||
            UlxLayout::RequiresDirectRendering(&context, layout) ||
            (context.buckets->params.heuristics.flags & UlxPunt::kDispatch) ||
-           api.binningHint == GL_RENDER_DIRECT_TO_FRAMEBUFFER_TOVN;
+           (context.renderModes.forced && context.renderModes.forcedMode == UlxRenderMode::Direct);
 }
 
 bool PelkState::Succeeds(UlxStatus status, u32 skipReason) {
@@ -111,8 +117,8 @@ bool PelkState::Succeeds(UlxStatus status, u32 skipReason) {
     return false;
 }
 
-// All that needs memory, and so may fail, blit or flush. A blit in the middle of the draw's state would undo the
-// part in front of it.
+// All that needs memory, and so may fail, blit or flush. A blit in the middle of the draw's state would undo
+// the part in front of it.
 bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& changes) {
     if (changes.dirty & kImages) {
         if (!storage.ValidateImgTexObjects(kWork)) return false;
@@ -129,13 +135,14 @@ bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& change
     if ((changes.dirty & (kOfFetch | kTextures | kImages)) && !ValidateTextures(changes)) return false;
 
     const u32 dirty = changes.dirty;
-    if ((dirty & kProgram) && !(Succeeds(shaders.ValidateTessBuffers(), UlxDrawSkip::kTessellationBuffers) &&
-                                Succeeds(privateMemory.ValidateShaderPrivateMem(), UlxDrawSkip::kPrivateMemory))) {
+    if ((dirty & kProgram) &&
+        !(Succeeds(shaders.ValidateTessBuffers(), UlxDrawSkip::kTessellationBuffers) &&
+          Succeeds(privateMemory.ValidateShaderPrivateMem(), UlxDrawSkip::kPrivateMemory))) {
         return false;
     }
     if (dirty & (kOfVertexFetch | kVertexBuffers)) {
-        const UlxStatus status =
-            dirty & kOfVertexFetch ? vertexFetch.ValidateVfdState(draw) : vertexFetch.ValidateVfdServerSideState();
+        const UlxStatus status = dirty & kOfVertexFetch ? vertexFetch.ValidateVfdState(draw)
+                                                        : vertexFetch.ValidateVfdServerSideState();
         if (!Succeeds(status, UlxDrawSkip::kVertexFetch)) return false;
         // A blit among the draws, which marks the vertex input, uses these registers too.
         if (dirty & kVertexAttribs) vertexFetch.ForgetOffsets();
@@ -161,7 +168,8 @@ bool PelkState::ValidateTextures(Changes& changes) {
 
     if (changes.dirty & (kProgram | kTextures)) {
         for (UlxProgram* program : Pipeline().GfxPrograms()) {
-            if (static_cast<PelkProgram*>(program)->CheckSpecializationInfo(&context)) changes.dirty |= kProgram;
+            if (static_cast<PelkProgram*>(program)->CheckSpecializationInfo(&context))
+                changes.dirty |= kProgram;
             // The matrices follow the textures.
             changes.namedConstants |= program->result->usesExternalSampler;
         }
@@ -176,7 +184,8 @@ bool PelkState::ValidateTextures(Changes& changes) {
 void PelkState::UpdateShaders(Changes& changes) {
     const u32 dirty = changes.dirty;
     if (dirty & kProgram) {
-        if (shaders.ValidateFragmentShaderWaveSize() || (context.pendingWorkFlags & UlxPendingWork::kLastWasDispatch)) {
+        if (shaders.ValidateFragmentShaderWaveSize() ||
+            (context.pendingWorkFlags & UlxPendingWork::kLastWasDispatch)) {
             shaders.WriteWaveControl(kRender);
         }
         InBothPasses([&](UlxCmdBufType type) {
@@ -190,7 +199,8 @@ void PelkState::UpdateShaders(Changes& changes) {
     }
 
     u32 kinds = dirty & kOfShaders ? PelkConstants::kAll : 0;
-    if (changes.namedConstants || changes.fetch || (dirty & kOfNamedConstants)) kinds |= PelkConstants::kNamed;
+    if (changes.namedConstants || changes.fetch || (dirty & kOfNamedConstants))
+        kinds |= PelkConstants::kNamed;
     if (dirty & kUniformBuffers) kinds |= PelkConstants::kDefaultUniforms | PelkConstants::kUniformBlocks;
     if (kinds == 0) return;
     constants.Upload(kWork, kinds);
@@ -237,7 +247,8 @@ void PelkState::UpdateFixedFunctions(Changes& changes) {
         const PelkCompare function = depthStencil.DepthFunction();
         depthStencil.ValidateDepthStencilState();
         if (testedTwice && depthStencil.ZMode() == PelkZMode::EarlyAndLate &&
-            depthStencil.DepthFunction() != function && context.workarounds.Has(PelkErratum::DepthFunctionChange)) {
+            depthStencil.DepthFunction() != function &&
+            context.workarounds.Has(PelkErratum::DepthFunctionChange)) {
             Pm4Emit(context.cmdMgr, kRender, Pm4Op::EventWrite, Pm4Event::Dummy);
         }
         changes.depthStencil = changes.lrz = true;

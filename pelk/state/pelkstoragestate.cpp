@@ -10,7 +10,8 @@
 namespace {
 
 constexpr UlxAccessType kShaderAccess = UlxAccessType::ReadWrite | UlxAccessType::ByShader;
-constexpr u32 kImageSkips = UlxDispatchSkip::kImages | UlxDispatchSkip::kTilingChange | UlxDispatchSkip::kImageFormats;
+constexpr u32 kImageSkips =
+    UlxDispatchSkip::kImages | UlxDispatchSkip::kTilingChange | UlxDispatchSkip::kImageFormats;
 
 // Calls function(block, slot) for the storage blocks that the stages use.
 template <class Function>
@@ -48,7 +49,8 @@ bool PelkStorageState::ValidateImgTexObjects(PelkWork work) {
 
 u32 PelkStorageState::ValidateImage(const UlxImageDesc& record, PelkWork work) {
     const UlxImageUnit& unit = api.imageUnits[record.unit];
-    auto* texture = static_cast<PelkTextureObject*>(api.validImageUnits.IsBitSet(record.unit) ? unit.texture : nullptr);
+    auto* texture =
+        static_cast<PelkTextureObject*>(api.validImageUnits.IsBitSet(record.unit) ? unit.texture : nullptr);
     UlxTextureUsage usage;
     if (texture) {
         usage = UlxTextureUnits::ImageUsage(&context, unit, record.type);
@@ -105,9 +107,9 @@ u32 PelkStorageState::PrepareImage(const UlxImageDesc& record, PelkTextureObject
 }
 
 bool PelkStorageState::UsesStorageBlocks(PelkWork work) const {
-    return std::ranges::any_of(api.pipeline->ProgramsOf(work == PelkWork::Dispatch), [](const UlxProgram* program) {
-        return program->result->symbols.storageBlocks.count != 0;
-    });
+    return std::ranges::any_of(
+        api.pipeline->ProgramsOf(work == PelkWork::Dispatch),
+        [](const UlxProgram* program) { return program->result->symbols.storageBlocks.count != 0; });
 }
 
 bool PelkStorageState::ValidateBufferBlocks(PelkWork work) {
@@ -118,7 +120,8 @@ bool PelkStorageState::ValidateBufferBlocks(PelkWork work) {
         // The size in words takes the fields of both width and height.
         const u32 words = range.size / 4;
         table.layouts[slot] = {.addressLow = u32(range.gpuAddress)};
-        table.formats[slot] = {PelkUavDesc::kWidth(words), PelkUavDesc::kHeight(words >> PelkUavDesc::kWidth.bits)};
+        table.formats[slot] = {PelkUavDesc::kWidth(words),
+                               PelkUavDesc::kHeight(words >> PelkUavDesc::kWidth.bits)};
         table.addresses[slot] = range.gpuAddress;
         hasLengths |= block.runtimeSized && block.lengthIndex >= 0;
     });

@@ -22,7 +22,8 @@ UlxStatus PelkStreamOutState::ValidateTransformFeedbackBuffers() {
     for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {
         const UlxTransformFeedbackObject::Binding& binding = feedback.bindings[i];
         const auto range = PelkBufferRange::Of(&context, binding.buffer, binding.offset, binding.size);
-        buffers[i] = {.filledSizeAddress = filledSizesAddress + i * context.HwBufferFilledSizeAlignmentInBytes()};
+        buffers[i] = {.filledSizeAddress =
+                          filledSizesAddress + i * context.HwBufferFilledSizeAlignmentInBytes()};
         if (range.size == 0) continue;
         buffers[i].address = range.gpuAddress - binding.offset;
         buffers[i].end = (binding.offset + range.size) / 4 * 4;
@@ -40,7 +41,8 @@ void PelkStreamOutState::ValidateTransformFeedbackState() {
     const u32 bufferCount = std::min(u32(result.XFbBuffers().size()), kUlxTransformFeedbackBuffers);
     for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {
         vertexSizes[i] = i < bufferCount ? result.XFbBufferStride(i) / 4 & kVertexSizeMask : 0;
-        if (i < bufferCount) control |= PelkStreamOutControl::kEnable(true) | 1u << i * PelkStreamOutControl::kBitsPerBuffer;
+        if (i < bufferCount)
+            control |= PelkStreamOutControl::kEnable(true) | 1u << i * PelkStreamOutControl::kBitsPerBuffer;
     }
 
     std::ranges::fill(map, 0);
@@ -99,7 +101,8 @@ void PelkStreamOutState::WriteTransformFeedbackBuffers(UlxCmdBufType type) {
     constexpr UlxAccessType kWriter = UlxAccessType::ByTransformFeedback;
     for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {
         if (!isWritten(i)) continue;
-        feedback.bindings[i].buffer->resource->UpdateGfxMemReference(context.cmdMgr, 0, UlxAccessType::Write | kWriter);
+        feedback.bindings[i].buffer->resource->UpdateGfxMemReference(context.cmdMgr, 0,
+                                                                     UlxAccessType::Write | kWriter);
     }
     feedback.filledSizes->UpdateGfxMemReference(context.cmdMgr, 0, UlxAccessType::ReadWrite | kWriter);
 }

@@ -5,7 +5,6 @@
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkpatchpoints.h"
 #include "ulx/context/ulxtextureunits.h"
-#include "ulx/format/ulxtexturetypes.h"
 #include "ulx/object/ulxbufferobject.h"
 
 namespace {
@@ -29,7 +28,8 @@ bool NeedsSpecialization(const UlxSamplerDesc& record, const UlxTextureObject& t
                          const UlxSamplerObject& sampler) {
     if (!texture.checksSpecialization || record.type != GL_SAMPLER_2D_SHADOW) return false;
     const UlxInternalFormat format = texture.Image(texture.BaseLevel())->format.sizedInternalFormat;
-    return (format == UlxInternalFormat::DEPTH_COMPONENT16 || format == UlxInternalFormat::DEPTH_COMPONENT24) &&
+    return (format == UlxInternalFormat::DEPTH_COMPONENT16 ||
+            format == UlxInternalFormat::DEPTH_COMPONENT24) &&
            sampler.compareMode == GL_COMPARE_REF_TO_TEXTURE && sampler.compareFunction == GL_LEQUAL &&
            texture.sampler->borderColor.f[0] == 1.0f && !UsesBorder(sampler);
 }
@@ -49,10 +49,10 @@ void PelkTextureState::ValidateTexSamplersCommon(PelkProgram& program, UlxBitFie
     program.ClearSpecializationInfo();
     for (const UlxSamplerDesc& record : std::span(samplers.descs, samplers.count)) {
         const UlxTextureUnit& unit = api.textureUnits[record.unit];
-        const bool complete = api.completeTextureUnits.IsBitSet(record.unit);
-        auto& texture = *static_cast<PelkTextureObject*>(
-            complete ? unit.textures[u32(UlxSamplerTypeToUlxDimensionType(record.type))] : context.invalidTexture);
-        auto& sampler = *static_cast<PelkSamplerObject*>(complete && unit.sampler ? unit.sampler : texture.sampler);
+        UlxTextureObject* complete = UlxTextureUnits::CompleteTexture(&context, record);
+        auto& texture = *static_cast<PelkTextureObject*>(complete ? complete : context.invalidTexture);
+        auto& sampler =
+            *static_cast<PelkSamplerObject*>(complete && unit.sampler ? unit.sampler : texture.sampler);
         if (NeedsSpecialization(record, texture, sampler)) {
             program.UpdateSpecializationInfo(texture.sampler->borderColor, record);
         }
@@ -72,10 +72,10 @@ void PelkTextureState::UpdateTextureSampler(const UlxSamplerDesc& record, const 
     if (sampler.srgbDecode == GL_SKIP_DECODE_EXT && !record.texelFetch) {
         PelkTextureDesc::kSrgb.Set(descriptor.format, false);
     }
-    Sampler words = {{sampler.words[0], sampler.words[1]}};
+    Sampler words = {{sampler.regs.filter, sampler.regs.lod}};
     if (PelkTextureDesc::kSamples.Get(descriptor.format) != 0) {
         using namespace PelkSamplerDesc;
-        words.words[0] &= ~(kMipLinear.Mask() | kMagFilter.Mask() | kMinFilter.Mask());
+        words.words[0] &= ~(kLinearMipmaps.Mask() | kMagFilter.Mask() | kMinFilter.Mask());
         words.words[1] |= kNoMipmaps(true);
     }
 
@@ -90,7 +90,8 @@ void PelkTextureState::UpdateTextureSampler(const UlxSamplerDesc& record, const 
         Pm4Field{slot}.Set(stage.borderSlots, border);
         if (!border) continue;
         stage.samplers[slot].words[2] = BorderIndex(UlxShaderStage(index), slot) * sizeof stage.borders[slot];
-        sampler.GetBorderColorDesc(&texture, PelkTextureDesc::kFormat.Get(descriptor.format), &stage.borders[slot]);
+        sampler.GetBorderColorDesc(&texture, PelkTextureDesc::kFormat.Get(descriptor.format),
+                                   &stage.borders[slot]);
     }
 }
 
@@ -122,8 +123,8 @@ void PelkTextureState::Upload(PelkWork work) {
         const u32 textureDwords = stage.textureCount * kDescriptorStrideDwords;
         const std::span<const u32> samplers = PelkWordsOf(stage.samplers, stage.samplerCount);
         u32* words;
-        context.chunkedMemPool->GetChunkedMemPoolSpaceAligned(textureDwords + u32(samplers.size()),
-                                                              kDescriptorStrideDwords, &words, &stage.textureAddress);
+        context.chunkedMemPool->GetChunkedMemPoolSpaceAligned(
+            textureDwords + u32(samplers.size()), kDescriptorStrideDwords, &words, &stage.textureAddress);
         for (u32 slot = 0; slot < stage.textureCount; ++slot) {
             std::memcpy(words + slot * kDescriptorStrideDwords, &stage.textures[slot], sizeof(Texture));
         }
@@ -132,7 +133,8 @@ void PelkTextureState::Upload(PelkWork work) {
         stage.borderSlots &= (1u << stage.samplerCount) - 1;
         borders |= stage.borderSlots != 0;
         UlxTextureUnits::UpdateTexSamplerTimestamp(&context, id);
-        if (Pipeline().Program(id)->tables->images.count) UlxTextureUnits::UpdateTexImageTimestamp(&context, id);
+        if (Pipeline().Program(id)->tables->images.count)
+            UlxTextureUnits::UpdateTexImageTimestamp(&context, id);
     }
     borderAddress = 0;
     if (borders) UploadBorderColors(work);
@@ -150,8 +152,8 @@ void PelkTextureState::UploadBorderColors(PelkWork work) {
     u32 count = 0;
     forEachBorder([&](u32 index, const PelkRegTpBorderColorDesc&) { count = index + 1; });
     u32* table;
-    context.chunkedMemPool->GetChunkedMemPoolSpaceAligned(count * kBorderColorDwords, kBorderColorDwords, &table,
-                                                          &borderAddress);
+    context.chunkedMemPool->GetChunkedMemPoolSpaceAligned(count * kBorderColorDwords, kBorderColorDwords,
+                                                          &table, &borderAddress);
     forEachBorder([&](u32 index, const PelkRegTpBorderColorDesc& color) {
         std::memcpy(table + index * kBorderColorDwords, &color, sizeof color);
     });
@@ -171,14 +173,16 @@ u32* PelkTextureState::WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) c
         }
         const std::span<const u32> descriptors = PelkWordsOf(stage.textures, stage.textureCount);
         out.Regs(info.textureAddressReg, Pm4RegisterAddress(stage.textureAddress));
-        PelkLoadInline(out, {info.textureBlock, PelkLoadState::kTextures, 0, stage.textureCount}, descriptors);
+        PelkLoadInline(out, {info.textureBlock, PelkLoadState::kTextures, 0, stage.textureCount},
+                       descriptors);
         if (id == Fragment && !out.IsCounting()) fragmentDescriptors = out.Position() - descriptors.size();
     }
 
     auto count = [&](UlxShaderStage id) { return stages[u32(id)].textureCount; };
     if (work == PelkWork::Draw) {
         if (borderAddress) out.Regs(PelkReg::BorderColorAddress, Pm4RegisterAddress(borderAddress));
-        out.Regs(PelkReg::TextureCounts, count(Vertex), count(TessControl), count(TessEvaluation), count(Geometry));
+        out.Regs(PelkReg::TextureCounts, count(Vertex), count(TessControl), count(TessEvaluation),
+                 count(Geometry));
         out.Regs(PelkReg::FsTextureCount, count(Fragment));
     } else {
         if (borderAddress) out.Regs(PelkReg::CsBorderColorAddress, Pm4RegisterAddress(borderAddress));
@@ -192,7 +196,8 @@ void PelkTextureState::AddFetchPatchPoint(const PelkStateSpace& space, u32* desc
     for (u32 mask = state.fetch.Slots(); mask; mask &= mask - 1) {
         const u32 slot = u32(std::countr_zero(mask));
         u32* words = descriptors + slot * kStride;
-        PelkPatch::AddFetchDescriptorsPivoPatchPoint(&context, {words, space.gpuAddress + 4 * u64(words - space.words)},
+        PelkPatch::AddFetchDescriptorsPivoPatchPoint(&context,
+                                                     {words, space.gpuAddress + 4 * u64(words - space.words)},
                                                      kStride, {&state.fetch.DirectDescriptor(slot), 1});
     }
 }

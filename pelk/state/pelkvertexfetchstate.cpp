@@ -36,7 +36,8 @@ void PelkVertexFetchState::WriteVfdState(UlxCmdBufType type) {
         // All 32 fetches are one word more than a packet takes.
         const std::span<const u32> fetches = PelkWordsOf(values.fetches, count);
         out.Regs(PelkReg::VertexFetch, fetches.first(std::min<size_t>(fetches.size(), kPm4MaxRegs)));
-        if (fetches.size() > kPm4MaxRegs) out.Regs(PelkReg::VertexFetch + kPm4MaxRegs, fetches.subspan(kPm4MaxRegs));
+        if (fetches.size() > kPm4MaxRegs)
+            out.Regs(PelkReg::VertexFetch + kPm4MaxRegs, fetches.subspan(kPm4MaxRegs));
         out.Regs(PelkReg::VertexDecode, PelkWordsOf(values.decodes, count));
         out.Regs(PelkReg::VertexDestination, std::span(values.destinations, count));
     });

@@ -192,8 +192,7 @@ void UlxBindings::DetachFromBoundFramebuffers(UlxContext* context, UlxGlObject* 
 }
 
 bool UlxBindings::IsDrawFboYuv(const UlxContext* context) {
-    const UlxSubResource* image = context->api.drawFramebuffer->attachments[0].SubResource();
-    return image && UlxPixelInfo(image->format.pixelFormat).IsYuv();
+    return context->api.drawFramebuffer->HasYuvColor();
 }
 
 // --- Resources

@@ -32,11 +32,6 @@ u32 PartsOf(GLbitfield mask) {
            (mask & GL_STENCIL_BUFFER_BIT ? kStencilPart : 0);
 }
 
-bool HasYuvColor(const UlxFramebufferObject& framebuffer) {
-    const UlxSubResource* image = framebuffer.attachments[0].SubResource();
-    return image && UlxPixelInfo(image->format.pixelFormat).IsYuv();
-}
-
 // Black and white look the same with and without dithering.
 bool IsTrivial(const UlxColor& color) {
     return (color.f[0] == 0 || color.f[0] == 1) && color.f[1] == color.f[0] && color.f[2] == color.f[0];
@@ -88,7 +83,7 @@ bool ClearBuilder::CanBeInline() {
     const UlxRenderModes& modes = context->renderModes;
     if (modes.standard == UlxRenderMode::Direct ||
         (modes.forced && modes.forcedMode == UlxRenderMode::Direct) || framebuffer.layerCount != 0 ||
-        (settings.puntOnColorFormat && HasYuvColor(framebuffer))) {
+        (settings.puntOnColorFormat && framebuffer.HasYuvColor())) {
         return false;
     }
     context->buckets->EnsureAccess();
@@ -139,7 +134,7 @@ void ClearBuilder::RememberClearValue(const UlxFramebufferAttachment& attachment
 void ClearBuilder::AddColor(u32 drawBuffer) {
     const UlxFramebufferAttachment& attachment = framebuffer.attachments[drawBuffer];
     const UlxSubResource* image = attachment.SubResource();
-    const bool isYuv = HasYuvColor(framebuffer);
+    const bool isYuv = framebuffer.HasYuvColor();
     const u32 mask = isYuv ? kBltAllChannels : api.colorMasks[drawBuffer];
     if (!image || mask == 0) return;
     const _ZEBPIXELFORMAT format = image->format.pixelFormat;

@@ -26,7 +26,8 @@ using enum UlxCmdBufType;
 
 bool NeedsVertexBase(const UlxApiState& api) {
     const UlxProgram* program = api.pipeline ? api.pipeline->Program(UlxShaderStage::Vertex) : nullptr;
-    return program && program->result && (program->result->VsNeedsVertexId() || program->result->VsUsesDrawParams());
+    return program && program->result &&
+           (program->result->VsNeedsVertexId() || program->result->VsUsesDrawParams());
 }
 
 // The GPU counts the vertex ids of each draw from 0.
@@ -51,8 +52,8 @@ bool CopyIndices(UlxContext* context, const void* indices, u32 count) {
         return false;
     }
     u32* copy;
-    data.memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(UlxDivideRoundUp(u32(bytes), 4),
-                                                                         kAlignmentDwords, &copy, &data.gpuAddress);
+    data.memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(
+        UlxDivideRoundUp(u32(bytes), 4), kAlignmentDwords, &copy, &data.gpuAddress);
     if (!data.memory) return false;
     std::memcpy(copy, indices, size_t(bytes));
     data.count = count;
@@ -97,7 +98,9 @@ UlxDrawDescriptor DescribeIndirectDraw(UlxContext* context, UlxPrimType primType
     if (UlxGfxMem* memory = buffer ? buffer->Memory(context) : nullptr) {
         const UlxTimestampStatus status = memory->UsageStatus(context, UlxAccessType::Read);
         const bool stalls = status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy;
-        const u8* bytes = !stalls || NeedsVertexBase(context->api) ? buffer->Peek(context, offset, sizeof arguments) : nullptr;
+        const u8* bytes = !stalls || NeedsVertexBase(context->api)
+                              ? buffer->Peek(context, offset, sizeof arguments)
+                              : nullptr;
         if (bytes) std::memcpy(arguments, bytes, sizeof arguments);
     }
     draw.count = arguments[0];
@@ -150,7 +153,8 @@ void GeneratePreamble(UlxContext* context) {
 
 void AdvanceTransformFeedback(UlxContext* context, const UlxDrawDescriptor& draw) {
     UlxTransformFeedbackObject& feedback = *context->api.transformFeedback;
-    const u64 vertices = u64(UlxDraw::ClampNumVertices(UlxPrimType(feedback.primitiveMode), draw.count)) * draw.instanceCount;
+    const u64 vertices =
+        u64(UlxDraw::ClampNumVertices(UlxPrimType(feedback.primitiveMode), draw.count)) * draw.instanceCount;
     feedback.UpdateBufferOffsets(u32(std::min<u64>(vertices, ~0u)));
     feedback.needsFlush = feedback.hasWritten = true;
     context->api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackBuffers;
@@ -181,7 +185,8 @@ void CountDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     AddSaturating(heuristics.vertices, vertices);
     AddSaturating(heuristics.instances, draw.instanceCount);
     if (effects.vertexTextureLookups) {
-        AddSaturating(heuristics.texturedVertices, std::clamp<u64>(vertices, 1, ~0u) * effects.vertexTextureLookups);
+        AddSaturating(heuristics.texturedVertices,
+                      std::clamp<u64>(vertices, 1, ~0u) * effects.vertexTextureLookups);
     }
     heuristics.textureSampleInstructions += effects.fragmentTextureLookups;
     heuristics.textureSamplesInLoop += effects.fragmentLookupsInLoops;
@@ -203,7 +208,8 @@ void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
 
     u64& pending = context->pendingWorkFlags;
     pending = (pending & ~kLastWasDispatch) | kDraw | kUnbucketed | context->draws.effects.pendingWork;
-    if (context->renderModes.standard == UlxRenderMode::HwVizBinning) pending |= kVizStreamActive | kHwVizBinning;
+    if (context->renderModes.standard == UlxRenderMode::HwVizBinning)
+        pending |= kVizStreamActive | kHwVizBinning;
     if (context->api.transformFeedback->IsWriting()) AdvanceTransformFeedback(context, draw);
     if (!(pending & kTiledRegion)) context->backBuffers->SetSwapHistoryFullyDirty();
     CountDraw(context, draw);
@@ -225,7 +231,8 @@ void Draw(UlxContext* context, const UlxDrawDescriptor& draw, const Prepare& pre
     ++context->draws.drawCallCount;
     if (!drawn) return;
     if (context->settings->submitOnDraw) context->cmdMgr->Flush(UlxFlushReason::SubmitOnDraw);
-    if (context->settings->dumpDrawAttachments) UlxDebugAids::DumpDraw(context, context->draws.issuedDrawCount);
+    if (context->settings->dumpDrawAttachments)
+        UlxDebugAids::DumpDraw(context, context->draws.issuedDrawCount);
     ++context->draws.issuedDrawCount;
 }
 

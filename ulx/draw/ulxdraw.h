@@ -7,6 +7,7 @@
 class UlxBufferObject;
 class UlxContext;
 class UlxGfxMem;
+enum class UlxCmdBufType : u32;
 
 // Draws and dispatches, once the arguments of their GL commands are checked. Each validates the state that
 // has changed, has the hardware layer record its commands, and tells the render bucket what they do. One that
@@ -65,7 +66,6 @@ struct UlxDrawEffects {
     u32 vertexTextureLookups = 0;
     u32 fragmentTextureLookups = 0;
     u32 fragmentLookupsInLoops = 0;
-    bool tessellates = false;
 };
 
 // What a context remembers from one draw or dispatch to the next.
@@ -100,6 +100,11 @@ void DispatchIndirect(UlxContext* context, u64 offset);
 void HwSetProgramState(UlxContext* context);
 // A query has written commands, which the draw framebuffer's bucket is to take.
 void SetQueryIssued(UlxContext* context);
+
+// Where the dispatch that is being recorded goes.
+UlxCmdBufType DispatchStream(const UlxContext* context);
+// Whether the last work that was recorded is a draw.
+bool FollowsDraw(const UlxContext* context);
 
 // Leaves out the vertices of an incomplete last line or triangle.
 constexpr u32 ClampNumVertices(UlxPrimType primType, u32 count) {

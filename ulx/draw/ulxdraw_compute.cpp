@@ -15,7 +15,7 @@ using namespace UlxPendingWork;
 
 void PreDispatch(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
-    if (settings.waitForIdleBeforeDispatch) context->HwInsertWaitForIdle(UlxDispatchStream(context->pendingWorkFlags));
+    if (settings.waitForIdleBeforeDispatch) context->HwInsertWaitForIdle(UlxDraw::DispatchStream(context));
     if (settings.apiMarkers) context->HwAddDispatchApiMarker(context->draws.drawCallCount);
     context->HwPreDispatch();
 }
@@ -23,7 +23,8 @@ void PreDispatch(UlxContext* context) {
 // As for draws, a flush in the middle asks for the preamble again.
 void GenerateComputePreamble(UlxContext* context) {
     constexpr u32 kMostAttempts = 3;
-    for (u32 attempt = 0; attempt < kMostAttempts && (context->pendingWorkFlags & kComputePreamble); ++attempt) {
+    for (u32 attempt = 0; attempt < kMostAttempts && (context->pendingWorkFlags & kComputePreamble);
+         ++attempt) {
         context->buckets->EnsureAccess();
         context->binLog.DriverFlow("Generating compute preamble");
         context->pendingWorkFlags &= ~kComputePreamble;
@@ -36,11 +37,11 @@ void GenerateComputePreamble(UlxContext* context) {
 void PostDispatch(UlxContext* context) {
     u64& pending = context->pendingWorkFlags;
     const bool async = pending & kAsyncCompute;
-    const UlxCmdBufType stream = UlxDispatchStream(pending);
+    const UlxCmdBufType stream = UlxDraw::DispatchStream(context);
     if (context->settings->waitForIdleAfterDispatch) context->HwInsertWaitForIdle(stream);
     if (pending & kComputePreamble) GenerateComputePreamble(context);
     context->cmdMgr->ConfirmEntries(stream);
-    context->HwPostDispatch(UlxFollowsDraw(pending));
+    context->HwPostDispatch(UlxDraw::FollowsDraw(context));
     pending = (pending & ~kAsyncCompute) | kDispatch | kUnbucketed | kShaderWrites | kLastWasDispatch;
     if (UlxFramebufferObject* framebuffer = context->api.drawFramebuffer) {
         framebuffer->flags |= UlxFramebufferFlag::kRendered;
@@ -77,10 +78,19 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
         }
     }
     ++context->draws.drawCallCount;
-    if (dispatched && context->settings->submitOnDispatch) context->cmdMgr->Flush(UlxFlushReason::SubmitOnDispatch);
+    if (dispatched && context->settings->submitOnDispatch)
+        context->cmdMgr->Flush(UlxFlushReason::SubmitOnDispatch);
 }
 
 }  // namespace
+
+UlxCmdBufType UlxDraw::DispatchStream(const UlxContext* context) {
+    return context->pendingWorkFlags & kAsyncCompute ? UlxCmdBufType::AsyncCompute : UlxCmdBufType::Render;
+}
+
+bool UlxDraw::FollowsDraw(const UlxContext* context) {
+    return (context->pendingWorkFlags & (kDraw | kLastWasDispatch)) == kDraw;
+}
 
 void UlxDraw::Dispatch(UlxContext* context, u32 x, u32 y, u32 z) {
     ::Dispatch(context, {x, y, z}, false, [&] {

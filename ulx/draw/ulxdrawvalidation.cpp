@@ -37,8 +37,8 @@ void SetBit(u32& word, u32 bit, bool set) {
 void WriteDebugMarker(UlxContext* context, UlxCmdBufType type, u32 marker, u32 dirtyBits) {
     const u32 info[] = {marker, 2, context->draws.drawCallCount, dirtyBits};
     const u32 dwords = u32(std::size(info));
-    context->HwAddNopWithDbgInfo(context->cmdMgr->GetCmdSpace(type, context->HwSizeOfNopWithDbgInfo(dwords)), dwords,
-                                 info);
+    context->HwAddNopWithDbgInfo(context->cmdMgr->GetCmdSpace(type, context->HwSizeOfNopWithDbgInfo(dwords)),
+                                 dwords, info);
 }
 
 void MarkUnitsOfPrograms(UlxApiState& api) {
@@ -112,8 +112,8 @@ void ValidateFoveationState(UlxContext* context) {
     for (u32 point : UlxAttachmentPoints(framebuffer.Colors())) {
         const UlxTextureObject* texture = framebuffer.attachments[point].Texture();
         if (!texture || !texture->foveation.IsEnabled()) continue;
-        const auto method =
-            texture->foveation.scaledBins ? UlxFoveationMethod::ScaledBins : UlxFoveationMethod::SubsampledLayout;
+        const auto method = texture->foveation.scaledBins ? UlxFoveationMethod::ScaledBins
+                                                          : UlxFoveationMethod::SubsampledLayout;
         if ((before & UlxFoveationBit(method)) || framebuffer.SetFoveationEnabled(method) == UlxStatus::Ok) {
             framebuffer.foveation = &texture->foveation;
             break;
@@ -133,10 +133,13 @@ void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
         if (program->tables->usesStorageResources || counters) {
             effects.contents |= UlxBucketContent::kShaderWrites;
             effects.pendingWork |= UlxPendingWork::kShaderWrites;
-            if (context->api.drawFramebuffer->attached == 0) effects.contents |= UlxBucketContent::kColorWrites;
+            if (context->api.drawFramebuffer->attached == 0)
+                effects.contents |= UlxBucketContent::kColorWrites;
         }
-        if (settings.puntOnUav && program->tables->usesStorageResources) effects.puntFlags |= UlxPunt::kShaderImages;
-        if (settings.puntOnStorageBlocks && symbols.storageBlocks.count) effects.puntFlags |= UlxPunt::kStorageBlocks;
+        if (settings.puntOnUav && program->tables->usesStorageResources)
+            effects.puntFlags |= UlxPunt::kShaderImages;
+        if (settings.puntOnStorageBlocks && symbols.storageBlocks.count)
+            effects.puntFlags |= UlxPunt::kStorageBlocks;
         if (settings.puntOnAtomicCounters && counters) effects.puntFlags |= UlxPunt::kAtomicCounters;
     }
 
@@ -156,7 +159,8 @@ void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
         const UlxProgramHwMetadata& shader = *fragment->hwMetadata[UlxCompiledHwShaderType::Fragment];
         effects.fragmentTextureLookups = shader.NumTexSamInst();
         effects.fragmentLookupsInLoops = shader.NumTexSamInLoop();
-        if (fragment->fragmentBlends && fragment->advancedBlendMask) effects.puntFlags |= UlxPunt::kAdvancedBlend;
+        if (fragment->fragmentBlends && fragment->advancedBlendMask)
+            effects.puntFlags |= UlxPunt::kAdvancedBlend;
         if (fragment->fragmentBlends || fragment->usesFramebufferFetch) {
             effects.contents |= UlxBucketContent::kFramebufferFetch;
         }
@@ -180,7 +184,8 @@ UlxDrawEffects FindEffects(UlxContext* context) {
     if (settings.forceDirectRendering) effects.puntFlags |= UlxPunt::kForcedDirect;
     if (framebuffer.IsDefault()) {
         effects.pendingWork |= UlxPendingWork::kDefaultRendered;
-        if (effects.puntFlags & UlxPunt::kDepthWritten) effects.pendingWork |= UlxPendingWork::kDefaultDepthWritten;
+        if (effects.puntFlags & UlxPunt::kDepthWritten)
+            effects.pendingWork |= UlxPendingWork::kDefaultDepthWritten;
         if (effects.puntFlags & UlxPunt::kStencilWritten) {
             effects.pendingWork |= UlxPendingWork::kDefaultStencilWritten;
         }
@@ -192,7 +197,8 @@ UlxDrawEffects FindEffects(UlxContext* context) {
         if (api.colorMasks[point]) effects.written |= 1u << point;
     }
     if (effects.written) effects.contents |= UlxBucketContent::kColorWrites;
-    effects.active |= effects.written | (api.depthTest || api.depthWrites ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
+    effects.active |=
+        effects.written | (api.depthTest || api.depthWrites ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
     effects.active &= framebuffer.attached;
     if (effects.puntFlags & UlxPunt::kDepthWritten) {
         effects.written |= framebuffer.MaskOf(u32(UlxFramebufferAttachmentType::Depth));
@@ -211,7 +217,8 @@ void EndInvalidation(UlxContext* context) {
         if (framebuffer.storeSkipRects[point].count != 0) framebuffer.storeSkipRects[point].Clear();
     }
     if (!((framebuffer.loadInvalidated | framebuffer.storeInvalidated) & effects.written)) return;
-    UlxInvalidation::SetInvalidateMasks(context, &framebuffer, true, effects.puntFlags & UlxPunt::kDepthWritten,
+    UlxInvalidation::SetInvalidateMasks(context, &framebuffer, true,
+                                        effects.puntFlags & UlxPunt::kDepthWritten,
                                         effects.puntFlags & UlxPunt::kStencilWritten);
 }
 
@@ -219,14 +226,15 @@ void EndInvalidation(UlxContext* context) {
 u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
     const UlxSettings& settings = *context->settings;
     UlxApiState& api = context->api;
-    if (api.buffersNeedValidation) UlxBufferBindings::ValidateBufferBindings(context, false, draw.indirect);
+    UlxBufferBindings::ValidateBufferBindings(context, false, draw.indirect);
     UlxTextureUnits::ValidateTexUnitBoundObjs(context);
     UlxTextureUnits::ValidateImageUnitBoundObjs(context);
     context->buckets->EnsureAccess();
     if (context->drawSkipMask & (UlxDrawSkip::kTextures | UlxDrawSkip::kRenderingLayout)) return 0;
 
     if (api.gfxDirtyBits & (UlxGfxDirty::kDepthRange | UlxGfxDirty::kProgram)) ValidateDepthRangef(context);
-    if ((api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) || (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) {
+    if ((api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) ||
+        (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) {
         ValidateFoveationState(context);
     }
     if (settings.markAttachmentsWrittenPerDraw) api.drawFramebuffer->MarkAttachmentsDirty();
@@ -239,7 +247,8 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
 
     // The hardware layer has the dirty bits of a validation that failed.
     const u32 dirty = context->HwIsStateDirty() ? UlxGfxDirty::kAll : api.gfxDirtyBits;
-    if (dirty || (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) context->HwValidateGfxState(draw);
+    if (dirty || (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble))
+        context->HwValidateGfxState(draw);
     return dirty;
 }
 
@@ -284,8 +293,10 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         return false;
     }
     if (context->pendingWorkFlags & UlxPendingWork::kTiledRegion) context->HwCheckTileRect();
-    const bool transferred = (api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) && context->buckets->TransferClearOnlyBucket();
-    if (transferred || context->draws.validatedCompute || settings.revalidateAllStatePerDraw) StartOver(context, false);
+    const bool transferred =
+        (api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) && context->buckets->TransferClearOnlyBucket();
+    if (transferred || context->draws.validatedCompute || settings.revalidateAllStatePerDraw)
+        StartOver(context, false);
     if (api.pendingBarriers) UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Draw);
     if (api.vertexArray->usesClientArrays) api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
 
@@ -320,7 +331,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
     for (u32 turn = 0; turn < kMostValidations; ++turn) {
         UlxTextureUnits::ValidateComputeTexUnitBoundObjs(context);
         UlxTextureUnits::ValidateComputeImageUnitBoundObjs(context);
-        if (api.buffersNeedValidation) UlxBufferBindings::ValidateBufferBindings(context, true, indirect);
+        UlxBufferBindings::ValidateBufferBindings(context, true, indirect);
 
         buckets.EnsureAccess();
         context->pendingWorkFlags &= ~UlxPendingWork::kAsyncCompute;
@@ -333,11 +344,12 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
                 buckets.ConfigurePuntToDirectRender(false);
             }
         }
-        if (context->dispatchSkipMask & (UlxDispatchSkip::kTextures | UlxDispatchSkip::kRenderingLayout)) break;
+        if (context->dispatchSkipMask & (UlxDispatchSkip::kTextures | UlxDispatchSkip::kRenderingLayout))
+            break;
 
         if (api.pendingBarriers) UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Dispatch);
         if (settings.commandStreamMarkers & kMarkDispatches) {
-            WriteDebugMarker(context, UlxDispatchStream(context->pendingWorkFlags), kDispatchMarker,
+            WriteDebugMarker(context, UlxDraw::DispatchStream(context), kDispatchMarker,
                              api.computeDirtyBits);
         }
         context->dispatchSkipMask &= ~UlxDispatchSkip::kPrivateMemory;

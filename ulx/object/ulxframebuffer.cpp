@@ -210,6 +210,18 @@ UlxStatus UlxFramebufferObject::AllocateMsaaAttachments() {
     return UlxStatus::Ok;
 }
 
+bool UlxFramebufferObject::HasYuvColor() const {
+    const UlxSubResource* image = attachments[0].SubResource();
+    return image && UlxPixelInfo(image->format.pixelFormat).IsYuv();
+}
+
+u32 UlxFramebufferObject::StencilMax() const {
+    const UlxSubResource* image = Stencil().SubResource();
+    const UlxPixelField* stencil =
+        image ? UlxPixelInfo(image->format.pixelFormat).Field(UlxPixelChannel::Stencil) : nullptr;
+    return stencil ? (1u << stencil->bits) - 1 : 0;
+}
+
 UlxResource* UlxFramebufferObject::MultisampledImage(u32 point) const {
     if (!(flags & UlxFramebufferFlag::kDirectMultisample)) return nullptr;
     const bool sharesDepth = &attachments[point] == &Stencil() && IsSameDepthStencil();

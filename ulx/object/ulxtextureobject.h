@@ -130,7 +130,8 @@ public:
     bool hasImageUsage = false;  // it covers only a part of an EGL image's storage
     UlxTextureUsage imageUsage;
 
-    bool dirty = true;  // since the hardware layer last looked
+    bool checksSpecialization = false;  // shaders may have its border colour built in
+    bool dirty = true;                  // since the hardware layer last looked
     bool immutable = false;
     bool internal = false;
     bool protectedContent = false;

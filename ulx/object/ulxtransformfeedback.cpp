@@ -65,7 +65,7 @@ void UlxTransformFeedbackObject::Begin(GLenum mode) {
     primitiveMode = mode;
     UlxRebind(context, pipeline, context->api.pipeline);
     active = true;
-    paused = needsFlush = false;
+    paused = needsFlush = hasWritten = false;
     for (Binding& binding : bindings) binding.written = 0;
 }
 

@@ -43,6 +43,7 @@ public:
     bool active = false;
     bool paused = false;
     bool needsFlush = false;  // draws have written since the last flush of the buffers
+    bool hasWritten = false;  // since Begin
     GLenum primitiveMode = GL_POINTS;
     UlxPipeline* pipeline = nullptr;  // that was in use at Begin, with a reference until End
     Binding bindings[kUlxTransformFeedbackBuffers];

@@ -47,6 +47,11 @@ public:
     }
     // The programs of the graphics stages, each once, in the order of the stages.
     std::span<UlxProgram* const> GfxPrograms() const { return {gfxPrograms, gfxProgramCount}; }
+    // Those, or the program of the compute stage.
+    std::span<UlxProgram* const> ProgramsOf(bool compute) const {
+        UlxProgram* const* program = programs + u32(UlxShaderStage::Compute);
+        return compute ? std::span(program, *program ? 1 : 0) : GfxPrograms();
+    }
 
     // For a draw or a dispatch: validates what has changed since the last time.
     bool ValidateGfx(UlxContext* context);
