@@ -8,6 +8,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxhwfactory.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/tiling/ulxbinstreams.h"
 #include "ulx/tiling/ulxbuckets.h"
