@@ -7,14 +7,20 @@
 
 #include "kestrix_utils.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/memory/ulximportedmemory.h"
+#include "ulx/object/ulxnamespace.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxref.h"
 
 UlxStatus UlxExternalMemory::Create(UlxExternalMemory** object) {
     *object = new UlxExternalMemory;
     return *object ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+UlxRef<UlxExternalMemory> UlxExternalMemory::Find(UlxContext* context, u32 name) {
+    return context->shareGroup->memoryObjects->Acquire<UlxExternalMemory>(context, name);
 }
 
 void UlxExternalMemory::Destroy(UlxContext* context) {

@@ -2,6 +2,7 @@
 
 #include "include/gles.h"
 #include "ulx/object/ulxglobject.h"
+#include "ulx/util/ulxref.h"
 
 struct surface_metadata;
 class UlxImportedMemory;
@@ -12,6 +13,8 @@ class UlxResource;
 class UlxExternalMemory : public UlxGlObject {
 public:
     static UlxStatus Create(UlxExternalMemory** object);
+    // Null when the name has no object.
+    static UlxRef<UlxExternalMemory> Find(UlxContext* context, u32 name);
     void Destroy(UlxContext* context) override;
 
     // GL_DEDICATED_MEMORY_OBJECT_EXT and GL_PROTECTED_MEMORY_OBJECT_EXT; other parameters are ignored.

@@ -30,10 +30,8 @@ UlxSubResourceCreateData Describe(UlxContext* context, const UlxSubResource& ima
 // A resource that shows the first image of another one.
 UlxStatus Adopt(UlxResourceCreateData data, UlxResource* external, UlxResource** resource) {
     data.flags |= UlxResourceFlag::kAdoptsStorage;
-    ULX_TRY(external->PrepareGpuAccess(data.context, 0));
     ULX_TRY(UlxResource::Create(data, resource));
-    ULX_TRY((*resource)->AcquireSubResource(data.context, 0, external->SubResource(0)));
-    return (*resource)->AcquireGfxMem(data.context, 0, external->GfxMem(0));
+    return (*resource)->AdoptSubResource(data.context, external, 0);
 }
 
 }  // namespace

@@ -55,9 +55,9 @@ UlxStatus CreateAllLevels(UlxContext* context, UlxTextureObject* texture, const 
     for (; image.level < desc.levels; ++image.level) {
         for (image.layer = 0; image.layer < texture->resource->LayerCount(); ++image.layer)
             ULX_TRY(texture->CreateLevel(context, image));
-        image.width = std::max(image.width / 2, 1u);
-        image.height = std::max(image.height / 2, 1u);
-        if (texture->dimension == UlxDimensionType::Tex3D) image.depth = std::max(image.depth / 2, 1u);
+        image.width = UlxNextLevelSize(image.width);
+        image.height = UlxNextLevelSize(image.height);
+        if (texture->dimension == UlxDimensionType::Tex3D) image.depth = UlxNextLevelSize(image.depth);
     }
     return desc.memory ? desc.memory->Place(context, texture->resource, desc.offset) : UlxStatus::Ok;
 }
