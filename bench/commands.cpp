@@ -1,41 +1,11 @@
-#include <benchmark/benchmark.h>
-
-#include <algorithm>
-#include <chrono>
-#include <limits>
 #include <vector>
 
-#include "ulx/context/ulxcontext.h"
-#include "ulx/device/ulxdevice.h"
-#include "ulx/device/ulxenvironment.h"
+#include "bench/context.h"
+#include "bench/ratio.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/stream/ulxcmdmgr.h"
 
 namespace {
-
-struct Gpu {
-    Gpu() {
-        if (UlxDevice::Create(&device) != UlxStatus::Ok) return;
-        UlxContext::Create({.device = device, .version = {3, 2}, .requestedVersion = {3, 2}}, &context);
-    }
-    ~Gpu() { device->Destroy(); }
-
-    UlxDevice* device = nullptr;
-    UlxContext* context = nullptr;
-};
-
-UlxContext* Context() {
-    static Gpu gpu;
-    return gpu.context;
-}
-
-template <class Work>
-void Time(double& shortest, const Work& work) {
-    auto begin = std::chrono::steady_clock::now();
-    work();
-    shortest =
-        std::min(shortest, std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
-}
 
 constexpr u32 kPacketWords = 8;
 
@@ -51,22 +21,18 @@ void CommandSpace(benchmark::State& state) {
     UlxCmdBuf* stream = cmdMgr->CmdBuf(UlxCmdBufType::Render);
     u32 packets = context->settings->renderStreamChunkDwords / kPacketWords;
     std::vector<u32> array(packets * kPacketWords);
-    double arrayTime = std::numeric_limits<double>::max();
-    double streamTime = arrayTime;
-    for (auto _ : state) {
-        Time(arrayTime, [&] {
+    MeasureRatio(
+        state, {.limit = 3},
+        [&] {
             for (u32 i = 0; i < packets; ++i) WritePacket(&array[i * kPacketWords], i);
-        });
-        Time(streamTime, [&] {
+        },
+        [&] {
             for (u32 i = 0; i < packets; ++i) {
                 WritePacket(cmdMgr->GetCmdSpace(UlxCmdBufType::Render, kPacketWords), i);
             }
+            stream->ConfirmEntries();
+            stream->ResetBuffers();
         });
-        stream->ConfirmEntries();
-        stream->ResetBuffers();
-    }
-    state.counters["units"] = streamTime / arrayTime;
-    state.counters["ns_a_packet"] = streamTime / packets * 1e9;
 }
 BENCHMARK(CommandSpace);
 
@@ -74,7 +40,7 @@ BENCHMARK(CommandSpace);
 void References(benchmark::State& state) {
     UlxContext* context = Context();
     std::vector<UlxGfxMem*> used(50);
-    for (UlxGfxMem*& memory : used) UlxGfxMem::Create({.context = context, .size = 4096}, &memory);
+    for (UlxGfxMem*& memory : used) Require(UlxGfxMem::Create({.context = context, .size = 4096}, &memory));
     u32 drawsAFlush = u32(state.range(0));
     u32 draws = 0;
     for (auto _ : state) {

@@ -1,10 +1,5 @@
-#include <benchmark/benchmark.h>
-
-#include <algorithm>
-#include <chrono>
-#include <limits>
-
 #include "bench/entry/library.h"
+#include "bench/ratio.h"
 
 // What an exported GL command costs beside the function that serves it. The unit is a call of that function
 // through the table, with the same arguments: at most 2 units while one dispatch is in use, at most 5 with
@@ -12,25 +7,12 @@
 
 namespace {
 
-// The shortest time that a number of calls has taken so far.
-template <class Call>
-void Time(double& shortest, Call call) {
-    auto begin = std::chrono::steady_clock::now();
-    for (int i = 0; i < 1000; ++i) call();
-    shortest =
-        std::min(shortest, std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
-}
-
 template <class Unit, class Entry>
 void Measure(benchmark::State& state, Unit unit, Entry entry) {
-    UlxDispatch* dispatch = UseDispatch(state.range(0));
-    double unitTime = std::numeric_limits<double>::max();
-    double entryTime = unitTime;
-    for (auto _ : state) {
-        Time(unitTime, [&] { unit(dispatch); });
-        Time(entryTime, entry);
-    }
-    state.counters["units"] = entryTime / unitTime;
+    const bool several = state.range(0);
+    UlxDispatch* dispatch = UseDispatch(several);
+    MeasureRatio(
+        state, {.limit = several ? 5.0 : 2.0, .calls = 1000}, [&] { unit(dispatch); }, entry);
 }
 
 #define COMMAND(name, ...)                                                                        \
