@@ -70,7 +70,7 @@ Surfaces Retyped(const BltExecHwCopy& copy, Mode mode) {
         PelkValidateCopyPixFormat(&src);
         dst.format = src.format;
     }
-    if (mode == Mode::Sampled && !isCompressed) src.format = dst.format = PelkSnormAsInteger(src.format);
+    if (mode == Mode::Sampled) src.format = dst.format = PelkSnormAsInteger(src.format);
     return {src, dst};
 }
 

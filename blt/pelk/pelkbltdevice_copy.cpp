@@ -11,6 +11,11 @@ bool IsReachable(const BltSurface& surface, bool isBuffer) {
     return surface.height == 1 && surface.plane[0].gpuAddress % kPelkPitchUnit == 0;
 }
 
+bool PelkCheckAlignmentOfUnalignedBuffer(const BltSurface& src, const BltSurface& dst,
+                                         const BltCopyOptions& options) {
+    return !(options.srcIsBuffer && PelkIsMisaligned(src)) && !(options.dstIsBuffer && PelkIsMisaligned(dst));
+}
+
 // No engine computes with depths: they travel as the colours that have their bits. So a copy between
 // different formats has to be one between equal bits, or of the stencil alone to or from a buffer.
 bool KeepsDepthValues(const BltExecHwCopy& copy) {
@@ -70,11 +75,9 @@ u32 PelkBltDevice::HwGetEngineSupportCopy(BltEngines engines, const BltExecHwCop
     if (!IsReachable(src, options.srcIsBuffer) || !IsReachable(dst, options.dstIsBuffer)) return 0;
     if (!KeepsDepthValues(copy)) return 0;
 
-    const bool misaligned =
-        (options.srcIsBuffer || options.dstIsBuffer) && (PelkIsMisaligned(src) || PelkIsMisaligned(dst));
-    const bool needsProgram = misaligned || options.flipY || options.twoSlices || options.colorKey ||
-                              options.gdiAlphaBlend || options.constantAlpha ||
-                              PelkUnpremultiplies(options, src, dst);
+    const bool needsProgram = !PelkCheckAlignmentOfUnalignedBuffer(src, dst, options) || options.flipY ||
+                              options.twoSlices || options.colorKey || options.gdiAlphaBlend ||
+                              options.constantAlpha || PelkUnpremultiplies(options, src, dst);
     return ListEngines(engines, {.resolve = !needsProgram && PelkCanUseResolveCopy(copy),
                                  .k2d = !needsProgram && CanUseK2d() && PelkCanUseK2DCopy(copy, hw),
                                  .pipe3D = PelkCanUse3DCopy(copy, reason)});

@@ -77,18 +77,18 @@ struct TileJob {
 };
 
 template <Direction direction, class Pixels>
-class PelkBltMacroTileKernel {
+class TileKernel {
 public:
     static void Run(const TileJob& job) {
         const u32 top = std::min(UlxAlignUp(job.top, kRunHeight), job.bottom);
         const u32 left = std::min(UlxAlignUp(job.left, kRunWidth), job.right);
         const u32 bottom = top + (job.bottom - top) / kRunHeight * kRunHeight;
         const u32 right = left + (job.right - left) / kRunWidth * kRunWidth;
-        General(job, job.left, job.top, job.right, top);
-        General(job, job.left, top, left, bottom);
-        Fast(job, left, top, right, bottom);
-        General(job, right, top, job.right, bottom);
-        General(job, job.left, bottom, job.right, job.bottom);
+        PelkBltMacroTileGeneral(job, job.left, job.top, job.right, top);
+        PelkBltMacroTileGeneral(job, job.left, top, left, bottom);
+        PelkBltMacroTileFast(job, left, top, right, bottom);
+        PelkBltMacroTileGeneral(job, right, top, job.right, bottom);
+        PelkBltMacroTileGeneral(job, job.left, bottom, job.right, job.bottom);
     }
 
 private:
@@ -107,7 +107,7 @@ private:
         return job.linear + ptrdiff_t(y - job.top) * job.step + size_t(x - job.left) * kLinearSize;
     }
 
-    static void General(const TileJob& job, u32 left, u32 top, u32 right, u32 bottom) {
+    static void PelkBltMacroTileGeneral(const TileJob& job, u32 left, u32 top, u32 right, u32 bottom) {
         if (left == right) return;
         const PelkMacroTileLayout layout = job.layout;
         for (u32 y = top; y < bottom; ++y) {
@@ -138,7 +138,7 @@ private:
         }
     }
 
-    static void Fast(const TileJob& job, u32 left, u32 top, u32 right, u32 bottom) {
+    static void PelkBltMacroTileFast(const TileJob& job, u32 left, u32 top, u32 right, u32 bottom) {
         const PelkMacroTileLayout layout = job.layout;
         const ptrdiff_t step = job.step;
         u8* const tiled = job.tiled;
@@ -159,13 +159,13 @@ using Kernel = void (*)(const TileJob&);
 
 template <Direction direction, u32 size = 64>
 Kernel PlainKernel(u32 elementSize) {
-    if (elementSize == size) return PelkBltMacroTileKernel<direction, Unchanged<size>>::Run;
+    if (elementSize == size) return TileKernel<direction, Unchanged<size>>::Run;
     if constexpr (size > 1) return PlainKernel<direction, size / 2>(elementSize);
     return nullptr;
 }
 
 template <Direction direction, u32 srcSize, u32 dstSize, u32 (*convert)(u32)>
-constexpr Kernel kConverting = PelkBltMacroTileKernel<direction, Converted<srcSize, dstSize, convert>>::Run;
+constexpr Kernel kConverting = TileKernel<direction, Converted<srcSize, dstSize, convert>>::Run;
 
 struct FormatPair {
     _ZEBPIXELFORMAT src, dst;

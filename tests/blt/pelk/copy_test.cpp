@@ -237,6 +237,31 @@ TEST_F(Copy, MisalignedBuffersAreStorageImages) {
     }
 }
 
+// Into depth-stencil words, whose depth stays, and out of them again.
+TEST_F(Copy, StencilBytesOfMisalignedBuffers) {
+    const ImageDesc bytes = {FORMAT(S8_UINT), ImageDesc::Linear, 21, 9, 1, false, 3};
+    const auto in = NewImage(bytes), out = NewImage(bytes), image = NewImage({FORMAT(D24_UNORM_S8_UINT)});
+    const UlxRect rect = {2, 1, 20, 8};
+    for (auto [src, dst] : {std::pair{in.get(), image.get()}, {image.get(), out.get()}}) {
+        BltExecHwCopy copy = {{.options = {.srcIsBuffer = src == in.get(), .dstIsBuffer = dst == out.get()},
+                               .srcSurface = &src->gpu,
+                               .dstSurface = &dst->gpu,
+                               .srcRects = {&rect, 1},
+                               .dstRects = {&rect, 1},
+                               .depthStencilSelect = BltCopyComponent::Stencil}};
+        ASSERT_EQ(Engines{Pipe3D}, EnginesOf(copy));
+        WriteCopy(copy);
+    }
+    BltForEachPixel(rect, [&](u32 y, u32 x) {
+        const u32 at = y * in->twin.plane[0].pitch + x;
+        const BltPixelPlace place = blt->GenTiledRowCol(image->twin, y, x, 0);
+        image->twinBytes[place.row * image->twin.plane[0].pitch + 4 * place.column + 3] =
+            out->twin.plane[0].cpuAddress[at] = in->twin.plane[0].cpuAddress[at];
+    });
+    EXPECT_TRUE(Matches(*image));
+    EXPECT_TRUE(Matches(*out));
+}
+
 TEST_F(Copy, OverlappingRectanglesWalkAwayFromTheirSource) {
     for (i32 dx : {-3, 0, 3}) {
         for (i32 dy : {-2, 2, 0}) {

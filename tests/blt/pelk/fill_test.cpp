@@ -99,7 +99,7 @@ TEST_F(Fill, DepthsAndStencilsAreTheCpusOnEveryEngine) {
     constexpr _ZEBPIXELFORMAT kFormats[] = {FORMAT(D16_UNORM),    FORMAT(D24_UNORM_S8_UINT),
                                             FORMAT(D24_UNORM_X8), FORMAT(D32_FLOAT),
                                             FORMAT(X24_S8_UINT),  FORMAT(D32_FLOAT_S8_UINT_PLANAR)};
-    for (u32 round = 0; round < 180 && !HasFailure(); ++round) {
+    for (u32 round = 0; round < 360 && !HasFailure(); ++round) {
         ImageDesc desc = RandomDesc(kFormats[round % std::size(kFormats)]);
         const UlxPixelFormatInfo& info = UlxPixelInfo(desc.format);
         desc.width = 64;
