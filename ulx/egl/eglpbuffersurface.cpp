@@ -172,7 +172,8 @@ bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {
 
 bool EglPbufferSurface::ReleaseTexImage(EglContext& context) {
     UlxMutexLock lock(&mutex);
-    if (boundToTexture) UlxBindings::ReleaseTexImage(context.GetUlxContext(), textureName);
+    // The surface is free again even if the texture has no memory for an image in its place.
+    if (boundToTexture) (void)UlxBindings::ReleaseTexImage(context.GetUlxContext(), textureName);
     boundToTexture = false;
     textureIsSingleSampled = false;
     return true;
