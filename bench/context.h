@@ -20,7 +20,7 @@ inline UlxContext* Context() {
             Require(UlxContext::Create({.device = device, .version = {3, 2}, .requestedVersion = {3, 2}},
                                        &context));
         }
-        ~Gpu() { device->Destroy(); }
+        ~Gpu() { Require(device->Destroy()); }
 
         UlxDevice* device = nullptr;
         UlxContext* context = nullptr;
