@@ -92,10 +92,13 @@ void Rasterizer::Clip() {
 }
 
 Rasterizer::WindowVertex Rasterizer::Project(const ClipVertex& vertex) const {
-    double w = vertex.position[3];
+    std::array<double, 4> position = vertex.position;
+    // For a display that is turned sideways; the mirroring is part of the viewport.
+    if (Bits(machine.Read(reg::kVaryingControl), 10)) std::swap(position[0], position[1]);
+    double w = position[3];
     auto window = [&](uint32_t axis) {
         return machine.ReadFloat(reg::kViewport + 2 * axis) +
-               machine.ReadFloat(reg::kViewport + 2 * axis + 1) * vertex.position[axis] / w;
+               machine.ReadFloat(reg::kViewport + 2 * axis + 1) * position[axis] / w;
     };
     return {Snap(window(0)),
             Snap(window(1)),
