@@ -94,12 +94,12 @@ void SetAddress(Regs* regs, u64 address) {
     regs->addressHigh = u32(address >> 32) & kPelkAddressHighMask;
 }
 
-// Stencil that is interleaved with depth is rendered through the depth buffer, even if only the stencil point
-// has the image.
+// Stencil that is interleaved with depth, or with padding in its place, is rendered through the depth buffer,
+// even if only the stencil point has the image.
 u32 DepthBufferPoint(const UlxRenderingLayout& layout) {
     const bool onlyStencil =
         layout.DepthSurface() == kUlxNoSurface && layout.StencilSurface() != kUlxNoSurface;
-    return onlyStencil && UlxPixelInfo(layout.surfaces[layout.StencilSurface()].format).HasDepth()
+    return onlyStencil && layout.surfaces[layout.StencilSurface()].format != ZEB_PIXELFORMAT_S8_UINT
                ? kStencilPoint
                : kDepthPoint;
 }

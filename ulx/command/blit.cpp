@@ -95,7 +95,7 @@ private:
         UlxRect bounds = draw.Area();
         if (api.scissorTest &&
             !UlxIntersectRects(draw.Area(),
-                               {api.scissor.left, api.scissor.top, api.scissor.right, api.scissor.bottom},
+                               {api.scissor.left, api.scissor.bottom, api.scissor.right, api.scissor.top},
                                &bounds))
             return false;
         const UlxRect source = read.Area();
