@@ -1,0 +1,209 @@
+// Clears and draws reach the images that are attached, whatever happens to those in between.
+
+#include "tests/driver/images/imagetest.h"
+
+namespace {
+
+using Attachments = RenderedImageTest;
+
+constexpr GLenum kFb = GL_FRAMEBUFFER, kColor0 = GL_COLOR_ATTACHMENT0;
+constexpr GlRect kRect = {9, 5, 20, 30};
+
+TEST_P(Attachments, EachImageOfATextureIsATargetOfItsOwn) {
+    const Rgba colors[] = {kRed, kGreen, kBlue, kYellow};
+    BindNewFramebuffer();
+    for (const GLenum target :
+         {GL_TEXTURE_2D_ARRAY, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP, GL_TEXTURE_CUBE_MAP_ARRAY}) {
+        const GLuint texture = BindNewTexture(target);
+        target == GL_TEXTURE_CUBE_MAP ? glTexStorage2D(target, 2, GL_RGBA8, 128, 128)
+                                      : glTexStorage3D(target, 2, GL_RGBA8, 128, 128, 12);
+        const auto attach = [&](int image) {
+            glFramebufferTextureLayer(kFb, kColor0, texture, image % 2, 1 + image / 2 * 4);
+        };
+        for (int image = 0; image < 4; ++image) {
+            attach(image);
+            Clear(colors[image]);
+            DrawRect(kRect, colors[3 - image]);
+        }
+        for (int image = 0; image < 4; ++image) {
+            attach(image);
+            EXPECT_TRUE(PixelsAre(kRect, colors[3 - image], colors[image])) << target << " image " << image;
+        }
+    }
+}
+
+TEST_P(Attachments, BufferClearsHaveTheTypeOfTheirBuffer) {
+    NewFramebuffer(NewTexture(64, 64, nullptr, GL_RGBA16F));
+    AttachTexture(GL_COLOR_ATTACHMENT1, NewTexture(64, 64, nullptr, GL_RGBA16I));
+    AttachRenderbuffer(GL_COLOR_ATTACHMENT3, NewRenderbuffer(GL_RGBA32UI, 64, 64));
+    const GLenum buffers[] = {kColor0, GL_COLOR_ATTACHMENT1, GL_NONE, GL_COLOR_ATTACHMENT3};
+    glDrawBuffers(4, buffers);
+    const std::array<GLfloat, 4> floats = {-2, 0.5f, 8, 1};
+    const std::array<GLint, 4> ints = {-300, 2, 3, 4};
+    const std::array<GLuint, 4> uints = {0xF0000001, 2, 3, 4};
+    glClearBufferfv(GL_COLOR, 0, floats.data());
+    glClearBufferiv(GL_COLOR, 1, ints.data());
+    glClearBufferuiv(GL_COLOR, 3, uints.data());
+    const auto check = [](GLenum buffer, GLenum format, GLenum type, auto expected) {
+        decltype(expected) pixel = {};
+        glReadBuffer(buffer);
+        glReadPixels(40, 50, 1, 1, format, type, pixel.data());
+        EXPECT_EQ(pixel, expected);
+    };
+    check(kColor0, GL_RGBA, GL_FLOAT, floats);
+    check(GL_COLOR_ATTACHMENT1, GL_RGBA_INTEGER, GL_INT, ints);
+    check(GL_COLOR_ATTACHMENT3, GL_RGBA_INTEGER, GL_UNSIGNED_INT, uints);
+}
+
+TEST_P(Attachments, DepthAndStencilWorkInEveryFormat) {
+    struct Case {
+        GLenum point, format;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT16},
+             {GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24},
+             {GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT32F},
+             {GL_DEPTH_ATTACHMENT, GL_DEPTH32F_STENCIL8},
+             {GL_STENCIL_ATTACHMENT, GL_STENCIL_INDEX8},
+             {GL_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8},
+             {GL_STENCIL_ATTACHMENT, GL_DEPTH32F_STENCIL8},
+             {GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8},
+             {GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH32F_STENCIL8},
+         }) {
+        NewFramebuffer(NewTexture(64, 64));
+        AttachRenderbuffer(c.point, NewRenderbuffer(c.format, 64, 64));
+        glEnable(GL_DEPTH_TEST);
+        glEnable(GL_STENCIL_TEST);
+        glStencilFunc(GL_NOTEQUAL, 1, 0xFF);
+        glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+        glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        DrawRect(kRect, kRed, -0.5f);
+        glFlush();
+        DrawRect(Whole(), kGreen, c.point == GL_DEPTH_ATTACHMENT ? 0.5f : -0.75f);
+        EXPECT_TRUE(PixelsAre(kRect, kRed, kGreen)) << c.point << " " << c.format;
+    }
+}
+
+TEST_P(Attachments, RenderingFollowsNewStorage) {
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
+    const auto specify = [](int size) {
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     std::vector(size * size, kBlue).data());
+    };
+    specify(16);
+    const GLuint framebuffer = NewFramebuffer(texture);
+    AttachRenderbuffer(GL_DEPTH_ATTACHMENT, NewRenderbuffer(GL_DEPTH_COMPONENT16, 32, 32));
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_ALWAYS);
+    DrawRect(Whole(), kRed);
+
+    // The depth buffer is the smallest attachment now.
+    specify(64);
+    DrawRect(Whole(), kGreen);
+    glBindFramebuffer(kFb, 0);
+    glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, 64, 64);
+    glBindFramebuffer(kFb, framebuffer);
+    EXPECT_TRUE(PixelsAre({0, 0, 32, 32}, kGreen, kBlue));
+
+    DrawRect(Whole(), kRed);
+    glBindFramebuffer(kFb, 0);
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGB565, 64, 64);
+    glBindFramebuffer(kFb, framebuffer);
+    Clear(kBlue);
+    DrawRect(kRect, kYellow);
+    EXPECT_TRUE(PixelsAre(kRect, kYellow, kBlue));
+}
+
+TEST_P(Attachments, AnUploadComesBetweenTheDrawsAroundIt) {
+    NewFramebuffer(NewTexture(64, 64));
+    DrawRect(Whole(), kBlue);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 32, 64, GL_RGBA, GL_UNSIGNED_BYTE,
+                    std::vector(32 * 64, kRed).data());
+    DrawRect({16, 0, 16, 64}, kBlue);
+    EXPECT_TRUE(PixelsAre({0, 0, 16, 64}, kRed, kBlue));
+}
+
+TEST_P(Attachments, InvalidationSparesWhatItDoesNotName) {
+    NewFramebuffer(NewTexture(64, 64, Pattern(64, 64).data()));
+    glInvalidateSubFramebuffer(kFb, 1, &kColor0, 32, -5, 0x7FFFFFFF, 0x7FFFFFFF);
+    DrawRect({32, 0, 32, 64}, kRed);
+    EXPECT_TRUE(PixelsMatch(64, 64, [](int x, int y) { return x < 32 ? PatternAt(x, y) : kRed; }));
+
+    glInvalidateFramebuffer(kFb, 1, &kColor0);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_RGBA, GL_UNSIGNED_BYTE,
+                    std::vector(64 * 64, kBlue).data());
+    DrawRect(kRect, kGreen);
+    EXPECT_TRUE(PixelsAre(kRect, kGreen, kBlue));
+}
+
+// The edge of the quad runs through the middle of column 32.
+TEST_P(Attachments, SamplesAreResolvedWhereverTheyAreKept) {
+    enum Kind { kRenderbuffer, kImplicitRenderbuffer, kTexture, kImplicitTexture };
+    const GLuint resolved = NewFramebuffer(NewTexture(64, 64));
+    for (const Kind kind : {kRenderbuffer, kImplicitRenderbuffer, kTexture, kImplicitTexture}) {
+        const GLuint framebuffer = BindNewFramebuffer();
+        const auto attachRenderbuffer = [&](GLenum point, GLenum format) {
+            AttachRenderbuffer(point, NewRenderbuffer(format, 64, 64, 4));
+            if (kind % 2) glRenderbufferStorageMultisampleEXT(GL_RENDERBUFFER, 4, format, 64, 64);
+        };
+        if (kind == kTexture) {
+            const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
+            glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, 64, 64, true);
+            glFramebufferTexture(kFb, kColor0, texture, 0);
+        } else if (kind == kImplicitTexture) {
+            glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, NewTexture(64, 64), 0, 4);
+        } else {
+            attachRenderbuffer(kColor0, GL_RGBA8);
+        }
+        attachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8);
+
+        Clear(kBlack);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_DEPTH_TEST);
+        UseFragmentShader("out vec4 color; void main() { color = vec4(1); }");
+        DrawQuad(-1, -1, 1.0f / 64, 1);
+        glFlush();
+        DrawRect({0, 0, 8, 8}, kRed, 0.5f);  // behind it
+
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+        glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(kFb, resolved);
+        EXPECT_TRUE(PixelsMatch(
+            64, 64,
+            [](int x, int) {
+                return x < 32 ? kWhite : x > 32 ? kBlack : Rgba{128, 128, 128, 255};
+            },
+            1))
+            << kind;
+        glDeleteFramebuffers(1, &framebuffer);
+    }
+}
+
+TEST_P(Attachments, UnitsNoticeWhatChangesInTheirTexturesAndSamplers) {
+    const Rgba texels[] = {kRed, kGreen};
+    NewTexture(2, 1, texels);
+    UseFragmentShader(
+        "uniform sampler2D image; out vec4 color; void main() { color = texture(image, vec2(1.25, 0.5)); }");
+    const auto sampled = [] { return DrawQuad(), ReadPixel(1, 1); };
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_REPEAT);
+    EXPECT_EQ(sampled(), kRed);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_B, GL_ONE);
+    EXPECT_EQ(sampled(), (Rgba{255, 0, 255, 255}));
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_B, GL_BLUE);
+
+    GLuint sampler;
+    glGenSamplers(1, &sampler);
+    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glBindSampler(0, sampler);
+    EXPECT_EQ(sampled(), kRed);
+    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    EXPECT_EQ(sampled(), kGreen);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 1, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &kYellow);
+    EXPECT_EQ(sampled(), kYellow);
+    glDeleteSamplers(1, &sampler);
+    EXPECT_EQ(sampled(), kRed);
+}
+
+INSTANTIATE_FOR_RENDER_MODES(Attachments);
+
+}  // namespace
