@@ -89,7 +89,7 @@ protected:
 class RenderedImageTest : public ImageTest, public testing::WithParamInterface<bool> {
 protected:
     RenderedImageTest() {
-        if (GetParam()) setup.settings = {{"forcedRenderMode", 0}};
+        if (GetParam()) setup.settings = {{"renderMode", 0}};
     }
 };
 
