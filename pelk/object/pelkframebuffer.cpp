@@ -306,6 +306,5 @@ void PelkFramebufferObject::Write(UlxCmdBufType type, bool asStateGroup) {
     const PelkStateSpace space = pelk->EmitState(
         type, asStateGroup ? PelkSetDrawStateGroupId::DepthStencilBuffer : kPelkNoGroup, write);
     ReferenceDepthStencil();
-    if (context->renderModes.standard != UlxRenderMode::Direct)
-        AddPivoPatchPoints(space.words, space.gpuAddress, stencilStart);
+    AddPivoPatchPoints(space.words, space.gpuAddress, stencilStart);
 }

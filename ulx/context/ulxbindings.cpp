@@ -105,10 +105,6 @@ UlxStatus UlxBindings::BindDrawFramebuffer(UlxContext* context, UlxFramebufferOb
     UlxRebind(context, api.drawFramebuffer, framebuffer);
 
     framebuffer->UpdateAttachmentResources();
-    framebuffer->loadInvalidated =
-        framebuffer->ValidateFboForAsyncBltDependency(framebuffer->loadInvalidated);
-    framebuffer->storeInvalidated =
-        framebuffer->ValidateFboForAsyncBltDependency(framebuffer->storeInvalidated);
     if (framebuffer->InvalidateRequired()) {
         framebuffer->Invalidate(UlxBucketEndReason::BindDrawFramebuffer, UlxFramebufferAttachments::kAll);
         framebuffer->MarkAttachmentsDirty();

@@ -160,24 +160,6 @@ void UlxFramebufferObject::MarkEnabledAttachmentsActive() {
     if (api.stencilTest) active |= attached & Attachments::kStencil;
 }
 
-UlxFramebufferAttachmentsMask UlxFramebufferObject::ValidateFboForAsyncBltDependency(
-    UlxFramebufferAttachmentsMask mask) {
-    UlxFramebufferAttachmentsMask written = 0;
-    for (u32 point : UlxAttachmentPoints(attached)) {
-        if (attachments[point].resource->state & UlxResourceState::kWrittenByAsyncBlit)
-            written |= MaskOf(point) & mask;
-    }
-    if (!written) return mask;
-    for (u32 point : UlxAttachmentPoints(attached)) {
-        if (MaskOf(point) & written)
-            attachments[point].resource->state &= ~UlxResourceState::kWrittenByAsyncBlit;
-    }
-    ClearSkipRects(mask);
-    active |= written;
-    asyncBltDependencies |= written;
-    return mask & ~written;
-}
-
 void UlxFramebufferObject::UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* bucket, UlxGfxMem* memory,
                                                            u32 surface, u32 changeCount) {
     if (surface >= kUlxMaxSurfaces) return;

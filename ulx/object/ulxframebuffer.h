@@ -216,8 +216,6 @@ public:
     void ClearSkipRects(UlxFramebufferAttachmentsMask mask);
     // Adds to `active` what a draw with the context's state writes.
     void MarkEnabledAttachmentsActive();
-    // Takes out of the mask what an asynchronous blit has written, as its contents count again.
-    UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferAttachmentsMask mask);
 
     // The multisampled images behind attachments with one sample.
     UlxStatus AllocateMsaaAttachments();
@@ -263,7 +261,6 @@ public:
     UlxFramebufferAttachmentsMask active = 0;
     UlxFramebufferAttachmentsMask loadInvalidated = 0;
     UlxFramebufferAttachmentsMask storeInvalidated = 0;
-    UlxFramebufferAttachmentsMask asyncBltDependencies = 0;
     // The same for regions.
     UlxMergedRectList loadSkipRects[UlxFramebufferAttachments::kCount];
     UlxMergedRectList storeSkipRects[UlxFramebufferAttachments::kCount];

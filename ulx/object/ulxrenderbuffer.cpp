@@ -68,17 +68,10 @@ UlxStatus UlxRenderbufferObject::RenderbufferStorage(UlxContext* context,
 }
 
 UlxStatus UlxRenderbufferObject::MapExternalResource(UlxContext* context, UlxResource* source) {
-    const UlxSubResource* image = source->SubResource(0);
-    if (!image) return UlxStatus::InvalidOperation;
-    ULX_TRY(source->PreparePackedGpuAccess(
-        context, {image->level, image->level + 1, image->layer, image->layer + 1, true}));
-
     UlxResource* storage;
     ULX_TRY(CreateResource(context, source->flags | UlxResourceFlag::kAdoptsStorage,
-                           UlxMemType::GLRenderbufferExternal, &storage, [&](UlxResource& made) {
-                               ULX_TRY(made.AcquireSubResource(context, 0, source->SubResource(0)));
-                               return made.AcquireGfxMem(context, 0, source->GfxMem(0));
-                           }));
+                           UlxMemType::GLRenderbufferExternal, &storage,
+                           [&](UlxResource& made) { return made.AdoptSubResource(context, source, 0); }));
     external = true;
     renderToTextureSamples = 0;
     ReplaceResource(context, storage);
@@ -86,6 +79,7 @@ UlxStatus UlxRenderbufferObject::MapExternalResource(UlxContext* context, UlxRes
 }
 
 void UlxRenderbufferObject::ReplaceResource(UlxContext* context, UlxResource* replacement) {
+    hasClearValue = false;
     UlxResource* previous = std::exchange(resource, replacement);
     UlxBindings::UpdateBoundFramebuffer(context, this);
     if (previous && previous != resource) previous->Destroy(context);
