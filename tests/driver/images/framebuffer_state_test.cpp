@@ -68,7 +68,8 @@ TEST_F(FramebufferState, CompletenessFollowsChangesWhereverTheyAreMade) {
     const auto specify = [](GLenum format) {
         glTexImage2D(GL_TEXTURE_2D, 0, format, 8, 8, 0, format, GL_UNSIGNED_BYTE, nullptr);
     };
-    const GLuint framebuffer = NewFramebuffer(texture);
+    const GLuint framebuffer = BindNewFramebuffer();
+    AttachTexture(kColor0, texture);
     specify(GL_RGBA);
     EXPECT_GL_ERROR(glClear(GL_COLOR_BUFFER_BIT), GL_NO_ERROR);
     specify(GL_LUMINANCE);
