@@ -10,6 +10,7 @@ using TextureErrors = ImageTest;
 
 constexpr GLenum k2D = GL_TEXTURE_2D, kUbyte = GL_UNSIGNED_BYTE;
 constexpr GLenum kEnum = GL_INVALID_ENUM, kValue = GL_INVALID_VALUE, kOperation = GL_INVALID_OPERATION;
+constexpr GLenum kEtc2 = GL_COMPRESSED_RGB8_ETC2;
 const uint8_t kBytes[4096] = {};
 
 TEST_F(TextureErrors, Bindings) {
@@ -83,7 +84,6 @@ TEST_F(TextureErrors, UpdatesStayInsideTheLevel) {
 }
 
 TEST_F(TextureErrors, CompressedData) {
-    constexpr GLenum kEtc2 = GL_COMPRESSED_RGB8_ETC2;
     const auto update = [](GLint x, GLint y, GLint width, GLint height, GLenum format = kEtc2) {
         glCompressedTexSubImage2D(k2D, 0, x, y, width, height, format,
                                   (width + 3) / 4 * ((height + 3) / 4) * 8, kBytes);

@@ -99,11 +99,11 @@ TEST_F(Transfers, ACopyOfTheWindowIsUprightAndTakesItsFormat) {
         Clear(kBlue);
         DrawRect({4, 6, 8, 3}, kYellow);
         const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
-        glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RG, 2, 4, 20, 10, 0);
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 2, 4, 20, 10, 0);
         NewFramebuffer(texture);
-        EXPECT_EQ(AttachmentParameter(GL_COLOR_ATTACHMENT0, GL_FRAMEBUFFER_ATTACHMENT_GREEN_SIZE), 8);
+        EXPECT_EQ(AttachmentParameter(GL_COLOR_ATTACHMENT0, GL_FRAMEBUFFER_ATTACHMENT_ALPHA_SIZE), 0);
         EXPECT_TRUE(PixelsMatch(20, 10, [](int x, int y) {
-            return GlRect{2, 2, 8, 3}.Contains(x, y) ? kYellow : kBlack;
+            return GlRect{2, 2, 8, 3}.Contains(x, y) ? kYellow : kBlue;
         })) << samples;
     }
 }
