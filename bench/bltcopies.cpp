@@ -1,9 +1,10 @@
-// Copies and fills of RGBA8 on the CPU. What counts is their time beside that of Memcpy.
+// Copies and fills of RGBA8 on the CPU. What counts is their time beside that of memcpy.
 
 #include <benchmark/benchmark.h>
 
 #include <cstring>
 
+#include "bench/ratio.h"
 #include "tests/blt/testclient.h"
 
 namespace {
@@ -13,37 +14,37 @@ constexpr u32 kSize = 1024;
 constexpr u32 kLargeSize = 4096;
 constexpr UlxTileMode kLinear = UlxTileMode::Linear, kTiled = UlxTileMode::MacroTiled;
 
-void Memcpy(benchmark::State& state) {
-    TestImage src(kFormat, kSize, kSize), dst(kFormat, kSize, kSize);
-    for (auto _ : state) {
+// The unit.
+auto Memcpy(const TestImage& src, const TestImage& dst) {
+    return [&] {
         std::memcpy(dst.surface.plane[0].cpuAddress, src.surface.plane[0].cpuAddress,
                     kSize * kSize * sizeof(u32));
-        benchmark::ClobberMemory();
-    }
+    };
 }
-BENCHMARK(Memcpy);
 
-void Copy(benchmark::State& state, UlxTileMode from, UlxTileMode to, ZEBROTATION rotation) {
+void Copy(benchmark::State& state, UlxTileMode from, UlxTileMode to, ZEBROTATION rotation, double limit) {
     TestDevice device;
     TestImage src(kFormat, kSize, kSize, from), dst(kFormat, kSize, kSize, to);
     TestCopy copy(src, &dst);
     copy.rotation = rotation;
-    for (auto _ : state) benchmark::DoNotOptimize(device->ExecSwCopy(copy));
+    MeasureRatio(state, {limit}, Memcpy(src, dst),
+                 [&] { benchmark::DoNotOptimize(device->ExecSwCopy(copy)); });
 }
-BENCHMARK_CAPTURE(Copy, Linear, kLinear, kLinear, ZEBROTATION_0);
-BENCHMARK_CAPTURE(Copy, Tile, kLinear, kTiled, ZEBROTATION_0);
-BENCHMARK_CAPTURE(Copy, Untile, kTiled, kLinear, ZEBROTATION_0);
-BENCHMARK_CAPTURE(Copy, QuarterTurn, kLinear, kLinear, ZEBROTATION_90);
-BENCHMARK_CAPTURE(Copy, HalfTurn, kLinear, kLinear, ZEBROTATION_180);
-BENCHMARK_CAPTURE(Copy, ThreeQuarterTurn, kLinear, kLinear, ZEBROTATION_270);
+BENCHMARK_CAPTURE(Copy, Linear, kLinear, kLinear, ZEBROTATION_0, 1.2);
+BENCHMARK_CAPTURE(Copy, Tile, kLinear, kTiled, ZEBROTATION_0, 2.5);
+BENCHMARK_CAPTURE(Copy, Untile, kTiled, kLinear, ZEBROTATION_0, 2.5);
+BENCHMARK_CAPTURE(Copy, QuarterTurn, kLinear, kLinear, ZEBROTATION_90, 5);
+BENCHMARK_CAPTURE(Copy, HalfTurn, kLinear, kLinear, ZEBROTATION_180, 5);
+BENCHMARK_CAPTURE(Copy, ThreeQuarterTurn, kLinear, kLinear, ZEBROTATION_270, 5);
 
 void Fill(benchmark::State& state) {
     TestDevice device;
-    TestImage image(kFormat, kSize, kSize);
+    TestImage image(kFormat, kSize, kSize), other(kFormat, kSize, kSize);
     const UlxRect rect = image.Whole();
     const BltExecColorFill fill = {
         .color = {.f = {0.1f, 0.2f, 0.3f, 1}}, .dstSurface = image.surface, .rects = {&rect, 1}};
-    for (auto _ : state) benchmark::DoNotOptimize(device->ExecSwColorFill(fill));
+    MeasureRatio(state, {1}, Memcpy(other, image),
+                 [&] { benchmark::DoNotOptimize(device->ExecSwColorFill(fill)); });
 }
 BENCHMARK(Fill);
 

@@ -123,8 +123,10 @@ void TransposeTile(const Walk& source, i32 top, i32 left, u8* to, size_t pitch) 
     Quad tile[kTile][kTile / kQuad];
     for (i32 x = 0; x < kTile; x += kQuad) {
         const u8* line = source.At(backwards ? top + kTile - 1 : top, left + x);
+#pragma GCC unroll 4
         for (i32 y = 0; y < kTile; y += kQuad) {
             Quad in[kQuad];
+#pragma GCC unroll 4
             for (i32 i = 0; i < kQuad; ++i) {
                 std::memcpy(&in[i], line + i * source.columnStep + y * i32(kWordBytes), sizeof(Quad));
             }
@@ -140,6 +142,18 @@ void TransposeTile(const Walk& source, i32 top, i32 left, u8* to, size_t pitch) 
     }
     for (i32 y = 0; y < kTile; ++y, to += pitch)
         std::memcpy(to, tile[backwards ? kTile - 1 - y : y], sizeof tile[0]);
+}
+
+// Copies the whole quads of a row from right to left, and returns the number of pixels.
+i32 MirrorRow(const u8* last, u8* to, i32 width) {
+    const i32 count = width / kQuad * kQuad;
+    for (i32 x = 0; x < count; x += kQuad) {
+        Quad quad;
+        std::memcpy(&quad, last - (x + kQuad - 1) * i32(kWordBytes), sizeof quad);
+        quad = __builtin_shufflevector(quad, quad, 3, 2, 1, 0);
+        std::memcpy(to + x * i32(kWordBytes), &quad, sizeof quad);
+    }
+    return count;
 }
 
 void ExecFastRotatedLinearSwCopy(const BltCopy& copy) {
@@ -163,8 +177,10 @@ void ExecFastRotatedLinearSwCopy(const BltCopy& copy) {
         }
     }
     for (i32 y = 0; y < height; ++y) {
-        for (i32 x = y < tiledHeight ? tiledWidth : 0; x < width; ++x)
-            std::memcpy(target(y, x), source.At(y, x), kWordBytes);
+        const i32 done = !sideways         ? MirrorRow(source.At(y, 0), target(y, 0), width)
+                         : y < tiledHeight ? tiledWidth
+                                           : 0;
+        for (i32 x = done; x < width; ++x) std::memcpy(target(y, x), source.At(y, x), kWordBytes);
     }
 }
 
