@@ -80,3 +80,22 @@ void UlxFoveation::ParseFboFoveationSettings(UlxContext* context, UlxFramebuffer
         SetFeatureBits(texture, 0);
     }
 }
+
+void UlxFoveation::ValidateFoveationState(UlxContext* context) {
+    UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
+    const u32 before = framebuffer.foveationMethods;
+    framebuffer.foveation = nullptr;
+    for (u32 point : UlxAttachmentPoints(framebuffer.Colors())) {
+        const UlxTextureObject* texture = framebuffer.attachments[point].Texture();
+        if (!texture || !texture->foveation.IsEnabled()) continue;
+        const auto method = texture->foveation.scaledBins ? UlxFoveationMethod::ScaledBins
+                                                          : UlxFoveationMethod::SubsampledLayout;
+        if ((before & UlxFoveationBit(method)) || framebuffer.SetFoveationEnabled(method) == UlxStatus::Ok) {
+            framebuffer.foveation = &texture->foveation;
+            break;
+        }
+    }
+    if (!framebuffer.foveation) framebuffer.foveationMethods = 0;
+    // What bins rewrite has to be written with patch points.
+    if (framebuffer.foveationMethods != before) context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+}

@@ -15,4 +15,8 @@ void TextureFoveationEnabled(UlxContext* context, UlxTextureObject* texture);
 void ParseFboFoveationSettings(UlxContext* context, UlxFramebufferObject* framebuffer,
                                UlxTextureObject* texture);
 
+// Before a draw or a clear: the first colour attachment whose texture is foveated decides for the draw
+// framebuffer.
+void ValidateFoveationState(UlxContext* context);
+
 }  // namespace UlxFoveation

@@ -178,10 +178,10 @@ UlxStatus UlxClearRecorder::FillLayers(const UlxBltColorFill* color, const UlxBl
     Outcome colorOutcome, depthOutcome;
     for (const UlxClearedImages::Run& run :
          UlxClearedImages(framebuffer, color ? color->drawBuffer : PointOf(*depth))) {
-        // Views that aren't in GMEM together take turns there, each with the same commands.
-        const u32 count =
-            inGmem ? std::min(run.layerCount, std::max(fill.layout->layers, 1u)) : run.layerCount;
-        for (fill.view = 0; fill.view < count; ++fill.view) {
+        for (fill.view = 0; fill.view < run.layerCount; ++fill.view) {
+            // Views that aren't in GMEM together take turns there, each with the same commands.
+            const bool isOnGpu = colorOutcome.onGpu && depthOutcome.onGpu;
+            if (inGmem && isOnGpu && fill.view >= std::max(fill.layout->layers, 1u)) break;
             (color ? colorLayer.subResource : depthLayer.subResource) = run.slot;
             (color ? colorLayer.layer : depthLayer.layer) = run.firstLayer + fill.view;
             const UlxBltFillResult result = context->bltLib->Fill(

@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxfoveation.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
@@ -185,6 +186,7 @@ UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining)
     drawBuffers = requested & kColorPart ? drawBuffers & framebuffer.DrawnColors() : 0;
     if (requested == 0) return UlxStatus::Ok;
 
+    UlxFoveation::ValidateFoveationState(context);
     fill.isInline = inlining == Inlining::Allowed && CanBeInline();
     if (!ClampClearRect() || (context->pendingWorkFlags & kTiledRegion && !AdjustClearRectForTiledRender())) {
         LogSkipped(requested, drawBuffers);

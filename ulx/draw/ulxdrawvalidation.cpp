@@ -3,6 +3,7 @@
 #include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxbufferbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxfoveation.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
@@ -102,26 +103,6 @@ void ValidateDepthRangef(UlxContext* context) {
         set(program->result->depthRangeNear, api.depthNear);
         set(program->result->depthRangeDiff, api.depthFar - api.depthNear);
     }
-}
-
-// The first colour attachment whose texture is foveated decides for the framebuffer.
-void ValidateFoveationState(UlxContext* context) {
-    UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
-    const u32 before = framebuffer.foveationMethods;
-    framebuffer.foveation = nullptr;
-    for (u32 point : UlxAttachmentPoints(framebuffer.Colors())) {
-        const UlxTextureObject* texture = framebuffer.attachments[point].Texture();
-        if (!texture || !texture->foveation.IsEnabled()) continue;
-        const auto method = texture->foveation.scaledBins ? UlxFoveationMethod::ScaledBins
-                                                          : UlxFoveationMethod::SubsampledLayout;
-        if ((before & UlxFoveationBit(method)) || framebuffer.SetFoveationEnabled(method) == UlxStatus::Ok) {
-            framebuffer.foveation = &texture->foveation;
-            break;
-        }
-    }
-    if (!framebuffer.foveation) framebuffer.foveationMethods = 0;
-    // What bins rewrite has to be written with patch points.
-    if (framebuffer.foveationMethods != before) context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
 }
 
 void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
@@ -235,7 +216,7 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
     if (api.gfxDirtyBits & (UlxGfxDirty::kDepthRange | UlxGfxDirty::kProgram)) ValidateDepthRangef(context);
     if ((api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) ||
         (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) {
-        ValidateFoveationState(context);
+        UlxFoveation::ValidateFoveationState(context);
     }
     if (settings.markAttachmentsWrittenPerDraw) api.drawFramebuffer->MarkAttachmentsDirty();
     if (settings.commandStreamMarkers & kMarkDraws) {

@@ -7,6 +7,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxinvalidation.h"
 #include "ulx/util/ulxmem.h"
@@ -68,6 +69,15 @@ bool Covers(const UlxMergedRectList& regions, const UlxRenderingLayout& layout) 
     return std::any_of(regions.rects, regions.rects + std::max(regions.count, 0), [&](const UlxRect& rect) {
         return rect.left <= 0 && rect.top <= 0 && rect.right >= width && rect.bottom >= height;
     });
+}
+
+// Renderbuffers that are drawn to hold more than their last clear.
+void CheckClearOnlyTextures(const UlxFramebufferObject& framebuffer, UlxFramebufferAttachmentsMask drawn) {
+    for (u32 point : UlxAttachmentPoints(drawn)) {
+        const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
+        if (attachment.kind != UlxFramebufferAttachment::Kind::Renderbuffer) continue;
+        static_cast<UlxRenderbufferObject*>(attachment.object)->hasClearValue = false;
+    }
 }
 
 }  // namespace
@@ -261,7 +271,10 @@ void UlxRenderBucket::TransferActiveSurfaceInfo(const UlxRenderBucketParams& par
     if (params.flags & UlxBucketContent::kFramebufferFetch) used |= framebuffer->attached;
     renderingLayout->activeSurfaces |= renderingLayout->ConvertSurfacesMask(used);
     if (params.heuristics.flags & UlxPunt::kInlineBlit) clearedMask |= Points(used);
-    if (params.heuristics.draws != 0) drawnMask |= Points(used);
+    if (params.heuristics.draws != 0) {
+        drawnMask |= Points(used);
+        CheckClearOnlyTextures(*framebuffer, Points(used));
+    }
     if (params.heuristics.draws != 0 || clearedMask != 0) {
         multiviewPassCount = std::min(context->HwGetNumOfMultiviewPasses(framebuffer->NumViews()),
                                       UlxFramebufferObject::kViewPasses);

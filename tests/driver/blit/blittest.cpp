@@ -8,20 +8,26 @@ constexpr int kDirect = 0, kBinning = 2;
 constexpr int kPipe3d = 0, kK2d = 2;
 constexpr int kCompressionOff = 1;
 constexpr int kAllOnCpu = 7;
-constexpr int kSmallGmem = 32;  // KiB: several bins even for small pictures
 }  // namespace
 
 const std::vector<Way> kWays = {
     {"Default", {}},
-    {"Bins", {{"forcedRenderMode", kBinning}, {"gmemSize", kSmallGmem}}},
+    {"Bins", {{"forcedRenderMode", kBinning}, {"binMaxWidth", 64}, {"binMaxHeight", 32}}},
     {"BinsOn3dPipe",
      {{"forcedRenderMode", kBinning},
-      {"gmemSize", kSmallGmem},
+      {"binMaxWidth", 64},
+      {"binMaxHeight", 32},
       {"binLoadEngine", kPipe3d},
       {"binStoreEngine", kPipe3d},
       {"bltColorFillEngine", kPipe3d},
       {"bltDepthFillEngine", kPipe3d},
       {"combinedClears", 1}}},
+    {"ShortStreams",
+     {{"renderStreamChunkDwords", 512},
+      {"renderStreamMaxChunks", 3},
+      {"blitStreamChunkDwords", 512},
+      {"blitStreamMaxChunks", 3},
+      {"binMaxWidth", 64}}},
     {"Direct", {{"renderMode", kDirect}, {"bltSubdivideMinBytes", 1000}}},
     {"DirectOn3dPipe",
      {{"renderMode", kDirect},
@@ -38,6 +44,7 @@ const std::vector<Way> kWays = {
       {"bltCopyEngine", kK2d},
       {"bltResolveEngine", kK2d}}},
     {"Cpu", {{"preferSwBltFlags", kAllOnCpu}, {"colorFenkMode", kCompressionOff}}},
+    {"Protected", {}, true},
 };
 
 BlitTest::BlitTest() {
@@ -46,6 +53,7 @@ BlitTest::BlitTest() {
 
 void BlitTest::SetUp() {
     GlTest::SetUp();
+    ChooseContext();
     pvntest::StartLog();
 }
 
@@ -57,6 +65,16 @@ void BlitTest::TearDown() {
 void BlitTest::RestartOn(GlSetup surface) {
     surface.settings = GetParam().settings;
     Restart(surface);
+    ChooseContext();
+}
+
+// Such a context can't have the surfaces of these tests.
+void BlitTest::ChooseContext() {
+    if (!GetParam().protectedContext || setup.window) return;
+    MakeCurrent(NewContext(EGL_NO_CONTEXT, {EGL_PROTECTED_CONTENT_EXT, EGL_TRUE}));
+    NewFramebuffer(NewTexture(setup.width, setup.height));
+    AttachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, setup.width, setup.height);
+    glViewport(0, 0, setup.width, setup.height);
 }
 
 GlRect BlitTest::RandomRect(int width, int height) {

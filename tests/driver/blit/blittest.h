@@ -33,6 +33,8 @@ struct Picture {
 struct Way {
     const char* name;
     std::map<std::string, int64_t> settings;
+    bool protectedContext = false;  // whose GPU work must not write the unprotected images of these tests
+
     friend std::ostream& operator<<(std::ostream& out, const Way& way) { return out << way.name; }
 };
 extern const std::vector<Way> kWays;
@@ -71,7 +73,11 @@ protected:
     testing::AssertionResult DepthAndStencilAre(const Picture<DepthStencil>& expected, bool hasDepth,
                                                 bool hasStencil);
 
-    std::minstd_rand random;
+    std::minstd_rand random{1 + unsigned(testing::UnitTest::GetInstance()->random_seed()) *
+                                    GTEST_FLAG_GET(shuffle)};
+
+private:
+    void ChooseContext();
 };
 
 #define RUN_ON_ALL_WAYS(suite)                                  \

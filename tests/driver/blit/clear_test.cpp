@@ -234,6 +234,60 @@ TEST_P(ClearTest, LayeredAttachmentsLoseAllLayersAndOthersOne) {
     }
 }
 
+TEST_P(ClearTest, EveryViewOfAMultiviewFramebuffer) {
+    GLuint texture;
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D_ARRAY, texture);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, kWidth, kHeight, 4);
+    NewEmptyFramebuffer();
+    glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0);
+    Clear(kRed);
+    glFramebufferTextureMultiviewOVR(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, 1, 2);
+    Picture<Rgba> picture(kWidth, kHeight);
+    ClearAtRandom(&picture, 15, 4);
+    NewEmptyFramebuffer();
+    for (int layer = 0; layer < 4; ++layer) {
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+        EXPECT_TRUE(ReadsAs(layer % 3 ? picture : Picture(kWidth, kHeight, kRed))) << layer;
+    }
+}
+
+TEST_P(ClearTest, TexturesThatAreRenderedWithSeveralSamples) {
+    const GLuint texture = NewTexture(kWidth, kHeight);
+    NewEmptyFramebuffer();
+    glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0, 4);
+    glViewport(0, 0, kWidth, kHeight);
+    Picture<Rgba> picture(kWidth, kHeight);
+    for (int round = 0; round < 2; ++round) {
+        const GlRect drawn = RandomRect(kWidth, kHeight), cleared = RandomRect(kWidth, kHeight);
+        ClearAtRandom(&picture, 15, 3);
+        DrawRect(drawn, kYellow);
+        picture.Change(drawn, [](Rgba& pixel, int, int) { pixel = kYellow; });
+        Scissor(&cleared);
+        Clear(kBlue);
+        picture.Change(cleared, [](Rgba& pixel, int, int) { pixel = kBlue; });
+        EXPECT_TRUE(ReadsAs(picture)) << round;
+    }
+}
+
+TEST_P(ClearTest, StayWithinATiledRegion) {
+    for (const GlRect& tile : {GlRect{16, 8, 64, 48}, {5, 7, 70, 41}}) {
+        Picture<Rgba> picture = RandomPicture(kWidth, kHeight);
+        NewFramebufferOf(picture);
+        glStartTilingTOVN(GLuint(tile.x), GLuint(tile.y), GLuint(tile.width), GLuint(tile.height),
+                          GL_COLOR_BUFFER_BIT0_TOVN);
+        Clear(kYellow);
+        const GlRect corner = {0, 0, 30, 20};
+        Scissor(&corner);
+        Clear(kBlue);
+        Scissor(nullptr);
+        glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+        picture.Change(tile,
+                       [&](Rgba& pixel, int x, int y) { pixel = corner.Contains(x, y) ? kBlue : kYellow; });
+        EXPECT_TRUE(ReadsAs(picture)) << tile.x;
+    }
+}
+
 TEST_P(ClearTest, StateThatForbidsWritesIsHonoured) {
     glClearColor(1, 0, 0, 1);
     glClearDepthf(0.5f);
@@ -268,6 +322,22 @@ TEST_P(ClearTest, QueriesDoNotCountThem) {
     glGetQueryObjectuiv(query, GL_QUERY_RESULT, &anyPassed);
     EXPECT_EQ(anyPassed, 0u);
     EXPECT_TRUE(ReadsAs(picture));
+}
+
+// Each bin is cleared and stored, or the store clears for the next one.
+TEST_F(GlTest, StoresTakeOverTheClearOfTheNextBin) {
+    const auto resolves = [&](bool clearOnStore) {
+        Restart({.width = 256,
+                 .settings = {{"forcedRenderMode", 2}, {"binMaxWidth", 64}, {"clearOnStore", clearOnStore}}});
+        pvntest::StartLog();
+        Clear(kYellow);
+        DrawRect({8, 8, 100, 16}, kBlue);
+        glFinish();
+        const size_t count = pvntest::TakeLog().Count(Pm4Event::Resolve);
+        EXPECT_TRUE(PixelsAre({8, 8, 100, 16}, kBlue, kYellow));
+        return count;
+    };
+    EXPECT_EQ(resolves(false) - resolves(true), 3u);
 }
 
 TEST_F(GlTest, TheSettingsCanPaintFreshBackBuffers) {

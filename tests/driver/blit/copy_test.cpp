@@ -1,6 +1,7 @@
 #include <cmath>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
 #include "tests/driver/blit/blittest.h"
 
@@ -80,6 +81,22 @@ TEST_P(CopyTest, BlitsToAndFromWindowsInEveryRotation) {
         EXPECT_TRUE(ReadsAs(texture)) << int(transform);
         Swap();
         EXPECT_TRUE(Shows(PresentedPixels(), window)) << int(transform);
+    }
+}
+
+TEST_P(CopyTest, TurnedBlits) {
+    const Picture<Rgba> src = RandomPicture(kWidth, kHeight);
+    const GLuint read = NewFramebufferOf(src), draw = NewFramebuffer(NewTexture(kWidth, kWidth));
+    Picture<Rgba> turned = src;
+    for (GLenum rotation : {GL_BLIT_ROTATION_90_TOVN, GL_BLIT_ROTATION_180_TOVN, GL_BLIT_ROTATION_270_TOVN}) {
+        const Picture<Rgba> before = std::exchange(turned, {turned.height, turned.width});
+        turned.Change(turned.Whole(),
+                      [&](Rgba& pixel, int x, int y) { pixel = before.At(y, before.height - 1 - x); });
+        Bind(read, draw);
+        glBlitRotation(rotation);
+        Blit(src.Whole(), turned.Whole());
+        Bind(draw, draw);
+        EXPECT_TRUE(ReadsAs(turned)) << std::hex << rotation;
     }
 }
 

@@ -1,0 +1,66 @@
+// What the CPU moves between the application's memory and images, and what happens when memory runs out.
+
+#include "tests/driver/blit/blittest.h"
+
+namespace {
+
+using HostTest = BlitTest;
+RUN_ON_ALL_WAYS(HostTest);
+
+TEST_P(HostTest, PixelBuffersAtAnyOffset) {
+    const Picture<Rgba> picture = RandomPicture(50, 40);
+    const GLsizeiptr size = GLsizeiptr(picture.pixels.size() * sizeof(Rgba));
+    GLuint buffer;
+    glGenBuffers(1, &buffer);
+    for (GLintptr offset : {0, 4, 64}) {
+        NewFramebuffer(NewTexture(picture.width, picture.height));
+        glBindBuffer(GL_PIXEL_UNPACK_BUFFER, buffer);
+        glBufferData(GL_PIXEL_UNPACK_BUFFER, 2 * (offset + size), nullptr, GL_STATIC_DRAW);
+        glBufferSubData(GL_PIXEL_UNPACK_BUFFER, offset, size, picture.pixels.data());
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, picture.width, picture.height, GL_RGBA, GL_UNSIGNED_BYTE,
+                        reinterpret_cast<void*>(offset));
+        glBindBuffer(GL_PIXEL_UNPACK_BUFFER, 0);
+
+        glBindBuffer(GL_PIXEL_PACK_BUFFER, buffer);
+        glReadPixels(0, 0, picture.width, picture.height, GL_RGBA, GL_UNSIGNED_BYTE,
+                     reinterpret_cast<void*>(2 * offset + size));
+        const auto* read = static_cast<const Rgba*>(
+            glMapBufferRange(GL_PIXEL_PACK_BUFFER, 2 * offset + size, size, GL_MAP_READ_BIT));
+        ASSERT_TRUE(read);
+        EXPECT_TRUE(Shows({read, read + picture.pixels.size()}, picture)) << offset;
+        glUnmapBuffer(GL_PIXEL_PACK_BUFFER);
+        glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+    }
+}
+
+// Either the application hears of it, or the picture is right.
+TEST_P(HostTest, LackOfGpuMemoryIsReported) {
+    const Picture<Rgba> src = RandomPicture(64, 64);
+    Picture<Rgba> expected(64, 64, kYellow);
+    expected.Change({0, 0, 20, 20}, [&](Rgba& pixel, int x, int y) { pixel = src.At(x, 19 - y); });
+    for (unsigned failing = 1; failing <= 8; ++failing) {
+        RestartOn({});
+        const GLuint read = NewFramebufferOf(src), draw = NewFramebuffer(NewTexture(64, 64));
+        AttachRenderbuffer(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT16, 64, 64);
+        pvntest::FailAllocation(failing);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        Clear(kYellow);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, read);
+        glBlitFramebuffer(0, 20, 20, 0, 0, 0, 20, 20, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glFinish();
+        pvntest::FailAllocation(0);
+        if (glGetError() == GL_OUT_OF_MEMORY) continue;
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, draw);
+        EXPECT_TRUE(ReadsAs(expected)) << failing;
+    }
+}
+
+TEST_F(GlTest, WorkerThreadsShareALargeUpload) {
+    Restart({.settings = {{"swCopyMtMinBytes", 1000}, {"swCopyNumBands", 5}}});
+    std::vector<Rgba> pixels(90 * 70);
+    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = {uint8_t(i), uint8_t(i >> 8), 0, 255};
+    NewFramebuffer(NewTexture(90, 70, pixels.data()));
+    EXPECT_EQ(ReadPixels({0, 0, 90, 70}), pixels);
+}
+
+}  // namespace
