@@ -1,0 +1,322 @@
+// Random work on several framebuffers, against a picture that the test paints itself.
+
+#include <algorithm>
+#include <random>
+#include <span>
+#include <sstream>
+
+#include "tests/driver/tiling/renderways.h"
+
+namespace {
+
+// A framebuffer, and what GL's rules say that it holds.
+struct Target {
+    int width, height;
+    GLuint framebuffer = 0;
+    GLuint texture = 0;
+    std::vector<Rgba> color = std::vector<Rgba>(width * height);
+    std::vector<int> depth = std::vector<int>(width * height);  // eighths
+    std::vector<int> stencil = std::vector<int>(width * height);
+
+    GlRect Whole() const { return {0, 0, width, height}; }
+    template <class Function>
+    void ForEachPixel(GlRect rect, const Function& function) {
+        for (int y = rect.y; y < rect.y + rect.height; ++y) {
+            for (int x = rect.x; x < rect.x + rect.width; ++x) function(y * width + x, x, y);
+        }
+    }
+};
+
+class RandomFramesTest : public RenderWayTest {
+protected:
+    RandomFramesTest() {
+        setup.width = 170;
+        setup.height = 90;
+    }
+
+    int Below(int limit) { return int(random() % limit); }
+    bool OneIn(int n) { return Below(n) == 0; }
+    Rgba AnyColor() {
+        if (OneIn(4)) return OneIn(2) ? kWhite : kTransparent;  // these can be cleared by their flags alone
+        return {uint8_t(random()), uint8_t(random()), uint8_t(random()), uint8_t(random())};
+    }
+    GlRect AnyRect(int width, int height) {
+        const int w = 1 + Below(std::min(width, 48)), h = 1 + Below(std::min(height, 48));
+        return {Below(width - w + 1), Below(height - h + 1), w, h};
+    }
+    Target& Other() {
+        Target& other = targets[1 + Below(int(targets.size()) - 1)];
+        return &other == bound ? Other() : other;
+    }
+
+    void CreateTargets() {
+        targets = {{setup.width, setup.height}, {150, 100}, {40, 20}, {131, 67}};
+        for (Target& target : std::span(targets).subspan(1)) {
+            target.texture = NewTexture(target.width, target.height);
+            target.framebuffer = NewFramebuffer(target.texture);
+            Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, target.width, target.height);
+        }
+        copyProgram = UseFragmentShader(R"(
+            uniform sampler2D source;
+            out vec4 color;
+            void main() { color = texelFetch(source, ivec2(gl_FragCoord.xy), 0); })");
+        for (Target& target : targets) {
+            Bind(target);
+            ClearParts(target.Whole(), GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        }
+    }
+
+    void Bind(Target& target) {
+        story << "bind " << &target - targets.data() << "; ";
+        bound = &target;
+        glBindFramebuffer(GL_FRAMEBUFFER, target.framebuffer);
+        glViewport(0, 0, target.width, target.height);
+    }
+
+    void ClearParts(GlRect rect, GLbitfield mask, bool greenOnly = false, int stencilMask = 0xFF) {
+        const Rgba color = AnyColor();
+        const int depth = 2 * Below(5), stencil = Below(4);
+        const bool scissored = rect.width != bound->width || rect.height != bound->height;
+        story << "clear " << std::hex << mask << std::dec << (scissored ? " scissored" : "")
+              << (greenOnly ? " green" : "") << (stencilMask != 0xFF ? " masked; " : "; ");
+        if (scissored) glEnable(GL_SCISSOR_TEST);
+        glScissor(rect.x, rect.y, rect.width, rect.height);
+        glColorMask(!greenOnly, true, !greenOnly, !greenOnly);
+        glStencilMask(stencilMask);
+        glClearColor(color.r / 255.f, color.g / 255.f, color.b / 255.f, color.a / 255.f);
+        glClearDepthf(depth / 8.f);
+        glClearStencil(stencil);
+        glClear(mask);
+        glDisable(GL_SCISSOR_TEST);
+        glColorMask(true, true, true, true);
+        glStencilMask(0xFF);
+        bound->ForEachPixel(rect, [&](int i, int, int) {
+            if (mask & GL_COLOR_BUFFER_BIT) {
+                bound->color[i].g = color.g;
+                if (!greenOnly) bound->color[i] = color;
+            }
+            if (mask & GL_DEPTH_BUFFER_BIT) bound->depth[i] = depth;
+            if (mask & GL_STENCIL_BUFFER_BIT)
+                bound->stencil[i] = (bound->stencil[i] & ~stencilMask) | (stencil & stencilMask);
+        });
+    }
+
+    void AnyClear() {
+        const GLbitfield masks[] = {GL_COLOR_BUFFER_BIT, GL_DEPTH_BUFFER_BIT, GL_STENCIL_BUFFER_BIT};
+        GLbitfield mask = masks[Below(3)];
+        for (GLbitfield bit : masks) mask |= OneIn(2) ? bit : 0;
+        const GlRect rect = OneIn(2) ? bound->Whole() : AnyRect(bound->width, bound->height);
+        const bool greenOnly = OneIn(6);
+        ClearParts(rect, mask, greenOnly, OneIn(6) ? 1 : 0xFF);
+    }
+
+    // Returns whether any pixel has passed the tests.
+    bool AnyDraw() {
+        const GlRect rect = AnyRect(bound->width, bound->height);
+        const Rgba color = AnyColor();
+        const bool depthTest = OneIn(2), stencilTest = OneIn(4), adds = OneIn(4);
+        const int depth = 1 + 2 * Below(4), reference = Below(4);
+        story << "draw" << (depthTest ? " depth" : "") << (stencilTest ? " stencil" : "")
+              << (adds ? " blend; " : "; ");
+        if (depthTest) glEnable(GL_DEPTH_TEST);
+        if (stencilTest) glEnable(GL_STENCIL_TEST);
+        if (adds) glEnable(GL_BLEND);
+        glDepthFunc(GL_LEQUAL);
+        glStencilFunc(GL_NOTEQUAL, reference, 0xFF);
+        glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+        glBlendFunc(GL_ONE, GL_ONE);
+        DrawRect(rect, color, depth / 4.f - 1);
+        for (GLenum capability : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_BLEND}) glDisable(capability);
+
+        bool passed = false;
+        bound->ForEachPixel(rect, [&](int i, int, int) {
+            if ((stencilTest && bound->stencil[i] == reference) || (depthTest && depth > bound->depth[i]))
+                return;
+            passed = true;
+            if (stencilTest) bound->stencil[i] = reference;
+            if (depthTest) bound->depth[i] = depth;
+            const Rgba old = adds ? bound->color[i] : kTransparent;
+            auto sum = [](int a, int b) { return uint8_t(std::min(a + b, 255)); };
+            bound->color[i] = {sum(old.r, color.r), sum(old.g, color.g), sum(old.b, color.b),
+                               sum(old.a, color.a)};
+        });
+        return passed;
+    }
+
+    void CopyFromOther(bool byBlit) {
+        Target& source = Other();
+        story << (byBlit ? "blit " : "sample ") << &source - targets.data() << "; ";
+        const GlRect r =
+            AnyRect(std::min(source.width, bound->width), std::min(source.height, bound->height));
+        if (byBlit) {
+            glBindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
+            glBlitFramebuffer(r.x, r.y, r.x + r.width, r.y + r.height, r.x, r.y, r.x + r.width,
+                              r.y + r.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+            glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
+        } else {
+            glUseProgram(copyProgram);
+            glBindTexture(GL_TEXTURE_2D, source.texture);
+            glViewport(r.x, r.y, r.width, r.height);
+            DrawQuad();
+            glViewport(0, 0, bound->width, bound->height);
+        }
+        bound->ForEachPixel(
+            r, [&](int i, int x, int y) { bound->color[i] = source.color[y * source.width + x]; });
+    }
+
+    void Upload(Target& target, GlRect rect) {
+        story << "upload " << &target - targets.data() << "; ";
+        const std::vector<Rgba> pixels(rect.width * rect.height, AnyColor());
+        glBindTexture(GL_TEXTURE_2D, target.texture);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, rect.x, rect.y, rect.width, rect.height, GL_RGBA, GL_UNSIGNED_BYTE,
+                        pixels.data());
+        target.ForEachPixel(rect, [&](int i, int, int) { target.color[i] = pixels[0]; });
+    }
+
+    // What is invalidated gets new contents at once, in one of the ways that there are.
+    void InvalidateAndRedefine() {
+        story << "invalidate; ";
+        if (bound->texture && OneIn(2)) {
+            const GLenum color = GL_COLOR_ATTACHMENT0;
+            glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &color);
+            return OneIn(2) ? Upload(*bound, bound->Whole())
+                            : ClearParts(bound->Whole(), GL_COLOR_BUFFER_BIT);
+        }
+        const GLenum named[] = {GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT},
+                     window[] = {GL_DEPTH, GL_STENCIL};
+        const GlRect r = OneIn(2) ? bound->Whole() : AnyRect(bound->width, bound->height);
+        glInvalidateSubFramebuffer(GL_FRAMEBUFFER, 2, bound->texture ? named : window, r.x, r.y, r.width,
+                                   r.height);
+        ClearParts(r, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    }
+
+    // Only draws count, wherever they go and whatever comes between them.
+    void Query() {
+        story << "query {";
+        GLuint query;
+        glGenQueries(1, &query);
+        glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+        bool passed = false;
+        for (int steps = 1 + Below(3); steps != 0; --steps) {
+            switch (Below(6)) {
+                case 0:
+                    AnyClear();
+                    break;
+                case 1:
+                    Bind(targets[Below(int(targets.size()))]);
+                    break;
+                case 2:
+                    CopyFromOther(true);
+                    break;
+                default:
+                    passed |= AnyDraw();
+            }
+        }
+        glEndQuery(GL_ANY_SAMPLES_PASSED);
+        story << "} ";
+        queries.push_back({query, passed});
+    }
+
+    void AnyStep() {
+        const int choice = Below(100);
+        if (choice < 22) return Bind(targets[Below(int(targets.size()))]);
+        if (choice < 38) return AnyClear();
+        if (choice < 68) return void(AnyDraw());
+        if (choice < 80) return CopyFromOther(false);
+        if (choice < 85) return CopyFromOther(true);
+        if (choice < 89) {
+            Target& target = Other();
+            return Upload(target, AnyRect(target.width, target.height));
+        }
+        if (choice < 93) return InvalidateAndRedefine();
+        if (choice < 97) return Query();
+        story << "flush; ";
+        glFlush();
+    }
+
+    void Verify() {
+        for (Target& target : targets) {
+            glBindFramebuffer(GL_READ_FRAMEBUFFER, target.framebuffer);
+            const std::vector<Rgba> pixels = ReadPixels(target.Whole());
+            const auto [got, wanted] = std::ranges::mismatch(pixels, target.color);
+            const auto at = got - pixels.begin();
+            ASSERT_TRUE(got == pixels.end())
+                << "target " << &target - targets.data() << " has " << *got << " for " << *wanted << " at "
+                << at % target.width << ", " << at / target.width << " after " << story.str();
+        }
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
+        for (auto [query, passed] : std::exchange(queries, {})) {
+            GLuint result = 2;
+            glGetQueryObjectuiv(query, GL_QUERY_RESULT, &result);
+            ASSERT_EQ(result, passed) << "query " << query << " after " << story.str();
+            glDeleteQueries(1, &query);
+        }
+        story.str("");
+    }
+
+    std::mt19937 random;
+    std::vector<Target> targets;
+    Target* bound = nullptr;
+    GLuint copyProgram = 0;
+    std::vector<std::pair<GLuint, bool>> queries;
+    std::ostringstream story;  // since the last verification
+};
+
+// --gtest_shuffle --gtest_repeat=N tries other frames.
+TEST_P(RandomFramesTest, LookAsGlSaysTheyDo) {
+    const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
+    std::seed_seq seeds(GetParam().name.begin(), GetParam().name.end());
+    random.seed(seeds);
+    random.discard(seed * 7);
+    CreateTargets();
+    for (int steps : {5, 15, 50}) {
+        while (steps-- != 0) AnyStep();
+        ASSERT_NO_FATAL_FAILURE(Verify());
+    }
+}
+
+std::vector<RenderWay> AllWays() {
+    const RenderWay variants[] = {
+        {"Plain",
+         {{"bucketReordering", 0},
+          {"colorFenkMode", 1},
+          {"depthFenkMode", 1},
+          {"preemptionStyle", 0},
+          {"drawStateGroupMask", 0}}},
+        // Flushes come in the middle of draws, and buckets are cut into submissions.
+        {"Cramped",
+         {{"renderStreamChunkDwords", 256},
+          {"renderStreamMaxChunks", 12},
+          {"preambleChunkDwords", 256},
+          {"contextChunkedPoolSize", 4096},
+          {"contextChunkedPoolMaxBuffers", 3},
+          {"maxRenderBuckets", 3},
+          {"mainStreamChunkDwords", 256},
+          {"maxMainStreamChunks", 2},
+          {"binsPerSubmit", -2}}},
+    };
+    std::vector<RenderWay> ways = RenderModes();
+    for (const RenderWay& mode : RenderModes()) {
+        for (RenderWay way : variants) {
+            way.name = mode.name + way.name;
+            way.settings.insert(mode.settings.begin(), mode.settings.end());
+            ways.push_back(way);
+        }
+    }
+    ways.push_back(
+        {"ByThe3dPipe", {{"forcedRenderMode", kBinning}, {"binLoadEngine", 0}, {"binStoreEngine", 0}}});
+    ways.push_back({"SeveralBinningPasses",
+                    {{"forcedRenderMode", kHwVizBinning},
+                     {"maxBinGroupsPerPass", 2},
+                     {"maxBinsPerBinGroup", 1},
+                     {"maxBinningPasses", 8},
+                     {"binRenderOrder", 0},
+                     {"commandStreamMarkers", 15},
+                     {"preemptionLevel", 1}}});
+#define ADD_CHIP(model, number, revision, id) ways.push_back({"Chip" #id, {}, id});
+    KESTRIX_CHIP_LIST(ADD_CHIP)
+    return ways;
+}
+INSTANTIATE_FOR_WAYS(RandomFramesTest, AllWays());
+
+}  // namespace
