@@ -1,4 +1,5 @@
 #include "pelk/context/pelkcontext.h"
+#include "pelk/tiling/pelkchain.h"
 #include "tests/harness/contexttest.h"
 #include "ulx/memory/ulxgfxmem.h"
 
@@ -8,7 +9,7 @@ protected:
     // What the GPU does with the recorded commands.
     pvntest::Log Run() {
         pvntest::StartLog();
-        pelk()->InsertIndirectBuffer2Chain(UlxCmdBufType::Render);
+        PelkChain::InsertIndirectBuffer2Chain(pelk(), UlxCmdBufType::Render);
         context->pendingWorkFlags |= UlxPendingWork::kDraw;
         context->cmdMgr->Flush(UlxFlushReason::GlFinish);
         return pvntest::TakeLog();
