@@ -157,6 +157,8 @@ void PelkContext::HwGeneratePreamble() {
     state->constants.Upload(PelkWork::Draw, PelkConstants::kNamed);
     state->WriteCurrentStates(RenderPreamble);
     if (pendingWorkFlags & UlxPendingWork::kVizStreamActive) state->WriteCurrentStates(VisibilityPreamble);
+    // And so are the preamble's: the next draw must not rebuild them in place.
+    if (stateBuffer) stateBuffer->ClearDirty();
 }
 
 void PelkContext::HwReorderingMayOccur() {

@@ -251,7 +251,7 @@ protected:
             ASSERT_EQ(result, passed) << "query " << query << " after " << story.str();
             glDeleteQueries(1, &query);
         }
-        story.str("");
+        story << "verified; ";
     }
 
     std::mt19937 random;
@@ -259,18 +259,25 @@ protected:
     Target* bound = nullptr;
     GLuint copyProgram = 0;
     std::vector<std::pair<GLuint, bool>> queries;
-    std::ostringstream story;  // since the last verification
+    std::ostringstream story;
 };
 
 // --gtest_shuffle --gtest_repeat=N tries other frames.
 TEST_P(RandomFramesTest, LookAsGlSaysTheyDo) {
     const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
-    std::seed_seq seeds(GetParam().name.begin(), GetParam().name.end());
-    random.seed(seeds);
-    random.discard(seed * 7);
+    std::seed_seq name(GetParam().name.begin(), GetParam().name.end());
+    std::mt19937 seeds(name);
+    seeds.discard(seed * 100);
     CreateTargets();
+    const char* keep = getenv("KEEP");
+    int n = 0;  // TEMP
     for (int steps : {5, 15, 50}) {
-        while (steps-- != 0) AnyStep();
+        while (steps-- != 0) {
+            random.seed(seeds());                    // so that a step does the same when others are taken out
+            if (keep && keep[n++] == '0') continue;  // TEMP
+            AnyStep();
+        }
+        if (keep && keep[n++] == '0') continue;  // TEMP
         ASSERT_NO_FATAL_FAILURE(Verify());
     }
 }
