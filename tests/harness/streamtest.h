@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <utility>
+
 #include "pelk/context/pelkcontext.h"
 #include "pelk/packet/pelkpm4.h"
 #include "pelk/tiling/pelkchain.h"
@@ -10,11 +13,14 @@
 class StreamContext : public PelkContext {
 public:
     void HwPreIB1Setup(UlxRenderMode) override {
+        if (insideFlush) std::exchange(insideFlush, {})();
         for (u32 type = u32(UlxCmdBufType::Main) + 1; type < kUlxCmdBufTypeCount; ++type) {
             if (cmdMgr->CmdBuf(UlxCmdBufType(type)))
                 PelkChain::InsertIndirectBuffer2Chain(this, UlxCmdBufType(type));
         }
     }
+
+    std::function<void()> insideFlush;  // runs once
 };
 
 // Commands written into streams by hand, and the GPU memory that they work on. `context` is a StreamContext.

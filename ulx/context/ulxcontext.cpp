@@ -53,11 +53,13 @@ UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
     if (settings->cpuAffinityMask) UlxOsUtils::SetProcessAffinity(settings->cpuAffinityMask);
     InitTraits(data);
 
-    using Step = UlxStatus (UlxContext::*)(const UlxContextCreateData&);
-    for (Step step : {&UlxContext::InitShareGroup, &UlxContext::InitNames, &UlxContext::InitCommands,
-                      &UlxContext::InitPools, &UlxContext::InitDefaultObjects, &UlxContext::InitApiState}) {
-        ULX_TRY((this->*step)(data));
-    }
+    ULX_TRY(InitShareGroup(data));
+    ULX_TRY(InitNames(data));
+    ULX_TRY(InitCommands(data));
+    UlxFlushHold incomplete(cmdMgr);
+    ULX_TRY(InitPools(data));
+    ULX_TRY(InitDefaultObjects(data));
+    ULX_TRY(InitApiState(data));
     if (data.shareContext) shareGroup->WaitForOthers();
     initialized = true;
     return UlxStatus::Ok;
@@ -119,6 +121,7 @@ UlxStatus UlxContext::InitCommands(const UlxContextCreateData& data) {
     bucketIdReferencePool = UlxMemPoolBucketIdReference::Create(settings->bucketIdReferencePoolSize);
     if (!bucketIdReferencePool) return UlxStatus::OutOfMemory;
     ULX_TRY(UlxCmdMgr::Create({.context = this, .kernelContextFlags = data.kernelContextFlags}, &cmdMgr));
+    UlxFlushHold incomplete(cmdMgr);  // a lack of memory would flush
     ULX_TRY(UlxBuckets::Create(this, &buckets));
     ULX_TRY(HwInit());
     ULX_TRY(UlxBltLib::Create(this, &bltLib));

@@ -266,7 +266,7 @@ void UlxCmdMgr::ConfirmGfxMemRef(UlxGfxReference* reference) {
 void UlxCmdMgr::AddLumoGfxMemReference(const UlxMemStore* store, UlxAccessType access) const {
     auto* announce = context->device->pvn.tapMemoryReference;
     if (!announce) return;
-    UlxMemReferenceData data = {pvnContext, const_cast<pvn_memdesc*>(&store->memory), u32(access)};
+    UlxMemReferenceData data = {pvnContext, &store->memory, u32(access)};
     announce(&data);
 }
 

@@ -269,15 +269,11 @@ TEST_P(RandomFramesTest, LookAsGlSaysTheyDo) {
     std::mt19937 seeds(name);
     seeds.discard(seed * 100);
     CreateTargets();
-    const char* keep = getenv("KEEP");
-    int n = 0;  // TEMP
     for (int steps : {5, 15, 50}) {
         while (steps-- != 0) {
-            random.seed(seeds());                    // so that a step does the same when others are taken out
-            if (keep && keep[n++] == '0') continue;  // TEMP
+            random.seed(seeds());  // so that a step does the same when others are taken out
             AnyStep();
         }
-        if (keep && keep[n++] == '0') continue;  // TEMP
         ASSERT_NO_FATAL_FAILURE(Verify());
     }
 }

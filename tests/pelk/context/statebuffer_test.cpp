@@ -24,7 +24,7 @@ protected:
         pvntest::StartLog();
         groups().FlushDrawStateGroups(UlxCmdBufType::Main);
         groups().ClearDirty();
-        context->pendingWorkFlags |= UlxPendingWork::kDraw;
+        context->cmdMgr->ConfirmEntries(UlxCmdBufType::Main);
         context->cmdMgr->Flush(UlxFlushReason::Api);
         return pvntest::TakeLog();
     }

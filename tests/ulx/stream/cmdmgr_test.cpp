@@ -5,6 +5,7 @@
 #include "tests/harness/allocations.h"
 #include "tests/harness/phonefiles.h"
 #include "tests/harness/streamtest.h"
+#include "ulx/memory/ulxmempool.h"
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 
 namespace {
@@ -16,6 +17,10 @@ protected:
 
     bool IsRetired(const UlxTimestamp& timestamp) {
         return context->cmdMgr->TimestampStatus(timestamp, false) == UlxTimestampStatus::Retired;
+    }
+
+    void InsideNextFlush(std::function<void()> step) {
+        static_cast<StreamContext*>(context)->insideFlush = step;
     }
 
     UlxGfxMem* memory;
@@ -36,7 +41,8 @@ TEST_F(CmdMgrTest, WhatAFlushDoesForItsReason) {
             UlxTimestamp timestamp = context->cmdMgr->CurrentTimestamp();
             if (work) Store(context, memory, i);
             context->cmdMgr->Flush(reason);
-            bool submits = work || reason == R::CmdMgrDestroy || reason == R::OutOfBuckets;
+            bool submits = work || reason == R::CmdMgrDestroy || reason == R::OutOfBuckets ||
+                           reason == R::OutOfSpace || reason == R::OutOfChunkedPoolSpace;
             EXPECT_EQ(!context->cmdMgr->IsTimestampCurrent(timestamp), submits);
             EXPECT_EQ(IsRetired(context->cmdMgr->LastSubmittedTimestamp()), idle || !submits);
             pvntest::Reset();
@@ -47,7 +53,7 @@ TEST_F(CmdMgrTest, WhatAFlushDoesForItsReason) {
 
 TEST_F(CmdMgrTest, ASubmissionWithoutCommandsHoldsANop) {
     pvntest::StartLog();
-    context->cmdMgr->Flush(UlxFlushReason::OutOfBuckets);
+    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, false), UlxStatus::Ok);
     pvntest::Log log = pvntest::TakeLog();
     ASSERT_EQ(log.packets.size(), 1u);
     EXPECT_EQ(log.packets[0].op, Pm4Op::Nop);
@@ -81,17 +87,23 @@ TEST_F(CmdMgrTest, FullStreamsAreSubmitted) {
     EXPECT_EQ(context->GetError(), GLenum(GL_NO_ERROR));
 }
 
-// A record that is being written during a flush goes on behind it, and so does its hold on memory.
+// A record that is being written during a flush goes on behind it, and so does its hold on memory: whatever
+// the flush or another stream confirms meanwhile.
 TEST_F(CmdMgrTest, AnOpenRecordKeepsItsMemoryOverAFlush) {
     Settings().generalPoolMaxSize = 0;
-    UlxGfxMem* own = memory;
-    own->DecRefCount(context);
+    memory->DecRefCount(context);
     Renew();
     memory = NewMemory();
-    own = NewMemory();
+    UlxGfxMem* own = NewMemory();
     pvntest::SetPace(pvntest::Pace::OnRequest);
     Store(context, memory, 1);
     WriteStore(context, own, 2, UlxCmdBufType::Render);
+    context->HwInsertWaitForIdle(UlxCmdBufType::Blit);
+    context->cmdMgr->ConfirmEntries(UlxCmdBufType::Blit);
+    InsideNextFlush([&] {
+        context->HwInsertWaitForIdle(UlxCmdBufType::Main);
+        context->cmdMgr->ConfirmEntries(UlxCmdBufType::Main);
+    });
     context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
     EXPECT_EQ(own->UsageStatus(context, UlxAccessType::Read), UlxTimestampStatus::Pending);
     EXPECT_EQ(memory->UsageStatus(context, UlxAccessType::Read), UlxTimestampStatus::Busy);
@@ -104,17 +116,120 @@ TEST_F(CmdMgrTest, AnOpenRecordKeepsItsMemoryOverAFlush) {
     EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::MemWrite), 1u);
 }
 
+// An active query leaves such an entry at every flush.
+TEST_F(CmdMgrTest, AnEntryThatNoFlushTakesKeepsNoMemoryPending) {
+    UlxContext* own = NewContext();
+    UlxGfxMem* target = nullptr;
+    ASSERT_EQ(UlxGfxMem::Create({.context = own, .size = 64}, &target), UlxStatus::Ok);
+    for (auto reason : {UlxFlushReason::OutOfChunkedPoolSpace, UlxFlushReason::GlFinish}) {
+        own->HwInsertWaitForIdle(UlxCmdBufType::QueryBegin);
+        own->cmdMgr->ConfirmEntries(UlxCmdBufType::QueryBegin);
+        Store(own, target, 1, UlxCmdBufType::Main);
+        own->cmdMgr->Flush(reason);
+        EXPECT_NE(target->UsageStatus(own, UlxAccessType::Read), UlxTimestampStatus::Pending);
+    }
+    target->DecRefCount(own);
+}
+
+TEST_F(CmdMgrTest, AMapInsideAFlushIsRefusedIfItNeedsThatFlush) {
+    UlxGfxMem* idle = NewMemory();
+    Store(context, memory, 1);
+    InsideNextFlush([&] {
+        EXPECT_EQ(memory->Map(context, 0, 0, UlxAccessType::Read), nullptr);
+        EXPECT_NE(idle->Map(context, 0, 0, UlxAccessType::Read), nullptr);
+    });
+    Submit(context);
+    EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
+    idle->Unmap(context);
+    idle->DecRefCount(context);
+}
+
+TEST_F(CmdMgrTest, APoolServesTheFlushThatItsExhaustionHasBegun) {
+    Settings().contextChunkedPoolSize = 4096;
+    Settings().contextChunkedPoolMaxBuffers = 2;
+    memory->DecRefCount(context);
+    Renew();
+    memory = NewMemory();
+    auto takePiece = [&] {
+        u32* words;
+        u64 address;
+        context->cmdMgr->GfxMemReferenced(
+            context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(256, 4, &words, &address),
+            UlxAccessType::Read);
+    };
+    pvntest::StartLog();
+    constexpr u32 kStores = 50;
+    for (u32 i = 0; i < kStores; ++i) {
+        InsideNextFlush(takePiece);
+        takePiece();
+        Store(context, memory, i);
+    }
+    Submit(context);
+    const pvntest::Log log = pvntest::TakeLog();
+    EXPECT_GT(log.submissions.size(), 3u);
+    EXPECT_EQ(log.Count(Pm4Op::MemWrite), kStores);
+    EXPECT_EQ(context->GetError(), GLenum(GL_NO_ERROR));
+}
+
+// The record that fills a stream is longer than the stream may be, so that a flush doesn't help.
+TEST_F(CmdMgrTest, ARecordThatOutgrowsItsStreamIsReported) {
+    Settings().renderStreamChunkDwords = 16;
+    Settings().renderStreamMaxChunks = 2;
+    memory->DecRefCount(context);
+    Renew();
+    memory = NewMemory();
+    pvntest::StartLog();
+    for (u32 i = 0; i < 40; ++i) WriteStore(context, memory, i, UlxCmdBufType::Render);
+    EndRecord(context, UlxCmdBufType::Render);
+    Submit(context);
+    EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::MemWrite), 0u);
+    EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
+}
+
+TEST_F(CmdMgrTest, AFullMainStreamIsIssuedWithoutAWait) {
+    Settings().mainStreamChunkDwords = 64;
+    Settings().maxMainStreamChunks = 2;
+    memory->DecRefCount(context);
+    Renew();
+    memory = NewMemory();
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    for (u32 i = 1; i <= 40; ++i) Store(context, memory, i, UlxCmdBufType::Main);
+    EXPECT_EQ(Word(memory), 0u);
+    pvntest::Run();
+    EXPECT_GT(Word(memory), 0u);
+    context->cmdMgr->Flush(UlxFlushReason::GlFinish);
+    EXPECT_EQ(Word(memory), 40u);
+}
+
+TEST_F(CmdMgrTest, TheTapLearnsOfMemoryWhenItsRecordIsConfirmed) {
+    static u64 announced;
+    Settings().gfxMemReferenceTracking = true;
+    auto original = std::exchange(device->pvn.tapMemoryReference,
+                                  [](const UlxMemReferenceData* data) { announced = data->memory->gpuaddr; });
+    announced = 0;
+    WriteStore(context, memory, 1, UlxCmdBufType::Render);
+    const u64 own = memory->GpuAddress();
+    EXPECT_NE(announced, own);
+    EndRecord(context, UlxCmdBufType::Render);
+    EXPECT_EQ(announced, own);
+    device->pvn.tapMemoryReference = original;
+}
+
 // Memory may run short, and the context flush, before commands are handed to the flush that is to take them.
 TEST_F(CmdMgrTest, ConfirmedCommandsWaitUntilTheyAreTaken) {
     Settings().generalPoolMaxSize = 0;
     UlxContext* own = NewContext();  // its flushes take blits when there are any
     UlxGfxMem* target = nullptr;
     ASSERT_EQ(UlxGfxMem::Create({.context = own, .size = 64}, &target), UlxStatus::Ok);
-    WriteStore(own, target, 1, UlxCmdBufType::Blit);
-    own->cmdMgr->ConfirmEntries(UlxCmdBufType::Blit);
-    target->DecRefCount(own);
-    for (auto reason : {UlxFlushReason::OutOfSpace, UlxFlushReason::OutOfBuckets}) own->cmdMgr->Flush(reason);
-    own->pendingWorkFlags |= UlxPendingWork::kAsyncBlit;
+    {
+        UlxOpenRecord record(own->cmdMgr);
+        WriteStore(own, target, 1, UlxCmdBufType::Blit);
+        own->cmdMgr->ConfirmEntries(UlxCmdBufType::Blit);
+        target->DecRefCount(own);
+        for (auto reason : {UlxFlushReason::OutOfSpace, UlxFlushReason::OutOfBuckets})
+            own->cmdMgr->Flush(reason);
+        own->pendingWorkFlags |= UlxPendingWork::kAsyncBlit;
+    }
     pvntest::StartLog();
     Submit(own);
     EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::MemWrite), 1u);
@@ -286,6 +401,7 @@ TEST_F(CmdMgrTest, PartsOfAFlushHaveTimestampsOfTheirOwn) {
 }
 
 TEST_F(CmdMgrTest, MemoryKnowsTheBucketsThatUseIt) {
+    UlxBucketIdReference* const original = context->cmdMgr->bucketReference;
     UlxBucketIdReference* buckets[3];
     for (UlxBucketIdReference*& bucket : buckets) {
         bucket = context->bucketIdReferencePool->GetObject();
@@ -298,10 +414,10 @@ TEST_F(CmdMgrTest, MemoryKnowsTheBucketsThatUseIt) {
     EXPECT_EQ(memory->GetLastWriter(context), UlxAccessType::ByShader);
     EXPECT_TRUE(memory->IsReadAsyncOnlyCurrentContext(context));
     EXPECT_FALSE(memory->IsWrittenAsyncOnlyCurrentContext(context));
+    context->cmdMgr->bucketReference = original;
     Submit(context);
     EXPECT_EQ(memory->GetLastReferencingBucketId(context, UlxAccessType::Write), kUlxInvalidBucketId);
     EXPECT_FALSE(memory->IsWrittenCurrentContext(context));
-    context->cmdMgr->bucketReference = nullptr;
     for (UlxBucketIdReference* bucket : buckets) bucket->DecRefCount();
 }
 
