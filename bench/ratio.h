@@ -25,21 +25,27 @@ inline void ReportRatio(benchmark::State& state, double ratio, double limit) {
     state.counters["limit"] = limit;
 }
 
-// Compares the shortest times, which other work on the machine disturbs least.
-template <class Unit, class Subject>
-void MeasureRatio(benchmark::State& state, RatioGoal goal, Unit unit, Subject subject) {
-    auto time = [&](double& shortest, auto& call) {
+// Of several rounds of calls; the shortest is what other work on the machine has disturbed least.
+template <class Call>
+double ShortestTime(Call&& call, int calls = 1000, int rounds = 1000) {
+    double shortest = std::numeric_limits<double>::max();
+    while (rounds--) {
         const auto begin = std::chrono::steady_clock::now();
-        for (int i = 0; i < goal.calls; ++i) call();
+        for (int i = 0; i < calls; ++i) call();
         benchmark::ClobberMemory();
         const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
         shortest = std::min(shortest, taken.count());
-    };
+    }
+    return shortest;
+}
+
+template <class Unit, class Subject>
+void MeasureRatio(benchmark::State& state, RatioGoal goal, Unit unit, Subject subject) {
     double unitTime = std::numeric_limits<double>::max();
     double subjectTime = unitTime;
     for (auto _ : state) {
-        time(unitTime, unit);
-        time(subjectTime, subject);
+        unitTime = std::min(unitTime, ShortestTime(unit, goal.calls, 1));
+        subjectTime = std::min(subjectTime, ShortestTime(subject, goal.calls, 1));
     }
     ReportRatio(state, subjectTime / unitTime, goal.limit);
 }

@@ -38,6 +38,16 @@ void Uniform4f(benchmark::State& state) {
 }
 BENCHMARK(Uniform4f);
 
+// What the tracing layer adds to a call while its group is off.
+void TraceLayerSurcharge(benchmark::State& state) {
+    auto units = [](bool traced) {
+        GlBench gl({.settings = {{"apiSystraceEnabled", traced}}});
+        return ShortestTime([] { glDepthFunc(GL_LESS); }) / ShortestTime([] { BareCall(); });
+    };
+    for (auto _ : state) ReportRatio(state, units(true) - units(false), 2);
+}
+BENCHMARK(TraceLayerSurcharge)->Iterations(1);
+
 // The place of a name among all that can be asked for makes no difference.
 void GetIntegervLastBesideFirst(benchmark::State& state) {
     GlBench gl;

@@ -1,15 +1,9 @@
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/entry/ulxglapiparamvalidate.h"
 
+#include "ulx/command/ulxglapiparamvalidate.h"
 #include "ulx/entry/ulxdispatch.h"
 
 namespace {
-// The validating layer: runs the check of a command, then its handler.
-class UlxGlApiParamValidate {
-public:
-#define GL_COMMAND(result, name, entrySlot, parameters, arguments) static UlxGlFunction::name Gl##name;
-#include "ulx/glcommands.def"
-};
-
 // What a refused call returns.
 template <auto command>
 constexpr std::intptr_t kRefused = 0;
@@ -21,6 +15,7 @@ REFUSED(GetAttribLocation, -1);
 REFUSED(GetFragDataLocation, -1);
 REFUSED(GetProgramResourceLocation, -1);
 REFUSED(GetUniformLocation, -1);
+}  // namespace
 
 #define CHECK_ARGUMENTS(...) (context __VA_OPT__(, ) __VA_ARGS__)
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments)           \
@@ -40,7 +35,5 @@ REFUSED(GetUniformLocation, -1);
         return Gl##handler ULX_LAYER_ARGUMENTS arguments;                          \
     }
 #include "ulx/glcommands.def"
-}  // namespace
 
 constinit UlxEntryTable g_GlApiParamValidateJumpTable = UlxEntryTableOf<UlxGlApiParamValidate>();
-constinit UlxEntryTable g_GlApiTraceJumpTable = UlxEntryTableOf<UlxGlApiParamValidate>();
