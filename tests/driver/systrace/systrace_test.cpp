@@ -25,6 +25,7 @@ protected:
         std::vector<std::string> sections;
         int depth = 0;
         for (std::string line; std::getline(trace, line);) {
+            if (line.starts_with("begin ProcessFrame")) continue;  // runs from one swap to the next
             if (line.starts_with("begin ") && depth++ == 0) sections.push_back(line.substr(6));
             if (line == "end") {
                 EXPECT_GE(--depth, 0);
