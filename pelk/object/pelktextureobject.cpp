@@ -121,15 +121,15 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
                                      const UlxSamplerDesc* samplerDesc, PelkRegTpTexMemObjDesc* result) {
     *result = {};
     if (buffer) return DescribeBuffer(context, usage.format, result);
-    const auto* first = static_cast<const PelkSubResource*>(Image(internal ? 0 : usage.firstLevel));
+    const auto* first = static_cast<const PelkSubResource*>(Image(usage.firstLevel));
     if (!first) return;
     const UlxGfxMem* memory = resource->GfxMem(first->slot);
     // The texture pipe finds further levels only behind the first.
-    const UlxSubResource* last = internal ? first : Image(std::max(usage.lastLevel, usage.firstLevel));
+    const UlxSubResource* last = Image(std::max(usage.lastLevel, usage.firstLevel));
     if (!last || !(last->flags & UlxSubResourceFlag::kDefined) || resource->GfxMem(last->slot) != memory)
         last = first;
 
-    UlxFormat format = internal ? first->format : usage.format;
+    UlxFormat format = usage.format;
     u32 p = 0;
     AdjustTextureFormat(context, &format, &p);
     const UlxPixelFormatInfo& info = UlxPixelInfo(format.pixelFormat);
@@ -141,7 +141,7 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
     if (!memory) tpFormat = 0;
 
     const u32 limit = context->settings->textureSizeLimit ? context->settings->textureSizeLimit : ~0u;
-    u32 layers = internal ? 1 : usage.endLayer - usage.firstLayer;
+    u32 layers = usage.endLayer - usage.firstLayer;
     if (usage.dimension == UlxDimensionType::CubeMapArray && use == Use::Sampled) layers /= kUlxCubemapFaces;
 
     result->format =
@@ -149,7 +149,7 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
         kSrgb(info.IsSrgb()) | (multiPlane ? kMultiPlane : kLastLevel(last->level - first->level)) |
         kSamples(PelkSampleCode(first->samples)) | kFormat(tpFormat) |
         kSwap(PelkTextureSwap(format.pixelFormat)) |
-        (use == Use::Sampled || internal ? SwizzleFields() : kIdentitySwizzle);
+        (use == Use::Sampled ? SwizzleFields() : kIdentitySwizzle);
     PelkFormatUtils::TpSwizzle(&format, &result->format);
     result->size = kWidth(std::min(first->width, limit)) | kHeight(std::min(first->height, limit));
     result->pitch = kFetchSize(Log2(info.elementSize)) | kPitch(plane.pitch) |
@@ -161,13 +161,12 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
     result->addressHighAndLayers = kLayers(std::min(layers, limit));
     if (tpFormat == 0) return;
 
-    const u32 firstLayer = internal ? 0 : usage.firstLayer;
-    SetAddress(result, memory->GpuAddress() + LayerOffset(*first, p, firstLayer), kAddressAlignment);
+    SetAddress(result, memory->GpuAddress() + LayerOffset(*first, p, usage.firstLayer), kAddressAlignment);
     if (!multiPlane) return;
     result->chromaPitch = kChromaPitch(first->planes[1].pitch / kAddressAlignment);
     for (u32 n = 1; n < first->planeCount; ++n) {
-        const u64 address =
-            memory->GpuAddress() + LayerOffset(*first, PelkHardwarePlane(format.pixelFormat, n), firstLayer);
+        const u64 address = memory->GpuAddress() +
+                            LayerOffset(*first, PelkHardwarePlane(format.pixelFormat, n), usage.firstLayer);
         result->chroma[n - 1] = {u32(address) & ~(kAddressAlignment - 1), kAddressHigh(address >> 32)};
     }
 }
@@ -192,10 +191,9 @@ void PelkTextureObject::UpdateTexUavDesc(UlxContext* context, const UlxTextureUs
     PelkUavDescriptor::Layout& layout = uavs->layouts[slot] = {};
     PelkUavDescriptor::Format& extent = uavs->formats[slot] = {};
     uavs->addresses[slot] = 0;
-    const UlxSubResource* image = Image(buffer || internal ? 0 : usage.firstLevel);
+    const UlxSubResource* image = Image(buffer ? 0 : usage.firstLevel);
     const UlxGfxMem* memory = image ? resource->GfxMem(image->slot) : nullptr;
-    // Without an extent, loads give 0 and stores are dropped: what an invalid image is to do.
-    if (!memory || internal) return;
+    if (!memory) return;
 
     const UlxSubResourcePlane& plane = image->planes[0];
     const u32 elementSize = UlxElementSize(usage.format.pixelFormat);

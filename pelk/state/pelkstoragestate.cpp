@@ -5,6 +5,7 @@
 #include "pelk/shader/pelkbufferrange.h"
 #include "pelk/state/pelkstate.h"
 #include "ulx/context/ulxtextureunits.h"
+#include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/program/ulxprogramresult.h"
 
 namespace {
@@ -64,7 +65,8 @@ u32 PelkStorageState::ValidateImage(const UlxImageDesc& record, PelkWork work) {
         if (slot < 0) continue;
         if (record.storage) {
             table.layouts[slot] = {};
-            table.formats[slot] = {};
+            table.formats[slot] = {
+                PelkUavDesc::kFormat(PelkZebFormatToRbColorFormat(ZEB_PIXELFORMAT_R32_UINT, false))};
             table.addresses[slot] = 0;
             if (texture) texture->UpdateTexUavDesc(&context, usage, &table, u32(slot));
         } else {

@@ -220,10 +220,11 @@ Surface& Texture::Slice(Level& level, int slice) {
 
 Texel Texture::Swizzle(const Texel& texel) const {
     constexpr uint32_t kZero = 4;
+    const uint32_t one = codec ? codec->One() : kOpaqueBlack.u[3];
     Texel result;
     for (uint32_t c = 0; c < 4; ++c) {
         uint32_t selector = Bits(descriptor[0], 4 + 3 * c, 3);
-        result.u[c] = selector < kZero ? texel.u[selector] : selector == kZero ? 0 : codec->One();
+        result.u[c] = selector < kZero ? texel.u[selector] : selector == kZero ? 0 : one;
     }
     return result;
 }
@@ -241,7 +242,7 @@ Texel Texture::Border() {
 }
 
 Texel Texture::Fetch(const Int3& position, uint32_t level, uint32_t sample) {
-    if (!codec) return kOpaqueBlack;
+    if (!codec) return Swizzle(kOpaqueBlack);
     if (level >= levels.size() || sample >= samples) return {};
     for (int i = 0; i < 3; ++i) {
         if (position[i] < 0 || position[i] >= levels[level].size[i]) return {};
@@ -337,7 +338,7 @@ Texel Texture::Filter(const Lookup& lookup, uint32_t levelIndex, bool linear) {
 
 // Anisotropic filters count as linear ones.
 Texel Texture::Sample(const Lookup& lookup) {
-    if (!codec) return kOpaqueBlack;
+    if (!codec) return Swizzle(kOpaqueBlack);
     float least = Bits(sampler[1], 20, 12) / 256.0f, most = Bits(sampler[1], 8, 12) / 256.0f;
     float lod = std::isnan(lookup.lod) ? least : std::min(std::max(lookup.lod, least), most);
     bool filtered = !codec->IsInteger();
@@ -359,7 +360,7 @@ Texel Texture::Gather(const Lookup& lookup, uint32_t channel) {
     constexpr int kCorners[4][2] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
     Texel result;
     for (uint32_t i = 0; i < 4; ++i) {
-        Texel texel = kOpaqueBlack;
+        Texel texel = Swizzle(kOpaqueBlack);
         if (codec) {
             Place place = Locate(lookup, levels[0]);
             Int3 corner = {Floor(place.texel[0] - 0.5f) + kCorners[i][0],

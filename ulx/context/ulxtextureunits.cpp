@@ -43,6 +43,18 @@ u32 StorageStamp(const UlxTextureObject* texture) {
            (texture->resource ? texture->resource->changeCount.load(std::memory_order_relaxed) : 0);
 }
 
+UlxStatus CreateDefaultTextures(UlxContext* context) {
+    for (u32 type = 0; type < kUlxTextureTypes; ++type) {
+        ULX_TRY(UlxTextureObject::Create({.context = context, .dimension = UlxDimensionType(type)},
+                                         &context->defaultTextures[type]));
+        // The context's own reference keeps whoever takes one for a while from destroying it.
+        context->defaultTextures[type]->IncRefCount();
+        for (UlxTextureUnit& unit : context->api.textureUnits)
+            unit.textures[type] = context->defaultTextures[type];
+    }
+    return UlxStatus::Ok;
+}
+
 UlxStatus CreateInvalidTexture(UlxContext* context) {
     ULX_TRY(UlxTextureObject::Create({.context = context, .levelCount = 1, .internal = true},
                                      &context->invalidTexture));
@@ -184,8 +196,6 @@ void ValidateProgramImageUnitBoundObjs(UlxContext* context, const UlxProgram* pr
             api.validImageUnits.SetBit(image.unit);
         } else {
             api.validImageUnits.ResetBit(image.unit);
-            // Without memory its descriptors read nothing.
-            (void)context->invalidTexture->PreRenderProcessing(context);
         }
     }
     UlxReorderChecks::ImgWriteDisableReorderCheck(context, program);
@@ -195,10 +205,6 @@ UlxAccessType ImageAccess(GLenum access) {
     if (access == GL_READ_ONLY) return UlxAccessType::Read;
     return (access == GL_WRITE_ONLY ? UlxAccessType::Write : UlxAccessType::ReadWrite) |
            UlxAccessType::ByShader;
-}
-
-void ReferenceInvalidTexture(UlxContext* context) {
-    context->invalidTexture->resource->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
 }
 
 void ReferenceFetchedAttachments(UlxContext* context) {
@@ -219,14 +225,7 @@ void ReferenceFetchedAttachments(UlxContext* context) {
 }  // namespace
 
 UlxStatus UlxTextureUnits::Init(UlxContext* context) {
-    for (u32 type = 0; type < kUlxTextureTypes; ++type) {
-        ULX_TRY(UlxTextureObject::Create({.context = context, .dimension = UlxDimensionType(type)},
-                                         &context->defaultTextures[type]));
-        // The context's own reference keeps whoever takes one for a while from destroying it.
-        context->defaultTextures[type]->IncRefCount();
-        for (UlxTextureUnit& unit : context->api.textureUnits)
-            unit.textures[type] = context->defaultTextures[type];
-    }
+    ULX_TRY(CreateDefaultTextures(context));
     return CreateInvalidTexture(context);
 }
 
@@ -345,7 +344,7 @@ void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderSt
                 texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler);
             texture->resource->UpdatePackedGfxMemReference(context->cmdMgr, range, UlxAccessType::Read);
         } else {
-            ReferenceInvalidTexture(context);
+            context->invalidTexture->resource->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
         }
     }
     if (stage == UlxShaderStage::Fragment) ReferenceFetchedAttachments(context);
@@ -360,8 +359,6 @@ void UlxTextureUnits::UpdateTexImageTimestamp(UlxContext* context, UlxShaderStag
             const UlxTextureUsage level = {.firstLevel = unit.level, .lastLevel = unit.level};
             unit.texture->resource->UpdatePackedGfxMemReference(
                 context->cmdMgr, unit.texture->GetSubResourceRange(level), ImageAccess(unit.access));
-        } else {
-            ReferenceInvalidTexture(context);
         }
     }
 }

@@ -10,7 +10,8 @@ struct UlxSamplerDesc;
 // The texture and image units of a context. Commands bind objects and mark units dirty. Before a draw or
 // dispatch, the dirty units that its programs use are checked and their storage is prepared; the result is
 // UlxApiState::completeTextureUnits and validImageUnits. Where a bit is clear there, the hardware layer binds
-// UlxContext::invalidTexture. It also clears the dirty bits, once it has written the descriptors.
+// UlxContext::invalidTexture, or an image without texels. It also clears the dirty bits, once it has written
+// the descriptors.
 namespace UlxTextureUnits {
 
 // The default textures, bound to all units, and the invalid texture.

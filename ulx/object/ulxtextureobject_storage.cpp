@@ -69,17 +69,18 @@ bool UlxTextureObject::HasForeignStorage() const {
 // about to be replaced.
 UlxStatus UlxTextureObject::ReclaimResource(UlxContext* context, u32 replacedLevel) {
     if (resource && !HasForeignStorage()) return UlxStatus::Ok;
+    // The invalid texture is read in formats of any size, which its tiles wouldn't fit.
     const bool expectsMipmaps = vote == Vote::None ? context->mipmapVotes > 0 : vote == Vote::SeveralLevels;
     UlxScopedResource made(context);
-    ULX_TRY(UlxResource::Create(
-        {.context = context,
-         .kind = dimension,
-         .levelCount = resourceLevelCount,
-         .flags = UlxResourceFlag::kTiled | (expectsMipmaps ? UlxResourceFlag::kAllLevelsIfSet : 0) |
-                  (settings->renameableTextures ? UlxResourceFlag::kRenamable : 0),
-         .cacheMode = UlxCpuCacheType(settings->textureCacheMode),
-         .memoryType = UlxMemType::GLTexture},
-        made.Out()));
+    ULX_TRY(UlxResource::Create({.context = context,
+                                 .kind = dimension,
+                                 .levelCount = resourceLevelCount,
+                                 .flags = (internal ? 0 : UlxResourceFlag::kTiled) |
+                                          (expectsMipmaps ? UlxResourceFlag::kAllLevelsIfSet : 0) |
+                                          (settings->renameableTextures ? UlxResourceFlag::kRenamable : 0),
+                                 .cacheMode = UlxCpuCacheType(settings->textureCacheMode),
+                                 .memoryType = UlxMemType::GLTexture},
+                                made.Out()));
     ULX_TRY(PerformShadowCopy(context));
     for (u32 level = 0; resource && level < resource->levelCount; ++level) {
         for (u32 face = 0; face < FaceCount(); ++face) {

@@ -212,6 +212,10 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         return refuse("Resource usage indicates it may be persistently mapped");
     }
     if (flags & UlxResourceFlag::kProtected) return refuse("Resource usage indicates it is protected memory");
+    // A render bucket asks for the addresses of its surfaces only when it is flushed.
+    if (kind != UlxDimensionType::None && memory->IsWrittenCurrentContext(context)) {
+        return refuse("Resource is being rendered to");
+    }
 
     // A rename lets go of the store that the one before it has left behind.
     ULX_TRY(ExecuteDeferredSubResourceCopy(context));

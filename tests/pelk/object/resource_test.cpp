@@ -1,4 +1,4 @@
-#include "pelk/object/pelksubresource.h"
+#include "pelk/object/pelkresource.h"
 #include "tests/harness/contexttest.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/resource/ulxresource.h"
@@ -15,9 +15,34 @@ protected:
         EXPECT_EQ(UlxResource::Create(data, &made), UlxStatus::Ok);
         return made;
     }
+    // With one image, or with a chain of levels that isn't packed yet.
+    struct Images {
+        UlxDimensionType kind = UlxDimensionType::Tex2D;
+        u32 flags = kTiled;
+        _ZEBPIXELFORMAT format = ZEB_PIXELFORMAT_R8G8B8A8_UNORM;
+        u32 width, height, depth = 1, samples = 0, levels = 1;
+    };
+    PelkResource* NewImages(const Images& images) {
+        UlxResource* made = New({.kind = images.kind, .levelCount = images.levels, .flags = images.flags});
+        const UlxInternalFormat name = UlxFormatUtils::ZebPixFormatToUlxInternalFormat(images.format);
+        const UlxFormat format = {name, name, images.format};
+        for (u32 level = 0; level < images.levels; ++level) {
+            const u32 depth =
+                images.kind == UlxDimensionType::Tex3D ? std::max(images.depth >> level, 1u) : images.depth;
+            for (u32 face = 0; face < made->LayerCount(); ++face) {
+                EXPECT_EQ(made->CreateSubResource({context, images.width >> level, images.height >> level,
+                                                   depth, &format, nullptr, level, face,
+                                                   UlxRotationAngle::None, images.samples}),
+                          UlxStatus::Ok);
+            }
+        }
+        return static_cast<PelkResource*>(made);
+    }
 };
 
 TEST_F(PelkResourceTest, Layouts) {
+    Settings().colorFenkMode = Settings().depthFenkMode =
+        decltype(Settings().colorFenkMode)(PelkFenkMode::Off);
     using enum UlxDimensionType;
     using enum UlxTileMode;
     struct Plane {
@@ -144,6 +169,109 @@ TEST_F(PelkResourceTest, Layouts) {
         EXPECT_EQ(resource->HwValidateSubResource(&image), c.kind != None);
         resource->Destroy(context);
     }
+}
+
+TEST_F(PelkResourceTest, PackedChains) {
+    using enum UlxDimensionType;
+    struct Case {
+        Images images;
+        u32 face;
+        std::vector<u64> offsets, layerSizes;
+        u64 size;
+    };
+    constexpr u64 kChain = 344064, kFlags = 4096;
+    constexpr _ZEBPIXELFORMAT kRgba = ZEB_PIXELFORMAT_R8G8B8A8_UNORM;
+    constexpr u64 kWithFlags = kChain + 3 * kFlags;
+    const Case cases[] = {
+        {{Tex2DArray, 0, kRgba, 256, 256, 3, 0, 3},
+         0,
+         {0, 262144, 327680},
+         {kChain, kChain, kChain},
+         3 * kChain},
+        {{CubeMap, 0, kRgba, 256, 256, 1, 0, 3},
+         3,
+         {3 * kChain, 3 * kChain + 262144},
+         {kChain, kChain},
+         6 * kChain},
+        // Each level has its flags in front of it.
+        {{Tex2D, kTiled, kRgba, 256, 256, 1, 0, 3},
+         0,
+         {kFlags, 262144 + 2 * kFlags},
+         {kWithFlags, kWithFlags},
+         kWithFlags + kFlags},
+        // The slices of a volume shrink to a quarter, until the rows' padding keeps them from it.
+        {{Tex3D, 0, kRgba, 128, 128, 2, 0, 4},
+         0,
+         {0, 131072, 147456, 155648},
+         {65536, 16384, 8192, 8192},
+         163840},
+        // A level that needs more than the least size can be makes those before it larger.
+        {{Tex3D, 0, kRgba, 64, 512, 1, 0, 2}, 0, {0, 262144}, {262144, 65536}, 327680},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        PelkResource* resource = NewImages(c.images);
+        resource->HwPackMipmapArray(0, c.images.levels - 1, 0);
+        for (u32 level = 0; level < c.offsets.size(); ++level) {
+            const UlxSubResourcePlane& plane =
+                resource->SubResource(resource->CalcSubResIndex(level, c.face))->planes[0];
+            EXPECT_EQ(plane.offset, c.offsets[level]) << level;
+            EXPECT_EQ(plane.layerSize, c.layerSizes[level]) << level;
+        }
+        EXPECT_EQ(resource->HwCalcPackedMipmapArraySize(context, 0, c.images.levels - 1), c.size);
+        resource->Destroy(context);
+    }
+}
+
+TEST_F(PelkResourceTest, FlagsAndLrzBuffers) {
+    struct Case {
+        _ZEBPIXELFORMAT format;
+        u32 samples;
+        u32 flagPitch, flagSize;  // 0: not compressed
+        u32 lrzWidth, lrzHeight, lrzSize;
+    };
+    for (const Case& c : {Case{ZEB_PIXELFORMAT_R8G8B8A8_UNORM, 0, 128, 36864},
+                          {ZEB_PIXELFORMAT_R8G8B8A8_UNORM, 4, 512, 139264},
+                          {ZEB_PIXELFORMAT_R32G32B32A32_UINT, 0, 512, 139264},
+                          {ZEB_PIXELFORMAT_R32G32B32A32_FLOAT},
+                          {ZEB_PIXELFORMAT_R8_UNORM},
+                          {ZEB_PIXELFORMAT_S8_UINT},
+                          {ZEB_PIXELFORMAT_D24_UNORM_S8_UINT, 0, 128, 36864, 240, 136, 69632},
+                          {ZEB_PIXELFORMAT_D24_UNORM_S8_UINT, 4, 512, 139264, 480, 272, 262144}}) {
+        SCOPED_TRACE(testing::Message() << c.format << " with " << c.samples);
+        PelkResource* resource =
+            NewImages({.format = c.format, .width = 1920, .height = 1080, .samples = c.samples});
+        const PelkSubResource& image = *resource->HwSubResource(0);
+        EXPECT_EQ(resource->HwCompressionEnabled(0), c.flagSize != 0);
+        EXPECT_EQ(image.flagBuffers[0].pitch, c.flagPitch);
+        EXPECT_EQ(image.planes[0].offset, c.flagSize);
+        EXPECT_EQ(std::tuple(image.lrz.width, image.lrz.height, image.lrz.size),
+                  std::tuple(c.lrzWidth, c.lrzHeight, c.lrzSize));
+        if (c.lrzSize) {
+            EXPECT_EQ(resource->HwNotifyMSAARenderToTexture(context, 0, 4), UlxStatus::Ok);
+            EXPECT_GE(image.lrz.memory->Size(), 262144u);
+        }
+        resource->Destroy(context);
+    }
+}
+
+TEST_F(PelkResourceTest, AnOutsideClientSwitchesCompressionBeforeThereIsMemory) {
+    using enum UlxExternalClientHwAttr;
+    PelkResource* video = NewImages({.flags = 0, .format = ZEB_PIXELFORMAT_NV12, .width = 64, .height = 64});
+    const UlxSubResource plain = *video->SubResource(0);
+    u64 value;
+    EXPECT_EQ(video->HwGetAttribute(context, 0, FlagOffset1, &value), UlxStatus::Failed);
+    EXPECT_EQ(video->HwSetAttribute(context, 0, Compression, 1), UlxStatus::Ok);
+    EXPECT_EQ(video->HwGetAttribute(context, 0, FlagOffset1, &value), UlxStatus::Ok);
+    EXPECT_EQ(value, 8192u);
+    EXPECT_EQ(video->HwSetAttribute(context, 0, Compression, 0), UlxStatus::Ok);
+    EXPECT_TRUE(std::ranges::equal(video->SubResource(0)->planes, plain.planes));
+    EXPECT_EQ(video->SubResource(0)->size, plain.size);
+    video->Destroy(context);
+
+    PelkResource* grey = NewImages({.format = ZEB_PIXELFORMAT_R8_UNORM, .width = 64, .height = 64});
+    EXPECT_EQ(grey->HwSetAttribute(context, 0, Compression, 1), UlxStatus::Failed);
+    grey->Destroy(context);
 }
 
 TEST_F(PelkResourceTest, LayoutsFromElsewhereAreChecked) {

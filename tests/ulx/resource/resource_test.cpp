@@ -142,7 +142,7 @@ TEST_F(ResourceTest, MemoryComesWithTheFirstUseAndGoesWithTheImage) {
     EXPECT_GE(memory->Size(), texture->SubResource(1)->size);
     EXPECT_EQ(texture->PreparePackedGpuAccess(context, {.endLevel = 3, .endLayer = 1}), UlxStatus::Ok);
     EXPECT_EQ(Memories(texture), 3u);
-    EXPECT_EQ(texture->GfxMem(1), memory);
+    EXPECT_EQ(texture->GfxMem(1), texture->GfxMem(2));
 
     // A new image in the slot needs new memory, and readers notice.
     const u32 changes = texture->changeCount;
@@ -253,6 +253,46 @@ TEST_F(ResourceTest, APreparationThatFailedGoesOn) {
     texture->Destroy(context);
 }
 
+TEST_F(ResourceTest, ALevelThatIsSpecifiedAgainTakesItsOldPlaceUnlessCommandsReadThat) {
+    UlxResource* texture = NewTexture(64, 3, UlxResourceFlag::kTiled);
+    const UlxSubResourceRange all = {.endLevel = 3, .endLayer = 1};
+    ASSERT_EQ(texture->PreparePackedGpuAccess(context, all), UlxStatus::Ok);
+    const u64 offset = texture->AllocOffset(2);
+    for (const bool busy : {false, true}) {
+        const u64 address = texture->GfxMem(0)->GpuAddress();
+        if (busy) texture->UpdatePackedGfxMemReference(context->cmdMgr, all, UlxAccessType::Read);
+        EXPECT_EQ(CreateImage(texture, 16, 2), UlxStatus::Ok);
+        // A part of the packed range doesn't begin at the start of the memory.
+        EXPECT_EQ(texture->PreparePackedGpuAccess(context, {1, 3, 0, 1}), UlxStatus::Ok);
+        EXPECT_EQ(texture->packedRange, all);
+        EXPECT_EQ(texture->AllocOffset(2), offset);
+        EXPECT_EQ(texture->GfxMem(2), texture->GfxMem(0));
+        EXPECT_EQ(texture->GfxMem(2)->GpuAddress() != address, busy);
+    }
+    texture->Destroy(context);
+}
+
+TEST_F(ResourceTest, AChangeOfTilingThatFailsChangesNothing) {
+    UlxResource* texture = NewTexture(256, 2, UlxResourceFlag::kTiled);
+    for (u32 slot : {0u, 1u}) ASSERT_EQ(texture->PrepareGpuAccess(context, slot), UlxStatus::Ok);
+    const UlxGfxMem* memory = texture->GfxMem(1);
+    const u64 offset = texture->AllocOffset(1);
+    u32 failures = 0;
+    for (;; ++failures) {
+        FailHeapAllocation(failures + 1);
+        status = texture->Detile(context);
+        FailHeapAllocation(0);
+        if (status == UlxStatus::Ok) break;
+        ASSERT_TRUE(texture->flags & UlxResourceFlag::kTiled);
+        ASSERT_EQ(texture->SubResource(0)->tileMode, UlxTileMode::MacroTiled);
+        ASSERT_EQ(texture->GfxMem(1), memory);
+        ASSERT_EQ(texture->AllocOffset(1), offset);
+    }
+    EXPECT_GT(failures, 5u);
+    EXPECT_EQ(texture->SubResource(1)->tileMode, UlxTileMode::Linear);
+    texture->Destroy(context);
+}
+
 TEST_F(ResourceTest, ListingsOfMemoryNameTheImage) {
     Settings().gpuMemDescriptions = true;
     RenewContext();
@@ -294,23 +334,27 @@ TEST_F(ResourceTest, StorageIsAdopted) {
 TEST_F(ResourceTest, CommandsReferToTheMemoryOfARange) {
     UlxResource* texture = NewTexture(64, 3);
     ASSERT_EQ(texture->PreparePackedGpuAccess(context, {.endLevel = 3, .endLayer = 1}), UlxStatus::Ok);
+    EXPECT_EQ(CreateImage(texture, 5, 3), UlxStatus::Ok);
+    ASSERT_EQ(texture->PrepareGpuAccess(context, 3), UlxStatus::Ok);
+    texture->state &= ~UlxResourceState::kWritten;
     texture->UpdatePackedGfxMemReference(context->cmdMgr, {.endLevel = 2, .endLayer = 1},
                                          UlxAccessType::Read);
-    EXPECT_TRUE(texture->GfxMem(0)->IsReadCurrentContext(context));
-    EXPECT_TRUE(texture->GfxMem(1)->IsReadCurrentContext(context));
-    EXPECT_FALSE(texture->GfxMem(2)->IsReadCurrentContext(context));
+    EXPECT_TRUE(texture->IsGfxMemReadReferenced(context, 1, 1));
+    EXPECT_FALSE(texture->IsGfxMemReadReferenced(context, 3, 9));
     EXPECT_FALSE(texture->state & UlxResourceState::kWritten);
-    texture->UpdateGfxMemReference(context->cmdMgr, 2, UlxAccessType::Write | UlxAccessType::ByShader);
-    EXPECT_TRUE(texture->GfxMem(2)->IsWrittenCurrentContext(context));
+    texture->UpdateGfxMemReference(context->cmdMgr, 3, UlxAccessType::Write | UlxAccessType::ByShader);
+    EXPECT_TRUE(texture->IsGfxMemWriteReferenced(context, 0, 3));
+    EXPECT_FALSE(texture->IsGfxMemWriteReferenced(context, 0, 2));
     EXPECT_TRUE(texture->state & UlxResourceState::kWritten);
     texture->Destroy(context);
 }
 
 // Two contexts that use the same textures for the first time don't both give them memory.
-TEST_F(ResourceTest, ContextsPrepareTogether) {
+TEST_F(ResourceTest, ThreadsPrepareTogether) {
     UlxContext* other = NewSharingContext(context);
     std::vector<UlxResource*> textures;
     for (u32 i = 0; i < 200; ++i) textures.push_back(NewTexture(256, 1));
+    ASSERT_EQ(textures[0]->PreparePackedGpuAccess(context, {.endLevel = 1, .endLayer = 1}), UlxStatus::Ok);
     const u32 changes = textures[0]->changeCount;
     std::atomic<u32> arrivals = 0;
     auto prepareAll = [&](UlxContext* user) {
@@ -326,7 +370,7 @@ TEST_F(ResourceTest, ContextsPrepareTogether) {
     thread.join();
     for (UlxResource* texture : textures) {
         EXPECT_NE(texture->GfxMem(0), nullptr);
-        EXPECT_EQ(texture->changeCount, changes + 1);
+        EXPECT_EQ(texture->changeCount, changes);
         texture->Destroy(context);
     }
 }

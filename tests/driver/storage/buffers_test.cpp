@@ -1,0 +1,243 @@
+#include "tests/driver/storage/storagetest.h"
+
+namespace {
+
+constexpr GLenum kArray = GL_ARRAY_BUFFER, kRead = GL_COPY_READ_BUFFER, kWrite = GL_COPY_WRITE_BUFFER;
+
+using BufferTest = StorageTest;
+
+TEST_F(BufferTest, ANameGetsItsBufferAtTheFirstBindAndLosesItEverywhere) {
+    GLuint name;
+    glGenBuffers(1, &name);
+    EXPECT_FALSE(glIsBuffer(name));
+    glBindBuffer(kArray, name);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, name);
+    glBufferData(kArray, 64, nullptr, GL_STREAM_READ);
+    glBindBufferRange(GL_UNIFORM_BUFFER, 2, name, 32, 16);
+    glBindBufferBase(GL_UNIFORM_BUFFER, 5, name);
+    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 1, name);
+    glBindBuffer(kRead, 777);  // never generated
+    EXPECT_TRUE(glIsBuffer(name));
+    EXPECT_TRUE(glIsBuffer(777));
+    EXPECT_EQ(BufferParameter(GL_UNIFORM_BUFFER, GL_BUFFER_USAGE), GL_STREAM_READ);
+
+    ASSERT_TRUE(glMapBufferRange(kArray, 0, 64, GL_MAP_WRITE_BIT));
+    glDeleteBuffers(1, &name);
+    EXPECT_FALSE(glIsBuffer(name));
+    GLint bound[5];
+    glGetIntegerv(GL_ARRAY_BUFFER_BINDING, &bound[0]);
+    glGetIntegerv(GL_ELEMENT_ARRAY_BUFFER_BINDING, &bound[1]);
+    glGetIntegeri_v(GL_UNIFORM_BUFFER_BINDING, 2, &bound[2]);
+    glGetIntegeri_v(GL_UNIFORM_BUFFER_BINDING, 5, &bound[3]);
+    glGetIntegeri_v(GL_TRANSFORM_FEEDBACK_BUFFER_BINDING, 1, &bound[4]);
+    EXPECT_EQ(std::ranges::count(bound, 0), 5);
+}
+
+TEST_F(BufferTest, ABufferLivesWhileAnotherContextHasItBound) {
+    const Bytes bytes = RandomBytes(100);
+    const GLuint buffer = NewBuffer(kArray, bytes);
+    MakeCurrent(NewContext(context));
+    glDeleteBuffers(1, &buffer);
+    MakeCurrent(context, surface);
+    EXPECT_FALSE(glIsBuffer(buffer));
+    EXPECT_TRUE(Same(Contents(kArray), bytes));
+}
+
+TEST_F(BufferTest, RefusedCallsChangeNothing) {
+    const Bytes bytes = RandomBytes(64), other = RandomBytes(64);
+    const GLuint buffer = NewBuffer(kArray, bytes);
+    glBindBuffer(kRead, buffer);
+    const GLintptr huge = std::numeric_limits<GLintptr>::max() - 15;
+    GLint value;
+    void* pointer;
+
+    EXPECT_GL_ERROR(glGenBuffers(-1, nullptr), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glDeleteBuffers(-1, nullptr), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBindBuffer(GL_TEXTURE_2D, buffer), GL_INVALID_ENUM);
+    EXPECT_GL_ERROR(glBufferData(GL_TEXTURE_2D, -1, nullptr, GL_STATIC_DRAW), GL_INVALID_VALUE,
+                    "size -1 is negative");
+    EXPECT_GL_ERROR(glBufferData(kArray, 8, nullptr, GL_STREAM_COPY + 1), GL_INVALID_ENUM);
+    EXPECT_GL_ERROR(glBufferData(kWrite, 8, nullptr, GL_STATIC_DRAW), GL_INVALID_OPERATION);
+    if (sizeof(GLintptr) > 4) {
+        EXPECT_GL_ERROR(glBufferData(kArray, huge, nullptr, GL_STATIC_DRAW), GL_OUT_OF_MEMORY);
+    }
+    EXPECT_GL_ERROR(glBufferStorageEXT(GL_TEXTURE_2D, 8, nullptr, 0), GL_INVALID_ENUM);
+    EXPECT_GL_ERROR(glBufferStorageEXT(kArray, 8, nullptr, GL_MAP_PERSISTENT_BIT_EXT), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBufferStorageEXT(kArray, 8, nullptr, GL_MAP_COHERENT_BIT_EXT), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBufferStorageEXT(kArray, 8, nullptr, GL_MAP_FLUSH_EXPLICIT_BIT), GL_INVALID_VALUE);
+
+    for (const auto& [offset, size] :
+         {std::pair<GLintptr, GLsizeiptr>{1, 64}, {-1, 4}, {4, -1}, {huge, 32}}) {
+        EXPECT_GL_ERROR(glBufferSubData(kArray, offset, size, other.data()), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glMapBufferRange(kArray, offset, size, GL_MAP_WRITE_BIT), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glCopyBufferSubData(kArray, kRead, offset, 0, size), GL_INVALID_VALUE);
+    }
+    EXPECT_GL_ERROR(glCopyBufferSubData(kArray, kRead, 0, 4, 5), GL_INVALID_VALUE, "overlap");
+    EXPECT_GL_ERROR(glCopyBufferSubData(kArray, kWrite, 0, 0, 4), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glMapBufferRange(kArray, -1, 0, GL_MAP_READ_BIT), GL_INVALID_OPERATION,
+                    "must not be zero");
+    EXPECT_GL_ERROR(glMapBufferRange(kArray, 0, 4, GL_MAP_READ_BIT | 0x100), GL_INVALID_VALUE);
+    for (const GLbitfield access :
+         {0, GL_MAP_READ_BIT | GL_MAP_FLUSH_EXPLICIT_BIT, GL_MAP_READ_BIT | GL_MAP_UNSYNCHRONIZED_BIT}) {
+        EXPECT_GL_ERROR(glMapBufferRange(kArray, 0, 4, access), GL_INVALID_OPERATION);
+    }
+    EXPECT_GL_ERROR(glUnmapBuffer(kArray), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glGetBufferParameteriv(kArray, GL_BUFFER_MAP_POINTER, &value), GL_INVALID_ENUM);
+    EXPECT_GL_ERROR(glGetBufferPointerv(kWrite, GL_BUFFER_MAP_POINTER, &pointer), GL_INVALID_OPERATION);
+
+    EXPECT_GL_ERROR(glBindBufferBase(kArray, 0, buffer), GL_INVALID_ENUM);
+    EXPECT_GL_ERROR(glBindBufferBase(GL_ATOMIC_COUNTER_BUFFER, 6, buffer), GL_INVALID_VALUE,
+                    "ATOMIC_COUNTER");
+    EXPECT_GL_ERROR(glBindBufferRange(GL_UNIFORM_BUFFER, 84, buffer, 0, 4), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBindBufferRange(GL_UNIFORM_BUFFER, 0, buffer, 0, 6), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBindBufferRange(GL_UNIFORM_BUFFER, 0, buffer, 16, 4), GL_INVALID_VALUE,
+                    "OFFSET_ALIGNMENT");
+    EXPECT_GL_ERROR(glBindBufferRange(GL_SHADER_STORAGE_BUFFER, 0, buffer, -64, 4), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBindBufferRange(GL_TRANSFORM_FEEDBACK_BUFFER, 0, buffer, 0, 0), GL_INVALID_VALUE);
+
+    ASSERT_TRUE(glMapBufferRange(kArray, 8, 8, GL_MAP_WRITE_BIT));
+    EXPECT_GL_ERROR(glMapBufferRange(kRead, 0, 4, GL_MAP_READ_BIT), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glBufferSubData(kArray, 0, 4, other.data()), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glCopyBufferSubData(kArray, kRead, 0, 4, 4), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glFlushMappedBufferRange(kArray, 0, 4), GL_INVALID_OPERATION);
+    EXPECT_TRUE(glUnmapBuffer(kArray));
+    EXPECT_TRUE(Same(Contents(kArray), bytes));
+}
+
+TEST_F(BufferTest, AnImmutableStoreCanStayMapped) {
+    const GLbitfield flags = GL_MAP_WRITE_BIT | GL_MAP_PERSISTENT_BIT_EXT;
+    glBindBuffer(kRead, 1);
+    glBufferStorageEXT(kRead, 64, nullptr, flags);
+    EXPECT_EQ(BufferParameter(kRead, GL_BUFFER_STORAGE_FLAGS_EXT), GLint(flags));
+    EXPECT_GL_ERROR(glMapBufferRange(kRead, 0, 4, GL_MAP_READ_BIT | GL_MAP_COHERENT_BIT_EXT),
+                    GL_INVALID_OPERATION);
+    EXPECT_EQ(messages.size(), 2u);
+
+    auto* mapped = static_cast<uint8_t*>(glMapBufferRange(kRead, 0, 64, flags | GL_MAP_FLUSH_EXPLICIT_BIT));
+    ASSERT_TRUE(mapped);
+    EXPECT_GL_ERROR(glBufferData(kRead, 8, nullptr, GL_STATIC_DRAW), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glBufferStorageEXT(kRead, 8, nullptr, 0), GL_INVALID_OPERATION);
+    const Bytes bytes = RandomBytes(64);
+    std::memcpy(mapped, bytes.data(), 32);
+    glFlushMappedBufferRange(kRead, 0, 32);
+    glBufferSubData(kRead, 32, 32, &bytes[32]);
+    NewBuffer(kWrite, Bytes(64));
+    glCopyBufferSubData(kRead, kWrite, 0, 0, 64);
+    EXPECT_TRUE(Same(Contents(kWrite), bytes));
+    EXPECT_TRUE(BufferParameter(kRead, GL_BUFFER_MAPPED));
+}
+
+// In every way of writing a buffer, whether the copy that reads it is recorded or submitted.
+TEST_F(BufferTest, CommandsKeepTheContentsThatTheyWereGiven) {
+    constexpr int kSize = 40000;  // more than one copy by the GPU takes
+    const auto mapAndWrite = [](GLbitfield access, int offset, const Bytes& bytes) {
+        void* mapped = glMapBufferRange(kRead, offset, GLsizeiptr(bytes.size()), GL_MAP_WRITE_BIT | access);
+        ASSERT_TRUE(mapped);
+        std::memcpy(mapped, bytes.data(), bytes.size());
+        if (access & GL_MAP_FLUSH_EXPLICIT_BIT) glFlushMappedBufferRange(kRead, 0, GLsizeiptr(bytes.size()));
+        glUnmapBuffer(kRead);
+    };
+    struct Way {
+        const char* name;
+        int offset;
+        std::function<void(int offset, const Bytes&)> write;
+    };
+    using std::bind_front;
+    const auto subData = [](int offset, const Bytes& b) {
+        glBufferSubData(kRead, offset, GLsizeiptr(b.size()), b.data());
+    };
+    const Way ways[] = {
+        {"all", 0, subData},
+        {"a part", 1001, subData},
+        {"new data", 0, [](int, const Bytes& b) { glBufferData(kRead, kSize, b.data(), GL_STREAM_DRAW); }},
+        {"map", 0, bind_front(mapAndWrite, 0)},
+        {"map a part", 1001, bind_front(mapAndWrite, 0)},
+        {"invalidate", 0, bind_front(mapAndWrite, GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_UNSYNCHRONIZED_BIT)},
+        {"invalidate a part", 1001,
+         bind_front(mapAndWrite, GL_MAP_INVALIDATE_RANGE_BIT | GL_MAP_FLUSH_EXPLICIT_BIT)},
+        {"orphan", 0,
+         [&](int, const Bytes& b) {
+             glBufferData(kRead, kSize, nullptr, GL_STREAM_DRAW);
+             mapAndWrite(GL_MAP_UNSYNCHRONIZED_BIT, 0, b);
+         }},
+    };
+    auto tooLargeToRename = kWithRenames;
+    tooLargeToRename["renameMaxSize"] = 4096;
+    for (const auto& settings : {{}, kWithRenames, tooLargeToRename, {{"deferredSubResourceUpdateOff", 1}}}) {
+        RestartWith(settings);
+        pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+        for (const Way& way : ways) {
+            for (const bool submitted : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << way.name << ", submitted " << submitted << ", " << settings.size());
+                const Bytes old = RandomBytes(kSize), written = RandomBytes(kSize - 2 * way.offset);
+                NewBuffer(kRead, old);
+                NewBuffer(kWrite, Bytes(kSize));
+                glCopyBufferSubData(kRead, kWrite, 0, 0, kSize);
+                if (submitted) glFlush();
+                way.write(way.offset, written);
+
+                Bytes expected = old;
+                std::ranges::copy(written, expected.begin() + way.offset);
+                EXPECT_TRUE(Same(Contents(kWrite), old));
+                EXPECT_TRUE(Same(Contents(kRead), expected));
+            }
+        }
+    }
+}
+
+TEST_F(BufferTest, UpdatesOfABusyBufferDontWait) {
+    for (const auto& settings : {{}, kWithRenames}) {
+        RestartWith(settings);
+        const Bytes bytes = RandomBytes(256);
+        NewBuffer(kRead, bytes);
+        NewBuffer(kWrite, bytes);
+        glFinish();
+        pvntest::SetPace(pvntest::Pace::OnRequest);  // a wait would be endless
+        glCopyBufferSubData(kRead, kWrite, 0, 0, 256);
+        glBufferSubData(kRead, 16, 16, bytes.data());
+        glFlush();
+        glBufferSubData(kRead, 32, 16, bytes.data());
+        EXPECT_TRUE(glMapBufferRange(kRead, 128, 16, GL_MAP_WRITE_BIT | GL_MAP_UNSYNCHRONIZED_BIT));
+        glBufferData(kRead, 256, bytes.data(), GL_STREAM_DRAW);
+        pvntest::SetPace(pvntest::Pace::AtOnce);
+        pvntest::Run();
+    }
+}
+
+TEST_F(BufferTest, DrawsFollowABufferThatIsChangedThroughAnotherTarget) {
+    const GLuint program =
+        BuildProgram("in vec2 position; void main() { gl_Position = vec4(position, 0, 1); }",
+                     "layout(binding = 0) uniform Block { vec4 tint; };"
+                     "out vec4 color; void main() { color = tint; }");
+    const float left[] = {-1, -1, 0, -1, -1, 1, 0, 1}, right[] = {0, -1, 1, -1, 0, 1, 1, 1};
+    const float red[] = {1, 0, 0, 1}, green[] = {0, 1, 0, 1};
+    glUseProgram(program);
+    glBindBuffer(kArray, 1);
+    glBufferData(kArray, sizeof left, left, GL_STATIC_DRAW);
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    glBindBuffer(kArray, 0);
+    glBindBufferBase(GL_UNIFORM_BUFFER, 0, 2);
+    glBufferData(GL_UNIFORM_BUFFER, sizeof red, red, GL_STATIC_DRAW);
+    glBindBuffer(kRead, 1);
+    glBindBuffer(kWrite, 2);
+    glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+
+    glBufferData(kRead, sizeof right, right, GL_STATIC_DRAW);
+    glBufferData(kWrite, sizeof green, green, GL_STATIC_DRAW);
+    glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+    EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed, kGreen));
+}
+
+TEST_F(BufferTest, AFailedUploadIsReported) {
+    const Bytes bytes = RandomBytes(1 << 20);
+    glBindBuffer(kArray, 1);
+    pvntest::FailAllocation(1);
+    glBufferData(kArray, GLsizeiptr(bytes.size()), bytes.data(), GL_STATIC_DRAW);
+    // The driver may have made room and tried again.
+    if (glGetError() == GL_OUT_OF_MEMORY) glBufferSubData(kArray, 0, GLsizeiptr(bytes.size()), bytes.data());
+    EXPECT_TRUE(Same(Contents(kArray), bytes));
+}
+
+}  // namespace

@@ -1,0 +1,243 @@
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include "include/clglinterop.h"
+#include "kestrix_utils.h"
+#include "tests/driver/storage/storagetest.h"
+
+namespace {
+
+constexpr GLenum kRead = GL_COPY_READ_BUFFER, kWrite = GL_COPY_WRITE_BUFFER;
+
+class ExternalMemoryTest : public StorageTest {
+protected:
+    // The memory object owns `fd`, through which the test still sees the bytes.
+    GLuint Import(const Bytes& contents) {
+        fd = memfd_create("exported", 0);
+        EXPECT_EQ(write(fd, contents.data(), contents.size()), ssize_t(contents.size()));
+        GLuint memory;
+        glCreateMemoryObjectsEXT(1, &memory);
+        glImportMemoryFdEXT(memory, contents.size(), GL_HANDLE_TYPE_OPAQUE_FD_EXT, fd);
+        return memory;
+    }
+    Bytes Exported(size_t offset, size_t size) const {
+        Bytes bytes(size);
+        EXPECT_EQ(pread(fd, bytes.data(), size, off_t(offset)), ssize_t(size));
+        return bytes;
+    }
+    static Bytes CopyOf(GLenum target, size_t size) {
+        NewBuffer(kWrite, Bytes(size));
+        glCopyBufferSubData(target, kWrite, 0, 0, GLsizeiptr(size));
+        return Contents(kWrite);
+    }
+    // Of a linear RGBA8 image of 8 x 4 pixels.
+    static surface_metadata Description(uint32_t offset, uint32_t pitch) {
+        GLubyte device[GL_UUID_SIZE_EXT], driver[GL_UUID_SIZE_EXT];
+        glGetUnsignedBytei_vEXT(GL_DEVICE_UUID_EXT, 0, device);
+        glGetUnsignedBytevEXT(GL_DRIVER_UUID_EXT, driver);
+        constexpr uint32_t kRgba8 = 28;
+        surface_metadata metadata = {
+            .owner = surface_metadata_owner(device, driver), .format = kRgba8, .levelCount = 1};
+        metadata.levels[0] = {.depth = 1, .size = 4096, .planeCount = 1};
+        metadata.levels[0].planes[0] = {.offset = offset,
+                                        .pitch = pitch,
+                                        .layerSize = pitch * 4,
+                                        .elementSize = 4,
+                                        .width = pitch / 4,
+                                        .height = 4};
+        return metadata;
+    }
+
+    int fd = -1;
+};
+
+TEST_F(ExternalMemoryTest, BuffersLieAtTheirOffsetsAndOutliveTheObject) {
+    const Bytes bytes = RandomBytes(4096);
+    const GLuint memory = Import(bytes);
+    EXPECT_TRUE(glIsMemoryObjectEXT(memory));
+    glBindBuffer(kRead, 100);
+    EXPECT_GL_ERROR(glBufferStorageMemEXT(kRead, 16, 0, 0), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBufferStorageMemEXT(kRead, -16, memory, 32), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBufferStorageMemEXT(kRead, 16, memory, 4081), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBufferStorageMemEXT(kRead, 16, memory, ~GLuint64(7)), GL_INVALID_VALUE);
+    glBufferStorageMemEXT(kRead, 16, memory, 4080);
+    glBindBuffer(GL_ARRAY_BUFFER, 101);
+    glBufferStorageMemEXT(GL_ARRAY_BUFFER, 32, memory, 64);
+    EXPECT_GL_ERROR(glMapBufferRange(kRead, 0, 4, GL_MAP_READ_BIT), GL_INVALID_OPERATION, "external memory");
+    glBufferSubData(GL_ARRAY_BUFFER, 0, 32, bytes.data());
+    EXPECT_TRUE(Same(Exported(64, 32), Bytes(&bytes[0], &bytes[32])));
+
+    // A store of its own leaves the memory alone.
+    glBufferData(GL_ARRAY_BUFFER, 32, &bytes[32], GL_STATIC_DRAW);
+    EXPECT_TRUE(Same(Contents(GL_ARRAY_BUFFER), Bytes(&bytes[32], &bytes[64])));
+    EXPECT_TRUE(Same(Exported(64, 32), Bytes(&bytes[0], &bytes[32])));
+
+    glDeleteMemoryObjectsEXT(1, &memory);
+    EXPECT_EQ(fcntl(fd, F_GETFD), -1);
+    EXPECT_TRUE(Same(CopyOf(kRead, 16), Bytes(bytes.end() - 16, bytes.end())));
+}
+
+TEST_F(ExternalMemoryTest, TexturesFollowTheExportersDescriptionIfItIsSound) {
+    struct Case {
+        uint32_t offset, pitch;  // described
+        uint32_t foundOffset, foundPitch;
+    };
+    for (const Case& c :
+         {Case{1024, 512, 1024, 512}, {1 << 20, 512, 0, 256}, {0, 16, 0, 256}, {32, 512, 0, 256}}) {
+        Bytes bytes = RandomBytes(16384);
+        const surface_metadata metadata = Description(c.offset, c.pitch);
+        std::memcpy(&*(bytes.end() - sizeof metadata), &metadata, sizeof metadata);
+        const GLuint memory = Import(bytes);
+        const GLint yes = GL_TRUE;
+        EXPECT_GL_ERROR(glMemoryObjectParameterivEXT(memory, GL_DEDICATED_MEMORY_OBJECT_EXT, &yes),
+                        GL_INVALID_OPERATION);
+
+        NewEmptyTexture(GL_TEXTURE_2D);
+        glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 8, 4, memory, 0);
+        std::vector<Rgba> expected(8 * 4);
+        for (int y = 0; y < 4; ++y)
+            std::memcpy(&expected[y * 8], &bytes[c.foundOffset + y * c.foundPitch], 8 * 4);
+        EXPECT_TRUE(Same(Sampled(8, 4), expected)) << c.offset << " " << c.pitch;
+    }
+}
+
+TEST_F(ExternalMemoryTest, ATextureHasToFitWithAllItsLevels) {
+    const GLuint memory = Import(Bytes(16384));
+    GLint value = GL_TRUE;
+    glMemoryObjectParameterivEXT(memory, GL_PROTECTED_MEMORY_OBJECT_EXT, &value);
+    glGetMemoryObjectParameterivEXT(memory, GL_DEDICATED_MEMORY_OBJECT_EXT, &value);
+    EXPECT_EQ(value, GL_FALSE);
+    NewEmptyTexture(GL_TEXTURE_2D);
+    EXPECT_GL_ERROR(glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 64, 64, memory, 0), GL_INVALID_OPERATION,
+                    "protected");
+    glMemoryObjectParameterivEXT(memory, GL_PROTECTED_MEMORY_OBJECT_EXT, &value);
+    EXPECT_GL_ERROR(glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 64, 64, memory, 1), GL_INVALID_VALUE,
+                    "not large");
+    EXPECT_GL_ERROR(glTexStorageMem2DEXT(GL_TEXTURE_2D, 2, GL_RGBA8, 64, 64, memory, 0), GL_INVALID_VALUE);
+
+    NewEmptyTexture(GL_TEXTURE_2D);
+    EXPECT_GL_ERROR(glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 64, 64, memory, 0), GL_NO_ERROR);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 63, 63, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &kYellow);
+    EXPECT_TRUE(Same(Exported(16380, 4), {255, 255, 0, 255}));
+}
+
+TEST_F(ExternalMemoryTest, ASharedBufferIsTheMemoryOfItsDescriptor) {
+    EXPECT_GL_ERROR(glCreateSharedBufferTOVN(0, GL_UNCACHED_TOVN, 1, &fd), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glCreateSharedBufferTOVN(64, GL_NONE, 1, &fd), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glCreateSharedBufferTOVN(64, GL_UNCACHED_TOVN, 8, &fd), GL_INVALID_OPERATION);
+    glCreateSharedBufferTOVN(64, GL_UNCACHED_TOVN, 1, &fd);
+    EXPECT_GL_ERROR(glBindSharedBufferTOVN(kRead, 64, fd), GL_INVALID_OPERATION, "unable to locate");
+    glBindBuffer(kRead, 100);
+    EXPECT_GL_ERROR(glBindSharedBufferTOVN(kRead, 1 << 20, fd), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glBufferStorageExternalEXT(GL_TEXTURE_2D, 4, 64, nullptr, 0), GL_INVALID_ENUM,
+                    "offset must be zero");
+    EXPECT_GL_ERROR(glBufferStorageExternalEXT(kRead, 0, 64, nullptr, 0), GL_INVALID_OPERATION,
+                    "unable to unpack");
+    glBindSharedBufferTOVN(kRead, 64, fd);
+    EXPECT_GL_ERROR(glBufferData(kRead, 64, nullptr, GL_STATIC_DRAW), GL_INVALID_OPERATION);
+
+    const Bytes bytes = RandomBytes(64);
+    glBufferSubData(kRead, 0, 64, bytes.data());
+    EXPECT_TRUE(Same(Exported(0, 64), bytes));
+    glDestroySharedBufferTOVN(fd);
+    EXPECT_TRUE(Same(Contents(kRead), bytes));
+    EXPECT_TRUE(Same(CopyOf(kRead, 64), bytes));
+}
+
+TEST_F(ExternalMemoryTest, SemaphoresAreNames) {
+    GLuint semaphore;
+    glGenSemaphoresKHR(1, &semaphore);
+    EXPECT_TRUE(glIsSemaphoreKHR(semaphore));
+    glDeleteSemaphoresKHR(1, &semaphore);
+    EXPECT_FALSE(glIsSemaphoreKHR(semaphore));
+}
+
+// The OpenCL driver finds these functions by their names in the loaded library.
+void* DriverFunction(const char* name) {
+    void* driver = dlopen("libULXGLESv2_kestrix.so", RTLD_NOW | RTLD_NOLOAD);
+    void* function = dlsym(driver, name);
+    dlclose(driver);
+    return function;
+}
+#define DRIVER(function) reinterpret_cast<decltype(&function)>(DriverFunction(#function))
+
+// Plays that driver.
+class OpenClTest : public StorageTest {
+protected:
+    void SetUp() override {
+        StorageTest::SetUp();
+        cl = DRIVER(gl_acquire_context)(static_cast<EglContext*>(context));
+        ASSERT_TRUE(cl);
+    }
+    void TearDown() override {
+        DRIVER(gl_release_context)(static_cast<EglContext*>(context), cl);
+        StorageTest::TearDown();
+    }
+    static Bytes At(const pvn_memdesc& memory, size_t offset, size_t size) {
+        const auto* bytes = reinterpret_cast<const uint8_t*>(memory.hostptr) + offset;
+        return {bytes, bytes + size};
+    }
+
+    UlxContext* cl = nullptr;
+};
+
+TEST_F(OpenClTest, ABufferIsKeptUntilItIsGivenBack) {
+    gl2_buffer_object_data_t data;
+    EXPECT_EQ(DRIVER(gl_create_from_buffer)(cl, 5, &data), -30);
+    glBindBuffer(kRead, 5);
+    EXPECT_EQ(DRIVER(gl_create_from_buffer)(cl, 5, &data), -30);  // it has no store
+
+    // As a pixel unpack buffer it may lie in cached memory, which it has to leave.
+    const Bytes bytes = RandomBytes(1000);
+    const GLuint buffer = NewBuffer(GL_PIXEL_UNPACK_BUFFER, bytes);
+    ASSERT_EQ(DRIVER(gl_create_from_buffer)(cl, buffer, &data), 0);
+    EXPECT_EQ(data.size, 1000u);
+    constexpr uint64_t kCacheBits = 0x0C000000;
+    EXPECT_EQ(data.memory.flags & kCacheBits, 0u);
+
+    // The name's next buffer isn't the one that is given back.
+    glDeleteBuffers(1, &buffer);
+    glBindBuffer(kRead, buffer);
+    glBufferData(kRead, 4, "abc", GL_STATIC_DRAW);
+    glBindBuffer(kRead, 0);
+    EXPECT_TRUE(Same(At(data.memory, 0, 1000), bytes));
+    DRIVER(gl_delete_buffer_ref)(cl, buffer);
+    DRIVER(gl_delete_buffer_ref)(cl, buffer);
+    glBindBuffer(kRead, buffer);
+    EXPECT_TRUE(Same(Contents(kRead), {'a', 'b', 'c', 0}));
+}
+
+TEST_F(OpenClTest, ImagesBecomeLinearAndGlSeesWhatOpenClWrites) {
+    std::vector<Rgba> pixels = RandomPixels(40 * 20);
+    const GLuint texture = NewTexture(40, 20, pixels.data());
+    EXPECT_TRUE(Same(Sampled(40, 20), pixels));
+    gl2_texture_object_data_t data;
+    ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, texture, GL_TEXTURE_2D, &data), 0);
+    EXPECT_EQ(std::tuple(data.width, data.height, data.depth, data.layers, data.format, data.type),
+              std::tuple(40u, 20u, 1u, 0u, GLenum(GL_RGBA), GLenum(GL_UNSIGNED_BYTE)));
+    EXPECT_TRUE(Same(At(data.memory, 7 * data.pitch, 160), Bytes(&pixels[7 * 40].r, &pixels[8 * 40].r)));
+    pixels[41] = kYellow;
+    std::memcpy(reinterpret_cast<uint8_t*>(data.memory.hostptr) + data.pitch + 4, &kYellow, 4);
+    EXPECT_TRUE(Same(Sampled(40, 20), pixels));
+    DRIVER(gl_delete_texture_ref)(cl, texture);
+
+    GLuint renderbuffer;
+    glGenRenderbuffers(1, &renderbuffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
+    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 32, 32);
+    glBindFramebuffer(GL_FRAMEBUFFER, 1);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
+    Clear(kRed);
+    glFinish();
+    gl2_renderbuffer_object_data_t target;
+    ASSERT_EQ(DRIVER(gl_create_from_renderbuffer)(cl, renderbuffer, &target), 0);
+    EXPECT_TRUE(Same(At(target.memory, 31 * target.pitch, 4), {255, 0, 0, 255}));
+    Clear(kBlue);
+    glFinish();
+    EXPECT_TRUE(Same(At(target.memory, 31 * target.pitch, 4), {0, 0, 255, 255}));
+    DRIVER(gl_delete_renderbuffer_ref)(cl, renderbuffer);
+}
+
+}  // namespace
