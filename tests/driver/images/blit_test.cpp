@@ -158,6 +158,45 @@ TEST_P(Blits, FiltersAndBlendsAndDecodesSrgb) {
     EXPECT_EQ(ReadPixel(0, 0), (Rgba{255, 0, 255, 255}));
 }
 
+TEST_P(Blits, RotationsTurnTheSource) {
+    const GLuint source = NewFramebuffer(NewTexture(64, 64, Pattern(64, 64).data()));
+    const GLuint once = NewFramebuffer(NewTexture(64, 64)), twice = NewFramebuffer(NewTexture(64, 64));
+    glBlitRotation(GL_BLIT_ROTATION_90_TOVN);
+    Bind(source, once);
+    BlitAll();
+    Bind(once, twice);
+    BlitAll();
+    Bind(twice, once);
+    EXPECT_TRUE(PixelsMatch(64, 64, [](int x, int y) { return PatternAt(63 - x, 63 - y); }));
+    glBlitRotation(GL_BLIT_ROTATION_180_TOVN);
+    BlitAll();
+    Bind(once, once);
+    EXPECT_TRUE(ShowsPattern(64, 64));
+}
+
+// The application never sees how the window's buffer is turned for the display.
+TEST_P(Blits, APreRotatedWindowIsUprightForBlitsCopiesAndReads) {
+    using enum windowtest::Transform;
+    for (const auto transform : {QuarterTurn, HalfTurn, ThreeQuarterTurn}) {
+        Restart(
+            {.width = 48, .height = 32, .window = true, .transform = transform, .settings = setup.settings});
+        Clear(kBlue);
+        const GLuint texture = NewFramebuffer(NewTexture(64, 64, Pattern(64, 64).data()));
+        Bind(texture, 0);
+        glBlitFramebuffer(0, 0, 64, 20, 5, 3, 69, 23, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        const auto window = [](int x, int y) {
+            return GlRect{5, 3, 43, 20}.Contains(x, y) ? PatternAt(x - 5, y - 3) : kBlue;
+        };
+        Bind(0, texture);
+        EXPECT_TRUE(PixelsMatch(48, 32, window)) << int(transform);
+        glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 2, 64, 10);
+        glBlitFramebuffer(1, 12, 48, 32, 0, 10, 47, 30, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        Bind(texture, texture);
+        EXPECT_TRUE(PixelsMatch(47, 30, [&](int x, int y) { return window(x + 1, y + 2); }))
+            << int(transform);
+    }
+}
+
 INSTANTIATE_FOR_RENDER_MODES(Blits);
 
 }  // namespace

@@ -152,6 +152,19 @@ TEST_F(FramebufferState, SamplePositionsFollowTheSampleCount) {
     EXPECT_EQ(position, (std::array{0.125f, 0.625f}));
 }
 
+TEST_F(FramebufferState, TheSettingsFoveateTheFramebuffersThatTheyName) {
+    SetSetting("forceFoveation", "7,0x2");
+    Restart();
+    for (GLuint name = 1; name <= 2; ++name) {
+        glBindFramebuffer(kFb, name);
+        AttachTexture(kColor0, NewTexture(64, 64));
+        GLint bits = -1;
+        glGetTexParameteriv(GL_TEXTURE_2D, GL_TEXTURE_FOVEATED_FEATURE_BITS_TOVN, &bits);
+        EXPECT_EQ(bits,
+                  name == 2 ? GL_FOVEATION_ENABLE_BIT_TOVN | GL_FOVEATION_SCALED_BIN_METHOD_BIT_TOVN : 0);
+    }
+}
+
 TEST_F(FramebufferState, AttachmentErrors) {
     const GLuint texture = NewTexture(8, 8), array = NewLayers(GL_TEXTURE_2D_ARRAY, 8, 4);
     GLint value;

@@ -179,6 +179,93 @@ TEST_P(Attachments, SamplesAreResolvedWhereverTheyAreKept) {
     }
 }
 
+TEST_P(Attachments, AMultisampledRenderbufferCanBeResized) {
+    const GLuint resolved = NewFramebuffer(NewTexture(64, 64));
+    const GLuint framebuffer = BindNewFramebuffer();
+    AttachRenderbuffer(kColor0, NewRenderbuffer(GL_RGBA8, 16, 16, 2));
+    for (const bool bound : {false, true}) {
+        DrawRect(Whole(), kRed);
+        glBindFramebuffer(kFb, bound ? framebuffer : resolved);
+        glRenderbufferStorageMultisample(GL_RENDERBUFFER, 4, GL_RGBA8, 64 + bound, 64);
+        glBindFramebuffer(kFb, framebuffer);
+        Clear(kBlue);
+        DrawRect(kRect, bound ? kGreen : kYellow);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+        glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(kFb, resolved);
+        EXPECT_TRUE(PixelsAre(kRect, bound ? kGreen : kYellow, kBlue));
+        glBindFramebuffer(kFb, framebuffer);
+    }
+}
+
+TEST_P(Attachments, SampleCoverageLetsItsShareOfTheSamplesThrough) {
+    BindNewFramebuffer();
+    glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, NewTexture(64, 64), 0, 4);
+    Clear(kBlack);
+    glEnable(GL_SAMPLE_COVERAGE);
+    glSampleCoverage(0.25f, false);
+    DrawRect(Whole(), kRed);
+    glSampleCoverage(0.25f, true);
+    DrawRect(Whole(), kGreen);
+    EXPECT_TRUE(PixelsAre(Whole(), Rgba{64, 191, 0, 255}, 1));
+}
+
+// Multiview and layered framebuffers, with a depth buffer that hides a part of each layer.
+TEST_P(Attachments, EachLayerHasItsOwnColorAndDepth) {
+    const char* fragment =
+        "flat in int layer; out vec4 color; void main() { color = vec4(layer == 0, layer == 1, 0, 1); }";
+    const GLuint multiview = BuildProgram(R"(#version 320 es
+        #extension GL_OVR_multiview2 : require
+        layout(num_views = 2) in;
+        layout(location = 0) in vec4 position;
+        flat out int layer;
+        void main() { gl_Position = position; layer = int(gl_ViewID_OVR); })",
+                                          fragment);
+    const GLuint layered =
+        BuildProgram({{GL_VERTEX_SHADER, "in vec4 position; void main() { gl_Position = position; }"},
+                      {GL_GEOMETRY_SHADER, R"(
+        layout(triangles, invocations = 2) in;
+        layout(triangle_strip, max_vertices = 3) out;
+        flat out int layer;
+        void main() {
+            for (int i = 0; i < 3; ++i) {
+                gl_Position = gl_in[i].gl_Position;
+                gl_Layer = layer = gl_InvocationID;
+                EmitVertex();
+            }
+        })"},
+                      {GL_FRAGMENT_SHADER, fragment}});
+    for (const GLuint program : {multiview, layered}) {
+        const int first = program == multiview;
+        const GLuint color = NewLayers(GL_TEXTURE_2D_ARRAY, 64, 3),
+                     depth = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_DEPTH24_STENCIL8, 64, 64, 3);
+        BindNewFramebuffer();
+        glEnable(GL_DEPTH_TEST);
+        const auto attachLayer = [&](int layer) {
+            glFramebufferTextureLayer(kFb, kColor0, color, 0, first + layer);
+            glFramebufferTextureLayer(kFb, GL_DEPTH_ATTACHMENT, depth, 0, first + layer);
+        };
+        for (int layer = 0; layer < 2; ++layer) {
+            attachLayer(layer);
+            glClear(GL_DEPTH_BUFFER_BIT);
+            DrawRect({layer * 32, 8, 16, 16}, kBlue, -0.5f);
+        }
+        for (const auto& [point, texture] :
+             {std::pair<GLenum, GLuint>{kColor0, color}, {GL_DEPTH_ATTACHMENT, depth}}) {
+            program == multiview ? glFramebufferTextureMultiviewOVR(kFb, point, texture, 0, first, 2)
+                                 : glFramebufferTexture(kFb, point, texture, 0);
+        }
+        glUseProgram(program);
+        DrawQuad();
+        for (int layer = 0; layer < 2; ++layer) {
+            attachLayer(layer);
+            EXPECT_TRUE(PixelsAre({layer * 32, 8, 16, 16}, kBlue, layer ? kGreen : kRed))
+                << first << " " << layer;
+        }
+    }
+}
+
 TEST_P(Attachments, UnitsNoticeWhatChangesInTheirTexturesAndSamplers) {
     const Rgba texels[] = {kRed, kGreen};
     NewTexture(2, 1, texels);

@@ -158,6 +158,32 @@ TEST_F(Transfers, AnAttachedLevelGetsItsGeneratedMipmap) {
     EXPECT_TRUE(PixelsAre({0, 0, 2, 2}, Rgba{128, 0, 0, 255}, 1));
 }
 
+// Without checks the handlers themselves have to keep inside the images.
+TEST_F(Transfers, ANoErrorContextIgnoresRegionsOutsideTheImage) {
+    Restart({.noError = true});
+    const GLuint other = NewTexture(8, 8), texture = NewTexture(8, 8, Pattern(8, 8).data());
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 4, 4, 8, 8, GL_RGBA, kUbyte, Pattern(8, 8, 1).data());
+    glTexSubImage2D(GL_TEXTURE_2D, 3, 0, 0, 1, 1, GL_RGBA, kUbyte, &kRed);
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, -1, 0, 0, 0, 8, 8);
+    glCopyImageSubData(other, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, 1, 0, 0, 8, 8, 1);
+    glCopyImageSubData(99, GL_RENDERBUFFER, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, 0, 0, 0, 8, 8, 1);
+    NewFramebuffer(texture);
+    EXPECT_TRUE(ShowsPattern(8, 8));
+}
+
+TEST_F(Transfers, ACopyWithoutMemoryIsReportedAndCanBeRepeated) {
+    const GLuint source = NewTexture(512, 512, Pattern(512, 512).data()), destination = NewTexture(512, 512);
+    const auto copy = [&] {
+        glCopyImageSubData(source, GL_TEXTURE_2D, 0, 0, 0, 0, destination, GL_TEXTURE_2D, 0, 0, 0, 0, 8, 8,
+                           1);
+    };
+    pvntest::FailAllocation(1);
+    EXPECT_GL_ERROR(copy(), GL_OUT_OF_MEMORY);
+    copy();
+    NewFramebuffer(destination);
+    EXPECT_TRUE(ShowsPattern(8, 8));
+}
+
 // Both directions, and storage of its own afterwards.
 TEST_F(Transfers, AnEglImageIsSharedByTexturesAndRenderbuffers) {
     const GLuint source = NewTexture(8, 8, Pattern(8, 8).data());
