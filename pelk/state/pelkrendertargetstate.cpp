@@ -52,7 +52,7 @@ void PelkRenderTargetState::WriteRenderTargetState(UlxCmdBufType type, u32 count
         }
     });
     if (framebuffer.Colors() == 0) return;
-    if (context.renderModes.standard != UlxRenderMode::Direct) AddPelkRtPivoPatchPoint(space, count);
+    AddPelkRtPivoPatchPoint(space, count);
 
     for (u32 i : UlxAttachmentPoints(framebuffer.Colors())) {
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[i];

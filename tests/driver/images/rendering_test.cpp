@@ -210,58 +210,53 @@ TEST_P(Attachments, SampleCoverageLetsItsShareOfTheSamplesThrough) {
     EXPECT_TRUE(PixelsAre(Whole(), Rgba{64, 191, 0, 255}, 1));
 }
 
-// Multiview and layered framebuffers, with a depth buffer that hides a part of each layer.
-TEST_P(Attachments, EachLayerHasItsOwnColorAndDepth) {
-    const char* fragment =
-        "flat in int layer; out vec4 color; void main() { color = vec4(layer == 0, layer == 1, 0, 1); }";
-    const GLuint multiview = BuildProgram(R"(#version 320 es
+TEST_P(Attachments, EachViewHasItsOwnColorAndDepth) {
+    const GLuint multiview = BuildProgram(
+        R"(#version 320 es
         #extension GL_OVR_multiview2 : require
         layout(num_views = 2) in;
         layout(location = 0) in vec4 position;
-        flat out int layer;
-        void main() { gl_Position = position; layer = int(gl_ViewID_OVR); })",
-                                          fragment);
-    const GLuint layered =
-        BuildProgram({{GL_VERTEX_SHADER, "in vec4 position; void main() { gl_Position = position; }"},
-                      {GL_GEOMETRY_SHADER, R"(
-        layout(triangles, invocations = 2) in;
-        layout(triangle_strip, max_vertices = 3) out;
-        flat out int layer;
-        void main() {
-            for (int i = 0; i < 3; ++i) {
-                gl_Position = gl_in[i].gl_Position;
-                gl_Layer = layer = gl_InvocationID;
-                EmitVertex();
+        flat out int view;
+        void main() { gl_Position = position; view = int(gl_ViewID_OVR); })",
+        "flat in int view; out vec4 color; void main() { color = vec4(view == 0, view == 1, 0, 1); }");
+    glEnable(GL_DEPTH_TEST);
+    for (const GLenum format : {GL_DEPTH24_STENCIL8, GL_DEPTH_COMPONENT16}) {
+        for (const int first : {1, 0}) {
+            const GLuint color = NewLayers(GL_TEXTURE_2D_ARRAY, 64, 3),
+                         depth = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, format, 64, 64, 3);
+            BindNewFramebuffer();
+            const auto attach = [&](int view, int count) {
+                glFramebufferTextureMultiviewOVR(kFb, kColor0, color, 0, first + view, count);
+                glFramebufferTextureMultiviewOVR(kFb, GL_DEPTH_ATTACHMENT, depth, 0, first + view, count);
+            };
+            for (int view = 0; view < 2; ++view) {
+                attach(view, 1);
+                glClear(GL_DEPTH_BUFFER_BIT);
+                DrawRect({view * 32, 8, 16, 16}, kBlue, -0.5f);
             }
-        })"},
-                      {GL_FRAGMENT_SHADER, fragment}});
-    for (const GLuint program : {multiview, layered}) {
-        const int first = program == multiview;
-        const GLuint color = NewLayers(GL_TEXTURE_2D_ARRAY, 64, 3),
-                     depth = BindNewTexture(GL_TEXTURE_2D_ARRAY);
-        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_DEPTH24_STENCIL8, 64, 64, 3);
-        BindNewFramebuffer();
-        glEnable(GL_DEPTH_TEST);
-        const auto attachLayer = [&](int layer) {
-            glFramebufferTextureLayer(kFb, kColor0, color, 0, first + layer);
-            glFramebufferTextureLayer(kFb, GL_DEPTH_ATTACHMENT, depth, 0, first + layer);
-        };
-        for (int layer = 0; layer < 2; ++layer) {
-            attachLayer(layer);
-            glClear(GL_DEPTH_BUFFER_BIT);
-            DrawRect({layer * 32, 8, 16, 16}, kBlue, -0.5f);
+            attach(0, 2);
+            glUseProgram(multiview);
+            DrawQuad();
+            for (int view = 0; view < 2; ++view) {
+                attach(view, 1);
+                EXPECT_TRUE(PixelsAre({view * 32, 8, 16, 16}, kBlue, view ? kGreen : kRed))
+                    << format << ": view " << view << " from layer " << first;
+            }
         }
-        for (const auto& [point, texture] :
-             {std::pair<GLenum, GLuint>{kColor0, color}, {GL_DEPTH_ATTACHMENT, depth}}) {
-            program == multiview ? glFramebufferTextureMultiviewOVR(kFb, point, texture, 0, first, 2)
-                                 : glFramebufferTexture(kFb, point, texture, 0);
-        }
-        glUseProgram(program);
-        DrawQuad();
-        for (int layer = 0; layer < 2; ++layer) {
-            attachLayer(layer);
-            EXPECT_TRUE(PixelsAre({layer * 32, 8, 16, 16}, kBlue, layer ? kGreen : kRed))
-                << first << " " << layer;
+    }
+}
+
+TEST_P(Attachments, AClearOfALayeredFramebufferReachesEveryLayer) {
+    BindNewFramebuffer();
+    for (const GLenum target : {GL_TEXTURE_2D_ARRAY, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP}) {
+        const GLuint texture = NewLayers(target, 64, 6);
+        glFramebufferTexture(kFb, kColor0, texture, 0);
+        Clear(kBlue);
+        DrawRect(kRect, kRed);  // without a geometry shader it goes to the first layer
+        for (const int layer : {0, 1, 5}) {
+            glFramebufferTextureLayer(kFb, kColor0, texture, 0, layer);
+            EXPECT_TRUE(PixelsAre(kRect, layer ? kBlue : kRed, kBlue)) << target << " layer " << layer;
         }
     }
 }

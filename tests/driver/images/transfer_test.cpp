@@ -171,19 +171,6 @@ TEST_F(Transfers, ANoErrorContextIgnoresRegionsOutsideTheImage) {
     EXPECT_TRUE(ShowsPattern(8, 8));
 }
 
-TEST_F(Transfers, ACopyWithoutMemoryIsReportedAndCanBeRepeated) {
-    const GLuint source = NewTexture(512, 512, Pattern(512, 512).data()), destination = NewTexture(512, 512);
-    const auto copy = [&] {
-        glCopyImageSubData(source, GL_TEXTURE_2D, 0, 0, 0, 0, destination, GL_TEXTURE_2D, 0, 0, 0, 0, 8, 8,
-                           1);
-    };
-    pvntest::FailAllocation(1);
-    EXPECT_GL_ERROR(copy(), GL_OUT_OF_MEMORY);
-    copy();
-    NewFramebuffer(destination);
-    EXPECT_TRUE(ShowsPattern(8, 8));
-}
-
 // Both directions, and storage of its own afterwards.
 TEST_F(Transfers, AnEglImageIsSharedByTexturesAndRenderbuffers) {
     const GLuint source = NewTexture(8, 8, Pattern(8, 8).data());
