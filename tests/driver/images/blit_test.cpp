@@ -197,6 +197,6 @@ TEST_P(Blits, APreRotatedWindowIsUprightForBlitsCopiesAndReads) {
     }
 }
 
-INSTANTIATE_FOR_RENDER_MODES(Blits);
+INSTANTIATE_FOR_WAYS(Blits, RenderModes());
 
 }  // namespace

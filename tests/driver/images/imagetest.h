@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tests/harness/gltest.h"
+#include "tests/driver/tiling/renderways.h"
 
 // Pixels that all differ from their neighbours, so that one in a wrong place shows.
 inline Rgba PatternAt(int x, int y, int seed = 0) {
@@ -85,14 +85,8 @@ protected:
     }
 };
 
-// For what has to give the same pixels in bins and in direct rendering, which is the parameter.
-class RenderedImageTest : public ImageTest, public testing::WithParamInterface<bool> {
+// For what has to give the same pixels in every render mode.
+class RenderedImageTest : public ImageTest, public testing::WithParamInterface<RenderWay> {
 protected:
-    RenderedImageTest() {
-        if (GetParam()) setup.settings = {{"renderMode", 0}};
-    }
+    RenderedImageTest() { setup = SetupFor(GetParam()); }
 };
-
-#define INSTANTIATE_FOR_RENDER_MODES(Suite)            \
-    INSTANTIATE_TEST_SUITE_P(, Suite, testing::Bool(), \
-                             [](const auto& info) { return info.param ? "Direct" : "Binned"; })

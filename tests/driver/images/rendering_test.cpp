@@ -286,6 +286,6 @@ TEST_P(Attachments, UnitsNoticeWhatChangesInTheirTexturesAndSamplers) {
     EXPECT_EQ(sampled(), kRed);
 }
 
-INSTANTIATE_FOR_RENDER_MODES(Attachments);
+INSTANTIATE_FOR_WAYS(Attachments, RenderModes());
 
 }  // namespace
