@@ -98,6 +98,15 @@ uint32_t FloatToUnsignedSmall(float value, uint32_t mantissaBits) {
     return std::min((uint32_t(exponent + kExponentBias - 1) << mantissaBits) + steps, infinity - 1);
 }
 
+float HalfToFloat(uint32_t half) {
+    float magnitude = UnsignedSmallToFloat(half, 10);
+    return Bits(half, 15) ? -magnitude : magnitude;
+}
+
+uint32_t FloatToHalf(float value) {
+    return FloatToUnsignedSmall(std::fabs(value), 10) | uint32_t(std::signbit(value)) << 15;
+}
+
 float SrgbToLinear(uint32_t byte) {
     static const std::array<float, 256> table = [] {
         std::array<float, 256> values;
@@ -116,15 +125,6 @@ double Saturate(float value, float least) {
 }
 
 }  // namespace
-
-float HalfToFloat(uint32_t half) {
-    float magnitude = UnsignedSmallToFloat(half, 10);
-    return Bits(half, 15) ? -magnitude : magnitude;
-}
-
-uint32_t FloatToHalf(float value) {
-    return FloatToUnsignedSmall(std::fabs(value), 10) | uint32_t(std::signbit(value)) << 15;
-}
 
 float LinearToSrgb(float linear) {
     return linear <= 0.0031308f ? linear * 12.92f : 1.055f * std::pow(linear, 1 / 2.4f) - 0.055f;

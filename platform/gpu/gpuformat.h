@@ -23,8 +23,6 @@ constexpr uint32_t kR8Unorm = 3, kR16Unorm = 21, kR32Float = 74, kRgba32Float = 
 constexpr uint32_t kDepthStencilBytes = 145, kDepth24 = 160;
 }  // namespace code
 
-float HalfToFloat(uint32_t half);
-uint32_t FloatToHalf(float value);
 float LinearToSrgb(float linear);
 
 // Turns the bytes of one pixel into channels and back, for one hardware format.

@@ -52,11 +52,10 @@ void CopyPixel(uint8_t* to, const uint8_t* from, uint32_t bytes) {
 }
 
 // Depth and stencil have no tile field: a small address is an offset into GMEM.
-SurfaceLayout DepthStencilLayout(const Machine& machine, const char* name, uint32_t first, uint32_t layer) {
+SurfaceLayout DepthStencilLayout(const Machine& machine, const char* name, uint32_t first) {
     SurfaceLayout layout = {name, Tiling::MacroTiled, machine.ReadAddress(first + 1),
                             machine.Read(first + 3) * kPitchUnit, TargetSamples(machine)};
     if (layout.address < kGmemSize) PlaceInBin(machine, layout);
-    layout.address += uint64_t(layer) * machine.Read(first + 4) * kPitchUnit;
     return layout;
 }
 
@@ -232,7 +231,7 @@ void PlaceInBin(const Machine& machine, SurfaceLayout& layout) {
     layout.originY = Bits(machine.Read(reg::kWindowOffset), 16, 14);
 }
 
-Surface ColorBuffer(Machine& machine, uint32_t target, uint32_t layer) {
+Surface ColorBuffer(Machine& machine, uint32_t target) {
     constexpr const char* kNames[] = {"colour buffer 0", "colour buffer 1", "colour buffer 2",
                                       "colour buffer 3", "colour buffer 4", "colour buffer 5",
                                       "colour buffer 6", "colour buffer 7"};
@@ -248,33 +247,30 @@ Surface ColorBuffer(Machine& machine, uint32_t target, uint32_t layer) {
                Bits(control, 16 + target) || Bits(control, 24 + target)) {
         uint32_t flags = reg::kTargetFlags + target * reg::kTargetFlagsStride;
         layout.compressed = true;
-        layout.flagAddress =
-            machine.ReadAddress(flags) + uint64_t(layer) * machine.Read(flags + 3) * kPitchUnit;
+        layout.flagAddress = machine.ReadAddress(flags);
         layout.flagPitch = machine.Read(flags + 2) * kPitchUnit;
     }
-    layout.address += uint64_t(layer) * machine.Read(first + 2) * kPitchUnit;
     return Surface(machine, layout, codec);
 }
 
-Surface DepthBuffer(Machine& machine, uint32_t layer) {
+Surface DepthBuffer(Machine& machine) {
     constexpr uint32_t kCodes[] = {0, code::kR16Unorm, code::kDepthStencilBytes, 0, code::kR32Float, 0, 0, 0};
     uint32_t format = Bits(machine.Read(reg::kDepthBuffer), 0, 3);
     if (kCodes[format] == 0) throw Fault("the depth buffer is used, but its format is %u", format);
-    SurfaceLayout layout = DepthStencilLayout(machine, "depth buffer", reg::kDepthBuffer, layer);
+    SurfaceLayout layout = DepthStencilLayout(machine, "depth buffer", reg::kDepthBuffer);
     if (layout.tiling != Tiling::Gmem && Bits(machine.Read(reg::kRenderControl), 14, 2)) {
         uint32_t pitches = machine.Read(reg::kDepthFlags + 2);
         layout.compressed = true;
-        layout.flagAddress =
-            machine.ReadAddress(reg::kDepthFlags) + uint64_t(layer) * Bits(pitches, 11, 20) * kPitchUnit;
+        layout.flagAddress = machine.ReadAddress(reg::kDepthFlags);
         layout.flagPitch = Bits(pitches, 0, 11) * kPitchUnit;
     }
     return Surface(machine, layout, Codec(layout.name, Codec::Unit::Render, kCodes[format]));
 }
 
-Surface StencilBuffer(Machine& machine, uint32_t layer) {
+Surface StencilBuffer(Machine& machine) {
     if (!Bits(machine.Read(reg::kStencilBuffer), 0))
         throw Fault("the stencil buffer is used, but not enabled");
-    SurfaceLayout layout = DepthStencilLayout(machine, "stencil buffer", reg::kStencilBuffer, layer);
+    SurfaceLayout layout = DepthStencilLayout(machine, "stencil buffer", reg::kStencilBuffer);
     return Surface(machine, layout, Codec(layout.name, Codec::Unit::Render, code::kR8Unorm));
 }
 

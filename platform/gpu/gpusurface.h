@@ -38,7 +38,6 @@ public:
 
     const Codec& Format() const { return codec; }
     uint32_t Samples() const { return layout.samples; }
-    bool InGmem() const { return layout.tiling == Tiling::Gmem; }
 
     PixelBytes Load(int x, int y, uint32_t sample = 0) const;
     void Store(int x, int y, uint32_t sample, const PixelBytes& pixel, uint32_t channels = kAllChannels);
@@ -66,9 +65,9 @@ private:
 
 // The buffers that the render backend's registers describe. Depth and stencil come as colour formats of
 // their size; D24S8 is four bytes, stencil last.
-Surface ColorBuffer(Machine& machine, uint32_t target, uint32_t layer = 0);
-Surface DepthBuffer(Machine& machine, uint32_t layer = 0);
-Surface StencilBuffer(Machine& machine, uint32_t layer = 0);
+Surface ColorBuffer(Machine& machine, uint32_t target);
+Surface DepthBuffer(Machine& machine);
+Surface StencilBuffer(Machine& machine);
 uint32_t TargetSamples(const Machine& machine);
 
 // Makes `layout`, whose address is an offset, the image of the current bin in GMEM.

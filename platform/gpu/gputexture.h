@@ -36,7 +36,6 @@ public:
     Texture(Machine& machine, Stage stage, uint32_t slot);
 
     Int3 Size(uint32_t level) const;  // the third is the depth, or the number of layers or cubes
-    uint32_t Levels() const { return levels.size(); }
     uint32_t Samples() const { return samples; }
 
     // Without the sampler. Texels that don't exist are zero.
