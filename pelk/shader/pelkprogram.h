@@ -7,7 +7,7 @@ struct UlxColor;
 
 // A linked program with a hardware shader for each of its stages, and a second vertex shader for the
 // visibility pass.
-class PelkProgram final : public UlxProgram {
+class PelkProgram : public UlxProgram {
 public:
     void Destroy(UlxContext* context) override;
     // After a failure the program has no shaders.

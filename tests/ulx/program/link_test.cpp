@@ -1,3 +1,4 @@
+#include "pelk/shader/pelkprogram.h"
 #include "tests/harness/allocations.h"
 #include "tests/ulx/program/programtest.h"
 #include "ulx/context/ulxsharegroup.h"
@@ -22,11 +23,12 @@ constexpr char kFragment320[] =
 constexpr char kCompute320[] = "#version 320 es\nlayout(local_size_x = 4) in; void main() {}";
 
 // A program of a hardware layer that may refuse a link.
-class PickyProgram final : public UlxProgram {
+class PickyProgram final : public PelkProgram {
 public:
-    UlxStatus HwProcessProgramResult(UlxContext*) override {
+    UlxStatus HwProcessProgramResult(UlxContext* context) override {
         processed.push_back(result);
-        return refuse && processed.size() == 1 ? UlxStatus::Failed : UlxStatus::Ok;
+        return refuse && processed.size() == 1 ? UlxStatus::Failed
+                                               : PelkProgram::HwProcessProgramResult(context);
     }
     bool refuse = false;
     std::vector<UlxProgramResult*> processed;

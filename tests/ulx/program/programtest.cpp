@@ -2,6 +2,7 @@
 
 #include "tests/harness/allocations.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/memory/ulxmempool.h"
 #include "ulx/object/ulxnamespace.h"
 
 namespace {
@@ -26,6 +27,8 @@ long GetBlob(const void* key, long keySize, void* value, long valueSize) {
 ProgramTest::ProgramTest() {
     compilerCalls = {};
     blobs.clear();
+    // What the pool keeps of the memory of shaders would look like a leak.
+    context->generalMemPool->Disable();
 }
 
 ProgramTest::~ProgramTest() {

@@ -69,6 +69,7 @@ TEST_F(ShaderTest, ACompileHasAStatusAndALog) {
 
 TEST_F(ShaderTest, OptionsSuitTheContextAndTheStage) {
     constexpr u32 kOlderApi = 1u << 20;
+    constexpr u32 kBranches = kToscOption1NamedConstantBranches | kToscOption1DefaultBlockBranches;
     TOSC_COMPILER_OPTIONS options = {};
     compilerCalls.onCompile = [&](const TOSC_SRCSHADER& source) { options = source.options; };
     struct Case {
@@ -79,7 +80,7 @@ TEST_F(ShaderTest, OptionsSuitTheContextAndTheStage) {
         context->traits.version = c.version;
         Compile(kVertex, kPlainVertex);
         EXPECT_EQ(bool(options.flags1 & kOlderApi), c.older) << c.version.major << "." << c.version.minor;
-        EXPECT_EQ(options.flags1 & ~kOlderApi, 0x40852C40u);
+        EXPECT_EQ(options.flags1 & ~kOlderApi, 0x40852C40u | kBranches);
         EXPECT_EQ(options.flags2, 0x002503D0u);
         EXPECT_EQ(options.forcedPrecision, 32u);
     }
@@ -181,7 +182,7 @@ TEST_F(ShaderTest, TheLogOfTheCompilerTellsAllThatIsCompiled) {
     for (const char* text :
          {"==== glCompileShader ====", "Source String (Vertex):", kPlainVertex, "Result = success",
           "==== glLinkProgram ====", "Source String (Fragment):", "Result = success",
-          "==== glProgramBinary ====", "Disassembly For Vertex Binning Stage", "OpEntryPoint"}) {
+          "==== glProgramBinary ====", "Disassembly For Vertex Binning Stage", "Immediate"}) {
         at = log.find(text, at);
         ASSERT_NE(at, std::string::npos) << text << "\n" << log;
     }
