@@ -41,7 +41,10 @@ UlxStatus CopyTexImageParamValidate(UlxContext* context, UlxInternalFormat inter
 
     const UlxFormat& sourceFormat = source->SubResource()->format;
     const UlxFormat format = UlxTexImages::FormatOfCopy(context, sourceFormat, internalFormat);
-    ULX_REFUSE_IF(!UlxFormatUtils::CanGlCopyTexImage(&format, &sourceFormat), InvalidOperation,
+    // Nothing here compresses pixels into blocks.
+    ULX_REFUSE_IF(UlxPixelInfo(format.pixelFormat).compressed ||
+                      !UlxFormatUtils::CanGlCopyTexImage(&format, &sourceFormat),
+                  InvalidOperation,
                   "unable to copy texture image with the current source and destination formats");
     return UlxStatus::Ok;
 }

@@ -97,6 +97,7 @@ TEST_F(TextureErrors, CompressedData) {
     EXPECT_GL_ERROR(update(2, 0, 4, 4), kOperation, "not aligned");
     EXPECT_GL_ERROR(update(2, 0, 16, 16), kOperation);  // touches five blocks a row, and has data for four
     EXPECT_GL_ERROR(update(0, 0, 4, 4, GL_COMPRESSED_R11_EAC), kOperation, "do not match");
+    EXPECT_GL_ERROR(glCopyTexSubImage2D(k2D, 0, 0, 0, 0, 0, 4, 4), kOperation, "formats");
     glCompressedTexImage2D(k2D, 0, GL_ETC1_RGB8_OES, 8, 8, 0, 32, kBytes);
     EXPECT_GL_ERROR(update(0, 0, 4, 4, GL_ETC1_RGB8_OES), kOperation);
     EXPECT_GL_ERROR(glCompressedTexImage3D(GL_TEXTURE_3D, 0, kEtc2, 4, 4, 1, 0, 8, kBytes), kOperation);
