@@ -39,8 +39,11 @@ void SetFailingCall(DeviceCall call);
 
 unsigned OpenDevices();
 
-// The n-th allocation from now on fails, once; 0: none.
-void FailAllocation(unsigned n);
+// The n-th allocation or submission from now on fails, once; 0: none. They return whether the one asked for
+// before has failed.
+bool FailAllocation(unsigned n);
+enum class SubmissionFailure { Refused, DeviceLost };
+bool FailSubmission(unsigned n, SubmissionFailure failure = SubmissionFailure::Refused);
 
 // New memory holds a pattern, unless a test asks for zeros.
 void ZeroNewMemory(bool on);

@@ -133,6 +133,11 @@ int pvn_command_issueib_sync(uint32_t handle, uint32_t context, const pvn_ibdesc
     Gpu& gpu = TheGpu();
     std::shared_ptr<Context> target = FindContext(context, __func__);
     if (!target || target->ended) return kPvnBadHandle;
+    if (gpu.submissionFailsIn && --gpu.submissionFailsIn == 0) {
+        if (gpu.submissionFailure == pvntest::SubmissionFailure::Refused) return kPvnNoMemory;
+        constexpr uint32_t kUnknownCause = 0x8255;  // one of GL's reset codes
+        gpu.queue.LoseAll(kUnknownCause);
+    }
     if (target->resetStatus) return kPvnDeviceLost;
     if (pvn_timestamp_cmp(target->submitted, *timestamp) >= 0) {
         Problem("%s: context %u submits timestamp %u after %u", __func__, context, *timestamp,

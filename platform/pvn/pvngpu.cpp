@@ -35,6 +35,7 @@ void Gpu::ResetSwitches() {
     coherent = true;
     pixelWork = true;
     failingCall = pvntest::DeviceCall::None;
+    submissionFailsIn = 0;
     pace = pvntest::Pace::AtOnce;
     patience = kDefaultPatience;
     memory.failIn = 0;

@@ -28,6 +28,8 @@ struct Gpu {
     bool coherent;
     bool pixelWork;
     pvntest::DeviceCall failingCall;
+    unsigned submissionFailsIn;
+    pvntest::SubmissionFailure submissionFailure;
     pvntest::Pace pace;
     uint32_t patience;     // milliseconds
     unsigned waiting = 0;  // threads blocked in WaitFor

@@ -1,6 +1,7 @@
 #include "pvntest.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/pvn/pvngpu.h"
 #include "platform/pvn/pvnproblems.h"
@@ -43,9 +44,15 @@ unsigned OpenDevices() {
     return unsigned(TheGpu().devices.size());
 }
 
-void FailAllocation(unsigned n) {
+bool FailAllocation(unsigned n) {
     Lock lock;
-    TheGpu().memory.failIn = n;
+    return std::exchange(TheGpu().memory.failIn, n) == 0;
+}
+
+bool FailSubmission(unsigned n, SubmissionFailure failure) {
+    Lock lock;
+    TheGpu().submissionFailure = failure;
+    return std::exchange(TheGpu().submissionFailsIn, n) == 0;
 }
 
 void ZeroNewMemory(bool on) {

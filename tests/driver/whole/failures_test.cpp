@@ -1,0 +1,194 @@
+#include <functional>
+
+#include "tests/harness/allocations.h"
+#include "tests/harness/gltest.h"
+
+// One application runs again and again, and each time another allocation or submission fails. It goes on
+// whatever happens, as applications do. Either it is told of an error or its picture is right; and nothing is
+// left when it has terminated.
+
+namespace {
+
+constexpr int kSize = 16;
+constexpr bool kEmulated = sizeof(void*) == 4;  // the ARM build has time for a sample only
+
+class Application {
+public:
+    void Run() {
+        display = eglGetDisplay(EGL_DEFAULT_DISPLAY);
+        if (Open()) {
+            Draw();
+            Expect(eglSwapBuffers(display, window));
+            Expect(glGetError() == GL_NO_ERROR);
+            resetStatus = glGetGraphicsResetStatus();
+            const windowtest::Picture shown = windowtest::LastPresented(kWindow);
+            pictureIsRight =
+                pictureIsRight && !shown.bytes.empty() &&
+                Rgba{shown.Pixel(0, 0)[0], shown.Pixel(0, 0)[1], shown.Pixel(0, 0)[2], 255} == kYellow;
+        }
+        eglTerminate(display);
+        eglReleaseThread();
+    }
+
+    bool wasToldOfAnError = false;
+    bool pictureIsRight = false;
+    bool hadAContext = false;
+    GLenum resetStatus = GL_NO_ERROR;
+
+private:
+    static inline const EGLNativeWindowType kWindow = EGLNativeWindowType(1);
+
+    bool Expect(bool success) {
+        wasToldOfAnError |= !success;
+        return success;
+    }
+
+    bool Open() {
+        const EGLint wanted[] = {EGL_ALPHA_SIZE, 8, EGL_DEPTH_SIZE, 24, EGL_NONE};
+        const EGLint robust[] = {EGL_CONTEXT_MAJOR_VERSION, 3,
+                                 EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY_EXT,
+                                 EGL_LOSE_CONTEXT_ON_RESET_EXT, EGL_NONE};
+        EGLConfig config = nullptr;
+        EGLint count = 0;
+        windowtest::Reset();
+        windowtest::DescribeWindow(kWindow, kSize, kSize);
+        if (!Expect(eglInitialize(display, nullptr, nullptr))) return false;
+        if (!Expect(eglChooseConfig(display, wanted, &config, 1, &count))) return false;
+        window = eglCreateWindowSurface(display, config, kWindow, nullptr);
+        const EGLContext context = eglCreateContext(display, config, EGL_NO_CONTEXT, robust);
+        return hadAContext = Expect(window && context && eglMakeCurrent(display, window, window, context));
+    }
+
+    void UseProgram() {
+        const char* sources[] = {R"(#version 300 es
+            layout(location = 0) in vec2 position;
+            void main() { gl_Position = vec4(position, 0, 1); })",
+                                 R"(#version 300 es
+            uniform sampler2D image;
+            uniform Block { lowp vec4 added; };
+            uniform lowp float alpha;
+            out lowp vec4 color;
+            void main() { color = vec4(textureLod(image, vec2(0.5), 9.0).rgb + added.rgb, alpha); })"};
+        const GLuint program = glCreateProgram();
+        for (int i = 0; i < 2; ++i) {
+            const GLuint shader = glCreateShader(i ? GL_FRAGMENT_SHADER : GL_VERTEX_SHADER);
+            glShaderSource(shader, 1, &sources[i], nullptr);
+            glCompileShader(shader);
+            glAttachShader(program, shader);
+        }
+        glLinkProgram(program);
+        glUseProgram(program);  // refused after a failed link
+        glUniform1f(glGetUniformLocation(program, "alpha"), 1);
+    }
+
+    // Red from a texture with mipmaps goes through a framebuffer; the second pass adds green to it.
+    void Draw() {
+        UseProgram();
+        GLuint textures[2] = {}, buffers[2] = {}, framebuffer = 0, query = 0;
+        const std::vector<Rgba> red(kSize * kSize, kRed);
+        glGenTextures(2, textures);
+        glBindTexture(GL_TEXTURE_2D, textures[1]);
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
+        glBindTexture(GL_TEXTURE_2D, textures[0]);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, kSize, kSize, 0, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+        glGenerateMipmap(GL_TEXTURE_2D);
+        glGenFramebuffers(1, &framebuffer);
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, textures[1], 0);
+
+        const GLfloat nothing[4] = {}, green[] = {0, 1, 0, 0};
+        static const GLfloat corners[] = {-1, -1, 3, -1, -1, 3};
+        static const GLushort indices[] = {0, 1, 2};
+        glGenBuffers(2, buffers);
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffers[0]);
+        glBufferData(GL_UNIFORM_BUFFER, sizeof nothing, nothing, GL_DYNAMIC_DRAW);
+        glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, corners);
+        glEnableVertexAttribArray(0);
+        glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, indices);
+
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_DEPTH_TEST);
+        glBindTexture(GL_TEXTURE_2D, textures[1]);
+        glBufferSubData(GL_UNIFORM_BUFFER, 0, sizeof green, green);
+        glBindBuffer(GL_ARRAY_BUFFER, buffers[1]);
+        glBufferData(GL_ARRAY_BUFFER, sizeof corners, corners, GL_STATIC_DRAW);
+        // Without its buffer the offset would be a null pointer, which is the application's fault.
+        if (!Expect(glGetError() == GL_NO_ERROR)) return;
+        glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glGenQueries(1, &query);
+        glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+        glEndQuery(GL_ANY_SAMPLES_PASSED);
+        glClientWaitSync(glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0), GL_SYNC_FLUSH_COMMANDS_BIT, ~0ull);
+
+        std::vector<Rgba> pixels(kSize * kSize);
+        GLuint passed = GL_FALSE;
+        glReadPixels(0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        glGetQueryObjectuiv(query, GL_QUERY_RESULT, &passed);
+        pictureIsRight = passed && pixels == std::vector<Rgba>(kSize * kSize, kYellow);
+    }
+
+    EGLDisplay display = EGL_NO_DISPLAY;
+    EGLSurface window = EGL_NO_SURFACE;
+};
+
+void ExpectAGoodRun() {
+    Application application;
+    application.Run();
+    EXPECT_TRUE(application.pictureIsRight && !application.wasToldOfAnError);
+}
+
+// `fail(n)` arms the n-th failure, and tells whether the one before has happened.
+void FailEachInTurn(const std::function<bool(unsigned)>& fail,
+                    const std::function<void(const Application&)>& check = {}) {
+    ExpectAGoodRun();  // what a process keeps for good is there afterwards
+    const std::size_t heapAtRest = LiveHeapAllocations();
+    unsigned n = 1;
+    for (; !testing::Test::HasFailure(); n += kEmulated && n > 50 ? 13 : 1) {
+        SCOPED_TRACE(n);
+        Application application;
+        fail(n);
+        application.Run();
+        if (!fail(0)) break;
+        if (check) {
+            check(application);
+        } else {
+            EXPECT_TRUE(application.wasToldOfAnError || application.pictureIsRight);
+        }
+        EXPECT_EQ(pvntest::TakeProblems(), std::vector<std::string>());
+        EXPECT_EQ(pvntest::LiveMemory().size(), 0u);
+        EXPECT_EQ(pvntest::OpenDevices(), 0u);
+        if (LiveHeapAllocations() > heapAtRest) ExpectAGoodRun();  // some things are freed by the next start
+        EXPECT_LE(LiveHeapAllocations(), heapAtRest);
+    }
+    EXPECT_GT(n, 2u);
+}
+
+TEST(FailureTest, EachHeapAllocationMayFail) {
+    FailEachInTurn(FailHeapAllocation);
+}
+
+TEST(FailureTest, EachGpuAllocationMayFail) {
+    FailEachInTurn(pvntest::FailAllocation);
+}
+
+TEST(FailureTest, EachSubmissionMayBeRefused) {
+    FailEachInTurn([](unsigned n) { return pvntest::FailSubmission(n); });
+}
+
+TEST(FailureTest, TheDeviceMayBeLostAtEachSubmission) {
+    unsigned reports = 0;
+    FailEachInTurn(
+        [](unsigned n) { return pvntest::FailSubmission(n, pvntest::SubmissionFailure::DeviceLost); },
+        [&](const Application& application) {
+            // A loss while the display is terminated finds nobody to tell.
+            const bool reported = application.resetStatus != GL_NO_ERROR || !application.hadAContext;
+            EXPECT_TRUE(reported || application.pictureIsRight);
+            reports += reported;
+            ExpectAGoodRun();
+        });
+    EXPECT_GT(reports, 0u);
+}
+
+}  // namespace

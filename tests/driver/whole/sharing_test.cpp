@@ -1,0 +1,147 @@
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "tests/harness/gltest.h"
+
+namespace {
+
+constexpr int kSize = 16;
+
+// Objects that one thread has filled with a colour, and the fence behind that work.
+struct Parcel {
+    GLuint texture, buffer, program;
+    GLsync fence;
+    Rgba color;
+    int hops;
+};
+
+class Mailbox {
+public:
+    void Send(const Parcel& parcel) {
+        const std::lock_guard lock(mutex);
+        parcels.push_back(parcel);
+        arrived.notify_one();
+    }
+    Parcel Receive() {
+        std::unique_lock lock(mutex);
+        arrived.wait(lock, [&] { return !parcels.empty(); });
+        const Parcel parcel = parcels.front();
+        parcels.pop_front();
+        return parcel;
+    }
+
+private:
+    std::mutex mutex;
+    std::condition_variable arrived;
+    std::deque<Parcel> parcels;
+};
+
+class SharingTest : public GlTest {
+protected:
+    // The colour is the sum of a texel and a uniform block.
+    static GLuint BuildSumProgram() {
+        return BuildProgram(kQuadVertexShader, R"(
+            uniform sampler2D image;
+            uniform Block { vec4 added; };
+            out vec4 o;
+            void main() { o = texelFetch(image, ivec2(3), 0) + added; })");
+    }
+
+    static Parcel NewParcel() {
+        Parcel parcel = {.texture = NewTexture(kSize, kSize), .program = BuildSumProgram()};
+        glGenBuffers(1, &parcel.buffer);
+        glBindBuffer(GL_UNIFORM_BUFFER, parcel.buffer);
+        glBufferData(GL_UNIFORM_BUFFER, 4 * sizeof(GLfloat), nullptr, GL_DYNAMIC_DRAW);
+        return parcel;
+    }
+
+    // The texture is uploaded or rendered to, in turn.
+    static void Fill(Parcel& parcel, uint8_t value) {
+        const Rgba texel = {value, 0, 0, 255};
+        if (value % 2) {
+            const std::vector<Rgba> texels(kSize * kSize, texel);
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        } else {
+            const GLuint framebuffer = NewFramebuffer(parcel.texture);
+            Clear(texel);
+            glDeleteFramebuffers(1, &framebuffer);
+        }
+        const GLfloat added[] = {0, value / 255.0f, 0, 0};
+        glBufferSubData(GL_UNIFORM_BUFFER, 0, sizeof added, added);
+        parcel.color = {value, value, 0, 255};
+        parcel.fence = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+        glFlush();
+    }
+
+    // Draws with what the neighbour sends, changes it or replaces it by new objects, and sends it on.
+    static void Work(int thread, Mailbox& from, Mailbox& to) {
+        const GLuint own = BuildSumProgram();
+        Parcel parcel = NewParcel();
+        for (int round = 0; round < 24; ++round) {
+            Fill(parcel, uint8_t(thread * 50 + round));
+            // What stays bound here would be shared without a fence.
+            glUseProgram(0);
+            glBindTexture(GL_TEXTURE_2D, 0);
+            glBindBufferBase(GL_UNIFORM_BUFFER, 0, 0);
+            to.Send(parcel);
+
+            parcel = from.Receive();
+            if (round % 2) {
+                glWaitSync(parcel.fence, 0, GL_TIMEOUT_IGNORED);
+            } else {
+                EXPECT_NE(glClientWaitSync(parcel.fence, 0, ~0ull), GLenum(GL_WAIT_FAILED));
+            }
+            glDeleteSync(parcel.fence);
+            glBindTexture(GL_TEXTURE_2D, parcel.texture);
+            glBindBufferBase(GL_UNIFORM_BUFFER, 0, parcel.buffer);
+            glUseProgram(round % 3 ? parcel.program : own);
+            DrawQuad();
+            const Rgba expected = parcel.color;
+            if (++parcel.hops > 2 + thread) {
+                glDeleteTextures(1, &parcel.texture);
+                glDeleteBuffers(1, &parcel.buffer);
+                glDeleteProgram(parcel.program);
+                parcel = NewParcel();
+            }
+            EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, expected));
+        }
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+
+    template <class Body>
+    void WithNewContext(const Body& body) {
+        const EGLContext shared = NewContext(context);
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        MakeCurrent(shared, pbuffer);
+        body();
+        EXPECT_TRUE(eglDestroyContext(display, shared));
+        EXPECT_TRUE(eglDestroySurface(display, pbuffer));
+        EXPECT_TRUE(eglReleaseThread());
+    }
+};
+
+TEST_F(SharingTest, FourThreadsUseEachOthersObjectsWhileAFifthComesAndGoes) {
+    constexpr int kWorkers = 4;
+    Mailbox mailboxes[kWorkers];
+    std::atomic<int> working = kWorkers;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < kWorkers; ++i) {
+        threads.emplace_back([&, i] {
+            WithNewContext([&] { Work(i, mailboxes[i], mailboxes[(i + 1) % kWorkers]); });
+            --working;
+        });
+    }
+    threads.emplace_back([&] {
+        while (working) {
+            WithNewContext([&] {
+                Clear(kBlue);
+                EXPECT_EQ(ReadPixel(0, 0), kBlue);
+            });
+        }
+    });
+}
+
+}  // namespace
