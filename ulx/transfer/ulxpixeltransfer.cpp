@@ -11,6 +11,11 @@
 
 namespace {
 
+constexpr UlxBufferTargetName UlxPixelStoreTargetToUlxBufferTarget(UlxPixelStoreTarget target) {
+    return target == UlxPixelStoreTarget::Unpack ? UlxBufferTargetName::PixelUnpack
+                                                 : UlxBufferTargetName::PixelPack;
+}
+
 // A size in bytes that stops growing once it's too large for a transfer, so that sums and products of the
 // application's numbers can't wrap.
 u64 Capped(u64 bytes) {

@@ -1,18 +1,15 @@
 #pragma once
 
-#include "ulx/context/ulxapistate.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
 
 // Where the application's pixels of an upload or a read-back lie, by the pixel-store state and the pixel
 // buffer that is bound.
 
-constexpr UlxBufferTargetName UlxPixelStoreTargetToUlxBufferTarget(UlxPixelStoreTarget target) {
-    return target == UlxPixelStoreTarget::Unpack ? UlxBufferTargetName::PixelUnpack
-                                                 : UlxBufferTargetName::PixelPack;
-}
+class UlxBufferObject;
+enum class UlxPixelStoreTarget : u32;
 
 struct UlxPixelTransfer {
-    UlxPixelStoreTarget direction = UlxPixelStoreTarget::Unpack;
+    UlxPixelStoreTarget direction = {};
     const UlxFormat* format = nullptr;  // see UlxTransferFormat
     u32 width = 0;
     u32 height = 0;
