@@ -372,11 +372,16 @@ Texel Texture::Gather(const Lookup& lookup, uint32_t channel) {
     return result;
 }
 
+// An empty slot has no format and no size: it reads as zeros and takes no stores.
+static Codec StorageCodec(const StorageSlot& slot) {
+    constexpr uint32_t kRgba8 = 48;
+    const uint32_t word = slot.format[0];
+    return Codec("storage image", Codec::Unit::Render, word ? Bits(word, 8, 8) : kRgba8, Bits(word, 6, 2),
+                 Bits(word, 5));
+}
+
 StorageImage::StorageImage(Machine& machine, Stage stage, uint32_t index, bool isBuffer)
-    : machine(machine),
-      slot(machine.Storage(stage, index)),
-      codec("storage image", Codec::Unit::Render, Bits(slot.format[0], 8, 8), Bits(slot.format[0], 6, 2),
-            Bits(slot.format[0], 5)) {
+    : machine(machine), slot(machine.Storage(stage, index)), codec(StorageCodec(slot)) {
     size = {int(Bits(slot.format[0], 16, 16)), int(Bits(slot.format[1], 0, 16)),
             int(Bits(slot.format[1], 16, 16))};
     if (isBuffer) size = {int(uint32_t(size[0]) | uint32_t(size[1]) << 16), 1, 1};
