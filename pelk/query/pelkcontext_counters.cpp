@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "pelk/context/pelkcontext.h"
 #include "pelk/query/pelkglobalcounters.h"
 #include "pelk/query/pelkperfcounter.h"
 #include "ulx/device/ulxsettings.h"

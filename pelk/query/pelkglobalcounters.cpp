@@ -1,5 +1,6 @@
 #include "pelk/query/pelkglobalcounters.h"
 
+#include "pelk/context/pelkcontext.h"
 #include "pelk/query/pelkqueries.h"
 #include "ulx/device/ulxsettings.h"
 

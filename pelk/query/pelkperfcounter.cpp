@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "pelk/context/pelkcontext.h"
 #include "pelk/query/pelkglobalcounters.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxperfmonitor.h"

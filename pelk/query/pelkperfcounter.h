@@ -4,6 +4,8 @@
 
 #include "pelk/query/pelkqueryobject.h"
 
+class PelkWorkarounds;
+
 // The catalogue of the GPU's performance counters (pelkperfcounters.def), and the queries that sample them.
 
 enum class PelkPerfGroupId : u32 {

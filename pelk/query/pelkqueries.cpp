@@ -2,6 +2,7 @@
 
 #include <cstddef>
 
+#include "pelk/context/pelkcontext.h"
 #include "pelk/query/pelkglobalcounters.h"
 #include "pelk/query/pelkperfcounter.h"
 #include "ulx/device/ulxchips.h"

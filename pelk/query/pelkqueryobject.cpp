@@ -1,5 +1,6 @@
 #include "pelk/query/pelkqueryobject.h"
 
+#include "pelk/context/pelkcontext.h"
 #include "pelk/query/pelkglobalcounters.h"
 #include "pelk/query/pelkperfcounter.h"
 #include "pelk/query/pelkqueries.h"
@@ -60,4 +61,8 @@ UlxStatus PelkQueryObject::StartFollowingGlobalCounter(u32 id) {
 
 void PelkQueryObject::StopFollowingGlobalCounter(u32 id) {
     if (context) Pelk().globalCounters->DetachFromGlobalCounter(this, id);
+}
+
+PelkContext& PelkQueryObject::Pelk() const {
+    return *static_cast<PelkContext*>(context);
 }

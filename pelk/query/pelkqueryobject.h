@@ -1,8 +1,10 @@
 #pragma once
 
-#include "pelk/context/pelkcontext.h"
+#include "ulx/context/ulxcontext.h"
 #include "ulx/object/ulxquery.h"
 #include "ulx/stream/ulxemit.h"
+
+class PelkContext;
 
 // The base of the GPU's queries. A query writes commands that store a counter at its begin and at its end,
 // and that add the difference to a sum in its slot. As it is paused and resumed, and as bins replay the
@@ -50,5 +52,5 @@ protected:
     UlxStatus StartFollowingGlobalCounter(u32 id = 0);
     void StopFollowingGlobalCounter(u32 id = 0);
 
-    PelkContext& Pelk() const { return *static_cast<PelkContext*>(context); }
+    PelkContext& Pelk() const;
 };
