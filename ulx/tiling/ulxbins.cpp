@@ -16,6 +16,9 @@ namespace {
 
 // --- The size of a bin
 
+// In bytes. Rows of one-byte pixels need padding on the chips whose bins grow in steps of 32.
+constexpr u32 kGmemPitchUnit = 64;
+
 struct BinSize {
     u32 width, height;
 };
@@ -157,8 +160,9 @@ u64 CalcGmemSize(const UlxContext* context, UlxRenderingLayout* layout, u32 binW
             const bool chroma = plane != 0 && format.chromaSize != 0;
             const u32 width = chroma ? binWidth >> format.chromaShiftX : binWidth;
             const u32 rows = chroma ? UlxDivideRoundUp(binHeight, 1u << format.chromaShiftY) : binHeight;
-            const u64 pitch =
-                u64(surface.gmemSamples) * (chroma ? format.chromaSize : surface.gmemBytesPerPixel) * width;
+            const u64 pitch = UlxAlignUp(
+                u64(surface.gmemSamples) * (chroma ? format.chromaSize : surface.gmemBytesPerPixel) * width,
+                kGmemPitchUnit);
             const u64 size = UlxAlignUp(pitch * rows, context->settings->gmemAlignment);
             surface.gmemPlanes[plane] = {u32(offset), u32(pitch), u32(size)};
             offset += size * layout->layers;

@@ -8,6 +8,8 @@ constexpr int kDirect = 0, kBinning = 2;
 constexpr int kPipe3d = 0, kK2d = 2;
 constexpr int kCompressionOff = 1;
 constexpr int kAllOnCpu = 7;
+
+constexpr uint32_t kAlder = 0x04010100;
 }  // namespace
 
 const std::vector<Way> kWays = {
@@ -45,10 +47,12 @@ const std::vector<Way> kWays = {
       {"bltResolveEngine", kK2d}}},
     {"Cpu", {{"preferSwBltFlags", kAllOnCpu}, {"colorFenkMode", kCompressionOff}}},
     {"Protected", {}, true},
+    {"BinsOnAlder", {{"forcedRenderMode", kBinning}, {"binMaxWidth", 96}}, false, kAlder},
 };
 
 BlitTest::BlitTest() {
     setup.settings = GetParam().settings;
+    setup.chip = GetParam().chip;
 }
 
 void BlitTest::SetUp() {
@@ -64,6 +68,7 @@ void BlitTest::TearDown() {
 
 void BlitTest::RestartOn(GlSetup surface) {
     surface.settings = GetParam().settings;
+    surface.chip = GetParam().chip;
     Restart(surface);
     ChooseContext();
 }

@@ -34,6 +34,7 @@ struct Way {
     const char* name;
     std::map<std::string, int64_t> settings;
     bool protectedContext = false;  // whose GPU work must not write the unprotected images of these tests
+    uint32_t chip = 0;
 
     friend std::ostream& operator<<(std::ostream& out, const Way& way) { return out << way.name; }
 };
