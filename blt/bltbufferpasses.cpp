@@ -77,13 +77,13 @@ BltMultipassCopyInfo::BltMultipassCopyInfo(const Pass& whole, const Limits& limi
     if (from.right <= from.left) return;
     twoD = from.left == to.left && u32(from.right - from.left) <= u64(limits.extent) * limits.extent;
     if (twoD) {
-        PlanOptimized();
+        CalculateMultipassBufferCopyInfoOptimized();
     } else {
-        PlanFallback();
+        CalculateMultipassBufferCopyInfoFallback();
     }
 }
 
-void BltMultipassCopyInfo::PlanOptimized() {
+void BltMultipassCopyInfo::CalculateMultipassBufferCopyInfoOptimized() {
     const u32 extent = limits.extent;
     const u32 alignedStep = std::lcm(elementSize, limits.addressAlignment) / elementSize;
     u32 first = u32(whole.srcRect.left);
@@ -104,7 +104,7 @@ void BltMultipassCopyInfo::PlanOptimized() {
     if (first < end) pieces[numPasses++] = {first, extent, 1, {0, 0, i32(end - first), 1}};
 }
 
-void BltMultipassCopyInfo::PlanFallback() {
+void BltMultipassCopyInfo::CalculateMultipassBufferCopyInfoFallback() {
     if (whole.src.numSamples == 1 && std::has_single_bit(elementSize)) Widen();
     numPasses = UlxDivideRoundUp(u32(whole.srcRect.right - whole.srcRect.left), limits.workSize);
 }

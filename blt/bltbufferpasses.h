@@ -48,8 +48,8 @@ private:
         UlxRect rect;
     };
 
-    void PlanOptimized();
-    void PlanFallback();
+    void CalculateMultipassBufferCopyInfoOptimized();
+    void CalculateMultipassBufferCopyInfoFallback();
     void Widen();
     void Narrow(BltSurface* surface, UlxRect* rect, u32 skipped, u32 count) const;
 

@@ -97,7 +97,7 @@ UlxStatus UlxClearRecorder::RecordDirect() {
     NoteCleared(points, false, false);
     if (framebuffer.IsDefault() && points & ~Attachments::kColor)
         context->pendingWorkFlags &= ~UlxPendingWork::kDepthStencilUndefined;
-    if (parts.depth) NotifyClear(kDepthPoint, parts.depth);
+    if (parts.depth) NotifyClear(parts.depth);
     return status;
 }
 
@@ -205,15 +205,15 @@ UlxStatus UlxClearRecorder::FillLayers(const UlxBltColorFill* color, const UlxBl
         hadStorage &= depth->resource->GfxMem(depth->subResource) != nullptr;
         NoteCleared(PointsOf(depth) & ~ReplacedPointsOf(depth), false, depthOutcome.onGpu);
         NoteCleared(ReplacedPointsOf(depth), true, depthOutcome.onGpu);
-        if (depth->clearDepth) NotifyClear(kDepthPoint, depth);
+        if (depth->clearDepth) NotifyClear(depth);
     }
     return UlxStatus::Ok;
 }
 
 // The LRZ buffer follows its depth image.
-void UlxClearRecorder::NotifyClear(u32 point, const UlxBltDepthFill* depth) const {
-    const bool isPartial = fill.rect != UlxUnturnedExtent(*framebuffer.attachments[point].SubResource());
-    for (const UlxClearedImages::Run& run : UlxClearedImages(framebuffer, point)) {
+void UlxClearRecorder::NotifyClear(const UlxBltDepthFill* depth) const {
+    const bool isPartial = fill.rect != UlxUnturnedExtent(*framebuffer.Depth().SubResource());
+    for (const UlxClearedImages::Run& run : UlxClearedImages(framebuffer, kDepthPoint)) {
         depth->resource->HwNotifyClear(context, {.depth = depth->depth},
                                        {run.slot, run.firstLayer, run.layerCount, isPartial, fill.isInline});
     }

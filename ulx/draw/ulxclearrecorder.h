@@ -31,7 +31,7 @@ private:
     UlxStatus ClearDirectly(const UlxClearParts& remaining);
     UlxStatus FillLayers(const UlxBltColorFill* color, const UlxBltDepthFill* depth);
     bool CanCombine(const UlxBltDepthFill* depth) const;
-    void NotifyClear(u32 point, const UlxBltDepthFill* depth) const;
+    void NotifyClear(const UlxBltDepthFill* depth) const;
 
     void NoteCleared(UlxFramebufferAttachmentsMask points, bool allBits, bool inGmem);
     UlxFramebufferAttachmentsMask FullyCleared() const;

@@ -33,6 +33,31 @@ void FreeSysMemCb(void*, void* memory) {
     UlxFree(memory);
 }
 
+void* CreateMutexCb(void*) {
+    return UlxMutex::Create(UlxMutexLevel::Blit);
+}
+void DestroyMutexCb(void*, void* mutex) {
+    static_cast<UlxMutex*>(mutex)->Destroy();
+}
+void LockMutexCb(void*, void* mutex) {
+    static_cast<UlxMutex*>(mutex)->Lock();
+}
+void UnlockMutexCb(void*, void* mutex) {
+    static_cast<UlxMutex*>(mutex)->Unlock();
+}
+
+void* CreateSemaphoreCb(void*) {
+    return UlxSemaphore::Create();
+}
+void DestroySemaphoreCb(void*, void* semaphore) {
+    static_cast<UlxSemaphore*>(semaphore)->Destroy();
+}
+void WaitSemaphoreCb(void*, void* semaphore) {
+    static_cast<UlxSemaphore*>(semaphore)->Wait();
+}
+void UnlockSemaphoreCb(void*, void* semaphore) {
+    static_cast<UlxSemaphore*>(semaphore)->Unlock();
+}
 BltStatus WaitWithTimeoutSemaphoreCb(void*, void* semaphore, u32 milliseconds) {
     const UlxStatus status = static_cast<UlxSemaphore*>(semaphore)->WaitWithTimeout(milliseconds);
     if (status == UlxStatus::Ok) return BltStatus::Ok;
@@ -45,23 +70,39 @@ BltStatus CreateThreadCb(void*, BltThreadFunc entry, void* argument, BltThread* 
     *thread = BltThread(started);
     return BltStatus::Ok;
 }
+void TerminateWaitThreadCb(void*, BltThread thread) {
+    UlxOsUtils::ThreadJoin(pthread_t(thread));
+}
+u32 IncAtomicCb(void*, u32* value) {
+    return ++std::atomic_ref<u32>(*value);
+}
+
+u32 GetOnlineCountCpuCb(void*, u32* mask) {
+    return UlxOsUtils::CpuGetOnlineCount(mask);
+}
+u32 GetTotalCountCpuCb(void*) {
+    return UlxOsUtils::CpuGetTotalCount();
+}
+void SetThreadAffinityCpuCb(void*, u32 cpu) {
+    UlxOsUtils::SetThreadAffinity(cpu < 32 ? 1u << cpu : 0);
+}
 
 constexpr BltSyncCallbacks kSyncCallbacks = {
-    .createMutex = [](void*) -> void* { return UlxMutex::Create(UlxMutexLevel::Blit); },
-    .destroyMutex = [](void*, void* mutex) { static_cast<UlxMutex*>(mutex)->Destroy(); },
-    .lockMutex = [](void*, void* mutex) { static_cast<UlxMutex*>(mutex)->Lock(); },
-    .unlockMutex = [](void*, void* mutex) { static_cast<UlxMutex*>(mutex)->Unlock(); },
-    .createSemaphore = [](void*) -> void* { return UlxSemaphore::Create(); },
-    .destroySemaphore = [](void*, void* semaphore) { static_cast<UlxSemaphore*>(semaphore)->Destroy(); },
-    .waitSemaphore = [](void*, void* semaphore) { static_cast<UlxSemaphore*>(semaphore)->Wait(); },
+    .createMutex = CreateMutexCb,
+    .destroyMutex = DestroyMutexCb,
+    .lockMutex = LockMutexCb,
+    .unlockMutex = UnlockMutexCb,
+    .createSemaphore = CreateSemaphoreCb,
+    .destroySemaphore = DestroySemaphoreCb,
+    .waitSemaphore = WaitSemaphoreCb,
     .waitWithTimeoutSemaphore = WaitWithTimeoutSemaphoreCb,
-    .unlockSemaphore = [](void*, void* semaphore) { static_cast<UlxSemaphore*>(semaphore)->Unlock(); },
+    .unlockSemaphore = UnlockSemaphoreCb,
     .createThread = CreateThreadCb,
-    .terminateWaitThread = [](void*, BltThread thread) { UlxOsUtils::ThreadJoin(pthread_t(thread)); },
-    .incAtomic = [](void*, u32* value) { return ++std::atomic_ref<u32>(*value); },
-    .getOnlineCountCpu = [](void*, u32* mask) { return UlxOsUtils::CpuGetOnlineCount(mask); },
-    .getTotalCountCpu = [](void*) { return UlxOsUtils::CpuGetTotalCount(); },
-    .setThreadAffinityCpu = [](void*, u32 cpu) { UlxOsUtils::SetThreadAffinity(cpu < 32 ? 1u << cpu : 0); },
+    .terminateWaitThread = TerminateWaitThreadCb,
+    .incAtomic = IncAtomicCb,
+    .getOnlineCountCpu = GetOnlineCountCpuCb,
+    .getTotalCountCpu = GetTotalCountCpuCb,
+    .setThreadAffinityCpu = SetThreadAffinityCpuCb,
 };
 
 BltMemDesc Describe(UlxGfxMem* memory, void* cpuAddress) {

@@ -25,10 +25,9 @@ enum class UlxHwBltEngine : u32 { Pipe3D, Resolve, K2D, Default };
 
 // What the parts of a fill have in common.
 struct UlxBltFill {
-    bool isInline = false;    // among the draws of the current bucket: in GMEM, unless it is a clearPunt
-    bool partial = false;     // the rectangle is smaller than the surface
-    bool clearPunt = false;   // the form that the bucket needs if it is rendered directly
-    bool hadStorage = false;  // a result of the clear: all of its sub-resources have memory
+    bool isInline = false;   // among the draws of the current bucket: in GMEM, unless it is a clearPunt
+    bool partial = false;    // the rectangle is smaller than the surface
+    bool clearPunt = false;  // the form that the bucket needs if it is rendered directly
     // Within a tiled region of the application.
     bool partialResolveAllowed = false;
     bool coversTile = false;
