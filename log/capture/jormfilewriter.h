@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdio>
-#include <initializer_list>
 #include <span>
 
 #include "log/capture/ulxlogcall.h"

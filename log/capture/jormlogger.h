@@ -50,6 +50,7 @@ public:
 
     // For the transactions, which hold the mutex from the one to the other.
     JormTransactionUpdateData BeginLog(const JormTraceWriteTransaction& transaction, UlxLogCall call) const;
+    // Not called for the records of a snapshot.
     virtual void EndLog(const JormTraceWriteTransaction& transaction) = 0;
 
     // The directions whose data the option word leaves out of a call's record.
@@ -113,8 +114,8 @@ private:
     void DestroyTransaction(JormTraceWriteTransaction* transaction);
 
     UlxThreadPointer<JormTraceWriteTransaction> ownTransaction;
+    const u32 processId;
     FILE* ownedStream = nullptr;
-    u32 processId = 0;  // that opened the file
     bool snapshotWaiting = false;
 
     // Set by the snapshot for each context and object that it writes

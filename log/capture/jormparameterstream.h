@@ -38,7 +38,7 @@ public:
 
 private:
     void WriteTag(u32 tag, const void* address);
-    void WritePointer(const UlxLogParameter& pointer, const void* value, u32 size);
+    void WritePointer(const UlxLogParameter& pointer, u32 recordedSize);
     u8* BeginArray(const UlxLogParameter& array, u32 elementSize, u64 sourceSize);
     void WriteArray(const UlxLogParameter& array);
     void WriteGathered(const UlxLogParameter& array);

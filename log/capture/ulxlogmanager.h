@@ -26,7 +26,7 @@ public:
 
     static UlxLogger* GetLogger() {
         const UlxLogManager* manager = s_pInstance.load(std::memory_order_acquire);
-        return manager ? manager->logger.load(std::memory_order_acquire) : nullptr;
+        return manager ? manager->logger : nullptr;
     }
     static bool IsInitialized() { return GetLogger() != nullptr; }
 
@@ -53,7 +53,8 @@ public:
 
     // Whether the settings ask for a capture of the process with this name.
     static bool ApiLogEnabled(const UlxSettings& settings, const char* processName);
-    static UlxStatus GetFolderName(const UlxSettings& settings, UlxFile** folder);
+    // Null when memory is short.
+    static UlxFile* GetFolderName(const UlxSettings& settings);
     // The path of the process's capture files, without range and extension.
     static UlxStatus GetFilePrefix(char* buffer, u32 size, const UlxFile& folder, const char* processName);
 
@@ -63,9 +64,10 @@ private:
     static UlxStatus Create(const UlxSettings* settings, EGLULXIF_FUNCS* egl, bool install);
     UlxStatus InitializeLogger(const UlxSettings* settings, EGLULXIF_FUNCS* egl, bool install);
 
+    // Set once the manager has its logger; calls on other threads read it meanwhile.
     static std::atomic<UlxLogManager*> s_pInstance __attribute__((visibility("hidden")));
 
-    std::atomic<UlxLogger*> logger = nullptr;
+    UlxLogger* logger = nullptr;
     // As they were before the logger came; only the profiler's logger changes them.
     EGLULXIF_FUNCS eglTable;
     UlxEntryTable glTable;

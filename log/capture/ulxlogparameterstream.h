@@ -56,10 +56,10 @@ struct UlxLogParameter {
 //
 // Pointers and counts may be anything the application has passed. A negative count is one of 0.
 class UlxLogParameterStream {
+public:
     using Kind = UlxLogParameter::Kind;
     using Dir = UlxLogParamDir;
 
-public:
     virtual void Write(const UlxLogParameter& parameter) = 0;
 
     // Names and handles
@@ -94,7 +94,9 @@ public:
     void WriteUInt32Ptr(Dir dir, const void* data) { Write({Kind::Pointer, dir, 4, data}); }
     void WriteInt64Ptr(Dir dir, const void* data) { WriteUInt64Ptr(dir, data); }
     void WriteUInt64Ptr(Dir dir, const void* data) { Write({Kind::Pointer, dir, 8, data}); }
-    void WriteVoidPtr(Dir dir, void* const* location) { Write({Kind::PointerPointer, dir, 0, location}); }
+    void WriteVoidPtr(Dir dir, void* const* location) {
+        Write({Kind::PointerPointer, dir, sizeof(void*), location});
+    }
 
     // Arrays
     void WriteBoolArray(Dir dir, i64 count, const void* bytes) {

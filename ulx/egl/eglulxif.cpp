@@ -1,5 +1,6 @@
 #include "include/eglulxif.h"
 
+#include "log/capture/ulxlogmanager.h"
 #include "ulx/egl/eglapi.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxtypes.h"
@@ -21,7 +22,6 @@ ULX_EXPORT int InitUlx(EGLULXIF_FUNCS* egl) {
     return 1;
 }
 
-// There is neither a profiler nor an API capture yet.
 ULX_EXPORT int InitUlxProfile(EGLULXIF_FUNCS* egl) {
-    return 0;
+    return UlxLogManager::InitializeFromSettings(egl) == UlxStatus::Ok && UlxLogManager::IsInitialized();
 }

@@ -2,6 +2,9 @@
 
 #include "ulx/util/ulxtypes.h"
 
+// Where the driver writes its files on the phone.
+constexpr char kUlxDataFolder[] = "/data/vendor/gpu/";
+
 // A path that is put together step by step. Opens nothing.
 //
 // Operations return Failed, and leave the path alone, when the result would be too long.

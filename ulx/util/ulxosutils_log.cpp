@@ -8,9 +8,9 @@
 #include "androidlog.h"
 #include "phoneroot.h"
 #include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxfile.h"
 #include "ulx/util/ulxosutils.h"
 
-constexpr char kDataFolder[] = "/data/vendor/gpu/";
 constexpr u32 kPathSize = 1024;
 
 void UlxOsUtils::LogSystem(const char* format, ...) {
@@ -61,7 +61,7 @@ static void ReplaceSeparators(char* name) {
 
 FILE* UlxOsUtils::OpenDataFile(const char* mode, const char* nameFormat, ...) {
     char path[kPathSize];
-    if (!PhonePath(path, sizeof(path), kDataFolder)) return nullptr;
+    if (!PhonePath(path, sizeof(path), kUlxDataFolder)) return nullptr;
     u32 folderLength = u32(std::strlen(path));
     std::va_list arguments;
     va_start(arguments, nameFormat);
@@ -96,7 +96,7 @@ FILE* UlxOsUtils::GetTempFile(char* path, u32 size) {
     char programFolder[300];
     Snprintf(programFolder, sizeof(programFolder), "/data/data/%s/", program);
 
-    const char* const folders[] = {"/sdcard/", "/storage/sdcard1/", kDataFolder, programFolder};
+    const char* const folders[] = {"/sdcard/", "/storage/sdcard1/", kUlxDataFolder, programFolder};
     u32 number = nextNumber();
     for (const char* folder : folders) {
         char candidate[kPathSize];

@@ -1,0 +1,146 @@
+#include "log/capture/jormfilewriter.h"
+
+#include <cstddef>
+
+#include "log/capture/ulxlogger.h"
+
+namespace {
+struct FileHeader {
+    char magic[4] = {'J', 'O', 'R', 'M'};
+    u32 version = 0x01000001;
+    u32 options;
+    u32 reserved = 0;
+    u32 frameDelimiterMask;
+    u32 frameCount = 0;  // these two stay 0 in a file that was never finalised
+    u64 fileSize = 0;
+};
+static_assert(sizeof(FileHeader) == 32);
+
+// Bits of FileHeader::options
+constexpr u32 kBulkDataOmitted = 1 << 4;
+constexpr u32 kAllDataOmitted = 1 << 5;
+constexpr u32 kRecordsHaveThreadId = 1 << 6;
+constexpr u32 kMidStream = 1 << 12;
+
+struct [[gnu::packed]] BlockHeader {
+    JormBlockType type;
+    u32 size;  // of all that follows, the end marker included; 0 while the block is open
+    u32 frameNumber;
+};
+constexpr u32 kBytesBeforeBlockContent = offsetof(BlockHeader, frameNumber);
+constexpr u64 kEndMarker = 0xEEEEEEEEEEEEEEEE;
+
+struct [[gnu::packed]] RecordHeader {
+    u16 kind;
+    u32 length;  // of the ids and the data that follow
+    u32 threadId;
+};
+}  // namespace
+
+UlxStatus JormFileWriter::Initialize(FILE* newStream, const Config& newConfig) {
+    if (stream) return UlxStatus::Failed;
+    if (!newStream) return UlxStatus::BadData;
+    stream = newStream;
+    config = newConfig;
+    ++fileSerial;
+    failed = false;
+    frameCount = 0;
+    fileSize = 0;
+    blockType = JormBlockType::None;
+    origin = ftello64(stream);
+    ULX_TRY(Check(origin >= 0));
+    return WriteFileHeader();
+}
+
+u32 JormFileWriter::MakeOptionsMask() const {
+    return kRecordsHaveThreadId | (config.options & UlxLogOptions::kOmitTextureData ? kBulkDataOmitted : 0) |
+           (config.options == UlxLogOptions::kOmitEverything ? kAllDataOmitted : 0) |
+           (config.midStream ? kMidStream : 0);
+}
+
+UlxStatus JormFileWriter::WriteFileHeader() {
+    const FileHeader header = {.options = MakeOptionsMask(), .frameDelimiterMask = config.frameDelimiterMask};
+    return Write(&header, sizeof(header));
+}
+
+UlxStatus JormFileWriter::Finalize() {
+    if (!stream) return UlxStatus::Ok;
+    if (IsBlockOpen()) ULX_TRY(EndBlock());
+    // Only a file that has all its bytes is marked as complete.
+    ULX_TRY(Flush());
+    ULX_TRY(WriteAt(&frameCount, sizeof(frameCount), offsetof(FileHeader, frameCount)));
+    ULX_TRY(WriteAt(&fileSize, sizeof(fileSize), offsetof(FileHeader, fileSize)));
+    return Flush();
+}
+
+UlxStatus JormFileWriter::StartBlock(JormBlockType type) {
+    if (!stream || IsBlockOpen()) return UlxStatus::Failed;
+    if (type != JormBlockType::Frame && type != JormBlockType::State) return UlxStatus::BadData;
+    const BlockHeader header = {type, 0, frameCount + 1};
+    blockStart = fileSize;
+    ULX_TRY(Write(&header, sizeof(header)));
+    if (type == JormBlockType::Frame) ++frameCount;
+    blockType = type;
+    return UlxStatus::Ok;
+}
+
+UlxStatus JormFileWriter::EndBlock() {
+    if (!IsBlockOpen()) return UlxStatus::Failed;
+    ULX_TRY(Write(&kEndMarker, sizeof(kEndMarker)));
+    const u32 size = u32(fileSize - blockStart - kBytesBeforeBlockContent);
+    ULX_TRY(WriteAt(&size, sizeof(size), blockStart + offsetof(BlockHeader, size)));
+    blockType = JormBlockType::None;
+    return UlxStatus::Ok;
+}
+
+UlxStatus JormFileWriter::WriteApiCall(UlxLogCall call, u32 size, const void* data, bool endsFrame,
+                                       u32 threadId) {
+    const u16 id[] = {u16(call)};
+    ULX_TRY(WriteRecord(RecordKind::ApiCall, threadId, id, data, size));
+    if (endsFrame && blockType == JormBlockType::Frame) ULX_TRY(EndBlock());
+    return config.flush ? Flush() : UlxStatus::Ok;
+}
+
+UlxStatus JormFileWriter::WriteMetadata(u32 kind, u32 subKind, u32 size, const void* data, u32 threadId) {
+    const u16 ids[] = {u16(kind), u16(subKind)};
+    ULX_TRY(WriteRecord(RecordKind::Metadata, threadId, ids, data, size));
+    return config.flush ? Flush() : UlxStatus::Ok;
+}
+
+UlxStatus JormFileWriter::WriteRecord(RecordKind kind, u32 threadId, std::span<const u16> ids,
+                                      const void* data, u32 size) {
+    const u64 length = ids.size_bytes() + u64(size);
+    const u64 bytesToBlockEnd = sizeof(RecordHeader) + length + sizeof(kEndMarker);
+    if ((size && !data) || sizeof(BlockHeader) + bytesToBlockEnd > UINT32_MAX) return UlxStatus::BadData;
+
+    const JormBlockType type = IsBlockOpen() ? blockType : JormBlockType::Frame;
+    // A block whose size would pass 32 bits goes on in a second one.
+    if (IsBlockOpen() && fileSize - blockStart + bytesToBlockEnd > UINT32_MAX) ULX_TRY(EndBlock());
+    if (!IsBlockOpen()) ULX_TRY(StartBlock(type));
+
+    const RecordHeader header = {u16(kind), u32(length), threadId};
+    ULX_TRY(Write(&header, sizeof(header)));
+    ULX_TRY(Write(ids.data(), ids.size_bytes()));
+    return Write(data, size);
+}
+
+UlxStatus JormFileWriter::Flush() {
+    if (!stream) return UlxStatus::Failed;
+    return Check(!failed && std::fflush(stream) == 0);
+}
+
+UlxStatus JormFileWriter::Write(const void* data, std::size_t size) {
+    ULX_TRY(Check(!failed && (size == 0 || std::fwrite(data, size, 1, stream) == 1)));
+    fileSize += size;
+    return UlxStatus::Ok;
+}
+
+UlxStatus JormFileWriter::WriteAt(const void* data, std::size_t size, u64 offset) {
+    const auto seek = [this](u64 to) { return fseeko64(stream, origin + i64(to), SEEK_SET) == 0; };
+    return Check(!failed && seek(offset) && std::fwrite(data, size, 1, stream) == 1 && seek(fileSize));
+}
+
+UlxStatus JormFileWriter::Check(bool succeeded) {
+    if (!succeeded) failed = true;
+    return succeeded ? UlxStatus::Ok : kJormWriteFailed;
+}
