@@ -82,7 +82,7 @@ void PelkSamplerObject::UpdateRegs(UlxContext* context) {
 }
 
 void PelkSamplerObject::UpdateBorderColorDesc() {
-    PelkRegTpBorderColorDesc& desc = borderColorDesc;
+    PelkRegTpBorderColorDesc desc = {};
     UlxColor color, saturated;
     for (u32 i = 0; i < 4; ++i) {
         desc.raw[i] = borderColor.u[i];
@@ -108,6 +108,7 @@ void PelkSamplerObject::UpdateBorderColorDesc() {
     for (const auto& [format, place] : copies) UlxFormatUtils::ConvertTo(format, &color, place);
     desc.depth24 = UlxRound<u32>(saturated.f[0] * double((1u << 24) - 1));
     UlxFormatUtils::ConvertTo(ZEB_PIXELFORMAT_R16G16B16A16_FLOAT, &saturated, desc.halfClamped);
+    borderColorDesc = desc;
 }
 
 void PelkSamplerObject::GetBorderColorDesc(const UlxTextureObject* texture, u32 tpFormat,

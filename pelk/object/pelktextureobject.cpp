@@ -104,7 +104,10 @@ void PelkTextureObject::UpdateTexRegs(UlxContext* context, const UlxSamplerDesc*
         usage.firstLayer = imageUsage.firstLayer;
         usage.endLayer = imageUsage.endLayer;
     }
-    UpdateMemObj(context, usage, Use::Sampled, samplerDesc, &descriptor);
+    // Aside, as another context may be building the same one or copying it.
+    PelkRegTpTexMemObjDesc built;
+    UpdateMemObj(context, usage, Use::Sampled, samplerDesc, &built);
+    descriptor = built;
     dirty = internal;
 }
 
@@ -173,7 +176,6 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
 
 void PelkTextureObject::DescribeBuffer(UlxContext* context, const UlxFormat& format,
                                        PelkRegTpTexMemObjDesc* result) {
-    buffer->textureOutdated = false;
     const u64 address = buffer->GpuAddr(context);
     if (address == 0) return;
     // The address is aligned, and the rest of the offset counts elements.

@@ -94,8 +94,7 @@ u32 PelkStorageState::PrepareImage(const UlxImageDesc& record, PelkTextureObject
         api.computeDirtyBits |= UlxComputeDirty::kTextures;
     }
 
-    texture.CalcSubResourceRangeFromUsage(usage);
-    UlxStatus status = texture.PreRenderProcessing(&context);
+    UlxStatus status = texture.PreRenderProcessing(&context, texture.GetSubResourceRange(usage));
     if (status != UlxStatus::Ok) return fail(status, UlxDispatchSkip::kImages);
 
     // Compressed pixels make sense only in their own format.

@@ -42,9 +42,7 @@ template <class Binding>
 bool NoticeNewStorage(Binding& binding) {
     if (!binding.buffer) return false;
     const u32 current = binding.buffer->resource->changeCount.load(std::memory_order_relaxed);
-    if (std::exchange(binding.seenStorage, current) == current) return false;
-    if (binding.buffer->inTexture) binding.buffer->textureOutdated = true;
-    return true;
+    return std::exchange(binding.seenStorage, current) != current;
 }
 
 }  // namespace

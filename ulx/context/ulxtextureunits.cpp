@@ -89,7 +89,7 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
         unit.seenStorage = StorageStamp(texture);
         const bool readsMemory = IsUlxSamplerTypeInt(sampler.type) || IsUlxSamplerTypeUint(sampler.type) ||
                                  context->HwInvalidTextureAllocRequired();
-        return readsMemory ? context->invalidTexture->PreRenderProcessing(context) : UlxStatus::Ok;
+        return readsMemory ? context->invalidTexture->resource->PrepareGpuAccess(context, 0) : UlxStatus::Ok;
     }
 
     // A texture that can't be tiled is sampled as it is.
@@ -101,8 +101,7 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
         api.computeDirtyBits |= UlxComputeDirty::kAtomicCounters;
     }
     const u32 before = StorageStamp(texture);
-    texture->CalcSubResourceRangeFromSampler(unit.sampler);
-    ULX_TRY(texture->PreRenderProcessing(context));
+    ULX_TRY(texture->PreRenderProcessing(context, texture->GetSubResourceRange(unit.sampler)));
     unit.seenStorage = StorageStamp(texture);
     if (unit.seenStorage != before) SetTextureObjTextureUnitsDirty(context, texture);
     api.completeTextureUnits.SetBit(sampler.unit);

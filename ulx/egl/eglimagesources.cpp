@@ -67,11 +67,10 @@ bool EglGlSourcedImage::Init(EglContext& owner, bool borrowed, u32 name, const E
         source = static_cast<UlxRenderbufferObject&>(*object).resource;
     } else if (auto& texture = static_cast<UlxTextureObject&>(*object); IsTextureComplete(texture)) {
         // Levels that are sampled together have to be packed while their memory can still move.
-        texture.CalcSubResourceRangeFromSampler(nullptr);
-        ULX_EGL_REFUSE_IF(
-            texture.IsConsistent(nullptr) &&
-                texture.resource->PreparePackedGpuAccess(context, texture.samplingRange) != UlxStatus::Ok,
-            EGL_BAD_ALLOC, "Couldn't allocate memory for the texture");
+        ULX_EGL_REFUSE_IF(texture.IsConsistent(nullptr) &&
+                              texture.resource->PreparePackedGpuAccess(
+                                  context, texture.GetSubResourceRange(nullptr)) != UlxStatus::Ok,
+                          EGL_BAD_ALLOC, "Couldn't allocate memory for the texture");
         texture.MarkDirty();
         source = texture.resource;
     }

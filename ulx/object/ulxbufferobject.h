@@ -61,11 +61,9 @@ public:
     };
     Mapping mapping;
 
-    bool shared = false;           // its memory was given by glBindSharedBufferTOVN
-    bool onMemoryObject = false;   // or by glBufferStorageMemEXT
-    bool acquiredByCl = false;     // OpenCL has the storage
-    bool inTexture = false;        // a buffer texture shows it
-    bool textureOutdated = false;  // the buffer has changed since that texture's descriptor was built
+    bool shared = false;          // its memory was given by glBindSharedBufferTOVN
+    bool onMemoryObject = false;  // or by glBufferStorageMemEXT
+    bool acquiredByCl = false;    // OpenCL has the storage
 
 private:
     UlxBufferObject() : UlxGlObject(UlxGlObjectType::Buffer) {}

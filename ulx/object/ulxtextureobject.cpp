@@ -62,7 +62,6 @@ void UlxTextureObject::Destroy(UlxContext* context) {
 void UlxTextureObject::AttachBuffer(UlxContext* context, UlxBufferObject* newBuffer, const UlxFormat& format,
                                     u64 offset, u64 size) {
     UlxRebind(context, buffer, newBuffer);
-    if (buffer) buffer->inTexture = true;
     resource = buffer ? buffer->resource : nullptr;
     bufferFormat = format;
     bufferOffset = offset;
@@ -345,15 +344,7 @@ UlxSubResourceRange UlxTextureObject::GetSubResourceRange(const UlxSamplerObject
 }
 
 UlxSubResourceRange UlxTextureObject::GetSubResourceRange(const UlxTextureUsage& usage) const {
-    if (dimension == UlxDimensionType::Buffer || internal) return {0, 1, 0, 1, true};
+    if (dimension == UlxDimensionType::Buffer) return {0, 1, 0, 1, true};
     return {usage.firstLevel, usage.lastLevel + 1, 0, FaceCount(),
             usage.firstLevel == usage.lastLevel && FaceCount() == 1};
-}
-
-void UlxTextureObject::CalcSubResourceRangeFromSampler(const UlxSamplerObject* unitSampler) {
-    samplingRange = GetSubResourceRange(unitSampler);
-}
-
-void UlxTextureObject::CalcSubResourceRangeFromUsage(const UlxTextureUsage& usage) {
-    samplingRange = GetSubResourceRange(usage);
 }

@@ -90,11 +90,8 @@ public:
     // The images that a texture unit uses with this sampler, or without a sampler object.
     UlxSubResourceRange GetSubResourceRange(const UlxSamplerObject* sampler) const;
     UlxSubResourceRange GetSubResourceRange(const UlxTextureUsage& usage) const;
-    // Sets samplingRange to what a texture or image unit will use.
-    void CalcSubResourceRangeFromSampler(const UlxSamplerObject* sampler);
-    void CalcSubResourceRangeFromUsage(const UlxTextureUsage& usage);
     // Before a draw or dispatch that uses the range.
-    UlxStatus PreRenderProcessing(UlxContext* context);
+    UlxStatus PreRenderProcessing(UlxContext* context, const UlxSubResourceRange& range);
     // Whether that has to be done again although the texture is unchanged: rendering may have compressed its
     // stencil, or written the image that it is a copy of.
     bool NeedsWorkForEachUse() const { return shadowResource || depthStencilMode == GL_STENCIL_INDEX; }
@@ -126,8 +123,7 @@ public:
     UlxResource* resource = nullptr;      // owned, but for that of a buffer texture
     UlxSamplerObject* sampler = nullptr;  // owned: the texture's own state
     std::atomic<u32> storageVersion = 0;  // see UlxBindings::UpdateBoundFramebuffer
-    UlxSubResourceRange samplingRange;
-    bool hasImageUsage = false;  // it covers only a part of an EGL image's storage
+    bool hasImageUsage = false;           // it covers only a part of an EGL image's storage
     UlxTextureUsage imageUsage;
 
     bool checksSpecialization = false;  // shaders may have its border colour built in
@@ -173,7 +169,7 @@ private:
     void ReplaceResource(UlxContext* context, UlxResource* newResource, UlxResource* newShadow);
     void NotifyStorageChanged(UlxContext* context);
     void UpdateMipmapVote(UlxContext* context, u32 level);
-    UlxStatus GenerateLevels(UlxContext* context, u32 face, u32 lastLevel, bool convertSrgb, bool async);
+    UlxStatus CreateSmallerLevels(UlxContext* context, u32 face, u32 lastLevel);
     UlxStatus PerformShadowCopy(UlxContext* context);
 
     const UlxSettings* settings = nullptr;

@@ -157,21 +157,33 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
                                                                   ? resource->CalcSubResIndex(first, 0)
                                                                   : UlxResource::kNoSlot));
 
-    // Unless a render bucket uses a level, the copies can run in front of all buckets.
-    const bool async = resource->ForEachSlot(levels, [&](u32 slot) {
-        const UlxGfxMem* memory = resource->GfxMem(slot);
-        return !memory || (memory->IsReadAsyncOnlyCurrentContext(context) &&
-                           memory->IsWrittenAsyncOnlyCurrentContext(context));
-    });
+    for (u32 face = 0; face < FaceCount(); ++face) {
+        if (Image(first, face)) ULX_TRY(CreateSmallerLevels(context, face, last));
+    }
+    // Packed now, they needn't be copied again for the first draw.
+    ULX_TRY(resource->PreparePackedGpuAccess(context, levels));
+
+    // Unless a render bucket uses the chain, the copies can run in front of all buckets.
+    const UlxGfxMem* memory = resource->GfxMem(resource->CalcSubResIndex(first, 0));
+    const bool async = memory && memory->IsReadAsyncOnlyCurrentContext(context) &&
+                       memory->IsWrittenAsyncOnlyCurrentContext(context);
     const bool convertSrgb = (unitSampler ? unitSampler : sampler)->srgbDecode != GL_SKIP_DECODE_EXT;
     for (u32 face = 0; face < FaceCount(); ++face) {
-        if (Image(first, face)) ULX_TRY(GenerateLevels(context, face, last, convertSrgb, async));
+        for (u32 level = first; level < last; ++level) {
+            ULX_TRY(UlxBlits::BltSubResource(context,
+                                             {.source = resource,
+                                              .sourceSlot = resource->CalcSubResIndex(level, face),
+                                              .destination = resource,
+                                              .destinationSlot = resource->CalcSubResIndex(level + 1, face),
+                                              .convertSrgb = convertSrgb,
+                                              .ignoreSourceUse = async,
+                                              .ignoreDestinationUse = async}));
+        }
     }
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxTextureObject::GenerateLevels(UlxContext* context, u32 face, u32 lastLevel, bool convertSrgb,
-                                           bool async) {
+UlxStatus UlxTextureObject::CreateSmallerLevels(UlxContext* context, u32 face, u32 lastLevel) {
     UlxSubResourceCreateData data = Describe(context, *Image(BaseLevel(), face));
     data.layer = face;
     data.fixedSampleLocations = true;
@@ -180,14 +192,6 @@ UlxStatus UlxTextureObject::GenerateLevels(UlxContext* context, u32 face, u32 la
         data.height = UlxNextLevelSize(data.height);
         if (dimension == UlxDimensionType::Tex3D) data.depth = UlxNextLevelSize(data.depth);
         ULX_TRY(CreateLevel(context, data));
-        ULX_TRY(
-            UlxBlits::BltSubResource(context, {.source = resource,
-                                               .sourceSlot = resource->CalcSubResIndex(data.level - 1, face),
-                                               .destination = resource,
-                                               .destinationSlot = resource->CalcSubResIndex(data.level, face),
-                                               .convertSrgb = convertSrgb,
-                                               .ignoreSourceUse = async,
-                                               .ignoreDestinationUse = async}));
     }
     return UlxStatus::Ok;
 }
@@ -260,9 +264,8 @@ UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {
 
 // --- Use by a draw
 
-UlxStatus UlxTextureObject::PreRenderProcessing(UlxContext* context) {
-    if (internal || buffer) CalcSubResourceRangeFromSampler(nullptr);
-    ULX_TRY(resource->PreparePackedGpuAccess(context, samplingRange));
+UlxStatus UlxTextureObject::PreRenderProcessing(UlxContext* context, const UlxSubResourceRange& range) {
+    ULX_TRY(resource->PreparePackedGpuAccess(context, range));
     ULX_TRY(PerformShadowCopy(context));
     if (const u32 changes = resource->changeCount; changes != seenStorage) {
         seenStorage = changes;

@@ -146,6 +146,37 @@ TEST_F(ExternalMemoryTest, ASharedBufferIsTheMemoryOfItsDescriptor) {
     EXPECT_TRUE(Same(CopyOf(kRead, 64), bytes));
 }
 
+TEST_F(ExternalMemoryTest, AClientBufferOfTheWindowSystemBecomesAStore) {
+    const EGLClientBuffer client = windowtest::CreateBuffer({.width = 64});
+    const Bytes bytes = RandomBytes(64);
+    std::ranges::copy(bytes, windowtest::BufferRow(client, 0));
+    glBindBuffer(kRead, 100);
+    EXPECT_GL_ERROR(glBufferStorageExternalEXT(kRead, 0, 1 << 20, client, 0), GL_INVALID_VALUE);
+    glBufferStorageExternalEXT(kRead, 0, 64, client, 0);
+    windowtest::DestroyBuffer(client);
+    EXPECT_TRUE(Same(CopyOf(kRead, 64), bytes));
+}
+
+// A texture that gets levels of its own parts from the image, with the pixels that it has shown.
+TEST_F(ExternalMemoryTest, AnEglImageIsLeftAloneByNewLevels) {
+    const std::vector<Rgba> red(4 * 4, kRed), green(4 * 4, kGreen);
+    const GLuint source = NewTexture(4, 4, red.data());
+    const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                EGLClientBuffer(uintptr_t(source)), nullptr);
+    NewEmptyTexture(GL_TEXTURE_2D);
+    glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    EXPECT_TRUE(Same(Sampled(4, 4), green));
+
+    NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+    glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+    glGenerateMipmap(GL_TEXTURE_2D);
+    EXPECT_TRUE(Same(Sampled(1, 1, 2), {kRed}));
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    glBindTexture(GL_TEXTURE_2D, source);
+    EXPECT_TRUE(Same(Sampled(4, 4), red));
+}
+
 TEST_F(ExternalMemoryTest, SemaphoresAreNames) {
     GLuint semaphore;
     glGenSemaphoresKHR(1, &semaphore);

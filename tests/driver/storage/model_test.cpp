@@ -2,7 +2,7 @@
 
 namespace {
 
-// Random work on shared buffers and textures by two contexts, with a GPU that runs only when somebody waits.
+// Random work on buffers and textures by one context or two, with a GPU that runs only when somebody waits.
 // The same work is done on plain arrays. A context finishes before the other one takes over, as GL demands.
 class ModelTest : public StorageTest {
 protected:
@@ -175,8 +175,8 @@ protected:
                << " in level " << level.level << " of texture " << level.texture;
     }
 
-    void Run(int steps) {
-        const EGLContext contexts[] = {context, NewContext(context)};
+    void Run(int steps, bool twoContexts) {
+        const EGLContext contexts[] = {context, twoContexts ? NewContext(context) : context};
         pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
         CreateObjects();
         for (int step = 0, turn = 0; step < steps; ++step) {
@@ -226,11 +226,21 @@ protected:
 // With --gtest_shuffle and --gtest_repeat each round has another sequence.
 TEST_F(ModelTest, RandomWorkAgreesWithArrays) {
     const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1;
-    for (const auto& settings : {{}, kWithRenames, kWithoutCompression, {{"renderMode", 0}}}) {
-        SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << testing::PrintToString(settings));
-        RestartWith(settings);
-        random.seed(seed);
-        Run(300);
+    const std::map<std::string, int64_t> variants[] = {
+        {},
+        kWithRenames,
+        {{"colorFenkMode", 1}, {"preferSwBltFlags", 0x7FFFFFFF}, {"allocFullMipChainOnFirstUse", 0}},
+        {{"renderMode", 0}, {"compressUploadedTextures", 1}, {"gpuFlagBufferInit", 1}},
+        {{"bufferCacheMode", 4}, {"textureCacheMode", 4}},  // the CPU works on copies
+    };
+    for (const auto& settings : variants) {
+        for (const bool twoContexts : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "seed " << seed << ", two contexts " << twoContexts << ", "
+                                            << testing::PrintToString(settings));
+            RestartWith(settings);
+            random.seed(seed + twoContexts);
+            Run(200, twoContexts);
+        }
     }
 }
 

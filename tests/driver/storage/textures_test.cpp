@@ -1,6 +1,9 @@
 #include <cmath>
+#include <filesystem>
+#include <set>
 
 #include "tests/driver/storage/storagetest.h"
+#include "tests/harness/phonefiles.h"
 
 namespace {
 
@@ -477,6 +480,28 @@ TEST_F(TextureTest, AStorageImageIsOneLevelAndLayerOfATextureThatKeepsTheOthers)
     EXPECT_TRUE(Same(layer(20, 4, 1, 1), stored));
     EXPECT_TRUE(Same(layer(20, 4, 1, 0), Pixels(second.begin(), second.begin() + 80)));
     EXPECT_TRUE(Same(layer(40, 8, 0, 1), Pixels(first.begin() + 320, first.end())));
+}
+
+TEST_F(TextureTest, TheTexturesOfADrawAreDumped) {
+    const std::filesystem::path folder = PhoneFile("/data/vendor/gpu");
+    RestartWith({{"dumpTextures", 1}, {"dumpResourceRaw", 1}});
+    NewEmptyTexture(k2D);
+    const Pixels pixels = Specify(0, 5, 3);
+    EXPECT_TRUE(Same(Sampled(5, 3), pixels));
+
+    std::multiset<std::string> kinds;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        const std::string name = entry.path().filename();
+        if (!name.starts_with("UlxTextureDump_")) continue;
+        kinds.insert(name.find("_flag_") != name.npos ? "flags" : entry.path().extension());
+        if (name.ends_with(".tga")) {
+            const std::string file = ReadPhoneFile("/data/vendor/gpu/" + name);
+            EXPECT_EQ(file.substr(12, 5), std::string("\5\0\3\0\40", 5));
+            EXPECT_EQ(file.substr(18), std::string(reinterpret_cast<const char*>(pixels.data()), 5 * 3 * 4));
+        }
+        std::filesystem::remove(entry);
+    }
+    EXPECT_EQ(kinds, (std::multiset<std::string>{".raw", ".tga", "flags"}));
 }
 
 // Whichever allocation fails, the error is reported or made up for, and the levels are still there.

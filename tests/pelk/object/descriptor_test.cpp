@@ -31,8 +31,8 @@ TEST_F(DescriptorTest, ATextureHasOnlyTheLevelsThatLieBehindItsFirst) {
     Settings().allocFullMipChainOnFirstUse = false;
     for (const auto& [filter, lastLevel] : {std::pair{GL_LINEAR, 0u}, {GL_LINEAR_MIPMAP_LINEAR, 2u}}) {
         texture->sampler->minFilter = filter;
-        texture->CalcSubResourceRangeFromSampler(nullptr);
-        ASSERT_EQ(texture->PreRenderProcessing(context), UlxStatus::Ok);
+        ASSERT_EQ(texture->PreRenderProcessing(context, texture->GetSubResourceRange(nullptr)),
+                  UlxStatus::Ok);
         EXPECT_TRUE(texture->dirty);
         texture->UpdateTexRegs(context, nullptr);
         EXPECT_EQ(PelkTextureDesc::kLastLevel.Get(texture->descriptor.format), lastLevel);
