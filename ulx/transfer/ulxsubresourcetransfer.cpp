@@ -184,6 +184,8 @@ UlxStatus Stage(UlxContext* context, const UlxFormat& format, UlxBltImage* sourc
 UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
     UlxResource* resource = read.source.resource;
     const u32 slot = read.source.subResource;
+    // First, as the copies that this may bring about compress the image.
+    ULX_TRY(resource->PrepareGpuAccess(context, slot));
     if (resource->HwIsCompressed(context, slot)) {
         // The decompression is rendering, which the default framebuffer can't be without its back buffer.
         const UlxFramebufferObject* framebuffer = context->api.readFramebuffer;
@@ -192,7 +194,6 @@ UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSur
         }
         ULX_TRY(resource->Decompress(context, slot));
     }
-    ULX_TRY(resource->PrepareGpuAccess(context, slot));
     UlxMappedSurface destination(context, to);
     ULX_TRY(destination.Map(UlxAccessType::Write));
     UlxBltReadHostPtr request = {.src = read.source,

@@ -266,6 +266,18 @@ TEST_F(TextureTest, LevelsSurviveWhateverRepacksTheChain) {
     }
 }
 
+TEST_F(TextureTest, ARenameOfTheFirstLevelLeavesTheOthersReadable) {
+    RestartWith(kWithRenames);
+    const GLuint texture = NewEmptyTexture(k2D, GL_NEAREST_MIPMAP_NEAREST);
+    const std::vector<Pixels> levels = SpecifyChain(16);
+    ExpectChain(levels);
+    DrawQuad();
+    glTexSubImage2D(k2D, 0, 0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &kYellow);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, 1);
+    glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, k2D, texture, 1);
+    EXPECT_TRUE(Same(ReadPixels({0, 0, 8, 8}), levels[1]));
+}
+
 TEST_F(TextureTest, CompressedBlocksSurvivePackingAndCopies) {
     struct Case {
         GLenum format;
