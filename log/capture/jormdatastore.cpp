@@ -127,7 +127,7 @@ private:
     u32 count = 0;
 };
 
-// The largest 32-bit index never counts; the largest smaller one only while it restarts no primitive.
+// An index that restarts the primitive names no vertex, and 0xFFFFFFFF never does.
 UlxIndexRange GetDrawElementsRange(const UlxContext* context, std::span<const u8> indices, u32 indexSize) {
     const bool restart = indexSize == sizeof(u32) || context->api.primitiveRestartFixedIndex;
     UlxIndexRange range;

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <functional>
+
+#include "log/capture/ulxlogcall.h"
+#include "tests/driver/capture/capturefile.h"
+#include "tests/harness/gltest.h"
+#include "tests/harness/phonefiles.h"
+
+// The driver reads the capture settings when it is loaded and completes the file when the process ends. So an
+// application runs in a process of its own here, and the test's process never calls EGL or GL:
+//
+//     SetSetting("captureWindow", "2-3");
+//     std::vector<CaptureFile> files = CaptureAll([&] { Clear(kRed); Swap(); ... });
+//
+// The application may use all of GlTest, and its failures fail the test. No data is left out of the records
+// unless the test changes the setting captureOptions.
+class CaptureTest : public GlTest {
+protected:
+    static constexpr char kFolder[] = "/data/vendor/gpu/";
+    using Application = std::function<void()>;
+
+    CaptureTest() { setup.settings = {{"captureEnabled", 1}, {"captureOptions", 0}}; }
+    void SetUp() override {}
+    void TearDown() override {}
+
+    // Returns the process id that the application had.
+    pid_t RunApplication(const Application& application) {
+        std::fflush(nullptr);
+        const pid_t child = fork();
+        if (child == 0) {
+            Start();
+            if (!HasFatalFailure()) application();
+            Stop();
+            std::exit(HasFailure());
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0) << "the application has failed";
+        return child;
+    }
+
+    // Removes the capture files and returns them in the order of their names.
+    static std::vector<CaptureFile> TakeFiles() {
+        std::vector<CaptureFile> files;
+        for (const auto& entry : std::filesystem::directory_iterator(PhonePath(kFolder))) {
+            if (entry.path().extension() != ".jorm") continue;
+            const std::string name = entry.path().filename();
+            SCOPED_TRACE(name);
+            files.push_back(CaptureFile::Parse(ReadPhoneFile((kFolder + name).c_str())));
+            files.back().name = name;
+            std::filesystem::remove(entry.path());
+        }
+        std::ranges::sort(files, {}, &CaptureFile::name);
+        return files;
+    }
+
+    std::vector<CaptureFile> CaptureAll(const Application& application) {
+        RunApplication(application);
+        return TakeFiles();
+    }
+    // Of an application that leaves one file.
+    CaptureFile Capture(const Application& application) {
+        std::vector<CaptureFile> files = CaptureAll(application);
+        EXPECT_EQ(files.size(), 1u);
+        return files.empty() ? CaptureFile() : std::move(files[0]);
+    }
+
+    // A value that the test sees as the application leaves it. It lasts as long as the test's process.
+    template <class T>
+    static T& Shared() {
+        static_assert(std::is_trivially_copyable_v<T>);
+        return *new (mmap(nullptr, sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) T();
+    }
+};
