@@ -49,11 +49,11 @@ protected:
     // Removes the capture files and returns them in the order of their names.
     static std::vector<CaptureFile> TakeFiles() {
         std::vector<CaptureFile> files;
-        for (const auto& entry : std::filesystem::directory_iterator(PhonePath(kFolder))) {
+        for (const auto& entry : std::filesystem::directory_iterator(PhoneFile(kFolder))) {
             if (entry.path().extension() != ".jorm") continue;
             const std::string name = entry.path().filename();
             SCOPED_TRACE(name);
-            files.push_back(CaptureFile::Parse(ReadPhoneFile((kFolder + name).c_str())));
+            files.push_back(CaptureFile::Parse(ReadPhoneFile(kFolder + name)));
             files.back().name = name;
             std::filesystem::remove(entry.path());
         }
