@@ -181,7 +181,8 @@ std::optional<DrawExtent> ReadDrawExtent(UlxContext* context, DrawKind kind, Par
     if (kind.instanced) extent.instances = u32(std::max(parameters.Read<i32>(), 0));
     if (kind.baseVertex) {
         const i64 first = i64(extent.vertices.first) + parameters.Read<i32>();
-        extent.vertices = first == u32(first) ? UlxIndexRange{u32(first), extent.vertices.count} : UlxIndexRange{};
+        extent.vertices =
+            first == u32(first) ? UlxIndexRange{u32(first), extent.vertices.count} : UlxIndexRange{};
     }
     return extent;
 }
@@ -195,14 +196,15 @@ void WriteVertexAttribArray(const UlxDispatch* dispatch, u32 location, const Dra
     const UlxVertexBufferBinding& binding = vertexArray.bindings[attribute.binding];
 
     const bool integer = attribute.element.pureInteger;
-    stream->WriteUInt32(kUlxLogIn,
-                        u32(integer ? UlxLogCall::GlVertexAttribIPointer : UlxLogCall::GlVertexAttribPointer));
+    stream->WriteUInt32(
+        kUlxLogIn, u32(integer ? UlxLogCall::GlVertexAttribIPointer : UlxLogCall::GlVertexAttribPointer));
     stream->WriteUInt32(kUlxLogIn, location);
     stream->WriteUInt32(kUlxLogIn, attribute.element.components);
     stream->WriteUInt32(kUlxLogIn, GLenum(attribute.element.type));
     if (!integer) {
         const UlxPixelEncoding encoding = UlxPixelInfo(attribute.format.pixelFormat).encoding;
-        stream->WriteBool(kUlxLogIn, encoding == UlxPixelEncoding::Unorm || encoding == UlxPixelEncoding::Snorm);
+        stream->WriteBool(kUlxLogIn,
+                          encoding == UlxPixelEncoding::Unorm || encoding == UlxPixelEncoding::Snorm);
     }
     stream->WriteInt32(kUlxLogIn, 0);  // the stride
 
@@ -214,7 +216,8 @@ void WriteVertexAttribArray(const UlxDispatch* dispatch, u32 location, const Dra
 
     const std::uintptr_t start = reinterpret_cast<std::uintptr_t>(binding.pointer);
     const void* data =
-        start ? reinterpret_cast<const void*>(start + std::uintptr_t(binding.stride) * elements.first) : nullptr;
+        start ? reinterpret_cast<const void*>(start + std::uintptr_t(binding.stride) * elements.first)
+              : nullptr;
     const i64 size = i64(elements.count * elementSize);
     if (binding.stride == elementSize) {
         stream->WriteUInt8Array(kUlxLogIn, size, data);
@@ -226,7 +229,8 @@ void WriteVertexAttribArray(const UlxDispatch* dispatch, u32 location, const Dra
 bool ProcessDraw(const UlxDispatch* dispatch, DrawKind kind, JormParameterStream* stream) {
     const ClientArrays arrays(dispatch->context);
     if (arrays.Count() == 0) return false;
-    const std::optional<DrawExtent> extent = ReadDrawExtent(dispatch->context, kind, ParameterReader(*stream));
+    const std::optional<DrawExtent> extent =
+        ReadDrawExtent(dispatch->context, kind, ParameterReader(*stream));
     if (!extent) return false;
     stream->WriteUInt32(kUlxLogIn, arrays.Count());
     for (u32 location : arrays) WriteVertexAttribArray(dispatch, location, *extent, stream);
@@ -272,7 +276,8 @@ bool AppendData(UlxLogCall call, const UlxDispatch* dispatch, JormParameterStrea
 }  // namespace
 
 bool JormDataStore::IsPreProcessed(UlxLogCall call) {
-    return DrawKindOf(call) || call == UlxLogCall::GlFlushMappedBufferRange || call == UlxLogCall::GlUnmapBuffer;
+    return DrawKindOf(call) || call == UlxLogCall::GlFlushMappedBufferRange ||
+           call == UlxLogCall::GlUnmapBuffer;
 }
 
 void JormDataStore::PreProcess(UlxLogCall call, UlxDispatch* dispatch, JormParameterStream* stream) {

@@ -44,6 +44,8 @@ void JormParameterStream::Write(const UlxLogParameter& parameter) {
             return WriteArray(parameter);
         case Kind::BoolArray:
             return WriteConverted<u8>(parameter, [](u8 value) { return u32(value); });
+        case Kind::AttribArray:
+            return WriteConverted<std::intptr_t>(parameter, [](std::intptr_t value) { return u32(value); });
         case Kind::ObjectIdArray:
             return WriteConverted<void*>(parameter, [this](void* handle) { return idTable->GetId(handle); });
         case Kind::Gathered:
@@ -95,8 +97,10 @@ u8* JormParameterStream::BeginArray(const UlxLogParameter& array, u32 elementSiz
 
 void JormParameterStream::WriteArray(const UlxLogParameter& array) {
     const u64 bytes = CountOf(array) * array.size;
+    const u64 given = std::min(bytes, array.given);
     if (u8* elements = BeginArray(array, array.size, bytes)) {
-        UlxLogAppMemory::Copy(elements, array.data, std::size_t(bytes));
+        UlxLogAppMemory::Copy(elements, array.data, std::size_t(given));
+        std::fill(elements + given, elements + bytes, 0);
     }
 }
 

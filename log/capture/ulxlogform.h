@@ -121,7 +121,11 @@ struct Form {
 
     template <class... Records>
     constexpr Form(UlxLogCall call, Order order, Kind result, Records... records)
-        : call(call), order(order), result(result), parameterCount(sizeof...(records)), parameters{records...} {}
+        : call(call),
+          order(order),
+          result(result),
+          parameterCount(sizeof...(records)),
+          parameters{records...} {}
 
     UlxLogCall call;
     Order order;

@@ -32,6 +32,7 @@ struct UlxLogParameter {
         Array,           // of `count` elements
         NameArray,       // the same, and never left out
         BoolArray,       // of bytes, widened
+        AttribArray,     // of pointer-wide EGL attributes, narrowed
         ObjectIdArray,   // of handles
         Gathered,        // `count` bytes in pieces of `size`, `stride` bytes apart
         String,          // of `count` characters
@@ -46,6 +47,7 @@ struct UlxLogParameter {
     u64 value = 0;
     u32 stride = 0;
     const i32* lengths = nullptr;
+    u64 given = UINT64_MAX;  // the bytes of an Array behind these are padding: not read, recorded as zeros
 };
 
 // Takes the description of a call: one Write for each parameter in the order of the prototype, then one for
@@ -108,9 +110,14 @@ public:
     void WriteInt64Array(Dir dir, i64 count, const void* data) { WriteUInt64Array(dir, count, data); }
     void WriteUInt64Array(Dir dir, i64 count, const void* data) { Write({Kind::Array, dir, 8, data, count}); }
     void WriteUInt8Array(Dir dir, i64 count, const void* data) { Write({Kind::Array, dir, 1, data, count}); }
-    void WriteUInt8ArrayVariant(Dir dir, UlxLogPtrParamVariant variant, i64 count, const void* data) {
-        variant == UlxLogPtrParamVariant::BufferOffset ? WritePtrValue(dir, data)
-                                                       : WriteUInt8Array(dir, count, data);
+    void WriteUInt8ArrayVariant(Dir dir, UlxLogPtrParamVariant variant, i64 count, const void* data,
+                                u64 given = UINT64_MAX) {
+        if (variant == UlxLogPtrParamVariant::BufferOffset) return WritePtrValue(dir, data);
+        Write(
+            {.kind = Kind::Array, .direction = dir, .size = 1, .data = data, .count = count, .given = given});
+    }
+    void WriteAttribArray(Dir dir, i64 count, const void* attributes) {
+        Write({Kind::AttribArray, dir, sizeof(std::intptr_t), attributes, count});
     }
     // `count` bytes, gathered from pieces of `chunk` bytes that begin `stride` bytes apart.
     void WriteUInt8ArrayInterleaved(Dir dir, i64 count, const void* data, u32 chunk, u32 stride) {

@@ -30,7 +30,8 @@ u32 GetInteger(const UlxDispatch* dispatch, GLenum name) {
 }
 
 // For the pixels of a 2D command the caller clears what the storage says of images.
-PixelArraySize GetPixelArraySize(const UlxPixelStore& store, i32 width, i32 height, i32 depth, u32 pixelSize) {
+PixelArraySize GetPixelArraySize(const UlxPixelStore& store, i32 width, i32 height, i32 depth,
+                                 u32 pixelSize) {
     const u32 rowLength = u32(store.rowLength ? store.rowLength : width);
     const u32 rows = u32(store.imageHeight ? store.imageHeight : height);
     const u64 rowSize = UlxAlignUp<u64>(u64(pixelSize) * rowLength, std::max(store.alignment, 1));
@@ -190,7 +191,8 @@ u32 GetInternalformatCountForEnum(const UlxDispatch* dispatch, GLenum internalFo
                                   GLenum name) {
     if (name != GL_SAMPLES) return name == GL_NUM_SAMPLE_COUNTS ? 1 : 0;
     const UlxFormat format = {.internalFormat = UlxInternalFormat(internalFormat)};
-    return std::min(bufSize, dispatch->context->device->formatUtils->GetMsaaSamplesSupported(&format, 0, nullptr));
+    return std::min(bufSize,
+                    dispatch->context->device->formatUtils->GetMsaaSamplesSupported(&format, 0, nullptr));
 }
 
 u32 GetPerfMonitorCounterInfoCountForEnum(const UlxDispatch* dispatch, GLenum name) {

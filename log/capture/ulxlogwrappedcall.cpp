@@ -14,7 +14,8 @@ public:
     CallWriter(const UlxLogWrappedCall& call, UlxLogParameterStream* stream) : call(call), stream(stream) {}
 
     void WriteParameters() const {
-        for (u32 i = 0; i < call.form.parameterCount; ++i) Write(call.form.parameters[i], call.arguments[i], i);
+        for (u32 i = 0; i < call.form.parameterCount; ++i)
+            Write(call.form.parameters[i], call.arguments[i], i);
     }
     void WriteResult(u64 result) const {
         Write({call.form.result, kUlxLogReturn}, result, call.form.parameterCount);
@@ -112,8 +113,8 @@ void CallWriter::WriteBytesOrOffset(const Record& record, const void* data, u32 
                                                           format, type);
             break;
         case Count::Rule::Unpacked2d:
-            pixels = UlxLogUtils::GetPixelArraySize2dUnpack(call.dispatch, Value(width),
-                                                            Value(width + 1), format, type);
+            pixels = UlxLogUtils::GetPixelArraySize2dUnpack(call.dispatch, Value(width), Value(width + 1),
+                                                            format, type);
             break;
         case Count::Rule::Unpacked3d:
             pixels = UlxLogUtils::GetPixelArraySize3dUnpack(call.dispatch, Value(width), Value(width + 1),
@@ -148,8 +149,7 @@ i64 CallWriter::CountOf(const Record& record, const void* data) const {
         case UniformValues:
             return UlxLogUtils::GetUniformCount(dispatch, Value(0), Value(1));
         case BlockValues:
-            return UlxLogUtils::GetActiveUniformBlockCountForEnum(dispatch, Value(0), Value(1),
-                                                                  Value(2));
+            return UlxLogUtils::GetActiveUniformBlockCountForEnum(dispatch, Value(0), Value(1), Value(2));
         case CounterInfo:
             return UlxLogUtils::GetPerfMonitorCounterInfoCountForEnum(dispatch, Value(2));
         case LengthOrTerminator:

@@ -17,16 +17,16 @@ namespace UlxLogForms {
 }  // namespace UlxLogForms
 
 // The validating layer is called by its functions: the slots of its table may hold these wrappers.
-#define GL_COMMAND(result, name, entrySlot, parameters, arguments)                           \
-    result UlxGlApiParamValidateWrapper::Gl##name ULX_LAYER_PARAMETERS parameters {          \
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments)                              \
+    result UlxGlApiParamValidateWrapper::Gl##name ULX_LAYER_PARAMETERS parameters {             \
         using Wrapper = UlxLogWrapper<UlxGlApiParamValidate::Gl##name, UlxLogForms::kGl##name>; \
-        return Wrapper::Call ULX_LAYER_ARGUMENTS arguments;                                  \
+        return Wrapper::Call ULX_LAYER_ARGUMENTS arguments;                                     \
     }
 #include "ulx/glcommands.def"
 
 #define WITHOUT_DISPATCH(...) (nullptr __VA_OPT__(, ) __VA_ARGS__)
-#define EGL_COMMAND(result, name, command, parameters, arguments)                                 \
-    result EglApiWrapper::name parameters {                                                       \
+#define EGL_COMMAND(result, name, command, parameters, arguments)                                     \
+    result EglApiWrapper::name parameters {                                                           \
         return UlxLogWrapper<EglApi::name, UlxLogForms::kEgl##name>::Call WITHOUT_DISPATCH arguments; \
     }
 #include "include/eglulxif.def"

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-// Reads capture files as a replay tool would. It knows the format and shares no code with the writer; whatever
-// breaks the format fails the test.
+// Reads capture files as a replay tool would. It knows the format and shares no code with the writer;
+// whatever breaks the format fails the test.
 //
 //     CaptureFile file = CaptureFile::Parse(bytes);
 //     CaptureCursor upload = file.Calls(UlxLogCall::GlBufferData).at(0);

@@ -51,8 +51,9 @@ Floats Counting(size_t count, float first = 0) {
 class DrawDataTest : public CaptureTest {
 protected:
     static void UseVertexShader(const std::string& inputs, const std::string& sum) {
-        glUseProgram(BuildProgram(inputs + "void main() { gl_Position = vec4(" + sum + "); gl_PointSize = 1.0; }",
-                                  "out vec4 color; void main() { color = vec4(1); }"));
+        glUseProgram(
+            BuildProgram(inputs + "void main() { gl_Position = vec4(" + sum + "); gl_PointSize = 1.0; }",
+                         "out vec4 color; void main() { color = vec4(1); }"));
     }
 };
 
@@ -79,7 +80,10 @@ TEST_F(DrawDataTest, ADrawCarriesTheVerticesThatItReaches) {
         int first, count;
         std::function<void()> draw;
     } cases[] = {
-#define CASE(id, first, count, ...) {#__VA_ARGS__, id, first, count, [&] { __VA_ARGS__; }}
+#define CASE(id, first, count, ...)                          \
+    {                                                        \
+#__VA_ARGS__, id, first, count, [&] { __VA_ARGS__; } \
+    }
         CASE(GlDrawArrays, 5, 10, glDrawArrays(kMode, 5, 10)),
         CASE(GlDrawArraysInstanced, 1, 2, glDrawArraysInstanced(kMode, 1, 2, 3)),
         CASE(GlDrawElements, 3, 7, glDrawElements(kMode, 3, kShort, shorts)),
@@ -90,9 +94,11 @@ TEST_F(DrawDataTest, ADrawCarriesTheVerticesThatItReaches) {
         CASE(GlDrawElements, 3, 7, withIndexBuffer(2, 2)),
         CASE(GlDrawElementsInstanced, 3, 7, glDrawElementsInstanced(kMode, 3, kShort, shorts, 2)),
         CASE(GlDrawElementsBaseVertex, 1, 7, glDrawElementsBaseVertex(kMode, 3, kShort, shorts, -2)),
-        CASE(GlDrawElementsInstancedBaseVertex, 23, 7, glDrawElementsInstancedBaseVertex(kMode, 3, kShort, shorts, 2, 20)),
+        CASE(GlDrawElementsInstancedBaseVertex, 23, 7,
+             glDrawElementsInstancedBaseVertex(kMode, 3, kShort, shorts, 2, 20)),
         CASE(GlDrawRangeElements, 2, 11, glDrawRangeElements(kMode, 2, 12, 3, kShort, shorts)),
-        CASE(GlDrawRangeElementsBaseVertex, 103, 7, glDrawRangeElementsBaseVertex(kMode, 3, 9, 3, kShort, shorts, 100)),
+        CASE(GlDrawRangeElementsBaseVertex, 103, 7,
+             glDrawRangeElementsBaseVertex(kMode, 3, 9, 3, kShort, shorts, 100)),
         // Draws that make no sense
         CASE(GlDrawArrays, 0, 0, glDrawArrays(kMode, 5, -1)),
         CASE(GlDrawArrays, 0, 0, glDrawArrays(kMode, -5, 1)),
@@ -123,11 +129,12 @@ TEST_F(DrawDataTest, ADrawCarriesTheVerticesThatItReaches) {
 
 TEST_F(DrawDataTest, EachClientArrayThatTheShaderReadsIsDescribedAndPacked) {
     const CaptureFile file = Capture([&] {
-        UseVertexShader(R"(
+        UseVertexShader(
+            R"(
             layout(location = 0) in float strided; layout(location = 1) in float normalized;
             layout(location = 2) in ivec2 whole; layout(location = 3) in mat2 perInstance;
             layout(location = 5) in float inBuffer; layout(location = 6) in float disabled;)",
-                        "strided + normalized + float(whole.y) + determinant(perInstance) + inBuffer + disabled");
+            "strided + normalized + float(whole.y) + determinant(perInstance) + inBuffer + disabled");
         const float* floats = AtEndOfMemory(Counting(12));
         glVertexAttribPointer(0, 1, GL_FLOAT, GL_TRUE, 12, floats + 2);
         glVertexAttribPointer(1, 1, GL_UNSIGNED_BYTE, GL_TRUE, 0, AtEndOfMemory<uint8_t>({10, 11, 12, 13}));
@@ -194,9 +201,11 @@ TEST_F(DrawDataTest, WhatIsWrittenToAMappingIsRecordedOnceWhenItBecomesVisible) 
         const std::string bytes = record.Skip(1).Tagged(1).data;
         unmapped.emplace_back(bytes, record.U32());
     }
-    EXPECT_EQ(unmapped, (decltype(unmapped){{"abcdef", GL_TRUE}, {"", GL_TRUE}, {"", GL_TRUE}, {"", GL_FALSE}}));
+    EXPECT_EQ(unmapped,
+              (decltype(unmapped){{"abcdef", GL_TRUE}, {"", GL_TRUE}, {"", GL_TRUE}, {"", GL_FALSE}}));
     std::vector<std::string> flushed;
-    for (CaptureCursor record : file.Calls(GlFlushMappedBufferRange)) flushed.push_back(record.Skip(3).Tagged(1).data);
+    for (CaptureCursor record : file.Calls(GlFlushMappedBufferRange))
+        flushed.push_back(record.Skip(3).Tagged(1).data);
     EXPECT_EQ(flushed, (std::vector<std::string>{"ijk", "", ""}));
 }
 

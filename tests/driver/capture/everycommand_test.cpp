@@ -1,5 +1,7 @@
+#include <cstring>
 #include <set>
 
+#include "eglfront.h"
 #include "tests/driver/capture/capturetest.h"
 
 // Calls every command once, with zeros and pointers to zeros, which GL and EGL mostly refuse. What the record
@@ -65,7 +67,9 @@ struct GlCommand {
 const GlCommand kGlCommands[] = {
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments) \
     {#name, UlxLogCall::Gl##entrySlot, [] { Call(gl##name); },     \
-     [](CaptureCursor* record, Pointers pointers, bool hasData) { ReadParameters(gl##name, record, pointers, hasData); }},
+     [](CaptureCursor* record, Pointers pointers, bool hasData) {  \
+         ReadParameters(gl##name, record, pointers, hasData);      \
+     }},
 #define GL_ENTRY_ALIAS GL_COMMAND
 #include "ulx/glcommands.def"
 };
@@ -105,7 +109,8 @@ TEST_F(CaptureTest, EveryGlCommandLeavesOneRecordThatFitsItsPrototype) {
 
         const bool handle = name.starts_with("EGLImageTarget") || name == "BufferStorageExternalEXT" ||
                             name.find("ObjectPtrLabel") != name.npos;
-        const bool directDraw = name.starts_with("Draw") && name != "DrawBuffers" && !name.ends_with("Indirect");
+        const bool directDraw =
+            name.starts_with("Draw") && name != "DrawBuffers" && !name.ends_with("Indirect");
         CaptureCursor record = runs[i][0].Read();
         command.read(&record, handle ? Pointers::VoidIsHandle : Pointers::Tagged,
                      directDraw || name == "UnmapBuffer" || name == "FlushMappedBufferRange");
@@ -128,8 +133,7 @@ TEST(CaptureIds, AreDistinctAndStayWhatTheyAre) {
     EXPECT_EQ(int(UlxLogCall::GlDrawElementsInstancedBaseVertex), 0x91E8);
 }
 
-// Through the front library's table, as not all of them are exported. The display is none, so that the thread
-// keeps its context.
+// With null for every handle and pointer.
 template <class Result, class... Parameters>
 void CallEgl(Result (*function)(Parameters...)) {
     function(Parameters()...);
@@ -139,17 +143,17 @@ TEST_F(CaptureTest, EveryEglCommandLeavesOneRecord) {
     static const struct {
         const char* name;
         UlxLogCall id;
-        void (*call)(const EGLULXIF_FUNCS&);
+        void (*call)();
     } kCommands[] = {
 #define EGL_COMMAND(result, name, command, parameters, arguments) \
-    {#name, UlxLogCall::Egl##name, [](const EGLULXIF_FUNCS& egl) { CallEgl(egl.command); }},
+    {#name, UlxLogCall::Egl##name, [] { CallEgl(EglFrontDriver()->command); }},
 #include "include/eglulxif.def"
     };
     const auto runs = SplitAtMarkers(Capture([&] {
         for (const auto& command : kCommands) {
             MakeCurrent(context, surface);
             glClearStencil(kMarker);
-            command.call(EglDriverTable());
+            command.call();
             MakeCurrent(context, surface);
             glClearStencil(kMarker);
         }

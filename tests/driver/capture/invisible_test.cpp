@@ -23,10 +23,11 @@ protected:
     static void Observe(Observations* seen) {
         seen->Add(glGetError());
         seen->Add(eglGetError());
-        for (GLenum name : {GL_CURRENT_PROGRAM, GL_ACTIVE_TEXTURE, GL_TEXTURE_BINDING_2D, GL_ARRAY_BUFFER_BINDING,
-                            GL_ELEMENT_ARRAY_BUFFER_BINDING, GL_PIXEL_PACK_BUFFER_BINDING,
-                            GL_PIXEL_UNPACK_BUFFER_BINDING, GL_READ_FRAMEBUFFER_BINDING,
-                            GL_DRAW_FRAMEBUFFER_BINDING, GL_VERTEX_ARRAY_BINDING, GL_PACK_ALIGNMENT}) {
+        for (GLenum name :
+             {GL_CURRENT_PROGRAM, GL_ACTIVE_TEXTURE, GL_TEXTURE_BINDING_2D, GL_ARRAY_BUFFER_BINDING,
+              GL_ELEMENT_ARRAY_BUFFER_BINDING, GL_PIXEL_PACK_BUFFER_BINDING, GL_PIXEL_UNPACK_BUFFER_BINDING,
+              GL_READ_FRAMEBUFFER_BINDING, GL_DRAW_FRAMEBUFFER_BINDING, GL_VERTEX_ARRAY_BINDING,
+              GL_PACK_ALIGNMENT}) {
             GLint value = -1;
             glGetIntegerv(name, &value);
             seen->Add(value);
@@ -51,7 +52,8 @@ protected:
 
         for (int frame = 0; frame < frames; ++frame) {
             Observe(seen);
-            auto* indices = static_cast<uint8_t*>(glMapBufferRange(GL_ELEMENT_ARRAY_BUFFER, 0, 3, GL_MAP_WRITE_BIT));
+            auto* indices =
+                static_cast<uint8_t*>(glMapBufferRange(GL_ELEMENT_ARRAY_BUFFER, 0, 3, GL_MAP_WRITE_BIT));
             for (int i = 0; i < 3; ++i) indices[i] = uint8_t((frame + i) % 4);
             seen->Add(glUnmapBuffer(GL_ELEMENT_ARRAY_BUFFER));
             Clear(kBlack);
@@ -62,7 +64,8 @@ protected:
             GLint value;
             glGetActiveUniformBlockiv(program, 7, GL_UNIFORM_BLOCK_ACTIVE_UNIFORM_INDICES, &value);
             glLinkProgram(program + 50);
-            seen->Add(eglMakeCurrent(display, EGLSurface(&value), EGLSurface(&value), eglGetCurrentContext()));
+            seen->Add(
+                eglMakeCurrent(display, EGLSurface(&value), EGLSurface(&value), eglGetCurrentContext()));
             Observe(seen);
 
             // An error stays pending across the end of a frame, where a snapshot may follow.
@@ -127,8 +130,9 @@ TEST_F(CaptureTest, ADebugCallbackMayWaitForAnotherThreadsCall) {
             EXPECT_EQ(thread.wait_for(std::chrono::seconds(20)), std::future_status::ready);
         };
         glEnable(GL_DEBUG_OUTPUT);
-        glDebugMessageCallback([](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar*, const void*) { onMessage(); },
-                               nullptr);
+        glDebugMessageCallback(
+            [](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar*, const void*) { onMessage(); },
+            nullptr);
         glDrawElements(GL_POINTS, -1, GL_UNSIGNED_BYTE, nullptr);
         glDebugMessageCallback(nullptr, nullptr);
         EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));

@@ -17,7 +17,10 @@ struct CountCase {
     int count;
     std::function<void()> call;
 };
-#define CASE(id, wordsInFront, count, ...) {#__VA_ARGS__, id, wordsInFront, count, [&] { __VA_ARGS__; }}
+#define CASE(id, wordsInFront, count, ...)                          \
+    {                                                               \
+#__VA_ARGS__, id, wordsInFront, count, [&] { __VA_ARGS__; } \
+    }
 
 TEST_F(CaptureTest, ArraysHaveTheCountsOfTheirRules) {
     static GLint ints[1024];
@@ -122,7 +125,8 @@ TEST_F(CaptureTest, ValuesOutputsAndResultsAreRecordedAsTheApplicationSeesThem) 
     CaptureCursor color = file.Calls(GlBlendColor).at(0);
     EXPECT_EQ(color.Float(), 2);
     EXPECT_EQ(color.Float(), -1);
-    EXPECT_EQ(file.Calls(GlGenSamplers).at(0).Skip(1).Tagged().As<uint32_t>(), Words(seen.names, seen.names + 3));
+    EXPECT_EQ(file.Calls(GlGenSamplers).at(0).Skip(1).Tagged().As<uint32_t>(),
+              Words(seen.names, seen.names + 3));
     EXPECT_EQ(file.Calls(GlCreateShader).at(0).Words(2), (Words{GL_VERTEX_SHADER, seen.shader}));
 
     CaptureCursor source = file.Calls(GlShaderSource).at(0).Skip(2);
@@ -170,7 +174,8 @@ TEST_F(CaptureTest, ThePaddingBehindTheLastPixelIsNotRead) {
         const std::vector<uint8_t> bytes(64, 0x5A);
         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 3, 2, 0, GL_RGB, GL_UNSIGNED_BYTE, bytes.data());
     });
-    EXPECT_EQ(file.Calls(GlTexImage2D).at(0).Skip(8).Tagged(1).data, std::string(21, 0x5A) + std::string(3, 0));
+    EXPECT_EQ(file.Calls(GlTexImage2D).at(0).Skip(8).Tagged(1).data,
+              std::string(21, 0x5A) + std::string(3, 0));
 }
 
 TEST_F(CaptureTest, RefusedCallsAreRecordedWhateverTheirSizesAndPointers) {
@@ -180,11 +185,13 @@ TEST_F(CaptureTest, RefusedCallsAreRecordedWhateverTheirSizesAndPointers) {
         EXPECT_GL_ERROR(glDrawBuffers(100, names), GL_INVALID_VALUE);
         EXPECT_GL_ERROR(glGenTextures(-1, names), GL_INVALID_VALUE);
         EXPECT_GL_ERROR(glBufferData(GL_TEXTURE_2D, INT_MAX, names, GL_STATIC_DRAW), GL_INVALID_ENUM);
-        EXPECT_GL_ERROR(glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, -9, -9, 0, GL_RGBA, GL_UNSIGNED_BYTE, nowhere),
-                        GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, -9, -9, 0, GL_RGBA, GL_UNSIGNED_BYTE, nowhere),
+            GL_INVALID_VALUE);
         EXPECT_GL_ERROR(glBindAttribLocation(99, 0, AtEndOfMemory<char>({'a', 'b'})), GL_INVALID_VALUE);
-        EXPECT_GL_ERROR(glShaderSource(99, 3, AtEndOfMemory<const char*>({"x"}), static_cast<GLint*>(nowhere)),
-                        GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(
+            glShaderSource(99, 3, AtEndOfMemory<const char*>({"x"}), static_cast<GLint*>(nowhere)),
+            GL_INVALID_VALUE);
         EXPECT_GL_ERROR(glGetTexParameteriv(GL_TEXTURE_2D, GL_VIEWPORT, AtEndOfMemory<GLint>({5})),
                         GL_INVALID_ENUM);
         EXPECT_EGL_ERROR(eglCreateContext(EGL_NO_DISPLAY, config, nullptr, AtEndOfMemory<EGLint>({1, 2})),
@@ -231,10 +238,12 @@ TEST_F(CaptureTest, EglListsHandlesAndOutputs) {
     CaptureCursor initialize = file.Calls(EglInitialize).back();
     EXPECT_EQ(initialize.U32(), displayId);
     EXPECT_EQ(initialize.Tagged().As<int32_t>(), std::vector{1});
-    EXPECT_EQ(file.Calls(EglQuerySurface).at(0).Skip(3).Tagged().tag, CaptureItem::kPointer | CaptureItem::kOmitted);
+    EXPECT_EQ(file.Calls(EglQuerySurface).at(0).Skip(3).Tagged().tag,
+              CaptureItem::kPointer | CaptureItem::kOmitted);
     const Words configIds = file.Calls(EglGetConfigs).at(0).Skip(1).Tagged().As<uint32_t>();
     EXPECT_TRUE(configIds.size() == 2 && configIds[0] && configIds[0] != configIds[1]);
-    EXPECT_EQ(file.Calls(EglSetDamageRegion).at(0).Skip(2).Tagged().As<uint32_t>(), (Words{0, 0, 1, 1, 2, 2, 3, 3}));
+    EXPECT_EQ(file.Calls(EglSetDamageRegion).at(0).Skip(2).Tagged().As<uint32_t>(),
+              (Words{0, 0, 1, 1, 2, 2, 3, 3}));
     EXPECT_EQ(file.Calls(EglCreateSync64).at(0).Skip(2).Tagged().As<int32_t>(),
               (std::vector{EGL_SYNC_STATUS, -2, EGL_NONE}));
     EXPECT_GT(file.Calls(EglCreateImage).at(0).Skip(3).U32(), 1000u);
