@@ -49,7 +49,8 @@ void ReadParameter(CaptureCursor* record, Pointers pointers) {
 }
 
 template <class Result, class... Parameters>
-void ReadParameters(Result (*)(Parameters...), CaptureCursor* record, Pointers pointers, bool hasData) {
+void ReadParameters(Result (*)(Parameters...), CaptureCursor* record, [[maybe_unused]] Pointers pointers,
+                    bool hasData) {
     (ReadParameter<Parameters>(record, pointers), ...);
     if (hasData) {
         EXPECT_EQ(record->U32(), 0u);
