@@ -45,6 +45,9 @@ bool FailAllocation(unsigned n);
 enum class SubmissionFailure { Refused, DeviceLost };
 bool FailSubmission(unsigned n, SubmissionFailure failure = SubmissionFailure::Refused);
 
+// Allocations above this size fail.
+void SetLargestAllocation(uint32_t bytes);
+
 // New memory holds a pattern, unless a test asks for zeros.
 void ZeroNewMemory(bool on);
 

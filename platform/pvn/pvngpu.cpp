@@ -39,6 +39,7 @@ void Gpu::ResetSwitches() {
     pace = pvntest::Pace::AtOnce;
     patience = kDefaultPatience;
     memory.failIn = 0;
+    memory.largest = ~0u;
     memory.zeroed = false;
 }
 

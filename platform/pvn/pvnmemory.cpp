@@ -36,6 +36,7 @@ void* MapAnonymous(std::size_t size) {
 
 int Memory::Allocate(uint32_t size, uint32_t flags, pvn_memdesc* out) {
     if (failIn != 0 && --failIn == 0) return kPvnNoMemory;
+    if (size > largest) return kPvnNoMemory;
     if (size == 0) return kPvnFailed;
 
     // The page behind the memory stays without access: writing past the end faults.

@@ -49,6 +49,11 @@ bool FailAllocation(unsigned n) {
     return std::exchange(TheGpu().memory.failIn, n) == 0;
 }
 
+void SetLargestAllocation(uint32_t bytes) {
+    Lock lock;
+    TheGpu().memory.largest = bytes;
+}
+
 bool FailSubmission(unsigned n, SubmissionFailure failure) {
     Lock lock;
     TheGpu().submissionFailure = failure;

@@ -116,6 +116,7 @@ UlxStatus UlxContext::InitCommands(const UlxContextCreateData& data) {
     tiledRegion = new UlxTiledRegion(this);
     threadManager = UlxThreadManager::Create(settings->workerThreadSlots);
     if (!backBuffers || !activeQueries || !tiledRegion || !threadManager) return UlxStatus::OutOfMemory;
+    ULX_TRY(backBuffers->Init());
 
     ULX_TRY(UlxMemPoolGeneral::Create(this, &generalMemPool));
     bucketIdReferencePool = UlxMemPoolBucketIdReference::Create(settings->bucketIdReferencePoolSize);

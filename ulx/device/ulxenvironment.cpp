@@ -1,5 +1,6 @@
 #include "ulx/device/ulxenvironment.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "ulx/context/ulxcontext.h"
@@ -22,20 +23,35 @@ UlxEnvironment* UlxEnvironment::Create(UlxDevice* device) {
 }
 
 UlxEnvironment::~UlxEnvironment() {
+    if (file) file->Destroy();
     if (pokes) pokes->Destroy();
     if (filePath) filePath->Destroy();
 }
 
 UlxStatus UlxEnvironment::Build() {
-    UlxSettingsFile* file = UlxSettingsFile::Create();
-    if (!file) return UlxStatus::OutOfMemory;
+    UlxSettingsFile* read = UlxSettingsFile::Create();
+    if (!read) return UlxStatus::OutOfMemory;
+    if (file) file->Destroy();
+    file = read;
     if (filePath) filePath->Destroy();
     filePath = file->GetFileName();
     fileModified = file->GetModificationTime();
 
     // Contexts read `settings` meanwhile, so it goes from one valid state to the next.
     UlxSettings build;
+    ComposeSettings(build);
+    UlxListExtensions(&build);
+    settings = build;
+    settingsFileTime = UlxFile::RelativeTimestamp(fileModified);
+    ParseCustomBins();
+    return UlxStatus::Ok;
+}
+
+void UlxEnvironment::ComposeSettings(UlxSettings& build) const {
     build.preRotation = UlxOsUtils::PreRotationEnabled();
+    build.allocationListResetThreshold =
+        std::max({build.allocationListResetThreshold, build.pendingAllocationListGrowth,
+                  build.confirmedAllocationListGrowth});
     HwOverrideDefaults(build);
 
     auto load = [&](UlxSettingGroup group) {
@@ -48,13 +64,7 @@ UlxStatus UlxEnvironment::Build() {
         load(UlxSettingGroup::Debug);
     }
 
-    ValidateSettings(build, *file);
-    UlxListExtensions(&build);
-    settings = build;
-    settingsFileTime = UlxFile::RelativeTimestamp(fileModified);
-    file->Destroy();
-    ParseCustomBins();
-    return UlxStatus::Ok;
+    ValidateSettings(build);
 }
 
 bool UlxEnvironment::ReReadIfChanged() {
@@ -71,10 +81,18 @@ UlxStatus UlxEnvironment::PokeSetting(u32 key, const char* value) {
     UlxMutexLock lock(&buildMutex);
     if (!pokes) pokes = new UlxSettingsFile;
     if (!pokes) return UlxStatus::OutOfMemory;
-    UlxStatus status = pokes->CacheSetting(key, value);
-    if (status == UlxStatus::Ok) ULX_TRY(Build());
-    // A poked value leaves the debug output as it is.
-    if (!value) ApplyDebugSettings();
+    ULX_TRY(pokes->CacheSetting(key, value));
+    if (value) {
+        UlxSettings build;
+        ComposeSettings(build);
+        build.glExtensions = settings.glExtensions;
+        build.eglExtensions = settings.eglExtensions;
+        settings = build;
+        ParseCustomBins();
+    } else {
+        ULX_TRY(Build());
+        ApplyDebugSettings();
+    }
     RevalidateContexts();
     return UlxStatus::Ok;
 }

@@ -21,8 +21,9 @@ public:
     // Reads the settings file again if it has changed; true when it had.
     bool ReReadIfChanged();
 
-    // Sets one setting over the file's value; a null `value` takes that back. BadData for a value that is
-    // too long, Failed for a null one without anything to take back.
+    // Sets one setting over the file's value; the extensions stay as they are announced. A null `value` takes
+    // that back and starts afresh from the file. BadData for a value that is too long, Failed for a null one
+    // without anything to take back.
     UlxStatus PokeSetting(u32 key, const char* value);
 
     // The bin size that the settings fix for a framebuffer, if they do.
@@ -52,14 +53,17 @@ private:
     };
     static constexpr u32 kMaxCustomBins = kUlxSettingValueSize / sizeof("1:1*1");
 
+    // Reads the file, and makes the settings and the lists of extensions anew.
     UlxStatus Build();
-    // `file` is asked which settings somebody gave a value on purpose.
-    void ValidateSettings(UlxSettings& build, const UlxSettingsFile& file) const;
+    // From the file as it was read last, and the pokes.
+    void ComposeSettings(UlxSettings& build) const;
+    void ValidateSettings(UlxSettings& build) const;
     void ParseCustomBins();
     void ApplyDebugSettings();
     void RevalidateContexts() const;
 
     UlxMutex buildMutex{UlxMutexLevel::Object};
+    UlxSettingsFile* file = nullptr;
     UlxSettingsFile* pokes = nullptr;
     UlxFile* filePath = nullptr;
     i64 fileModified = 0;

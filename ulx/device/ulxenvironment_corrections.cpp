@@ -119,8 +119,10 @@ void KeepInRange(UlxSettings& build) {
 
 }  // namespace
 
-void UlxEnvironment::ValidateSettings(UlxSettings& build, const UlxSettingsFile& file) const {
-    auto isGiven = [&](UlxSettingKey key) { return file.Find(u32(key)) || (pokes && pokes->Find(u32(key))); };
+void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
+    auto isGiven = [&](UlxSettingKey key) {
+        return file->Find(u32(key)) || (pokes && pokes->Find(u32(key)));
+    };
     KeepInRange(build);
 
     // The file counts KiB. 0, or more than there is, stands for all of the tile memory.
@@ -144,10 +146,9 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build, const UlxSettingsFile&
     if (build.generalPoolMaxSize != 0 && build.generalPoolSlotsBase != 0) {
         build.generalPoolMaxSize = PowerOfTwoFrom(build.generalPoolMaxSize);
     }
-    build.allocationListResetThreshold =
-        std::max({build.allocationListResetThreshold, build.pendingAllocationListGrowth,
-                  build.confirmedAllocationListGrowth});
     build.initialRenderBuckets = std::min(build.initialRenderBuckets, build.maxRenderBuckets);
+
+    if (build.separateBinningVsRecord) build.toscBinningShader = true;
 
     if (build.debugApiErrorsGroup) build.debugGroups |= kUlxDebugApi;
     if (build.debugSwapsGroup) build.debugGroups |= kUlxDebugSwap;
@@ -176,6 +177,7 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build, const UlxSettingsFile&
     if (build.disablePboBlitsAndRenames) {
         build.pboReadbackBlit = false;
         build.pboUploadBlit = false;
+        build.pboBlitsAndRenamesDisabled = true;
         build.renameMaxSize = 0;
     }
 

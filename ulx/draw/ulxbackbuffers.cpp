@@ -74,6 +74,12 @@ u32 UseSingleSampledBuffers(UlxContext* context, EglColorBuffers* buffers) {
 
 }  // namespace
 
+UlxStatus UlxBackBuffers::Init() {
+    const u32 capacity = context->settings->maxMergedRects;
+    ULX_TRY(preserveRectManager.Init(capacity));
+    return preserveRects.Init(capacity, UlxMergedRectList::Merge::Contained);
+}
+
 UlxFramebufferObject* UlxBackBuffers::DefaultFramebuffer(UlxSurfaceSide side) const {
     return UlxBindings::DefaultFbo(context,
                                    side == UlxSurfaceSide::Draw ? GL_DRAW_FRAMEBUFFER : GL_READ_FRAMEBUFFER);
@@ -242,6 +248,12 @@ void UlxBackBuffers::AddSwapHistoryDirtyRect(const UlxRect& rect, bool includeCu
     UlxRect inside;
     if (!framebuffer->IsDefault() || !UlxIntersectRects(rect, framebuffer->Area(), &inside)) return;
     history.AddDirtyRect(inside, includeCurrent, context->settings->swapHistoryMergeThreshold);
+}
+
+void UlxBackBuffers::AddPreserveRects() {
+    const UlxApiState& api = context->api;
+    if (!api.drawFramebuffer->IsDefault() || !PreserveSource(UlxSurfaceSide::Draw)) return;
+    preserveRects.AddRect({0, 0, api.scissor.right, api.scissor.top});
 }
 
 UlxPreserveMethod UlxBackBuffers::DeterminePreserveMethod() const {

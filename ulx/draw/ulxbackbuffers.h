@@ -2,6 +2,7 @@
 
 #include "ulx/draw/ulxswaphistory.h"
 #include "ulx/util/ulxenums.h"
+#include "ulx/util/ulxpreserverects.h"
 
 class UlxContext;
 class UlxFramebufferObject;
@@ -25,6 +26,7 @@ struct UlxPreserveMethod {
 class UlxBackBuffers {
 public:
     explicit UlxBackBuffers(UlxContext* context) : context(context) {}
+    UlxStatus Init();
 
     // The context becomes current with these surfaces, or none.
     void SetSurfaces(EglSurface* draw, EglSurface* read);
@@ -49,6 +51,9 @@ public:
     void AddSwapHistoryDirtyRect(const UlxRect& rect, bool includeCurrent);
     void SetSwapHistoryFullyDirty() { history.SetFullyDirty(); }
 
+    // Notes the area up to the scissor box's far corner as one to preserve, if the window preserves any.
+    void AddPreserveRects();
+
     // Steps of a flush: before its rendering, in front of its submission, and at its very end.
     void PrepareDisplayableSurface(UlxFlushReason reason);
     void InsertWindowFences();
@@ -72,4 +77,6 @@ private:
     UlxResource* backBuffer = nullptr;     // of the draw surface, as acquired last
     UlxResource* preserveSources[2] = {};  // by UlxSurfaceSide
     UlxSwapHistory history;
+    UlxPreserveRectManager preserveRectManager;
+    UlxMergedRectList preserveRects;
 };

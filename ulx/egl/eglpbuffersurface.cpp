@@ -172,8 +172,9 @@ bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {
 
 bool EglPbufferSurface::ReleaseTexImage(EglContext& context) {
     UlxMutexLock lock(&mutex);
-    // The surface is free again even if the texture has no memory for an image in its place.
-    if (boundToTexture) (void)UlxBindings::ReleaseTexImage(context.GetUlxContext(), textureName);
+    if (!boundToTexture) return true;
+    ULX_EGL_REFUSE_IF(UlxBindings::ReleaseTexImage(context.GetUlxContext(), textureName) != UlxStatus::Ok,
+                      EGL_BAD_ACCESS, "Ulx Context ReleaseTexImage failed");
     boundToTexture = false;
     textureIsSingleSampled = false;
     return true;

@@ -22,7 +22,7 @@ bool IsChromaPlane(EGLPIXELFORMAT format, unsigned plane) {
 }  // namespace
 
 int EglSubDriverHelper::EglPixelFormatIsYUV(EGLPIXELFORMAT format) {
-    return Info(format).IsYuv();
+    return Info(format).IsYuv() && format != ZEB_PIXELFORMAT_YUV_665;
 }
 
 int EglSubDriverHelper::EglPixelFormatIs10BitYUV(EGLPIXELFORMAT format) {
@@ -35,7 +35,7 @@ int EglSubDriverHelper::EglPixelFormatHasAlpha(EGLPIXELFORMAT format) {
 }
 
 int EglSubDriverHelper::EglPixelFormatIsSubSampledPacked(EGLPIXELFORMAT format) {
-    return Info(format).pixelsInWord > 1;
+    return Info(format).pixelsInWord > 1 || format == ZEB_PIXELFORMAT_R8G8_B8G8_UNORM;
 }
 
 unsigned EglSubDriverHelper::EglPixelFormatNumPlanes(EGLPIXELFORMAT format) {

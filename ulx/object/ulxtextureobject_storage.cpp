@@ -61,8 +61,12 @@ bool UlxTextureObject::IsLevelDifferent(const UlxSubResourceCreateData& data) co
            image->samples != UlxResource::AdjustSampleCount(data.context, *data.format, data.samples);
 }
 
+// The source of an EGL image counts too: specified again, it leaves its memory to the image.
 bool UlxTextureObject::HasForeignStorage() const {
-    return resource && resource->memoryType == UlxMemType::GLTextureExternal;
+    if (!resource) return false;
+    const u32 lending = resource->flags & (UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl);
+    return resource->memoryType == UlxMemType::GLTextureExternal ||
+           (!immutable && lending == UlxResourceFlag::kAdoptsStorage);
 }
 
 // Gives the texture a resource of its own. What it has shown so far is copied, but for the level that is

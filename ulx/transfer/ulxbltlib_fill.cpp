@@ -244,7 +244,7 @@ void GpuFill::Log() const {
 
 BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
     const bool isAsync = type == UlxBltType::Async;
-    const UlxQueryPause pause(context, !isAsync);
+    const UlxQueryPause pause(context, !isAsync && type != UlxBltType::Bucketed);
     context->HwPreBlt(stream->Type());
     context->HwProcessFrameBufferCachePreBlt(stream->Type(), inGmem, nullptr,
                                              isAsync ? type : UlxBltType::InlineFill);

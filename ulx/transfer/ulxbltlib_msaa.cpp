@@ -101,8 +101,7 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
     UlxBltStream stream(context, route.stream, owned);
     BltStatus status;
     {
-        const UlxQueryPause pause(
-            context, route.type == UlxBltType::Inline || route.type == UlxBltType::BucketedResolve);
+        const UlxQueryPause pause(context, route.type == UlxBltType::Inline);
         context->HwPreBlt(route.stream);
         context->HwProcessFrameBufferCachePreBlt(route.stream, route.keepsCacheRegister, images.bucket,
                                                  route.type);

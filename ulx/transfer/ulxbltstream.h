@@ -79,7 +79,8 @@ private:
     UlxCmdBuf* const owned;
 };
 
-// The application's queries don't count while it lives.
+// The application's queries don't count while it lives. Not for a blit with a bucket of its own: they have
+// ended with the access before it.
 class UlxQueryPause {
 public:
     UlxQueryPause(UlxContext* context, bool wanted);

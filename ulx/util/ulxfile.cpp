@@ -81,6 +81,7 @@ void UlxFile::Cleanup() {
     while (*read) {
         u32 length = u32(std::strcspn(read, "/\\"));
         bool isParent = length == 2 && read[0] == '.' && read[1] == '.';
+        bool isCurrent = length == 1 && read[0] == '.';
         length += read[length] != 0;  // the separator goes with its component
         if (isParent && write > floor) {
             while (write > floor && IsSeparator(write[-1])) --write;
@@ -88,7 +89,7 @@ void UlxFile::Cleanup() {
         } else {
             std::memmove(write, read, length);
             write += length;
-            if (isParent) floor = write;
+            if (isParent || isCurrent) floor = write;
         }
         read += length;
     }

@@ -53,7 +53,7 @@ public:
     }
     void Unlock() {
         if (!IsHeldByCaller()) {
-            if (skipWhenUncontended) CountSkippedLock(-1);
+            if (skippedLocks.load(std::memory_order_relaxed) != 0) CountSkippedLock(-1);
             return;
         }
         if (--lockCount == 0) owner.store(pthread_t(), std::memory_order_relaxed);

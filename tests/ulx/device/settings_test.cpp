@@ -106,7 +106,11 @@ TEST_F(SettingsTest, ChangeTheExtensions) {
     EXPECT_EQ(count - 2, Settings().glExtensions.count);
     EXPECT_NE(std::string::npos, egl().find("EGL_EXT_buffer_age "));
 
+    // They follow the pokes only when one is taken back.
     EXPECT_EQ(UlxStatus::Ok, device->environment->PokeSetting(u32(UlxSettingKey::glExtOesEglImage), "1"));
+    EXPECT_EQ(UlxStatus::Ok, device->environment->PokeSetting(u32(UlxSettingKey::maxRenderBuckets), "9"));
+    EXPECT_EQ(0u, gl().find("GL_OES_EGL_sync "));
+    EXPECT_EQ(UlxStatus::Ok, device->environment->PokeSetting(u32(UlxSettingKey::maxRenderBuckets), nullptr));
     EXPECT_EQ(0u, gl().find("GL_OES_EGL_image GL_OES_EGL_sync "));
 }
 
@@ -124,6 +128,8 @@ TEST_F(SettingsTest, PokesWinUntilTheyAreTakenBack) {
     // What the file says later counts, except for what is poked.
     EXPECT_FALSE(environment.ReReadIfChanged());
     WritePhoneFile(kConfig, MAX_RENDER_BUCKETS "=11\n" GMEM_SIZE "=128");
+    EXPECT_EQ(UlxStatus::Ok, environment.PokeSetting(key, "20"));
+    EXPECT_EQ(64u * 1024, Settings().gmemSize);
     EXPECT_TRUE(environment.ReReadIfChanged());
     EXPECT_FALSE(environment.ReReadIfChanged());
     EXPECT_EQ(20u, Settings().maxRenderBuckets);

@@ -153,7 +153,7 @@ TEST_F(SettingsFileTest, EnumerationsTakeNamesNumbersAndHashes) {
         EXPECT_EQ(settings->CacheSetting(1, c.text), UlxStatus::Ok);
         for (int reading = 0; reading < 2; ++reading) {
             u32 value = 99;
-            EXPECT_EQ(settings->ReadSettingEnum(1, &value, names), UlxStatus::Failed);
+            EXPECT_EQ(settings->ReadSettingEnum(1, &value, names) == UlxStatus::Ok, c.value != 99);
             EXPECT_EQ(c.value, value) << c.text;
         }
     }

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -37,6 +38,14 @@ TEST(Mutex, IsRecursiveAndExcludesOthers) {
 }
 
 // A thread that skipped its lock releases nothing, though another one took the mutex meanwhile.
+TEST(Mutex, AnUnlockWithoutItsLockKeepsNobodyWaiting) {
+    UlxMutex mutex(UlxMutexLevel::Object, true);
+    mutex.Unlock();
+    const auto start = std::chrono::steady_clock::now();
+    mutex.WaitForSkippedLocks();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+}
+
 TEST(Mutex, UnlockOfASkippedLockLeavesTheOwnersAlone) {
     UlxMutex mutex(UlxMutexLevel::Object, true);
     mutex.IncContentionCount();

@@ -1,0 +1,246 @@
+#include <atomic>
+#include <csignal>
+#include <future>
+#include <thread>
+
+#include "tests/harness/gltest.h"
+
+// Contexts: their attributes, share groups, and the threads that they are current to.
+
+namespace {
+
+using ContextTest = GlTest;
+
+EGLint Query(EGLDisplay display, EGLContext context, EGLint attribute) {
+    EGLint value = -7;
+    EXPECT_TRUE(eglQueryContext(display, context, attribute, &value));
+    return value;
+}
+
+std::vector<GLint> Viewport() {
+    std::vector<GLint> viewport(4);
+    glGetIntegerv(GL_VIEWPORT, viewport.data());
+    return viewport;
+}
+
+TEST_F(ContextTest, AttributesAreCheckedInTheirOrder) {
+    struct Case {
+        std::vector<EGLint> attributes;
+        EGLint error;
+    };
+    for (const Case& c : {
+             Case{{EGL_CONTEXT_MINOR_VERSION, 3}, EGL_BAD_MATCH},
+             {{EGL_CONTEXT_MAJOR_VERSION, 2, EGL_CONTEXT_MINOR_VERSION, 1}, EGL_BAD_MATCH},
+             {{EGL_CONTEXT_MAJOR_VERSION, 1}, EGL_BAD_ALLOC},  // there is no client library
+             {{EGL_CONTEXT_FLAGS_KHR, 2}, EGL_BAD_ATTRIBUTE},
+             {{EGL_CONTEXT_FLAGS_KHR, 3}, EGL_SUCCESS},
+             {{EGL_CONTEXT_FLAGS_KHR, 1, EGL_CONTEXT_OPENGL_NO_ERROR_KHR, 1}, EGL_BAD_MATCH},
+             {{EGL_CONTEXT_OPENGL_NO_ERROR_KHR, 1, EGL_CONTEXT_OPENGL_ROBUST_ACCESS_EXT, 1}, EGL_BAD_MATCH},
+             {{EGL_CONTEXT_PRIORITY_LEVEL_IMG, 0}, EGL_BAD_ATTRIBUTE},
+             {{EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY_EXT, 0}, EGL_BAD_ATTRIBUTE},
+             {{EGL_PROTECTED_CONTENT_EXT, 2}, EGL_BAD_PARAMETER},
+             {{EGL_GPU_PERF_HINT_TOVN, 2}, EGL_BAD_PARAMETER},
+             {{EGL_WIDTH, 1}, EGL_BAD_ATTRIBUTE},
+         }) {
+        const bool created = NewContext(nullptr, c.attributes);
+        EXPECT_EQ(eglGetError(), c.error) << std::hex << c.attributes[0];
+        EXPECT_EQ(created, c.error == EGL_SUCCESS);
+    }
+}
+
+TEST_F(ContextTest, VersionsArePromotedAsFarAsTheSettingsAllow) {
+    const auto versionOf2 = [&] {
+        const EGLContext made = NewContext(nullptr, {EGL_CONTEXT_MAJOR_VERSION, 2});
+        return Query(display, made, EGL_CONTEXT_MAJOR_VERSION) * 10 +
+               Query(display, made, EGL_CONTEXT_MINOR_VERSION);
+    };
+    EXPECT_EQ(versionOf2(), 32);
+    Restart({.settings = {{"glVersion", 31}}});
+    EXPECT_EQ(versionOf2(), 31);
+    EXPECT_EGL_ERROR(NewContext(nullptr, {EGL_CONTEXT_MINOR_VERSION, 2}), EGL_BAD_MATCH);
+    Restart({.settings = {{"disableVersionPromotion", 1}}});
+    EXPECT_EQ(versionOf2(), 20);
+}
+
+TEST_F(ContextTest, AShareGroupHas32PlacesAndOutlivesItsFirstContext) {
+    const GLuint texture = NewTexture(1, 1, &kGreen);
+    EXPECT_EGL_ERROR(NewContext(context, {EGL_CONTEXT_OPENGL_NO_ERROR_KHR, 1}), EGL_BAD_MATCH);
+    std::vector<EGLContext> others;
+    while (const EGLContext made = NewContext(context)) others.push_back(made);
+    EXPECT_EQ(eglGetError(), EGL_BAD_ALLOC);
+    ASSERT_EQ(others.size(), 31u);
+
+    MakeCurrent(others[0], surface);
+    EXPECT_TRUE(eglDestroyContext(display, context));
+    MakeCurrent(NewContext(others[0]), surface);
+    NewFramebuffer(texture);
+    EXPECT_EQ(ReadPixel(0, 0), kGreen);
+}
+
+TEST_F(ContextTest, OnlyTheFirstBindingSetsTheViewport) {
+    MakeCurrent(context, NewPbuffer(8, 8));
+    EXPECT_EQ(Viewport(), (std::vector{0, 0, 64, 64}));
+
+    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_NONE};
+    const EGLContext configless = eglCreateContext(display, EGL_NO_CONFIG_KHR, nullptr, version);
+    MakeCurrent(configless);
+    EXPECT_EQ(Viewport(), (std::vector{0, 0, 0, 0}));
+    EXPECT_EQ(Query(display, configless, EGL_RENDER_BUFFER), EGL_NONE);
+    EXPECT_EQ(glCheckFramebufferStatus(GL_FRAMEBUFFER), GLenum(GL_FRAMEBUFFER_UNDEFINED));
+    MakeCurrent(configless, surface);
+    EXPECT_EQ(Query(display, configless, EGL_RENDER_BUFFER), EGL_BACK_BUFFER);
+    Clear(kRed);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+}
+
+TEST_F(ContextTest, ABindingThatIsRefusedChangesNothing) {
+    const EGLint otherId[] = {EGL_CONFIG_ID, 1, EGL_NONE};
+    EGLConfig other = nullptr;
+    EGLint count = 0;
+    eglChooseConfig(display, otherId, &other, 1, &count);
+    const EGLSurface foreign = eglCreatePbufferSurface(display, other, nullptr);
+    const EGLSurface secret = NewPbuffer(4, 4, {EGL_PROTECTED_CONTENT_EXT, EGL_TRUE});
+    const EGLSurface locked = NewPbuffer(4, 4);
+    ASSERT_TRUE(eglLockSurfaceKHR(display, locked, nullptr));
+
+    EXPECT_EGL_ERROR(eglMakeCurrent(display, surface, nullptr, context), EGL_BAD_MATCH);
+    EXPECT_EGL_ERROR(eglMakeCurrent(display, surface, foreign, context), EGL_BAD_MATCH);
+    EXPECT_EGL_ERROR(eglMakeCurrent(display, secret, secret, context), EGL_BAD_MATCH);
+    EXPECT_EGL_ERROR(eglMakeCurrent(display, locked, locked, context), EGL_BAD_ACCESS);
+    EXPECT_EQ(eglGetCurrentSurface(EGL_READ), surface);
+
+    // Nor does the attempt keep anything from other threads.
+    EXPECT_TRUE(eglUnlockSurfaceKHR(display, locked));
+    const EGLContext second = NewContext();
+    std::thread([&] {
+        EXPECT_EGL_ERROR(eglMakeCurrent(display, locked, locked, context), EGL_BAD_ACCESS);
+        EXPECT_EGL_ERROR(eglMakeCurrent(display, locked, surface, second), EGL_BAD_ACCESS);
+        MakeCurrent(second, locked);
+    }).join();
+}
+
+TEST_F(ContextTest, DrawAndReadSurfacesKeepTheirContents) {
+    Clear(kRed);
+    const EGLSurface second = NewPbuffer(64, 64);
+    ASSERT_TRUE(eglMakeCurrent(display, second, surface, context));
+    Clear(kBlue);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    MakeCurrent(context, second);
+    DrawRect({0, 0, 8, 8}, kGreen);
+    Swap();
+    DrawRect({0, 8, 8, 8}, kGreen);
+    EXPECT_TRUE(PixelsAre({0, 0, 8, 16}, kGreen, kBlue));
+}
+
+TEST_F(ContextTest, ANoErrorContextSkipsTheChecks) {
+    EXPECT_GL_ERROR(glLineWidth(0), GL_INVALID_VALUE);
+    Restart({.noError = true});
+    EXPECT_GL_ERROR(glLineWidth(0), GL_NO_ERROR);
+}
+
+TEST_F(ContextTest, APerformanceHintTakesNoOtherAttribute) {
+    const auto hint = reinterpret_cast<decltype(EGLULXIF_FUNCS::eglGpuPerfHintTOVN)>(
+        eglGetProcAddress("eglGpuPerfHintTOVN"));
+    EGLint high[] = {EGL_GPU_PERF_HINT_TOVN, EGL_GPU_PERF_HIGH_TOVN, EGL_NONE};
+    EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 1, EGL_NONE};
+    EXPECT_TRUE(hint(display, context, high));
+    EXPECT_EQ(pvntest::Power().constraint, 1u);
+    EXPECT_EGL_ERROR(hint(display, context, version), EGL_BAD_ATTRIBUTE);
+    EXPECT_EQ(Query(display, context, EGL_CONTEXT_MAJOR_VERSION), 3);
+}
+
+TEST_F(ContextTest, ALostRobustContextIsReportedAtSwapAndBinding) {
+    const EGLContext robust = NewContext(
+        nullptr, {EGL_CONTEXT_OPENGL_ROBUST_ACCESS_EXT, 1, EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY_EXT,
+                  EGL_LOSE_CONTEXT_ON_RESET_EXT});
+    MakeCurrent(robust, surface);
+    Clear(kRed);
+    pvntest::LoseDevice(GL_GUILTY_CONTEXT_RESET);
+    EXPECT_EGL_ERROR(eglSwapBuffers(display, surface), EGL_CONTEXT_LOST);
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+    MakeCurrent(EGL_NO_CONTEXT);
+    MakeCurrent(robust, surface);
+    EXPECT_EQ(eglGetError(), EGL_CONTEXT_LOST);
+    EXPECT_EQ(glGetGraphicsResetStatus(), GLenum(GL_GUILTY_CONTEXT_RESET));
+}
+
+using ContextDeathTest = GlTest;
+
+TEST_F(ContextDeathTest, ALostContextWithoutRobustnessEndsTheProcess) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto lose = [&] {
+        Clear(kRed);
+        pvntest::LoseDevice(GL_GUILTY_CONTEXT_RESET);
+        eglSwapBuffers(display, surface);
+    };
+    EXPECT_EXIT(lose(), testing::KilledBySignal(SIGKILL), "");
+}
+
+// --- Threads
+
+using ContextThreadTest = GlTest;
+
+TEST_F(ContextThreadTest, TheWorkOfAThreadThatEndsIsSubmitted) {
+    MakeCurrent(EGL_NO_CONTEXT);
+    std::thread([&] {
+        MakeCurrent(NewContext(), surface);
+        Clear(kGreen);
+    }).join();
+    MakeCurrent(context, surface);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
+TEST_F(ContextThreadTest, WhatIsCurrentOnAnotherThreadSurvivesTermination) {
+    std::promise<void> bound, terminated;
+    std::thread other([&] {
+        const EGLSurface window = eglCreateWindowSurface(display, config, kWindow, nullptr);
+        MakeCurrent(NewContext(), window);
+        Clear(kRed);
+        bound.set_value();
+        terminated.get_future().wait();
+        EXPECT_TRUE(PixelsAre(Whole(), kRed));
+        EXPECT_EGL_ERROR(eglSwapBuffers(display, window), EGL_NOT_INITIALIZED);
+        EXPECT_GT(pvntest::OpenDevices(), 0u);
+        MakeCurrent(EGL_NO_CONTEXT);
+        EXPECT_EQ(pvntest::OpenDevices(), 0u);
+    });
+    bound.get_future().wait();
+    EXPECT_TRUE(eglTerminate(display));
+    terminated.set_value();
+    other.join();
+}
+
+TEST_F(ContextThreadTest, ThreadsCreateBindDestroyAndTerminateAtOnce) {
+    MakeCurrent(EGL_NO_CONTEXT);
+    std::atomic<int> rendered = 0;
+    const auto work = [&](int index) {
+        const Rgba color = {uint8_t(40 * index), 0, 255, 255};
+        const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_NONE};
+        const EGLint size[] = {EGL_WIDTH, 8, EGL_HEIGHT, 8, EGL_NONE};
+        // Any call may fail, as the display comes and goes.
+        for (int round = 0; round < 8; ++round) {
+            EGLConfig any = nullptr;
+            EGLint count = 0;
+            const EGLint rgba[] = {EGL_CONFIG_ID, 9, EGL_NONE};
+            eglInitialize(display, nullptr, nullptr);
+            eglChooseConfig(display, rgba, &any, 1, &count);
+            const EGLSurface own = eglCreatePbufferSurface(display, any, size);
+            const EGLContext made = eglCreateContext(display, any, nullptr, version);
+            if (own && made && eglMakeCurrent(display, own, own, made)) {
+                eglDestroySurface(display, own);
+                eglDestroyContext(display, made);
+                Clear(color);
+                EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, color));
+                ++rendered;
+            }
+            if ((round + index) % 5 == 0) eglTerminate(display);
+            if (round % 2) eglReleaseThread();
+        }
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(work, i);
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_GT(rendered, 0);
+}
+
+}  // namespace

@@ -1,0 +1,206 @@
+#include "eglfront.h"
+#include "tests/harness/gltest.h"
+#include "ulx/format/ulxpixelformat.h"
+
+// EGL images of all three kinds, as GL, the CPU and OpenCL see them.
+
+namespace {
+
+constexpr EGLint kRgba8888 = 0x3122, kNv12 = 0x31C2;
+
+class ImageTest : public GlTest {
+protected:
+    EGLImageKHR Create(EGLenum target, uintptr_t name, std::vector<EGLint> attributes = {}) {
+        attributes.push_back(EGL_NONE);
+        const bool fromGl = target != EGL_NEW_IMAGE_TOVN && target != EGL_NATIVE_BUFFER_ANDROID;
+        return eglCreateImageKHR(display, fromGl ? context : nullptr, target, EGLClientBuffer(name),
+                                 attributes.data());
+    }
+    EGLImageKHR CreateNew(EGLint width, EGLint format, std::vector<EGLint> more = {}) {
+        more.insert(more.end(), {EGL_WIDTH, width, EGL_HEIGHT, 32, EGL_IMAGE_FORMAT_TOVN, format});
+        return Create(EGL_NEW_IMAGE_TOVN, 0, more);
+    }
+    static GLuint TextureOf(EGLImageKHR image) {
+        GLuint texture = 0;
+        glGenTextures(1, &texture);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+        return texture;
+    }
+    // The colour in the middle of the bound texture.
+    Rgba Sample() {
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        UseFragmentShader("uniform sampler2D t; out vec4 o; void main() { o = texture(t, vec2(0.5)); }");
+        DrawQuad();
+        return ReadPixel(0, 0);
+    }
+    EGLAttribKHR Query(EGLImageKHR image, EGLint attribute) {
+        EGLAttribKHR value = 0;
+        EXPECT_TRUE(egl.eglQueryImage64TOVN(display, image, attribute, &value)) << std::hex << attribute;
+        return value;
+    }
+
+    const EGLULXIF_FUNCS& egl = *EglFrontDriver();
+};
+
+TEST_F(ImageTest, SiblingsInOtherContextsShareThePixelsAndOutliveTheSource) {
+    const GLuint source = NewTexture(32, 32);
+    const GLuint framebuffer = NewFramebuffer(source);
+    Clear(kRed);
+    const EGLImageKHR image = Create(EGL_GL_TEXTURE_2D_KHR, source);
+    const EGLContext other = NewContext();
+    MakeCurrent(other, surface);
+    TextureOf(image);
+    EXPECT_EQ(Sample(), kRed);
+
+    MakeCurrent(context, surface);
+    Clear(kGreen);
+    glDeleteFramebuffers(1, &framebuffer);
+    glDeleteTextures(1, &source);
+    EXPECT_TRUE(eglDestroyImageKHR(display, image));
+    EXPECT_TRUE(eglDestroyContext(display, context));
+    MakeCurrent(other, surface);
+    EXPECT_EQ(Sample(), kGreen);
+    EXPECT_GL_ERROR(glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image), GL_INVALID_OPERATION);
+}
+
+TEST_F(ImageTest, ALevelFaceSliceOrRenderbufferIsAnImage) {
+    const std::vector<Rgba> red(128, kRed), green(128, kGreen), blue(128, kBlue);
+    GLuint names[3], renderbuffer;
+    glGenTextures(3, names);
+    glBindTexture(GL_TEXTURE_2D, names[0]);
+    glTexStorage2D(GL_TEXTURE_2D, 4, GL_RGBA8, 8, 8);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+    glTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+    glBindTexture(GL_TEXTURE_CUBE_MAP, names[1]);
+    glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, GL_RGBA8, 8, 8);
+    glTexSubImage2D(GL_TEXTURE_CUBE_MAP_NEGATIVE_Y, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    glBindTexture(GL_TEXTURE_3D, names[2]);
+    glTexStorage3D(GL_TEXTURE_3D, 1, GL_RGBA8, 8, 8, 3);
+    glTexSubImage3D(GL_TEXTURE_3D, 0, 0, 0, 0, 8, 8, 2, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+    glTexSubImage3D(GL_TEXTURE_3D, 0, 0, 0, 2, 8, 8, 1, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+    glGenRenderbuffers(1, &renderbuffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
+    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 32, 32);
+    NewFramebuffer(names[0]);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
+    Clear(kYellow);
+
+    const EGLImageKHR level = Create(EGL_GL_TEXTURE_2D_KHR, names[0], {EGL_GL_TEXTURE_LEVEL_KHR, 1});
+    for (auto [image, color] :
+         {std::pair{level, kRed},
+          {Create(EGL_GL_TEXTURE_CUBE_MAP_NEGATIVE_Y_KHR, names[1]), kGreen},
+          {Create(EGL_GL_TEXTURE_3D_KHR, names[2], {EGL_GL_TEXTURE_ZOFFSET_KHR, 2}), kBlue},
+          {Create(EGL_GL_RENDERBUFFER_KHR, renderbuffer), kYellow}}) {
+        TextureOf(image);
+        EXPECT_EQ(Sample(), color);
+    }
+    glBindTexture(GL_TEXTURE_2D, names[0]);
+    EXPECT_EQ(Sample(), kBlue);
+    EXPECT_EQ(*reinterpret_cast<Rgba*>(Query(level, EGL_BITMAP_POINTER_KHR)), kRed);
+
+    EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, 0), EGL_BAD_PARAMETER);
+    EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, 999), EGL_BAD_PARAMETER);
+    EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, names[1]), EGL_BAD_PARAMETER);
+    EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, names[0], {EGL_GL_TEXTURE_ZOFFSET_KHR, 0}),
+                     EGL_BAD_PARAMETER);
+    EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_3D_KHR, names[2], {EGL_GL_TEXTURE_ZOFFSET_KHR, 3}),
+                     EGL_BAD_PARAMETER);
+    EXPECT_EGL_ERROR(
+        Create(EGL_GL_TEXTURE_CUBE_MAP_POSITIVE_X_KHR, names[1], {EGL_GL_TEXTURE_LEVEL_KHR, 0x2AAAAAAB}),
+        EGL_BAD_PARAMETER);
+    EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, names[0], {EGL_PROTECTED_CONTENT_EXT, 1}), EGL_BAD_ACCESS);
+}
+
+TEST_F(ImageTest, ASourceThatIsSpecifiedAgainLeavesTheImageAlone) {
+    GLuint source = 0;
+    glGenTextures(1, &source);
+    glBindTexture(GL_TEXTURE_2D, source);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
+    const EGLImageKHR image = Create(EGL_GL_TEXTURE_2D_KHR, source);
+    const std::vector<Rgba> green(4, kGreen);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    glGenerateMipmap(GL_TEXTURE_2D);
+    EXPECT_EQ(Sample(), kGreen);
+    TextureOf(image);
+    EXPECT_EQ(Sample(), kRed);
+}
+
+TEST_F(ImageTest, ANewImageIsLockedAndFilledByTheCpu) {
+    const EGLImageKHR image = CreateNew(20, kRgba8888);
+    EGLint value = 0;
+    EXPECT_EGL_ERROR(egl.eglQueryImageTOVN(display, image, EGL_IMAGE_PLANE_PITCH_0_TOVN + 1, &value),
+                     EGL_BAD_ACCESS);
+    const EGLAttribKHR pitch = Query(image, EGL_IMAGE_PLANE_PITCH_0_TOVN);
+    EXPECT_EGL_ERROR(egl.eglUnlockImageTOVN(display, image), EGL_BAD_ACCESS);
+    ASSERT_TRUE(egl.eglLockImageTOVN(display, image, nullptr));
+    EXPECT_EGL_ERROR(egl.eglLockImageTOVN(display, image, nullptr), EGL_BAD_ACCESS);
+    std::fill_n(reinterpret_cast<Rgba*>(Query(image, EGL_BITMAP_POINTER_KHR) + 16 * pitch), 20, kBlue);
+    EXPECT_TRUE(egl.eglUnlockImageTOVN(display, image));
+    TextureOf(image);
+    EXPECT_EQ(Sample(), kBlue);
+
+    const EGLImageKHR video = CreateNew(64, kNv12);
+    EXPECT_EQ(Query(video, EGL_IMAGE_NUM_PLANES_TOVN), 2);
+    EXPECT_EQ(Query(video, EGL_IMAGE_PLANE_DEPTH_0_TOVN + 1), 16);
+    EXPECT_GE(Query(video, EGL_IMAGE_PLANE_POINTER_0_TOVN + 1),
+              Query(video, EGL_IMAGE_PLANE_POINTER_0_TOVN) + 64 * 32);
+
+    for (EGLint flag : {EGL_FORMAT_FLAG_TILED_TOVN, EGL_FORMAT_FLAG_COMPRESSED_TOVN}) {
+        const EGLImageKHR tiled = CreateNew(64, kRgba8888, {EGL_FORMAT_FLAG_TOVN, flag});
+        NewFramebuffer(TextureOf(tiled));
+        Clear(kGreen);
+        EXPECT_NE(Query(tiled, EGL_IMAGE_PLANE_FLAGS_POINTER_0_TOVN), 0);
+        EXPECT_EQ(Sample(), kGreen);
+    }
+    EXPECT_EGL_ERROR(CreateNew(0, kRgba8888), EGL_SUCCESS);
+    EXPECT_EGL_ERROR(CreateNew(0x40000000, kRgba8888), EGL_BAD_ALLOC);
+    EXPECT_EGL_ERROR(CreateNew(8, 0x33F5), EGL_BAD_ATTRIBUTE);
+}
+
+TEST_F(ImageTest, ANativeBufferIsSampledAndRenderedToBeyondTheLifeOfItsImage) {
+    const EGLClientBuffer buffer = windowtest::CreateBuffer({20, 10, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
+    Rgba* middle = reinterpret_cast<Rgba*>(windowtest::BufferRow(buffer, 5));
+    std::fill_n(middle, 20, kBlue);
+    const EGLImageKHR image = Create(EGL_NATIVE_BUFFER_ANDROID, uintptr_t(buffer));
+    EXPECT_EQ(egl.eglGetNativeBufferFromImageTOVN(display, image), buffer);
+    const GLuint texture = TextureOf(image);
+    EXPECT_TRUE(eglDestroyImageKHR(display, image));
+    windowtest::DestroyBuffer(buffer);
+
+    EXPECT_EQ(Sample(), kBlue);
+    NewFramebuffer(texture);
+    Clear(kRed);
+    glFinish();
+    EXPECT_EQ(middle[19], kRed);
+    EXPECT_EGL_ERROR(Create(EGL_NATIVE_BUFFER_ANDROID, 0x1234), EGL_BAD_PARAMETER);
+
+    // The GPU is still at work when the last user goes.
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    Clear(kGreen);
+}
+
+TEST_F(ImageTest, OtherDriversHoldAndLockImages) {
+    const EGLImageKHR image = CreateNew(64, kRgba8888);
+    EGLCLIENTCALLBACKIF_FUNCS client = {};
+    ASSERT_TRUE(egl.InitClientCallback(&client));
+    EXPECT_EQ(client.ImageLock(image), 0);
+    EXPECT_EGL_ERROR(egl.eglLockImageTOVN(display, image, nullptr), EGL_BAD_ACCESS);
+    EXPECT_EQ(client.ImageUnlock(image), 0);
+    EXPECT_EQ(client.ImageLock(&client), EGL_BAD_PARAMETER - EGL_SUCCESS);
+
+    egl_image_data_t data = {};
+    EXPECT_EQ(egl.eglImageAcquireInternal(display, &data, &data), EGL_BAD_PARAMETER);
+    ASSERT_EQ(egl.eglImageAcquireInternal(display, image, &data), EGL_SUCCESS);
+    EXPECT_EQ(data.pitch, 256u);
+    EXPECT_EQ(EGLint(data.format), kRgba8888);
+    EXPECT_EQ(EGLAttribKHR(data.memory.hostptr), Query(image, EGL_BITMAP_POINTER_KHR));
+    eglTerminate(display);
+    EXPECT_GT(pvntest::OpenDevices(), 0u);
+    egl.eglImageReleaseInternal(display, image);
+    egl.eglImageReleaseInternal(display, image);
+}
+
+}  // namespace

@@ -1,0 +1,312 @@
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstring>
+
+#include "tests/harness/gltest.h"
+
+// Pbuffers and windows: their attributes, and what a swap presents and keeps.
+
+namespace {
+
+using windowtest::Transform;
+
+class SurfaceTest : public GlTest {
+protected:
+    EGLint Query(EGLSurface of, EGLint attribute) {
+        EGLint value = -7;
+        EXPECT_TRUE(eglQuerySurface(display, of, attribute, &value)) << std::hex << attribute;
+        return value;
+    }
+    static void ClearRect(GlRect rect, Rgba color) {
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(rect.x, rect.y, rect.width, rect.height);
+        Clear(color);
+        glDisable(GL_SCISSOR_TEST);
+    }
+};
+
+TEST_F(SurfaceTest, PbufferAttributesAreChecked) {
+    EXPECT_EGL_ERROR(NewPbuffer(-1, 1), EGL_BAD_PARAMETER);
+    EXPECT_EGL_ERROR(NewPbuffer(16385, 1), EGL_BAD_ALLOC);
+    EXPECT_EGL_ERROR(NewPbuffer(0x10000, 0x10000), EGL_BAD_ALLOC);
+    EXPECT_EGL_ERROR(NewPbuffer(1, 1, {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA}), EGL_BAD_MATCH);
+    EXPECT_EGL_ERROR(NewPbuffer(1, 1, {EGL_MIPMAP_TEXTURE, 2}), EGL_BAD_ATTRIBUTE);
+    EXPECT_EGL_ERROR(eglCreatePixmapSurface(display, config, 1, nullptr), EGL_BAD_MATCH);
+    EXPECT_EGL_ERROR(eglSurfaceAttrib(display, surface, EGL_WIDTH, 1), EGL_BAD_ATTRIBUTE);
+    EXPECT_EGL_ERROR(eglSurfaceAttrib(display, surface, EGL_MULTISAMPLE_RESOLVE, EGL_MULTISAMPLE_RESOLVE_BOX),
+                     EGL_BAD_MATCH);
+
+    const EGLSurface empty = NewPbuffer(0, 0);
+    EXPECT_EQ(Query(empty, EGL_WIDTH), 0);
+    MakeCurrent(context, empty);
+    Swap();
+}
+
+TEST_F(SurfaceTest, TheLargestPbufferTellsTheSizeThatItGot) {
+    EXPECT_EQ(Query(NewPbuffer(20000, 1, {EGL_LARGEST_PBUFFER, EGL_TRUE}), EGL_WIDTH), 16384);
+    MakeCurrent(EGL_NO_CONTEXT);
+    pvntest::SetLargestAllocation(3 << 19);
+    EXPECT_EGL_ERROR(NewPbuffer(1024, 512), EGL_BAD_ALLOC);
+    EXPECT_EQ(Query(NewPbuffer(1024, 512, {EGL_LARGEST_PBUFFER, EGL_TRUE}), EGL_HEIGHT), 256);
+}
+
+TEST_F(SurfaceTest, EveryRgbConfigRendersToAPbufferAndAWindow) {
+    for (int id : {1, 6, 12, 15, 23, 35, 37, 42, 47, 65}) {
+        for (bool window : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "config " << id << ", window " << window);
+            Restart({.width = 40, .height = 24, .window = window, .configId = id});
+            Clear(kBlue);
+            DrawRect({4, 2, 20, 10}, kYellow);
+            EXPECT_TRUE(PixelsAre({4, 2, 20, 10}, kYellow, kBlue));
+            Swap();
+        }
+    }
+}
+
+TEST_F(SurfaceTest, AnSrgbSurfaceEncodes) {
+    const EGLint srgb[] = {EGL_GL_COLORSPACE_KHR, EGL_GL_COLORSPACE_SRGB_KHR, EGL_NONE};
+    for (EGLSurface on :
+         {NewPbuffer(64, 64, {srgb[0], srgb[1]}), eglCreateWindowSurface(display, config, kWindow, srgb)}) {
+        MakeCurrent(context, on);
+        DrawRect(Whole(), {128, 0, 255, 255});
+        EXPECT_TRUE(PixelsAre(Whole(), {188, 0, 255, 255}, 1));
+    }
+    Restart({.configId = 1});
+    EXPECT_EGL_ERROR(NewPbuffer(1, 1, {srgb[0], srgb[1]}), EGL_BAD_MATCH);
+}
+
+TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
+    EXPECT_EGL_ERROR(eglBindTexImage(display, surface, EGL_BACK_BUFFER), EGL_BAD_MATCH);
+    const EGLSurface source =
+        NewPbuffer(16, 16, {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA, EGL_TEXTURE_TARGET, EGL_TEXTURE_2D});
+    MakeCurrent(context, source);
+    Clear(kGreen);
+    MakeCurrent(context, surface);
+    UseFragmentShader("uniform sampler2D t; in vec2 uv; out vec4 o; void main() { o = texture(t, uv); }");
+    GLuint texture = 0;
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+
+    ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+    EXPECT_EGL_ERROR(eglBindTexImage(display, source, EGL_BACK_BUFFER), EGL_BAD_ACCESS);
+    EXPECT_TRUE(eglReleaseTexImage(display, source, EGL_BACK_BUFFER));
+    ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+    EXPECT_TRUE(eglDestroySurface(display, source));  // the texture keeps the pixels, and nothing leaks
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
+TEST_F(SurfaceTest, ALockedSurfaceIsReadAndWrittenByTheCpu) {
+    for (bool window : {false, true}) {
+        Restart({.window = window});
+        Clear(kRed);
+        EXPECT_EGL_ERROR(eglLockSurfaceKHR(display, surface, nullptr), EGL_BAD_ACCESS);
+        MakeCurrent(EGL_NO_CONTEXT);
+        EGLAttribKHR address = 0;
+        EXPECT_EGL_ERROR(eglQuerySurface64KHR(display, surface, EGL_BITMAP_POINTER_KHR, &address),
+                         EGL_BAD_ACCESS);
+        ASSERT_TRUE(eglLockSurfaceKHR(display, surface, nullptr));
+        EXPECT_EGL_ERROR(eglLockSurfaceKHR(display, surface, nullptr), EGL_BAD_ACCESS);
+        ASSERT_TRUE(eglQuerySurface64KHR(display, surface, EGL_BITMAP_POINTER_KHR, &address));
+        EXPECT_EQ(Query(surface, EGL_BITMAP_PIXEL_BLUE_OFFSET_KHR), 16);
+
+        Rgba* secondRow = reinterpret_cast<Rgba*>(address + Query(surface, EGL_BITMAP_PITCH_KHR));
+        EXPECT_EQ(secondRow[5], kRed);
+        std::fill_n(secondRow, 10, kBlue);
+        EXPECT_TRUE(eglUnlockSurfaceKHR(display, surface));
+        EXPECT_EGL_ERROR(eglUnlockSurfaceKHR(display, surface), EGL_BAD_ACCESS);
+        MakeCurrent(context, surface);
+        EXPECT_TRUE(PixelsAre({0, 62, 10, 1}, kBlue, kRed));
+    }
+}
+
+TEST_F(SurfaceTest, ASurfaceIsCopiedToAPixmap) {
+    for (int samples : {0, 4}) {
+        Restart({.samples = samples});
+        Clear(kYellow);
+        EXPECT_EGL_ERROR(eglCopyBuffers(display, surface, 0), EGL_BAD_NATIVE_PIXMAP);
+        ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
+        EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(63, 63), &kYellow, sizeof(Rgba)), 0);
+    }
+}
+
+// --- Windows
+
+TEST_F(SurfaceTest, AnyHandleIsAWindowThatAnswersBeforeItsFirstFrame) {
+    const EGLint back[] = {EGL_RENDER_BUFFER, EGL_BACK_BUFFER, EGL_NONE};
+    for (uintptr_t handle : {0u, 0u, 0xDEADu}) {
+        const EGLSurface window = eglCreateWindowSurface(display, config, EGLNativeWindowType(handle), back);
+        EXPECT_EQ(Query(window, EGL_WIDTH), windowtest::kDefaultWidth);
+        EXPECT_EQ(Query(window, EGL_RENDER_BUFFER), EGL_BACK_BUFFER);
+        EXPECT_EQ(Query(window, EGL_HORIZONTAL_RESOLUTION), EGL_UNKNOWN);
+    }
+    Restart({.window = true});
+    EXPECT_TRUE(eglSwapInterval(display, 0));
+    EXPECT_EQ(windowtest::SwapInterval(kWindow), 0);
+}
+
+// The ways in which a window can be rendered.
+std::vector<GlSetup> WindowSetups() {
+    std::vector<GlSetup> setups;
+    for (int mode : {0, 1, 2}) {
+        for (int samples : {0, 4}) {
+            setups.push_back({.samples = samples, .settings = {{"forcedRenderMode", mode}}});
+        }
+        setups.push_back({.transform = Transform::QuarterTurn, .settings = {{"forcedRenderMode", mode}}});
+    }
+    setups.push_back({.transform = Transform::HalfTurn});
+    setups.push_back({.transform = Transform::ThreeQuarterTurn, .samples = 2});
+    setups.push_back({.samples = 4, .settings = {{"msaaBackBufferResolve", 0}}});
+    setups.push_back({.settings = {{"preserveImmediately", 1}}});
+    setups.push_back({.settings = {{"skipEmptyFlushes", 0}}});
+    for (GlSetup& setup : setups) {
+        setup.window = true;
+        setup.height = 40;
+    }
+    return setups;
+}
+
+class WindowTest : public SurfaceTest, public testing::WithParamInterface<int> {
+protected:
+    WindowTest() { setup = WindowSetups()[GetParam()]; }
+};
+INSTANTIATE_TEST_SUITE_P(, WindowTest, testing::Range(0, int(WindowSetups().size())));
+
+TEST_P(WindowTest, EachSwapPresentsItsFrame) {
+    for (int frame = 0; frame < 4; ++frame) {
+        const GlRect rect = {4 + frame, 2, 20, 10};
+        Clear(kBlue);
+        DrawRect(rect, kRed);
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre(rect, kRed, kBlue)) << frame;
+    }
+    EXPECT_EQ(windowtest::PresentCount(kWindow), 4u);
+    EXPECT_EQ(windowtest::LastPresented(kWindow).transform, setup.transform);
+}
+
+// Each frame adds a stripe, in another way.
+TEST_P(WindowTest, APreservedWindowKeepsAllEarlierFrames) {
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    Clear(kBlue);
+    Swap();
+    GlRect painted = {0, 3, 0, 20};
+    for (char step : std::string("ccccc-cdcRcrcmc")) {
+        const GlRect stripe = {painted.width, painted.y, 4, painted.height};
+        if (step == 'R') {
+            EXPECT_TRUE(PixelsAre(painted, kRed, kBlue));
+        }
+        if (step == 'd') DrawRect(stripe, kRed);
+        if (step == 'c' || step == 'r' || step == 'm') ClearRect(stripe, kRed);
+        if (step != '-' && step != 'R') painted.width += stripe.width;
+        if (step == 'r') {
+            EXPECT_TRUE(PixelsAre(painted, kRed, kBlue));
+        }
+        if (step == 'm') {
+            MakeCurrent(EGL_NO_CONTEXT);
+            MakeCurrent(context, surface);
+        }
+        Swap();
+        ASSERT_TRUE(PresentedPixelsAre(painted, kRed, kBlue)) << step << " at " << painted.width;
+    }
+}
+
+TEST_P(WindowTest, AWindowMayChangeItsSizeBetweenFrames) {
+    glEnable(GL_DEPTH_TEST);
+    for (int width : {64, 100, 30, 30}) {
+        setup.width = width;
+        windowtest::DescribeWindow(kWindow, width, setup.height, setup.transform);
+        glViewport(0, 0, width, setup.height);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        DrawRect({20, 2, 10, 10}, kRed, -0.5f);
+        DrawRect(Whole(), kBlue);
+        EXPECT_EQ(Query(surface, EGL_WIDTH), width);
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre({20, 2, 10, 10}, kRed, kBlue)) << width;
+    }
+}
+
+TEST_F(SurfaceTest, APartialUpdateKeepsWhatTheBufferHadOutsideTheDamage) {
+    for (int mode : {0, 1, 2}) {
+        Restart({.window = true, .settings = {{"forcedRenderMode", mode}}});
+        EGLint damage[] = {0, 0, 0, 10, 8, 4, 10, 10, 30, 20, 4, 4};
+        EXPECT_EGL_ERROR(eglSetDamageRegionKHR(display, surface, damage, 3), EGL_BAD_ACCESS);
+        while (Query(surface, EGL_BUFFER_AGE_KHR) == 0) {
+            Clear(kBlue);
+            Swap();
+        }
+        EXPECT_EQ(Query(surface, EGL_BUFFER_AGE_KHR), 3);
+        ASSERT_TRUE(eglSetDamageRegionKHR(display, surface, damage, 3));
+        EXPECT_EGL_ERROR(eglSetDamageRegionKHR(display, surface, damage, 3), EGL_BAD_ACCESS);
+        DrawRect({8, 4, 10, 10}, kRed);
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue)) << mode;
+    }
+}
+
+TEST_F(SurfaceTest, ASingleBufferedWindowShowsEachFlush) {
+    const EGLint single[] = {EGL_RENDER_BUFFER, EGL_SINGLE_BUFFER, EGL_NONE};
+    MakeCurrent(context, eglCreateWindowSurface(display, config, kWindow, single));
+    Clear(kBlue);
+    glFlush();
+    EXPECT_TRUE(PresentedPixelsAre({}, kRed, kBlue));
+    DrawRect({8, 4, 10, 10}, kRed);
+    glFinish();
+    EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
+}
+
+TEST_F(SurfaceTest, AFailedDequeueOrPresentCostsOneFrame) {
+    Restart({.window = true});
+    Clear(kBlue);
+    Swap();
+    windowtest::SetFailingCall(windowtest::Call::Dequeue);
+    Clear(kRed);
+    DrawRect(Whole(), kRed);
+    ReadPixel(0, 0);
+    glGetError();  // there is no framebuffer
+    EXPECT_EGL_ERROR(eglSwapBuffers(display, surface), EGL_BAD_SURFACE);
+    EXPECT_TRUE(PresentedPixelsAre({}, kRed, kBlue));
+
+    windowtest::SetFailingCall(windowtest::Call::Present);
+    Clear(kRed);
+    EXPECT_EGL_ERROR(eglSwapBuffers(display, surface), EGL_BAD_NATIVE_WINDOW);
+    windowtest::SetFailingCall(windowtest::Call::None);
+    DrawRect(Whole(), kGreen);
+    Swap();
+    EXPECT_TRUE(PresentedPixelsAre({}, kRed, kGreen));
+}
+
+TEST_F(SurfaceTest, TheGpuWaitsForTheAcquireFence) {
+    Restart({.window = true});
+    Swap();  // the first flush of a context waits for the GPU
+    const int fence = eventfd(0, 0);
+    windowtest::SetAcquireFence(kWindow, dup(fence));
+    Clear(kGreen);
+    const GLsync rendered = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+    Swap();
+    EXPECT_EQ(glClientWaitSync(rendered, 0, 2'000'000), GLenum(GL_TIMEOUT_EXPIRED));
+    eventfd_write(fence, 1);
+    close(fence);
+    EXPECT_TRUE(PresentedPixelsAre({}, kRed, kGreen));
+}
+
+TEST_F(SurfaceTest, AWindowMayGoRightAfterUnflushedRendering) {
+    Restart({.window = true, .settings = {{"noFlushOnRelease", 1}}});
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    DrawRect(Whole(), kRed);
+    EXPECT_TRUE(eglDestroySurface(display, surface));
+    MakeCurrent(context, NewPbuffer(64, 64));
+    Clear(kBlue);
+    EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+}
+
+TEST_F(SurfaceTest, SwapsAreCapped) {
+    Restart({.window = true, .settings = {{"fpsCap", 50}}});
+    const auto start = std::chrono::steady_clock::now();
+    for (int frame = 0; frame < 4; ++frame) Swap();
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(55));
+}
+
+}  // namespace

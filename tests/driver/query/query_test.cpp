@@ -1,0 +1,199 @@
+#include <chrono>
+#include <functional>
+
+#include "tests/driver/tiling/renderways.h"
+
+// Queries count the same however their frame is cut into buckets, bins and submissions.
+
+namespace {
+
+GLuint NewQuery() {
+    GLuint query = 0;
+    glGenQueries(1, &query);
+    return query;
+}
+
+GLuint64 Result(GLuint query) {
+    GLuint64 result = ~0ull;
+    glGetQueryObjectui64vEXT(query, GL_QUERY_RESULT, &result);
+    return result;
+}
+
+bool IsAvailable(GLuint query) {
+    GLuint available = 7;
+    glGetQueryObjectuiv(query, GL_QUERY_RESULT_AVAILABLE, &available);
+    return available;
+}
+
+// In each render mode, on a surface of several bins.
+class QueryModeTest : public RenderWayTest {
+protected:
+    // What ends a bucket or pauses the queries, without drawing anything that they count.
+    std::vector<std::function<void()>> Interruptions() {
+        const GLuint texture = NewTexture(32, 32), other = NewFramebuffer(texture);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        return {
+            [] {},
+            [] { glFlush(); },
+            [] { Clear(kBlue); },
+            [] { ReadPixel(0, 0); },
+            [] { glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 32, 32); },
+            [=] {
+                glBindFramebuffer(GL_FRAMEBUFFER, other);
+                Clear(kRed);
+                glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            },
+            [=] {
+                glBindFramebuffer(GL_DRAW_FRAMEBUFFER, other);
+                glBlitFramebuffer(0, 0, 64, 64, 0, 0, 32, 32, GL_COLOR_BUFFER_BIT, GL_LINEAR);
+                glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            },
+            [this] { Swap(); },
+        };
+    }
+    // In the last bin.
+    void DrawVisible() { DrawRect({190, 140, 4, 4}, kGreen); }
+    void DrawHidden() { DrawRect({500, 0, 4, 4}, kGreen); }
+};
+INSTANTIATE_FOR_WAYS(QueryModeTest, RenderModes());
+
+TEST_P(QueryModeTest, OcclusionSeesOnlyTheDrawsInside) {
+    const GLuint query = NewQuery();
+    int index = 0;
+    for (const auto& interrupt : Interruptions()) {
+        for (int visible : {0, 1, 2}) {  // none, the one before, the one after
+            DrawVisible();
+            glBeginQuery(visible == 1 ? GL_ANY_SAMPLES_PASSED_CONSERVATIVE : GL_ANY_SAMPLES_PASSED, query);
+            visible == 1 ? DrawVisible() : DrawHidden();
+            interrupt();
+            visible == 2 ? DrawVisible() : DrawHidden();
+            glEndQuery(visible == 1 ? GL_ANY_SAMPLES_PASSED_CONSERVATIVE : GL_ANY_SAMPLES_PASSED);
+            DrawVisible();
+            EXPECT_EQ(Result(query), visible != 0) << "interruption " << index << ", draw " << visible;
+        }
+        ++index;
+    }
+}
+
+TEST_P(QueryModeTest, PrimitivesAreCountedOnce) {
+    const GLuint query = NewQuery();
+    int index = 0;
+    for (const auto& interrupt : Interruptions()) {
+        DrawVisible();
+        glBeginQuery(GL_PRIMITIVES_GENERATED, query);
+        DrawVisible();
+        interrupt();
+        DrawHidden();
+        DrawVisible();
+        glEndQuery(GL_PRIMITIVES_GENERATED);
+        DrawVisible();
+        EXPECT_EQ(Result(query), 6u) << "interruption " << index++;
+    }
+}
+
+TEST_P(QueryModeTest, TimersAgreeWithEachOther) {
+    const GLuint before = NewQuery(), elapsed = NewQuery(), after = NewQuery();
+    int index = 0;
+    for (const auto& interrupt : Interruptions()) {
+        SCOPED_TRACE(index++);
+        glFinish();
+        const auto start = std::chrono::steady_clock::now();
+        glQueryCounterEXT(after, GL_TIMESTAMP_EXT);  // is given up
+        glQueryCounterEXT(before, GL_TIMESTAMP_EXT);
+        glBeginQuery(GL_TIME_ELAPSED_EXT, elapsed);
+        DrawVisible();
+        interrupt();
+        DrawVisible();
+        glEndQuery(GL_TIME_ELAPSED_EXT);
+        glQueryCounterEXT(after, GL_TIMESTAMP_EXT);
+
+        EXPECT_GT(Result(elapsed), 0u);
+        EXPECT_GE(Result(after), Result(before) + Result(elapsed));
+        EXPECT_LE(std::chrono::nanoseconds(Result(after) - Result(before)),
+                  std::chrono::steady_clock::now() - start);
+    }
+}
+
+using QueryTest = GlTest;
+
+TEST_F(QueryTest, AResultIsAvailableOnceTheGpuHasPassedTheEnd) {
+    const GLuint query = NewQuery();
+    EXPECT_FALSE(glIsQuery(query));
+    pvntest::SetPace(pvntest::Pace::OnRequest);
+    glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+    EXPECT_TRUE(glIsQuery(query));
+    DrawRect(Whole(), kRed);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    EXPECT_FALSE(IsAvailable(query));
+    pvntest::Run();  // asking has submitted it
+    EXPECT_TRUE(IsAvailable(query));
+    EXPECT_EQ(Result(query), 1u);
+}
+
+TEST_F(QueryTest, AQueryServesLongerThanItsBufferOfSlots) {
+    const GLuint query = NewQuery();
+    for (int i = 0; i < 300; ++i) {
+        glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+        if (i % 100 == 50) DrawRect({0, 0, 1, 1}, kRed);
+        glEndQuery(GL_ANY_SAMPLES_PASSED);
+        if (i % 50 == 0) {
+            EXPECT_EQ(Result(query), i % 100 == 50) << i;
+        }
+    }
+}
+
+TEST_F(QueryTest, ActiveQueriesSurviveTheirNamesAndEndWithTheContext) {
+    for (GLenum target : {GL_ANY_SAMPLES_PASSED, GL_PRIMITIVES_GENERATED, GL_TIME_ELAPSED_EXT}) {
+        const GLuint query = NewQuery();
+        glBeginQuery(target, query);
+        glDeleteQueries(1, &query);
+        EXPECT_FALSE(glIsQuery(query));
+        DrawRect(Whole(), kRed);
+        EXPECT_GL_ERROR(glEndQuery(target), GL_NO_ERROR);
+        glBeginQuery(target, NewQuery());
+    }
+    DrawRect(Whole(), kRed);
+}
+
+TEST_F(QueryTest, CommandsCheckTheirArguments) {
+    const GLuint active = NewQuery(), timer = NewQuery(), fresh = NewQuery();
+    glQueryCounterEXT(timer, GL_TIMESTAMP_EXT);
+    glQueryCounterEXT(NewQuery(), GL_TIMESTAMP_EXT);
+    glBeginQuery(GL_ANY_SAMPLES_PASSED, active);
+    GLint value = 0;
+    EXPECT_GL_ERROR(glGenQueries(-1, nullptr), GL_INVALID_VALUE);
+    EXPECT_GL_ERROR(glBeginQuery(GL_TIMESTAMP_EXT, fresh), GL_INVALID_ENUM);
+    EXPECT_GL_ERROR(glBeginQuery(GL_PRIMITIVES_GENERATED, 0), GL_INVALID_OPERATION, "is zero");
+    EXPECT_GL_ERROR(glBeginQuery(GL_PRIMITIVES_GENERATED, active), GL_INVALID_OPERATION,
+                    "already active query");
+    EXPECT_GL_ERROR(glBeginQuery(GL_PRIMITIVES_GENERATED, timer), GL_INVALID_OPERATION,
+                    "type does not match");
+    EXPECT_GL_ERROR(glBeginQuery(GL_PRIMITIVES_GENERATED, 999), GL_INVALID_OPERATION,
+                    "has not been generated");
+    EXPECT_GL_ERROR(glBeginQuery(GL_ANY_SAMPLES_PASSED_CONSERVATIVE, fresh), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glEndQuery(GL_ANY_SAMPLES_PASSED_CONSERVATIVE), GL_INVALID_OPERATION, "is not active");
+    EXPECT_GL_ERROR(glQueryCounterEXT(active, GL_TIMESTAMP_EXT), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glGetQueryiv(GL_ANY_SAMPLES_PASSED, GL_QUERY_COUNTER_BITS_EXT, &value), GL_INVALID_ENUM);
+    EXPECT_GL_ERROR(glGetQueryObjectivEXT(active, GL_QUERY_RESULT, &value), GL_INVALID_OPERATION,
+                    "currently active");
+    EXPECT_GL_ERROR(glGetQueryObjectivEXT(fresh, GL_QUERY_RESULT, &value), GL_INVALID_OPERATION,
+                    "not the name");
+    EXPECT_GL_ERROR(glGetQueryObjectivEXT(0, 0x1234, &value), GL_INVALID_ENUM);
+
+    glGetQueryiv(GL_ANY_SAMPLES_PASSED, GL_CURRENT_QUERY, &value);
+    EXPECT_EQ(GLuint(value), active);
+    glGetQueryivEXT(GL_TIME_ELAPSED_EXT, GL_QUERY_COUNTER_BITS_EXT, &value);
+    EXPECT_EQ(value, 40);
+}
+
+TEST_F(QueryTest, DisabledQueriesReadZeroAtOnce) {
+    Restart({.settings = {{"disableQueries", 1}}});
+    const GLuint query = NewQuery();
+    glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+    DrawRect(Whole(), kRed);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    EXPECT_TRUE(IsAvailable(query));
+    EXPECT_EQ(Result(query), 0u);
+}
+
+}  // namespace
