@@ -1,0 +1,207 @@
+// Dispatches, and what else shaders write to memory: storage blocks, images, counters and feedback.
+
+#include "tests/driver/draw/drawtest.h"
+
+namespace {
+
+DRAW_TEST_SUITE(ShaderWrites);
+
+using Words = std::vector<GLuint>;
+
+constexpr char kCountingShader[] = R"(
+    layout(local_size_x = 2, local_size_y = 3) in;
+    layout(std430, binding = 2) buffer Sums { uint invocations; uint groups; uint length_; uint rest[]; };
+    uniform uint step_;
+    void main() {
+        atomicAdd(invocations, step_);
+        groups = gl_NumWorkGroups.x * 100u + gl_NumWorkGroups.y * 10u + gl_NumWorkGroups.z;
+        length_ = uint(rest.length());
+    })";
+
+TEST_P(ShaderWrites, DispatchesKnowTheirGroupsAndBuffers) {
+    for (bool surfaceless : {false, true}) {
+        if (surfaceless) MakeCurrent(NewContext());
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, kCountingShader}}));
+        NewBuffer(GL_DISPATCH_INDIRECT_BUFFER, Words{0, 1, 2, 2});
+        const GLuint buffer = NewBuffer(GL_SHADER_STORAGE_BUFFER, Words(72));
+        glBindBufferRange(GL_SHADER_STORAGE_BUFFER, 2, buffer, 0, 20);
+        glUniform1ui(Uniform("step_"), 1);
+        glDispatchCompute(4, 2, 1);
+        glDispatchCompute(3, 1, 1);
+        glBindBufferRange(GL_SHADER_STORAGE_BUFFER, 2, buffer, 256, 32);
+        glUniform1ui(Uniform("step_"), 10);
+        glDispatchComputeIndirect(4);
+        glDispatchComputeIndirect(0);  // no groups
+        glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);
+        Words expected = {66, 311, 2};
+        expected.resize(64);
+        expected.insert(expected.end(), {240, 122, 5});
+        EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, expected.size()), expected) << surfaceless;
+    }
+}
+
+TEST_P(ShaderWrites, DrawsAndDispatchesTakeTurns) {
+    const GLuint compute = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 8, local_size_y = 8) in;
+        layout(binding = 1) uniform highp sampler2D source;
+        layout(binding = 3, rgba8) writeonly uniform highp image2D image;
+        void main() { imageStore(image, ivec2(gl_GlobalInvocationID), texelFetch(source, ivec2(0), 0)); })"}});
+    const GLuint show = BuildProgram(kQuadVertexShader, R"(
+        in vec2 uv;
+        uniform sampler2D image;
+        out vec4 o;
+        void main() { o = texture(image, uv); })");
+    const std::vector<Rgba> blue(16 * 16, kBlue);
+    glBindImageTexture(3, NewTexture(16, 16, blue.data()), 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    glActiveTexture(GL_TEXTURE1);
+    Clear(kBlack);
+    const Rgba colors[] = {kRed, kGreen, kYellow};
+    for (int i = 0; i < 3; ++i) {
+        NewTexel(colors[i]);
+        glUseProgram(compute);
+        glDispatchCompute(2, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        glViewport(16 * i, 0, 16, 16);
+        glUseProgram(show);
+        DrawQuad();
+    }
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(PixelsAre({16 * i, 0, 16, 8}, colors[i])) << i;
+    EXPECT_TRUE(PixelsAre({0, 8, 48, 8}, kBlue));
+}
+
+TEST_P(ShaderWrites, ADispatchAmongUnrelatedDrawsLeavesTheirStateAlone) {
+    const GLuint compute = BuildProgram({{GL_COMPUTE_SHADER, kCountingShader}});
+    glProgramUniform1ui(compute, glGetUniformLocation(compute, "step_"), 1);
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 2, NewBuffer(GL_SHADER_STORAGE_BUFFER, Words(4)));
+    Clear(kBlue);
+    for (int i = 0; i < 3; ++i) {
+        DrawRect({16 * i, 0, 16, 16}, kRed);
+        glUseProgram(compute);
+        glDispatchCompute(1, 1, 1);
+        glDispatchCompute(1, 1, 1);
+    }
+    EXPECT_TRUE(PixelsAre({0, 0, 48, 16}, kRed, kBlue));
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1), Words{36});
+}
+
+TEST_P(ShaderWrites, AShaderWritesTheArgumentsOfADraw) {
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        layout(std430) buffer Arguments { uvec4 arguments; };
+        void main() { arguments = uvec4(1, 1, 5, 0); })"}}));
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, NewBuffer(GL_DRAW_INDIRECT_BUFFER, Words(4)));
+    Clear(kBlue);
+    glDispatchCompute(1, 1, 1);
+    glMemoryBarrier(GL_COMMAND_BARRIER_BIT);
+    GLuint array;
+    glGenVertexArrays(1, &array);
+    glBindVertexArray(array);
+    glUseProgram(BuildProgram("void main() { gl_Position = vec4(0, 0, 0, 1); gl_PointSize = float(2 * gl_VertexID); }",
+                              "out vec4 o; void main() { o = vec4(1, 0, 0, 1); }"));
+    glDrawArraysIndirect(GL_POINTS, nullptr);
+    EXPECT_TRUE(PixelsAre({27, 27, 10, 10}, kRed, kBlue));
+}
+
+TEST_P(ShaderWrites, FragmentsWriteOnceEach) {
+    UseFragmentShader(R"(
+        layout(binding = 1, offset = 4) uniform atomic_uint counter;
+        layout(std430, binding = 1) buffer Rows { uint rows[]; };
+        layout(binding = 0, rgba8) readonly uniform highp image2D source;
+        layout(binding = 2, rgba8) writeonly uniform highp image2D copy;
+        void main() {
+            atomicCounterIncrement(counter);
+            atomicAdd(rows[int(gl_FragCoord.y)], 1u);
+            imageStore(copy, ivec2(gl_FragCoord), imageLoad(source, ivec2(0)));
+        })");
+    glBindBufferBase(GL_ATOMIC_COUNTER_BUFFER, 1, NewBuffer(GL_ATOMIC_COUNTER_BUFFER, Words{7, 1000}));
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 1, NewBuffer(GL_SHADER_STORAGE_BUFFER, Words(4)));
+    glBindImageTexture(0, NewTexel(kGreen), 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
+    const std::vector<Rgba> blue(64 * 64, kBlue);
+    const GLuint copy = NewTexture(64, 64, blue.data());
+    glBindImageTexture(2, copy, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    glViewport(10, 1, 40, 2);
+    DrawQuad();
+    // Stores through a unit without an image go nowhere.
+    glBindImageTexture(2, 0, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    glViewport(0, 3, 5, 1);
+    DrawQuad();
+    glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_ATOMIC_COUNTER_BUFFER, 2), (Words{7, 1085}));
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 4), (Words{0, 40, 40, 5}));
+    NewFramebuffer(copy);
+    EXPECT_TRUE(PixelsAre({10, 1, 40, 2}, kGreen, kBlue));
+}
+
+TEST_P(ShaderWrites, FeedbackGoesOnWhereItHasStopped) {
+    const GLuint program = BuildProgram(R"(
+        flat out uint id;
+        flat out uvec2 pair;
+        void main() {
+            gl_Position = vec4(0, 0, 0, 1);
+            gl_PointSize = 2.0;
+            id = uint(gl_VertexID);
+            pair = uvec2(100 + gl_VertexID, 200 + gl_InstanceID);
+        })",
+                                        "out vec4 o; void main() { o = vec4(1, 0, 0, 1); }");
+    const GLuint other = NewFramebuffer(NewTexture(64, 64));
+    for (GLenum mode : {GL_INTERLEAVED_ATTRIBS, GL_SEPARATE_ATTRIBS}) {
+        glTransformFeedbackVaryings(program, 2, std::array{"id", "pair"}.data(), mode);
+        glLinkProgram(program);
+        glUseProgram(program);
+        glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 1, NewBuffer(GL_COPY_READ_BUFFER, Words(24)));
+        glBindBufferRange(GL_TRANSFORM_FEEDBACK_BUFFER, 0, NewBuffer(GL_ARRAY_BUFFER, Words(24)), 8, 80);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        Clear(kBlue);
+
+        glBeginTransformFeedback(GL_POINTS);
+        glDrawArrays(GL_POINTS, 1, 1);
+        glDrawArraysInstanced(GL_POINTS, 2, 1, 2);
+        glPauseTransformFeedback();
+        glDrawArrays(GL_POINTS, 9, 1);
+        glResumeTransformFeedback();
+        glDrawArrays(GL_POINTS, 3, 1);
+        EXPECT_TRUE(PixelsAre({31, 31, 2, 2}, kRed, kBlue));
+        glEnable(GL_RASTERIZER_DISCARD);
+        glDrawArrays(GL_POINTS, 4, 1);
+        glDisable(GL_RASTERIZER_DISCARD);
+        glBindFramebuffer(GL_FRAMEBUFFER, other);
+        glDrawArrays(GL_POINTS, 5, 1);
+        glEndTransformFeedback();
+        glDrawArrays(GL_POINTS, 9, 1);
+
+        if (mode == GL_INTERLEAVED_ATTRIBS) {
+            EXPECT_EQ(ReadBuffer<GLuint>(GL_ARRAY_BUFFER, 21),
+                      (Words{0, 0, 1, 101, 200, 2, 102, 200, 2, 102, 201, 3, 103, 200, 4, 104, 200, 5, 105, 200, 0}));
+        } else {
+            EXPECT_EQ(ReadBuffer<GLuint>(GL_ARRAY_BUFFER, 9), (Words{0, 0, 1, 2, 2, 3, 4, 5, 0}));
+            EXPECT_EQ(ReadBuffer<GLuint>(GL_COPY_READ_BUFFER, 13),
+                      (Words{101, 200, 102, 200, 102, 201, 103, 200, 104, 200, 105, 200, 0}));
+        }
+    }
+}
+
+TEST_P(ShaderWrites, FeedbackIsDrawnWithoutAFlush) {
+    const GLuint program = BuildProgram(R"(
+        out vec2 corner;
+        void main() { corner = vec2(gl_VertexID & 1, gl_VertexID >> 1); })",
+                                        "void main() {}");
+    glTransformFeedbackVaryings(program, 1, std::array{"corner"}.data(), GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(program);
+    glUseProgram(program);
+    Clear(kBlue);
+    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, NewBuffer(GL_ARRAY_BUFFER, Words(8)));
+    glEnable(GL_RASTERIZER_DISCARD);
+    glBeginTransformFeedback(GL_POINTS);
+    glDrawArrays(GL_POINTS, 0, 4);
+    glEndTransformFeedback();
+    glDisable(GL_RASTERIZER_DISCARD);
+    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, 0);
+
+    UseFragmentShader("out vec4 o; void main() { o = vec4(1, 0, 0, 1); }");
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+    EXPECT_TRUE(PixelsAre({32, 32, 32, 32}, kRed, kBlue));
+}
+
+}  // namespace
