@@ -10,6 +10,10 @@ enum class DrawRoute {
     Binned,  // through a visibility pass and several bins
     Inline,  // in the stream of a context that renders directly
 };
+constexpr DrawRoute kDrawRoutes[] = {DrawRoute::Usual, DrawRoute::Binned, DrawRoute::Inline};
+inline std::ostream& operator<<(std::ostream& out, DrawRoute route) {
+    return out << std::array{"Usual", "Binned", "Inline"}[int(route)];
+}
 
 inline GlSetup SetupFor(DrawRoute route) {
     if (route == DrawRoute::Binned) return {.settings = {{"forcedRenderMode", 1}, {"binMaxWidth", 32}}};
@@ -48,10 +52,9 @@ protected:
     static GLuint NewTexel(Rgba color) { return NewTexture(1, 1, &color); }
 };
 
-#define DRAW_TEST_SUITE(name)                                                                               \
-    using name = DrawTest;                                                                                  \
-    INSTANTIATE_TEST_SUITE_P(, name, testing::Values(DrawRoute::Usual, DrawRoute::Binned, DrawRoute::Inline), \
-                             [](const auto& info) { return std::array{"Usual", "Binned", "Inline"}[info.index]; })
+#define DRAW_TEST_SUITE(name) \
+    using name = DrawTest; \
+    INSTANTIATE_TEST_SUITE_P(, name, testing::ValuesIn(kDrawRoutes), testing::PrintToStringParamName())
 
 // A function of an extension.
 #define GL_EXTENSION_CALL(name) reinterpret_cast<decltype(&name)>(eglGetProcAddress(#name))

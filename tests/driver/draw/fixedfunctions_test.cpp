@@ -45,7 +45,7 @@ TEST_P(FixedFunctions, ViewportScissorAndWindingHoldInEveryOrientation) {
     NewFramebuffer(NewTexture(64, 32));
     check();
     setup.window = true;
-    for (windowtest::Transform transform : {None, Rotate90, Rotate180, Rotate270}) {
+    for (windowtest::Transform transform : {None, QuarterTurn, HalfTurn, ThreeQuarterTurn}) {
         SCOPED_TRACE(int(transform));
         setup.transform = transform;
         Restart();

@@ -133,8 +133,9 @@ TEST_P(ShaderInputs, AllTextureSlotsOfAStageWork) {
         layout(binding = 0) uniform sampler2D textures[16];
         out vec4 o;
         void main() {
-            o = vec4(0);
-            for (int i = 0; i < 16; ++i) o[i % 4] += float(i + 1) * texelFetch(textures[i], ivec2(0), 0).r;
+            vec4 sums = vec4(0);
+            for (int i = 0; i < 16; ++i) sums[i % 4] += float(i + 1) * texelFetch(textures[i], ivec2(0), 0).r;
+            o = sums;
         })");
     for (int i = 0; i < 16; ++i) {
         glActiveTexture(GL_TEXTURE0 + i);
