@@ -63,7 +63,6 @@ public:
     void HwGenerateComputePreamble() override;
     bool HwIsStateDirty() const override { return hwDirtyBits != 0; }
     u32 HwSetSurfacesWritten() override;
-    void HwPostRender() override;
     void HwResetPerFlushData() override;
     void HwReorderingMayOccur() override;
     void HwInsertStaticState(UlxCmdBufType) override;

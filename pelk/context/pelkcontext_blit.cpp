@@ -167,7 +167,6 @@ void PelkContext::HwProcessFrameBufferCachePostBlt(UlxCmdBufType type, bool inBu
 
 void PelkContext::HwFlushTransformFeedbackBuffers(UlxCmdBufType type) {
     const UlxTransformFeedbackObject* feedback = api.transformFeedback;
-    if (!feedback || !feedback->needsFlush) return;
     for (u32 slot = 0; slot < kUlxTransformFeedbackBuffers; ++slot) {
         const UlxTransformFeedbackObject::Binding& binding = feedback->bindings[slot];
         if (binding.buffer && binding.written)

@@ -165,11 +165,6 @@ void PelkContext::HwReorderingMayOccur() {
     state->vertexFetch.ForgetOffsets();
 }
 
-void PelkContext::HwPostRender() {
-    if (api.transformFeedback && api.transformFeedback->IsWriting())
-        api.transformFeedback->needsFlush = false;
-}
-
 void PelkContext::HwResetPerFlushData() {
     // A draw that the flush has interrupted gets its state from the preamble.
     if (stateBuffer) stateBuffer->ClearDirty();

@@ -87,8 +87,7 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
     bool wait = false;
     bool flushed = false;
     if (writers & UlxWriterBit(UlxAccessType::ByTransformFeedback)) {
-        HwFlushTransformFeedbackBuffers(type);
-        wait = true;
+        wait = true;  // each draw has flushed its feedback
     } else {
         InsertSyncEvent(type, Pm4Event::Timestamp, ++syncCounter);
         Pm4Emit(cmdMgr, type, Pm4Op::WaitMem, kPm4CompareMemory | u32(Pm4Compare::Equal),

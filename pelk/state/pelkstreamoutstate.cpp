@@ -79,7 +79,6 @@ void PelkStreamOutState::WriteTransformFeedbackState(UlxCmdBufType type) {
 
 void PelkStreamOutState::WriteTransformFeedbackBuffers(UlxCmdBufType type) {
     const UlxTransformFeedbackObject& feedback = *api.transformFeedback;
-    if (feedback.needsFlush) context.HwFlushTransformFeedbackBuffers(type);
 
     // How far earlier draws have come, only the GPU knows.
     auto isWritten = [&](u32 i) { return vertexSizes[i] != 0 && buffers[i].end != 0; };

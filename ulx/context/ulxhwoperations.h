@@ -99,7 +99,6 @@ public:
     virtual void HwGenerateComputePreamble() = 0;
     // Static state that works around faults of the chip.
     virtual void HwWriteWaStaticState(UlxCmdBufType) {}
-    virtual void HwPostRender() = 0;
     virtual void HwResetPerFlushData() = 0;
     virtual void HwSetUserClipPlane(u32 plane, float* equation) {}
     virtual void HwSetUserClipPlaneMask(u32 plane, int enable) {}

@@ -90,23 +90,21 @@ bool SetupIndexBuffer(UlxContext* context, UlxPixType type, const void* indices,
 }
 
 // The counts serve the choice of the render mode, which isn't worth a wait for the GPU; the first vertex is
-// waited for where the shader needs it.
+// waited for where the shader needs it. To the ids of indexed draws the GPU adds the base vertex itself.
 UlxDrawDescriptor DescribeIndirectDraw(UlxContext* context, UlxPrimType primType, bool indexed, u64 offset) {
-    UlxDrawDescriptor draw = {.primType = primType, .indexed = indexed, .indirect = true};
-    u32 arguments[4] = {};
+    struct {
+        u32 count, instanceCount, first;
+    } arguments = {};
     UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::DrawIndirect);
     if (UlxGfxMem* memory = buffer ? buffer->Memory(context) : nullptr) {
         const UlxTimestampStatus status = memory->UsageStatus(context, UlxAccessType::Read);
         const bool stalls = status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy;
-        const u8* bytes = !stalls || NeedsVertexBase(context->api)
-                              ? buffer->Peek(context, offset, sizeof arguments)
-                              : nullptr;
-        if (bytes) std::memcpy(arguments, bytes, sizeof arguments);
+        const bool reads = !stalls || (!indexed && NeedsVertexBase(context->api));
+        const u8* bytes = reads ? buffer->Peek(context, offset, sizeof arguments) : nullptr;
+        if (bytes) std::memcpy(&arguments, bytes, sizeof arguments);
     }
-    draw.count = arguments[0];
-    draw.instanceCount = arguments[1];
-    SetVertexBase(context, arguments[indexed ? 3 : 2]);
-    return draw;
+    SetVertexBase(context, indexed ? 0 : arguments.first);
+    return {arguments.count, primType, 0, arguments.instanceCount, indexed, true};
 }
 
 template <class Write>
@@ -156,10 +154,10 @@ void AdvanceTransformFeedback(UlxContext* context, const UlxDrawDescriptor& draw
     const u64 vertices =
         u64(UlxDraw::ClampNumVertices(UlxPrimType(feedback.primitiveMode), draw.count)) * draw.instanceCount;
     feedback.UpdateBufferOffsets(u32(std::min<u64>(vertices, ~0u)));
-    feedback.needsFlush = feedback.hasWritten = true;
+    // The next draw may be in another bucket or submission, and has to find how far this one has come.
+    InBothPasses(context, [&](UlxCmdBufType type) { context->HwFlushTransformFeedbackBuffers(type); });
+    feedback.hasWritten = true;
     context->api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackBuffers;
-    context->pendingWorkFlags |= UlxPendingWork::kTransformFeedback | UlxPendingWork::kShaderWrites;
-    context->buckets->params.heuristics.flags |= UlxPunt::kTransformFeedback;
 }
 
 void AddSaturating(u32& sum, u64 value) {
@@ -202,6 +200,8 @@ void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     if (settings.waitForIdleAfterDraw) {
         InBothPasses(context, [&](UlxCmdBufType type) { context->HwInsertWaitForIdle(type); });
     }
+    const bool captures = context->api.transformFeedback->IsWriting();
+    if (captures) AdvanceTransformFeedback(context, draw);
     context->HwPostDraw();
     if (context->pendingWorkFlags & kGfxPreamble) GeneratePreamble(context);
     context->cmdMgr->ConfirmVizAndRenderEntries();
@@ -210,7 +210,10 @@ void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     pending = (pending & ~kLastWasDispatch) | kDraw | kUnbucketed | context->draws.effects.pendingWork;
     if (context->renderModes.standard == UlxRenderMode::HwVizBinning)
         pending |= kVizStreamActive | kHwVizBinning;
-    if (context->api.transformFeedback->IsWriting()) AdvanceTransformFeedback(context, draw);
+    if (captures) {
+        pending |= kTransformFeedback | kShaderWrites;
+        context->buckets->params.heuristics.flags |= UlxPunt::kTransformFeedback;
+    }
     if (!(pending & kTiledRegion)) context->backBuffers->SetSwapHistoryFullyDirty();
     CountDraw(context, draw);
 }

@@ -65,33 +65,21 @@ void UlxTransformFeedbackObject::Begin(GLenum mode) {
     primitiveMode = mode;
     UlxRebind(context, pipeline, context->api.pipeline);
     active = true;
-    paused = needsFlush = hasWritten = false;
+    paused = hasWritten = false;
     for (Binding& binding : bindings) binding.written = 0;
 }
 
 void UlxTransformFeedbackObject::End() {
-    FlushBuffers();
     UlxRebind(context, pipeline, nullptr);
     active = paused = false;
 }
 
 void UlxTransformFeedbackObject::Pause() {
-    FlushBuffers();
     paused = true;
 }
 
 void UlxTransformFeedbackObject::Resume() {
     paused = false;
-}
-
-// Lets the GPU store how far it has filled the buffers.
-void UlxTransformFeedbackObject::FlushBuffers() {
-    context->HwFlushTransformFeedbackBuffers(UlxCmdBufType::Render);
-    if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) {
-        context->HwFlushTransformFeedbackBuffers(UlxCmdBufType::Visibility);
-    }
-    needsFlush = false;
-    context->cmdMgr->ConfirmVizAndRenderEntries();
 }
 
 void UlxTransformFeedbackObject::UpdateBufferOffsets(u32 vertices) {

@@ -42,7 +42,6 @@ public:
     UlxContext* context = nullptr;
     bool active = false;
     bool paused = false;
-    bool needsFlush = false;  // draws have written since the last flush of the buffers
     bool hasWritten = false;  // since Begin
     GLenum primitiveMode = GL_POINTS;
     UlxPipeline* pipeline = nullptr;  // that was in use at Begin, with a reference until End
@@ -51,7 +50,4 @@ public:
 
 protected:
     UlxTransformFeedbackObject() : UlxGlObject(UlxGlObjectType::TransformFeedback) {}
-
-private:
-    void FlushBuffers();
 };

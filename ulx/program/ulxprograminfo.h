@@ -82,11 +82,6 @@ struct UlxCBufferDescriptor {
     UlxPerHwShader<u32> sizes;
     u32 blockIndex;
     bool own;
-    // The copy that the current draw uses, set by the hardware layer.
-    const u8* uploaded;
-    u64 uploadedAddress;
-    u32 patchFlags;
-    u32 patchOffsets[2];
 };
 
 // All of it for one link result, which must live as long.

@@ -186,10 +186,7 @@ void Flush::RenderBuckets() {
 }
 
 void Flush::Close(bool rendered) {
-    if (rendered) {
-        if (NeedsCacheFlush(reason)) context->HwInsertCacheFlush(kMain);
-        context->HwPostRender();
-    }
+    if (rendered && NeedsCacheFlush(reason)) context->HwInsertCacheFlush(kMain);
     if (Has(UlxPendingWork::kResolvePass)) context->HwInsertResolvePass();
     context->pendingWorkFlags &=
         ~(UlxPendingWork::kUnsubmitted | UlxPendingWork::kUnbucketed | UlxPendingWork::kTransformFeedback |

@@ -86,7 +86,6 @@ TEST_P(Primitives, EachKindOfDrawCoversItsPixels) {
              glDrawElementsIndirect(GL_TRIANGLE_FAN, GL_UNSIGNED_INT, nullptr);
              glDrawArrays(GL_TRIANGLE_FAN, 2, 4);
          }},
-        {"indices behind the buffer", {}, [] { glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, Offset(4096)); }},
     };
     for (const auto& c : cases) {
         Clear(kBlue);

@@ -1,6 +1,5 @@
 // The driver writes only what has changed. Whatever comes between two draws, the second has all its state.
 
-#include <algorithm>
 #include <random>
 
 #include "tests/driver/draw/drawtest.h"
@@ -182,24 +181,24 @@ TEST_F(Sequences, ThePictureIsThatOfWritingEverythingForEachDraw) {
 
 TEST_F(Sequences, ADrawThatGetsNoMemoryIsSkippedAndTheNextOneWorks) {
     unsigned failures = 0;
-    for (unsigned allocation = 1; allocation <= 12; ++allocation) {
+    for (unsigned allocation = 1; allocation <= 5; ++allocation) {
         SCOPED_TRACE(allocation);
-        Restart({.width = 16, .height = 16});
+        Restart({.width = 16, .height = 16, .settings = {{"contextChunkedPoolSize", 4096}}});
         NewFramebuffer(NewTexture(16, 16));
         UseFragmentShader("uniform sampler2D image; out vec4 o; void main() { o = texture(image, vec2(0)); }");
         NewTexture(1, 1, &kRed);
-        const float corners[] = {-1, -1, 3, -1, -1, 3};
+        const float corners[4096] = {-1, -1, 3, -1, -1, 3};
         glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, corners);
         glEnableVertexAttribArray(0);
 
         pvntest::FailAllocation(allocation);
-        glDrawArrays(GL_TRIANGLES, 0, 3);
+        glDrawArrays(GL_TRIANGLES, 0, 2046);
         glFinish();
         pvntest::FailAllocation(0);
         if (const GLenum error = glGetError()) {
             EXPECT_EQ(error, GLenum(GL_OUT_OF_MEMORY));
             ++failures;
-            glDrawArrays(GL_TRIANGLES, 0, 3);
+            glDrawArrays(GL_TRIANGLES, 0, 2046);
         }
         EXPECT_TRUE(PixelsAre(Whole(), kRed));
     }

@@ -177,7 +177,11 @@ TEST_P(ShaderInputs, SeparableStagesAreLinkedByEachPipeline) {
         layout(location = 7) flat out vec3 second;
         void main() { gl_Position = position; first = vec4(1, 0, 0, 1); second = vec3(0, 1, 0); })");
     const GLuint fragments[] = {
-        create(GL_FRAGMENT_SHADER, "layout(location = 0) in vec4 first; out vec4 o; void main() { o = first; }"),
+        create(GL_FRAGMENT_SHADER, R"(
+            layout(location = 0) in vec4 first;
+            layout(location = 7) flat in vec3 second;
+            out vec4 o;
+            void main() { o = first; })"),
         create(GL_FRAGMENT_SHADER, R"(
             layout(location = 0) in vec4 first;
             layout(location = 7) flat in vec3 second;

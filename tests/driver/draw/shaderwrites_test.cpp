@@ -161,11 +161,12 @@ TEST_P(ShaderWrites, FeedbackGoesOnWhereItHasStopped) {
         glResumeTransformFeedback();
         glDrawArrays(GL_POINTS, 3, 1);
         EXPECT_TRUE(PixelsAre({31, 31, 2, 2}, kRed, kBlue));
-        glEnable(GL_RASTERIZER_DISCARD);
-        glDrawArrays(GL_POINTS, 4, 1);
-        glDisable(GL_RASTERIZER_DISCARD);
         glBindFramebuffer(GL_FRAMEBUFFER, other);
+        glDrawArrays(GL_POINTS, 4, 1);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        glEnable(GL_RASTERIZER_DISCARD);
         glDrawArrays(GL_POINTS, 5, 1);
+        glDisable(GL_RASTERIZER_DISCARD);
         glEndTransformFeedback();
         glDrawArrays(GL_POINTS, 9, 1);
 

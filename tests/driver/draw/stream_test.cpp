@@ -1,0 +1,134 @@
+// What leaves no pixels on the GPU of the tests: tessellation, geometry shaders and LRZ.
+
+#include "pelk/packet/pelkdrawfields.h"
+#include "pelk/packet/pelkregisters.h"
+#include "tests/driver/draw/drawtest.h"
+
+namespace {
+
+DRAW_TEST_SUITE(Stream);
+
+std::vector<const pvntest::Packet*> DrawsOf(const pvntest::Log& log) {
+    std::vector<const pvntest::Packet*> draws;
+    for (const pvntest::Packet& packet : log.packets) {
+        if (packet.op == Pm4Op::Draw) draws.push_back(&packet);
+    }
+    return draws;
+}
+
+TEST_P(Stream, StagesAreOnForTheirDrawsOnly) {
+    const Source vertex = {GL_VERTEX_SHADER, "void main() { gl_Position = vec4(0); }"};
+    const Source control = {GL_TESS_CONTROL_SHADER, R"(
+        layout(vertices = 5) out;
+        void main() { gl_out[gl_InvocationID].gl_Position = gl_in[0].gl_Position; gl_TessLevelOuter[0] = 2.0; })"};
+    const Source evaluation = {GL_TESS_EVALUATION_SHADER, R"(
+        layout(quads, fractional_odd_spacing, cw) in;
+        void main() { gl_Position = gl_in[4].gl_Position + vec4(gl_TessCoord, 0); })"};
+    const Source geometry = {GL_GEOMETRY_SHADER, R"(
+        layout(triangles, invocations = 3) in;
+        layout(line_strip, max_vertices = 7) out;
+        void main() { gl_Position = gl_in[gl_InvocationID].gl_Position; EmitVertex(); })"};
+    const Source fragment = {GL_FRAGMENT_SHADER, "out vec4 o; void main() { o = vec4(1); }"};
+    const GLuint tessellating = BuildProgram({vertex, control, evaluation, fragment});
+    const struct {
+        GLuint program;
+        GLint patchVertices;  // 0: triangles
+        bool geometry;
+    } cases[] = {
+        {tessellating, 3, false},
+        {tessellating, 6, false},
+        {BuildProgram({vertex, geometry, fragment}), 0, true},
+        {BuildProgram({vertex, control, evaluation, geometry, fragment}), 2, true},
+    };
+
+    Clear(kBlue);
+    pvntest::StartLog();
+    DrawRect({0, 0, 8, 8}, kRed);
+    for (const auto& c : cases) {
+        glUseProgram(c.program);
+        if (c.patchVertices) glPatchParameteri(GL_PATCH_VERTICES, c.patchVertices);
+        glDrawArrays(c.patchVertices ? GL_PATCHES : GL_TRIANGLES, 0, 42);
+    }
+    DrawRect({8, 0, 8, 8}, kRed);
+    EXPECT_TRUE(PixelsAre({0, 0, 16, 8}, kRed, kBlue));
+
+    // Each is there once, as these stages rule out bins.
+    const pvntest::Log log = pvntest::TakeLog();
+    std::vector<const pvntest::Packet*> draws = DrawsOf(log);
+    std::erase_if(draws, [](const pvntest::Packet* draw) { return draw->payload[2] != 42; });
+    ASSERT_EQ(draws.size(), std::size(cases));
+    for (std::size_t i = 0; i < draws.size(); ++i) {
+        SCOPED_TRACE(i);
+        const auto& c = cases[i];
+        const uint32_t initiator = draws[i]->payload[0];
+        auto reg = [&](uint32_t address) { return log.Reg(*draws[i], address); };
+        EXPECT_EQ(PelkDrawInitiator::kStages.Get(initiator), (c.patchVertices ? 3u : 0u) + c.geometry);
+        EXPECT_EQ(PelkGsPrimitiveControl::kLastVertex.Get(reg(PelkReg::GsPrimitiveControl)), c.geometry ? 6u : 0u);
+        EXPECT_EQ(PelkGsPrimitiveControl::kLastInvocation.Get(reg(PelkReg::GsPrimitiveControl)), c.geometry ? 2u : 0u);
+        EXPECT_EQ(reg(PelkReg::GsConfig) != 0, c.geometry);
+        EXPECT_EQ(PelkTessControl::kOutputVertices.Get(reg(PelkReg::TessControl)), c.patchVertices ? 5u : 0u);
+        if (!c.patchVertices) continue;
+        EXPECT_EQ(PelkDrawInitiator::kPrimitive.Get(initiator), 31u + c.patchVertices);
+        EXPECT_NE(reg(PelkReg::TessFactorAddress) | reg(PelkReg::TessFactorAddress + 1), 0u);
+        EXPECT_NE(reg(PelkReg::TcsInstructions + 1), reg(PelkReg::TesInstructions + 1));
+        const pvntest::Packet* pieces = draws[i];
+        while (pieces != log.packets.data() && pieces->op != Pm4Op::SetSubdrawSize) --pieces;
+        ASSERT_EQ(pieces->op, Pm4Op::SetSubdrawSize);
+        EXPECT_TRUE(pieces->payload[0] != 0 && pieces->payload[0] % c.patchVertices == 0);
+    }
+
+    // Another submission can't rely on the registers of this one.
+    glUseProgram(tessellating);
+    pvntest::StartLog();
+    glDrawArrays(GL_PATCHES, 0, 42);
+    glFinish();
+    EXPECT_TRUE(std::ranges::count(pvntest::TakeLog().writes, PelkReg::TessFactorAddress, &pvntest::Log::Write::reg));
+}
+
+TEST_F(GlTest, LrzIsUsedOnlyWhereItCannotChangeThePicture) {
+    using namespace PelkLrzControl;
+    const uint32_t off = 0, test = kTest(true), write = test | kWrite(true);
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        uint32_t during, afterwards;
+    } cases[] = {
+        {"nothing", [] {}, write, write},
+        {"no depth writes", [] { glDepthMask(GL_FALSE); }, test, write},
+        {"the other direction", [] { glDepthFunc(GL_GREATER); }, off, off},
+        {"the other direction without writes", [] { glDepthFunc(GL_GREATER), glDepthMask(GL_FALSE); }, off, write},
+        {"blending", [] { glEnable(GL_BLEND); }, test, test},
+        {"a colour mask", [] { glColorMask(GL_TRUE, GL_FALSE, GL_TRUE, GL_TRUE); }, test, write},
+        {"stencil counts hidden fragments",
+         [] { glEnable(GL_STENCIL_TEST), glStencilOp(GL_KEEP, GL_INCR, GL_KEEP); }, off, test},
+        {"the shader writes depth", [] { UseFragmentShader("void main() { gl_FragDepth = 0.0; }"); }, off, write},
+        {"a clear behind a draw", [] { glClear(GL_DEPTH_BUFFER_BIT); }, off, off},
+    };
+    Restart({.settings = {{"renderMode", 2}, {"forcedRenderMode", 2}}});
+    const GLuint program = UseFragmentShader("out vec4 o; void main() { o = vec4(1); }");
+    glEnable(GL_DEPTH_TEST);
+    for (const auto& c : cases) {
+        pvntest::StartLog();
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glDrawArrays(GL_POINTS, 0, 10);
+        c.change();
+        glDrawArrays(GL_POINTS, 0, 11);
+        glUseProgram(program);
+        glDepthFunc(GL_LESS);
+        glDepthMask(GL_TRUE);
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+        glDisable(GL_BLEND);
+        glDisable(GL_STENCIL_TEST);
+        glDrawArrays(GL_POINTS, 0, 12);
+        glFinish();
+
+        const pvntest::Log log = pvntest::TakeLog();
+        std::vector<uint32_t> controls;
+        for (const pvntest::Packet* draw : DrawsOf(log)) {
+            if (draw->payload[2] >= 10) controls.push_back(log.Reg(*draw, PelkReg::LrzControl) & write);
+        }
+        EXPECT_EQ(controls, (std::vector{write, c.during, c.afterwards})) << c.name;
+    }
+}
+
+}  // namespace
