@@ -136,14 +136,17 @@ PelkCacheShares PelkPipeline::SetupGfxDynamicInstructionCacheDistr(const UlxPerH
 
     // The vertex shaders lie at the start, the others towards the end.
     PelkCacheShares shares = {};
-    shares[HwType::Vertex] = {0, sizes[HwType::Vertex]};
-    shares[HwType::BinningVertex] = {0, std::min(lengths[HwType::BinningVertex], sizes[HwType::Vertex])};
     u32 offset = kPelkInstructionCacheUnits - std::max(sizes[HwType::Fragment], 1u);
     shares[HwType::Fragment] = {offset, sizes[HwType::Fragment]};
     for (HwType type : {HwType::TessControl, HwType::Geometry, HwType::TessEvaluation}) {
-        offset -= std::min(offset, sizes[type]);
-        shares[type] = {offset, sizes[type]};
+        const u32 size = std::min(offset, sizes[type]);
+        offset -= size;
+        shares[type] = {offset, size};
     }
+    // The last unit is the fragment stage's even where there is none, so less may be left than was granted.
+    shares[HwType::Vertex] = {0, std::min(offset, sizes[HwType::Vertex])};
+    shares[HwType::BinningVertex] = {0,
+                                     std::min(lengths[HwType::BinningVertex], shares[HwType::Vertex].size)};
     return shares;
 }
 

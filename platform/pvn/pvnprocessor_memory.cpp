@@ -224,6 +224,7 @@ void Processor::Event(std::span<const uint32_t> payload) {
         default: {
             uint32_t buffer = uint32_t(event) - uint32_t(Pm4Event::StreamOutSize0);
             if (buffer >= gpu::kStreamOutBuffers) throw Fault("event %u isn't known", uint32_t(event));
+            if (ReadRegister(gpu::reg::kStreamOutOverride) & 1) break;  // this pass writes no feedback
             uint32_t offset = buffer * gpu::reg::kStreamOutStride;
             *Memory(AddressIn(gpu::reg::kStreamOutSizeAddress + offset)) =
                 ReadRegister(gpu::reg::kStreamOutOffset + offset);

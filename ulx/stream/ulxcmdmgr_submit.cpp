@@ -111,6 +111,7 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
     }
     // Memory that was kept for an interrupted record is in use until its timestamp has been submitted.
     if (carriesReferences && IsIn(kBetweenDraws, reason)) return true;
+    if (lostCommands) return true;  // or the loss would take later commands with it
     return IsIn(kNeverSkipped, reason) || (context->pendingWorkFlags & WorkFor(reason)) ||
            cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries();
 }

@@ -54,7 +54,7 @@ protected:
 };
 
 #define DRAW_TEST_SUITE(name) \
-    using name = DrawTest; \
+    using name = DrawTest;    \
     INSTANTIATE_TEST_SUITE_P(, name, testing::ValuesIn(kDrawRoutes), testing::PrintToStringParamName())
 
 // A function of an extension.

@@ -1,4 +1,5 @@
-// Rasterization, the tests on fragments and blending. The state changes between draws that are flushed together.
+// Rasterization, the tests on fragments and blending. The state changes between draws that are flushed
+// together.
 
 #include "tests/driver/draw/drawtest.h"
 
@@ -80,7 +81,8 @@ TEST_P(FixedFunctions, DepthFunctionsCompareWithTheBuffer) {
     }
     for (int function = 0; function < 8; ++function) {
         for (int i = 0; i < 3; ++i) {
-            EXPECT_EQ(ReadPixel(4 * function, 4 * i), function >> i & 1 ? kRed : kBlue) << function << " " << i;
+            EXPECT_EQ(ReadPixel(4 * function, 4 * i), function >> i & 1 ? kRed : kBlue)
+                << function << " " << i;
         }
     }
 }
@@ -117,8 +119,9 @@ TEST_P(FixedFunctions, StencilOperationsLeaveTheirValues) {
         GLuint writeMask;
         int before, after;
     } cases[] = {
-        {GL_KEEP, 255, 5, 5},   {GL_ZERO, 255, 5, 0},        {GL_REPLACE, 255, 5, 0x93}, {GL_INCR, 255, 255, 255},
-        {GL_DECR, 255, 5, 4},   {GL_INCR_WRAP, 255, 255, 0}, {GL_DECR_WRAP, 255, 0, 255}, {GL_INVERT, 0x0F, 5, 10},
+        {GL_KEEP, 255, 5, 5},        {GL_ZERO, 255, 5, 0},     {GL_REPLACE, 255, 5, 0x93},
+        {GL_INCR, 255, 255, 255},    {GL_DECR, 255, 5, 4},     {GL_INCR_WRAP, 255, 255, 0},
+        {GL_DECR_WRAP, 255, 0, 255}, {GL_INVERT, 0x0F, 5, 10},
     };
     Clear(kBlue);
     glEnable(GL_STENCIL_TEST);
@@ -180,9 +183,11 @@ TEST_P(FixedFunctions, EachDrawBufferHasItsOwnState) {
     NewFramebuffer(NewTexture(64, 64));
     const GLenum formats[] = {GL_RGBA8, GL_RGBA8, GL_RGBA8, GL_RGBA32I};
     for (GLenum i = 1; i < 4; ++i) {
-        glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0 + i, NewTexture(64, 64, nullptr, formats[i]), 0);
+        glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0 + i,
+                             NewTexture(64, 64, nullptr, formats[i]), 0);
     }
-    GLenum buffers[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1, GL_COLOR_ATTACHMENT2, GL_COLOR_ATTACHMENT3};
+    GLenum buffers[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1, GL_COLOR_ATTACHMENT2,
+                        GL_COLOR_ATTACHMENT3};
     glDrawBuffers(3, buffers);
     Clear(kGreen);
     buffers[1] = GL_NONE;
@@ -292,7 +297,8 @@ TEST_P(FixedFunctions, ShadersReadDepthAndStencil) {
 
 TEST_P(FixedFunctions, AdvancedEquationsBlendInTheShader) {
     Clear({102, 204, 0, 255});
-    UseFragmentShader("layout(blend_support_all_equations) out; out vec4 o; void main() { o = vec4(0.5, 0.5, 1, 1); }");
+    UseFragmentShader(
+        "layout(blend_support_all_equations) out; out vec4 o; void main() { o = vec4(0.5, 0.5, 1, 1); }");
     glEnable(GL_BLEND);
     glBlendEquation(GL_MULTIPLY);
     DrawQuad(-1, -1, 0, 0);

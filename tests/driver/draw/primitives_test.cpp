@@ -16,10 +16,13 @@ constexpr char kPixelVertexShader[] = R"(
         id = gl_VertexID;
     })";
 constexpr char kRedShader[] = "out vec4 o; void main() { o = vec4(1, 0, 0, 1); }";
-constexpr char kIdShader[] = "flat in int id; out vec4 o; void main() { o = vec4(0, float(id) / 255.0, 0, 1); }";
+constexpr char kIdShader[] =
+    "flat in int id; out vec4 o; void main() { o = vec4(0, float(id) / 255.0, 0, 1); }";
 
-// Two vertices to be skipped, then the corners of kSquare counter-clockwise, then those of its right neighbour.
-const std::vector<float> kCorners = {60, 60, 61, 61, 8, 8, 24, 8, 24, 24, 8, 24, 24, 8, 40, 8, 40, 24, 24, 24};
+// Two vertices to be skipped, then the corners of kSquare counter-clockwise, then those of its right
+// neighbour.
+const std::vector<float> kCorners = {60, 60, 61, 61, 8,  8, 24, 8,  24, 24,
+                                     8,  24, 24, 8,  40, 8, 40, 24, 24, 24};
 constexpr GlRect kSquare = {8, 8, 16, 16}, kTwoSquares = {8, 8, 32, 16};
 
 const void* Offset(uintptr_t bytes) {
@@ -34,7 +37,9 @@ TEST_P(Primitives, EachKindOfDrawCoversItsPixels) {
     NewBuffer(GL_ARRAY_BUFFER, kCorners);
     glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
     glEnableVertexAttribArray(0);
-    auto indices = []<class T>(std::initializer_list<T> values) { NewBuffer<T>(GL_ELEMENT_ARRAY_BUFFER, values); };
+    auto indices = []<class T>(std::initializer_list<T> values) {
+        NewBuffer<T>(GL_ELEMENT_ARRAY_BUFFER, values);
+    };
     auto arguments = [](std::vector<GLuint> words) { NewBuffer(GL_DRAW_INDIRECT_BUFFER, words); };
 
     const struct {
@@ -48,7 +53,8 @@ TEST_P(Primitives, EachKindOfDrawCoversItsPixels) {
         {"point", {6, 6, 4, 4}, [] { glDrawArrays(GL_POINTS, 2, 1); }},
         {"bytes, and an incomplete triangle", kSquare,
          [&] {
-             indices({GLubyte(2), GLubyte(3), GLubyte(4), GLubyte(2), GLubyte(4), GLubyte(5), GLubyte(0), GLubyte(7)});
+             indices({GLubyte(2), GLubyte(3), GLubyte(4), GLubyte(2), GLubyte(4), GLubyte(5), GLubyte(0),
+                      GLubyte(7)});
              glDrawElements(GL_TRIANGLES, 8, GL_UNSIGNED_BYTE, nullptr);
          }},
         {"words at an offset", kSquare,
@@ -161,8 +167,8 @@ TEST_P(Primitives, AttributesComeFromArraysInstancesAndCurrentValues) {
     glVertexAttribI4i(5, 20, 50, 0, 0);
     glDrawArrays(GL_POINTS, 0, 1);
 
-    EXPECT_EQ((std::array{ReadPixel(4, 4), ReadPixel(8, 4), ReadPixel(40, 4), ReadPixel(4, 20), ReadPixel(50, 50),
-                          ReadPixel(20, 50)}),
+    EXPECT_EQ((std::array{ReadPixel(4, 4), ReadPixel(8, 4), ReadPixel(40, 4), ReadPixel(4, 20),
+                          ReadPixel(50, 50), ReadPixel(20, 50)}),
               (std::array{kRed, kRed, kGreen, kRed, kYellow, kYellow}));
 }
 
@@ -186,7 +192,8 @@ TEST_P(Primitives, EachViewGetsItsNumber) {
     glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 64, 64, 3);
     glGenFramebuffers(1, &framebuffer);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-    GL_EXTENSION_CALL(glFramebufferTextureMultiviewOVR)(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, 1, 2);
+    GL_EXTENSION_CALL(glFramebufferTextureMultiviewOVR)
+    (GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, 1, 2);
     glUseProgram(BuildProgram(R"(#version 320 es
         #extension GL_OVR_multiview2 : require
         layout(num_views = 2) in;

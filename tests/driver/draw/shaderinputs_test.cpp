@@ -42,7 +42,8 @@ TEST_P(ShaderInputs, EachDrawKeepsTheUniformsThatItHad) {
         uniform bool swapped;
         out vec4 o;
         void main() { o = swapped ? color.bgra : color; })");
-    const GLuint small = UseFragmentShader("uniform mat2 m; out vec4 o; void main() { o = vec4(m[0], m[1]); }");
+    const GLuint small =
+        UseFragmentShader("uniform mat2 m; out vec4 o; void main() { o = vec4(m[0], m[1]); }");
     Cells cells;
     glUniformMatrix2fv(Uniform("m"), 1, GL_TRUE, std::array{0.0f, 0.0f, 1.0f, 1.0f}.data());
     cells.Draw(kGreen);

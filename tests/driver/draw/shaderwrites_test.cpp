@@ -96,8 +96,9 @@ TEST_P(ShaderWrites, AShaderWritesTheArgumentsOfADraw) {
     GLuint array;
     glGenVertexArrays(1, &array);
     glBindVertexArray(array);
-    glUseProgram(BuildProgram("void main() { gl_Position = vec4(0, 0, 0, 1); gl_PointSize = float(2 * gl_VertexID); }",
-                              "out vec4 o; void main() { o = vec4(1, 0, 0, 1); }"));
+    glUseProgram(
+        BuildProgram("void main() { gl_Position = vec4(0, 0, 0, 1); gl_PointSize = float(2 * gl_VertexID); }",
+                     "out vec4 o; void main() { o = vec4(1, 0, 0, 1); }"));
     glDrawArraysIndirect(GL_POINTS, nullptr);
     EXPECT_TRUE(PixelsAre({27, 27, 10, 10}, kRed, kBlue));
 }
@@ -172,7 +173,8 @@ TEST_P(ShaderWrites, FeedbackGoesOnWhereItHasStopped) {
 
         if (mode == GL_INTERLEAVED_ATTRIBS) {
             EXPECT_EQ(ReadBuffer<GLuint>(GL_ARRAY_BUFFER, 21),
-                      (Words{0, 0, 1, 101, 200, 2, 102, 200, 2, 102, 201, 3, 103, 200, 4, 104, 200, 5, 105, 200, 0}));
+                      (Words{0, 0,   1,   101, 200, 2,   102, 200, 2,   102, 201,
+                             3, 103, 200, 4,   104, 200, 5,   105, 200, 0}));
         } else {
             EXPECT_EQ(ReadBuffer<GLuint>(GL_ARRAY_BUFFER, 9), (Words{0, 0, 1, 2, 2, 3, 4, 5, 0}));
             EXPECT_EQ(ReadBuffer<GLuint>(GL_COPY_READ_BUFFER, 13),

@@ -63,8 +63,10 @@ TEST_P(Stream, StagesAreOnForTheirDrawsOnly) {
         const uint32_t initiator = draws[i]->payload[0];
         auto reg = [&](uint32_t address) { return log.Reg(*draws[i], address); };
         EXPECT_EQ(PelkDrawInitiator::kStages.Get(initiator), (c.patchVertices ? 3u : 0u) + c.geometry);
-        EXPECT_EQ(PelkGsPrimitiveControl::kLastVertex.Get(reg(PelkReg::GsPrimitiveControl)), c.geometry ? 6u : 0u);
-        EXPECT_EQ(PelkGsPrimitiveControl::kLastInvocation.Get(reg(PelkReg::GsPrimitiveControl)), c.geometry ? 2u : 0u);
+        EXPECT_EQ(PelkGsPrimitiveControl::kLastVertex.Get(reg(PelkReg::GsPrimitiveControl)),
+                  c.geometry ? 6u : 0u);
+        EXPECT_EQ(PelkGsPrimitiveControl::kLastInvocation.Get(reg(PelkReg::GsPrimitiveControl)),
+                  c.geometry ? 2u : 0u);
         EXPECT_EQ(reg(PelkReg::GsConfig) != 0, c.geometry);
         EXPECT_EQ(PelkTessControl::kOutputVertices.Get(reg(PelkReg::TessControl)), c.patchVertices ? 5u : 0u);
         if (!c.patchVertices) continue;
@@ -82,7 +84,8 @@ TEST_P(Stream, StagesAreOnForTheirDrawsOnly) {
     pvntest::StartLog();
     glDrawArrays(GL_PATCHES, 0, 42);
     glFinish();
-    EXPECT_TRUE(std::ranges::count(pvntest::TakeLog().writes, PelkReg::TessFactorAddress, &pvntest::Log::Write::reg));
+    EXPECT_TRUE(
+        std::ranges::count(pvntest::TakeLog().writes, PelkReg::TessFactorAddress, &pvntest::Log::Write::reg));
 }
 
 TEST_F(GlTest, LrzIsUsedOnlyWhereItCannotChangeThePicture) {
@@ -96,12 +99,14 @@ TEST_F(GlTest, LrzIsUsedOnlyWhereItCannotChangeThePicture) {
         {"nothing", [] {}, write, write},
         {"no depth writes", [] { glDepthMask(GL_FALSE); }, test, write},
         {"the other direction", [] { glDepthFunc(GL_GREATER); }, off, off},
-        {"the other direction without writes", [] { glDepthFunc(GL_GREATER), glDepthMask(GL_FALSE); }, off, write},
+        {"the other direction without writes", [] { glDepthFunc(GL_GREATER), glDepthMask(GL_FALSE); }, off,
+         write},
         {"blending", [] { glEnable(GL_BLEND); }, test, test},
         {"a colour mask", [] { glColorMask(GL_TRUE, GL_FALSE, GL_TRUE, GL_TRUE); }, test, write},
         {"stencil counts hidden fragments",
          [] { glEnable(GL_STENCIL_TEST), glStencilOp(GL_KEEP, GL_INCR, GL_KEEP); }, off, test},
-        {"the shader writes depth", [] { UseFragmentShader("void main() { gl_FragDepth = 0.0; }"); }, off, write},
+        {"the shader writes depth", [] { UseFragmentShader("void main() { gl_FragDepth = 0.0; }"); }, off,
+         write},
         {"a clear behind a draw", [] { glClear(GL_DEPTH_BUFFER_BIT); }, off, off},
     };
     Restart({.settings = {{"renderMode", 2}, {"forcedRenderMode", 2}}});

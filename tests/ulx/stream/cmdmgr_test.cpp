@@ -249,8 +249,6 @@ TEST_F(CmdMgrTest, TheFlushAfterALossOfCommandsIsNotRun) {
         context->cmdMgr->GetCmdSpace(UlxCmdBufType::Render, 32768);
     }
     EXPECT_TRUE(context->cmdMgr->HasLostCommands());
-    // The record is open while the flush comes, so the next submission would have its second half.
-    context->cmdMgr->Flush(UlxFlushReason::GlFinish);
     ExhaustMemory(false);
     Store(context, memory, 1);
     EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
