@@ -175,6 +175,25 @@ TEST_F(DrawDataTest, EachClientArrayThatTheShaderReadsIsDescribedAndPacked) {
     EXPECT_EQ(byLocation(GlDrawArrays).at(4).data.As<float>(), (Floats{2, 3})) << "of the one instance";
 }
 
+TEST_F(DrawDataTest, TheDrawThatLosesTheContextIsRecordedWithoutArrays) {
+    setup.settings["submitOnDraw"] = 1;
+    const CaptureFile file = Capture([&] {
+        MakeCurrent(NewContext(EGL_NO_CONTEXT,
+                               {EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY_EXT, EGL_LOSE_CONTEXT_ON_RESET,
+                                EGL_CONTEXT_OPENGL_ROBUST_ACCESS_EXT, EGL_TRUE}),
+                    surface);
+        UseVertexShader("in float position;", "position");
+        glVertexAttribPointer(0, 1, GL_FLOAT, GL_FALSE, 0, AtEndOfMemory(Counting(1)));
+        glEnableVertexAttribArray(0);
+        glDrawArrays(GL_POINTS, 0, 1);
+        pvntest::LoseDevice(GL_GUILTY_CONTEXT_RESET);
+        glDrawArrays(GL_POINTS, 0, 1);
+        EXPECT_NE(glGetError(), GLenum(GL_NO_ERROR));
+    });
+    EXPECT_EQ(ArraysOfDraw(file.Records(GlDrawArrays).at(0)).size(), 1u);
+    EXPECT_EQ(ArraysOfDraw(file.Records(GlDrawArrays).at(1)).size(), 0u);
+}
+
 TEST_F(DrawDataTest, WhatIsWrittenToAMappingIsRecordedOnceWhenItBecomesVisible) {
     const CaptureFile file = Capture([&] {
         constexpr GLenum kTarget = GL_COPY_WRITE_BUFFER;

@@ -84,11 +84,12 @@ TEST_F(CaptureTest, ArraysHaveTheCountsOfTheirRules) {
         for (const CountCase& c : cases) c.call();
         glGetError();
     });
-    std::map<UlxLogCall, size_t> seen;
+    // Counted from the end, as building the program has made some of these calls too.
+    std::map<UlxLogCall, size_t> left;
+    for (const CountCase& c : cases) ++left[c.id];
     for (const CountCase& c : cases) {
-        // GlTest has bound an attribute before.
-        const size_t index = seen[c.id]++ + (c.id == GlBindAttribLocation);
-        const CaptureItem array = file.Calls(c.id).at(index).Skip(c.wordsInFront).Tagged(0);
+        std::vector<CaptureCursor> calls = file.Calls(c.id);
+        const CaptureItem array = calls.at(calls.size() - left[c.id]--).Skip(c.wordsInFront).Tagged(0);
         EXPECT_NE(array.tag, CaptureItem::kNull) << c.text;
         EXPECT_EQ(array.count, c.count) << c.text;
     }
@@ -212,6 +213,27 @@ TEST_F(CaptureTest, RefusedCallsAreRecordedWhateverTheirSizesAndPointers) {
     EXPECT_EQ(file.Calls(GlShaderSource).at(0).Skip(2).Tagged().strings.size(), 3u);
     EXPECT_EQ(file.Calls(GlGetTexParameteriv).at(0).Skip(2).Tagged().As<uint32_t>(), (Words{5, 0, 0, 0}));
     EXPECT_EQ(file.Calls(EglCreateContext).back().Skip(3).Tagged().As<uint32_t>(), (Words{1, 2}));
+}
+
+TEST_F(CaptureTest, ExtensionsRefuseNegativeCountsAndMissingValues) {
+    Capture([&] {
+        GLuint* none = AtEndOfMemory<GLuint>({0}) + 1;
+        EXPECT_GL_ERROR(glCreateMemoryObjectsEXT(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glDeleteMemoryObjectsEXT(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glGenSemaphoresKHR(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glDeleteSemaphoresKHR(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glGenPerfMonitorsAMD(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glDeletePerfMonitorsAMD(-1, none), GL_INVALID_VALUE);
+
+        GLuint sampler;
+        glGenSamplers(1, &sampler);
+        for (GLenum name : {GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_MIN_FILTER}) {
+            EXPECT_GL_ERROR(glTexParameterIiv(GL_TEXTURE_2D, name, nullptr), GL_INVALID_VALUE);
+            EXPECT_GL_ERROR(glTexParameterIuiv(GL_TEXTURE_2D, name, nullptr), GL_INVALID_VALUE);
+            EXPECT_GL_ERROR(glSamplerParameterIiv(sampler, name, nullptr), GL_INVALID_VALUE);
+            EXPECT_GL_ERROR(glSamplerParameterIuiv(sampler, name, nullptr), GL_INVALID_VALUE);
+        }
+    });
 }
 
 TEST_F(CaptureTest, EglListsHandlesAndOutputs) {
