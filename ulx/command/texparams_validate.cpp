@@ -190,16 +190,21 @@ UlxStatus TexLevelParameterParamValidate(UlxContext* context, GLenum target, GLi
     UlxStatus UlxGlCheck::command(UlxContext* context, GLuint object, GLenum pname, Value value) { \
         return check(context, object, pname, Use::use);                                            \
     }
-#define ULX_PARAMETER_CHECKS(Object)                                                       \
-    ULX_PARAMETER_CHECK(Object##i, Object##ParamValidate, GLint, Scalar(value))            \
-    ULX_PARAMETER_CHECK(Object##f, Object##ParamValidate, GLfloat, Scalar(value))          \
-    ULX_PARAMETER_CHECK(Object##iv, Object##ParamValidate, const GLint*, Vector(value))    \
-    ULX_PARAMETER_CHECK(Object##fv, Object##ParamValidate, const GLfloat*, Vector(value))  \
-    ULX_PARAMETER_CHECK(Object##Iiv, Object##ParamValidate, const GLint*, Vector(value))   \
-    ULX_PARAMETER_CHECK(Object##Iuiv, Object##ParamValidate, const GLuint*, Vector(value)) \
-    ULX_PARAMETER_CHECK(Get##Object##iv, Object##ParamValidate, GLint*, Get())             \
-    ULX_PARAMETER_CHECK(Get##Object##fv, Object##ParamValidate, GLfloat*, Get())           \
-    ULX_PARAMETER_CHECK(Get##Object##Iiv, Object##ParamValidate, GLint*, Get())            \
+#define ULX_VECTOR_CHECK(command, check, Value)                                                            \
+    UlxStatus UlxGlCheck::command(UlxContext* context, GLuint object, GLenum pname, const Value* values) { \
+        ULX_REFUSE_IF(!values, InvalidValue, "the values for pname %d are NULL", pname);                   \
+        return check(context, object, pname, Use::Vector(values));                                         \
+    }
+#define ULX_PARAMETER_CHECKS(Object)                                              \
+    ULX_PARAMETER_CHECK(Object##i, Object##ParamValidate, GLint, Scalar(value))   \
+    ULX_PARAMETER_CHECK(Object##f, Object##ParamValidate, GLfloat, Scalar(value)) \
+    ULX_VECTOR_CHECK(Object##iv, Object##ParamValidate, GLint)                    \
+    ULX_VECTOR_CHECK(Object##fv, Object##ParamValidate, GLfloat)                  \
+    ULX_VECTOR_CHECK(Object##Iiv, Object##ParamValidate, GLint)                   \
+    ULX_VECTOR_CHECK(Object##Iuiv, Object##ParamValidate, GLuint)                 \
+    ULX_PARAMETER_CHECK(Get##Object##iv, Object##ParamValidate, GLint*, Get())    \
+    ULX_PARAMETER_CHECK(Get##Object##fv, Object##ParamValidate, GLfloat*, Get())  \
+    ULX_PARAMETER_CHECK(Get##Object##Iiv, Object##ParamValidate, GLint*, Get())   \
     ULX_PARAMETER_CHECK(Get##Object##Iuiv, Object##ParamValidate, GLuint*, Get())
 
 ULX_PARAMETER_CHECKS(TexParameter)

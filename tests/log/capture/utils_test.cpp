@@ -74,7 +74,7 @@ TEST_F(ContextTest, CaptureAsksTheContextForBindingsAndSampleCounts) {
     ASSERT_GT(counts, 1);
     EXPECT_EQ(GetInternalformatCountForEnum(&dispatch, GL_RGBA8, 99, GL_SAMPLES), u32(counts));
     EXPECT_EQ(GetInternalformatCountForEnum(&dispatch, GL_RGBA8, 1, GL_SAMPLES), 1u);
-    EXPECT_EQ(GetInternalformatCountForEnum(&dispatch, GL_COMPRESSED_RGB8_ETC2, 99, GL_SAMPLES), 1u);
+    EXPECT_EQ(GetInternalformatCountForEnum(&dispatch, GL_RGB32F, 99, GL_SAMPLES), 1u);
 }
 
 }  // namespace
