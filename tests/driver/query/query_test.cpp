@@ -91,6 +91,32 @@ TEST_P(QueryModeTest, PrimitivesAreCountedOnce) {
     }
 }
 
+TEST_P(QueryModeTest, FeedbackCountsWhatFitsItsBuffer) {
+    const GLuint program = BuildProgram(kQuadVertexShader, "out vec4 o; void main() { o = vec4(1); }");
+    const char* varying = "uv";
+    glTransformFeedbackVaryings(program, 1, &varying, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(program);
+    glUseProgram(program);
+    GLuint buffer = 0;
+    glGenBuffers(1, &buffer);
+    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, buffer);
+    glBufferData(GL_TRANSFORM_FEEDBACK_BUFFER, 5 * 2 * sizeof(float), nullptr, GL_STREAM_READ);
+    glVertexAttrib4f(0, 0, 0, 0, 1);
+
+    const GLuint query = NewQuery();
+    int index = 0;
+    for (const auto& interrupt : Interruptions()) {
+        glBeginQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN, query);
+        glBeginTransformFeedback(GL_POINTS);
+        glDrawArrays(GL_POINTS, 0, 2);
+        interrupt();
+        glDrawArrays(GL_POINTS, 0, 4);
+        glEndTransformFeedback();
+        glEndQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+        EXPECT_EQ(Result(query), 5u) << "interruption " << index++;
+    }
+}
+
 TEST_P(QueryModeTest, TimersAgreeWithEachOther) {
     const GLuint before = NewQuery(), elapsed = NewQuery(), after = NewQuery();
     int index = 0;
