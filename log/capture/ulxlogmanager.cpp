@@ -7,6 +7,7 @@
 
 #include "log/capture/jormlogger.h"
 #include "log/capture/ulxlogutils.h"
+#include "log/profiler/ulxprofmanager.h"
 #include "log/trace/eglapitrace.h"
 #include "phoneroot.h"
 #include "ulx/device/ulxenvironment.h"
@@ -46,18 +47,14 @@ bool Forward(bool (UlxLogger::*getter)()) {
 }  // namespace
 
 UlxStatus UlxLogManager::InitializeFromSettings(EGLULXIF_FUNCS* egl) {
-    // Every application is forked from the zygote, and would inherit its capture file.
-    const char* processName = UlxOsUtils::GetProcessName();
-    if (!std::strcmp(processName, "zygote") || !std::strcmp(processName, "zygote64"))
-        return UlxStatus::Failed;
-    if (IsInitialized()) return UlxStatus::Failed;
+    if (UlxProfManager::IsProcessBlackListed() || IsInitialized()) return UlxStatus::Failed;
     if (!egl) return UlxStatus::BadData;
 
     const std::unique_ptr<UlxEnvironment> environment(UlxEnvironment::Create(nullptr));
     if (!environment) return UlxStatus::OutOfMemory;
     const UlxSettings& settings = environment->settings;
     if (settings.eglTraceEnabled) UlxLogOverrideEglApiTraceFuncs(egl);
-    if (!ApiLogEnabled(settings, processName)) return UlxStatus::Ok;
+    if (!ApiLogEnabled(settings, UlxOsUtils::GetProcessName())) return UlxStatus::Ok;
     if (settings.apiSystraceEnabled) {
         UlxOsUtils::LogSystem("ULXAPILOG: GL calls are not captured while they are traced to systrace\n");
     }

@@ -6,8 +6,9 @@
 // libEGL.so as applications link it: the driver's functions under the names of the EGL commands.
 
 namespace {
-EGLULXIF_FUNCS LoadDriver() {
-    EGLULXIF_FUNCS egl = {.version = kEglUlxIfVersion};
+// The driver keeps the table's address: capture and profiler change its entries later.
+const EGLULXIF_FUNCS* LoadDriver() {
+    static EGLULXIF_FUNCS egl = {.version = kEglUlxIfVersion};
     auto init = reinterpret_cast<decltype(&InitUlx)>(DriverFunction("InitUlx"));
     auto initProfile = reinterpret_cast<decltype(&InitUlxProfile)>(DriverFunction("InitUlxProfile"));
     if (!init(&egl)) {
@@ -15,7 +16,7 @@ EGLULXIF_FUNCS LoadDriver() {
         std::abort();
     }
     initProfile(&egl);
-    return egl;
+    return &egl;
 }
 
 // The driver takes attribute lists in the older form, of EGLint.
@@ -30,14 +31,14 @@ std::vector<EGLint> Narrow(const EGLAttrib* attributes) {
 }  // namespace
 
 const EGLULXIF_FUNCS* EglFrontDriver() {
-    static const EGLULXIF_FUNCS egl = LoadDriver();
-    return &egl;
+    static const EGLULXIF_FUNCS* const egl = LoadDriver();
+    return egl;
 }
 
 extern "C" {
-#define EGL_COMMAND(result, name, command, parameters, arguments) \
-    result EGLAPIENTRY command parameters {                       \
-        return EglFrontDriver()->command arguments;               \
+#define EGL_COMMAND(result, name, command, parameters, arguments)                       \
+    result EGLAPIENTRY command parameters {                                             \
+        return __atomic_load_n(&EglFrontDriver()->command, __ATOMIC_ACQUIRE) arguments; \
     }
 #include "include/eglulxif.def"
 

@@ -1,6 +1,7 @@
 #include "include/eglulxif.h"
 
 #include "log/capture/ulxlogmanager.h"
+#include "log/profiler/ulxprofmanager.h"
 #include "ulx/egl/eglapi.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxtypes.h"
@@ -23,5 +24,9 @@ ULX_EXPORT int InitUlx(EGLULXIF_FUNCS* egl) {
 }
 
 ULX_EXPORT int InitUlxProfile(EGLULXIF_FUNCS* egl) {
-    return UlxLogManager::InitializeFromSettings(egl) == UlxStatus::Ok && UlxLogManager::IsInitialized();
+    // In this order, so that a capture finds the profiler's hooks in the tables.
+    const bool profiling = UlxProfManager::Create(egl) == UlxStatus::Ok;
+    const bool capturing =
+        UlxLogManager::InitializeFromSettings(egl) == UlxStatus::Ok && UlxLogManager::IsInitialized();
+    return profiling || capturing;
 }

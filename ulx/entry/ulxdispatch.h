@@ -29,7 +29,7 @@ struct UlxDispatch {
 
     // Choose what serves the calls from now on.
     void UseLayer(const UlxEntryTable& layer) {
-        table = layer;
+        UlxCopyEntries(&table, layer);
         answersWithoutContext = false;
     }
     void UseNoContext();

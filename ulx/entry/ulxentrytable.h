@@ -45,6 +45,19 @@ constexpr UlxEntryTable UlxEntryTableOf() {
     };
 }
 
+// Copies a table entry by entry, so that a profiler may change it while other threads copy it or call through
+// it.
+template <class Table>
+void UlxCopyEntries(Table* to, const Table& from) {
+    using Entry [[gnu::may_alias]] = void*;
+    for (std::size_t i = 0; i < sizeof(Table) / sizeof(Entry); ++i) {
+        Entry* target = reinterpret_cast<Entry*>(to) + i;
+        void* entry = __atomic_load_n(reinterpret_cast<const Entry*>(&from) + i, __ATOMIC_ACQUIRE);
+        if (__atomic_load_n(target, __ATOMIC_RELAXED) != entry)
+            __atomic_store_n(target, entry, __ATOMIC_RELEASE);
+    }
+}
+
 // The layers' tables. Capture and profiling replace entries; a dispatch holds a copy of its own, so a change
 // reaches a context when it is made current the next time.
 extern UlxEntryTable g_GlApiJumpTable;

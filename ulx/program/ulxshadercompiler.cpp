@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "log/profiler/ulxprofmanager.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
@@ -88,6 +89,7 @@ UlxStatus UlxShaderCompiler::Init(const UlxDevice& device) {
         .freeShaderMem = FreeShaderMem,
         .debugStringOutput = OutputDebugString,
         .getShaderLimits = GetShaderLimits,
+        .profiling = UlxProfManager::Exists(),
     };
     UlxMutexLock lock(&mutex);
     library = TOSCCreateContext(&client);
