@@ -6,7 +6,8 @@
 // stages. A register called Static... has no documented name, and one value for the life of a context.
 namespace PelkReg {
 constexpr u32 HangTest = 0x67;
-constexpr u32 PerfCounters = 0x3A0;  // pairs, low word first
+constexpr u32 PerfCounters = 0x3A0;     // pairs, low word first
+constexpr u32 PerfCountersRun = 0x464;  // 0 holds them, so that all are read at one moment
 constexpr u32 PipelineStatistics = 0x540;
 constexpr u32 PreemptionCount = 0xB78;  // what the postamble adds to a preemption counter
 constexpr u32 ScopeOffset = 0xB7C;      // scratch registers of the command processor

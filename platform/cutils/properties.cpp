@@ -28,3 +28,9 @@ std::int8_t property_get_bool(const char* name, std::int8_t defaultValue) {
     }
     return defaultValue;
 }
+
+// The last line of a name counts.
+int property_set(const char* name, const char* value) {
+    std::ofstream file(std::string(PhoneRoot()) + kPropertyFile, std::ios::app);
+    return file << '\n' << name << '=' << value << std::endl ? 0 : -1;
+}

@@ -20,6 +20,7 @@ extern "C" {
 // Copies the value, or the default where there is none, into a buffer of kPropertyValueSize; returns its
 // length.
 int property_get(const char* name, char* value, const char* defaultValue);
+int property_set(const char* name, const char* value);
 std::int8_t property_get_bool(const char* name, std::int8_t defaultValue);
 
 // The caller runs atrace_setup while the state isn't ready, and calls the others only for an enabled tag.

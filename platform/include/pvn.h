@@ -63,6 +63,8 @@ struct pvn_profile {
 };
 static_assert(sizeof(pvn_profile) == 40);
 
+constexpr uint32_t kPvnDeviceHasScopeArea = 1u << 0;  // in pvn_deviceinfo::flags
+
 // What pvn_device_getinfo_ext tells about the GPU.
 struct pvn_deviceinfo {
     uint32_t device_id;
@@ -72,7 +74,9 @@ struct pvn_deviceinfo {
     alignas(8) uint64_t gmem_gpubaseaddr;
     uint32_t gmem_size;  // bytes
     uint32_t profiling_supported;
-    uint32_t reserved[4];
+    alignas(8) uint64_t scope_area_base;  // GPU address of 64 areas of 256 bytes that a debugger watches
+    uint32_t flags;
+    uint32_t reserved;
     uint32_t me_version;
     uint32_t pfp_version;
     uint32_t reserved_end[2];
@@ -83,6 +87,9 @@ struct pvn_syncobj;
 struct pvn_syncsource;
 using pvn_timestamp_type = uint32_t;
 using pvn_perfcountergroupid = uint32_t;
+
+// Its one countable, 0, is the GPU's clock.
+constexpr pvn_perfcountergroupid kPvnAlwaysOnGroup = 27;
 
 extern "C" {
 int pvn_library_open(uint32_t flags);

@@ -29,6 +29,9 @@ void SetChip(uint32_t chipId);
 // Whether the CPU's caches see what the GPU writes; at first they do.
 void SetCoherent(bool coherent);
 
+// The area for the GPU scope that devices opened from now on name; 0, as at first: they have none.
+void SetScopeArea(uint64_t gpuaddr);
+
 // Off: clears, copies, draws and dispatches are only checked and logged. For benchmarks, and for streams
 // that set up no surfaces; at first on.
 void SetPixelWork(bool on);

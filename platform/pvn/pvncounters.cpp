@@ -8,7 +8,6 @@
 namespace pvn {
 namespace {
 
-constexpr uint32_t kAlwaysOnGroup = 27;
 constexpr uint32_t kAlwaysOnRegister = 0x466;
 constexpr uint32_t kPerfRegisterPairs = 98;
 
@@ -38,7 +37,7 @@ constexpr Group kGroups[] = {
     {24, 4, PelkReg::PerfCounters},   // CCU
     {25, 4, PelkReg::PerfCounters},   // LRZ
     {26, 4, PelkReg::PerfCounters},   // CMP
-    {kAlwaysOnGroup, 1, kAlwaysOnRegister},
+    {kPvnAlwaysOnGroup, 1, kAlwaysOnRegister},
 };
 
 const Group* FindGroup(uint32_t id) {
@@ -63,7 +62,7 @@ std::vector<Counters::Taken>::iterator Counters::Find(uint32_t group, uint32_t c
 bool Counters::Select(uint32_t id, uint32_t countable, Registers* out) {
     const Group* group = FindGroup(id);
     if (!group) return false;
-    if (id == kAlwaysOnGroup) {
+    if (id == kPvnAlwaysOnGroup) {
         *out = {kAlwaysOnRegister, kAlwaysOnRegister + 1};
         return countable == 0;
     }
@@ -85,7 +84,7 @@ bool Counters::Select(uint32_t id, uint32_t countable, Registers* out) {
 }
 
 bool Counters::Deselect(uint32_t id, uint32_t countable) {
-    if (id == kAlwaysOnGroup) return true;
+    if (id == kPvnAlwaysOnGroup) return true;
     auto found = Find(id, countable);
     if (found == taken.end()) return false;
     if (--found->users == 0) taken.erase(found);
@@ -153,6 +152,6 @@ int pvn_perfcounter_deselect(uint32_t handle, uint32_t context, uint32_t timesta
 int pvn_perfcounter_read(uint32_t handle, pvn_perfcountergroupid group, uint32_t countable, uint64_t* value) {
     Lock lock;
     if (!FindGroup(group)) return kPvnFailed;
-    *value = group == kAlwaysOnGroup ? Ticks() : TheGpu().counters.words;
+    *value = group == kPvnAlwaysOnGroup ? Ticks() : TheGpu().counters.words;
     return 0;
 }

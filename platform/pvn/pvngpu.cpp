@@ -33,6 +33,7 @@ Gpu::Gpu() {
 void Gpu::ResetSwitches() {
     chipId = kDefaultChip;
     coherent = true;
+    scopeArea = 0;
     pixelWork = true;
     failingCall = pvntest::DeviceCall::None;
     submissionFailsIn = 0;
@@ -87,7 +88,9 @@ int pvn_device_getinfo_ext(uint32_t handle, pvn_deviceinfo* info) {
              .io_coherent = TheGpu().coherent,
              .gmem_gpubaseaddr = gpu::kGmemAddress,
              .gmem_size = gpu::kGmemSize,
-             .profiling_supported = 1};
+             .profiling_supported = 1,
+             .scope_area_base = TheGpu().scopeArea,
+             .flags = TheGpu().scopeArea ? kPvnDeviceHasScopeArea : 0};
     return 0;
 }
 

@@ -26,6 +26,7 @@ struct Gpu {
 
     uint32_t chipId;
     bool coherent;
+    uint64_t scopeArea;
     bool pixelWork;
     pvntest::DeviceCall failingCall;
     unsigned submissionFailsIn;

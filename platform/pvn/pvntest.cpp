@@ -24,6 +24,11 @@ void SetChip(uint32_t chipId) {
     TheGpu().chipId = chipId;
 }
 
+void SetScopeArea(uint64_t gpuaddr) {
+    Lock lock;
+    TheGpu().scopeArea = gpuaddr;
+}
+
 void SetCoherent(bool coherent) {
     Lock lock;
     TheGpu().coherent = coherent;

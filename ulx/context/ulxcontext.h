@@ -23,6 +23,7 @@ class UlxCmdMgr;
 class UlxContext;
 class UlxDevice;
 class UlxGenericAttributes;
+class UlxGpuScope;
 class UlxMemPool;
 class UlxMemPoolBucketIdReference;
 class UlxMemPoolGeneral;
@@ -31,6 +32,7 @@ class UlxShareGroup;
 class UlxThreadManager;
 class UlxTiledRegion;
 struct pvn_syncobj;
+struct UlxGpuScopeCreateData;
 struct UlxSettings;
 struct gl2_buffer_object_data_t;
 struct gl2_renderbuffer_object_data_t;
@@ -128,6 +130,11 @@ public:
     UlxStatus Init(const UlxContextCreateData& data);
     void Destroy();
 
+    // Without `monitors` the mode is that of the settings, and it is no failure when there is none, or a
+    // scope already. With them, a second scope is InvalidOperation.
+    UlxStatus CreateGpuScope(UlxGpuScopeCreateData data);
+    void DestroyGpuScope();  // if there is one
+
     // Records `status` as the pending GL error unless one is pending, reports the message to the
     // debug outputs (see also ULX_REFUSE_IF).
     void SetErrorWithMessage(UlxStatus status, u32 debugGroup, UlxKhrDebugType type, const char* format, ...)
@@ -186,6 +193,7 @@ public:
     UlxKhrDebug khrDebug;
     UlxList<char*> groupMarkers;  // of glPushGroupMarkerEXT, the oldest first
     UlxBinLog binLog;
+    UlxGpuScope* gpuScope = nullptr;  // null unless the context is being profiled
 
     UlxShareGroup* shareGroup = nullptr;
     UlxNamespace* framebuffers = nullptr;

@@ -11,11 +11,6 @@
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/stream/ulxcmdmgr.h"
 
-namespace {
-// The kernel's group of the counter that ticks for timer queries.
-constexpr u32 kAlwaysOnGroup = 27;
-}  // namespace
-
 UlxQueryType UlxQueryTypeOf(GLenum target) {
     switch (target) {
         case GL_ANY_SAMPLES_PASSED:
@@ -52,7 +47,7 @@ UlxStatus UlxQueryObject::Init(const UlxQueryCreateData& data) {
     ULX_TRY(HwInit());
     if (type != UlxQueryType::TimeElapsed && type != UlxQueryType::Timestamp) return UlxStatus::Ok;
     u32 low = 0, high = 0;
-    return SelectKernelCounter(kAlwaysOnGroup, 0, &low, &high);
+    return SelectKernelCounter(kPvnAlwaysOnGroup, 0, &low, &high);
 }
 
 UlxStatus UlxQueryObject::SelectKernelCounter(u32 group, u32 countable, u32* lowRegister, u32* highRegister) {

@@ -138,6 +138,7 @@ public:
     bool skipped = false;                 // it keeps the place of one that was moved
     bool multisampled = false;            // the Upsample and Downsample streams are in use
     bool loadsPreservedContents = false;  // of the window's previous buffer
+    bool monitored = false;               // it has got commands while a monitor of the GPU scope was active
 
     UlxRenderMode renderMode = UlxRenderMode::Direct;  // the flush may still choose another
     UlxFramebufferObject* framebuffer = nullptr;       // with a reference
