@@ -23,21 +23,10 @@ enum class UlxCompiledHwShaderType : u32 {
 constexpr u32 kUlxHwShaderTypeCount = 7;
 
 constexpr UlxCompiledHwShaderType UlxHwShaderTypeOf(UlxShaderStage stage) {
-    switch (stage) {
-        case UlxShaderStage::Vertex:
-            return UlxCompiledHwShaderType::Vertex;
-        case UlxShaderStage::Fragment:
-            return UlxCompiledHwShaderType::Fragment;
-        case UlxShaderStage::Geometry:
-            return UlxCompiledHwShaderType::Geometry;
-        case UlxShaderStage::TessControl:
-            return UlxCompiledHwShaderType::TessControl;
-        case UlxShaderStage::TessEvaluation:
-            return UlxCompiledHwShaderType::TessEvaluation;
-        case UlxShaderStage::Compute:
-            return UlxCompiledHwShaderType::Compute;
-    }
-    return UlxCompiledHwShaderType::None;
+    using enum UlxCompiledHwShaderType;
+    constexpr UlxCompiledHwShaderType kTypes[kUlxShaderStageCount] = {Vertex,      Fragment,       Geometry,
+                                                                      TessControl, TessEvaluation, Compute};
+    return kTypes[u32(stage)];
 }
 
 // A value for each hardware shader type.
