@@ -1,11 +1,65 @@
 // When commands may join a bucket that others have followed since, and so run before those.
 
+#include <span>
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+
+namespace {
+
+// Whether a dispatch would overtake commands of a bucket, or of later ones, that have to use its memory
+// first.
+struct DispatchConflicts {
+    UlxContext* context;
+    u32 bucketId;
+
+    bool Of(const UlxGfxMem* memory, bool writes) const {
+        const auto used = [&](UlxAccessType access) {
+            const u32 id = memory->GetLastReferencingBucketId(context, access);
+            return id != kUlxInvalidBucketId && id >= bucketId;
+        };
+        return memory && (used(UlxAccessType::Write) || (writes && used(UlxAccessType::Read)));
+    }
+    bool Of(const UlxBufferObject* buffer, bool writes) const {
+        return buffer && Of(buffer->resource->GfxMem(0), writes);
+    }
+    bool Of(const UlxTextureObject* texture, bool writes) const {
+        if (!texture) return false;
+        const UlxResource& resource = *texture->resource;
+        return !resource.ForEachSlot(resource.Levels(0, texture->MaxRequiredLevel()),
+                                     [&](u32 slot) { return !Of(resource.GfxMem(slot), writes); });
+    }
+
+    bool OfProgram(const UlxProgram& program) const {
+        const UlxApiState& api = context->api;
+        const UlxProgramTables& tables = *program.tables;
+        const UlxSymbolInfo& symbols = program.result->symbols;
+        bool found = Of(api.Buffer(UlxBufferTargetName::DispatchIndirect), false);
+        for (const UlxSamplerDesc& sampler : std::span(tables.samplers.descs, tables.samplers.count))
+            found |= Of(UlxTextureUnits::CompleteTexture(context, sampler), false);
+        for (const UlxImageDesc& image : std::span(tables.images.descs, tables.images.count))
+            found |=
+                Of(api.imageUnits[image.unit].texture, api.imageUnits[image.unit].access != GL_READ_ONLY);
+        for (u32 binding : std::span(tables.uniformBlockBindings, symbols.uniformBlocks.count))
+            found |= Of(api.uniformBuffers.points[binding].buffer, false);
+        for (const UlxBufferBlockSymbol& block : symbols.storageBlocks)
+            found |= Of(api.storageBuffers.points[block.binding].buffer, true);
+        for (u32 i = 0; i < kUlxAtomicCounterBindings; ++i)
+            found |= symbols.atomicCounters.buffers[i].counterCount &&
+                     Of(api.atomicCounterBuffers.points[i].buffer, true);
+        return found;
+    }
+};
+
+}  // namespace
 
 bool UlxBuckets::HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const {
     for (auto [access, kind] :
@@ -48,6 +102,17 @@ bool UlxBuckets::CurrentRenderingGoingToReorder() const {
 
 void UlxBuckets::DisableReorderForCurrentRendering(UlxBucketEndReason reason) {
     if (CurrentRenderingGoingToReorder()) ForceNewBucketForCurrentRendering(reason);
+}
+
+bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
+    const UlxApiState& api = context->api;
+    const UlxRenderBucket* bucket = Bucket(bucketId);
+    const UlxProgram* program = api.pipeline ? api.pipeline->Program(UlxShaderStage::Compute) : nullptr;
+    if (!bucket || !bucket->begun || bucket->renderMode == UlxRenderMode::Direct ||
+        bucket->heuristics.draws == 0 || !program) {
+        return false;
+    }
+    return !DispatchConflicts{context, bucketId}.OfProgram(*program);
 }
 
 bool UlxBuckets::TransferClearOnlyBucket() {

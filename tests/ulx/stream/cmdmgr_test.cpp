@@ -194,9 +194,9 @@ TEST_F(CmdMgrTest, AFullMainStreamIsIssuedWithoutAWait) {
     memory = NewMemory();
     pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
     for (u32 i = 1; i <= 40; ++i) Store(context, memory, i, UlxCmdBufType::Main);
-    EXPECT_EQ(Word(memory), 0u);
+    EXPECT_GT(Word(memory), 40u) << "still the pattern of new memory";
     pvntest::Run();
-    EXPECT_GT(Word(memory), 0u);
+    EXPECT_LT(Word(memory), 40u);
     context->cmdMgr->Flush(UlxFlushReason::GlFinish);
     EXPECT_EQ(Word(memory), 40u);
 }

@@ -1,0 +1,309 @@
+// What needs care when draws are replayed bin by bin.
+
+#include <cstring>
+
+#include "tests/driver/tiling/renderways.h"
+
+namespace {
+
+constexpr GlRect kLeft = {10, 20, 70, 100}, kRight = {110, 5, 80, 60};
+
+class ScenesTest : public RenderWayTest {
+protected:
+    GLuint NewTarget() {
+        const GLuint texture = NewTexture(setup.width, setup.height);
+        NewFramebuffer(texture);
+        return texture;
+    }
+    static void BindEmptyFramebuffer() {
+        GLuint framebuffer;
+        glGenFramebuffers(1, &framebuffer);
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    }
+    static GLuint NewBuffer(GLenum target, std::vector<GLuint> words) {
+        GLuint buffer;
+        glGenBuffers(1, &buffer);
+        glBindBufferBase(target, 0, buffer);
+        glBufferData(target, words.size() * 4, words.data(), GL_DYNAMIC_READ);
+        return buffer;
+    }
+    static std::vector<GLuint> Words(GLenum target, size_t count) {
+        std::vector<GLuint> words(count);
+        if (const void* mapped = glMapBufferRange(target, 0, count * 4, GL_MAP_READ_BIT))
+            std::memcpy(words.data(), mapped, count * 4);
+        glUnmapBuffer(target);
+        return words;
+    }
+    static GLuint BeginQuery(GLenum target) {
+        GLuint query;
+        glGenQueries(1, &query);
+        glBeginQuery(target, query);
+        return query;
+    }
+    static GLuint Result(GLuint query) {
+        GLuint result = ~0u;
+        glGetQueryObjectuiv(query, GL_QUERY_RESULT, &result);
+        return result;
+    }
+    // It can't be binned, and so ends the bucket or has it rendered directly.
+    static void Dispatch() {
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}}));
+        glDispatchCompute(1, 1, 1);
+    }
+
+    // White up to the middle of column 100, on black.
+    void DrawHalfPixelEdge() {
+        Clear(kBlack);
+        DrawRect({0, 0, 1, 1}, kWhite);
+        DrawQuad(-1, -1, 1.f / setup.width, 1);
+    }
+    void ExpectHalfPixelEdge(int fromRow) {
+        const int rows = setup.height - fromRow;
+        EXPECT_TRUE(PixelsAre({0, fromRow, 100, rows}, kWhite));
+        EXPECT_TRUE(PixelsAre({100, fromRow, 1, rows}, {128, 128, 128, 255}, 1));
+        EXPECT_TRUE(PixelsAre({101, fromRow, 99, rows}, kBlack));
+    }
+};
+
+TEST_P(ScenesTest, SamplesInMemorySurviveAFlush) {
+    NewTarget();
+    GLint resolved;
+    glGetIntegerv(GL_FRAMEBUFFER_BINDING, &resolved);
+    BindEmptyFramebuffer();
+    Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, setup.width, setup.height, 4);
+    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height, 4);
+    glEnable(GL_DEPTH_TEST);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    DrawHalfPixelEdge();
+    glFlush();
+    DrawRect({0, 0, 200, 70}, kBlack, 0.5f);  // only where the edge has left the samples
+    DrawRect({0, 0, 200, 10}, kRed, -0.5f);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+    glBlitFramebuffer(0, 0, 200, 150, 0, 0, 200, 150, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_FRAMEBUFFER, resolved);
+    ExpectHalfPixelEdge(10);
+    EXPECT_TRUE(PixelsAre({0, 0, 200, 10}, kRed));
+}
+
+TEST_P(ScenesTest, SamplesInGmemAreResolvedAndSpreadAgain) {
+    const GLuint texture = NewTarget();
+    glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0, 4);
+    DrawHalfPixelEdge();
+    ExpectHalfPixelEdge(0);
+    DrawRect({0, 0, 200, 10}, kRed);
+    glFlush();
+    DrawRect({0, 10, 200, 10}, kGreen);
+    Dispatch();
+    DrawRect({0, 20, 200, 10}, kBlue);
+    // The bucket has to find its images without the attachment.
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+    ExpectHalfPixelEdge(30);
+    EXPECT_TRUE(PixelsAre({0, 0, 200, 10}, kRed));
+    EXPECT_TRUE(PixelsAre({0, 10, 200, 10}, kGreen));
+    EXPECT_TRUE(PixelsAre({0, 20, 200, 10}, kBlue));
+}
+
+TEST_P(ScenesTest, MipmapsAreThoseOfWhatWasDrawnBefore) {
+    GLuint texture;
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glTexStorage2D(GL_TEXTURE_2D, 3, GL_RGBA8, setup.width, setup.height);
+    const GLuint framebuffer = NewFramebuffer(texture);
+    const GLuint showLevel = UseFragmentShader(R"(
+        uniform sampler2D source;
+        out vec4 color;
+        void main() { color = texelFetch(source, ivec2(10, 10), 2); })");
+    const Rgba colors[] = {kRed, kGreen};
+    for (int i : {0, 1}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        DrawRect(kLeft, colors[i]);
+        glGenerateMipmap(GL_TEXTURE_2D);
+        DrawRect(kLeft, kBlue);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        glUseProgram(showLevel);
+        DrawQuad(i - 1.f, -1, i, 1);
+    }
+    for (int i : {0, 1}) EXPECT_TRUE(PixelsAre({100 * i, 0, 100, 150}, colors[i]));
+}
+
+TEST_P(ScenesTest, FeedbackIsWrittenAndCountedOnce) {
+    const GLuint program = BuildProgram(R"(
+        flat out int number;
+        void main() {
+            number = gl_VertexID;
+            gl_Position = vec4(float(gl_VertexID) * 0.2 - 0.895, 0.005, 0, 1);
+            gl_PointSize = 1.0;
+        })",
+                                        "out vec4 color; void main() { color = vec4(1); }");
+    const char* name = "number";
+    glTransformFeedbackVaryings(program, 1, &name, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(program);
+    NewBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, std::vector<GLuint>(10, 99));
+    Clear(kBlack);
+    glUseProgram(program);
+    const GLuint generated = BeginQuery(GL_PRIMITIVES_GENERATED);
+    const GLuint written = BeginQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+    glBeginTransformFeedback(GL_POINTS);
+    glDrawArrays(GL_POINTS, 0, 2);
+    glDrawArrays(GL_POINTS, 7, 2);
+    glFlush();
+    glDrawArrays(GL_POINTS, 4, 1);
+    glPauseTransformFeedback();
+    NewTarget();
+    glDrawArrays(GL_POINTS, 0, 3);
+    glResumeTransformFeedback();
+    glDrawArrays(GL_POINTS, 5, 2);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    glDrawArrays(GL_POINTS, 2, 2);
+    glEndTransformFeedback();
+    glEndQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+    glEndQuery(GL_PRIMITIVES_GENERATED);
+    EXPECT_EQ(Words(GL_TRANSFORM_FEEDBACK_BUFFER, 10), (std::vector<GLuint>{0, 1, 7, 8, 4, 5, 6, 2, 3, 99}));
+    EXPECT_EQ(Result(written), 9u);
+    EXPECT_EQ(Result(generated), 12u);
+    for (int point = 0; point < 9; ++point)
+        EXPECT_EQ(ReadPixel(10 + 20 * point, 75), point == 5 || point == 6 ? kBlack : kWhite) << point;
+}
+
+TEST_P(ScenesTest, EachFragmentIsShadedOnce) {
+    NewBuffer(GL_ATOMIC_COUNTER_BUFFER, {0});
+    Clear(kBlue);
+    DrawRect(kLeft, kRed);
+    UseFragmentShader(R"(
+        layout(binding = 0) uniform atomic_uint fragments;
+        out vec4 color;
+        void main() { atomicCounterIncrement(fragments); color = vec4(1); })");
+    DrawQuad(0, -1, 1, 0);
+    glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);
+    EXPECT_EQ(Words(GL_ATOMIC_COUNTER_BUFFER, 1)[0], 100u * 75);
+    EXPECT_TRUE(PixelsAre(kLeft, kRed));
+    EXPECT_TRUE(PixelsAre({100, 75, 100, 75}, kBlue));
+}
+
+TEST_P(ScenesTest, ADispatchRunsOnceBetweenTheDrawsAroundIt) {
+    NewBuffer(GL_SHADER_STORAGE_BUFFER, {0, 0});
+    NewTarget();
+    const GLuint sum = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        uniform sampler2D source;
+        layout(binding = 0) buffer Sums { uint runs, red; };
+        void main() { runs += 1u; red += uint(texelFetch(source, ivec2(20, 30), 0).r * 255.0 + 0.5); })"}});
+    GLint target;
+    glGetIntegerv(GL_FRAMEBUFFER_BINDING, &target);
+    Clear(kBlue);
+    for (uint8_t red : {1, 10, 100}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, target);
+        DrawRect(kLeft, {red, 0, 0, 255});
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        if (red == 1) Clear(kGreen);
+        DrawRect(kRight, {red, 0, 0, 255});
+        glUseProgram(sum);
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    }
+    EXPECT_EQ(Words(GL_SHADER_STORAGE_BUFFER, 2), (std::vector<GLuint>{3, 111}));
+    EXPECT_TRUE(PixelsAre(kRight, {100, 0, 0, 255}, kGreen));
+}
+
+TEST_P(ScenesTest, APreservedWindowKeepsItsPictureHoweverItIsTurned) {
+    using enum windowtest::Transform;
+    for (auto transform : {None, QuarterTurn, HalfTurn, ThreeQuarterTurn}) {
+        SCOPED_TRACE(int(transform));
+        setup.window = true;
+        setup.transform = transform;
+        Restart();
+        ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+        Clear(kBlue);
+        DrawRect({10, 20, 70, 30}, kRed);
+        Swap();
+        DrawRect({10, 50, 70, 30}, kRed);
+        Swap();
+        Swap();
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(10, 80, 70, 40);
+        Clear(kRed);
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre(kLeft, kRed, kBlue));
+    }
+}
+
+TEST_P(ScenesTest, EachViewGoesToItsLayer) {
+    constexpr int kViews = 2;
+    GLuint textures[2];
+    glGenTextures(2, textures);
+    BindEmptyFramebuffer();
+    for (int i : {0, 1}) {
+        glBindTexture(GL_TEXTURE_2D_ARRAY, textures[i]);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, i ? GL_DEPTH_COMPONENT24 : GL_RGBA8, setup.width, setup.height,
+                       3);
+        glFramebufferTextureMultiviewOVR(GL_FRAMEBUFFER, i ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0,
+                                         textures[i], 0, 1, kViews);
+    }
+    const GLuint program =
+        BuildProgram(R"(#version 300 es
+        #extension GL_OVR_multiview : require
+        layout(num_views = 2) in;
+        uniform float shift;
+        in vec4 position;
+        void main() { gl_Position = position + vec4(shift * float(gl_ViewID_OVR), 0, 0, 0); })",
+                     "#version 300 es\nuniform lowp vec4 color; out lowp vec4 o; void main() { o = color; }");
+    glUseProgram(program);
+    glClearColor(0, 0, 1, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_DEPTH_TEST);
+    glUniform1f(glGetUniformLocation(program, "shift"), 1);
+    glUniform4f(glGetUniformLocation(program, "color"), 1, 0, 0, 1);
+    DrawQuad(-1, -1, 0, 0);
+    glFlush();
+    // Behind the first, as each view's own depth has it.
+    glUniform1f(glGetUniformLocation(program, "shift"), 0);
+    glUniform4f(glGetUniformLocation(program, "color"), 0, 1, 0, 1);
+    DrawQuad(-1, -1, 1, 0, 0.5f);
+    BindEmptyFramebuffer();
+    for (int view = 0; view < kViews; ++view) {
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, textures[0], 0, 1 + view);
+        EXPECT_TRUE(PixelsAre({100 * view, 0, 100, 75}, kRed)) << view;
+        EXPECT_TRUE(PixelsAre({100 - 100 * view, 0, 100, 75}, kGreen)) << view;
+        EXPECT_TRUE(PixelsAre({0, 75, 200, 75}, kBlue)) << view;
+    }
+}
+
+TEST_P(ScenesTest, ATiledRegionLeavesTheRestAlone) {
+    for (bool toTexture : {false, true}) {
+        SCOPED_TRACE(toTexture);
+        if (toTexture) NewTarget();
+        Clear(kBlue);
+        glStartTilingTOVN(kLeft.x, kLeft.y, kLeft.width, kLeft.height, 0);
+        Clear(kRed);
+        DrawRect({10, 20, 70, 50}, kGreen);
+        glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+        glStartTilingTOVN(kLeft.x, kLeft.y, kLeft.width, kLeft.height, GL_COLOR_BUFFER_BIT0_TOVN);
+        DrawRect({10, 70, 70, 50}, kGreen);
+        glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+        EXPECT_TRUE(PixelsAre(kLeft, kGreen, kBlue));
+    }
+}
+
+// Far from the focal point bins may be rendered smaller, and are enlarged by their stores.
+TEST_P(ScenesTest, AFoveatedPictureIsCompleteAndSharpInItsFocus) {
+    const GLuint texture = NewTarget();
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_FOVEATED_FEATURE_BITS_TOVN,
+                    GL_FOVEATION_ENABLE_BIT_TOVN | GL_FOVEATION_SCALED_BIN_METHOD_BIT_TOVN);
+    glTextureFoveationParametersTOVN(texture, 0, 0, -0.9f, -0.9f, 4, 4, 1);
+    Clear(kBlue);
+    DrawRect({11, 7, 1, 1}, kWhite);
+    DrawRect({96, 48, 80, 80}, kRed);
+    EXPECT_TRUE(PixelsAre({11, 7, 1, 1}, kWhite));
+    EXPECT_TRUE(PixelsAre({12, 0, 80, 150}, kBlue));
+    EXPECT_TRUE(PixelsAre({100, 52, 72, 72}, kRed));
+    EXPECT_TRUE(PixelsAre({180, 0, 20, 150}, kBlue));
+}
+
+std::vector<RenderWay> Ways() {
+    std::vector<RenderWay> ways = RenderModes();
+    ways.push_back({"OneBin", {{"gmemSize", 1024}}});
+    return ways;
+}
+INSTANTIATE_FOR_WAYS(ScenesTest, Ways());
+
+}  // namespace
