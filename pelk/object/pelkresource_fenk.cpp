@@ -24,8 +24,6 @@ namespace {
 using namespace PelkLayout;
 
 // The values of the settings colorFenkMode and depthFenkMode.
-enum class FenkMode : u32 { BothOptions, Off, OptionA, OptionB };
-
 constexpr u32 kFlagPitchAlignment = 64;
 constexpr u32 kFlagRowAlignment = 16;
 constexpr u32 kTiledRowAlignment = 16;
@@ -82,9 +80,9 @@ bool IsStencilPlane(const UlxSubResource& image, u32 plane) {
     return plane == 1 && IsDepthOrStencil(image);
 }
 
-FenkMode ModeFor(const UlxContext* context, const UlxSubResource& image) {
+PelkFenkMode ModeFor(const UlxContext* context, const UlxSubResource& image) {
     const UlxSettings& settings = *context->settings;
-    return FenkMode(IsDepthOrStencil(image) ? u32(settings.depthFenkMode) : u32(settings.colorFenkMode));
+    return PelkFenkMode(IsDepthOrStencil(image) ? u32(settings.depthFenkMode) : u32(settings.colorFenkMode));
 }
 
 // What one byte of flags stands for, in elements of the plane.
@@ -136,7 +134,7 @@ PelkGfxMem* Hardware(UlxGfxMem* memory) {
 
 bool PelkResource::IsFENKSupported(const UlxContext* context, const PelkSubResource& image) {
     const _ZEBPIXELFORMAT format = image.format.pixelFormat;
-    if (ModeFor(context, image) == FenkMode::Off) return false;
+    if (ModeFor(context, image) == PelkFenkMode::Off) return false;
     if (IsDepthOrStencil(image)) return IsIn(kDepthFormats, format);
     if (IsCompressibleColor(image)) return image.tileMode == UlxTileMode::MacroTiled || image.compressionSet;
     if (!image.compressionSet) return false;
@@ -247,9 +245,9 @@ void PelkResource::HwSetupBltSurface(UlxContext* context, const UlxBltSurfaceCho
     if (!surface->fenkCompressed) return;
 
     if (IsCompressibleColor(*image) || IsIn(kDepthFormats, image->format.pixelFormat)) {
-        const FenkMode mode = ModeFor(context, *image);
-        surface->fenkOptionA = mode == FenkMode::BothOptions || mode == FenkMode::OptionA;
-        surface->fenkOptionB = mode == FenkMode::BothOptions || mode == FenkMode::OptionB;
+        const PelkFenkMode mode = ModeFor(context, *image);
+        surface->fenkOptionA = mode == PelkFenkMode::BothOptions || mode == PelkFenkMode::OptionA;
+        surface->fenkOptionB = mode == PelkFenkMode::BothOptions || mode == PelkFenkMode::OptionB;
     }
     for (u32 i = 0; i < (choice.allPlanes ? image->planeCount : 1) && image->HasFlags(first + i); ++i) {
         const PelkFlagBufferDesc& flags = image->flagBuffers[first + i];

@@ -14,6 +14,8 @@ struct Target {
     int width, height;
     GLuint framebuffer = 0;
     GLuint texture = 0;
+    GLuint depthStencil = 0;
+    int samples = 0;  // they only exist while it is rendered; whole pixels are drawn, so that they all agree
     std::vector<Rgba> color = std::vector<Rgba>(width * height);
     std::vector<int> depth = std::vector<int>(width * height);  // eighths
     std::vector<int> stencil = std::vector<int>(width * height);
@@ -50,20 +52,44 @@ protected:
     }
 
     void CreateTargets() {
-        targets = {{setup.width, setup.height}, {150, 100}, {40, 20}, {131, 67}};
-        for (Target& target : std::span(targets).subspan(1)) {
-            target.texture = NewTexture(target.width, target.height);
-            target.framebuffer = NewFramebuffer(target.texture);
-            Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, target.width, target.height);
+        if (OneIn(3)) {
+            using enum windowtest::Transform;
+            setup.window = true;
+            setup.transform = std::array{None, QuarterTurn, HalfTurn, ThreeQuarterTurn}[Below(4)];
+            story << "window " << int(setup.transform) << "; ";
+            Restart();
+            eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
         }
+        targets = {{setup.width, setup.height}, {150, 100}, {40, 20}, {131, 67}};
+        computeProgram = BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}});
         copyProgram = UseFragmentShader(R"(
             uniform sampler2D source;
             out vec4 color;
             void main() { color = texelFetch(source, ivec2(gl_FragCoord.xy), 0); })");
-        for (Target& target : targets) {
-            Bind(target);
-            ClearParts(target.Whole(), GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        for (Target& target : targets) Renew(target);
+    }
+
+    // Deletes the old objects while commands may still wait that use them.
+    void Renew(Target& target) {
+        if (&target != targets.data()) {
+            glDeleteFramebuffers(1, &target.framebuffer);
+            glDeleteTextures(1, &target.texture);
+            glDeleteRenderbuffers(1, &target.depthStencil);
+            target.samples = OneIn(5) ? 4 : 0;
+            story << "renew with " << target.samples << " samples; ";
+            target.texture = NewTexture(target.width, target.height);
+            target.framebuffer = NewFramebuffer(target.texture);
+            AttachColor(target, target.texture);
+            target.depthStencil = Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, target.width,
+                                         target.height, target.samples);
         }
+        Bind(target);
+        ClearParts(target.Whole(), GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    }
+
+    static void AttachColor(const Target& target, GLuint texture) {
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0,
+                                             target.samples);
     }
 
     void Bind(Target& target) {
@@ -164,6 +190,43 @@ protected:
             r, [&](int i, int x, int y) { bound->color[i] = source.color[y * source.width + x]; });
     }
 
+    void CopyToOther() {
+        Target& target = Other();
+        story << "copy to " << &target - targets.data() << "; ";
+        const GlRect r =
+            AnyRect(std::min(target.width, bound->width), std::min(target.height, bound->height));
+        glBindTexture(GL_TEXTURE_2D, target.texture);
+        glCopyTexSubImage2D(GL_TEXTURE_2D, 0, r.x, r.y, r.x, r.y, r.width, r.height);
+        target.ForEachPixel(
+            r, [&](int i, int x, int y) { target.color[i] = bound->color[y * bound->width + x]; });
+    }
+
+    // Things that end a bucket, or a flush, and change no pixel.
+    void Interrupt() {
+        switch (Below(5)) {
+            case 0:
+                story << "dispatch; ";
+                glUseProgram(computeProgram);
+                return glDispatchCompute(1, 1, 1);
+            case 1:
+                if (!bound->texture) break;
+                story << "attach again; ";
+                AttachColor(*bound, 0);
+                return AttachColor(*bound, bound->texture);
+            case 2:
+                if (!setup.window) break;
+                story << "swap; ";
+                Swap();
+                Bind(targets[0]);
+                return ClearParts(bound->Whole(), GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            case 3:
+                story << "read; ";
+                return void(ReadPixel(0, 0));
+        }
+        story << "flush; ";
+        glFlush();
+    }
+
     void Upload(Target& target, GlRect rect) {
         story << "upload " << &target - targets.data() << "; ";
         const std::vector<Rgba> pixels(rect.width * rect.height, AnyColor());
@@ -206,7 +269,7 @@ protected:
                     Bind(targets[Below(int(targets.size()))]);
                     break;
                 case 2:
-                    CopyFromOther(true);
+                    if (bound->samples == 0) CopyFromOther(true);
                     break;
                 default:
                     passed |= AnyDraw();
@@ -219,19 +282,20 @@ protected:
 
     void AnyStep() {
         const int choice = Below(100);
-        if (choice < 22) return Bind(targets[Below(int(targets.size()))]);
-        if (choice < 38) return AnyClear();
-        if (choice < 68) return void(AnyDraw());
-        if (choice < 80) return CopyFromOther(false);
-        if (choice < 85) return CopyFromOther(true);
-        if (choice < 89) {
+        if (choice < 20) return Bind(targets[Below(int(targets.size()))]);
+        if (choice < 35) return AnyClear();
+        if (choice < 62) return void(AnyDraw());
+        if (choice < 72) return CopyFromOther(false);
+        if (choice < 76) return CopyFromOther(bound->samples == 0);
+        if (choice < 79) return CopyToOther();
+        if (choice < 83) {
             Target& target = Other();
             return Upload(target, AnyRect(target.width, target.height));
         }
-        if (choice < 93) return InvalidateAndRedefine();
-        if (choice < 97) return Query();
-        story << "flush; ";
-        glFlush();
+        if (choice < 87) return InvalidateAndRedefine();
+        if (choice < 91) return Query();
+        if (choice < 93) return Renew(Other());
+        Interrupt();
     }
 
     void Verify() {
@@ -258,6 +322,7 @@ protected:
     std::vector<Target> targets;
     Target* bound = nullptr;
     GLuint copyProgram = 0;
+    GLuint computeProgram = 0;
     std::vector<std::pair<GLuint, bool>> queries;
     std::ostringstream story;
 };
@@ -268,6 +333,7 @@ TEST_P(RandomFramesTest, LookAsGlSaysTheyDo) {
     std::seed_seq name(GetParam().name.begin(), GetParam().name.end());
     std::mt19937 seeds(name);
     seeds.discard(seed * 100);
+    random.seed(seeds());
     CreateTargets();
     for (int steps : {5, 15, 50}) {
         while (steps-- != 0) {

@@ -32,19 +32,20 @@ inline std::vector<RenderWay> RenderModes() {
             {"HwVizBinning", {{"forcedRenderMode", kHwVizBinning}}}};
 }
 
+// A new renderbuffer for the bound framebuffer.
+inline GLuint Attach(GLenum attachment, GLenum format, int width, int height, int samples = 0) {
+    GLuint renderbuffer;
+    glGenRenderbuffers(1, &renderbuffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
+    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, format, width, height);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, renderbuffer);
+    return renderbuffer;
+}
+
 // Runs once for each way.
 class RenderWayTest : public GlTest, public testing::WithParamInterface<RenderWay> {
 protected:
     RenderWayTest() { setup = SetupFor(GetParam(), {.width = 200, .height = 150}); }
-
-    static GLuint Attach(GLenum attachment, GLenum format, int width, int height, int samples = 0) {
-        GLuint renderbuffer;
-        glGenRenderbuffers(1, &renderbuffer);
-        glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, format, width, height);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, renderbuffer);
-        return renderbuffer;
-    }
 };
 
 #define INSTANTIATE_FOR_WAYS(suite, ways)                      \

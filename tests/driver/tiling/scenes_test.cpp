@@ -70,7 +70,11 @@ TEST_P(ScenesTest, SamplesInMemorySurviveAFlush) {
     GLint resolved;
     glGetIntegerv(GL_FRAMEBUFFER_BINDING, &resolved);
     BindEmptyFramebuffer();
-    Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, setup.width, setup.height, 4);
+    GLuint samples;
+    glGenTextures(1, &samples);
+    glBindTexture(GL_TEXTURE_2D_MULTISAMPLE, samples);
+    glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, setup.width, setup.height, true);
+    glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, samples, 0);
     Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height, 4);
     glEnable(GL_DEPTH_TEST);
     glClear(GL_DEPTH_BUFFER_BIT);

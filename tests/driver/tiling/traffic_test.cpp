@@ -1,0 +1,138 @@
+// What binning is for: which pixels travel between memory and GMEM, and how often.
+
+#include <random>
+
+#include "pelk/packet/pelkregisters.h"
+#include "tests/driver/tiling/renderways.h"
+
+namespace {
+
+class TrafficTest : public GlTest {
+protected:
+    static constexpr int kWidth = 256, kHeight = 128, kPixels = kWidth * kHeight;
+
+    // In pixels.
+    struct Traffic {
+        int colorLoads = 0, depthLoads = 0, colorStores = 0, depthStores = 0;
+        bool operator==(const Traffic&) const = default;
+        friend std::ostream& operator<<(std::ostream& out, const Traffic& t) {
+            return out << t.colorLoads << ", " << t.depthLoads << ", " << t.colorStores << ", "
+                       << t.depthStores;
+        }
+    };
+
+    TrafficTest() { setup = SetupFor({"", {{"forcedRenderMode", kHwVizBinning}}}); }
+
+    // With contents in colour and depth.
+    GLuint NewTarget(int width = kWidth, int height = kHeight) {
+        const GLuint framebuffer = NewFramebuffer(NewTexture(width, height));
+        Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, width, height);
+        glViewport(0, 0, width, height);
+        glEnable(GL_DEPTH_TEST);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        Draw();
+        glFinish();
+        return framebuffer;
+    }
+    void Draw() {
+        DrawRect({0, 0, 1, 1}, kRed);
+        DrawQuad();
+    }
+
+    template <class Frame>
+    static Traffic TrafficOf(const Frame& frame) {
+        constexpr uint32_t kClearOnly = 2, kDepthBuffer = 8, kMemoryAddressHigh = 0x100;
+        pvntest::SetPixelWork(false);
+        pvntest::StartLog();
+        frame();
+        glFinish();
+        const pvntest::Log log = pvntest::TakeLog();
+        std::vector<uint32_t> regs = log.registersAtStart;
+        size_t writes = 0;
+        Traffic traffic;
+        for (const pvntest::Packet& packet : log.packets) {
+            for (; writes < packet.writes; ++writes) regs[log.writes[writes].reg] = log.writes[writes].value;
+            if (packet.op != Pm4Op::EventWrite || Pm4Event(packet.payload[0] & 0xFF) != Pm4Event::Resolve)
+                continue;
+            if (regs[PelkReg::ResolveControl] & kClearOnly) continue;
+            const uint32_t first = regs[PelkReg::ResolveScissor], last = regs[PelkReg::ResolveScissor + 1];
+            const int pixels = ((last & 0xFFFF) - (first & 0xFFFF) + 1) * ((last >> 16) - (first >> 16) + 1);
+            const bool depth = regs[PelkReg::ResolveBufferId] == kDepthBuffer;
+            if (regs[PelkReg::ResolveBuffer + 2] < kMemoryAddressHigh) {
+                (depth ? traffic.depthLoads : traffic.colorLoads) += pixels;
+            } else {
+                (depth ? traffic.depthStores : traffic.colorStores) += pixels;
+            }
+        }
+        return traffic;
+    }
+};
+
+TEST_F(TrafficTest, WhatIsClearedIsNotLoadedAndWhatIsInvalidatedNotStored) {
+    NewTarget();
+    EXPECT_EQ(TrafficOf([&] { Draw(); }), (Traffic{kPixels, kPixels, kPixels, kPixels}));
+    EXPECT_EQ(TrafficOf([&] {
+                  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+                  Draw();
+                  const GLenum depth = GL_DEPTH_ATTACHMENT;
+                  glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &depth);
+              }),
+              (Traffic{0, 0, kPixels, 0}));
+    EXPECT_EQ(TrafficOf([&] {
+                  const GLenum color = GL_COLOR_ATTACHMENT0;
+                  glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &color);
+                  Draw();
+              }),
+              (Traffic{0, kPixels, kPixels, kPixels}));
+}
+
+TEST_F(TrafficTest, IndependentFramebuffersInTurnTakeOnePassEach) {
+    const GLuint framebuffers[] = {NewTarget(), NewTarget()};
+    const Traffic traffic = TrafficOf([&] {
+        for (int turn = 0; turn < 10; ++turn) {
+            glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[turn % 2]);
+            Draw();
+        }
+    });
+    EXPECT_EQ(traffic, (Traffic{2 * kPixels, 2 * kPixels, 2 * kPixels, 2 * kPixels}));
+}
+
+// The grids reach from one bin to more than one binning pass can serve.
+TEST_F(TrafficTest, TheWalkVisitsEachBinOfAnyGridOnce) {
+    std::mt19937 random;
+    for (int order : {0, 1}) {
+        setup.settings["binRenderOrder"] = order;
+        Restart();
+        pvntest::SetPixelWork(false);
+        for (int i = 1; i <= 12; ++i) {
+            const int width = 64 * (1 + random() % (2 * i)), height = 32 * (1 + random() % (3 * i));
+            const GLuint framebuffer = NewTarget(width, height);
+            EXPECT_EQ(TrafficOf([&] { Draw(); }).colorStores, width * height) << width << " x " << height;
+            glDeleteFramebuffers(1, &framebuffer);
+        }
+    }
+}
+
+// Each flush leaves the query's next beginning in a stream. That must not keep the pools from their memory.
+TEST_F(TrafficTest, DrawsWithoutEndFitUnderAnActiveQuery) {
+    setup = {.settings = {{"contextChunkedPoolSize", 4096}, {"contextChunkedPoolMaxBuffers", 3}}};
+    Restart();
+    pvntest::SetPixelWork(false);
+    const GLuint program =
+        UseFragmentShader("uniform vec4 c[16]; out vec4 o; void main() { o = c[int(gl_FragCoord.x)]; }");
+    GLuint query;
+    glGenQueries(1, &query);
+    glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+    auto drawMany = [&] {
+        for (int i = 0; i < 1500; ++i) {
+            glUniform4f(glGetUniformLocation(program, "c"), float(i), 0, 0, 0);
+            glDrawArrays(GL_POINTS, 0, 1);
+        }
+        return pvntest::LiveMemory().size();
+    };
+    const size_t allocations = drawMany();
+    EXPECT_LE(drawMany(), allocations + 2);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+}
+
+}  // namespace
