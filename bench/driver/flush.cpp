@@ -53,3 +53,5 @@ void FlushOfFourTimesTheBins(benchmark::State& state) {
 BENCHMARK(FlushOfFourTimesTheBins)->Iterations(1);
 
 }  // namespace
+
+BENCHMARK_MAIN();
