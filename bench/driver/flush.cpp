@@ -6,8 +6,8 @@ namespace {
 
 class Frames : public GlBench {
 public:
-    // The kernel drops the commands, so that its time stays out.
-    Frames() : GlBench({.settings = {{"forcedRenderMode", 1}, {"nullDriverMode", 3}}}) {
+    Frames() : GlBench({.settings = {{"forcedRenderMode", 1}}}) {
+        pvntest::SetPace(pvntest::Pace::WhenWaitedFor);  // so that the GPU's time stays out
         UseFragmentShader("out vec4 color; void main() { color = vec4(1); }");
     }
 

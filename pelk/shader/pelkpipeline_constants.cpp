@@ -60,8 +60,8 @@ public:
             added = {&context, pipeline.Shader(stage), program, UlxHwShaderTypeOf(stage),
                      &uploads[u32(stage)]};
             if (pass == PelkPass::Visibility) {
+                // Its buffers are those of the full vertex shader, for which alone the program lists them.
                 added.shader = pipeline.VertexShader(pass);
-                added.type = program->BinningRecordType();
                 break;
             }
         }

@@ -33,7 +33,7 @@ UlxStatus PelkProgram::HwProcessProgramResult(UlxContext* context) {
 UlxStatus PelkProgram::CreateShaders(PelkContext* context) {
     const bool separate =
         context->settings->separateBinningVsRecord && result->Contains(HwType::BinningVertex);
-    binningRecordType = separate ? HwType::BinningVertex : HwType::Vertex;
+    const HwType binningRecordType = separate ? HwType::BinningVertex : HwType::Vertex;
 
     // The others link their outputs to the fragment shader.
     ULX_TRY(CreateShader<PelkHwFragmentShader>(context, HwType::Fragment, HwType::Fragment));

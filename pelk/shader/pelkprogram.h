@@ -16,8 +16,6 @@ public:
 
     // Null when the program has none of that type.
     const PelkHwShader* Shader(UlxCompiledHwShaderType type) const { return hwShaders[type]; }
-    // The type under which the link result describes the vertex shader of the visibility pass.
-    UlxCompiledHwShaderType BinningRecordType() const { return binningRecordType; }
     // Grows whenever the shaders are replaced.
     u32 Generation() const { return generation; }
     // -1 when the stage has no shader.
@@ -42,7 +40,6 @@ private:
                            UlxCompiledHwShaderType recordType);
 
     UlxPerHwShader<PelkHwShader*> hwShaders = {};
-    UlxCompiledHwShaderType binningRecordType = UlxCompiledHwShaderType::Vertex;
     u32 generation = 0;
 
     bool specializationActive = false;
