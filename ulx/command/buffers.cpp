@@ -130,6 +130,7 @@ void UlxContext::GlBindBufferRange(GLenum target, GLuint index, GLuint name, GLi
                                    GLsizeiptr size) {
     const UlxBufferTargetName point = GlBufferTargetToUlxBufferTarget(target);
     if (point == UlxBufferTargetName::Count) return;
+    if (point == UlxBufferTargetName::TransformFeedback && index >= kUlxTransformFeedbackBuffers) return;
     WithBuffer(this, name, [&](UlxBufferObject* buffer) {
         if (point == UlxBufferTargetName::TransformFeedback) {
             // What lies beyond any buffer stays there.

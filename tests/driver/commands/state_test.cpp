@@ -162,6 +162,7 @@ TEST_F(StateTest, WithoutValidationIndicesStayInsideTheirTables) {
         glVertexAttrib1f(index, 1);
         glVertexAttribPointer(index, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
         glVertexAttribBinding(0, index);
+        glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, index, 0);
         glGetIntegeri_v(GL_UNIFORM_BUFFER_BINDING, index, &value);
         glGetVertexAttribiv(index, GL_VERTEX_ATTRIB_ARRAY_SIZE, &value);
     }
