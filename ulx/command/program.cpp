@@ -282,6 +282,7 @@ void UlxContext::GlGetShaderInfoLog(GLuint name, GLsizei bufSize, GLsizei* lengt
 
 void UlxContext::GlGetProgramInfoLog(GLuint name, GLsizei bufSize, GLsizei* length, GLchar* log) {
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
+    if (program) program->IsLinked(this);  // a pending link may yet fail, and say why
     UlxCopyText(program ? program->infoLog.Text() : nullptr, bufSize, length, log);
 }
 
