@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <limits>
 
+#include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxstatequery.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
-#include "ulx/object/ulxframebuffer.h"
 #include "ulx/program/ulxshadercompiler.h"
 #include "ulx/util/ulxrounding.h"
 
@@ -22,21 +22,18 @@ constexpr u32 WithBit(u32 mask, u32 bit, bool set) {
 }
 
 // What follows from a switch that has just been turned, beyond its dirty bits.
-void CapabilityChanged(UlxContext* context, GLenum capability, bool enable) {
+void CapabilityChanged(UlxContext* context, GLenum capability) {
     if (capability == GL_PRIMITIVE_RESTART_FIXED_INDEX) UlxDraw::HwSetProgramState(context);
-    if (capability != GL_DEPTH_TEST && capability != GL_STENCIL_TEST) return;
-    if (enable && context->api.drawFramebuffer->IsDefault()) {
-        context->pendingWorkFlags |= capability == GL_DEPTH_TEST ? UlxPendingWork::kDepthTestAtSwap
-                                                                 : UlxPendingWork::kStencilTestAtSwap;
-    }
+    if (capability == GL_DEPTH_TEST || capability == GL_STENCIL_TEST)
+        UlxBindings::NoteDepthStencilTests(context);
 }
 
 [[gnu::always_inline]] inline void SetCapability(UlxContext* context, GLenum capability, bool enable) {
     UlxApiState& api = context->api;
     switch (capability) {
-#define CAPABILITY(name, member, dirtyBits)                                                           \
-    case name:                                                                                        \
-        if (api.Change(context->member, enable, dirtyBits)) CapabilityChanged(context, name, enable); \
+#define CAPABILITY(name, member, dirtyBits)                                                   \
+    case name:                                                                                \
+        if (api.Change(context->member, enable, dirtyBits)) CapabilityChanged(context, name); \
         break;
 #include "ulx/context/ulxcapabilities.def"
         case GL_BLEND:

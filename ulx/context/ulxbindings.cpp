@@ -45,18 +45,6 @@ void FollowStorage(UlxContext* context, Object* object) {
         api.readFramebuffer->MarkBoundObjectDirty(object);
 }
 
-// While the tests are on, a framebuffer needs its depth and stencil even if no draw has said so yet.
-void NoteDepthStencilTests(UlxContext* context, UlxFramebufferObject* framebuffer) {
-    if (context->api.depthTest) {
-        framebuffer->flags |= UlxFramebufferFlag::kDepthUsed;
-        if (framebuffer->IsDefault()) context->pendingWorkFlags |= UlxPendingWork::kDepthTestAtSwap;
-    }
-    if (context->api.stencilTest) {
-        framebuffer->flags |= UlxFramebufferFlag::kStencilUsed;
-        if (framebuffer->IsDefault()) context->pendingWorkFlags |= UlxPendingWork::kStencilTestAtSwap;
-    }
-}
-
 bool HasStage(const UlxContext* context, UlxShaderStage stage) {
     return context->api.pipeline && context->api.pipeline->Program(stage);
 }
@@ -111,8 +99,14 @@ UlxStatus UlxBindings::BindDrawFramebuffer(UlxContext* context, UlxFramebufferOb
     }
     const UlxStatus status = PrepareMultisampling(context);
     if (previous) NotifyDrawFramebufferChanged(context);
-    NoteDepthStencilTests(context, framebuffer);
+    NoteDepthStencilTests(context);
     return status;
+}
+
+void UlxBindings::NoteDepthStencilTests(UlxContext* context) {
+    if (!context->api.drawFramebuffer->IsDefault()) return;
+    if (context->api.depthTest) context->pendingWorkFlags |= UlxPendingWork::kDepthTestAtSwap;
+    if (context->api.stencilTest) context->pendingWorkFlags |= UlxPendingWork::kStencilTestAtSwap;
 }
 
 void UlxBindings::BindReadFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer) {

@@ -78,6 +78,8 @@ void DetachFromBoundFramebuffers(UlxContext* context, UlxGlObject* object);
 UlxStatus PrepareMultisampling(UlxContext* context);
 // The attachments or draw buffers of the draw framebuffer have changed, or another one is bound.
 void NotifyDrawFramebufferChanged(UlxContext* context);
+// Tells the next swap which of these tests are on while the window is drawn to.
+void NoteDepthStencilTests(UlxContext* context);
 // Null is ignored.
 void NotifyResourceAsyncBltOccurred(UlxResource* resource);
 void UpdateLocalWorkGroups(UlxContext* context, u32 x, u32 y, u32 z);

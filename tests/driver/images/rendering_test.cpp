@@ -84,6 +84,33 @@ TEST_P(Attachments, DepthAndStencilWorkInEveryFormat) {
     }
 }
 
+// Depth and stencil have no memory until a draw uses them.
+TEST_P(Attachments, ATestMayBeEnabledWhileAnotherFramebufferIsBound) {
+    for (const GLenum test : {GL_DEPTH_TEST, GL_STENCIL_TEST}) {
+        const GLuint framebuffer = NewFramebuffer(NewTexture(64, 64));
+        AttachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, NewRenderbuffer(GL_DEPTH24_STENCIL8, 64, 64));
+        glDepthMask(GL_FALSE);
+        DrawRect(Whole(), kBlue);
+        glBindFramebuffer(kFb, 0);
+        glEnable(test);
+        glDepthMask(GL_TRUE);
+        glBindFramebuffer(kFb, framebuffer);
+
+        glDepthFunc(GL_ALWAYS);
+        glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+        glStencilFunc(GL_ALWAYS, 0, 0xFF);
+        DrawRect(Whole(), kBlue, 0.5f);
+        glStencilFunc(GL_ALWAYS, 1, 0xFF);
+        DrawRect(kRect, kRed, -0.5f);
+        glFlush();
+        glDepthFunc(GL_LESS);
+        glStencilFunc(GL_NOTEQUAL, 1, 0xFF);
+        DrawRect(Whole(), kGreen, 0);
+        EXPECT_TRUE(PixelsAre(kRect, kRed, kGreen)) << test;
+        glDisable(test);
+    }
+}
+
 TEST_P(Attachments, RenderingFollowsNewStorage) {
     const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
     const auto specify = [](int size) {
