@@ -92,11 +92,7 @@ UlxStatus UlxGlCheck::BlitFramebuffer(UlxContext* context, GLint srcX0, GLint sr
 }
 
 UlxStatus UlxGlCheck::BlitBlendEquationSeparate(UlxContext* context, GLenum modeRgb, GLenum modeAlpha) {
-    for (GLenum mode : {modeRgb, modeAlpha}) {
-        ULX_REFUSE_IF(!IsBasicBlendEquation(mode), InvalidEnum, "blend equation mode %d is an invalid enum",
-                      mode);
-    }
-    return UlxStatus::Ok;
+    return BlendEquationSeparate(context, modeRgb, modeAlpha);
 }
 
 UlxStatus UlxGlCheck::BlitBlendFuncSeparate(UlxContext* context, GLenum srcRgb, GLenum dstRgb,

@@ -31,17 +31,9 @@ struct Draw {
     bool directArrays = false;  // neither indexed nor indirect
 };
 
-UlxBufferObject* Bound(const UlxContext* context, UlxBufferTargetName target) {
-    return context->api.buffers[u32(target)].buffer;
-}
-
 // The application can't have the buffer while the GPU reads it, but for persistent and shared memory.
 bool IsBlockedByMapping(const UlxBufferObject* buffer) {
     return buffer && buffer->IsLockedByMapping() && !buffer->shared;
-}
-
-bool Holds(const UlxBufferObject& buffer, u64 offset, u32 size) {
-    return offset <= buffer.store.size && size <= buffer.store.size - offset;
 }
 
 bool IsIndexType(GLenum type) {
@@ -224,7 +216,7 @@ UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
     }
     if (api.advancedBlend && api.blendEnables) ULX_TRY(CheckAdvancedBlendEquation(context));
     if (api.pipeline) ULX_TRY(SamplersAndYuvParamValidate(context));
-    ULX_REFUSE_IF(IsBlockedByMapping(Bound(context, UlxBufferTargetName::Array)), InvalidOperation,
+    ULX_REFUSE_IF(IsBlockedByMapping(context->api.Buffer(UlxBufferTargetName::Array)), InvalidOperation,
                   kMappedBuffer);
     if (api.views > 1) {
         const UlxProgramResult* vertex = ResultOf(context, UlxShaderStage::Vertex);
@@ -235,7 +227,7 @@ UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
 }
 
 UlxStatus ElementsParamValidate(UlxContext* context, const Draw& draw, GLenum type, const void* indices) {
-    if (const UlxBufferObject* buffer = Bound(context, UlxBufferTargetName::ElementArray)) {
+    if (const UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::ElementArray)) {
         const UlxGfxMem* memory = buffer->resource->GfxMem(0);
         if (!memory) return UlxStatus::Failed;
         const u64 capacity = memory->Size() - memory->BaseOffset() - buffer->resource->AllocOffset(0);
@@ -249,10 +241,10 @@ UlxStatus ElementsParamValidate(UlxContext* context, const Draw& draw, GLenum ty
 
 UlxStatus IndirectDrawParamValidate(UlxContext* context, GLenum mode, const void* indirect, u32 commandSize) {
     const auto offset = reinterpret_cast<std::uintptr_t>(indirect);
-    const UlxBufferObject* buffer = Bound(context, UlxBufferTargetName::DrawIndirect);
+    const UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::DrawIndirect);
     ULX_REFUSE_IF(!buffer, InvalidOperation, "GL_DRAW_INDIRECT_BUFFER binding is zero");
     ULX_REFUSE_IF(IsBlockedByMapping(buffer), InvalidOperation, kMappedBuffer);
-    ULX_REFUSE_IF(!Holds(*buffer, offset, commandSize), InvalidOperation,
+    ULX_REFUSE_IF(!buffer->Holds(offset, commandSize), InvalidOperation,
                   "command would source data beyond the end of the buffer object");
     const UlxVertexArrayObject& vertexArray = *context->api.vertexArray;
     ULX_REFUSE_IF(vertexArray.Name() == 0, InvalidOperation, "there is no vertex array object bound");
@@ -327,7 +319,7 @@ UlxStatus UlxGlCheck::DrawArraysIndirect(UlxContext* context, GLenum mode, const
 UlxStatus UlxGlCheck::DrawElementsIndirect(UlxContext* context, GLenum mode, GLenum type,
                                            const void* indirect) {
     ULX_REFUSE_IF(!IsIndexType(type), InvalidEnum, "type %d is an invalid enum", type);
-    ULX_REFUSE_IF(!Bound(context, UlxBufferTargetName::ElementArray), InvalidOperation,
+    ULX_REFUSE_IF(!context->api.Buffer(UlxBufferTargetName::ElementArray), InvalidOperation,
                   "there is no element array buffer bound");
     return IndirectDrawParamValidate(context, mode, indirect, kElementsCommandSize);
 }
@@ -345,9 +337,9 @@ UlxStatus UlxGlCheck::DispatchComputeIndirect(UlxContext* context, GLintptr offs
     ULX_TRY(ComputeProgramParamValidate(context));
     ULX_REFUSE_IF(offset < 0 || offset % sizeof(GLuint), InvalidValue,
                   "indirect %d is negative or not a multiple of 4", int(offset));
-    const UlxBufferObject* buffer = Bound(context, UlxBufferTargetName::DispatchIndirect);
+    const UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::DispatchIndirect);
     ULX_REFUSE_IF(!buffer, InvalidOperation, "GL_DISPATCH_INDIRECT_BUFFER binding is zero");
-    ULX_REFUSE_IF(IsBlockedByMapping(buffer) || !Holds(*buffer, u64(offset), kDispatchCommandSize),
+    ULX_REFUSE_IF(IsBlockedByMapping(buffer) || !buffer->Holds(u64(offset), kDispatchCommandSize),
                   InvalidOperation,
                   "command would source data beyond the end of the buffer object or the buffer is mapped");
     return UlxStatus::Ok;

@@ -65,9 +65,9 @@ UlxStatus VertexAttribPointerParamValidate(UlxContext* context, GLuint index, GL
     ULX_REFUSE_IF(size != 4 && IsFourPacked(type), InvalidOperation,
                   "the date type %d used should have a size set to 4", type);
     const UlxApiState& api = context->api;
-    ULX_REFUSE_IF(
-        pointer && !api.buffers[u32(UlxBufferTargetName::Array)].buffer && api.vertexArray->Name() != 0,
-        InvalidOperation, "client array pointers are not allowed for a non zero vertex array object");
+    ULX_REFUSE_IF(pointer && !api.Buffer(UlxBufferTargetName::Array) && api.vertexArray->Name() != 0,
+                  InvalidOperation,
+                  "client array pointers are not allowed for a non zero vertex array object");
     return UlxStatus::Ok;
 }
 

@@ -79,7 +79,7 @@ u32 NameOf(const UlxGlObject* object) {
 }
 
 u32 BufferName(const UlxApiState& api, UlxBufferTargetName target) {
-    return NameOf(api.buffers[u32(target)].buffer);
+    return NameOf(api.Buffer(target));
 }
 
 const UlxTextureObject* Texture(const UlxApiState& api, UlxDimensionType dimension) {

@@ -76,7 +76,7 @@ void UlxVertexArrayObject::SetVertexAttribState(u32 index, const UlxVertexElemen
     attributes[index].arrayStride = stride;
     if (stride == 0) stride = attributes[index].elementSize;
 
-    if (UlxBufferObject* buffer = context->api.buffers[u32(UlxBufferTargetName::Array)].buffer) {
+    if (UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::Array)) {
         BindVertexBuffer(index, buffer, reinterpret_cast<std::uintptr_t>(pointer), stride);
         bindings[index].pointer = pointer;
     } else {

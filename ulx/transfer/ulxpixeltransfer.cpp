@@ -87,5 +87,5 @@ bool UlxIsAlignedFor(UlxPixType type, u64 offset) {
 }
 
 UlxBufferObject* UlxPixelBuffer(const UlxContext* context, UlxPixelStoreTarget direction) {
-    return context->api.buffers[u32(UlxPixelStoreTargetToUlxBufferTarget(direction))].buffer;
+    return context->api.Buffer(UlxPixelStoreTargetToUlxBufferTarget(direction));
 }

@@ -230,6 +230,22 @@ TEST_F(BufferTest, DrawsFollowABufferThatIsChangedThroughAnotherTarget) {
     EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed, kGreen));
 }
 
+TEST_F(BufferTest, DrawsFollowAUniformBufferThatPixelsAreReadInto) {
+    glUseProgram(BuildProgram(
+        "void main() { gl_Position = vec4(gl_VertexID / 2 * 4 - 1, gl_VertexID % 2 * 4 - 1, 0, 1); }",
+        "layout(binding = 0) uniform Block { highp uint pixel; };"
+        "out vec4 color; void main() { color = pixel == 0u ? vec4(1, 0, 0, 1) : vec4(0, 1, 0, 1); }"));
+    const GLuint zeros[4] = {};
+    glBindBufferBase(GL_UNIFORM_BUFFER, 0, 1);
+    glBufferData(GL_UNIFORM_BUFFER, sizeof zeros, zeros, GL_STATIC_DRAW);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glBindBuffer(GL_PIXEL_PACK_BUFFER, 1);
+    glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 TEST_F(BufferTest, AFailedUploadIsReported) {
     const Bytes bytes = RandomBytes(1 << 20);
     glBindBuffer(kArray, 1);
