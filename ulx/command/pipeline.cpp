@@ -1,4 +1,5 @@
 #include "ulx/command/programchecks.h"
+#include "ulx/context/ulxobjectqueries.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/program/ulxpipeline.h"
@@ -15,9 +16,7 @@ UlxRef<UlxPipeline> CreateAndInitPipeline(UlxContext* context, GLuint name) {
     return pipeline;
 }
 
-GLint NameOf(const UlxProgram* program) {
-    return program ? GLint(program->Name()) : 0;
-}
+using UlxObjectQueries::NameOf;
 }  // namespace
 
 void UlxContext::GlGenProgramPipelines(GLsizei n, GLuint* pipelines) {

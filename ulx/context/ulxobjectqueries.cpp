@@ -78,6 +78,10 @@ u64 QueryResult(UlxContext* context, UlxQueryObject& query) {
 
 }  // namespace
 
+GLuint UlxObjectQueries::NameOf(const UlxGlObject* object) {
+    return object ? object->Name() : 0;
+}
+
 u64 UlxObjectQueries::GetQueryObject(UlxContext* context, UlxQueryObject* query, QueryAnswer answer) {
     if (!query) return 0;
     if (query->state != UlxQueryObject::State::Idle &&

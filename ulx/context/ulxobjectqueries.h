@@ -4,11 +4,15 @@
 #include "ulx/util/ulxtypes.h"
 
 class UlxContext;
+class UlxGlObject;
 class UlxQueryObject;
 struct UlxSubResource;
 
 // The answers of the GL queries that read objects rather than the state of the context.
 namespace UlxObjectQueries {
+
+// 0 for null.
+GLuint NameOf(const UlxGlObject* object);
 
 // For glGetQueryObject*; 0 without a query. It submits the query's commands, and
 // for the result waits until the GPU has passed them.

@@ -74,9 +74,7 @@ struct Answer {
 
 // ---- What the rows compute with ----
 
-u32 NameOf(const UlxGlObject* object) {
-    return object ? object->Name() : 0;
-}
+using UlxObjectQueries::NameOf;
 
 u32 BufferName(const UlxApiState& api, UlxBufferTargetName target) {
     return NameOf(api.Buffer(target));

@@ -1,0 +1,266 @@
+// The order of a snapshot, and its EGL objects.
+
+#include "log/capture/jormsnapshot.h"
+
+#include "log/capture/jormlogger.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/egl/eglapi.h"
+#include "ulx/egl/eglcontext.h"
+#include "ulx/egl/eglthreadstate.h"
+#include "ulx/entry/ulxdispatch.h"
+
+namespace {
+
+// 0 when the query fails.
+EGLint GetSurfaceAttribute(EGLDisplay display, EGLSurface surface, EGLint attribute) {
+    EGLint value;
+    return EglApi::QuerySurface(display, surface, attribute, &value) ? value : 0;
+}
+
+void WriteAttributes(UlxLogParameterStream& stream, const JormEglObjectInfo& info) {
+    stream.WriteInt32Array(kUlxLogIn, info.attributes.Count(), info.attributes.Data());
+}
+
+}  // namespace
+
+void JormLogger::WriteCurrentState() {
+    JormSnapshot(*this).WriteCurrentState();
+}
+
+JormSnapshot::JormSnapshot(JormLogger& logger) : logger(logger), traceInfo(logger.traceInfo) {}
+
+// The writer remembers a failure, and the logger reports it.
+void JormSnapshot::WriteCurrentState() {
+    JormFileWriter& file = logger.fileWriter;
+    if (!file.IsInitialized()) return;
+    if (!file.IsBlockOpen()) (void)file.StartBlock(JormBlockType::State);
+
+    EglApiWrapper::BindApi(EglCall() ? EGL_OPENGL_ES_API : EGL_NONE);
+    WriteEglDisplays();
+    WriteEglSurfaces();
+    WriteEglContexts();
+    WriteEglSyncs(EGL_NO_CONTEXT, nullptr);
+    WriteEglImages(EGL_NO_CONTEXT);
+
+    for (UlxLogGlSharedTraceInfo* shared : traceInfo.shareGroups) shared->written = false;
+    // One context reads the objects of its group, and must find what the others have rendered to them.
+    ForEachContext([](const JormContextSnapshot& gl) {
+        UlxContext* context = gl.own.dispatch->context;
+        if (context->shareGroup->IsShared()) context->GlFinish();
+    });
+    ForEachContext([&](const JormContextSnapshot& gl) {
+        const UlxLogContextTraceInfo& own = gl.own;
+        WriteMakeCurrent(own);
+        if (const JormSurfaceInfo* draw = traceInfo.egl.surfaces.GetInfo(own.draw)) {
+            gl.WriteDefaultFrameBufferData(draw->call != UlxLogCall::EglCreateWindowSurface ||
+                                           GetSurfaceAttribute(own.display, own.draw, EGL_SWAP_BEHAVIOR) ==
+                                               EGL_BUFFER_PRESERVED);
+        }
+        if (own.shared && !std::exchange(own.shared->written, true)) gl.WriteSharedObjects();
+        gl.WriteOwnObjects();
+        WriteEglSyncs(own.context, &gl);
+        WriteEglImages(own.context);
+    });
+    ForEachContext([&](const JormContextSnapshot& gl) {
+        WriteMakeCurrent(gl.own);
+        gl.WriteBindingsAndState();
+    });
+    WriteDeferDestroyImage();
+    (void)file.EndBlock();
+}
+
+bool JormSnapshot::SelectThread(u32 threadId) {
+    if (logger.threadFilter != 0 && logger.threadFilter != threadId) return false;
+    logger.threadIdOverride = threadId;
+    return true;
+}
+
+template <class Write>
+void JormSnapshot::ForEachContext(const Write& write) {
+    for (UlxLogContextTraceInfo* info : traceInfo.contexts) {
+        if (!info->dispatch || logger.IsThreadInCall(info->threadId) || !SelectThread(info->threadId))
+            continue;
+        // The profiler may have turned the tracking off for the call that destroyed the context.
+        const EglRef<EglContext> alive = EglDisplay::AcquireOnAnyDisplay<EglContext>(info->context);
+        if (!alive || info->dispatch->answersWithoutContext) continue;
+        const UlxLogErrorGuard errors(info->dispatch);
+        logger.dispatch = info->dispatch;
+        write(JormContextSnapshot(*this, *info));
+        logger.dispatch = nullptr;
+    }
+}
+
+// A replay doesn't have the surfaces that have been destroyed since; the context does without them.
+void JormSnapshot::WriteMakeCurrent(const UlxLogContextTraceInfo& context) const {
+    const bool hasSurfaces =
+        traceInfo.egl.surfaces.HasId(context.draw) && traceInfo.egl.surfaces.HasId(context.read);
+    EglApiWrapper::MakeCurrent(context.display, hasSurfaces ? context.draw : EGL_NO_SURFACE,
+                               hasSurfaces ? context.read : EGL_NO_SURFACE, context.context);
+}
+
+// --- Records
+
+JormSnapshot::CallRecord::CallRecord(JormLogger& logger, UlxLogCall call)
+    : logger(logger), transaction(logger.BeginTransaction(call)) {
+    if (transaction) stream = transaction->BeginLog(call);
+}
+
+JormSnapshot::CallRecord::~CallRecord() {
+    if (transaction) transaction->EndLog();
+    logger.EndTransaction();
+}
+
+void JormSnapshot::CallRecord::Return(const void* handle) {
+    transaction->ProcessLog();
+    stream->WriteIdVoidPtr(kUlxLogReturn, handle);
+}
+
+void JormSnapshot::CallRecord::Return(GLuint name) {
+    transaction->ProcessLog();
+    stream->WriteIdUInt32(kUlxLogReturn, name);
+}
+
+void JormSnapshot::WriteMetadata(const JormMetadata& record) const {
+    (void)logger.fileWriter.WriteMetadata(record.kind, record.subKind, record.stream.Size(),
+                                          record.stream.Data(), logger.threadIdOverride);
+}
+
+u32 JormSnapshot::CaptureId(const void* handle) const {
+    return logger.idTable.GetId(handle);
+}
+
+// --- EGL objects
+
+void JormSnapshot::WriteEglDisplays() {
+    constexpr EGLint kMostConfigs = 68;
+    for (const auto& entry : traceInfo.egl.displays) {
+        const EGLDisplay display = entry.handle;
+        const JormDisplayInfo* info = entry.value;
+        if (!info || !SelectThread(info->threadId)) continue;
+        if (info->native) {
+            RecordCall(UlxLogCall::EglGetDisplay, display, [&](UlxLogParameterStream& stream) {
+                stream.WriteIdVoidPtr(kUlxLogIn, reinterpret_cast<void*>(info->native));
+            });
+        }
+        if (info->initialized) EglApiWrapper::Initialize(display, nullptr, nullptr);
+        if (info->setBlob || info->getBlob)
+            EglApiWrapper::SetBlobCacheFuncs(display, info->setBlob, info->getBlob);
+        EGLConfig configs[kMostConfigs] = {};
+        EGLint count = 0;
+        EglApi::GetConfigs(display, configs, kMostConfigs, &count);
+        EglApiWrapper::GetConfigs(display, configs, kMostConfigs, &count);
+    }
+}
+
+void JormSnapshot::WriteEglSurfaces() {
+    for (const auto& entry : traceInfo.egl.surfaces) {
+        const JormSurfaceInfo* info = entry.value;
+        if (!info || !SelectThread(info->threadId)) continue;
+        RecordCall(info->call, entry.handle, [&](UlxLogParameterStream& stream) {
+            stream.WriteIdVoidPtr(kUlxLogIn, info->display);
+            if (info->call == UlxLogCall::EglCreatePbufferFromClientBuffer) {
+                stream.WriteUInt32(kUlxLogIn, info->clientBufferType);
+                stream.WriteIdVoidPtr(kUlxLogIn, info->native);
+                stream.WriteIdVoidPtr(kUlxLogIn, info->config);
+            } else {
+                stream.WriteIdVoidPtr(kUlxLogIn, info->config);
+                if (info->call != UlxLogCall::EglCreatePbufferSurface)
+                    stream.WriteIdVoidPtr(kUlxLogIn, info->native);
+            }
+            WriteAttributes(stream, *info);
+        });
+        for (EGLint attribute : {EGL_MIPMAP_LEVEL, EGL_MULTISAMPLE_RESOLVE, EGL_SWAP_BEHAVIOR}) {
+            EglApiWrapper::SurfaceAttrib(info->display, entry.handle, attribute,
+                                         GetSurfaceAttribute(info->display, entry.handle, attribute));
+        }
+    }
+}
+
+void JormSnapshot::WriteEglContexts() {
+    for (auto [handle, info] : traceInfo.egl.contexts) {
+        if (info) info->written = false;
+    }
+    for (auto [handle, info] : traceInfo.egl.contexts) {
+        if (info && SelectThread(info->threadId)) WriteEglContext(handle, *info);
+    }
+}
+
+// A share context comes before those that share with it, whatever thread has made it.
+void JormSnapshot::WriteEglContext(EGLContext handle, JormContextInfo& info) {
+    if (std::exchange(info.written, true)) return;
+    if (JormContextInfo* share = traceInfo.egl.contexts.GetInfo(info.shareContext))
+        WriteEglContext(info.shareContext, *share);
+    logger.threadIdOverride = info.threadId;
+    RecordCall(UlxLogCall::EglCreateContext, handle, [&](UlxLogParameterStream& stream) {
+        for (void* object : {info.display, info.config, info.shareContext})
+            stream.WriteIdVoidPtr(kUlxLogIn, object);
+        WriteAttributes(stream, info);
+    });
+}
+
+void JormSnapshot::WriteEglSyncs(EGLContext context, const JormContextSnapshot* labels) {
+    for (const auto& entry : traceInfo.egl.syncs) {
+        const JormSyncInfo* info = entry.value;
+        if (!info || info->context != context || !SelectThread(info->threadId)) continue;
+        RecordCall(info->call, entry.handle, [&](UlxLogParameterStream& stream) {
+            stream.WriteIdVoidPtr(kUlxLogIn, info->display);
+            stream.WriteUInt32(kUlxLogIn, info->type);
+            WriteAttributes(stream, *info);
+        });
+        if (labels && info->type == EGL_SYNC_FENCE_KHR) labels->WriteObjectPtrLabel(entry.handle);
+    }
+}
+
+void JormSnapshot::WriteEglImages(EGLContext context) {
+    for (const auto& entry : traceInfo.egl.images) {
+        const JormImageInfo* info = entry.value;
+        if (!info || info->context != context || !SelectThread(info->threadId)) continue;
+        RecordCall(UlxLogCall::EglCreateImage, entry.handle, [&](UlxLogParameterStream& stream) {
+            stream.WriteIdVoidPtr(kUlxLogIn, info->display);
+            stream.WriteIdVoidPtr(kUlxLogIn, info->context);
+            stream.WriteUInt32(kUlxLogIn, info->target);
+            // The buffer of the other targets is a GL name.
+            stream.WriteIdVoidPtrConditional(kUlxLogIn, info->buffer,
+                                             info->target == EGL_NATIVE_BUFFER_ANDROID);
+            WriteAttributes(stream, *info);
+        });
+    }
+}
+
+void JormSnapshot::WriteDeferDestroyImage() const {
+    for (auto [handle, info] : traceInfo.egl.images) {
+        if (info && info->destroyDeferred) EglApiWrapper::DestroyImage(info->display, handle);
+    }
+}
+
+// --- The order within a context
+
+JormContextSnapshot::JormContextSnapshot(const JormSnapshot& snapshot, UlxLogContextTraceInfo& own)
+    : own(own), snapshot(snapshot), dispatch(own.dispatch), context(dispatch->context), api(context->api) {}
+
+void JormContextSnapshot::WriteSharedObjects() const {
+    WriteGlBuffers();
+    WriteGlSamplers();
+    WriteGlTextures();
+    WriteGlRenderBuffers();
+    WriteGlPrograms();
+    WriteGlProgrampipelines();
+}
+
+void JormContextSnapshot::WriteOwnObjects() const {
+    for (GLuint monitor : own.perfMonitors) Record::GlGenPerfMonitorsAMD(dispatch, 1, &monitor);
+    WriteGlVertexArrays();
+    WriteGlQueries();
+    WriteGlTransformFeedbacks();
+    if (own.shared) WriteGlSyncs();
+}
+
+void JormContextSnapshot::WriteBindingsAndState() const {
+    if (own.shared) WriteGlEglImageTextures();
+    WriteGlFrameBuffers();
+    WriteAPIState();
+    for (const char* marker : context->groupMarkers) {
+        if (marker) Record::GlPushGroupMarkerEXT(dispatch, GLsizei(std::strlen(marker)), marker);
+    }
+}

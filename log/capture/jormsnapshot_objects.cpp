@@ -1,0 +1,394 @@
+// The GL objects of a snapshot other than textures and programs. Each begins with a glGen* call that
+// "returns" its name, by which a replay tells its own name from the recorded one, and ends with its label. A
+// name that the application has never bound has no object in the driver, and doesn't get one here.
+
+#include <bit>
+
+#include "log/capture/jormsnapshot.h"
+#include "log/capture/ulxlogparameterstream.h"
+#include "ulx/command/debug.h"
+#include "ulx/context/ulxactivequeries.h"
+#include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxobjectqueries.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxframebuffer.h"
+#include "ulx/object/ulxgenericattributes.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/object/ulxsync.h"
+#include "ulx/object/ulxtexparams.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
+
+using UlxObjectQueries::NameOf;
+
+namespace {
+
+// With its terminator; empty when the object has none.
+JormArray<char> LabelOf(UlxContext* context, GLenum identifier, GLuint name) {
+    GLsizei length = 0;
+    context->GlGetObjectLabel(identifier, name, 0, &length, nullptr);
+    JormArray<char> label(length > 0 ? length + 1 : 0);
+    if (label) context->GlGetObjectLabel(identifier, name, label.Count(), nullptr, label.Data());
+    return label;
+}
+
+// Whether glVertexAttribPointer alone could have set the attribute up.
+bool IsPlainArray(const UlxVertexArrayObject& vertexArray, u32 index) {
+    const UlxVertexAttribute& attribute = vertexArray.attributes[index];
+    const UlxVertexBufferBinding& binding = vertexArray.bindings[index];
+    if (attribute.binding != index || attribute.relativeOffset != 0) return false;
+    return !binding.buffer ||
+           (binding.offset == reinterpret_cast<std::uintptr_t>(binding.pointer) &&
+            binding.stride == (attribute.arrayStride != 0 ? attribute.arrayStride : attribute.elementSize));
+}
+
+bool HasPlainArrays(const UlxVertexArrayObject& vertexArray) {
+    for (u32 index = 0; index < kUlxVertexAttribs; ++index) {
+        if (!IsPlainArray(vertexArray, index)) return false;
+    }
+    return true;
+}
+
+// Whether the framebuffer has the object of the record. Deleting a texture or renderbuffer takes it from the
+// bound framebuffers, and from the others its name.
+bool IsStillAttached(const UlxFramebufferAttachment& actual, const JormAttachmentInfo& info) {
+    return NameOf(actual.object) == info.name && !(actual.object && actual.object->Deleted());
+}
+
+}  // namespace
+
+void JormContextSnapshot::WriteObjectLabel(GLenum identifier, GLuint name) const {
+    if (const JormArray<char> label = LabelOf(context, identifier, name))
+        Record::GlObjectLabelKHR(dispatch, identifier, name, label.Count() - 1, label.Data());
+}
+
+void JormContextSnapshot::WriteObjectPtrLabel(const void* handle) const {
+    if (const JormArray<char> label = LabelOf(context, GL_SYNC_FENCE, SyncNameOf(handle)))
+        Record::GlObjectPtrLabelKHR(dispatch, handle, label.Count() - 1, label.Data());
+}
+
+// --- Shared objects
+
+void JormContextSnapshot::WriteGlBuffers() const {
+    for (GLuint name : own.shared->buffers) {
+        Record::GlGenBuffers(dispatch, 1, &name);
+        Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, name);
+        const auto buffer = context->shareGroup->buffers->Acquire<UlxBufferObject>(context, name);
+        if (buffer && buffer->store.size > 0) {
+            // What is written to a mapping gets into the file when it is flushed or unmapped.
+            const u32 size = buffer->store.size;
+            const u8* contents = buffer->IsMapped() ? nullptr : buffer->Peek(context, 0, size);
+            Record::GlBufferData(dispatch, GL_ARRAY_BUFFER, size, contents, buffer->store.usage);
+            if (buffer->IsMapped()) {
+                const UlxBufferObject::Mapping& mapping = buffer->mapping;
+                Record::GlMapBufferRange(dispatch, GL_ARRAY_BUFFER, mapping.offset, mapping.length,
+                                         mapping.access);
+            }
+        }
+        WriteObjectLabel(GL_BUFFER_OBJECT_EXT, name);
+    }
+    Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, 0);
+}
+
+void JormContextSnapshot::WriteGlSamplers() const {
+    for (GLuint name : own.shared->samplers) {
+        Record::GlGenSamplers(dispatch, 1, &name);
+        const auto sampler = context->shareGroup->samplers->Acquire<UlxSamplerObject>(context, name);
+        if (!sampler) continue;
+        for (GLenum parameter :
+             {GL_TEXTURE_MAX_ANISOTROPY_EXT, GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_MIN_LOD, GL_TEXTURE_MAX_LOD,
+              GL_TEXTURE_COMPARE_MODE, GL_TEXTURE_COMPARE_FUNC, GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER,
+              GL_TEXTURE_SRGB_DECODE_EXT, GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_R, GL_TEXTURE_WRAP_T}) {
+            UlxTexParamsValue value, initial;
+            sampler->GetState(parameter, &value);
+            UlxSamplerObject::GetDefaultState(parameter, &initial);
+            if (std::ranges::equal(value.u, initial.u)) continue;
+            switch (UlxInfoOfTexParam(parameter).value) {
+                case UlxTexParamInfo::Value::Color:
+                    Record::GlSamplerParameterfv(dispatch, name, parameter, value.f);
+                    break;
+                case UlxTexParamInfo::Value::Float:
+                    Record::GlSamplerParameterf(dispatch, name, parameter, value.f[0]);
+                    break;
+                default:
+                    Record::GlSamplerParameteri(dispatch, name, parameter, value.i[0]);
+            }
+        }
+        WriteObjectLabel(GL_SAMPLER, name);
+    }
+}
+
+// Without their contents.
+void JormContextSnapshot::WriteGlRenderBuffers() const {
+    for (GLuint name : own.shared->renderbuffers) {
+        Record::GlGenRenderbuffers(dispatch, 1, &name);
+        if (const JormRenderbufferInfo* info = own.shared->renderbuffers.GetInfo(name)) {
+            Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, name);
+            if (info->call == UlxLogCall::GlRenderbufferStorage) {
+                Record::GlRenderbufferStorage(dispatch, GL_RENDERBUFFER, info->internalFormat, info->width,
+                                              info->height);
+            } else {
+                const auto storage = info->call == UlxLogCall::GlRenderbufferStorageMultisample
+                                         ? Record::GlRenderbufferStorageMultisample
+                                         : Record::GlRenderbufferStorageMultisampleEXT;
+                storage(dispatch, GL_RENDERBUFFER, info->samples, info->internalFormat, info->width,
+                        info->height);
+            }
+        }
+        WriteObjectLabel(GL_RENDERBUFFER, name);
+    }
+}
+
+void JormContextSnapshot::WriteGlProgrampipelines() const {
+    constexpr std::pair<UlxShaderStage, GLbitfield> kStages[] = {
+        {UlxShaderStage::Vertex, GL_VERTEX_SHADER_BIT},
+        {UlxShaderStage::Fragment, GL_FRAGMENT_SHADER_BIT},
+        {UlxShaderStage::Compute, GL_COMPUTE_SHADER_BIT},
+        {UlxShaderStage::Geometry, GL_GEOMETRY_SHADER_BIT},
+        {UlxShaderStage::TessControl, GL_TESS_CONTROL_SHADER_BIT},
+        {UlxShaderStage::TessEvaluation, GL_TESS_EVALUATION_SHADER_BIT}};
+    for (GLuint name : own.shared->programPipelines) {
+        Record::GlGenProgramPipelines(dispatch, 1, &name);
+        const auto pipeline = context->shareGroup->pipelines->Acquire<UlxPipeline>(context, name);
+        if (!pipeline) continue;
+        if (const UlxProgram* active = pipeline->ActiveProgram())
+            Record::GlActiveShaderProgram(dispatch, name, active->Name());
+        if (pipeline->ValidateStatus()) Record::GlValidateProgramPipeline(dispatch, name);
+        for (auto [stage, bit] : kStages) {
+            if (const UlxProgram* program = pipeline->Program(stage))
+                Record::GlUseProgramStages(dispatch, name, bit, program->Name());
+        }
+        WriteObjectLabel(GL_PROGRAM_PIPELINE_OBJECT_EXT, name);
+    }
+}
+
+void JormContextSnapshot::WriteGlSyncs() const {
+    for (const auto& entry : own.shared->syncs) {
+        const auto sync =
+            context->shareGroup->syncs->Acquire<UlxSyncObject>(context, SyncNameOf(entry.handle));
+        snapshot.RecordCall(UlxLogCall::GlFenceSync, entry.handle, [&](UlxLogParameterStream& stream) {
+            stream.WriteUInt32(kUlxLogIn, sync ? sync->condition : GL_SYNC_GPU_COMMANDS_COMPLETE);
+            stream.WriteUInt32(kUlxLogIn, sync ? sync->flags : 0);
+        });
+        WriteObjectPtrLabel(entry.handle);
+    }
+}
+
+// --- Vertex input
+
+void JormContextSnapshot::WriteGlVertexArrays() const {
+    WriteCurrentVertexAttribs();
+    for (GLuint name : own.vertexArrays) {
+        Record::GlGenVertexArrays(dispatch, 1, &name);
+        Record::GlBindVertexArray(dispatch, name);
+        const auto vertexArray = context->vertexArrays->Acquire<UlxVertexArrayObject>(context, name);
+        if (!vertexArray) continue;
+        const JormVertexArrayInfo* info = own.vertexArrays.GetInfo(name);
+        const bool separateBindings = (info && info->separateBindings) || !HasPlainArrays(*vertexArray);
+        WriteGlVertexAttribs(*vertexArray, separateBindings);
+        if (separateBindings) WriteGlVertexBindings(*vertexArray);
+        WriteObjectLabel(GL_VERTEX_ARRAY_OBJECT_EXT, name);
+    }
+    Record::GlBindVertexArray(dispatch, 0);
+    WriteGlVertexAttribs(*UlxBindings::DefaultVao(context), false);
+    Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, 0);
+    Record::GlBindBuffer(dispatch, GL_ELEMENT_ARRAY_BUFFER, 0);
+}
+
+void JormContextSnapshot::WriteCurrentVertexAttribs() const {
+    for (u32 index = 0; index < context->settings->maxVertexAttribs; ++index) {
+        const UlxVertexGenericAttribute& current = (*context->genericAttributes)[index];
+        const auto floats = std::bit_cast<std::array<GLfloat, 4>>(current.value);
+        if (current.type == UlxPixType::INT) {
+            Record::GlVertexAttribI4iv(dispatch, index,
+                                       std::bit_cast<std::array<GLint, 4>>(current.value).data());
+        } else if (current.type == UlxPixType::UNSIGNED_INT) {
+            Record::GlVertexAttribI4uiv(dispatch, index, current.value.data());
+        } else if (floats != std::array<GLfloat, 4>{0, 0, 0, 1}) {
+            Record::GlVertexAttrib4fv(dispatch, index, floats.data());
+        }
+    }
+}
+
+void JormContextSnapshot::WriteGlVertexAttribs(const UlxVertexArrayObject& vertexArray,
+                                               bool separateBindings) const {
+    Record::GlBindBuffer(dispatch, GL_ELEMENT_ARRAY_BUFFER, NameOf(vertexArray.indexBuffer));
+    for (u32 index = 0; index < context->settings->maxVertexAttribs; ++index) {
+        const UlxVertexAttribute& attribute = vertexArray.attributes[index];
+        const auto [size, pixType, normalized, integer] = attribute.element;
+        const GLenum type = GLenum(pixType);
+        const bool hasFormat = attribute.element != UlxVertexElement();
+        if (attribute.enabled) Record::GlEnableVertexAttribArray(dispatch, index);
+
+        if (separateBindings) {
+            if (integer) {
+                Record::GlVertexAttribIFormat(dispatch, index, size, type, attribute.relativeOffset);
+            } else if (hasFormat || attribute.relativeOffset != 0) {
+                Record::GlVertexAttribFormat(dispatch, index, size, type, normalized,
+                                             attribute.relativeOffset);
+            }
+            if (attribute.binding != index) Record::GlVertexAttribBinding(dispatch, index, attribute.binding);
+            continue;
+        }
+
+        const UlxVertexBufferBinding& binding = vertexArray.bindings[attribute.binding];
+        // The offset into a buffer that is gone must not pass for an address.
+        const void* pointer = binding.fromBuffer && !binding.buffer ? nullptr : binding.pointer;
+        if (hasFormat || pointer || binding.buffer || attribute.arrayStride != 0) {
+            Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, NameOf(binding.buffer));
+            if (integer) {
+                Record::GlVertexAttribIPointer(dispatch, index, size, type, attribute.arrayStride, pointer);
+            } else {
+                Record::GlVertexAttribPointer(dispatch, index, size, type, normalized, attribute.arrayStride,
+                                              pointer);
+            }
+        }
+        if (binding.divisor != 0) Record::GlVertexAttribDivisor(dispatch, index, binding.divisor);
+    }
+}
+
+void JormContextSnapshot::WriteGlVertexBindings(const UlxVertexArrayObject& vertexArray) const {
+    for (u32 index = 0; index < context->settings->maxVertexBufferBindings; ++index) {
+        const UlxVertexBufferBinding& binding = vertexArray.bindings[index];
+        const u64 offset = binding.fromBuffer ? binding.offset : 0;
+        if (binding.buffer || offset != 0 || binding.stride != UlxVertexBufferBinding().stride)
+            Record::GlBindVertexBuffer(dispatch, index, NameOf(binding.buffer), offset, binding.stride);
+        if (binding.divisor != 0) Record::GlVertexBindingDivisor(dispatch, index, binding.divisor);
+    }
+}
+
+// --- Queries and transform feedback
+
+// A query gets its target by being begun, and for that a replay has to have a framebuffer.
+void JormContextSnapshot::WriteGlQueries() const {
+    GLuint scratch = 0xFFFFFFFE;
+    bool hasScratch = false;
+    const auto activeName = [&](GLenum target) {
+        const UlxQueryType type = UlxQueryTypeOf(target);
+        return type != UlxQueryType::Count ? NameOf(context->activeQueries->Current(type)) : 0;
+    };
+    for (GLuint name : own.queries) {
+        Record::GlGenQueries(dispatch, 1, &name);
+        const JormQueryInfo* info = own.queries.GetInfo(name);
+        if (!info || activeName(info->target) == name) continue;
+        if (!std::exchange(hasScratch, true)) {
+            Record::GlGenRenderbuffers(dispatch, 1, &scratch);
+            Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, scratch);
+            Record::GlRenderbufferStorage(dispatch, GL_RENDERBUFFER, GL_R8, 1, 1);
+            Record::GlGenFramebuffers(dispatch, 1, &scratch);
+            Record::GlBindFramebuffer(dispatch, GL_FRAMEBUFFER, scratch);
+            Record::GlFramebufferRenderbuffer(dispatch, GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER,
+                                              scratch);
+        }
+        Record::GlBeginQuery(dispatch, info->target, name);
+        Record::GlEndQuery(dispatch, info->target);
+        WriteObjectLabel(GL_QUERY_OBJECT_EXT, name);
+    }
+    if (hasScratch) {
+        Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, 0);
+        Record::GlBindFramebuffer(dispatch, GL_FRAMEBUFFER, 0);
+        Record::GlDeleteRenderbuffers(dispatch, 1, &scratch);
+        Record::GlDeleteFramebuffers(dispatch, 1, &scratch);
+    }
+    for (GLenum target :
+         {GL_ANY_SAMPLES_PASSED, GL_ANY_SAMPLES_PASSED_CONSERVATIVE, GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN,
+          GL_PRIMITIVES_GENERATED, GL_TIME_ELAPSED_EXT, GL_TIMESTAMP_EXT, GL_GPU_DISJOINT_EXT}) {
+        const GLuint name = activeName(target);
+        if (name == 0) continue;
+        Record::GlBeginQuery(dispatch, target, name);
+        WriteObjectLabel(GL_QUERY_OBJECT_EXT, name);
+    }
+}
+
+// The buffers of the bound one are part of the API state.
+void JormContextSnapshot::WriteGlTransformFeedbacks() const {
+    for (GLuint name : own.transformFeedbacks) {
+        Record::GlGenTransformFeedbacks(dispatch, 1, &name);
+        Record::GlBindTransformFeedback(dispatch, GL_TRANSFORM_FEEDBACK, name);
+        WriteObjectLabel(GL_TRANSFORM_FEEDBACK, name);
+    }
+    Record::GlBindTransformFeedback(dispatch, GL_TRANSFORM_FEEDBACK, 0);
+}
+
+// --- Framebuffers
+
+void JormContextSnapshot::WriteGlFrameBuffers() const {
+    constexpr GLenum kOtherPoints[] = {GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT,
+                                       GL_DEPTH_STENCIL_ATTACHMENT};
+    for (GLuint name : own.framebuffers) {
+        Record::GlGenFramebuffers(dispatch, 1, &name);
+        Record::GlBindFramebuffer(dispatch, GL_FRAMEBUFFER, name);
+        const auto framebuffer = context->framebuffers->Acquire<UlxFramebufferObject>(context, name);
+        if (!framebuffer) continue;
+        WriteFrameBufferDefaultInfo(*framebuffer);
+        const JormFramebufferInfo* info = own.framebuffers.GetInfo(name);
+        for (u32 point = 0; info && point < JormFramebufferInfo::kPoints; ++point) {
+            const JormAttachmentInfo& attachment = info->attachments[point];
+            if (!IsStillAttached(framebuffer->AttachmentAt(UlxFramebufferAttachmentType(point)), attachment))
+                continue;
+            WriteAttachment(point < kUlxColorAttachments ? GL_COLOR_ATTACHMENT0 + point
+                                                         : kOtherPoints[point - kUlxColorAttachments],
+                            attachment);
+        }
+        // The API state has these two for the bound framebuffers alone.
+        if (framebuffer->drawBuffers != 1) WriteDrawBuffers(*framebuffer);
+        if (framebuffer->readBuffer != 0) {
+            Record::GlReadBuffer(dispatch, framebuffer->ReadAttachment()
+                                               ? GL_COLOR_ATTACHMENT0 + framebuffer->readBuffer
+                                               : GL_NONE);
+        }
+        WriteObjectLabel(GL_FRAMEBUFFER, name);
+    }
+    Record::GlBindFramebuffer(dispatch, GL_FRAMEBUFFER, 0);
+    WriteFrameBufferDefaultInfo(*UlxBindings::DefaultFbo(context, GL_DRAW_FRAMEBUFFER));
+}
+
+void JormContextSnapshot::WriteFrameBufferDefaultInfo(const UlxFramebufferObject& framebuffer) const {
+    for (GLenum parameter = GL_FRAMEBUFFER_DEFAULT_WIDTH;
+         parameter <= GL_FRAMEBUFFER_DEFAULT_FIXED_SAMPLE_LOCATIONS; ++parameter) {
+        GLint value = 0;
+        framebuffer.GetDefaultState(parameter, &value);
+        if (value != 0) Record::GlFramebufferParameteri(dispatch, GL_DRAW_FRAMEBUFFER, parameter, value);
+    }
+}
+
+void JormContextSnapshot::WriteAttachment(GLenum point, const JormAttachmentInfo& info) const {
+    const auto attach = [&](auto* command, auto... arguments) {
+        command(dispatch, GL_FRAMEBUFFER, point, arguments...);
+    };
+    using enum UlxLogCall;
+    switch (info.call) {
+        case GlFramebufferRenderbuffer:
+            return attach(Record::GlFramebufferRenderbuffer, info.target, info.name);
+        case GlFramebufferTexture:
+            return attach(Record::GlFramebufferTexture, info.name, info.level);
+        case GlFramebufferTexture2D:
+            return attach(Record::GlFramebufferTexture2D, info.target, info.name, info.level);
+        case GlFramebufferTexture2DMultisampleEXT:
+            return attach(Record::GlFramebufferTexture2DMultisampleEXT, info.target, info.name, info.level,
+                          info.samples);
+        case GlFramebufferTexture3DOES:
+            return attach(Record::GlFramebufferTexture3DOES, info.target, info.name, info.level, info.layer);
+        case GlFramebufferTextureLayer:
+            return attach(Record::GlFramebufferTextureLayer, info.name, info.level, info.layer);
+        case GlFramebufferTextureMultiviewOVR:
+            return attach(Record::GlFramebufferTextureMultiviewOVR, info.name, info.level, info.layer,
+                          info.viewCount);
+        case GlFramebufferTextureMultisampleMultiviewOVR:
+            return attach(Record::GlFramebufferTextureMultisampleMultiviewOVR, info.name, info.level,
+                          info.samples, info.layer, info.viewCount);
+        default:
+            return;
+    }
+}
+
+// Of a framebuffer of the application's.
+void JormContextSnapshot::WriteDrawBuffers(const UlxFramebufferObject& framebuffer) const {
+    GLenum buffers[kUlxDrawBuffers] = {};
+    for (u32 index : UlxAttachmentPoints(framebuffer.drawBuffers))
+        buffers[index] = GL_COLOR_ATTACHMENT0 + index;
+    Record::GlDrawBuffers(dispatch, std::max<GLsizei>(std::bit_width(framebuffer.drawBuffers), 1), buffers);
+}

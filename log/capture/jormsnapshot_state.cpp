@@ -1,0 +1,257 @@
+// The API state of a snapshot: the switches, values and bindings of a context, once its objects exist. Some
+// are always written, the others when they aren't as a new context has them.
+
+#include "log/capture/jormsnapshot.h"
+#include "log/capture/ulxlogutils.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxobjectqueries.h"
+#include "ulx/context/ulxstatequery.h"
+#include "ulx/format/ulxtexturetypes.h"
+#include "ulx/object/ulxframebuffer.h"
+#include "ulx/object/ulxtextureobject.h"
+#include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/program/ulxprogram.h"
+
+using UlxObjectQueries::NameOf;
+
+namespace {
+
+// These have no separate form.
+bool IsAdvancedEquation(GLenum equation) {
+    return equation >= GL_MULTIPLY && equation <= GL_HSL_LUMINOSITY;
+}
+
+std::array<GLenum, 4> Factors(const UlxBlendState& blend) {
+    return {blend.rgbSource, blend.rgbDestination, blend.alphaSource, blend.alphaDestination};
+}
+
+}  // namespace
+
+GLint JormContextSnapshot::GetInt(GLenum name, u32 index) const {
+    GLint value = 0;
+    UlxStateQuery::GetApiState(context, name, &value, UlxGetType::Integer, index);
+    return value;
+}
+
+void JormContextSnapshot::WriteSwitchState(GLenum capability) const {
+    (GetInt(capability) ? Record::GlEnable : Record::GlDisable)(dispatch, capability);
+}
+
+void JormContextSnapshot::WriteSwitchStateIf(GLenum capability, bool enabled) const {
+    if (bool(GetInt(capability)) == enabled) WriteSwitchState(capability);
+}
+
+void JormContextSnapshot::WriteAPIState() const {
+    WriteSwitchState(GL_ALPHA_TEST_TOVN);
+    Record::GlAlphaFuncTOVN(dispatch, api.alphaFunction, api.alphaReference);
+    WriteSwitchState(GL_DITHER);
+    WriteBlendState();
+    WriteDepthStencilState();
+    WriteRasterState();
+    WriteObjectBindings();
+    WriteSwitchState(GL_PERFMON_GLOBAL_MODE_TOVN);
+    WriteTextureUnits();
+    for (GLenum name : {GL_UNPACK_ALIGNMENT, GL_UNPACK_ROW_LENGTH, GL_UNPACK_IMAGE_HEIGHT,
+                        GL_UNPACK_SKIP_PIXELS, GL_UNPACK_SKIP_ROWS, GL_UNPACK_SKIP_IMAGES, GL_PACK_ALIGNMENT,
+                        GL_PACK_ROW_LENGTH, GL_PACK_SKIP_PIXELS, GL_PACK_SKIP_ROWS}) {
+        Record::GlPixelStorei(dispatch, name, GetInt(name));
+    }
+    WriteBufferBindings();
+
+    WriteSwitchStateIf(GL_DEBUG_OUTPUT, true);
+    WriteSwitchStateIf(GL_DEBUG_OUTPUT_SYNCHRONOUS, true);
+    if (const auto& box = api.boundingBox; box != std::array<float, 8>{-1, -1, -1, 1, 1, 1, 1, 1})
+        Record::GlPrimitiveBoundingBoxEXT(dispatch, box[0], box[1], box[2], box[3], box[4], box[5], box[6],
+                                          box[7]);
+    WriteSwitchStateIf(GL_BINNING_CONTROL_HINT_TOVN, true);
+    WriteSwitchStateIf(GL_FRAMEBUFFER_SRGB_EXT, false);
+    for (GLenum distance = GL_CLIP_DISTANCE0_EXT; distance <= GL_CLIP_DISTANCE7_EXT; ++distance)
+        WriteSwitchStateIf(distance, true);
+}
+
+// The commands without an index set all draw buffers, so the others are compared with the first.
+void JormContextSnapshot::WriteBlendState() const {
+    const float* color = api.blendColor;
+    Record::GlBlendColor(dispatch, color[0], color[1], color[2], color[3]);
+    WriteSwitchStateIf(GL_COLOR_LOGIC_OP_AMD, true);
+    if (api.logicOp) Record::GlLogicOpAMD(dispatch, api.logicOpMode);
+
+    const auto equationsOf = [&](u32 buffer) {
+        return std::pair<GLenum, GLenum>(GetInt(GL_BLEND_EQUATION_RGB, buffer),
+                                         GetInt(GL_BLEND_EQUATION_ALPHA, buffer));
+    };
+    WriteSwitchStateIf(GL_BLEND, true);
+    const auto first = Factors(api.blend[0]);
+    if (first != Factors({})) Record::GlBlendFuncSeparate(dispatch, first[0], first[1], first[2], first[3]);
+    if (const auto [rgb, alpha] = equationsOf(0); IsAdvancedEquation(rgb)) {
+        Record::GlBlendEquation(dispatch, rgb);
+    } else if (rgb != GL_FUNC_ADD || alpha != GL_FUNC_ADD) {
+        Record::GlBlendEquationSeparate(dispatch, rgb, alpha);
+    }
+
+    for (u32 buffer = 1; buffer < kUlxDrawBuffers; ++buffer) {
+        if (const GLint enabled = GetInt(GL_BLEND, buffer); enabled != GetInt(GL_BLEND, 0))
+            (enabled ? Record::GlEnableiEXT : Record::GlDisableiEXT)(dispatch, GL_BLEND, buffer);
+        if (const auto factors = Factors(api.blend[buffer]); factors != first)
+            Record::GlBlendFuncSeparateiEXT(dispatch, buffer, factors[0], factors[1], factors[2], factors[3]);
+        if (equationsOf(buffer) == equationsOf(0)) continue;
+        if (const auto [rgb, alpha] = equationsOf(buffer); IsAdvancedEquation(rgb)) {
+            Record::GlBlendEquationiEXT(dispatch, buffer, rgb);
+        } else {
+            Record::GlBlendEquationSeparateiEXT(dispatch, buffer, rgb, alpha);
+        }
+    }
+    WriteSwitchState(GL_BLEND_ADVANCED_COHERENT_KHR);
+}
+
+void JormContextSnapshot::WriteDepthStencilState() const {
+    const std::pair<GLenum, const UlxStencilFace&> faces[] = {{GL_FRONT, api.stencilFront},
+                                                              {GL_BACK, api.stencilBack}};
+    WriteSwitchState(GL_STENCIL_TEST);
+    // The reference as it was given: glGet limits it to the stencil buffer that happens to be bound.
+    for (const auto& [face, stencil] : faces)
+        Record::GlStencilFuncSeparate(dispatch, face, stencil.function, stencil.reference, stencil.valueMask);
+    for (const auto& [face, stencil] : faces)
+        Record::GlStencilOpSeparate(dispatch, face, stencil.fail, stencil.depthFail, stencil.depthPass);
+    for (const auto& [face, stencil] : faces)
+        Record::GlStencilMaskSeparate(dispatch, face, stencil.writeMask);
+
+    WriteSwitchState(GL_DEPTH_TEST);
+    Record::GlDepthFunc(dispatch, api.depthFunction);
+    Record::GlDepthRangef(dispatch, api.depthNear, api.depthFar);
+    Record::GlDepthMask(dispatch, api.depthWrites);
+}
+
+void JormContextSnapshot::WriteRasterState() const {
+    Record::GlPolygonOffset(dispatch, api.polygonOffsetFactor, api.polygonOffsetUnits);
+    for (GLenum capability : {GL_POLYGON_OFFSET_FILL, GL_RASTERIZER_DISCARD, GL_CULL_FACE})
+        WriteSwitchState(capability);
+    Record::GlCullFace(dispatch, api.cullFaceMode);
+    Record::GlFrontFace(dispatch, api.frontFace);
+    Record::GlLineWidth(dispatch, api.lineWidth);
+
+    constexpr u8 kAllChannels = 0xF;
+    for (u32 buffer = 0; buffer < kUlxDrawBuffers; ++buffer) {
+        if (api.colorMasks[buffer] == (buffer == 0 ? kAllChannels : api.colorMasks[0])) continue;
+        GLboolean mask[4];
+        UlxStateQuery::GetApiState(context, GL_COLOR_WRITEMASK, mask, UlxGetType::Boolean, buffer);
+        if (buffer == 0) {
+            Record::GlColorMask(dispatch, mask[0], mask[1], mask[2], mask[3]);
+        } else {
+            Record::GlColorMaskiEXT(dispatch, buffer, mask[0], mask[1], mask[2], mask[3]);
+        }
+    }
+
+    const UlxMultisampleState& samples = api.multisample;
+    const UlxMultisampleState initial;
+    WriteSwitchStateIf(GL_SAMPLE_ALPHA_TO_COVERAGE, true);
+    WriteSwitchStateIf(GL_MULTISAMPLE_EXT, false);
+    WriteSwitchStateIf(GL_SAMPLE_COVERAGE, true);
+    if (samples.coverageValue != initial.coverageValue || samples.coverageInvert)
+        Record::GlSampleCoverage(dispatch, samples.coverageValue, samples.coverageInvert);
+    if (samples.maskValue != initial.maskValue) Record::GlSampleMaski(dispatch, 0, samples.maskValue);
+    WriteSwitchStateIf(GL_SAMPLE_MASK, true);
+    WriteSwitchStateIf(GL_SAMPLE_SHADING, true);
+    if (samples.minSampleShading != 0) Record::GlMinSampleShading(dispatch, samples.minSampleShading);
+
+    const auto writeBox = [&](GLenum name, UlxGlFunction::Viewport* set) {
+        GLint box[4];
+        UlxStateQuery::GetApiState(context, name, box, UlxGetType::Integer);
+        set(dispatch, box[0], box[1], box[2], box[3]);
+    };
+    WriteSwitchState(GL_SCISSOR_TEST);
+    writeBox(GL_SCISSOR_BOX, Record::GlScissor);
+    writeBox(GL_VIEWPORT, Record::GlViewport);
+    if (api.patchVertices != 3) Record::GlPatchParameteri(dispatch, GL_PATCH_VERTICES, api.patchVertices);
+    for (GLenum hint : {GL_GENERATE_MIPMAP_HINT, GL_FRAGMENT_SHADER_DERIVATIVE_HINT}) {
+        if (GetInt(hint) != GL_DONT_CARE) Record::GlHint(dispatch, hint, GetInt(hint));
+    }
+}
+
+void JormContextSnapshot::WriteObjectBindings() const {
+    Record::GlBindVertexArray(dispatch, GetInt(GL_VERTEX_ARRAY_BINDING));
+    WriteSwitchState(GL_PRIMITIVE_RESTART_FIXED_INDEX);
+    const float* color = api.clearColor;
+    Record::GlClearColor(dispatch, color[0], color[1], color[2], color[3]);
+    Record::GlClearDepthf(dispatch, api.clearDepth);
+    Record::GlClearStencil(dispatch, api.clearStencil);
+
+    Record::GlUseProgram(dispatch, NameOf(api.program));
+    if (api.program && api.program->Deleted()) Record::GlDeleteProgram(dispatch, api.program->Name());
+    if (const GLuint pipeline = GetInt(GL_PROGRAM_PIPELINE_BINDING))
+        Record::GlBindProgramPipeline(dispatch, pipeline);
+
+    Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, GetInt(GL_RENDERBUFFER_BINDING));
+    Record::GlBindFramebuffer(dispatch, GL_READ_FRAMEBUFFER, api.readFramebuffer->Name());
+    Record::GlBindFramebuffer(dispatch, GL_DRAW_FRAMEBUFFER, api.drawFramebuffer->Name());
+    Record::GlReadBuffer(dispatch, GetInt(GL_READ_BUFFER));
+    if (!api.drawFramebuffer->IsDefault() && api.drawFramebuffer->drawBuffers != 0)
+        WriteDrawBuffers(*api.drawFramebuffer);
+}
+
+void JormContextSnapshot::WriteTextureUnits() const {
+    using enum UlxDimensionType;
+    for (u32 index = 0; index < kUlxTextureUnits; ++index) {
+        const UlxTextureUnit& unit = api.textureUnits[index];
+        if (unit.sampler) Record::GlBindSampler(dispatch, index, unit.sampler->Name());
+        bool isActive = false;
+        for (UlxDimensionType dimension : {Tex2D, Tex2DArray, Tex3D, CubeMap, CubeMapArray, External,
+                                           Tex2DMultisample, Tex2DMultisampleArray, Buffer}) {
+            const GLuint name = NameOf(unit.textures[u32(dimension)]);
+            if (name == 0) continue;
+            if (!std::exchange(isActive, true)) Record::GlActiveTexture(dispatch, GL_TEXTURE0 + index);
+            Record::GlBindTexture(dispatch, UlxDimensionTypeToUlxTextureType(dimension), name);
+        }
+    }
+    Record::GlActiveTexture(dispatch, GL_TEXTURE0 + api.activeTextureUnit);
+
+    for (u32 index = 0; index < kUlxImageUnits; ++index) {
+        const UlxImageUnit& unit = api.imageUnits[index];
+        if (const GLuint name = NameOf(unit.texture))
+            Record::GlBindImageTexture(dispatch, index, name, unit.level, unit.layered, unit.layer,
+                                       unit.access, unit.format);
+    }
+}
+
+void JormContextSnapshot::WriteBufferBindings() const {
+    for (GLenum target : {GL_ARRAY_BUFFER, GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, GL_ELEMENT_ARRAY_BUFFER,
+                          GL_PIXEL_PACK_BUFFER, GL_PIXEL_UNPACK_BUFFER, GL_TRANSFORM_FEEDBACK_BUFFER,
+                          GL_UNIFORM_BUFFER, GL_SHADER_STORAGE_BUFFER, GL_DRAW_INDIRECT_BUFFER,
+                          GL_TEXTURE_BUFFER, GL_ATOMIC_COUNTER_BUFFER, GL_DISPATCH_INDIRECT_BUFFER}) {
+        if (const GLuint name = GetInt(UlxLogUtils::GetBufferBindingTarget(target)))
+            Record::GlBindBuffer(dispatch, target, name);
+    }
+    WriteBindBuffers(kUlxUniformBufferBindings, GL_UNIFORM_BUFFER, GL_UNIFORM_BUFFER_START,
+                     GL_UNIFORM_BUFFER_SIZE);
+    WriteBindBuffers(kUlxAtomicCounterBufferBindings, GL_ATOMIC_COUNTER_BUFFER,
+                     GL_ATOMIC_COUNTER_BUFFER_START, GL_ATOMIC_COUNTER_BUFFER_SIZE);
+    WriteBindBuffers(kUlxStorageBufferBindings, GL_SHADER_STORAGE_BUFFER, GL_SHADER_STORAGE_BUFFER_START,
+                     GL_SHADER_STORAGE_BUFFER_SIZE);
+
+    const UlxTransformFeedbackObject& feedback = *api.transformFeedback;
+    Record::GlBindTransformFeedback(dispatch, GL_TRANSFORM_FEEDBACK, feedback.Name());
+    WriteBindBuffers(kUlxTransformFeedbackBuffers, GL_TRANSFORM_FEEDBACK_BUFFER,
+                     GL_TRANSFORM_FEEDBACK_BUFFER_START, GL_TRANSFORM_FEEDBACK_BUFFER_SIZE);
+    if (!feedback.active) return;
+    Record::GlBeginTransformFeedback(dispatch, own.transformFeedbackMode);
+    if (feedback.paused) Record::GlPauseTransformFeedback(dispatch);
+}
+
+void JormContextSnapshot::WriteBindBuffers(u32 count, GLenum target, GLenum start, GLenum size) const {
+    const GLenum binding = UlxLogUtils::GetBufferBindingTarget(target);
+    const GLuint generic = GetInt(binding);
+    GLuint boundLast = generic;
+    for (u32 index = 0; index < count; ++index) {
+        const GLuint name = GetInt(binding, index);
+        if (name == 0) continue;
+        boundLast = name;
+        if (GetInt(start, index) == 0 && GetInt(size, index) == 0) {
+            Record::GlBindBufferBase(dispatch, target, index, name);
+        } else {
+            Record::GlBindBufferRange(dispatch, target, index, name, GetInt(start, index),
+                                      GetInt(size, index));
+        }
+    }
+    // Each of these calls binds the generic point too.
+    if (boundLast != generic) Record::GlBindBuffer(dispatch, target, generic);
+}

@@ -1,0 +1,339 @@
+// The textures of a snapshot, and the pixels that it reads back from the GPU.
+
+#include "log/capture/jormsnapshot.h"
+#include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/format/ulxtexturetypes.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/object/ulxtexparams.h"
+#include "ulx/transfer/ulxpixeltransfer.h"
+#include "ulx/transfer/ulxsubresourcetransfer.h"
+#include "ulx/transfer/ulxteximage.h"
+#include "ulx/util/ulxrounding.h"
+
+namespace {
+
+// For its scope the context unpacks as a new one does. That is how a replay reads the images, for the pixel
+// storage comes behind them, and the wrappers size their data by it.
+class DefaultUnpacking {
+public:
+    explicit DefaultUnpacking(UlxApiState& api)
+        : api(api), store(std::exchange(api.unpack, {})), buffer(std::exchange(Binding(), {})) {}
+    ~DefaultUnpacking() {
+        api.unpack = store;
+        Binding() = buffer;
+    }
+
+private:
+    UlxBufferBinding& Binding() const { return api.buffers[u32(UlxBufferTargetName::PixelUnpack)]; }
+
+    UlxApiState& api;
+    const UlxPixelStore store;
+    const UlxBufferBinding buffer;
+};
+
+bool IsCompressed(const UlxSubResource& image) {
+    return UlxPixelInfo(image.format.pixelFormat).compressed;
+}
+
+GLenum ClientFormat(const UlxSubResource& image) {
+    return GLenum(UlxFormatUtils::ImplementationDependentPixFormat(&image.format));
+}
+
+GLenum ClientType(const UlxSubResource& image) {
+    return GLenum(UlxFormatUtils::ImplementationDependentPixType(&image.format));
+}
+
+// Reads the whole image into memory of `size` bytes. What can't be read, as protected content, stays zero.
+JormArray<u8> ReadBack(UlxContext* context, UlxSubResourceRead read, UlxSurfaceAccessDesc layout, u64 size) {
+    JormArray<u8> pixels(size);
+    layout.memory = pixels.Data();
+    read.box = read.source->SubResource(read.slot)->WholeBox();
+    read.destination = &layout;
+    if (pixels) (void)UlxTransfer::ReadSubResource(context, read);
+    return pixels;
+}
+
+// The data of a call that uploads the image in this format and type, or its blocks if it is compressed.
+JormArray<u8> ReadClientPixels(UlxContext* context, const UlxTextureObject& texture,
+                               const UlxSubResource& image, GLenum format, GLenum type) {
+    if (!IsCompressed(image) && (format == GL_NONE || type == GL_NONE)) return {};
+    const UlxFormat client = IsCompressed(image) ? image.format
+                                                 : UlxTransferFormat(context, image.format.internalFormat,
+                                                                     UlxPixFormat(format), UlxPixType(type));
+    UlxSurfaceAccessDesc layout;
+    const u64 reach = GlPixelBufferToUlxSurfaceAccessDesc(
+        context, {UlxPixelStoreTarget::Unpack, &client, image.width, image.height, image.depth}, &layout);
+    if (reach == 0 || reach > kUlxLargestTransfer) return {};
+    // With the padding of the last row.
+    const u64 size = UlxAlignUp(reach, layout.rowPitch);
+    return ReadBack(context, {.source = texture.resource, .slot = image.slot}, layout, size);
+}
+
+// The call that uploads an image in its own format: into the storage of an immutable texture, else as a new
+// level.
+JormTexSubResInfo UploadOf(GLenum target, const UlxTextureObject& texture, const UlxSubResource& image) {
+    using enum UlxLogCall;
+    constexpr UlxLogCall kCalls[2][2][2] = {
+        {{GlTexImage2D, GlTexImage3D}, {GlCompressedTexImage2D, GlCompressedTexImage3D}},
+        {{GlTexSubImage2D, GlTexSubImage3D}, {GlCompressedTexSubImage2D, GlCompressedTexSubImage3D}}};
+    const bool isCube = target == GL_TEXTURE_CUBE_MAP;
+    const bool isPalette = UlxFormatUtils::IsGlPaletteFormat(image.format.internalFormat);
+    UlxSubResource stored = image;
+    // The colours of a palette have been looked up at the upload.
+    if (isPalette) {
+        stored.format.internalFormat = stored.format.sizedInternalFormat =
+            UlxFormatUtils::ZebPixFormatToUlxInternalFormat(image.format.pixelFormat);
+    }
+    return {
+        .call = kCalls[texture.immutable][IsCompressed(image)][UlxHasLayers(texture.dimension) && !isCube],
+        .target = isCube ? UlxCubemapFaceToUlxTextureType(UlxCubemapFace(image.layer)) : target,
+        .level = i32(image.level),
+        .internalFormat = GLenum(stored.format.internalFormat),
+        .width = i32(image.width),
+        .height = i32(image.height),
+        .depth = i32(image.depth),
+        .format = ClientFormat(stored),
+        .type = ClientType(stored)};
+}
+
+// Calls visit(image) for what the application has defined, face by face within each level.
+template <class Visit>
+void ForEachImage(const UlxTextureObject& texture, const Visit& visit) {
+    if (!texture.resource) return;
+    for (u32 level = 0; level < texture.resource->levelCount; ++level) {
+        for (u32 face = 0; face < texture.resource->LayerCount(); ++face) {
+            const UlxSubResource* image = texture.Image(level, face);
+            if (image && image->flags & UlxSubResourceFlag::kDefined) visit(*image);
+        }
+    }
+}
+
+UlxTexParamsValue InitialValue(GLenum target, GLenum parameter) {
+    UlxTexParamsValue value;
+    UlxTextureObject::GetDefaultState(parameter, &value);
+    if (target != GL_TEXTURE_EXTERNAL_OES) return value;
+    if (parameter == GL_TEXTURE_MIN_FILTER) value.u[0] = GL_LINEAR;
+    if (parameter == GL_TEXTURE_WRAP_S || parameter == GL_TEXTURE_WRAP_T || parameter == GL_TEXTURE_WRAP_R)
+        value.u[0] = GL_CLAMP_TO_EDGE;
+    return value;
+}
+
+}  // namespace
+
+void JormContextSnapshot::WriteGlTextures() const {
+    const DefaultUnpacking unpacking(context->api);
+    for (GLuint name : own.shared->textures) {
+        if (name == 0) continue;  // stands for all default textures
+        Record::GlGenTextures(dispatch, 1, &name);
+        const auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
+        if (!texture) continue;
+        const GLenum target = UlxDimensionTypeToUlxTextureType(texture->dimension);
+        const JormTextureInfo* info = own.shared->textures.GetInfo(name);
+        Record::GlBindTexture(dispatch, target, name);
+        if (target != GL_TEXTURE_BUFFER) {
+            WriteTextureStates(target, *texture);
+            if (info && info->storage.call != UlxLogCall::None) {
+                WriteTextureStorage(target, *texture, info->storage);
+            } else if (!texture->immutable && target != GL_TEXTURE_EXTERNAL_OES &&
+                       !(info && info->eglImage)) {
+                WriteTextureImages(target, *texture, info);
+            }
+        } else if (texture->buffer) {
+            Record::GlTexBufferRangeEXT(dispatch, target, GLenum(texture->bufferFormat.internalFormat),
+                                        texture->buffer->Name(), texture->bufferOffset,
+                                        texture->BufferTextureSize());
+        }
+        Record::GlBindTexture(dispatch, target, 0);
+        WriteObjectLabel(GL_TEXTURE, name);
+    }
+}
+
+void JormContextSnapshot::WriteGlEglImageTextures() const {
+    for (GLuint name : own.shared->textures) {
+        const JormTextureInfo* info = own.shared->textures.GetInfo(name);
+        if (!info || !info->eglImage) continue;
+        const auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
+        if (!texture) continue;
+        const GLenum target = UlxDimensionTypeToUlxTextureType(texture->dimension);
+        Record::GlBindTexture(dispatch, target, name);
+        Record::GlEGLImageTargetTexture2DOES(dispatch, target, info->eglImage);
+        // The API state binds only what isn't a default texture.
+        Record::GlBindTexture(dispatch, target, 0);
+    }
+}
+
+void JormContextSnapshot::WriteTextureStates(GLenum target, const UlxTextureObject& texture) const {
+    for (GLenum parameter :
+         {GL_TEXTURE_BASE_LEVEL, GL_TEXTURE_MAX_LEVEL, GL_TEXTURE_COMPARE_FUNC, GL_TEXTURE_COMPARE_MODE,
+          GL_TEXTURE_MIN_LOD, GL_TEXTURE_MAX_LOD, GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G,
+          GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A, GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER,
+          GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R, GL_TEXTURE_MAX_ANISOTROPY_EXT,
+          GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_SRGB_DECODE_EXT, GL_DEPTH_STENCIL_TEXTURE_MODE}) {
+        UlxTexParamsValue value;
+        texture.GetState(parameter, &value);
+        const UlxTexParamsValue initial = InitialValue(target, parameter);
+        if (std::ranges::equal(value.u, initial.u)) continue;
+        if (parameter == GL_TEXTURE_BORDER_COLOR) {
+            Record::GlTexParameterfv(dispatch, target, parameter, value.f);
+        } else if (parameter == GL_TEXTURE_MAX_ANISOTROPY_EXT) {
+            Record::GlTexParameterf(dispatch, target, parameter, value.f[0]);
+        } else {
+            // The limits of the level of detail are rounded.
+            GLint integer, initialInteger;
+            ConvertFromTexParams(parameter, value, UlxColorIntegers::Pure, &integer);
+            ConvertFromTexParams(parameter, initial, UlxColorIntegers::Pure, &initialInteger);
+            if (integer != initialInteger) Record::GlTexParameteri(dispatch, target, parameter, integer);
+        }
+    }
+}
+
+void JormContextSnapshot::WriteTextureStorage(GLenum target, const UlxTextureObject& texture,
+                                              const JormStorageInfo& storage) const {
+    const auto& [call, levels, samples, format, width, height, depth, fixed] = storage;
+    if (call == UlxLogCall::GlTexStorage2DMultisample) {
+        Record::GlTexStorage2DMultisample(dispatch, target, samples, format, width, height, fixed);
+        return WriteMultisampledData(target, texture);
+    }
+    if (call == UlxLogCall::GlTexStorage3DMultisample) {
+        Record::GlTexStorage3DMultisample(dispatch, target, samples, format, width, height, depth, fixed);
+        return WriteMultisampledData(target, texture);
+    }
+    if (call == UlxLogCall::GlTexStorage2D) {
+        Record::GlTexStorage2D(dispatch, target, levels, format, width, height);
+    } else {
+        Record::GlTexStorage3D(dispatch, target, levels, format, width, height, depth);
+    }
+    ForEachImage(texture, [&](const UlxSubResource& image) {
+        WriteTextureData(texture, UploadOf(target, texture, image));
+    });
+}
+
+// The calls that have defined the images of a mutable texture, with the pixels that the images have now.
+void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObject& texture,
+                                             const JormTextureInfo* info) const {
+    const auto imageOf = [&](const JormTexSubResInfo& call) {
+        const UlxSubResource* image = UlxTexImages::Level(texture, call.target, call.level);
+        return call.Describes(context, image) ? image : nullptr;
+    };
+    // First what no tracked call accounts for, as the images of glCopyTexImage2D.
+    ForEachImage(texture, [&](const UlxSubResource& image) {
+        const auto makesImage = [&](const JormTexSubResInfo& call) {
+            const UlxSubResource* made = imageOf(call);
+            return made == &image || (made && call.mipmapsGenerated && call.baseLevel < image.level);
+        };
+        if (!info || !info->subResources.FindIf(makesImage))
+            WriteTextureData(texture, UploadOf(target, texture, image));
+    });
+    if (!info) return;
+
+    bool baseLevelChanged = false;
+    for (const JormTexSubResInfo* call : info->subResources) {
+        if (!imageOf(*call)) continue;
+        WriteTextureData(texture, *call);
+        if (!call->mipmapsGenerated) continue;
+        Record::GlTexParameteri(dispatch, target, GL_TEXTURE_BASE_LEVEL, call->baseLevel);
+        Record::GlGenerateMipmap(dispatch, target);
+        baseLevelChanged = true;
+    }
+    if (baseLevelChanged) Record::GlTexParameteri(dispatch, target, GL_TEXTURE_BASE_LEVEL, texture.baseLevel);
+}
+
+void JormContextSnapshot::WriteTextureData(const UlxTextureObject& texture,
+                                           const JormTexSubResInfo& info) const {
+    const UlxSubResource& image = *UlxTexImages::Level(texture, info.target, info.level);
+    const JormArray<u8> pixels = ReadClientPixels(context, texture, image, info.format, info.type);
+    const auto upload = [&](auto* command, auto... arguments) {
+        command(dispatch, info.target, info.level, arguments..., pixels.Data());
+    };
+    const GLenum internalFormat = info.internalFormat;
+    const GLsizei width = info.width, height = info.height, depth = info.depth;
+    constexpr GLint kBorder = 0;
+    using enum UlxLogCall;
+    switch (info.call) {
+        case GlTexImage2D:
+            return upload(Record::GlTexImage2D, internalFormat, width, height, kBorder, info.format,
+                          info.type);
+        case GlTexImage3D:
+        case GlTexImage3DOES:
+            return upload(Record::GlTexImage3D, internalFormat, width, height, depth, kBorder, info.format,
+                          info.type);
+        case GlTexSubImage2D:
+            return upload(Record::GlTexSubImage2D, 0, 0, width, height, info.format, info.type);
+        case GlTexSubImage3D:
+            return upload(Record::GlTexSubImage3D, 0, 0, 0, width, height, depth, info.format, info.type);
+        case GlCompressedTexImage2D:
+            return upload(Record::GlCompressedTexImage2D, internalFormat, width, height, kBorder,
+                          pixels.Count());
+        case GlCompressedTexImage3D:
+        case GlCompressedTexImage3DOES:
+            return upload(Record::GlCompressedTexImage3D, internalFormat, width, height, depth, kBorder,
+                          pixels.Count());
+        case GlCompressedTexSubImage2D:
+            return upload(Record::GlCompressedTexSubImage2D, 0, 0, width, height, internalFormat,
+                          pixels.Count());
+        case GlCompressedTexSubImage3D:
+            return upload(Record::GlCompressedTexSubImage3D, 0, 0, 0, width, height, depth, internalFormat,
+                          pixels.Count());
+        default:
+            return;
+    }
+}
+
+// --- Pixels that no call can load
+
+void JormContextSnapshot::WriteMultisampledData(GLenum target, const UlxTextureObject& texture) const {
+    const UlxSubResource* image = texture.Image(0);
+    if (!image) return;
+    const GLenum format = ClientFormat(*image), type = ClientType(*image);
+    const JormArray<u8> pixels = ReadClientPixels(context, texture, *image, format, type);
+    const u32 size = pixels.Count();
+    JormMetadata record;
+    JormMetadataStream& stream = JormBeginMetadata(
+        record, JormMetadataCommand::MultisampledTexture,
+        {target, texture.Name(), image->width, image->height, image->depth, u32(image->format.internalFormat),
+         format, type, UlxHasLayers(texture.dimension) ? size / image->depth : 0, size});
+    if (!pixels || !stream.EnsureSpace(size)) return;
+    stream.AppendData(pixels.Data(), size);
+    snapshot.WriteMetadata(record);
+}
+
+// `keepsContents`: the surface's pixels outlast a swap. Another window that hasn't been rendered to since its
+// last swap has none, and taking its next buffer now would show in the buffer's age and size.
+void JormContextSnapshot::WriteDefaultFrameBufferData(bool keepsContents) const {
+    if (!context->drawSurface) return;
+    if (!keepsContents && !(context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired)) return;
+    if (!context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw)) return;
+    if (context->pendingWorkFlags & UlxPendingWork::kPreservation)
+        context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
+    const UlxFramebufferObject& framebuffer = *UlxBindings::DefaultFbo(context, GL_DRAW_FRAMEBUFFER);
+    WriteResourceMetaData(framebuffer.attachments[0], JormMetadataCommand::SurfaceColor);
+    WriteResourceMetaData(framebuffer.Depth(), JormMetadataCommand::SurfaceDepth);
+    WriteResourceMetaData(framebuffer.Stencil(), JormMetadataCommand::SurfaceStencil);
+}
+
+// In the image's own pixel format, upright and with the bottom row first.
+void JormContextSnapshot::WriteResourceMetaData(const UlxFramebufferAttachment& attachment,
+                                                JormMetadataCommand command) const {
+    const UlxSubResource* image = attachment.SubResource();
+    if (!image || !attachment.resource->GfxMem(attachment.slot)) return;
+    const u32 width = image->WholeBox().Width(), height = image->WholeBox().Height();
+    const u32 rowPitch = width * UlxElementSize(image->format.pixelFormat);
+    const JormArray<u8> pixels =
+        ReadBack(context, {.source = attachment.resource, .slot = attachment.slot, .fromWindow = true},
+                 {width, height, 1, rowPitch, height, &image->format}, u64(rowPitch) * height);
+    const u32 size = pixels.Count();
+    JormMetadata record;
+    JormMetadataStream& stream =
+        JormBeginMetadata(record, command,
+                          {snapshot.CaptureId(own.display), snapshot.CaptureId(own.draw), width, height,
+                           ClientFormat(*image), ClientType(*image), size});
+    if (!pixels || !stream.EnsureSpace(size)) return;
+    stream.AppendData(pixels.Data(), size);
+    snapshot.WriteMetadata(record);
+}

@@ -1,0 +1,76 @@
+#include "log/capture/ulxlogprofilertrace.h"
+
+#include <initializer_list>
+
+#include "log/capture/jormtracetransaction.h"
+#include "log/capture/ulxlogmanager.h"
+#include "ulx/egl/eglapi.h"
+#include "ulx/entry/ulxdispatch.h"
+#include "ulx/entry/ulxglapiparamvalidate.h"
+#include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxthreads.h"
+
+namespace {
+
+// Runs the trace function of a command that has returned. `params` are those that the function reads.
+void Trace(UlxLogCall call, UlxDispatch* dispatch, std::initializer_list<ParamData> params = {}) {
+    UlxLogger* logger = UlxLogManager::GetLogger();
+    if (!logger) return;
+    const UlxMutexLock lock(logger->GetMutex());
+    JormTraceTransaction::SelectTraceFunc(call, JormTraceFlag::Full)(
+        {call, params, dispatch, UlxOsUtils::GetThreadID(), logger->GetUlxLogTraceInfo()});
+}
+
+ParamData Handle(const void* handle) {
+    return {reinterpret_cast<std::uintptr_t>(handle)};
+}
+
+using Wrapper = UlxGlApiParamValidateProfilerTraceWrapper;
+
+}  // namespace
+
+void Wrapper::GlBeginQuery(UlxDispatch* dispatch, GLenum target, GLuint id) {
+    UlxGlApiParamValidate::GlBeginQuery(dispatch, target, id);
+    Trace(UlxLogCall::GlBeginQuery, dispatch, {{target}, {id}});
+}
+
+void Wrapper::GlBeginQueryEXT(UlxDispatch* dispatch, GLenum target, GLuint id) {
+    GlBeginQuery(dispatch, target, id);
+}
+
+void Wrapper::GlBeginTransformFeedback(UlxDispatch* dispatch, GLenum primitiveMode) {
+    UlxGlApiParamValidate::GlBeginTransformFeedback(dispatch, primitiveMode);
+    Trace(UlxLogCall::GlBeginTransformFeedback, dispatch, {{primitiveMode}});
+}
+
+void Wrapper::GlVertexAttribFormat(UlxDispatch* dispatch, GLuint index, GLint size, GLenum type,
+                                   GLboolean normalized, GLuint relativeOffset) {
+    UlxGlApiParamValidate::GlVertexAttribFormat(dispatch, index, size, type, normalized, relativeOffset);
+    Trace(UlxLogCall::GlVertexAttribFormat, dispatch);
+}
+
+void Wrapper::GlVertexAttribIFormat(UlxDispatch* dispatch, GLuint index, GLint size, GLenum type,
+                                    GLuint relativeOffset) {
+    UlxGlApiParamValidate::GlVertexAttribIFormat(dispatch, index, size, type, relativeOffset);
+    Trace(UlxLogCall::GlVertexAttribIFormat, dispatch);
+}
+
+void Wrapper::GlVertexAttribIPointer(UlxDispatch* dispatch, GLuint index, GLint size, GLenum type,
+                                     GLsizei stride, const void* pointer) {
+    UlxGlApiParamValidate::GlVertexAttribIPointer(dispatch, index, size, type, stride, pointer);
+    Trace(UlxLogCall::GlVertexAttribIPointer, dispatch);
+}
+
+void Wrapper::GlVertexAttribPointer(UlxDispatch* dispatch, GLuint index, GLint size, GLenum type,
+                                    GLboolean normalized, GLsizei stride, const void* pointer) {
+    UlxGlApiParamValidate::GlVertexAttribPointer(dispatch, index, size, type, normalized, stride, pointer);
+    Trace(UlxLogCall::GlVertexAttribPointer, dispatch);
+}
+
+EGLBoolean EglApiProfilerTraceWrapper::MakeCurrent(EGLDisplay display, EGLSurface draw, EGLSurface read,
+                                                   EGLContext context) {
+    const EGLBoolean result = EglApi::MakeCurrent(display, draw, read, context);
+    Trace(UlxLogCall::EglMakeCurrent, UlxDispatch::Current(),
+          {Handle(display), Handle(draw), Handle(read), Handle(context), {result}});
+    return result;
+}
