@@ -49,7 +49,9 @@ UlxStatus JormFileWriter::Initialize(FILE* newStream, const Config& newConfig) {
     blockType = JormBlockType::None;
     origin = ftello64(stream);
     ULX_TRY(Check(origin >= 0));
-    return WriteFileHeader();
+    ULX_TRY(WriteFileHeader());
+    // A disk that is full already shows now.
+    return Flush();
 }
 
 u32 JormFileWriter::MakeOptionsMask() const {

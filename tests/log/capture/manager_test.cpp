@@ -98,11 +98,12 @@ protected:
         return CaptureFile::Parse(ReadPhoneFile(kFile));
     }
 
+    // The low half of a word tells functions apart, and behind the version there may be padding.
     template <class Table>
     static int DifferingWords(const Table& a, const Table& b) {
         int count = 0;
-        for (std::size_t at = sizeof(void*); at < sizeof(Table); at += sizeof(void*)) {
-            count += std::memcmp((const char*)&a + at, (const char*)&b + at, sizeof(void*)) != 0;
+        for (std::size_t at = 0; at < sizeof(Table); at += sizeof(void*)) {
+            count += std::memcmp((const char*)&a + at, (const char*)&b + at, sizeof(u32)) != 0;
         }
         return count;
     }
@@ -210,7 +211,7 @@ TEST_F(ProfilerCaptureTest, AFailedStartLeavesTheLoggerUsableByAnyThread) {
     EXPECT_EQ(Manager::Initialize(&live, false), UlxStatus::Failed);
     EXPECT_EQ(Manager::StartLoggingName("/no/such/folder/file", {}), kJormCannotCreate);
     EXPECT_EQ(Manager::StartLoggingFile(nullptr, {}), UlxStatus::BadData);
-    EXPECT_EQ(Manager::StartLoggingName("/dev/full", {.writeState = true}), kJormWriteFailed);
+    EXPECT_EQ(Manager::StartLoggingName("/dev/full", {}), kJormWriteFailed);
     Manager::CopyFunctionTables(&egl, nullptr);
     EXPECT_EQ(egl.eglQueryAPI, &EglApi::QueryApi);
 
