@@ -27,6 +27,15 @@ void LogStep(const UlxContext* context, const UlxBltCopyPlan::Step& step) {
     UlxDbgOutputMsg("   DstRect (T,L): (%d, %d) (B,R): (%d, %d)\n", to.top, to.left, to.bottom, to.right);
 }
 
+// The 3D pipe samples a compressed image in its own format only, and a program doesn't keep the bits of a
+// NaN.
+bool LosesBitsOn3dPipe(const BltExecHwCopy& copy) {
+    const BltSurface& src = *copy.srcSurface;
+    const UlxPixelFormatInfo& info = UlxPixelInfo(src.format);
+    return copy.options.raw && src.fenkCompressed && src.format != copy.dstSurface->format &&
+           info.encoding == UlxPixelEncoding::Float && !info.HasDepth();
+}
+
 // One copy on the GPU. Nothing is written unless there are engines for all of its passes.
 class GpuCopy {
 public:
@@ -45,6 +54,7 @@ private:
     const UlxBltCopy& request;
     const UlxBltCopyPlan plan;
     BltLibEngine engines[kMaxPasses] = {};
+    bool readsUncompressed = false;
     bool writesUncompressed = false;
 };
 
@@ -52,16 +62,25 @@ bool GpuCopy::ChooseEngine(u32 pass) {
     UlxBltCopyPlan::Step step;
     plan.Describe(pass, 0, &step);
     const BltExecHwCopy exec = {step.copy};
-    UlxBltEngineList list;
     BltUnsupportedOp reason;
-    list.count = lib.Device()->GetEngineSupportCopy(list.engines, exec, &reason);
-    if (list.count == 0 && reason == BltUnsupportedOp::RawIntoCompressed) {
+    const auto choose = [&] {
+        UlxBltEngineList list;
+        list.count = lib.Device()->GetEngineSupportCopy(list.engines, exec, &reason);
+        if (list.count) engines[pass] = list.Choose(context->settings->bltCopyEngine);
+        return list.count != 0;
+    };
+    bool chosen = choose();
+    if (!chosen && reason == BltUnsupportedOp::RawIntoCompressed) {
         step.dst.fenkCompressed = false;
         writesUncompressed = true;
-        list.count = lib.Device()->GetEngineSupportCopy(list.engines, exec, &reason);
+        chosen = choose();
     }
-    if (list.count) engines[pass] = list.Choose(context->settings->bltCopyEngine);
-    return list.count != 0;
+    if (chosen && engines[pass] == BltLibEngine::Pipe3D && LosesBitsOn3dPipe(exec)) {
+        step.src.fenkCompressed = false;
+        readsUncompressed = true;
+        chosen = choose();
+    }
+    return chosen;
 }
 
 bool GpuCopy::IsAsync() const {
@@ -76,6 +95,7 @@ BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
     for (u32 index = 0; index < plan.LayerCount(); ++index) {
         UlxBltCopyPlan::Step step;
         plan.Describe(pass, index, &step);
+        step.src.fenkCompressed &= !readsUncompressed;
         step.dst.fenkCompressed &= !writesUncompressed;
         // The layers of a pixel buffer may differ in their alignment, and with it in their program.
         const bool isBuffer = step.src.plane[0].slicePitch % lib.Device()->HwTextureGpuAddrAlignment() ||
@@ -102,6 +122,8 @@ UlxBltStatus GpuCopy::CopyBltHw() {
     for (u32 pass = 0; pass < plan.PassCount(); ++pass) {
         if (plan.IsWanted(pass) && !ChooseEngine(pass)) return UlxBltStatus::NotDone;
     }
+    if (readsUncompressed && src.resource->Decompress(context, src.subResource) != UlxStatus::Ok)
+        return UlxBltStatus::NotDone;
     if (writesUncompressed && dst.resource->Decompress(context, dst.subResource) != UlxStatus::Ok)
         return UlxBltStatus::NotDone;
 

@@ -9,7 +9,7 @@ constexpr int kPipe3d = 0, kK2d = 2;
 constexpr int kCompressionOff = 1;
 constexpr int kAllOnCpu = 7;
 
-constexpr uint32_t kAlder = 0x04010100;
+constexpr uint32_t kAlder = 0x04010100, kCedar = 0x04030100;
 }  // namespace
 
 const std::vector<Way> kWays = {
@@ -48,6 +48,7 @@ const std::vector<Way> kWays = {
     {"Cpu", {{"preferSwBltFlags", kAllOnCpu}, {"colorFenkMode", kCompressionOff}}},
     {"Protected", {}, true},
     {"BinsOnAlder", {{"forcedRenderMode", kBinning}, {"binMaxWidth", 96}}, false, kAlder},
+    {"Cedar", {}, false, kCedar},
 };
 
 BlitTest::BlitTest() {
