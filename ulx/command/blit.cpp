@@ -5,6 +5,7 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulximagecopy.h"
 #include "ulx/util/ulxrounding.h"
@@ -84,6 +85,7 @@ public:
         if ((mask & GL_COLOR_BUFFER_BIT) && read.ReadAttachment()) {
             for (u32 point : UlxAttachmentPoints(draw.DrawnColors()))
                 Copy(*read.ReadAttachment(), point, BltCopyComponent::All);
+            context->backBuffers->AddSwapHistoryDirtyRect({x.first, y.first, x.end, y.end}, false);
         }
         if (!linear) CopyDepthStencil(mask);
         context->buckets->LeaveBucket(&draw, UlxBucketEndReason::BltFramebuffer);

@@ -150,10 +150,11 @@ UlxFramebufferObject* UlxBindings::AcquireFramebuffer(UlxContext* context, GLenu
 
 UlxFramebufferObject* UlxBindings::AcquireFramebufferContents(UlxContext* context, GLenum target) {
     UlxFramebufferObject* framebuffer = AcquireFramebuffer(context, target);
-    if (framebuffer->IsDefault() && (context->pendingWorkFlags & UlxPendingWork::kPreservation)) {
-        context->backBuffers->PreserveBackBufferViaBlt(
-            target == GL_READ_FRAMEBUFFER ? UlxSurfaceSide::Read : UlxSurfaceSide::Draw, false);
-    }
+    // Only the draw surface's preservation is ever put off.
+    const bool isDrawSurface = target != GL_READ_FRAMEBUFFER || context->readSurface == context->drawSurface;
+    if (framebuffer->IsDefault() && isDrawSurface &&
+        (context->pendingWorkFlags & UlxPendingWork::kPreservation))
+        context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
     return framebuffer;
 }
 

@@ -193,12 +193,20 @@ TEST_P(WindowTest, APreservedWindowKeepsAllEarlierFrames) {
     Clear(kBlue);
     Swap();
     GlRect painted = {0, 3, 0, 20};
-    for (char step : std::string("ccccc-cdcRcrcmc")) {
+    for (char step : std::string("ccbcc-cdcRcrcmc")) {
         const GlRect stripe = {painted.width, painted.y, 4, painted.height};
         if (step == 'R') {
             EXPECT_TRUE(PixelsAre(painted, kRed, kBlue));
         }
         if (step == 'd') DrawRect(stripe, kRed);
+        if (step == 'b' && setup.samples) step = 'c';  // no blit goes into a multisampled image
+        if (step == 'b') {
+            NewFramebuffer(NewTexture(1, 1, &kRed));
+            glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+            glBlitFramebuffer(0, 0, 1, 1, stripe.x, stripe.y, stripe.x + stripe.width,
+                              stripe.y + stripe.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        }
         if (step == 'c' || step == 'r' || step == 'm') ClearRect(stripe, kRed);
         if (step != '-' && step != 'R') painted.width += stripe.width;
         if (step == 'r') {
