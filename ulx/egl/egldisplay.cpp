@@ -101,7 +101,7 @@ bool EglDisplay::Terminate(bool byApplication) {
         ended = session.Detach();
     }
     for (u32 kind = 0; kind < u32(EglObjectKind::Count); ++kind) {
-        while (EglUserObject* object = TakeObjectOf(ended, EglObjectKind(kind))) {
+        while (EglUserObject* object = TakeEndedObject(EglObjectKind(kind))) {
             object->NotifyRemoved();
             object->Release();
         }
@@ -112,10 +112,10 @@ bool EglDisplay::Terminate(bool byApplication) {
 }
 
 // Another thread may have initialised the display again, and created objects that stay.
-EglUserObject* EglDisplay::TakeObjectOf(const EglSession* ended, EglObjectKind kind) {
+EglUserObject* EglDisplay::TakeEndedObject(EglObjectKind kind) {
     UlxMutexLock lock(&mutex);
     ObjectList& list = objects[u32(kind)];
-    return list.First() && &list.First()->Session() == ended ? list.TakeFirst() : nullptr;
+    return list.First() && &list.First()->Session() != session.Get() ? list.TakeFirst() : nullptr;
 }
 
 bool EglDisplay::AddObject(EglObjectKind kind, EglUserObject* object) {

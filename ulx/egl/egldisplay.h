@@ -64,7 +64,7 @@ private:
     bool AddObject(EglObjectKind kind, EglUserObject* object);
     EglUserObject* FindObject(EglObjectKind kind, void* handle) const;
     bool RemoveObject(EglObjectKind kind, EglUserObject* object);
-    EglUserObject* TakeObjectOf(const EglSession* ended, EglObjectKind kind);
+    EglUserObject* TakeEndedObject(EglObjectKind kind);
 
     const UlxPlatform platform;
     const EGLNativeDisplayType native;

@@ -67,7 +67,12 @@ EGLint EglSubDriverHelper::AllocateMemory(unsigned width, unsigned height, EGLPI
         return code;
     }
     UlxGfxMem& storage = *resource->GfxMem(0);
-    memory->hostptr = reinterpret_cast<uintptr_t>(storage.Map(context, 0, 0, UlxAccessType::None));
+    const void* host = storage.Map(context, 0, 0, UlxAccessType::None);
+    if (!host) {
+        resource->Destroy(context);
+        return EGL_BAD_ALLOC;
+    }
+    memory->hostptr = reinterpret_cast<uintptr_t>(host);
     memory->gpuaddr = storage.GpuAddress();
     memory->size = storage.Size() - storage.BaseOffset();
     memory->type = type;
