@@ -37,13 +37,11 @@ constexpr u32 kSurfaceRecord = 1u << 12;
 constexpr u32 kProgramRecord = 1u << 15;
 constexpr u32 kCloseMarker = 1u << 16;
 constexpr u32 kSplitMarker = 1u << 17;
-constexpr u32 kTimeSync = 1u << 18;
 constexpr u32 kInlineBlits = 1u << 19;
 constexpr u32 kInlineDecompress = 1u << 20;
 constexpr u32 kInlineBinning = 1u << 21;
 constexpr u32 kInlineRender = 1u << 22;
 constexpr u32 kBinningPreamble = 1u << 23;
-constexpr u32 kSubmissionRecord = 1u << 24;
 constexpr u32 kInlineBinningDraws = 1u << 25;  // with an inline PassStart
 constexpr u32 kInlineRenderDraws = 1u << 26;
 constexpr u32 kBlitBuckets = 1u << 27;
@@ -73,7 +71,7 @@ struct UlxGpuScopeCreateData {
 //
 //     if (context->gpuScope) context->gpuScope->SampleWork(UlxGpuScopeDrawtype::Fill, type);
 //
-// Sampling never flushes. All of it is for the context's thread.
+// No flush comes within a sample. All of it is for the context's thread.
 class UlxGpuScope : public UlxGlObject {
 public:
     using Stage = UlxGpuScopeStage;
@@ -95,7 +93,7 @@ public:
 
     // In front of a draw's packets, a dispatch or a blit in that stream: opens the inline stages.
     void PreWork(UlxCmdBufType type);
-    void PreDrawInternal();
+    void PreDrawInternal();  // may flush
     // Behind them.
     void SampleWork(Drawtype drawtype, UlxCmdBufType type);
     void SampleDraw();
@@ -108,8 +106,8 @@ public:
 
     // --- In the main stream. Each does nothing unless `point` is on.
 
-    // Stages don't nest: one that begins within another is left out.
-    void SampleStage(u32 point, Stage stage, Event event);
+    // Stages don't nest: one that begins within another is left out, and the result is false.
+    bool SampleStage(u32 point, Stage stage, Event event);
     void SamplePassStart(u32 point, Stage stage);
     void MarkBin();
     void SurfaceInternal(const UlxRenderBucket& bucket, UlxRenderMode mode, u32 bucketId);
@@ -178,6 +176,9 @@ private:
     using Buffer = UlxGpuScopeBuffer;
     using Monitor = UlxGpuScopeMonitor;
 
+    // The records that the CPU writes: the time sync and the submission.
+    static constexpr u32 kHeaderDwords = 2 * kUlxGpuScopeValueMarkerDwords;
+
     // A stream whose commands may have an inline stage around them.
     struct InlineStage {
         UlxCmdBufType type;
@@ -185,8 +186,7 @@ private:
         u32 stagePoint;
         u32 drawPoint;
 
-        bool started = false;  // it has work that nobody has taken
-        bool open = false;     // there is a Begin sample among that
+        bool started = false;  // it has work that nobody has taken, and the Begin sample
         u32 renderRecord = 0;  // see UlxCmdMgr::RenderRecord: where the Begin sample is
     };
 
@@ -200,7 +200,6 @@ private:
     static void FollowProperties(UlxContext* context);
 
     // ulxgpuscope_buffers.cpp
-    u32 HeaderDwords() const;
     bool AcquireScopeBuffer();
     bool Reserve(u64 dwords);
     void ReleaseScopeBuffer();
@@ -270,7 +269,7 @@ class UlxGpuScopeStageAuto {
 public:
     UlxGpuScopeStageAuto(UlxGpuScope* scope, u32 point, UlxGpuScopeStage stage)
         : scope(scope), point(point), stage(stage) {
-        if (scope) scope->SampleStage(point, stage, UlxGpuScopeEvent::Begin);
+        if (scope && !scope->SampleStage(point, stage, UlxGpuScopeEvent::Begin)) this->scope = nullptr;
     }
     ~UlxGpuScopeStageAuto() {
         if (scope) scope->SampleStage(point, stage, UlxGpuScopeEvent::End);
@@ -279,7 +278,7 @@ public:
     UlxGpuScopeStageAuto& operator=(const UlxGpuScopeStageAuto&) = delete;
 
 private:
-    UlxGpuScope* const scope;
+    UlxGpuScope* scope;
     const u32 point;
     const UlxGpuScopeStage stage;
 };

@@ -25,6 +25,7 @@ struct UlxGpuScopePerfCounter {
 class UlxGpuScopeCounters {
 public:
     using Text = char[1024];
+    static constexpr pvn_perfcountergroupid kCycleGroup = 0;  // CP, whose countable 0 counts the GPU's cycles
 
     // The counters that tell the time: ALWAYSON:0 where the kernel has it, and CP:0.
     UlxStatus AddTimingCounter(UlxContext* context);

@@ -1,5 +1,6 @@
 // What surrounds the commands of the blit library: caches, preemption, and the state that blits overwrite.
 
+#include "log/scope/ulxgpuscope.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/context/pelkpreemption.h"
 #include "pelk/state/pelkstate.h"
@@ -99,6 +100,7 @@ void PelkContext::HwInlineBltOccurred(const BltDirtyState* dirty) {
 }
 
 void PelkContext::HwPreBlt(UlxCmdBufType type) {
+    if (gpuScope) gpuScope->PreWork(type);
     if (type == UlxCmdBufType::Blit && preemption->HasCheckpoints())
         preemption->WritePreemptEnableLocal(type, false);
 }

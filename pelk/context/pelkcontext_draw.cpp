@@ -1,3 +1,4 @@
+#include "log/scope/ulxgpuscope.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/context/pelkpreemption.h"
 #include "pelk/context/pelkstatebuffer.h"
@@ -101,6 +102,7 @@ void PelkContext::Draw(const UlxDrawDescriptor& draw) {
             Pm4Emit(cmdMgr, type, Pm4Op::Draw, initiator, draw.instanceCount, draw.count);
         }
     };
+    if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);
     const bool visibility = pendingWorkFlags & UlxPendingWork::kVizStreamActive;
     if (state->vertexFetch.SetIndexOffset(draw.first)) {
@@ -110,6 +112,7 @@ void PelkContext::Draw(const UlxDrawDescriptor& draw) {
     if (visibility) write(Visibility, initiator);
     FlushStateGroups(Render);
     write(Render, initiator | PelkDrawInitiator::kUseVisibility(visibility));
+    if (gpuScope) gpuScope->SampleDraw();
 }
 
 void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
@@ -134,6 +137,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
     if (draw.indexed) cmdMgr->GfxMemReferenced(indexData.memory, UlxAccessType::Read);
 
+    if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);
     const bool visibility = pendingWorkFlags & UlxPendingWork::kVizStreamActive;
     if (visibility) write(Visibility, initiator);
@@ -142,6 +146,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     state->vertexFetch.ForgetOffsets();
     FlushStateGroups(Render);
     write(Render, initiator | PelkDrawInitiator::kUseVisibility(visibility));
+    if (gpuScope) gpuScope->SampleDraw();
     if (awaitsShaders) pendingWorkFlags &= ~UlxPendingWork::kShaderWrites;
 }
 
@@ -199,6 +204,7 @@ void PelkContext::HwValidateComputeState() {
 
 void PelkContext::HwPreDispatch() {
     const UlxCmdBufType type = UlxDraw::DispatchStream(this);
+    if (gpuScope) gpuScope->PreWork(type);
     if (state->compute.TakeTextureChange()) {
         const RenderedTextures rendered =
             FindRenderedTextures(this, *api.pipeline->Program(UlxShaderStage::Compute));
@@ -219,6 +225,7 @@ void PelkContext::HwDispatch(u32 x, u32 y, u32 z) {
         out.Regs(PelkReg::CsGlobalSize, x * size[0], 0, y * size[1], 0, z * size[2], 0);
         out.Packet(Pm4Op::Dispatch, 0, x, y, z);
     });
+    if (gpuScope) gpuScope->SampleWork(UlxGpuScopeDrawtype::Dispatch, UlxDraw::DispatchStream(this));
 }
 
 void PelkContext::HwDispatchIndirect(u64 offset) {
@@ -232,6 +239,7 @@ void PelkContext::HwDispatchIndirect(u64 offset) {
         out.Packet(Pm4Op::DispatchIndirect, 0, Pm4Address{arguments.gpuAddress},
                    localSize & ~PelkCsLocalSize::kDimensions.Mask());
     });
+    if (gpuScope) gpuScope->SampleWork(UlxGpuScopeDrawtype::Dispatch, UlxDraw::DispatchStream(this));
     cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
 }
 

@@ -1,5 +1,8 @@
 #include "pelk/context/pelkpreemption.h"
 
+#include <optional>
+
+#include "log/scope/ulxgpuscope.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkformatutils.h"
 #include "pelk/packet/pelkdrawfields.h"
@@ -88,8 +91,40 @@ void PelkPreemption::WritePreemptionPostamble(Pm4Writer& out, u32* lrzFlushEnd) 
     out.Packet(Pm4Op::MemWrite, Pm4Address{preempted->GpuAddress()}, 1);
 }
 
+const PelkPreemption::ScopeCode* PelkPreemption::GetScopeCode() {
+    UlxGpuScope* scope = context->gpuScope;
+    const u64 writeAddress = scope ? scope->PreparePreemptionSamples() : 0;
+    if (writeAddress == 0) return nullptr;
+    const u64 position = context->cmdMgr->CurrentTimestamp().Position();
+    if (scopeCode.position == position && scopeCode.writeAddress == writeAddress) return &scopeCode;
+
+    UlxFlushHold hold(context->cmdMgr);
+    auto place = [&](const auto& write) -> Postamble {
+        constexpr u32 kAlignmentDwords = 4;
+        Pm4Writer counter;
+        write(counter);
+        if (counter.Size() == 0) return {};
+        u32* words;
+        u64 address;
+        UlxGfxMem* memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(
+            counter.Size(), kAlignmentDwords, &words, &address);
+        if (!memory) return {};
+        Pm4Writer out(words);
+        write(out);
+        return {address, out.Size(), memory};
+    };
+    scopeCode = {position, writeAddress};
+    scopeCode.postamble = place([&](Pm4Writer& out) {
+        WritePreemptionPostamble(out, &lrzFlushDwords);
+        scope->HwWriteGpuScopePreemptionPostamble(out);
+    });
+    scopeCode.preamble = place([&](Pm4Writer& out) { scope->HwWriteGpuScopePreemptionPreamble(out); });
+    return &scopeCode;
+}
+
 PelkPreemption::Postamble PelkPreemption::GetPreemptionPostamble(bool withLrzFlush) {
-    if (!postamble) {
+    const ScopeCode* scope = GetScopeCode();
+    if (!scope && !postamble) {
         UlxFlushHold hold(context->cmdMgr);
         Pm4Writer counter;
         WritePreemptionPostamble(counter, &lrzFlushDwords);
@@ -105,18 +140,22 @@ PelkPreemption::Postamble PelkPreemption::GetPreemptionPostamble(bool withLrzFlu
         memory->Unmap(context);
         postamble = memory.Release();
     }
-    const u32 skipped = withLrzFlush ? 0 : lrzFlushDwords;
-    return {postamble->GpuAddress() + skipped * sizeof(u32), postambleDwords - skipped};
+    const Postamble whole =
+        scope ? scope->postamble : Postamble{postamble->GpuAddress(), postambleDwords, postamble};
+    const u32 skipped = withLrzFlush || !whole.memory ? 0 : lrzFlushDwords;
+    return {whole.address + skipped * sizeof(u32), whole.dwords - skipped, whole.memory};
 }
 
 // What all packets that let the GPU give way begin with. Their memory lives as long as the context's work.
 void PelkPreemption::WriteResumeInfo(Pm4Writer& out, PelkPreemptionCounterOffset counter,
-                                     const Postamble& code) {
-    constexpr u32 kEnabled = 1u << 0, kHasPostamble = 1u << 1;
-    out.Words(Pm4Address{record->GpuAddress()}, counter, kEnabled | (code.dwords ? kHasPostamble : 0));
+                                     const Postamble& code, const Postamble& scopePreamble) {
+    constexpr u32 kEnabled = 1u << 0, kHasPostamble = 1u << 1, kHasScopePreamble = 1u << 2;
+    out.Words(Pm4Address{record->GpuAddress()}, counter,
+              kEnabled | (code.dwords ? kHasPostamble : 0) | (scopePreamble.dwords ? kHasScopePreamble : 0));
     if (code.dwords) out.Words(code.dwords, Pm4Address{code.address});
+    if (scopePreamble.dwords) out.Words(scopePreamble.dwords, Pm4Address{scopePreamble.address});
     if (out.IsCounting()) return;
-    for (UlxGfxMem* memory : {record, preempted, postamble}) {
+    for (UlxGfxMem* memory : {record, preempted, code.memory, scopePreamble.memory}) {
         context->cmdMgr->GfxMemReferenced(memory, UlxAccessType::Read | UlxAccessType::Unbucketed);
     }
 }
@@ -133,12 +172,17 @@ u32* PelkPreemption::WritePreemptEnableLocal(UlxCmdBufType type, bool enable) {
 void PelkPreemption::WriteSetRenderMode(UlxCmdBufType type, UlxRenderMode mode,
                                         PelkPreemptionCounterOffset counter) {
     if (!HasCheckpoints()) return;
+    // The scope's code is for this submission.
+    std::optional<UlxFlushHold> hold;
+    if (context->gpuScope) hold.emplace(context->cmdMgr);
     const bool binned = mode != Mode::Direct && counter == Counter::BinnedRender;
     const u32 code = binned ? binnedRenderCode : PelkFormatUtils::UlxRenderModeToSetRenderMode(mode);
     const Postamble resume = GetPreemptionPostamble(false);
+    const ScopeCode* scope = GetScopeCode();
+    const Postamble scopePreamble = scope ? scope->preamble : Postamble{};
     Pm4EmitPacket(context->cmdMgr, type, Pm4Op::SetRenderMode, [&](Pm4Writer& out) {
         out.Words(code);
-        if (code != 0) WriteResumeInfo(out, counter, resume);
+        if (code != 0) WriteResumeInfo(out, counter, resume, scopePreamble);
     });
     // Dispatches without checkpoints have turned preemption off.
     if (type == UlxCmdBufType::Render && mode == Mode::Direct &&
@@ -190,6 +234,10 @@ void PelkPreemption::GeneratePreemptionPreamble(UlxRenderBucket* bucket, UlxRend
     if (bucket->clearOnStore.IsEnabled()) {
         Pm4Emit(cmdMgr, kType, Pm4Op::MemWrite, Pm4Address{context->tiling->StandardClearFlagAddress()}, 1);
         Pm4Emit(cmdMgr, kType, Pm4Op::WaitMemWrites);
+    }
+    if (GetScopeCode()) {
+        Pm4EmitAll(cmdMgr, kType,
+                   [&](Pm4Writer& out) { context->gpuScope->HwWriteGpuScopePreemptionPreamble(out); });
     }
     Pm4Emit(cmdMgr, kType, Pm4Op::WaitForMe);
     cmdMgr->ConfirmEntries(kType);
@@ -310,9 +358,12 @@ void PelkPreemption::InsertComputeCheckpoint(UlxCmdBufType type, bool withPreamb
     };
     const bool outside = context->settings->checkpointPreambleOutsidePacket;
     const Postamble resume = GetPreemptionPostamble(false);
+    // Outside the packet the sample would be taken even if the GPU never gave way.
+    const bool samples = withPreamble && !outside && GetScopeCode();
     Pm4EmitPacket(context->cmdMgr, type, Pm4Op::ComputeCheckpoint, [&](Pm4Writer& out) {
         WriteResumeInfo(out, Counter::Compute, resume);
         if (withPreamble && !outside) writePreamble(out);
+        if (samples) context->gpuScope->HwWriteGpuScopePreemptionPreamble(out);
     });
     if (withPreamble && outside) Pm4EmitAll(context->cmdMgr, type, writePreamble);
     context->WriteSetDrawStateGroupInfo(type, {&kPm4DrawStateDisableAll, 1});

@@ -50,16 +50,27 @@ private:
     explicit PelkPreemption(PelkContext* context) : context(context) {}
     ~PelkPreemption() = default;
 
-    // Where the postamble lies; no words when there is no memory for it.
+    // Where commands lie that a packet names; no words when there is no memory for them.
     struct Postamble {
         u64 address;
         u32 dwords;
+        UlxGfxMem* memory;
     };
+    // What the GPU scope adds, for one submission and one scope buffer.
+    struct ScopeCode {
+        u64 position = 0;  // of the timestamp
+        u64 writeAddress = 0;
+        Postamble postamble = {};  // the context's, with the scope's sample behind it
+        Postamble preamble = {};
+    };
+    // Null unless the scope samples.
+    const ScopeCode* GetScopeCode();
     Postamble GetPreemptionPostamble(bool withLrzFlush);
     bool HasActivePreemptionCounterQueries(const UlxRenderBucket* bucket) const;
     void WriteCsCheckpointPreamblePreRenderPassRegs();
     void WritePreemptionPostamble(Pm4Writer& out, u32* lrzFlushEnd) const;
-    void WriteResumeInfo(Pm4Writer& out, PelkPreemptionCounterOffset counter, const Postamble& postamble);
+    void WriteResumeInfo(Pm4Writer& out, PelkPreemptionCounterOffset counter, const Postamble& postamble,
+                         const Postamble& scopePreamble = {});
     void WriteContextSwitchYield(UlxRenderBucket* bucket);
     bool StartsWithCheckpoint(const UlxRenderBucket& bucket) const;
     void DropCheckpointState();
@@ -71,6 +82,7 @@ private:
     UlxGfxMem* postamble = nullptr;
     u32 postambleDwords = 0;
     u32 lrzFlushDwords = 0;  // at its start
+    ScopeCode scopeCode;
     u32 enabledStreams = 0;
     u32 binnedRenderCode = 0;           // for Pm4Op::SetRenderMode; it depends on the firmware
     UlxBufferDescList checkpointState;  // slices of the ComputeCheckpoint stream

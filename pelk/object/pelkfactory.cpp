@@ -10,16 +10,10 @@
 #include "pelk/object/pelktextureobject.h"
 #include "pelk/object/pelktransformfeedback.h"
 #include "pelk/object/pelkvertexarray.h"
+#include "pelk/query/pelkgpuscope.h"
 #include "pelk/query/pelkqueryobject.h"
 #include "pelk/shader/pelkpipeline.h"
 #include "ulx/util/ulxmem.h"
-#include "ulx/util/ulxosutils.h"
-
-// For the creators whose class is still to be built.
-static std::nullptr_t NotBuilt(const char* name) {
-    UlxOsUtils::LogSystem("The driver can't make a %s yet", name);
-    return nullptr;
-}
 
 UlxEnvironment* PelkFactory::HwCreateEnvironment() const {
     return new PelkEnvironment;
@@ -59,7 +53,7 @@ UlxTransformFeedbackObject* PelkFactory::HwCreateTransformFeedbackObject() const
     return new PelkTransformFeedbackObject;
 }
 UlxGpuScope* PelkFactory::HwCreateGpuScope() const {
-    return NotBuilt("GPU scope");
+    return PelkCreateGpuScope();
 }
 UlxGfxMem* PelkFactory::HwCreateGfxMem(UlxMemType) const {
     return new PelkGfxMem;

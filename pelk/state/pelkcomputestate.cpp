@@ -1,5 +1,6 @@
 #include "pelk/state/pelkcomputestate.h"
 
+#include "log/scope/ulxgpuscope.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/state/pelkstate.h"
 #include "ulx/device/ulxsettings.h"
@@ -30,6 +31,7 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
     if (program) {
         WriteShaderControlRegs(type);
         WriteComputeShader(type);
+        if (context.gpuScope) context.gpuScope->ProgramInternal(Pipeline(), type);
     }
     if (program || lengths || (dirty & (kAtomicCounters | kUniformBuffers | kWorkGroups | kTextures))) {
         state.constants.Upload(kWork, PelkConstants::kAll);

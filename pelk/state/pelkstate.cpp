@@ -1,5 +1,6 @@
 #include "pelk/state/pelkstate.h"
 
+#include "log/scope/ulxgpuscope.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/context/pelkpreemption.h"
 #include "ulx/device/ulxsettings.h"
@@ -191,6 +192,7 @@ void PelkState::UpdateShaders(Changes& changes) {
         InBothPasses([&](UlxCmdBufType type) {
             Pipeline().WriteGfxPipeline(context, type, true);
             privateMemory.WriteShaderPrivateMemState(type, kWork);
+            if (context.gpuScope) context.gpuScope->ProgramInternal(Pipeline(), type);
         });
     }
     if (dirty & kOfShaders) {

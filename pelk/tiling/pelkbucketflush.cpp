@@ -1,5 +1,6 @@
 // The commands before and after a bucket, and the replay of its own.
 
+#include "log/scope/ulxgpuscope.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/context/pelkpreemption.h"
 #include "pelk/packet/pelkdrawfields.h"
@@ -42,6 +43,7 @@ void ProcessTimeStampQueries(PelkContext* context, UlxRenderBucket* bucket, bool
 // Blits leave the CCU as direct rendering has it.
 void InsertMetaSurfaceClears(PelkContext* context, UlxRenderBucket* bucket) {
     if (bucket->GetBufDescList(List::MetaSurfaceClear).Count() == 0) return;
+    const UlxGpuScopeStageAuto stage(context->gpuScope, UlxGpuScopeFlag::kBlitPasses, UlxGpuScopeStage::Blit);
     context->binLog.DriverFlow("Contains Hw Meta surface clear IB2");
     context->tiling->InsertRbCcuCntl(kMain, false, PelkTiling::CcuWrite::IfChangedAfterIdle);
     PelkChain::InsertBucketedIB2Chain(context, bucket, List::MetaSurfaceClear);

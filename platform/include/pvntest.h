@@ -30,6 +30,7 @@ void SetChip(uint32_t chipId);
 void SetCoherent(bool coherent);
 
 // The area for the GPU scope that devices opened from now on name; 0, as at first: they have none.
+// Like its memory, it outlasts Reset.
 void SetScopeArea(uint64_t gpuaddr);
 
 // Off: clears, copies, draws and dispatches are only checked and logged. For benchmarks, and for streams

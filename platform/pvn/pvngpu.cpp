@@ -33,7 +33,6 @@ Gpu::Gpu() {
 void Gpu::ResetSwitches() {
     chipId = kDefaultChip;
     coherent = true;
-    scopeArea = 0;
     pixelWork = true;
     failingCall = pvntest::DeviceCall::None;
     submissionFailsIn = 0;

@@ -26,7 +26,7 @@ struct Gpu {
 
     uint32_t chipId;
     bool coherent;
-    uint64_t scopeArea;
+    uint64_t scopeArea = 0;
     bool pixelWork;
     pvntest::DeviceCall failingCall;
     unsigned submissionFailsIn;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxactivequeries.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxbufferbindings.h"
@@ -60,6 +61,7 @@ UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
     ULX_TRY(InitPools(data));
     ULX_TRY(InitDefaultObjects(data));
     ULX_TRY(InitApiState(data));
+    if (!traits.internal && !settings->gpuScopePropertyControl) ULX_TRY(CreateGpuScope({}));
     if (data.shareContext) shareGroup->WaitForOthers();
     initialized = true;
     return UlxStatus::Ok;
@@ -137,6 +139,20 @@ void UlxContext::OpenBinLog() {
     khrDebug.binLog = &binLog;
     binLog.GmemSize(settings->gmemSize);
     binLog.SubmitConfig(submit.timestampGranularity, submit.binsPerSubmit, submit.separateBinningPass);
+}
+
+UlxStatus UlxContext::CreateGpuScope(UlxGpuScopeCreateData data) {
+    if (gpuScope) return data.monitors ? UlxStatus::InvalidOperation : UlxStatus::Ok;
+    data.context = this;
+    if (!data.monitors) data.mode = UlxGpuScopeMode(settings->gpuScopeMode);
+    if (!data.monitors && data.mode == UlxGpuScopeMode::None) return UlxStatus::Ok;
+    return UlxGpuScope::Create(data, &gpuScope);
+}
+
+void UlxContext::DestroyGpuScope() {
+    // Its last flush still samples.
+    if (gpuScope) gpuScope->Destroy(this);
+    gpuScope = nullptr;
 }
 
 UlxStatus UlxContext::InitPools(const UlxContextCreateData&) {
@@ -253,6 +269,7 @@ void UlxContext::ReleaseBindings() {
 void UlxContext::Destroy() {
     // A context that was never complete has recorded nothing, and may lack what a flush needs.
     if (initialized) cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
+    DestroyGpuScope();
     if (threadManager) threadManager->Destroy();
     if (activeQueries) activeQueries->ReleaseQueries();
     {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxdebugaids.h"
@@ -351,6 +352,7 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
         DumpFrame();
         AnnounceToTap(backBuffer, kTapColor);
         ForgetDrawBuffer();
+        UlxGpuScope::EndFrame(context);
     }
     if (tiled) region.StartTileRender(tile, startMask);
     EndFrame();

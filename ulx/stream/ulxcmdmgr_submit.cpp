@@ -2,6 +2,7 @@
 #include <cinttypes>
 #include <utility>
 
+#include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxdebugaids.h"
 #include "ulx/device/ulxdevice.h"
@@ -96,6 +97,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason) {
     if (IsIn(kWaitForIdle, reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
     context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);
+    if (context->gpuScope) context->gpuScope->PostFlush();
 }
 
 bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
@@ -174,6 +176,9 @@ UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, bool partial) {
         if (!CanSubmitPart()) return UlxStatus::Ok;
         submitFlags |= UlxSubmitFlag::kPartOfFlush;
     }
+    const bool runs = !(submitFlags & (UlxSubmitFlag::kFrameMarker | UlxSubmitFlag::kTimestampOnly));
+    UlxGpuScope* scope = runs ? context->gpuScope : nullptr;
+    if (scope) scope->PreSubmit(reason, partial);
     UlxCmdBuf* main = cmdBufs[u32(UlxCmdBufType::Main)];
     if (!main->HasUnbucketedEntries()) {
         // The kernel takes no submission without commands.
@@ -189,6 +194,7 @@ UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, bool partial) {
     UlxStatus status = Submit(position);
     main->ResetBuffers();
     context->PostSubmit(reason);
+    if (scope) scope->PostSubmit(reason, partial, status);
     return status;
 }
 

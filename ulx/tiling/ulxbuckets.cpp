@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
@@ -308,6 +309,7 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
 
     const u32 id = BucketForAccess();
     UlxRenderBucket* bucket = Bucket(id);
+    if (context->gpuScope) context->gpuScope->EndRendering(bucket);
     if (bucket) {
         context->binLog.BucketRendering(id, params.heuristics.flags & UlxPunt::kInlineBlit,
                                         params.heuristics.draws, params.heuristics.dispatches, false);
@@ -445,6 +447,7 @@ void UlxBuckets::BucketBltCmds() {
         buckets[id]->blitOnly = true;
     }
     context->binLog.BucketRendering(id, false, 0, 0, true);
+    if (context->gpuScope) context->gpuScope->EndRendering(buckets[id]);
     buckets[id]->AddUnbucketedEntries(UlxCmdBufType::MetaSurfaceClear);
     buckets[id]->AddUnbucketedEntries(UlxCmdBufType::Render);
     context->pendingWorkFlags |= UlxPendingWork::kBucketedBlit | kPreambles;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxdebugaids.h"
 #include "ulx/device/ulxsettings.h"
@@ -18,6 +19,8 @@ namespace {
 
 using Mode = UlxRenderMode;
 using R = UlxFlushReason;
+using Stage = UlxGpuScopeStage;
+namespace Point = UlxGpuScopeFlag;
 constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
 constexpr u64 kRendering = UlxPendingWork::kDraw | UlxPendingWork::kInlineClear | UlxPendingWork::kFlagClear |
                            UlxPendingWork::kDispatch | UlxPendingWork::kBucketedBlit;
@@ -28,6 +31,15 @@ bool NeedsCacheFlush(UlxFlushReason reason) {
                               R::MapRead, R::SyncOpCreate, R::HwDecompress,  R::SettingChange, R::SyncOpWait};
     return std::ranges::count(kReasons, reason) != 0;
 }
+
+// What a bin loads and stores, in this order, and the stages of the GPU scope for it.
+struct Transfer {
+    UlxSurfaceKind surfaces;
+    Stage load, store;
+};
+constexpr Transfer kTransfers[] = {
+    {UlxSurfaceKind::DepthStencil, Stage::LoadDepthStencil, Stage::StoreDepthStencil},
+    {UlxSurfaceKind::Color, Stage::LoadColor, Stage::StoreColor}};
 
 // One flush, from its opening to its last submission.
 class Flush {
@@ -50,9 +62,14 @@ private:
         UlxFlushMode how;
         UlxBinTransfers transfers;
         bool endsFlush;
+        UlxGpuScope* scope;  // null unless it samples the bucket
 
         const UlxRenderingLayout& Layout() const { return *bucket->renderingLayout; }
         bool IsBinned() const { return how.mode != Mode::Direct; }
+        bool Moves(u32 surfaceMask, const Transfer& kind) const {
+            const u32 depthStencil = Layout().DepthStencilSurfaces();
+            return surfaceMask & (kind.surfaces == UlxSurfaceKind::Color ? ~depthStencil : depthStencil);
+        }
     };
 
     bool Has(u64 work) const { return context->pendingWorkFlags & work; }
@@ -62,7 +79,7 @@ private:
     void MarkSubmission();
     void RenderBuckets();
     void Close(bool rendered);
-    void SubmitPart();
+    void SubmitPart(const Pass& pass, bool inSurface);
 
     UlxFlushMode ChooseMode(u32 id) const;
     void RenderBlits(u32 id);
@@ -72,11 +89,14 @@ private:
     void RenderBinningPass(const Pass& pass, u32 index, bool last);
     void RenderVisibility(const Pass& pass, u32 index);
     void RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const UlxBinData* next);
+    void LoadBin(const Pass& pass, const UlxBinVisit& visit);
     void StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinData* next);
     UlxRect WriteBinScissor(const Pass& pass, const UlxBinData* bin, bool aligned);
     bool ClearOnStoreSufficientForNextBin(const UlxBinVisit& visit, const UlxBinData& next) const;
     bool SplitsAfter(u32 binCount) const;
 
+    UlxGpuScope* ScopeFor(const UlxRenderBucket& bucket) const;
+    void SampleSurface(const Pass& pass, UlxGpuScopeEvent event);
     void MarkBucket(u32 id, u32 view, UlxFlushMode how);
     void LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass);
 
@@ -119,7 +139,9 @@ void Flush::Open() {
         context->HwInsertRootCacheInvalidate(&context->cpuWrites);
         context->cpuWrites.Clear();
     }
+    if (context->gpuScope) context->gpuScope->EndWork(UlxCmdBufType::Blit);
     if (Has(UlxPendingWork::kAsyncBlit)) {
+        const UlxGpuScopeStageAuto stage(context->gpuScope, Point::kBlitPasses, Stage::Blit);
         context->bltLib->InsertBltStaticState(kMain);
         log.DriverFlow("Contains Async IB2");
         context->HwInsertAsyncBltPass();
@@ -173,8 +195,11 @@ void Flush::RenderBuckets() {
         }
         const u32 passes = bucket->multiviewPassCount;
         for (u32 view = 0; view < passes; ++view) {
-            Pass pass = {
-                .id = id, .bucket = bucket, .view = view, .endsFlush = id == count - 1 && view == passes - 1};
+            Pass pass = {.id = id,
+                         .bucket = bucket,
+                         .view = view,
+                         .endsFlush = id == count - 1 && view == passes - 1,
+                         .scope = ScopeFor(*bucket)};
             RenderViewPass(pass);
         }
         if (id == preserveBucket) context->pendingWorkFlags &= ~UlxPendingWork::kPreservation;
@@ -187,7 +212,11 @@ void Flush::RenderBuckets() {
 
 void Flush::Close(bool rendered) {
     if (rendered && NeedsCacheFlush(reason)) context->HwInsertCacheFlush(kMain);
-    if (Has(UlxPendingWork::kResolvePass)) context->HwInsertResolvePass();
+    if (context->gpuScope) context->gpuScope->EndWork(UlxCmdBufType::Decompress);
+    if (Has(UlxPendingWork::kResolvePass)) {
+        const UlxGpuScopeStageAuto stage(context->gpuScope, Point::kBlitPasses, Stage::Blit);
+        context->HwInsertResolvePass();
+    }
     context->pendingWorkFlags &=
         ~(UlxPendingWork::kUnsubmitted | UlxPendingWork::kUnbucketed | UlxPendingWork::kTransformFeedback |
           UlxPendingWork::kInlineBlit | UlxPendingWork::kShaderWrites | UlxPendingWork::kLastWasDispatch);
@@ -198,13 +227,17 @@ void Flush::Close(bool rendered) {
 }
 
 // Other contexts may run before the next part, so that nothing of GMEM or the registers is left.
-void Flush::SubmitPart() {
+void Flush::SubmitPart(const Pass& pass, bool inSurface) {
+    SampleSurface(pass, UlxGpuScopeEvent::End);
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
     cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame;
     (void)cmdMgr->IssuePendingIB1s(reason, true);  // it has reported a failure
     MarkSubmission();
     context->HwInsertStaticState(kMain);
+    if (!inSurface) return;
+    log.DriverFlow("SCOPE: Continuing surface %p as a new 'bucket'", pass.bucket->framebuffer);
+    SampleSurface(pass, UlxGpuScopeEvent::Begin);
 }
 
 bool Flush::SplitsAfter(u32 binCount) const {
@@ -236,6 +269,7 @@ void Flush::RenderBlits(u32 id) {
     } else {
         log.DriverFlow("Inserting inline blt from BltOnly Bucket %d, multiview pass %d", id, 0);
     }
+    const UlxGpuScopeStageAuto stage(ScopeFor(*bucket), Point::kBlitBuckets, Stage::Blit);
     MarkBucket(id, 0, {Mode::Direct, UlxFlushModeReason::Default});
     context->HwPreBltOnlyBucketFlush(bucket);
     context->HwInsertRenderPass({.bucket = bucket, .mode = Mode::Direct}, reason);
@@ -258,8 +292,10 @@ void Flush::RenderViewPass(Pass& pass) {
     if (PrepareViewPass(pass)) {
         MarkBucket(pass.id, pass.view, pass.how);
         ReferenceSurfaces(pass);
+        SampleSurface(pass, UlxGpuScopeEvent::Begin);
         const u32 count = pass.IsBinned() ? pass.Layout().binning.passCount : 1;
         for (u32 index = 0; index < count; ++index) RenderBinningPass(pass, index, index == count - 1);
+        SampleSurface(pass, UlxGpuScopeEvent::End);
     } else {
         cmdMgr->LoseCommands();
     }
@@ -339,7 +375,7 @@ void Flush::RenderBinningPass(const Pass& pass, u32 index, bool last) {
         if (!more) break;
         if (SplitsAfter(count)) {
             context->HwPostBucketFlush(mode, bucket, false, lastBucket, pass.view);
-            SubmitPart();
+            SubmitPart(pass, true);
             context->HwPreBucketFlush(mode, bucket, false, pass.view);
             context->HwConfigureRenderPasses(bucket, mode);
         }
@@ -351,17 +387,24 @@ void Flush::RenderBinningPass(const Pass& pass, u32 index, bool last) {
     log.BucketFinalize();
     // The views of a bucket share a submission, and the last one of the flush is made when it closes.
     const bool lastView = pass.view == bucket->multiviewPassCount - 1;
-    if (lastView && !(pass.endsFlush && last) && SplitsAfter(0)) SubmitPart();
+    if (lastView && !(pass.endsFlush && last) && SplitsAfter(0)) SubmitPart(pass, !last);
 }
 
 void Flush::RenderVisibility(const Pass& pass, u32 index) {
     log.DriverFlow("Contains visibility Pass");
-    context->HwInsertVizPreamble(pass.bucket);
-    WriteBinScissor(pass, nullptr, false);
-    context->HwInsertVisibilityPass(pass.bucket, index);
+    {
+        const UlxGpuScopeStageAuto stage(pass.scope, Point::kBinningPass, Stage::Binning);
+        if (pass.scope) pass.scope->SamplePassStart(Point::kBinningStart, Stage::Binning);
+        {
+            const UlxGpuScopeStageAuto preamble(pass.scope, Point::kBinningPreamble, Stage::Binning);
+            context->HwInsertVizPreamble(pass.bucket);
+        }
+        WriteBinScissor(pass, nullptr, false);
+        context->HwInsertVisibilityPass(pass.bucket, index);
+    }
     if (!context->submit.separateBinningPass || !cmdMgr->CanSubmitPart()) return;
     log.DriverFlow("Submitting binning pass separate from render pass");
-    SubmitPart();
+    SubmitPart(pass, true);
     context->HwPreBucketFlush(pass.how.mode, pass.bucket, false, pass.view);
 }
 
@@ -383,6 +426,7 @@ UlxRect Flush::WriteBinScissor(const Pass& pass, const UlxBinData* bin, bool ali
 void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const UlxBinData* next) {
     UlxRenderBucket* bucket = pass.bucket;
     const UlxBinTransfers& transfers = pass.transfers;
+    if (pass.scope) pass.scope->MarkBin();
     context->HwConfigureStartBin(visit, count);
     if (bucket->foveation.scaledBins) UlxBinEffects::CalculatePerBinFoveationFactors(context, &visit);
     if (pass.IsBinned() && bucket->foveation.IsEnabled())
@@ -400,11 +444,10 @@ void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const Ulx
     // Queries, transform feedback and dispatches need a replay even if it shows nothing.
     if (hasPixels || visit.first) {
         context->HwConfigureBin(visit, true);
-        if (hasPixels && transfers.load) {
-            context->HwLoadBin(visit, UlxSurfaceKind::DepthStencil);
-            context->HwLoadBin(visit, UlxSurfaceKind::Color);
-        }
+        if (hasPixels && transfers.load) LoadBin(pass, visit);
         if (transfers.alignedLoads || (bin && pass.Layout().samples > 1)) WriteBinScissor(pass, bin, false);
+        const UlxGpuScopeStageAuto stage(pass.scope, Point::kRenderPass, Stage::Render);
+        if (pass.scope) pass.scope->SamplePassStart(Point::kRenderStart, Stage::Render);
         context->HwConfigurePreRenderPass(visit);
         context->HwInsertRenderPass(visit, reason);
         context->HwConfigurePostRenderPass(visit);
@@ -423,11 +466,22 @@ void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const Ulx
     log.BucketBinInfoFinalize();
 }
 
+void Flush::LoadBin(const Pass& pass, const UlxBinVisit& visit) {
+    for (const Transfer& kind : kTransfers) {
+        const UlxGpuScopeStageAuto stage(pass.Moves(pass.transfers.load, kind) ? pass.scope : nullptr,
+                                         Point::kLoads, kind.load);
+        context->HwLoadBin(visit, kind.surfaces);
+    }
+}
+
 void Flush::StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinData* next) {
     if (visit.bin.IsScaled()) context->HwRestoreWindowScissorForStore(visit);
     context->HwPreStoreBin();
-    context->HwStoreBin(visit, UlxSurfaceKind::DepthStencil);
-    context->HwStoreBin(visit, UlxSurfaceKind::Color);
+    for (const Transfer& kind : kTransfers) {
+        const UlxGpuScopeStageAuto stage(pass.Moves(pass.transfers.store, kind) ? pass.scope : nullptr,
+                                         Point::kStores, kind.store);
+        context->HwStoreBin(visit, kind.surfaces);
+    }
     if (pass.bucket->clearOnStore.IsEnabled() && next && !ClearOnStoreSufficientForNextBin(visit, *next)) {
         context->HwEnableStandardClearForNextBin();
     }
@@ -444,6 +498,16 @@ bool Flush::ClearOnStoreSufficientForNextBin(const UlxBinVisit& visit, const Ulx
 }
 
 // --- For tools
+
+UlxGpuScope* Flush::ScopeFor(const UlxRenderBucket& bucket) const {
+    return context->gpuScope && context->gpuScope->SamplesBucket(bucket) ? context->gpuScope : nullptr;
+}
+
+void Flush::SampleSurface(const Pass& pass, UlxGpuScopeEvent event) {
+    if (!pass.scope) return;
+    if (event == UlxGpuScopeEvent::Begin) pass.scope->SurfaceInternal(*pass.bucket, pass.how.mode, pass.id);
+    pass.scope->SampleStage(Point::kSurfaces, Stage::Surface, event);
+}
 
 void Flush::MarkBucket(u32 id, u32 view, UlxFlushMode how) {
     const UlxRenderBucket& bucket = *buckets->Bucket(id);

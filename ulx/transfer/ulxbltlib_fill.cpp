@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blt/bltformat.h"
+#include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -258,6 +259,8 @@ BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
     BltStatus status = isAsync ? BltStatus::Ok : stream->WriteStaticSetupFor(engine, inGmem);
     if (status == BltStatus::Ok)
         status = stream->Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, plan);
+    if (context->gpuScope && status == BltStatus::Ok)
+        context->gpuScope->SampleWork(UlxGpuScopeDrawtype::Fill, stream->Type());
     context->HwProcessFrameBufferCachePostBlt(stream->Type(), inGmem, nullptr);
     return status;
 }

@@ -1,5 +1,6 @@
 // What the GPU keeps beside the pixels: compression flags and LRZ buffers.
 
+#include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -78,6 +79,8 @@ UlxBltStatus UlxBltLib::FillFlagBuffer(const UlxBltFillFlag& request) {
             context->binLog.DriverFlow("FlagBufferClear. Engine: %d, Resource: %p, Slice: %d", int(engine),
                                        static_cast<void*>(resource), int(slice));
         }
+        if (context->gpuScope && status == BltStatus::Ok)
+            context->gpuScope->SampleWork(UlxGpuScopeDrawtype::Fill, stream.Type());
     }
     context->HwProcessFrameBufferCachePostBlt(stream.Type(), false, nullptr);
     FinishBlt(type, &stream);

@@ -15,7 +15,7 @@ inline std::ostream& operator<<(std::ostream& out, const RenderWay& way) {
 
 constexpr int kDirect = 0, kHwVizBinning = 1, kBinning = 2;
 
-// With so little GMEM a bin of colour and depth has 64 x 32 pixels, and small pictures have many.
+// With so little GMEM a bin of colour and depth has at most 128 x 96 pixels.
 inline GlSetup SetupFor(const RenderWay& way, GlSetup setup = {}) {
     setup.chip = way.chip;
     setup.settings.insert(way.settings.begin(), way.settings.end());
