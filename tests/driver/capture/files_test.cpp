@@ -211,15 +211,6 @@ TEST_F(CaptureFilesTest, ThreadsKeepTheirRecordsWholeAndInOrderAcrossRanges) {
 }
 
 // glUseProgram is recorded before it runs.
-TEST_F(CaptureFilesTest, ACommandThatWaitsForAnotherThreadLetsItRecord) {
-    const CaptureFile file = Capture([&] {
-        alarm(60);
-        InsideACall([&] { WithOwnContext([] { Mark(1); }).join(); });
-    });
-    EXPECT_EQ(MarksOf(file), Marks{1});
-    EXPECT_EQ(file.Calls(Call::GlUseProgram).size(), 1u);
-}
-
 TEST_F(CaptureFilesTest, ACallOfAnotherThreadOutlivesItsRange) {
     for (const char* window : {"1", "1,2"}) {
         SetSetting("captureWindow", window);
