@@ -112,6 +112,7 @@ static std::shared_ptr<Context> FindContext(uint32_t id, const char* caller) {
 
 uint32_t pvn_context_create(uint32_t handle, uint32_t type, uint32_t flags) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnInvalidContext;
     return TheGpu().devices.contains(handle) ? TheGpu().queue.CreateContext()->id : kPvnInvalidContext;
 }
 
@@ -196,6 +197,7 @@ int pvn_timestamp_cmp(uint32_t a, uint32_t b) {
 
 int pvn_command_insertfence(uint32_t handle, uint32_t context, pvn_syncobj* sync) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     std::shared_ptr<Context> found = FindContext(context, __func__);
     const Signals* signals = TheGpu().syncs.Find(sync, __func__);
     if (!found || !signals) return kPvnBadHandle;

@@ -128,6 +128,7 @@ using namespace pvn;
 int pvn_perfcounter_select(uint32_t handle, uint32_t context, uint32_t count, pvn_perfcountergroupid* group,
                            uint32_t* countable, uint32_t* lowOffset, uint32_t* highOffset) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     for (uint32_t i = 0; i < count; ++i) {
         Counters::Registers registers;
         if (!TheGpu().counters.Select(group[i], countable[i], &registers)) {

@@ -35,7 +35,7 @@ void Gpu::ResetSwitches() {
     coherent = true;
     pixelWork = true;
     failingCall = pvntest::DeviceCall::None;
-    submissionFailsIn = 0;
+    requestFailsIn = submissionFailsIn = 0;
     pace = pvntest::Pace::AtOnce;
     patience = kDefaultPatience;
     memory.failIn = 0;
@@ -63,6 +63,7 @@ int pvn_library_close() {
 
 uint32_t pvn_device_open(uint32_t device, uint32_t flags) {
     Lock lock;
+    if (TheGpu().RequestFails()) return 0;
     if (device != kTheDevice || TheGpu().failingCall == pvntest::DeviceCall::Open) return 0;
     static uint32_t lastHandle = 0x100;
     return *TheGpu().devices.insert(++lastHandle).first;
@@ -79,6 +80,7 @@ int pvn_device_close(uint32_t handle) {
 
 int pvn_device_getinfo_ext(uint32_t handle, pvn_deviceinfo* info) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     if (!TheGpu().devices.contains(handle)) return kPvnBadHandle;
     if (TheGpu().failingCall == pvntest::DeviceCall::GetInfo) return kPvnFailed;
     *info = {.device_id = kTheDevice,
@@ -95,12 +97,14 @@ int pvn_device_getinfo_ext(uint32_t handle, pvn_deviceinfo* info) {
 
 int pvn_device_3d_add_fence_event(uint32_t handle, uint32_t timestamp, int* fd) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     *fd = TheGpu().syncs.Export(TheGpu().queue.Outstanding());
     return *fd < 0 ? kPvnFailed : 0;
 }
 
 int pvn_set_constraint(uint32_t handle, uint32_t type, void* record) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     TheGpu().power.constraint = type;
     return 0;
 }

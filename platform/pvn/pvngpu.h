@@ -29,7 +29,7 @@ struct Gpu {
     uint64_t scopeArea = 0;
     bool pixelWork;
     pvntest::DeviceCall failingCall;
-    unsigned submissionFailsIn;
+    unsigned requestFailsIn, submissionFailsIn;
     pvntest::SubmissionFailure submissionFailure;
     pvntest::Pace pace;
     uint32_t patience;     // milliseconds
@@ -38,6 +38,7 @@ struct Gpu {
 
     Gpu();
     void ResetSwitches();
+    bool RequestFails() { return requestFailsIn && --requestFailsIn == 0; }
 
     // Lets the GPU run what its pace allows.
     void Advance(bool somebodyWaits = false);

@@ -174,6 +174,7 @@ int pvn_memory_set_metainfo(pvn_memdesc* memory, uint32_t type, const char* text
 int pvn_memory_map_ext_fd_pure(int fd, void* host, uint32_t size, uint32_t offset, uint32_t type,
                                pvn_memdesc* memory, uint32_t flags) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     return offset == 0 ? TheGpu().memory.Import(fd, size, memory) : kPvnFailed;
 }
 
@@ -220,6 +221,7 @@ int pvn_shared_memory_import(int fd) {
 
 int pvn_memory_mmap(pvn_memdesc* memory, uint64_t offset, uint64_t length, uint64_t flags, void** address) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     *address = Range(*memory, offset, length, __func__);
     return *address ? 0 : kPvnFailed;
 }

@@ -114,6 +114,7 @@ static int Create(pvn_syncobj** sync, Signals signals) {
 int pvn_syncobj_create(pvn_syncobj** sync, uint32_t handle, uint32_t context, uint32_t timestamp) {
     Lock lock;
     *sync = nullptr;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     std::shared_ptr<Context> owner = TheGpu().queue.Find(context);
     if (!owner) return kPvnBadHandle;
     if (owner->resetStatus) return kPvnDeviceLost;
@@ -122,6 +123,7 @@ int pvn_syncobj_create(pvn_syncobj** sync, uint32_t handle, uint32_t context, ui
 
 int pvn_syncobj_create_from_fd(pvn_syncobj** sync, int fd, uint32_t flags) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     pollfd fence = {fd, POLLIN, 0};
     if (fd < 0 || poll(&fence, 1, 0) < 0 || (fence.revents & POLLNVAL)) return kPvnBadHandle;
     return Create(sync, {std::make_shared<Signal>(fd)});
@@ -129,6 +131,7 @@ int pvn_syncobj_create_from_fd(pvn_syncobj** sync, int fd, uint32_t flags) {
 
 int pvn_syncobj_create_from_source(pvn_syncobj** sync, pvn_syncsource* source) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     return Create(sync, {std::make_shared<Signal>()});
 }
 
@@ -148,6 +151,7 @@ int pvn_syncobj_wait(pvn_syncobj* sync, uint32_t milliseconds) {
 
 int pvn_syncobj_dup_fd(pvn_syncobj* sync, int* fd) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     const Signals* signals = TheGpu().syncs.Find(sync, __func__);
     if (!signals) return kPvnBadHandle;
     *fd = TheGpu().syncs.Export(*signals);
@@ -156,12 +160,14 @@ int pvn_syncobj_dup_fd(pvn_syncobj* sync, int* fd) {
 
 int pvn_syncobj_clone(pvn_syncobj** sync, pvn_syncobj* source) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     const Signals* signals = TheGpu().syncs.Find(source, __func__);
     return signals ? Create(sync, *signals) : kPvnBadHandle;
 }
 
 int pvn_syncobj_merge(pvn_syncobj** sync, pvn_syncobj* a, pvn_syncobj* b) {
     Lock lock;
+    if (TheGpu().RequestFails()) return kPvnFailed;
     const Signals* first = TheGpu().syncs.Find(a, __func__);
     const Signals* second = TheGpu().syncs.Find(b, __func__);
     if (!first || !second) return kPvnBadHandle;

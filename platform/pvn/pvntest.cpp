@@ -59,6 +59,11 @@ void SetLargestAllocation(uint32_t bytes) {
     TheGpu().memory.largest = bytes;
 }
 
+bool FailRequest(unsigned n) {
+    Lock lock;
+    return std::exchange(TheGpu().requestFailsIn, n) == 0;
+}
+
 bool FailSubmission(unsigned n, SubmissionFailure failure) {
     Lock lock;
     TheGpu().submissionFailure = failure;

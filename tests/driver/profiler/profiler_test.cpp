@@ -8,6 +8,8 @@
 #include "tests/harness/gltest.h"
 #include "tests/harness/phonefiles.h"
 #include "ulx/device/ulxsettings.h"
+#include "tests/driver/capture/capturefile.h"
+#include "log/capture/ulxlogcall.h"
 
 namespace {
 
@@ -16,7 +18,7 @@ using profilertest::driver;
 
 constexpr UlxProfFunc kGlClear = UlxProfFunc(0x200F);
 using ClearEntry = void(UlxDispatch*, GLbitfield);
-ClearEntry* g_clear;
+std::atomic<ClearEntry*> g_clear;
 std::atomic<int> g_clears;
 
 void ReplaceClear() {
@@ -24,13 +26,13 @@ void ReplaceClear() {
     g_clear = reinterpret_cast<ClearEntry*>(driver.getProcAddress(kGlClear));
     ClearEntry* counting = [](UlxDispatch* dispatch, GLbitfield mask) {
         g_clears += dispatch == SERVICE(GetGlHandle)();
-        g_clear(dispatch, mask);
+        g_clear.load()(dispatch, mask);
     };
     EXPECT_TRUE(driver.setProcAddress(kGlClear, reinterpret_cast<UlxProfProc>(counting)));
 }
 
 void RestoreClear() {
-    driver.setProcAddress(kGlClear, reinterpret_cast<UlxProfProc>(g_clear));
+    driver.setProcAddress(kGlClear, reinterpret_cast<UlxProfProc>(g_clear.load()));
     SERVICE(DisableOverrides)();
 }
 
@@ -162,6 +164,99 @@ TEST_F(ProfilerTest, BinStatisticsCoverTheFramebuffer) {
     EXPECT_EQ(bins, summary.bins);
     EXPECT_EQ(groups.back().right, groups.back().left + summary.binWidth);
     EXPECT_EQ(groups.back().bottom, 0u) << "beyond the size";
+}
+
+TEST_F(ProfilerTest, EntriesStatisticsAndMonitorsWorkWhileAnotherThreadRenders) {
+    static int stops;
+    stops = 0;
+    driver.setProcAddress(UlxProfFunc::StopMonitorCallback, [] { ++stops; });
+    std::jthread other([&](std::stop_token stop) {
+        const EGLContext shared = NewContext(context);
+        const EGLSurface pbuffer = NewPbuffer(16, 16);
+        while (!stop.stop_requested()) {
+            MakeCurrent(shared, pbuffer);
+            Clear(kBlue);
+            Swap();
+            EXPECT_EQ(ReadPixel(0, 0), kBlue);
+        }
+        eglReleaseThread();
+    });
+
+    constexpr uint32_t kMonitorDraws = 7, kNoScope = 1, kBadCount = 7, kRefused = 8;
+    const uint32_t group = 0, countable = 0;
+    uint32_t monitor = 0;
+    EXPECT_EQ(SERVICE(GpuScopeCreateMonitors)(1, &monitor), kNoScope);
+    EXPECT_EQ(SERVICE(GpuScopeEnable)(kMonitorDraws, 0, &group, &countable), kBadCount);
+    EXPECT_EQ(SERVICE(GpuScopeEnable)(kMonitorDraws, 1, nullptr, &countable), kRefused);
+    ASSERT_EQ(SERVICE(GpuScopeEnable)(kMonitorDraws, 1, &group, &countable), 0u);
+    EXPECT_EQ(SERVICE(GpuScopeEnable)(kMonitorDraws, 1, &group, &countable), kRefused);
+    ASSERT_EQ(SERVICE(GpuScopeCreateMonitors)(1, &monitor), 0u);
+
+    // Each further draw makes the result longer.
+    uint32_t lastSize = 0;
+    for (int draws = 1; draws <= 8; ++draws) {
+        ReplaceClear();
+        SERVICE(EnableOverrides)();
+        Swap();
+        EXPECT_EQ(SERVICE(GpuScopeStartMonitor)(monitor), 0u);
+        Clear(kGreen);
+        for (int i = 0; i < draws; ++i) DrawRect({0, 0, 8, 8}, kRed);
+        EXPECT_EQ(SERVICE(GetBinStat)(0, UlxBinStatId::Summary, 0, nullptr), 52);
+        SERVICE(GpuScopeStopMonitor)();
+        EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kRed, kGreen));
+        EXPECT_EQ(stops, draws);
+        EXPECT_GE(g_clears, 1);
+        RestoreClear();
+
+        uint32_t available = 0, size = 0, written = 0;
+        EXPECT_EQ(SERVICE(GpuScopeGetResultSize)(monitor, &size), 0u);
+        EXPECT_EQ(SERVICE(GpuScopeGetResultState)(monitor, &available), 0u);
+        EXPECT_TRUE(available);
+        EXPECT_GT(size, lastSize);
+        lastSize = size;
+        std::vector<uint32_t> result(size / 4);
+        EXPECT_EQ(SERVICE(GpuScopeGetResultData)(monitor, int(size), result.data(), &written), 0u);
+        EXPECT_EQ(written, size);
+        EXPECT_EQ(result.at(2), kMonitorDraws);
+    }
+    EXPECT_EQ(SERVICE(GpuScopeDeleteMonitors)(1, &monitor), 0u);
+    EXPECT_EQ(SERVICE(GpuScopeDisable)(), 0u);
+    EXPECT_EQ(SERVICE(GpuScopeStartMonitor)(monitor), kNoScope);
+}
+
+TEST_F(ProfilerTest, ACaptureRunsFromItsStartToItsStopAndDropsReplacedEntries) {
+    char* bytes = nullptr;
+    size_t size = 0;
+    FILE* stream = SERVICE(OsGetMemoryFile)(&bytes, &size);
+    auto start = [&] { return SERVICE(JormStartLoggingFile)(stream, /*writeState=*/1, 0, /*at swaps*/ 1, 0, 0, 0); };
+    EXPECT_FALSE(start());
+    ASSERT_TRUE(SERVICE(JormActivate)());
+    EXPECT_FALSE(SERVICE(JormActivate)());
+    Restart();  // so that the capture knows the display and the context
+
+    int swaps = 0;
+    profilertest::onUpdate = [&](UlxProfFunc event) { swaps += event == UlxProfFunc::EglSwapBuffers; };
+    NewTexture(1, 1, &kRed);
+    ReplaceClear();
+    SERVICE(EnableOverrides)();
+    Swap();
+    ASSERT_TRUE(start());
+    EXPECT_FALSE(SERVICE(OverridesAreEnabled)());
+    Clear(kGreen);
+    Swap();
+    EXPECT_TRUE(SERVICE(JormStopLogging)());
+    EXPECT_FALSE(SERVICE(JormStopLogging)());
+    glFinish();
+    EXPECT_EQ(g_clears, 0);
+    EXPECT_EQ(swaps, 2);
+    EXPECT_TRUE(PresentedPixelsAre(Whole(), kGreen, kGreen));
+
+    std::fflush(stream);
+    const CaptureFile file = CaptureFile::Parse({bytes, size});
+    EXPECT_EQ(file.Calls(UlxLogCall::GlTexStorage2D).size(), 1u) << "in the snapshot";
+    EXPECT_EQ(file.Calls(UlxLogCall::GlClear).size(), 1u);
+    EXPECT_EQ(file.Calls(UlxLogCall::GlFinish).size(), 0u);
+    SERVICE(OsCloseMemoryFile)(stream, bytes);
 }
 
 TEST_F(ProfilerTest, SettingsAndPowerNeedAContext) {

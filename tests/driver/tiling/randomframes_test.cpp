@@ -344,48 +344,6 @@ TEST_P(RandomFramesTest, LookAsGlSaysTheyDo) {
     }
 }
 
-std::vector<RenderWay> AllWays() {
-    const RenderWay variants[] = {
-        {"Plain",
-         {{"bucketReordering", 0},
-          {"colorFenkMode", 1},
-          {"depthFenkMode", 1},
-          {"preemptionStyle", 0},
-          {"drawStateGroupMask", 0}}},
-        // Flushes come in the middle of draws, and buckets are cut into submissions.
-        {"Cramped",
-         {{"renderStreamChunkDwords", 256},
-          {"renderStreamMaxChunks", 12},
-          {"preambleChunkDwords", 256},
-          {"contextChunkedPoolSize", 4096},
-          {"contextChunkedPoolMaxBuffers", 3},
-          {"maxRenderBuckets", 3},
-          {"mainStreamChunkDwords", 256},
-          {"maxMainStreamChunks", 2},
-          {"binsPerSubmit", -2}}},
-    };
-    std::vector<RenderWay> ways = RenderModes();
-    for (const RenderWay& mode : RenderModes()) {
-        for (RenderWay way : variants) {
-            way.name = mode.name + way.name;
-            way.settings.insert(mode.settings.begin(), mode.settings.end());
-            ways.push_back(way);
-        }
-    }
-    ways.push_back(
-        {"ByThe3dPipe", {{"forcedRenderMode", kBinning}, {"binLoadEngine", 0}, {"binStoreEngine", 0}}});
-    ways.push_back({"SeveralBinningPasses",
-                    {{"forcedRenderMode", kHwVizBinning},
-                     {"maxBinGroupsPerPass", 2},
-                     {"maxBinsPerBinGroup", 1},
-                     {"maxBinningPasses", 8},
-                     {"binRenderOrder", 0},
-                     {"commandStreamMarkers", 15},
-                     {"preemptionLevel", 1}}});
-#define ADD_CHIP(model, number, revision, id) ways.push_back({"Chip" #id, {}, id});
-    KESTRIX_CHIP_LIST(ADD_CHIP)
-    return ways;
-}
 INSTANTIATE_FOR_WAYS(RandomFramesTest, AllWays());
 
 }  // namespace

@@ -32,6 +32,52 @@ inline std::vector<RenderWay> RenderModes() {
             {"HwVizBinning", {{"forcedRenderMode", kHwVizBinning}}}};
 }
 
+// The modes with features off and with flushes everywhere, the rarer ways, and every chip.
+inline std::vector<RenderWay> AllWays() {
+    const RenderWay variants[] = {
+        {"Plain",
+         {{"bucketReordering", 0},
+          {"colorFenkMode", 1},
+          {"depthFenkMode", 1},
+          {"preemptionStyle", 0},
+          {"drawStateGroupMask", 0}}},
+        // Flushes come in the middle of draws, and buckets are cut into submissions.
+        {"Cramped",
+         {{"renderStreamChunkDwords", 256},
+          {"renderStreamMaxChunks", 12},
+          {"preambleChunkDwords", 256},
+          {"contextChunkedPoolSize", 4096},
+          {"contextChunkedPoolMaxBuffers", 3},
+          {"maxRenderBuckets", 3},
+          {"mainStreamChunkDwords", 256},
+          {"maxMainStreamChunks", 2},
+          {"binsPerSubmit", -2}}},
+    };
+    std::vector<RenderWay> ways = RenderModes();
+    for (const RenderWay& mode : RenderModes()) {
+        for (RenderWay way : variants) {
+            way.name = mode.name + way.name;
+            way.settings.insert(mode.settings.begin(), mode.settings.end());
+            ways.push_back(way);
+        }
+    }
+    ways.push_back(
+        {"ByThe3dPipe", {{"forcedRenderMode", kBinning}, {"binLoadEngine", 0}, {"binStoreEngine", 0}}});
+    ways.push_back({"SeveralBinningPasses",
+                    {{"forcedRenderMode", kHwVizBinning},
+                     {"maxBinGroupsPerPass", 2},
+                     {"maxBinsPerBinGroup", 1},
+                     {"maxBinningPasses", 8},
+                     {"binRenderOrder", 0},
+                     {"commandStreamMarkers", 15},
+                     {"preemptionLevel", 1}}});
+    ways.push_back({"OneBin", {{"gmemSize", 1024}}});
+#define ADD_CHIP(model, number, revision, id) ways.push_back({"Chip" #id, {}, id});
+    KESTRIX_CHIP_LIST(ADD_CHIP)
+#undef ADD_CHIP
+    return ways;
+}
+
 // A new renderbuffer for the bound framebuffer.
 inline GLuint Attach(GLenum attachment, GLenum format, int width, int height, int samples = 0) {
     GLuint renderbuffer;

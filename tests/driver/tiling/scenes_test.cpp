@@ -303,11 +303,6 @@ TEST_P(ScenesTest, AFoveatedPictureIsCompleteAndSharpInItsFocus) {
     EXPECT_TRUE(PixelsAre({180, 0, 20, 150}, kBlue));
 }
 
-std::vector<RenderWay> Ways() {
-    std::vector<RenderWay> ways = RenderModes();
-    ways.push_back({"OneBin", {{"gmemSize", 1024}}});
-    return ways;
-}
-INSTANTIATE_FOR_WAYS(ScenesTest, Ways());
+INSTANTIATE_FOR_WAYS(ScenesTest, AllWays());
 
 }  // namespace

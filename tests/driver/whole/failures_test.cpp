@@ -18,6 +18,7 @@ public:
         display = eglGetDisplay(EGL_DEFAULT_DISPLAY);
         if (Open()) {
             Draw();
+            WaitForNativeFence();
             Expect(eglSwapBuffers(display, window));
             Expect(glGetError() == GL_NO_ERROR);
             resetStatus = glGetGraphicsResetStatus();
@@ -129,6 +130,14 @@ private:
         pictureIsRight = passed && pixels == std::vector<Rgba>(kSize * kSize, kYellow);
     }
 
+    void WaitForNativeFence() {
+        const EGLSyncKHR fence = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
+        glFlush();
+        const EGLint attributes[] = {EGL_SYNC_NATIVE_FENCE_FD_ANDROID, eglDupNativeFenceFDANDROID(display, fence), EGL_NONE};
+        const EGLSyncKHR imported = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, attributes);
+        Expect(eglWaitSyncKHR(display, imported, 0));
+    }
+
     EGLDisplay display = EGL_NO_DISPLAY;
     EGLSurface window = EGL_NO_SURFACE;
 };
@@ -171,6 +180,10 @@ TEST(FailureTest, EachHeapAllocationMayFail) {
 
 TEST(FailureTest, EachGpuAllocationMayFail) {
     FailEachInTurn(pvntest::FailAllocation);
+}
+
+TEST(FailureTest, EachOtherRequestToTheKernelMayFail) {
+    FailEachInTurn(pvntest::FailRequest);
 }
 
 TEST(FailureTest, EachSubmissionMayBeRefused) {
