@@ -121,9 +121,8 @@ void PelkContext::ConvertChainedBufDescToSetDrawState(Pm4Writer& out, const UlxB
 }
 
 bool PelkContext::HwMetaSurfaceClearsEnabled() const {
-    auto compresses = [](u32 mode) { return mode == 0 || mode == 3; };
-    return settings->lrzMode != 1 || compresses(settings->colorFenkMode) ||
-           compresses(settings->depthFenkMode);
+    return settings->lrzMode != kPelkLrzOff || PelkAllowsFenk(settings->colorFenkMode, PelkFenkMode::OptionB) ||
+           PelkAllowsFenk(settings->depthFenkMode, PelkFenkMode::OptionB);
 }
 
 bool PelkContext::HwInvalidTextureAllocRequired() const {

@@ -17,7 +17,6 @@ namespace {
 
 using namespace PelkLayout;
 
-constexpr u32 kLrzDisabled = 1;  // of the setting lrzMode
 constexpr u32 kElementSize = 2;
 constexpr u32 kPitchAlignment = 64;
 constexpr u32 kFastClearSize = 512;
@@ -54,7 +53,7 @@ Grid GridFor(u32 samples) {
 
 UlxStatus PelkResource::AllocateLRZBuffers(UlxContext* context, PelkSubResource* image, u32 samples) const {
     const UlxPixelFormatInfo& info = UlxPixelInfo(image->format.pixelFormat);
-    if (u32(context->settings->lrzMode) == kLrzDisabled || !(info.HasDepth() || info.HasStencil())) {
+    if (u32(context->settings->lrzMode) == kPelkLrzOff || !(info.HasDepth() || info.HasStencil())) {
         return UlxStatus::Ok;
     }
     const Grid grid = GridFor(samples);

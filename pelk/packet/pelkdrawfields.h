@@ -8,6 +8,9 @@
 
 constexpr u32 kPelkNoRegister = 0xFC;  // where a field names a shader register
 constexpr u32 kPelkNoLocation = 0xFF;  // where it names a varying component
+constexpr u32 PelkRegisterIf(bool used, u32 reg) {
+    return used ? reg : kPelkNoRegister;
+}
 
 // ---- Rasterizer
 

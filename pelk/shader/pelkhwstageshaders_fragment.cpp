@@ -7,10 +7,6 @@ namespace {
 // Components that nothing feeds read as (0, 0, 0, 1).
 constexpr u32 kUnfedInterpModes = 0xEAEAEAEA;
 
-u32 RegisterIf(bool used, u32 reg) {
-    return used ? reg : kPelkNoRegister;
-}
-
 // The register word of a texture fetch that starts before the shader; false when a value doesn't fit.
 bool PackSetupEntry(const VOSK_SETUP_ENTRY& entry, u32* word) {
     struct Value {
@@ -93,23 +89,23 @@ void PelkHwFragmentShader::ProcessSystemValues() {
                                  kSamplePosition(samplePosition);
     }
     u32* values = inputRegs.systemValues;
-    values[0] = Values::kFace(RegisterIf(face, fragment.faceReg)) |
-                Values::kSampleId(RegisterIf(sampleId, fragment.sampleIdReg)) |
-                Values::kSampleMask(RegisterIf(sampleMask, fragment.sampleMaskReg)) |
-                Values::kSamplePosition(RegisterIf(samplePosition, fragment.samplePositionReg));
+    values[0] = Values::kFace(PelkRegisterIf(face, fragment.faceReg)) |
+                Values::kSampleId(PelkRegisterIf(sampleId, fragment.sampleIdReg)) |
+                Values::kSampleMask(PelkRegisterIf(sampleMask, fragment.sampleMaskReg)) |
+                Values::kSamplePosition(PelkRegisterIf(samplePosition, fragment.samplePositionReg));
     for (u32 kind = 0; kind < kVoskBarycentricCount; ++kind) {
         if (!metadata.NeedsIj(VoskBarycentric(kind))) continue;
         Values::Barycentric(kind).Set(values[1 + kind / 4], metadata.IjRegId(VoskBarycentric(kind)));
     }
-    Values::kCoordXY.Set(values[2], RegisterIf(xy, fragment.coordXYReg));
-    Values::kCoordZW.Set(values[2], RegisterIf(z || w, fragment.coordZWReg));
+    Values::kCoordXY.Set(values[2], PelkRegisterIf(xy, fragment.coordXYReg));
+    Values::kCoordZW.Set(values[2], PelkRegisterIf(z || w, fragment.coordZWReg));
 
     const bool writesDepth = fragment.outputFlags & kVoskFragmentWritesDepth;
     const bool writesMask = fragment.outputFlags & kVoskFragmentWritesSampleMask;
     renderOutputControl =
         PelkRenderOutputCount::kDepth(writesDepth) | PelkRenderOutputCount::kSampleMask(writesMask);
-    outputControl = PelkFsOutputControl::kDepthReg(RegisterIf(writesDepth, fragment.depthReg)) |
-                    PelkFsOutputControl::kSampleMaskReg(RegisterIf(writesMask, fragment.sampleMaskOutReg));
+    outputControl = PelkFsOutputControl::kDepthReg(PelkRegisterIf(writesDepth, fragment.depthReg)) |
+                    PelkFsOutputControl::kSampleMaskReg(PelkRegisterIf(writesMask, fragment.sampleMaskOutReg));
 }
 
 void PelkHwFragmentShader::SetComponent(u32 (&words)[kInterpWords], u32 component, u32 value) {

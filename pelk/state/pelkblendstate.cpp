@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr u32 kAllChannels = 15;
 constexpr u32 kAllSamples = 0xFFFF;
 
 u32 UlxToPelkBlendFactor(GLenum factor) {
@@ -77,7 +76,7 @@ void PelkBlendState::ValidateBlendState() {
             const UlxPixelFormatInfo& format = UlxPixelInfo(image->format.pixelFormat);
             const bool canBlend = format.ColorType() == UlxColorType::Float ||
                                   !context.workarounds.Has(PelkErratum::IntegerBlend);
-            control = kWriteMask(format.IsYuv() ? kAllChannels : api.colorMasks[target]);
+            control = kWriteMask(format.IsYuv() ? kUlxAllChannels : api.colorMasks[target]);
             if (format.IsYuv()) {
                 // Its planes are stored as the shader gives them.
             } else if (api.logicOp) {

@@ -31,14 +31,6 @@ const PelkSubResource* RenderedImage(const UlxFramebufferObject& framebuffer, u3
                                                             : framebuffer.attachments[point].SubResource());
 }
 
-// Which of the two FENK options a value of the settings colorFenkMode and depthFenkMode allows.
-bool AllowsFenkA(u32 mode) {
-    return PelkFenkMode(mode) == PelkFenkMode::BothOptions || PelkFenkMode(mode) == PelkFenkMode::OptionA;
-}
-bool AllowsFenkB(u32 mode) {
-    return PelkFenkMode(mode) == PelkFenkMode::BothOptions || PelkFenkMode(mode) == PelkFenkMode::OptionB;
-}
-
 }  // namespace
 
 void PelkFsFboLinkage::ValidateFsFboLinkage() {
@@ -124,8 +116,8 @@ u32 PelkFsFboLinkage::ColorFenkEnables() const {
         const PelkSubResource* image = RenderedImage(Framebuffer(), i);
         if (image && image->HasFlags(0) && image->planeCount == 1) compressed |= 1u << i;
     }
-    return PelkRenderControl::kColorFenkA(AllowsFenkA(settings.colorFenkMode) ? compressed : 0) |
-           PelkRenderControl::kColorFenkB(AllowsFenkB(settings.colorFenkMode) ? compressed : 0);
+    return PelkRenderControl::kColorFenkA(PelkAllowsFenk(settings.colorFenkMode, PelkFenkMode::OptionA) ? compressed : 0) |
+           PelkRenderControl::kColorFenkB(PelkAllowsFenk(settings.colorFenkMode, PelkFenkMode::OptionB) ? compressed : 0);
 }
 
 u32 PelkFsFboLinkage::DepthFenkEnables() const {
@@ -140,8 +132,8 @@ u32 PelkFsFboLinkage::DepthFenkEnables() const {
         UlxPixelInfo(image->format.pixelFormat).HasStencil() && image->planeCount == 1) {
         return 0;
     }
-    return PelkRenderControl::kDepthFenkA(AllowsFenkA(settings.depthFenkMode)) |
-           PelkRenderControl::kDepthFenkB(AllowsFenkB(settings.depthFenkMode));
+    return PelkRenderControl::kDepthFenkA(PelkAllowsFenk(settings.depthFenkMode, PelkFenkMode::OptionA)) |
+           PelkRenderControl::kDepthFenkB(PelkAllowsFenk(settings.depthFenkMode, PelkFenkMode::OptionB));
 }
 
 // Whether the fragment shader needn't run.

@@ -9,9 +9,6 @@
 
 namespace {
 
-constexpr u32 kLrzOff = 1;  // a value of the setting lrzMode
-constexpr u32 kAllChannels = 15;
-
 // A fragment that LRZ rejects never gets to do that.
 bool ChangesStencilOnFailure(const UlxStencilFace& face) {
     return face.writeMask != 0 && ((face.function != GL_ALWAYS && face.fail != GL_KEEP) ||
@@ -26,7 +23,7 @@ u32 PelkLrzState::DetermineOptimalSuperTileSize(u32 width, u32 height) {
 }
 
 PelkLrz* PelkLrzState::DepthImageLrz() const {
-    if (settings.lrzMode == kLrzOff || !Framebuffer().HasDepth()) return nullptr;
+    if (settings.lrzMode == kPelkLrzOff || !Framebuffer().HasDepth()) return nullptr;
     auto* image = static_cast<PelkSubResource*>(Framebuffer().Depth().SubResource());
     return image && image->lrz.memory ? &image->lrz : nullptr;
 }
@@ -116,7 +113,7 @@ bool PelkLrzState::MasksWrittenColor() const {
     const u32 contents = context.buckets->params.flags | (bucket ? bucket->contents : 0);
     if (!(contents & UlxBucketContent::kColorWrites)) return false;
     for (u32 target : UlxAttachmentPoints(Framebuffer().DrawnColors())) {
-        if (api.colorMasks[target] != kAllChannels) return true;
+        if (api.colorMasks[target] != kUlxAllChannels) return true;
     }
     return false;
 }

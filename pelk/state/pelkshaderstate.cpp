@@ -6,10 +6,6 @@
 
 namespace {
 
-u32 RegisterIf(bool used, u32 reg) {
-    return used ? reg : kPelkNoRegister;
-}
-
 bool ReadsPrimitiveId(const PelkHwFragmentShader* shader) {
     return shader && shader->Metadata().Reads(kVoskFragmentReadsPrimitiveId);
 }
@@ -146,10 +142,10 @@ PelkShaderState::PassRegs PelkShaderState::ComputePassRegs(PelkPass pass) const 
         .primitiveIdLocation = idLocation & 0xFF,
         .systemValues =
             {
-                kVertexId(RegisterIf(vertex.inputFlags & kVoskVertexReadsVertexId, vertex.vertexIdReg)) |
+                kVertexId(PelkRegisterIf(vertex.inputFlags & kVoskVertexReadsVertexId, vertex.vertexIdReg)) |
                     kInstanceId(
-                        RegisterIf(vertex.inputFlags & kVoskVertexReadsInstanceId, vertex.instanceIdReg)) |
-                    kPrimitiveId(RegisterIf(needsId && (control || geometry), vertex.primitiveIdReg)),
+                        PelkRegisterIf(vertex.inputFlags & kVoskVertexReadsInstanceId, vertex.instanceIdReg)) |
+                    kPrimitiveId(PelkRegisterIf(needsId && (control || geometry), vertex.primitiveIdReg)),
                 kTcsInvocationId(kNone) | kTcsPatchId(kNone),
                 kTesPrimitiveId(kNone) | kTesPatchId(kNone) | kTessCoordX(kNone) | kTessCoordY(kNone),
                 kGsInvocationId(kNone),
@@ -160,15 +156,15 @@ PelkShaderState::PassRegs PelkShaderState::ComputePassRegs(PelkPass pass) const 
         const VOSK_TESS_CONTROL_DATA& tcs = control->Metadata().Stage();
         const VOSK_TESS_EVALUATION_DATA& tes = evaluation->Metadata().Stage();
         regs.systemValues[1] = kTcsInvocationId(tcs.invocationIdReg) | kTcsPatchId(tcs.patchIdReg);
-        regs.systemValues[2] = kTesPrimitiveId(RegisterIf(idToEvaluation, tes.primitiveIdReg)) |
+        regs.systemValues[2] = kTesPrimitiveId(PelkRegisterIf(idToEvaluation, tes.primitiveIdReg)) |
                                kTesPatchId(tes.patchIdReg) |
-                               kTessCoordX(RegisterIf(tes.tessCoordFlags & 1, tes.tessCoordXReg)) |
-                               kTessCoordY(RegisterIf(tes.tessCoordFlags & 2, tes.tessCoordYReg));
+                               kTessCoordX(PelkRegisterIf(tes.tessCoordFlags & 1, tes.tessCoordXReg)) |
+                               kTessCoordY(PelkRegisterIf(tes.tessCoordFlags & 2, tes.tessCoordYReg));
     }
     if (geometry) {
         const VOSK_GEOMETRY_DATA& gs = geometry->Metadata().Stage();
         regs.systemValues[3] =
-            kGsInvocationId(RegisterIf(gs.inputFlags & kVoskGeometryReadsInvocationId, gs.invocationIdReg));
+            kGsInvocationId(PelkRegisterIf(gs.inputFlags & kVoskGeometryReadsInvocationId, gs.invocationIdReg));
     }
     return regs;
 }

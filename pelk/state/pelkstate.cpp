@@ -31,7 +31,7 @@ constexpr u32 kOfScissor = kViewport | kScissor | kFramebuffer;
 constexpr u32 kOfViewport = kViewport | kDepthRange | kFramebuffer;
 constexpr u32 kOfMsaa = kMultisample | kProgram | kFramebuffer;
 constexpr u32 kOfDepthStencil =
-    kDepth | kStencil | kAlphaTest | kRasterizer | kMultisample | kProgram | kFramebuffer | kQueryEnded;
+    kDepth | kStencil | kAlphaTest | kRasterizer | kMultisample | kProgram | kFramebuffer | kQueries;
 constexpr u32 kOfLinkage = kOfShaders | kOfTargets | kOfBlend | kOfDepthStencil | kTransformFeedbackState;
 
 // The reasons to skip a draw that a validation finds, and looks at again the next time.

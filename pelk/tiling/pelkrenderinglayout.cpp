@@ -128,13 +128,12 @@ void PelkContext::HwSetupSurfaceFromRenderLayout(u32 surface, const UlxRendering
     memoryImage->fenkCompressed = flags[0].size != 0;
     const UlxRenderSurfaceDesc& desc = layout->surfaces[surface];
     const bool hasOptions = memoryImage->fenkCompressed && !UlxPixelInfo(desc.format).IsYuv();
-    const auto mode =
-        PelkFenkMode(desc.attachment < UlxFramebufferAttachmentType::Depth ? settings->colorFenkMode
-                                                                           : settings->depthFenkMode);
+    const u32 mode = desc.attachment < UlxFramebufferAttachmentType::Depth ? settings->colorFenkMode
+                                                                           : settings->depthFenkMode;
     memoryImage->fenkOptionA =
-        hasOptions && (mode == PelkFenkMode::BothOptions || mode == PelkFenkMode::OptionA);
+        hasOptions && PelkAllowsFenk(mode, PelkFenkMode::OptionA);
     memoryImage->fenkOptionB =
-        hasOptions && (mode == PelkFenkMode::BothOptions || mode == PelkFenkMode::OptionB);
+        hasOptions && PelkAllowsFenk(mode, PelkFenkMode::OptionB);
     for (u32 i = 0; i < kUlxSurfacePlanes && flags[i].size != 0; ++i) {
         BltSurfacePlane& plane = memoryImage->plane[i];
         plane.flagAddress = plane.gpuAddress - flags[i].size;

@@ -193,8 +193,7 @@ UlxStatus SamplersAndYuvParamValidate(UlxContext* context) {
             "both needs to be yuv");
         status = UlxStatus::InvalidOperation;
     }
-    constexpr u8 kAllChannels = 15;
-    ULX_REFUSE_IF(yuvTarget && (api.blendEnables || api.colorMasks[0] != kAllChannels), InvalidOperation,
+    ULX_REFUSE_IF(yuvTarget && (api.blendEnables || api.colorMasks[0] != kUlxAllChannels), InvalidOperation,
                   "While rendering to YUV surface blending and color mask should be disabled");
     return status;
 }

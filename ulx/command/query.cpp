@@ -24,7 +24,7 @@ UlxStatus GetOrCreateQuery(UlxContext* context, GLuint name, UlxQueryType type, 
 void NoteCurrentQueryChanged(UlxContext* context, UlxQueryType type) {
     if (type == UlxQueryType::AnySamplesPassed || type == UlxQueryType::AnySamplesPassedConservative ||
         type == UlxQueryType::PrimitivesGenerated) {
-        context->api.gfxDirtyBits |= UlxGfxDirty::kQueryEnded;
+        context->api.gfxDirtyBits |= UlxGfxDirty::kQueries;
     }
 }
 

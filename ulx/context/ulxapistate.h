@@ -19,6 +19,7 @@ class UlxVertexArrayObject;
 constexpr GLenum kGlCopy = 0x1503;  // the logic operation that takes the new colour; desktop headers have it
 
 constexpr u32 kUlxDrawBuffers = 8;
+constexpr u8 kUlxAllChannels = 15;  // of a colour mask
 constexpr u32 kUlxTextureUnits = 96;
 constexpr u32 kUlxImageUnits = 20;
 constexpr u32 kUlxTextureTypes = 10;

@@ -81,7 +81,7 @@ constexpr u32 kFramebufferFetch = 1u << 26;  // coherence, and advanced blend eq
 constexpr u32 kDrawParameters = 1u << 27;
 constexpr u32 kFramebufferSrgb = 1u << 28;
 constexpr u32 kSurfaceCompression = 1u << 29;
-constexpr u32 kQueryEnded = 1u << 30;
+constexpr u32 kQueries = 1u << 30;
 constexpr u32 kAll = ~0u;
 }  // namespace UlxGfxDirty
 

@@ -11,7 +11,7 @@ using Settings = std::map<std::string, int64_t>;
 class Sequences : public GlTest {
 protected:
     // What random changes of state, draws, clears, blits and flushes leave in two framebuffers.
-    std::vector<Rgba> Play(uint32_t seed, const Settings& settings, uint32_t chip = 0) {
+    std::vector<Rgba> Play(uint32_t seed, const Settings& settings, uint32_t chip) {
         Restart({.width = 48, .height = 16, .chip = chip, .settings = settings});
         random.seed(seed);
         CreateObjects();
@@ -178,10 +178,12 @@ TEST_F(Sequences, ThePictureIsThatOfWritingEverythingForEachDraw) {
         with(cramped, binned),
         with(cramped, inlined),
     };
-    for (uint32_t seed : {1, 2}) {
-        const std::vector<Rgba> expected = Play(seed, with(inlined, {{"revalidateAllStatePerDraw", 1}}));
+    // The oldest chip has the most errata.
+    constexpr uint32_t kUsualChip = 0, kOldestChip = 0x04010010;
+    for (auto [seed, chip] : {std::pair{1u, kUsualChip}, {2u, kOldestChip}}) {
+        const std::vector<Rgba> expected = Play(seed, with(inlined, {{"revalidateAllStatePerDraw", 1}}), chip);
         for (const Settings& variant : variants) {
-            const std::vector<Rgba> pixels = Play(seed, variant);
+            const std::vector<Rgba> pixels = Play(seed, variant, chip);
             const auto difference = std::ranges::mismatch(pixels, expected).in1 - pixels.begin();
             EXPECT_EQ(std::size_t(difference), pixels.size())
                 << "seed " << seed << ", " << testing::PrintToString(variant);

@@ -6,6 +6,7 @@
 
 #include "pelk/packet/pelkloadstate.h"
 #include "pelk/shader/pelkpipeline.h"
+#include "tests/harness/allocations.h"
 #include "tests/harness/contexttest.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/program/ulxprogramresult.h"
@@ -246,6 +247,22 @@ TEST_F(Records, DrawParametersGetTheFirstVertex) {
         ASSERT_EQ(load.size(), 7u);
         EXPECT_EQ(load[4], first);
     }
+}
+
+TEST_F(Records, SteadyFramesAllocateNothing) {
+    auto frames = [&](int count) {
+        for (int draw = 1; draw <= 200 * count; ++draw) {
+            context->GlUniform4f(0, float(draw), 0, 0, 0);
+            context->GlDrawArrays(GL_POINTS, draw, 1);
+            if (draw % 200 == 0) context->GlFlush();
+        }
+    };
+    frames(40);
+    const std::size_t blocks = pvntest::LiveMemory().size();
+    FailHeapAllocation(1);
+    frames(40);
+    EXPECT_FALSE(FailHeapAllocation(0));
+    EXPECT_EQ(pvntest::LiveMemory().size(), blocks);
 }
 
 TEST(InstructionCache, SharesNeverOverlapAndShortShadersGetTheirLength) {
