@@ -184,7 +184,31 @@ TEST_F(Records, ConstantsAreLoadedFromBlocksAndFromTheShader) {
     expectLoad(20, 3, context->api.Buffer(UlxBufferTargetName::Uniform)->GpuAddr(context) + 16);
     EXPECT_TRUE(LoadOf(PelkStateBlock::FsShader, 30).empty());
     const u64 code = (Reg(PelkReg::FsInstructions + 1) & ~31u) | u64(Reg(PelkReg::FsInstructions + 2)) << 32;
-    expectLoad(40, 2, code + (codeSize + 127) / 128 * 128 + 16);
+    const u64 base = code + (codeSize + 127) / 128 * 128;
+    expectLoad(40, 2, base + 16);
+    const u32 table = PelkStage(UlxShaderStage::Fragment).constantBufferTable * kPelkBufferAddressUnits;
+    const std::vector<u32> bases = LoadOf(PelkStateBlock::ConstantBuffers, table + kVoskSlotCompilerDefined);
+    ASSERT_GT(bases.size(), 4u);
+    EXPECT_EQ(bases[3] | u64(bases[4]) << 32, base);
+}
+
+TEST_F(Records, EarlyTextureFetchesAreWrittenOrRefused) {
+    VOSK_SETUP_ENTRY entries[] = {{{126, 0, 0, 0, 0, 0, 0}}, {{1, 2, 3, 4, 15, 0, 1}}};
+    Edit(HwType::Fragment, [&](auto& record) {
+        record.fragment.setupEntries = entries;
+        record.fragment.setupEntryCount = std::size(entries);
+    });
+    Draw();
+    EXPECT_EQ(PelkFsSetup::kEntries.Get(Reg(PelkReg::FsSetup)), 2u);
+    EXPECT_EQ(Reg(PelkReg::FsSetup + 1), 126u);
+    EXPECT_EQ(Reg(PelkReg::FsSetup + 2), 0x07C41901u);
+
+    entries[0].words[0] = 127;
+    EXPECT_EQ(context->api.program->HwProcessProgramResult(context), UlxStatus::Failed);
+    Edit(HwType::Fragment, [&](auto& record) {
+        record.fragment.setupEntries = nullptr;
+        record.fragment.setupEntryCount = 0;
+    });
 }
 
 TEST_F(Records, HalfRegistersHaveTheirOwnFileUnlessTheShaderMergesThem) {
