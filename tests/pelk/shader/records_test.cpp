@@ -193,6 +193,7 @@ TEST_F(Records, ConstantsAreLoadedFromBlocksAndFromTheShader) {
 }
 
 TEST_F(Records, EarlyTextureFetchesAreWrittenOrRefused) {
+    Settings().fsSetupEntryOff = false;
     VOSK_SETUP_ENTRY entries[] = {{{126, 0, 0, 0, 0, 0, 0}}, {{1, 2, 3, 4, 15, 0, 1}}};
     Edit(HwType::Fragment, [&](auto& record) {
         record.fragment.setupEntries = entries;
