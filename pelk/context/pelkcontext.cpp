@@ -121,7 +121,8 @@ void PelkContext::ConvertChainedBufDescToSetDrawState(Pm4Writer& out, const UlxB
 }
 
 bool PelkContext::HwMetaSurfaceClearsEnabled() const {
-    return settings->lrzMode != kPelkLrzOff || PelkAllowsFenk(settings->colorFenkMode, PelkFenkMode::OptionB) ||
+    return settings->lrzMode != kPelkLrzOff ||
+           PelkAllowsFenk(settings->colorFenkMode, PelkFenkMode::OptionB) ||
            PelkAllowsFenk(settings->depthFenkMode, PelkFenkMode::OptionB);
 }
 

@@ -104,8 +104,9 @@ void PelkHwFragmentShader::ProcessSystemValues() {
     const bool writesMask = fragment.outputFlags & kVoskFragmentWritesSampleMask;
     renderOutputControl =
         PelkRenderOutputCount::kDepth(writesDepth) | PelkRenderOutputCount::kSampleMask(writesMask);
-    outputControl = PelkFsOutputControl::kDepthReg(PelkRegisterIf(writesDepth, fragment.depthReg)) |
-                    PelkFsOutputControl::kSampleMaskReg(PelkRegisterIf(writesMask, fragment.sampleMaskOutReg));
+    outputControl =
+        PelkFsOutputControl::kDepthReg(PelkRegisterIf(writesDepth, fragment.depthReg)) |
+        PelkFsOutputControl::kSampleMaskReg(PelkRegisterIf(writesMask, fragment.sampleMaskOutReg));
 }
 
 void PelkHwFragmentShader::SetComponent(u32 (&words)[kInterpWords], u32 component, u32 value) {

@@ -116,8 +116,10 @@ u32 PelkFsFboLinkage::ColorFenkEnables() const {
         const PelkSubResource* image = RenderedImage(Framebuffer(), i);
         if (image && image->HasFlags(0) && image->planeCount == 1) compressed |= 1u << i;
     }
-    return PelkRenderControl::kColorFenkA(PelkAllowsFenk(settings.colorFenkMode, PelkFenkMode::OptionA) ? compressed : 0) |
-           PelkRenderControl::kColorFenkB(PelkAllowsFenk(settings.colorFenkMode, PelkFenkMode::OptionB) ? compressed : 0);
+    return PelkRenderControl::kColorFenkA(
+               PelkAllowsFenk(settings.colorFenkMode, PelkFenkMode::OptionA) ? compressed : 0) |
+           PelkRenderControl::kColorFenkB(
+               PelkAllowsFenk(settings.colorFenkMode, PelkFenkMode::OptionB) ? compressed : 0);
 }
 
 u32 PelkFsFboLinkage::DepthFenkEnables() const {

@@ -143,8 +143,8 @@ PelkShaderState::PassRegs PelkShaderState::ComputePassRegs(PelkPass pass) const 
         .systemValues =
             {
                 kVertexId(PelkRegisterIf(vertex.inputFlags & kVoskVertexReadsVertexId, vertex.vertexIdReg)) |
-                    kInstanceId(
-                        PelkRegisterIf(vertex.inputFlags & kVoskVertexReadsInstanceId, vertex.instanceIdReg)) |
+                    kInstanceId(PelkRegisterIf(vertex.inputFlags & kVoskVertexReadsInstanceId,
+                                               vertex.instanceIdReg)) |
                     kPrimitiveId(PelkRegisterIf(needsId && (control || geometry), vertex.primitiveIdReg)),
                 kTcsInvocationId(kNone) | kTcsPatchId(kNone),
                 kTesPrimitiveId(kNone) | kTesPatchId(kNone) | kTessCoordX(kNone) | kTessCoordY(kNone),
@@ -163,8 +163,8 @@ PelkShaderState::PassRegs PelkShaderState::ComputePassRegs(PelkPass pass) const 
     }
     if (geometry) {
         const VOSK_GEOMETRY_DATA& gs = geometry->Metadata().Stage();
-        regs.systemValues[3] =
-            kGsInvocationId(PelkRegisterIf(gs.inputFlags & kVoskGeometryReadsInvocationId, gs.invocationIdReg));
+        regs.systemValues[3] = kGsInvocationId(
+            PelkRegisterIf(gs.inputFlags & kVoskGeometryReadsInvocationId, gs.invocationIdReg));
     }
     return regs;
 }

@@ -22,12 +22,19 @@ using Point = UlxFramebufferAttachmentType;
 constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
 constexpr u32 kPitchUnit = 64;  // bytes
 
+enum class PatchType : u32 { RenderTarget, DepthStencil, Words, ViewIndex, LrzBuffer, Foveation, Count };
+static_assert(u32(PatchType::Count) == UlxBuckets::kPatchPointTypes);
+
 template <class Record>
-Record* Add(PelkContext* context, UlxPatchList UlxPatchLists::*list, Record* record) {
+Record* Add(PelkContext* context, UlxPatchList UlxPatchLists::*list) {
+    UlxPatchList& spares = context->buckets->sparePatchPoints[u32(Record::kType)];
+    Record* record = spares.Count() != 0 ? static_cast<Record*>(spares.TakeFirst()) : new Record;
     if (!record) {
         context->cmdMgr->LoseCommands();
         return nullptr;
     }
+    *record = Record();
+    record->spares = &spares;
     record->renderRecord = context->cmdMgr->RenderRecord();
     (context->buckets->params.patchPoints.*list).Append(record);
     return record;
@@ -69,6 +76,7 @@ struct ViewPatch : UlxPatchPoint {
 };
 
 struct RenderTargetPatch : ViewPatch {
+    static constexpr PatchType kType = PatchType::RenderTarget;
     void Write(Pm4Writer& out, u32 view) const override {
         for (u32 i = 0; i < count; ++i) {
             const PelkRenderTargetRegs& target = targets[i];
@@ -90,6 +98,7 @@ struct RenderTargetPatch : ViewPatch {
 };
 
 struct DepthStencilPatch : ViewPatch {
+    static constexpr PatchType kType = PatchType::DepthStencil;
     // An image that is gone was never used, and leaves the buffer turned off.
     UlxStatus Prepare(PelkContext* context, UlxRenderBucket* bucket) override {
         if (!std::exchange(deferred, false) || !bucket->framebuffer) return UlxStatus::Ok;
@@ -129,6 +138,7 @@ struct DepthStencilPatch : ViewPatch {
 
 // Words that are the same for all views.
 struct WordsPatch : ViewPatch {
+    static constexpr PatchType kType = PatchType::Words;
     static constexpr u32 kMostWords = sizeof(PelkRegTpTexMemObjDesc) / sizeof(u32);
     void Write(Pm4Writer& out, u32) const override { out.Words(std::span(words, count)); }
 
@@ -137,10 +147,12 @@ struct WordsPatch : ViewPatch {
 };
 
 struct ViewIndexPatch : ViewPatch {
+    static constexpr PatchType kType = PatchType::ViewIndex;
     void Write(Pm4Writer& out, u32 view) const override { out.Words(view); }
 };
 
 struct LrzBufferPatch : ViewPatch {
+    static constexpr PatchType kType = PatchType::LrzBuffer;
     void Write(Pm4Writer& out, u32 view) const override {
         constexpr u32 kFastClearLayerBytes = 512;
         out.Regs(PelkReg::LrzBuffer, Moved(regs[0], regs[1], u64(layerStride) * view), regs[2],
@@ -157,7 +169,7 @@ Patch* AddForDirectRendering(PelkContext* context, PelkPatchPlace place) {
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     if (context->renderModes.standard == UlxRenderMode::Direct && framebuffer->NumViews() == 1)
         return nullptr;
-    Patch* patch = Add(context, &UlxPatchLists::directRender, new Patch);
+    Patch* patch = Add<Patch>(context, &UlxPatchLists::directRender);
     if (patch) patch->place = place;
     return patch;
 }
@@ -177,6 +189,7 @@ void AddWordsPatch(PelkContext* context, PelkPatchPlace place, const Write& writ
 enum class FoveationKind { Viewport, BinSize, ScreenScissor, LrzControl, Constant };
 
 struct FoveationPatch : UlxPatchPoint {
+    static constexpr PatchType kType = PatchType::Foveation;
     FoveationKind kind;
     PelkFoveationConstant constant;
     u64 gpuAddress;
@@ -186,7 +199,7 @@ struct FoveationPatch : UlxPatchPoint {
 
 FoveationPatch* AddFoveationPatch(PelkContext* context, FoveationKind kind, u64 gpuAddress, u32 first = 0,
                                   u32 second = 0) {
-    FoveationPatch* patch = Add(context, &UlxPatchLists::foveation, new FoveationPatch());
+    FoveationPatch* patch = Add<FoveationPatch>(context, &UlxPatchLists::foveation);
     if (!patch) return nullptr;
     patch->kind = kind;
     patch->gpuAddress = gpuAddress;
@@ -355,13 +368,13 @@ void AddPelkDisableConservativeZPivoPatchPoint(PelkContext* context, u32* packet
 }
 
 void AddViewIndexPatchPoint(PelkContext* context, u64 gpuAddress) {
-    if (auto* patch = Add(context, &UlxPatchLists::multiview, new ViewIndexPatch))
+    if (auto* patch = Add<ViewIndexPatch>(context, &UlxPatchLists::multiview))
         patch->place = {nullptr, gpuAddress};
 }
 
 void AddLrzBufferPatchPoint(PelkContext* context, PelkPatchPlace place, std::span<const u32, 5> registers,
                             u32 layerStride) {
-    auto* patch = Add(context, &UlxPatchLists::multiview, new LrzBufferPatch);
+    auto* patch = Add<LrzBufferPatch>(context, &UlxPatchLists::multiview);
     if (!patch) return;
     patch->place = place;
     std::ranges::copy(registers, patch->regs);

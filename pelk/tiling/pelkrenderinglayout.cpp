@@ -130,10 +130,8 @@ void PelkContext::HwSetupSurfaceFromRenderLayout(u32 surface, const UlxRendering
     const bool hasOptions = memoryImage->fenkCompressed && !UlxPixelInfo(desc.format).IsYuv();
     const u32 mode = desc.attachment < UlxFramebufferAttachmentType::Depth ? settings->colorFenkMode
                                                                            : settings->depthFenkMode;
-    memoryImage->fenkOptionA =
-        hasOptions && PelkAllowsFenk(mode, PelkFenkMode::OptionA);
-    memoryImage->fenkOptionB =
-        hasOptions && PelkAllowsFenk(mode, PelkFenkMode::OptionB);
+    memoryImage->fenkOptionA = hasOptions && PelkAllowsFenk(mode, PelkFenkMode::OptionA);
+    memoryImage->fenkOptionB = hasOptions && PelkAllowsFenk(mode, PelkFenkMode::OptionB);
     for (u32 i = 0; i < kUlxSurfacePlanes && flags[i].size != 0; ++i) {
         BltSurfacePlane& plane = memoryImage->plane[i];
         plane.flagAddress = plane.gpuAddress - flags[i].size;

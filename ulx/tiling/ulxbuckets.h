@@ -90,6 +90,9 @@ public:
     void CloseForFlush();
     void ResetBucketInfo();
 
+    // A list for each type of the hardware layer's patch points. They outlive all lists that fill them.
+    static constexpr u32 kPatchPointTypes = 6;
+    UlxPatchList sparePatchPoints[kPatchPointTypes];
     UlxRenderBucketParams params;
 
 private:

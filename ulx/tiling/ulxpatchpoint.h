@@ -2,6 +2,7 @@
 
 #include "ulx/util/ulxqueue.h"
 
+class UlxPatchList;
 class UlxQueryObject;
 
 // A place in recorded commands that the flush rewrites once it knows how the bucket is rendered. What is
@@ -10,7 +11,8 @@ struct UlxPatchPoint {
     virtual ~UlxPatchPoint() = default;
 
     UlxPatchPoint* next = nullptr;
-    u32 renderRecord = 0;  // UlxCmdMgr::RenderRecord when it was made
+    UlxPatchList* spares = nullptr;  // keeps it for reuse once it has served; null: it is deleted
+    u32 renderRecord = 0;            // UlxCmdMgr::RenderRecord when it was made
 };
 
 // A timestamp among the draws. Bins would each write it, so a binned bucket takes it in front or behind.
@@ -32,8 +34,15 @@ public:
     UlxPatchList& operator=(const UlxPatchList&) = delete;
 
     void Append(UlxPatchPoint* point) { points.Append(point); }
+    UlxPatchPoint* TakeFirst() { return points.TakeFirst(); }
     void Clear() {
-        while (UlxPatchPoint* point = points.TakeFirst()) delete point;
+        while (UlxPatchPoint* point = points.TakeFirst()) {
+            if (point->spares && point->spares != this) {
+                point->spares->Append(point);
+            } else {
+                delete point;
+            }
+        }
     }
     // Takes the points of `other` over, but for those of a record whose commands aren't complete yet.
     void TakeFrom(UlxPatchList* other, u32 openRecord) {

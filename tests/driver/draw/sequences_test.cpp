@@ -181,7 +181,8 @@ TEST_F(Sequences, ThePictureIsThatOfWritingEverythingForEachDraw) {
     // The oldest chip has the most errata.
     constexpr uint32_t kUsualChip = 0, kOldestChip = 0x04010010;
     for (auto [seed, chip] : {std::pair{1u, kUsualChip}, {2u, kOldestChip}}) {
-        const std::vector<Rgba> expected = Play(seed, with(inlined, {{"revalidateAllStatePerDraw", 1}}), chip);
+        const std::vector<Rgba> expected =
+            Play(seed, with(inlined, {{"revalidateAllStatePerDraw", 1}}), chip);
         for (const Settings& variant : variants) {
             const std::vector<Rgba> pixels = Play(seed, variant, chip);
             const auto difference = std::ranges::mismatch(pixels, expected).in1 - pixels.begin();
