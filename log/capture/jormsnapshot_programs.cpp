@@ -78,7 +78,7 @@ void JormContextSnapshot::WriteProgramStages(const JormProgramQueries& program, 
         JormShaderInfo* shader = stage.shader;
         if (!shader) continue;
         if (stage.detached) Record::GlDetachShader(dispatch, program.name, shader->name);
-        // Right behind the last program that needs it, for its name may have been reused.
+        // Right behind the last program that needs it.
         if (shader->deleted && shader->written.attachments == shader->attachCount) {
             Record::GlDeleteShader(dispatch, shader->name);
             shader->written.deletion = true;
@@ -109,7 +109,7 @@ void JormContextSnapshot::WriteGlShaders() const {
             if (!shader->deleted) {
                 WriteGlShader(*shader);
             } else if (shader->written.creation && !shader->written.deletion) {
-                Record::GlDeleteShader(dispatch, name);
+                Record::GlDeleteShader(dispatch, shader->name);
             }
             shader->written = {};
         }

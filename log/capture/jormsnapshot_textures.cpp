@@ -83,23 +83,16 @@ JormTexSubResInfo UploadOf(GLenum target, const UlxTextureObject& texture, const
         {{GlTexImage2D, GlTexImage3D}, {GlCompressedTexImage2D, GlCompressedTexImage3D}},
         {{GlTexSubImage2D, GlTexSubImage3D}, {GlCompressedTexSubImage2D, GlCompressedTexSubImage3D}}};
     const bool isCube = target == GL_TEXTURE_CUBE_MAP;
-    const bool isPalette = UlxFormatUtils::IsGlPaletteFormat(image.format.internalFormat);
-    UlxSubResource stored = image;
-    // The colours of a palette have been looked up at the upload.
-    if (isPalette) {
-        stored.format.internalFormat = stored.format.sizedInternalFormat =
-            UlxFormatUtils::ZebPixFormatToUlxInternalFormat(image.format.pixelFormat);
-    }
     return {
         .call = kCalls[texture.immutable][IsCompressed(image)][UlxHasLayers(texture.dimension) && !isCube],
         .target = isCube ? UlxCubemapFaceToUlxTextureType(UlxCubemapFace(image.layer)) : target,
         .level = i32(image.level),
-        .internalFormat = GLenum(stored.format.internalFormat),
+        .internalFormat = GLenum(image.format.internalFormat),
         .width = i32(image.width),
         .height = i32(image.height),
         .depth = i32(image.depth),
-        .format = ClientFormat(stored),
-        .type = ClientType(stored)};
+        .format = ClientFormat(image),
+        .type = ClientType(image)};
 }
 
 // Calls visit(image) for what the application has defined, face by face within each level.

@@ -12,6 +12,7 @@
 #include "ulx/command/programchecks.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxobjectqueries.h"
+#include "ulx/device/ulxsettings.h"
 #include "ulx/egl/eglapi.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/object/ulxrenderbuffer.h"
@@ -316,7 +317,9 @@ void DeleteFenceSync(const GlCall& call) {
 
 void CreateShader(const GlCall& call) {
     const GLuint name = call.p[1].UInt();
-    JormShadersInfo* versions = name != 0 ? call.shared->shaders.ForceGetInfo(name) : nullptr;
+    if (name == 0) return;
+    call.shared->RetireShaders(name);
+    JormShadersInfo* versions = call.shared->shaders.ForceGetInfo(name);
     if (JormShaderInfo* shader = versions ? versions->Adopt(new JormShaderInfo) : nullptr) {
         shader->name = name;
         shader->type = call.p[0].UInt();
@@ -363,6 +366,7 @@ JormProgramInfo* ProgramInfo(const GlCall& call, GLuint name) {
 void CreateId(const GlCall& call) {
     const GLuint name = call.p.back().UInt();
     if (name == 0) return;
+    call.shared->RetireShaders(name);
     call.shared->deletedPrograms.DeleteId(name);
     call.shared->programs.CreateId(name);
 }
@@ -422,7 +426,9 @@ void DetachShader(const GlCall& call) {
 // A binary that doesn't load is an everyday event, after which applications link their sources.
 void ProgramBinary(const GlCall& call) {
     JormProgramInfo* program = ProgramInfo(call, call.p[0].UInt());
-    if (!program) return;
+    const bool refused =
+        call.context->settings->disableProgramBinaryLoad || call.p[1].UInt() != GL_PROGRAM_BINARY_TOVN;
+    if (!program || refused) return;
     GLint linked = GL_FALSE;
     call.context->GlGetProgramiv(call.p[0].UInt(), GL_LINK_STATUS, &linked);
     program->binary = linked ? BinaryOf(call.p.last(3)) : JormBinary();

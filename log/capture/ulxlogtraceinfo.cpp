@@ -45,7 +45,26 @@ void JormSources::Clear() {
 
 JormShaderInfo* UlxLogGlSharedTraceInfo::GetShaderInfo(GLuint name) {
     const JormShadersInfo* versions = shaders.GetInfo(name);
-    return versions ? versions->Last() : nullptr;
+    JormShaderInfo* last = versions ? versions->Last() : nullptr;
+    return last && last->name == name ? last : nullptr;
+}
+
+void UlxLogGlSharedTraceInfo::RetireShaders(GLuint name) {
+    JormShadersInfo* versions = shaders.GetInfo(name);
+    if (!versions) return;
+    for (JormShaderInfo* shader : *versions) {
+        if (shader->attachCount == 0) {
+            versions->Delete(shader);
+        } else if (shader->name == name) {
+            shader->name = --lastRetiredName;
+        }
+    }
+}
+
+JormProgramInfo::~JormProgramInfo() {
+    for (const JormProgramStage& stage : stages) {
+        if (stage.shader) --stage.shader->attachCount;
+    }
 }
 
 // --- Contexts

@@ -181,11 +181,11 @@ struct JormBinary {
 };
 
 struct JormShaderInfo {
-    GLuint name = 0;
+    GLuint name = 0;  // see UlxLogGlSharedTraceInfo::RetireShaders
     GLenum type = GL_NONE;
     JormSources sources;
     JormBinary binary;
-    u32 attachCount = 0;
+    u32 attachCount = 0;  // the stages of programs that hold it
     bool compiled = false;
     bool deleted = false;
 
@@ -218,6 +218,8 @@ using JormLocationList = JormRecordList<JormLocationInfo>;
 
 // A program is made of separable sources if it has any, else of its binary, else of its stages.
 struct JormProgramInfo {
+    ~JormProgramInfo();
+
     JormProgramStage stages[kUlxShaderStageCount];
     JormBinary binary;
     bool binaryIsOes = false;
@@ -242,11 +244,15 @@ struct JormVertexArrayInfo {
 struct UlxLogGlSharedTraceInfo {
     // The live shader of a name, or null.
     JormShaderInfo* GetShaderInfo(GLuint name);
+    // The name has gone to a new shader or program. A deleted shader that had it is forgotten, or, if a
+    // program needs it, gets a name that no application has: else a replay would take it for the new object.
+    void RetireShaders(GLuint name);
 
     u32 contextCount = 0;
+    GLuint lastRetiredName = 0xFFFFFFFF;
     bool written = false;  // by the running snapshot
     UlxLogIdHashTable<UlxLogNoInfo> buffers;
-    UlxLogIdHashTable<JormShadersInfo> shaders;
+    UlxLogIdHashTable<JormShadersInfo> shaders;  // outlive the programs
     UlxLogIdHashTable<JormProgramInfo> programs;
     UlxLogIdHashTable<JormProgramInfo> deletedPrograms;  // but still in use
     UlxLogIdHashTable<UlxLogNoInfo> programPipelines;

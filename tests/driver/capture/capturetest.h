@@ -8,10 +8,14 @@
 #include <filesystem>
 #include <functional>
 
+#include "cutils.h"
 #include "log/capture/ulxlogcall.h"
+#include "profilertest.h"
 #include "tests/driver/capture/capturefile.h"
 #include "tests/harness/gltest.h"
 #include "tests/harness/phonefiles.h"
+
+#define PROFILER_SERVICE(name) UlxProfServiceOf(&profilertest::driver, name)
 
 // The driver reads the capture settings when it is loaded and completes the file when the process ends. So an
 // application runs in a process of its own here, and the test's process never calls EGL or GL:
@@ -70,6 +74,26 @@ protected:
         std::vector<CaptureFile> files = CaptureAll(application);
         EXPECT_EQ(files.size(), 1u);
         return files.empty() ? CaptureFile() : std::move(files[0]);
+    }
+
+    // Without the capture settings: a profiler has `before` tracked by its light wrappers, and captures a
+    // snapshot and `within`.
+    CaptureFile CaptureByProfiler(const Application& before, const Application& within) {
+        setup.settings = {};
+        profilertest::onInitialize = [] {
+            return PROFILER_SERVICE(JormActivate)() && PROFILER_SERVICE(JormSetStateTrackingMode)(1);
+        };
+        WritePhoneFile(kPropertyFile, "debug.egl.profiler=1");
+        CaptureFile file = Capture([&] {
+            before();
+            const std::string path = PhoneFile(kFolder) + "profiler.jorm";
+            EXPECT_TRUE(PROFILER_SERVICE(JormStartLoggingName)(path.c_str(), true, false, 1, 0, 0, false));
+            within();
+            EXPECT_TRUE(PROFILER_SERVICE(JormStopLogging)());
+        });
+        RemovePhoneFile(kPropertyFile);
+        profilertest::onInitialize = nullptr;
+        return file;
     }
 
     // A value that the test sees as the application leaves it. It lasts as long as the test's process.

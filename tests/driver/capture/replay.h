@@ -1,0 +1,194 @@
+#pragma once
+
+#include <cstring>
+#include <deque>
+#include <map>
+#include <tuple>
+
+#include "log/capture/ulxlogcall.h"
+#include "tests/driver/capture/capturefile.h"
+#include "tests/harness/gltest.h"
+
+// Plays the GL calls of a capture file on the current context. The test fails when a call raises an error, or
+// answers otherwise than it did for the application: so an application that ends with glReadPixels and some
+// queries has said what the replay must come to. EGL calls and metadata are passed over.
+class Replay {
+public:
+    static void Play(const CaptureFile& file) {
+        Replay replay;
+        for (const CaptureBlock& block : file.blocks) {
+            for (const CaptureRecord& record : block.records) {
+                if (!record.isCall || !UlxLogIsGlCall(UlxLogCall(record.id))) continue;
+                const auto command = Commands().find(UlxLogCall(record.id));
+                ASSERT_TRUE(command != Commands().end())
+                    << "no replay of call " << record.id - kUlxLogGlCallBase;
+                SCOPED_TRACE(testing::Message()
+                             << command->second.name << ", record " << &record - &block.records[0]
+                             << (block.isState ? " of the state" : " of a frame"));
+                replay.in = record.Read();
+                command->second.play(replay);
+                EXPECT_EQ(replay.in.Left(), 0u);
+                ASSERT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+            }
+        }
+    }
+
+private:
+    struct Command {
+        const char* name;
+        std::function<void(Replay&)> play;
+    };
+    static const std::map<UlxLogCall, Command>& Commands();
+
+    // `kinds` has a letter for each parameter that is a name, and for such a result; '.' for the others.
+    template <class Result, class... Parameters>
+    void Call(UlxLogCall call, Result (*function)(Parameters...), std::string kinds) {
+        kinds.resize(sizeof...(Parameters) + 1, '.');
+        items.clear();
+        checks.clear();
+        const char* kind = kinds.data();
+        [[maybe_unused]] const auto nextKind = [&] { return *kind++; };
+        const std::tuple<Parameters...> arguments{Read<Parameters>(nextKind())...};
+        ReadAppendedData(call);
+        if constexpr (std::is_void_v<Result>) {
+            std::apply(function, arguments);
+        } else if constexpr (std::is_pointer_v<Result>) {
+            mapping = std::apply(function, arguments);
+            in.Tagged();
+        } else if (const uint32_t result = std::apply(function, arguments); *kind == '.') {
+            EXPECT_EQ(result, in.U32());
+        } else {
+            names[{*kind, in.U32()}] = result;
+        }
+        for (const auto& check : checks) check();
+    }
+
+    GLuint OwnName(char kind, GLuint recorded) {
+        if (kind == '.' || recorded == 0) return recorded;
+        EXPECT_TRUE(names.contains({kind, recorded})) << "the file has no object " << kind << recorded;
+        return names[{kind, recorded}];
+    }
+
+    template <class T>
+    T Read(char kind) {
+        if constexpr (std::is_same_v<T, GLfloat>) {
+            return in.Float();
+        } else if constexpr (std::is_pointer_v<T>) {
+            return static_cast<T>(ReadPointer<std::remove_pointer_t<T>>(kind));
+        } else {
+            return T(GLint(OwnName(kind, in.U32())));
+        }
+    }
+
+    template <class Element>
+    void* ReadPointer(char kind) {
+        CaptureItem& item = items.emplace_back(in.Tagged(std::is_void_v<Element> ? 1 : 4));
+        if (item.tag == CaptureItem::kNull || item.tag == CaptureItem::kValue)
+            return (void*)uintptr_t(item.address);
+        if (item.tag == CaptureItem::kStrings) {
+            strings.clear();
+            for (const CaptureItem& string : item.strings) strings.push_back(string.data.c_str());
+            return strings.data();
+        }
+        GLuint* words = reinterpret_cast<GLuint*>(item.data.data());
+        if (std::is_const_v<Element>) {
+            for (int i = 0; kind != '.' && i < item.count; ++i) words[i] = OwnName(kind, words[i]);
+            return words;
+        }
+        checks.push_back([this, kind, words, &item, recorded = item] {
+            if (kind == '.') {
+                EXPECT_EQ(item.As<uint32_t>(), recorded.As<uint32_t>());
+                return;
+            }
+            for (int i = 0; i < item.count; ++i) names[{kind, recorded.As<GLuint>()[i]}] = words[i];
+        });
+        std::ranges::fill(item.data, '\xCD');
+        return words;
+    }
+
+    void ReadAppendedData(UlxLogCall call) {
+        if (call == UlxLogCall::GlUnmapBuffer) {
+            const CaptureItem bytes = in.Tagged(1);
+            bytes.data.copy(static_cast<char*>(mapping), bytes.data.size());
+        }
+        if (call != UlxLogCall::GlDrawArrays && call != UlxLogCall::GlDrawElements) return;
+        GLint bound = 0;
+        glGetIntegerv(GL_ARRAY_BUFFER_BINDING, &bound);
+        glBindBuffer(GL_ARRAY_BUFFER, 0);
+        for (uint32_t arrays = in.U32(); arrays > 0; --arrays) {
+            const std::vector<uint32_t> head = in.Words(7);
+            const char* data = items.emplace_back(in.Tagged(1)).data.data();
+            glVertexAttribPointer(head[1], head[2], head[3], GLboolean(head[4]), head[5],
+                                  reinterpret_cast<void*>(uintptr_t(data) - head[6]));
+        }
+        glBindBuffer(GL_ARRAY_BUFFER, bound);
+    }
+
+    CaptureCursor in{""};
+    std::map<std::pair<char, GLuint>, GLuint> names;  // by kind and recorded name
+    void* mapping = nullptr;                          // the last one
+
+    // Of the call being played
+    std::deque<CaptureItem> items;
+    std::vector<const char*> strings;
+    std::vector<std::function<void()>> checks;
+};
+
+// b buffer, f framebuffer, l pipeline, p program or shader, q query, r renderbuffer, s sampler, t texture,
+// v vertex array, x transform feedback
+inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
+#define C(name, ...)                                                                          \
+    {                                                                                         \
+        UlxLogCall::Gl##name, {                                                               \
+#name, [](Replay & r) { r.Call(UlxLogCall::Gl##name, gl##name, "" __VA_ARGS__); } \
+        }                                                                                     \
+    }
+    // clang-format off
+    static const std::map<UlxLogCall, Command> commands = {
+        C(GenBuffers, ".b"), C(BindBuffer, ".b"), C(BindBufferBase, "..b"), C(BindBufferRange, "..b"), C(BufferData),
+        C(DeleteBuffers, ".b"), C(MapBufferRange), C(UnmapBuffer), C(GetBufferParameteriv),
+
+        C(GenTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterfv),
+        C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D),
+        C(TexStorage2D), C(TexStorage3D), C(GenerateMipmap), C(PixelStorei),
+        C(TexBufferRangeEXT, "..b"), C(GetTexParameterfv), C(BindImageTexture, ".t"),
+        C(GenSamplers, ".s"), C(BindSampler, ".s"), C(SamplerParameteri, "s"), C(SamplerParameterf, "s"),
+        C(GetSamplerParameterfv, "s"),
+
+        C(GenRenderbuffers, ".r"), C(BindRenderbuffer, ".r"), C(RenderbufferStorage), C(DeleteRenderbuffers, ".r"),
+        C(GenFramebuffers, ".f"), C(BindFramebuffer, ".f"), C(DeleteFramebuffers, ".f"), C(ReadBuffer),
+        C(DrawBuffers), C(FramebufferTexture2D, "...t"), C(FramebufferTextureLayer, "..t"),
+        C(FramebufferRenderbuffer, "...r"), C(GetFramebufferAttachmentParameteriv), C(CheckFramebufferStatus),
+
+        C(CreateShader, ".p"), C(ShaderSource, "p"), C(CompileShader, "p"), C(DeleteShader, "p"),
+        C(CreateProgram, "p"), C(CreateShaderProgramv, "...p"), C(AttachShader, "pp"), C(DetachShader, "pp"),
+        C(BindAttribLocation, "p"), C(TransformFeedbackVaryings, "p"), C(LinkProgram, "p"), C(ProgramBinary, "p"),
+        C(UseProgram, "p"), C(DeleteProgram, "p"), C(GetProgramiv, "p"), C(GetAttribLocation, "p"),
+        C(GetUniformLocation, "p"), C(GetFragDataLocation, "p"), C(GetUniformBlockIndex, "p"),
+        C(UniformBlockBinding, "p"), C(Uniform1i), C(Uniform1iv), C(Uniform2iv), C(Uniform1fv), C(Uniform4fv),
+        C(Uniform3uiv), C(UniformMatrix2x3fv), C(GetUniformfv, "p"), C(GenProgramPipelines, ".l"),
+        C(BindProgramPipeline, "l"), C(UseProgramStages, "l.p"),
+
+        C(GenVertexArrays, ".v"), C(BindVertexArray, "v"), C(EnableVertexAttribArray), C(DisableVertexAttribArray),
+        C(VertexAttribPointer), C(VertexAttribIPointer), C(VertexAttribDivisor), C(VertexAttribFormat),
+        C(VertexAttribBinding), C(BindVertexBuffer, ".b"), C(VertexBindingDivisor), C(VertexAttrib4fv),
+        C(VertexAttribI4iv), C(GetVertexAttribiv), C(GetVertexAttribIiv),
+
+        C(GenQueries, ".q"), C(BeginQuery, ".q"), C(EndQuery), C(IsQuery, "q"), C(GetQueryObjectuiv, "q"),
+        C(GenTransformFeedbacks, ".x"), C(BindTransformFeedback, ".x"), C(BeginTransformFeedback),
+        C(PauseTransformFeedback), C(EndTransformFeedback),
+
+        C(Enable), C(Disable), C(EnableiEXT), C(DisableiEXT), C(AlphaFuncTOVN), C(BlendColor), C(BlendEquation),
+        C(BlendEquationSeparate), C(BlendEquationSeparateiEXT), C(BlendFuncSeparate), C(BlendFuncSeparateiEXT),
+        C(StencilFuncSeparate), C(StencilOpSeparate), C(StencilMaskSeparate), C(DepthFunc), C(DepthRangef),
+        C(DepthMask), C(PolygonOffset), C(CullFace), C(FrontFace), C(LineWidth), C(ColorMask), C(ColorMaskiEXT),
+        C(SampleCoverage), C(SampleMaski), C(MinSampleShading), C(Scissor), C(Viewport), C(PatchParameteri), C(Hint),
+        C(PrimitiveBoundingBoxEXT), C(ClearColor), C(ClearDepthf), C(ClearStencil),
+
+        C(Clear), C(DrawArrays), C(DrawElements), C(ReadPixels), C(GetError), C(GetFloatv), C(GetIntegeri_v),
+        C(GetIntegerv), C(IsEnabled), C(IsEnabledi),
+    };
+    // clang-format on
+#undef C
+    return commands;
+}

@@ -1,0 +1,606 @@
+#include <barrier>
+#include <thread>
+
+#include "tests/driver/capture/capturetest.h"
+#include "tests/driver/capture/replay.h"
+#include "ulx/format/ulxpixelformat.h"
+
+// A range that starts in mid-run begins with a snapshot. Each application here sets things up, and then uses
+// them in the part that is captured.
+
+namespace {
+
+using enum UlxLogCall;
+using Words = std::vector<uint32_t>;
+
+GLuint Gen(void (*generate)(GLsizei, GLuint*)) {
+    GLuint name = 0;
+    generate(1, &name);
+    return name;
+}
+
+template <class T>
+GLuint NewBuffer(GLenum target, const std::vector<T>& contents) {
+    const GLuint buffer = Gen(glGenBuffers);
+    glBindBuffer(target, buffer);
+    glBufferData(target, contents.size() * sizeof(T), contents.data(), GL_STATIC_DRAW);
+    return buffer;
+}
+
+GLuint BindNewTexture(GLenum target, GLenum minFilter = GL_NEAREST_MIPMAP_NEAREST) {
+    const GLuint texture = Gen(glGenTextures);
+    glBindTexture(target, texture);
+    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, minFilter);
+    glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    return texture;
+}
+
+// Bytes without a period that the rows and layers of a small image could hide in.
+std::vector<uint8_t> Noise(uint32_t seed = 1) {
+    std::vector<uint8_t> bytes(4096);
+    for (uint8_t& byte : bytes) byte = uint8_t((seed = seed * 1103515245 + 12345) >> 16);
+    return bytes;
+}
+
+class SnapshotTest : public CaptureTest {
+protected:
+    SnapshotTest() {
+        setup.width = setup.height = 16;
+        SetSetting("captureWindow", "2");
+    }
+
+    CaptureFile CaptureSecondFrame(
+        const Application& before, const Application& within = [] {}) {
+        return Capture([&] {
+            before();
+            Swap();
+            within();
+            Swap();
+        });
+    }
+    void ExpectReplayToAgree(const Application& before, const Application& within) {
+        ExpectReplayToAgree(CaptureSecondFrame(before, within));
+    }
+    void ExpectReplayToAgree(const CaptureFile& file) {
+        ASSERT_TRUE(!file.blocks.empty() && file.blocks[0].isState);
+        setup.settings = {};
+        RunApplication([&] { Replay::Play(file); });
+    }
+
+    static std::vector<CaptureCursor> Metadata(const CaptureFile& file, uint16_t subKind) {
+        std::vector<CaptureCursor> found;
+        for (const CaptureRecord& record : file.blocks.at(0).records) {
+            if (!record.isCall && record.id == 2 && record.subKind == subKind) found.push_back(record.Read());
+        }
+        return found;
+    }
+    // The state's calls that are among these, in their order.
+    static std::vector<UlxLogCall> Sequence(const CaptureFile& file, std::vector<UlxLogCall> calls) {
+        std::vector<UlxLogCall> found;
+        for (const CaptureRecord& record : file.blocks.at(0).records) {
+            if (record.isCall && std::ranges::count(calls, UlxLogCall(record.id)))
+                found.push_back(UlxLogCall(record.id));
+        }
+        return found;
+    }
+};
+
+TEST_F(SnapshotTest, AReplayOnAFreshContextGivesTheApplicationsPicture) {
+    GLuint framebuffer, target, mipmapped, vertexArray, tinted, textured, corners;
+    const std::vector<float> rightHalf = {0, -1, 1, -1, 0, 1, 1, 1};
+    void* mapping;
+    ExpectReplayToAgree(
+        [&] {
+            // Its smallest level is the mean of two yellow and two green pixels.
+            const Rgba pixels[] = {kYellow, kGreen, kGreen, kYellow};
+            mipmapped = BindNewTexture(GL_TEXTURE_2D);
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+            glGenerateMipmap(GL_TEXTURE_2D);
+
+            glActiveTexture(GL_TEXTURE3);
+            target = NewTexture(16, 16);
+            framebuffer = NewFramebuffer(target);
+            Clear(kBlue);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+
+            tinted = BuildProgram(kQuadVertexShader,
+                                  "uniform Tint { vec4 tint; }; uniform sampler2D picture; out vec4 color;"
+                                  "void main() { color = tint * textureLod(picture, vec2(0.5), 1.0); }");
+            glUniformBlockBinding(tinted, 0, 5);
+            glBindBufferBase(GL_UNIFORM_BUFFER, 5, NewBuffer<float>(GL_UNIFORM_BUFFER, {1, 0, 0, 1}));
+            textured = UseFragmentShader(
+                "in vec2 uv; uniform sampler2D picture; out vec4 color; void main() { color = "
+                "texture(picture, uv); }");
+            glUniform1i(glGetUniformLocation(textured, "picture"), 3);
+
+            glEnableVertexAttribArray(0);
+            glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, rightHalf.data());
+            glBindVertexArray(vertexArray = Gen(glGenVertexArrays));
+            NewBuffer<uint16_t>(GL_ELEMENT_ARRAY_BUFFER, {0, 1, 2, 2, 1, 3});
+            corners = NewBuffer(GL_ARRAY_BUFFER, std::vector<float>(8));
+            glEnableVertexAttribArray(0);
+            glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+            mapping = glMapBufferRange(GL_ARRAY_BUFFER, 0, 32, GL_MAP_WRITE_BIT);
+            glClearColor(1, 1, 1, 1);
+        },
+        [&] {
+            const float topHalf[] = {-1, 0, 1, 0, -1, 1, 1, 1};
+            std::memcpy(mapping, topHalf, sizeof topHalf);
+            glUnmapBuffer(GL_ARRAY_BUFFER);
+            glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+            glUseProgram(tinted);
+            glDrawElements(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr);
+
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glBindVertexArray(0);
+            glUseProgram(textured);
+            glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+            EXPECT_TRUE(PixelsAre({0, 0, 8, 16}, kWhite));
+            EXPECT_TRUE(PixelsAre({8, 0, 8, 8}, kBlue));
+            EXPECT_TRUE(PixelsAre({8, 8, 8, 8}, Rgba{128, 0, 0, 255}, 1));
+        });
+}
+
+TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
+    struct Case {
+        const char* sampler;
+        const char* coordinates;
+        std::function<void(const uint8_t* bytes)> define;
+    };
+    const auto image2d = [](GLenum internalFormat, GLenum format, GLenum type) -> Case {
+        return {"sampler2D", "uv, 0.0", [=](const uint8_t* bytes) {
+                    BindNewTexture(GL_TEXTURE_2D, GL_NEAREST);
+                    glTexImage2D(GL_TEXTURE_2D, 0, internalFormat, 5, 3, 0, format, type, bytes);
+                }};
+    };
+    const auto storage2d = [](GLenum internalFormat, GLenum format, GLenum type) -> Case {
+        return {"sampler2D", "uv, 1.0", [=](const uint8_t* bytes) {
+                    BindNewTexture(GL_TEXTURE_2D);
+                    glTexStorage2D(GL_TEXTURE_2D, 2, internalFormat, 10, 6);
+                    glTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 5, 3, format, type, bytes);
+                }};
+    };
+    const Case cases[] = {
+        image2d(GL_RGB, GL_RGB, GL_UNSIGNED_BYTE),
+        image2d(GL_LUMINANCE_ALPHA, GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE),
+        image2d(GL_RGB565, GL_RGB, GL_UNSIGNED_BYTE),
+        image2d(GL_DEPTH_COMPONENT24, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT),
+        storage2d(GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE),
+        storage2d(GL_RGB10_A2, GL_RGBA, GL_UNSIGNED_INT_2_10_10_10_REV),
+        storage2d(GL_DEPTH24_STENCIL8, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8),
+        {"sampler3D", "uv.xyx, 0.0",
+         [](const uint8_t* bytes) {
+             BindNewTexture(GL_TEXTURE_3D, GL_NEAREST);
+             glTexImage3D(GL_TEXTURE_3D, 0, GL_RGB8, 3, 3, 3, 0, GL_RGB, GL_UNSIGNED_BYTE, bytes);
+         }},
+        {"sampler2DArray", "vec3(uv, uv.x * 2.0), 0.0",
+         [](const uint8_t* bytes) {
+             BindNewTexture(GL_TEXTURE_2D_ARRAY);
+             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 3);
+             glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 4, 4, 3, GL_RGBA, GL_UNSIGNED_BYTE, bytes);
+         }},
+        // One face is specified again behind the mipmaps, with the pixels that it had.
+        {"samplerCube", "vec3(uv * 4.0 - 2.0, 1), 1.0",
+         [](const uint8_t* bytes) {
+             BindNewTexture(GL_TEXTURE_CUBE_MAP);
+             for (int face = 0; face <= 6; ++face) {
+                 if (face == 6) glGenerateMipmap(GL_TEXTURE_CUBE_MAP);
+                 glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face % 6, 0, GL_RGBA8, 4, 4, 0, GL_RGBA,
+                              GL_UNSIGNED_BYTE, bytes + face % 6 * 64);
+             }
+         }},
+        // A copy replaces the image that was tracked, and a refused call doesn't.
+        {"sampler2D", "uv, 0.0",
+         [&](const uint8_t* bytes) {
+             BindNewTexture(GL_TEXTURE_2D, GL_NEAREST);
+             glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, bytes);
+             Clear(kYellow);
+             glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 0, 0, 4, 4, 0);
+             EXPECT_GL_ERROR(
+                 glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 1 << 30, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr),
+                 GL_INVALID_VALUE);
+         }},
+    };
+    std::vector<GLuint> programs;
+    ExpectReplayToAgree(
+        [&] {
+            for (const Case& c : cases) {
+                const GLint unit = GLint(programs.size());
+                glActiveTexture(GL_TEXTURE0 + unit);
+                c.define(Noise(unit).data());
+                programs.push_back(UseFragmentShader(
+                    std::string("in vec2 uv; out vec4 color; uniform highp ") + c.sampler +
+                    " picture; void main() { color = textureLod(picture, " + c.coordinates + "); }"));
+                glUniform1i(glGetUniformLocation(programs.back(), "picture"), unit);
+                ASSERT_EQ(glGetError(), GLenum(GL_NO_ERROR)) << unit;
+            }
+            // None of these may have a say in how the images are read and recorded.
+            glPixelStorei(GL_UNPACK_ROW_LENGTH, 7);
+            glPixelStorei(GL_UNPACK_SKIP_ROWS, 1);
+            NewBuffer(GL_PIXEL_UNPACK_BUFFER, Noise());
+            NewBuffer(GL_PIXEL_PACK_BUFFER, Noise());
+        },
+        [&] {
+            glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+            for (GLuint program : programs) {
+                glUseProgram(program);
+                DrawQuad();
+                EXPECT_LT(std::ranges::count(ReadPixels(Whole()), kBlack), 256) << program;
+            }
+            GLint value;
+            glGetIntegerv(GL_UNPACK_ROW_LENGTH, &value);
+            EXPECT_EQ(value, 7);
+            glGetBufferParameteriv(GL_PIXEL_UNPACK_BUFFER, GL_BUFFER_SIZE, &value);
+        });
+}
+
+TEST_F(SnapshotTest, CompressedImagesComeWithTheirBlocks) {
+    // Six blocks, some of them partly used.
+    const std::vector<uint8_t> noise = Noise(), blocks(noise.begin(), noise.begin() + 48);
+    const CaptureFile file = CaptureSecondFrame([&] {
+        BindNewTexture(GL_TEXTURE_2D);
+        glCompressedTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB8_ETC2, 10, 6, 0, 48, blocks.data());
+        BindNewTexture(GL_TEXTURE_2D_ARRAY);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_COMPRESSED_RGB8_ETC2, 12, 4, 2);
+        glCompressedTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 12, 4, 2, GL_COMPRESSED_RGB8_ETC2, 48,
+                                  blocks.data());
+    });
+    for (CaptureCursor upload : {file.Calls(GlCompressedTexImage2D).at(0).Skip(6),
+                                 file.Calls(GlCompressedTexSubImage3D).at(0).Skip(9)}) {
+        EXPECT_EQ(upload.I32(), 48);
+        EXPECT_EQ(upload.Tagged(1).As<uint8_t>(), blocks);
+    }
+}
+
+// The capture settings would turn program binaries off.
+TEST_F(SnapshotTest, ProgramsAreBuiltAgainFromWhatTheyWereMadeOf) {
+    const auto constant = [](const char* color) {
+        return std::string("#version 320 es\nout lowp vec4 color; void main() { color = vec4(") + color +
+               "); }";
+    };
+    GLuint withUniforms, relinked, fromBinary, afterBadBinary, pipeline;
+    ExpectReplayToAgree(CaptureByProfiler(
+        [&] {
+            withUniforms = UseFragmentShader(
+                "uniform vec4 colors[3]; uniform mat2x3 m; uniform uvec3 u; uniform bvec2 b; out vec4 color;"
+                "void main() { color = colors[2] + vec4(m[1][2], u.z, b.y, 0) / 4.0; }");
+            const float values[] = {1, 2, 3, 4, 5, 1, 7, 8, 0.25f, 0, 0.5f, 1};
+            glUniform4fv(glGetUniformLocation(withUniforms, "colors"), 3, values);
+            glUniformMatrix2x3fv(glGetUniformLocation(withUniforms, "m"), 1, GL_FALSE, values);
+            glUniform3ui(glGetUniformLocation(withUniforms, "u"), 0, 0, 2);
+            glUniform2i(glGetUniformLocation(withUniforms, "b"), 0, 1);
+
+            // These share a vertex shader. All shaders are deleted, and later objects get their names.
+            const GLuint vertex =
+                CompileShader(GL_VERTEX_SHADER, "in vec4 p; void main() { gl_Position = p; }");
+            const auto link = [&](GLuint program, const char* color) {
+                const GLuint fragment = CompileShader(GL_FRAGMENT_SHADER, constant(color));
+                for (GLuint shader : {vertex, fragment}) glAttachShader(program, shader);
+                for (GLuint index : {2, 0}) glBindAttribLocation(program, index, "p");
+                glLinkProgram(program);
+                for (GLuint shader : {vertex, fragment}) glDetachShader(program, shader);
+                glDeleteShader(fragment);
+            };
+            link(relinked = glCreateProgram(), "1, 0, 0, 1");
+            link(relinked, "0, 1, 0, 1");
+            std::vector<uint8_t> binary(1 << 16);
+            GLsizei length;
+            GLenum format;
+            glGetProgramBinary(relinked, GLsizei(binary.size()), &length, &format, binary.data());
+            glProgramBinary(fromBinary = glCreateProgram(), format, binary.data(), length);
+            glProgramBinary(afterBadBinary = glCreateProgram(), format, Noise().data(), 100);
+            link(afterBadBinary, "0, 0, 1, 1");
+            glDeleteShader(vertex);
+
+            // These live on in their pipeline, as does the last one by being in use.
+            glBindProgramPipeline(pipeline = Gen(glGenProgramPipelines));
+            const auto stage = [&](GLenum type, GLbitfield bit, const std::string& text) {
+                const char* source = text.c_str();
+                const GLuint program = glCreateShaderProgramv(type, 1, &source);
+                glUseProgramStages(pipeline, bit, program);
+                glDeleteProgram(program);
+            };
+            stage(GL_VERTEX_SHADER, GL_VERTEX_SHADER_BIT,
+                  "#version 320 es\nlayout(location = 0) in vec4 p; void main() { gl_Position = p; }");
+            stage(GL_FRAGMENT_SHADER, GL_FRAGMENT_SHADER_BIT, constant("1, 1, 0, 1"));
+            glDeleteProgram(UseFragmentShader(constant("1")));
+        },
+        [&] {
+            DrawQuad();
+            EXPECT_TRUE(PixelsAre(Whole(), kWhite));
+            for (auto [program, color] : {std::pair{withUniforms, Rgba{128, 128, 191, 255}},
+                                          {relinked, kGreen},
+                                          {fromBinary, kGreen},
+                                          {afterBadBinary, kBlue},
+                                          {0, kYellow}}) {
+                glUseProgram(program);
+                DrawQuad();
+                EXPECT_TRUE(PixelsAre(Whole(), color, 1)) << program;
+            }
+        }));
+}
+
+// The replay compares what the queries answer. Queries, vertex arrays and transform feedback are what the
+// profiler tracks by wrappers of its own.
+TEST_F(SnapshotTest, StateAndBindingsComeBack) {
+    GLuint sampler, layered, formatted, finished;
+    ExpectReplayToAgree(CaptureByProfiler(
+        [&] {
+            glEnablei(GL_BLEND, 2);
+            glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE, GL_DST_COLOR, GL_ZERO);
+            glBlendFuncSeparatei(3, GL_ONE, GL_ZERO, GL_ONE, GL_ZERO);
+            glBlendEquation(GL_MULTIPLY);
+            glColorMaski(1, GL_FALSE, GL_TRUE, GL_FALSE, GL_TRUE);
+            glStencilFuncSeparate(GL_BACK, GL_LESS, 7, 0x3C);
+            glStencilOpSeparate(GL_FRONT, GL_INCR, GL_DECR, GL_INVERT);
+            glDepthRangef(0.25f, 0.5f);
+            glSampleCoverage(0.5f, GL_TRUE);
+            glScissor(1, 2, 3, 4);
+            glViewport(4, 3, 2, 1);
+            glPrimitiveBoundingBox(1, 2, 3, 4, 5, 6, 7, 8);
+            glDisable(GL_DITHER);
+            glVertexAttribI4i(5, -1, 1 << 30 | 1, 3, 4);
+
+            glBindSampler(95, sampler = Gen(glGenSamplers));
+            glSamplerParameterf(sampler, GL_TEXTURE_MIN_LOD, 2.5f);
+            glSamplerParameteri(sampler, GL_TEXTURE_WRAP_R, GL_MIRRORED_REPEAT);
+
+            // The generic binding is another buffer than the last indexed one.
+            glBindBufferRange(GL_UNIFORM_BUFFER, 83, NewBuffer(GL_UNIFORM_BUFFER, Noise()), 256, 32);
+            NewBuffer<float>(GL_UNIFORM_BUFFER, {1, 2, 3});
+
+            glBindVertexArray(formatted = Gen(glGenVertexArrays));
+            glVertexAttribFormat(1, 3, GL_SHORT, GL_TRUE, 6);
+            glVertexAttribBinding(1, 4);
+            glBindVertexBuffer(4, NewBuffer(GL_ARRAY_BUFFER, Noise()), 8, 20);
+            glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+            glBindVertexArray(0);
+
+            glBeginQuery(GL_ANY_SAMPLES_PASSED, finished = Gen(glGenQueries));
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+            glBeginQuery(GL_ANY_SAMPLES_PASSED, Gen(glGenQueries));
+
+            // A framebuffer that isn't bound, whose depth and first colour attachment have been taken away.
+            const GLuint deleted = NewTexture(4, 4), depthStencil = Gen(glGenRenderbuffers);
+            layered = NewFramebuffer(deleted);
+            const GLuint array = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 3);
+            glTexParameteri(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_SWIZZLE_G, GL_ONE);
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT2, array, 0, 2);
+            glBindRenderbuffer(GL_RENDERBUFFER, depthStencil);
+            glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, 4, 4);
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
+                                      depthStencil);
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, 0);
+            glDeleteTextures(1, &deleted);
+            const GLenum drawn[] = {GL_NONE, GL_NONE, GL_COLOR_ATTACHMENT2};
+            glDrawBuffers(3, drawn);
+            glReadBuffer(GL_COLOR_ATTACHMENT2);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+
+            glUseProgram(BuildProgram(kQuadVertexShader, "void main() {}"));
+            GLint program;
+            glGetIntegerv(GL_CURRENT_PROGRAM, &program);
+            const char* varying = "uv";
+            glTransformFeedbackVaryings(program, 1, &varying, GL_INTERLEAVED_ATTRIBS);
+            glLinkProgram(program);
+            glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, Gen(glGenTransformFeedbacks));
+            glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, NewBuffer(GL_ARRAY_BUFFER, Noise()));
+            glBeginTransformFeedback(GL_LINES);
+            glPauseTransformFeedback();
+        },
+        [&] {
+            GLfloat floats[8];
+            GLint integers[4];
+            for (GLenum name :
+                 {GL_BLEND_EQUATION_RGB, GL_STENCIL_BACK_REF, GL_STENCIL_BACK_VALUE_MASK,
+                  GL_STENCIL_PASS_DEPTH_FAIL, GL_DEPTH_RANGE, GL_SAMPLE_COVERAGE_INVERT, GL_SCISSOR_BOX,
+                  GL_VIEWPORT, GL_PRIMITIVE_BOUNDING_BOX, GL_DITHER, GL_TRANSFORM_FEEDBACK_PAUSED}) {
+                glGetFloatv(name, floats);
+            }
+            for (GLuint buffer = 0; buffer < 4; ++buffer) {
+                glIsEnabledi(GL_BLEND, buffer);
+                for (GLenum name : {GL_BLEND_SRC_ALPHA, GL_BLEND_DST_RGB, GL_COLOR_WRITEMASK})
+                    glGetIntegeri_v(name, buffer, integers);
+            }
+            glGetVertexAttribIiv(5, GL_CURRENT_VERTEX_ATTRIB, integers);
+            for (GLenum name : {GL_TEXTURE_MIN_LOD, GL_TEXTURE_WRAP_R})
+                glGetSamplerParameterfv(sampler, name, floats);
+            glGetTexParameterfv(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_SWIZZLE_G, floats);
+            glGetIntegeri_v(GL_UNIFORM_BUFFER_START, 83, integers);
+            glGetBufferParameteriv(GL_UNIFORM_BUFFER, GL_BUFFER_SIZE, integers);
+
+            glBindVertexArray(formatted);
+            for (GLenum name : {GL_VERTEX_ATTRIB_ARRAY_NORMALIZED, GL_VERTEX_ATTRIB_RELATIVE_OFFSET,
+                                GL_VERTEX_ATTRIB_BINDING})
+                glGetVertexAttribiv(1, name, integers);
+            glGetIntegeri_v(GL_VERTEX_BINDING_STRIDE, 4, integers);
+
+            glIsQuery(finished);
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+            glEndTransformFeedback();
+
+            glBindFramebuffer(GL_FRAMEBUFFER, layered);
+            for (GLenum point : {GL_COLOR_ATTACHMENT0, GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT})
+                glGetFramebufferAttachmentParameteriv(GL_FRAMEBUFFER, point,
+                                                      GL_FRAMEBUFFER_ATTACHMENT_OBJECT_TYPE, integers);
+            glGetFramebufferAttachmentParameteriv(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT2,
+                                                  GL_FRAMEBUFFER_ATTACHMENT_TEXTURE_LAYER, integers);
+            for (GLenum name : {GL_DRAW_BUFFER0, GL_DRAW_BUFFER2, GL_READ_BUFFER})
+                glGetIntegerv(name, integers);
+        }));
+}
+
+TEST_F(SnapshotTest, TheApplicationKeepsItsErrorsAndItsUnusedNames) {
+    GLuint buffer, vertexArray, pipeline, framebuffer;
+    CaptureSecondFrame(
+        [&] {
+            buffer = Gen(glGenBuffers);
+            vertexArray = Gen(glGenVertexArrays);
+            pipeline = Gen(glGenProgramPipelines);
+            framebuffer = Gen(glGenFramebuffers);
+            glCreateProgram();
+            ListenForMessages();
+        },
+        [&] {
+            EXPECT_EQ(eglGetError(), EGL_SUCCESS);
+            EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+            EXPECT_EQ(messages, std::vector<std::string>());
+            EXPECT_FALSE(glIsBuffer(buffer) || glIsVertexArray(vertexArray) ||
+                         glIsProgramPipeline(pipeline) || glIsFramebuffer(framebuffer));
+        });
+}
+
+// The range starts behind the first draw, with another framebuffer bound.
+TEST_F(SnapshotTest, PixelsThatNoCallCanLoadAreMetadata) {
+    setup = {.width = 8,
+             .height = 4,
+             .window = true,
+             .transform = windowtest::Transform::QuarterTurn,
+             .settings = setup.settings};
+    SetSetting("captureWindow", "1:2");
+    const CaptureFile file = Capture([&] {
+        const GLuint texture = Gen(glGenTextures);
+        glBindTexture(GL_TEXTURE_2D_MULTISAMPLE, texture);
+        glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, 3, 2, GL_TRUE);
+        glBindFramebuffer(GL_FRAMEBUFFER, Gen(glGenFramebuffers));
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D_MULTISAMPLE, texture, 0);
+        Clear(kGreen);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        glClearDepthf(1);
+        glClearStencil(0x42);
+        glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        Clear(kBlue);
+        DrawRect({0, 0, 2, 1}, kRed);
+        DrawRect({0, 0, 1, 1}, kRed);
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre({0, 0, 2, 1}, kRed, kBlue));
+    });
+    const auto pixels = [](CaptureCursor& record) {
+        return CaptureItem{.data = std::string(record.Bytes(record.Left()))};
+    };
+
+    CaptureCursor color = Metadata(file, 4).at(0);
+    EXPECT_EQ(color.Words(2), file.Calls(EglMakeCurrent).at(0).Words(2));
+    EXPECT_EQ(color.Words(5), (Words{8, 4, GL_RGBA, GL_UNSIGNED_BYTE, 128}));
+    std::vector<Rgba> expected(32, kBlue);
+    expected[0] = expected[1] = kRed;
+    EXPECT_EQ(pixels(color).As<Rgba>(), expected);
+    EXPECT_EQ(Metadata(file, 5).size(), 1u);
+    CaptureCursor stencil = Metadata(file, 6).at(0);
+    EXPECT_EQ(stencil.Skip(2).Words(5), (Words{8, 4, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8, 128}));
+    EXPECT_EQ(std::ranges::count(pixels(stencil).data, 0x42), 32);
+
+    CaptureCursor samples = Metadata(file, 8).at(0);
+    EXPECT_EQ(samples.Words(10),
+              (Words{GL_TEXTURE_2D_MULTISAMPLE, 1, 3, 2, 1, GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE, 0, 24}));
+    EXPECT_EQ(pixels(samples).As<Rgba>(), std::vector<Rgba>(6, kGreen));
+}
+
+TEST_F(SnapshotTest, ContextsOfOtherThreadsAreWrittenAndSharedObjectsOnce) {
+    uint32_t& otherThread = Shared<uint32_t>();
+    std::thread thread;
+    std::barrier turn(2);
+    const CaptureFile file = CaptureSecondFrame(
+        [&] {
+            // The context through which the other one has joined the group is gone, and so is a refused one.
+            const EGLContext link = NewContext(context), other = NewContext(link);
+            eglDestroyContext(display, link);
+            EXPECT_EGL_ERROR(eglMakeCurrent(display, surface, EGL_NO_SURFACE, other), EGL_BAD_MATCH);
+            EXPECT_EGL_ERROR(eglCreateContext(display, config, link, nullptr), EGL_BAD_CONTEXT);
+            const GLuint texture = NewTexture(2, 2);
+            // Its clear hasn't been submitted when the range begins.
+            thread = std::thread([&, other, texture] {
+                otherThread = gettid();
+                MakeCurrent(other);
+                NewFramebuffer(texture);
+                Clear(kRed);
+                glPushGroupMarkerEXT(0, "open");
+                turn.arrive_and_wait();
+                turn.arrive_and_wait();
+                MakeCurrent(EGL_NO_CONTEXT);
+            });
+            turn.arrive_and_wait();
+        },
+        [&] {
+            glFlush();
+            turn.arrive_and_wait();
+            thread.join();
+        });
+    EXPECT_EQ(Sequence(file, {EglBindApi, EglInitialize, EglCreatePbufferSurface, EglCreateContext,
+                              EglMakeCurrent, GlGenTextures, GlGenFramebuffers, GlPushGroupMarkerEXT}),
+              (std::vector{EglBindApi, EglInitialize, EglCreatePbufferSurface, EglCreateContext,
+                           EglCreateContext, EglMakeCurrent, GlGenTextures, EglMakeCurrent, EglMakeCurrent,
+                           EglMakeCurrent, GlGenFramebuffers, GlPushGroupMarkerEXT}));
+    std::vector<CaptureCursor> contexts = file.Calls(EglCreateContext);
+    EXPECT_EQ(contexts.at(0).Skip(2).U32(), 0u);
+    contexts[0].Tagged();
+    EXPECT_EQ(contexts.at(1).Skip(2).U32(), contexts[0].U32()) << "the second shares with the first";
+    EXPECT_EQ(file.Records(GlGenFramebuffers).at(0).get().threadId, otherThread);
+    EXPECT_NE(file.Records(GlGenTextures).at(0).get().threadId, otherThread);
+    EXPECT_EQ(file.Calls(GlTexSubImage2D).at(0).Skip(8).Tagged(1).As<Rgba>(), std::vector<Rgba>(4, kRed));
+}
+
+TEST_F(SnapshotTest, AnEglImageStaysAsLongAsATextureShowsIt) {
+    const CaptureFile file = CaptureSecondFrame([&] {
+        const GLuint source = NewTexture(2, 2);
+        glObjectLabel(GL_TEXTURE, source, -1, "source");
+        const EGLImageKHR gone =
+            eglCreateImageKHR(display, EGL_NO_CONTEXT, EGL_NATIVE_BUFFER_ANDROID,
+                              windowtest::CreateBuffer({4, 4, ZEB_PIXELFORMAT_R8G8B8A8_UNORM}), nullptr);
+        const EGLImageKHR shown = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                    EGLClientBuffer(uintptr_t(source)), nullptr);
+        BindNewTexture(GL_TEXTURE_2D);
+        for (EGLImageKHR image : {gone, shown}) {
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            EXPECT_TRUE(eglDestroyImageKHR(display, image));
+        }
+        eglCreateSyncKHR(display, EGL_SYNC_FENCE_KHR, nullptr);
+        glDeleteSync(glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0));
+        glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+    });
+    EXPECT_EQ(Sequence(file, {GlTexSubImage2D, GlTexImage2D, GlObjectLabelKHR, GlFenceSync, EglCreateSync,
+                              EglCreateImage, GlEGLImageTargetTexture2DOES, EglDestroyImage}),
+              (std::vector{GlTexSubImage2D, GlObjectLabelKHR, GlFenceSync, EglCreateSync, EglCreateImage,
+                           GlEGLImageTargetTexture2DOES, EglDestroyImage}));
+    CaptureCursor create = file.Calls(EglCreateImage).at(0);
+    EXPECT_EQ(create.Skip(2).Words(2), (Words{EGL_GL_TEXTURE_2D_KHR, 1}));
+    create.Tagged();
+    EXPECT_EQ(file.Calls(GlEGLImageTargetTexture2DOES).at(0).Skip(1).U32(), create.U32());
+    EXPECT_EQ(file.Calls(GlObjectLabelKHR).at(0).Skip(3).Tagged().data, "source");
+}
+
+TEST_F(SnapshotTest, EachRangeHasEachObjectOnce) {
+    SetSetting("captureWindow", "2,4");
+    const std::vector<CaptureFile> files = CaptureAll([&] {
+        UseFragmentShader("void main() {}");
+        BindNewTexture(GL_TEXTURE_2D);
+        for (int size : {16, 8, 4, 2}) {
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+            glGenerateMipmap(GL_TEXTURE_2D);
+            Swap();
+        }
+    });
+    ASSERT_EQ(files.size(), 2u);
+    for (const CaptureFile& file : files) {
+        EXPECT_EQ(Sequence(file, {GlTexImage2D, GlGenerateMipmap, GlCreateShader}),
+                  (std::vector{GlTexImage2D, GlGenerateMipmap, GlCreateShader, GlCreateShader}));
+    }
+    EXPECT_EQ(files[1].Calls(GlTexImage2D).at(0).Skip(3).Words(2), (Words{4, 4}));
+}
+
+TEST_F(SnapshotTest, AWindowHasPixelsAfterASwapOnlyIfItPreservesThem) {
+    setup.window = true;
+    for (EGLint behavior : {EGL_BUFFER_DESTROYED, EGL_BUFFER_PRESERVED}) {
+        const CaptureFile file = CaptureSecondFrame([&] {
+            EXPECT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, behavior));
+            Clear(kGreen);
+        });
+        std::vector<CaptureCursor> colors = Metadata(file, 4);
+        ASSERT_EQ(colors.size(), behavior == EGL_BUFFER_PRESERVED);
+        for (CaptureCursor color : colors) EXPECT_EQ(color.Skip(7).Value<Rgba>(), kGreen);
+    }
+}
+
+}  // namespace
