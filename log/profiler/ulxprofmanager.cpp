@@ -88,6 +88,7 @@ UlxProfManager::~UlxProfManager() {
     // A capture that the settings have started goes on.
     if (captureActivated) UlxLogManager::Destroy();
     delete tables;
+    for (MemoryFile* file : memoryFiles) delete file;
 }
 
 // ---- Services and entries by number ----
@@ -185,11 +186,28 @@ int UlxProfManager::PokeSetting(u32 key, const char* value) {
 }
 
 FILE* UlxProfManager::OsGetMemoryFile(char** buffer, size_t* size) {
-    return buffer && size ? open_memstream(buffer, size) : nullptr;
+    if (!buffer || !size) return nullptr;
+    const UlxMutexLock lock(&s_pInstance->memoryFilesMutex);
+    auto* file = new MemoryFile{nullptr, buffer};
+    if (file && s_pInstance->memoryFiles.Append(file)) {
+        file->stream = open_memstream(buffer, size);
+        if (file->stream) return file->stream;
+        s_pInstance->memoryFiles.Remove(file);
+    }
+    delete file;
+    return nullptr;
 }
 
 void UlxProfManager::OsCloseMemoryFile(FILE* stream, char* buffer) {
+    const UlxMutexLock lock(&s_pInstance->memoryFilesMutex);
     if (stream) std::fclose(stream);
+    for (MemoryFile* file : s_pInstance->memoryFiles) {
+        if (file->stream != stream) continue;
+        // Closing may have moved the buffer from where the library saw it last.
+        if (buffer) buffer = *file->buffer;
+        s_pInstance->memoryFiles.Remove(file);
+        delete file;
+    }
     std::free(buffer);
 }
 

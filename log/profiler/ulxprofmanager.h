@@ -4,6 +4,8 @@
 
 #include "include/eglulxif.h"
 #include "include/ulxprofiler.h"
+#include "ulx/util/ulxlinkedlist.h"
+#include "ulx/util/ulxthreads.h"
 #include "ulx/util/ulxtypes.h"
 
 class UlxContext;
@@ -59,4 +61,12 @@ private:
     std::atomic<UlxProfProc> stopMonitorCallback = nullptr;
     std::atomic<bool> captureActivated = false;
     std::atomic<bool> nullDriver = false;  // for good, once that was asked for
+
+    // A stream of OsGetMemoryFile that is open, and where it tells the library of its buffer.
+    struct MemoryFile {
+        FILE* stream;
+        char** buffer;
+    };
+    UlxList<MemoryFile*> memoryFiles;
+    UlxMutex memoryFilesMutex{UlxMutexLevel::Object};
 };

@@ -18,22 +18,16 @@ u32 UlxProfManager::GpuScopeEnable(u32 mode, int count, const u32* groups, const
     if (!context) return kNoScope;
     if (context->gpuScope) return u32(UlxStatus::InvalidOperation);
     if (!groups || !countables) return kNoAddress;
-    return u32(UlxGpuScope::Create({.context = context,
-                                    .mode = UlxGpuScopeMode(mode),
-                                    .monitors = true,
-                                    .counterCount = u32(count),
-                                    .groups = groups,
-                                    .countables = countables,
-                                    .onMonitorStopped = GpuScopeStopMonitorCallback},
-                                   &context->gpuScope));
+    return u32(context->CreateGpuScope({.mode = UlxGpuScopeMode(mode),
+                                        .monitors = true,
+                                        .counterCount = u32(count),
+                                        .groups = groups,
+                                        .countables = countables,
+                                        .onMonitorStopped = GpuScopeStopMonitorCallback}));
 }
 
 u32 UlxProfManager::GpuScopeDisable() {
-    UlxContext* context = CurrentContext();
-    if (context && context->gpuScope) {
-        context->gpuScope->Destroy(context);
-        context->gpuScope = nullptr;
-    }
+    if (UlxContext* context = CurrentContext()) context->DestroyGpuScope();
     return kOk;
 }
 

@@ -256,6 +256,7 @@ TEST_F(ProfilerTest, ACaptureRunsFromItsStartToItsStopAndDropsReplacedEntries) {
     EXPECT_EQ(file.Calls(UlxLogCall::GlTexStorage2D).size(), 1u) << "in the snapshot";
     EXPECT_EQ(file.Calls(UlxLogCall::GlClear).size(), 1u);
     EXPECT_EQ(file.Calls(UlxLogCall::GlFinish).size(), 0u);
+    std::fprintf(stream, "%*s", 1 << 20, "");  // the buffer moves, and only the close tells
     SERVICE(OsCloseMemoryFile)(stream, bytes);
 }
 
