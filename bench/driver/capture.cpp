@@ -23,7 +23,7 @@ public:
         if (window) SetSetting("captureWindow", window);
         void* shared =
             mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-        double& result = *new (shared) double(NAN);
+        double& result = *new (shared) double(INFINITY);
         const pid_t child = fork();
         if (child == 0) {
             Start();
@@ -57,7 +57,7 @@ BENCHMARK(CallOutsideTheRangeSurcharge)->Iterations(1);
 
 // The time that recording adds to an upload, in units of writing as many bytes to a file.
 void RecordingAnUploadBesideAWrite(benchmark::State& state) {
-    constexpr int kRounds = 24;
+    constexpr int kRounds = 12;
     const std::vector<char> bytes(8 << 20, 1);
     const auto upload = [&] {
         glBindBuffer(GL_ARRAY_BUFFER, 1);
@@ -70,9 +70,14 @@ void RecordingAnUploadBesideAWrite(benchmark::State& state) {
         return ShortestTime([&] { std::fwrite(bytes.data(), 1, bytes.size(), file); }, 1, kRounds);
     };
     for (auto _ : state) {
-        const double recording =
-            CapturedApplication().Run("", upload) - CapturedApplication().Run(nullptr, upload);
-        ReportRatio(state, recording / CapturedApplication().Run(nullptr, write), 2);
+        // In turns, as the first files get memory that a virtual machine has yet to provide.
+        double captured = INFINITY, plain = INFINITY, written = INFINITY;
+        for (int turn = 0; turn < 5; ++turn) {
+            captured = std::min(captured, CapturedApplication().Run("", upload));
+            plain = std::min(plain, CapturedApplication().Run(nullptr, upload));
+            written = std::min(written, CapturedApplication().Run(nullptr, write));
+        }
+        ReportRatio(state, (captured - plain) / written, 2);
     }
 }
 BENCHMARK(RecordingAnUploadBesideAWrite)->Iterations(1);
