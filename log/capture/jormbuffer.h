@@ -36,3 +36,12 @@ private:
     u32 size = 0;
     u32 capacity = 0;
 };
+
+// A large array that belongs in a record and still lies in the application's memory, from where it goes to
+// the file without a copy.
+struct JormBulkData {
+    u32 position = 0;  // among the record's other bytes
+    u32 size = 0;
+    const void* source = nullptr;
+    u32 given = 0;  // zeros stand for the rest
+};

@@ -1,7 +1,9 @@
 #include "log/capture/jormfilewriter.h"
 
+#include <algorithm>
 #include <cstddef>
 
+#include "log/capture/ulxlogappmemory.h"
 #include "log/capture/ulxlogger.h"
 
 namespace {
@@ -96,9 +98,9 @@ UlxStatus JormFileWriter::EndBlock() {
 }
 
 UlxStatus JormFileWriter::WriteApiCall(UlxLogCall call, u32 size, const void* data, bool endsFrame,
-                                       u32 threadId) {
+                                       u32 threadId, const JormBulkData& bulk) {
     const u16 id[] = {u16(call)};
-    ULX_TRY(WriteRecord(RecordKind::ApiCall, threadId, id, data, size));
+    ULX_TRY(WriteRecord(RecordKind::ApiCall, threadId, id, data, size, bulk));
     if (endsFrame && blockType == JormBlockType::Frame) ULX_TRY(EndBlock());
     return config.flush ? Flush() : UlxStatus::Ok;
 }
@@ -110,8 +112,8 @@ UlxStatus JormFileWriter::WriteMetadata(u32 kind, u32 subKind, u32 size, const v
 }
 
 UlxStatus JormFileWriter::WriteRecord(RecordKind kind, u32 threadId, std::span<const u16> ids,
-                                      const void* data, u32 size) {
-    const u64 length = ids.size_bytes() + u64(size);
+                                      const void* data, u32 size, const JormBulkData& bulk) {
+    const u64 length = ids.size_bytes() + u64(size) + bulk.size;
     const u64 bytesToBlockEnd = sizeof(RecordHeader) + length + sizeof(kEndMarker);
     if ((size && !data) || sizeof(BlockHeader) + bytesToBlockEnd > UINT32_MAX) return UlxStatus::BadData;
 
@@ -123,7 +125,30 @@ UlxStatus JormFileWriter::WriteRecord(RecordKind kind, u32 threadId, std::span<c
     const RecordHeader header = {u16(kind), u32(length), threadId};
     ULX_TRY(Write(&header, sizeof(header)));
     ULX_TRY(Write(ids.data(), ids.size_bytes()));
-    return Write(data, size);
+    ULX_TRY(Write(data, bulk.position));
+    ULX_TRY(WriteBulk(bulk));
+    return Write(static_cast<const u8*>(data) + bulk.position, size - bulk.position);
+}
+
+UlxStatus JormFileWriter::WriteBulk(const JormBulkData& bulk) {
+    if (bulk.size == 0) return UlxStatus::Ok;
+    ULX_TRY(Flush());
+    u32 done = u32(UlxLogAppMemory::WriteToFile(fileno(stream), bulk.source, bulk.given));
+    fileSize += done;
+    ULX_TRY(Check(fseeko64(stream, origin + i64(fileSize), SEEK_SET) == 0));
+
+    // Left are the padding, what lies behind a gap in the memory, and everything when the stream is no file.
+    u32 readable = bulk.given;
+    while (done < bulk.size) {
+        u8 piece[8192] = {};
+        const u32 size = std::min<u32>(sizeof(piece), bulk.size - done);
+        const u32 wanted = done < readable ? std::min(size, readable - done) : 0;
+        const auto* source = reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(bulk.source) + done);
+        if (UlxLogAppMemory::Copy(piece, source, wanted) < wanted) readable = 0;
+        ULX_TRY(Write(piece, size));
+        done += size;
+    }
+    return UlxStatus::Ok;
 }
 
 UlxStatus JormFileWriter::Flush() {

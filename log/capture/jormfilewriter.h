@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <span>
 
+#include "log/capture/jormbuffer.h"
 #include "log/capture/ulxlogcall.h"
 
 // What capture reports besides the usual statuses; the profiler's interface fixes the numbers.
@@ -49,7 +50,8 @@ public:
     UlxStatus StartBlock(JormBlockType type);
     UlxStatus EndBlock();
 
-    UlxStatus WriteApiCall(UlxLogCall call, u32 size, const void* data, bool endsFrame, u32 threadId);
+    UlxStatus WriteApiCall(UlxLogCall call, u32 size, const void* data, bool endsFrame, u32 threadId,
+                           const JormBulkData& bulk = {});
     UlxStatus WriteMetadata(u32 kind, u32 subKind, u32 size, const void* data, u32 threadId);
     UlxStatus Flush();
 
@@ -58,8 +60,9 @@ private:
 
     u32 MakeOptionsMask() const;
     UlxStatus WriteFileHeader();
-    UlxStatus WriteRecord(RecordKind kind, u32 threadId, std::span<const u16> ids, const void* data,
-                          u32 size);
+    UlxStatus WriteRecord(RecordKind kind, u32 threadId, std::span<const u16> ids, const void* data, u32 size,
+                          const JormBulkData& bulk = {});
+    UlxStatus WriteBulk(const JormBulkData& bulk);
     UlxStatus Write(const void* data, std::size_t size);
     UlxStatus WriteAt(const void* data, std::size_t size, u64 offset);
     UlxStatus Check(bool succeeded);

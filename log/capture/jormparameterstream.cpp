@@ -10,6 +10,7 @@ static_assert(std::endian::native == std::endian::little, "values are stored as 
 
 namespace {
 constexpr u32 kArrayHeadSize = sizeof(JormTag) + sizeof(u64) + sizeof(u32);
+constexpr u32 kSmallestBulk = 256 << 10;
 
 u64 CountOf(const UlxLogParameter& array) {
     return u64(std::clamp<i64>(array.count, 0, UINT32_MAX));
@@ -98,10 +99,24 @@ u8* JormParameterStream::BeginArray(const UlxLogParameter& array, u32 elementSiz
 void JormParameterStream::WriteArray(const UlxLogParameter& array) {
     const u64 bytes = CountOf(array) * array.size;
     const u64 given = std::min(bytes, array.given);
+    if (WriteAsBulk(array, bytes, given)) return;
     if (u8* elements = BeginArray(array, array.size, bytes)) {
         UlxLogAppMemory::Copy(elements, array.data, std::size_t(given));
         std::fill(elements + given, elements + bytes, 0);
     }
+}
+
+// False when the array is to be copied like any other.
+bool JormParameterStream::WriteAsBulk(const UlxLogParameter& array, u64 bytes, u64 given) {
+    if (!bulkAllowed || array.kind != Kind::Array || bytes < kSmallestBulk || bytes > INT32_MAX) return false;
+    if (IsOmitted(array) || !array.data || !UlxLogAppMemory::IsPlausible(array.data, bytes)) return false;
+    if (!buffer.EnsureSpace(kArrayHeadSize)) return false;
+
+    WriteTag(kJormTagArray, array.data);
+    buffer.Append(u32(CountOf(array)));
+    bulk = {buffer.Size(), u32(bytes), array.data, u32(given)};
+    bulkAllowed = false;
+    return true;
 }
 
 void JormParameterStream::WriteGathered(const UlxLogParameter& array) {

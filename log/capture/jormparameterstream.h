@@ -26,7 +26,10 @@ public:
     explicit JormParameterStream(UlxLogIdTable* idTable) : idTable(idTable) {}
 
     // Begins a record that leaves out the data of these directions.
-    void Reset(u32 newOmitMask) {
+    // With `allowBulk` one large array may stay where it is: Data() lacks it, and Bulk() says where it goes.
+    void Reset(u32 newOmitMask, bool allowBulk = false) {
+        bulk = {};
+        bulkAllowed = allowBulk;
         buffer.ResetDataSize();
         omitMask = newOmitMask;
     }
@@ -35,12 +38,14 @@ public:
     // A Write may move the bytes.
     const u8* Data() const { return buffer.Data(); }
     u32 Size() const { return buffer.Size(); }
+    const JormBulkData& Bulk() const { return bulk; }
 
 private:
     void WriteTag(u32 tag, const void* address);
     void WritePointer(const UlxLogParameter& pointer, u32 recordedSize);
     u8* BeginArray(const UlxLogParameter& array, u32 elementSize, u64 sourceSize);
     void WriteArray(const UlxLogParameter& array);
+    bool WriteAsBulk(const UlxLogParameter& array, u64 bytes, u64 given);
     void WriteGathered(const UlxLogParameter& array);
     template <class Element, class Convert>
     void WriteConverted(const UlxLogParameter& array, Convert convert);
@@ -50,4 +55,6 @@ private:
     JormBuffer buffer;
     UlxLogIdTable* const idTable;
     u32 omitMask = 0;
+    bool bulkAllowed = false;
+    JormBulkData bulk;
 };

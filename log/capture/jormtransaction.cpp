@@ -26,7 +26,12 @@ void JormTraceTransaction::EndLog(UlxLogCall call, u32 threadId) {
 }
 
 UlxLogParameterStream* JormTransaction::BeginLog(const JormTransactionUpdateData& call) {
-    stream.Reset(call.omitMask);
+    // The data store reads the parameters back, and an unmapping takes its bytes away before they are
+    // written.
+    u32 slots;
+    const bool forDataStore =
+        JormDataStore::IsPreProcessed(call.call) || JormDataStore::IsPostProcessed(call.call, &slots);
+    stream.Reset(call.omitMask, !forDataStore);
     return &stream;
 }
 
@@ -38,7 +43,7 @@ void JormTransaction::ProcessLog(const JormTransactionUpdateData& call) {
 UlxStatus JormTransaction::EndLog(const JormTransactionUpdateData& call) {
     ULX_TRY(WriteMetadata(call));
     return shared.fileWriter->WriteApiCall(call.call, stream.Size(), stream.Data(), call.isFrameDelim,
-                                           call.threadId);
+                                           call.threadId, stream.Bulk());
 }
 
 UlxStatus JormTransaction::WriteMetadata(const JormTransactionUpdateData& call) {

@@ -62,6 +62,10 @@ std::size_t UlxLogAppMemory::Copy(void* destination, const void* source, std::si
     return copied;
 }
 
+std::size_t UlxLogAppMemory::WriteToFile(int file, const void* source, std::size_t size) {
+    return std::size_t(std::max(0L, syscall(SYS_write, file, source, size)));
+}
+
 u32 UlxLogAppMemory::Strlen(const char* text) {
     for (u32 length = 0;;) {
         char piece[1024];

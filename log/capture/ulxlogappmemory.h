@@ -20,6 +20,10 @@ T Read(const T* source) {
     return value;
 }
 
+// Writes leading bytes to a file descriptor and returns how many: not all when memory or disk end, or the
+// descriptor is none.
+std::size_t WriteToFile(int file, const void* source, std::size_t size);
+
 // The characters in front of the terminator or of the first unreadable byte; 0 for null.
 u32 Strlen(const char* text);
 

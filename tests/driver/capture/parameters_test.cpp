@@ -179,6 +179,29 @@ TEST_F(CaptureTest, ThePaddingBehindTheLastPixelIsNotRead) {
               std::string(21, 0x5A) + std::string(3, 0));
 }
 
+// These go to the file straight from the application.
+TEST_F(CaptureTest, LargeArraysAreRecordedLikeSmallOnes) {
+    std::vector<char> bytes(1500 * 501 * 3);
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = char(1 + i % 251);
+    const std::string text(bytes.begin(), bytes.end());
+    const CaptureFile file = Capture([&] {
+        glBindBuffer(GL_ARRAY_BUFFER, 1);
+        glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(bytes.size()), bytes.data(), GL_STATIC_DRAW);
+        EXPECT_GL_ERROR(glBufferSubData(GL_ARRAY_BUFFER, 0, 3'000'000, AtEndOfMemory(bytes)),
+                        GL_INVALID_VALUE);
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, 1000);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 200, 0, GL_RGBA, GL_UNSIGNED_BYTE, bytes.data());
+    });
+    const auto padded = [&](size_t given, size_t size) {
+        return text.substr(0, given) + std::string(size - given, 0);
+    };
+    CaptureCursor whole = file.Calls(GlBufferData).at(0).Skip(2);
+    EXPECT_TRUE(whole.Tagged(1).data == text);
+    EXPECT_EQ(whole.U32(), GLenum(GL_STATIC_DRAW));
+    EXPECT_TRUE(file.Calls(GlBufferSubData).at(0).Skip(3).Tagged(1).data == padded(text.size(), 3'000'000));
+    EXPECT_TRUE(file.Calls(GlTexImage2D).at(0).Skip(8).Tagged(1).data == padded(199 * 4000 + 4, 200 * 4000));
+}
+
 TEST_F(CaptureTest, RefusedCallsAreRecordedWhateverTheirSizesAndPointers) {
     const CaptureFile file = Capture([&] {
         const auto nowhere = reinterpret_cast<void*>(64);
