@@ -216,6 +216,7 @@ private:
     InlineStage* FindInlineStage(UlxCmdBufType type);
     u32 Replays(UlxCmdBufType type) const;
     bool WriteRecord(UlxCmdBufType type, std::span<const u32> words);
+    void DumpGpuRegisters(UlxCmdBufType type);
     void SampleStageInternal(Stage stage, Event event, UlxCmdBufType type);
     bool SampleDrawInternal(Stage stage, Drawtype drawtype, UlxCmdBufType type);
     void MarkerInternal(Marker marker);
@@ -229,6 +230,7 @@ private:
     void ForEachBufferOf(const Monitor* monitor, const Visit& visit);
     void DropResult(Monitor* monitor);
     void ResetScopeMonitor(Monitor* monitor);
+    void StopMonitorInternal();
     void DeleteAllMonitors();
     u32 MonitorHeaderBytes() const;
     u32 GetScopeBufferDataSize(const Buffer& buffer) const;

@@ -99,7 +99,10 @@ UlxStatus UlxGpuScope::StartMonitorInternal(u32 name) {
 
 void UlxGpuScope::PostFlush() {
     // A draw that the flush has interrupted is still the monitor's, and no place for the callback.
-    if (!activeMonitor || !stopRequested || current || context->cmdMgr->IsRecordOpen()) return;
+    if (activeMonitor && stopRequested && !current && !context->cmdMgr->IsRecordOpen()) StopMonitorInternal();
+}
+
+void UlxGpuScope::StopMonitorInternal() {
     activeMonitor = nullptr;
     hasUserMarker = stopRequested = false;
     if (onMonitorStopped) onMonitorStopped();

@@ -101,13 +101,15 @@ bool UlxGpuScope::WriteRecord(UlxCmdBufType type, std::span<const u32> words) {
     HwPreSample(type);
     MemstoreGpuWrite(type, words);
     if (isSample) InsertPacketLogPerfCounters(type);
-    if (dumps) {
-        MemstoreGpuWrite(type, std::array{u32(Record::Registers), 0u});
-        InsertPacketDumpGpuRegs(type);
-    }
+    if (dumps) DumpGpuRegisters(type);
     HwPostSample(type);
     if (type == Stream::Main) context->cmdMgr->CmdBuf(type)->ConfirmEntries();
     return true;
+}
+
+void UlxGpuScope::DumpGpuRegisters(UlxCmdBufType type) {
+    MemstoreGpuWrite(type, std::array{u32(Record::Registers), 0u});
+    InsertPacketDumpGpuRegs(type);
 }
 
 void UlxGpuScope::SampleStageInternal(Stage stage, Event event, UlxCmdBufType type) {

@@ -36,11 +36,11 @@ void UnreserveCounter(UlxContext* context, const UlxGpuScopePerfCounter& counter
 }
 
 // Appends the entry whole or not at all.
-void AddToString(UlxContext* context, UlxGpuScopeCounters::Text& text, const char* entry, const char* what) {
+void AddToString(UlxContext* context, UlxGpuScopeCounters::Text& text, const char* entry, const char* error) {
     if (std::strlen(text) + std::strlen(entry) < sizeof text) {
         std::strcat(text, entry);
     } else {
-        UlxGpuScopeMessage(context, "GPU SCOPE: Error: Could not print %s info to string", what);
+        UlxGpuScopeMessage(context, "%s", error);
     }
 }
 
@@ -97,7 +97,8 @@ void UlxGpuScopeCounters::ReserveCounterList(UlxContext* context) {
         const char* name = kGroupNames[counter->group];
         char entry[32];
         UlxOsUtils::Snprintf(entry, sizeof entry, "%s:%d,", name, counter->countable);
-        AddToString(context, granted ? allocatedText : notAllocatedText, entry, "counter");
+        AddToString(context, granted ? allocatedText : notAllocatedText, entry,
+                    "GPU SCOPE: Error: Could not print counter info to string");
         UlxGpuScopeMessage(
             context,
             granted ? "GPU SCOPE: Counter selected: %s:%d" : "GPU SCOPE: Counter not selected: %s:%d", name,
@@ -119,7 +120,8 @@ UlxStatus UlxGpuScopeCounters::ParseGpuRegOffsetString(UlxContext* context, cons
         if (!registers.Append(u32(offset))) return UlxStatus::OutOfMemory;
         char entry[16];
         UlxOsUtils::Snprintf(entry, sizeof entry, "%X,", u32(offset));
-        AddToString(context, registersText, entry, "register");
+        AddToString(context, registersText, entry,
+                    "GPU SCOPE: Error: Could not print register info to string");
     }
     registersPadded = registers.count % 2 != 0;
     return registersPadded && !registers.Prepend(registers.Last()) ? UlxStatus::OutOfMemory : UlxStatus::Ok;

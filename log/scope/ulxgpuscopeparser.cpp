@@ -143,13 +143,13 @@ void UlxGpuScopeParser::ParseRecord(std::span<const u32> record) {
     const std::span<const u32> values = record.subspan(2);
     switch (UlxGpuScopeRecord(record[0])) {
         case UlxGpuScopeRecord::Stage:
-            LogName(kStages, stage, "\nError: Invalid GPU SCOPE STAGE");
-            LogName(kEvents, kind, ",Error: Invalid GPU SCOPE EVENT");
+            LogName(kStages, stage, "\nError: Invalid GPU SCOPE STAGE: %u");
+            LogName(kEvents, kind, ",Error: Invalid GPU SCOPE EVENT: %u");
             ParseCounters(values);
             break;
         case UlxGpuScopeRecord::Draw:
-            LogName(kDrawStages, stage, "\nError: Invalid GPU SCOPE Draw Stage");
-            LogName(kDrawtypes, kind, ",Error: Invalid GPU SCOPE DRAWTYPE");
+            LogName(kDrawStages, stage, "\nError: Invalid GPU SCOPE Draw Stage: %u");
+            LogName(kDrawtypes, kind, ",Error: Invalid GPU SCOPE DRAWTYPE: %u");
             ParseCounters(values);
             break;
         case UlxGpuScopeRecord::Surface:
@@ -162,11 +162,11 @@ void UlxGpuScopeParser::ParseRecord(std::span<const u32> record) {
         case UlxGpuScopeRecord::Marker:
         case UlxGpuScopeRecord::ValueMarker:
             LogName(values.empty() ? std::span<const char* const>(kMarkers) : kValueMarkers, record[1],
-                    "\nError: Invalid GPU SCOPE MARKER");
+                    "\nError: Invalid GPU SCOPE MARKER: %u");
             for (u32 value : values) LogData(",%u", value);
             break;
         case UlxGpuScopeRecord::Registers:
-            LogName(kRegisterDumps, record[1], "\nError: Invalid GPU SCOPE Register data packet");
+            LogName(kRegisterDumps, record[1], "\nError: Invalid GPU SCOPE Register data packet: %u");
             for (u32 value : values.subspan(config.counters->registersPadded)) LogData(",%u", value);
             break;
         case UlxGpuScopeRecord::End:
@@ -187,7 +187,7 @@ void UlxGpuScopeParser::ParseSurface(std::span<const u32> record) {
     }
     LogData(",%u,%u,%u,%x,%x", surface.bins, surface.binWidth, surface.binHeight, surface.framebuffer,
             surface.reserved);
-    LogName(kRenderModes, Surface::kMode.Get(surface.rendering), ",Error: Invalid UlxRenderMode");
+    LogName(kRenderModes, Surface::kMode.Get(surface.rendering), ",Error: Invalid UlxRenderMode: %u");
     for (Pm4Field field : {Surface::kBucket, Surface::kTiled, Surface::kCompressed}) {
         LogData(",%u", field.Get(surface.rendering));
     }
@@ -204,7 +204,7 @@ void UlxGpuScopeParser::LogName(std::span<const char* const> names, u32 value, c
     if (value < names.size() && names[value]) {
         LogData("%s", names[value]);
     } else if (config.file) {
-        std::fprintf(config.file, "%s: %u", error, value);
+        std::fprintf(config.file, error, value);
     }
 }
 
