@@ -77,8 +77,9 @@ u32 UseSingleSampledBuffers(UlxContext* context, EglColorBuffers* buffers) {
 
 UlxStatus UlxBackBuffers::Init() {
     const u32 capacity = context->settings->maxMergedRects;
-    ULX_TRY(preserveRectManager.Init(capacity));
-    return preserveRects.Init(capacity, UlxMergedRectList::Merge::Contained);
+    const bool made = preserveRectManager.Init(capacity) == UlxStatus::Ok &&
+                      preserveRects.Init(capacity, UlxMergedRectList::Merge::Contained) == UlxStatus::Ok;
+    return made ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
 UlxFramebufferObject* UlxBackBuffers::DefaultFramebuffer(UlxSurfaceSide side) const {
