@@ -4,7 +4,6 @@
 
 namespace {
 // Values of the settings.
-constexpr int kDirect = 0, kBinning = 2;
 constexpr int kPipe3d = 0, kK2d = 2;
 constexpr int kCompressionOff = 1;
 constexpr int kAllOnCpu = 7;
@@ -12,7 +11,7 @@ constexpr int kAllOnCpu = 7;
 constexpr uint32_t kAlder = 0x04010100, kCedar = 0x04030100;
 }  // namespace
 
-const std::vector<Way> kWays = {
+const std::vector<RenderWay> kWays = {
     {"Default", {}},
     {"Bins", {{"forcedRenderMode", kBinning}, {"binMaxWidth", 64}, {"binMaxHeight", 32}}},
     {"BinsOn3dPipe",
@@ -46,9 +45,9 @@ const std::vector<Way> kWays = {
       {"bltCopyEngine", kK2d},
       {"bltResolveEngine", kK2d}}},
     {"Cpu", {{"preferSwBltFlags", kAllOnCpu}, {"colorFenkMode", kCompressionOff}}},
-    {"Protected", {}, true},
-    {"BinsOnAlder", {{"forcedRenderMode", kBinning}, {"binMaxWidth", 96}}, false, kAlder},
-    {"Cedar", {}, false, kCedar},
+    {.name = "Protected", .protectedContext = true},
+    {"BinsOnAlder", {{"forcedRenderMode", kBinning}, {"binMaxWidth", 96}}, kAlder},
+    {"Cedar", {}, kCedar},
 };
 
 BlitTest::BlitTest() {
@@ -79,7 +78,7 @@ void BlitTest::ChooseContext() {
     if (!GetParam().protectedContext || setup.window) return;
     MakeCurrent(NewContext(EGL_NO_CONTEXT, {EGL_PROTECTED_CONTENT_EXT, EGL_TRUE}));
     NewFramebuffer(NewTexture(setup.width, setup.height));
-    AttachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, setup.width, setup.height);
+    Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, setup.width, setup.height);
     glViewport(0, 0, setup.width, setup.height);
 }
 
@@ -99,15 +98,6 @@ Picture<Rgba> BlitTest::RandomPicture(int width, int height) {
 
 GLuint BlitTest::NewFramebufferOf(const Picture<Rgba>& picture, GLenum format) {
     return NewFramebuffer(NewTexture(picture.width, picture.height, picture.pixels.data(), format));
-}
-
-GLuint BlitTest::AttachRenderbuffer(GLenum attachment, GLenum format, int width, int height, int samples) {
-    GLuint renderbuffer;
-    glGenRenderbuffers(1, &renderbuffer);
-    glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
-    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, format, width, height);
-    glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, renderbuffer);
-    return renderbuffer;
 }
 
 void BlitTest::Scissor(const GlRect* rect) {

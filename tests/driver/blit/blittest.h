@@ -4,7 +4,7 @@
 #include <bit>
 #include <random>
 
-#include "tests/harness/gltest.h"
+#include "tests/driver/tiling/renderways.h"
 
 // What a framebuffer should hold, the bottom row first.
 template <class Pixel>
@@ -30,18 +30,10 @@ struct Picture {
 };
 
 // Settings that send clears and copies along other ways.
-struct Way {
-    const char* name;
-    std::map<std::string, int64_t> settings;
-    bool protectedContext = false;  // whose GPU work must not write the unprotected images of these tests
-    uint32_t chip = 0;
-
-    friend std::ostream& operator<<(std::ostream& out, const Way& way) { return out << way.name; }
-};
-extern const std::vector<Way> kWays;
+extern const std::vector<RenderWay> kWays;
 
 // A test that runs on each of them, and expects the same of all.
-class BlitTest : public GlTest, public testing::WithParamInterface<Way> {
+class BlitTest : public GlTest, public testing::WithParamInterface<RenderWay> {
 protected:
     BlitTest();
     void SetUp() override;
@@ -55,8 +47,6 @@ protected:
     Picture<Rgba> RandomPicture(int width, int height);
     // A bound framebuffer that holds the picture.
     static GLuint NewFramebufferOf(const Picture<Rgba>& picture, GLenum format = GL_RGBA8);
-    static GLuint AttachRenderbuffer(GLenum attachment, GLenum format, int width, int height,
-                                     int samples = 0);
     // Null turns the scissor test off.
     static void Scissor(const GlRect* rect);
 
@@ -80,7 +70,3 @@ protected:
 private:
     void ChooseContext();
 };
-
-#define RUN_ON_ALL_WAYS(suite)                                  \
-    INSTANTIATE_TEST_SUITE_P(, suite, testing::ValuesIn(kWays), \
-                             [](const auto& way) { return way.param.name; })

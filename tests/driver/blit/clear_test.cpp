@@ -45,7 +45,7 @@ protected:
         return framebuffer;
     }
 };
-RUN_ON_ALL_WAYS(ClearTest);
+INSTANTIATE_FOR_WAYS(ClearTest, kWays);
 
 TEST_P(ClearTest, ColoursWithScissorsAndMasks) {
     struct Format {
@@ -85,7 +85,7 @@ TEST_P(ClearTest, AllSamples) {
     const GLuint resolved = NewFramebufferOf(picture), multisampled = NewEmptyFramebuffer();
     for (int samples : {2, 4}) {
         glBindFramebuffer(GL_FRAMEBUFFER, multisampled);
-        AttachRenderbuffer(GL_COLOR_ATTACHMENT0, GL_RGBA8, kWidth, kHeight, samples);
+        Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, kWidth, kHeight, samples);
         ClearAtRandom(&picture, 15, 5);
         glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
         glBlitFramebuffer(0, 0, kWidth, kHeight, 0, 0, kWidth, kHeight, GL_COLOR_BUFFER_BIT, GL_NEAREST);
@@ -141,7 +141,7 @@ TEST_P(ClearTest, DepthAndStencilWithScissorsAndMasks) {
                                  {GL_DEPTH_COMPONENT32F, GL_DEPTH_ATTACHMENT},
                                  {GL_STENCIL_INDEX8, GL_STENCIL_ATTACHMENT}}) {
         NewFramebuffer(NewTexture(kW, kH));
-        AttachRenderbuffer(format.attachment, format.name, kW, kH);
+        Attach(format.attachment, format.name, kW, kH);
         Picture<DepthStencil> picture(kW, kH);
         for (int i = 0; i < 6; ++i) {
             const bool isWhole = i == 0 || Random(0, 3) == 0;
@@ -169,7 +169,7 @@ TEST_P(ClearTest, DepthAndStencilWithScissorsAndMasks) {
 
 TEST_P(ClearTest, TakeTheirPlaceAmongDraws) {
     NewFramebuffer(NewTexture(kWidth, kHeight));
-    AttachRenderbuffer(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, kWidth, kHeight);
+    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, kWidth, kHeight);
     glViewport(0, 0, kWidth, kHeight);
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);

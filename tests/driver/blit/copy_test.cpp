@@ -52,7 +52,7 @@ protected:
         return texture;
     }
 };
-RUN_ON_ALL_WAYS(CopyTest);
+INSTANTIATE_FOR_WAYS(CopyTest, kWays);
 
 TEST_P(CopyTest, BlitsBetweenTextures) {
     const Picture<Rgba> src = RandomPicture(kWidth, kHeight);
@@ -154,7 +154,7 @@ TEST_P(CopyTest, DepthAndStencilMoveApartOrTogether) {
     for (GLenum format : {GL_DEPTH24_STENCIL8, GL_DEPTH32F_STENCIL8}) {
         const auto newFramebuffer = [&](DepthStencil value) {
             const GLuint framebuffer = NewFramebuffer(NewTexture(kW, kH));
-            AttachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, format, kW, kH);
+            Attach(GL_DEPTH_STENCIL_ATTACHMENT, format, kW, kH);
             glClearBufferfi(GL_DEPTH_STENCIL, 0, float(value.depth) / 4, value.stencil);
             return framebuffer;
         };

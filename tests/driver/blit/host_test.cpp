@@ -5,7 +5,7 @@
 namespace {
 
 using HostTest = BlitTest;
-RUN_ON_ALL_WAYS(HostTest);
+INSTANTIATE_FOR_WAYS(HostTest, kWays);
 
 TEST_P(HostTest, PixelBuffersAtAnyOffset) {
     const Picture<Rgba> picture = RandomPicture(50, 40);
@@ -41,7 +41,7 @@ TEST_P(HostTest, LackOfGpuMemoryIsReported) {
     for (unsigned failing = 1; failing <= 8; ++failing) {
         RestartOn({});
         const GLuint read = NewFramebufferOf(src), draw = NewFramebuffer(NewTexture(64, 64));
-        AttachRenderbuffer(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT16, 64, 64);
+        Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT16, 64, 64);
         pvntest::FailAllocation(failing);
         glClear(GL_DEPTH_BUFFER_BIT);
         Clear(kYellow);

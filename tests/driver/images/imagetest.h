@@ -35,13 +35,6 @@ protected:
         glBufferData(target, size, data, GL_STREAM_COPY);
         return buffer;
     }
-    static GLuint NewRenderbuffer(GLenum format, int width, int height, int samples = 0) {
-        GLuint renderbuffer;
-        glGenRenderbuffers(1, &renderbuffer);
-        glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, format, width, height);
-        return renderbuffer;
-    }
     // With one level of RGBA8.
     static GLuint NewLayers(GLenum target, int size, int layers) {
         const GLuint texture = BindNewTexture(target);

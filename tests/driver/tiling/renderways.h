@@ -8,6 +8,8 @@ struct RenderWay {
     std::string name;
     std::map<std::string, int64_t> settings;
     uint32_t chip = 0;
+    // For BlitTest: the context's GPU work must not write the unprotected images of the tests.
+    bool protectedContext = false;
 };
 inline std::ostream& operator<<(std::ostream& out, const RenderWay& way) {
     return out << way.name;
@@ -78,12 +80,18 @@ inline std::vector<RenderWay> AllWays() {
     return ways;
 }
 
-// A new renderbuffer for the bound framebuffer.
-inline GLuint Attach(GLenum attachment, GLenum format, int width, int height, int samples = 0) {
+// It stays bound.
+inline GLuint NewRenderbuffer(GLenum format, int width, int height, int samples = 0) {
     GLuint renderbuffer;
     glGenRenderbuffers(1, &renderbuffer);
     glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
     glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, format, width, height);
+    return renderbuffer;
+}
+
+// A new renderbuffer for the bound framebuffer.
+inline GLuint Attach(GLenum attachment, GLenum format, int width, int height, int samples = 0) {
+    const GLuint renderbuffer = NewRenderbuffer(format, width, height, samples);
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, renderbuffer);
     return renderbuffer;
 }
