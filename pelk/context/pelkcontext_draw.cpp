@@ -118,7 +118,8 @@ void PelkContext::Draw(const UlxDrawDescriptor& draw) {
 void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     const auto arguments =
         PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DrawIndirect), offset, 0);
-    if (!arguments.memory) return;
+    // Later draws rely on the state of this one.
+    if (!arguments.memory) return FlushStateGroups(Render);
     // The command processor reads the arguments ahead of the shaders that may still be writing them.
     const bool awaitsShaders =
         (pendingWorkFlags & UlxPendingWork::kShaderWrites) && arguments.memory->IsWrittenCurrentContext(this);
@@ -197,6 +198,7 @@ void PelkContext::HwValidateComputeState() {
         GenerateGfxPreambleForCsCheckpoint();
     } else if (!(pendingWorkFlags & UlxPendingWork::kComputePreamble) && preemption->HasCheckpoints() &&
                settings->csPreemptionLevel == kCheckpointEachDispatch) {
+        preemption->GenerateCsCheckpointPreamble();
         preemption->InsertComputeCheckpoint(type, true);
     }
     state->compute.ValidateComputeState(type);
@@ -243,10 +245,9 @@ void PelkContext::HwDispatchIndirect(u64 offset) {
     cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
 }
 
-void PelkContext::HwPostDispatch(bool followsDraw) {
-    // The checkpoint in front of the next dispatch restores nothing.
-    if (!followsDraw && preemption->HasCheckpoints() &&
-        settings->csPreemptionLevel == kCheckpointEachDispatch) {
+void PelkContext::HwPostDispatch(bool) {
+    // The checkpoint in front of the next dispatch restores the static state alone.
+    if (preemption->HasCheckpoints() && settings->csPreemptionLevel == kCheckpointEachDispatch) {
         api.computeDirtyBits = UlxComputeDirty::kAll;
     }
 }

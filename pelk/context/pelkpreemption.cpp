@@ -325,13 +325,12 @@ void PelkPreemption::WriteCsCheckpointPreamblePreRenderPassRegs() {
 void PelkPreemption::GenerateCsCheckpointPreamble() {
     if (!HasCheckpoints() || context->settings->csPreemptionLevel == 0) return;
     constexpr UlxCmdBufType kType = UlxCmdBufType::ComputeCheckpoint;
-    PelkComputeState& compute = context->state->compute;
     if (context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch) {
+        // The dispatch writes its own state behind the checkpoint.
         context->WriteCsStaticState(kType);
     } else {
-        compute.WriteShaderControlRegs(kType);
+        context->state->compute.WriteCurrentCsStates(kType);
     }
-    compute.WriteCurrentCsStates(kType);
     WriteCsCheckpointPreamblePreRenderPassRegs();
     context->cmdMgr->ConfirmEntries(kType);
     DropCheckpointState();

@@ -61,19 +61,13 @@ void PelkStreamOutState::ValidateTransformFeedbackState() {
 void PelkStreamOutState::WriteTransformFeedbackState(UlxCmdBufType type) {
     if (mapCount == 0) return Pm4EmitRegs(context.cmdMgr, type, PelkReg::StreamOutControl, 0);
     // The packet consists of pairs of a register and its value.
-    auto writePairs = [&](Pm4Writer& out) {
+    Pm4EmitPacket(context.cmdMgr, type, Pm4Op::SetStreamOutState, [&](Pm4Writer& out) {
         out.Words(PelkReg::StreamOutControl, control);
         for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {
             out.Words(BufferReg(PelkReg::StreamOutVertexSize, i), vertexSizes[i]);
         }
         out.Words(PelkReg::StreamOutMapIndex, PelkStreamOutMap::kRestart);
         for (u32 entry : std::span(map, mapCount)) out.Words(PelkReg::StreamOutMap, entry);
-    };
-    Pm4Writer counter;
-    writePairs(counter);
-    Pm4EmitAll(context.cmdMgr, type, [&](Pm4Writer& out) {
-        out.Words(Pm4Packet(Pm4Op::SetStreamOutState, counter.Size()));
-        writePairs(out);
     });
 }
 

@@ -31,10 +31,29 @@ constexpr Entry k16By16[] = {{0, 0, 4, 4}, {8, 0, 4, 4},  {0, 4, 4, 4},  {8, 4, 
                              {0, 8, 4, 4}, {8, 8, 4, 4},  {0, 12, 4, 4}, {8, 12, 4, 4},
                              {4, 0, 4, 4}, {12, 0, 4, 4}, {4, 4, 4, 4},  {12, 4, 4, 4},
                              {4, 8, 4, 4}, {12, 8, 4, 4}, {4, 12, 4, 4}, {12, 12, 4, 4}};
+constexpr Entry k15By33[] = {{0, 0, 15, 2}, {0, 2, 15, 2},  {0, 4, 4, 8},   {4, 4, 8, 4},
+                             {4, 8, 8, 4},  {0, 12, 4, 8},  {4, 12, 8, 4},  {4, 16, 8, 4},
+                             {0, 20, 4, 8}, {4, 20, 8, 4},  {4, 24, 8, 4},  {0, 28, 6, 5},
+                             {6, 28, 6, 5}, {12, 4, 3, 10}, {12, 14, 3, 9}, {12, 23, 3, 10}};
+constexpr Entry k15By33Large[] = {{0, 0, 15, 2},  {0, 2, 1, 31},  {1, 2, 1, 31},  {2, 2, 1, 31},
+                                  {3, 2, 1, 31},  {4, 2, 1, 31},  {5, 2, 1, 31},  {6, 2, 1, 31},
+                                  {7, 2, 1, 31},  {8, 2, 1, 31},  {9, 2, 1, 31},  {10, 2, 1, 31},
+                                  {11, 2, 1, 31}, {12, 2, 1, 31}, {13, 2, 1, 31}, {14, 2, 1, 31}};
+constexpr Entry k1By240Large[] = {{0, 0, 1, 15},   {0, 30, 1, 15},  {0, 60, 1, 15},  {0, 90, 1, 15},
+                                  {0, 120, 1, 15}, {0, 150, 1, 15}, {0, 180, 1, 15}, {0, 210, 1, 15},
+                                  {0, 15, 1, 15},  {0, 45, 1, 15},  {0, 75, 1, 15},  {0, 105, 1, 15},
+                                  {0, 135, 1, 15}, {0, 165, 1, 15}, {0, 195, 1, 15}, {0, 225, 1, 15}};
 constexpr struct {
     u32 width, height;
     std::span<const Entry> groups;
-} kKnownGrids[] = {{1, 17, k1By17}, {4, 5, k4By5}, {5, 20, k5By20}, {16, 16, k16By16}};
+    u32 longestSide = 0;  // 0: for all chips
+} kKnownGrids[] = {{1, 17, k1By17},
+                   {4, 5, k4By5},
+                   {5, 20, k5By20},
+                   {16, 16, k16By16},
+                   {15, 33, k15By33, kSmallSide},
+                   {15, 33, k15By33Large, kLargeSide},
+                   {1, 240, k1By240Large, kLargeSide}};
 
 // Finds the fewest groups into which straight cuts divide each rectangle up to the size of a grid.
 class Cuts {
@@ -87,6 +106,7 @@ private:
 u32 DivideUpright(u32 width, u32 height, u32 longestSide, UlxBinGroupLayout* groups) {
     for (const auto& known : kKnownGrids) {
         if (known.width != width || known.height != height) continue;
+        if (known.longestSide != 0 && known.longestSide != longestSide) continue;
         std::ranges::transform(known.groups, groups, [](Entry e) {
             return UlxBinGroupLayout{e.x, e.y, e.binsX, e.binsY};
         });

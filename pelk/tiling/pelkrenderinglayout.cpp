@@ -156,7 +156,10 @@ UlxStatus PelkContext::HwAssignBinsToBinGroups(u32 binsX, u32 binsY, u32* groupC
 // From version 3.1 on a shader can read the samples of integer images, of which no resolve keeps a trace.
 bool PelkContext::HwCanUseMsaaOptimization(const UlxResource* resource,
                                            UlxFramebufferAttachmentType type) const {
-    if (type >= UlxFramebufferAttachmentType::Depth || renderModes.standard == Mode::Direct) return false;
+    if (type >= UlxFramebufferAttachmentType::Depth || renderModes.standard == Mode::Direct ||
+        settings->msaaRttPrepareWhenBinning) {
+        return false;
+    }
     const UlxSubResource* image = resource->SubResource(0);
     if (!image || UlxPixelInfo(image->format.pixelFormat).ColorType() == UlxColorType::Float) return true;
     return traits.requestedVersion.major < 3 || traits.requestedVersion.minor < 1;

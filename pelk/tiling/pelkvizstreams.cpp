@@ -93,7 +93,7 @@ u64 PelkVizStreams::StreamAddress(u32 stream) const {
 }
 
 u64 PelkVizStreams::SizeAddress(u32 stream) const {
-    return (protectedReport ? protectedReport : report)->GpuAddress() + stream * sizeof(u32);
+    return report->GpuAddress() + stream * sizeof(u32);
 }
 
 void PelkVizStreams::ConfigureVisibilityPass(const UlxBinningLayout& binning, const UlxBinningPass& pass) {
@@ -116,7 +116,7 @@ void PelkVizStreams::ConfigureVisibilityPass(const UlxBinningLayout& binning, co
     Pm4EmitAll(context->cmdMgr, kMain, [&](Pm4Writer& out) {
         out.Packet(Pm4Op::WaitForIdle);
         out.Regs(PelkReg::VisibilityBinSize, PelkBinSize::Of(binning.binWidth, binning.binHeight),
-                 Pm4RegisterAddress(SizeAddress(0)));
+                 Pm4RegisterAddress((protectedReport ? protectedReport : report)->GpuAddress()));
         out.Regs(PelkReg::VisibilityBC5, 0, 0);
         out.Regs(PelkReg::VisibilityPipes, pipes);
         out.Regs(PelkReg::VisibilityStreams, addresses);

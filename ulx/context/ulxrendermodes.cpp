@@ -63,10 +63,11 @@ void UlxRenderModes::ReadBucketModes(const UlxSettings& settings) {
 
 bool UlxRenderModes::FindBucketMode(u32 frame, u32 flush, u32 bucket, UlxRenderMode* mode) const {
     if (frame < firstFrame || frame > lastFrame) return false;
+    bool found = false;
     for (const BucketMode& entry : std::span(bucketModes, bucketModeCount)) {
         if (entry.flush != flush || entry.bucket != bucket) continue;
         *mode = entry.mode;
-        return true;
+        found = true;
     }
-    return false;
+    return found;
 }

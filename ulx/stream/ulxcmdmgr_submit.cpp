@@ -56,8 +56,10 @@ constexpr u64 WorkFor(UlxFlushReason reason) {
 // The framebuffers that a flush has rendered to, if the settings ask for pictures of them.
 class FramebufferDumps {
 public:
-    explicit FramebufferDumps(UlxContext* context) : context(context) {
-        if (!context->settings->dumpFbosAtFlush) return;
+    FramebufferDumps(UlxContext* context, UlxFlushReason reason) : context(context) {
+        constexpr R kAnyReason = R::DoNotUse;
+        const auto wanted = UlxFlushReason(context->settings->dumpFboFlushReason);
+        if (!context->settings->dumpFbosAtFlush || (wanted != reason && wanted != kAnyReason)) return;
         for (u32 id = 0; id < context->buckets->Count(); ++id) {
             UlxFramebufferObject* framebuffer = context->buckets->Bucket(id)->framebuffer;
             if (framebuffer && count < std::size(framebuffers))
@@ -144,7 +146,7 @@ void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
     flushing = false;
 
-    FramebufferDumps dumps(context);
+    FramebufferDumps dumps(context, reason);
     {
         // What is recorded from here on is for the next flush.
         UlxFlushHold hold(this);

@@ -26,6 +26,13 @@ UlxBinLogFramebuffer Logged(const UlxFramebufferObject* framebuffer) {
     return {framebuffer, framebuffer ? framebuffer->Name() : 0};
 }
 
+// The next draws may get bins again, and need their copies for the visibility pass from the first one on.
+void ForgetPunt(UlxContext* context, UlxRenderBucketParams* params) {
+    params->renderMode = context->renderModes.standard;
+    if (params->renderMode == UlxRenderMode::HwVizBinning)
+        context->pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
+}
+
 }  // namespace
 
 UlxBuckets::UlxBuckets(UlxContext* context)
@@ -178,9 +185,7 @@ void UlxBuckets::BucketProcessingSetup() {
     UlxReportRendering("RenderStart FBO=%08x", u32(reinterpret_cast<uintptr_t>(framebuffer)));
     context->binLog.DriverFlow("RenderStart Fbo %p", framebuffer);
     context->pendingWorkFlags |= kPreambles;
-    params.renderMode = context->renderModes.standard;
-    if (params.renderMode == UlxRenderMode::HwVizBinning)
-        context->pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
+    ForgetPunt(context, &params);
     if (!framebuffer) return;
 
     PrepareFramebuffer(framebuffer);
@@ -331,7 +336,7 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
         framebuffer->active = 0;
     }
     params.heuristics = {};
-    params.renderMode = context->renderModes.standard;
+    ForgetPunt(context, &params);
     // What follows may begin a bucket, even within the access.
     context->pendingWorkFlags |= kPreambles;
     RenewBucketReference();

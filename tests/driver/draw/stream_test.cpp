@@ -88,6 +88,44 @@ TEST_P(Stream, StagesAreOnForTheirDrawsOnly) {
         std::ranges::count(pvntest::TakeLog().writes, PelkReg::TessFactorAddress, &pvntest::Log::Write::reg));
 }
 
+// A context that comes back at a checkpoint has nothing but what the checkpoint and the commands behind it
+// write.
+TEST_F(GlTest, EachDispatchCanResumeAtItsCheckpoint) {
+    Restart({.settings = {{"csPreemptionLevel", 2}}});
+    const GLuint program = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        layout(binding = 0) buffer B { uint n; };
+        void main() { ++n; })"}});
+    GLuint buffer;
+    glGenBuffers(1, &buffer);
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
+    glBufferData(GL_SHADER_STORAGE_BUFFER, 4, nullptr, GL_DYNAMIC_COPY);
+    pvntest::StartLog();
+    DrawRect({0, 0, 8, 8}, kRed);
+    glUseProgram(program);
+    for (int i = 0; i < 3; ++i) glDispatchCompute(1, 1, 1);
+    glFinish();
+
+    const pvntest::Log log = pvntest::TakeLog();
+    ASSERT_EQ(log.Count(Pm4Op::Dispatch), 3u);
+    for (std::size_t i = 1; i < 3; ++i) {
+        const pvntest::Packet* dispatch = log.Find(Pm4Op::Dispatch, i);
+        const pvntest::Packet* checkpoint = dispatch;
+        while (checkpoint != log.Find(Pm4Op::Dispatch, i - 1) && checkpoint->op != Pm4Op::ComputeCheckpoint)
+            --checkpoint;
+        ASSERT_EQ(checkpoint->op, Pm4Op::ComputeCheckpoint);
+        EXPECT_TRUE(std::ranges::any_of(checkpoint->payload,
+                                        [](uint32_t word) {
+                                            return word >> kPm4DrawStateGroupShift == 20 &&
+                                                   (word & kPm4DrawStateChained);
+                                        }))
+            << "no static state for dispatch " << i;
+        EXPECT_TRUE(std::any_of(&log.writes[checkpoint->writes], &log.writes[dispatch->writes - 1],
+                                [](auto write) { return write.reg == PelkReg::CsLocalSize; }))
+            << "no shader for dispatch " << i;
+    }
+}
+
 TEST_F(GlTest, LrzIsUsedOnlyWhereItCannotChangeThePicture) {
     using namespace PelkLrzControl;
     const uint32_t off = 0, test = kTest(true), write = test | kWrite(true);

@@ -1,9 +1,11 @@
 // What binning is for: which pixels travel between memory and GMEM, and how often.
 
+#include <filesystem>
 #include <random>
 
 #include "pelk/packet/pelkregisters.h"
 #include "tests/driver/tiling/renderways.h"
+#include "tests/harness/phonefiles.h"
 
 namespace {
 
@@ -86,6 +88,27 @@ TEST_F(TrafficTest, WhatIsClearedIsNotLoadedAndWhatIsInvalidatedNotStored) {
               (Traffic{0, kPixels, kPixels, kPixels}));
 }
 
+// The command processor can't read what the visibility pass of a protected context writes.
+TEST_F(TrafficTest, ProtectedBinsGetTheirStreamSizesFromTheCopy) {
+    MakeCurrent(NewContext(EGL_NO_CONTEXT, {EGL_PROTECTED_CONTENT_EXT, EGL_TRUE}));
+    glEnable(GL_DEPTH_TEST);
+    GLuint framebuffer;
+    glGenFramebuffers(1, &framebuffer);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, kWidth, kHeight);
+    pvntest::SetPixelWork(false);
+    pvntest::StartLog();
+    Draw();
+    glFinish();
+    const pvntest::Log log = pvntest::TakeLog();
+    const pvntest::Packet* copy = log.Find(Pm4Op::RegToMem);
+    const pvntest::Packet* bin = log.Find(Pm4Op::SetBinData);
+    ASSERT_TRUE(copy && bin);
+    EXPECT_EQ(copy->payload[0] & kPm4RegMask, PelkReg::VisibilityFilled);
+    EXPECT_EQ(bin->payload[3], copy->payload[1]);
+    EXPECT_NE(bin->payload[3], log.Reg(*bin, PelkReg::VisibilityReportAddress));
+}
+
 TEST_F(TrafficTest, IndependentFramebuffersInTurnTakeOnePassEach) {
     const GLuint framebuffers[] = {NewTarget(), NewTarget()};
     const Traffic traffic = TrafficOf([&] {
@@ -95,6 +118,26 @@ TEST_F(TrafficTest, IndependentFramebuffersInTurnTakeOnePassEach) {
         }
     });
     EXPECT_EQ(traffic, (Traffic{2 * kPixels, 2 * kPixels, 2 * kPixels, 2 * kPixels}));
+}
+
+TEST_F(TrafficTest, FramebuffersAreDumpedAtFlushesOfTheChosenReason) {
+    constexpr int kGlFinish = 11;
+    Restart(
+        {.settings = {{"dumpFbosAtFlush", 1}, {"dumpFboFlushReason", kGlFinish}, {"fboDumpFrameCount", 1}}});
+    auto takeDumps = [] {
+        int count = 0;
+        for (const auto& entry : std::filesystem::directory_iterator(PhoneFile("/data/vendor/gpu"))) {
+            if (entry.path().filename().string().starts_with("UlxFboDump"))
+                count += std::filesystem::remove(entry);
+        }
+        return count;
+    };
+    Draw();
+    glFlush();
+    EXPECT_EQ(takeDumps(), 0);
+    Draw();
+    glFinish();
+    EXPECT_NE(takeDumps(), 0);
 }
 
 // The grids reach from one bin to more than one binning pass can serve.

@@ -107,6 +107,7 @@ TEST_F(ContextLifeTest, SettingsFixTheModeOfSingleBuckets) {
                           {"0:1:b,0:2:D", UlxRenderMode::Binning, UlxRenderMode::Direct},
                           {"0:0x1:HwVizBinning", UlxRenderMode::HwVizBinning, kOpen},
                           {"1:1:D,0:2:D", kOpen, UlxRenderMode::Direct},
+                          {"0:1:D,0:1:B", UlxRenderMode::Binning, kOpen},
                           {"0:1:D,0:2", UlxRenderMode::Direct, kOpen},
                           {"0:1:X,0:2:D", kOpen, kOpen}}) {
         std::strcpy(Settings().perBucketRenderMode, c.text);
