@@ -56,7 +56,7 @@ public:
     void HwPreDraw() override;
     void HwPostDraw() override;
     void HwPreDispatch() override;
-    void HwPostDispatch(bool followsDraw) override;
+    void HwPostDispatch() override;
     void HwValidateGfxState(const UlxDrawDescriptor&) override;
     void HwValidateComputeState() override;
     void HwGeneratePreamble() override;
@@ -137,6 +137,7 @@ public:
     void HwInsertVisibilityPass(UlxRenderBucket*, u32 binningPass) override;
     void HwConfigureRenderPasses(UlxRenderBucket*, UlxRenderMode) override;
     void HwConfigureStartBin(const UlxBinVisit&, u32 count) override;
+    bool HwMayLoseGmemBetweenBins() const override;
     void HwPatchRenderPassAndStoreForFoveatedRendering(const UlxBinVisit&) override;
     void HwWriteBinScissor(const UlxRect&, bool aligned) override;
     void HwConfigureBin(const UlxBinVisit&, bool withVisibility) override;

@@ -245,7 +245,7 @@ void PelkContext::HwDispatchIndirect(u64 offset) {
     cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
 }
 
-void PelkContext::HwPostDispatch(bool) {
+void PelkContext::HwPostDispatch() {
     // The checkpoint in front of the next dispatch restores the static state alone.
     if (preemption->HasCheckpoints() && settings->csPreemptionLevel == kCheckpointEachDispatch) {
         api.computeDirtyBits = UlxComputeDirty::kAll;

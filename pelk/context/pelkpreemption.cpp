@@ -292,6 +292,10 @@ void PelkPreemption::EndBucket(UlxRenderBucket* bucket, UlxRenderMode mode, bool
     }
 }
 
+bool PelkContext::HwMayLoseGmemBetweenBins() const {
+    return preemption->HasCheckpoints() && LevelOf(this) == Level::BetweenBins;
+}
+
 void PelkContext::HwPreIB1Setup(UlxRenderMode mode) {
     HwSetRenderMode(mode);
     preemption->WritePreemptEnableLocal(kMain, true);

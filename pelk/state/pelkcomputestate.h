@@ -15,11 +15,11 @@ public:
     bool TakeTextureChange() { return std::exchange(texturesChanged, false); }
     // Writes all of it.
     void WriteCurrentCsStates(UlxCmdBufType type);
-    // What tells the GPU that dispatches follow, and not draws.
-    void WriteShaderControlRegs(UlxCmdBufType type);
 
 private:
     bool ValidateComputeShader();
+    // What tells the GPU that dispatches follow, and not draws.
+    void WriteShaderControlRegs(UlxCmdBufType type);
     void WriteComputeShader(UlxCmdBufType type);
     void WriteTextures(UlxCmdBufType type);
 

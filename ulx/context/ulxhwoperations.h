@@ -79,7 +79,7 @@ public:
     virtual void HwPreDraw() = 0;
     virtual void HwPostDraw() = 0;
     virtual void HwPreDispatch() = 0;
-    virtual void HwPostDispatch(bool followsDraw) = 0;
+    virtual void HwPostDispatch() = 0;
     // Let tools find the GL calls in the streams.
     virtual void HwAddDrawApiMarker(u32 call) {}
     virtual void HwAddClearApiMarker(UlxCmdBufType, u32 call) {}

@@ -256,7 +256,6 @@ void UlxClears::ClearBuffersForDebug(UlxContext* context) {
 }
 
 void UlxClears::SetHwMetaSurfaceClearOccurred(UlxContext* context) {
-    context->buckets->params.flags |= UlxBucketContent::kMetaSurfaceClear;
     context->pendingWorkFlags |= UlxPendingWork::kFlagClear | UlxPendingWork::kUnbucketed;
     if (UlxFramebufferObject* framebuffer = context->api.drawFramebuffer)
         framebuffer->flags |= UlxFramebufferFlag::kRendered;

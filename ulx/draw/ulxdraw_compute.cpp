@@ -41,7 +41,7 @@ void PostDispatch(UlxContext* context) {
     if (context->settings->waitForIdleAfterDispatch) context->HwInsertWaitForIdle(stream);
     if (pending & kComputePreamble) GenerateComputePreamble(context);
     context->cmdMgr->ConfirmEntries(stream);
-    context->HwPostDispatch(UlxDraw::FollowsDraw(context));
+    context->HwPostDispatch();
     pending = (pending & ~kAsyncCompute) | kDispatch | kUnbucketed | kShaderWrites | kLastWasDispatch;
     if (UlxFramebufferObject* framebuffer = context->api.drawFramebuffer) {
         framebuffer->flags |= UlxFramebufferFlag::kRendered;

@@ -37,6 +37,7 @@ u32 NeedsBinningLoad(UlxContext* context, UlxRenderBucket* bucket) {
         UlxReportRendering(
             "Attempting to unresolve into a foveated framebuffer, disabling foveation for this flush");
     }
+    if (context->settings->neverLoadBins) return 0;
     return context->settings->alwaysLoadBins ? layout.AllSurfaces() : load;
 }
 
@@ -60,6 +61,7 @@ bool EndsWithFrame(const UlxContext* context, const UlxRenderBucket& bucket, Ulx
 
 u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket, UlxFlushReason reason) {
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
+    if (context->settings->neverStoreBins) return 0;
     if (context->settings->alwaysStoreBins) return layout.AllSurfaces();
     u32 store = layout.activeSurfaces & ~bucket.invalidatedSurfaces;
     if (context->tiledRegion->IsActive()) {
@@ -109,6 +111,8 @@ UlxStatus UlxBinStreams::Prepare(UlxContext* context, UlxRenderBucket* bucket, U
                                  u32 viewPass, UlxBinTransfers* transfers) {
     transfers->load = NeedsBinningLoad(context, bucket);
     transfers->store = NeedsBinningStore(context, *bucket, reason);
+    if (context->settings->skipDepthStencilStore)
+        transfers->store &= ~bucket->renderingLayout->DepthStencilSurfaces();
     ULX_TRY(SettleDeferredSurfaces(context, bucket, transfers));
     bucket->storedSurfaces = transfers->store;
     // A store of a scaled bin reads only a part of GMEM.

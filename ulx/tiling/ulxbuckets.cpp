@@ -232,7 +232,7 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     const u32 id = framebuffer->renderBucketId;
     if (id >= count) return log.DriverFlow("Setting up new access to Fbo %p", framebuffer);
 
-    if (id == count - 1) {
+    if (id == count - 1 && !context->settings->noLatestBucketContinuation) {
         log.DriverFlow("Returned to Fbo, continuing with BucketId: %d", id);
         return RewriteAllState();
     }

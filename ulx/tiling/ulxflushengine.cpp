@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
@@ -37,9 +38,9 @@ struct Transfer {
     UlxSurfaceKind surfaces;
     Stage load, store;
 };
-constexpr Transfer kTransfers[] = {
-    {UlxSurfaceKind::DepthStencil, Stage::LoadDepthStencil, Stage::StoreDepthStencil},
-    {UlxSurfaceKind::Color, Stage::LoadColor, Stage::StoreColor}};
+constexpr Transfer kDepthStencil = {UlxSurfaceKind::DepthStencil, Stage::LoadDepthStencil,
+                                    Stage::StoreDepthStencil};
+constexpr Transfer kColor = {UlxSurfaceKind::Color, Stage::LoadColor, Stage::StoreColor};
 
 // One flush, from its opening to its last submission.
 class Flush {
@@ -89,8 +90,9 @@ private:
     void RenderBinningPass(const Pass& pass, u32 index, bool last);
     void RenderVisibility(const Pass& pass, u32 index);
     void RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const UlxBinData* next);
-    void LoadBin(const Pass& pass, const UlxBinVisit& visit);
+    void LoadBin(const Pass& pass, const UlxBinVisit& visit, const Transfer& kind);
     void StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinData* next);
+    void LoadDepthStencilEarly(const Pass& pass, const UlxBinVisit& visit, const UlxBinData& next);
     UlxRect WriteBinScissor(const Pass& pass, const UlxBinData* bin, bool aligned);
     bool ClearOnStoreSufficientForNextBin(const UlxBinVisit& visit, const UlxBinData& next) const;
     bool SplitsAfter(u32 binCount) const;
@@ -106,6 +108,7 @@ private:
     UlxBinLog& log;
     const UlxFlushReason reason;
     u32 preserveBucket = kUlxInvalidBucketId;  // its bins load the window's previous buffer
+    bool depthStencilLoaded = false;           // of the next bin
 };
 
 void Flush::Run() {
@@ -229,6 +232,7 @@ void Flush::Close(bool rendered) {
 // Other contexts may run before the next part, so that nothing of GMEM or the registers is left.
 void Flush::SubmitPart(const Pass& pass, bool inSurface) {
     SampleSurface(pass, UlxGpuScopeEvent::End);
+    depthStencilLoaded = false;
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
     cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame;
@@ -428,6 +432,7 @@ void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const Ulx
     const UlxBinTransfers& transfers = pass.transfers;
     if (pass.scope) pass.scope->MarkBin();
     context->HwConfigureStartBin(visit, count);
+    const bool loadedEarly = std::exchange(depthStencilLoaded, false);
     if (bucket->foveation.scaledBins) UlxBinEffects::CalculatePerBinFoveationFactors(context, &visit);
     if (pass.IsBinned() && bucket->foveation.IsEnabled())
         context->HwPatchRenderPassAndStoreForFoveatedRendering(visit);
@@ -444,7 +449,10 @@ void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const Ulx
     // Queries, transform feedback and dispatches need a replay even if it shows nothing.
     if (hasPixels || visit.first) {
         context->HwConfigureBin(visit, true);
-        if (hasPixels && transfers.load) LoadBin(pass, visit);
+        if (hasPixels && transfers.load) {
+            if (!loadedEarly) LoadBin(pass, visit, kDepthStencil);
+            LoadBin(pass, visit, kColor);
+        }
         if (transfers.alignedLoads || (bin && pass.Layout().samples > 1)) WriteBinScissor(pass, bin, false);
         const UlxGpuScopeStageAuto stage(pass.scope, Point::kRenderPass, Stage::Render);
         if (pass.scope) pass.scope->SamplePassStart(Point::kRenderStart, Stage::Render);
@@ -466,25 +474,41 @@ void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const Ulx
     log.BucketBinInfoFinalize();
 }
 
-void Flush::LoadBin(const Pass& pass, const UlxBinVisit& visit) {
-    for (const Transfer& kind : kTransfers) {
-        const UlxGpuScopeStageAuto stage(pass.Moves(pass.transfers.load, kind) ? pass.scope : nullptr,
-                                         Point::kLoads, kind.load);
-        context->HwLoadBin(visit, kind.surfaces);
-    }
+void Flush::LoadBin(const Pass& pass, const UlxBinVisit& visit, const Transfer& kind) {
+    const UlxGpuScopeStageAuto stage(pass.Moves(pass.transfers.load, kind) ? pass.scope : nullptr,
+                                     Point::kLoads, kind.load);
+    context->HwLoadBin(visit, kind.surfaces);
 }
 
 void Flush::StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinData* next) {
     if (visit.bin.IsScaled()) context->HwRestoreWindowScissorForStore(visit);
     context->HwPreStoreBin();
-    for (const Transfer& kind : kTransfers) {
+    auto store = [&](const Transfer& kind) {
         const UlxGpuScopeStageAuto stage(pass.Moves(pass.transfers.store, kind) ? pass.scope : nullptr,
                                          Point::kStores, kind.store);
         context->HwStoreBin(visit, kind.surfaces);
-    }
+    };
+    store(kDepthStencil);
+    if (next && context->settings->earlyDepthStencilLoad) LoadDepthStencilEarly(pass, visit, *next);
+    store(kColor);
     if (pass.bucket->clearOnStore.IsEnabled() && next && !ClearOnStoreSufficientForNextBin(visit, *next)) {
         context->HwEnableStandardClearForNextBin();
     }
+}
+
+// Their part of GMEM is free once they are stored.
+void Flush::LoadDepthStencilEarly(const Pass& pass, const UlxBinVisit& visit, const UlxBinData& next) {
+    if (!pass.Moves(pass.transfers.load, kDepthStencil) || context->HwMayLoseGmemBetweenBins()) return;
+    if (WriteBinScissor(pass, &next, pass.transfers.alignedLoads) != UlxRect{}) {
+        UlxBinVisit early = visit;
+        early.bin = next;
+        early.first = false;
+        context->HwConfigureBin(early, false);
+        LoadBin(pass, early, kDepthStencil);
+        context->HwConfigureBin(visit, false);
+        depthStencilLoaded = true;
+    }
+    WriteBinScissor(pass, &visit.bin, false);
 }
 
 // A store clears the part of GMEM that it reads, which is less at the edges of the surface and of a tile.

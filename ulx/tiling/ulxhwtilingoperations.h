@@ -113,6 +113,8 @@ public:
     // --- A bin, in the order of its steps; `count` numbers the bins of a binning pass from 1
 
     virtual void HwConfigureStartBin(const UlxBinVisit&, u32 count) = 0;
+    // Whether another context may have had GMEM by the end of that step.
+    virtual bool HwMayLoseGmemBetweenBins() const = 0;
     virtual void HwPatchRenderPassAndStoreForFoveatedRendering(const UlxBinVisit&) = 0;
     virtual void HwUpdateBinScissorMSAA(UlxRect*, u32 samples) {}
     // `aligned`: widened to the grid of the stores.

@@ -34,16 +34,15 @@ enum class UlxBucketDescList : u32 {
 // What recorded commands hold, beyond what the punt heuristics say: UlxRenderBucketParams::flags, and of all
 // its accesses together UlxRenderBucket::contents.
 namespace UlxBucketContent {
-constexpr u32 kMetaSurfaceClear = 1u << 0;
-constexpr u32 kDispatchFirst = 1u << 1;  // before any draw
-constexpr u32 kTransformFeedbackQuery = 1u << 2;
-constexpr u32 kPipelineStatsQuery = 1u << 3;
-constexpr u32 kOcclusionQuery = 1u << 4;
-constexpr u32 kTimestampQuery = 1u << 5;
-constexpr u32 kColorWrites = 1u << 6;   // or draws whose only effects are those of their shaders
-constexpr u32 kShaderWrites = 1u << 7;  // to images and buffers
-constexpr u32 kAsyncCompute = 1u << 8;
-constexpr u32 kFramebufferFetch = 1u << 9;  // colour attachments are read that may not be written
+constexpr u32 kDispatchFirst = 1u << 0;  // before any draw
+constexpr u32 kTransformFeedbackQuery = 1u << 1;
+constexpr u32 kPipelineStatsQuery = 1u << 2;
+constexpr u32 kOcclusionQuery = 1u << 3;
+constexpr u32 kTimestampQuery = 1u << 4;
+constexpr u32 kColorWrites = 1u << 5;   // or draws whose only effects are those of their shaders
+constexpr u32 kShaderWrites = 1u << 6;  // to images and buffers
+constexpr u32 kAsyncCompute = 1u << 7;
+constexpr u32 kFramebufferFetch = 1u << 8;  // colour attachments are read that may not be written
 
 constexpr u32 kQueries = kTransformFeedbackQuery | kPipelineStatsQuery | kOcclusionQuery | kTimestampQuery;
 }  // namespace UlxBucketContent

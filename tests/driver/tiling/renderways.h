@@ -65,6 +65,12 @@ inline std::vector<RenderWay> AllWays() {
     }
     ways.push_back(
         {"ByThe3dPipe", {{"forcedRenderMode", kBinning}, {"binLoadEngine", 0}, {"binStoreEngine", 0}}});
+    ways.push_back({"EarlyLoads",
+                    {{"forcedRenderMode", kHwVizBinning},
+                     {"earlyDepthStencilLoad", 1},
+                     {"noLatestBucketContinuation", 1},
+                     {"preemptionLevel", 1},
+                     {"binsPerSubmit", -2}}});
     ways.push_back({"SeveralBinningPasses",
                     {{"forcedRenderMode", kHwVizBinning},
                      {"maxBinGroupsPerPass", 2},

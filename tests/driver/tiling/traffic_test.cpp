@@ -88,6 +88,20 @@ TEST_F(TrafficTest, WhatIsClearedIsNotLoadedAndWhatIsInvalidatedNotStored) {
               (Traffic{0, kPixels, kPixels, kPixels}));
 }
 
+TEST_F(TrafficTest, SettingsLeaveTransfersOut) {
+    const std::pair<const char*, Traffic> cases[] = {
+        {"neverLoadBins", {0, 0, kPixels, kPixels}},
+        {"neverStoreBins", {kPixels, kPixels, 0, 0}},
+        {"skipDepthStencilStore", {kPixels, kPixels, kPixels, 0}},
+        {"earlyDepthStencilLoad", {kPixels, kPixels, kPixels, kPixels}},
+    };
+    for (const auto& [setting, traffic] : cases) {
+        Restart(SetupFor({"", {{"forcedRenderMode", kHwVizBinning}, {"preemptionLevel", 1}, {setting, 1}}}));
+        NewTarget();
+        EXPECT_EQ(TrafficOf([&] { Draw(); }), traffic) << setting;
+    }
+}
+
 // The command processor can't read what the visibility pass of a protected context writes.
 TEST_F(TrafficTest, ProtectedBinsGetTheirStreamSizesFromTheCopy) {
     MakeCurrent(NewContext(EGL_NO_CONTEXT, {EGL_PROTECTED_CONTENT_EXT, EGL_TRUE}));
