@@ -100,7 +100,7 @@ void SpirvModule::AddType(const SpirvInstruction& instruction) {
             for (Id member : type.members) type.words += Type(member).words;
             break;
         case spv::OpTypeImage:
-            type.dimension = spv::Dim(instruction[2]);
+            type.dimension = instruction[2];
             type.arrayed = instruction[4];
             type.storage = instruction[6] == 2;
             break;

@@ -30,8 +30,8 @@ struct SpirvType {
     Id element = 0;  // of a vector, matrix, array or pointer
     uint32_t length = 0;
     std::vector<Id> members;
-    uint32_t words = 1;  // in registers, where nothing is padded; an opaque value is its slot
-    spv::Dim dimension = spv::Dim2D;
+    uint32_t words = 1;               // in registers, where nothing is padded; an opaque value is its slot
+    uint32_t dimension = spv::Dim2D;  // the front end has values beyond those of spv::Dim
     bool arrayed = false;
     bool storage = false;  // an image that is not sampled
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "pvn.h"
 #include "ulx/device/ulxchips.h"
 #include "ulx/device/ulxhwfactory.h"
@@ -55,7 +57,7 @@ public:
     u8 deviceUuid[kUuidSize] = {};
 
     u32 nextShareGroupId = 0;
-    bool contextsShare = false;  // set once a context was created with a share context
+    std::atomic<bool> contextsShare = false;  // set once a context was created with a share context
 
     // Held while a share group is created, joined or left. Take it before the lock of the context list.
     UlxMutex kernelDeviceMutex{UlxMutexLevel::Egl};

@@ -1,6 +1,7 @@
 #include "ulx/entry/ulxifdapi.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "ulx/entry/ulxdispatch.h"
@@ -73,8 +74,8 @@ GLenum UlxIfdApi::GlGetGraphicsResetStatus(UlxDispatch* dispatch) {
 
 // 1 to 1023, and 1 once more where the count wraps.
 GLuint UlxIfdApi::NewName() {
-    lastName = (lastName + 1) & kNameMask;
-    return std::max(lastName, 1u);
+    // All threads without a context share one of these objects.
+    return std::max(++std::atomic_ref(lastName) & kNameMask, 1u);
 }
 
 void UlxIfdApi::GenerateNames(GLsizei count, GLuint* names) {
