@@ -31,7 +31,7 @@ struct SpirvType {
     uint32_t length = 0;
     std::vector<Id> members;
     uint32_t words = 1;               // in registers, where nothing is padded; an opaque value is its slot
-    uint32_t dimension = spv::Dim2D;  // the front end has values beyond those of spv::Dim
+    uint32_t dimension = spv::Dim2D;  // a damaged binary may hold any number
     bool arrayed = false;
     bool storage = false;  // an image that is not sampled
 
