@@ -19,9 +19,9 @@ public:
 
 void UlxLogOverrideEglApiTraceFuncs(EGLULXIF_FUNCS* table) {
     table->version = kEglUlxIfVersion;
-#define EGL_COMMAND(result, name, command, parameters, arguments)                         \
+#define EGL_COMMAND(result, name, command, parameters, arguments)                                 \
     if (offsetof(EGLULXIF_FUNCS, command) < offsetof(EGLULXIF_FUNCS, eglBindNativeDisplayTOVN)) { \
-        table->command = EglApiTrace::command;                                               \
+        table->command = EglApiTrace::command;                                                    \
     }
 #include "include/eglulxif.def"
 }

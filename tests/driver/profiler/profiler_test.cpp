@@ -3,13 +3,13 @@
 #include <thread>
 
 #include "cutils.h"
+#include "log/capture/ulxlogcall.h"
 #include "platform/egl/driverlibrary.h"
 #include "profilertest.h"
+#include "tests/driver/capture/capturefile.h"
 #include "tests/harness/gltest.h"
 #include "tests/harness/phonefiles.h"
 #include "ulx/device/ulxsettings.h"
-#include "tests/driver/capture/capturefile.h"
-#include "log/capture/ulxlogcall.h"
 
 namespace {
 
@@ -228,7 +228,9 @@ TEST_F(ProfilerTest, ACaptureRunsFromItsStartToItsStopAndDropsReplacedEntries) {
     char* bytes = nullptr;
     size_t size = 0;
     FILE* stream = SERVICE(OsGetMemoryFile)(&bytes, &size);
-    auto start = [&] { return SERVICE(JormStartLoggingFile)(stream, /*writeState=*/1, 0, /*at swaps*/ 1, 0, 0, 0); };
+    auto start = [&] {
+        return SERVICE(JormStartLoggingFile)(stream, /*writeState=*/1, 0, /*at swaps*/ 1, 0, 0, 0);
+    };
     EXPECT_FALSE(start());
     ASSERT_TRUE(SERVICE(JormActivate)());
     EXPECT_FALSE(SERVICE(JormActivate)());

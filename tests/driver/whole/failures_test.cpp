@@ -133,7 +133,8 @@ private:
     void WaitForNativeFence() {
         const EGLSyncKHR fence = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
         glFlush();
-        const EGLint attributes[] = {EGL_SYNC_NATIVE_FENCE_FD_ANDROID, eglDupNativeFenceFDANDROID(display, fence), EGL_NONE};
+        const EGLint attributes[] = {EGL_SYNC_NATIVE_FENCE_FD_ANDROID,
+                                     eglDupNativeFenceFDANDROID(display, fence), EGL_NONE};
         const EGLSyncKHR imported = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, attributes);
         Expect(eglWaitSyncKHR(display, imported, 0));
     }
