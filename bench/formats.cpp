@@ -43,8 +43,8 @@ void Convert(benchmark::State& state, _ZEBPIXELFORMAT from, _ZEBPIXELFORMAT to) 
     const u32 srcPitch = kSize * UlxElementSize(from), dstPitch = kSize * UlxElementSize(to);
     std::vector<u8> src(kSize * srcPitch, 1), dst(kSize * dstPitch);
     for (auto _ : state) {
-        UlxConvertPixelRegion({to, dst.data(), kSize, kSize, 1, dstPitch, kSize},
-                              {from, src.data(), kSize, kSize, 1, srcPitch, kSize});
+        benchmark::DoNotOptimize(UlxConvertPixelRegion({to, dst.data(), kSize, kSize, 1, dstPitch, kSize},
+                                                       {from, src.data(), kSize, kSize, 1, srcPitch, kSize}));
         benchmark::ClobberMemory();
     }
 }

@@ -19,7 +19,10 @@ static void LookupInOrder(benchmark::State& state) {
         state.SkipWithError("out of memory");
         return;
     }
-    for (u32 name : generated) names->Initialize(name, new Object, true);
+    for (u32 name : generated) {
+        if (names->Initialize(name, new Object, true) != UlxStatus::Ok)
+            return state.SkipWithError("out of memory");
+    }
     u32 next = 0;
     for (auto _ : state) {
         UlxNamespaceLock lock(*names);
