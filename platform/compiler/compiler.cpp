@@ -23,7 +23,6 @@ constexpr uint32_t kMajorVersion = 1, kMinorVersion = 0;
 
 struct Context {
     TOSC_CLIENT_INTERFACE client;
-    ParserProcess parser;
 };
 
 std::string_view Bytes(const void* data, uint32_t size) {
@@ -123,7 +122,8 @@ extern "C" {
 
 void* TOSCCreateContext(const TOSC_CLIENT_INTERFACE* client) {
     if (!client || !client->allocateShaderMem || !client->freeShaderMem) return nullptr;
-    return new (std::nothrow) Context{*client, {}};
+    StartParser();
+    return new (std::nothrow) Context{*client};
 }
 
 void TOSCDestroyContext(void* context) {

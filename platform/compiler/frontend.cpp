@@ -78,11 +78,8 @@ void MarkVariables(const ParserSource& source, Shader* shader) {
 
 }  // namespace
 
-ParserProcess::ParserProcess() {
-    glslang::InitializeProcess();
-}
-ParserProcess::~ParserProcess() {
-    glslang::FinalizeProcess();
+void StartParser() {
+    [[maybe_unused]] static const bool started = glslang::InitializeProcess();
 }
 
 bool CompileSource(ToscStage stage, std::string_view source, const Limits& limits, Shader* shader,

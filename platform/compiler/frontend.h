@@ -10,14 +10,9 @@ namespace tosc {
 class Limits;
 struct Shader;
 
-// glslang lives as long as someone holds one of these.
-class ParserProcess {
-public:
-    ParserProcess();
-    ~ParserProcess();
-    ParserProcess(const ParserProcess&) = delete;
-    ParserProcess& operator=(const ParserProcess&) = delete;
-};
+// Comes before any other use of glslang. It is never stopped: its tables of built-in symbols take far longer
+// to make than a shader takes to compile, and would be made again after each eglTerminate.
+void StartParser();
 
 // Compiles the source of one shader. `log` receives errors and warnings.
 bool CompileSource(ToscStage stage, std::string_view source, const Limits& limits, Shader* shader,
