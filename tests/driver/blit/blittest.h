@@ -4,7 +4,7 @@
 #include <bit>
 #include <random>
 
-#include "tests/driver/tiling/renderways.h"
+#include "tests/harness/renderways.h"
 
 // What a framebuffer should hold, the bottom row first.
 template <class Pixel>

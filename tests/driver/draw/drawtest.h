@@ -3,27 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "tests/harness/gltest.h"
+#include "tests/harness/renderways.h"
 
-// The ways in which state gets to a draw.
-enum class DrawRoute {
-    Usual,   // in draw-state groups, recorded for bins; the flush chooses the render mode
-    Binned,  // through a visibility pass and several bins
-    Inline,  // in the stream of a context that renders directly
-};
-constexpr DrawRoute kDrawRoutes[] = {DrawRoute::Usual, DrawRoute::Binned, DrawRoute::Inline};
-inline std::ostream& operator<<(std::ostream& out, DrawRoute route) {
-    return out << std::array{"Usual", "Binned", "Inline"}[int(route)];
-}
-
-inline GlSetup SetupFor(DrawRoute route) {
-    if (route == DrawRoute::Binned) return {.settings = {{"forcedRenderMode", 1}, {"binMaxWidth", 32}}};
-    if (route == DrawRoute::Inline) return {.settings = {{"renderMode", 0}, {"drawStateGroupMask", 0}}};
-    return {};
-}
-
-// Runs each test on each route.
-class DrawTest : public GlTest, public testing::WithParamInterface<DrawRoute> {
+// Runs each test in each of the StateRoutes.
+class DrawTest : public RenderWayTest {
 protected:
     DrawTest() { setup = SetupFor(GetParam()); }
 
@@ -55,7 +38,7 @@ protected:
 
 #define DRAW_TEST_SUITE(name) \
     using name = DrawTest;    \
-    INSTANTIATE_TEST_SUITE_P(, name, testing::ValuesIn(kDrawRoutes), testing::PrintToStringParamName())
+    INSTANTIATE_FOR_WAYS(name, StateRoutes())
 
 // A function of an extension.
 #define GL_EXTENSION_CALL(name) reinterpret_cast<decltype(&name)>(eglGetProcAddress(#name))

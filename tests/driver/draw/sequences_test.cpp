@@ -168,8 +168,8 @@ TEST_F(Sequences, ThePictureIsThatOfWritingEverythingForEachDraw) {
         settings.insert(more.begin(), more.end());
         return settings;
     };
-    const Settings binned = SetupFor(DrawRoute::Binned).settings;
-    const Settings inlined = SetupFor(DrawRoute::Inline).settings;
+    const Settings binned = kBinnedRoute.settings;
+    const Settings inlined = kInlineRoute.settings;
     const Settings variants[] = {
         {},
         {{"drawStateGroupMask", 0}},

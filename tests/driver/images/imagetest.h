@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tests/driver/tiling/renderways.h"
+#include "tests/harness/renderways.h"
 
 // Pixels that all differ from their neighbours, so that one in a wrong place shows.
 inline Rgba PatternAt(int x, int y, int seed = 0) {

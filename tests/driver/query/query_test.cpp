@@ -1,7 +1,7 @@
 #include <chrono>
 #include <functional>
 
-#include "tests/driver/tiling/renderways.h"
+#include "tests/harness/renderways.h"
 
 // Queries count the same however their frame is cut into buckets, bins and submissions.
 

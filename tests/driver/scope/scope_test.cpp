@@ -6,8 +6,8 @@
 #include "androidlog.h"
 #include "cutils.h"
 #include "pvn.h"
-#include "tests/driver/tiling/renderways.h"
 #include "tests/harness/phonefiles.h"
+#include "tests/harness/renderways.h"
 #include "ulx/util/ulxdebug.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <span>
 #include <sstream>
 
-#include "tests/driver/tiling/renderways.h"
+#include "tests/harness/renderways.h"
 
 namespace {
 

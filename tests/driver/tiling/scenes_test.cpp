@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "tests/driver/tiling/renderways.h"
+#include "tests/harness/renderways.h"
 
 namespace {
 

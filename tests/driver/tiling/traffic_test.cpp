@@ -4,8 +4,8 @@
 #include <random>
 
 #include "pelk/packet/pelkregisters.h"
-#include "tests/driver/tiling/renderways.h"
 #include "tests/harness/phonefiles.h"
+#include "tests/harness/renderways.h"
 
 namespace {
 

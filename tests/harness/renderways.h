@@ -34,6 +34,15 @@ inline std::vector<RenderWay> RenderModes() {
             {"HwVizBinning", {{"forcedRenderMode", kHwVizBinning}}}};
 }
 
+// Draws get their state in draw-state groups that are recorded for bins, and the flush chooses the mode.
+// These are the other routes: through a visibility pass to narrow bins, and in the stream of a context that
+// renders directly.
+inline const RenderWay kBinnedRoute = {"Binned", {{"forcedRenderMode", kHwVizBinning}, {"binMaxWidth", 32}}};
+inline const RenderWay kInlineRoute = {"Inline", {{"renderMode", kDirect}, {"drawStateGroupMask", 0}}};
+inline std::vector<RenderWay> StateRoutes() {
+    return {{"Usual", {}}, kBinnedRoute, kInlineRoute};
+}
+
 // The modes with features off and with flushes everywhere, the rarer ways, and every chip.
 inline std::vector<RenderWay> AllWays() {
     const RenderWay variants[] = {
