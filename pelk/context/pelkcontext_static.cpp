@@ -46,7 +46,7 @@ void WriteFixedValues(Pm4Writer& out, const UlxSettings& settings, const PelkWor
     out.Regs(PelkReg::StaticE60, 1u << 10 | bitIf(workarounds.Has(BlitterBank), 23));
     if (workarounds.Has(BlitterBank)) out.Regs(PelkReg::StaticE04, 0);
     out.Regs(PelkReg::StaticE06, 1 | bitIf(settings.staticRegE06Bit1, 1));
-    out.Regs(PelkReg::StaticE62, !workarounds.Has(VaryingPacking));
+    out.Regs(PelkReg::VaryingPacking, !workarounds.Has(VaryingPacking));
 }
 
 // Until a pipeline says how much of the shader caches it uses, a preemption saves none of them.

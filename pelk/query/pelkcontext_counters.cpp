@@ -31,7 +31,8 @@ u32 PelkContext::HwGetPerfCounterNumGroups() const {
 }
 
 u32 PelkContext::HwGetPerfCounterNumCounters(u32 group) const {
-    return group < HwGetPerfCounterNumGroups() ? u32(PelkPerfGroups()[group].counterNames.size()) : 0;
+    return group < HwGetPerfCounterNumGroups() ? u32(PelkPerfCounters::Groups()[group].counterNames.size())
+                                               : 0;
 }
 
 void PelkContext::HwGetPerfCounterGroups(int* groupCount, int size, u32* groups) const {
@@ -43,17 +44,18 @@ void PelkContext::HwGetPerfCounters(u32 group, int* counterCount, int* maxActive
                                     u32* counters) const {
     const u32 count = HwGetPerfCounterNumCounters(group);
     if (counterCount) *counterCount = int(count);
-    if (maxActive) *maxActive = count ? int(PelkPerfGroups()[group].maxActiveCounters) : 0;
+    if (maxActive) *maxActive = count ? int(PelkPerfCounters::Groups()[group].maxActiveCounters) : 0;
     ListIds(count, size, counters);
 }
 
 void PelkContext::HwGetPerfCounterGroupName(u32 group, int size, int* length, char* name) const {
-    CopyName(group < HwGetPerfCounterNumGroups() ? PelkPerfGroups()[group].name : "", size, length, name);
+    CopyName(group < HwGetPerfCounterNumGroups() ? PelkPerfCounters::Groups()[group].name : "", size, length,
+             name);
 }
 
 void PelkContext::HwGetPerfCounterName(u32 group, u32 counter, int size, int* length, char* name) const {
     const bool exists = counter < HwGetPerfCounterNumCounters(group);
-    CopyName(exists ? PelkPerfCounterName(workarounds, group, counter) : "", size, length, name);
+    CopyName(exists ? PelkPerfCounters::CounterName(workarounds, group, counter) : "", size, length, name);
 }
 
 bool PelkContext::HwIsPerCounterTypeUint64() const {

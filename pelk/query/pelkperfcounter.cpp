@@ -214,11 +214,11 @@ private:
 
 }  // namespace
 
-std::span<const PelkPerfGroup> PelkPerfGroups() {
+std::span<const PelkPerfGroup> PelkPerfCounters::Groups() {
     return kGroups;
 }
 
-const char* PelkPerfCounterName(const PelkWorkarounds& workarounds, u32 group, u32 counter) {
+const char* PelkPerfCounters::CounterName(const PelkWorkarounds& workarounds, u32 group, u32 counter) {
     const std::string_view name = kGroups[group].counterNames[counter];
     if (name == "PERF_TP_FLAG_CACHE_REQUEST_LATENCY" && workarounds.Has(PelkErratum::TexturePerfCounters)) {
         return "TP_RESERVED";
@@ -229,7 +229,7 @@ const char* PelkPerfCounterName(const PelkWorkarounds& workarounds, u32 group, u
     return name.data();
 }
 
-PelkQueryObject* PelkCreateCounterQuery(u32 group, u32 counter) {
+PelkQueryObject* PelkPerfCounters::CreateObject(u32 group, u32 counter) {
     if (group >= std::size(kGroups) || counter >= kGroups[group].counterNames.size()) return nullptr;
     switch (PelkPerfGroupId(group)) {
         case PelkPerfGroupId::VBIF:

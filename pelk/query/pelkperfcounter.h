@@ -24,10 +24,14 @@ struct PelkPerfGroup {
     std::span<const char* const> counterNames;
 };
 
+namespace PelkPerfCounters {
+
 // All groups; the last, SW, is offered only while the settings have the driver count preemptions.
-std::span<const PelkPerfGroup> PelkPerfGroups();
+std::span<const PelkPerfGroup> Groups();
 // As the chip reports it: counters that its errata break are "reserved".
-const char* PelkPerfCounterName(const PelkWorkarounds& workarounds, u32 group, u32 counter);
+const char* CounterName(const PelkWorkarounds& workarounds, u32 group, u32 counter);
 
 // The query for one counter; null when there is no such counter, or memory is short.
-PelkQueryObject* PelkCreateCounterQuery(u32 group, u32 counter);
+PelkQueryObject* CreateObject(u32 group, u32 counter);
+
+}  // namespace PelkPerfCounters

@@ -257,13 +257,18 @@ void PelkPipelineStatsQuery::WriteSnapshot(Pm4Writer& out, const Group& group, E
 }
 
 // Which pass of a binned bucket counts a group is decided when the bucket is flushed, by a word in memory.
+void PelkPipelineStatsQuery::WriteQueryCondExecCommands(Pm4Writer& out, const Group& group,
+                                                        u32 dwords) const {
+    const PelkGlobalCounters& counters = *Pelk().globalCounters;
+    out.Packet(Pm4Op::CondExec, Pm4Address{counters.StatisticsConditionAddress(group.kind)},
+               Pm4Address{counters.StatisticsReferenceAddress()}, 1, dwords);
+}
+
 void PelkPipelineStatsQuery::IssueSnapshot(Streams streams, const Group& group, Edge edge) {
     const auto write = [&](Pm4Writer& out) {
-        const PelkGlobalCounters& counters = *Pelk().globalCounters;
         Pm4Writer snapshot;
         WriteSnapshot(snapshot, group, edge);
-        out.Packet(Pm4Op::CondExec, Pm4Address{counters.StatisticsConditionAddress(group.kind)},
-                   Pm4Address{counters.StatisticsReferenceAddress()}, 1, snapshot.Size());
+        WriteQueryCondExecCommands(out, group, snapshot.Size());
         WriteSnapshot(out, group, edge);
     };
     Emit(streams.render, write);

@@ -74,6 +74,7 @@ private:
     UlxStatus HwInit() override;
     UlxStatus HwGetData() override;
     std::array<Group, 2> Groups() const;
+    void WriteQueryCondExecCommands(Pm4Writer& out, const Group& group, u32 dwords) const;
     void IssueSnapshot(Streams streams, const Group& group, Edge edge);
     void WriteSnapshot(Pm4Writer& out, const Group& group, Edge edge) const;
 

@@ -12,7 +12,7 @@ PelkQueryObject* PelkQueryObject::CreateObject(const UlxQueryCreateData& data) {
         case UlxQueryType::AnySamplesPassedConservative:
             return new PelkOcclusionQuery;
         case UlxQueryType::PerfCounter:
-            return PelkCreateCounterQuery(data.counterGroup, data.counter);
+            return PelkPerfCounters::CreateObject(data.counterGroup, data.counter);
         case UlxQueryType::TransformFeedbackPrimitives:
             return new PelkTransformFeedbackQuery;
         case UlxQueryType::PrimitivesGenerated:

@@ -51,7 +51,8 @@ void FinalizeInstrCacheMode(const UlxSettings& settings, const UlxPerHwShader<u3
     constexpr UlxCompiledHwShaderType kBeforeRasterizer[] = {Vertex, BinningVertex, Geometry, TessEvaluation,
                                                              TessControl};
     auto fits = [&](UlxCompiledHwShaderType type) {
-        return !settings.instrShareFitOff && lengths[type] <= (*shares)[type].size;
+        const u32 size = (*shares)[type].size;
+        return !settings.instrShareFitOff && lengths[type] <= size && (lengths[type] != 0 || size == 0);
     };
     const bool allFit = std::ranges::all_of(kBeforeRasterizer, fits);
     for (UlxCompiledHwShaderType type : kBeforeRasterizer) (*shares)[type].fits = allFit;

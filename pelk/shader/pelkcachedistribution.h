@@ -17,7 +17,8 @@ namespace PelkCacheDistribution {
 
 PelkCacheShares SetupGfxStaticInstructionCacheDistr(const UlxSettings& settings);
 // Marks the shaders that fit into their shares; `lengths` are in units, 0 where there is no shader. The
-// stages in front of the rasterizer are preloaded all together or not at all.
+// stages in front of the rasterizer are preloaded all together or not at all, and not while one of their
+// shares is unused.
 void FinalizeInstrCacheMode(const UlxSettings& settings, const UlxPerHwShader<u32>& lengths,
                             PelkCacheShares* shares);
 

@@ -76,17 +76,23 @@ UlxStatus PelkHwShader::CommonInit(const PelkHwShaderCreateData& data, u32 extra
     usesUavs = metadata.AnyUAVSet();
     InitConfig(settings);
 
-    const u64 constantBytes = UlxAlignUp(u64(metadata.CompilerDefCbSize()), kPelkInstructionUnitBytes);
+    ULX_TRY(AllocateShaderBuf(data.context));
+    return InitShaderBuf(data);
+}
+
+UlxStatus PelkHwShader::AllocateShaderBuf(UlxContext* context) {
+    const UlxSettings& settings = *context->settings;
+    const u64 constantBytes = UlxAlignUp(u64(Metadata().CompilerDefCbSize()), kPelkInstructionUnitBytes);
     ULX_TRY(UlxGfxMem::Create(
         {
-            .context = data.context,
+            .context = context,
             .size = u64(instrUnits) * kPelkInstructionUnitBytes + constantBytes + settings.shaderBufPadding,
             .alignment = settings.shaderBufAlignment,
             .type = UlxMemType::GLShader,
         },
         &shaderMem));
     gpuAddress = shaderMem->GpuAddress();
-    return InitShaderBuf(data);
+    return UlxStatus::Ok;
 }
 
 void PelkHwShader::InitConfig(const UlxSettings& settings) {
@@ -201,17 +207,26 @@ void PelkHwShader::WriteLoads(Pm4Writer& out, const PelkStageSetup& setup) const
         }
     }
 
-    const UlxProgramHwMetadata& metadata = Metadata();
-    if (metadata.CompilerDefCbSize() == 0) return;
+    if (Metadata().CompilerDefCbSize() == 0) return;
     const u64 constants = gpuAddress + instrUnits * kPelkInstructionUnitBytes;
+    WriteInternalCbBases(out, constants);
+    WriteCbPreload(out, constants);
+}
+
+void PelkHwShader::WriteInternalCbBases(Pm4Writer& out, u64 constants) const {
+    const PelkStageInfo& info = PelkStage(stage);
     const u32 slot = info.constantBufferTable * kPelkBufferAddressUnits + kVoskSlotCompilerDefined;
     PelkLoadInline(out, {info.constantBufferBlock, PelkLoadState::kBufferAddresses, slot, 4},
                    Pm4Address{constants}, Pm4Address{0}, Pm4Address{0}, Pm4Address{0});
-    for (const VOSK_CONSTANT_CACHE_ENTRY& entry : metadata.ConstBufferCacheEntries()) {
+}
+
+void PelkHwShader::WriteCbPreload(Pm4Writer& out, u64 constants) const {
+    for (const VOSK_CONSTANT_CACHE_ENTRY& entry : Metadata().ConstBufferCacheEntries()) {
         if (entry.buffer != kVoskSlotCompilerDefined) continue;
         // The source of these entries counts words.
-        PelkLoadFromMemory(out, {info.shaderBlock, PelkLoadState::kConstants, entry.destination, entry.size},
-                           constants + u64(entry.source) * 4);
+        PelkLoadFromMemory(
+            out, {PelkStage(stage).shaderBlock, PelkLoadState::kConstants, entry.destination, entry.size},
+            constants + u64(entry.source) * 4);
     }
 }
 

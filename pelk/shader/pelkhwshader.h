@@ -83,10 +83,14 @@ protected:
     u32 config = 0;
 
 private:
+    UlxStatus AllocateShaderBuf(UlxContext* context);
     UlxStatus InitShaderBuf(const PelkHwShaderCreateData& data);
     void CopyInstructions(const PelkHwShaderCreateData& data, u8* to) const;
     void InitConfig(const UlxSettings& settings);
     void WriteLoads(Pm4Writer& out, const PelkStageSetup& setup) const;
+    // `constants` is the address of the compiler's own.
+    void WriteInternalCbBases(Pm4Writer& out, u64 constants) const;
+    void WriteCbPreload(Pm4Writer& out, u64 constants) const;
 
     UlxGfxMem* shaderMem = nullptr;
     u64 gpuAddress = 0;

@@ -20,6 +20,10 @@ u32 LocationIf(bool written, u32 location) {
     return written ? location : kVoskNoLocation;
 }
 
+VoskTessOutput ToscTessOutPrimTypeToHsOutPrimType(VoskTessOutput primitive) {
+    return primitive <= VoskTessOutput::Triangles ? primitive : VoskTessOutput::ClockwiseTriangles;
+}
+
 bool TessConfigBit0(const UlxSettings& settings) {
     return settings.stageConfigBit0A || settings.stageConfigBit0B;
 }
@@ -95,10 +99,8 @@ UlxStatus PelkHwTessEvalShader::Init(const PelkHwShaderCreateData& data) {
     systemOutputs.SetClipCull(tes.clip, tes.clip.clipMask | tes.clip.cullMask);
     systemOutputs.SetLocations(LocationIf(tes.outputFlags & kVoskWritesPosition, tes.positionLocation),
                                LocationIf(tes.outputFlags & kVoskWritesPointSize, tes.pointSizeLocation));
-    const bool known = tes.outputPrimitive <= VoskTessOutput::Triangles;
-    tessControl =
-        PelkTessControl::kSpacing(tes.spacing) |
-        PelkTessControl::kPrimitive(known ? tes.outputPrimitive : VoskTessOutput::ClockwiseTriangles);
+    tessControl = PelkTessControl::kSpacing(tes.spacing) |
+                  PelkTessControl::kPrimitive(ToscTessOutPrimTypeToHsOutPrimType(tes.outputPrimitive));
     outputs = LinkOutputs(data.fragment);
     return outputs.Fits() ? UlxStatus::Ok : UlxStatus::Failed;
 }

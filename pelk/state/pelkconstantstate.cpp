@@ -18,7 +18,7 @@ void PelkConstantState::Upload(PelkWork work, u32 kinds) {
         const UlxProgramTables& tables = *program->tables;
         const bool named = tables.namedConstants && (kinds & PelkConstants::kNamed);
         const bool uniforms = tables.uniforms && (kinds & PelkConstants::kDefaultUniforms);
-        const PelkUploadedConstants copies = {named ? UploadNamedConstants(*program) : Copy{},
+        const PelkUploadedConstants copies = {named ? ValidateNamedUniformConstants(*program) : Copy{},
                                               uniforms ? UpdateCBuffer(*tables.uniforms) : Copy{}};
         for (UlxShaderStage stage : PelkStagesOf(work)) {
             if (api.pipeline->Program(stage) != program) continue;
@@ -50,7 +50,7 @@ Copy PelkConstantState::UpdateCBuffer(const UlxCBufferDescriptor& buffer) {
     return copy;
 }
 
-Copy PelkConstantState::UploadNamedConstants(const UlxProgram& program) {
+Copy PelkConstantState::ValidateNamedUniformConstants(const UlxProgram& program) {
     Copy copy;
     if (u8* to = AllocateCBuffer(context.namedUniformMemPool, program.NamedCBuffer()->shadowSize, &copy)) {
         state.namedConstants.Fill(program, to, copy.gpuAddress);

@@ -18,7 +18,7 @@ public:
 private:
     u8* AllocateCBuffer(UlxChunkedMemPool* pool, u32 bytes, PelkUploadedConstants::Copy* copy);
     PelkUploadedConstants::Copy UpdateCBuffer(const UlxCBufferDescriptor& buffer);
-    PelkUploadedConstants::Copy UploadNamedConstants(const UlxProgram& program);
+    PelkUploadedConstants::Copy ValidateNamedUniformConstants(const UlxProgram& program);
     void ReferenceAtomicCounters(PelkWork work);
 
     PelkStageConstants uploads;

@@ -54,10 +54,10 @@ void PelkNamedConstants::UpdateNamedConstant(const UlxProgram& program, ToscName
     switch (id) {
         case YuvMatrices:
         case YuvSlotMask:
-            return UpdateYuvConstant(program, id, place);
+            return ValidateYuvConversionConstants(program, id, place);
         case AtomicCounterLow:
         case AtomicCounterAddress:
-            return UpdateAtomicCounterAddresses(id == AtomicCounterAddress, place);
+            return ValidateAtomicCounterNamedConstants(id == AtomicCounterAddress, place);
         case AtomicCounterInUse:
             return place.Set(1u);
         case RuntimeArrayLengths:
@@ -106,7 +106,7 @@ void PelkNamedConstants::UpdateNamedConstant(const UlxProgram& program, ToscName
             UpdateOrientationConstant(id, place);
             break;
         default:
-            UpdateTessGsConstant(id, place);
+            ValidateTessGsNamedConstants(id, place);
     }
     if (Framebuffer().foveationMethods) SetupFoveationNamedConstantPatchPoints(id, place);
 }
@@ -140,7 +140,7 @@ void PelkNamedConstants::UpdateFetchConstant(ToscNamedConstant id, const Place& 
 }
 
 // The layout of the memory through which the stages hand their vertices on.
-void PelkNamedConstants::UpdateTessGsConstant(ToscNamedConstant id, const Place& place) {
+void PelkNamedConstants::ValidateTessGsNamedConstants(ToscNamedConstant id, const Place& place) {
     const PelkShaderState& shaders = state.shaders;
     const PelkHwGeometryShader* geometry = Pipeline().GeometryShader();
     const bool tessellates = Pipeline().Tessellates();
@@ -193,8 +193,8 @@ void PelkNamedConstants::UpdateTessGsConstant(ToscNamedConstant id, const Place&
     }
 }
 
-void PelkNamedConstants::UpdateYuvConstant(const UlxProgram& program, ToscNamedConstant id,
-                                           const Place& place) {
+void PelkNamedConstants::ValidateYuvConversionConstants(const UlxProgram& program, ToscNamedConstant id,
+                                                        const Place& place) {
     const UlxActiveSamplerInfo& samplers = program.tables->samplers;
     const u32 stage = u32(place.Stage());
     u32 slots = 0;
@@ -211,7 +211,7 @@ void PelkNamedConstants::UpdateYuvConstant(const UlxProgram& program, ToscNamedC
     if (id == YuvSlotMask) place.Set(slots);
 }
 
-void PelkNamedConstants::UpdateAtomicCounterAddresses(bool wide, const Place& place) {
+void PelkNamedConstants::ValidateAtomicCounterNamedConstants(bool wide, const Place& place) {
     for (u32 binding = 0; binding < api.atomicCounterBuffers.used; ++binding) {
         const u64 address =
             PelkBufferRange::Of(&context, api.atomicCounterBuffers.points[binding]).gpuAddress;

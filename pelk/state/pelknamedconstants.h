@@ -17,9 +17,9 @@ private:
     void UpdateNamedConstant(const UlxProgram& program, ToscNamedConstant id, const Place& place);
     void UpdateOrientationConstant(ToscNamedConstant id, const Place& place);
     void UpdateFetchConstant(ToscNamedConstant id, const Place& place);
-    void UpdateTessGsConstant(ToscNamedConstant id, const Place& place);
-    void UpdateYuvConstant(const UlxProgram& program, ToscNamedConstant id, const Place& place);
-    void UpdateAtomicCounterAddresses(bool wide, const Place& place);
+    void ValidateTessGsNamedConstants(ToscNamedConstant id, const Place& place);
+    void ValidateYuvConversionConstants(const UlxProgram& program, ToscNamedConstant id, const Place& place);
+    void ValidateAtomicCounterNamedConstants(bool wide, const Place& place);
     void UpdateRuntimeArrayLengths(const UlxProgram& program, const Place& place);
     void SetupFoveationNamedConstantPatchPoints(ToscNamedConstant id, const Place& place);
 };

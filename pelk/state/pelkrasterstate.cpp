@@ -92,7 +92,9 @@ void PelkRasterState::ValidateViewportState() {
     auto between = [](float from, float to) { return Axis{from + (to - from) / 2, (to - from) / 2}; };
     Axis x = between(float(api.viewport.left), float(api.viewport.right));
     Axis y = between(float(api.viewport.bottom), float(api.viewport.top));
-    const Axis z = {(api.depthFar + api.depthNear) / 2, (api.depthFar - api.depthNear) / 2};
+    constexpr float kLessThanHalf = 0.49999142f;
+    const float half = settings.depthRangeEpsilon && !HasFloatDepth(Framebuffer()) ? kLessThanHalf : 0.5f;
+    const Axis z = {(api.depthFar + api.depthNear) * half, (api.depthFar - api.depthNear) * half};
     if (Framebuffer().IsDefault()) {
         const UlxRect area = Framebuffer().Area();
         const UlxRotationAngle angle = Framebuffer().RotationAngle();
@@ -110,7 +112,8 @@ void PelkRasterState::ValidateViewportState() {
     // How many times the viewport a primitive may extend before it has to be clipped.
     auto band = [&](Axis axis) {
         const float room = (settings.guardBandExtent - std::abs(axis.offset)) / std::abs(axis.scale);
-        return EncodeGuardBand(std::max(settings.guardBandMin, room));
+        return EncodeGuardBand(settings.fixedGuardBand ? settings.guardBandMin
+                                                       : std::max(settings.guardBandMin, room));
     };
     guardBand = PelkGuardBand::kHorizontal(band(x)) | PelkGuardBand::kVertical(band(y));
     viewportScissor = CornersInMemory(api.viewport);

@@ -51,7 +51,7 @@ void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     const bool newAccess = context.pendingWorkFlags & UlxPendingWork::kGfxPreamble;
     if ((newAccess || ((api.gfxDirtyBits | retryBits) & kOfPunt)) && IsPuntToDirectRender()) {
         context.buckets->ConfigurePuntToDirectRender();
-        context.pendingWorkFlags &= ~(UlxPendingWork::kVizStreamActive | UlxPendingWork::kHwVizBinning);
+        context.pendingWorkFlags &= ~UlxPendingWork::kVizStreamActive;
     }
 
     Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0),
@@ -71,7 +71,8 @@ void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
         context.preemption->WriteSetRenderMode(kRender, UlxRenderMode::Direct,
                                                PelkPreemptionCounterOffset::Direct);
     }
-    UpdateShaders(changes);
+    if (dirty & kOfShaders) UpdateShaders(dirty);
+    ProcessUniformConstants(changes);
     if (dirty & (kOfBlend | kBlendColor | kOfScissor | kOfViewport | kOfDepthStencil))
         UpdateFixedFunctions(changes);
     if (changes.uavs) InBothPasses([&](UlxCmdBufType type) { storage.WriteUav(type, kWork); });
@@ -182,8 +183,7 @@ bool PelkState::ValidateTextures(Changes& changes) {
     return true;
 }
 
-void PelkState::UpdateShaders(Changes& changes) {
-    const u32 dirty = changes.dirty;
+void PelkState::UpdateShaders(u32 dirty) {
     if (dirty & kProgram) {
         if (shaders.ValidateFragmentShaderWaveSize() ||
             (context.pendingWorkFlags & UlxPendingWork::kLastWasDispatch)) {
@@ -195,11 +195,12 @@ void PelkState::UpdateShaders(Changes& changes) {
             if (context.gpuScope) context.gpuScope->ProgramInternal(Pipeline(), type);
         });
     }
-    if (dirty & kOfShaders) {
-        shaders.ValidateShaderRegs();
-        InBothPasses([&](UlxCmdBufType type) { shaders.WriteShaderState(type); });
-    }
+    shaders.ValidateShaderRegs();
+    InBothPasses([&](UlxCmdBufType type) { shaders.WriteShaderState(type); });
+}
 
+void PelkState::ProcessUniformConstants(const Changes& changes) {
+    const u32 dirty = changes.dirty;
     u32 kinds = dirty & kOfShaders ? PelkConstants::kAll : 0;
     if (changes.namedConstants || changes.fetch || (dirty & kOfNamedConstants))
         kinds |= PelkConstants::kNamed;
@@ -296,7 +297,8 @@ void PelkState::WriteDepthStencilTexState(UlxCmdBufType type, bool withDepthSten
         if (withTextures) fragmentDescriptors = textures.WriteRegs(out, kWork, pass);
     });
     if (withDepthStencil && pass == PelkPass::Render) depthStencil.AddPatchPoint(space.words);
-    if (fragmentDescriptors) textures.AddFetchPatchPoint(space, fragmentDescriptors);
+    if (withTextures && pass == PelkPass::Render && fetch.Slots())
+        textures.AddFetchPatchPoint(space, fragmentDescriptors);
 }
 
 void PelkState::WriteCurrentStates(UlxCmdBufType type) {

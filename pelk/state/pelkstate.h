@@ -72,7 +72,8 @@ private:
     bool ValidateResources(const UlxDrawDescriptor& draw, Changes& changes);
     bool ValidateTextures(Changes& changes);
     bool Succeeds(UlxStatus status, u32 skipReason);
-    void UpdateShaders(Changes& changes);
+    void UpdateShaders(u32 dirty);
+    void ProcessUniformConstants(const Changes& changes);
     void UpdateFixedFunctions(Changes& changes);
     void UpdateTargets(Changes& changes);
     void UpdateStreamOut(u32 dirty);

@@ -5,6 +5,7 @@
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkpatchpoints.h"
 #include "ulx/context/ulxtextureunits.h"
+#include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
 
 namespace {
@@ -129,6 +130,7 @@ void PelkTextureState::Upload(PelkWork work) {
             std::memcpy(words + slot * kDescriptorStrideDwords, &stage.textures[slot], sizeof(Texture));
         }
         std::ranges::copy(samplers, words + textureDwords);
+        stage.textureTable = words;
         stage.samplerAddress = stage.textureAddress + 4 * textureDwords;
         stage.borderSlots &= (1u << stage.samplerCount) - 1;
         borders |= stage.borderSlots != 0;
@@ -159,23 +161,42 @@ void PelkTextureState::UploadBorderColors(PelkWork work) {
     });
 }
 
+// Returns whether the words are in the packet.
+bool PelkTextureState::WriteLoad(Pm4Writer& out, const PelkStateRange& range, std::span<const u32> words,
+                                 u64 table) const {
+    if (settings.skipTextureStateLoad) return false;
+    settings.inlineTextureStateLoad ? PelkLoadInline(out, range, words)
+                                    : PelkLoadFromMemory(out, range, table);
+    return settings.inlineTextureStateLoad;
+}
+
+void PelkTextureState::WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id) const {
+    const Stage& stage = stages[u32(id)];
+    out.Regs(PelkStage(id).samplerAddressReg, Pm4RegisterAddress(stage.samplerAddress));
+    WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kSamplers, 0, stage.samplerCount},
+              PelkWordsOf(stage.samplers, stage.samplerCount), stage.samplerAddress);
+}
+
+// Returns the place of the descriptors, if it has stored them.
+u32* PelkTextureState::WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id) const {
+    const Stage& stage = stages[u32(id)];
+    const std::span<const u32> descriptors = PelkWordsOf(stage.textures, stage.textureCount);
+    out.Regs(PelkStage(id).textureAddressReg, Pm4RegisterAddress(stage.textureAddress));
+    const bool inPacket =
+        WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kTextures, 0, stage.textureCount},
+                  descriptors, stage.textureAddress);
+    return inPacket && !out.IsCounting() ? out.Position() - descriptors.size() : nullptr;
+}
+
 u32* PelkTextureState::WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) const {
     using enum UlxShaderStage;
     u32* fragmentDescriptors = nullptr;
     for (UlxShaderStage id : PelkStagesOf(work)) {
         const Stage& stage = stages[u32(id)];
         if (stage.textureCount == 0 || (id == Fragment && pass == PelkPass::Visibility)) continue;
-        const PelkStageInfo& info = PelkStage(id);
-        if (stage.samplerCount != 0) {
-            out.Regs(info.samplerAddressReg, Pm4RegisterAddress(stage.samplerAddress));
-            PelkLoadInline(out, {info.textureBlock, PelkLoadState::kSamplers, 0, stage.samplerCount},
-                           PelkWordsOf(stage.samplers, stage.samplerCount));
-        }
-        const std::span<const u32> descriptors = PelkWordsOf(stage.textures, stage.textureCount);
-        out.Regs(info.textureAddressReg, Pm4RegisterAddress(stage.textureAddress));
-        PelkLoadInline(out, {info.textureBlock, PelkLoadState::kTextures, 0, stage.textureCount},
-                       descriptors);
-        if (id == Fragment && !out.IsCounting()) fragmentDescriptors = out.Position() - descriptors.size();
+        if (stage.samplerCount != 0) WriteTexSamplersRegs(out, id);
+        u32* descriptors = WriteTexMemObjsRegs(out, id);
+        if (id == Fragment) fragmentDescriptors = descriptors;
     }
 
     auto count = [&](UlxShaderStage id) { return stages[u32(id)].textureCount; };
@@ -192,12 +213,15 @@ u32* PelkTextureState::WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) c
 }
 
 void PelkTextureState::AddFetchPatchPoint(const PelkStateSpace& space, u32* descriptors) const {
-    constexpr u32 kStride = sizeof(Texture) / 4;
+    const Stage& stage = stages[u32(UlxShaderStage::Fragment)];
+    const PelkPatchPlace first =
+        descriptors ? PelkPatchPlace{descriptors, space.gpuAddress + 4 * u64(descriptors - space.words)}
+                    : PelkPatchPlace{stage.textureTable, stage.textureAddress};
+    const u32 stride = descriptors ? sizeof(Texture) / 4 : kDescriptorStrideDwords;
     for (u32 mask = state.fetch.Slots(); mask; mask &= mask - 1) {
         const u32 slot = u32(std::countr_zero(mask));
-        u32* words = descriptors + slot * kStride;
-        PelkPatch::AddFetchDescriptorsPivoPatchPoint(&context,
-                                                     {words, space.gpuAddress + 4 * u64(words - space.words)},
-                                                     kStride, {&state.fetch.DirectDescriptor(slot), 1});
+        PelkPatch::AddFetchDescriptorPivoPatchPoint(
+            &context, {first.words + slot * stride, first.gpuAddress + 4 * slot * stride},
+            state.fetch.DirectDescriptor(slot));
     }
 }

@@ -5,6 +5,7 @@
 #include "pelk/state/pelkstatetopic.h"
 #include "ulx/program/ulxsymbols.h"
 
+struct PelkStateRange;
 struct PelkStateSpace;
 
 // The tables of texture and sampler descriptors of each stage. The entries of units that have changed are
@@ -24,9 +25,10 @@ public:
 
     // Copies the tables to GPU memory and references the textures; may flush. WriteRegs follows.
     void Upload(PelkWork work);
-    // Returns the place of the fragment stage's descriptors, if it has stored any.
+    // Returns the place of the fragment stage's descriptors, if it has stored them in a packet.
     u32* WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) const;
-    // For that place, so that a bucket that is rendered directly fetches the attachments from memory.
+    // For that place, or else for the table, so that a bucket that is rendered directly fetches the
+    // attachments from memory.
     void AddFetchPatchPoint(const PelkStateSpace& space, u32* descriptors) const;
 
 private:
@@ -41,7 +43,8 @@ private:
     struct Stage {
         u32 textureCount;
         u32 samplerCount;
-        u32 borderSlots;  // the samplers that use a border colour, a bit each
+        u32 borderSlots;    // the samplers that use a border colour, a bit each
+        u32* textureTable;  // as Upload has left it
         u64 textureAddress;
         u64 samplerAddress;
         Texture textures[kUlxTextureSlots];
@@ -53,6 +56,9 @@ private:
     void UpdateTextureSampler(const UlxSamplerDesc& record, const PelkTextureObject& texture,
                               const PelkSamplerObject& sampler);
     void UploadBorderColors(PelkWork work);
+    void WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id) const;
+    u32* WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id) const;
+    bool WriteLoad(Pm4Writer& out, const PelkStateRange& range, std::span<const u32> words, u64 table) const;
 
     Stage stages[kUlxShaderStageCount] = {};
     u64 borderAddress = 0;  // 0: no sampler uses a border colour

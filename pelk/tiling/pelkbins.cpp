@@ -28,7 +28,7 @@ constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
 constexpr i32 kResolveWidth = 16;
 constexpr i32 kResolveHeight = 4;
 
-UlxRect AlignOutward(const UlxRect& rect, i32 width = kResolveWidth, i32 height = kResolveHeight) {
+UlxRect GetAlignedResolveRect(const UlxRect& rect, i32 width = kResolveWidth, i32 height = kResolveHeight) {
     return {rect.left / width * width, rect.top / height * height, UlxAlignUp(rect.right, width),
             UlxAlignUp(rect.bottom, height)};
 }
@@ -196,8 +196,8 @@ void PelkContext::HwConfigureStartBin(const UlxBinVisit& visit, u32 count) {
 }
 
 void PelkTiling::WriteBinScissorRegs(Pm4Writer& out, const UlxRect& rect, bool aligned) {
-    WriteScissor(out, PelkReg::WindowScissor, aligned ? AlignOutward(rect) : rect);
-    WriteScissor(out, PelkReg::ResolveScissor, AlignOutward(rect));
+    WriteScissor(out, PelkReg::WindowScissor, aligned ? GetAlignedResolveRect(rect) : rect);
+    WriteScissor(out, PelkReg::ResolveScissor, GetAlignedResolveRect(rect));
 }
 
 void PelkContext::HwWriteBinScissor(const UlxRect& rect, bool aligned) {
@@ -209,7 +209,7 @@ void PelkContext::HwRestoreWindowScissorForStore(const UlxBinVisit& visit) {
 }
 
 UlxRect PelkContext::HwGetResolveRect(const UlxRenderBucket& bucket, const UlxBinData& bin) const {
-    const UlxRect rect = AlignOutward(UlxBins::GetGmemScissorForBin(this, bucket, &bin));
+    const UlxRect rect = GetAlignedResolveRect(UlxBins::GetGmemScissorForBin(this, bucket, &bin));
     return {rect.left, rect.top, std::max(rect.right - 1, 0), std::max(rect.bottom - 1, 0)};
 }
 
@@ -283,7 +283,7 @@ void PelkContext::HwCheckTileRect() {
     buckets->EnsureAccess();
     const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
     const UlxRect tile = tiledRegion->TileInMemory(*framebuffer, layout);
-    tiling->tileAligned = AlignOutward(tile) == tile;
+    tiling->tileAligned = GetAlignedResolveRect(tile) == tile;
     if (tiling->tileAligned) return;
 
     // The pixels between the tile and the grid are either kept from the stores, or loaded for them.
@@ -298,7 +298,8 @@ bool PelkContext::HwCanAllowPartialResolveClears(UlxRect* rect) const {
     }
     const UlxRect area = api.drawFramebuffer->Area();
     const bool sideways = UlxIsSideways(api.drawFramebuffer->RotationAngle());
-    *rect = sideways ? AlignOutward(*rect, kResolveHeight, kResolveWidth) : AlignOutward(*rect);
+    *rect =
+        sideways ? GetAlignedResolveRect(*rect, kResolveHeight, kResolveWidth) : GetAlignedResolveRect(*rect);
     UlxClampRect(rect, area.right, area.bottom);
     return true;
 }

@@ -78,7 +78,7 @@ bool IsClearUndefined(const PelkContext* context, const UlxRenderBucket& bucket,
 }
 
 // The clears that the store of the last bin has done run only in a bin that is told so.
-void InsertClearOnStoreIB2s(PelkContext* context, std::span<const Slices> parts) {
+void HwInsertClearOnStoreIB2s(PelkContext* context, std::span<const Slices> parts) {
     const u64 flag = context->tiling->StandardClearFlagAddress();
     auto writeBlock = [&](Pm4Writer& out) {
         out.Packet(Pm4Op::MemWrite, Pm4Address{flag}, 0);
@@ -94,8 +94,8 @@ void InsertClearOnStoreIB2s(PelkContext* context, std::span<const Slices> parts)
     });
 }
 
-void InsertClearIB2s(PelkContext* context, const UlxBinVisit& visit, u32 index, Slices* rest,
-                     UlxFlushReason reason) {
+void HwInsertClearIB2s(PelkContext* context, const UlxBinVisit& visit, u32 index, Slices* rest,
+                       UlxFlushReason reason) {
     const UlxRenderBucket& bucket = *visit.bucket;
     const UlxInlineClear& clear = bucket.inlineClears[index];
     Slices color = rest->Take(clear.colorEnd - clear.start);
@@ -122,7 +122,7 @@ void InsertClearIB2s(PelkContext* context, const UlxBinVisit& visit, u32 index, 
         const Slices stored[] = {colorsOnStore ? std::exchange(color, {}) : Slices(),
                                  onStore.depthStencilMask ? std::exchange(depth, {}) : Slices(),
                                  onStore.depthStencilMask ? std::exchange(stencil, {}) : Slices()};
-        InsertClearOnStoreIB2s(context, stored);
+        HwInsertClearOnStoreIB2s(context, stored);
     }
     for (Slices part : {color, depth, stencil}) PelkChain::InsertChainedBufDesc(context, part);
 }
@@ -144,7 +144,7 @@ void PelkContext::HwInsertRenderPass(const UlxBinVisit& visit, UlxFlushReason re
             const u32 before = i == 0 ? 0 : bucket->clearPuntEnds[i - 1];
             PelkChain::InsertChainedBufDesc(this, punts.Take(bucket->clearPuntEnds[i] - before));
         } else {
-            InsertClearIB2s(this, visit, i, &rest, reason);
+            HwInsertClearIB2s(this, visit, i, &rest, reason);
         }
     }
     PelkChain::InsertChainedBufDesc(this, rest);
@@ -174,8 +174,7 @@ void PelkContext::HwPreBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket, 
 void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket, bool final, bool lastBucket,
                                     u32 viewPass) {
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
-    const bool depth = layout.activeSurfaces & layout.DepthStencilSurfaces();
-    const bool color = layout.activeSurfaces & ~layout.DepthStencilSurfaces();
+    const UlxRenderingLayout::SplitMask active = layout.GetColorAndDsMasks(layout.activeSurfaces);
     constexpr u32 kLrzWithoutFastClears = 2;  // a value of the setting lrzMode
     Pm4EmitAll(cmdMgr, kMain, [&](Pm4Writer& out) {
         out.Packet(Pm4Op::SkipIb2EnableGlobal, 0);
@@ -183,11 +182,11 @@ void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket,
             tiling->WriteLrzFlush(out,
                                   PelkLrzControl::kFastClear(settings->lrzMode != kLrzWithoutFastClears));
         }
-        if (mode == Mode::Direct && color) WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
-        if (mode == Mode::Direct && depth) WriteSyncEvent(out, Pm4Event::DepthCacheFlush);
+        if (mode == Mode::Direct && active.color) WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
+        if (mode == Mode::Direct && active.depthStencil) WriteSyncEvent(out, Pm4Event::DepthCacheFlush);
         WriteSyncEvent(out, Pm4Event::CacheFlush);
         // The next bucket may sample what this one has rendered.
-        if (color || depth) {
+        if (layout.activeSurfaces) {
             WriteCacheInvalidate(out);
             out.Packet(Pm4Op::WaitForIdle);
         }

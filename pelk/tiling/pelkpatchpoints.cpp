@@ -337,14 +337,11 @@ void AddStencilPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
     if (stencil) patch->regs = *stencil;
 }
 
-void AddFetchDescriptorsPivoPatchPoint(PelkContext* context, PelkPatchPlace place, u32 strideDwords,
-                                       std::span<const PelkRegTpTexMemObjDesc> descriptors) {
-    for (const PelkRegTpTexMemObjDesc& descriptor : descriptors) {
-        AddWordsPatch(context, place, [&](Pm4Writer& out) {
-            out.Words(std::bit_cast<std::array<u32, WordsPatch::kMostWords>>(descriptor));
-        });
-        place = {place.words + strideDwords, place.gpuAddress + strideDwords * sizeof(u32)};
-    }
+void AddFetchDescriptorPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
+                                      const PelkRegTpTexMemObjDesc& descriptor) {
+    AddWordsPatch(context, place, [&](Pm4Writer& out) {
+        out.Words(std::bit_cast<std::array<u32, WordsPatch::kMostWords>>(descriptor));
+    });
 }
 
 void AddConstantPivoPatchPoint(PelkContext* context, u64 gpuAddress, std::span<const u32> words) {

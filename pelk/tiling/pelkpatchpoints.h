@@ -48,10 +48,9 @@ void AddDepthPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
 // At `place`: a write of the stencil buffer's registers, 5 for separate stencil, else 1. Null as above.
 void AddStencilPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
                               const PelkDepthStencilBufferRegs* stencil);
-// The texture descriptors of a fragment shader that reads the framebuffer. `place` is the first of them: in a
-// load-state packet, where they lie 12 words apart, or in a table of its own, 16 words apart.
-void AddFetchDescriptorsPivoPatchPoint(PelkContext* context, PelkPatchPlace place, u32 strideDwords,
-                                       std::span<const PelkRegTpTexMemObjDesc> descriptors);
+// The descriptor through which a fragment shader reads an attachment: in a load-state packet, or in a table.
+void AddFetchDescriptorPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
+                                      const PelkRegTpTexMemObjDesc& descriptor);
 // A constant of up to 4 words that the GPU reads from memory: those by which framebuffer fetch finds a pixel.
 void AddConstantPivoPatchPoint(PelkContext* context, u64 gpuAddress, std::span<const u32> words);
 // At `packet`: Pm4Op::PreemptEnableLocal.

@@ -25,11 +25,16 @@ u32 CacheBytes(const UlxSettings& settings, u32 shrink) {
     return settings.ccuUnitCount * (settings.ccuCacheUnitSize >> shrink);
 }
 
+u32 SizeOfCcuCache(const PelkContext& context, bool color, bool depth) {
+    const UlxSettings& settings = *context.settings;
+    return (color ? CacheBytes(settings, ColorCacheShrink(context)) : 0) +
+           (depth ? CacheBytes(settings, Shrink(settings.depthCcuCacheSize)) : 0);
+}
+
 }  // namespace
 
 u32 PelkContext::HwGmemReservedForCache() const {
-    return (settings->colorCcuCacheInGmem ? CacheBytes(*settings, ColorCacheShrink(*this)) : 0) +
-           (settings->depthCcuCacheInGmem ? CacheBytes(*settings, Shrink(settings->depthCcuCacheSize)) : 0);
+    return SizeOfCcuCache(*this, settings->colorCcuCacheInGmem, settings->depthCcuCacheInGmem);
 }
 
 UlxStatus PelkTiling::Create(PelkContext* context, PelkTiling** tiling) {
@@ -43,8 +48,8 @@ UlxStatus PelkTiling::Init() {
     using namespace PelkCacheControl;
     const UlxSettings& settings = *context->settings;
     const u32 colorShrink = ColorCacheShrink(*context);
-    const u32 colorStart = settings.gmemSize - CacheBytes(settings, colorShrink);
-    const u32 depthStart = colorStart - CacheBytes(settings, Shrink(settings.depthCcuCacheSize));
+    const u32 colorStart = settings.gmemSize - SizeOfCcuCache(*context, true, false);
+    const u32 depthStart = settings.gmemSize - SizeOfCcuCache(*context, true, true);
     rbCcuCntlBinned = kColorShrink(colorShrink) | kDepthShrink(settings.depthCcuCacheSize) |
                       kColorOffset(colorStart / kKilobyte) | kDepthOffset(depthStart / kKilobyte);
     rbCcuCntlDirect = kColorOffset(CacheBytes(settings, 0) / kKilobyte);

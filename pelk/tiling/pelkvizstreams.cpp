@@ -24,6 +24,11 @@ u64 StreamStride(u32 bytes) {
     return UlxAlignUp(u64(bytes) + kStreamAlignment, kStreamAlignment);
 }
 
+// Each pass sets it for itself, although both have the same value on these chips.
+void WriteVaryingPacking(Pm4Writer& out, const PelkContext& context) {
+    out.Regs(PelkReg::VaryingPacking, !context.workarounds.Has(PelkErratum::VaryingPacking));
+}
+
 }  // namespace
 
 UlxStatus PelkVizStreams::CreateMemory(u64 size, u32 alignment, bool protectedContent,
@@ -123,8 +128,11 @@ void PelkVizStreams::ConfigureVisibilityPass(const UlxBinningLayout& binning, co
         out.Regs(PelkReg::VisibilitySizes, sizes);
     });
     context->WritePowerCntlRegs(kMain);
-    Pm4Emit(context->cmdMgr, kMain, Pm4Op::EventWrite, Pm4Event::VisibilityPassBegin);
-    Pm4EmitRegs(context->cmdMgr, kMain, PelkReg::BinOffset, 0);
+    Pm4EmitAll(context->cmdMgr, kMain, [&](Pm4Writer& out) {
+        WriteVaryingPacking(out, *context);
+        out.Packet(Pm4Op::EventWrite, Pm4Event::VisibilityPassBegin);
+        out.Regs(PelkReg::BinOffset, 0);
+    });
 }
 
 void PelkVizStreams::EndVisibilityPass() {
@@ -152,6 +160,7 @@ void PelkVizStreams::EndVisibilityPass() {
                    Pm4Address{results->GpuAddress()});
         out.Packet(Pm4Op::WaitMemWrites);
         out.Packet(Pm4Op::WaitForMe);
+        WriteVaryingPacking(out, *context);
     });
 }
 

@@ -81,6 +81,9 @@ void UlxContext::InitTraits(const UlxContextCreateData& data) {
 
     renderModes.standard =
         UlxRenderMode(traits.protectedContent ? settings->protectedRenderMode : settings->renderMode);
+    // A visibility pass without draws would find all bins empty, and have their stores left out.
+    if (settings->keepVisibilityStreamInactive && renderModes.standard == UlxRenderMode::HwVizBinning)
+        renderModes.standard = UlxRenderMode::Binning;
     renderModes.forced = settings->forcedRenderMode != kNoForcedRenderMode;
     if (renderModes.forced) renderModes.forcedMode = UlxRenderMode(settings->forcedRenderMode);
     renderModes.ReadBucketModes(*settings);
@@ -228,7 +231,7 @@ UlxStatus UlxContext::InitApiState(const UlxContextCreateData& data) {
         UlxCallocArray<UlxCacheInvalidateState::Range>(settings->partialInvalidateQueueSize, UlxMemType::GL);
     if (cpuWrites.ranges) cpuWrites.capacity = settings->partialInvalidateQueueSize;
 
-    pendingWorkFlags |= UlxPendingWork::kAutoRenderMode;
+    if (settings->autoRenderModeSwitch) pendingWorkFlags |= UlxPendingWork::kAutoRenderMode;
     if (renderModes.standard == UlxRenderMode::HwVizBinning) {
         pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
     }

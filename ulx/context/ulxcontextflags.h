@@ -41,7 +41,6 @@ constexpr u64 kDefaultStencilWritten = 1ull << 32;
 
 constexpr u64 kVizStreamPending = 1ull << 33;
 constexpr u64 kVizStreamActive = 1ull << 34;  // commands also go to the visibility stream
-constexpr u64 kHwVizBinning = 1ull << 35;     // the current bucket is rendered that way
 constexpr u64 kDepthTestAtSwap = 1ull << 36;
 constexpr u64 kStencilTestAtSwap = 1ull << 37;
 constexpr u64 kAsyncCompute = 1ull << 38;  // the current dispatch goes to the asynchronous stream

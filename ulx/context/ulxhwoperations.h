@@ -28,7 +28,7 @@ using UlxBarrierType = GLbitfield;  // the bits of glMemoryBarrier
 // without: the body does nothing, or gives the answer of a GPU that lacks the feature.
 //
 // A UlxCmdBufType names the command stream that the commands go to; sizes and u32* positions in command
-// space count 32-bit words. An `int` is a truth value where it isn't a size.
+// space count 32-bit words.
 class UlxHwOperations : public UlxHwTilingOperations {
 public:
     // A packet that the GPU skips, with room for `dwords` words or with those of `info`. They return the
@@ -38,7 +38,6 @@ public:
     virtual u32* HwAddNopWithDbgInfo(u32* cmd, u32 dwords, const u32* info) = 0;
     virtual u32 HwSizeOfNopWithDbgInfo(u32 dwords) const = 0;
 
-    // Of the filled size that transform-feedback buffers report.
     virtual u32 HwBufferFilledSizeAlignmentInBytes() = 0;
     // Whether compression flags and depth-culling surfaces are cleared by streams of their own.
     virtual bool HwMetaSurfaceClearsEnabled() const { return false; }
@@ -100,8 +99,8 @@ public:
     // Static state that works around faults of the chip.
     virtual void HwWriteWaStaticState(UlxCmdBufType) {}
     virtual void HwResetPerFlushData() = 0;
-    virtual void HwSetUserClipPlane(u32 plane, float* equation) {}
-    virtual void HwSetUserClipPlaneMask(u32 plane, int enable) {}
+    virtual void HwSetUserClipPlane(u32 plane, const float* equation) {}
+    virtual void HwSetUserClipPlaneMask(u32 plane, bool enable) {}
     // Hangs the GPU, to try out the recovery.
     virtual void HwInsertDuntBadIB() = 0;
     // Rendering may be reordered: state that depends on the order is written again.

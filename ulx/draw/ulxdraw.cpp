@@ -208,8 +208,7 @@ void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
 
     u64& pending = context->pendingWorkFlags;
     pending = (pending & ~kLastWasDispatch) | kDraw | kUnbucketed | context->draws.effects.pendingWork;
-    if (context->renderModes.standard == UlxRenderMode::HwVizBinning)
-        pending |= kVizStreamActive | kHwVizBinning;
+    if (context->renderModes.standard == UlxRenderMode::HwVizBinning) pending |= kVizStreamActive;
     if (captures) {
         pending |= kTransformFeedback | kShaderWrites;
         context->buckets->params.heuristics.flags |= UlxPunt::kTransformFeedback;

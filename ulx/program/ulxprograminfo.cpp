@@ -1,6 +1,8 @@
 #include "ulx/program/ulxprograminfo.h"
 
 #include <algorithm>
+#include <cstring>
+#include <numeric>
 
 #include "ulx/device/ulxsettings.h"
 #include "ulx/program/ulxprogramhwmetadata.h"
@@ -12,10 +14,28 @@ constexpr UlxCompiledHwShaderType TypeOf(u32 stage) {
     return UlxHwShaderTypeOf(UlxShaderStage(stage));
 }
 
-void ListAttributes(const UlxProgramInputTable& inputs, UlxSymbolMemory* memory, UlxActiveAttribInfo* info) {
+// Returns the indices of the inputs, with those that the vertex shader for the visibility pass has in front.
+const u32* AllocateVsSymbolMappingForBs(const UlxSymbolInfo& symbols, UlxSymbolMemory* memory) {
+    u32* order = memory->Array<u32>(symbols.inputs.count);
+    if (!order) return nullptr;
+    u32* const end = order + symbols.inputs.count;
+    std::iota(order, end, 0u);
+    u32* rest = order;
+    for (const UlxProgramInputSymbol& input : symbols.binningInputs) {
+        u32* found = std::find_if(
+            rest, end, [&](u32 i) { return std::strcmp(symbols.inputs[i].name, input.name) == 0; });
+        if (found != end) std::rotate(rest++, found, found + 1);
+    }
+    return order;
+}
+
+// Without `order`, in that of the table.
+void ListAttributes(const UlxProgramInputTable& inputs, const u32* order, UlxSymbolMemory* memory,
+                    UlxActiveAttribInfo* info) {
     info->descs = memory->Array<UlxAttributeDesc>(inputs.attributeLocationCount);
     if (!info->descs) return;
-    for (const UlxProgramInputSymbol& input : inputs) {
+    for (u32 index = 0; index < inputs.count; ++index) {
+        const UlxProgramInputSymbol& input = inputs[order ? order[index] : index];
         for (u32 i = 0; i < input.locationCount; ++i) {
             if (input.registers[i] < 0) continue;
             info->descs[info->count++] = {
@@ -26,6 +46,19 @@ void ListAttributes(const UlxProgramInputTable& inputs, UlxSymbolMemory* memory,
             };
         }
     }
+}
+
+void InitializeAttributeInfo(const UlxSymbolInfo& symbols, const UlxSettings& settings,
+                             UlxSymbolMemory* memory, UlxProgramTables* tables) {
+    const bool separate = settings.separateBinningVsRecord;
+    const u32* order = nullptr;
+    if (!settings.keepVisibilityStreamInactive) {
+        ListAttributes(separate ? symbols.binningInputs : symbols.inputs, nullptr, memory,
+                       &tables->binningAttributes);
+    } else if (separate) {
+        order = AllocateVsSymbolMappingForBs(symbols, memory);
+    }
+    ListAttributes(symbols.inputs, order, memory, &tables->attributes);
 }
 
 void UseSlot(i32 slot, u32* slotCount) {
@@ -122,11 +155,8 @@ UlxProgramTables* UlxProgramTables::Create(const UlxProgramResult& result, const
     if (!tables) return nullptr;
     UlxSymbolMemory* memory = &tables->memory;
     const UlxSymbolInfo& symbols = result.symbols;
-    if (result.Contains(UlxCompiledHwShaderType::Vertex)) {
-        ListAttributes(symbols.inputs, memory, &tables->attributes);
-        ListAttributes(settings.separateBinningVsRecord ? symbols.binningInputs : symbols.inputs, memory,
-                       &tables->binningAttributes);
-    }
+    if (result.Contains(UlxCompiledHwShaderType::Vertex))
+        InitializeAttributeInfo(symbols, settings, memory, tables);
     ListSamplers(symbols.samplers, memory, &tables->samplers);
     ListImages(result, memory, &tables->images);
     tables->ListCBuffers(symbols);

@@ -19,6 +19,7 @@ constexpr char kLogName[] = "glsl_shader";
 constexpr u32 kOptions1 = 0x40852C40;
 constexpr u32 kOptions2 = 0x002503D0;
 constexpr u32 kOptions2MultiLayerFramebuffers = 0xC00;
+constexpr u32 kOption2NoVisibilityStream = 1u << 13;
 constexpr u32 kOption1OlderApi = 1u << 20;  // for shaders of contexts up to a version that the settings name
 constexpr u32 kHwShaderLogLevel = 9;
 constexpr u32 kForcedPrecisionMask = 0x3F;
@@ -120,6 +121,7 @@ TOSC_COMPILER_OPTIONS UlxShaderCompiler::Options(const UlxContext& context, UlxS
         options.flags1 |= kOption1OlderApi;
     }
     if (settings.multiLayerFramebuffers) options.flags2 |= kOptions2MultiLayerFramebuffers;
+    if (settings.keepVisibilityStreamInactive) options.flags2 |= kOption2NoVisibilityStream;
     if (settings.forceShaderPrecisionStage >> stageIndex & 1) {
         options.forcedPrecision = settings.forceShaderPrecision & kForcedPrecisionMask;
     }

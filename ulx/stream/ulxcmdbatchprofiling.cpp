@@ -40,7 +40,7 @@ void UlxCmdBatchProfiling::Destroy() {
     delete this;
 }
 
-UlxCmdBatchProfiling::Request** UlxCmdBatchProfiling::Find(const UlxTimestamp& timestamp) {
+UlxCmdBatchProfiling::Request** UlxCmdBatchProfiling::FindBufferByTimestamp(const UlxTimestamp& timestamp) {
     Request** link = &requests;
     while (*link && (*link)->position != timestamp.Position()) link = &(*link)->next;
     return link;
@@ -55,7 +55,7 @@ void UlxCmdBatchProfiling::Drop(Request** link) {
 
 UlxStatus UlxCmdBatchProfiling::RequestProfiling() {
     UlxTimestamp current = cmdMgr->CurrentTimestamp();
-    if (Request* request = *Find(current)) {
+    if (Request* request = *FindBufferByTimestamp(current)) {
         ++request->refCount;
         return UlxStatus::Ok;
     }
@@ -74,7 +74,7 @@ UlxStatus UlxCmdBatchProfiling::RequestProfiling() {
 }
 
 void UlxCmdBatchProfiling::AddProfilingBuffer(pvn_ibdesc* ibs, u32* ibCount, u32* issueFlags) {
-    const Request* request = requests ? *Find(cmdMgr->CurrentTimestamp()) : nullptr;
+    const Request* request = requests ? *FindBufferByTimestamp(cmdMgr->CurrentTimestamp()) : nullptr;
     if (!request) return;
     ibs[(*ibCount)++] = {.gpuaddr = request->buffer->GpuAddress(0),
                          .sizedwords = sizeof(pvn_profile) / 4,
@@ -87,7 +87,7 @@ void UlxCmdBatchProfiling::AddProfilingBuffer(pvn_ibdesc* ibs, u32* ibCount, u32
 }
 
 UlxStatus UlxCmdBatchProfiling::RetrieveData(const UlxTimestamp& timestamp, pvn_profile* profile) {
-    Request** link = Find(timestamp);
+    Request** link = FindBufferByTimestamp(timestamp);
     if (!*link) return UlxStatus::BadData;
     if (profile) std::memcpy(profile, (*link)->buffer->cpuAddress, sizeof *profile);
     if (--(*link)->refCount == 0) Drop(link);

@@ -33,7 +33,7 @@ private:
     UlxCmdBatchProfiling(UlxContext* context, UlxCmdMgr* cmdMgr) : context(context), cmdMgr(cmdMgr) {}
     ~UlxCmdBatchProfiling() = default;
 
-    Request** Find(const UlxTimestamp& timestamp);
+    Request** FindBufferByTimestamp(const UlxTimestamp& timestamp);
     void Drop(Request** link);
 
     UlxContext* context;

@@ -73,13 +73,18 @@ bool IsWanted(UlxCmdBufType type, const UlxContext* context) {
     // The internal context renders nothing.
     if (context->traits.internal) return false;
     switch (type) {
+        case T::Visibility:
+        case T::VisibilityPreamble:
+        case T::VisibilityQueryBegin:
+        case T::VisibilityQueryEnd:
+            return !context->settings->keepVisibilityStreamInactive;
         case T::MetaSurfaceClear:
             return context->HwMetaSurfaceClearsEnabled();
         case T::PreemptionPreamble:
         case T::ComputeCheckpoint:
             return context->traits.preemptionStyle == kUlxPreemptionWithCheckpoints;
         case T::AsyncCompute:
-            return context->settings->asyncComputeStream;
+            return context->settings->asyncComputeStream || context->settings->dispatchReorderCheck;
         default:
             return true;
     }

@@ -30,9 +30,6 @@ constexpr bool IsIn(u32 set, UlxFlushReason reason) {
     return set >> u32(reason) & 1;
 }
 
-// Whoever flushes for these reasons relies on the GPU being idle afterwards.
-constexpr u32 kWaitForIdle = SetOf(R::OutOfSpace, R::CmdMgrDestroy, R::Debug, R::GlFinish, R::MapRead,
-                                   R::HwDecompress, R::SettingChange);
 // At these the settings may change how work is cut into submissions.
 constexpr u32 kCheckFrameSettings = SetOf(R::Api, R::Swap, R::GlFinish, R::SyncOpWait);
 // These come from the application, and so between two of its draws.
@@ -96,7 +93,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason) {
     } else {
         SkipFlush(reason);
     }
-    if (IsIn(kWaitForIdle, reason)) WaitForAllSubmitted();
+    if (UlxFlushEngine::WaitForFlushCompletion(reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
     context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);
     if (context->gpuScope) context->gpuScope->PostFlush();

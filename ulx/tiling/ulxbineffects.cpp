@@ -37,9 +37,9 @@ float DensityLevel(const UlxBinVisit& visit) {
             level = std::min(level, std::isfinite(own) ? own : 0.0f);
         }
     }
-    // A layer without focal points keeps all its pixels.
-    if (!std::isfinite(level)) return 0;
-    return foveation.minPixelDensity > 0 ? std::min(level, -std::log2(foveation.minPixelDensity)) : level;
+    if (foveation.minPixelDensity > 0) level = std::min(level, -std::log2(foveation.minPixelDensity));
+    // Without focal points and without a least density, a layer keeps all its pixels.
+    return std::isfinite(level) ? level : 0;
 }
 
 // Bits of the setting debugBinVisualization.

@@ -143,7 +143,8 @@ UlxStatus FormBinPass(UlxContext* context, UlxBinningLayout* binning, UlxBinning
     return FormBinPass(context, binning, added);
 }
 
-UlxBinData BinOfGroup(const UlxBinningLayout& binning, const UlxBinningPass& pass, u32 group, u32 x, u32 y) {
+UlxBinData ConfigureBin(const UlxBinningLayout& binning, const UlxBinningPass& pass, u32 group, u32 x,
+                        u32 y) {
     const i32 left = i32(binning.binWidth * (pass.x + pass.groups[group].x + x));
     const i32 top = i32(binning.binHeight * (pass.y + pass.groups[group].y + y));
     return {group, x, y, {left, top, left + i32(binning.binWidth), top + i32(binning.binHeight)}};
@@ -256,7 +257,7 @@ UlxBinData GetBinData(const UlxBinningLayout& binning, const UlxBinningPass& pas
         group = (group + 1) % pass.groupCount;
     }
     ULX_ASSERT(pass.groups[group].Contains(x, y));
-    return BinOfGroup(binning, pass, group, x - pass.groups[group].x, y - pass.groups[group].y);
+    return ConfigureBin(binning, pass, group, x - pass.groups[group].x, y - pass.groups[group].y);
 }
 
 bool GetNextBin(const UlxBinningLayout& binning, const UlxBinningPass& pass, bool rowMajor,
@@ -270,9 +271,9 @@ bool GetNextBin(const UlxBinningLayout& binning, const UlxBinningPass& pass, boo
     }
     const u32 index = bin.y * group.binsX + bin.x + 1;
     if (index < group.binsX * group.binsY) {
-        *next = BinOfGroup(binning, pass, bin.group, index % group.binsX, index / group.binsX);
+        *next = ConfigureBin(binning, pass, bin.group, index % group.binsX, index / group.binsX);
     } else if (bin.group + 1 < pass.groupCount) {
-        *next = BinOfGroup(binning, pass, bin.group + 1, 0, 0);
+        *next = ConfigureBin(binning, pass, bin.group + 1, 0, 0);
     } else {
         return false;
     }

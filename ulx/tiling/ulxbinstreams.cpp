@@ -68,8 +68,10 @@ u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket, 
         store = UlxLayout::PruneSurfaceMask(store, layout, context->tiledRegion->preservedAtEnd);
     }
 
+    if (bucket.foveation.scaledBins) return layout.GetColorAndDsMasks(store).color;
+    if (!context->settings->storeDepthStencilOnlyWhenWritten) return store;
     UlxFramebufferAttachmentsMask kept = Attachments::kColor;
-    if (!bucket.foveation.scaledBins && !EndsWithFrame(context, bucket, reason)) {
+    if (!EndsWithFrame(context, bucket, reason)) {
         if (bucket.heuristics.flags & UlxPunt::kDepthWritten) kept |= Attachments::kDepth;
         if (bucket.heuristics.flags & UlxPunt::kStencilWritten) kept |= Attachments::kStencil;
     }
@@ -169,9 +171,9 @@ UlxStatus UlxBinStreams::Provide(UlxContext* context, UlxRenderBucket* bucket, D
     auto note = [&](UlxStatus step) { status = status == UlxStatus::Ok ? step : status; };
     if (!reusable || !made.reusable || made.surfaces != surfaces) {
         made = {.surfaces = surfaces};
-        const u32 depthStencil = bucket->renderingLayout->DepthStencilSurfaces();
-        for (auto [kind, mask] : {std::pair(UlxSurfaceKind::DepthStencil, surfaces & depthStencil),
-                                  std::pair(UlxSurfaceKind::Color, surfaces & ~depthStencil)}) {
+        const auto [color, depthStencil] = bucket->renderingLayout->GetColorAndDsMasks(surfaces);
+        for (auto [kind, mask] : {std::pair(UlxSurfaceKind::DepthStencil, depthStencil),
+                                  std::pair(UlxSurfaceKind::Color, color)}) {
             if (mask == 0 || status != UlxStatus::Ok) continue;
             u32 byEngine = 0;
             note(direction == kLoad ? context->HwGenerateLoadBin(bucket, mask, kind, viewPass, &byEngine)

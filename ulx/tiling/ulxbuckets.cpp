@@ -78,20 +78,23 @@ void UlxBuckets::AssureOneEmptyBucket() {
     if (count >= BucketLimit()) context->cmdMgr->Flush(UlxFlushReason::OutOfBuckets);
 }
 
-// kUlxInvalidBucketId when memory is short.
-u32 UlxBuckets::GetNewBucketId() {
+// Adds one behind those in use.
+UlxStatus UlxBuckets::CreateRenderBucket() {
     if (count == capacity) {
         const u32 larger = std::max(capacity * 2, 8u);
         auto** table = UlxCallocArray<UlxRenderBucket*>(larger, UlxMemType::GL);
-        if (!table) return kUlxInvalidBucketId;
+        if (!table) return UlxStatus::OutOfMemory;
         std::copy_n(buckets, capacity, table);
         UlxFree(std::exchange(buckets, table));
         capacity = larger;
     }
-    if (!buckets[count] && UlxRenderBucket::Create(context, &buckets[count]) != UlxStatus::Ok) {
-        return kUlxInvalidBucketId;
-    }
-    return count++;
+    return UlxRenderBucket::Create(context, &buckets[count]);
+}
+
+// kUlxInvalidBucketId when memory is short.
+u32 UlxBuckets::GetNewBucketId() {
+    const bool hasSpare = count < capacity && buckets[count];
+    return hasSpare || CreateRenderBucket() == UlxStatus::Ok ? count++ : kUlxInvalidBucketId;
 }
 
 u32 UlxBuckets::FirstDefaultFramebufferBucket() const {
@@ -246,8 +249,7 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     if (independent && context->settings->bucketReordering) {
         log.DriverFlow(
             "Can potentially reorder to BucketId: %d because there is no FBO dependency. Final decision will "
-            "be "
-            "made at bucketing time",
+            "be made at bucketing time",
             id);
         return RewriteAllState();
     }

@@ -28,9 +28,8 @@ constexpr u64 kRendering = UlxPendingWork::kDraw | UlxPendingWork::kInlineClear 
 
 // After these the CPU, or another user of the GPU, looks at what was rendered.
 bool NeedsCacheFlush(UlxFlushReason reason) {
-    constexpr R kReasons[] = {R::Api,     R::OutOfSpace,   R::CmdMgrDestroy, R::Debug,         R::GlFinish,
-                              R::MapRead, R::SyncOpCreate, R::HwDecompress,  R::SettingChange, R::SyncOpWait};
-    return std::ranges::count(kReasons, reason) != 0;
+    return UlxFlushEngine::WaitForFlushCompletion(reason) || reason == R::Api || reason == R::SyncOpCreate ||
+           reason == R::SyncOpWait;
 }
 
 // What a bin loads and stores, in this order, and the stages of the GPU scope for it.
@@ -68,8 +67,8 @@ private:
         const UlxRenderingLayout& Layout() const { return *bucket->renderingLayout; }
         bool IsBinned() const { return how.mode != Mode::Direct; }
         bool Moves(u32 surfaceMask, const Transfer& kind) const {
-            const u32 depthStencil = Layout().DepthStencilSurfaces();
-            return surfaceMask & (kind.surfaces == UlxSurfaceKind::Color ? ~depthStencil : depthStencil);
+            const auto [color, depthStencil] = Layout().GetColorAndDsMasks(surfaceMask);
+            return kind.surfaces == UlxSurfaceKind::Color ? color : depthStencil;
         }
     };
 
@@ -86,6 +85,7 @@ private:
     void RenderBlits(u32 id);
     void RenderViewPass(Pass& pass);
     bool PrepareViewPass(Pass& pass);
+    UlxStatus PatchForDirectRendering(const Pass& pass);
     void ReferenceSurfaces(const Pass& pass);
     void RenderBinningPass(const Pass& pass, u32 index, bool last);
     void RenderVisibility(const Pass& pass, u32 index);
@@ -323,9 +323,13 @@ bool Flush::PrepareViewPass(Pass& pass) {
         bucket->renderMode = pass.how.mode = Mode::Direct;
         pass.transfers = {};
     }
-    bucket->clearOnStore = {};
-    bucket->foveation.scaledBins = false;
-    return context->HwPatchForDirectRendering(bucket, pass.view) == UlxStatus::Ok;
+    return PatchForDirectRendering(pass) == UlxStatus::Ok;
+}
+
+UlxStatus Flush::PatchForDirectRendering(const Pass& pass) {
+    pass.bucket->clearOnStore = {};
+    pass.bucket->foveation.scaledBins = false;
+    return context->HwPatchForDirectRendering(pass.bucket, pass.view);
 }
 
 // The loads and stores name no memory themselves, as they may be those of an earlier flush.
@@ -607,6 +611,12 @@ void Flush::LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass) 
 }  // namespace
 
 namespace UlxFlushEngine {
+
+bool WaitForFlushCompletion(UlxFlushReason reason) {
+    constexpr R kReasons[] = {R::OutOfSpace, R::CmdMgrDestroy, R::Debug,        R::GlFinish,
+                              R::MapRead,    R::HwDecompress,  R::SettingChange};
+    return std::ranges::count(kReasons, reason) != 0;
+}
 
 void ProcessAndSubmitRendering(UlxContext* context, UlxFlushReason reason) {
     Flush(context, reason).Run();

@@ -13,6 +13,9 @@ enum class UlxStreamMarker : u32 { Flush, Chain, Bin, Bucket };
 
 namespace UlxFlushEngine {
 
+// Whether the caller of a flush for this reason relies on the GPU being idle afterwards.
+bool WaitForFlushCompletion(UlxFlushReason reason);
+
 // Turns everything that the context has recorded into its main stream and submits it: blits beside the
 // rendering first, then bucket after bucket, directly or bin by bin, then the resolves.
 void ProcessAndSubmitRendering(UlxContext* context, UlxFlushReason reason);

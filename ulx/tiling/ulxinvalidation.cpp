@@ -32,6 +32,12 @@ void NoteWindowUndefined(UlxContext* context, UlxFramebufferAttachmentsMask poin
     UlxClears::ClearBuffersForDebug(context);
 }
 
+void InvalidateHelper(UlxFramebufferObject* framebuffer, u32 index, const UlxRect& area, bool skipsLoad) {
+    framebuffer->storeSkipRects[index].AddRect(area);
+    if (skipsLoad) framebuffer->loadSkipRects[index].AddRect(area);
+    framebuffer->loadInvalidated |= 1u << index;
+}
+
 void Forget(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
     for (u32 index : UlxAttachmentPoints(attachments & framebuffer->loadInvalidated)) {
         framebuffer->storeSkipRects[index].Clear();
@@ -66,11 +72,8 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     // Draws that wait for their bucket may need what was there before them.
     const bool loadsCount =
         buckets->params.framebuffer == framebuffer && buckets->params.heuristics.draws != 0;
-    for (u32 index : UlxAttachmentPoints(invalidated)) {
-        framebuffer->storeSkipRects[index].AddRect(area);
-        if (!loadsCount) framebuffer->loadSkipRects[index].AddRect(area);
-    }
-    framebuffer->loadInvalidated |= invalidated;
+    for (u32 index : UlxAttachmentPoints(invalidated))
+        InvalidateHelper(framebuffer, index, area, !loadsCount);
     if (fullSurface) framebuffer->storeInvalidated |= invalidated;
 
     if (drawn) {

@@ -398,7 +398,7 @@ bool UlxRenderBucket::CanRenderDirectly() const {
 
 // --- Multisample streams
 
-UlxStatus UlxRenderBucket::PrepareBucketForUpsampleAndDownsample() {
+UlxStatus UlxRenderBucket::InitPrePostBucketMsaaCommandBuffers() {
     const UlxSettings& settings = *context->settings;
     for (auto [type, stream] :
          {std::pair(Stream::Upsample, &upsample), std::pair(Stream::Downsample, &downsample)}) {
@@ -416,8 +416,14 @@ UlxStatus UlxRenderBucket::PrepareBucketForUpsampleAndDownsample() {
              .keepCount = settings.msaaStreamDescriptors},
             stream));
     }
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxRenderBucket::PrepareBucketForUpsampleAndDownsample() {
+    ULX_TRY(InitPrePostBucketMsaaCommandBuffers());
     // A request takes one view, or all of them.
-    for (u32 view = 0; view < (settings.multiLayerFramebuffers ? 1 : framebuffer->NumViews()); ++view) {
+    for (u32 view = 0; view < (context->settings->multiLayerFramebuffers ? 1 : framebuffer->NumViews());
+         ++view) {
         ULX_TRY(framebuffer->UnresolveMsaaAttachments(this, view));
         ULX_TRY(framebuffer->ResolveMsaaAttachments(this, view));
     }

@@ -176,6 +176,7 @@ private:
     void RenderingLayoutIncGfxMemRefs();
     void RenderingLayoutDecGfxMemRefs();
     void ForgetClears();
+    UlxStatus InitPrePostBucketMsaaCommandBuffers();
     void ResetPrePostBucketCmdBufs();
 
     UlxContext* const context;

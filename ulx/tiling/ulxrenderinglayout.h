@@ -109,6 +109,12 @@ struct UlxRenderingLayout {
     u32 StencilSurface() const { return surfaceForSlot[u32(UlxFramebufferAttachmentType::Stencil)]; }
     u32 AllSurfaces() const { return (1u << surfaceCount) - 1; }
     u32 DepthStencilSurfaces() const { return ConvertSurfacesMask(UlxFramebufferAttachments::kDepthStencil); }
+    struct SplitMask {
+        u32 color, depthStencil;
+    };
+    SplitMask GetColorAndDsMasks(u32 surfaceMask) const {
+        return {surfaceMask & ~DepthStencilSurfaces(), surfaceMask & DepthStencilSurfaces()};
+    }
     // Whether GMEM holds more samples than memory does, so that the stores resolve.
     bool ResolvesOnStore() const;
     // The surface mask of these attachments.
