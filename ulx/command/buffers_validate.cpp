@@ -1,5 +1,5 @@
 #include "ulx/command/bufferchecks.h"
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxtransformfeedback.h"

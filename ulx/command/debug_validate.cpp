@@ -1,7 +1,7 @@
 #include <cstring>
 
 #include "ulx/command/debug.h"
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxnamespace.h"

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"

@@ -1,4 +1,4 @@
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/program/ulxpipeline.h"

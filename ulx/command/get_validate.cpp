@@ -1,4 +1,4 @@
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxstatequery.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxframebuffer.h"

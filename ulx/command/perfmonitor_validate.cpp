@@ -1,4 +1,4 @@
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxactivequeries.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxperfmonitor.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxprogram.h"

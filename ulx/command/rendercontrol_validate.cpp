@@ -1,6 +1,6 @@
 // The checks of tiled regions and focal points.
 
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxteximage.h"
 

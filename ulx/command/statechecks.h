@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 
 // Sets of values that the commands on fixed-function state have in common, also with those on samplers and
 // blits.

@@ -1,4 +1,4 @@
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/transfer/ulxteximage.h"
 

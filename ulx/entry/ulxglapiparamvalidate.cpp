@@ -1,6 +1,6 @@
 #include "ulx/entry/ulxglapiparamvalidate.h"
 
-#include "ulx/command/ulxglapiparamvalidate.h"
+#include "ulx/command/ulxglcheck.h"
 #include "ulx/entry/ulxdispatch.h"
 
 namespace {
