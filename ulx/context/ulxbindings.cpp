@@ -229,7 +229,8 @@ void UlxBindings::BindVertexArray(UlxContext* context, UlxVertexArrayObject* ver
     UlxApiState& api = context->api;
     if (vertexArray == api.vertexArray) return;
     UlxRebind(context, api.vertexArray, vertexArray);
-    UlxRebind(context, api.buffers[u32(UlxBufferTargetName::ElementArray)].buffer, vertexArray->indexBuffer);
+    context->shareGroup->buffers->Rebind(context, api.buffers[u32(UlxBufferTargetName::ElementArray)].buffer,
+                                         vertexArray->indexBuffer);
     api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
 }
 

@@ -4,8 +4,10 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxreorderchecks.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/object/ulxvertexdata.h"
 #include "ulx/resource/ulxresource.h"
@@ -79,7 +81,7 @@ void UlxBufferBindings::SetBindingTarget(UlxContext* context, Target target, Ulx
     // Binding a buffer again is how an application takes notice of what another context has done to it.
     api.buffersNeedValidation = true;
     if (binding.buffer != buffer) {
-        UlxRebind(context, binding.buffer, buffer);
+        context->shareGroup->buffers->Rebind(context, binding.buffer, buffer);
         binding.seenStorage = 0;
         if (target == Target::PixelUnpack && buffer && !buffer->resource->GfxMem(0)) {
             buffer->resource->cacheMode = UlxCpuCacheType(context->settings->pixelUnpackBufferCacheMode);
@@ -119,7 +121,9 @@ void UlxBufferBindings::UnbindBuffer(UlxContext* context, UlxBufferObject* buffe
 }
 
 void UlxBufferBindings::UnbindAll(UlxContext* context) {
-    for (UlxBufferBinding& binding : context->api.buffers) UlxRebind(context, binding.buffer, nullptr);
+    for (UlxBufferBinding& binding : context->api.buffers) {
+        if (binding.buffer) context->shareGroup->buffers->Rebind(context, binding.buffer, nullptr);
+    }
     ForEachIndexedBinding(context->api, [context](Target, UlxIndexedBufferBinding& binding) {
         UlxRebind(context, binding.buffer, nullptr);
     });

@@ -247,8 +247,9 @@ void UlxTextureUnits::Bind(UlxContext* context, u32 unit, UlxDimensionType dimen
     context->api.dirtyTextureUnits.SetBit(unit);
     UlxTextureObject* old = std::exchange(context->api.textureUnits[unit].textures[u32(dimension)], texture);
     if (old == texture) return;
-    if (texture != fallback) texture->IncRefCount();
-    if (old != fallback) old->DecRefCount(context);
+    // The default textures live as long as the context and aren't counted.
+    UlxTextureObject* counted = old == fallback ? nullptr : old;
+    context->shareGroup->textures->Rebind(context, counted, texture == fallback ? nullptr : texture);
 }
 
 void UlxTextureUnits::UnbindTexture(UlxContext* context, UlxTextureObject* texture) {

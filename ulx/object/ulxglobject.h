@@ -27,8 +27,8 @@ enum class UlxGlObjectType : u32 {
 };
 
 // Base of everything an application refers to by a GL name. An object starts without references; the
-// name space it is entered in holds one, and so does every binding point or attachment. Whoever drops
-// the last one destroys it.
+// namespace it is entered in holds one, and so does every binding point or attachment, but for those
+// that go through UlxNamespace::Rebind. Dropping the last one destroys the object.
 class UlxGlObject {
 public:
     UlxGlObject(const UlxGlObject&) = delete;
@@ -72,6 +72,7 @@ private:
     void DropLastReference(UlxContext* context);
 
     std::atomic<u32> refCount = 0;
+    u32 bindCount = 0;  // the binding points of UlxNamespace::Rebind, under the lock of the namespace
     u32 name = 0;
     UlxNamespace* names = nullptr;  // holds the name; null before it has one and once it is freed
     char* label = nullptr;

@@ -133,6 +133,7 @@ void UlxNamespace::DeleteList(i32 count, const u32* deleted, UlxContext* context
             if (object) object->deleted = true;
             if (!object || !object->keepsName) Remove(deleted[i]);
             if (object && !object->keepsName) object->names = nullptr;
+            if (object && object->bindCount) continue;
         }
         // Destroying an object takes time and other locks.
         if (object) object->DecRefCount(context);
@@ -151,7 +152,7 @@ void UlxNamespace::RemoveAllNames(UlxContext* context) {
         object->names = nullptr;
         if (object->deleted) continue;
         object->deleted = true;
-        object->DecRefCount(context);
+        if (!object->bindCount) object->DecRefCount(context);
     }
     lastName = 0;
 }

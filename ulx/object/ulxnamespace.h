@@ -58,6 +58,19 @@ public:
         *acquired = UlxRef<T>::Share(context, object);
         return UlxStatus::Ok;
     }
+    // UlxRebind without atomic operations, for the binding points that applications change all the time; such
+    // a point is changed by nothing else. All that hold one object share one reference: that of its name,
+    // which passes to them when the name is deleted. Not for objects that keep their name.
+    template <class T>
+    void Rebind(UlxContext* context, T*& holder, std::type_identity_t<T>* object) const {
+        T* old = std::exchange(holder, object);
+        {
+            UlxMutexLock lock(mutex);
+            if (object && object->bindCount++ == 0 && !object->names) object->IncRefCount();
+            if (!old || --old->bindCount != 0 || old->names) return;
+        }
+        old->DecRefCount(context);
+    }
     // Whether the name has an object at this moment.
     bool HasObject(u32 name) const {
         UlxMutexLock lock(mutex);

@@ -59,7 +59,10 @@ public:
         if (--lockCount == 0) owner.store(pthread_t(), std::memory_order_relaxed);
         pthread_mutex_unlock(&osMutex);
     }
-    bool IsHeldByCaller() const { return owner.load(std::memory_order_relaxed) == pthread_self(); }
+    bool IsHeldByCaller() const {
+        const pthread_t holder = owner.load(std::memory_order_relaxed);
+        return holder != pthread_t() && holder == pthread_self();
+    }
 
     void IncContentionCount() { ++contentionCount; }
     void DecContentionCount() { --contentionCount; }
