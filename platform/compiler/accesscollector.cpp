@@ -40,6 +40,11 @@ AccessCollector::AccessCollector(const TIntermediate& parsed, Shader* shader)
     }
 }
 
+std::string AccessCollector::NameOf(const TIntermSymbol& symbol) {
+    const std::string name = symbol.getName().c_str();
+    return IsAnonymous(symbol.getName()) ? name + symbol.getType().getTypeName().c_str() : name;
+}
+
 AccessCollector::Access AccessCollector::Of(const std::string& variable, const Path& path) const {
     Access sum;
     auto found = variables.find(variable);
@@ -81,7 +86,7 @@ bool AccessCollector::Note(TIntermTyped* expression, uint32_t flags, bool visitI
     TIntermSymbol* symbol = base->getAsSymbolNode();
     if (!symbol) return false;
     if (symbol->getQualifier().isIo()) {
-        Variable& variable = variables[symbol->getName().c_str()];
+        Variable& variable = variables[NameOf(*symbol)];
         variable.type = &symbol->getType();
         Access& access = variable.accesses[path];
         access.flags |= flags | kUsed;

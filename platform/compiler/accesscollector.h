@@ -27,6 +27,10 @@ public:
     // Also fills in the code flags and counters of `shader`.
     AccessCollector(const glslang::TIntermediate& parsed, Shader* shader);
 
+    // The name by which a variable is known here. The parser numbers blocks without an instance name, but
+    // counts the built-in ones apart, so that the number alone may stand for two.
+    static std::string NameOf(const glslang::TIntermSymbol& symbol);
+
     // What the code does with the member at `path`, with something that holds it, or with part of it.
     Access Of(const std::string& variable, const Path& path) const;
 

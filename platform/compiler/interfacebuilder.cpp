@@ -202,7 +202,7 @@ void InterfaceBuilder::AddMembers(Variable* variable, const TType& type, const s
 void InterfaceBuilder::AddDeclared(const TIntermSymbol& declaration) {
     const TType& type = declaration.getType();
     const TQualifier& qualifier = type.getQualifier();
-    symbolName = declaration.getName().c_str();
+    symbolName = AccessCollector::NameOf(declaration);
     if (qualifier.storage == EvqShared) {
         uint32_t size = PlaceField(type, ElpStd430, false, &shader->sharedMemorySize);
         shader->sharedMemorySize += size;
