@@ -137,6 +137,7 @@ public:
                 Copy(end == std::string_view::npos ? end : end + 2);
             } else if (c == '#' && lineStart) {
                 Directive();
+                begun = true;
             } else if (IsNameCharacter(c)) {
                 std::string_view name = NameAt(at);
                 if (at == lastFragDataDeclaration && result.framebufferFetch && version < 300)
@@ -147,12 +148,13 @@ public:
                 if (version == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
                     result.text += kFreedNamePrefix;
                 }
-                result.text += fetched ? "out" : yuv ? "location = 0" : name;
+                result.text += fetched ? "out" : yuv ? "location = 0" : AsParsed(name);
                 result.yuvOutput |= yuv;
                 at += name.size();
                 if (fetched) inFetchedOutput = true;
                 lastName = name;
                 lineStart = false;
+                begun = true;
             } else {
                 if (inFetchedOutput && depth == 0 && std::strchr(";,[", c)) {
                     result.fetchedOutputs.emplace(lastName);
@@ -160,7 +162,9 @@ public:
                 }
                 if (!inMacro && (c == '{' || c == '(')) depth++;
                 if (!inMacro && (c == '}' || c == ')')) depth--;
-                lineStart = c == '\n' || (lineStart && std::isspace(static_cast<unsigned char>(c)));
+                const bool isSpace = std::isspace(static_cast<unsigned char>(c));
+                lineStart = c == '\n' || (lineStart && isSpace);
+                begun |= !isSpace;
                 if (c == '\n' && (at == 0 || source[at - 1] != '\\')) inMacro = false;
                 Copy(at + 1);
             }
@@ -175,10 +179,26 @@ private:
         return source.substr(start, end - start);
     }
 
+    // glslang wants #version on the first line, where sources often have a licence or an empty line. The
+    // line breaks move behind it, so that messages keep their line numbers.
+    void MoveVersionToTop(size_t directiveStart) {
+        const auto lineBreaks = std::count(result.text.begin(), result.text.begin() + directiveStart, '\n');
+        result.text.erase(0, directiveStart);
+        Copy(std::min(source.find_first_of("/\r\n", at), source.size()));
+        result.text.append(lineBreaks, '\n');
+    }
+
     void Copy(size_t end) {
         end = std::min(end, source.size());
         result.text += source.substr(at, end - at);
         at = end;
+    }
+
+    // glslang expands these macros, but denies that they are defined.
+    std::string_view AsParsed(std::string_view name) const {
+        const bool isAskedFor = lastName == "defined" || lastName == "ifdef" || lastName == "ifndef";
+        const bool isComputed = name == "__VERSION__" || name == "__LINE__" || name == "__FILE__";
+        return isAskedFor && isComputed ? "GL_ES" : name;
     }
 
     void CopySpaces() {
@@ -192,10 +212,12 @@ private:
         CopySpaces();
         std::string_view directive = NameAt(at);
         Copy(at + directive.size());
+        lastName = directive;
         if (directive == "version") {
             CopySpaces();
             std::string_view number = NameAt(at);
             std::from_chars(number.data(), number.data() + number.size(), version);
+            if (!begun) MoveVersionToTop(start);
         }
         if (directive.starts_with("if")) branch.push_back(nextBranch++);
         if (directive.starts_with("el") && !branch.empty()) branch.back() = nextBranch++;
@@ -282,6 +304,7 @@ private:
     const size_t lastFragDataDeclaration = FindDeclaration("vec4", "gl_LastFragData");
     size_t at = 0;
     int version = 100;
+    bool begun = false;  // more than spaces and comments has been seen
     std::string_view lastName;
     bool inFetchedOutput = false;
     bool inMacro = false;

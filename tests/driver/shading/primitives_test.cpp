@@ -141,4 +141,14 @@ TEST_F(PrimitivesTest, SamplesAreCoveredOneByOne) {
     }
 }
 
+// gl_Position is a member of a block without an instance name, too.
+TEST_F(PrimitivesTest, NamelessBlocksAreToldApart) {
+    glUseProgram(
+        BuildProgram("in vec4 position; uniform A { float a; }; uniform B { float b; };"
+                     "void main() { gl_Position = position; }",
+                     Judge("", "true")));
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 }  // namespace
