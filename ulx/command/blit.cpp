@@ -6,6 +6,7 @@
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulximagecopy.h"
 #include "ulx/util/ulxrounding.h"
@@ -105,11 +106,21 @@ private:
                y.Clip(source.bottom, bounds.top, bounds.bottom);
     }
 
+    // A window's depth buffer gets its memory at the flush that first stores it. Until then no reference
+    // tells a blit that recorded clears and draws come before it.
+    static bool AwaitsDepthMemory(const UlxFramebufferObject& framebuffer) {
+        const UlxFramebufferAttachment& image =
+            framebuffer.HasDepth() ? framebuffer.Depth() : framebuffer.Stencil();
+        return image.resource && (image.resource->state & UlxResourceState::kMemoryDeferred);
+    }
+
     void CopyDepthStencil(GLbitfield mask) {
         constexpr u32 kDepth = u32(UlxFramebufferAttachmentType::Depth),
                       kStencil = u32(UlxFramebufferAttachmentType::Stencil);
         const bool depth = (mask & GL_DEPTH_BUFFER_BIT) && read.HasDepth() && draw.HasDepth();
         const bool stencil = (mask & GL_STENCIL_BUFFER_BIT) && read.HasStencil() && draw.HasStencil();
+        if ((depth || stencil) && (AwaitsDepthMemory(read) || AwaitsDepthMemory(draw)))
+            context->cmdMgr->Flush(UlxFlushReason::BltDependency);
         if (depth && stencil && read.IsSameDepthStencil() && draw.IsSameDepthStencil())
             return Copy(read.Depth(), kDepth, BltCopyComponent::All);
         if (depth) Copy(read.Depth(), kDepth, BltCopyComponent::Depth);

@@ -199,4 +199,29 @@ TEST_P(Blits, APreRotatedWindowIsUprightForBlitsCopiesAndReads) {
 
 INSTANTIATE_FOR_WAYS(Blits, RenderModes());
 
+// The depth buffer of a new window has no memory yet while its first clear is only recorded.
+TEST_P(Blits, DepthCopiesComeAfterTheFirstClearOfAWindow) {
+    for (const bool fromWindow : {true, false}) {
+        setup.window = true;
+        Restart();
+        const GLuint offscreen = NewFramebuffer(NewTexture(64, 64));
+        AttachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, NewRenderbuffer(GL_DEPTH24_STENCIL8, 64, 64));
+        const GLuint source = fromWindow ? 0 : offscreen, destination = fromWindow ? offscreen : 0;
+        for (const GLuint framebuffer : {offscreen, 0u}) {
+            Bind(framebuffer, framebuffer);
+            glClearDepthf(framebuffer == source ? 0.25f : 1);
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            if (framebuffer) glFinish();
+        }
+        Bind(source, destination);
+        BlitAll(GL_DEPTH_BUFFER_BIT);
+
+        Bind(destination, destination);
+        glEnable(GL_DEPTH_TEST);
+        DrawRect(Whole(), kRed, -0.4f);
+        DrawRect({0, 0, 8, 8}, kGreen, -0.6f);
+        EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kGreen, kTransparent)) << fromWindow;
+    }
+}
+
 }  // namespace
