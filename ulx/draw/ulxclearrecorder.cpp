@@ -229,8 +229,8 @@ void UlxClearRecorder::NoteCleared(UlxFramebufferAttachmentsMask points, bool al
         return;
     }
     unbucketed |= points;
-    for (u32 point : UlxAttachmentPoints(allBits ? points : 0))
-        framebuffer.loadSkipRects[point].AddRect(fill.rect);
+    if (!allBits || !context->settings->trackClearedRegions) return;
+    for (u32 point : UlxAttachmentPoints(points)) framebuffer.loadSkipRects[point].AddRect(fill.rect);
 }
 
 UlxFramebufferAttachmentsMask UlxClearRecorder::FullyCleared() const {

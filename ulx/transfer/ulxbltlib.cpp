@@ -170,7 +170,8 @@ UlxBltLib::~UlxBltLib() {
 
 void UlxBltLib::InsertBltStaticState(UlxCmdBufType type) {
     UlxBltStream stream(context, type);
-    if (stream.WriteStaticSetup(false) != BltStatus::Ok) context->cmdMgr->LoseCommands();
+    if (stream.Write(&BltDevice::SizeOfStaticSetup, &BltDevice::StaticSetup, {}) != BltStatus::Ok)
+        context->cmdMgr->LoseCommands();
     stream.Confirm();
 }
 

@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr u32 kMaxBinAlignedSize = 16384;
-
 // The image of a part in memory, and the fill's rectangle in it.
 template <class Part>
 BltSurface SurfaceOf(const UlxBltLib& lib, const UlxBltFill& fill, const Part& part, bool linearView,
@@ -69,12 +67,12 @@ void LogClear(UlxContext* context, const char* what, const UlxBltFill& fill, con
 
 // Lets a fill that reaches the right or the lower edge go on to the end of the bins there, as the clear of a
 // store does. Returns false, with nothing changed, when the surface would get too large.
-bool AlignToBinDimensions(const UlxBinningLayout& bins, std::initializer_list<BltSurface*> surfaces,
-                          UlxRect* rect) {
+bool AlignToBinDimensions(const UlxBinningLayout& bins, u32 maxSize,
+                          std::initializer_list<BltSurface*> surfaces, UlxRect* rect) {
     const BltSurface& first = **surfaces.begin();
     const u32 width = UlxAlignUp(first.width, bins.binWidth),
               height = UlxAlignUp(first.height, bins.binHeight);
-    if (std::max(width, height) > kMaxBinAlignedSize) return false;
+    if (std::max(width, height) > maxSize) return false;
     if (rect->right == i32(first.width)) rect->right = i32(width);
     if (rect->bottom == i32(first.height)) rect->bottom = i32(height);
     for (BltSurface* surface : surfaces) {
@@ -276,11 +274,12 @@ void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {
     result->resolveEngineOffered &= resolveEngineOffered;
     if (clearOnStore && inGmem && resolveEngineOffered) {
         const UlxBinningLayout& bins = fill.layout->binning;
+        const u32 maxSize = context->settings->bltMaxBinAlignedSize;
         if (plan.color)
-            result->alignedToBins &= AlignToBinDimensions(bins, {&colorExec.dstSurface}, &colorRect);
+            result->alignedToBins &= AlignToBinDimensions(bins, maxSize, {&colorExec.dstSurface}, &colorRect);
         if (plan.depth)
-            result->alignedToBins &=
-                AlignToBinDimensions(bins, {&depthExec.depthSurface, &depthExec.stencilSurface}, &depthRect);
+            result->alignedToBins &= AlignToBinDimensions(
+                bins, maxSize, {&depthExec.depthSurface, &depthExec.stencilSurface}, &depthRect);
     } else {
         result->alignedToBins = false;
     }

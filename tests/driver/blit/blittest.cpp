@@ -46,7 +46,12 @@ const std::vector<RenderWay> kWays = {
       {"bltResolveEngine", kK2d}}},
     {"Cpu", {{"preferSwBltFlags", kAllOnCpu}, {"colorFenkMode", kCompressionOff}}},
     {.name = "Protected", .protectedContext = true},
-    {"BinsOnAlder", {{"forcedRenderMode", kBinning}, {"binMaxWidth", 96}}, kAlder},
+    {"BinsOnAlder",
+     {{"forcedRenderMode", kBinning},
+      {"binMaxWidth", 96},
+      {"trackClearedRegions", 0},
+      {"bltMaxBinAlignedSize", 64}},
+     kAlder},
     {"Cedar", {}, kCedar},
 };
 
