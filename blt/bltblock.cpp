@@ -43,7 +43,7 @@ constexpr Mix kThreeColors[4] = {
 constexpr u32 kTransparent = 3;
 
 // Blocks that store alpha separately always have four colours.
-void ReadColors(const u8* data, u32 texel, bool hasAlpha, UlxColor* color) {
+void BltBCFormatToRGB(const u8* data, u32 texel, bool hasAlpha, UlxColor* color) {
     const u32 first = Load<u16>(data), second = Load<u16>(data + 2);
     const u32 code = Load<u32>(data + 4) >> (2 * texel) & 3;
     const bool hasThree = !hasAlpha && first <= second;
@@ -105,16 +105,16 @@ void BltReadBlockTexel(const UlxPixelFormatInfo& info, const u8* block, u32 texe
     switch (info.format) {
         case ZEB_PIXELFORMAT_BC1_UNORM:
         case ZEB_PIXELFORMAT_BC1_UNORM_SRGB:
-            ReadColors(block, texel, false, color);
+            BltBCFormatToRGB(block, texel, false, color);
             break;
         case ZEB_PIXELFORMAT_BC2_UNORM:
         case ZEB_PIXELFORMAT_BC2_UNORM_SRGB:
-            ReadColors(second, texel, true, color);
+            BltBCFormatToRGB(second, texel, true, color);
             color->f[3] = ReadAlphaNibble(block, texel);
             break;
         case ZEB_PIXELFORMAT_BC3_UNORM:
         case ZEB_PIXELFORMAT_BC3_UNORM_SRGB:
-            ReadColors(second, texel, true, color);
+            BltBCFormatToRGB(second, texel, true, color);
             color->f[3] = ReadUnormChannel(block, texel);
             break;
         case ZEB_PIXELFORMAT_BC5_UNORM:

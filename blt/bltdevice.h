@@ -292,6 +292,7 @@ private:
     BltStatus WriteColorFill(const BltExecColorFill& exec, Pm4Writer& out);
     BltStatus WriteFill(const BltExecFill& fill, Pm4Writer& out);
     BltStatus WriteCopy(const BltExecHwCopy& exec, Pm4Writer& out);
+    BltStatus ExecMultipassBufferCopy(const BltExecHwCopy& exec, Pm4Writer& out);
     BltStatus WriteStore(const BltExecStore& exec, Pm4Writer& out);
 
     BltSyncUtils* const syncUtils;

@@ -73,7 +73,10 @@ bool BltDevice::CheckHwBufCopySupport(const BltExecHwCopy& exec) const {
 }
 
 BltStatus BltDevice::WriteCopy(const BltExecHwCopy& exec, Pm4Writer& out) {
-    if (!NeedsPasses(*this, exec)) return HwExecCopy(exec, out);
+    return NeedsPasses(*this, exec) ? ExecMultipassBufferCopy(exec, out) : HwExecCopy(exec, out);
+}
+
+BltStatus BltDevice::ExecMultipassBufferCopy(const BltExecHwCopy& exec, Pm4Writer& out) {
     if (!CheckHwBufCopySupport(exec)) return BltStatus::Invalid;
 
     const u32 alignment = std::max(HwTextureGpuAddrAlignment(), HwColorBufferGpuAddrAlignment());

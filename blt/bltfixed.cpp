@@ -34,7 +34,7 @@ u32 BltDoubleToUFixed(double value, BltFixedPoint format, bool rounded) {
     return code > max ? max : u32(code);
 }
 
-i32 BltDoubleToSFixed(double value, BltFixedPoint format, bool rounded) {
+i32 BltFloatToSFixed(float value, BltFixedPoint format, bool rounded) {
     const u32 bits = format.integerBits + format.fractionBits;
     if (std::isnan(value) || bits < 2) return 0;
     const double max = MaxCode(bits) >> 1;

@@ -14,7 +14,7 @@ struct BltFixedPoint {
 // What is too large or too small becomes the nearest code, a NaN 0. The rest is cut off, or rounded half away
 // from zero.
 u32 BltDoubleToUFixed(double value, BltFixedPoint, bool rounded);
-i32 BltDoubleToSFixed(double value, BltFixedPoint, bool rounded);
+i32 BltFloatToSFixed(float value, BltFixedPoint, bool rounded);
 
 float BltUFixedToFloat(u32 code, BltFixedPoint);
 double BltUFixedToDouble(u32 code, BltFixedPoint);

@@ -52,6 +52,13 @@ const UlxPixelFormatInfo& BltPixelInfo(_ZEBPIXELFORMAT format) {
     return format == ZEB_PIXELFORMAT_X32_TYPELESS_G8X24_UINT ? kStencilOfPair : UlxPixelInfo(format);
 }
 
+bool BltIsTypeless(_ZEBPIXELFORMAT format) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    return (info.encoding == UlxPixelEncoding::Typeless && !info.HasStencil()) ||
+           format == ZEB_PIXELFORMAT_R32_FLOAT_X8X24_TYPELESS ||
+           format == ZEB_PIXELFORMAT_R24_UNORM_X8_TYPELESS;
+}
+
 bool BltIsReadable(const UlxPixelFormatInfo& info) {
     switch (info.format) {
         // Their layout is known, but no image that the CPU touches has them.

@@ -18,6 +18,9 @@ inline bool BltIsPacked(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).pixelsInWord > 1 || format == ZEB_PIXELFORMAT_R8G8_B8G8_UNORM;
 }
 
+// Its pixels have no values, and travel as their bytes.
+bool BltIsTypeless(_ZEBPIXELFORMAT);
+
 // Whether single pixels can be read and written.
 bool BltIsReadable(const UlxPixelFormatInfo&);
 inline bool BltIsWritable(const UlxPixelFormatInfo& info) {

@@ -54,7 +54,7 @@ bool BltRectCoversEntireSurface(const UlxRect& rect, const BltSurface& surface) 
     return rect.left == 0 && near == 0 && rect.right >= i32(surface.width) && far >= i32(surface.height);
 }
 
-void BltExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface) {
+void ExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface) {
     if (!BltRectCoversEntireSurface(*rect, surface)) return;
     rect->right = i32(surface.planeWidth);
     (surface.origin == BltSurfaceOrigin::TopDown ? rect->bottom : rect->top) = i32(surface.planeHeight);

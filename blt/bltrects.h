@@ -22,7 +22,7 @@ void BltGetPlanarRect(UlxRect* rect, _ZEBPIXELFORMAT format, u32 plane);
 bool BltRectCoversEntireSurface(const UlxRect& rect, const BltSurface& surface);
 
 // Lets a rectangle that covers the image cover its memory too, whose edges are better aligned.
-void BltExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface);
+void ExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface);
 
 // The same pixels in rows of the memory, top above bottom, whatever the surface's origin is.
 UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface);

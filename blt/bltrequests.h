@@ -128,8 +128,9 @@ enum class BltCopyComponent : u32 { All, Depth, Stencil };
 // Why no engine takes a copy.
 enum class BltUnsupportedOp : u32 {
     None = 0,
-    RawIntoCompressed = 2,     // between different formats
+    RawIntoCompressed = 2,     // between different formats, or one that has to be exact
     CompressedIntoBuffer = 3,  // of a format that the 3D pipe can't read compressed
+    RawFromCompressed = 4,     // which would change some bits
 };
 
 // How pixels are copied. Setup and execution of a copy get the same options, so that they choose the same
@@ -148,6 +149,7 @@ struct BltCopyOptions {
     bool perPixelAlpha = false;  // and the source's
 
     // For the GPU only.
+    bool exact = false;  // of a raw copy: no bit may change, even if the value stays
     bool forceUnpremultiply = false;
     bool unpremultiplyBlend = false;
     bool withoutRectRegisters = false;  // of the resolve engine

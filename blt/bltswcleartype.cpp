@@ -3,11 +3,11 @@
 #include <cmath>
 
 #include "blt/bltdevice.h"
+#include "blt/bltformat.h"
 #include "blt/bltpixel.h"
 #include "blt/bltrects.h"
 #include "blt/bltswfilter.h"
 #include "blt/bltswsurface.h"
-#include "ulx/format/ulxpixelformatinfo.h"
 
 namespace {
 
@@ -43,10 +43,6 @@ void GdiClearTypeBlend(const BltExecClearType& exec, const Gamma& gamma, const S
     }
 }
 
-bool IsTypeless(const BltSurface& surface) {
-    return UlxPixelInfo(surface.format).encoding == UlxPixelEncoding::Typeless;
-}
-
 bool IsUsable(const BltSurface* surface) {
     return surface && BltIsMapped(*surface);
 }
@@ -71,7 +67,7 @@ BltStatus BltDevice::ExecSwClearType(const BltExecClearType& exec) const {
         BLT_TRY(tables.LoadSurfaceData(false));
         gamma.entries = &tables[exec.gammaLevel * kEntriesOfLevel];
     }
-    const bool raw = IsTypeless(src) || IsTypeless(dst);
+    const bool raw = BltIsTypeless(src.format) || BltIsTypeless(dst.format);
     BLT_TRY(pixels.LoadSurfaceData(raw));
     BLT_TRY(coverage.LoadSurfaceData(raw));
 

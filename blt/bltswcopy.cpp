@@ -25,10 +25,6 @@ struct Side {
     const UlxPixelFormatInfo& Info() const { return BltPixelInfo(surface.format); }
 };
 
-bool IsTypeless(const UlxPixelFormatInfo& info) {
-    return info.encoding == UlxPixelEncoding::Typeless;
-}
-
 _ZEBPIXELFORMAT RawFormat(const UlxPixelFormatInfo& info) {
     switch (info.elementSize) {
         case 2:
@@ -94,7 +90,7 @@ void SettleOptions(BltCopy* copy, Side* src, Side* dst) {
     options.raw &= copy->depthStencilSelect == BltCopyComponent::All;
     // Raw pixels have no chroma planes.
     options.raw &= !(from.IsYuv() && from.planes > 1);
-    options.raw |= IsTypeless(from) || IsTypeless(to);
+    options.raw |= BltIsTypeless(from.format) || BltIsTypeless(to.format);
 
     const auto isPlain = [](const UlxPixelFormatInfo& info) {
         return info.planes == 1 && info.blockWidth == 1 && !BltIsPacked(info.format);

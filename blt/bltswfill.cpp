@@ -35,10 +35,6 @@ void FillRows(const BltSurface& surface, const UlxRect& rect, const void* elemen
     }
 }
 
-bool IsRaw(const UlxPixelFormatInfo& info) {
-    return info.encoding == UlxPixelEncoding::Typeless;
-}
-
 bool UsesRop(const BltExecColorFill& fill) {
     return fill.ropEnabled && fill.ropCode != BltRopCode::Copy;
 }
@@ -55,7 +51,7 @@ bool ExecFastSwColorFill(const BltExecColorFill& fill, const UlxColor& color, Ul
     rect.left /= pixelsInWord;
     rect.right /= pixelsInWord;
     const std::array<u32, 4> native = BltGenerateNativeColorFillValue(color, surface.format);
-    FillRows(surface, rect, IsRaw(info) ? color.u : native.data(), BltWordSize(info, 0));
+    FillRows(surface, rect, BltIsTypeless(surface.format) ? color.u : native.data(), BltWordSize(info, 0));
     return true;
 }
 
@@ -81,6 +77,15 @@ struct DepthPattern {
         value |= (bits & bitMask) << offset;
         mask |= bitMask << offset;
     }
+    bool Covers(u32 elementSize) const { return mask == ~u64(0) >> (64 - 8 * elementSize); }
+    void WriteTo(u8* element, u32 elementSize, size_t count) const {
+        for (; count; --count, element += elementSize) {
+            u64 bits = 0;
+            if (!Covers(elementSize)) std::memcpy(&bits, element, elementSize);
+            bits = (bits & ~mask) | value;
+            std::memcpy(element, &bits, elementSize);
+        }
+    }
 };
 
 DepthPattern PatternOf(const BltExecDepthFill& fill, _ZEBPIXELFORMAT format) {
@@ -103,6 +108,16 @@ DepthPattern PatternOf(const BltExecDepthFill& fill, _ZEBPIXELFORMAT format) {
     return pattern;
 }
 
+// Of a linear surface.
+void ExecFastSwDepthFill(const BltSurface& surface, const UlxRect& rect, const DepthPattern& pattern) {
+    const u32 size = UlxElementSize(surface.format);
+    if (pattern.Covers(size)) return FillRows(surface, rect, &pattern.value, size);
+    for (i32 y = rect.top; y < rect.bottom; ++y) {
+        pattern.WriteTo(AddressOf(surface, u32(y), u32(rect.left), size), size,
+                        size_t(rect.right - rect.left) * surface.numSamples);
+    }
+}
+
 BltStatus ExecSwDepthFillInternal(const BltDevice& device, const BltExecDepthFill& fill, BltSurface surface,
                                   _ZEBPIXELFORMAT format) {
     if (!surface.plane[0].cpuAddress) return BltStatus::Missing;
@@ -111,24 +126,17 @@ BltStatus ExecSwDepthFillInternal(const BltDevice& device, const BltExecDepthFil
     surface.format = format;
     const DepthPattern pattern = PatternOf(fill, format);
     const u32 size = info.elementSize;
-    const bool isWhole = pattern.mask == ~u64(0) >> (64 - 8 * size);
 
     for (const UlxRect& given : fill.rects) {
         const UlxRect rect = BltClipToSurface(BltRectInMemory(given, surface), surface);
         if (BltIsEmpty(rect)) continue;
-        if (isWhole && surface.tileMode == UlxTileMode::Linear) {
-            FillRows(surface, rect, &pattern.value, size);
+        if (surface.tileMode == UlxTileMode::Linear) {
+            ExecFastSwDepthFill(surface, rect, pattern);
             continue;
         }
         BltForEachPixel(rect, [&](u32 y, u32 x) {
             const BltPixelPlace place = device.GenTiledRowCol(surface, y, x, 0);
-            u8* element = AddressOf(surface, place.row, place.column, size);
-            for (u32 sample = 0; sample < surface.numSamples; ++sample, element += size) {
-                u64 bits = 0;
-                if (!isWhole) std::memcpy(&bits, element, size);
-                bits = (bits & ~pattern.mask) | pattern.value;
-                std::memcpy(element, &bits, size);
-            }
+            pattern.WriteTo(AddressOf(surface, place.row, place.column, size), size, surface.numSamples);
         });
     }
     return BltStatus::Ok;
@@ -140,7 +148,7 @@ BltStatus BltDevice::ExecSwColorFill(const BltExecColorFill& exec) const {
     const BltSurface& surface = exec.dstSurface;
     if (!BltIsMapped(surface)) return BltStatus::Missing;
     const UlxPixelFormatInfo& info = BltPixelInfo(surface.format);
-    const bool raw = IsRaw(info);
+    const bool raw = BltIsTypeless(surface.format);
     if (info.compressed || (!raw && !BltIsWritable(info))) return BltStatus::Invalid;
 
     UlxColor color = exec.color;

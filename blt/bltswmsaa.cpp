@@ -62,8 +62,7 @@ BltStatus BltDevice::ExecSwMsaaDownsample(const BltExecResolve& exec) const {
     const BltSurface &src = exec.srcSurface, &dst = exec.dstSurface;
     if (!BltIsMapped(src) || !BltIsMapped(dst)) return BltStatus::Missing;
     const UlxPixelFormatInfo& info = UlxPixelInfo(src.format);
-    if (info.IsYuv() || info.encoding == UlxPixelEncoding::Typeless || !CanPassPixels(src, dst))
-        return BltStatus::Invalid;
+    if (info.IsYuv() || BltIsTypeless(info.format) || !CanPassPixels(src, dst)) return BltStatus::Invalid;
 
     if (exec.srcRects.empty()) {
         const UlxRect whole = {0, 0, i32(src.width), i32(src.height)};

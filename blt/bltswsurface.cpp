@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "blt/bltdevice.h"
+#include "blt/bltformat.h"
 #include "blt/bltpixel.h"
-#include "ulx/format/ulxpixelformatinfo.h"
 
 BltSwSurface::BltSwSurface(const BltDevice& device, const BltSurface& surface)
     : device(device), surface(surface), data(device.SysMem()) {}
@@ -55,7 +55,7 @@ BltStatus BltDevice::Compare(BltExecCompare* exec) const {
         return BltStatus::Missing;
     }
 
-    const bool raw = UlxPixelInfo(a.format).encoding == UlxPixelEncoding::Typeless;
+    const bool raw = BltIsTypeless(a.format);
     BltSwSurface first(*this, a), second(*this, b);
     BLT_TRY(first.LoadSurfaceData(raw));
     BLT_TRY(second.LoadSurfaceData(raw));

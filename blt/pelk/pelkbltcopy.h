@@ -34,6 +34,20 @@ inline bool PelkIsMisaligned(const BltSurface& surface) {
     return surface.plane[0].gpuAddress % kPelkPitchUnit || surface.plane[0].pitch % kPelkPitchUnit;
 }
 
+// Between equal formats a raw copy may otherwise get by with keeping the values.
+inline bool PelkKeepsEveryBit(const BltCopy& copy) {
+    return copy.options.raw && (copy.options.exact || copy.srcSurface->format != copy.dstSurface->format);
+}
+
+// Whether an engine that samples would spoil the copy at one of its surfaces. Compressed floats can't be
+// taken for integers, as their flags may stand for 1.0; and on their way as values, all NaNs of a small float
+// become one.
+inline bool PelkSamplingLosesBits(const BltCopy& copy, const BltSurface& surface) {
+    return PelkKeepsEveryBit(copy) && surface.fenkCompressed &&
+           UlxPixelInfo(surface.format).encoding == UlxPixelEncoding::Float &&
+           PelkWidestChannel(surface.format) < 32;
+}
+
 inline BltRopCode PelkRopOf(const BltCopy& copy) {
     return copy.options.ropEnabled ? copy.rop : BltRopCode::Copy;
 }

@@ -60,8 +60,8 @@ RetypedCopy::RetypedCopy(const BltExecHwCopy& copy, const CopyClass& kind)
         return;
     }
 
-    const bool movesBits = kind.raw || (copy.options.raw && src.format != dst.format) || kind.unalignedSrc ||
-                           kind.unalignedDst || PelkIsDepthClass(src.format) || PelkIsDepthClass(dst.format);
+    const bool movesBits = kind.raw || PelkKeepsEveryBit(copy) || kind.unalignedSrc || kind.unalignedDst ||
+                           PelkIsDepthClass(src.format) || PelkIsDepthClass(dst.format);
     if (!movesBits) return;
     if (UlxPixelInfo(src.format).compressed || UlxPixelInfo(dst.format).compressed) {
         srcBlock = PelkBlockSizeOf(src.format);
@@ -81,7 +81,7 @@ void RetypedCopy::RetypeFormats(const BltExecHwCopy& copy, const CopyClass& kind
         if (UlxElementSize(src.format) == UlxElementSize(dst.format)) src.format = dst.format;
     } else if (kind.unalignedDst) {
         PelkOverrideFormatUnalignedDstCopy(&src, &dst);
-    } else if (rawDiffers && !kind.raw) {
+    } else if (PelkKeepsEveryBit(copy) && !kind.raw) {
         src.format = dst.format = PelkSnormAsInteger(PelkFenkFormat(src.format, src.numSamples));
     } else if (copy.options.raw && srcPacked != dstPacked) {
         srcPacked ? TakePixelPairs(&src, &srcBlock, dst.format) : TakePixelPairs(&dst, &dstBlock, src.format);
@@ -169,8 +169,13 @@ bool PelkCanUse3DCopy(const BltExecHwCopy& copy, BltUnsupportedOp* reason) {
         return false;
     }
     // Both would write the destination in a format of another class of compression.
-    if (dst.fenkCompressed && ((copy.options.raw && src.format != dst.format) || kind.unalignedSrc)) {
+    const bool retypesDst = (copy.options.raw && src.format != dst.format) || kind.unalignedSrc;
+    if ((dst.fenkCompressed && retypesDst) || PelkSamplingLosesBits(copy, dst)) {
         *reason = BltUnsupportedOp::RawIntoCompressed;
+        return false;
+    }
+    if (PelkSamplingLosesBits(copy, src)) {
+        *reason = BltUnsupportedOp::RawFromCompressed;
         return false;
     }
     if ((kind.unalignedSrc || kind.unalignedDst) && !CanCopyUnaligned(copy, kind)) return false;

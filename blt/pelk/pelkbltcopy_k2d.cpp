@@ -102,7 +102,7 @@ bool KnowsFormats(const BltExecHwCopy& copy) {
         return UlxPixelInfo(format).compressed || isFloatLuminance(format) ||
                PelkIsOneOf(format, FORMAT(AYUV), FORMAT(R8_UNORM_SRGB));
     };
-    const bool needsRaw = PelkIsTypeless(src) || PelkIsTypeless(dst) ||
+    const bool needsRaw = BltIsTypeless(src) || BltIsTypeless(dst) ||
                           PelkIsOneOf(src, FORMAT(R9G9B9E5_SHAREDEXP), FORMAT(R8G8B8X8_UNORM),
                                       FORMAT(B5G5R5X1_UNORM), FORMAT(R5G5B5X1_UNORM));
     return (copy.options.raw || !needsRaw) && !isUnknown(src) && !isUnknown(dst) &&
@@ -241,6 +241,8 @@ bool PelkCanUseK2DCopy(const BltExecHwCopy& copy, const BltHwInfo& hw) {
     if (copy.options.blend && !CanBlend(copy.blendState)) return false;
 
     if (src.format != dst.format && copy.options.raw) {
+        // One would be taken in the other's format, in which its flags stand for other bits.
+        if (src.fenkCompressed && dst.fenkCompressed) return false;
         if (BltIsPacked(src.format) != BltIsPacked(dst.format)) return false;
         if (BltPixelInfo(src.format).elementSize != BltPixelInfo(dst.format).elementSize) return false;
         if (hw.devOptions.noK2dRawCopy || hw.devOptions.k2dMode3 || PelkBltChip(hw).k2dOnlySamples)
@@ -253,6 +255,8 @@ bool PelkCanUseK2DCopy(const BltExecHwCopy& copy, const BltHwInfo& hw) {
     }
 
     const Mode mode = PelkSelectK2DCopyMode(copy, hw);
+    if (mode == Mode::Sampled && (PelkSamplingLosesBits(copy, src) || PelkSamplingLosesBits(copy, dst)))
+        return false;
     const Surfaces seen = Retyped(copy, mode);
     return (mode == Mode::Sampled ? PelkIsSampleable : PelkIsRenderable)(seen.src.format) &&
            PelkIsRenderable(seen.dst.format);

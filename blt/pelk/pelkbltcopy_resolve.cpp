@@ -9,7 +9,7 @@ namespace {
 bool PelkOverrideFmtForCopyResolve(const BltSurface& src, const BltSurface& dst, bool raw) {
     if (PelkIsDepthClass(src.format)) return src.tileMode == UlxTileMode::Linear;
     if (src.fenkCompressed || dst.fenkCompressed) return false;
-    return raw || (PelkIsTypeless(src.format) && PelkIsTypeless(dst.format));
+    return raw || (BltIsTypeless(src.format) && BltIsTypeless(dst.format));
 }
 
 // The source as the engine is to see it. The destination has no format: it gets the source's elements.

@@ -66,6 +66,7 @@ _ZEBPIXELFORMAT Replace(std::span<const Replacement> table, _ZEBPIXELFORMAT form
 
 constexpr Replacement kSnormAsInteger[] = {
     {FORMAT(R8_SNORM), FORMAT(R8_SINT)},
+    {FORMAT(R8X8_SNORM), FORMAT(R8X8_SINT)},
     {FORMAT(R8G8_SNORM), FORMAT(R8G8_SINT)},
     {FORMAT(R8G8B8_SNORM), FORMAT(R8G8B8_SINT)},
     {FORMAT(R8G8B8X8_SNORM), FORMAT(R8G8B8X8_SINT)},
@@ -151,12 +152,6 @@ u32 AlphaChannelOf(_ZEBPIXELFORMAT format) {
 bool PelkIsDepthClass(_ZEBPIXELFORMAT format) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
     return info.encoding != UlxPixelEncoding::Typeless && (info.HasDepth() || info.HasStencil());
-}
-
-bool PelkIsTypeless(_ZEBPIXELFORMAT format) {
-    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
-    return (info.encoding == UlxPixelEncoding::Typeless && !info.HasStencil()) ||
-           PelkIsOneOf(format, FORMAT(R32_FLOAT_X8X24_TYPELESS), FORMAT(R24_UNORM_X8_TYPELESS));
 }
 
 u32 PelkWidestChannel(_ZEBPIXELFORMAT format) {

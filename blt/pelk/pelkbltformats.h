@@ -18,7 +18,6 @@ constexpr bool PelkIsOneOf(_ZEBPIXELFORMAT format, Formats... formats) {
 
 // Depth, stencil or both.
 bool PelkIsDepthClass(_ZEBPIXELFORMAT);
-bool PelkIsTypeless(_ZEBPIXELFORMAT);
 inline bool PelkIsInteger(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).ColorType() != UlxColorType::Float;
 }

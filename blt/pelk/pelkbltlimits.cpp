@@ -46,7 +46,7 @@ static bool FitsResolveEngine(const Clear& clear, const BltSurface& covered, con
     }
     return std::ranges::all_of(clear.rects, [&](UlxRect rect) {
         if (!clear.toTileMemory) rect = BltRectInMemory(rect, surface);
-        BltExpandFullSurfaceRectToIncludePadding(&rect, surface);
+        ExpandFullSurfaceRectToIncludePadding(&rect, surface);
         return PelkPlanesAligned(rect, surface.format);
     });
 }

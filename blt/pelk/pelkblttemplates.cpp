@@ -246,7 +246,7 @@ void PelkBltTemplates::HandOut(Kind kind, const BltSurface& first, const BltSurf
     PelkPregeneratedBlt& blt = *shared[u32(kind)];
     if (rect && !first.inTileMemory) {
         UlxRect cleared = *rect;
-        if (blt.Engine() == BltLibEngine::Resolve) BltExpandFullSurfaceRectToIncludePadding(&cleared, first);
+        if (blt.Engine() == BltLibEngine::Resolve) ExpandFullSurfaceRectToIncludePadding(&cleared, first);
         if (!blt.SetRect(cleared)) return;
     }
     blt.SetBufferInfo(first, second);

@@ -92,7 +92,7 @@ TEST(BltColor, TypeFollowsTheFormat) {
 TEST(BltFixed, Codes) {
     constexpr BltFixedPoint kNormalized8 = {0, 8}, kInteger = {32, 0}, kFixed16 = {16, 16}, kFixed4 = {4, 4};
     struct Case {
-        double value;
+        float value;
         BltFixedPoint format;
         u32 unsignedCode, unsignedCut;
         i32 signedCode, signedCut;
@@ -104,17 +104,17 @@ TEST(BltFixed, Codes) {
              {-3, kNormalized8, 0, 0, -128, -128},
              {kNan, kNormalized8, 0, 0, 0, 0},
              {2.5, kInteger, 3, 2, 3, 2},
-             {1e10, kInteger, 0xFFFFFFFF, 0xFFFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF},
+             {1e10f, kInteger, 0xFFFFFFFF, 0xFFFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF},
              {-1.5, kFixed16, 0, 0, -0x18000, -0x18000},
              {7.96875, kFixed4, 128, 127, 127, 127},
              {100, kFixed4, 255, 255, 127, 127},
          }) {
         EXPECT_EQ(c.unsignedCode, BltDoubleToUFixed(c.value, c.format, true)) << c.value;
         EXPECT_EQ(c.unsignedCut, BltDoubleToUFixed(c.value, c.format, false)) << c.value;
-        EXPECT_EQ(c.signedCode, BltDoubleToSFixed(c.value, c.format, true)) << c.value;
-        EXPECT_EQ(c.signedCut, BltDoubleToSFixed(c.value, c.format, false)) << c.value;
+        EXPECT_EQ(c.signedCode, BltFloatToSFixed(c.value, c.format, true)) << c.value;
+        EXPECT_EQ(c.signedCut, BltFloatToSFixed(c.value, c.format, false)) << c.value;
     }
-    EXPECT_EQ(0, BltDoubleToSFixed(1, {0, 1}, true));
+    EXPECT_EQ(0, BltFloatToSFixed(1, {0, 1}, true));
 }
 
 TEST(BltFixed, Values) {

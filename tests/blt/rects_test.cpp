@@ -55,7 +55,7 @@ TEST(BltRects, CoveringRectanglesTakeInThePadding) {
                           {BltSurfaceOrigin::BottomUp, {0, 49, 100, 0}, {0, 49, 100, 0}}}) {
         surface.origin = c.origin;
         UlxRect rect = c.rect;
-        BltExpandFullSurfaceRectToIncludePadding(&rect, surface);
+        ExpandFullSurfaceRectToIncludePadding(&rect, surface);
         EXPECT_EQ(c.expected, rect);
     }
 }

@@ -47,7 +47,8 @@ void UlxContext::GlCopyImageSubData(GLuint srcName, GLenum srcTarget, GLint srcL
         to.depth /= copies;
     }
     for (; copies > 0; --copies, from.z += from.depth, to.z += to.depth) {
-        SetError(UlxCopyImage(this, {.src = src.Describe(from), .dst = dst.Describe(to), .raw = true}));
+        SetError(UlxCopyImage(
+            this, {.src = src.Describe(from), .dst = dst.Describe(to), .raw = true, .exact = true}));
     }
 }
 

@@ -66,8 +66,9 @@ UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy
         .neverAsync = copy.neverAsync,
     };
     request.linearFilter = request.src.box != request.dst.box;
-    request.raw = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&
-                  src->format.pixelFormat == dst->format.pixelFormat && src->tileMode == dst->tileMode;
+    request.raw = request.exact = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&
+                                  src->format.pixelFormat == dst->format.pixelFormat &&
+                                  src->tileMode == dst->tileMode;
     return Blt(context, request);
 }
 

@@ -153,6 +153,7 @@ BltCopyOptions UlxBltCopyPlan::OptionsFor(const BltSurface& src, const BltSurfac
         .linearFilter = request.linearFilter && from.ColorType() == UlxColorType::Float,
         .srcMultiPlane = from.planes > 1,
         .dstMultiPlane = to.planes > 1,
+        .exact = request.exact,
         .yuvToRgb = request.yuvToRgb,
         .twoSlices = request.halveDepth,
         .srcIsBuffer = IsMisaligned(device, src),

@@ -110,6 +110,7 @@ private:
     ~UlxBltLib() override;
     UlxStatus UlxInit();
 
+    UlxBltStatus SubdivideBlt(const UlxBltCopy& copy, u32 levels);
     UlxBltStatus CopyBltSw(const UlxBltCopy& copy);
     BltStatus DecompressLayer(const UlxBltDecompress& request, u32 layer, UlxBltStream* stream);
 

@@ -29,36 +29,38 @@ u32 GetBufferIndex(const UlxRenderingLayout& layout, u32 surface) {
 }
 
 // `memory` may be null for a request that only asks for engines.
-BltSurface MemorySurface(const UlxContext* context, const UlxRenderingLayout& layout, u32 surface, u32 view,
-                         const UlxGfxMem* memory) {
+void SetupExecLoadStoreSurfaceArgs(const UlxContext* context, const UlxRenderingLayout& layout, u32 surface,
+                                   u32 view, const UlxGfxMem* memory, BltSurface* inMemory,
+                                   BltSurface* inGmem) {
     const UlxRenderSurfaceDesc& desc = layout.surfaces[surface];
-    BltSurface image = {.width = layout.width,
-                        .height = layout.height,
-                        .planeWidth = desc.planeWidth,
-                        .planeHeight = desc.planeHeight,
-                        .numSamples = desc.samples,
-                        .format = desc.format,
-                        .tileMode = desc.tileMode};
+    BltSurface& image = *inMemory = {.width = layout.width,
+                                     .height = layout.height,
+                                     .planeWidth = desc.planeWidth,
+                                     .planeHeight = desc.planeHeight,
+                                     .numSamples = desc.samples,
+                                     .format = desc.format,
+                                     .tileMode = desc.tileMode};
     const u64 base = (memory ? memory->GpuAddress() : 0) + view * desc.layerSize;
     for (u32 i = 0; i < UlxPixelInfo(desc.gmemFormat).planes; ++i) {
         image.plane[i] = {.gpuAddress = base + desc.planes[i].offset, .pitch = desc.planes[i].pitch};
     }
     image.plane[0].slicePitch = desc.layerSize;
     context->HwSetupSurfaceFromRenderLayout(surface, &layout, &image);
-    return image;
+    *inGmem = UlxBltLib::SetupGmemSurface(layout, surface, view);
 }
 
 BltExecLoad LoadOf(const UlxContext* context, const UlxRenderingLayout& layout, u32 surface, u32 view,
                    const UlxGfxMem* memory) {
-    return {.srcSurface = MemorySurface(context, layout, surface, view, memory),
-            .dstSurface = UlxBltLib::SetupGmemSurface(layout, surface, view),
-            .bufferKind = GetBufferIndex(layout, surface)};
+    BltExecLoad load = {.bufferKind = GetBufferIndex(layout, surface)};
+    SetupExecLoadStoreSurfaceArgs(context, layout, surface, view, memory, &load.srcSurface, &load.dstSurface);
+    return load;
 }
 
 BltExecStore StoreOf(const UlxContext* context, const UlxRenderingLayout& layout, u32 surface, u32 view) {
-    return {.dstSurface = MemorySurface(context, layout, surface, view, layout.surfaces[surface].memory),
-            .srcSurface = UlxBltLib::SetupGmemSurface(layout, surface, view),
-            .bufferKind = GetBufferIndex(layout, surface)};
+    BltExecStore store = {.bufferKind = GetBufferIndex(layout, surface)};
+    SetupExecLoadStoreSurfaceArgs(context, layout, surface, view, layout.surfaces[surface].memory,
+                                  &store.dstSurface, &store.srcSurface);
+    return store;
 }
 
 UlxStatus ToUlxStatus(BltStatus status) {

@@ -27,15 +27,6 @@ void LogStep(const UlxContext* context, const UlxBltCopyPlan::Step& step) {
     UlxDbgOutputMsg("   DstRect (T,L): (%d, %d) (B,R): (%d, %d)\n", to.top, to.left, to.bottom, to.right);
 }
 
-// The 3D pipe samples a compressed image in its own format only, and a program doesn't keep the bits of a
-// NaN.
-bool LosesBitsOn3dPipe(const BltExecHwCopy& copy) {
-    const BltSurface& src = *copy.srcSurface;
-    const UlxPixelFormatInfo& info = UlxPixelInfo(src.format);
-    return copy.options.raw && src.fenkCompressed && src.format != copy.dstSurface->format &&
-           info.encoding == UlxPixelEncoding::Float && !info.HasDepth();
-}
-
 // One copy on the GPU. Nothing is written unless there are engines for all of its passes.
 class GpuCopy {
 public:
@@ -58,29 +49,29 @@ private:
     bool writesUncompressed = false;
 };
 
+// Does without the compression of either side, where that is all that stands in the way.
 bool GpuCopy::ChooseEngine(u32 pass) {
     UlxBltCopyPlan::Step step;
     plan.Describe(pass, 0, &step);
     const BltExecHwCopy exec = {step.copy};
-    BltUnsupportedOp reason;
-    const auto choose = [&] {
+    for (;;) {
         UlxBltEngineList list;
+        BltUnsupportedOp reason;
         list.count = lib.Device()->GetEngineSupportCopy(list.engines, exec, &reason);
-        if (list.count) engines[pass] = list.Choose(context->settings->bltCopyEngine);
-        return list.count != 0;
-    };
-    bool chosen = choose();
-    if (!chosen && reason == BltUnsupportedOp::RawIntoCompressed) {
-        step.dst.fenkCompressed = false;
-        writesUncompressed = true;
-        chosen = choose();
+        if (list.count) {
+            engines[pass] = list.Choose(context->settings->bltCopyEngine);
+            return true;
+        }
+        if (reason == BltUnsupportedOp::RawIntoCompressed && step.dst.fenkCompressed) {
+            step.dst.fenkCompressed = false;
+            writesUncompressed = true;
+        } else if (reason == BltUnsupportedOp::RawFromCompressed && step.src.fenkCompressed) {
+            step.src.fenkCompressed = false;
+            readsUncompressed = true;
+        } else {
+            return false;
+        }
     }
-    if (chosen && engines[pass] == BltLibEngine::Pipe3D && LosesBitsOn3dPipe(exec)) {
-        step.src.fenkCompressed = false;
-        readsUncompressed = true;
-        chosen = choose();
-    }
-    return chosen;
 }
 
 bool GpuCopy::IsAsync() const {
@@ -188,14 +179,6 @@ bool Halve(const UlxBltCopy& whole, UlxBltCopy* first, UlxBltCopy* second) {
            axis->Cut(i32(dstHalf), &first->dst, &second->dst);
 }
 
-// In pieces the GPU can give way to another context in the middle of a large copy.
-UlxBltStatus SubdivideBlt(UlxContext* context, const UlxBltCopy& request, u32 levels) {
-    UlxBltCopy first, second;
-    if (levels == 0 || !Halve(request, &first, &second)) return GpuCopy(context, request).CopyBltHw();
-    const UlxBltStatus status = SubdivideBlt(context, first, levels - 1);
-    return status == UlxBltStatus::DoneOnGpu ? SubdivideBlt(context, second, levels - 1) : status;
-}
-
 u32 SubdivisionLevels(const UlxSettings& settings, const UlxBltCopy& copy) {
     const bool mayOverlap = copy.src.resource == copy.dst.resource &&
                             copy.src.subResource == copy.dst.subResource && !copy.fromPreviousStore;
@@ -243,6 +226,21 @@ bool Prepare(UlxContext* context, const UlxBltImage& image) {
 
 }  // namespace
 
+// In pieces the GPU can give way to another context in the middle of a large copy. The CPU takes over a piece
+// that fails, and no more: a blend must not be done twice.
+UlxBltStatus UlxBltLib::SubdivideBlt(const UlxBltCopy& copy, u32 levels) {
+    if (UlxBltCopy first, second; levels != 0 && Halve(copy, &first, &second)) {
+        const UlxBltStatus status = SubdivideBlt(first, levels - 1);
+        return status == UlxBltStatus::NotDone ? status : std::max(status, SubdivideBlt(second, levels - 1));
+    }
+    const UlxBltStatus status = GpuCopy(context, copy).CopyBltHw();
+    const bool isDone = status == UlxBltStatus::DoneOnGpu;
+    if (UlxDebugOn(kUlxDebugBlit))
+        UlxDbgOutputMsg("Device:%p Was requested HW blt successful: %d\n", static_cast<void*>(context),
+                        int(isDone));
+    return isDone || IsProtected(copy.dst) ? status : CopyBltSw(copy);
+}
+
 UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
     if (!Prepare(context, copy.src) || !Prepare(context, copy.dst)) return UlxBltStatus::NotDone;
     if (copy.fromPreviousStore && !copy.src.resource->GfxMem(copy.src.subResource)->HasPreviousStore())
@@ -267,15 +265,7 @@ UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
                              "enabled for context.");
         onGpu = false;
     }
-    if (onGpu) {
-        const UlxBltStatus status = SubdivideBlt(context, copy, SubdivisionLevels(*context->settings, copy));
-        const bool isDone = status == UlxBltStatus::DoneOnGpu;
-        if (UlxDebugOn(kUlxDebugBlit))
-            UlxDbgOutputMsg("Device:%p Was requested HW blt successful: %d\n", static_cast<void*>(context),
-                            int(isDone));
-        if (isDone || isProtected) return status;
-    }
-    return CopyBltSw(copy);
+    return onGpu ? SubdivideBlt(copy, SubdivisionLevels(*context->settings, copy)) : CopyBltSw(copy);
 }
 
 _ZEBPIXELFORMAT UlxBltLib::GetCopyPixFormat(_ZEBPIXELFORMAT format, u32 multiplier) {

@@ -12,6 +12,7 @@ class UlxResource;
 
 // What the driver asks of UlxBltLib, in terms of its resources. A "subResource" is a slot of the resource.
 
+// From the best to the worst.
 enum class [[nodiscard]] UlxBltStatus : u32{DoneOnGpu, DoneOnCpu, NotDone};
 
 constexpr UlxStatus UlxBltStatusToUlxStatus(UlxBltStatus status) {
@@ -131,7 +132,8 @@ struct UlxBltCopy {
     UlxBltImage dst;
     const UlxRect* clipRect = nullptr;  // of the destination
 
-    bool raw = false;  // a plain copy: the bits move, whatever they mean
+    bool raw = false;    // a plain copy: the bits move, whatever they mean
+    bool exact = false;  // and even those of NaNs stay, if need be at the cost of the images' compression
     bool linearFilter = false;
     bool yuvToRgb = false;
     bool halveDepth = false;         // each slice is the mean of two in the source: a mip level of a volume

@@ -82,7 +82,7 @@ TEST_F(Fill, ColorsAreTheCpusOnEveryEngine) {
         for (UlxRect& rect : inMemory) {
             const bool isAligned = rect.right % 16 == 0 && rect.bottom % 4 == 0;
             const bool isPadded = fill.engine == Resolve && (!isAligned || fill.templateRequest.pregenerated);
-            if (isPadded) BltExpandFullSurfaceRectToIncludePadding(&rect, fill.dstSurface);
+            if (isPadded) ExpandFullSurfaceRectToIncludePadding(&rect, fill.dstSurface);
         }
         fill.dstSurface.width = image->twin.planeWidth;
         fill.dstSurface.height = image->twin.planeHeight;
@@ -93,6 +93,31 @@ TEST_F(Fill, ColorsAreTheCpusOnEveryEngine) {
     }
     EXPECT_EQ(3u, used.size());
     EXPECT_EQ((std::set<u32>{31, 35}), templateSizes);
+}
+
+TEST_F(Fill, RasterOperationsAreDrawn) {
+    constexpr _ZEBPIXELFORMAT kFormats[] = {FORMAT(R8G8B8A8_UNORM), FORMAT(B8G8R8A8_UNORM),
+                                            FORMAT(R8G8B8X8_UNORM), FORMAT(R8G8_UNORM), FORMAT(A8_UNORM)};
+    for (u32 round = 0; round < 32 && !HasFailure(); ++round) {
+        const ImageDesc desc = RandomDesc(kFormats[round % std::size(kFormats)]);
+        const auto image = NewImage(desc);
+        const UlxRect inMemory = RandomRect(desc), rect = BltRectInMemory(inMemory, image->gpu);
+        BltExecColorFill fill = {.ropEnabled = true,
+                                 .color = RandomColor(desc.format),
+                                 .colorMask = round < 16 ? kBltAllChannels : u32(Random(1, 15)),
+                                 .ropCode = BltRopCode(round % 16),
+                                 .dstSurface = image->gpu,
+                                 .rects = {&rect, 1}};
+        SCOPED_TRACE(testing::Message() << desc << ", code " << round % 16 << ", mask " << fill.colorMask);
+        if (fill.ropCode != BltRopCode::Copy) {
+            EXPECT_EQ(Engines{Pipe3D}, EnginesOf(fill));
+        }
+        WriteFill({.color = &fill});
+        fill.dstSurface = image->twin;
+        ASSERT_EQ(BltStatus::Ok, blt->ExecSwColorFill(fill));
+        EXPECT_TRUE(Matches(*image, {&inMemory, 1}, 0));
+        ReleaseMemory();
+    }
 }
 
 TEST_F(Fill, DepthsAndStencilsAreTheCpusOnEveryEngine) {

@@ -44,6 +44,11 @@ protected:
         Scissor(nullptr);
     }
 
+    static void CopyImage(GLuint from, GlRect rect, GLuint to, int x, int y) {
+        glCopyImageSubData(from, GL_TEXTURE_2D, 0, rect.x, rect.y, 0, to, GL_TEXTURE_2D, 0, x, y, 0,
+                           rect.width, rect.height, 1);
+    }
+
     static GLuint NewLayers(GLenum target, GLenum format, int width, int height, int depth, int levels = 1) {
         GLuint texture;
         glGenTextures(1, &texture);
@@ -175,23 +180,43 @@ TEST_P(CopyTest, DepthAndStencilMoveApartOrTogether) {
     }
 }
 
-// There and back through another format of the same size, whose values mean something else.
+// There and back through two images of another format of the same size, whose values mean something else.
+// Random bits have NaNs among them, and the second code of -1.
 TEST_P(CopyTest, ImageCopiesMoveBits) {
-    for (GLenum format :
-         {GL_RGBA8, GL_R32F, GL_RG16I, GL_RGB9_E5, GL_RGBA8_SNORM, GL_SRGB8_ALPHA8, GL_R11F_G11F_B10F}) {
+    for (GLenum format : {GL_RGBA8, GL_R32F, GL_RG16I, GL_RG16F, GL_RGB9_E5, GL_RGBA8_SNORM, GL_SRGB8_ALPHA8,
+                          GL_R11F_G11F_B10F}) {
         const Picture<Rgba> src = RandomPicture(kWidth, kHeight);
         Picture<Rgba> dst = RandomPicture(kWidth, kHeight);
         const GLuint from = NewTexture(kWidth, kHeight, src.pixels.data()),
-                     through = NewTexture(kWidth, kHeight, nullptr, format);
-        const GLuint to = NewTexture(kWidth, kHeight, dst.pixels.data());
-        const GlRect rect = RandomRect(kWidth, kHeight);
-        glCopyImageSubData(from, GL_TEXTURE_2D, 0, 0, 0, 0, through, GL_TEXTURE_2D, 0, rect.x, rect.y, 0,
-                           rect.width, rect.height, 1);
-        glCopyImageSubData(through, GL_TEXTURE_2D, 0, rect.x, rect.y, 0, to, GL_TEXTURE_2D, 0, rect.x, rect.y,
-                           0, rect.width, rect.height, 1);
+                     first = NewTexture(kWidth, kHeight, nullptr, format),
+                     second = NewTexture(kWidth, kHeight, nullptr, format),
+                     to = NewTexture(kWidth, kHeight, dst.pixels.data());
+        const GlRect rect = Random(0, 1) ? GlRect{16, 8, 48, 20} : GlRect{21, 5, 41, 23};
+        CopyImage(from, {0, 0, rect.width, rect.height}, first, 3, 2);
+        CopyImage(first, {3, 2, rect.width, rect.height}, second, rect.x, rect.y);
+        CopyImage(second, rect, to, rect.x, rect.y);
         dst.Change(rect, [&](Rgba& pixel, int x, int y) { pixel = src.At(x - rect.x, y - rect.y); });
         NewFramebuffer(to);
         EXPECT_TRUE(ReadsAs(dst)) << std::hex << format;
+    }
+}
+
+// A fast clear leaves flags that say "1", whose bits only the image's own format knows.
+TEST_P(CopyTest, FastClearedImagesAreCopiedAsTheBitsOfTheirColor) {
+    for (auto [format, bits] :
+         {std::pair<GLenum, uint32_t>{GL_RGBA8, 0xFFFFFFFF}, {GL_R32F, 0x3F800000}, {GL_RG16F, 0x3C003C00}}) {
+        const auto newCleared = [&](Rgba color, GLenum asFormat) {
+            const GLuint texture = NewTexture(64, 32, nullptr, asFormat);
+            NewFramebuffer(texture);
+            Clear(color);
+            return texture;
+        };
+        const GLuint white = newCleared(kWhite, format), other = newCleared(kWhite, format);
+        CopyImage(white, {0, 0, 21, 9}, other, 5, 3);
+        for (GLuint from : {white, other}) {
+            CopyImage(from, {1, 1, 50, 20}, newCleared(kTransparent, GL_RGBA8), 0, 0);
+            EXPECT_TRUE(PixelsAre({0, 0, 50, 20}, std::bit_cast<Rgba>(bits))) << std::hex << format;
+        }
     }
 }
 

@@ -205,4 +205,28 @@ TEST(FailureTest, TheDeviceMayBeLostAtEachSubmission) {
     EXPECT_GT(reports, 0u);
 }
 
+// The blit is cut in two. K2D does the upper half; the lower one reaches beyond the edge and needs a program,
+// without which the CPU takes over.
+TEST_F(GlTest, ABlendingBlitThatFailsHalfwayBlendsEachPixelOnce) {
+    constexpr int kSide = 32;
+    const std::vector<Rgba> pixels(kSide * kSide, {10, 20, 30, 40});
+    unsigned completed = 0;
+    for (unsigned n = 1;; ++n) {
+        Restart({.settings = {{"bltSubdivideMinBytes", 2 * kSide * kSide}}});
+        const GLuint read = NewFramebuffer(NewTexture(kSide, kSide, pixels.data())),
+                     draw = NewFramebuffer(NewTexture(kSide, kSide, pixels.data()));
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, read);
+        glEnable(GL_BLIT_BLEND_TOVN);
+        glBlitBlendFuncSeparate(GL_ONE, GL_ONE, GL_ONE, GL_ONE);
+        FailHeapAllocation(n);
+        glBlitFramebuffer(0, kSide, kSide, 0, 0, kSide - 4, kSide, -4, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        if (!FailHeapAllocation(0)) break;
+        if (glGetError() == GL_OUT_OF_MEMORY) continue;
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, draw);
+        EXPECT_TRUE(PixelsAre({0, 0, kSide, kSide - 4}, {20, 40, 60, 80})) << n;
+        ++completed;
+    }
+    EXPECT_GT(completed, 0u);
+}
+
 }  // namespace
