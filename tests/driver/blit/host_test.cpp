@@ -1,6 +1,7 @@
 // What the CPU moves between the application's memory and images, and what happens when memory runs out.
 
 #include "tests/driver/blit/blittest.h"
+#include "ulx/format/ulxpixelformat.h"
 
 namespace {
 
@@ -53,6 +54,36 @@ TEST_P(HostTest, LackOfGpuMemoryIsReported) {
         glBindFramebuffer(GL_READ_FRAMEBUFFER, draw);
         EXPECT_TRUE(ReadsAs(expected)) << failing;
     }
+}
+
+// The colour of a clear is Y, Cb and Cr as it stands; a read makes RGB of them.
+TEST_F(GlTest, TheCpuClearsAndReadsVideoImages) {
+    constexpr int kAllOnCpu = 7;
+    Restart({.settings = {{"preferSwBltFlags", kAllOnCpu},
+                          {"readbackStagingPercent", 0},
+                          {"readbackStagingMinBytes", 1 << 30}}});
+    const EGLClientBuffer buffer = windowtest::CreateBuffer({32, 16, ZEB_PIXELFORMAT_NV12});
+    GLuint texture;
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_EXTERNAL_OES, texture);
+    glEGLImageTargetTexture2DOES(
+        GL_TEXTURE_EXTERNAL_OES,
+        eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr));
+    NewFramebuffer(NewTexture(1, 1));
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_EXTERNAL_OES, texture, 0);
+    ASSERT_EQ(glCheckFramebufferStatus(GL_FRAMEBUFFER), GLenum(GL_FRAMEBUFFER_COMPLETE));
+
+    constexpr Rgba kRedCodes = {81, 90, 240, 255}, kBlueCodes = {41, 240, 110, 255};
+    Clear(kBlueCodes);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(4, 2, 10, 6);
+    Clear(kRedCodes);
+    EXPECT_TRUE(PixelsAre({4, 2, 10, 6}, kRed, 3));
+    EXPECT_TRUE(PixelsAre({14, 0, 18, 16}, kBlue, 3));
+    const uint8_t *luma = windowtest::BufferRow(buffer, 2), *chroma = windowtest::BufferRow(buffer, 1, 1);
+    EXPECT_EQ(std::vector(luma + 3, luma + 5), (std::vector<uint8_t>{41, 81}));
+    EXPECT_EQ(std::vector(chroma + 2, chroma + 6), (std::vector<uint8_t>{240, 110, 90, 240}));
+    windowtest::DestroyBuffer(buffer);
 }
 
 TEST_F(GlTest, WorkerThreadsShareALargeUpload) {
