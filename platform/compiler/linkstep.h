@@ -119,7 +119,7 @@ private:
     void AssignOpaqueSlots();
     static void LayOutDefaultBlock(Shader& shader);
 
-    uint32_t storageSlots = 0;  // taken by images and storage blocks
+    uint32_t storageSlots = 0;  // the next one for an image or a storage block
 };
 
 }  // namespace tosc

@@ -9,6 +9,7 @@ namespace {
 
 constexpr uint32_t kMaxUniformLocations = 0x7FFF;  // what a symbol can hold
 constexpr uint32_t kMaxStorageSlots = 64;          // images and storage blocks of all stages together
+constexpr uint32_t kStorageSlotsPerStage = 12;     // the share of each stage of a draw
 constexpr uint32_t kMaxCounterBindings = 6;
 
 struct StageLimits {
@@ -79,6 +80,9 @@ uint32_t PackedVectors(const Shader& shader, uint32_t limit) {
 }  // namespace
 
 bool UniformLinker::Run() {
+    // The stages of a draw have one table, also when they come from programs that don't know each other.
+    const ToscStage first = program.shaders[0].stage;
+    if (first != ToscStage::Compute) storageSlots = static_cast<uint32_t>(first) * kStorageSlotsPerStage;
     MatchDeclarations();
     CheckMemberNames();
     if (failed) return false;

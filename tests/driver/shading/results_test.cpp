@@ -106,6 +106,24 @@ TEST_F(ResultsTest, FragmentsWriteCountersBuffersAndImages) {
 }
 
 // Once, however many bins there are, and only whole primitives.
+TEST_F(ResultsTest, SeparateProgramsKeepTheirStorageBlocksApart) {
+    const char* sources[] = {
+        "#version 310 es\nlayout(location = 0) in vec4 position; layout(binding = 0) buffer A { int a; };"
+        "void main() { gl_Position = position; a = 5; }",
+        "#version 310 es\nlayout(binding = 1) buffer B { int b; }; void main() { b = 7; }"};
+    GLuint pipeline;
+    glGenProgramPipelines(1, &pipeline);
+    glBindProgramPipeline(pipeline);
+    glUseProgramStages(pipeline, GL_VERTEX_SHADER_BIT,
+                       glCreateShaderProgramv(GL_VERTEX_SHADER, 1, &sources[0]));
+    glUseProgramStages(pipeline, GL_FRAGMENT_SHADER_BIT,
+                       glCreateShaderProgramv(GL_FRAGMENT_SHADER, 1, &sources[1]));
+    BindZeros(GL_SHADER_STORAGE_BUFFER, 1, 1);
+    BindZeros(GL_SHADER_STORAGE_BUFFER, 0, 1);
+    DrawQuad();
+    EXPECT_EQ(Contents(GL_SHADER_STORAGE_BUFFER, 1), Words{5});
+}
+
 TEST_F(ResultsTest, VerticesAreStreamedOutAndCounted) {
     Restart(kBinned);
     GLuint program = BuildProgram(
