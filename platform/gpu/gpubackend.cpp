@@ -19,10 +19,14 @@ uint32_t DepthBits(const Codec& format) {
 
 }  // namespace
 
+Rect DrawScissor(const Machine& machine) {
+    return machine.ReadRect(reg::kScreenScissor)
+        .Intersect(machine.ReadRect(reg::kViewportScissor))
+        .Intersect(machine.ReadRect(reg::kWindowScissor));
+}
+
 Backend::Backend(Machine& machine) {
-    scissor = machine.ReadRect(reg::kScreenScissor)
-                  .Intersect(machine.ReadRect(reg::kViewportScissor))
-                  .Intersect(machine.ReadRect(reg::kWindowScissor));
+    scissor = DrawScissor(machine);
     samples = TargetSamples(machine);
     sampleMask = Bits(machine.Read(reg::kBlendControl), 16, samples);
     Trace("    scissor %d %d to %d %d, sample mask 0x%x, depth 0x%x, stencil 0x%x", scissor.left, scissor.top,

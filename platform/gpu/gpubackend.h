@@ -10,6 +10,9 @@ namespace gpu {
 constexpr uint32_t kMaxTargets = 8;
 constexpr uint32_t kMaxSamples = 8;
 
+// Where a draw may touch pixels.
+Rect DrawScissor(const Machine& machine);
+
 // The render backend during one draw: the depth and stencil tests, blending and the writes. A coverage has a
 // bit for each sample of the pixel. LRZ, the Z modes and dithering have no effect here.
 class Backend {

@@ -178,7 +178,7 @@ void StreamOut(Machine& machine, std::span<const Vertex> vertices) {
 
 class Assembler {
 public:
-    Assembler(Machine& machine, const DrawCall& call, const Topology& topology);
+    Assembler(Machine& machine, const DrawCall& call, const Topology& topology, Rect* extent);
     void DrawInstance(uint32_t instance);
 
 private:
@@ -191,22 +191,19 @@ private:
     uint32_t indexBytes = 0;  // 0: the indices are counted
     std::span<const uint8_t> indices;
     uint32_t primitiveId = 0;
-    std::optional<VertexStage> vertexStage;  // none: nobody wants the vertices
-    std::optional<Rasterizer> rasterizer;
+    VertexStage vertexStage;
+    std::optional<Rasterizer> rasterizer;  // none: the primitives are discarded
 };
 
-Assembler::Assembler(Machine& machine, const DrawCall& call, const Topology& topology)
-    : machine(machine), call(call), topology(topology) {
+Assembler::Assembler(Machine& machine, const DrawCall& call, const Topology& topology, Rect* extent)
+    : machine(machine), call(call), topology(topology), vertexStage(machine, call) {
     if (!Bits(call.initiator, 7)) {
         indexBytes = 1u << std::min(Bits(call.initiator, 10, 2), 2u);
         if (call.indexLimit != 0) indices = machine.Memory("indices", call.indexAddress);
         indices = indices.first(std::min<uint64_t>(indices.size(), uint64_t(call.indexLimit) * indexBytes));
     }
-    // The visibility pass takes everything for visible, and needs no vertices for that.
-    if (call.visibilityPass && !StreamsOut(machine)) return;
-    vertexStage.emplace(machine, call);
     bool discards = Bits(machine.Read(reg::kRasterDiscard), 19) || Bits(machine.Read(reg::kClipControl), 0);
-    if (!call.visibilityPass && !discards) rasterizer.emplace(machine);
+    if (!discards) rasterizer.emplace(machine, extent);
 }
 
 // Beyond the limit it is 0.
@@ -236,7 +233,6 @@ void Assembler::DrawRun(uint32_t first, uint32_t count, uint32_t instance) {
     if (topology.kind == Topology::Loop && primitives != 0) ++primitives;
     machine.counts.statistics[kInputVertices] += count;
     machine.counts.statistics[kInputPrimitives] += primitives;
-    if (!vertexStage) return;
 
     std::array<Vertex, 3> vertices;
     for (uint32_t i = 0; i < primitives; ++i) {
@@ -245,7 +241,7 @@ void Assembler::DrawRun(uint32_t first, uint32_t count, uint32_t instance) {
             bool exchanged = topology.kind == Topology::Strip && i % 2 && corner < 2;
             uint32_t position = (i * topology.step + topology.offsets[corner ^ exchanged]) % count;
             if (topology.kind == Topology::Fan && corner == 0) position = 0;
-            vertices[corner] = vertexStage->Shade(Index(first + position), instance);
+            vertices[corner] = vertexStage.Shade(Index(first + position), instance);
         }
         std::span<const Vertex> corners(vertices.data(), topology.corners);
         if (StreamsOut(machine)) StreamOut(machine, corners);
@@ -253,16 +249,13 @@ void Assembler::DrawRun(uint32_t first, uint32_t count, uint32_t instance) {
     }
 }
 
-}  // namespace
-
-void Draw(Machine& machine, const DrawCall& call) {
+void Run(Machine& machine, const DrawCall& call, Rect* extent) {
     // The blit programs come inline and have no address.
     if (machine.ReadAddress(reg::kVertexCode) < 32) return DrawBlitRectangles(machine, call);
 
     uint32_t code = Bits(call.initiator, 0, 6);
-    Trace("draw%s: primitive %u, %u vertices from %d, %u instances",
-          call.visibilityPass ? " (visibility pass)" : "", code, call.count, int(call.baseVertex),
-          call.instances);
+    Trace("draw%s: primitive %u, %u vertices from %d, %u instances", extent ? " (visibility pass)" : "", code,
+          call.count, int(call.baseVertex), call.instances);
     if (Bits(call.initiator, 22, 3) != 0) throw NotExecuted{"tessellation and geometry shaders"};
     const Topology* topology = std::ranges::find(kTopologies, code, &Topology::code);
     if (topology == std::end(kTopologies)) {
@@ -270,8 +263,20 @@ void Draw(Machine& machine, const DrawCall& call) {
     }
     if (call.count == 0) return;
 
-    Assembler assembler(machine, call, *topology);
+    Assembler assembler(machine, call, *topology, extent);
     for (uint32_t instance = 0; instance < call.instances; ++instance) assembler.DrawInstance(instance);
+}
+
+}  // namespace
+
+void Draw(Machine& machine, const DrawCall& call) {
+    Run(machine, call, nullptr);
+}
+
+Rect MeasureDraw(Machine& machine, const DrawCall& call) {
+    Rect extent = {};
+    Run(machine, call, &extent);
+    return extent;
 }
 
 }  // namespace gpu

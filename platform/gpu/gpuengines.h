@@ -22,9 +22,11 @@ struct DrawCall {
     uint32_t vertexIdBase;  // is added to the index that the shader gets
     uint64_t indexAddress;
     uint32_t indexLimit;
-    bool visibilityPass;  // nothing is drawn
 };
 void Draw(Machine& machine, const DrawCall& call);
+
+// A draw of the visibility pass: nothing is drawn. Returns a box around the pixels that it could touch.
+Rect MeasureDraw(Machine& machine, const DrawCall& call);
 
 // A draw with one of the blit programs, which take their vertices from the constants.
 void DrawBlitRectangles(Machine& machine, const DrawCall& call);

@@ -62,6 +62,12 @@ Rect Rect::Intersect(const Rect& other) const {
             std::min(bottom, other.bottom)};
 }
 
+Rect Rect::Enclose(const Rect& other) const {
+    if (IsEmpty()) return other;
+    return {std::min(left, other.left), std::min(top, other.top), std::max(right, other.right),
+            std::max(bottom, other.bottom)};
+}
+
 Machine::Machine(FindMemory findMemory) : findMemory(findMemory), registers(reg::kCount), stages(kStages) {}
 
 void Machine::BeginSubmission() {

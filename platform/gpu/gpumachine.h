@@ -40,7 +40,9 @@ constexpr uint64_t JoinAddress(uint32_t low, uint32_t high) {
 // Right and bottom are exclusive.
 struct Rect {
     int left, top, right, bottom;
+    bool IsEmpty() const { return left >= right || top >= bottom; }
     Rect Intersect(const Rect& other) const;
+    Rect Enclose(const Rect& other) const;
 };
 
 // In the order of their state blocks.

@@ -49,11 +49,13 @@ private:
 
 }  // namespace
 
-Rasterizer::Rasterizer(Machine& machine)
+Rasterizer::Rasterizer(Machine& machine, Rect* extent)
     : machine(machine),
-      backend(machine),
-      fragments(machine, backend),
-      control(machine.Read(reg::kRasterControl)) {}
+      scissor(DrawScissor(machine)),
+      extent(extent),
+      control(machine.Read(reg::kRasterControl)) {
+    if (!extent) fragments.emplace(machine, backend.emplace(machine));
+}
 
 bool Rasterizer::IsCulledByDistance(std::span<const Vertex> vertices) const {
     for (uint32_t mask = Bits(machine.Read(reg::kClipDistances), 8, 8); mask != 0; mask &= mask - 1) {
@@ -197,8 +199,12 @@ void Rasterizer::FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bo
     double area = Area(a, b, c);
     Rect box = {int(std::floor(std::min({a.x, b.x, c.x}))), int(std::floor(std::min({a.y, b.y, c.y}))),
                 int(std::ceil(std::max({a.x, b.x, c.x}))), int(std::ceil(std::max({a.y, b.y, c.y})))};
-    box = box.Intersect(backend.Scissor());
-    if (area == 0 || box.left >= box.right || box.top >= box.bottom) return;
+    box = box.Intersect(scissor);
+    if (area == 0 || box.IsEmpty()) return;
+    if (extent) {
+        *extent = extent->Enclose(box);
+        return;
+    }
 
     auto plane = [&](double atA, double atB, double atC) {
         double toB = atB - atA, toC = atC - atA;
@@ -210,11 +216,11 @@ void Rasterizer::FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bo
     if (offset) {
         depth.value +=
             machine.ReadFloat(reg::kPolygonOffset) * std::max(std::fabs(depth.perX), std::fabs(depth.perY)) +
-            machine.ReadFloat(reg::kPolygonOffset + 1) * backend.DepthResolution(std::max({a.z, b.z, c.z}));
+            machine.ReadFloat(reg::kPolygonOffset + 1) * backend->DepthResolution(std::max({a.z, b.z, c.z}));
     }
 
     const Edge edges[] = {{a, b}, {b, c}, {c, a}};
-    const uint32_t points = fragments.Multisamples() ? backend.Samples() : 1;
+    const uint32_t points = fragments->Multisamples() ? backend->Samples() : 1;
     auto cover = [&](int x, int y) {
         uint32_t coverage = 0;
         if (x < box.left || x >= box.right || y < box.top || y >= box.bottom) return coverage;
@@ -225,14 +231,14 @@ void Rasterizer::FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bo
             if ((edges[0].At(atX, atY) | edges[1].At(atX, atY) | edges[2].At(atX, atY)) >= 0)
                 coverage |= 1u << sample;
         }
-        return points == 1 && coverage ? Bits(~0u, 0, backend.Samples()) : coverage;
+        return points == 1 && coverage ? Bits(~0u, 0, backend->Samples()) : coverage;
     };
     for (int y = box.top & ~1; y < box.bottom; y += 2) {
         for (int x = box.left & ~1; x < box.right; x += 2) {
             std::array<uint32_t, 4> coverage = {cover(x, y), cover(x + 1, y), cover(x, y + 1),
                                                 cover(x + 1, y + 1)};
             if (coverage[0] | coverage[1] | coverage[2] | coverage[3])
-                fragments.ShadeQuad(primitive, x, y, coverage);
+                fragments->ShadeQuad(primitive, x, y, coverage);
         }
     }
 }

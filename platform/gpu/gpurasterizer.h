@@ -8,7 +8,8 @@ namespace gpu {
 // top or left edge it is, and vertices snap to 1/256 of a pixel. Points and lines become two triangles.
 class Rasterizer {
 public:
-    explicit Rasterizer(Machine& machine);
+    // With an `extent` it makes no fragments, and widens that to where they would be.
+    Rasterizer(Machine& machine, Rect* extent);
 
     // One, two or three vertices.
     void Draw(std::span<const Vertex> vertices, uint32_t primitiveId);
@@ -32,8 +33,10 @@ private:
     void FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bool offset);
 
     Machine& machine;
-    Backend backend;
-    FragmentStage fragments;
+    Rect scissor;
+    Rect* extent;
+    std::optional<Backend> backend;
+    std::optional<FragmentStage> fragments;
     uint32_t control;
     Primitive primitive;
     std::vector<ClipVertex> polygon, clipped;

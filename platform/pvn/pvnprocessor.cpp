@@ -100,7 +100,7 @@ void Processor::Run(const Submission& submission) {
     profile.startedTicks = Ticks();
     places.clear();
     conditionalWords = 0;
-    inVisibilityPass = false;
+    visibility = {};
     machine.BeginSubmission();
     try {
         for (const pvn_ibdesc& buffer : submission.buffers) {
@@ -198,7 +198,7 @@ void Processor::RunDrawState() {
 
 // Index and argument memory has to be there. The last index may lie partly behind the memory's end.
 void Processor::Draw(Pm4Op op, std::span<const uint32_t> payload) {
-    gpu::DrawCall call = {.initiator = payload[0], .visibilityPass = inVisibilityPass};
+    gpu::DrawCall call = {.initiator = payload[0]};
     if (op == Pm4Op::Draw) {
         call.instances = payload[1];
         call.count = payload[2];
@@ -230,8 +230,8 @@ void Processor::Draw(Pm4Op op, std::span<const uint32_t> payload) {
         !TheGpu().memory.At(call.indexAddress, (call.indexLimit - 1) * indexSize + 1)) {
         throw Fault("no memory of %u indices at 0x%llx", call.indexLimit, Number(call.indexAddress));
     }
-    visibilityBytes += 8 + call.count / 8;
-    RunEngine([&] { gpu::Draw(machine, call); });
+    if (visibility.inPass) return NoteVisibility(call);
+    if (IsVisibleInBin(call)) RunEngine([&] { gpu::Draw(machine, call); });
 }
 
 void Processor::RunEngine(const std::function<void()>& work) {
@@ -276,8 +276,10 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
             break;
         }
         case Pm4Op::SetBinData:
-            Memory(Address(payload, 1));
-            Memory(Address(payload, 3));
+            SetBinData(payload);
+            break;
+        case Pm4Op::SetVisibilityOverride:
+            visibility.overridden = payload[0];
             break;
         case Pm4Op::SetStreamOutState:
             for (; !payload.empty(); payload = payload.subspan(2)) WriteRegister(payload[0], payload[1]);

@@ -50,6 +50,17 @@ private:
         bool pending;
     };
 
+    // Lasts no longer than a submission.
+    struct Visibility {
+        bool inPass = false;
+        std::vector<gpu::Rect> extents;  // of the draws of the pass
+        uint32_t bytes = 0;              // what they take of each stream
+
+        bool overridden = false;  // all draws count as visible
+        uint64_t stream = 0;      // that of the bin at hand
+        uint32_t streamWords = 0, binIndex = 0, nextDraw = 0;
+    };
+
     void RunBuffer(uint64_t address, uint32_t size);
     void Execute(Pm4Op op, std::span<const uint32_t> payload);
     void SetDrawState(std::span<const uint32_t> payload);
@@ -65,7 +76,11 @@ private:
     bool Compare(std::span<const uint32_t> payload);
     void CountGlobally(std::span<const uint32_t> payload);
     void Event(std::span<const uint32_t> payload);
+
+    void NoteVisibility(const gpu::DrawCall& call);
     void EndVisibilityPass();
+    void SetBinData(std::span<const uint32_t> payload);
+    bool IsVisibleInBin(const gpu::DrawCall& call);
 
     void WriteRegister(uint32_t reg, uint32_t value);
     uint32_t ReadRegister(uint32_t reg) const;
@@ -82,8 +97,7 @@ private:
     uint64_t statisticsBlock = 0;
     std::array<uint64_t, gpu::kStatistics> statisticsStart = {};
     bool binVisible = true;
-    bool inVisibilityPass = false;
-    uint32_t visibilityBytes = 0;  // what the draws of a visibility pass leave in each stream
+    Visibility visibility;
 
     std::vector<Place> places;  // the innermost last
 

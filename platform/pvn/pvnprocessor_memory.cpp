@@ -8,8 +8,6 @@
 namespace pvn {
 namespace {
 
-constexpr uint32_t kVisibilityStreams = 16;
-
 // Entries of the blocks that counters are dumped to: 32 bytes, the value in the middle.
 constexpr uint32_t kCounterEntry = 32;
 constexpr uint32_t kCounterValue = 8;
@@ -201,11 +199,9 @@ void Processor::Event(std::span<const uint32_t> payload) {
             break;
         }
         case Pm4Event::VisibilityPassBegin:
-            visibilityBytes = 0;
-            inVisibilityPass = true;
+            visibility = {.inPass = true, .overridden = visibility.overridden};
             break;
         case Pm4Event::VisibilityPassEnd:
-            inVisibilityPass = false;
             EndVisibilityPass();
             break;
         case Pm4Event::Resolve:
@@ -236,19 +232,6 @@ void Processor::Event(std::span<const uint32_t> payload) {
         Store64(Memory(Address(payload, 1), 2), Ticks());
     } else {
         *Memory(Address(payload, 1)) = payload[3];
-    }
-}
-
-// The pass culls nothing: each bin is visible unless nothing was drawn.
-void Processor::EndVisibilityPass() {
-    for (uint32_t i = 0; i < kVisibilityStreams; ++i) {
-        if (ReadRegister(PelkReg::VisibilityPipes + i) == 0) continue;
-        uint32_t size = ReadRegister(PelkReg::VisibilitySizes + i);
-        Memory(AddressIn(PelkReg::VisibilityStreams + 2 * i), size / 4);
-        uint32_t filled = std::min(visibilityBytes, size);
-        WriteRegister(PelkReg::VisibilityFilled + i, filled);
-        WriteRegister(PelkReg::VisibilityResults + i, visibilityBytes ? ~0u : 0);
-        *Memory(AddressIn(PelkReg::VisibilityReportAddress) + 4 * i) = filled;
     }
 }
 

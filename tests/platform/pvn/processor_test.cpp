@@ -131,7 +131,7 @@ TEST_F(ProcessorTest, PerformanceCountersAreRestartedAndDumped) {
     pvn_perfcounter_deselect(device, context, 0, 1, group, countable);
 }
 
-// Every bin of a visibility pass counts as visible once something was drawn.
+// A draw that isn't carried out is visible in every bin.
 TEST_F(ProcessorTest, VisibilityPassReportsItsStreams) {
     constexpr uint32_t kSize = 0x1000;
     pvn_memdesc stream = Allocate(kSize);
@@ -140,7 +140,7 @@ TEST_F(ProcessorTest, VisibilityPassReportsItsStreams) {
         *At(data, 1) = 0;
         Submit(
             Join({Set(PelkReg::VisibilityReportAddress, {Low(), High()}),
-                  Set(PelkReg::VisibilityPipes, {0x01100000}),
+                  Set(PelkReg::VisibilityBinSize, {0x101}), Set(PelkReg::VisibilityPipes, {0x02200000}),
                   Set(PelkReg::VisibilityStreams, {uint32_t(stream.gpuaddr), uint32_t(stream.gpuaddr >> 32)}),
                   Set(PelkReg::VisibilitySizes, {kSize}), event(Pm4Event::VisibilityPassBegin), draws,
                   event(Pm4Event::VisibilityPassEnd),
