@@ -37,7 +37,12 @@ inline std::vector<RenderWay> RenderModes() {
 // Draws get their state in draw-state groups that are recorded for bins, and the flush chooses the mode.
 // These are the other routes: through a visibility pass to narrow bins, and in the stream of a context that
 // renders directly.
-inline const RenderWay kBinnedRoute = {"Binned", {{"forcedRenderMode", kHwVizBinning}, {"binMaxWidth", 32}}};
+inline const RenderWay kBinnedRoute = {"Binned",
+                                       {{"forcedRenderMode", kHwVizBinning},
+                                        {"binMinWidth", 32},
+                                        {"binMaxWidth", 32},
+                                        {"binMinHeight", 16},
+                                        {"binMaxHeight", 32}}};
 inline const RenderWay kInlineRoute = {"Inline", {{"renderMode", kDirect}, {"drawStateGroupMask", 0}}};
 inline std::vector<RenderWay> StateRoutes() {
     return {{"Usual", {}}, kBinnedRoute, kInlineRoute};
@@ -88,6 +93,8 @@ inline std::vector<RenderWay> AllWays() {
                      {"binRenderOrder", 0},
                      {"commandStreamMarkers", 15},
                      {"preemptionLevel", 1}}});
+    ways.push_back({"DispatchesAhead", {{"forcedRenderMode", kHwVizBinning}, {"dispatchReorderCheck", 1}}});
+    ways.push_back({"NoVisibilityStream", {{"keepVisibilityStreamInactive", 1}}});
     ways.push_back({"OneBin", {{"gmemSize", 1024}}});
 #define ADD_CHIP(model, number, revision, id) ways.push_back({"Chip" #id, {}, id});
     KESTRIX_CHIP_LIST(ADD_CHIP)

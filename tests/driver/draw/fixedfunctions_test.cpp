@@ -179,6 +179,27 @@ TEST_P(FixedFunctions, BlendingMixesSourceAndDestination) {
     while (column--) EXPECT_TRUE(PixelsAre(Column(column), cases[column].result, 1)) << column;
 }
 
+// The low four bits of an operation's code are its truth table.
+TEST_P(FixedFunctions, LogicOperationsTakeThePlaceOfBlending) {
+    constexpr uint8_t kSource = 0x33, kDestination = 0x55;
+    Clear({kDestination, kDestination, kDestination, kDestination});
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ZERO, GL_ZERO);
+    glEnable(GL_COLOR_LOGIC_OP_AMD);
+    glColorMask(GL_TRUE, GL_FALSE, GL_TRUE, GL_TRUE);
+    for (int op = 0; op < 16; ++op) {
+        glLogicOpAMD(GL_CLEAR_AMD + op);
+        DrawRect(Column(op), {kSource, kSource, kSource, kSource});
+    }
+    glDisable(GL_COLOR_LOGIC_OP_AMD);
+    DrawRect({0, 63, 64, 1}, kWhite);
+    for (int op = 0; op < 16; ++op) {
+        const uint8_t result = uint8_t(0x11 * op);
+        EXPECT_EQ(ReadPixel(Column(op).x, 0), (Rgba{result, kDestination, result, result})) << op;
+    }
+    EXPECT_TRUE(PixelsAre({0, 63, 64, 1}, {0, kDestination, 0, 0}));
+}
+
 TEST_P(FixedFunctions, EachDrawBufferHasItsOwnState) {
     NewFramebuffer(NewTexture(64, 64));
     const GLenum formats[] = {GL_RGBA8, GL_RGBA8, GL_RGBA8, GL_RGBA32I};
@@ -269,7 +290,10 @@ TEST_P(FixedFunctions, MasksAndCoverageChooseSamples) {
 }
 
 TEST_P(FixedFunctions, ShadersReadWhatIsInTheFramebuffer) {
-    for (bool window : {true, false}) {
+    // Where the descriptor is loaded from decides where it is patched.
+    for (auto [window, inlined] : {std::pair{true, true}, {false, true}, {false, false}}) {
+        setup.settings["inlineTextureStateLoad"] = inlined;
+        Restart();
         if (!window) NewFramebuffer(NewTexture(64, 64));
         Clear(kBlack);
         DrawRect({8, 4, 40, 20}, {10, 20, 30, 255});
@@ -279,7 +303,7 @@ TEST_P(FixedFunctions, ShadersReadWhatIsInTheFramebuffer) {
             void main() { o = vec4(2.0 * o.gbr, 1); })");
         DrawQuad();
         DrawQuad();
-        EXPECT_TRUE(PixelsAre({8, 4, 40, 20}, {120, 40, 80, 255}, kBlack)) << window;
+        EXPECT_TRUE(PixelsAre({8, 4, 40, 20}, {120, 40, 80, 255}, kBlack)) << window << inlined;
     }
 }
 

@@ -177,6 +177,12 @@ TEST_F(Sequences, ThePictureIsThatOfWritingEverythingForEachDraw) {
         {{"renderMode", 2}},
         with(cramped, binned),
         with(cramped, inlined),
+        with({{"dispatchReorderCheck", 1}}, binned),
+        with({{"dispatchReorderCheck", 1}}, cramped),
+        {{"inlineTextureStateLoad", 0}, {"inlineShaderInstructions", 1}, {"separateBinningVsRecord", 0}},
+        {{"noDynamicConstCacheSplit", 1}, {"noDynamicInstrCacheSplit", 1}, {"autoRenderModeSwitch", 0}},
+        with({{"commandStreamMarkers", 63}, {"invalidateCachesBeforeDraw", 1}, {"waitForIdleAfterDraw", 1}},
+             binned),
     };
     // The oldest chip has the most errata.
     constexpr uint32_t kUsualChip = 0, kOldestChip = 0x04010010;

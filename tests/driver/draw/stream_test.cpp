@@ -16,6 +16,15 @@ std::vector<const pvntest::Packet*> DrawsOf(const pvntest::Log& log) {
     return draws;
 }
 
+// Bounds that no bin fits would have the whole route rendered directly, and all its tests pass.
+TEST_F(GlTest, TheBinnedRouteHasBins) {
+    Restart(SetupFor(kBinnedRoute));
+    pvntest::StartLog();
+    DrawRect(Whole(), kRed);
+    glFinish();
+    EXPECT_GE(pvntest::TakeLog().Count(Pm4Op::SetBinData), 4u);
+}
+
 TEST_P(Stream, StagesAreOnForTheirDrawsOnly) {
     const Source vertex = {GL_VERTEX_SHADER, "void main() { gl_Position = vec4(0); }"};
     const Source control = {GL_TESS_CONTROL_SHADER, R"(

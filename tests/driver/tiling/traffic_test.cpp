@@ -102,6 +102,17 @@ TEST_F(TrafficTest, SettingsLeaveTransfersOut) {
     }
 }
 
+TEST_F(TrafficTest, DepthThatIsOnlyTestedIsNotStored) {
+    for (bool onlyWhenWritten : {true, false}) {
+        setup.settings["storeDepthStencilOnlyWhenWritten"] = onlyWhenWritten;
+        Restart();
+        NewTarget();
+        glDepthMask(GL_FALSE);
+        EXPECT_EQ(TrafficOf([&] { Draw(); }),
+                  (Traffic{kPixels, kPixels, kPixels, onlyWhenWritten ? 0 : kPixels}));
+    }
+}
+
 // The command processor can't read what the visibility pass of a protected context writes.
 TEST_F(TrafficTest, ProtectedBinsGetTheirStreamSizesFromTheCopy) {
     MakeCurrent(NewContext(EGL_NO_CONTEXT, {EGL_PROTECTED_CONTENT_EXT, EGL_TRUE}));

@@ -1,0 +1,109 @@
+// A scaled bin replays the commands of all bins with some of their words rewritten. Apart from its coarser
+// pixels it has to show what a bin of the full size does.
+
+#include <algorithm>
+#include <bit>
+
+#include "pelk/packet/pelkregisters.h"
+#include "tests/harness/renderways.h"
+
+namespace {
+
+class FoveationTest : public RenderWayTest {
+protected:
+    // From the sharp bin in the lower left corner on there is one of each scale. Edges at multiples of 16
+    // fall between the coarsest pixels.
+    void SetUp() override {
+        setup.width = setup.height = 192;
+        RenderWayTest::SetUp();
+        const GLuint texture = NewTexture(setup.width, setup.height);
+        NewFramebuffer(texture);
+        Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_FOVEATED_FEATURE_BITS_TOVN,
+                        GL_FOVEATION_ENABLE_BIT_TOVN | GL_FOVEATION_SCALED_BIN_METHOD_BIT_TOVN);
+        glTextureFoveationParametersTOVN(texture, 0, 0, -0.9f, -0.9f, 3.2f, 3.2f, 1);
+        // Bins that have to be loaded aren't scaled.
+        Clear(kBlue);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        pvntest::StartLog();
+    }
+    void TearDown() override {
+        const uint32_t quarter = std::bit_cast<uint32_t>(setup.width / 2 / 4.0f);
+        EXPECT_TRUE(std::ranges::any_of(pvntest::TakeLog().writes, [&](auto write) {
+            return write.reg == PelkReg::Viewport + 1 && write.value == quarter;
+        })) << "no bin was scaled";
+        RenderWayTest::TearDown();
+    }
+
+    // What lies within `margin` of the rectangle's edges may be mixed by the enlarging store.
+    testing::AssertionResult Shows(GlRect rect, Rgba color, int margin = 2) {
+        const GlRect inner = {rect.x + margin, rect.y + margin, rect.width - 2 * margin,
+                              rect.height - 2 * margin};
+        const GlRect outer = {rect.x - margin, rect.y - margin, rect.width + 2 * margin,
+                              rect.height + 2 * margin};
+        const std::vector<Rgba> pixels = ReadPixels(Whole());
+        for (int i = 0; i < int(pixels.size()); ++i) {
+            const int x = i % setup.width, y = i / setup.width;
+            if (inner.Contains(x, y) ? pixels[i] != color : !outer.Contains(x, y) && pixels[i] != kBlue)
+                return testing::AssertionFailure() << x << ", " << y << ": " << pixels[i];
+        }
+        return testing::AssertionSuccess();
+    }
+};
+
+TEST_P(FoveationTest, FragmentsKnowTheirPlaceInTheWholePicture) {
+    UseFragmentShader(R"(
+        out vec4 o;
+        void main() { o = vec4(gl_FragCoord.xy, dFdx(gl_FragCoord.x), 255) / 255.0; })");
+    DrawQuad();
+    const std::vector<Rgba> pixels = ReadPixels(Whole());
+    for (int i = 0; i < int(pixels.size()); ++i) {
+        ASSERT_NEAR(pixels[i].r, i % setup.width, 3) << "row " << i / setup.width;
+        ASSERT_NEAR(pixels[i].g, i / setup.width, 3) << "column " << i % setup.width;
+    }
+    EXPECT_EQ(pixels.front().b, 1);
+    EXPECT_EQ(pixels.back().b, 4);
+}
+
+TEST_P(FoveationTest, EachDrawKeepsItsViewportAndScissor) {
+    UseFragmentShader("out vec4 o; void main() { o = vec4(1, 0, 0, 1); }");
+    glViewport(16, 32, 96, 144);
+    DrawQuad();
+    glViewport(0, 0, 192, 192);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(112, 32, 64, 144);
+    DrawQuad();
+    glScissor(180, 180, 0, 0);
+    DrawQuad();
+    EXPECT_TRUE(Shows({16, 32, 160, 144}, kRed));
+}
+
+TEST_P(FoveationTest, PointsKeepTheirSize) {
+    glUseProgram(BuildProgram("void main() { gl_Position = vec4(0.75, 0.75, 0, 1); gl_PointSize = 16.0; }",
+                              "out vec4 o; void main() { o = vec4(1, 0, 0, 1); }"));
+    glDrawArrays(GL_POINTS, 0, 1);
+    EXPECT_TRUE(Shows({160, 160, 16, 16}, kRed));
+}
+
+TEST_P(FoveationTest, ShadersAndTheDepthTestFindWhatWasDrawnBefore) {
+    constexpr GlRect kRect = {16, 32, 160, 144};
+    glEnable(GL_DEPTH_TEST);
+    DrawRect(kRect, kRed, 0);
+    glDepthFunc(GL_GREATER);
+    UseFragmentShader(R"(#version 320 es
+        #extension GL_EXT_shader_framebuffer_fetch : require
+        inout highp vec4 o;
+        void main() { o = o.grba; })");
+    DrawQuad(0.5f);
+    EXPECT_TRUE(Shows(kRect, kGreen));
+}
+
+INSTANTIATE_FOR_WAYS(
+    FoveationTest,
+    (std::vector<RenderWay>{
+        {"Groups", {{"binMaxWidth", 64}, {"binMaxHeight", 64}}},
+        {"Inline", {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"drawStateGroupMask", 0}}},
+        {"NoVisibilityPass", {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"renderMode", kBinning}}},
+        {"TablesInMemory", {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"inlineTextureStateLoad", 0}}}}));
+
+}  // namespace
