@@ -75,7 +75,7 @@ BltMultipassCopyInfo::BltMultipassCopyInfo(const Pass& whole, const Limits& limi
     : whole(whole), limits(limits), elementSize(BytesPerPixel(whole.src)) {
     const UlxRect &from = whole.srcRect, &to = whole.dstRect;
     if (from.right <= from.left) return;
-    twoD = from.left == to.left && u32(from.right - from.left) <= u64(limits.extent) * limits.extent;
+    twoD = from.left == to.left && u32(from.Width()) <= u64(limits.extent) * limits.extent;
     if (twoD) {
         CalculateMultipassBufferCopyInfoOptimized();
     } else {
@@ -106,7 +106,7 @@ void BltMultipassCopyInfo::CalculateMultipassBufferCopyInfoOptimized() {
 
 void BltMultipassCopyInfo::CalculateMultipassBufferCopyInfoFallback() {
     if (whole.src.numSamples == 1 && std::has_single_bit(elementSize)) Widen();
-    numPasses = UlxDivideRoundUp(u32(whole.srcRect.right - whole.srcRect.left), limits.workSize);
+    numPasses = UlxDivideRoundUp(u32(whole.srcRect.Width()), limits.workSize);
 }
 
 // Fewer and larger elements, as far as all four ends allow.
@@ -138,7 +138,7 @@ BltMultipassCopyInfo::Pass BltMultipassCopyInfo::GetPass(u32 index) const {
         return pass;
     }
     const u32 done = index * limits.workSize;
-    const u32 count = std::min(limits.workSize, u32(whole.srcRect.right - whole.srcRect.left) - done);
+    const u32 count = std::min(limits.workSize, u32(whole.srcRect.Width()) - done);
     Narrow(&pass.src, &pass.srcRect, done, count);
     Narrow(&pass.dst, &pass.dstRect, done, count);
     return pass;

@@ -153,8 +153,8 @@ bool BltDevice::DxKmdBlendTypeToBltBlendType(const DxKmdBlend& blend, BltBlendSt
 BltExecHwCopy BltDevice::ConvertDecompressArgsToHwCopyArgs(const BltExecDecompress& exec,
                                                            UlxRect (&rects)[2]) {
     const BltSurface &src = *exec.srcSurface, &dst = *exec.dstSurface;
-    rects[0] = {0, 0, i32(src.width), i32(src.height)};
-    rects[1] = {0, 0, i32(dst.width), i32(dst.height)};
+    rects[0] = src.ImageRect();
+    rects[1] = dst.ImageRect();
 
     BltExecHwCopy copy;
     copy.options.srcMultiPlane = UlxPixelInfo(src.format).planes > 1;

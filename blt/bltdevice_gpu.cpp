@@ -69,7 +69,7 @@ bool BltDevice::CheckHwCopySupport(const BltExecHwCopy& exec) {
 bool BltDevice::CheckHwBufCopySupport(const BltExecHwCopy& exec) const {
     if (!NeedsPasses(*this, exec)) return true;
     const UlxRect &from = exec.srcRects[0], &to = exec.dstRects[0];
-    return exec.srcRects.size() == 1 && from.right - from.left == to.right - to.left;
+    return exec.srcRects.size() == 1 && from.Width() == to.Width();
 }
 
 BltStatus BltDevice::WriteCopy(const BltExecHwCopy& exec, Pm4Writer& out) {

@@ -96,7 +96,7 @@ bool BltFormatSupportedInSlowPath(_ZEBPIXELFORMAT format) {
         case ZEB_PIXELFORMAT_SINT_2_10_10_10_REV:
             return true;
         default:
-            return BltIsReadable(info) || (info.encoding == UlxPixelEncoding::Typeless && info.fieldCount);
+            return BltIsReadable(info) || (info.IsTypeless() && info.fieldCount);
     }
 }
 

@@ -101,7 +101,7 @@ Rest RestOf(const UlxPixelFormatInfo& info) {
 u32 EncodeStencil(const UlxPixelFormatInfo& info, const UlxColor& color) {
     constexpr u32 kMax = 0xFF;
     if (color.type != UlxColorType::Float) return std::min(color.u[1], kMax);
-    const double code = color.f[1] + (info.encoding == UlxPixelEncoding::Typeless ? 0 : 0.5);
+    const double code = color.f[1] + (info.IsTypeless() ? 0 : 0.5);
     return std::min(UlxTruncate<u32>(code), kMax);
 }
 

@@ -31,10 +31,6 @@ UlxRect BltClipInMemory(UlxRect clip, const BltSurface& surface);
 // What lies within the surface of such a rectangle; may be empty.
 UlxRect BltClipToSurface(const UlxRect& rect, const BltSurface& surface);
 
-constexpr bool BltIsEmpty(const UlxRect& rect) {
-    return rect.right <= rect.left || rect.bottom <= rect.top;
-}
-
 // Calls function(y, x), row by row.
 template <class Function>
 void BltForEachPixel(const UlxRect& rect, const Function& function) {

@@ -2,6 +2,7 @@
 
 #include "blt/bltcolor.h"
 #include "ulx/format/ulxpixelformat.h"
+#include "ulx/util/ulxrect.h"
 
 // The images that the blit library works on. It knows nothing of the driver's objects: a BltSurface says all
 // about an image that an operation needs.
@@ -42,6 +43,9 @@ struct BltSurface {
     bool fenkOptionA = false;     // variants of the compression
     bool fenkOptionB = false;
     bool premultipliedAlpha = false;
+
+    // All of the image, in rows of the memory.
+    constexpr UlxRect ImageRect() const { return {0, 0, i32(width), i32(height)}; }
 };
 
 // Where a pixel lies in memory, as if the surface were linear: a tiled one has its pixels in other rows and

@@ -84,7 +84,7 @@ UlxRect VisiblePart(const Side& dst, const UlxRect* clipRect) {
 void SettleOptions(BltCopy* copy, Side* src, Side* dst) {
     const UlxPixelFormatInfo &from = src->Info(), &to = dst->Info();
     BltCopyOptions& options = copy->options;
-    if (!to.HasDepth() || !to.HasStencil()) copy->depthStencilSelect = BltCopyComponent::All;
+    if (!to.HasDepthAndStencil()) copy->depthStencilSelect = BltCopyComponent::All;
     options.ropEnabled &= copy->rop != BltRopCode::Copy;
     // Half of a pixel can't be taken from its bytes.
     options.raw &= copy->depthStencilSelect == BltCopyComponent::All;
@@ -172,7 +172,7 @@ BltStatus CopyPair(const BltDevice& device, BltExecSwCopy copy, Side src, Side d
     const UlxRect visible = VisiblePart(dst, copy.clipRect);
     MakeTopDown(&src);
     MakeTopDown(&dst);
-    if (BltIsEmpty(visible) || BltIsEmpty(src.rect)) return BltStatus::Ok;
+    if (visible.IsEmpty() || src.rect.IsEmpty()) return BltStatus::Ok;
     if (src.surface.width == 0 || src.surface.height == 0 || src.surface.numSamples == 0)
         return BltStatus::Invalid;
 
@@ -199,7 +199,7 @@ bool OverwritesItsSource(const BltCopy& copy) {
 BltStatus CreateTempCpuBltSurfaceCopy(const BltDevice& device, const BltSurface& surface,
                                       BltTempSurface* temp) {
     if (!temp->Alloc(surface, surface.width, surface.height)) return BltStatus::OutOfMemory;
-    Side from = {surface, {0, 0, i32(surface.width), i32(surface.height)}};
+    Side from = {surface, surface.ImageRect()};
     from.surface.origin = BltSurfaceOrigin::TopDown;
     BltExecSwCopy copy;
     copy.options.raw = true;

@@ -38,8 +38,8 @@ void ExecFastCopyBlock(const BltCopy& copy, u32 plane, const Function& function)
     const UlxRect from = ElementsOf(copy.srcRects[0], BltPixelInfo(src.format), plane);
     const UlxRect to = ElementsOf(copy.dstRects[0], BltPixelInfo(dst.format), plane);
     const u32 srcBytes = ElementBytes(src, plane), dstBytes = ElementBytes(dst, plane);
-    const u32 width = u32(std::min(from.right - from.left, to.right - to.left));
-    const i32 rows = std::min(from.bottom - from.top, to.bottom - to.top);
+    const u32 width = u32(std::min(from.Width(), to.Width()));
+    const i32 rows = std::min(from.Height(), to.Height());
     for (i32 i = 0; i < rows; ++i) {
         const i32 srcRow = copy.options.flipY ? from.bottom - 1 - i : from.top + i;
         function(AddressOf(dst.plane[plane], to.top + i, to.left, dstBytes),
@@ -163,7 +163,7 @@ void ExecFastRotatedLinearSwCopy(const BltCopy& copy) {
     const auto target = [&](i32 y, i32 x) {
         return AddressOf(plane, rect.top + y, rect.left + x, kWordBytes);
     };
-    const i32 width = rect.right - rect.left, height = rect.bottom - rect.top;
+    const i32 width = rect.Width(), height = rect.Height();
 
     const bool sideways = copy.rotation != ZEBROTATION_180;
     const i32 tiledWidth = sideways ? width / kTile * kTile : 0, tiledHeight = height / kTile * kTile;
@@ -194,7 +194,7 @@ bool ExecFastRotatedSwCopy(const BltDevice& device, BltExecSwCopy copy) {
 
     BltTempSurface untiled(device.SysMem());
     const UlxRect& from = copy.srcRects[0];
-    const UlxRect whole = {0, 0, from.right - from.left, from.bottom - from.top};
+    const UlxRect whole = {0, 0, from.Width(), from.Height()};
     if (src.tileMode != UlxTileMode::Linear) {
         BltExecSwCopy untile;
         untile.srcSurface = &src;

@@ -20,7 +20,7 @@ u8* AddressOf(const BltSurface& surface, u32 row, u32 column, u32 elementSize) {
 // write-combined.
 void FillRows(const BltSurface& surface, const UlxRect& rect, const void* element, u32 elementSize) {
     constexpr size_t kPatternBytes = 4096;
-    const size_t rowBytes = size_t(rect.right - rect.left) * surface.numSamples * elementSize;
+    const size_t rowBytes = size_t(rect.Width()) * surface.numSamples * elementSize;
     const size_t run = std::min(rowBytes, kPatternBytes / elementSize * elementSize);
     u8 pattern[kPatternBytes];
     std::memcpy(pattern, element, elementSize);
@@ -122,14 +122,14 @@ BltStatus ExecSwDepthFillInternal(const BltDevice& device, const BltExecDepthFil
                                   _ZEBPIXELFORMAT format) {
     if (!surface.plane[0].cpuAddress) return BltStatus::Missing;
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
-    if (!info.HasDepth() && !info.HasStencil()) return BltStatus::Invalid;
+    if (!info.HasDepthOrStencil()) return BltStatus::Invalid;
     surface.format = format;
     const DepthPattern pattern = PatternOf(fill, format);
     const u32 size = info.elementSize;
 
     for (const UlxRect& given : fill.rects) {
         const UlxRect rect = BltClipToSurface(BltRectInMemory(given, surface), surface);
-        if (BltIsEmpty(rect)) continue;
+        if (rect.IsEmpty()) continue;
         if (surface.tileMode == UlxTileMode::Linear) {
             ExecFastSwDepthFill(surface, rect, pattern);
             continue;
@@ -155,7 +155,7 @@ BltStatus BltDevice::ExecSwColorFill(const BltExecColorFill& exec) const {
     BltColorValidateMacrotype(&color, surface.format, surface.yuv);
     for (const UlxRect& given : exec.rects) {
         const UlxRect rect = BltClipToSurface(BltRectInMemory(given, surface), surface);
-        if (BltIsEmpty(rect) || ExecFastSwColorFill(exec, color, rect)) continue;
+        if (rect.IsEmpty() || ExecFastSwColorFill(exec, color, rect)) continue;
         BltForEachPixel(rect, [&](u32 y, u32 x) {
             for (u32 sample = 0; sample < surface.numSamples; ++sample) {
                 FillPixel(exec, color, GenTiledRowCol(surface, y, x, sample), raw);

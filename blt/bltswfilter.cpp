@@ -18,13 +18,6 @@ bool IsSideways(ZEBROTATION rotation) {
     return rotation == ZEBROTATION_90 || rotation == ZEBROTATION_270;
 }
 
-i32 Width(const UlxRect& rect) {
-    return rect.right - rect.left;
-}
-i32 Height(const UlxRect& rect) {
-    return rect.bottom - rect.top;
-}
-
 float ChooseBlendFactor(BltBlendFactor factor, u32 channel, const UlxColor& src, const UlxColor& dst,
                         const float (&constant)[4]) {
     using enum BltBlendFactor;
@@ -123,8 +116,8 @@ BltSwPixelFilter::BltSwPixelFilter(const BltDevice& device, const BltCopy& copy,
     : device(device),
       copy(copy),
       srcRect(srcRect),
-      x(IsSideways(copy.rotation) ? Height(srcRect) : Width(srcRect), Width(dstRect)),
-      y(IsSideways(copy.rotation) ? Width(srcRect) : Height(srcRect), Height(dstRect)) {}
+      x(IsSideways(copy.rotation) ? srcRect.Height() : srcRect.Width(), dstRect.Width()),
+      y(IsSideways(copy.rotation) ? srcRect.Width() : srcRect.Height(), dstRect.Height()) {}
 
 bool BltSwPixelFilter::Read(i32 row, i32 column, u32 sample, UlxColor* color) const {
     const BltSurface& surface = *copy.srcSurface;

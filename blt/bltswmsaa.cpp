@@ -23,7 +23,7 @@ bool CanPassPixels(const BltSurface& src, const BltSurface& dst) {
 }
 
 bool HasMean(const UlxPixelFormatInfo& info) {
-    return info.ColorType() == UlxColorType::Float && !info.HasDepth() && !info.HasStencil();
+    return info.ColorType() == UlxColorType::Float && !info.HasDepthOrStencil();
 }
 
 UlxColor MeanOfSamples(const BltSurface& surface, BltPixelPlace place) {
@@ -65,7 +65,7 @@ BltStatus BltDevice::ExecSwMsaaDownsample(const BltExecResolve& exec) const {
     if (info.IsYuv() || BltIsTypeless(info.format) || !CanPassPixels(src, dst)) return BltStatus::Invalid;
 
     if (exec.srcRects.empty()) {
-        const UlxRect whole = {0, 0, i32(src.width), i32(src.height)};
+        const UlxRect whole = src.ImageRect();
         Downsample(*this, exec, whole, whole);
     }
     for (size_t i = 0; i < exec.srcRects.size(); ++i) {
@@ -83,7 +83,7 @@ BltStatus BltDevice::ExecSwMsaaUpsample(const BltExecMsaaUpsample& exec) const {
     if (!CanPassPixels(*exec.srcSurface, *exec.dstSurface)) return BltStatus::Invalid;
 
     ForEachPass(*exec.srcSurface, *exec.dstSurface, [&](const BltSurface& src, const BltSurface& dst) {
-        BltForEachPixel(BltClipToSurface({0, 0, i32(src.width), i32(src.height)}, dst), [&](u32 y, u32 x) {
+        BltForEachPixel(BltClipToSurface(src.ImageRect(), dst), [&](u32 y, u32 x) {
             UlxColor color;
             BltConvertFrom(src, GenTiledRowCol(src, y, x, 0), false, &color);
             for (u32 sample = 0; sample < dst.numSamples; ++sample) {

@@ -136,9 +136,7 @@ private:
         return mode == Mode::Direct && dst.tileMode == UlxTileMode::MacroTiled &&
                (firstDst.top - firstSrc.top) % 4 == 0;
     }
-    bool IsTallAndPlain() const {
-        return firstDst.bottom - firstDst.top >= kTallCopyRows && !dst.fenkCompressed;
-    }
+    bool IsTallAndPlain() const { return firstDst.Height() >= kTallCopyRows && !dst.fenkCompressed; }
     bool MovesCompressedWords() const {
         return src.fenkCompressed && dst.fenkCompressed && UlxElementSize(dst.format) == 4;
     }
@@ -173,7 +171,7 @@ u32 K2dPass::ControlWord() const {
 }
 
 PelkK2dBands K2dPass::K2dNumSplitSubRects() const {
-    const u64 area = u64(firstDst.right - firstDst.left) * u64(firstDst.bottom - firstDst.top);
+    const u64 area = firstDst.Area();
     u32 unit = 0;
     if (copy.rotation != ZEBROTATION_0 || direction.overlaps) {
         // An earlier band could overwrite the source of a later one.

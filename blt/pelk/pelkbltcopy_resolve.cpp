@@ -63,7 +63,7 @@ bool PelkCanUseResolveCopy(const BltExecHwCopy& copy) {
     if (from.IsYuv() && src.fenkCompressed && src.format != ZEB_PIXELFORMAT_YUV_620) return false;
 
     const auto sharesWords = [](const UlxPixelFormatInfo& info) {
-        return info.HasDepth() && info.HasStencil() && info.planes == 1;
+        return info.HasDepthAndStencil() && info.planes == 1;
     };
     if (copy.depthStencilSelect != BltCopyComponent::All && (sharesWords(from) || sharesWords(to)))
         return false;

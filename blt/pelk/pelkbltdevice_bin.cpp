@@ -24,10 +24,6 @@ bool MovesBits(const BltSurface& src, const BltSurface& dst) {
            PelkRenderSwap(src.format) == PelkSwap::None;
 }
 
-UlxRect ImageRect(const BltSurface& surface) {
-    return {0, 0, i32(surface.width), i32(surface.height)};
-}
-
 // --- Loads
 
 bool PelkCanUseResolveLoadBin(const BltExecLoad& load) {
@@ -64,7 +60,7 @@ void DrawLoad(PelkBltWriter& out, const BltExecLoad& load, PelkBltShaderPgm* pro
 
     gmem.width = memory.width;
     gmem.height = memory.height;
-    const UlxRect rect = ImageRect(memory);
+    const UlxRect rect = memory.ImageRect();
     out.Execute3DBlt({.vtxData = {program, &gmem, {&rect, 1}, &memory, {&rect}},
                       .keepRenderMode = true,
                       .keepDstSize = true});
@@ -160,7 +156,7 @@ void PelkExecStoreResolve(PelkBltWriter& out, const BltExecStore& store) {
 void PelkExecStoreK2D(PelkBltWriter& out, const BltExecStore& store) {
     constexpr PelkRegK2dMode kMode = PelkRegK2dMode::Sampled;
     const BltSurface &gmem = store.srcSurface, &memory = store.dstSurface;
-    const UlxRect rect = store.rect ? *store.rect : ImageRect(memory);
+    const UlxRect rect = store.rect ? *store.rect : memory.ImageRect();
     PelkK2dWriter k2d(out);
     k2d.Begin(kMode);
     k2d.SetControl(
@@ -204,7 +200,7 @@ void PelkExecStore3D(PelkBltWriter& out, const BltExecStore& store, PelkBltShade
     out.SetColorBuffer(0, {&memory, program});
     out.SetTextureResource(0, gmem, {.dst = &memory, .patchData = store.patchData});
     out.Packet(Pm4Op::WaitForIdle);
-    const UlxRect rect = ImageRect(memory);
+    const UlxRect rect = memory.ImageRect();
     PelkBltExecuteArgs draw = {{program, &memory, {&rect, 1}, &gmem, {&rect}}};
     draw.vtxData.normalized = !picksSample;
     draw.keepWindowScissor = draw.keepDstSize = true;

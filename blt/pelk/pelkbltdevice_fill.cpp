@@ -60,7 +60,7 @@ void K2dColorFill(PelkBltWriter& out, const BltExecColorFill& fill) {
                 BltGetPlanarRect(&part, dst.format, plane);
                 return part;
             };
-            if (BltIsEmpty(inPlane(rect))) break;
+            if (inPlane(rect).IsEmpty()) break;
             k2d.SetK2dDstBuffer(dst, plane);
             k2d.BeginRects(PelkRegK2dMode::Fill, bands.Count());
             for (u32 i = 0; i < bands.Count(); ++i) k2d.AddRect({.dst = Corners(inPlane(bands.Band(i)))});

@@ -39,7 +39,7 @@ bool CanUseRbResolve(const BltExecResolve& resolve, const ResolveRects& rects) {
     if (src.numSamples != 2 && src.numSamples != 4) return false;
     return std::ranges::equal(rects.src, rects.dst, [&](const UlxRect& from, const UlxRect& to) {
         const UlxRect rect = BltRectInMemory(to, dst);
-        return BltRectInMemory(from, src) == rect && !BltIsEmpty(rect) && PelkRectAligned(rect);
+        return BltRectInMemory(from, src) == rect && !rect.IsEmpty() && PelkRectAligned(rect);
     });
 }
 
@@ -150,7 +150,7 @@ BltStatus PelkBltDevice::HwSetupMsaaUpsample(const BltSetupMsaaUpsample& setup, 
 
 BltStatus PelkBltDevice::HwExecMsaaUpsample(const BltExecMsaaUpsample& upsample, Pm4Writer& words) {
     const BltSurface &src = *upsample.srcSurface, &dst = *upsample.dstSurface;
-    const UlxRect blocks = PelkBlockSizeOf(dst.format).BlocksOf({0, 0, i32(dst.width), i32(dst.height)});
+    const UlxRect blocks = PelkBlockSizeOf(dst.format).BlocksOf(dst.ImageRect());
     const UlxRect srcRect = BltRectInMemory(blocks, src), dstRect = BltRectInMemory(blocks, dst);
     return WithProgram(PelkPlainCopyProgram(dst.format), words, [&](auto& out, auto* program) {
         DrawPlanes(out, src, {&srcRect, 1}, dst, {&dstRect, 1}, program);

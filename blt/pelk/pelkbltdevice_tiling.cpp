@@ -219,7 +219,7 @@ Kernel KernelOf(const BltSurface& src, const BltSurface& dst) {
 // `rect` is in rows of the tiled plane; `x` and `y` are the pixel of the linear one that goes with its first.
 void RunKernel(Kernel kernel, const BltSurface& tiled, u32 bankBit, const UlxRect& rect,
                const BltSurface& linear, i32 x, i32 y, bool upward) {
-    if (BltIsEmpty(rect)) return;
+    if (rect.IsEmpty()) return;
     const BltSurfacePlane& plane = linear.plane[0];
     u8* first = plane.cpuAddress + size_t(y) * plane.pitch +
                 size_t(x) * PelkMacroTileLayout::ElementSizeOf(linear, 0);

@@ -151,7 +151,7 @@ u32 AlphaChannelOf(_ZEBPIXELFORMAT format) {
 
 bool PelkIsDepthClass(_ZEBPIXELFORMAT format) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
-    return info.encoding != UlxPixelEncoding::Typeless && (info.HasDepth() || info.HasStencil());
+    return !info.IsTypeless() && info.HasDepthOrStencil();
 }
 
 u32 PelkWidestChannel(_ZEBPIXELFORMAT format) {

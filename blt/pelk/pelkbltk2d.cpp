@@ -60,8 +60,8 @@ UlxRect AdjustK2dDrawRectSrc(const UlxRect& src, const UlxRect& dst, const UlxRe
         i32 from, to, whole;
         Span Reversed() const { return {whole - to, whole - from, whole}; }
     };
-    const Span across = {part.left - dst.left, part.right - dst.left, dst.right - dst.left};
-    const Span down = {part.top - dst.top, part.bottom - dst.top, dst.bottom - dst.top};
+    const Span across = {part.left - dst.left, part.right - dst.left, dst.Width()};
+    const Span down = {part.top - dst.top, part.bottom - dst.top, dst.Height()};
     const Span xs[] = {across, down, across.Reversed(), down.Reversed()};
     const Span ys[] = {down, across.Reversed(), down.Reversed(), across};
     const Span &x = xs[rotation], &y = ys[rotation];
@@ -110,7 +110,7 @@ PelkRegK2dDrawRect PelkRegK2dDrawRect::Of(const UlxRect& src, const UlxRect& dst
 std::optional<PelkRegK2dDrawRect> SetupK2dDrawRect(const UlxRect& src, const UlxRect& dst,
                                                    ZEBROTATION rotation, const UlxRect* clip) {
     UlxRect part;
-    if (BltIsEmpty(src) || !UlxIntersectRects(dst, clip ? *clip : dst, &part)) return {};
+    if (src.IsEmpty() || !UlxIntersectRects(dst, clip ? *clip : dst, &part)) return {};
 
     const UlxRect fine = AdjustK2dDrawRectSrc(src, dst, part, rotation);
     PelkRegK2dDrawRect rect =
@@ -135,21 +135,21 @@ constexpr u32 kBandRows = 16;
 
 PelkK2dBands::PelkK2dBands(const UlxRect& memoryRect, u32 unit, const BltHwInfo& hw) : rect(memoryRect) {
     constexpr u32 kDefaultLimit = 16;
-    if (!unit || BltIsEmpty(rect)) return;
-    const u32 height = u32(rect.bottom - rect.top);
+    if (!unit || rect.IsEmpty()) return;
+    const u32 height = u32(rect.Height());
     const u32 limit = hw.hwConfig.maxK2dBands ? hw.hwConfig.maxK2dBands : kDefaultLimit;
     count = std::max(std::min({UlxDivideRoundUp(height, unit), limit, height / kBandRows}), 1u);
 }
 
 PelkK2dBands PelkK2dBands::OfFill(const BltSurface& dst, const UlxRect& rect, const BltHwInfo& hw) {
-    const bool isLarge = u64(rect.right - rect.left) * u64(rect.bottom - rect.top) > kLargestUnsplitArea;
+    const bool isLarge = rect.Area() > kLargestUnsplitArea;
     return {rect, dst.tileMode == UlxTileMode::Linear && isLarge ? 32u : 0u, hw};
 }
 
 i32 PelkK2dBands::Top(u32 index) const {
     if (index == 0) return rect.top;
     if (index == count) return rect.bottom;
-    const i32 rows = i32(u32(rect.bottom - rect.top) / count / kBandRows * kBandRows);
+    const i32 rows = i32(u32(rect.Height()) / count / kBandRows * kBandRows);
     const i32 start = rect.top % i32(kBandRows) ? rect.top / rows * rows : rect.top;
     return start + i32(index) * rows;
 }

@@ -29,7 +29,7 @@ bool PelkPlanesAligned(const UlxRect& rect, _ZEBPIXELFORMAT format) {
 bool PelkResolveRect(const BltSurface& surface, const UlxRect& rect, const UlxRect* clip, PelkBlockSize block,
                      UlxRect* result) {
     *result = BltRectInMemory(rect, surface);
-    if (BltIsEmpty(*result)) return false;
+    if (result->IsEmpty()) return false;
     if (clip && !UlxIntersectRects(UlxRect(*result), BltClipInMemory(*clip, surface), result)) return false;
     *result = block.BlocksOf(*result);
     return true;
@@ -69,7 +69,7 @@ bool PelkCanUseResolveDepthClear(const PelkBltDepthClear& clear, bool chipClears
     if (!clear.toTileMemory) {
         // A compressed tile is cleared as a whole.
         const UlxPixelFormatInfo& info = UlxPixelInfo(depth.format);
-        const bool hasBoth = info.HasDepth() && info.HasStencil();
+        const bool hasBoth = info.HasDepthAndStencil();
         if (hasBoth && depth.fenkCompressed && !(clear.clearDepth && clear.clearStencil)) return false;
         if (clear.stencilSurface && clear.stencilSurface->fenkCompressed && !clear.allStencilBits)
             return false;

@@ -8,7 +8,7 @@
 
 // The whole image, in its own row order.
 inline UlxRect PelkWholeRect(const BltSurface& surface) {
-    return BltRectInMemory({0, 0, i32(surface.width), i32(surface.height)}, surface);
+    return BltRectInMemory(surface.ImageRect(), surface);
 }
 
 // The image with its padding, in rows of the memory.

@@ -197,7 +197,7 @@ void PelkPregeneratedBlt::SetGpuAddr(const BltSurface& first, const BltSurface* 
 }
 
 bool PelkPregeneratedBlt::SetRect(const UlxRect& rect) {
-    if (BltIsEmpty(rect)) return false;
+    if (rect.IsEmpty()) return false;
     if (kind == SysmemClear2DBlt) {
         Pm4Writer(words + size - kK2dCornersFromEnd).Words(Corners(rect));
     } else if (WordOf(ResolveScissor)) {

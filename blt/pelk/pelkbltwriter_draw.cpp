@@ -65,7 +65,7 @@ void WriteVertex(PelkBltWriter& out, const PelkBltVtxData& data, u32 index, Corn
 // False when the clip rectangle leaves nothing, which the registers can't say.
 bool GetScissor(const PelkBltExecuteArgs& args, UlxRect* scissor) {
     const BltSurface& dst = *args.vtxData.dstSurface;
-    const UlxRect whole = {0, 0, i32(dst.width), i32(dst.height)};
+    const UlxRect whole = dst.ImageRect();
     return UlxIntersectRects(whole, args.scissorRect ? BltClipInMemory(*args.scissorRect, dst) : whole,
                              scissor);
 }

@@ -3,24 +3,22 @@
 #include <algorithm>
 #include <cstring>
 
+#include <cctype>
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
 namespace {
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 // 0 without digits. A number too large to be reached stays too large.
 u32 ParseNumber(const char*& text) {
     u64 number = 0;
-    while (IsDigit(*text)) number = std::min<u64>(number * 10 + u64(*text++ - '0'), INT32_MAX);
+    while (std::isdigit(u8(*text))) number = std::min<u64>(number * 10 + u64(*text++ - '0'), INT32_MAX);
     return u32(number);
 }
 
 // Parses "frame" or "frame:draw".
 bool InitMark(const char*& text, JormCaptureMark* mark) {
-    if (!IsDigit(*text)) return false;
+    if (!std::isdigit(u8(*text))) return false;
     mark->frame = std::max(ParseNumber(text), 1u);
     mark->draw = *text == ':' ? ParseNumber(++text) : 0;
     return true;

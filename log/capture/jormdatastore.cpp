@@ -107,7 +107,7 @@ public:
     explicit ClientArrays(UlxContext* context) {
         // A link that is still open decides what the inputs are.
         const UlxPipeline* pipeline = context->api.pipeline;
-        if (UlxProgram* program = pipeline ? pipeline->Program(UlxShaderStage::Vertex) : nullptr) {
+        if (UlxProgram* program = UlxStageProgram(pipeline, UlxShaderStage::Vertex)) {
             program->IsLinked(context);
         }
         const UlxVertexArrayObject& vertexArray = *context->api.vertexArray;
@@ -201,11 +201,7 @@ void WriteVertexAttribArray(const UlxDispatch* dispatch, u32 location, const Dra
     stream->WriteUInt32(kUlxLogIn, location);
     stream->WriteUInt32(kUlxLogIn, attribute.element.components);
     stream->WriteUInt32(kUlxLogIn, GLenum(attribute.element.type));
-    if (!integer) {
-        const UlxPixelEncoding encoding = UlxPixelInfo(attribute.format.pixelFormat).encoding;
-        stream->WriteBool(kUlxLogIn,
-                          encoding == UlxPixelEncoding::Unorm || encoding == UlxPixelEncoding::Snorm);
-    }
+    if (!integer) stream->WriteBool(kUlxLogIn, UlxPixelInfo(attribute.format.pixelFormat).IsNormalized());
     stream->WriteInt32(kUlxLogIn, 0);  // the stride
 
     const UlxIndexRange elements =

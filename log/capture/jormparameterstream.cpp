@@ -5,6 +5,7 @@
 
 #include "log/capture/ulxlogappmemory.h"
 #include "log/capture/ulxlogids.h"
+#include "ulx/util/ulxrounding.h"
 
 static_assert(std::endian::native == std::endian::little, "values are stored as they lie in memory");
 
@@ -122,7 +123,7 @@ bool JormParameterStream::WriteAsBulk(const UlxLogParameter& array, u64 bytes, u
 void JormParameterStream::WriteGathered(const UlxLogParameter& array) {
     const u64 bytes = CountOf(array);
     const u32 chunk = array.size;
-    const u64 chunks = (bytes + chunk - 1) / chunk;
+    const u64 chunks = UlxDivideRoundUp<u64>(bytes, chunk);
     u8* out = BeginArray(array, 1, chunks ? (chunks - 1) * array.stride + chunk : 0);
     if (!out) return;
 

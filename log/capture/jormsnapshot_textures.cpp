@@ -102,7 +102,7 @@ void ForEachImage(const UlxTextureObject& texture, const Visit& visit) {
     for (u32 level = 0; level < texture.resource->levelCount; ++level) {
         for (u32 face = 0; face < texture.resource->LayerCount(); ++face) {
             const UlxSubResource* image = texture.Image(level, face);
-            if (image && image->flags & UlxSubResourceFlag::kDefined) visit(*image);
+            if (image && image->IsDefined()) visit(*image);
         }
     }
 }

@@ -276,8 +276,8 @@ void FramebufferAttachment(const GlCall& call) {
     if (!info) return;
 
     // A snapshot doesn't know the order of the calls, so only one record may speak for a point.
-    JormAttachmentInfo& depth = info->attachments[u32(Point::Depth)];
-    JormAttachmentInfo& stencil = info->attachments[u32(Point::Stencil)];
+    JormAttachmentInfo& depth = info->attachments[kUlxDepthPoint];
+    JormAttachmentInfo& stencil = info->attachments[kUlxStencilPoint];
     JormAttachmentInfo& both = info->attachments[u32(Point::DepthStencil)];
     if (point == Point::DepthStencil) {
         depth = stencil = {};

@@ -172,8 +172,8 @@ int UlxProfManager::GetShaderStat(u32 programName, u32 shaderName, UlxShaderStat
 int UlxProfManager::GetBinStat(u32 name, UlxBinStatId id, u32 size, void* buffer) {
     const UlxContext* context = CurrentContext();
     if (!context) return kRefused;
-    const auto* framebuffer = name ? static_cast<UlxFramebufferObject*>(context->framebuffers->Lookup(name))
-                                   : context->api.drawFramebuffer;
+    const auto* framebuffer =
+        name ? context->framebuffers->Lookup<UlxFramebufferObject>(name) : context->api.drawFramebuffer;
     const UlxRenderingLayout* layout = framebuffer ? framebuffer->renderingLayouts[0] : nullptr;
     if (!layout || !layout->valid) return kRefused;
 

@@ -29,11 +29,6 @@ constexpr u32 kLrzWithoutFastClears = 2;  // a value of the setting lrzMode
 constexpr u32 kMaxFastClearedLrzBytes = 0x80001;
 constexpr u32 kLrzPitchUnit = 64;
 
-// `mode` is the setting colorFenkMode or depthFenkMode.
-bool HasClearFlags(u32 mode) {
-    return PelkFenkMode(mode) == PelkFenkMode::BothOptions || PelkFenkMode(mode) == PelkFenkMode::OptionB;
-}
-
 std::optional<u8> FlagFor(const UlxBltColorFill& fill) {
     UlxColor color = fill.color;
     BltColorConvertToFloat(&color, {});
@@ -174,20 +169,20 @@ bool FillLrz(PelkContext* context, const PelkLrz& lrz, const PelkBlits::LrzClear
 bool PelkContext::IsHwFlagClearSupported(const UlxBltFill& fill) {
     // An inline clear is for GMEM, which has no flags.
     return !fill.partial && (!fill.isInline || fill.clearPunt) &&
-           (HasClearFlags(settings->colorFenkMode) || HasClearFlags(settings->depthFenkMode));
+           (PelkAllowsFenk(settings->colorFenkMode, PelkFenkMode::OptionB) ||
+            PelkAllowsFenk(settings->depthFenkMode, PelkFenkMode::OptionB));
 }
 
 void PelkContext::HwFlagClear(const UlxBltFill& fill, UlxClearParts* parts) {
     FlagClear flags(this, fill);
-    for (u32 i = 0; i < parts->colorCount && HasClearFlags(settings->colorFenkMode); ++i) {
+    for (u32 i = 0; i < parts->colorCount && PelkAllowsFenk(settings->colorFenkMode, PelkFenkMode::OptionB);
+         ++i) {
         const UlxBltColorFill& color = parts->colors[i];
         if (flags.Clear(color.drawBuffer, FlagFor(color))) parts->skippedColors |= 1u << i;
     }
-    if (!HasClearFlags(settings->depthFenkMode)) return;
-    if (parts->depth && flags.Clear(u32(UlxFramebufferAttachmentType::Depth), FlagFor(*parts->depth)))
-        parts->depth = nullptr;
-    if (parts->stencil && flags.Clear(u32(UlxFramebufferAttachmentType::Stencil), FlagFor(*parts->stencil)))
-        parts->stencil = nullptr;
+    if (!PelkAllowsFenk(settings->depthFenkMode, PelkFenkMode::OptionB)) return;
+    if (parts->depth && flags.Clear(kUlxDepthPoint, FlagFor(*parts->depth))) parts->depth = nullptr;
+    if (parts->stencil && flags.Clear(kUlxStencilPoint, FlagFor(*parts->stencil))) parts->stencil = nullptr;
 }
 
 UlxStatus PelkBlits::ClearFlagBuffer(PelkContext* context, const UlxBltFillFlag& request) {

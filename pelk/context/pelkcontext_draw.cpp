@@ -45,7 +45,7 @@ RenderedTextures FindRenderedTextures(UlxContext* context, const UlxProgram& pro
             continue;
         }
         const UlxPixelFormatInfo& format = UlxPixelInfo(base->format.pixelFormat);
-        (format.HasDepth() || format.HasStencil() ? found.depth : found.color) = true;
+        (format.HasDepthOrStencil() ? found.depth : found.color) = true;
     }
     return found;
 }

@@ -13,7 +13,6 @@ namespace {
 constexpr u32 kCacheLine = 64;
 constexpr u32 kInvalidateRange = 2;
 constexpr u32 kInvalidateAll = 18;
-constexpr u32 kPollInterval = 16;
 
 // The streams that belong to a render bucket: nothing can be written to them from outside.
 bool IsBucketStream(UlxCmdBufType type) {
@@ -91,7 +90,7 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
     } else {
         InsertSyncEvent(type, Pm4Event::Timestamp, ++syncCounter);
         Pm4Emit(cmdMgr, type, Pm4Op::WaitMem, kPm4CompareMemory | u32(Pm4Compare::Equal),
-                Pm4Address{syncMemory->GpuAddress()}, syncCounter, ~0u, kPollInterval);
+                Pm4Address{syncMemory->GpuAddress()}, syncCounter, ~0u, kPm4PollInterval);
     }
     if (writers & UlxWriterBit(UlxAccessType::ByShader)) {
         HwInsertCacheFlush(type);

@@ -5,6 +5,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxmem.h"
 
 namespace {
@@ -57,8 +58,7 @@ void PelkStateBuffer::FlushDrawStateGroups(UlxCmdBufType type) {
     u32 dwords = kPelkDrawStateEntryDwords * u32(std::popcount(groupsToWrite));
     u32* cmd = context->cmdMgr->GetCmdSpace(type, 1 + dwords);
     *cmd++ = Pm4Packet(Pm4Op::SetDrawState, dwords);
-    for (u32 mask = groupsToWrite; mask; mask &= mask - 1) {
-        u32 id = u32(std::countr_zero(mask));
+    for (u32 id : UlxSetBits(groupsToWrite)) {
         const Group& group = groups[id];
         u32 size = group.dwords ? group.dwords : kPm4DrawStateDisable;
         cmd = PelkWriteDrawStateEntry(cmd, id << kPm4DrawStateGroupShift | size, group.gpuAddress);

@@ -32,10 +32,6 @@ constexpr auto kCompressedFormats = [] {
 
 constexpr i32 kSampleCounts[] = {4, 2, 1};
 
-// The colour buffers dither the formats with these numbers, those with fewer than 8 bits a component.
-constexpr u32 kFirstDitheredCode = 8;
-constexpr u32 kLastDitheredCode = 14;
-
 }  // namespace
 
 bool PelkFormatUtils::HwIsFilterable(_ZEBPIXELFORMAT format) const {
@@ -61,8 +57,7 @@ bool PelkFormatUtils::HwIsStencilRenderable(_ZEBPIXELFORMAT format) const {
 }
 
 bool PelkFormatUtils::HwIsDitherable(_ZEBPIXELFORMAT format) const {
-    const u32 code = PelkZebFormatToRbColorFormat(format, false);
-    return code >= kFirstDitheredCode && code <= kLastDitheredCode;
+    return PelkIsDitheredCode(PelkZebFormatToRbColorFormat(format, false));
 }
 
 // Integer colours are single-sampled, but for the 8-bit ones with four components.

@@ -37,3 +37,9 @@ public:
     // The mode value of the packet that sets the render mode.
     static u32 UlxRenderModeToSetRenderMode(UlxRenderMode);
 };
+
+// The colour buffers dither the formats with these numbers, those with fewer than 8 bits a component.
+constexpr bool PelkIsDitheredCode(u32 colorFormat) {
+    constexpr u32 kFirst = 8, kLast = 14;
+    return colorFormat >= kFirst && colorFormat <= kLast;
+}

@@ -4,6 +4,7 @@
 
 #include "blt/pelk/pelkbltformats.h"
 #include "pelk/context/pelkcontext.h"
+#include "pelk/object/pelkformatutils.h"
 #include "pelk/object/pelkresource.h"
 #include "pelk/packet/pelkregisters.h"
 #include "pelk/tiling/pelkpatchpoints.h"
@@ -13,13 +14,6 @@
 #include "ulx/tiling/ulxrenderinglayout.h"
 
 namespace {
-
-constexpr u32 kDepthPoint = u32(UlxFramebufferAttachmentType::Depth);
-constexpr u32 kStencilPoint = u32(UlxFramebufferAttachmentType::Stencil);
-
-// The render codes of the formats with fewer than 8 bits a channel.
-constexpr u32 kFirstDitheredCode = 8;
-constexpr u32 kLastDitheredCode = 14;
 
 // In sixteenths of a pixel from its centre. Those of n samples begin at index n - 1.
 constexpr u32 kMostSamples = 8;
@@ -55,7 +49,7 @@ Placement Place(const UlxFramebufferObject& framebuffer, const UlxRenderingLayou
     if (const UlxResource* multisampled = framebuffer.MultisampledImage(point)) {
         const UlxSubResource& image = *multisampled->SubResource(0);
         // The layout has a surface for each plane of a depth-stencil image.
-        if (point == kStencilPoint) plane = image.planeCount - 1;
+        if (point == kUlxStencilPoint) plane = image.planeCount - 1;
         return {surface.format, TileModeInMemory(image.tileMode),
                 multisampled->GfxMem(0)->GpuAddress() + image.planes[plane].offset, image.planes[plane].pitch,
                 image.planes[plane].layerSize};
@@ -100,8 +94,8 @@ u32 DepthBufferPoint(const UlxRenderingLayout& layout) {
     const bool onlyStencil =
         layout.DepthSurface() == kUlxNoSurface && layout.StencilSurface() != kUlxNoSurface;
     return onlyStencil && layout.surfaces[layout.StencilSurface()].format != ZEB_PIXELFORMAT_S8_UINT
-               ? kStencilPoint
-               : kDepthPoint;
+               ? kUlxStencilPoint
+               : kUlxDepthPoint;
 }
 
 bool IsDeferred(const UlxRenderingLayout& layout, u32 point) {
@@ -133,7 +127,7 @@ void PelkFramebufferObject::GetColorBufInfo(UlxRenderMode mode, u32 index, u32 p
     using namespace PelkTargetBuffer;
     const Placement place = Place(*this, *renderingLayouts[0], mode, index, plane);
     const u32 code = PelkZebFormatToRbColorFormat(place.format, context->settings->bltRgb10UintAltFormat);
-    const bool dither = context->api.dither && code >= kFirstDitheredCode && code <= kLastDitheredCode;
+    const bool dither = context->api.dither && PelkIsDitheredCode(code);
     regs->info = kFormat(code) | kTileMode(place.tileMode) | kDither(dither) | kPlain(!dither) |
                  kSwap(PelkRenderSwap(place.format)) | kSrgb(UlxPixelInfo(place.format).IsSrgb());
     regs->pitch = kPitch(place.pitch / kPelkPitchUnit);
@@ -164,7 +158,7 @@ void PelkFramebufferObject::GetStencilBufInfo(const UlxRenderingLayout* layout, 
     if (layout->StencilSurface() == kUlxNoSurface ||
         layout->StencilSurface() == layout->surfaceForSlot[DepthBufferPoint(*layout)])
         return;
-    const Placement place = Place(*this, *layout, mode, kStencilPoint);
+    const Placement place = Place(*this, *layout, mode, kUlxStencilPoint);
     regs->stencil.info = PelkStencilBuffer::kSeparate(true);
     regs->stencil.pitch = PelkStencilBuffer::kPitch(place.pitch / kPelkPitchUnit);
     regs->stencil.arrayPitch = PelkStencilBuffer::kLayerPitch(u32(place.layerPitch / kPelkPitchUnit));
@@ -216,7 +210,7 @@ void PelkFramebufferObject::ValidateColors(UlxRenderMode mode) {
 
 void PelkFramebufferObject::ValidateDepthStencil(UlxRenderMode mode) {
     const UlxRenderingLayout* layout = renderingLayouts[0];
-    for (u32 point : {kDepthPoint, kStencilPoint}) {
+    for (u32 point : {kUlxDepthPoint, kUlxStencilPoint}) {
         const UlxFramebufferAttachment& attachment = attachments[point];
         if (!attachment.SubResource()) continue;
         UlxResource& resource = *attachment.resource;
@@ -275,7 +269,7 @@ void PelkFramebufferObject::AddPivoPatchPoints(u32* words, u64 gpuAddress, u32 s
     PelkPatch::AddDepthPivoPatchPoint(pelk, {words, gpuAddress}, depthKnown ? &direct : nullptr,
                                       depthKnown ? &directFlags : nullptr);
     PelkPatch::AddStencilPivoPatchPoint(pelk, {words + stencilStart, gpuAddress + stencilStart * sizeof(u32)},
-                                        IsDeferred(*layout, kStencilPoint) ? nullptr : &direct);
+                                        IsDeferred(*layout, kUlxStencilPoint) ? nullptr : &direct);
 }
 
 void PelkFramebufferObject::Write(UlxCmdBufType type, bool asStateGroup) {

@@ -30,7 +30,7 @@ void AlignPlane(const UlxSubResource& image, u32 index, UlxSubResourcePlane* pla
     const bool tiled = image.tileMode != UlxTileMode::Linear;
     u32 width = 0, height = 0;
     compute_fmt_aligned_width_and_height(
-        UlxDivideRoundUp(plane->width, pixelsInElement), plane->height, index, format, SampleCount(image),
+        UlxDivideRoundUp(plane->width, pixelsInElement), plane->height, index, format, image.SampleCount(),
         tiled, tiled ? kUtilsTiled : kUtilsLinear, kUtilsThreshold, &width, &height);
     plane->width = width;
     plane->height = height;
@@ -69,7 +69,7 @@ UlxStatus PelkResource::HwInit(const UlxResourceCreateData& data) {
 
 UlxTileMode PelkResource::ChooseTileMode(UlxContext* context, const PelkSubResource& image) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
-    if (info.HasDepth() || info.HasStencil()) {
+    if (info.HasDepthOrStencil()) {
         hasLinearLevels = false;
         return UlxTileMode::MacroTiled;
     }
@@ -94,7 +94,7 @@ UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* s
     for (u32 i = 0; i < planes.size(); ++i) {
         UlxSubResourcePlane& plane = planes[i];
         if (kind != UlxDimensionType::None) AlignPlane(*image, i, &plane);
-        const u64 pitch = u64(plane.width) * SampleCount(*image) * plane.elementSize;
+        const u64 pitch = u64(plane.width) * image->SampleCount() * plane.elementSize;
         if (pitch > std::numeric_limits<u32>::max()) return UlxStatus::OutOfMemory;
         plane.pitch = u32(pitch);
         plane.layerSize = UlxAlignUp(plane.height * pitch, kLayerAlignment);
@@ -108,7 +108,7 @@ UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* s
     image->size += PaddingBehind(context, *image);
     image->alignment = image->tileMode == UlxTileMode::Linear ? kLinearAlignment : kTiledAlignment;
     if (!info.HasDepth()) return UlxStatus::Ok;
-    return AllocateLRZBuffers(context, image, std::max(image->renderToTextureSamples, SampleCount(*image)));
+    return AllocateLRZBuffers(context, image, std::max(image->renderToTextureSamples, image->SampleCount()));
 }
 
 u64 PelkResource::PaddingBehind(UlxContext* context, const UlxSubResource& image) const {

@@ -15,9 +15,6 @@ constexpr u32 kUtilsLinear = 1;
 constexpr u32 kUtilsTiled = 2;
 constexpr u32 kUtilsThreshold = 512;
 
-inline u32 SampleCount(const UlxSubResource& image) {
-    return std::max(image.samples, 1u);
-}
 }  // namespace PelkLayout
 
 // How the Pelk GPUs want images to lie in memory: tiles, mip chains, the flags of their lossless compression

@@ -66,14 +66,14 @@ bool IsIn(std::span<const FormatRange> ranges, _ZEBPIXELFORMAT format) {
 
 bool IsCompressibleColor(const UlxSubResource& image) {
     const _ZEBPIXELFORMAT format = image.format.pixelFormat;
-    const u32 samples = SampleCount(image);
+    const u32 samples = image.SampleCount();
     return IsIn(kSmallColors, format) || (IsIn(kMediumColors, format) && (samples <= 2 || samples == 4)) ||
            (IsIn(kLargeColors, format) && (samples <= 2 || samples == 8));
 }
 
 bool IsDepthOrStencil(const UlxSubResource& image) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
-    return info.HasDepth() || info.HasStencil();
+    return info.HasDepthOrStencil();
 }
 
 bool IsStencilPlane(const UlxSubResource& image, u32 plane) {
@@ -120,7 +120,7 @@ FlagTile FlagTileOf(const UlxSubResource& image, u32 plane) {
                                        {{8, 4}, {4, 4}, {4, 2}},
                                        {{4, 4}, {4, 2}, {2, 2}},
                                        {{4, 2}, {2, 2}, {1, 1}}};
-    const u32 samples = SampleCount(image), size = image.planes[plane].elementSize;
+    const u32 samples = image.SampleCount(), size = image.planes[plane].elementSize;
     if (!std::has_single_bit(samples) || samples > 8 || !std::has_single_bit(size) || size > 16)
         return {1, 1};
     return kTiles[std::countr_zero(samples)][size / 8];

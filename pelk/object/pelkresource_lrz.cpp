@@ -53,7 +53,7 @@ Grid GridFor(u32 samples) {
 
 UlxStatus PelkResource::AllocateLRZBuffers(UlxContext* context, PelkSubResource* image, u32 samples) const {
     const UlxPixelFormatInfo& info = UlxPixelInfo(image->format.pixelFormat);
-    if (u32(context->settings->lrzMode) == kPelkLrzOff || !(info.HasDepth() || info.HasStencil())) {
+    if (u32(context->settings->lrzMode) == kPelkLrzOff || !info.HasDepthOrStencil()) {
         return UlxStatus::Ok;
     }
     const Grid grid = GridFor(samples);
@@ -94,7 +94,7 @@ UlxStatus PelkResource::SetLrzLayout(UlxContext* context, PelkSubResource* image
 UlxStatus PelkResource::ImportLrz(UlxContext* context, PelkSubResource* image,
                                   const surface_metadata_level& level) const {
     if (level.hasLrz != 1 && !image->lrz.memory) return UlxStatus::Ok;
-    ULX_TRY(AllocateLRZBuffers(context, image, SampleCount(*image)));
+    ULX_TRY(AllocateLRZBuffers(context, image, image->SampleCount()));
     if (level.hasLrz != 1 || !image->lrz.memory) return UlxStatus::Ok;
     PelkLrz lrz = image->lrz;
     if (level.lrzWidth < lrz.width || level.lrzHeight < lrz.height || level.lrzPitch % kPitchAlignment != 0 ||

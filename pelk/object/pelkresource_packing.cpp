@@ -12,7 +12,6 @@ namespace {
 
 using namespace PelkLayout;
 
-constexpr u32 kMostLevels = 32;
 constexpr u32 kLevelAlignment = 64;
 // The largest slice that a texture descriptor can name as the least size of the small levels.
 constexpr u64 kLargestMinSlice = 0xF000;
@@ -34,7 +33,7 @@ void SetExtents(Chain chain) {
             const u32 width = std::max(firstWidth >> k, 1u);
             if (chain[k]->tileMode == UlxTileMode::MacroTiled) {
                 compute_aligned_width_and_height(width, plane.height,
-                                                 plane.elementSize * SampleCount(*chain[k]), 1, kUtilsTiled,
+                                                 plane.elementSize * chain[k]->SampleCount(), 1, kUtilsTiled,
                                                  kUtilsThreshold, &plane.width, &plane.height);
             } else {
                 plane.width = UlxAlignUp(width, kPitchGranularity);
@@ -131,7 +130,7 @@ void PlaceFace(PelkSubResource* face, const PelkSubResource& model) {
 }  // namespace
 
 void PelkResource::HwPackMipmapArray(u32 firstLevel, u32 lastLevel, u32 face) {
-    PelkSubResource* images[kMostLevels] = {};
+    PelkSubResource* images[kUlxMaxLevels] = {};
     const Chain chain(images, lastLevel - firstLevel + 1);
     for (u32 k = 0; k < chain.size(); ++k) {
         for (u32 layer = face; layer < LayerCount() && !images[k]; ++layer) {

@@ -29,7 +29,7 @@ u32 UlxTextureFilterToPelkTextureMinMagFilter(const UlxSettings& settings, bool 
 u32 UlxMaxAnisoToPelkMaxAniso(const UlxSettings& settings, float anisotropy) {
     constexpr u32 kMost = 16;
     if (settings.maxAnisotropyLimit > 0) anisotropy = std::min(anisotropy, settings.maxAnisotropyLimit);
-    return u32(std::bit_width(std::clamp(UlxTruncate<u32>(anisotropy), 1u, kMost))) - 1;
+    return UlxLog2(std::min(UlxTruncate<u32>(anisotropy), kMost));
 }
 
 u32 UlxTextureWrapModeToPelkTextureWrapMode(GLenum wrap) {
@@ -40,11 +40,6 @@ u32 UlxTextureWrapModeToPelkTextureWrapMode(GLenum wrap) {
 // With eight fractional bits.
 u32 FixedLod(float lod) {
     return std::min(UlxTruncate<u32>(lod * 256.0), kMaxLod.Get(~0u));
-}
-
-// Also of a NaN.
-float Saturate(float value) {
-    return value > 0 ? std::min(value, 1.0f) : 0;
 }
 
 // An integer colour in a narrower type.
@@ -89,7 +84,7 @@ void PelkSamplerObject::UpdateBorderColorDesc() {
         color.f[i] = borderColor.type == UlxColorType::Sint   ? float(borderColor.i[i])
                      : borderColor.type == UlxColorType::Uint ? float(borderColor.u[i])
                                                               : borderColor.f[i];
-        saturated.f[i] = Saturate(color.f[i]);
+        saturated.f[i] = UlxClampToUnit(color.f[i]);
         desc.half[i] = Narrow<i16, u16>(borderColor, i);
     }
     if (borderColor.type == UlxColorType::Float) {

@@ -31,10 +31,6 @@ u32 UlxTextureSwizzleToPelkTextureSwizzle(GLenum swizzle) {
     return swizzle == GL_ONE ? kOne : kZero;
 }
 
-u32 Log2(u32 elementSize) {
-    return u32(std::bit_width(elementSize | 1)) - 1;
-}
-
 bool HasErratum(const UlxContext* context, PelkErratum erratum) {
     return static_cast<const PelkContext*>(context)->workarounds.Has(erratum);
 }
@@ -129,8 +125,7 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
     const UlxGfxMem* memory = resource->GfxMem(first->slot);
     // The texture pipe finds further levels only behind the first.
     const UlxSubResource* last = Image(std::max(usage.lastLevel, usage.firstLevel));
-    if (!last || !(last->flags & UlxSubResourceFlag::kDefined) || resource->GfxMem(last->slot) != memory)
-        last = first;
+    if (!last || !last->IsDefined() || resource->GfxMem(last->slot) != memory) last = first;
 
     UlxFormat format = usage.format;
     u32 p = 0;
@@ -155,7 +150,7 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
         (use == Use::Sampled ? SwizzleFields() : kIdentitySwizzle);
     PelkFormatUtils::TpSwizzle(&format, &result->format);
     result->size = kWidth(std::min(first->width, limit)) | kHeight(std::min(first->height, limit));
-    result->pitch = kFetchSize(Log2(info.elementSize)) | kPitch(plane.pitch) |
+    result->pitch = kFetchSize(UlxLog2(info.elementSize)) | kPitch(plane.pitch) |
                     kType(UlxDimensionTypeToPelkTextureType(usage.dimension, use));
     result->sliceSize =
         kSliceSize(plane.layerSize / kSliceUnit) | kMinSliceSize(last->planes[p].layerSize / kSliceUnit) |
@@ -214,7 +209,7 @@ void PelkTextureObject::UpdateTexUavDesc(UlxContext* context, const UlxTextureUs
         layout = {0, plane.pitch, u32(plane.layerSize), plane.elementSize};
         extent.formatAndWidth |= PelkUavDesc::kWidth(image->width);
         if (!HasErratum(context, PelkErratum::ShaderWriteCode)) {
-            extent.formatAndWidth |= PelkUavDesc::kElementShift(Log2(elementSize));
+            extent.formatAndWidth |= PelkUavDesc::kElementShift(UlxLog2(elementSize));
         }
         extent.heightAndLayers =
             PelkUavDesc::kHeight(image->height) | PelkUavDesc::kLayers(usage.endLayer - usage.firstLayer);

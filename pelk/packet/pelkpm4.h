@@ -123,6 +123,9 @@ enum class Pm4Event : u32 {
 };
 constexpr u32 kPm4EventWriteTicks = 1u << 30;  // stores the tick counter in place of the value
 
+// Last word of Pm4Op::WaitMem.
+constexpr u32 kPm4PollInterval = 16;
+
 // First word of a compare of a memory word: WaitMem, CondWrite.
 enum class Pm4Compare : u32 { Equal = 3, NotEqual = 4, GreaterOrEqual = 5 };
 constexpr u32 kPm4CompareMemory = 0x10;

@@ -47,7 +47,6 @@ struct StatisticsSlot {
 };
 
 constexpr u32 kSampleCountCopy = 2;  // of PelkReg::SampleCountControl
-constexpr u32 kPollInterval = 16;
 
 constexpr u64 kTickMask = (u64(1) << 40) - 1;
 constexpr u32 kIgnoredEventValue = 0xDEAD;
@@ -87,7 +86,7 @@ UlxStatus PelkOcclusionQuery::HwIssueEnd(UlxQueryEndReason reason) {
         out.Packet(Pm4Op::WaitMemWrites);
         WriteSample(out, end);
         out.Packet(Pm4Op::WaitMem, kPm4CompareMemory | u32(Pm4Compare::NotEqual),
-                   Pm4Address{end + sizeof(u32)}, kMarker, ~0u, kPollInterval);
+                   Pm4Address{end + sizeof(u32)}, kMarker, ~0u, kPm4PollInterval);
         AccumResult(out, offsetof(OcclusionSlot, sum), offsetof(OcclusionSlot, end),
                     offsetof(OcclusionSlot, begin), 0);
     });

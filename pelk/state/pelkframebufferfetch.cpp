@@ -13,8 +13,7 @@ namespace {
 
 constexpr u32 kDepth = UlxProgramResult::kFetchDepth;
 constexpr u32 kStencil = UlxProgramResult::kFetchStencil;
-static_assert(kDepth == u32(UlxFramebufferAttachmentType::Depth) &&
-              kStencil == u32(UlxFramebufferAttachmentType::Stencil));
+static_assert(kDepth == kUlxDepthPoint && kStencil == kUlxStencilPoint);
 
 // GMEM has its channels in the order of the format's code, but the texture pipe swaps them all the same.
 u32 SwizzleThatUndoes(PelkSwap swap, u32 swizzle) {
@@ -34,7 +33,7 @@ PelkFramebufferFetch::Constants PelkFramebufferFetch::CalculateFbFetchConstants(
     Constants constants;
     const u32 sizes[] = {width, height};
     for (u32 i = 0; i < 2; ++i) {
-        constants.shifts[i] = 16 + (sizes[i] ? u32(std::bit_width(sizes[i])) - 1 : 0);
+        constants.shifts[i] = 16 + UlxLog2(sizes[i]);
         const u64 scale = std::min<u64>(u64(1) << constants.shifts[i], 0x7FFFFFFF);
         constants.factors[i] = -i32(sizes[i]);
         constants.factors[2 + i] = sizes[i] ? i32(UlxDivideRoundUp(scale, sizes[i])) : 0;

@@ -39,8 +39,8 @@ void PelkNamedConstants::Fill(const UlxProgram& program, u8* buffer, u64 gpuAddr
     const UlxCBufferDescriptor& layout = *program.NamedCBuffer();
     std::memset(buffer, 0, layout.shadowSize);
     for (const UlxNamedConstantSymbol& symbol : program.result->symbols.namedConstants) {
-        for (u32 mask = symbol.stages.bits; mask; mask &= mask - 1) {
-            const HwType type = HwType(std::countr_zero(mask));
+        for (u32 index : UlxSetBits(symbol.stages.bits)) {
+            const HwType type = HwType(index);
             const u64 offset = u64(layout.offsets[type]) + symbol.offsets[type];
             if (offset >= layout.shadowSize) continue;
             const u32 size = std::min(symbol.sizes[type], u32(layout.shadowSize - offset));

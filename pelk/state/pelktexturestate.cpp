@@ -7,6 +7,7 @@
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
+#include "ulx/util/ulxbitfield.h"
 
 namespace {
 
@@ -81,8 +82,7 @@ void PelkTextureState::UpdateTextureSampler(const UlxSamplerDesc& record, const 
     }
 
     const bool border = UsesBorder(sampler);
-    for (u32 mask = record.stages; mask; mask &= mask - 1) {
-        const u32 index = u32(std::countr_zero(mask));
+    for (u32 index : UlxSetBits(record.stages)) {
         if (record.textureSlots[index] < 0) continue;
         const u32 slot = u32(record.textureSlots[index]);
         Stage& stage = stages[index];
@@ -218,8 +218,7 @@ void PelkTextureState::AddFetchPatchPoint(const PelkStateSpace& space, u32* desc
         descriptors ? PelkPatchPlace{descriptors, space.gpuAddress + 4 * u64(descriptors - space.words)}
                     : PelkPatchPlace{stage.textureTable, stage.textureAddress};
     const u32 stride = descriptors ? sizeof(Texture) / 4 : kDescriptorStrideDwords;
-    for (u32 mask = state.fetch.Slots(); mask; mask &= mask - 1) {
-        const u32 slot = u32(std::countr_zero(mask));
+    for (u32 slot : UlxSetBits(state.fetch.Slots())) {
         PelkPatch::AddFetchDescriptorPivoPatchPoint(
             &context, {first.words + slot * stride, first.gpuAddress + 4 * slot * stride},
             state.fetch.DirectDescriptor(slot));

@@ -35,8 +35,7 @@ UlxRect GetAlignedResolveRect(const UlxRect& rect, i32 width = kResolveWidth, i3
 
 // Scissor registers hold the last pixel inside. With its corners the wrong way round, a scissor is empty.
 void WriteScissor(Pm4Writer& out, u32 reg, const UlxRect& rect) {
-    if (rect.right <= rect.left || rect.bottom <= rect.top)
-        return out.Regs(reg, PelkCorner::Of(1, 1), PelkCorner::Of(0, 0));
+    if (rect.IsEmpty()) return out.Regs(reg, PelkCorner::Of(1, 1), PelkCorner::Of(0, 0));
     out.Regs(reg, PelkCorner::Of(rect.left, rect.top), PelkCorner::Of(rect.right - 1, rect.bottom - 1));
 }
 

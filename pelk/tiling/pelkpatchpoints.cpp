@@ -231,8 +231,8 @@ public:
             case FoveationKind::ScreenScissor:
                 return WriteScissor(out, PelkReg::ScreenScissor, patch);
             case FoveationKind::BinSize:
-                return out.Words(PelkTextureDesc::kWidth(u32(bin.rect.right - bin.rect.left) / bin.scaleX) |
-                                 PelkTextureDesc::kHeight(u32(bin.rect.bottom - bin.rect.top) / bin.scaleY));
+                return out.Words(PelkTextureDesc::kWidth(u32(bin.rect.Width()) / bin.scaleX) |
+                                 PelkTextureDesc::kHeight(u32(bin.rect.Height()) / bin.scaleY));
             case FoveationKind::LrzControl:
                 // The LRZ buffer is one of the full size.
                 return out.Regs(PelkReg::LrzControl, bin.IsScaled()

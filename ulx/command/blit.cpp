@@ -115,16 +115,14 @@ private:
     }
 
     void CopyDepthStencil(GLbitfield mask) {
-        constexpr u32 kDepth = u32(UlxFramebufferAttachmentType::Depth),
-                      kStencil = u32(UlxFramebufferAttachmentType::Stencil);
         const bool depth = (mask & GL_DEPTH_BUFFER_BIT) && read.HasDepth() && draw.HasDepth();
         const bool stencil = (mask & GL_STENCIL_BUFFER_BIT) && read.HasStencil() && draw.HasStencil();
         if ((depth || stencil) && (AwaitsDepthMemory(read) || AwaitsDepthMemory(draw)))
             context->cmdMgr->Flush(UlxFlushReason::BltDependency);
         if (depth && stencil && read.IsSameDepthStencil() && draw.IsSameDepthStencil())
-            return Copy(read.Depth(), kDepth, BltCopyComponent::All);
-        if (depth) Copy(read.Depth(), kDepth, BltCopyComponent::Depth);
-        if (stencil) Copy(read.Stencil(), kStencil, BltCopyComponent::Stencil);
+            return Copy(read.Depth(), kUlxDepthPoint, BltCopyComponent::All);
+        if (depth) Copy(read.Depth(), kUlxDepthPoint, BltCopyComponent::Depth);
+        if (stencil) Copy(read.Stencil(), kUlxStencilPoint, BltCopyComponent::Stencil);
     }
 
     void Copy(const UlxFramebufferAttachment& source, u32 point, BltCopyComponent component) {

@@ -216,8 +216,7 @@ UlxStatus UlxGlCheck::CopyBufferSubData(UlxContext* context, GLenum readTarget, 
         "exceeds the size of write buffer target %d",
         int(readOffset), int(size), readTarget, int(writeOffset), int(size), writeTarget);
     ULX_REFUSE_IF(
-        (from->IsLockedByMapping() && !from->shared) || (to->IsLockedByMapping() && !to->shared),
-        InvalidOperation,
+        from->IsLockedAndNotShared() || to->IsLockedAndNotShared(), InvalidOperation,
         "unable to copy sub data while the read buffer target %d or write buffer target %d is mapped",
         readTarget, writeTarget);
     return UlxStatus::Ok;

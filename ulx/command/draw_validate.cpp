@@ -33,7 +33,7 @@ struct Draw {
 
 // The application can't have the buffer while the GPU reads it, but for persistent and shared memory.
 bool IsBlockedByMapping(const UlxBufferObject* buffer) {
-    return buffer && buffer->IsLockedByMapping() && !buffer->shared;
+    return buffer && buffer->IsLockedAndNotShared();
 }
 
 bool IsIndexType(GLenum type) {
@@ -42,7 +42,7 @@ bool IsIndexType(GLenum type) {
 
 // Of a stage of the pipeline in use; null when there is no such stage.
 const UlxProgramResult* ResultOf(const UlxContext* context, UlxShaderStage stage) {
-    const UlxProgram* program = context->api.pipeline ? context->api.pipeline->Program(stage) : nullptr;
+    const UlxProgram* program = UlxStageProgram(context->api.pipeline, stage);
     return program ? program->result : nullptr;
 }
 
@@ -256,8 +256,7 @@ UlxStatus IndirectDrawParamValidate(UlxContext* context, GLenum mode, const void
 }
 
 UlxStatus ComputeProgramParamValidate(UlxContext* context) {
-    UlxProgram* program =
-        context->api.pipeline ? context->api.pipeline->Program(UlxShaderStage::Compute) : nullptr;
+    UlxProgram* program = UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute);
     ULX_REFUSE_IF(
         !program || !program->IsLinked(context), InvalidOperation,
         "No active program object for the compute shader stage or the program linked unsuccessfully");

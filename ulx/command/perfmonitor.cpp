@@ -11,7 +11,7 @@
 namespace {
 
 UlxPerfMonitorObject* FindMonitor(const UlxContext* context, GLuint name) {
-    return static_cast<UlxPerfMonitorObject*>(context->perfMonitors->Lookup(name));
+    return context->perfMonitors->Lookup<UlxPerfMonitorObject>(name);
 }
 
 UlxStatus CreateMonitors(UlxContext* context, GLsizei count, GLuint* names) {

@@ -97,8 +97,8 @@ void UlxContext::GlReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, G
     }
     destination.offset +=
         (rect.top - y) * destination.rowPitch + (rect.left - x) * UlxElementSize(client.pixelFormat);
-    destination.width = rect.right - rect.left;
-    destination.height = rect.bottom - rect.top;
+    destination.width = rect.Width();
+    destination.height = rect.Height();
     SetError(UlxTransfer::ReadSubResource(this, {.source = source->resource,
                                                  .slot = source->slot,
                                                  .box = UlxDescribeAttachment(framebuffer, *source, rect).box,

@@ -3,6 +3,7 @@
 #include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxshader.h"
 
@@ -16,7 +17,12 @@ inline bool IsShaderOrProgram(const UlxContext* context, GLuint name) {
     return context->shareGroup->programs->HasObject(name);
 }
 
-// The same as checks, which refuse such names.
+// The program that the glUniform commands reach; null when there is none.
+inline UlxProgram* CurrentProgram(const UlxContext* context) {
+    return context->api.pipeline ? context->api.pipeline->ActiveProgram() : nullptr;
+}
+
+// AcquireProgram and AcquireShader as checks, which refuse the names that give nothing.
 UlxStatus ProgramParamValidate(UlxContext* context, GLuint name, UlxRef<UlxProgram>* program);
 UlxStatus ShaderParamValidate(UlxContext* context, GLuint name, UlxRef<UlxShader>* shader);
 UlxStatus LinkedProgramParamValidate(UlxContext* context, GLuint name, UlxRef<UlxProgram>* program);

@@ -13,7 +13,7 @@ namespace {
 
 // A name gets its query at the first use, of the type that it is used for.
 UlxStatus GetOrCreateQuery(UlxContext* context, GLuint name, UlxQueryType type, UlxQueryObject** query) {
-    *query = static_cast<UlxQueryObject*>(context->queries->Lookup(name));
+    *query = context->queries->Lookup<UlxQueryObject>(name);
     if (*query) return UlxStatus::Ok;
     UlxQueryObject* made = nullptr;
     ULX_TRY(UlxQueryObject::Create({.context = context, .type = type}, &made));
@@ -53,7 +53,7 @@ template <class T>
 void GetQueryObject(UlxContext* context, GLuint name, GLenum parameter, T* value) {
     using Answer = UlxObjectQueries::QueryAnswer;
     const u64 answer = UlxObjectQueries::GetQueryObject(
-        context, static_cast<UlxQueryObject*>(context->queries->Lookup(name)),
+        context, context->queries->Lookup<UlxQueryObject>(name),
         parameter == GL_QUERY_RESULT_AVAILABLE ? Answer::Availability : Answer::Result);
     if (value) *value = T(std::min<u64>(answer, std::numeric_limits<T>::max()));
 }

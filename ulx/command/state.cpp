@@ -17,10 +17,6 @@ namespace {
 
 constexpr u32 kAllDrawBuffers = (1u << kUlxDrawBuffers) - 1;
 
-constexpr u32 WithBit(u32 mask, u32 bit, bool set) {
-    return set ? mask | 1u << bit : mask & ~(1u << bit);
-}
-
 // What follows from a switch that has just been turned, beyond its dirty bits.
 void CapabilityChanged(UlxContext* context, GLenum capability) {
     if (capability == GL_PRIMITIVE_RESTART_FIXED_INDEX) UlxDraw::HwSetProgramState(context);
@@ -44,7 +40,7 @@ void CapabilityChanged(UlxContext* context, GLenum capability) {
             break;
         case GL_CLIP_DISTANCE0_EXT ... GL_CLIP_DISTANCE7_EXT: {
             const u32 plane = capability - GL_CLIP_DISTANCE0_EXT;
-            if (api.Change(api.clipDistances, WithBit(api.clipDistances, plane, enable), 0)) {
+            if (api.Change(api.clipDistances, UlxWithBits(api.clipDistances, 1u << plane, enable), 0)) {
                 context->HwSetUserClipPlaneMask(plane, enable);
             }
         }
@@ -53,7 +49,8 @@ void CapabilityChanged(UlxContext* context, GLenum capability) {
 
 void SetIndexedCapability(UlxApiState& api, GLenum capability, GLuint index, bool enable) {
     if (capability != GL_BLEND || index >= kUlxDrawBuffers) return;
-    api.Change(api.blendEnables, WithBit(api.blendEnables, index, enable), UlxGfxDirty::kBlendEnable);
+    api.Change(api.blendEnables, UlxWithBits(api.blendEnables, 1u << index, enable),
+               UlxGfxDirty::kBlendEnable);
 }
 
 UlxWindowBox BoxOf(GLint x, GLint y, GLsizei width, GLsizei height) {

@@ -59,7 +59,7 @@ UlxStatus CopyTexSubImageParamValidate(UlxContext* context, GLenum target, GLint
     ULX_REFUSE_IF(!texture.resource, InvalidOperation, "destination resource is NULL, no level was specifed");
     const UlxSubResource* level = UlxTexImages::Level(texture, target, levelIndex);
     if (!level) return UlxStatus::Failed;
-    ULX_REFUSE_IF(!(level->flags & UlxSubResourceFlag::kDefined), InvalidOperation,
+    ULX_REFUSE_IF(!level->IsDefined(), InvalidOperation,
                   "destination resource sub resource is not specified");
     ULX_REFUSE_IF(!region.FitsIn(level->width, level->height, ~0u), InvalidValue,
                   "xoffset %d + width %d is greater than texture width or yoffset %d + height %d is greater "
@@ -85,8 +85,7 @@ bool IsComplete(const UlxCopiedImage& side) {
 bool HasLevel(const UlxCopiedImage& side) {
     if (!side.texture) return true;
     const UlxSubResource* image = side.Image();
-    return u32(side.level) <= side.texture->TopLevel() && image &&
-           (image->flags & UlxSubResourceFlag::kDefined);
+    return u32(side.level) <= side.texture->TopLevel() && image && image->IsDefined();
 }
 
 bool Contains(const UlxCopiedImage& side, const UlxTexRegion& region) {

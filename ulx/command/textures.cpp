@@ -81,8 +81,8 @@ void UlxContext::GlBindTexture(GLenum target, GLuint name) {
     const UlxTextureObject* current = api.textureUnits[api.activeTextureUnit].textures[u32(dimension)];
 
     UlxNamespaceLock lock(*shareGroup->textures);
-    auto* texture = name ? static_cast<UlxTextureObject*>(shareGroup->textures->Lookup(name))
-                         : defaultTextures[u32(dimension)];
+    auto* texture =
+        name ? shareGroup->textures->Lookup<UlxTextureObject>(name) : defaultTextures[u32(dimension)];
     if (!texture) [[unlikely]] {
         const UlxStatus status = CreateTexture(this, name, dimension, &texture);
         if (status != UlxStatus::Ok) return SetError(status);

@@ -78,7 +78,7 @@ UlxStatus CheckUpdate(UlxContext* context, const UlxTextureObject& texture, cons
     const UlxTexRegion& region = check.image.region;
     ULX_REFUSE_IF(!texture.resource, InvalidOperation, "texture resource is NULL, no level was specifed");
     const UlxSubResource* level = UlxTexImages::Level(texture, check.image.target, check.image.level);
-    ULX_REFUSE_IF(!level || !(level->flags & UlxSubResourceFlag::kDefined), InvalidOperation,
+    ULX_REFUSE_IF(!level || !level->IsDefined(), InvalidOperation,
                   "texture resource sub resource is not specified");
     ULX_REFUSE_IF(!region.FitsIn(*level), InvalidValue,
                   "texture level created is outside the texture bounds");

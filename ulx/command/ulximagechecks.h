@@ -5,6 +5,7 @@
 #include "ulx/command/ulxglcheck.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/transfer/ulxteximage.h"
+#include "ulx/util/ulxrounding.h"
 
 // What the checks of textures, framebuffers and pixel transfers have in common. The ...ParamValidate
 // functions record the error that they return.
@@ -41,7 +42,7 @@ constexpr GLbitfield kUlxBufferBits = GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT 
 
 // Whether images of at most `size` pixels a side have that level.
 constexpr bool UlxIsLevelOf(u32 size, GLint level) {
-    return u32(level) < u32(std::bit_width(size | 1));
+    return u32(level) <= UlxLog2(size);
 }
 
 // For the failures that are recorded without a message.

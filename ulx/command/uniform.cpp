@@ -9,7 +9,7 @@ namespace {
 
 // The program that a glUniform command reaches. Location -1 stands for an unused uniform and reaches none.
 UlxProgram* CheckUniformLocation(UlxContext* context, GLint location) {
-    if (location != -1) return context->api.pipeline ? context->api.pipeline->ActiveProgram() : nullptr;
+    if (location != -1) return CurrentProgram(context);
     context->ReportIgnoredCall("location of the uniform is -1");
     return nullptr;
 }

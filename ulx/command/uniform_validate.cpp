@@ -9,10 +9,6 @@ namespace {
 constexpr char kNoCurrentProgram[] = "program used to locate the uniform is not a program object";
 constexpr char kNoLinkResult[] = "program has not been linked or linked unsuccessfully";
 
-UlxProgram* CurrentProgram(const UlxContext* context) {
-    return context->api.pipeline ? context->api.pipeline->ActiveProgram() : nullptr;
-}
-
 // The number, vector or matrix at a location; null for samplers, images and unused locations.
 const UlxUniformSymbol* ValueAt(const UlxProgram* program, GLint location) {
     if (!program->result) return nullptr;

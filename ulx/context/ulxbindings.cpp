@@ -32,7 +32,7 @@ namespace {
 
 template <class Object>
 Object* DefaultOf(const UlxNamespace* names) {
-    return names ? static_cast<Object*>(names->Lookup(0)) : nullptr;
+    return names ? names->Lookup<Object>(0) : nullptr;
 }
 
 template <class Object>
@@ -43,10 +43,6 @@ void FollowStorage(UlxContext* context, Object* object) {
         api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
     if (api.readFramebuffer && api.readFramebuffer != api.drawFramebuffer)
         api.readFramebuffer->MarkBoundObjectDirty(object);
-}
-
-bool HasStage(const UlxContext* context, UlxShaderStage stage) {
-    return context->api.pipeline && context->api.pipeline->Program(stage);
 }
 
 // Whether `has(result)` holds for the link result of a program of the pipeline in use.
@@ -188,7 +184,8 @@ bool UlxBindings::IsDrawFboYuv(const UlxContext* context) {
 
 // --- Resources
 
-void UlxContext::NotifyResourceChanged(UlxResource* resource) {
+void UlxBindings::NotifyResourceChanged(UlxContext* context, UlxResource* resource) {
+    UlxApiState& api = context->api;
     for (UlxFramebufferObject* framebuffer : {api.drawFramebuffer, api.readFramebuffer}) {
         if (framebuffer && !framebuffer->IsDefault() && framebuffer->NotifyResourceChanged(resource))
             api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
@@ -295,24 +292,24 @@ void UlxBindings::UpdateLocalWorkGroups(UlxContext* context, u32 x, u32 y, u32 z
 }
 
 bool UlxBindings::IsVsEnabled(const UlxContext* context) {
-    return HasStage(context, UlxShaderStage::Vertex);
+    return UlxStageProgram(context->api.pipeline, UlxShaderStage::Vertex);
 }
 
 bool UlxBindings::IsFsEnabled(const UlxContext* context) {
-    return HasStage(context, UlxShaderStage::Fragment);
+    return UlxStageProgram(context->api.pipeline, UlxShaderStage::Fragment);
 }
 
 bool UlxBindings::IsGsEnabled(const UlxContext* context) {
-    return HasStage(context, UlxShaderStage::Geometry);
+    return UlxStageProgram(context->api.pipeline, UlxShaderStage::Geometry);
 }
 
 bool UlxBindings::IsCsEnabled(const UlxContext* context) {
-    return HasStage(context, UlxShaderStage::Compute);
+    return UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute);
 }
 
 bool UlxBindings::IsTessEnabled(const UlxContext* context) {
-    return HasStage(context, UlxShaderStage::TessControl) &&
-           HasStage(context, UlxShaderStage::TessEvaluation);
+    return UlxStageProgram(context->api.pipeline, UlxShaderStage::TessControl) &&
+           UlxStageProgram(context->api.pipeline, UlxShaderStage::TessEvaluation);
 }
 
 bool UlxBindings::IsAtomicCounterActive(UlxContext* context) {

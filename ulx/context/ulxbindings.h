@@ -80,6 +80,8 @@ UlxStatus PrepareMultisampling(UlxContext* context);
 void NotifyDrawFramebufferChanged(UlxContext* context);
 // Tells the next swap which of these tests are on while the window is drawn to.
 void NoteDepthStencilTests(UlxContext* context);
+// The resource has other memory or another layout: marks the framebuffers and units that have it bound.
+void NotifyResourceChanged(UlxContext* context, UlxResource* resource);
 // Null is ignored.
 void NotifyResourceAsyncBltOccurred(UlxResource* resource);
 void UpdateLocalWorkGroups(UlxContext* context, u32 x, u32 y, u32 z);

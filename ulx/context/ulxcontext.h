@@ -161,9 +161,6 @@ public:
     // Gives unused GPU memory back; aggressive: also what is likely to be used again soon.
     void RunMempoolGarbageCollection(bool aggressive);
 
-    // The resource has other memory or another layout: whoever has it bound looks at it anew.
-    void NotifyResourceChanged(UlxResource* resource);
-
     // A kernel sync that is signalled once the GPU has passed everything recorded so far; submits that.
     UlxStatus CreateSyncObj(pvn_syncobj** sync);
     static UlxStatus PvnStatusToUlxStatus(int result);

@@ -23,9 +23,9 @@ template <class Name>
 void DumpAttachments(UlxContext* context, const UlxFramebufferObject& framebuffer, const Name& name) {
     for (u32 point : UlxAttachmentPoints(framebuffer.attached)) {
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
-        const char* kind = point < kUlxColorAttachments                        ? "Color"
-                           : point == u32(UlxFramebufferAttachmentType::Depth) ? "Depth"
-                                                                               : "Stencil";
+        const char* kind = point < kUlxColorAttachments ? "Color"
+                           : point == kUlxDepthPoint    ? "Depth"
+                                                        : "Stencil";
         char text[kNameSize];
         name(text, kind, point);
         attachment.resource->Dump(context, text, attachment.Range(), framebuffer.IsDefault());

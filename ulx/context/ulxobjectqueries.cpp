@@ -30,7 +30,7 @@ u32 ComponentBits(_ZEBPIXELFORMAT format, u32 component) {
     constexpr u32 kDepth = 4;
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
     const auto bits = UlxPixelComponentBits(format);
-    if (component < kDepth) return info.HasDepth() || info.HasStencil() ? 0 : bits[component];
+    if (component < kDepth) return info.HasDepthOrStencil() ? 0 : bits[component];
     const UlxPixelChannel channel = component == kDepth ? UlxPixelChannel::Depth : UlxPixelChannel::Stencil;
     return info.Has(channel) ? bits[UlxColorWordOf(channel)] : 0;
 }

@@ -93,8 +93,7 @@ const UlxVertexBufferBinding& BindingOf(const UlxApiState& api, u32 attribute) {
 }
 
 bool IsNormalized(const UlxVertexAttribute& attribute) {
-    const UlxPixelEncoding encoding = UlxPixelInfo(attribute.format.pixelFormat).encoding;
-    return encoding == UlxPixelEncoding::Unorm || encoding == UlxPixelEncoding::Snorm;
+    return UlxPixelInfo(attribute.format.pixelFormat).IsNormalized();
 }
 
 std::array<i32, 4> Extent(const UlxWindowBox& box) {

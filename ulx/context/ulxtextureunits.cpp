@@ -28,7 +28,7 @@ std::span<const UlxImageDesc> Images(const UlxProgram* program) {
 
 // Null for a stage without a linked program.
 UlxProgram* StageProgram(const UlxContext* context, UlxShaderStage stage) {
-    UlxProgram* program = context->api.pipeline ? context->api.pipeline->Program(stage) : nullptr;
+    UlxProgram* program = UlxStageProgram(context->api.pipeline, stage);
     return program && program->tables ? program : nullptr;
 }
 

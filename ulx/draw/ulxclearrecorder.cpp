@@ -15,11 +15,8 @@ namespace {
 
 namespace Attachments = UlxFramebufferAttachments;
 
-constexpr u32 kDepthPoint = u32(UlxFramebufferAttachmentType::Depth);
-constexpr u32 kStencilPoint = u32(UlxFramebufferAttachmentType::Stencil);
-
 u32 PointOf(const UlxBltDepthFill& part) {
-    return part.clearDepth ? kDepthPoint : kStencilPoint;
+    return part.clearDepth ? kUlxDepthPoint : kUlxStencilPoint;
 }
 
 UlxFramebufferAttachmentsMask PointsOf(const UlxBltDepthFill* part) {
@@ -213,7 +210,7 @@ UlxStatus UlxClearRecorder::FillLayers(const UlxBltColorFill* color, const UlxBl
 // The LRZ buffer follows its depth image.
 void UlxClearRecorder::NotifyClear(const UlxBltDepthFill* depth) const {
     const bool isPartial = fill.rect != UlxUnturnedExtent(*framebuffer.Depth().SubResource());
-    for (const UlxClearedImages::Run& run : UlxClearedImages(framebuffer, kDepthPoint)) {
+    for (const UlxClearedImages::Run& run : UlxClearedImages(framebuffer, kUlxDepthPoint)) {
         depth->resource->HwNotifyClear(context, {.depth = depth->depth},
                                        {run.slot, run.firstLayer, run.layerCount, isPartial, fill.isInline});
     }

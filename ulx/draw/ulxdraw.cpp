@@ -25,7 +25,7 @@ using enum UlxCmdBufType;
 // ---- Before a draw
 
 bool NeedsVertexBase(const UlxApiState& api) {
-    const UlxProgram* program = api.pipeline ? api.pipeline->Program(UlxShaderStage::Vertex) : nullptr;
+    const UlxProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Vertex);
     return program && program->result &&
            (program->result->VsNeedsVertexId() || program->result->VsUsesDrawParams());
 }

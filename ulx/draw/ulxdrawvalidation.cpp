@@ -31,10 +31,6 @@ constexpr u32 kOfEffects = UlxGfxDirty::kProgram | UlxGfxDirty::kFramebuffer | U
                            UlxGfxDirty::kStencil | UlxGfxDirty::kBlendEnable | UlxGfxDirty::kRasterizer |
                            UlxGfxDirty::kAlphaTest | UlxGfxDirty::kMultisample;
 
-void SetBit(u32& word, u32 bit, bool set) {
-    word = set ? word | bit : word & ~bit;
-}
-
 void WriteDebugMarker(UlxContext* context, UlxCmdBufType type, u32 marker, u32 dirtyBits) {
     const u32 info[] = {marker, 2, context->draws.drawCallCount, dirtyBits};
     const u32 dwords = u32(std::size(info));
@@ -182,10 +178,10 @@ UlxDrawEffects FindEffects(UlxContext* context) {
         effects.written | (api.depthTest || api.depthWrites ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
     effects.active &= framebuffer.attached;
     if (effects.puntFlags & UlxPunt::kDepthWritten) {
-        effects.written |= framebuffer.MaskOf(u32(UlxFramebufferAttachmentType::Depth));
+        effects.written |= framebuffer.MaskOf(kUlxDepthPoint);
     }
     if (effects.puntFlags & UlxPunt::kStencilWritten) {
-        effects.written |= framebuffer.MaskOf(u32(UlxFramebufferAttachmentType::Stencil));
+        effects.written |= framebuffer.MaskOf(kUlxStencilPoint);
     }
     return effects;
 }
@@ -259,7 +255,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         valid = pipeline->ValidateGfx(context);
         if (valid) UlxDraw::HwSetProgramState(context);
     }
-    SetBit(context->drawSkipMask, UlxDrawSkip::kPipeline, !valid);
+    context->drawSkipMask = UlxWithBits(context->drawSkipMask, UlxDrawSkip::kPipeline, !valid);
     if (!valid || !AcquireDrawBuffer(context)) return false;
     HoldProgram(context);
 
@@ -302,7 +298,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         valid = pipeline->ValidateCompute(context);
         if (valid) UlxDraw::HwSetProgramState(context);
     }
-    SetBit(context->dispatchSkipMask, UlxDispatchSkip::kPipeline, !valid);
+    context->dispatchSkipMask = UlxWithBits(context->dispatchSkipMask, UlxDispatchSkip::kPipeline, !valid);
     if (!valid || context->draws.drawCallCount < settings.firstDrawToExecute) return false;
     HoldProgram(context);
     // A dispatch needs the framebuffer only for its bucket.

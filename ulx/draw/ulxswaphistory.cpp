@@ -2,19 +2,6 @@
 
 #include <algorithm>
 
-namespace {
-
-u64 Area(const UlxRect& rect) {
-    return u64(rect.right - rect.left) * u64(rect.bottom - rect.top);
-}
-
-UlxRect BoundingBox(const UlxRect& a, const UlxRect& b) {
-    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
-            std::max(a.bottom, b.bottom)};
-}
-
-}  // namespace
-
 void UlxSwapHistory::AddBackBuffer(const Buffer& buffer) {
     if (buffer.rotation != Current().buffer.rotation) SetFullyDirty();
     const Entry* known = std::ranges::find(entries, buffer, &Entry::buffer);
@@ -45,15 +32,15 @@ void UlxSwapHistory::Merge(Entry* entry, UlxRect rect, u32 mergePercent) {
         UlxRect* candidate = nullptr;
         u64 smallest = UINT64_MAX;
         for (UlxRect& other : std::span(entry->rects, entry->rectCount)) {
-            const u64 area = Area(BoundingBox(rect, other));
+            const u64 area = UlxBoundingRect(rect, other).Area();
             if (area >= smallest) continue;
             smallest = area;
-            if (entry->rectCount == kMaxRects || area * 100 / (Area(rect) + Area(other)) < mergePercent) {
+            if (entry->rectCount == kMaxRects || area * 100 / (rect.Area() + other.Area()) < mergePercent) {
                 candidate = &other;
             }
         }
         if (!candidate) break;
-        rect = BoundingBox(rect, *candidate);
+        rect = UlxBoundingRect(rect, *candidate);
         std::copy(candidate + 1, entry->rects + entry->rectCount--, candidate);
     }
     entry->rects[entry->rectCount++] = rect;

@@ -116,7 +116,7 @@ bool EglGlSourcedImage::IsTextureComplete(UlxTextureObject& texture) const {
     const u32 maxLevel = texture.immutable ? std::max(texture.maxLevel, texture.baseLevel) : texture.maxLevel;
     const UlxSubResource* image = source->SubResource(source->CalcSubResIndex(level, Face()));
     if (level > maxLevel || !image || zOffset >= image->depth) return false;
-    const bool defined = image->flags & UlxSubResourceFlag::kDefined;
+    const bool defined = image->IsDefined();
     return texture.IsConsistent(nullptr) || (defined && level == 0 && source->HasSingleMipLevel());
 }
 

@@ -5,6 +5,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/egl/eglerror.h"
 #include "ulx/format/ulxformatutils.h"
+#include "ulx/transfer/ulxpixeltransfer.h"
 
 namespace EglResources {
 namespace {
@@ -12,9 +13,7 @@ namespace {
 UlxFormat Resolve(UlxContext* context, _ZEBPIXELFORMAT pixelFormat, bool plain) {
     const UlxFormatDesc desc = {
         .internalFormat = UlxFormatUtils::ZebPixFormatToUlxInternalFormat(pixelFormat), .plain = plain};
-    UlxFormat format;
-    context->device->formatUtils->GetUlxFormat(&desc, &format);
-    return format;
+    return UlxResolveFormat(context, desc);
 }
 
 bool IsCompressible(const UlxResource& resource) {

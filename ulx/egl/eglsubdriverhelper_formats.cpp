@@ -1,3 +1,4 @@
+#include "blt/bltformat.h"
 #include "ulx/egl/eglapi.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 
@@ -7,12 +8,6 @@ namespace {
 
 const UlxPixelFormatInfo& Info(EGLPIXELFORMAT format) {
     return UlxPixelInfo(_ZEBPIXELFORMAT(format));
-}
-
-// Their stencil lies in a plane of its own, which doesn't count among the format's planes.
-bool HasStencilPlane(EGLPIXELFORMAT format) {
-    return format == ZEB_PIXELFORMAT_D32_FLOAT_S8X24_UINT ||
-           format == ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR;
 }
 
 bool IsChromaPlane(EGLPIXELFORMAT format, unsigned plane) {
@@ -47,7 +42,8 @@ unsigned EglSubDriverHelper::EglPixelFormatBpp(EGLPIXELFORMAT format) {
 }
 
 unsigned EglSubDriverHelper::EglPixelFormatPlaneBpp(EGLPIXELFORMAT format, unsigned plane) {
-    if (HasStencilPlane(format)) return plane == 0 ? sizeof(float) : plane == 1 ? sizeof(u8) : 0;
+    if (BltIsPlanarDepth(_ZEBPIXELFORMAT(format)))
+        return plane == 0 ? sizeof(float) : plane == 1 ? sizeof(u8) : 0;
     if (plane == 0) return Info(format).elementSize;
     return IsChromaPlane(format, plane) ? Info(format).chromaSize : 0;
 }

@@ -28,7 +28,6 @@ public:
     bool HasError() const { return error != EGL_SUCCESS; }
     void SetError(EGLint newError) { error = newError; }
 
-    u32 ThreadId() const { return threadId; }
     // The display of the last eglMakeCurrent that bound a context.
     EglDisplay* CurrentDisplay() const { return display; }
     EglContext* CurrentContext() const { return context.Get(); }

@@ -59,10 +59,6 @@ std::array<bool, 4> ComponentsOfUnsizedFormat(UlxInternalFormat format) {
     }
 }
 
-bool IsDepthOrStencil(const UlxPixelFormatInfo& info) {
-    return info.HasDepth() || info.HasStencil();
-}
-
 }  // namespace
 
 UlxInternalFormat UlxFormatUtils::DetermineDstFormatForGlCopyTexImage(const UlxFormat* read,
@@ -126,7 +122,7 @@ bool UlxFormatUtils::CanGlCopyTexImage(const UlxFormat* dst, const UlxFormat* re
     const UlxPixelFormatInfo& readInfo = UlxPixelInfo(read->pixelFormat);
     if (dst->pixelFormat == ZEB_PIXELFORMAT_NONE) return false;
     if (dst->sizedInternalFormat == UlxInternalFormat::RGB9_E5) return false;
-    if (IsDepthOrStencil(dstInfo) || IsDepthOrStencil(readInfo)) return false;
+    if (dstInfo.HasDepthOrStencil() || readInfo.HasDepthOrStencil()) return false;
     if (dstInfo.encoding == UlxPixelEncoding::Snorm && !dstInfo.compressed) return false;
 
     if (IsGlUnsizedFormat(dst->internalFormat)) return CanCopyToUnsizedFormat(dst->internalFormat, read);
@@ -153,7 +149,7 @@ bool UlxFormatUtils::CanGlBlitFramebuffer(const UlxFormat* src, const UlxFormat*
     const UlxInternalFormat dstFormat = dst->sizedInternalFormat;
     if (srcFormat == dstFormat) return true;
     if (allowConversion == 1 && ColorType(src->pixelFormat) != ColorType(dst->pixelFormat)) return false;
-    if (allowConversion && !IsDepthOrStencil(dstInfo)) return true;
+    if (allowConversion && !dstInfo.HasDepthOrStencil()) return true;
     auto isTwinOfRgba8 = [](UlxInternalFormat format) {
         return format == UlxInternalFormat::BGRA8_EXT || format == UlxInternalFormat::BGRX8;
     };

@@ -256,7 +256,7 @@ bool UlxFormatUtils::IsGlTextureFormatCombinationValid(const UlxSettings* settin
     }
 
     const UlxPixelFormatInfo& pixel = UlxPixelInfo(format->pixelFormat);
-    if ((pixel.HasDepth() || pixel.HasStencil()) && dimension != UlxDimensionType::Tex2D &&
+    if (pixel.HasDepthOrStencil() && dimension != UlxDimensionType::Tex2D &&
         dimension != UlxDimensionType::Tex2DArray && dimension != UlxDimensionType::CubeMap &&
         dimension != UlxDimensionType::CubeMapArray) {
         return false;

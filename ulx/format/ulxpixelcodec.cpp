@@ -38,11 +38,6 @@ i32 SignExtend(u32 code, u32 bits) {
     return i32(code << (32 - bits)) >> (32 - bits);
 }
 
-// Also of a NaN.
-float ClampToOne(float value) {
-    return value > 0 ? std::min(value, 1.0f) : 0;
-}
-
 void DecodeFields(UlxPixelEncoding encoding, const UlxPixelField& field, std::span<u32> codes) {
     const u32 bits = field.bits;
     if (encoding == UlxPixelEncoding::Uint) return;
@@ -82,7 +77,7 @@ void EncodeFields(UlxPixelEncoding encoding, const UlxPixelField& field, std::sp
             return Encode(words, [bits](float value) { return UlxFloatToSnorm(value, bits); });
         case UlxPixelEncoding::Float:
             if (field.channel == UlxPixelChannel::Depth) {
-                return Encode(words, [](float value) { return std::bit_cast<u32>(ClampToOne(value)); });
+                return Encode(words, [](float value) { return std::bit_cast<u32>(UlxClampToUnit(value)); });
             }
             if (bits == 32) return;
             return Encode(words, [format = SmallFloatOf(bits)](float value) {

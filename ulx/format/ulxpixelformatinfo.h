@@ -91,11 +91,17 @@ struct UlxPixelFormatInfo {
     constexpr bool Can(UlxPixelUse use) const { return uses & u8(use); }
     constexpr bool HasDepth() const { return Has(UlxPixelChannel::Depth); }
     constexpr bool HasStencil() const { return Has(UlxPixelChannel::Stencil); }
+    constexpr bool HasDepthOrStencil() const { return HasDepth() || HasStencil(); }
+    constexpr bool HasDepthAndStencil() const { return HasDepth() && HasStencil(); }
     // The type of its colours.
     constexpr UlxColorType ColorType() const {
         return encoding == UlxPixelEncoding::Uint   ? UlxColorType::Uint
                : encoding == UlxPixelEncoding::Sint ? UlxColorType::Sint
                                                     : UlxColorType::Float;
+    }
+    constexpr bool IsTypeless() const { return encoding == UlxPixelEncoding::Typeless; }
+    constexpr bool IsNormalized() const {
+        return encoding == UlxPixelEncoding::Unorm || encoding == UlxPixelEncoding::Snorm;
     }
     constexpr bool IsYuv() const { return encoding == UlxPixelEncoding::Yuv; }
     constexpr bool IsSrgb() const { return encoding == UlxPixelEncoding::Srgb; }

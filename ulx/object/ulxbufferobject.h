@@ -38,6 +38,8 @@ public:
     bool IsMapped() const { return mapping.pointer != nullptr; }
     // While it is mapped, GL commands keep their hands off a buffer that isn't persistent.
     bool IsLockedByMapping() const { return IsMapped() && !(store.storageFlags & GL_MAP_PERSISTENT_BIT_EXT); }
+    // Draws and copies between buffers make an exception for a shared one.
+    bool IsLockedAndNotShared() const { return IsLockedByMapping() && !shared; }
 
     // Gives the buffer memory if it has none. Null, or 0, when it is empty or memory is short.
     UlxGfxMem* Memory(UlxContext* context);

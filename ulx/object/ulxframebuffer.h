@@ -5,6 +5,7 @@
 #include "include/gles.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxrect.h"
 
 class UlxBinStreams;
@@ -27,6 +28,10 @@ enum class UlxFramebufferAttachmentType : u32 {
     DepthStencil,  // both points with one image
     None = ~0u,
 };
+// As indices of UlxFramebufferObject::attachments.
+constexpr u32 kUlxDepthPoint = u32(UlxFramebufferAttachmentType::Depth);
+constexpr u32 kUlxStencilPoint = u32(UlxFramebufferAttachmentType::Stencil);
+
 // The point that GL_COLOR_ATTACHMENT1, GL_DEPTH and the like name. GL_NONE names none, and anything unknown
 // the first colour attachment, as GL_BACK does.
 UlxFramebufferAttachmentType UlxAttachmentTypeOf(GLenum attachment);
@@ -46,18 +51,7 @@ constexpr u32 kCount = kUlxAttachments + 1;
 }  // namespace UlxFramebufferAttachments
 
 // The attachment points of a mask in ascending order: for (u32 point : UlxAttachmentPoints(mask)).
-class UlxAttachmentPoints {
-public:
-    explicit constexpr UlxAttachmentPoints(UlxFramebufferAttachmentsMask mask) : rest(mask) {}
-    constexpr UlxAttachmentPoints begin() const { return *this; }
-    constexpr UlxAttachmentPoints end() const { return UlxAttachmentPoints(0); }
-    constexpr u32 operator*() const { return std::countr_zero(rest); }
-    constexpr void operator++() { rest &= rest - 1; }
-    constexpr bool operator==(const UlxAttachmentPoints&) const = default;
-
-private:
-    UlxFramebufferAttachmentsMask rest;
-};
+using UlxAttachmentPoints = UlxSetBits;
 
 // What is attached to one point, and the image in it that is rendered to.
 struct UlxFramebufferAttachment {
@@ -135,8 +129,8 @@ public:
     virtual void HwGetSampleLocation(u32 samples, u32 sample, float* xy) const {}
 
     bool IsDefault() const { return Name() == 0; }
-    UlxFramebufferAttachment& Depth() { return attachments[u32(UlxFramebufferAttachmentType::Depth)]; }
-    UlxFramebufferAttachment& Stencil() { return attachments[u32(UlxFramebufferAttachmentType::Stencil)]; }
+    UlxFramebufferAttachment& Depth() { return attachments[kUlxDepthPoint]; }
+    UlxFramebufferAttachment& Stencil() { return attachments[kUlxStencilPoint]; }
     const UlxFramebufferAttachment& Depth() const { return const_cast<UlxFramebufferObject*>(this)->Depth(); }
     const UlxFramebufferAttachment& Stencil() const {
         return const_cast<UlxFramebufferObject*>(this)->Stencil();

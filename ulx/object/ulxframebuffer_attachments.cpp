@@ -13,9 +13,6 @@ using Point = UlxFramebufferAttachmentType;
 using Kind = UlxFramebufferAttachment::Kind;
 namespace Attachments = UlxFramebufferAttachments;
 
-constexpr u32 kDepthPoint = u32(Point::Depth);
-constexpr u32 kStencilPoint = u32(Point::Stencil);
-
 // The points that a type stands for.
 UlxFramebufferAttachmentsMask PointsOf(Point type) {
     if (type == Point::DepthStencil) return Attachments::kDepth | Attachments::kStencil;
@@ -23,9 +20,9 @@ UlxFramebufferAttachmentsMask PointsOf(Point type) {
 }
 
 u32 DirtyBitOf(u32 point) {
-    return point == kDepthPoint     ? UlxFramebufferDirty::kDepth
-           : point == kStencilPoint ? UlxFramebufferDirty::kStencil
-                                    : UlxFramebufferDirty::kColor;
+    return point == kUlxDepthPoint     ? UlxFramebufferDirty::kDepth
+           : point == kUlxStencilPoint ? UlxFramebufferDirty::kStencil
+                                       : UlxFramebufferDirty::kColor;
 }
 
 const char* NameOf(Point type) {
@@ -129,7 +126,7 @@ bool UlxFramebufferObject::HasSeparateStencil() const {
 }
 
 UlxFramebufferAttachmentsMask UlxFramebufferObject::MaskOf(u32 point) const {
-    return point >= kDepthPoint && IsSameDepthStencil() ? Attachments::kDepthStencil : 1u << point;
+    return point >= kUlxDepthPoint && IsSameDepthStencil() ? Attachments::kDepthStencil : 1u << point;
 }
 
 bool UlxFramebufferObject::Attach(UlxFramebufferAttachmentType type,
@@ -162,15 +159,15 @@ void UlxFramebufferObject::StoreAttachment(u32 point, const UlxFramebufferAttach
     stored = attachment;
     stored.multisampled = nullptr;
     if (stored.object) stored.object->IncRefCount();
-    objects = stored.object ? objects | 1u << point : objects & ~(1u << point);
-    if (point == kDepthPoint) flags &= ~UlxFramebufferFlag::kDepthUsed;
-    if (point == kStencilPoint) flags &= ~UlxFramebufferFlag::kStencilUsed;
+    objects = UlxWithBits(objects, 1u << point, stored.object);
+    if (point == kUlxDepthPoint) flags &= ~UlxFramebufferFlag::kDepthUsed;
+    if (point == kUlxStencilPoint) flags &= ~UlxFramebufferFlag::kStencilUsed;
     NoteAttachmentChanged(point);
     if (previous) previous->DecRefCount(context);
 }
 
 void UlxFramebufferObject::NoteAttachmentChanged(u32 point) {
-    attached = attachments[point].resource ? attached | 1u << point : attached & ~(1u << point);
+    attached = UlxWithBits(attached, 1u << point, attachments[point].resource);
     if (point < kUlxColorAttachments) colorTargetCount = std::bit_width(Colors());
     dirty |= DirtyBitOf(point);
     // The point has no multisampled image now; the next direct rendering makes it.

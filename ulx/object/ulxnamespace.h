@@ -39,6 +39,10 @@ public:
         return entry && entry->content != kReserved ? reinterpret_cast<UlxGlObject*>(entry->content)
                                                     : nullptr;
     }
+    template <class T>
+    T* Lookup(u32 name) const {
+        return static_cast<T*>(Lookup(name));
+    }
     // The object of a name with a reference, so that no other context can free it; empty when there is none.
     template <class T>
     UlxRef<T> Acquire(UlxContext* context, u32 name) const {

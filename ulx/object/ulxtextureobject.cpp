@@ -22,10 +22,6 @@ bool IsSwizzle(GLenum parameter) {
     return parameter >= GL_TEXTURE_SWIZZLE_R && parameter <= GL_TEXTURE_SWIZZLE_A;
 }
 
-bool IsDefined(const UlxSubResource* image) {
-    return image && image->flags & UlxSubResourceFlag::kDefined;
-}
-
 }  // namespace
 
 UlxStatus UlxTextureObject::Create(const UlxTextureObjectCreateData& data, UlxTextureObject** texture) {
@@ -245,8 +241,7 @@ u32 UlxTextureObject::TopLevel() const {
 u32 UlxTextureObject::MaxRequiredLevel() const {
     const UlxSubResource* base = Image(BaseLevel());
     if (!base) return 0;
-    const u32 depth = dimension == UlxDimensionType::Tex3D ? base->depth : 1;
-    const u32 smaller = u32(std::bit_width(std::max({base->width, base->height, depth, 1u}))) - 1;
+    const u32 smaller = base->ChainLength(dimension) - 1;
     return std::min({BaseLevel() + smaller, TopLevel(), resource->levelCount - 1});
 }
 
@@ -261,7 +256,7 @@ bool UlxTextureObject::IsConsistent(const UlxSamplerObject* unitSampler) {
 bool UlxTextureObject::CheckTexSamplerConsistency(const UlxSamplerObject& state) {
     if (dimension == UlxDimensionType::Buffer) return BufferTextureSize() != 0;
     const UlxSubResource* base = Image(BaseLevel());
-    if (!IsDefined(base) || base->WholeBox().IsEmpty()) return false;
+    if (!base || !base->IsDefined() || base->WholeBox().IsEmpty()) return false;
     if (base->samples != 0) return true;
 
     if (dimension == UlxDimensionType::CubeMap && !verified.cubeFaces) {
@@ -301,8 +296,8 @@ bool UlxTextureObject::IsCubeMapFacesConsistent(u32 level) const {
 bool UlxTextureObject::HaveFaces(u32 level, u32 width, u32 height, u32 depth, const UlxFormat& format) const {
     for (u32 face = 0; face < FaceCount(); ++face) {
         const UlxSubResource* image = Image(level, face);
-        if (!IsDefined(image) || image->width != width || image->height != height || image->depth != depth ||
-            image->format.sizedInternalFormat != format.sizedInternalFormat) {
+        if (!image || !image->IsDefined() || image->width != width || image->height != height ||
+            image->depth != depth || image->format.sizedInternalFormat != format.sizedInternalFormat) {
             return false;
         }
     }
@@ -320,7 +315,8 @@ bool UlxTextureObject::IsImageConsistent(const UlxTextureUsage& usage) const {
     if (dimension == UlxDimensionType::Buffer)
         return usage.dimension == dimension && BufferTextureSize() != 0;
     const UlxSubResource* image = Image(usage.firstLevel);
-    if (usage.firstLevel < BaseLevel() || usage.firstLevel > TopLevel() || !IsDefined(image)) return false;
+    if (usage.firstLevel < BaseLevel() || usage.firstLevel > TopLevel() || !image || !image->IsDefined())
+        return false;
     const bool cube = dimension == UlxDimensionType::CubeMap;
     if (usage.firstLayer >= usage.endLayer || usage.endLayer > (cube ? kUlxCubemapFaces : image->depth))
         return false;

@@ -89,7 +89,7 @@ UlxStatus UlxTextureObject::ReclaimResource(UlxContext* context, u32 replacedLev
     for (u32 level = 0; resource && level < resource->levelCount; ++level) {
         for (u32 face = 0; face < FaceCount(); ++face) {
             const UlxSubResource* image = Image(level, face);
-            if (!image || !(image->flags & UlxSubResourceFlag::kDefined)) continue;
+            if (!image || !image->IsDefined()) continue;
             if (level == replacedLevel && FaceCount() == 1) continue;
             UlxSubResourceCreateData data = Describe(context, *image);
             data.level = level;
@@ -112,8 +112,7 @@ UlxStatus UlxTextureObject::CreateLevel(UlxContext* context, const UlxSubResourc
     if (IsLevelDifferent(data)) {
         NotifyStorageChanged(context);
         ULX_TRY(resource->CreateSubResource(data));
-    } else if (UlxSubResource* image = Image(data.level, data.layer);
-               !(image->flags & UlxSubResourceFlag::kDefined)) {
+    } else if (UlxSubResource* image = Image(data.level, data.layer); !image->IsDefined()) {
         NotifyStorageChanged(context);
         image->flags |= UlxSubResourceFlag::kDefined;
     }
@@ -280,7 +279,7 @@ UlxStatus UlxTextureObject::PreRenderProcessing(UlxContext* context, const UlxSu
 
 void UlxTextureObject::AdjustTextureFormat(UlxContext* context, UlxFormat* format, u32* plane) const {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format->pixelFormat);
-    if (!info.HasDepth() || !info.HasStencil()) return;
+    if (!info.HasDepthAndStencil()) return;
     const bool stencil = depthStencilMode == GL_STENCIL_INDEX;
     if (UlxIsFloatDepth(format->pixelFormat)) {
         if (stencil) *plane = 1;

@@ -11,6 +11,7 @@
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 
@@ -27,8 +28,7 @@ UlxStatus UlxTransformFeedbackObject::Init(UlxContext* owner) {
 
     const UlxFormatDesc desc = {
         .format = UlxPixFormat::RED_INTEGER, .type = UlxPixType::UNSIGNED_INT, .plain = true};
-    UlxFormat format;
-    context->device->formatUtils->GetUlxFormat(&desc, &format);
+    const UlxFormat format = UlxResolveFormat(context, desc);
     ULX_TRY(UlxResource::Create({.context = context, .memoryType = UlxMemType::GfxMem}, &filledSizes));
     return filledSizes->CreateSubResource(
         {.context = context, .width = alignment * kUlxTransformFeedbackBuffers, .format = &format});

@@ -13,6 +13,7 @@
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
 
@@ -57,8 +58,7 @@ void UlxVertexArrayObject::SetElement(UlxVertexAttribute& attribute, const UlxVe
                                     element.components, element.normalized, element.type, &isInteger),
                                 .type = element.type,
                                 .plain = true};
-    UlxFormat format;
-    context->device->formatUtils->GetUlxFormat(&desc, &format);
+    const UlxFormat format = UlxResolveFormat(context, desc);
     context->api.Change(attribute.format, format, UlxGfxDirty::kVertexAttribs);
     attribute.elementSize = UlxElementSize(format.pixelFormat);
 }
@@ -134,7 +134,7 @@ void UlxVertexArrayObject::SetIndexBuffer(UlxBufferObject* buffer) {
 
 std::span<const UlxAttributeDesc> UlxVertexArrayObject::ShaderInputs(bool binning) const {
     const UlxPipeline* pipeline = context->api.pipeline;
-    const UlxProgram* program = pipeline ? pipeline->Program(UlxShaderStage::Vertex) : nullptr;
+    const UlxProgram* program = UlxStageProgram(pipeline, UlxShaderStage::Vertex);
     if (!program || !program->tables) return {};
     const UlxActiveAttribInfo& inputs =
         binning ? program->tables->binningAttributes : program->tables->attributes;

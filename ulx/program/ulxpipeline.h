@@ -116,3 +116,8 @@ private:
     u32 validComputeLinks = 0;
     bool validated = false;  // what GL reports
 };
+
+// As UlxPipeline::Program, for a context that may have no pipeline.
+inline UlxProgram* UlxStageProgram(const UlxPipeline* pipeline, UlxShaderStage stage) {
+    return pipeline ? pipeline->Program(stage) : nullptr;
+}

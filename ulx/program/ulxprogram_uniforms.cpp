@@ -6,6 +6,7 @@
 #include "ulx/context/ulxstateconversion.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxdebug.h"
 
 // The values live in the shadow copy of the default block, once for each hardware shader that uses them, in
@@ -23,8 +24,8 @@ u32* ValuesOf(const UlxCBufferDescriptor& cbuffer, const UlxUniformSymbol& unifo
 template <class Visit>
 void ForEachCopy(const UlxCBufferDescriptor& cbuffer, const UlxUniformSymbol* uniform, u32 count,
                  const Visit& visit) {
-    for (u32 left = uniform->stored.bits; left != 0; left &= left - 1) {
-        auto type = UlxCompiledHwShaderType(std::countr_zero(left));
+    for (u32 stored : UlxSetBits(uniform->stored.bits)) {
+        auto type = UlxCompiledHwShaderType(stored);
         u32 elements = count;
         while (elements > 1) {
             const UlxUniformSymbol& last = uniform[elements - 1];
@@ -43,8 +44,8 @@ using FourWords [[gnu::vector_size(16)]] = u32;
 bool StoreVec4(const UlxCBufferDescriptor& cbuffer, const UlxUniformSymbol& uniform, const void* from) {
     FourWords values, earlier, difference = {};
     std::memcpy(&values, from, sizeof values);
-    for (u32 left = uniform.stored.bits; left != 0; left &= left - 1) {
-        u32* to = ValuesOf(cbuffer, uniform, UlxCompiledHwShaderType(std::countr_zero(left)));
+    for (u32 stored : UlxSetBits(uniform.stored.bits)) {
+        u32* to = ValuesOf(cbuffer, uniform, UlxCompiledHwShaderType(stored));
         std::memcpy(&earlier, to, sizeof earlier);
         std::memcpy(to, &values, sizeof values);
         difference |= values ^ earlier;

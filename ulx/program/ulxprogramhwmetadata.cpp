@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include "ulx/util/ulxrounding.h"
 
 // One more than the highest set bit, 0 when there is none. Word k holds the bits from 32k on.
 static u32 HighWater(std::span<const u32> mask) {
@@ -12,7 +13,7 @@ static u32 HighWater(std::span<const u32> mask) {
 }
 
 u32 UlxProgramHwMetadata::CbUsageHighWater() const {
-    return std::max<u32>(std::bit_width(record->constantBufferMask), 1) - 1;
+    return UlxLog2(record->constantBufferMask);
 }
 
 u32 UlxProgramHwMetadata::SamplerUsageHighWater() const {

@@ -10,6 +10,7 @@
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxrounding.h"
 
 UlxStatus UlxResource::Create(const UlxResourceCreateData& data, UlxResource** resource) {
     *resource = nullptr;
@@ -57,7 +58,7 @@ u32 UlxResource::MaxLevelCount(const UlxSettings& settings) const {
         default:
             break;
     }
-    return std::max(u32(std::bit_width(size)), 1u);
+    return UlxLog2(size) + 1;
 }
 
 void UlxResource::Destroy(UlxContext* context) {
@@ -107,9 +108,9 @@ u64 UlxResource::ImageOffset(u32 slot, u32 plane, u32 layer) const {
 
 bool UlxResource::HasSingleMipLevel() const {
     if (levelCount == 1) return true;
-    const auto defined = std::count_if(
-        subResources, subResources + slotCount,
-        [](const UlxSubResource* image) { return image && image->flags & UlxSubResourceFlag::kDefined; });
+    const auto defined =
+        std::count_if(subResources, subResources + slotCount,
+                      [](const UlxSubResource* image) { return image && image->IsDefined(); });
     return defined == 1 || u32(defined) == LayerCount();
 }
 

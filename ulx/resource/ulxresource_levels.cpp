@@ -37,8 +37,7 @@ UlxSubResourceRange UlxResource::ExpandConsistentRange(const UlxSubResourceRange
     for (const u32 first : {0u, range.firstLevel}) {
         const UlxSubResource* base = FirstOfLevel(first);
         if (!base) continue;
-        const u32 depth = kind == UlxDimensionType::Tex3D ? base->depth : 1;
-        const u32 levels = u32(std::bit_width(std::max({base->width, base->height, depth, 1u})));
+        const u32 levels = base->ChainLength(kind);
         if (std::min(levels, levelCount) == 1 && kind != UlxDimensionType::CubeMap) return range;
         const UlxSubResourceRange chain = {
             .firstLevel = first, .endLevel = std::min(first + levels, levelCount), .endLayer = LayerCount()};

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr u32 kMostLevels = 32;
-
 u32 LevelBits(u32 firstLevel, u32 endLevel) {
     return u32((u64(1) << endLevel) - (u64(1) << firstLevel));
 }
@@ -104,7 +102,8 @@ UlxStatus UlxResource::AllocGfxMemForRange(UlxContext* context, const UlxSubReso
 }
 
 bool UlxResource::IsPrepared(const UlxSubResourceRange& range) const {
-    if (range.IsEmpty() || range.endLevel > kMostLevels || range.firstLayer >= kUlxCubemapFaces) return false;
+    if (range.IsEmpty() || range.endLevel > kUlxMaxLevels || range.firstLayer >= kUlxCubemapFaces)
+        return false;
     if (range.single) {
         return preparedImages[range.firstLayer].load(std::memory_order_acquire) >> range.firstLevel & 1;
     }

@@ -1,6 +1,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/util/ulxbitfield.h"
 
 // Why images move: into and out of the common memory of a mip chain, to another tiling, to be compressed.
 
@@ -64,7 +65,7 @@ UlxStatus UlxResource::MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCa
 }
 
 UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool tiled) {
-    const u32 newFlags = tiled ? flags | UlxResourceFlag::kTiled : flags & ~UlxResourceFlag::kTiled;
+    const u32 newFlags = UlxWithBits(flags, UlxResourceFlag::kTiled, tiled);
     if (newFlags == flags) return UlxStatus::Ok;
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
     ULX_TRY(MoveAllImages(context, newFlags, cacheMode));

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <limits>
 
+#include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
@@ -241,7 +242,7 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
     }
     if (!(state & UlxResourceState::kCopyPending)) ReleasePreviousStores(context, slot);
     NoteChange();
-    if (kind != UlxDimensionType::None) context->NotifyResourceChanged(this);
+    if (kind != UlxDimensionType::None) UlxBindings::NotifyResourceChanged(context, this);
     return status;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
@@ -155,5 +156,5 @@ void UlxResource::Move::Commit() {
     // Draws of other contexts read the flags without the mutex.
     if (resource->flags != newFlags) resource->flags = newFlags;
     resource->cacheMode = target->cacheMode;
-    context->NotifyResourceChanged(resource);
+    UlxBindings::NotifyResourceChanged(context, resource);
 }

@@ -2,9 +2,11 @@
 
 #include <cstddef>
 
+#include <algorithm>
 #include "include/targetlayout.h"
 #include "ulx/format/ulxformat.h"
 #include "ulx/util/ulxrect.h"
+#include "ulx/util/ulxrounding.h"
 
 // The images that a resource consists of, as records: a mip level with all its layers or slices, or one face
 // of a level of a cube map.
@@ -55,6 +57,8 @@ constexpr u32 kPacked = 1u << 1;        // lies in the memory that a range of le
 constexpr u32 kHardwarePart = 1u << 2;  // the record goes on with fields of the hardware layer
 }  // namespace UlxSubResourceFlag
 
+constexpr u32 kUlxMaxLevels = 32;  // of a chain whose extents have 32 bits
+
 // The extent of the next smaller mip level.
 constexpr u32 UlxNextLevelSize(u32 size) {
     return size > 1 ? size / 2 : 1;
@@ -83,6 +87,12 @@ struct UlxSubResource {
     u32 planeCount;
     UlxSubResourcePlane planes[3];
 
+    bool IsDefined() const { return flags & UlxSubResourceFlag::kDefined; }
+    u32 SampleCount() const { return std::max(samples, 1u); }
+    // The levels of a complete mip chain that begins with it. The layers of an array don't shrink.
+    u32 ChainLength(UlxDimensionType kind) const {
+        return UlxLog2(std::max({width, height, kind == UlxDimensionType::Tex3D ? depth : 1})) + 1;
+    }
     // All of it, as GL commands address it: a window's rotation is undone.
     UlxBox WholeBox() const {
         const bool sideways = UlxIsSideways(rotation);

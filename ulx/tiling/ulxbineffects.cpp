@@ -8,6 +8,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/tiling/ulxrenderbucket.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace UlxBinEffects {
 namespace {
@@ -93,7 +94,7 @@ void DebugBinVisualization(UlxContext* context, const UlxBinVisit& visit, u32 co
     } else if (wanted & kGroup) {
         DrawOutline(context, *framebuffer, bin, visit.bin.group);
     } else if (wanted & kFoveationScale) {
-        DrawOutline(context, *framebuffer, bin, u32(std::bit_width(visit.bin.scaleX * visit.bin.scaleY)) - 1);
+        DrawOutline(context, *framebuffer, bin, UlxLog2(visit.bin.scaleX * visit.bin.scaleY));
     }
 }
 

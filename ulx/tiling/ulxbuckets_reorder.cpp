@@ -83,7 +83,7 @@ bool UlxBuckets::CanReorderRendering(const UlxFramebufferObject* framebuffer, Ul
         if (point < kUlxColorAttachments) {
             log.DriverFlow("Reordering FAILED due to ColorAttachment[%d] read or write dependency", point);
             *reason = UlxBucketEndReason::ColorAttachmentDependency;
-        } else if (point == u32(UlxFramebufferAttachmentType::Depth)) {
+        } else if (point == kUlxDepthPoint) {
             log.DriverFlow("Reordering FAILED due to DepthAttachment read or write dependency");
             *reason = UlxBucketEndReason::DepthAttachmentDependency;
         } else {
@@ -107,7 +107,7 @@ void UlxBuckets::DisableReorderForCurrentRendering(UlxBucketEndReason reason) {
 bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
     const UlxApiState& api = context->api;
     const UlxRenderBucket* bucket = Bucket(bucketId);
-    const UlxProgram* program = api.pipeline ? api.pipeline->Program(UlxShaderStage::Compute) : nullptr;
+    const UlxProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Compute);
     if (!bucket || !bucket->begun || bucket->renderMode == UlxRenderMode::Direct ||
         bucket->heuristics.draws == 0 || !program) {
         return false;

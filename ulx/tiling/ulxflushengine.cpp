@@ -15,6 +15,7 @@
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -423,8 +424,8 @@ UlxRect Flush::WriteBinScissor(const Pass& pass, const UlxBinData* bin, bool ali
     UlxRect rect = UlxBins::GetGmemScissorForBin(context, *pass.bucket, bin);
     if (bin) {
         // A scaled bin keeps its origin.
-        rect.right = rect.left + (rect.right - rect.left + i32(bin->scaleX) - 1) / i32(bin->scaleX);
-        rect.bottom = rect.top + (rect.bottom - rect.top + i32(bin->scaleY) - 1) / i32(bin->scaleY);
+        rect.right = rect.left + UlxDivideRoundUp(rect.Width(), i32(bin->scaleX));
+        rect.bottom = rect.top + UlxDivideRoundUp(rect.Height(), i32(bin->scaleY));
     }
     context->HwUpdateBinScissorMSAA(&rect, pass.Layout().samples);
     context->HwWriteBinScissor(rect, aligned);

@@ -314,9 +314,8 @@ u32 UlxRenderBucket::SurfacesNotFullyDiscarded() const {
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
         const UlxPixelFormatInfo& format = UlxPixelInfo(layout.surfaces[i].format);
         const UlxFramebufferAttachmentsMask parts =
-            format.HasDepth() && format.HasStencil()
-                ? Attachments::kDepth | Attachments::kStencil
-                : Points(Attachments::Bit(layout.surfaces[i].attachment));
+            format.HasDepthAndStencil() ? Attachments::kDepth | Attachments::kStencil
+                                        : Points(Attachments::Bit(layout.surfaces[i].attachment));
         if (parts & ~skipped) needed |= 1u << i;
     }
     return needed & layout.activeSurfaces;

@@ -61,7 +61,7 @@ void AddSurface(UlxContext* context, const UlxFramebufferObject& framebuffer, u3
     surface.plane = plane;
     surface.format = format.pixelFormat;
     surface.tileMode = image.tileMode;
-    surface.samples = std::max(image.samples, 1u);
+    surface.samples = image.SampleCount();
     surface.bytesPerPixel = UlxElementSize(surface.format);
     surface.planeWidth = image.planes[plane].width;
     surface.planeHeight = image.planes[plane].height;
@@ -86,9 +86,9 @@ void AddStencilSurface(UlxContext* context, const UlxFramebufferObject& framebuf
     const bool ownPlane = context->device->formatUtils->HwHasSeparateDepthStencilPlane(
         framebuffer.Stencil().SubResource()->format.pixelFormat);
     if (ownPlane || !framebuffer.HasDepth() || !framebuffer.IsSameDepthStencil()) {
-        return AddSurface(context, framebuffer, u32(Point::Stencil), ownPlane ? 1 : 0, layout);
+        return AddSurface(context, framebuffer, kUlxStencilPoint, ownPlane ? 1 : 0, layout);
     }
-    layout->surfaceForSlot[u32(Point::Stencil)] = layout->DepthSurface();
+    layout->surfaceForSlot[kUlxStencilPoint] = layout->DepthSurface();
     layout->surfaces[layout->DepthSurface()].attachment = Point::DepthStencil;
 }
 

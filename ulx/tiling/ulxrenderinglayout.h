@@ -105,8 +105,8 @@ struct UlxRenderingLayout {
     bool valid;  // it describes the framebuffer as it is now; UlxFramebufferObject::Invalidate clears this
     UlxBinningLayout binning;
 
-    u32 DepthSurface() const { return surfaceForSlot[u32(UlxFramebufferAttachmentType::Depth)]; }
-    u32 StencilSurface() const { return surfaceForSlot[u32(UlxFramebufferAttachmentType::Stencil)]; }
+    u32 DepthSurface() const { return surfaceForSlot[kUlxDepthPoint]; }
+    u32 StencilSurface() const { return surfaceForSlot[kUlxStencilPoint]; }
     u32 AllSurfaces() const { return (1u << surfaceCount) - 1; }
     u32 DepthStencilSurfaces() const { return ConvertSurfacesMask(UlxFramebufferAttachments::kDepthStencil); }
     struct SplitMask {

@@ -17,18 +17,14 @@ bool IsSrgb(const UlxSubResource& image) {
     return UlxPixelInfo(image.format.pixelFormat).IsSrgb();
 }
 
-u64 Area(const UlxRect& rect) {
-    return BltIsEmpty(rect) ? 0 : u64(rect.right - rect.left) * u64(rect.bottom - rect.top);
-}
-
 bool IsWorthLeavingOut(const UlxRect& clip, const UlxRect& region, u32 threshold) {
-    return threshold && (threshold >= kPercent || Area(clip) * kPercent >= Area(region) * threshold);
+    return threshold && (threshold >= kPercent || clip.Area() * kPercent >= region.Area() * threshold);
 }
 
 UlxStatus CopyRect(UlxContext* context, const UlxBlits::RectCopy& copy, UlxRect rect) {
     if (const UlxRect* extent = copy.destinationExtent)
-        UlxClampRect(&rect, extent->right - extent->left, extent->bottom - extent->top);
-    if (BltIsEmpty(rect)) return UlxStatus::Ok;
+        UlxClampRect(&rect, extent->Width(), extent->Height());
+    if (rect.IsEmpty()) return UlxStatus::Ok;
     const auto imageOf = [&](UlxResource* resource) {
         return UlxBltImage{.resource = resource,
                            .box = {rect.left, rect.top, 0, rect.right, rect.bottom, 1},

@@ -142,9 +142,7 @@ void UlxBltCopyPlan::DescribeSide(const UlxBltImage& image, UlxBltSurfaceChoice 
 
 BltCopyOptions UlxBltCopyPlan::OptionsFor(const BltSurface& src, const BltSurface& dst) const {
     const UlxPixelFormatInfo &from = UlxPixelInfo(src.format), &to = UlxPixelInfo(dst.format);
-    const auto isColor = [](const UlxPixelFormatInfo& info) {
-        return !info.HasDepth() && !info.HasStencil();
-    };
+    const auto isColor = [](const UlxPixelFormatInfo& info) { return !info.HasDepthOrStencil(); };
     const BltDevice& device = *context->bltLib->Device();
     const bool blend = request.blend.enabled && isColor(from) && isColor(to);
     return {
@@ -179,7 +177,7 @@ void UlxBltCopyPlan::Describe(u32 pass, u32 index, Step* step) const {
         .dstRects = {&step->dstRect, 1},
     };
     const UlxPixelFormatInfo& written = UlxPixelInfo(step->dst.format);
-    if (written.HasDepth() && written.HasStencil()) copy.depthStencilSelect = request.depthStencilSelect;
+    if (written.HasDepthAndStencil()) copy.depthStencilSelect = request.depthStencilSelect;
 
     // The mirrors of both boxes act on the turned image.
     const UlxOrientation fromMemory = UlxOrientation({}, ImageOf(src).rotation, src.bottomUp).Inverse();

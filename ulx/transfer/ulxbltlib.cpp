@@ -186,7 +186,7 @@ void UlxBltLib::SetupBltSurface(BltSurface* surface, const UlxResource* resource
     surface->height = image->height;
     surface->planeWidth = image->planes[firstPlane].width * stored.blockWidth;
     surface->planeHeight = image->planes[firstPlane].height * stored.blockHeight;
-    surface->numSamples = std::max(image->samples, 1u);
+    surface->numSamples = image->SampleCount();
     surface->format = choice.linearView ? BltLinearTwin(format.pixelFormat) : format.pixelFormat;
     surface->tileMode = image->tileMode;
     surface->origin = choice.bottomUp ? BltSurfaceOrigin::BottomUp : BltSurfaceOrigin::TopDown;

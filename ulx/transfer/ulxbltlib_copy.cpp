@@ -13,6 +13,7 @@
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxbltstream.h"
 #include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -188,7 +189,7 @@ u32 SubdivisionLevels(const UlxSettings& settings, const UlxBltCopy& copy) {
     const u64 bytes = u64(std::abs(box.x1 - box.x0)) * u64(std::abs(box.y1 - box.y0)) *
                       u64(std::abs(box.z1 - box.z0)) * UlxElementSize(UlxFormatOf(copy.src).pixelFormat);
     const u64 pieces = bytes / std::max(settings.bltSubdivideMinBytes, 1u);
-    return pieces ? std::min(u32(std::bit_width(pieces)) - 1, settings.bltSubdivideMaxLevels) : 0;
+    return std::min(UlxLog2(pieces), settings.bltSubdivideMaxLevels);
 }
 
 bool IsProtected(const UlxBltImage& image) {

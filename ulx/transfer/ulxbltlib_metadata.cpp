@@ -18,7 +18,7 @@ BltStatus BeginMetadataClear(UlxContext* context, UlxBltStream* stream) {
 // On the best engine, which `engine` receives.
 BltStatus FillWholeSurface(BltDevice* device, UlxBltStream* stream, const BltSurface& surface,
                            const UlxColor& color, BltLibEngine* engine) {
-    const UlxRect rect = {0, 0, i32(surface.width), i32(surface.height)};
+    const UlxRect rect = surface.ImageRect();
     BltExecColorFill fill = {.color = color, .dstSurface = surface, .rects = {&rect, 1}};
     if (device->GetEngineSupportColorFill({&fill.engine, 1}, fill) == 0) return BltStatus::Invalid;
     *engine = fill.engine;

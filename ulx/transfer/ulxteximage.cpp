@@ -101,8 +101,8 @@ UlxStatus CopyFromReadBuffer(UlxContext* context, UlxTextureObject* texture,
     const UlxTexRegion written = {desc.region.x + (read.left - desc.x),
                                   desc.region.y + (read.top - desc.y),
                                   desc.region.z,
-                                  read.right - read.left,
-                                  read.bottom - read.top,
+                                  read.Width(),
+                                  read.Height(),
                                   1};
     copy.dst = {.resource = texture->resource, .subResource = level->slot, .box = written.Box()};
     copy.src.keepSrgb = UlxIsSrgb(copy.src);

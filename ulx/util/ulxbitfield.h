@@ -5,6 +5,25 @@
 
 #include "ulx/util/ulxtypes.h"
 
+// The indices of the bits that are set, in ascending order: for (u32 slot : UlxSetBits(mask)).
+class UlxSetBits {
+public:
+    explicit constexpr UlxSetBits(u32 mask) : rest(mask) {}
+    constexpr UlxSetBits begin() const { return *this; }
+    constexpr UlxSetBits end() const { return UlxSetBits(0); }
+    constexpr u32 operator*() const { return std::countr_zero(rest); }
+    constexpr void operator++() { rest &= rest - 1; }
+    constexpr bool operator==(const UlxSetBits&) const = default;
+
+private:
+    u32 rest;
+};
+
+// `word` with the bits of `mask` set or cleared.
+constexpr u32 UlxWithBits(u32 word, u32 mask, bool set) {
+    return set ? word | mask : word & ~mask;
+}
+
 // A set of small numbers (texture units, slots of a name space), one bit each, held in the object itself.
 // Sets of different widths combine over the words that they share; the others keep their bits.
 template <u32 Bits>

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ulx/util/ulxbinlog.h"
+#include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
@@ -158,7 +159,7 @@ void UlxKhrDebug::ControlSeverity(UlxKhrDebugSource source, UlxKhrDebugType type
                                   bool enable) {
     UlxKhrDebugGroup* group = groups.First();
     const u32 bits = severity == GL_DONT_CARE ? kUlxKhrAllSeverities : UlxKhrSeverityBit(severity);
-    auto apply = [&](u32& mask) { mask = enable ? mask | bits : mask & ~bits; };
+    auto apply = [&](u32& mask) { mask = UlxWithBits(mask, bits, enable); };
     for (u32 s = 0; s < kUlxKhrSourceCount; ++s) {
         for (u32 t = 0; t < kUlxKhrTypeCount; ++t) {
             if ((source != kUlxKhrAnySource && u32(source) != s) ||

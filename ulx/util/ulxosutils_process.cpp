@@ -11,6 +11,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include <cctype>
+#include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -72,7 +74,7 @@ void UlxOsUtils::CurrentTime(i64* seconds, i32* microseconds) {
 static int SetAffinity(pid_t id, u32 mask) {
     cpu_set_t cpus;
     CPU_ZERO(&cpus);
-    for (u32 left = mask; left; left &= left - 1) CPU_SET(std::countr_zero(left), &cpus);
+    for (u32 cpu : UlxSetBits(mask)) CPU_SET(cpu, &cpus);
     return sched_setaffinity(id, sizeof(mask), &cpus);
 }
 
@@ -102,10 +104,6 @@ u32 UlxOsUtils::CpuGetTotalCount() {
     return ReadCpuList("/sys/devices/system/cpu/present", list) ? CpuCountPresent(list) : 1;
 }
 
-static bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
-
 u32 UlxOsUtils::CpuCountOnline(const char* list, u32* mask) {
     constexpr u32 kMaskBits = 32;
     u32 count = 0;
@@ -113,7 +111,7 @@ u32 UlxOsUtils::CpuCountOnline(const char* list, u32* mask) {
     bool endsRange = false;
     *mask = 0;
     while (*list) {
-        if (!IsDigit(*list)) {
+        if (!std::isdigit(u8(*list))) {
             endsRange |= *list++ == '-';
             continue;
         }
@@ -138,7 +136,7 @@ u32 UlxOsUtils::CpuCountPresent(const char* list) {
     const char* dash = std::strchr(list, '-');
     u32 start = 0, end = 0;
     for (const char* at = list; *at && at != dash;) {
-        if (!IsDigit(*at)) {
+        if (!std::isdigit(u8(*at))) {
             ++at;
             continue;
         }

@@ -4,17 +4,13 @@
 
 #include "ulx/util/ulxmem.h"
 
-static bool IsEmpty(const UlxRect& rect) {
-    return rect.left >= rect.right || rect.top >= rect.bottom;
-}
-
-static UlxRect BoundingBox(const UlxRect& a, const UlxRect& b) {
+UlxRect UlxBoundingRect(const UlxRect& a, const UlxRect& b) {
     return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
             std::max(a.bottom, b.bottom)};
 }
 
 bool UlxRectsOverlap(const UlxRect& a, const UlxRect& b) {
-    return !IsEmpty(a) && !IsEmpty(b) && a.left < b.right && b.left < a.right && a.top < b.bottom &&
+    return !a.IsEmpty() && !b.IsEmpty() && a.left < b.right && b.left < a.right && a.top < b.bottom &&
            b.top < a.bottom;
 }
 
@@ -72,7 +68,7 @@ void UlxMergedRectList::AddRect(const UlxRect& rect) {
     for (i32 i = 0; i < count; ++i) {
         if (rects[i] == rect) return;
         if (!UlxRectsOverlap(rects[i], rect)) continue;
-        UlxRect box = BoundingBox(rects[i], rect);
+        UlxRect box = UlxBoundingRect(rects[i], rect);
         if (merge == Merge::Contained && box == rects[i]) return;
         if (merge == Merge::Contained && box != rect) continue;
         rects[i] = box;
@@ -90,7 +86,7 @@ void UlxMergedRectList::AddRect(const UlxRect& rect) {
 i32 UlxMergedRectList::MergeFirstIntersectingRect(i32 index) {
     for (i32 other = 0; other < count; ++other) {
         if (other == index || !UlxRectsOverlap(rects[index], rects[other])) continue;
-        UlxRect box = BoundingBox(rects[index], rects[other]);
+        UlxRect box = UlxBoundingRect(rects[index], rects[other]);
         if (merge == Merge::Contained && box != rects[index] && box != rects[other]) continue;
         rects[index] = box;
         RemoveRectAtIndex(other);

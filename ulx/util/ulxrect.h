@@ -6,6 +6,12 @@
 struct UlxRect {
     i32 left, top, right, bottom;
     bool operator==(const UlxRect&) const = default;
+
+    // Negative where the edges are swapped.
+    constexpr i32 Width() const { return right - left; }
+    constexpr i32 Height() const { return bottom - top; }
+    constexpr bool IsEmpty() const { return right <= left || bottom <= top; }
+    constexpr u64 Area() const { return IsEmpty() ? 0 : u64(Width()) * u64(Height()); }
 };
 
 // A region of a volume or of array layers; the second corner lies outside.
@@ -30,6 +36,9 @@ bool UlxRectsOverlap(const UlxRect& a, const UlxRect& b);
 
 // False, with the result unchanged, when they don't overlap.
 bool UlxIntersectRects(const UlxRect& a, const UlxRect& b, UlxRect* common);
+
+// The smallest rectangle around both.
+UlxRect UlxBoundingRect(const UlxRect& a, const UlxRect& b);
 
 // Clips to a surface; what lies outside, or is empty, becomes all zeros.
 void UlxClampRect(UlxRect* rect, i32 width, i32 height);

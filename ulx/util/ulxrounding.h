@@ -1,7 +1,9 @@
 #pragma once
 
+#include <bit>
 #include <limits>
 #include <type_traits>
+#include "ulx/util/ulxtypes.h"
 
 // Rounding to multiples and to integers.
 
@@ -13,6 +15,11 @@ constexpr Integer UlxAlignUp(Integer value, std::type_identity_t<Integer> alignm
 template <class Integer>
 constexpr Integer UlxDivideRoundUp(Integer value, std::type_identity_t<Integer> divisor) {
     return value / divisor + (value % divisor != 0);
+}
+
+// The binary logarithm, rounded down; 0 also for 0.
+constexpr u32 UlxLog2(u32 value) {
+    return u32(std::bit_width(value | 1)) - 1;
 }
 
 // To integers, defined for every value: toward zero, or to the nearest one with halves away from zero. What
