@@ -45,11 +45,11 @@ void JormSnapshot::WriteCurrentState() {
 
     for (UlxLogGlSharedTraceInfo* shared : traceInfo.shareGroups) shared->written = false;
     // One context reads the objects of its group, and must find what the others have rendered to them.
-    ForEachContext([](const JormContextSnapshot& gl) {
+    ExecFuncPerContext([](const JormContextSnapshot& gl) {
         UlxContext* context = gl.own.dispatch->context;
         if (context->shareGroup->IsShared()) context->GlFinish();
     });
-    ForEachContext([&](const JormContextSnapshot& gl) {
+    ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         const UlxLogContextTraceInfo& own = gl.own;
         WriteMakeCurrent(own);
         if (const JormSurfaceInfo* draw = traceInfo.egl.surfaces.GetInfo(own.draw)) {
@@ -62,7 +62,7 @@ void JormSnapshot::WriteCurrentState() {
         WriteEglSyncs(own.context, &gl);
         WriteEglImages(own.context);
     });
-    ForEachContext([&](const JormContextSnapshot& gl) {
+    ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         WriteMakeCurrent(gl.own);
         gl.WriteBindingsAndState();
     });
@@ -77,7 +77,7 @@ bool JormSnapshot::SelectThread(u32 threadId) {
 }
 
 template <class Write>
-void JormSnapshot::ForEachContext(const Write& write) {
+void JormSnapshot::ExecFuncPerContext(const Write& write) {
     for (UlxLogContextTraceInfo* info : traceInfo.contexts) {
         if (!info->dispatch || logger.IsThreadInCall(info->threadId) || !SelectThread(info->threadId))
             continue;

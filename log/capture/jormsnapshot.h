@@ -41,7 +41,7 @@ private:
     bool SelectThread(u32 threadId);
     // Calls write(JormContextSnapshot&) for each context that is to be written, as its thread.
     template <class Write>
-    void ForEachContext(const Write& write);
+    void ExecFuncPerContext(const Write& write);
     void WriteMakeCurrent(const UlxLogContextTraceInfo& context) const;
 
     void WriteEglDisplays();

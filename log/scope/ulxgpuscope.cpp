@@ -206,7 +206,7 @@ void UlxGpuScope::Disable() {
     counters.Release(context);
     if (pool) pool->Destroy();
     if (scratch.gpuaddr) {
-        UlxCmdMgr::FreeOnTimestamp(context->device, context, context->cmdMgr->LastSubmittedTimestamp(),
+        UlxCmdMgr::FreeOnTimestamp(context->device, context, context->cmdMgr->GetLastSubmittedTimestamp(),
                                    &scratch);
     }
     if (file) {

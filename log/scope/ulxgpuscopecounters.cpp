@@ -31,7 +31,7 @@ void UnreserveCounter(UlxContext* context, const UlxGpuScopePerfCounter& counter
     if (!counter.reserved) return;
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
     context->device->pvn.perfCounterDeselect(cmdMgr.PvnDevice(), cmdMgr.PvnContext(),
-                                             cmdMgr.LastSubmittedTimestamp().id, 1, counter.group,
+                                             cmdMgr.GetLastSubmittedTimestamp().id, 1, counter.group,
                                              counter.countable);
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "ulx/device/ulxdevice.h"
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
 
 namespace {
@@ -23,13 +25,14 @@ enum ChipSet : u32 {
     JuniperOther = 1 << 10,
     Juniper = Juniper100 | Juniper200 | JuniperOther,
     Hazel = 1 << 11,
+    Unknown = 1 << 12,
 };
 
 u32 ChipOf(const UlxDevice& device) {
     u32 revision = device.ChipRevision();
     switch (device.chipModel) {
         case UlxChipModel::Unknown:
-            return 0;
+            break;
         case UlxChipModel::Alder:
             return revision == 10 ? Alder10 : revision == 100 ? Alder100 : AlderOther;
         case UlxChipModel::Birch:
@@ -47,7 +50,7 @@ u32 ChipOf(const UlxDevice& device) {
         case UlxChipModel::Hazel:
             return Hazel;
     }
-    return 0;
+    return Unknown;
 }
 
 constexpr u32 kMostBins = 512;  // of a rendering; each submission takes binsPerSubmit of them
@@ -76,6 +79,12 @@ void PelkEnvironment::HwOverrideDefaults(UlxSettings& build) const {
 #define CHIP_SETTING(chips, name, value) \
     if (chip & (chips)) build.name = value;
 #include "pelk/object/pelkenvironment.def"
+    if (chip != Unknown) return;
+    for (const char* text : {"Using default texture start offsets (potentially non-optimal).",
+                             "Using default Highest bank bit values (potentially non-optimal)."}) {
+        UlxReportRendering("%s", text);
+        UlxOsUtils::LogSystem("%s", text);
+    }
 }
 
 void PelkEnvironment::HwValidateSettings(UlxSettings& build) const {

@@ -19,7 +19,7 @@ void PelkConstantState::Upload(PelkWork work, u32 kinds) {
         const bool named = tables.namedConstants && (kinds & PelkConstants::kNamed);
         const bool uniforms = tables.uniforms && (kinds & PelkConstants::kDefaultUniforms);
         const PelkUploadedConstants copies = {named ? ValidateNamedUniformConstants(*program) : Copy{},
-                                              uniforms ? UpdateCBuffer(*tables.uniforms) : Copy{}};
+                                              uniforms ? UpdateCBuffer(*program) : Copy{}};
         for (UlxShaderStage stage : PelkStagesOf(work)) {
             if (api.pipeline->Program(stage) != program) continue;
             if (named) uploads[u32(stage)].named = copies.named;
@@ -42,10 +42,12 @@ u8* PelkConstantState::AllocateCBuffer(UlxChunkedMemPool* pool, u32 bytes, Copy*
     return buffer;
 }
 
-Copy PelkConstantState::UpdateCBuffer(const UlxCBufferDescriptor& buffer) {
+Copy PelkConstantState::UpdateCBuffer(const UlxProgram& program) {
+    const UlxCBufferDescriptor& buffer = *program.tables->uniforms;
     Copy copy;
     if (u8* to = AllocateCBuffer(context.defaultUniformMemPool, buffer.shadowSize, &copy)) {
         std::memcpy(to, buffer.shadow, buffer.shadowSize);
+        if (program.result->usesDepthRange) program.WriteDepthRange(to, api.depthNear, api.depthFar);
     }
     return copy;
 }

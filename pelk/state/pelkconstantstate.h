@@ -17,7 +17,7 @@ public:
 
 private:
     u8* AllocateCBuffer(UlxChunkedMemPool* pool, u32 bytes, PelkUploadedConstants::Copy* copy);
-    PelkUploadedConstants::Copy UpdateCBuffer(const UlxCBufferDescriptor& buffer);
+    PelkUploadedConstants::Copy UpdateCBuffer(const UlxProgram& program);
     PelkUploadedConstants::Copy ValidateNamedUniformConstants(const UlxProgram& program);
     void ReferenceAtomicCounters(PelkWork work);
 

@@ -53,7 +53,7 @@ int Lend(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 sl
     if (!(resource->flags & UlxResourceFlag::kAdoptsStorage)) {
         resource->flags |= UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl;
     }
-    *memory = resource->GfxMem(slot)->MemDesc(resource->AllocOffset(slot));
+    *memory = resource->GfxMem(slot)->PopulateMemDesc(resource->AllocOffset(slot));
     return kClSuccess;
 }
 

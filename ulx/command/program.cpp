@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "ulx/command/programchecks.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogramresult.h"
@@ -202,15 +203,21 @@ void UlxContext::GlValidateProgram(GLuint name) {
 
 void UlxContext::GlUseProgram(GLuint name) {
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
-    if (program.Get() == api.program) return;
-    if (api.heldProgram == api.program && api.program && api.program->Deleted()) {
-        UlxRebind(this, api.heldProgram, nullptr);
+    // The hardware state may still be that of the program, if the last draw validated it.
+    const bool known = program.Get() == api.program || (program && program.Get() == api.heldProgram);
+    if (program.Get() != api.program) {
+        if (api.heldProgram == api.program && api.program && api.program->Deleted()) {
+            UlxRebind(this, api.heldProgram, nullptr);
+        }
+        UlxRebind(this, api.program, program.Get());
+        UpdateActivePipeline(this);
     }
-    UlxRebind(this, api.program, program.Get());
-    UpdateActivePipeline(this);
-    // The hardware state is still that of the program which the last draw validated.
-    const bool validatedLast = program && program.Get() == api.heldProgram;
-    if (api.pipeline && !validatedLast) UlxDraw::HwSetProgramState(this);
+    if (!known) {
+        if (api.pipeline) UlxDraw::HwSetProgramState(this);
+    } else if (device->contextsShare) {
+        // What other contexts did to a program shows once it is bound again.
+        UlxDraw::DirtyProgramValues(this);
+    }
 }
 
 // ---- Queries ----

@@ -63,7 +63,7 @@ public:
 private:
     void Add(const UlxResource* resource, u32 slot) {
         if (const UlxGfxMem* memory = resource ? resource->GfxMem(slot) : nullptr) {
-            bits |= UlxWriterBit(memory->GetLastWriter(context));
+            bits |= UlxWriterBit(memory->GetLastWriteType(context));
         }
     }
     void Add(const UlxBufferObject* buffer) {

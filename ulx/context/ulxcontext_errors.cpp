@@ -42,7 +42,7 @@ void Report(UlxKhrDebug* khrDebug, u32 debugGroup, UlxKhrDebugType type, const c
         UlxDbgOutputMsg("%s", text);
         va_end(copy);
     }
-    UlxProcessKHRPrintV(khrDebug, UlxDebugGroupToKHRDebugSource(debugGroup), type, format, arguments);
+    UlxProcessKHRPrintV(khrDebug, UlxDebugGroupToGLKHRDebugSource(debugGroup), type, format, arguments);
 }
 }  // namespace
 

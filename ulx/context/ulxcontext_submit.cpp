@@ -29,7 +29,7 @@ UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
     *sync = nullptr;
     if (pendingWorkFlags & UlxPendingWork::kUnsubmitted) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
     int result = device->pvn.syncObjCreate(sync, device->pvnDevice, cmdMgr->PvnContext(),
-                                           cmdMgr->LastSubmittedTimestamp().id);
+                                           cmdMgr->GetLastSubmittedTimestamp().id);
     if (result == 0) return UlxStatus::Ok;
     if (*sync) device->pvn.syncObjDestroy(*sync);
     *sync = nullptr;

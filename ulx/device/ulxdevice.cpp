@@ -39,7 +39,8 @@ UlxStatus UlxDevice::Init(const UlxSettings& settings) {
     if (settings.startupDelayMs != 0) UlxOsUtils::Usleep(settings.startupDelayMs * 1000);
 
     ULX_TRY(OpenPvnDevice(settings));
-    IdentifyChip(settings.chipIdOverride);
+    GetSettingOverrides(settings);
+    ParseAsicInfo();
     ULX_TRY(InitHw());
     NameRenderer();
     bool haveUuids = get_device_uuid(deviceUuid, kUuidSize, gpuFamilyId, modelCode, revisionCode) == 0 &&
@@ -71,6 +72,9 @@ UlxStatus UlxDevice::OpenPvnDevice(const UlxSettings& settings) {
     pvnDevice = pvn.deviceOpen(1, 0);
     if (pvnDevice == 0 || pvn.deviceGetInfo(pvnDevice, &info) != 0) return UlxStatus::Failed;
     UlxOsUtils::LogSystem("PFP: 0x%08x, ME: 0x%08x", info.pfp_version, info.me_version);
+
+    u32 size = sizeof memoryInfo;
+    if (pvn.memoryGetInfo) pvn.memoryGetInfo(&memoryInfo, size, &size);
     return UlxStatus::Ok;
 }
 
@@ -84,17 +88,20 @@ UlxStatus UlxDevice::LoadTapLibrary(const UlxSettings& settings) {
 
 UlxStatus UlxDevice::ClosePvnDevice() {
     UlxMutexLock lock(&kernelDeviceMutex);
-    bool closed = pvnDevice == 0 || pvn.deviceClose(pvnDevice) == 0;
+    bool closed = pvnDevice == 0 || !pvn.deviceClose || pvn.deviceClose(pvnDevice) == 0;
     pvnDevice = 0;
     if (tapLibrary) UlxOsUtils::LibUnmap(tapLibrary);
     tapLibrary = nullptr;
     return closed ? UlxStatus::Ok : UlxStatus::Failed;
 }
 
-void UlxDevice::IdentifyChip(u32 chipIdOverride) {
-    if (chipIdOverride >= 1 && chipIdOverride <= kChipOverrides && chipIdOverride != kNoChipOverride) {
-        info.chip_id = UlxChipIdOfOverride(chipIdOverride);
-    }
+void UlxDevice::GetSettingOverrides(const UlxSettings& settings) {
+    const u32 chip = settings.chipIdOverride;
+    if (chip >= 1 && chip <= kChipOverrides && chip != kNoChipOverride)
+        info.chip_id = UlxChipIdOfOverride(chip);
+}
+
+void UlxDevice::ParseAsicInfo() {
     const UlxChip* chip = UlxFindChip(info.chip_id);
     if (!chip) return;
     chipModel = chip->model;
@@ -134,12 +141,13 @@ void UlxDevice::DetachContext(UlxContext* context) {
 
 bool UlxDevice::ContextValid(const UlxContext* context, u32 id) const {
     bool valid = false;
-    ForEachContext([&](const UlxContext* attached) { valid |= attached == context && attached->id == id; });
+    ExecFuncPerContext(
+        [&](const UlxContext* attached) { valid |= attached == context && attached->id == id; });
     return valid;
 }
 
 void UlxDevice::LoseContexts(u32 shareGroupId) const {
-    ForEachContext([&](UlxContext* context) {
+    ExecFuncPerContext([&](UlxContext* context) {
         if (context->shareGroup && context->shareGroup->Id() == shareGroupId) {
             context->SetError(UlxStatus::ContextLost);
         }

@@ -30,7 +30,7 @@ public:
     bool ContextValid(const UlxContext* context, u32 id) const;
     // Calls function(context) for every attached context, under the lock of the context list.
     template <class Function>
-    void ForEachContext(const Function& function) const {
+    void ExecFuncPerContext(const Function& function) const {
         UlxMutexLock lock(&contextListMutex);
         for (UlxContext* context : contexts) function(context);
     }
@@ -46,6 +46,7 @@ public:
     UlxPvnJumpTable pvn = {};
     u32 pvnDevice = 0;         // handle of the kernel device
     pvn_deviceinfo info = {};  // chip id, tile memory, coherency, profiling, firmware versions
+    u64 memoryInfo = 0;        // what the kernel says of its memory
 
     UlxChipModel chipModel = UlxChipModel::Unknown;
     u32 gpuFamilyId = 0;   // the GPU generation; 0 for a chip that isn't served
@@ -73,7 +74,8 @@ private:
     UlxStatus OpenPvnDevice(const UlxSettings& settings);
     UlxStatus ClosePvnDevice();
     UlxStatus LoadTapLibrary(const UlxSettings& settings);
-    void IdentifyChip(u32 chipIdOverride);
+    void GetSettingOverrides(const UlxSettings& settings);
+    void ParseAsicInfo();
     UlxStatus InitHw();
     void NameRenderer();
 

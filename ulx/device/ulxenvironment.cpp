@@ -18,7 +18,7 @@ UlxEnvironment* UlxEnvironment::Create(UlxDevice* device) {
         delete environment;
         return nullptr;
     }
-    environment->ApplyDebugSettings();
+    environment->InitDbgPrintModeSettings();
     return environment;
 }
 
@@ -40,23 +40,26 @@ UlxStatus UlxEnvironment::Build() {
     // Contexts read `settings` meanwhile, so it goes from one valid state to the next.
     UlxSettings build;
     ComposeSettings(build);
-    UlxListExtensions(&build);
+    build.BuildExtensionStrings();
     settings = build;
-    settingsFileTime = UlxFile::RelativeTimestamp(fileModified);
-    ParseCustomBins();
+    settingsFileTime = UlxFile::GetRelativeTimestamp(fileModified);
+    ParseAndInitCustomBinDimensions();
     return UlxStatus::Ok;
 }
 
-void UlxEnvironment::ComposeSettings(UlxSettings& build) const {
+void UlxEnvironment::OverrideDefaults(UlxSettings& build) const {
     build.preRotation = UlxOsUtils::PreRotationEnabled();
     build.allocationListResetThreshold =
         std::max({build.allocationListResetThreshold, build.pendingAllocationListGrowth,
                   build.confirmedAllocationListGrowth});
     HwOverrideDefaults(build);
+}
 
+void UlxEnvironment::ComposeSettings(UlxSettings& build) const {
+    OverrideDefaults(build);
     auto load = [&](UlxSettingGroup group) {
-        UlxLoadSettings(*file, group, &build);
-        if (pokes) UlxLoadSettings(*pokes, group, &build);
+        build.LoadUserSettings(*file, group);
+        if (pokes) build.LoadUserSettings(*pokes, group);
     };
     load(UlxSettingGroup::Common);
     const char* debuggedProcess = build.debugSettingsProcessName;
@@ -71,8 +74,8 @@ bool UlxEnvironment::ReReadIfChanged() {
     UlxMutexLock lock(&buildMutex);
     if (!filePath || filePath->GetModificationTime() == fileModified) return false;
     if (Build() != UlxStatus::Ok) return false;
-    ApplyDebugSettings();
-    RevalidateContexts();
+    InitDbgPrintModeSettings();
+    RefreshUlxState();
     return true;
 }
 
@@ -88,16 +91,16 @@ UlxStatus UlxEnvironment::PokeSetting(u32 key, const char* value) {
         build.glExtensions = settings.glExtensions;
         build.eglExtensions = settings.eglExtensions;
         settings = build;
-        ParseCustomBins();
+        ParseAndInitCustomBinDimensions();
     } else {
         ULX_TRY(Build());
-        ApplyDebugSettings();
+        InitDbgPrintModeSettings();
     }
-    RevalidateContexts();
+    RefreshUlxState();
     return UlxStatus::Ok;
 }
 
-void UlxEnvironment::ApplyDebugSettings() {
+void UlxEnvironment::InitDbgPrintModeSettings() {
     // The file stays open from then on, for other threads may be writing to it at any time.
     FILE*& logFile = g_ulxDbgInfo.redirectFile;
     if (settings.debugLogToFile && !logFile) logFile = UlxOsUtils::OpenDataFile("w+", "ulx_log.txt");
@@ -109,9 +112,9 @@ void UlxEnvironment::ApplyDebugSettings() {
 }
 
 // The hardware state of a context may follow from settings; its next draw works all of it out anew.
-void UlxEnvironment::RevalidateContexts() const {
+void UlxEnvironment::RefreshUlxState() const {
     if (!device) return;
-    device->ForEachContext([](UlxContext* context) {
+    device->ExecFuncPerContext([](UlxContext* context) {
         context->api.gfxDirtyBits = UlxGfxDirty::kAll;
         context->api.computeDirtyBits = UlxComputeDirty::kAll;
         context->api.textureSettingsChanged = true;

@@ -35,7 +35,7 @@ public:
 
     UlxSettings settings;
 
-    // When the settings file was changed, as UlxFile::RelativeTimestamp; 0 without a file.
+    // When the settings file was changed, as UlxFile::GetRelativeTimestamp; 0 without a file.
     u32 settingsFileTime = 0;
 
 protected:
@@ -57,10 +57,11 @@ private:
     UlxStatus Build();
     // From the file as it was read last, and the pokes.
     void ComposeSettings(UlxSettings& build) const;
+    void OverrideDefaults(UlxSettings& build) const;
     void ValidateSettings(UlxSettings& build) const;
-    void ParseCustomBins();
-    void ApplyDebugSettings();
-    void RevalidateContexts() const;
+    void ParseAndInitCustomBinDimensions();
+    void InitDbgPrintModeSettings();
+    void RefreshUlxState() const;
 
     UlxMutex buildMutex{UlxMutexLevel::Object};
     UlxSettingsFile* file = nullptr;

@@ -117,6 +117,12 @@ void KeepInRange(UlxSettings& build) {
     }
 }
 
+void DowngradeCacheableMemoryTypes(UlxSettings& build) {
+    for (Number mode : kCacheModes) {
+        if (UlxIsCpuCached(UlxCpuCacheType(build.*mode))) build.*mode = u32(UlxCpuCacheType::WriteCombined);
+    }
+}
+
 }  // namespace
 
 void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
@@ -177,18 +183,12 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
     if (build.disablePboBlitsAndRenames) {
         build.pboReadbackBlit = false;
         build.pboUploadBlit = false;
-        build.pboBlitsAndRenamesDisabled = true;
         build.renameMaxSize = 0;
     }
 
     // Without coherent caches the CPU doesn't see what the GPU writes to cached memory.
     if (!device || device->info.io_coherent != 1) {
-        for (Number mode : kCacheModes) {
-            const auto wanted = UlxCpuCacheType(build.*mode);
-            if (wanted == UlxCpuCacheType::WriteBack || wanted == UlxCpuCacheType::WriteThrough) {
-                build.*mode = u32(UlxCpuCacheType::WriteCombined);
-            }
-        }
+        DowngradeCacheableMemoryTypes(build);
         build.readbackStagingMinBytes = ~0u;
         build.readbackStagingPercent = 0;
     }
@@ -196,7 +196,7 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
     HwValidateSettings(build);
 }
 
-void UlxEnvironment::ParseCustomBins() {
+void UlxEnvironment::ParseAndInitCustomBinDimensions() {
     customBinCount = 0;
     if (!device) return;
     auto fits = [](u32 size, u32 least, u32 most, u32 step) {

@@ -6,22 +6,22 @@ namespace {
 
 // The entries whose arguments differ from the library's.
 
-int MemoryAlloc(u32, u32 size, u32 flags, pvn_memdesc* memory) {
+int PvnMemoryAllocWrapper(u32, u32 size, u32 flags, pvn_memdesc* memory) {
     return pvn_memory_alloc_pure(size, flags, memory);
 }
 
-int MemoryFree(u32, pvn_memdesc* memory) {
+int PvnMemoryFreeWrapper(u32, pvn_memdesc* memory) {
     return pvn_memory_free_pure(memory);
 }
 
-int PerfCounterRead(u32 pvnDevice, pvn_perfcountergroupid group, u32 countable, u64* value) {
+int PvnPerfCounterReadWrapper(u32 pvnDevice, pvn_perfcountergroupid group, u32 countable, u64* value) {
     u64 read = 0;
     int result = pvn_perfcounter_read(pvnDevice, group, countable, &read);
     if (value) *value = read;
     return result;
 }
 
-int SyncObjCreateFromFd(pvn_syncobj** sync, int fd) {
+int PvnSyncObjCreateFromFDWrapper(pvn_syncobj** sync, int fd) {
     *sync = nullptr;
     int result = pvn_syncobj_create_from_fd(sync, fd, 0);
     if (result != 0 && UlxDebugOn(kUlxDebugEgl)) {
@@ -30,7 +30,7 @@ int SyncObjCreateFromFd(pvn_syncobj** sync, int fd) {
     return result;
 }
 
-int SyncObjDupFd(pvn_syncobj* sync, int* fd) {
+int PvnSyncObjDupFDWrapper(pvn_syncobj* sync, int* fd) {
     int result = pvn_syncobj_dup_fd(sync, fd);
     if (result != 0 && UlxDebugOn(kUlxDebugEgl)) UlxDbgOutputMsg("pvn_syncobj_dup_fd failed");
     return result;
@@ -62,8 +62,8 @@ void InitUlxPvnInterface(UlxPvnJumpTable* table) {
         .timestampCmp = pvn_timestamp_cmp,
         .commandInsertFence = pvn_command_insertfence,
         .commandResetStatus = pvn_command_resetstatus,
-        .memoryAlloc = MemoryAlloc,
-        .memoryFree = MemoryFree,
+        .memoryAlloc = PvnMemoryAllocWrapper,
+        .memoryFree = PvnMemoryFreeWrapper,
         .memoryFreeOnTimestamp = pvn_command_freememontimestamp_pure,
         .memoryMapFd = pvn_memory_map_ext_fd_pure,
         .memoryRead = pvn_memory_read,
@@ -75,13 +75,13 @@ void InitUlxPvnInterface(UlxPvnJumpTable* table) {
         .memoryGetInfo = pvn_memory_getinfo_ext,
         .perfCounterSelect = pvn_perfcounter_select,
         .perfCounterDeselect = pvn_perfcounter_deselect,
-        .perfCounterRead = PerfCounterRead,
+        .perfCounterRead = PvnPerfCounterReadWrapper,
         .setConstraint = pvn_set_constraint,
         .syncObjCreate = pvn_syncobj_create,
-        .syncObjCreateFromFd = SyncObjCreateFromFd,
+        .syncObjCreateFromFd = PvnSyncObjCreateFromFDWrapper,
         .syncObjDestroy = pvn_syncobj_destroy,
         .syncObjWait = pvn_syncobj_wait,
-        .syncObjDupFd = SyncObjDupFd,
+        .syncObjDupFd = PvnSyncObjDupFDWrapper,
         .syncObjClone = pvn_syncobj_clone,
         .syncObjMerge = pvn_syncobj_merge,
         .syncObjSignal = pvn_syncobj_signal,

@@ -75,22 +75,20 @@ void Announce(List& list, bool enabled, const char* name) {
 
 }  // namespace
 
-void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings) {
+void UlxSettings::LoadUserSettings(const UlxSettingsFile& file, UlxSettingGroup group) {
     file.ForEach([&](u32 key) {
         const Row* row = FindRow(key);
-        if (row && row->group == group && Read(file, *row, settings) != UlxStatus::Ok) {
+        if (row && row->group == group && Read(file, *row, this) != UlxStatus::Ok) {
             UlxOsUtils::LogSystem("Setting 0x%08x can't be \"%s\"", key, file.Find(key));
         }
     });
 }
 
-void UlxListExtensions(UlxSettings* settings) {
-    settings->glExtensions = {};
-    settings->eglExtensions = {};
+void UlxSettings::BuildExtensionStrings() {
+    glExtensions = {};
+    eglExtensions = {};
 #define SETTING(kind, name, key, value, debug)
-#define SETTING_GL_EXTENSION(extension, name, key, value) \
-    Announce(settings->glExtensions, settings->name, #extension);
-#define SETTING_EGL_EXTENSION(extension, name, key, value) \
-    Announce(settings->eglExtensions, settings->name, #extension);
+#define SETTING_GL_EXTENSION(extension, name, key, value) Announce(glExtensions, name, #extension);
+#define SETTING_EGL_EXTENSION(extension, name, key, value) Announce(eglExtensions, name, #extension);
 #include "ulx/device/ulxsettings.def"
 }

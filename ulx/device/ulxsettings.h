@@ -45,10 +45,17 @@ constexpr u32 kUlxEglExtensionsTextSize = 1
 #include "ulx/device/ulxsettings.def"
     ;
 
+enum class UlxSettingGroup : u8 { Common, Debug };
+
 // The settings in force, one field for each row of ulxsettings.def. A new record holds the defaults.
 struct UlxSettings {
 #define SETTING(kind, name, key, value, debug) UlxSetting##kind name = value;
 #include "ulx/device/ulxsettings.def"
+
+    // Takes the values of one group of settings from the file. What fits no setting is ignored.
+    void LoadUserSettings(const UlxSettingsFile& file, UlxSettingGroup group);
+    // Fills the lists of extensions from their settings.
+    void BuildExtensionStrings();
 
     u32 CombinedTextureImageUnits() const {
         return maxVertexTextureImageUnits + maxTessControlTextureImageUnits +
@@ -79,11 +86,3 @@ enum class UlxSettingKey : u32 {
 #define SETTING(kind, name, key, value, debug) name = UlxSettingNameHash(key),
 #include "ulx/device/ulxsettings.def"
 };
-
-enum class UlxSettingGroup : u8 { Common, Debug };
-
-// Takes the values of one group of settings from the file. What fits no setting is ignored.
-void UlxLoadSettings(const UlxSettingsFile& file, UlxSettingGroup group, UlxSettings* settings);
-
-// Fills the lists of extensions from their settings.
-void UlxListExtensions(UlxSettings* settings);

@@ -226,7 +226,7 @@ void UlxBackBuffers::BeginFrame(UlxSurfaceSide side, const EglSurface& surface) 
 void UlxBackBuffers::AnnounceToTap(const UlxResource* resource, u32 attachments) const {
     const auto announce = context->device->pvn.tapWindowBuffer;
     if (!announce || !resource || !resource->GfxMem(0)) return;
-    const pvn_memdesc memory = resource->GfxMem(0)->MemDesc();
+    const pvn_memdesc memory = resource->GfxMem(0)->PopulateMemDesc();
     announce(context->cmdMgr->PvnContext(), &memory, attachments);
 }
 

@@ -75,6 +75,7 @@ struct UlxDrawState {
     u32 vertexBase = 0;             // what vertex shaders add to the vertex id
     u32 workGroups[3] = {};         // of the last dispatch
     bool validatedCompute = false;  // the last validation was that of a dispatch
+    u32 programLinks = 0;           // of the program in use, when the context last took notice of it
     UlxDrawEffects effects;
 };
 
@@ -98,6 +99,8 @@ void DispatchIndirect(UlxContext* context, u64 offset);
 
 // The programs in use have changed: they, and all units that they use, are validated again.
 void HwSetProgramState(UlxContext* context);
+// Another context may have set their uniforms, units or block bindings.
+void DirtyProgramValues(UlxContext* context);
 // A query has written commands, which the draw framebuffer's bucket is to take.
 void SetQueryIssued(UlxContext* context);
 

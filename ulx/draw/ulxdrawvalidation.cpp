@@ -62,6 +62,9 @@ void StartOver(UlxContext* context, bool compute) {
 void HoldProgram(UlxContext* context) {
     UlxApiState& api = context->api;
     if (api.heldProgram != api.program) UlxRebind(context, api.heldProgram, api.program);
+    // Another context has linked it again, and the shaders that this one's state names are gone.
+    if (api.program && api.program->linkCount != context->draws.programLinks)
+        UlxDraw::HwSetProgramState(context);
 }
 
 // False when there is nothing to render to.
@@ -89,15 +92,10 @@ void MarkDepthStencilUse(UlxContext* context) {
     if (marks && context->settings->trackDepthStencilUse) api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
 }
 
-void ValidateDepthRangef(UlxContext* context) {
-    const UlxApiState& api = context->api;
-    for (UlxProgram* program : api.pipeline->GfxPrograms()) {
-        auto set = [&](i32 location, float value) {
-            if (location >= 0) program->SetUniformState(context, location, 1, &value, UlxBaseType::Float, 1);
-        };
-        set(program->result->depthRangeFar, api.depthFar);
-        set(program->result->depthRangeNear, api.depthNear);
-        set(program->result->depthRangeDiff, api.depthFar - api.depthNear);
+// Shaders that read the depth range get it with their uniforms.
+void ValidateDepthRangef(UlxApiState& api) {
+    for (const UlxProgram* program : api.pipeline->GfxPrograms()) {
+        if (program->result->usesDepthRange) api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
     }
 }
 
@@ -209,7 +207,7 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
     context->buckets->EnsureAccess();
     if (context->drawSkipMask & (UlxDrawSkip::kTextures | UlxDrawSkip::kRenderingLayout)) return 0;
 
-    if (api.gfxDirtyBits & (UlxGfxDirty::kDepthRange | UlxGfxDirty::kProgram)) ValidateDepthRangef(context);
+    if (api.gfxDirtyBits & UlxGfxDirty::kDepthRange) ValidateDepthRangef(api);
     if ((api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) ||
         (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) {
         UlxFoveation::ValidateFoveationState(context);
@@ -343,7 +341,14 @@ void UlxDraw::HwSetProgramState(UlxContext* context) {
     api.gfxDirtyBits |= UlxGfxDirty::kProgram;
     api.computeDirtyBits |= UlxComputeDirty::kProgram;
     if (api.heldProgram != api.program) UlxRebind(context, api.heldProgram, nullptr);
+    context->draws.programLinks = api.program ? api.program->linkCount : 0;
     MarkUnitsOfPrograms(api);
+}
+
+void UlxDraw::DirtyProgramValues(UlxContext* context) {
+    context->api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
+    context->api.computeDirtyBits |= UlxComputeDirty::kUniformBuffers;
+    MarkUnitsOfPrograms(context->api);
 }
 
 void UlxDraw::SetQueryIssued(UlxContext* context) {

@@ -269,6 +269,6 @@ EGLint EglImage::GetImageDataForCl(egl_image_data_t* data) {
              .height = plane.height,
              .pitch = plane.pitch,
              .format = u32(EglGetEglFormatFromZebFormat(image->format.pixelFormat)),
-             .memory = memory->MemDesc(plane.offset)};
+             .memory = memory->PopulateMemDesc(plane.offset)};
     return EGL_SUCCESS;
 }

@@ -97,7 +97,7 @@ EGLint EglSubDriverHelper::ReadMemory(EglMemoryDesc* memory, void* destination, 
         ULX_EGL_DEBUG("Invalid memory descriptor");
         return EGL_BAD_PARAMETER;
     }
-    pvn_memdesc kernelMemory = resource->GfxMem(0)->MemDesc();
+    pvn_memdesc kernelMemory = resource->GfxMem(0)->PopulateMemDesc();
     if (EglProcessDevice()->pvn.memoryRead(&kernelMemory, destination, offset, size) == 0) return EGL_SUCCESS;
     ULX_EGL_DEBUG("Failed to read memory");
     return EGL_BAD_ACCESS;

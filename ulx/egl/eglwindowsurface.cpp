@@ -18,7 +18,7 @@ namespace {
 
 // `timestamp` has to outlive the record.
 EglResourceAccessInfo AccessInfo(const UlxContext& context, UlxTimestamp* timestamp) {
-    *timestamp = context.cmdMgr->LastSubmittedTimestamp();
+    *timestamp = context.cmdMgr->GetLastSubmittedTimestamp();
     return {.timestamp = timestamp, .timestampId = timestamp->id, .contextId = context.cmdMgr->PvnContext()};
 }
 
@@ -62,7 +62,7 @@ EglWindowSurface::~EglWindowSurface() {
     // The window's buffers go with the native surface.
     if (boundContext) {
         UlxCmdMgr::WaitForTimestamp(Session().device, nullptr,
-                                    boundContext->GetUlxContext()->cmdMgr->LastSubmittedTimestamp());
+                                    boundContext->GetUlxContext()->cmdMgr->GetLastSubmittedTimestamp());
     }
     for (BufferSet* buffers : {&current, &previous}) {
         DestroyMsaaResource(nullptr, buffers);

@@ -50,6 +50,11 @@ u32 KernelAlignmentFlags(u64 alignment) {
     return bit >= kSmallestAlignmentBit && bit <= kLargestAlignmentBit ? bit << kPvnAlignShift : 0;
 }
 
+// A context maps memory already while it makes its command manager.
+u32 PvnContextOf(const UlxContext* context) {
+    return context->cmdMgr ? context->cmdMgr->PvnContext() : kPvnInvalidContext;
+}
+
 }  // namespace
 
 UlxStatus UlxGfxMem::Create(const UlxGfxMemCreateData& data, UlxGfxMem** memory) {
@@ -149,7 +154,7 @@ void UlxGfxMem::DecRefCount(UlxContext* context) {
         WaitOnTimestamp(context);
     }
     ReleasePreviousStore(context);
-    if (store) DropStore(context, store);
+    if (store) FreeAllocationOnTimestampCommon(context, store);
     UlxFree(shadow);
     HwDestroy(context);
     delete this;
@@ -157,7 +162,7 @@ void UlxGfxMem::DecRefCount(UlxContext* context) {
 
 UlxGfxMem::~UlxGfxMem() = default;
 
-void UlxGfxMem::DropStore(UlxContext* context, UlxMemStore* dropped) {
+void UlxGfxMem::FreeAllocationOnTimestampCommon(UlxContext* context, UlxMemStore* dropped) {
     if (context && !external && context->settings->flushBeforeGpuMemFree) {
         context->cmdMgr->Flush(UlxFlushReason::GfxMemDestroy);
     }
@@ -205,15 +210,40 @@ void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType 
     if (length != 0) mappedLength = std::min(mappedLength, length);
     mappedAccess = access;
 
-    UlxGfxMemMapData data = {.memory = &store->memory};
-    device->pvn.gfxMemoryMap(&data);
-    if (!data.cpuAddress && owner.map && !owner.map(owner.owner, access, 0, &data.cpuAddress)) {
-        data.cpuAddress = nullptr;
-    }
-    mapped = data.cpuAddress != nullptr;
-    if (!mapped) return nullptr;
+    u8* base = AcquireCpuBaseAddress(context);
+    if (!base) return nullptr;
     FlushRange(context, mappedStart, mappedLength, CacheFlushDirection::GpuToCpu);
-    return (shadow ? shadow : static_cast<u8*>(data.cpuAddress)) + mappedStart;
+    return (shadow ? shadow : base) + mappedStart;
+}
+
+// The kernel, or a tap library in its place, learns of the range and the access of a context's mapping.
+u8* UlxGfxMem::AcquireCpuBaseAddress(UlxContext* context) {
+    void* address = reinterpret_cast<void*>(store->memory.hostptr);
+    if (context) {
+        UlxGfxMemMapData data = {.pvnContext = PvnContextOf(context),
+                                 .memory = &store->memory,
+                                 .access = u32(mappedAccess),
+                                 .start = mappedStart,
+                                 .length = mappedLength};
+        device->pvn.gfxMemoryMap(&data);
+        address = data.cpuAddress;
+    }
+    const UlxGfxMemOwner& owner = store->owner;
+    if (!address && owner.map && !owner.map(owner.owner, mappedAccess, 0, &address)) address = nullptr;
+    mapped = address != nullptr;
+    return static_cast<u8*>(address);
+}
+
+void UlxGfxMem::ReleaseCpuBaseAddress(UlxContext* context) {
+    if (context) {
+        const UlxGfxMemUnmapData data = {.pvnContext = PvnContextOf(context),
+                                         .memory = &store->memory,
+                                         .start = mappedStart,
+                                         .length = mappedLength};
+        device->pvn.gfxMemoryUnmap(&data);
+    }
+    if (store->owner.unmap) store->owner.unmap(store->owner.owner);
+    mapped = false;
 }
 
 void UlxGfxMem::Unmap(UlxContext* context) {
@@ -221,12 +251,8 @@ void UlxGfxMem::Unmap(UlxContext* context) {
     if (context) {
         context->NotifyCpuWrite(GpuAddress(), size - baseOffset);
         if (context->settings->cpuCacheCleanEnable && owner.cleanCaches) owner.cleanCaches(owner.owner);
-        UlxGfxMemUnmapData data = {
-            .memory = &store->memory, .start = u32(mappedStart), .length = u32(mappedLength)};
-        device->pvn.gfxMemoryUnmap(&data);
     }
-    if (owner.unmap) owner.unmap(owner.owner);
-    mapped = false;
+    ReleaseCpuBaseAddress(context);
     if (!UlxHas(mappedAccess, UlxAccessType::ExplicitFlush)) {
         FlushRange(context, mappedStart, mappedLength, CacheFlushDirection::CpuToGpu);
     }
@@ -241,17 +267,20 @@ void UlxGfxMem::CacheFlush(UlxContext* context, u64 offset, u64 length, CacheFlu
 // The range is one of the whole allocation.
 void UlxGfxMem::FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction) {
     if (length == 0) return;
-    bool toGpu = direction == CacheFlushDirection::CpuToGpu;
     if (shadow) {
         u8* gpuMemory = reinterpret_cast<u8*>(store->memory.hostptr);
-        if (!toGpu) {
+        if (direction == CacheFlushDirection::GpuToCpu) {
             std::memcpy(shadow + start, gpuMemory + start, length);
         } else if (UlxHas(mappedAccess, UlxAccessType::Write)) {
             std::memcpy(gpuMemory + start, shadow + start, length);
         }
-        return;
+    } else if (context) {
+        CPUCacheOps(context, start, length, direction);
     }
-    if (!context) return;
+}
+
+void UlxGfxMem::CPUCacheOps(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction) {
+    const bool toGpu = direction == CacheFlushDirection::CpuToGpu;
     const UlxSettings& settings = *context->settings;
     if (!toGpu && UlxIsCpuCached(cacheMode) && settings.cpuCacheInvalidateEnable) {
         device->pvn.memoryCacheOperation(&store->memory, start, length, kPvnCacheInvalidate);
@@ -305,7 +334,7 @@ void UlxGfxMem::AbortRename(UlxContext* context) {
 }
 
 void UlxGfxMem::ReleasePreviousStore(UlxContext* context) {
-    if (previousStore) DropStore(context, std::exchange(previousStore, nullptr));
+    if (previousStore) FreeAllocationOnTimestampCommon(context, std::exchange(previousStore, nullptr));
 }
 
 UlxStatus UlxGfxMem::UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 newSize,
@@ -332,7 +361,7 @@ u8* UlxGfxMem::CpuAddress() const {
     return store->memory.hostptr ? reinterpret_cast<u8*>(store->memory.hostptr) + baseOffset : nullptr;
 }
 
-pvn_memdesc UlxGfxMem::MemDesc(u64 offset) const {
+pvn_memdesc UlxGfxMem::PopulateMemDesc(u64 offset) const {
     pvn_memdesc memory = store->memory;
     if (memory.hostptr) memory.hostptr += uintptr_t(baseOffset + offset);
     memory.gpuaddr += baseOffset + offset;
@@ -386,7 +415,7 @@ bool UlxGfxMem::IsWrittenCurrentContext(UlxContext* context, UlxAccessType which
     return reference && UlxHas(reference->access, UlxAccessType::Write);
 }
 
-UlxAccessType UlxGfxMem::GetLastWriter(UlxContext* context, UlxAccessType which) const {
+UlxAccessType UlxGfxMem::GetLastWriteType(UlxContext* context, UlxAccessType which) const {
     const UlxGfxReference* reference = context->cmdMgr->FindReference(Store(which));
     return reference ? reference->access & UlxAccessType::WriterMask : UlxAccessType::None;
 }

@@ -182,7 +182,7 @@ public:
     u64 GpuAddress(UlxAccessType which = UlxAccessType::None) const;
     u8* CpuAddress() const;
     // The kernel's descriptor, its addresses moved to `offset` in the usable range.
-    pvn_memdesc MemDesc(u64 offset = 0) const;
+    pvn_memdesc PopulateMemDesc(u64 offset = 0) const;
 
     u64 Size() const { return size; }  // with the base offset
     u64 RequestedSize() const { return requestedSize; }
@@ -214,7 +214,7 @@ public:
     bool IsReadCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     bool IsWrittenCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     // One of the By... bits; None also when nobody writes.
-    UlxAccessType GetLastWriter(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
+    UlxAccessType GetLastWriteType(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     // The latest render bucket that reads or writes it; kUlxInvalidBucketId if none does.
     u32 GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const;
     // Whether no render bucket reads (writes) it.
@@ -241,7 +241,10 @@ private:
     UlxMemStore* AllocateStore(UlxContext* context, UlxCpuCacheType cacheMode) const;
     UlxStatus AllocateShadow();
     bool WaitForAccess(UlxContext* context, UlxAccessType access);
-    void DropStore(UlxContext* context, UlxMemStore* store);
+    void FreeAllocationOnTimestampCommon(UlxContext* context, UlxMemStore* store);
+    u8* AcquireCpuBaseAddress(UlxContext* context);
+    void ReleaseCpuBaseAddress(UlxContext* context);
+    void CPUCacheOps(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
     void FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
 
     // Complains when the context has no business with the memory.

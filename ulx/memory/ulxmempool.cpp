@@ -104,20 +104,24 @@ UlxBufferDesc* UlxMemPool::TakeFree(u32 leastDwords, u32 mostDwords) {
     return nullptr;
 }
 
+// Takes the oldest busy buffer back; false when there is none that the GPU is done with.
+bool UlxMemPool::PruneBusyList() {
+    if (!busyList.First() || busyList.First()->gfxMem->IsBusy(data.context)) return false;
+    UlxBufferDesc* retired = busyList.TakeFirst();
+    if (count > data.limit) {
+        FreeOneAllocation(retired);
+    } else {
+        freeList.Append(retired);
+    }
+    return true;
+}
+
 UlxBufferDesc* UlxMemPool::GetWithoutWait(u32 dwords) {
     // A larger buffer than the others is left to those who need it, or it would never be old enough to go.
     u32 most = dwords > data.bufferDwords ? UINT32_MAX : dwords;
-    for (;;) {
+    do {
         if (UlxBufferDesc* desc = TakeFree(dwords, most)) return desc;
-        // The oldest busy buffer, if the GPU is done with it.
-        if (!busyList.First() || busyList.First()->gfxMem->IsBusy(data.context)) break;
-        UlxBufferDesc* retired = busyList.TakeFirst();
-        if (count > data.limit) {
-            FreeOneAllocation(retired);
-        } else {
-            freeList.Append(retired);
-        }
-    }
+    } while (PruneBusyList());
     // What is free has another size.
     if (count >= data.limit && freeList.First()) FreeOneAllocation(freeList.TakeFirst());
     UlxBufferDesc* made = count < data.limit ? Allocate(dwords) : nullptr;

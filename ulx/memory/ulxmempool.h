@@ -105,6 +105,7 @@ private:
     UlxStatus Init();
     UlxBufferDesc* Allocate(u32 dwords);
     UlxBufferDesc* TakeFree(u32 leastDwords, u32 mostDwords);
+    bool PruneBusyList();
     UlxBufferDesc* GetWithoutWait(u32 dwords);
     UlxBufferDesc* WaitForOneFreeBuffer(u32 dwords);
     bool IsOld(const UlxBufferDesc* desc) const;

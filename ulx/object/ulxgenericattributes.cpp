@@ -24,8 +24,11 @@ UlxStatus UlxGenericAttributes::Create(UlxContext* context, UlxGenericAttributes
 
 UlxStatus UlxGenericAttributes::Init() {
     const UlxSettings& settings = *context->settings;
-    ULX_TRY(UlxResource::Create({.context = context, .memoryType = UlxMemType::GLVertexGenericAttrib},
-                                &resource));
+    ULX_TRY(
+        UlxResource::Create({.context = context,
+                             .flags = settings.genericAttribResourceFlag ? UlxResourceFlag::kRenamable : 0,
+                             .memoryType = UlxMemType::GLVertexGenericAttrib},
+                            &resource));
     // When it starts over, the buffer takes all values at once.
     u32 values = std::max(settings.genericAttribBufferSize / kValueSize, kUlxVertexAttribs);
     return resource->CreateSubResource({.context = context, .width = values, .format = &kUlxVertexFloats});

@@ -41,7 +41,7 @@ void UlxPipeline::UseOwner(UlxContext* context) {
         programs[stage] = result.Contains(UlxHwShaderTypeOf(UlxShaderStage(stage))) ? owner : nullptr;
     }
     activeProgram = owner;
-    ListGfxPrograms();
+    ProgramListUpdate();
     if (gfxProgramCount != 0) ValidateGfx(context);
     if (Program(UlxShaderStage::Compute)) ValidateCompute(context);
 }
@@ -49,7 +49,7 @@ void UlxPipeline::UseOwner(UlxContext* context) {
 void UlxPipeline::OwnerGone() {
     std::fill(std::begin(programs), std::end(programs), nullptr);
     activeProgram = nullptr;
-    ListGfxPrograms();
+    ProgramListUpdate();
 }
 
 void UlxPipeline::AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage) {
@@ -58,7 +58,7 @@ void UlxPipeline::AttachProgram(UlxContext* context, UlxProgram* program, UlxSha
     Hold(program);
     UlxProgram* earlier = std::exchange(place, program);
     (stage == UlxShaderStage::Compute ? validComputeLinks : validGfxLinks) = 0;
-    ListGfxPrograms();
+    ProgramListUpdate();
     Release(context, earlier);
 }
 
@@ -71,7 +71,7 @@ bool UlxPipeline::IsProgramAttached(const UlxProgram* program) const {
     return std::find(std::begin(programs), std::end(programs), program) != std::end(programs);
 }
 
-void UlxPipeline::ListGfxPrograms() {
+void UlxPipeline::ProgramListUpdate() {
     gfxProgramCount = 0;
     for (u32 stage = 0; stage < kGfxStageCount; ++stage) {
         UlxProgram** end = gfxPrograms + gfxProgramCount;
@@ -94,7 +94,7 @@ u32 UlxPipeline::ComputeLinks() const {
 bool UlxPipeline::ValidateGfx(UlxContext* context) {
     if (IsGfxValid()) return true;
     infoLog.Clear();
-    validated = HwGfxValidate(context) == UlxStatus::Ok && CheckGfx(context);
+    validated = HwGfxValidate(context) == UlxStatus::Ok && ValidateGfxPipeline(context);
     if (validated) validGfxLinks = GfxLinks();
     return validated;
 }
@@ -103,7 +103,7 @@ bool UlxPipeline::ValidateCompute(UlxContext* context) {
     if (IsComputeValid()) return true;
     infoLog.Clear();
     validated = Program(UlxShaderStage::Compute) && HwComputeValidate(context) == UlxStatus::Ok &&
-                CheckCompute(context);
+                ValidateComputePipeline(context);
     if (validated) validComputeLinks = ComputeLinks();
     return validated;
 }
@@ -111,18 +111,18 @@ bool UlxPipeline::ValidateCompute(UlxContext* context) {
 bool UlxPipeline::ValidateGl(UlxContext* context) {
     if (IsGfxValid() && IsComputeValid()) return validated;
     infoLog.Clear();
-    bool gfx = CheckGfx(context);
-    bool compute = CheckCompute(context);
+    bool gfx = ValidateGfxPipeline(context);
+    bool compute = ValidateComputePipeline(context);
     return validated = gfx || compute;
 }
 
 bool UlxPipeline::ValidateGlGfx(UlxContext* context) {
     if (IsGfxValid()) return validated;
     infoLog.Clear();
-    return validated = CheckGfx(context);
+    return validated = ValidateGfxPipeline(context);
 }
 
-bool UlxPipeline::CheckGfx(UlxContext* context) {
+bool UlxPipeline::ValidateGfxPipeline(UlxContext* context) {
     const TOSC_LINKPROGRAM_RESULT* linked[kGfxStageCount];
     for (u32 i = 0; i < gfxProgramCount; ++i) {
         const UlxProgram* program = gfxPrograms[i];
@@ -137,7 +137,7 @@ bool UlxPipeline::CheckGfx(UlxContext* context) {
     return gfxProgramCount != 0 && CheckWithCompiler(context, GfxPrograms(), linked);
 }
 
-bool UlxPipeline::CheckCompute(UlxContext* context) {
+bool UlxPipeline::ValidateComputePipeline(UlxContext* context) {
     UlxProgram* program = Program(UlxShaderStage::Compute);
     if (!program || !CanServe(context, program)) return false;
     const TOSC_LINKPROGRAM_RESULT* linked = &program->result->Linked();

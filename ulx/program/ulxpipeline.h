@@ -93,12 +93,12 @@ private:
 
     void Hold(UlxProgram* program);
     void Release(UlxContext* context, UlxProgram* program);
-    void ListGfxPrograms();
+    void ProgramListUpdate();
     u32 GfxLinks() const;
     u32 ComputeLinks() const;
 
-    bool CheckGfx(UlxContext* context);
-    bool CheckCompute(UlxContext* context);
+    bool ValidateGfxPipeline(UlxContext* context);
+    bool ValidateComputePipeline(UlxContext* context);
     bool CanServe(const UlxContext* context, const UlxProgram* program) const;
     bool CheckWithCompiler(const UlxContext* context, std::span<UlxProgram* const> checked,
                            const TOSC_LINKPROGRAM_RESULT* const* linked);

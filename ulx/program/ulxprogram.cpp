@@ -32,7 +32,7 @@ void UlxProgram::Destroy(UlxContext* context) {
         UlxFree(binding->name);
         delete binding;
     }
-    delete pendingLink;
+    delete pendingLink.load();
     delete tables;
     delete result;
     delete specializedResult;

@@ -88,6 +88,8 @@ public:
     // One matrix after the other, each column by column, or transposed.
     void SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data,
                                bool transpose);
+    // The built-in depth range is the context's, so it goes into a context's own copy of the default block.
+    void WriteDepthRange(u8* copy, float near, float far) const;
     void GetUniform(UlxContext* context, i32 location, UlxGetType type, void* out);
 
     // Samplers and images are set to units. InvalidValue, recorded as the context's error: there is no such
@@ -155,7 +157,8 @@ public:
     bool validated = false;
     bool binaryRetrievable = false;
 
-    UlxToscCompileProgramData* pendingLink = nullptr;  // a link that nobody has asked about yet
+    // A link that nobody has asked about yet. It stays until its outcome can be read by every context.
+    std::atomic<UlxToscCompileProgramData*> pendingLink = nullptr;
     // Of the last successful link; they stay in use after a failed one.
     UlxProgramResult* result = nullptr;
     UlxProgramTables* tables = nullptr;
@@ -171,6 +174,7 @@ protected:
 
 private:
     UlxStatus LinkShaders(UlxContext* context);
+    void GenerateProgramInfoLog();
     void ForgetLink();
     bool AcquireLinkStatus(UlxContext* context);
     UlxLinkOrigin AttachedOrigin() const;
@@ -184,9 +188,9 @@ private:
                                        UlxBaseType type);
     static u32 ClampCount(u32 count, const UlxSymbol& symbol);
 
-    UlxBlobKey MakeBlobKey(const UlxContext* context) const;
-    bool LoadFromBlobCache(UlxContext* context, const UlxBlobKey& key);
-    void SaveToBlobCache(const UlxContext* context, const UlxBlobKey& key) const;
+    UlxBlobKey GenerateBlobCacheKey(const UlxContext* context) const;
+    bool LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key);
+    void SaveBinaryToBlobCache(const UlxContext* context, const UlxBlobKey& key) const;
 
     UlxLinkOrigin pendingOrigin;
     UlxProgramResult* specializedResult = nullptr;

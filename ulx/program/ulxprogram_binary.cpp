@@ -11,7 +11,7 @@ UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8>
     if (xfbVaryings.HasDuplicates()) return UlxStatus::Failed;
     compiler->Log("\n==== glProgramBinary ====\nProgram ID: %u\n", Name());
     UlxXFbVaryings stored;
-    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary, &stored, &infoLog);
+    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinaryBlob(binary, &stored, &infoLog);
     if (!loaded) return UlxStatus::Failed;
 
     const bool replaces = stored.count != 0;
@@ -30,7 +30,7 @@ std::span<const u8> UlxProgram::GetProgramBinary(UlxContext* context) {
     return {static_cast<const u8*>(result->GetBinary()), result->GetBinaryLength()};
 }
 
-UlxBlobKey UlxProgram::MakeBlobKey(const UlxContext* context) const {
+UlxBlobKey UlxProgram::GenerateBlobCacheKey(const UlxContext* context) const {
     UlxBlobKey key(*context->device->environment);
     for (const UlxShader* shader : shaders) {
         if (!shader) continue;
@@ -50,17 +50,17 @@ UlxBlobKey UlxProgram::MakeBlobKey(const UlxContext* context) const {
     return key;
 }
 
-bool UlxProgram::LoadFromBlobCache(UlxContext* context, const UlxBlobKey& key) {
+bool UlxProgram::LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key) {
     UlxBlob binary;
     if (!context->blobCache.Load(key, &binary)) return false;
     UlxXFbVaryings stored;
-    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinary(binary.Bytes(), &stored, nullptr);
+    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinaryBlob(binary.Bytes(), &stored, nullptr);
     linked = loaded && Install(context, loaded, xfbVaryings, AttachedOrigin());
     if (!linked) infoLog.Clear();  // the shaders are linked now
     return linked;
 }
 
-void UlxProgram::SaveToBlobCache(const UlxContext* context, const UlxBlobKey& key) const {
+void UlxProgram::SaveBinaryToBlobCache(const UlxContext* context, const UlxBlobKey& key) const {
     std::span binary(static_cast<const u8*>(result->GetBinary()), result->GetBinaryLength());
     if (u32 stored = context->blobCache.Store(key, binary)) {
         compiler->Log("Cached program binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,

@@ -23,7 +23,7 @@ constexpr u32 kXfbSeparateComponents = 4;
 using ShaderSet = std::span<UlxShader* const, kUlxShaderStageCount>;
 
 // Whether all shaders are compiled and, unless others are to come from other programs, make a whole program.
-bool AreReadyForLink(const UlxContext* context, ShaderSet shaders, bool separable) {
+bool ReadyForLink(const UlxContext* context, ShaderSet shaders, bool separable) {
     bool any = false;
     for (UlxShader* shader : shaders) {
         if (!shader) continue;
@@ -37,7 +37,8 @@ bool AreReadyForLink(const UlxContext* context, ShaderSet shaders, bool separabl
     return any && (separable || (whole && tessellates));
 }
 
-bool FitXFb(const UlxProgramResult& result, const UlxXFbVaryings& varyings, const UlxSettings& settings) {
+bool ValidateXFbVaryingsPostLink(const UlxProgramResult& result, const UlxXFbVaryings& varyings,
+                                 const UlxSettings& settings) {
     bool interleaved = varyings.bufferMode == GL_INTERLEAVED_ATTRIBS;
     const u32 limit = interleaved ? 4 * settings.maxStageIoVectors : kXfbSeparateComponents;
     u64 sum = 0;
@@ -97,16 +98,14 @@ UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
     ForgetLink();
     if (xfbVaryings.HasDuplicates()) return UlxStatus::Failed;
-    if (!AreReadyForLink(context, shaders, separable)) {
-        for (const UlxShader* shader : shaders) {
-            if (shader && shader->infoLog.Text()) infoLog.Append(shader->infoLog.Text());
-        }
+    if (!ReadyForLink(context, shaders, separable)) {
+        GenerateProgramInfoLog();
         return UlxStatus::Failed;
     }
 
     const bool caches = settings.programBlobCache && !settings.disableProgramBinaries && !separable;
-    if (caches && LoadFromBlobCache(context, MakeBlobKey(context))) return UlxStatus::Ok;
-    UlxToscCompileProgramData* newLink = compiler->LinkProgram(context, *this, shaders, nullptr, &infoLog);
+    if (caches && LoadBinaryFromBlobCache(context, GenerateBlobCacheKey(context))) return UlxStatus::Ok;
+    UlxToscCompileProgramData* newLink = compiler->CompileProgram(context, *this, shaders, nullptr, &infoLog);
     if (!newLink) return UlxStatus::Failed;
     if (settings.deferredCompileStatus && xfbVaryings.count == 0) {
         pendingLink = newLink;
@@ -115,13 +114,19 @@ UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
     }
     linked = Install(context, newLink, xfbVaryings, AttachedOrigin());
     if (!linked) return UlxStatus::Failed;
-    if (caches) SaveToBlobCache(context, MakeBlobKey(context));
+    if (caches) SaveBinaryToBlobCache(context, GenerateBlobCacheKey(context));
     return UlxStatus::Ok;
+}
+
+void UlxProgram::GenerateProgramInfoLog() {
+    for (const UlxShader* shader : shaders) {
+        if (shader && shader->infoLog.Text()) infoLog.Append(shader->infoLog.Text());
+    }
 }
 
 void UlxProgram::ForgetLink() {
     infoLog.Clear();
-    delete std::exchange(pendingLink, nullptr);
+    delete pendingLink.exchange(nullptr);
     linked = false;
 }
 
@@ -129,8 +134,9 @@ bool UlxProgram::AcquireLinkStatus(UlxContext* context) {
     // Two contexts may ask at once.
     UlxNamespaceLock lock(*context->shareGroup->programs);
     if (pendingLink) {
-        linked = Install(context, std::exchange(pendingLink, nullptr), xfbVaryings, pendingOrigin);
+        linked = Install(context, pendingLink, xfbVaryings, pendingOrigin);
         if (!linked && context->settings->logLinkFailures) infoLog.WriteToSystemLog();
+        pendingLink = nullptr;
     }
     return linked;
 }
@@ -151,7 +157,7 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
     UlxProgramTables* newTables = nullptr;
     if (UlxProgramResult::Create(newLink, settings, &newResult) == UlxStatus::Failed) {
         infoLog.Append("The program has a binding, a size or a count beyond those of the GPU.\n");
-    } else if (newResult && !FitXFb(*newResult, varyings, settings)) {
+    } else if (newResult && !ValidateXFbVaryingsPostLink(*newResult, varyings, settings)) {
         infoLog.Append("Transform feedback can't capture all of these outputs.\n");
     } else if (newResult) {
         newTables = UlxProgramTables::Create(*newResult, settings);
@@ -176,7 +182,7 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
             specializedStages = 0;
             ++linkCount;
             internalPipeline->UseOwner(context);
-            compiler->LogHwShaders(result->Linked());
+            compiler->DumpBinaries(result->Linked());
         } else {
             exchange();
             if (result) context->SetError(HwProcessProgramResult(context));
@@ -197,10 +203,10 @@ UlxStatus UlxProgram::SpecializedLink(UlxContext* context, u32 stages) {
 bool UlxProgram::SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* log) {
     LinkedShaders linkedShaders(context, *this);
     if (!result || context->specializedLinks != 0) return false;
-    if (!AreReadyForLink(context, linkedShaders.shaders, origin.separable)) return false;
+    if (!ReadyForLink(context, linkedShaders.shaders, origin.separable)) return false;
     ++context->specializedLinks;
     UlxToscCompileProgramData* newLink =
-        compiler->LinkProgram(context, *this, linkedShaders.shaders, &specialization, log);
+        compiler->CompileProgram(context, *this, linkedShaders.shaders, &specialization, log);
     if (!newLink) return false;
     UlxReportRendering("ShaderSpecialization On");
 

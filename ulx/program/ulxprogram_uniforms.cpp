@@ -76,7 +76,7 @@ bool CopyTransposed(u32* to, const u32* from, u32 count, const UlxTypeShape& mat
     return difference != 0;
 }
 
-bool StoreTruth(u32* to, const u32* from, u32 count, u32 trueValue) {
+bool SetUniformStateBoolean(u32* to, const u32* from, u32 count, u32 trueValue) {
     bool changed = false;
     for (u32 i = 0; i < count; ++i) {
         if ((from[i] != 0) == (to[i] != 0)) continue;
@@ -131,19 +131,19 @@ bool UlxProgram::StoreValues(const UlxUniformSymbol& uniform, u32 count, const u
     bool changed = false;
     count = ClampCount(count, uniform);
     if (count == 0) return false;
-    ForEachCopy(*tables->uniforms, &uniform, count,
-                [&](UlxCompiledHwShaderType shader, u32* to, u32 elements) {
-                    const u32 values = elements * uniform.shape.components;
-                    const bool asFloat = result->CastUniformsToFloat(shader);
-                    if (isBool) {
-                        changed |= StoreTruth(to, from, values, asFloat ? std::bit_cast<u32>(1.0f) : 1);
-                    } else if (type == UlxBaseType::Float || !asFloat) {
-                        changed |= Copy(to, from, values);
-                    } else {
-                        changed |= type == UlxBaseType::Int ? StoreAsFloat<i32>(to, from, values)
-                                                            : StoreAsFloat<u32>(to, from, values);
-                    }
-                });
+    ForEachCopy(
+        *tables->uniforms, &uniform, count, [&](UlxCompiledHwShaderType shader, u32* to, u32 elements) {
+            const u32 values = elements * uniform.shape.components;
+            const bool asFloat = result->CastUniformsToFloat(shader);
+            if (isBool) {
+                changed |= SetUniformStateBoolean(to, from, values, asFloat ? std::bit_cast<u32>(1.0f) : 1);
+            } else if (type == UlxBaseType::Float || !asFloat) {
+                changed |= Copy(to, from, values);
+            } else {
+                changed |= type == UlxBaseType::Int ? StoreAsFloat<i32>(to, from, values)
+                                                    : StoreAsFloat<u32>(to, from, values);
+            }
+        });
     return changed;
 }
 
@@ -160,6 +160,20 @@ void UlxProgram::SetUniformStateMatrix(UlxContext* context, i32 location, u32 co
                              : Copy(to, from, elements * uniform->shape.Values());
     });
     if (changed) MarkChanged(context);
+}
+
+void UlxProgram::WriteDepthRange(u8* copy, float near, float far) const {
+    auto write = [&](i32 location, float value) {
+        const UlxUniformSymbol* uniform = FindUniform(location);
+        if (!uniform) return;
+        ForEachCopy(*tables->uniforms, uniform, 1, [&](UlxCompiledHwShaderType, const u32* shared, u32) {
+            const u8* place = reinterpret_cast<const u8*>(shared);
+            std::memcpy(copy + (place - tables->uniforms->shadow), &value, sizeof value);
+        });
+    };
+    write(result->depthRangeNear, near);
+    write(result->depthRangeFar, far);
+    write(result->depthRangeDiff, far - near);
 }
 
 void UlxProgram::GetUniform(UlxContext* context, i32 location, UlxGetType type, void* out) {

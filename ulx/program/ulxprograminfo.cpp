@@ -30,8 +30,8 @@ const u32* AllocateVsSymbolMappingForBs(const UlxSymbolInfo& symbols, UlxSymbolM
 }
 
 // Without `order`, in that of the table.
-void ListAttributes(const UlxProgramInputTable& inputs, const u32* order, UlxSymbolMemory* memory,
-                    UlxActiveAttribInfo* info) {
+void ProcessAttributeInfo(const UlxProgramInputTable& inputs, const u32* order, UlxSymbolMemory* memory,
+                          UlxActiveAttribInfo* info) {
     info->descs = memory->Array<UlxAttributeDesc>(inputs.attributeLocationCount);
     if (!info->descs) return;
     for (u32 index = 0; index < inputs.count; ++index) {
@@ -53,20 +53,20 @@ void InitializeAttributeInfo(const UlxSymbolInfo& symbols, const UlxSettings& se
     const bool separate = settings.separateBinningVsRecord;
     const u32* order = nullptr;
     if (!settings.keepVisibilityStreamInactive) {
-        ListAttributes(separate ? symbols.binningInputs : symbols.inputs, nullptr, memory,
-                       &tables->binningAttributes);
+        ProcessAttributeInfo(separate ? symbols.binningInputs : symbols.inputs, nullptr, memory,
+                             &tables->binningAttributes);
     } else if (separate) {
         order = AllocateVsSymbolMappingForBs(symbols, memory);
     }
-    ListAttributes(symbols.inputs, order, memory, &tables->attributes);
+    ProcessAttributeInfo(symbols.inputs, order, memory, &tables->attributes);
 }
 
 void UseSlot(i32 slot, u32* slotCount) {
     *slotCount = std::max(*slotCount, u32(slot + 1));
 }
 
-void ListSamplers(const UlxSymbolTable<UlxSamplerSymbol>& samplers, UlxSymbolMemory* memory,
-                  UlxActiveSamplerInfo* info) {
+void InitializeSamplerInfo(const UlxSymbolTable<UlxSamplerSymbol>& samplers, UlxSymbolMemory* memory,
+                           UlxActiveSamplerInfo* info) {
     info->descs = memory->Array<UlxSamplerDesc>(samplers.count);
     if (!info->descs) return;
     for (const UlxSamplerSymbol& sampler : samplers) {
@@ -90,7 +90,7 @@ void ListSamplers(const UlxSymbolTable<UlxSamplerSymbol>& samplers, UlxSymbolMem
     info->UpdateUnits();
 }
 
-void ListImages(const UlxProgramResult& result, UlxSymbolMemory* memory, UlxActiveImageInfo* info) {
+void InitializeImageInfo(const UlxProgramResult& result, UlxSymbolMemory* memory, UlxActiveImageInfo* info) {
     const UlxSymbolTable<UlxImageSymbol>& images = result.symbols.images;
     info->descs = memory->Array<UlxImageDesc>(images.count);
     if (!info->descs) return;
@@ -157,9 +157,9 @@ UlxProgramTables* UlxProgramTables::Create(const UlxProgramResult& result, const
     const UlxSymbolInfo& symbols = result.symbols;
     if (result.Contains(UlxCompiledHwShaderType::Vertex))
         InitializeAttributeInfo(symbols, settings, memory, tables);
-    ListSamplers(symbols.samplers, memory, &tables->samplers);
-    ListImages(result, memory, &tables->images);
-    tables->ListCBuffers(symbols);
+    InitializeSamplerInfo(symbols.samplers, memory, &tables->samplers);
+    InitializeImageInfo(result, memory, &tables->images);
+    tables->InitializeCBufferDescriptors(symbols);
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
         const UlxProgramHwMetadata* shader = result.hwMetadata[TypeOf(stage)];
         if (shader && shader->AnyUAVSet()) tables->usesStorageResources = true;
@@ -169,7 +169,7 @@ UlxProgramTables* UlxProgramTables::Create(const UlxProgramResult& result, const
     return nullptr;
 }
 
-void UlxProgramTables::ListCBuffers(const UlxSymbolInfo& symbols) {
+void UlxProgramTables::InitializeCBufferDescriptors(const UlxSymbolInfo& symbols) {
     const u32 blockCount = symbols.uniformBlocks.count;
     cbuffers = memory.Array<UlxCBufferDescriptor>(blockCount + 2);
     uniformBlockBindings = memory.Array<u32>(blockCount);
@@ -179,11 +179,11 @@ void UlxProgramTables::ListCBuffers(const UlxSymbolInfo& symbols) {
         cbuffers[cbufferCount] = Describe(block.storage, cbufferCount);
         uniformBlockBindings[cbufferCount] = u32(block.binding);
     }
-    uniforms = AddOwnCBuffer(symbols.uniforms.storage);
-    namedConstants = AddOwnCBuffer(symbols.namedConstants.storage);
+    uniforms = AllocateShadowCBuffer(symbols.uniforms.storage);
+    namedConstants = AllocateShadowCBuffer(symbols.namedConstants.storage);
 }
 
-UlxCBufferDescriptor* UlxProgramTables::AddOwnCBuffer(const UlxBlockStorage& storage) {
+UlxCBufferDescriptor* UlxProgramTables::AllocateShadowCBuffer(const UlxBlockStorage& storage) {
     u32 size = 0;
     for (u32 part : storage.sizes.values) size += part;
     u8* shadow = memory.Array<u8>(size);

@@ -103,8 +103,8 @@ struct UlxProgramTables {
 
 private:
     UlxProgramTables() = default;
-    void ListCBuffers(const UlxSymbolInfo& symbols);
-    UlxCBufferDescriptor* AddOwnCBuffer(const UlxBlockStorage& storage);
+    void InitializeCBufferDescriptors(const UlxSymbolInfo& symbols);
+    UlxCBufferDescriptor* AllocateShadowCBuffer(const UlxBlockStorage& storage);
 
     UlxSymbolMemory memory;
 };

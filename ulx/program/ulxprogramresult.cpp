@@ -52,23 +52,29 @@ UlxStatus UlxProgramResult::Init(const UlxSettings& settings) {
     const TOSC_LINKPROGRAM_RESULT& link = linked->link;
     if (link.hwShaderCount > kToscMaxHwShaders) return UlxStatus::Failed;
     for (const TOSC_METADATA_HWSHADER* shader : std::span(link.hwShaders, link.hwShaderCount)) {
-        if (!shader || !UlxIsHwShaderSound(*shader, settings)) return UlxStatus::Failed;
-        UlxCompiledHwShaderType type = TypeOf(*shader->hardware);
-        if (hwShaders[type]) return UlxStatus::Failed;
-        hwShaders[type] = shader;
-        hwMetadata[type] = new UlxProgramHwMetadata(shader->hardware, linked->extraCodeSize);
-        if (!hwMetadata[type]) return UlxStatus::OutOfMemory;
-        if (!hwMetadata[type]->ConstantBuffersAreFullyMapped()) constantBuffersFullyMapped = false;
+        ULX_TRY(AddToscHwShader(shader, settings));
     }
     if (FirstHwShader() == UlxCompiledHwShaderType::None) return UlxStatus::Failed;
     if (const TOSC_METADATA_HWSHADER* fragment = hwShaders[UlxCompiledHwShaderType::Fragment]) {
         fragmentBlends = fragment->stage.flags & kToscStageAdvancedBlending;
     }
-    FindTransformFeedback();
-    return UlxSymbolBuilder(this, settings.uniformStorageAlignment).Build();
+    ProcessTransformFeedback();
+    return UlxSymbolBuilder(this, settings.uniformStorageAlignment).PopulateSymbols();
 }
 
-void UlxProgramResult::FindTransformFeedback() {
+UlxStatus UlxProgramResult::AddToscHwShader(const TOSC_METADATA_HWSHADER* shader,
+                                            const UlxSettings& settings) {
+    if (!shader || !UlxIsHwShaderSound(*shader, settings)) return UlxStatus::Failed;
+    const UlxCompiledHwShaderType type = TypeOf(*shader->hardware);
+    if (hwShaders[type]) return UlxStatus::Failed;
+    hwShaders[type] = shader;
+    hwMetadata[type] = new UlxProgramHwMetadata(shader->hardware, linked->extraCodeSize);
+    if (!hwMetadata[type]) return UlxStatus::OutOfMemory;
+    if (!hwMetadata[type]->ConstantBuffersAreFullyMapped()) constantBuffersFullyMapped = false;
+    return UlxStatus::Ok;
+}
+
+void UlxProgramResult::ProcessTransformFeedback() {
     for (const TOSC_METADATA_HWSHADER* shader :
          std::span(linked->link.hwShaders, linked->link.hwShaderCount)) {
         const VOSK_METADATA_HWSHADER& hardware = *shader->hardware;

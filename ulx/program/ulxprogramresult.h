@@ -126,6 +126,7 @@ public:
     i32 depthRangeNear = -1;
     i32 depthRangeFar = -1;
     i32 depthRangeDiff = -1;
+    bool usesDepthRange = false;  // any of them
 
     bool usesExternalSampler = false;
     bool constantBuffersFullyMapped = true;  // in all shaders: they need no table of buffer addresses
@@ -139,7 +140,8 @@ private:
     friend class UlxSymbolBuilder;
     explicit UlxProgramResult(UlxToscCompileProgramData* linked) : linked(linked) {}
     UlxStatus Init(const UlxSettings& settings);
-    void FindTransformFeedback();
+    UlxStatus AddToscHwShader(const TOSC_METADATA_HWSHADER* shader, const UlxSettings& settings);
+    void ProcessTransformFeedback();
 
     UlxToscCompileProgramData* const linked;
     UlxPerHwShader<const TOSC_METADATA_HWSHADER*> hwShaders = {};

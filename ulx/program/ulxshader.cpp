@@ -1,8 +1,10 @@
 #include "ulx/program/ulxshader.h"
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
+#include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxshadercompiler.h"
 #include "ulx/util/ulxmem.h"
 
@@ -15,7 +17,7 @@ UlxStatus UlxShader::Restore(UlxContext* context, UlxShaderStage stage, const Ul
                              UlxShader** shader) {
     ULX_TRY(Create(context, stage, shader));
     (*shader)->compiledId = id;
-    if ((*shader)->LoadFromBlobCache(context)) return UlxStatus::Ok;
+    if ((*shader)->LoadBinaryFromBlobCache(context)) return UlxStatus::Ok;
     (*shader)->Destroy(context);
     *shader = nullptr;
     return UlxStatus::Failed;
@@ -48,35 +50,38 @@ UlxStatus UlxShader::Compile(UlxContext* context) {
 
     // Before the cache is asked: it mustn't keep the substitute under the hash of the original.
     u32 originalHash = source.Hash();
-    source.Substitute(stage, UlxShaderSource::Substitution(settings.shaderSubstitutionMode));
+    source.SubstituteShader(stage, UlxShaderSource::Substitution(settings.shaderSubstitutionMode));
     if (source.Hash() != originalHash) {
         compiler->Log("Shader Substitution: Replaced %08x with %08x\n", originalHash, source.Hash());
     }
     compiledId = IdentifyCompile(context, source);
     if (settings.shaderBlobCache && context->blobCache.get) {
-        inBlobCache = context->blobCache.Contains(MakeBlobKey(context));
+        inBlobCache = context->blobCache.Contains(GenerateBlobCacheKey(context));
         if (inBlobCache) return UlxStatus::Ok;
     }
     compiled = compiler->CompileShader(*context, stage, source, &infoLog);
     failureUnreported = !compiled;
     if (settings.deferredCompileStatus) return compiled ? UlxStatus::Ok : UlxStatus::Failed;
     if (!CompileStatus(context)) return UlxStatus::Failed;
-    if (settings.shaderBlobCache) SaveToBlobCache(context);
+    if (settings.shaderBlobCache) SaveBinaryToBlobCache(context);
     return UlxStatus::Ok;
 }
 
+// Here and below: contexts that link different programs with this shader may ask at once.
 bool UlxShader::CompileStatus(const UlxContext* context) {
+    UlxNamespaceLock lock(*context->shareGroup->programs);
     if (failureUnreported && context->settings->logCompileFailures) infoLog.WriteToSystemLog();
     failureUnreported = false;
     return compiled || inBlobCache;
 }
 
 TOSC_METADATA_IRSHADER* UlxShader::Compiled(const UlxContext* context) {
-    if (!compiled && inBlobCache && !LoadFromBlobCache(context)) {
+    UlxNamespaceLock lock(*context->shareGroup->programs);
+    if (!compiled && inBlobCache && !LoadBinaryFromBlobCache(context)) {
         const UlxShaderSource& from = replacedSource.Exists() ? replacedSource : source;
         compiledId = IdentifyCompile(context, from);
         compiled = compiler->CompileShader(*context, stage, from, &infoLog);
-        if (compiled) SaveToBlobCache(context);
+        if (compiled) SaveBinaryToBlobCache(context);
         failureUnreported = !compiled;
         inBlobCache = false;
     }
@@ -90,7 +95,7 @@ UlxShaderId UlxShader::IdentifyCompile(const UlxContext* context, const UlxShade
     return {from.Hash(), digest.Value()};
 }
 
-UlxBlobKey UlxShader::MakeBlobKey(const UlxContext* context) const {
+UlxBlobKey UlxShader::GenerateBlobCacheKey(const UlxContext* context) const {
     UlxBlobKey key(*context->device->environment);
     key.Append(compiledId.hash);
     key.Append(u32(stage));
@@ -98,16 +103,16 @@ UlxBlobKey UlxShader::MakeBlobKey(const UlxContext* context) const {
     return key;
 }
 
-bool UlxShader::LoadFromBlobCache(const UlxContext* context) {
+bool UlxShader::LoadBinaryFromBlobCache(const UlxContext* context) {
     UlxBlob binary;
-    if (context->blobCache.Load(MakeBlobKey(context), &binary))
-        compiled = compiler->LoadShaderBinary(binary.Bytes());
+    if (context->blobCache.Load(GenerateBlobCacheKey(context), &binary))
+        compiled = compiler->LoadShaderBinaryBlob(binary.Bytes());
     return compiled;
 }
 
-void UlxShader::SaveToBlobCache(const UlxContext* context) const {
+void UlxShader::SaveBinaryToBlobCache(const UlxContext* context) const {
     if (!context->blobCache.set) return;
-    u32 stored = context->blobCache.Store(MakeBlobKey(context),
+    u32 stored = context->blobCache.Store(GenerateBlobCacheKey(context),
                                           {static_cast<const u8*>(compiled->binary), compiled->binarySize});
     if (stored) {
         compiler->Log("Cached shader binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,

@@ -40,9 +40,9 @@ private:
 
     void DiscardCompiled();
     UlxShaderId IdentifyCompile(const UlxContext* context, const UlxShaderSource& from) const;
-    UlxBlobKey MakeBlobKey(const UlxContext* context) const;
-    bool LoadFromBlobCache(const UlxContext* context);
-    void SaveToBlobCache(const UlxContext* context) const;
+    UlxBlobKey GenerateBlobCacheKey(const UlxContext* context) const;
+    bool LoadBinaryFromBlobCache(const UlxContext* context);
+    void SaveBinaryToBlobCache(const UlxContext* context) const;
 
     const UlxShaderStage stage;
     UlxShaderCompiler* const compiler;

@@ -15,12 +15,49 @@
 namespace {
 constexpr char kLogName[] = "glsl_shader";
 
-// What suits the GPU, in the library's own terms.
-constexpr u32 kOptions1 = 0x40852C40;
-constexpr u32 kOptions2 = 0x002503D0;
-constexpr u32 kOptions2MultiLayerFramebuffers = 0xC00;
-constexpr u32 kOption2NoVisibilityStream = 1u << 13;
+// The bits of the two option words that follow a setting.
+struct OptionBit {
+    bool UlxSettings::*setting;
+    u32 bit;
+};
+constexpr OptionBit kOptionBits1[] = {
+    {&UlxSettings::toscOption1Bit0, 0},   {&UlxSettings::toscOption1Bit2, 2},
+    {&UlxSettings::toscOption1Bit3, 3},   {&UlxSettings::toscOption1Bit5, 5},
+    {&UlxSettings::toscBinningShader, 6}, {&UlxSettings::toscOption1Bit7, 7},
+    {&UlxSettings::toscOption1Bit10, 10}, {&UlxSettings::toscOption1Bit11, 11},
+    {&UlxSettings::toscOption1Bit13, 13}, {&UlxSettings::toscOption1Bit15, 15},
+    {&UlxSettings::toscOption1Bit16, 16}, {&UlxSettings::toscOption1Bit20, 20},
+    {&UlxSettings::toscOption1Bit22, 22}, {&UlxSettings::toscOption1Bit23, 23},
+    {&UlxSettings::toscOption1Bit29, 29}, {&UlxSettings::toscOption1Bit30, 30},
+};
+constexpr OptionBit kOptionBits2[] = {
+    {&UlxSettings::toscOption2Bit6, 6},
+    {&UlxSettings::toscOption2Bit7, 7},
+    {&UlxSettings::toscOption2Bit8, 8},
+    {&UlxSettings::toscOption2Bit9, 9},
+    {&UlxSettings::multiLayerFramebuffers, 10},
+    {&UlxSettings::toscOption2Bit11, 11},
+    {&UlxSettings::keepVisibilityStreamInactive, 13},
+    {&UlxSettings::toscOption2Bit14, 14},
+    {&UlxSettings::toscOption2Bit14, 15},
+    {&UlxSettings::toscOption2Bit16, 16},
+    {&UlxSettings::toscOption2Bit17, 17},
+    {&UlxSettings::toscOption2Bit18, 18},
+    {&UlxSettings::toscOption2Bit19, 19},
+    {&UlxSettings::toscOption2Bit21, 21},
+    {&UlxSettings::toscOption2Bit29, 29},
+};
 constexpr u32 kOption1OlderApi = 1u << 20;  // for shaders of contexts up to a version that the settings name
+constexpr u32 kOption2Always = 1u << 4;
+constexpr u32 kOption2OfMultiLayer = 1u << 11;  // counts only with multiLayerFramebuffers
+constexpr u32 kOption2Bit30 = 1u << 30;
+
+u32 OptionWord(std::span<const OptionBit> bits, const UlxSettings& settings) {
+    u32 word = 0;
+    for (const OptionBit& option : bits) word |= u32(settings.*option.setting) << option.bit;
+    return word;
+}
+
 constexpr u32 kHwShaderLogLevel = 9;
 constexpr u32 kForcedPrecisionMask = 0x3F;
 
@@ -28,34 +65,34 @@ constexpr u32 kForcedPrecisionMask = 0x3F;
 constexpr u32 kFirstFamilyId = 2;
 constexpr u32 kFamilies = 4;
 
-void* Allocate(void*, u32 size) {
+void* ToscAllocateSysMem(void*, u32 size) {
     return UlxCalloc(size, kUlxMemZeroed, UlxMemType::Compiler);
 }
-void* AllocateDbg(void*, u32 size, const char*, u32) {
-    return Allocate(nullptr, size);
+void* ToscAllocateSysMemDbg(void*, u32 size, const char*, u32) {
+    return ToscAllocateSysMem(nullptr, size);
 }
-void* AllocateShaderMem(void*, E_TOSC_SHADERMEM_ALLOC_TYPE, u32 size) {
-    return Allocate(nullptr, size);
+void* ToscAllocateShaderMem(void*, E_TOSC_SHADERMEM_ALLOC_TYPE, u32 size) {
+    return ToscAllocateSysMem(nullptr, size);
 }
-void* Reallocate(void*, u32 size, void* memory) {
+void* ToscReallocateSysMem(void*, u32 size, void* memory) {
     return UlxRealloc(memory, size, UlxMemType::Compiler);
 }
-void* ReallocateDbg(void*, u32 size, void* memory, const char*, u32) {
-    return Reallocate(nullptr, size, memory);
+void* ToscReallocateSysMemDbg(void*, u32 size, void* memory, const char*, u32) {
+    return ToscReallocateSysMem(nullptr, size, memory);
 }
-void Free(void*, void* memory) {
+void ToscFreeSysMem(void*, void* memory) {
     UlxFree(memory);
 }
-void FreeDbg(void*, void* memory, const char*, u32) {
+void ToscFreeSysMemDbg(void*, void* memory, const char*, u32) {
     UlxFree(memory);
 }
-void FreeShaderMem(void*, E_TOSC_SHADERMEM_ALLOC_TYPE, void* memory) {
+void ToscFreeShaderMem(void*, E_TOSC_SHADERMEM_ALLOC_TYPE, void* memory) {
     UlxFree(memory);
 }
-void OutputDebugString(void*, const char* text) {
+void ToscDebugStringOutput(void*, const char* text) {
     if (text) UlxOsUtils::LogToFileThreaded(kLogName, text, false);
 }
-void GetShaderLimits(void* compiler, E_TOSC_SHADERLIMIT_NAME name, TOSC_SHADERLIMIT_VALUE* value) {
+void ToscGetShaderLimits(void* compiler, E_TOSC_SHADERLIMIT_NAME name, TOSC_SHADERLIMIT_VALUE* value) {
     if (value) UlxGetShaderLimit(static_cast<UlxShaderCompiler*>(compiler)->Settings(), name, value);
 }
 }  // namespace
@@ -69,9 +106,9 @@ UlxStatus UlxShaderCompiler::Create(UlxDevice* device, UlxShaderCompiler** compi
 
 UlxShaderCompiler::UlxShaderCompiler(const UlxSettings& settings)
     : settings(settings),
-      freeRecord{-1, FreeShaderMem, &client.clientData},
-      options1(kOptions1),
-      options2(kOptions2) {}
+      freeRecord{-1, ToscFreeShaderMem, &client.clientData},
+      options1(kToscOption1TextureGather),
+      options2(kOption2Always) {}
 
 UlxStatus UlxShaderCompiler::Init(const UlxDevice& device) {
     u32 family = device.gpuFamilyId - kFirstFamilyId;
@@ -80,22 +117,25 @@ UlxStatus UlxShaderCompiler::Init(const UlxDevice& device) {
         .asicFamily = E_TOSC_ASICFAMILIY(family),
         .chipId = device.info.chip_id,
         .clientData = this,
-        .allocateShaderMem = AllocateShaderMem,
-        .allocateSysMem = Allocate,
-        .allocateSysMemDbg = AllocateDbg,
-        .reallocateSysMem = Reallocate,
-        .reallocateSysMemDbg = ReallocateDbg,
-        .freeSysMem = Free,
-        .freeSysMemDbg = FreeDbg,
-        .freeShaderMem = FreeShaderMem,
-        .debugStringOutput = OutputDebugString,
-        .getShaderLimits = GetShaderLimits,
+        .allocateShaderMem = ToscAllocateShaderMem,
+        .allocateSysMem = ToscAllocateSysMem,
+        .allocateSysMemDbg = ToscAllocateSysMemDbg,
+        .reallocateSysMem = ToscReallocateSysMem,
+        .reallocateSysMemDbg = ToscReallocateSysMemDbg,
+        .freeSysMem = ToscFreeSysMem,
+        .freeSysMemDbg = ToscFreeSysMemDbg,
+        .freeShaderMem = ToscFreeShaderMem,
+        .debugStringOutput = ToscDebugStringOutput,
+        .getShaderLimits = ToscGetShaderLimits,
         .profiling = UlxProfManager::Exists(),
     };
+    u32 major, minor;
+    TOSCGetCompilerVersion(&major, &minor);  // any version will do
+
     UlxMutexLock lock(&mutex);
     library = TOSCCreateContext(&client);
     if (library) return UlxStatus::Ok;
-    OutputDebugString(nullptr, "Failed to create compiler context");
+    ToscDebugStringOutput(nullptr, "Failed to create compiler context");
     return UlxStatus::Unsupported;
 }
 
@@ -110,8 +150,8 @@ TOSC_COMPILER_OPTIONS UlxShaderCompiler::Options(const UlxContext& context, UlxS
     const u32 olderApi = settings.toscOption1Bit20MaxVersion;
     TOSC_COMPILER_OPTIONS options = {
         .scratch = scratch,
-        .flags1 = options1,
-        .flags2 = options2,
+        .flags1 = options1 | OptionWord(kOptionBits1, settings),
+        .flags2 = options2 | OptionWord(kOptionBits2, settings),
         .constantStorageSize = context.constantStorageSizes[stageIndex],
         .vertexConstantStorageSize = context.constantStorageSizes[u32(UlxShaderStage::Vertex)],
         .hwShaderLogLevel = Logs() ? kHwShaderLogLevel : 0,
@@ -120,8 +160,8 @@ TOSC_COMPILER_OPTIONS UlxShaderCompiler::Options(const UlxContext& context, UlxS
     if (context.traits.version.major <= olderApi / 10 && context.traits.version.minor <= olderApi % 10) {
         options.flags1 |= kOption1OlderApi;
     }
-    if (settings.multiLayerFramebuffers) options.flags2 |= kOptions2MultiLayerFramebuffers;
-    if (settings.keepVisibilityStreamInactive) options.flags2 |= kOption2NoVisibilityStream;
+    if (!settings.multiLayerFramebuffers) options.flags2 &= ~kOption2OfMultiLayer;
+    if (settings.toscOption2Bit30 == 1) options.flags2 |= kOption2Bit30;
     if (settings.forceShaderPrecisionStage >> stageIndex & 1) {
         options.forcedPrecision = settings.forceShaderPrecision & kForcedPrecisionMask;
     }
@@ -161,7 +201,7 @@ TOSC_METADATA_IRSHADER* UlxShaderCompiler::CompileShader(const UlxContext& conte
     return result == kToscOk ? compiled.irShader : nullptr;
 }
 
-TOSC_METADATA_IRSHADER* UlxShaderCompiler::LoadShaderBinary(std::span<const u8> binary) {
+TOSC_METADATA_IRSHADER* UlxShaderCompiler::LoadShaderBinaryBlob(std::span<const u8> binary) {
     Log("\n==== LoadShaderBinary ====\n");
     TOSC_COMPILETOIR_RESULT loaded = {};
     int result;

@@ -35,7 +35,7 @@ public:
     // the library's reasons for a failure are added to the log.
     TOSC_METADATA_IRSHADER* CompileShader(const UlxContext& context, UlxShaderStage stage,
                                           const UlxShaderSource& source, UlxInfoLog* log);
-    TOSC_METADATA_IRSHADER* LoadShaderBinary(std::span<const u8> binary);
+    TOSC_METADATA_IRSHADER* LoadShaderBinaryBlob(std::span<const u8> binary);
     void FreeShader(TOSC_METADATA_IRSHADER* compiled) const {
         freeTOSCMetaDataIRShader(&freeRecord, compiled);
     }
@@ -46,13 +46,13 @@ public:
     // Both return what the caller deletes, or null.
     // The shaders are those of the program, or others in their place; null: no such stage. Specialization may
     // be null.
-    UlxToscCompileProgramData* LinkProgram(UlxContext* context, const UlxProgram& program,
-                                           std::span<UlxShader* const> shaders,
-                                           const UlxSpecialization* specialization, UlxInfoLog* log);
+    UlxToscCompileProgramData* CompileProgram(UlxContext* context, const UlxProgram& program,
+                                              std::span<UlxShader* const> shaders,
+                                              const UlxSpecialization* specialization, UlxInfoLog* log);
     // Takes only what this build of the driver has made. `varyings` are those that the program was linked
     // with.
-    UlxToscCompileProgramData* LoadProgramBinary(std::span<const u8> binary, UlxXFbVaryings* varyings,
-                                                 UlxInfoLog* log);
+    UlxToscCompileProgramData* LoadProgramBinaryBlob(std::span<const u8> binary, UlxXFbVaryings* varyings,
+                                                     UlxInfoLog* log);
     // Whether the stages of the programs fit together.
     bool ValidatePrograms(std::span<const TOSC_LINKPROGRAM_RESULT* const> programs, UlxInfoLog* log);
 
@@ -79,7 +79,7 @@ public:
     void Log(const char* format, ...) const __attribute__((format(printf, 2, 3)));
     void LogText(const char* text) const;
     void LogSource(UlxShaderStage stage, const UlxShaderSource& source) const;
-    void LogHwShaders(const TOSC_LINKPROGRAM_RESULT& linked);
+    void DumpBinaries(const TOSC_LINKPROGRAM_RESULT& linked);
 
     const UlxSettings& Settings() const { return settings; }
 

@@ -14,12 +14,12 @@ class LinkRequest {
 public:
     ~LinkRequest() { UlxFree(attributes.entries); }
     UlxStatus Init(const UlxProgram& program);
-    void Specialize(const UlxSpecialization& from);
+    void SetSpecializationValues(const UlxSpecialization& from);
 
     TOSC_LINKPROGRAM_DATA data = {};
 
 private:
-    UlxStatus ReserveAttributes(const UlxProgram& program);
+    UlxStatus SaveReservedAttribList(const UlxProgram& program);
 
     UlxBlob driverData;
     TOSC_RESERVED_LOCATION_LIST attributes = {};
@@ -36,10 +36,10 @@ UlxStatus LinkRequest::Init(const UlxProgram& program) {
     data.xfbVaryingCount = program.xfbVaryings.count;
     data.xfbVaryings = program.xfbVaryings.names;
     data.flags = program.separable ? kToscLinkSeparable : kToscLinkWhole;
-    return program.attribBindings.count != 0 ? ReserveAttributes(program) : UlxStatus::Ok;
+    return program.attribBindings.count != 0 ? SaveReservedAttribList(program) : UlxStatus::Ok;
 }
 
-UlxStatus LinkRequest::ReserveAttributes(const UlxProgram& program) {
+UlxStatus LinkRequest::SaveReservedAttribList(const UlxProgram& program) {
     attributes.entries =
         UlxCallocArray<TOSC_RESERVED_LOCATION>(program.attribBindings.count, UlxMemType::Compiler);
     if (!attributes.entries) return UlxStatus::OutOfMemory;
@@ -50,7 +50,7 @@ UlxStatus LinkRequest::ReserveAttributes(const UlxProgram& program) {
     return UlxStatus::Ok;
 }
 
-void LinkRequest::Specialize(const UlxSpecialization& from) {
+void LinkRequest::SetSpecializationValues(const UlxSpecialization& from) {
     value = {.one = 1, .parameter = from.parameter, .data = from.data, .dataSize = from.dataSize};
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
         if (from.stages >> stage & 1) value.flags |= 1u << u32(ToscStageOf(UlxShaderStage(stage)));
@@ -81,17 +81,17 @@ const char* HeadingOf(const VOSK_METADATA_HWSHADER& shader) {
 
 }  // namespace
 
-UlxToscCompileProgramData* UlxShaderCompiler::LinkProgram(UlxContext* context, const UlxProgram& program,
-                                                          std::span<UlxShader* const> shaders,
-                                                          const UlxSpecialization* specialization,
-                                                          UlxInfoLog* log) {
+UlxToscCompileProgramData* UlxShaderCompiler::CompileProgram(UlxContext* context, const UlxProgram& program,
+                                                             std::span<UlxShader* const> shaders,
+                                                             const UlxSpecialization* specialization,
+                                                             UlxInfoLog* log) {
     LinkRequest request;
     auto linked = new UlxToscCompileProgramData;
     if (!linked || request.Init(program) != UlxStatus::Ok) {
         delete linked;
         return nullptr;
     }
-    if (specialization) request.Specialize(*specialization);
+    if (specialization) request.SetSpecializationValues(*specialization);
     linked->freeRecord = &freeRecord;
     linked->extraCodeSize = extraCodeSize;
     if (!settings.disableProgramBinaries) request.data.flags |= kToscLinkWantBinary;
@@ -120,8 +120,9 @@ UlxToscCompileProgramData* UlxShaderCompiler::LinkProgram(UlxContext* context, c
     return nullptr;
 }
 
-UlxToscCompileProgramData* UlxShaderCompiler::LoadProgramBinary(std::span<const u8> binary,
-                                                                UlxXFbVaryings* varyings, UlxInfoLog* log) {
+UlxToscCompileProgramData* UlxShaderCompiler::LoadProgramBinaryBlob(std::span<const u8> binary,
+                                                                    UlxXFbVaryings* varyings,
+                                                                    UlxInfoLog* log) {
     auto loaded = new UlxToscCompileProgramData;
     if (!loaded) return nullptr;
     loaded->freeRecord = &freeRecord;
@@ -173,11 +174,8 @@ void UlxShaderCompiler::LogLink(const UlxProgram& program, std::span<UlxShader* 
     Log("\n==== glLinkProgram ====\nProgram ID: %u\n", program.Name());
     if (const UlxXFbVaryings& varyings = program.xfbVaryings; varyings.count != 0) {
         Log("\n==== Bound TF info ====\n");
-        for (u32 i = 0; i < varyings.count; ++i) {
-            LogText(varyings.names[i]);
-            LogText("\n");
-        }
-        Log("Interleaved : %s\n=======================\n",
+        for (u32 i = 0; i < varyings.count; ++i) LogText(varyings.names[i]);
+        Log("\nInterleaved : %s\n=======================\n",
             varyings.bufferMode == GL_INTERLEAVED_ATTRIBS ? "TRUE" : "FALSE");
     }
     for (const UlxShader* shader : shaders) {
@@ -189,7 +187,7 @@ void UlxShaderCompiler::LogLink(const UlxProgram& program, std::span<UlxShader* 
     }
 }
 
-void UlxShaderCompiler::LogHwShaders(const TOSC_LINKPROGRAM_RESULT& linked) {
+void UlxShaderCompiler::DumpBinaries(const TOSC_LINKPROGRAM_RESULT& linked) {
     if (!settings.shaderCompilerLog) return;
     for (u32 i = 0; i < linked.hwShaderCount; ++i) {
         const VOSK_METADATA_HWSHADER& shader = *linked.hwShaders[i]->hardware;

@@ -63,7 +63,7 @@ UlxStatus UlxShaderSource::Set(u32 count, const char* const* strings, const i32*
 
 constexpr char kSubstituteFile[] = "GLSL_%s_%08x_%s.txt";
 
-void UlxShaderSource::Substitute(UlxShaderStage stage, Substitution mode) {
+void UlxShaderSource::SubstituteShader(UlxShaderStage stage, Substitution mode) {
     constexpr const char* kStages[kUlxShaderStageCount] = {"VS", "FS", "GS", "TCS", "TES", "CS"};
     const char* stageName = kStages[u32(stage)];
     if (mode == Substitution::Dump) {

@@ -37,7 +37,7 @@ public:
     // For who debugs a program without its sources: the shader is written to a file in the driver's data
     // folder, or replaced by one from there.
     enum class Substitution : u32 { None, Dump, Replace, ReplaceOrPaint };
-    void Substitute(UlxShaderStage stage, Substitution mode);
+    void SubstituteShader(UlxShaderStage stage, Substitution mode);
 
 private:
     UlxStatus LoadSubstitute(const char* stageName);

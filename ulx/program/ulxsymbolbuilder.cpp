@@ -25,17 +25,19 @@ u64 UlxSymbolBuilder::CountElements(Lists lists) const {
     return count;
 }
 
-UlxStatus UlxSymbolBuilder::Build() {
-    bool built = BuildInputs(result.FirstHwShader(), &symbols.inputs) &&
-                 BuildInputs(UlxCompiledHwShaderType::BinningVertex, &symbols.binningInputs) &&
-                 BuildOutputs() && BuildVaryings() && BuildUniformBlocks() && BuildNamedConstants() &&
-                 BuildUniforms() && BuildSamplers() && BuildImages() && BuildAtomicCounters() &&
-                 BuildStorageBlocks() && BuildBufferVariables() && BuildActiveUniforms();
+UlxStatus UlxSymbolBuilder::PopulateSymbols() {
+    bool built =
+        PopulateProgramInputSymbols(result.FirstHwShader(), &symbols.inputs) &&
+        PopulateProgramInputSymbols(UlxCompiledHwShaderType::BinningVertex, &symbols.binningInputs) &&
+        PopulateProgramOutputSymbols() && PopulateOutputSymbols() && ProcessUniformBlockSymbols() &&
+        PopulateNamedUniformSymbols() && PopulateUniformSymbols() && PopulateSamplerSymbols() &&
+        PopulateImageSymbols() && PopulateAtomicCounterSymbols() && ProcessBufferBlockSymbols() &&
+        ProcessBufferVariableSymbols() && PopulateActiveUniformList();
     if (memory.Failed()) return UlxStatus::OutOfMemory;
     return built ? UlxStatus::Ok : UlxStatus::Failed;
 }
 
-bool UlxSymbolBuilder::BuildActiveUniforms() {
+bool UlxSymbolBuilder::PopulateActiveUniformList() {
     using Kind = UlxActiveUniform::Kind;
     UlxSymbolTable<UlxActiveUniform>& list = result.activeUniforms;
     // Visits all in the order of their indices.

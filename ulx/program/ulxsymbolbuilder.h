@@ -23,7 +23,7 @@ public:
           memory(result->memory),
           storageAlignment(uniformStorageAlignment) {}
 
-    UlxStatus Build();
+    UlxStatus PopulateSymbols();
 
 private:
     using Lists = std::span<const ToscSymbolList>;
@@ -31,18 +31,18 @@ private:
     static constexpr u32 kMostDimensions = 255;
 
     // Each fails when memory is short, or when the symbols contradict each other.
-    bool BuildInputs(UlxCompiledHwShaderType type, UlxProgramInputTable* table);
-    bool BuildOutputs();
-    bool BuildVaryings();
-    bool BuildUniformBlocks();
-    bool BuildNamedConstants();
-    bool BuildUniforms();
-    bool BuildSamplers();
-    bool BuildImages();
-    bool BuildAtomicCounters();
-    bool BuildStorageBlocks();
-    bool BuildBufferVariables();
-    bool BuildActiveUniforms();
+    bool PopulateProgramInputSymbols(UlxCompiledHwShaderType type, UlxProgramInputTable* table);
+    bool PopulateProgramOutputSymbols();
+    bool PopulateOutputSymbols();
+    bool ProcessUniformBlockSymbols();
+    bool PopulateNamedUniformSymbols();
+    bool PopulateUniformSymbols();
+    bool PopulateSamplerSymbols();
+    bool PopulateImageSymbols();
+    bool PopulateAtomicCounterSymbols();
+    bool ProcessBufferBlockSymbols();
+    bool ProcessBufferVariableSymbols();
+    bool PopulateActiveUniformList();
 
     template <class T>
     bool ReserveVariables(UlxCompiledHwShaderType type, Lists lists, UlxSymbolTable<T>* table);

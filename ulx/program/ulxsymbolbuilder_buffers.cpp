@@ -2,7 +2,7 @@
 
 // Storage blocks and the variables in them.
 
-bool UlxSymbolBuilder::BuildStorageBlocks() {
+bool UlxSymbolBuilder::ProcessBufferBlockSymbols() {
     static constexpr ToscSymbolList kLists[] = {kToscListStorageBlocks};
     UlxSymbolTable<UlxBufferBlockSymbol>& table = symbols.storageBlocks;
     return Reserve(CountElements(kLists), &table) &&
@@ -30,7 +30,7 @@ bool UlxSymbolBuilder::BuildStorageBlocks() {
            });
 }
 
-bool UlxSymbolBuilder::BuildBufferVariables() {
+bool UlxSymbolBuilder::ProcessBufferVariableSymbols() {
     static constexpr ToscSymbolList kLists[] = {kToscListBufferVariables};
     u64 count = 0;
     ForEach(kLists, [&](auto, const TOSC_GLSL_SYMBOL& symbol) {

@@ -44,7 +44,8 @@ static void DescribeAttribute(const TOSC_GLSL_SYMBOL& symbol, const VOSK_VERTEX_
     }
 }
 
-bool UlxSymbolBuilder::BuildInputs(UlxCompiledHwShaderType type, UlxProgramInputTable* table) {
+bool UlxSymbolBuilder::PopulateProgramInputSymbols(UlxCompiledHwShaderType type,
+                                                   UlxProgramInputTable* table) {
     static constexpr ToscSymbolList kLists[] = {kToscListInputs, kToscListBuiltInInputs, kToscListPatchInputs,
                                                 kToscListBlockInputs};
     Lists lists = kLists;
@@ -73,7 +74,7 @@ bool UlxSymbolBuilder::BuildInputs(UlxCompiledHwShaderType type, UlxProgramInput
 constexpr ToscSymbolList kOutputLists[] = {kToscListOutputs, kToscListBuiltInOutputs, kToscListPatchOutputs,
                                            kToscListBlockOutputs};
 
-bool UlxSymbolBuilder::BuildOutputs() {
+bool UlxSymbolBuilder::PopulateProgramOutputSymbols() {
     UlxCompiledHwShaderType type = result.LastHwShader();
     UlxProgramOutputTable& table = symbols.outputs;
     return ReserveVariables(type, kOutputLists, &table) &&
@@ -92,7 +93,7 @@ bool UlxSymbolBuilder::BuildOutputs() {
            });
 }
 
-bool UlxSymbolBuilder::BuildVaryings() {
+bool UlxSymbolBuilder::PopulateOutputSymbols() {
     // Stages before the capturing one may have other outputs of the same names.
     using enum UlxCompiledHwShaderType;
     UlxCompiledHwShaderType type = None;

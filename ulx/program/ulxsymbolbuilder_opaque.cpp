@@ -8,7 +8,7 @@ static i32 SlotOf(i32 firstSlot, u32 element) {
     return firstSlot < 0 ? -1 : firstSlot + i32(element);
 }
 
-bool UlxSymbolBuilder::BuildSamplers() {
+bool UlxSymbolBuilder::PopulateSamplerSymbols() {
     auto forEach = [this](auto visit) {
         static constexpr ToscSymbolList kLists[] = {kToscListSamplers, kToscListDefaultUniforms,
                                                     kToscListBlockUniforms};
@@ -74,7 +74,7 @@ void UlxSymbolBuilder::AddFramebufferRead(const TOSC_GLSL_SYMBOL& symbol) {
     }
 }
 
-bool UlxSymbolBuilder::BuildImages() {
+bool UlxSymbolBuilder::PopulateImageSymbols() {
     UlxSymbolTable<UlxImageSymbol>& table = symbols.images;
     static constexpr ToscSymbolList kLists[] = {kToscListImages};
     return Reserve(CountElements(kLists), &table) &&
@@ -95,7 +95,7 @@ bool UlxSymbolBuilder::BuildImages() {
            });
 }
 
-bool UlxSymbolBuilder::BuildAtomicCounters() {
+bool UlxSymbolBuilder::PopulateAtomicCounterSymbols() {
     constexpr u32 kCounterSize = 4;
     static constexpr ToscSymbolList kLists[] = {kToscListAtomicCounters};
     UlxAtomicCounterTable& table = symbols.atomicCounters;

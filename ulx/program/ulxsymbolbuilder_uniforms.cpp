@@ -17,7 +17,7 @@ static bool IsInBlockArray(const TOSC_GLSL_SYMBOL& uniform) {
     return std::string_view(uniform.layout->block->name).ends_with(']');
 }
 
-bool UlxSymbolBuilder::BuildUniformBlocks() {
+bool UlxSymbolBuilder::ProcessUniformBlockSymbols() {
     auto isBlock = [](const TOSC_GLSL_SYMBOL& symbol) {
         return symbol.arraySize == 0 && (symbol.flags & kToscSymbolActive);
     };
@@ -69,7 +69,7 @@ bool UlxSymbolBuilder::BuildUniformBlocks() {
     return true;
 }
 
-bool UlxSymbolBuilder::BuildNamedConstants() {
+bool UlxSymbolBuilder::PopulateNamedUniformSymbols() {
     static constexpr ToscSymbolList kLists[] = {kToscListNamedConstants};
     UlxNamedConstantTable& table = symbols.namedConstants;
     return Reserve(CountElements(kLists), &table) &&
@@ -93,7 +93,7 @@ bool UlxSymbolBuilder::BuildNamedConstants() {
            });
 }
 
-bool UlxSymbolBuilder::BuildUniforms() {
+bool UlxSymbolBuilder::PopulateUniformSymbols() {
     static constexpr ToscSymbolList kLists[] = {kToscListDefaultUniforms, kToscListBlockUniforms};
     auto forEach = [this](auto visit) {
         return ForEach(kLists, [&](UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol) {
@@ -129,6 +129,8 @@ bool UlxSymbolBuilder::BuildUniforms() {
     result.depthRangeNear = result.FindUniformLocation("gl_DepthRange.near");
     result.depthRangeFar = result.FindUniformLocation("gl_DepthRange.far");
     result.depthRangeDiff = result.FindUniformLocation("gl_DepthRange.diff");
+    result.usesDepthRange =
+        std::max({result.depthRangeNear, result.depthRangeFar, result.depthRangeDiff}) >= 0;
     return true;
 }
 

@@ -12,6 +12,10 @@
 constexpr u32 kSizeMarker[] = {0x5A534D4C /* "LMSZ" */, 0, 0};
 constexpr u32 kMarkerWords = u32(std::size(kSizeMarker));
 
+static bool HasSizeMarkers(const UlxSettings& settings) {
+    return settings.lumoTapLibrary && settings.chunkSizeMarkers;
+}
+
 template <class T>
 static void AppendToChain(T*& first, T* element) {
     T** last = &first;
@@ -75,7 +79,7 @@ u32* UlxCmdBuf::GetSpaceInNextChunk(u32 dwords, bool mustSucceed) {
 }
 
 bool UlxCmdBuf::TakeChunk(u32 dwords) {
-    bool marked = context->settings->lumoTapLibrary && type != UlxCmdBufType::Main;
+    bool marked = HasSizeMarkers(*context->settings) && type != UlxCmdBufType::Main;
     u32 markerDwords = marked ? context->HwSizeOfNopWithDbgInfo(kMarkerWords) : 0;
 
     constexpr u32 kAddressableDwords = 1u << 30;
@@ -114,10 +118,11 @@ void UlxCmdBuf::ConfirmEntries() {
     confirmedEnd = space;
     recordStart = chunks.Last();
     // Without memory for a split point the slice only gets longer.
-    if (recordStart && recordStart->entriesSinceSplit >= splitThreshold) (void)AddSplitPoint(recordStart);
+    if (recordStart && recordStart->entriesSinceSplit >= splitThreshold)
+        (void)SplitConfirmedEntriesFromBuf(recordStart);
 }
 
-UlxStatus UlxCmdBuf::AddSplitPoint(UlxBufferDesc* chunk) {
+UlxStatus UlxCmdBuf::SplitConfirmedEntriesFromBuf(UlxBufferDesc* chunk) {
     auto* split = UlxCallocArray<UlxSplitPoint>(1, UlxMemType::GLCommand);
     if (!split) return UlxStatus::OutOfMemory;
     *split = {nullptr, chunk->startDwords + chunk->confirmedDwords, chunk->entriesSinceSplit};
@@ -217,7 +222,7 @@ void UlxCmdBuf::ResetBuffers() {
 }
 
 void UlxCmdBuf::AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet) {
-    if (context->settings->lumoTapLibrary) {
+    if (HasSizeMarkers(*context->settings)) {
         u32* marker = slice.cpuAddress + context->HwSizeOfNopWithDbgInfo(0);
         if (marker[0] == kSizeMarker[0]) {
             marker[1] = slice.startDwords;

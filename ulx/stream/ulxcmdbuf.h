@@ -123,7 +123,7 @@ private:
     u32* GetSpaceInNextChunk(u32 dwords, bool mustSucceed);
     bool TakeChunk(u32 dwords);
     void NoteUsedWords();
-    UlxStatus AddSplitPoint(UlxBufferDesc* chunk);
+    UlxStatus SplitConfirmedEntriesFromBuf(UlxBufferDesc* chunk);
 
     // Where the next words go, in the last chunk of the chain. The chunk learns of them by NoteUsedWords.
     u32* space = &s_noSpace;

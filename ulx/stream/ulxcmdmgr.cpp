@@ -90,6 +90,28 @@ bool IsWanted(UlxCmdBufType type, const UlxContext* context) {
     }
 }
 
+UlxStatus InitCmdBuffer(UlxContext* context, UlxCmdMgr* cmdMgr, const Stream& stream, UlxCmdBuf** cmdBuf) {
+    const UlxSettings& settings = *context->settings;
+    UlxCmdBufCreateData data = {
+        .context = context,
+        .cmdMgr = cmdMgr,
+        .type = stream.type,
+        .chunkDwords = settings.*stream.chunkDwords,
+        .chunkAlignment =
+            stream.type == T::Main ? settings.mainStreamPoolAlignment : settings.cmdBufPoolAlignment,
+        .initialChunks = settings.cmdBufPreallocatedChunks,
+        .maxAllocations = settings.cmdBufMaxAllocsOverride ? settings.cmdBufMaxAllocsOverride
+                                                           : settings.*stream.maxAllocations,
+        .maxChainLength = settings.*stream.maxChunks,
+        .ageThreshold = settings.*stream.ageThreshold,
+        .keepCount = settings.*stream.keepCount,
+    };
+    if (stream.type == T::Render && settings.renderStreamSplitPoints) {
+        data.splitThreshold = settings.renderStreamSplitThreshold;
+    }
+    return UlxCmdBuf::Create(data, cmdBuf);
+}
+
 // What the kernel is told of every context.
 constexpr u32 kPvnContextType = 2;
 constexpr u32 kPvnContextFlags = 0x80000852;
@@ -137,31 +159,20 @@ UlxStatus UlxCmdMgr::CreatePvnContext(u32 kernelContextFlags) {
 }
 
 UlxStatus UlxCmdMgr::InitCmdBuffers() {
-    const UlxSettings& settings = *context->settings;
     for (const Stream& stream : kStreams) {
-        if (!IsWanted(stream.type, context)) continue;
-        bool main = stream.type == UlxCmdBufType::Main;
-        UlxCmdBufCreateData data = {
-            .context = context,
-            .cmdMgr = this,
-            .type = stream.type,
-            .chunkDwords = settings.*stream.chunkDwords,
-            .chunkAlignment = main ? settings.mainStreamPoolAlignment : settings.cmdBufPoolAlignment,
-            .initialChunks = settings.cmdBufPreallocatedChunks,
-            .maxAllocations = settings.cmdBufMaxAllocsOverride ? settings.cmdBufMaxAllocsOverride
-                                                               : settings.*stream.maxAllocations,
-            .maxChainLength = settings.*stream.maxChunks,
-            .ageThreshold = settings.*stream.ageThreshold,
-            .keepCount = settings.*stream.keepCount,
-        };
-        if (stream.type == UlxCmdBufType::Render && settings.renderStreamSplitPoints) {
-            data.splitThreshold = settings.renderStreamSplitThreshold;
-        }
-        ULX_TRY(UlxCmdBuf::Create(data, &cmdBufs[u32(stream.type)]));
+        if (IsWanted(stream.type, context))
+            ULX_TRY(InitCmdBuffer(context, this, stream, &cmdBufs[u32(stream.type)]));
     }
-    if (!ReserveIbs(settings.maxMainStreamChunks)) return UlxStatus::OutOfMemory;
+    if (!ReserveIbs(context->settings->maxMainStreamChunks)) return UlxStatus::OutOfMemory;
     context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
-    return InitScratch();
+
+    const UlxStatus status = InitScratch();
+    if (status != UlxStatus::Ok) {
+        UlxReportPerformance(&context->khrDebug,
+                             "Exhausted memory available in the pool for error bufDesc, type=%d",
+                             u32(T::Main));
+    }
+    return status;
 }
 
 UlxStatus UlxCmdMgr::InitScratch() {

@@ -133,7 +133,7 @@ public:
 
     // What the work recorded now will carry.
     UlxTimestamp CurrentTimestamp() const { return At(currentPosition); }
-    UlxTimestamp LastSubmittedTimestamp() const { return At(submittedPosition); }
+    UlxTimestamp GetLastSubmittedTimestamp() const { return At(submittedPosition); }
     bool IsTimestampCurrent(const UlxTimestamp& timestamp) const {
         return timestamp.Position() == currentPosition;
     }

@@ -117,7 +117,7 @@ bool UlxCmdMgr::AskOwner(UlxDevice* device, UlxContext* current, const UlxTimest
         return true;
     }
     bool found = false;
-    device->ForEachContext([&](UlxContext* context) {
+    device->ExecFuncPerContext([&](UlxContext* context) {
         if (context != timestamp.context || context->id != timestamp.contextId) return;
         found = true;
         function(*context->cmdMgr);

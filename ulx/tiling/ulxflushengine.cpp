@@ -169,7 +169,7 @@ void Flush::MarkSubmission() {
 
 void Flush::RenderBuckets() {
     const u32 flushes =
-        cmdMgr->LastSubmittedTimestamp().id / std::max(context->submit.timestampGranularity, 1u);
+        cmdMgr->GetLastSubmittedTimestamp().id / std::max(context->submit.timestampGranularity, 1u);
     if (UlxDebugAids::IsDuntTestDue(context, flushes, context->settings->duntTestInterval)) {
         UlxDebugAids::RunDuntTest(context);
     }

@@ -248,7 +248,7 @@ UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
         return UlxBltStatus::NotDone;
     if (const char* fault = ProtectionFault(context, copy)) {
         if (UlxDebugOn(kUlxDebugBlit)) UlxDbgOutputMsg("%s", fault);
-        UlxProcessKHRPrint(&context->khrDebug, UlxDebugGroupToKHRDebugSource(kUlxDebugBlit),
+        UlxProcessKHRPrint(&context->khrDebug, UlxDebugGroupToGLKHRDebugSource(kUlxDebugBlit),
                            UlxKhrDebugType::Error, "%s", fault);
         return UlxBltStatus::NotDone;
     }

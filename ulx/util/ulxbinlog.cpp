@@ -127,7 +127,7 @@ u8 UlxBinLog::Define(Kind kind) {
 
 void UlxBinLog::Append(Sink sink, const void* bytes, u32 size) {
     if (sink == Sink::Staging) {
-        Stage(static_cast<const u8*>(bytes), size);
+        BucketMemcpy(static_cast<const u8*>(bytes), size);
     } else {
         std::fwrite(bytes, 1, size, file);
     }
@@ -359,7 +359,11 @@ void UlxBinLog::BucketProcessingStart(const UlxBinLogBucket& b) {
 void UlxBinLog::BucketBinInfoFinalize() {
     if (!IsOn(kUlxBinLogBuckets) || !IsStaging()) return;
     Begin<Kind::BucketBinInfo>(Sink::Staging, bin.groupId, bin.x, bin.y, bin.scissor, bin.load, bin.store);
-    End(Sink::Staging);
+    BucketBinGroupFinalize();
+}
+
+void UlxBinLog::BucketBinGroupFinalize() {
+    if (IsOn(kUlxBinLogBuckets) && IsStaging()) End(Sink::Staging);
 }
 
 void UlxBinLog::BucketFinalize() {
@@ -375,7 +379,7 @@ void UlxBinLog::BucketFinalize() {
     ResetStaging();
 }
 
-void UlxBinLog::Stage(const u8* bytes, u32 size) {
+void UlxBinLog::BucketMemcpy(const u8* bytes, u32 size) {
     while (size && !stagingOverflowed) {
         if (stagingUsed == stagingSize) {
             ++stagingBuffer;

@@ -128,6 +128,8 @@ public:
     // One record: the bucket, and each bin as `bin` describes it when its finalize is called.
     void BucketProcessingStart(const UlxBinLogBucket& bucket);
     void BucketBinInfoFinalize();
+    // Ends an element of the staged record.
+    void BucketBinGroupFinalize();
     void BucketFinalize();
 
     UlxBinLogBin bin = {};
@@ -160,7 +162,7 @@ private:
     template <Kind kind, class... Values>
     void Write(Values... values);
     void Append(Sink sink, const void* bytes, u32 size);
-    void Stage(const u8* bytes, u32 size);
+    void BucketMemcpy(const u8* bytes, u32 size);
     void ResetStaging();
     bool IsStaging() const { return stagingUsed != 0 || stagingOverflowed; }
 

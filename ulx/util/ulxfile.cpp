@@ -127,7 +127,7 @@ i64 UlxFile::GetModificationTime() const {
     return status.st_mtim.tv_sec * kNanosecondsPerSecond + status.st_mtim.tv_nsec;
 }
 
-u32 UlxFile::RelativeTimestamp(i64 modificationTime) {
+u32 UlxFile::GetRelativeTimestamp(i64 modificationTime) {
     std::tm start = {};
     start.tm_year = 2013 - 1900;
     start.tm_mday = 1;

@@ -27,6 +27,8 @@ public:
     UlxStatus ReplaceFileName(const char* name);
     // Takes out each ".." with the component before it.
     void Cleanup();
+    // The paths of the phone name no variables, so the path stays as it is.
+    UlxStatus ExpandEnvironmentVars() { return UlxStatus::Ok; }
 
     struct SplitPathData {
         const char* directory;
@@ -41,7 +43,7 @@ public:
     i64 GetModificationTime() const;
     // Such a time as the keys of stored binaries have it: seconds since the start of 2013, local time,
     // rounded to 24 bits.
-    static u32 RelativeTimestamp(i64 modificationTime);
+    static u32 GetRelativeTimestamp(i64 modificationTime);
 
 private:
     char path[1024] = {};

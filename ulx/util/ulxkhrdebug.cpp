@@ -45,7 +45,7 @@ UlxKhrDebugType GLToUlxKHRDebugType(GLenum type) {
     return found == std::end(kGlTypes) ? UlxKhrDebugType::Deprecated : UlxKhrDebugType(found - kGlTypes);
 }
 
-UlxKhrDebugSource UlxDebugGroupToKHRDebugSource(u32 group) {
+UlxKhrDebugSource UlxDebugGroupToGLKHRDebugSource(u32 group) {
     switch (group) {
         case kUlxDebugEgl:
         case 1u << 6:

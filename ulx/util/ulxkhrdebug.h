@@ -123,4 +123,4 @@ UlxKhrDebugSource GLToUlxKHRDebugSource(GLenum source);
 UlxKhrDebugType GLToUlxKHRDebugType(GLenum type);
 
 // Who speaks in the messages of a debug group (UlxDebugGroups).
-UlxKhrDebugSource UlxDebugGroupToKHRDebugSource(u32 group);
+UlxKhrDebugSource UlxDebugGroupToGLKHRDebugSource(u32 group);

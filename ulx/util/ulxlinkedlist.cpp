@@ -1,6 +1,7 @@
 #include "ulx/util/ulxlinkedlist.h"
 
 #include <bit>
+#include <utility>
 
 #include "ulx/util/ulxmem.h"
 
@@ -20,6 +21,19 @@ static void Detach(UlxListBlock*& chain, UlxListBlock* block) {
     block->prev = block->next = nullptr;
 }
 
+// Of a block that has a free node.
+static UlxListNode* GetFreeEntryFromGroup(UlxListBlock* block) {
+    u32 index = kNodesPerBlock - 1 - u32(std::countl_zero(block->freeMask));
+    block->freeMask &= ~(1u << index);
+    return &block->nodes[index];
+}
+
+static void ReturnFreeEntryToGroup(UlxListNode* node) {
+    UlxListBlock* block = node->block;
+    block->freeMask |= 1u << (node - block->nodes);
+    *node = {nullptr, nullptr, nullptr, block};
+}
+
 UlxLinkedList::~UlxLinkedList() {
     Clear();
     while (UlxListBlock* block = freeBlocks) {
@@ -36,11 +50,9 @@ UlxListNode* UlxLinkedList::GetNewEntry() {
         for (UlxListNode& node : block->nodes) node.block = block;
         freeBlocks = block;
     }
-    UlxListBlock* block = freeBlocks;
-    u32 index = kNodesPerBlock - 1 - u32(std::countl_zero(block->freeMask));
-    block->freeMask &= ~(1u << index);
-    if (block->freeMask == 0) Detach(freeBlocks, block);
-    return &block->nodes[index];
+    UlxListNode* node = GetFreeEntryFromGroup(freeBlocks);
+    if (freeBlocks->freeMask == 0) Detach(freeBlocks, freeBlocks);
+    return node;
 }
 
 void UlxLinkedList::ReturnOldEntry(UlxListNode* node) {
@@ -50,8 +62,7 @@ void UlxLinkedList::ReturnOldEntry(UlxListNode* node) {
         if (freeBlocks) freeBlocks->prev = block;
         freeBlocks = block;
     }
-    block->freeMask |= 1u << (node - block->nodes);
-    *node = {nullptr, nullptr, nullptr, block};
+    ReturnFreeEntryToGroup(node);
 
     // The last block stays, so that a list that grows and shrinks by one node allocates once.
     bool onlyBlock = !block->prev && !block->next;
@@ -108,19 +119,16 @@ void UlxLinkedList::Clear() {
     while (head) DeleteEntry(head);
 }
 
-// Merge sort over the next links alone; Sort puts the others right afterwards.
-static UlxListNode* SortChain(UlxListNode* first, u32 count, UlxLinkedList::Before before,
-                              const void* context) {
-    if (count < 2) return first;
-    u32 rightCount = count / 2;
-    UlxListNode* lastOfLeft = first;
-    for (u32 i = 1; i < count - rightCount; ++i) lastOfLeft = lastOfLeft->next;
-    UlxListNode* right = lastOfLeft->next;
-    lastOfLeft->next = nullptr;
+// The merge sort works on the next links alone; Sort puts the others right afterwards.
 
-    UlxListNode* left = SortChain(first, count - rightCount, before, context);
-    right = SortChain(right, rightCount, before, context);
+// Cuts a chain behind `count` nodes, and returns the rest.
+static UlxListNode* MergeSortSplit(UlxListNode* node, u32 count) {
+    while (--count) node = node->next;
+    return std::exchange(node->next, nullptr);
+}
 
+static UlxListNode* MergeSortMerge(UlxListNode* left, UlxListNode* right, UlxLinkedList::Before before,
+                                   const void* context) {
     UlxListNode* merged = nullptr;
     UlxListNode** end = &merged;
     while (left && right) {
@@ -133,8 +141,17 @@ static UlxListNode* SortChain(UlxListNode* first, u32 count, UlxLinkedList::Befo
     return merged;
 }
 
+static UlxListNode* MergeSortList(UlxListNode* first, u32 count, UlxLinkedList::Before before,
+                                  const void* context) {
+    if (count < 2) return first;
+    const u32 leftCount = count - count / 2;
+    UlxListNode* right = MergeSortSplit(first, leftCount);
+    UlxListNode* left = MergeSortList(first, leftCount, before, context);
+    return MergeSortMerge(left, MergeSortList(right, count / 2, before, context), before, context);
+}
+
 void UlxLinkedList::Sort(Before before, const void* context) {
-    head = SortChain(head, count, before, context);
+    head = MergeSortList(head, count, before, context);
     tail = nullptr;
     for (UlxListNode* node = head; node; node = node->next) {
         node->prev = tail;

@@ -41,6 +41,8 @@ public:
 
     // Memory pages and blocks for callers that bring their own alignment
     static void* MallocAligned(u32 size, u32 alignment);
+    // Aligned blocks can't be resized: the answer is null, and the block stays as it is.
+    static void* ReallocAligned(void* memory, u32 size, u32 alignment) { return nullptr; }
     static void FreeAligned(void* memory);
     static u32 PageSize();
     // access: 1 read, 2 write, 3 both, 0 none. Address and size are whole pages.

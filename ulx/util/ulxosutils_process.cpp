@@ -71,10 +71,14 @@ void UlxOsUtils::CurrentTime(i64* seconds, i32* microseconds) {
     *microseconds = i32(now.tv_usec);
 }
 
+static void FillCpuSetStruct(cpu_set_t* cpus, u32 mask) {
+    CPU_ZERO(cpus);
+    for (u32 cpu : UlxSetBits(mask)) CPU_SET(cpu, cpus);
+}
+
 static int SetAffinity(pid_t id, u32 mask) {
     cpu_set_t cpus;
-    CPU_ZERO(&cpus);
-    for (u32 cpu : UlxSetBits(mask)) CPU_SET(cpu, &cpus);
+    FillCpuSetStruct(&cpus, mask);
     return sched_setaffinity(id, sizeof(mask), &cpus);
 }
 

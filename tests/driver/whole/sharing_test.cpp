@@ -1,6 +1,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
+#include <latch>
 #include <mutex>
 #include <thread>
 
@@ -142,6 +143,86 @@ TEST_F(SharingTest, FourThreadsUseEachOthersObjectsWhileAFifthComesAndGoes) {
             });
         }
     });
+}
+
+// This thread's context stays current all the while, so that nothing but its own commands dirties its state.
+TEST_F(SharingTest, AProgramInUseFollowsWhatAnotherThreadDoesToIt) {
+    const GLuint program = UseFragmentShader(R"(
+        uniform sampler2D image;
+        uniform float blue;
+        out vec4 o;
+        void main() { o = texture(image, vec2(0)) + vec4(0, 0, blue, 0); })");
+    glActiveTexture(GL_TEXTURE1);
+    NewTexture(1, 1, &kGreen);
+    glActiveTexture(GL_TEXTURE0);
+    NewTexture(1, 1, &kRed);
+    auto elsewhere = [&](auto change) {
+        DrawQuad();
+        glFinish();
+        DrawQuad();
+        std::jthread([&] { WithNewContext(change); });
+    };
+
+    elsewhere([&] {
+        glProgramUniform1i(program, glGetUniformLocation(program, "image"), 1);
+        glProgramUniform1f(program, glGetUniformLocation(program, "blue"), 1);
+    });
+    glUseProgram(program);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), {0, 255, 255, 255}));
+
+    // The old shaders are gone after a link, so that even a draw without a new bind has to do without them.
+    elsewhere([&] {
+        GLuint shaders[2];
+        glGetAttachedShaders(program, 2, nullptr, shaders);
+        glDetachShader(program, shaders[1]);
+        glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, R"(
+            layout(binding = 1) uniform sampler2D image;
+            out vec4 o;
+            void main() { o = texture(image, vec2(0)).ggrg; })"));
+        glLinkProgram(program);
+    });
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kYellow));
+}
+
+TEST_F(SharingTest, EachThreadDrawsWithItsOwnDepthRange) {
+    const GLuint program = UseFragmentShader(R"(
+        out vec4 o;
+        void main() { o = vec4(gl_DepthRange.near, gl_DepthRange.far, gl_DepthRange.diff, 1); })");
+    DrawQuad();
+    std::jthread([&] {
+        WithNewContext([&] {
+            glUseProgram(program);
+            glDepthRangef(1, 1);
+            DrawQuad();
+            EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kYellow));
+        });
+    });
+    glFinish();
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), {0, 255, 255, 255}));
+    DrawQuad();
+    glDepthRangef(1, 0);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+}
+
+TEST_F(SharingTest, ThreadsAskAtOnceHowAnOpenLinkEnded) {
+    Restart({.settings = {{"deferredCompileStatus", 1}}});
+    const GLuint program = BuildSumProgram();
+    for (int round = 0; round < 4; ++round) {
+        glLinkProgram(program);
+        std::latch start(2);
+        auto ask = [&] {
+            GLint linked = GL_FALSE;
+            start.arrive_and_wait();
+            glGetProgramiv(program, GL_LINK_STATUS, &linked);
+            EXPECT_TRUE(linked);
+        };
+        const std::jthread other([&] { WithNewContext(ask); });
+        ask();
+    }
 }
 
 }  // namespace

@@ -39,6 +39,6 @@ TEST_F(DeviceContextsTest, ComeAndGoOnAllThreads) {
     }
     for (std::thread& thread : threads) thread.join();
     u32 left = 0;
-    device->ForEachContext([&](UlxContext*) { ++left; });
+    device->ExecFuncPerContext([&](UlxContext*) { ++left; });
     EXPECT_EQ(1u, left);
 }

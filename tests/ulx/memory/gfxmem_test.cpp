@@ -84,7 +84,7 @@ TEST_F(GfxMemTest, SizesAndAlignments) {
                           {UlxMemType::GLBufferObject, kMegabyte + 1, 1, kMegabyte + 1, 1 << 16},
                           {UlxMemType::GLTexture, kMegabyte + 1, 1, kMegabyte + (64 << 10), 1 << 16}}) {
         UlxGfxMem* memory = NewMemory({.size = c.size, .alignment = c.alignment, .type = c.type});
-        EXPECT_EQ(memory->MemDesc().size, c.allocated);
+        EXPECT_EQ(memory->PopulateMemDesc().size, c.allocated);
         EXPECT_EQ(memory->GpuAddress() % c.aligned, 0u) << c.size;
         memory->DecRefCount(context);
     }

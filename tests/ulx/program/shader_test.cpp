@@ -96,6 +96,14 @@ TEST_F(ShaderTest, OptionsSuitTheContextAndTheStage) {
     device->shaderCompiler->SetDerivativeHint(false);
     Compile(kFragment, kPlainFragment);
     EXPECT_FALSE(options.flags2 & kToscOption2NicestDerivatives);
+
+    Settings().toscOption1Bit30 = false;
+    Settings().toscOption2Bit14 = true;
+    Settings().toscOption2Bit30 = 1;
+    Settings().multiLayerFramebuffers = true;
+    Compile(kFragment, kPlainFragment);
+    EXPECT_EQ(options.flags1, 0x00852C40u | kBranches);
+    EXPECT_EQ(options.flags2, 0x4025CFD0u);
 }
 
 TEST_F(ShaderTest, ThreadsCompileOneAtATimeWithTheirOwnOptions) {

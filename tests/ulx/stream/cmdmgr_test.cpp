@@ -44,7 +44,7 @@ TEST_F(CmdMgrTest, WhatAFlushDoesForItsReason) {
             bool submits = work || reason == R::CmdMgrDestroy || reason == R::OutOfBuckets ||
                            reason == R::OutOfSpace || reason == R::OutOfChunkedPoolSpace;
             EXPECT_EQ(!context->cmdMgr->IsTimestampCurrent(timestamp), submits);
-            EXPECT_EQ(IsRetired(context->cmdMgr->LastSubmittedTimestamp()), idle || !submits);
+            EXPECT_EQ(IsRetired(context->cmdMgr->GetLastSubmittedTimestamp()), idle || !submits);
             pvntest::Reset();
             EXPECT_EQ(Word(memory), i);
         }
@@ -60,12 +60,12 @@ TEST_F(CmdMgrTest, ASubmissionWithoutCommandsHoldsANop) {
 
     Settings().eofMarkerOnSkippedSwap = true;
     pvntest::StartLog();
-    UlxTimestamp last = context->cmdMgr->LastSubmittedTimestamp();
+    UlxTimestamp last = context->cmdMgr->GetLastSubmittedTimestamp();
     context->cmdMgr->Flush(UlxFlushReason::Swap);
     log = pvntest::TakeLog();
     ASSERT_EQ(log.submissions.size(), 1u);
     EXPECT_EQ(log.submissions[0].flags, kPvnIssueMarker | kPvnIssueEndOfFrame);
-    EXPECT_EQ(context->cmdMgr->LastSubmittedTimestamp().id, last.id);
+    EXPECT_EQ(context->cmdMgr->GetLastSubmittedTimestamp().id, last.id);
 }
 
 // Streams far too small for the work: it's submitted in between, and nothing gets lost or runs twice.
@@ -409,7 +409,7 @@ TEST_F(CmdMgrTest, MemoryKnowsTheBucketsThatUseIt) {
     EXPECT_EQ(memory->GetLastReferencingBucketId(context, UlxAccessType::Write), kUlxUnassignedBucketId);
     for (u32 i = 0; i < 3; ++i) buckets[i]->bucketId = 4 + i;
     EXPECT_EQ(memory->GetLastReferencingBucketId(context, UlxAccessType::Write), 6u);
-    EXPECT_EQ(memory->GetLastWriter(context), UlxAccessType::ByShader);
+    EXPECT_EQ(memory->GetLastWriteType(context), UlxAccessType::ByShader);
     EXPECT_TRUE(memory->IsReadAsyncOnlyCurrentContext(context));
     EXPECT_FALSE(memory->IsWrittenAsyncOnlyCurrentContext(context));
     context->cmdMgr->bucketReference = original;

@@ -185,7 +185,7 @@ TEST(KhrDebugValues, MapBothWays) {
     EXPECT_EQ(kUlxKhrAnyType, GLToUlxKHRDebugType(GL_DONT_CARE));
     EXPECT_EQ(Source::Api, GLToUlxKHRDebugSource(1));
     EXPECT_EQ(Type::Deprecated, GLToUlxKHRDebugType(1));
-    EXPECT_EQ(Source::Other, UlxDebugGroupToKHRDebugSource(kUlxDebugAll));
-    EXPECT_EQ(Source::Api, UlxDebugGroupToKHRDebugSource(kUlxDebugApi));
-    EXPECT_EQ(Source::Egl, UlxDebugGroupToKHRDebugSource(kUlxDebugEgl));
+    EXPECT_EQ(Source::Other, UlxDebugGroupToGLKHRDebugSource(kUlxDebugAll));
+    EXPECT_EQ(Source::Api, UlxDebugGroupToGLKHRDebugSource(kUlxDebugApi));
+    EXPECT_EQ(Source::Egl, UlxDebugGroupToGLKHRDebugSource(kUlxDebugEgl));
 }
