@@ -75,6 +75,8 @@ u32 PelkEnvironment::HwTimestampGranularity(const UlxSettings& from, u32 binsPer
 }
 
 void PelkEnvironment::HwOverrideDefaults(UlxSettings& build) const {
+    build.layoutSizeRegisters = device->info.needs_framebuffer_size == 1;
+
     const u32 chip = ChipOf(*device);
 #define CHIP_SETTING(chips, name, value) \
     if (chip & (chips)) build.name = value;

@@ -76,7 +76,7 @@ struct pvn_deviceinfo {
     uint32_t profiling_supported;
     alignas(8) uint64_t scope_area_base;  // GPU address of 64 areas of 256 bytes that a debugger watches
     uint32_t flags;
-    uint32_t reserved;
+    uint32_t needs_framebuffer_size;  // 1: the size of a render target has registers of its own
     uint32_t me_version;
     uint32_t pfp_version;
     uint32_t reserved_end[2];

@@ -126,8 +126,10 @@ public:
     bool hasImageUsage = false;           // it covers only a part of an EGL image's storage
     UlxTextureUsage imageUsage;
 
-    bool checksSpecialization = false;  // shaders may have its border colour built in
-    bool dirty = true;                  // since the hardware layer last looked
+    // Shaders may have its border colour built in. Nothing in GL asks for that, and it is safe only for
+    // programs that one context alone draws with: their shaders are replaced without a lock.
+    bool checksSpecialization = false;
+    bool dirty = true;  // since the hardware layer last looked
     bool immutable = false;
     bool internal = false;
     bool protectedContent = false;

@@ -78,18 +78,21 @@ TEST_F(VertexTest, ClientArraysAreCopiedForEachDraw) {
 }
 
 TEST_F(VertexTest, EveryDrawKeepsItsCurrentValue) {
-    Restart({.settings = {{"genericAttribBufferSize", 1024}}});
-    UseCapturingProgram();
-    Values expected;
-    glVertexAttrib1f(1, 0.5f);
-    const Values captured = Capture(150, [&] {
-        for (int i = 0; i < 150; ++i) {
-            glVertexAttrib2f(0, float(i), 7);
-            glDrawArrays(GL_POINTS, 0, 1);
-            expected.push_back(float(i) + 0.5f);
-        }
-    });
-    EXPECT_EQ(captured, expected);
+    // When their buffer is full, it is waited for or renamed.
+    for (bool renames : {false, true}) {
+        Restart({.settings = {{"genericAttribBufferSize", 1024}, {"genericAttribResourceFlag", renames}}});
+        UseCapturingProgram();
+        Values expected;
+        glVertexAttrib1f(1, 0.5f);
+        const Values captured = Capture(150, [&] {
+            for (int i = 0; i < 150; ++i) {
+                glVertexAttrib2f(0, float(i), 7);
+                glDrawArrays(GL_POINTS, 0, 1);
+                expected.push_back(float(i) + 0.5f);
+            }
+        });
+        EXPECT_EQ(captured, expected) << renames;
+    }
 }
 
 TEST_F(VertexTest, BindingsFollowTheirBuffers) {

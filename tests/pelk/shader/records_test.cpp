@@ -8,7 +8,10 @@
 #include "pelk/shader/pelkpipeline.h"
 #include "tests/harness/allocations.h"
 #include "tests/harness/contexttest.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/object/ulxtextureobject.h"
 #include "ulx/program/ulxprogramresult.h"
 
 namespace {
@@ -26,6 +29,21 @@ protected:
         context->GlFramebufferParameteri(GL_FRAMEBUFFER, GL_FRAMEBUFFER_DEFAULT_WIDTH, 16);
         context->GlFramebufferParameteri(GL_FRAMEBUFFER, GL_FRAMEBUFFER_DEFAULT_HEIGHT, 16);
 
+        UseFragmentShader(R"(#version 310 es
+            precision highp float;
+            layout(location = 0) uniform vec4 value;
+            layout(std140) uniform Block { vec4 values[4]; };
+            out vec4 o;
+            void main() { o = value + values[3]; })");
+
+        GLuint buffer;
+        const u32 words[16] = {0, 7};
+        context->GlGenBuffers(1, &buffer);
+        context->GlBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
+        context->GlBufferData(GL_UNIFORM_BUFFER, sizeof words, words, GL_STATIC_DRAW);
+    }
+
+    void UseFragmentShader(const char* fragment) {
         const GLuint name = context->GlCreateProgram();
         auto attach = [&](GLenum stage, const char* source) {
             const GLuint shader = context->GlCreateShader(stage);
@@ -34,21 +52,10 @@ protected:
             context->GlAttachShader(name, shader);
         };
         attach(GL_VERTEX_SHADER, "#version 310 es\nvoid main() { gl_Position = vec4(gl_VertexID); }");
-        attach(GL_FRAGMENT_SHADER, R"(#version 310 es
-            precision highp float;
-            layout(location = 0) uniform vec4 value;
-            layout(std140) uniform Block { vec4 values[4]; };
-            out vec4 o;
-            void main() { o = value + values[3]; })");
+        attach(GL_FRAGMENT_SHADER, fragment);
         context->GlLinkProgram(name);
         context->GlUseProgram(name);
         ASSERT_TRUE(context->api.program);
-
-        GLuint buffer;
-        const u32 words[16] = {0, 7};
-        context->GlGenBuffers(1, &buffer);
-        context->GlBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
-        context->GlBufferData(GL_UNIFORM_BUFFER, sizeof words, words, GL_STATIC_DRAW);
     }
 
     // The program gets shaders made from the record as `edit` leaves it.
@@ -271,6 +278,29 @@ TEST_F(Records, DrawParametersGetTheFirstVertex) {
         const std::vector<u32> load = LoadOf(PelkStateBlock::VsShader, 33);
         ASSERT_EQ(load.size(), 7u);
         EXPECT_EQ(load[4], first);
+    }
+}
+
+TEST_F(Records, AShadowMapWithLitSurroundingsSpecializesTheShaderWhileItIsSampledSo) {
+    UseFragmentShader(R"(#version 310 es
+        uniform highp sampler2DShadow map;
+        out highp vec4 o;
+        void main() { o = vec4(texture(map, vec3(0.5))); })");
+    const GLfloat lit[] = {1, 1, 1, 1};
+    context->GlBindTexture(GL_TEXTURE_2D, 1);
+    context->GlTexStorage2D(GL_TEXTURE_2D, 1, GL_DEPTH_COMPONENT16, 4, 4);
+    context->GlTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
+    context->GlTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, lit);
+    context->shareGroup->textures->Lookup<UlxTextureObject>(1)->checksSpecialization = true;
+
+    auto record = [&] { return context->api.program->result->hwMetadata[HwType::Fragment]; };
+    const UlxProgramHwMetadata* ordinary = record();
+    for (GLint function : {GL_LESS, GL_LEQUAL, GL_LEQUAL, GL_GREATER}) {
+        context->GlTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, function);
+        Draw();
+        EXPECT_EQ(record() != ordinary, function == GL_LEQUAL);
+        // The shaders of this draw may be replaced before it is submitted.
+        context->GlDrawArrays(GL_POINTS, 0, 1);
     }
 }
 

@@ -52,6 +52,18 @@ TEST_F(SettingsTest, SuitTheChip) {
     }
 }
 
+TEST_F(SettingsTest, ForAChipWithoutRowsAreCautiousAndFollowTheKernel) {
+    ASSERT_TRUE(Open());
+    RemovePhoneFile(kAndroidLogFile);
+    EXPECT_FALSE(Settings().layoutSizeRegisters);
+    device->chipModel = UlxChipModel::Unknown;
+    device->info.needs_framebuffer_size = 1;
+    const std::unique_ptr<UlxEnvironment> environment(UlxEnvironment::Create(device));
+    EXPECT_TRUE(environment->settings.layoutSizeRegisters);
+    EXPECT_EQ(1u, environment->settings.textureStartOffsetCount);
+    EXPECT_NE(std::string::npos, ReadPhoneFile(kAndroidLogFile).find("(potentially non-optimal)"));
+}
+
 // Keys as settings files have them.
 #define MAX_RENDER_BUCKETS "0xb73dd82d"
 #define GL_VERSION_KEY "0x4d184df3"

@@ -19,6 +19,21 @@ protected:
     }
 };
 
+TEST_F(GfxMemTest, TheKernelInterfaceLearnsWhoMapsWhichRange) {
+    static UlxGfxMemMapData seen;
+    UlxGfxMem* memory = nullptr;
+    ASSERT_EQ(UlxGfxMem::Create({.context = context, .size = 4096, .baseOffset = 64}, &memory),
+              UlxStatus::Ok);
+    const auto map = std::exchange(device->pvn.gfxMemoryMap, [](UlxGfxMemMapData* data) { seen = *data; });
+    EXPECT_EQ(memory->Map(context, 16, 100, kWrite), nullptr);
+    device->pvn.gfxMemoryMap = map;
+    EXPECT_EQ(seen.pvnContext, context->cmdMgr->PvnContext());
+    EXPECT_EQ(seen.access, u32(kWrite));
+    EXPECT_EQ(seen.start, 80u);
+    EXPECT_EQ(seen.length, 100u);
+    memory->DecRefCount(context);
+}
+
 TEST_F(GfxMemTest, MapWaitsForConflictingWorkOnly) {
     enum Who { kOwn, kOther };
     struct Case {
