@@ -43,6 +43,10 @@ UlxBuckets::UlxBuckets(UlxContext* context)
 UlxStatus UlxBuckets::Create(UlxContext* context, UlxBuckets** buckets) {
     *buckets = new UlxBuckets(context);
     if (!*buckets) return UlxStatus::OutOfMemory;
+    // Those that can't be had now are made when they are needed.
+    for (u32 id = 0; id < context->settings->initialRenderBuckets; ++id) {
+        if ((*buckets)->CreateRenderBucket(id) != UlxStatus::Ok) break;
+    }
     context->cmdMgr->bucketReference = context->bucketIdReferencePool->GetObject();
     return context->cmdMgr->bucketReference ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
@@ -79,8 +83,8 @@ void UlxBuckets::AssureOneEmptyBucket() {
 }
 
 // Adds one behind those in use.
-UlxStatus UlxBuckets::CreateRenderBucket() {
-    if (count == capacity) {
+UlxStatus UlxBuckets::CreateRenderBucket(u32 id) {
+    if (id == capacity) {
         const u32 larger = std::max(capacity * 2, 8u);
         auto** table = UlxCallocArray<UlxRenderBucket*>(larger, UlxMemType::GL);
         if (!table) return UlxStatus::OutOfMemory;
@@ -88,13 +92,13 @@ UlxStatus UlxBuckets::CreateRenderBucket() {
         UlxFree(std::exchange(buckets, table));
         capacity = larger;
     }
-    return UlxRenderBucket::Create(context, &buckets[count]);
+    return UlxRenderBucket::Create(context, &buckets[id]);
 }
 
 // kUlxInvalidBucketId when memory is short.
 u32 UlxBuckets::GetNewBucketId() {
     const bool hasSpare = count < capacity && buckets[count];
-    return hasSpare || CreateRenderBucket() == UlxStatus::Ok ? count++ : kUlxInvalidBucketId;
+    return hasSpare || CreateRenderBucket(count) == UlxStatus::Ok ? count++ : kUlxInvalidBucketId;
 }
 
 u32 UlxBuckets::FirstDefaultFramebufferBucket() const {

@@ -103,7 +103,7 @@ private:
         return params.framebuffer && params.framebuffer->renderingLayouts[0]->valid;
     }
     u32 BucketLimit() const;
-    UlxStatus CreateRenderBucket();
+    UlxStatus CreateRenderBucket(u32 id);
     u32 GetNewBucketId();
     void EndAccess();
     void RenewBucketReference();

@@ -180,6 +180,7 @@ TEST_F(Sequences, ThePictureIsThatOfWritingEverythingForEachDraw) {
         with({{"dispatchReorderCheck", 1}}, binned),
         with({{"dispatchReorderCheck", 1}}, cramped),
         {{"inlineTextureStateLoad", 0}, {"inlineShaderInstructions", 1}, {"separateBinningVsRecord", 0}},
+        {{"newBucketOnPunt", 0}, {"initialRenderBuckets", 20}},
         {{"noDynamicConstCacheSplit", 1}, {"noDynamicInstrCacheSplit", 1}, {"autoRenderModeSwitch", 0}},
         with({{"commandStreamMarkers", 63}, {"invalidateCachesBeforeDraw", 1}, {"waitForIdleAfterDraw", 1}},
              binned),

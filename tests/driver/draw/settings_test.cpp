@@ -40,6 +40,7 @@ TEST_F(DrawSettings, LeavePixelsOut) {
         {{{"forceDebugScissor", 1}, {"debugScissorX", 30}, {"debugScissorY", 5}, {"debugScissorWidth", 4}},
          {30, 5, 4, 1}},
         {{{"colorPipeDisabled", 1}}, {}},
+        {{{"nullifyShadersAfterStage", 1}}, {}},
         {{{"skipTessellationDraws", 1}}, {0, 0, 64, 64}},
     };
     for (const auto& [settings, drawn] : cases) {
@@ -59,6 +60,25 @@ TEST_F(DrawSettings, TessellationDrawsCanBeSkipped) {
     glDrawArrays(GL_PATCHES, 0, 3);
     glFinish();
     EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::Draw), 0u);
+}
+
+// The name of a dump has the id for the list, and the kind of the shader.
+TEST_F(DrawSettings, ADumpedShaderCanBeNullifiedByItsId) {
+    Play({{"dumpShaderBinaries", 1}});
+    std::string fragmentId;
+    for (const auto& entry : std::filesystem::directory_iterator(PhoneFile("/data/vendor/gpu"))) {
+        const std::string name = entry.path().filename();
+        if (!name.starts_with("ulx_shader_")) continue;
+        EXPECT_NE(entry.file_size(), 0u);
+        if (name.ends_with("_0.bin")) fragmentId = "0x" + name.substr(11, 8);
+        std::filesystem::remove(entry);
+    }
+    ASSERT_NE(fragmentId, "");
+    for (auto [list, color] : {std::pair{"7," + fragmentId, kTransparent}, {"7,8", kRed}}) {
+        SetSetting("nullifiedShaderIds", list);
+        Play({});
+        EXPECT_TRUE(PixelsAre(Whole(), color)) << list;
+    }
 }
 
 TEST_F(DrawSettings, AddCommandsToEachDrawOrDispatch) {

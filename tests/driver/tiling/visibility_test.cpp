@@ -47,6 +47,14 @@ TEST_F(VisibilityTest, ABinThatShowsNothingIsNeitherLoadedNorStored) {
     }
 }
 
+TEST_F(VisibilityTest, ALoneQuadIsNotWorthAPassUnlessTheModeIsFixed) {
+    for (bool automatic : {true, false}) {
+        Restart(SetupFor({"", {{"autoRenderModeSwitch", automatic}}}, {.width = 256, .height = 256}));
+        EXPECT_EQ(LogOf([&] { DrawRect(Whole(), kRed); }).Count(Pm4Event::VisibilityPassBegin), !automatic);
+        EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    }
+}
+
 TEST_F(VisibilityTest, AFullStreamLosesNoDrawAndGrowsForTheNextFrames) {
     Begin({{"vizStreamInitialSize", 1}, {"vizStreamGrowStep", 2}, {"vizStreamMaxSize", 3}});
     std::vector<uint32_t> kilobytes;
