@@ -165,7 +165,7 @@ void UlxProgram::SetUniformStateMatrix(UlxContext* context, i32 location, u32 co
 void UlxProgram::WriteDepthRange(u8* copy, float near, float far) const {
     auto write = [&](i32 location, float value) {
         const UlxUniformSymbol* uniform = FindUniform(location);
-        if (!uniform) return;
+        if (!uniform || uniform->type != GL_FLOAT) return;  // a program binary may say anything
         ForEachCopy(*tables->uniforms, uniform, 1, [&](UlxCompiledHwShaderType, const u32* shared, u32) {
             const u8* place = reinterpret_cast<const u8*>(shared);
             std::memcpy(copy + (place - tables->uniforms->shadow), &value, sizeof value);
