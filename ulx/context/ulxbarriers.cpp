@@ -138,6 +138,8 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
         }
         context->HwInsertCacheFlush(stream);
     }
+    // A draw or dispatch confirms these commands with its own, but a transfer may write to another stream.
+    if (user == UlxBarrierUser::Transfer) context->cmdMgr->ConfirmVizAndRenderEntries();
     if (drawBehindDispatches) {
         context->cmdMgr->ConfirmEntries(stream);
         context->buckets->params.flags |= UlxBucketContent::kAsyncCompute;

@@ -256,4 +256,30 @@ TEST_F(BufferTest, AFailedUploadIsReported) {
     EXPECT_TRUE(Same(Contents(kArray), bytes));
 }
 
+// The barrier's commands are recorded by the copy. They must not keep its buffers in use behind glFinish.
+TEST_F(GlTest, ACopyBehindABarrierEndsWithTheFlush) {
+    GLuint buffers[3];
+    glGenBuffers(3, buffers);
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffers[0]);
+    glBindBuffer(GL_COPY_READ_BUFFER, buffers[1]);
+    glBindBuffer(GL_COPY_WRITE_BUFFER, buffers[2]);
+    for (GLenum target : {GL_SHADER_STORAGE_BUFFER, GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER}) {
+        glBufferData(target, 4096, nullptr, GL_DYNAMIC_COPY);
+    }
+    const EGLContext other = NewContext(context);
+    glUseProgram(BuildProgram(
+        {{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; buffer B { int b; }; void main() { b = 1; }"}}));
+    glDispatchCompute(1, 1, 1);
+    glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 4096);
+    glFinish();
+
+    MakeCurrent(other);
+    ListenForMessages();
+    glBindBuffer(GL_COPY_READ_BUFFER, buffers[2]);
+    EXPECT_TRUE(glMapBufferRange(GL_COPY_READ_BUFFER, 0, 4096, GL_MAP_READ_BIT));
+    for (const std::string& message : messages)
+        EXPECT_EQ(message.find("pending work"), std::string::npos) << message;
+}
+
 }  // namespace
