@@ -94,13 +94,18 @@ void AppendImageDescription(JormMetadataStream& stream, const UlxSubResource& im
     JormAppendWords(stream, {image.width, image.height, u32(format), UlxElementSize(format)});
 }
 
-void ProcessEglCreateImage(const RecordedCall& call, JormMetadata& slot) {
-    const u32 displayId = call.Word(0), imageId = call.Result();
-    if (call.Word(2) != EGL_NATIVE_BUFFER_ANDROID || displayId == 0 || imageId == 0) return;
-    const EglRef<EglImage> image = EglImage::AcquireOnCurrentDisplay(call.ids.GetObject(imageId));
+void GenerateCreateEglImageMetadata(const UlxLogIdTable& ids, u32 displayId, u32 imageId,
+                                    JormMetadata& slot) {
+    if (displayId == 0 || imageId == 0) return;
+    const EglRef<EglImage> image = EglImage::AcquireOnCurrentDisplay(ids.GetObject(imageId));
     if (const UlxSubResource* pixels = image ? image->GetResource()->SubResource(0) : nullptr)
         AppendImageDescription(JormBeginMetadata(slot, Command::EglImageDescription, {displayId, imageId}),
                                *pixels);
+}
+
+void ProcessEglCreateImage(const RecordedCall& call, JormMetadata& slot) {
+    if (call.Word(2) == EGL_NATIVE_BUFFER_ANDROID)
+        GenerateCreateEglImageMetadata(call.ids, call.Word(0), call.Result(), slot);
 }
 
 // Of the first image of `source`, in the same format.
@@ -267,15 +272,22 @@ void GenerateAtomicCounterMetadata(const JormProgramQueries& program, JormMetada
     }
 }
 
-void ProcessLinkProgram(const JormProgramQueries& program, std::span<JormMetadata> slots) {
-    if (!program.GetProgramAttribute(GL_LINK_STATUS)) return;
-    GenerateEntries(program, program.Uniforms(), Command::Uniforms, slots[0], AppendVariable);
+void GenerateUniformMetadata(const JormProgramQueries& program, JormMetadata& slot) {
+    GenerateEntries(program, program.Uniforms(), Command::Uniforms, slot, AppendVariable);
+}
+
+void GenerateAttributeMetadata(const JormProgramQueries& program, JormMetadata& slot) {
+    GenerateEntries(program, program.Attributes(), Command::Attributes, slot, AppendVariable);
+}
+
+void GenerateUniformBlockMetadata(const JormProgramQueries& program, JormMetadata& slot) {
     GenerateEntries(
-        program, program.UniformBlocks(), Command::UniformBlocks, slots[1],
+        program, program.UniformBlocks(), Command::UniformBlocks, slot,
         [&](JormMetadataStream& stream, const Cursor& block) { AppendUniformBlock(stream, program, block); });
-    GenerateEntries(program, program.Attributes(), Command::Attributes, slots[2], AppendVariable);
-    GenerateAtomicCounterMetadata(program, slots[3]);
-    GenerateEntries(program, program.BufferVariables(), Command::BufferVariables, slots[4],
+}
+
+void GenerateBufferVariableMetadata(const JormProgramQueries& program, JormMetadata& slot) {
+    GenerateEntries(program, program.BufferVariables(), Command::BufferVariables, slot,
                     [&](JormMetadataStream& stream, const Cursor& variable) {
                         AppendProperties(stream, program, GL_BUFFER_VARIABLE, variable.index,
                                          {GL_BLOCK_INDEX, GL_TYPE, GL_OFFSET, GL_ARRAY_SIZE, GL_ARRAY_STRIDE,
@@ -283,11 +295,24 @@ void ProcessLinkProgram(const JormProgramQueries& program, std::span<JormMetadat
                                           GL_MATRIX_STRIDE});
                         AppendName(stream, variable);
                     });
-    GenerateEntries(program, program.StorageBlocks(), Command::ShaderStorageBlocks, slots[5],
+}
+
+void GenerateShaderStorageBlockMetadata(const JormProgramQueries& program, JormMetadata& slot) {
+    GenerateEntries(program, program.StorageBlocks(), Command::ShaderStorageBlocks, slot,
                     [&](JormMetadataStream& stream, const Cursor& block) {
                         AppendName(stream, block);
                         AppendBuffer(stream, program, GL_SHADER_STORAGE_BLOCK, block.index);
                     });
+}
+
+void ProcessLinkProgram(const JormProgramQueries& program, std::span<JormMetadata> slots) {
+    if (!program.GetProgramAttribute(GL_LINK_STATUS)) return;
+    GenerateUniformMetadata(program, slots[0]);
+    GenerateUniformBlockMetadata(program, slots[1]);
+    GenerateAttributeMetadata(program, slots[2]);
+    GenerateAtomicCounterMetadata(program, slots[3]);
+    GenerateBufferVariableMetadata(program, slots[4]);
+    GenerateShaderStorageBlockMetadata(program, slots[5]);
 }
 
 u32 SlotCount(UlxLogCall call) {

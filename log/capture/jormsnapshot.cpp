@@ -249,7 +249,7 @@ void JormContextSnapshot::WriteSharedObjects() const {
 }
 
 void JormContextSnapshot::WriteOwnObjects() const {
-    for (GLuint monitor : own.perfMonitors) Record::GlGenPerfMonitorsAMD(dispatch, 1, &monitor);
+    WriteGlPerfMonitors();
     WriteGlVertexArrays();
     WriteGlQueries();
     WriteGlTransformFeedbacks();
@@ -260,7 +260,5 @@ void JormContextSnapshot::WriteBindingsAndState() const {
     if (own.shared) WriteGlEglImageTextures();
     WriteGlFrameBuffers();
     WriteAPIState();
-    for (const char* marker : context->groupMarkers) {
-        if (marker) Record::GlPushGroupMarkerEXT(dispatch, GLsizei(std::strlen(marker)), marker);
-    }
+    WriteDebugMarkers();
 }

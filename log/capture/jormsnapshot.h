@@ -107,6 +107,7 @@ private:
     void WriteGlSamplers() const;
     void WriteGlRenderBuffers() const;
     void WriteGlProgrampipelines() const;
+    void WriteGlPerfMonitors() const;
     void WriteGlVertexArrays() const;
     void WriteCurrentVertexAttribs() const;
     void WriteGlVertexAttribs(const UlxVertexArrayObject& vertexArray, bool separateBindings) const;
@@ -146,6 +147,7 @@ private:
 
     // state
     void WriteAPIState() const;
+    void WriteDebugMarkers() const;
     void WriteBlendState() const;
     void WriteDepthStencilState() const;
     void WriteRasterState() const;

@@ -262,6 +262,11 @@ void JormContextSnapshot::WriteGlVertexBindings(const UlxVertexArrayObject& vert
 
 // --- Queries and transform feedback
 
+// Without their counters.
+void JormContextSnapshot::WriteGlPerfMonitors() const {
+    for (GLuint name : own.perfMonitors) Record::GlGenPerfMonitorsAMD(dispatch, 1, &name);
+}
+
 // A query gets its target by being begun, and for that a replay has to have a framebuffer.
 void JormContextSnapshot::WriteGlQueries() const {
     GLuint scratch = 0xFFFFFFFE;

@@ -1,6 +1,8 @@
 // The API state of a snapshot: the switches, values and bindings of a context, once its objects exist. Some
 // are always written, the others when they aren't as a new context has them.
 
+#include <cstring>
+
 #include "log/capture/jormsnapshot.h"
 #include "log/capture/ulxlogutils.h"
 #include "ulx/context/ulxcontext.h"
@@ -67,6 +69,12 @@ void JormContextSnapshot::WriteAPIState() const {
     WriteSwitchStateIf(GL_FRAMEBUFFER_SRGB_EXT, false);
     for (GLenum distance = GL_CLIP_DISTANCE0_EXT; distance <= GL_CLIP_DISTANCE7_EXT; ++distance)
         WriteSwitchStateIf(distance, true);
+}
+
+void JormContextSnapshot::WriteDebugMarkers() const {
+    for (const char* marker : context->groupMarkers) {
+        if (marker) Record::GlPushGroupMarkerEXT(dispatch, GLsizei(std::strlen(marker)), marker);
+    }
 }
 
 // The commands without an index set all draw buffers, so the others are compared with the first.
