@@ -72,11 +72,16 @@ JormCaptureGroups::State JormCaptureGroups::Update(bool isFrameDelim, bool isDra
     }
     if (isDrawDelim) ++draws;
     if (!HasRanges()) return state;
+    const bool waiting = state == State::Waiting || state == State::Ended;
+    // A frame may end before the draw at which a range starts. What is left of that range begins with the
+    // next frame.
+    while (waiting && current < rangeCount && ranges[current].end.frame < frame) ++current;
     if (current == rangeCount) return state = State::Finished;
 
     const auto& [start, end] = ranges[current];
-    if (state == State::Waiting || state == State::Ended) {
-        const bool starts = frame == start.frame && (start.draw == 0 || start.draw == draws + 1);
+    if (waiting) {
+        const bool starts =
+            frame > start.frame || (frame == start.frame && (start.draw == 0 || start.draw == draws + 1));
         return state = starts ? State::Starting : State::Waiting;
     }
     const bool ends = frame == end.frame + 1 || (frame == end.frame && end.draw && end.draw == draws);

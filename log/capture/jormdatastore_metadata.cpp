@@ -87,6 +87,11 @@ void GenerateSurfaceAttribMetadata(const UlxLogIdTable& ids, u32 displayId, u32 
          EGL_MIPMAP_TEXTURE, EGL_MIPMAP_LEVEL, EGL_LARGEST_PBUFFER, EGL_VG_ALPHA_FORMAT, EGL_VG_COLORSPACE});
 }
 
+void ProcessCreateSurface(const RecordedCall& call, std::span<JormMetadata> slots) {
+    GenerateConfigAttribMetadata(call.ids, call.Word(0), call.Word(1), slots[0]);
+    GenerateSurfaceAttribMetadata(call.ids, call.Word(0), call.Result(), slots[1]);
+}
+
 // --- EGL images
 
 void AppendImageDescription(JormMetadataStream& stream, const UlxSubResource& image) {
@@ -357,8 +362,7 @@ void JormDataStore::PostProcess(UlxLogCall id, u32 threadId, UlxDispatch* dispat
             return GenerateConfigAttribMetadata(*idTable, call.Word(0), call.Word(1), slots[0]);
         case EglCreatePbufferSurface:
         case EglCreateWindowSurface:
-            GenerateConfigAttribMetadata(*idTable, call.Word(0), call.Word(1), slots[0]);
-            return GenerateSurfaceAttribMetadata(*idTable, call.Word(0), call.Result(), slots[1]);
+            return ProcessCreateSurface(call, slots);
         case EglMakeCurrent:
         case EglSwapBuffers:
             return GenerateSurfaceSizeMetadata(*idTable, call.Word(0), call.Word(1), slots[0]);

@@ -39,7 +39,7 @@ JormLogger::JormLogger()
 JormLogger::~JormLogger() {
     ownTransaction.Delete();
     for (JormTraceWriteTransaction* transaction : transactions) delete transaction;
-    (void)EndLogFile();  // there may be none
+    if (!finished) (void)EndLogFile();  // there may be none; Unload has ended what may be ended
 }
 
 // Other threads may still be making calls, so nothing is freed.
@@ -152,7 +152,7 @@ void JormLogger::WaitForOtherThreads(const JormTraceWriteTransaction& own) {
     const u32 start = u32(UlxOsUtils::Timestamp());
     snapshotWaiting = true;
     for (;;) {
-        bool anyInCall = false;
+        bool anyInCall = !HoldUnwrappedCalls(own);
         for (JormTraceWriteTransaction* transaction : transactions) {
             transaction->missedSnapshot = transaction != &own && transaction->inCall;
             anyInCall |= transaction->missedSnapshot;
@@ -168,11 +168,16 @@ void JormLogger::WaitForSnapshot() {
     while (snapshotWaiting) SleepWithout(&mutex);
 }
 
-bool JormLogger::IsThreadInCall(u32 threadId) const {
+const JormTraceWriteTransaction* JormLogger::TransactionOf(u32 threadId) const {
     for (const JormTraceWriteTransaction* transaction : transactions) {
-        if (transaction->threadId == threadId) return transaction->missedSnapshot;
+        if (transaction->threadId == threadId) return transaction;
     }
-    return false;
+    return nullptr;
+}
+
+bool JormLogger::IsThreadInCall(u32 threadId) const {
+    const JormTraceWriteTransaction* transaction = TransactionOf(threadId);
+    return transaction && transaction->missedSnapshot;
 }
 
 void JormLogger::WriteStates(JormTraceWriteTransaction& own) {

@@ -75,6 +75,8 @@ protected:
     virtual bool IsWriting(const JormTraceWriteTransaction& transaction) const = 0;
 
     JormTraceWriteTransaction* OwnTransaction() const { return ownTransaction.Get(); }
+    // Null for a thread that has none.
+    const JormTraceWriteTransaction* TransactionOf(u32 threadId) const;
     // Null when memory is short.
     JormTraceWriteTransaction* CreateTransaction();
     u32 RecordedThreadId(u32 threadId) const { return threadIdOverride ? threadIdOverride : threadId; }
@@ -89,6 +91,8 @@ protected:
     // wait for it. Both functions give up the mutex while they wait: the caller holds it once.
     void WaitForOtherThreads(const JormTraceWriteTransaction& own);
     void WaitForSnapshot();
+    // For a logger that doesn't see all calls: whether no other thread can be in one that it doesn't see.
+    virtual bool HoldUnwrappedCalls(const JormTraceWriteTransaction& own) { return true; }
     // Runs WriteCurrentState with the calling thread's wrappers turned into recorders.
     void WriteStates(JormTraceWriteTransaction& own);
 

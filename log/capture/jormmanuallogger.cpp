@@ -1,6 +1,9 @@
 #include "log/capture/jormmanuallogger.h"
 
 #include "log/capture/ulxlogoverride.h"
+#include "ulx/egl/eglcontext.h"
+#include "ulx/egl/egldisplay.h"
+#include "ulx/entry/ulxdispatch.h"
 #include "ulx/util/ulxosutils.h"
 
 UlxStatus JormManualLogger::Initialize(const UlxLoggerCreateData& data) {
@@ -97,12 +100,34 @@ UlxStatus JormManualLogger::InsertMetadata(u32 kind, u32 subKind, const void* da
 
 bool JormManualLogger::PrecheckTransaction(Transaction& transaction, UlxLogCall call) {
     UlxMutexLock lock(&mutex);
+    transaction.heldBySnapshot = true;
     WaitForSnapshot();
+    transaction.heldBySnapshot = false;
     transaction.inCall.store(true, std::memory_order_relaxed);
     const bool passesFilter = threadFilter == 0 || threadFilter == RecordedThreadId(transaction.threadId);
     // Only the transaction can keep a command from running.
     return (transaction.writeEnabled && passesFilter) || !transaction.apiCallEnabled ||
            (transaction.stateTrackingEnabled && JormTraceTransaction::SelectTraceFunc(call, traceFlags));
+}
+
+// Between captures most GL calls pass the logger by, and a context would get the wrappers only with its next
+// swap. So the contexts of other threads get them now, and each time anew, as a swap puts the old entries
+// back. A thread that arrives in one has left the call that it was in; an idle one looks like one in a long
+// call.
+bool JormManualLogger::HoldUnwrappedCalls(const Transaction& own) {
+    UlxEntryTable wrappers = *glTable;
+    UlxLogOverrideUlxEntryTable(&wrappers);
+    bool allHeld = true;
+    for (const UlxLogContextTraceInfo* info : traceInfo.contexts) {
+        const EglRef<EglContext> context = EglDisplay::AcquireOnAnyDisplay<EglContext>(info->context);
+        const u32 thread = context ? context->binding.Thread() : 0;
+        if (thread == 0 || thread == own.threadId || !info->dispatch || info->dispatch->answersWithoutContext)
+            continue;
+        UlxCopyEntries(&info->dispatch->table, wrappers);
+        const Transaction* other = TransactionOf(thread);
+        if (!other || !other->heldBySnapshot) allHeld = false;
+    }
+    return allHeld;
 }
 
 // The tables stay until the profiler stops the capture, as it then takes new copies of them.

@@ -36,6 +36,7 @@ private:
 
     UlxStatus Initialize(const UlxLoggerCreateData& data) override;
     bool PrecheckTransaction(Transaction& transaction, UlxLogCall call) override;
+    bool HoldUnwrappedCalls(const Transaction& own) override;
     bool IsTracking(const Transaction& transaction) const override {
         return transaction.stateTrackingEnabled;
     }

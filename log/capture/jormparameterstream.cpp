@@ -99,7 +99,7 @@ u8* JormParameterStream::BeginArray(const UlxLogParameter& array, u32 elementSiz
 
 void JormParameterStream::WriteArray(const UlxLogParameter& array) {
     const u64 bytes = CountOf(array) * array.size;
-    const u64 given = std::min(bytes, array.given);
+    const u64 given = std::min(CountOf(array), array.given) * array.size;
     if (WriteAsBulk(array, bytes, given)) return;
     if (u8* elements = BeginArray(array, array.size, bytes)) {
         UlxLogAppMemory::Copy(elements, array.data, std::size_t(given));
@@ -158,7 +158,7 @@ void JormParameterStream::WriteConverted(const UlxLogParameter& array, Convert c
         const u32 taken = u32(std::min<u64>(std::size(elements), count - first));
         UlxLogAppMemory::Copy(elements, Offset(array.data, first * sizeof(Element)), taken * sizeof(Element));
         for (u32 i = 0; i < taken; ++i, out += sizeof(u32)) {
-            const u32 word = convert(elements[i]);
+            const u32 word = first + i < array.given ? convert(elements[i]) : 0;
             std::memcpy(out, &word, sizeof(word));
         }
     }

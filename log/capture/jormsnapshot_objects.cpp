@@ -260,7 +260,7 @@ void JormContextSnapshot::WriteGlVertexBindings(const UlxVertexArrayObject& vert
     }
 }
 
-// --- Queries and transform feedback
+// --- Monitors, queries and transform feedback
 
 // Without their counters.
 void JormContextSnapshot::WriteGlPerfMonitors() const {

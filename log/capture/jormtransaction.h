@@ -88,6 +88,7 @@ public:
 
     // The thread is using its context, which a snapshot must wait for.
     std::atomic<bool> inCall = false;
+    bool heldBySnapshot = false;  // its next call is waiting for the snapshot
     bool missedSnapshot = false;  // the last snapshot has given up waiting
 
     // The profiler's switches; starting and stopping a capture sets them for all threads.

@@ -17,6 +17,16 @@
 constinit std::atomic<UlxLogManager*> UlxLogManager::s_pInstance = nullptr;
 
 namespace {
+constinit std::atomic<bool> s_processEnds = false;
+
+// When the process ends, a static object is destroyed before the destructor of the library runs; when the
+// library is closed, after it.
+void WatchForEndOfProcess() {
+    static const struct Watch {
+        ~Watch() { s_processEnds = true; }
+    } watch;
+}
+
 // "com.example.game" gives "game". No separator is left, so the name can't lead out of its folder.
 std::string_view ShortProcessName(std::string_view name) {
     name.remove_prefix(name.rfind('/') + 1);
@@ -85,6 +95,7 @@ UlxStatus UlxLogManager::Create(const UlxSettings* settings, EGLULXIF_FUNCS* egl
         delete manager;
         return status;
     }
+    WatchForEndOfProcess();
     s_pInstance.store(manager, std::memory_order_release);
     UlxOsUtils::LogSystem("ULXAPILOG: API logging initialized: Name = %s, PID = %u\n",
                           UlxOsUtils::GetProcessName(), UlxOsUtils::GetProcessID());
@@ -156,6 +167,8 @@ void UlxLogManager::Destroy() {
 
 void UlxLogManager::Unload() {
     if (UlxLogger* logger = GetLogger()) logger->Unload();
+    // While the process ends, other threads may still be making calls.
+    if (!s_processEnds) Destroy();
 }
 
 bool UlxLogManager::CopyFunctionTables(EGLULXIF_FUNCS* egl, UlxEntryTable* gl) {

@@ -21,7 +21,8 @@ public:
     static UlxStatus Initialize(EGLULXIF_FUNCS* egl, bool install);
     // No call may be in progress or follow through the wrappers of the logger.
     static void Destroy();
-    // For the destructor of the library: completes the capture file.
+    // For the destructor of the library: completes the capture file, and frees the logger unless the process
+    // ends.
     static void Unload();
 
     static UlxLogger* GetLogger() {

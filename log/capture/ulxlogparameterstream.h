@@ -47,7 +47,9 @@ struct UlxLogParameter {
     u64 value = 0;
     u32 stride = 0;
     const i32* lengths = nullptr;
-    u64 given = UINT64_MAX;  // the bytes of an Array behind these are padding: not read, recorded as zeros
+    // Of an Array or BoolArray: the elements behind these needn't be the application's to give. They aren't
+    // read, and are recorded as zeros.
+    u64 given = UINT64_MAX;
 };
 
 // Takes the description of a call: one Write for each parameter in the order of the prototype, then one for
@@ -61,6 +63,7 @@ class UlxLogParameterStream {
 public:
     using Kind = UlxLogParameter::Kind;
     using Dir = UlxLogParamDir;
+    static constexpr u64 kAll = UINT64_MAX;  // for UlxLogParameter::given
 
     virtual void Write(const UlxLogParameter& parameter) = 0;
 
@@ -101,20 +104,25 @@ public:
     }
 
     // Arrays
-    void WriteBoolArray(Dir dir, i64 count, const void* bytes) {
-        Write({Kind::BoolArray, dir, 1, bytes, count});
+    void WriteBoolArray(Dir dir, i64 count, const void* bytes, u64 given = kAll) {
+        WriteElements(Kind::BoolArray, dir, 1, count, bytes, given);
     }
     void WriteFloatArray(Dir dir, i64 count, const void* data) { WriteUInt32Array(dir, count, data); }
     void WriteInt32Array(Dir dir, i64 count, const void* data) { WriteUInt32Array(dir, count, data); }
-    void WriteUInt32Array(Dir dir, i64 count, const void* data) { Write({Kind::Array, dir, 4, data, count}); }
+    void WriteUInt32Array(Dir dir, i64 count, const void* data, u64 given = kAll) {
+        WriteElements(Kind::Array, dir, 4, count, data, given);
+    }
     void WriteInt64Array(Dir dir, i64 count, const void* data) { WriteUInt64Array(dir, count, data); }
-    void WriteUInt64Array(Dir dir, i64 count, const void* data) { Write({Kind::Array, dir, 8, data, count}); }
-    void WriteUInt8Array(Dir dir, i64 count, const void* data) { Write({Kind::Array, dir, 1, data, count}); }
+    void WriteUInt64Array(Dir dir, i64 count, const void* data, u64 given = kAll) {
+        WriteElements(Kind::Array, dir, 8, count, data, given);
+    }
+    void WriteUInt8Array(Dir dir, i64 count, const void* data, u64 given = kAll) {
+        WriteElements(Kind::Array, dir, 1, count, data, given);
+    }
     void WriteUInt8ArrayVariant(Dir dir, UlxLogPtrParamVariant variant, i64 count, const void* data,
-                                u64 given = UINT64_MAX) {
+                                u64 given = kAll) {
         if (variant == UlxLogPtrParamVariant::BufferOffset) return WritePtrValue(dir, data);
-        Write(
-            {.kind = Kind::Array, .direction = dir, .size = 1, .data = data, .count = count, .given = given});
+        WriteUInt8Array(dir, count, data, given);
     }
     void WriteAttribArray(Dir dir, i64 count, const void* attributes) {
         Write({Kind::AttribArray, dir, sizeof(std::intptr_t), attributes, count});
@@ -133,4 +141,9 @@ public:
 
 protected:
     ~UlxLogParameterStream() = default;
+
+private:
+    void WriteElements(Kind kind, Dir dir, u32 size, i64 count, const void* data, u64 given) {
+        Write({.kind = kind, .direction = dir, .size = size, .data = data, .count = count, .given = given});
+    }
 };

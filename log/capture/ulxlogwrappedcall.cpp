@@ -3,15 +3,21 @@
 #include "log/capture/ulxlogappmemory.h"
 #include "log/capture/ulxlogmanager.h"
 #include "log/capture/ulxlogutils.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/entry/ulxdispatch.h"
 
 using namespace UlxLogForms;
 
 namespace {
 
 // Describes the parameters and the result of one call to a stream.
+//
+// The size of pixels and of a name's values follows from arguments that may be the very reason for which a
+// call was `refused`. Such a size says nothing of the application's array, and other data lies behind that.
 class CallWriter {
 public:
-    CallWriter(const UlxLogWrappedCall& call, UlxLogParameterStream* stream) : call(call), stream(stream) {}
+    CallWriter(const UlxLogWrappedCall& call, UlxLogParameterStream* stream, bool refused)
+        : call(call), stream(stream), refused(refused) {}
 
     void WriteParameters() const {
         for (u32 i = 0; i < call.form.parameterCount; ++i)
@@ -33,11 +39,14 @@ private:
 
     const UlxLogWrappedCall& call;
     UlxLogParameterStream* const stream;
+    const bool refused;
 };
 
 void CallWriter::Write(const Record& record, u64 word, u32 index) const {
     const auto direction = UlxLogParamDir(record.direction);
     const auto* data = UlxLogWrappedCall::FromWord<const void*>(word);
+    const u64 given =
+        refused && record.count.rule == Count::Rule::ValuesOfName ? 1 : UlxLogParameterStream::kAll;
     switch (record.kind) {
         case Void:
             return;
@@ -69,21 +78,21 @@ void CallWriter::Write(const Record& record, u64 word, u32 index) const {
         case VoidPtr:
             return stream->WriteVoidPtr(direction, static_cast<void* const*>(data));
         case UInt8Array:
-            return stream->WriteUInt8Array(direction, CountOf(record, data), data);
+            return stream->WriteUInt8Array(direction, CountOf(record, data), data, given);
         case UInt8ArrayVariant:
             return WriteBytesOrOffset(record, data, index);
         case BoolArray:
-            return stream->WriteBoolArray(direction, CountOf(record, data), data);
+            return stream->WriteBoolArray(direction, CountOf(record, data), data, given);
         case Int32Array:
         case UInt32Array:
         case FloatArray:
-            return stream->WriteUInt32Array(direction, CountOf(record, data), data);
+            return stream->WriteUInt32Array(direction, CountOf(record, data), data, given);
         case IdInt32Array:
         case IdUInt32Array:
             return stream->WriteIdUInt32Array(direction, CountOf(record, data), data);
         case Int64Array:
         case UInt64Array:
-            return stream->WriteUInt64Array(direction, CountOf(record, data), data);
+            return stream->WriteUInt64Array(direction, CountOf(record, data), data, given);
         case AttribArray:
             return stream->WriteAttribArray(direction, CountOf(record, data), data);
         case IdVoidPtrArray:
@@ -123,7 +132,7 @@ void CallWriter::WriteBytesOrOffset(const Record& record, const void* data, u32 
         default:
             return stream->WriteUInt8ArrayVariant(direction, variant, CountOf(record, data), data);
     }
-    stream->WriteUInt8ArrayVariant(direction, variant, pixels.recorded, data, pixels.given);
+    stream->WriteUInt8ArrayVariant(direction, variant, pixels.recorded, data, refused ? 0 : pixels.given);
 }
 
 i64 CallWriter::CountOf(const Record& record, const void* data) const {
@@ -179,11 +188,18 @@ u64 RunIfWanted(const UlxLogWrappedCall& call, UlxLogWrappedCall::Command* comma
     return result;
 }
 
+u32 RefusedCalls(const UlxLogWrappedCall& call) {
+    const UlxDispatch* dispatch = call.dispatch;
+    return dispatch && dispatch->context ? dispatch->context->refusedCalls : 0;
+}
+
 [[gnu::noinline]] u64 RunAndRecord(const UlxLogWrappedCall& call, UlxLogWrappedCall::Command* command,
                                    UlxLogTransaction* transaction) {
     u64 result = 0;
+    const u32 refusedBefore = RefusedCalls(call);
     if (call.form.order == Order::After) result = RunIfWanted(call, command, transaction);
-    const CallWriter writer(call, transaction->BeginLog(call.form.call));
+    const bool refused = RefusedCalls(call) != refusedBefore;
+    const CallWriter writer(call, transaction->BeginLog(call.form.call), refused);
     writer.WriteParameters();
     transaction->ProcessLog();
     if (call.form.order == Order::Before) result = RunIfWanted(call, command, transaction);

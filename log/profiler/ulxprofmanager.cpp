@@ -106,7 +106,7 @@ UlxProfProc UlxProfManager::GetService(UlxProfFunc id) {
 
 UlxProfProc UlxProfManager::GetUlxProcAddress(UlxProfFunc id) {
     if (id == UlxProfFunc::StopMonitorCallback) return s_pInstance->stopMonitorCallback;
-    return id < UlxProfFunc::FirstEgl ? GetService(id) : s_pInstance->tables->GetEntry(id);
+    return id < UlxProfFunc::FirstEgl ? GetService(id) : s_pInstance->tables->GetProcAddr(id);
 }
 
 int UlxProfManager::SetUlxProcAddress(UlxProfFunc id, UlxProfProc entry) {
@@ -115,7 +115,8 @@ int UlxProfManager::SetUlxProcAddress(UlxProfFunc id, UlxProfProc entry) {
         return true;
     }
     // A service stays as it is, though the library isn't told so.
-    return id < UlxProfFunc::FirstEgl ? GetService(id) != nullptr : s_pInstance->tables->SetEntry(id, entry);
+    return id < UlxProfFunc::FirstEgl ? GetService(id) != nullptr
+                                      : s_pInstance->tables->SetProcAddr(id, entry);
 }
 
 void UlxProfManager::EnableOverrides() {

@@ -83,14 +83,14 @@ void* UlxProfTables::EntryOf(UlxProfFunc id) {
                                                     : nullptr;
 }
 
-UlxProfProc UlxProfTables::GetEntry(UlxProfFunc id) {
+UlxProfProc UlxProfTables::GetProcAddr(UlxProfFunc id) {
     UlxMutexLock lock(&mutex);
     UlxProfProc entry = nullptr;
     if (const void* place = EntryOf(id)) std::memcpy(&entry, place, sizeof entry);
     return entry;
 }
 
-bool UlxProfTables::SetEntry(UlxProfFunc id, UlxProfProc entry) {
+bool UlxProfTables::SetProcAddr(UlxProfFunc id, UlxProfProc entry) {
     UlxMutexLock lock(&mutex);
     void* place = EntryOf(id);
     if (place) std::memcpy(place, &entry, sizeof entry);

@@ -37,8 +37,8 @@ public:
     bool OverridesAreEnabled() const { return overridesEnabled; }
 
     // Null and false for a number without an entry.
-    UlxProfProc GetEntry(UlxProfFunc id);
-    bool SetEntry(UlxProfFunc id, UlxProfProc entry);
+    UlxProfProc GetProcAddr(UlxProfFunc id);
+    bool SetProcAddr(UlxProfFunc id, UlxProfProc entry);
 
     Hooks Saved() const { return {savedMakeCurrent, savedSwapBuffers}; }
     EGLULXIF_FUNCS* const liveEgl;

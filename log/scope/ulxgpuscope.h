@@ -222,10 +222,10 @@ private:
     void MarkerInternal(Marker marker);
     void MarkerInternal(Marker marker, u32 value, UlxCmdBufType type);
     void InsertMarkerForStage(const InlineStage& inlineStage);
-    void ResetInlineStages();
+    void ResetBucketTrackingInternal();
 
     // ulxgpuscope_monitors.cpp
-    Monitor* FindMonitor(u32 name) const;
+    Monitor* FindMonitorNode(u32 name) const;
     template <class Visit>
     void ForEachBufferOf(const Monitor* monitor, const Visit& visit);
     void DropResult(Monitor* monitor);

@@ -81,7 +81,7 @@ void UlxGpuScope::ReleaseScopeBuffer() {
     TimeStampIB1Internal();
     released.Append(std::exchange(current, nullptr));
     writeAddress = 0;
-    ResetInlineStages();
+    ResetBucketTrackingInternal();
 }
 
 // Ties the counters to the CPU's clock: by the kernel's record of the submission, or by reading both now.

@@ -17,7 +17,7 @@ struct UlxGpuScopeMonitor {
 // The words of a result in front of its counters.
 constexpr u32 kResultHeadDwords = 4;
 
-UlxGpuScopeMonitor* UlxGpuScope::FindMonitor(u32 name) const {
+UlxGpuScopeMonitor* UlxGpuScope::FindMonitorNode(u32 name) const {
     for (Monitor* monitor : monitors) {
         if (monitor->name == name) return monitor;
     }
@@ -51,7 +51,7 @@ UlxStatus UlxGpuScope::CreateMonitorsInternal(std::span<u32> names) {
 // Their names stay taken.
 void UlxGpuScope::DeleteMonitorsInternal(std::span<const u32> names) {
     for (u32 name : names) {
-        Monitor* monitor = FindMonitor(name);
+        Monitor* monitor = FindMonitorNode(name);
         if (!monitor) continue;
         DropResult(monitor);
         monitors.Remove(monitor);
@@ -87,7 +87,7 @@ void UlxGpuScope::DropResult(Monitor* monitor) {
 
 UlxStatus UlxGpuScope::StartMonitorInternal(u32 name) {
     if (activeMonitor) return UlxStatus::InvalidOperation;
-    Monitor* monitor = FindMonitor(name);
+    Monitor* monitor = FindMonitorNode(name);
     if (!monitor) return UlxStatus::InvalidValue;
     DropResult(monitor);
     // What a deleted monitor has sampled since the last flush is no part of this one.
@@ -123,7 +123,7 @@ u32 UlxGpuScope::GetScopeBufferDataSize(const Buffer& buffer) const {
 
 UlxStatus UlxGpuScope::GetMonitorResultStateInternal(u32 name, u32* available) {
     *available = false;
-    const Monitor* monitor = FindMonitor(name);
+    const Monitor* monitor = FindMonitorNode(name);
     if (!monitor) return UlxStatus::InvalidValue;
     const Buffer* last = nullptr;
     ForEachBufferOf(monitor, [&](const Buffer* buffer) { last = buffer; });
@@ -139,7 +139,7 @@ UlxStatus UlxGpuScope::GetMonitorResultSizeInternal(u32 name, u32* size) {
         SubmitSamples();
         if (owner->gpuScope != this) return UlxStatus::InvalidValue;
     }
-    const Monitor* monitor = FindMonitor(name);
+    const Monitor* monitor = FindMonitorNode(name);
     if (!monitor) return UlxStatus::InvalidValue;
     *size = MonitorHeaderBytes();
     ForEachBufferOf(monitor, [&](Buffer* buffer) {
@@ -172,7 +172,7 @@ UlxStatus UlxGpuScope::GetMonitorResultDataInternal(u32 name, u32 size, void* da
         const u32 id[] = {counter->group, counter->countable};
         append(id, sizeof id);
     }
-    ForEachBufferOf(FindMonitor(name), [&](const Buffer* buffer) {
+    ForEachBufferOf(FindMonitorNode(name), [&](const Buffer* buffer) {
         append(buffer->Words().data(), GetScopeBufferDataSize(*buffer));
     });
     return UlxStatus::Ok;

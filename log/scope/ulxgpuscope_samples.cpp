@@ -177,7 +177,7 @@ UlxGpuScope::InlineStage* UlxGpuScope::FindInlineStage(UlxCmdBufType type) {
     return found != std::end(inlineStages) ? found : nullptr;
 }
 
-void UlxGpuScope::ResetInlineStages() {
+void UlxGpuScope::ResetBucketTrackingInternal() {
     for (InlineStage& each : inlineStages) each.started = false;
 }
 

@@ -56,6 +56,7 @@ struct BufferDesc {
     EGLPIXELFORMAT format = 0;
     uint32_t layers = 1;
     bool isProtected = false;
+    bool tiled = false;
 };
 EGLClientBuffer CreateBuffer(const BufferDesc& desc);
 void DestroyBuffer(EGLClientBuffer buffer);

@@ -12,6 +12,7 @@ namespace {
 
 constexpr uint64_t kPageSize = 4096;
 constexpr uint32_t kLinearLayout = 1;
+constexpr uint32_t kTiledLayout = 2;
 constexpr uint32_t kAlignmentThreshold = 512;
 
 uint64_t WholePages(uint64_t bytes) {
@@ -27,6 +28,7 @@ UlxSubResource LayOut(const windowtest::BufferDesc& desc) {
     UlxSubResource layout = {.width = desc.width, .height = desc.height, .depth = desc.layers};
     layout.format.pixelFormat = _ZEBPIXELFORMAT(desc.format);
     layout.alignment = kPageSize;
+    if (desc.tiled) layout.tileMode = UlxTileMode::MacroTiled;
     layout.planeCount = Driver().EglPixelFormatNumPlanes(desc.format);
     for (uint32_t i = 0; i < layout.planeCount; ++i) {
         UlxSubResourcePlane& plane = layout.planes[i];
@@ -34,7 +36,8 @@ UlxSubResource LayOut(const windowtest::BufferDesc& desc) {
         compute_fmt_aligned_width_and_height(
             ShiftRoundingUp(desc.width, Driver().EglPixelFormatPlaneNWidthShift(desc.format, i)),
             ShiftRoundingUp(desc.height, Driver().EglPixelFormatPlaneNHeightShift(desc.format, i)), i,
-            desc.format, 1, 0, kLinearLayout, kAlignmentThreshold, &plane.width, &plane.height);
+            desc.format, 1, desc.tiled, desc.tiled ? kTiledLayout : kLinearLayout, kAlignmentThreshold,
+            &plane.width, &plane.height);
         plane.pitch = plane.width * plane.elementSize;
         plane.layerSize = WholePages(uint64_t(plane.pitch) * plane.height);
         plane.offset = layout.size;

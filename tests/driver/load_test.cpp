@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <link.h>
+#include <malloc.h>
+#include <unistd.h>
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <set>
@@ -125,6 +128,31 @@ TEST_F(LoadDeathTest, CanBeUnloadedWhileThreadsLiveThatUsedIt) {
         std::exit(0);
     };
     EXPECT_EXIT(reload(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(LoadDeathTest, UnloadingCompletesACaptureAndFreesIt) {
+    auto reload = [this] {
+        WritePhoneFile("/data/vendor/gpu/ulx_config.txt", "0xb38950e3=1\n");  // captureEnabled
+        const std::string path =
+            PhoneFile("/data/vendor/gpu/test_driver_pid" + std::to_string(getpid()) + ".jorm");
+        std::size_t used[16];  // the heap's own caches fill in the first rounds
+        for (std::size_t& bytes : used) {
+            EGLULXIF_FUNCS egl = {.version = kEglUlxIfVersion};
+            Get<decltype(InitUlx)>("InitUlx")(&egl);
+            if (!Get<decltype(InitUlxProfile)>("InitUlxProfile")(&egl)) std::exit(1);
+            egl.eglGetError();
+            dlclose(driver);
+            bytes = mallinfo2().uordblks;
+            driver = dlopen(kDriver.c_str(), RTLD_NOW);
+        }
+        u64 header[4] = {};
+        std::ifstream(path).read(reinterpret_cast<char*>(header), sizeof header);
+        if (header[3] != std::filesystem::file_size(path)) std::exit(2);
+        std::filesystem::remove(path);
+        std::exit(used[15] > used[11] + 4096 ? 3 : 0);
+    };
+    EXPECT_EXIT(reload(), testing::ExitedWithCode(0), "");
+    RemovePhoneFile("/data/vendor/gpu/ulx_config.txt");
 }
 
 TEST_F(LoadDeathTest, ServesOtherThreadsWhileTheProcessEnds) {

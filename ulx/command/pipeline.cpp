@@ -28,7 +28,7 @@ void UlxContext::GlDeleteProgramPipelines(GLsizei n, const GLuint* pipelines) {
         if (!api.boundPipeline || api.boundPipeline->Name() != pipelines[i]) continue;
         // Through the layer in use, so that a trace or a capture sees the binding end.
         UlxDispatch* dispatch = UlxDispatch::Current();
-        dispatch->table.BindProgramPipeline(dispatch, 0);
+        UlxLoadEntry(dispatch->table.BindProgramPipeline)(dispatch, 0);
     }
     shareGroup->pipelines->DeleteList(n, pipelines, this);
 }

@@ -187,6 +187,7 @@ public:
 
     UlxApiState api;
     std::atomic<UlxStatus> pendingError = UlxStatus::Ok;  // other threads report the loss of the context
+    u32 refusedCalls = 0;  // also those whose error a pending one has hidden; for capture
     UlxKhrDebug khrDebug;
     UlxList<char*> groupMarkers;  // of glPushGroupMarkerEXT, the oldest first
     UlxBinLog binLog;

@@ -51,6 +51,7 @@ bool UlxContext::IsGlError(UlxStatus status) {
 }
 
 void UlxContext::SetError(UlxStatus status) {
+    if (IsGlError(status) && GlErrorOf(status) != GL_OUT_OF_MEMORY) ++refusedCalls;
     if (pendingError != UlxStatus::Ok || status == UlxStatus::Ok) return;
     if (IsGlError(status)) {
         // Another thread may report the loss of the share group at this moment; the first error stays.

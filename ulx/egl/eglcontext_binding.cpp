@@ -79,9 +79,9 @@ void EglContext::UnmakeCurrent() {
 
     // The context's own dispatch: a thread that is ending may have given up its current one already.
     if (context->settings->finishOnRelease) {
-        dispatch->table.Finish(dispatch);
+        UlxLoadEntry(dispatch->table.Finish)(dispatch);
     } else if (!context->settings->noFlushOnRelease) {
-        dispatch->table.Flush(dispatch);
+        UlxLoadEntry(dispatch->table.Flush)(dispatch);
     }
     context->backBuffers->ReleaseSurfaces();
     UlxDispatch::UnmakeCurrent();

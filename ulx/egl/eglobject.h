@@ -114,6 +114,8 @@ public:
     }
     // Like Claim, but also false when the calling thread has the object.
     bool ClaimUnbound(u32 threadId) { return thread == 0 && Claim(threadId); }
+    // 0 for none.
+    u32 Thread() const { return thread; }
 
 private:
     std::atomic<u32> thread = 0;

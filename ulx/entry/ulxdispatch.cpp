@@ -11,10 +11,10 @@ namespace {
 // Serves every command with the calling thread's own dispatch.
 class PerThreadApi {
 public:
-#define GL_COMMAND(result, name, entrySlot, parameters, arguments) \
-    static result Gl##name ULX_LAYER_PARAMETERS parameters {       \
-        dispatch = UlxDispatch::Current();                         \
-        return dispatch->table.name ULX_LAYER_ARGUMENTS arguments; \
+#define GL_COMMAND(result, name, entrySlot, parameters, arguments)               \
+    static result Gl##name ULX_LAYER_PARAMETERS parameters {                     \
+        dispatch = UlxDispatch::Current();                                       \
+        return UlxLoadEntry(dispatch->table.name) ULX_LAYER_ARGUMENTS arguments; \
     }
 #include "ulx/glcommands.def"
 };

@@ -59,7 +59,7 @@ struct UlxDispatch {
 
     // No call reaches `context`: there is none, it is lost, or the null driver is on. Tools that have
     // replaced entries of the table can't tell that from them.
-    bool answersWithoutContext = true;
+    std::atomic<bool> answersWithoutContext = true;
 };
 
 // Read by every GL call, written under the lock of MakeCurrent.

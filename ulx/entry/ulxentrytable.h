@@ -58,6 +58,12 @@ void UlxCopyEntries(Table* to, const Table& from) {
     }
 }
 
+// An entry of a table that another thread may change with UlxCopyEntries.
+template <class Function>
+[[gnu::always_inline]] inline Function* UlxLoadEntry(Function* const& entry) {
+    return __atomic_load_n(&entry, __ATOMIC_RELAXED);
+}
+
 // The layers' tables. Capture and profiling replace entries; a dispatch holds a copy of its own, so a change
 // reaches a context when it is made current the next time.
 extern UlxEntryTable g_GlApiJumpTable;

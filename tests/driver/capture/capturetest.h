@@ -78,7 +78,8 @@ protected:
 
     // Without the capture settings: a profiler has `before` tracked by its light wrappers, and captures a
     // snapshot and `within`.
-    CaptureFile CaptureByProfiler(const Application& before, const Application& within) {
+    CaptureFile CaptureByProfiler(const Application& before, const Application& within,
+                                  bool ownThreadOnly = false) {
         setup.settings = {};
         profilertest::onInitialize = [] {
             return PROFILER_SERVICE(JormActivate)() && PROFILER_SERVICE(JormSetStateTrackingMode)(1);
@@ -87,7 +88,8 @@ protected:
         CaptureFile file = Capture([&] {
             before();
             const std::string path = PhoneFile(kFolder) + "profiler.jorm";
-            EXPECT_TRUE(PROFILER_SERVICE(JormStartLoggingName)(path.c_str(), true, false, 1, 0, 0, false));
+            EXPECT_TRUE(PROFILER_SERVICE(JormStartLoggingName)(path.c_str(), true, false, 1,
+                                                               ownThreadOnly ? gettid() : 0, 0, false));
             within();
             EXPECT_TRUE(PROFILER_SERVICE(JormStopLogging)());
         });

@@ -8,6 +8,7 @@
 
 #include "androidlog.h"
 #include "tests/driver/capture/capturetest.h"
+#include "ulx/device/ulxsettings.h"
 
 // Which calls go into which file, and what becomes of a capture that can't be written.
 
@@ -259,6 +260,74 @@ TEST_F(CaptureFilesTest, ASnapshotWaitsForTheCallsOfOtherThreadsButNotForever) {
         EXPECT_EQ(hasOtherContext, !stuck);
         EXPECT_EQ(MarksOf(file), Marks{1});
     }
+}
+
+// The other thread never swaps, and before the capture none of its calls is tracked.
+TEST_F(CaptureFilesTest, AProfilersSnapshotStopsAThreadBetweenTwoCallsOrFiltersItOut) {
+    for (const bool filtered : {false, true}) {
+        std::atomic<int> last = 0;
+        std::atomic<bool> done = false;
+        std::thread other;
+        const auto waitForMarks = [&] {
+            for (const int from = last; last < from + 3;) std::this_thread::yield();
+        };
+        const CaptureFile file = CaptureByProfiler(
+            [&] {
+                other = WithOwnContext([&] {
+                    NewFramebuffer(NewTexture(4, 4));
+                    for (; !done; ++last) {
+                        Mark(last + 1);
+                        Clear(kRed);
+                    }
+                });
+                waitForMarks();
+            },
+            [&] {
+                waitForMarks();
+                done = true;
+                other.join();
+                glFlush();
+            },
+            filtered);
+        Marks marks;  // of the snapshot and behind it
+        for (CaptureCursor call : file.Calls(Call::GlClearStencil)) {
+            if (const int mark = call.I32()) marks.push_back(mark);
+        }
+        EXPECT_EQ(marks.size() > MarksOf(file).size(), !filtered);
+        EXPECT_EQ(MarksOf(file).empty(), filtered);
+        for (std::size_t i = 1; i < marks.size(); ++i) ASSERT_EQ(marks[i], marks[i - 1] + 1);
+        EXPECT_EQ(file.Calls(Call::GlFlush).size(), 1u);
+    }
+}
+
+// What it loaded, every application would inherit.
+TEST_F(CaptureFilesTest, TheZygoteGetsNeitherCaptureNorProfiler) {
+    WritePhoneFile(kPropertyFile, "debug.egl.profiler=1");
+    char* const ownName = program_invocation_short_name;
+    for (std::string name : {"zygote", "zygote64", "zygote.game"}) {
+        const bool isApplication = name == "zygote.game";
+        program_invocation_short_name = name.data();
+        const auto files = CaptureAll([&] { EXPECT_EQ(profilertest::driver.version != 0, isApplication); });
+        program_invocation_short_name = ownName;
+        EXPECT_EQ(!files.empty(), isApplication) << name;
+    }
+    RemovePhoneFile(kPropertyFile);
+}
+
+// Here, because a process keeps the null driver for good.
+TEST_F(CaptureFilesTest, AProfilerTurnsTheNullDriverOnAtTheNextSwap) {
+    const CaptureFile file = CaptureByProfiler(
+        [] {},
+        [&] {
+            EXPECT_TRUE(PROFILER_SERVICE(PokeSetting)(uint32_t(UlxSettingKey::nullDriverMode), "IFD"));
+            EXPECT_GL_ERROR(glEnable(0), GL_INVALID_ENUM);
+            Swap();
+            for (const EGLContext current : {context, NewContext()}) {
+                if (current != context) MakeCurrent(current);
+                EXPECT_GL_ERROR(glEnable(0), GL_NO_ERROR);
+            }
+        });
+    EXPECT_FALSE(file.Calls(Call::GlEnable).empty());
 }
 
 }  // namespace

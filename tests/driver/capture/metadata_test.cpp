@@ -1,5 +1,8 @@
 #include <map>
 
+#include <cstring>
+#include <numeric>
+
 #include "tests/driver/capture/capturetest.h"
 #include "ulx/format/ulxpixelformat.h"
 
@@ -145,6 +148,36 @@ TEST_F(MetadataTest, ANativeBufferTellsItsPlanes) {
         }
         EXPECT_EQ(contents.Left(), 0u);
     }
+}
+
+TEST_F(MetadataTest, ATiledNativeBufferIsToldRowByRow) {
+    constexpr uint32_t kWidth = 128, kHeight = 32;
+    Words texels(kWidth * kHeight);
+    std::iota(texels.begin(), texels.end(), 1u);
+    const CaptureFile file = CaptureByProfiler(
+        [] {},
+        [&] {
+            const EGLClientBuffer buffer = windowtest::CreateBuffer({.width = kWidth,
+                                                                     .height = kHeight,
+                                                                     .format = ZEB_PIXELFORMAT_R8G8B8A8_UNORM,
+                                                                     .tiled = true});
+            const EGLImageKHR image =
+                eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr);
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kWidth, kHeight, GL_RGBA, GL_UNSIGNED_BYTE,
+                            texels.data());
+            PROFILER_SERVICE(JormSetImgTexTargetEnabled)(true);
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_EXTERNAL_OES, image);
+            glFinish();
+            EXPECT_NE(std::memcmp(windowtest::BufferRow(buffer, 0), texels.data(), kWidth * 4), 0)
+                << "not tiled";
+        });
+    CaptureCursor contents = MetadataOf(file, GlEGLImageTargetTexture2DOES).back().at({2, 3});
+    const uint32_t pitch = contents.Skip(6).U32();
+    const uint64_t size = contents.U64();
+    const std::string_view bytes = contents.Skip(2).Bytes(size);
+    for (uint32_t y = 0; y < kHeight; ++y)
+        ASSERT_EQ(std::memcmp(&bytes.at(y * pitch), &texels[y * kWidth], kWidth * 4), 0) << y;
 }
 
 }  // namespace

@@ -238,6 +238,25 @@ TEST_F(CaptureTest, RefusedCallsAreRecordedWhateverTheirSizesAndPointers) {
     EXPECT_EQ(file.Calls(EglCreateContext).back().Skip(3).Tagged().As<uint32_t>(), (Words{1, 2}));
 }
 
+TEST_F(CaptureTest, WhatLiesBehindTheArrayOfARefusedCallStaysOutOfTheFile) {
+    const CaptureFile file = Capture([&] {
+        Words memory(64, 0x5EC2E7);
+        memory[0] = 1;
+        // From the second call on an error is pending already.
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 4, 4, 0, GL_RGBA, GL_FLOAT, memory.data());
+        glReadPixels(0, 0, 4, 4, GL_RGBA_INTEGER, GL_INT, memory.data());
+        glTexParameteriv(GL_TEXTURE_2D, GL_VIEWPORT, reinterpret_cast<GLint*>(memory.data()));
+        glGetBooleani_v(GL_COLOR_WRITEMASK, 99, reinterpret_cast<GLboolean*>(&memory[1]));
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, memory.data());
+        EXPECT_EQ(glGetError(), GLenum(GL_INVALID_OPERATION));
+    });
+    EXPECT_EQ(file.Calls(GlTexImage2D).at(0).Skip(8).Tagged(1).As<uint32_t>(), Words(64));
+    EXPECT_EQ(file.Calls(GlReadPixels).at(0).Skip(6).Tagged(1).As<uint32_t>(), Words(64));
+    EXPECT_EQ(file.Calls(GlTexParameteriv).at(0).Skip(2).Tagged().As<uint32_t>(), (Words{1, 0, 0, 0}));
+    EXPECT_EQ(file.Calls(GlGetBooleani_v).at(0).Skip(2).Tagged().As<uint32_t>(), (Words{0xE7, 0, 0, 0}));
+    EXPECT_EQ(file.Calls(GlTexImage2D).at(1).Skip(8).Tagged(1).As<uint32_t>(), (Words{1, 0x5EC2E7}));
+}
+
 TEST_F(CaptureTest, NegativeCountsOfUncheckedCommandsAndMissingValuesDoNoHarm) {
     Capture([&] {
         GLuint* none = AtEndOfMemory<GLuint>({0}) + 1;

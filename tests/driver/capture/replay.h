@@ -14,7 +14,8 @@
 // queries has said what the replay must come to. EGL calls and metadata are passed over.
 class Replay {
 public:
-    static void Play(const CaptureFile& file) {
+    // A snapshot sets the unit of an image like a sampler's. GL refuses that, and takes it from the shader.
+    static void Play(const CaptureFile& file, int imageUniforms = 0) {
         Replay replay;
         for (const CaptureBlock& block : file.blocks) {
             for (const CaptureRecord& record : block.records) {
@@ -28,7 +29,9 @@ public:
                 replay.in = record.Read();
                 command->second.play(replay);
                 EXPECT_EQ(replay.in.Left(), 0u);
-                ASSERT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+                const GLenum error = glGetError();
+                if (error && record.Is(UlxLogCall::GlUniform1iv) && imageUniforms-- > 0) continue;
+                ASSERT_EQ(error, GLenum(GL_NO_ERROR));
             }
         }
     }
@@ -158,6 +161,7 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(GenRenderbuffers, ".r"), C(BindRenderbuffer, ".r"), C(RenderbufferStorage), C(DeleteRenderbuffers, ".r"),
         C(GenFramebuffers, ".f"), C(BindFramebuffer, ".f"), C(DeleteFramebuffers, ".f"), C(ReadBuffer),
         C(DrawBuffers), C(FramebufferTexture2D, "...t"), C(FramebufferTextureLayer, "..t"),
+        C(FramebufferTextureMultiviewOVR, "..t"), C(FramebufferTextureMultisampleMultiviewOVR, "..t"),
         C(FramebufferRenderbuffer, "...r"), C(GetFramebufferAttachmentParameteriv), C(CheckFramebufferStatus),
 
         C(CreateShader, ".p"), C(ShaderSource, "p"), C(CompileShader, "p"), C(DeleteShader, "p"),

@@ -58,13 +58,13 @@ protected:
             Swap();
         });
     }
-    void ExpectReplayToAgree(const Application& before, const Application& within) {
-        ExpectReplayToAgree(CaptureSecondFrame(before, within));
+    void ExpectReplayToAgree(const Application& before, const Application& within, int imageUniforms = 0) {
+        ExpectReplayToAgree(CaptureSecondFrame(before, within), imageUniforms);
     }
-    void ExpectReplayToAgree(const CaptureFile& file) {
+    void ExpectReplayToAgree(const CaptureFile& file, int imageUniforms = 0) {
         ASSERT_TRUE(!file.blocks.empty() && file.blocks[0].isState);
         setup.settings = {};
-        RunApplication([&] { Replay::Play(file); });
+        RunApplication([&] { Replay::Play(file, imageUniforms); });
     }
 
     static std::vector<CaptureCursor> Metadata(const CaptureFile& file, uint16_t subKind) {
@@ -232,6 +232,73 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
             glGetIntegerv(GL_UNPACK_ROW_LENGTH, &value);
             EXPECT_EQ(value, 7);
             glGetBufferParameteriv(GL_PIXEL_UNPACK_BUFFER, GL_BUFFER_SIZE, &value);
+        });
+}
+
+TEST_F(SnapshotTest, BufferTexturesAndImageUnitsShowWhatTheyShowed) {
+    GLuint layers;
+    ExpectReplayToAgree(
+        [&] {
+            const GLuint buffer = NewBuffer(GL_TEXTURE_BUFFER, Noise());
+            glBindTexture(GL_TEXTURE_BUFFER, Gen(glGenTextures));
+            glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA8, buffer);
+            glActiveTexture(GL_TEXTURE1);
+            glBindTexture(GL_TEXTURE_BUFFER, Gen(glGenTextures));
+            glTexBufferRange(GL_TEXTURE_BUFFER, GL_RG8, buffer, 256, 64);
+
+            layers = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            glTexStorage3D(GL_TEXTURE_2D_ARRAY, 2, GL_RGBA8, 32, 32, 3);
+            glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 1, 0, 0, 0, 16, 16, 3, GL_RGBA, GL_UNSIGNED_BYTE,
+                            Noise(2).data());
+            glBindImageTexture(2, layers, 1, GL_FALSE, 2, GL_READ_ONLY, GL_RGBA8);
+            glBindImageTexture(3, layers, 1, GL_TRUE, 0, GL_READ_ONLY, GL_R32UI);
+            UseFragmentShader(R"(
+                layout(binding = 0) uniform highp samplerBuffer whole;
+                layout(binding = 1) uniform highp samplerBuffer part;
+                layout(binding = 2, rgba8) readonly uniform highp image2D layer;
+                layout(binding = 3, r32ui) readonly uniform highp uimage2DArray words;
+                out vec4 color;
+                void main() {
+                    ivec2 at = ivec2(gl_FragCoord.xy);
+                    color = vec4(texelFetch(whole, at.x * 64 + at.y).b, texelFetch(part, at.x + at.y).g,
+                                 imageLoad(layer, at).r, unpackUnorm4x8(imageLoad(words, ivec3(at, 1)).x).a);
+                })");
+        },
+        [&] {
+            DrawQuad();
+            const Rgba expected = {Noise()[2], Noise()[257], Noise(2)[2048], Noise(2)[1027]};
+            EXPECT_EQ(ReadPixels(Whole()).at(0), expected);
+        },
+        /*imageUniforms=*/2);
+}
+
+TEST_F(SnapshotTest, AMultiviewFramebufferKeepsItsViews) {
+    GLuint layers, framebuffers[2];
+    ExpectReplayToAgree(
+        [&] {
+            layers = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 6);
+            const std::vector<Rgba> blue(4 * 4 * 6, kBlue);
+            glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 4, 4, 6, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+            glGenFramebuffers(2, framebuffers);
+            glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[0]);
+            glFramebufferTextureMultiviewOVR(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, layers, 0, 1, 2);
+            glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[1]);
+            glFramebufferTextureMultisampleMultiviewOVR(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, layers, 0, 4, 3,
+                                                        2);
+        },
+        [&] {
+            Clear(kGreen);
+            GLint samples = 0;
+            glGetIntegerv(GL_SAMPLES, &samples);
+            EXPECT_EQ(samples, 4);
+            glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[0]);
+            Clear(kRed);
+            int layer = 0;
+            for (Rgba color : {kBlue, kRed, kRed, kGreen, kGreen, kBlue}) {
+                glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, layers, 0, layer++);
+                EXPECT_TRUE(PixelsAre({0, 0, 4, 4}, color)) << layer;
+            }
         });
 }
 

@@ -46,6 +46,10 @@ TEST(CaptureWindow, RangesCoverTheirCalls) {
         {"2-3:50", "_frames_2_to_3_draw_50(2:1 3:end)"},
         {"2:1,2:2,3", "_frame_2_draw_1(2:1 2:1)_frame_2_draw_2(2:2 2:2)_frame_3(3:1 3:end)"},
         {",3,,7,", "_frame_3(3:1 3:end)_frame_7(7:1 7:end)"},
+        // The frames have no draw 50.
+        {"2:50,2:60,3", "_frame_3(3:1 3:end)"},
+        {"2:50-3,5", "_frames_2_draw_50_to_3(3:1 3:end)_frame_5(5:1 5:end)"},
+        {"2:1-2:50,2:60,4:50", "_frame_2_draws_1_to_50(2:1 2:end)"},
         // What overlaps or runs backwards is dropped, and what can't be parsed ends the list.
         {"3,1,3:2,5-4,6:5-6:4,7-,9", "_frame_3(3:1 3:end)_frame_9(9:1 9:end)"},
         {"3,x,7", "_frame_3(3:1 3:end)"},
