@@ -157,4 +157,6 @@ void UlxBufferBindings::ValidateBufferBindings(UlxContext* context, bool isCompu
         }
     }
     UlxReorderChecks::BufferObjectDisableReorderCheck(context, isCompute, isIndirect);
+    if (!isCompute && api.transformFeedback->IsWriting())
+        UlxReorderChecks::FeedbackOvertakesReadCheck(context);
 }

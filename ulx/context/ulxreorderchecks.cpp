@@ -125,6 +125,20 @@ void UlxReorderChecks::BufferObjectDisableReorderCheck(UlxContext* context, bool
     }
 }
 
+void UlxReorderChecks::FeedbackOvertakesReadCheck(UlxContext* context) {
+    if (context->renderModes.standard == UlxRenderMode::Direct) return;
+    const auto isReadInBucket = [&](const UlxTransformFeedbackObject::Binding& binding) {
+        const UlxGfxMem* memory = binding.buffer ? binding.buffer->resource->GfxMem(0) : nullptr;
+        const u32 reader =
+            memory ? memory->GetLastReferencingBucketId(context, UlxAccessType::Read) : kUlxInvalidBucketId;
+        if (reader == kUlxUnassignedBucketId) return context->buckets->params.heuristics.draws != 0;
+        return reader != kUlxInvalidBucketId && reader == context->api.drawFramebuffer->renderBucketId;
+    };
+    if (std::ranges::any_of(context->api.transformFeedback->bindings, isReadInBucket)) {
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
+    }
+}
+
 bool IsStencilUpdatePossible(const UlxApiState& api) {
     return CanChangeStencil(api.stencilFront) || CanChangeStencil(api.stencilBack);
 }

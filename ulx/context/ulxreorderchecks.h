@@ -12,6 +12,9 @@ namespace UlxReorderChecks {
 void TexWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program);
 void ImgWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program);
 void BufferObjectDisableReorderCheck(UlxContext* context, bool isCompute, bool isIndirect);
+// Within a bucket, too: feedback is written in the first pass over the draws, and would overtake what the
+// later bins read for the earlier draws.
+void FeedbackOvertakesReadCheck(UlxContext* context);
 
 }  // namespace UlxReorderChecks
 

@@ -169,6 +169,28 @@ TEST_P(ScenesTest, FeedbackIsWrittenAndCountedOnce) {
         EXPECT_EQ(ReadPixel(10 + 20 * point, 75), point == 5 || point == 6 ? kBlack : kWhite) << point;
 }
 
+// As particles do: the buffer that was just drawn from gets its next contents in the same pass.
+TEST_P(ScenesTest, FeedbackComesAfterTheDrawsThatReadItsBuffer) {
+    const GLuint update = BuildProgram(
+        "flat out uint next; void main() { next = 0u; gl_Position = vec4(9); }", "void main() {}");
+    const char* name = "next";
+    glTransformFeedbackVaryings(update, 1, &name, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(update);
+    const GLuint buffer = NewBuffer(GL_UNIFORM_BUFFER, {1, 1, 1, 1});
+    Clear(kBlue);
+    UseFragmentShader("uniform B { uint b; }; out vec4 color; void main() { color = vec4(0, b, 0, 1); }");
+    DrawQuad();
+
+    glUseProgram(update);
+    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, buffer);
+    glEnable(GL_RASTERIZER_DISCARD);
+    glBeginTransformFeedback(GL_POINTS);
+    glDrawArrays(GL_POINTS, 0, 1);
+    glEndTransformFeedback();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    EXPECT_EQ(Words(GL_TRANSFORM_FEEDBACK_BUFFER, 2), (std::vector<GLuint>{0, 1}));
+}
+
 TEST_P(ScenesTest, EachFragmentIsShadedOnce) {
     NewBuffer(GL_ATOMIC_COUNTER_BUFFER, {0});
     Clear(kBlue);
