@@ -235,9 +235,7 @@ void GlTest::Clear(Rgba color) {
 }
 
 GLuint GlTest::NewTexture(int width, int height, const Rgba* pixels, GLenum format) {
-    GLuint texture = 0;
-    glGenTextures(1, &texture);
-    glBindTexture(GL_TEXTURE_2D, texture);
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
     glTexStorage2D(GL_TEXTURE_2D, 1, format, width, height);
     if (pixels) glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -246,9 +244,7 @@ GLuint GlTest::NewTexture(int width, int height, const Rgba* pixels, GLenum form
 }
 
 GLuint GlTest::NewFramebuffer(GLuint texture) {
-    GLuint framebuffer = 0;
-    glGenFramebuffers(1, &framebuffer);
-    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    const GLuint framebuffer = BindNewFramebuffer();
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
     EXPECT_EQ(glCheckFramebufferStatus(GL_FRAMEBUFFER), GLenum(GL_FRAMEBUFFER_COMPLETE));
     return framebuffer;

@@ -12,6 +12,7 @@
 #include "include/eglulxif.h"
 #include "include/gles.h"
 #include "pvntest.h"
+#include "tests/harness/globjects.h"
 #include "windowtest.h"
 
 // A pixel as glReadPixels returns it.

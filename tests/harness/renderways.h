@@ -102,22 +102,6 @@ inline std::vector<RenderWay> AllWays() {
     return ways;
 }
 
-// It stays bound.
-inline GLuint NewRenderbuffer(GLenum format, int width, int height, int samples = 0) {
-    GLuint renderbuffer;
-    glGenRenderbuffers(1, &renderbuffer);
-    glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
-    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, format, width, height);
-    return renderbuffer;
-}
-
-// A new renderbuffer for the bound framebuffer.
-inline GLuint Attach(GLenum attachment, GLenum format, int width, int height, int samples = 0) {
-    const GLuint renderbuffer = NewRenderbuffer(format, width, height, samples);
-    glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, renderbuffer);
-    return renderbuffer;
-}
-
 // Runs once for each way.
 class RenderWayTest : public GlTest, public testing::WithParamInterface<RenderWay> {
 protected:

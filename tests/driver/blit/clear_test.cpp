@@ -37,13 +37,6 @@ protected:
         Scissor(nullptr);
         glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     }
-
-    static GLuint NewEmptyFramebuffer() {
-        GLuint framebuffer;
-        glGenFramebuffers(1, &framebuffer);
-        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-        return framebuffer;
-    }
 };
 INSTANTIATE_FOR_WAYS(ClearTest, kWays);
 
@@ -82,7 +75,7 @@ TEST_P(ClearTest, WindowsInEveryRotation) {
 
 TEST_P(ClearTest, AllSamples) {
     Picture<Rgba> picture(kWidth, kHeight);
-    const GLuint resolved = NewFramebufferOf(picture), multisampled = NewEmptyFramebuffer();
+    const GLuint resolved = NewFramebufferOf(picture), multisampled = BindNewFramebuffer();
     for (int samples : {2, 4}) {
         glBindFramebuffer(GL_FRAMEBUFFER, multisampled);
         Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, kWidth, kHeight, samples);
@@ -207,9 +200,7 @@ TEST_P(ClearTest, EachDrawBufferGetsItsOwnColourWithinTheCommonArea) {
 TEST_P(ClearTest, LayeredAttachmentsLoseAllLayersAndOthersOne) {
     constexpr int kSize = 40, kLayers = 6;
     for (GLenum target : {GL_TEXTURE_2D_ARRAY, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP}) {
-        GLuint texture;
-        glGenTextures(1, &texture);
-        glBindTexture(target, texture);
+        const GLuint texture = BindNewTexture(target);
         const bool isCube = target == GL_TEXTURE_CUBE_MAP;
         isCube ? glTexStorage2D(target, 2, GL_RGBA8, 2 * kSize, 2 * kSize)
                : glTexStorage3D(target, 2, GL_RGBA8, 2 * kSize, 2 * kSize,
@@ -220,7 +211,7 @@ TEST_P(ClearTest, LayeredAttachmentsLoseAllLayersAndOthersOne) {
                    : glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 1, layer);
         };
         for (Rgba all : {kYellow, kWhite}) {
-            NewEmptyFramebuffer();
+            BindNewFramebuffer();
             glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 1);
             Clear(all);
             attach(4);
@@ -235,17 +226,15 @@ TEST_P(ClearTest, LayeredAttachmentsLoseAllLayersAndOthersOne) {
 }
 
 TEST_P(ClearTest, EveryViewOfAMultiviewFramebuffer) {
-    GLuint texture;
-    glGenTextures(1, &texture);
-    glBindTexture(GL_TEXTURE_2D_ARRAY, texture);
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D_ARRAY);
     glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, kWidth, kHeight, 4);
-    NewEmptyFramebuffer();
+    BindNewFramebuffer();
     glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0);
     Clear(kRed);
     glFramebufferTextureMultiviewOVR(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, 1, 2);
     Picture<Rgba> picture(kWidth, kHeight);
     ClearAtRandom(&picture, 15, 4);
-    NewEmptyFramebuffer();
+    BindNewFramebuffer();
     for (int layer = 0; layer < 4; ++layer) {
         glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
         EXPECT_TRUE(ReadsAs(layer % 3 ? picture : Picture(kWidth, kHeight, kRed))) << layer;
@@ -254,7 +243,7 @@ TEST_P(ClearTest, EveryViewOfAMultiviewFramebuffer) {
 
 TEST_P(ClearTest, TexturesThatAreRenderedWithSeveralSamples) {
     const GLuint texture = NewTexture(kWidth, kHeight);
-    NewEmptyFramebuffer();
+    BindNewFramebuffer();
     glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0, 4);
     glViewport(0, 0, kWidth, kHeight);
     Picture<Rgba> picture(kWidth, kHeight);

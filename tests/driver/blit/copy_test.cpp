@@ -50,9 +50,7 @@ protected:
     }
 
     static GLuint NewLayers(GLenum target, GLenum format, int width, int height, int depth, int levels = 1) {
-        GLuint texture;
-        glGenTextures(1, &texture);
-        glBindTexture(target, texture);
+        const GLuint texture = BindNewTexture(target);
         glTexStorage3D(target, levels, format, width, height, depth);
         return texture;
     }

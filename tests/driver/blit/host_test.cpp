@@ -11,8 +11,7 @@ INSTANTIATE_FOR_WAYS(HostTest, kWays);
 TEST_P(HostTest, PixelBuffersAtAnyOffset) {
     const Picture<Rgba> picture = RandomPicture(50, 40);
     const GLsizeiptr size = GLsizeiptr(picture.pixels.size() * sizeof(Rgba));
-    GLuint buffer;
-    glGenBuffers(1, &buffer);
+    const GLuint buffer = Gen(glGenBuffers);
     for (GLintptr offset : {0, 4, 64}) {
         NewFramebuffer(NewTexture(picture.width, picture.height));
         glBindBuffer(GL_PIXEL_UNPACK_BUFFER, buffer);
@@ -63,9 +62,7 @@ TEST_F(GlTest, TheCpuClearsAndReadsVideoImages) {
                           {"readbackStagingPercent", 0},
                           {"readbackStagingMinBytes", 1 << 30}}});
     const EGLClientBuffer buffer = windowtest::CreateBuffer({32, 16, ZEB_PIXELFORMAT_NV12});
-    GLuint texture;
-    glGenTextures(1, &texture);
-    glBindTexture(GL_TEXTURE_EXTERNAL_OES, texture);
+    const GLuint texture = BindNewTexture(GL_TEXTURE_EXTERNAL_OES);
     glEGLImageTargetTexture2DOES(
         GL_TEXTURE_EXTERNAL_OES,
         eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr));

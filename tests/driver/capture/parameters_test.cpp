@@ -30,8 +30,7 @@ TEST_F(CaptureTest, ArraysHaveTheCountsOfTheirRules) {
     GLuint program = 0;
     const auto location = [&](const char* name) { return glGetUniformLocation(program, name); };
     const auto stored = [](GLenum name, GLint value, const std::function<void()>& call) {
-        GLint before;
-        glGetIntegerv(name, &before);
+        const GLint before = Integer(name);
         glPixelStorei(name, value);
         call();
         glPixelStorei(name, before);
@@ -267,8 +266,7 @@ TEST_F(CaptureTest, NegativeCountsOfUncheckedCommandsAndMissingValuesDoNoHarm) {
         glGenPerfMonitorsAMD(-1, none);
         glDeletePerfMonitorsAMD(-1, none);
 
-        GLuint sampler;
-        glGenSamplers(1, &sampler);
+        const GLuint sampler = Gen(glGenSamplers);
         for (GLenum name : {GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_MIN_FILTER}) {
             EXPECT_GL_ERROR(glTexParameterIiv(GL_TEXTURE_2D, name, nullptr), GL_INVALID_VALUE);
             EXPECT_GL_ERROR(glTexParameterIuiv(GL_TEXTURE_2D, name, nullptr), GL_INVALID_VALUE);

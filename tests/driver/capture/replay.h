@@ -115,8 +115,7 @@ private:
             bytes.data.copy(static_cast<char*>(mapping), bytes.data.size());
         }
         if (call != UlxLogCall::GlDrawArrays && call != UlxLogCall::GlDrawElements) return;
-        GLint bound = 0;
-        glGetIntegerv(GL_ARRAY_BUFFER_BINDING, &bound);
+        const GLint bound = Integer(GL_ARRAY_BUFFER_BINDING);
         glBindBuffer(GL_ARRAY_BUFFER, 0);
         for (uint32_t arrays = in.U32(); arrays > 0; --arrays) {
             const std::vector<uint32_t> head = in.Words(7);

@@ -13,28 +13,6 @@ namespace {
 using enum UlxLogCall;
 using Words = std::vector<uint32_t>;
 
-GLuint Gen(void (*generate)(GLsizei, GLuint*)) {
-    GLuint name = 0;
-    generate(1, &name);
-    return name;
-}
-
-template <class T>
-GLuint NewBuffer(GLenum target, const std::vector<T>& contents) {
-    const GLuint buffer = Gen(glGenBuffers);
-    glBindBuffer(target, buffer);
-    glBufferData(target, contents.size() * sizeof(T), contents.data(), GL_STATIC_DRAW);
-    return buffer;
-}
-
-GLuint BindNewTexture(GLenum target, GLenum minFilter = GL_NEAREST_MIPMAP_NEAREST) {
-    const GLuint texture = Gen(glGenTextures);
-    glBindTexture(target, texture);
-    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, minFilter);
-    glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
-    return texture;
-}
-
 // Bytes without a period that the rows and layers of a small image could hide in.
 std::vector<uint8_t> Noise(uint32_t seed = 1) {
     std::vector<uint8_t> bytes(4096);
@@ -93,7 +71,7 @@ TEST_F(SnapshotTest, AReplayOnAFreshContextGivesTheApplicationsPicture) {
         [&] {
             // Its smallest level is the mean of two yellow and two green pixels.
             const Rgba pixels[] = {kYellow, kGreen, kGreen, kYellow};
-            mipmapped = BindNewTexture(GL_TEXTURE_2D);
+            mipmapped = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
             glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
             glGenerateMipmap(GL_TEXTURE_2D);
 
@@ -150,13 +128,13 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
     };
     const auto image2d = [](GLenum internalFormat, GLenum format, GLenum type) -> Case {
         return {"sampler2D", "uv, 0.0", [=](const uint8_t* bytes) {
-                    BindNewTexture(GL_TEXTURE_2D, GL_NEAREST);
+                    NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST);
                     glTexImage2D(GL_TEXTURE_2D, 0, internalFormat, 5, 3, 0, format, type, bytes);
                 }};
     };
     const auto storage2d = [](GLenum internalFormat, GLenum format, GLenum type) -> Case {
         return {"sampler2D", "uv, 1.0", [=](const uint8_t* bytes) {
-                    BindNewTexture(GL_TEXTURE_2D);
+                    NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
                     glTexStorage2D(GL_TEXTURE_2D, 2, internalFormat, 10, 6);
                     glTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 5, 3, format, type, bytes);
                 }};
@@ -171,19 +149,19 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
         storage2d(GL_DEPTH24_STENCIL8, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8),
         {"sampler3D", "uv.xyx, 0.0",
          [](const uint8_t* bytes) {
-             BindNewTexture(GL_TEXTURE_3D, GL_NEAREST);
+             NewEmptyTexture(GL_TEXTURE_3D, GL_NEAREST);
              glTexImage3D(GL_TEXTURE_3D, 0, GL_RGB8, 3, 3, 3, 0, GL_RGB, GL_UNSIGNED_BYTE, bytes);
          }},
         {"sampler2DArray", "vec3(uv, uv.x * 2.0), 0.0",
          [](const uint8_t* bytes) {
-             BindNewTexture(GL_TEXTURE_2D_ARRAY);
+             NewEmptyTexture(GL_TEXTURE_2D_ARRAY, GL_NEAREST_MIPMAP_NEAREST);
              glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 3);
              glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 4, 4, 3, GL_RGBA, GL_UNSIGNED_BYTE, bytes);
          }},
         // One face is specified again behind the mipmaps, with the pixels that it had.
         {"samplerCube", "vec3(uv * 4.0 - 2.0, 1), 1.0",
          [](const uint8_t* bytes) {
-             BindNewTexture(GL_TEXTURE_CUBE_MAP);
+             NewEmptyTexture(GL_TEXTURE_CUBE_MAP, GL_NEAREST_MIPMAP_NEAREST);
              for (int face = 0; face <= 6; ++face) {
                  if (face == 6) glGenerateMipmap(GL_TEXTURE_CUBE_MAP);
                  glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face % 6, 0, GL_RGBA8, 4, 4, 0, GL_RGBA,
@@ -193,7 +171,7 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
         // A copy replaces the image that was tracked, and a refused call doesn't.
         {"sampler2D", "uv, 0.0",
          [&](const uint8_t* bytes) {
-             BindNewTexture(GL_TEXTURE_2D, GL_NEAREST);
+             NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST);
              glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, bytes);
              Clear(kYellow);
              glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 0, 0, 4, 4, 0);
@@ -228,8 +206,7 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
                 DrawQuad();
                 EXPECT_LT(std::ranges::count(ReadPixels(Whole()), kBlack), 256) << program;
             }
-            GLint value;
-            glGetIntegerv(GL_UNPACK_ROW_LENGTH, &value);
+            const GLint value = Integer(GL_UNPACK_ROW_LENGTH);
             EXPECT_EQ(value, 7);
             glGetBufferParameteriv(GL_PIXEL_UNPACK_BUFFER, GL_BUFFER_SIZE, &value);
         });
@@ -306,9 +283,9 @@ TEST_F(SnapshotTest, CompressedImagesComeWithTheirBlocks) {
     // Six blocks, some of them partly used.
     const std::vector<uint8_t> noise = Noise(), blocks(noise.begin(), noise.begin() + 48);
     const CaptureFile file = CaptureSecondFrame([&] {
-        BindNewTexture(GL_TEXTURE_2D);
+        NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
         glCompressedTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB8_ETC2, 10, 6, 0, 48, blocks.data());
-        BindNewTexture(GL_TEXTURE_2D_ARRAY);
+        NewEmptyTexture(GL_TEXTURE_2D_ARRAY, GL_NEAREST_MIPMAP_NEAREST);
         glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_COMPRESSED_RGB8_ETC2, 12, 4, 2);
         glCompressedTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 12, 4, 2, GL_COMPRESSED_RGB8_ETC2, 48,
                                   blocks.data());
@@ -431,7 +408,7 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             // A framebuffer that isn't bound, whose depth and first colour attachment have been taken away.
             const GLuint deleted = NewTexture(4, 4), depthStencil = Gen(glGenRenderbuffers);
             layered = NewFramebuffer(deleted);
-            const GLuint array = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            const GLuint array = NewEmptyTexture(GL_TEXTURE_2D_ARRAY, GL_NEAREST_MIPMAP_NEAREST);
             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 3);
             glTexParameteri(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_SWIZZLE_G, GL_ONE);
             glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT2, array, 0, 2);
@@ -447,8 +424,7 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             glBindFramebuffer(GL_FRAMEBUFFER, 0);
 
             glUseProgram(BuildProgram(kQuadVertexShader, "void main() {}"));
-            GLint program;
-            glGetIntegerv(GL_CURRENT_PROGRAM, &program);
+            const GLint program = Integer(GL_CURRENT_PROGRAM);
             const char* varying = "uv";
             glTransformFeedbackVaryings(program, 1, &varying, GL_INTERLEAVED_ATTRIBS);
             glLinkProgram(program);
@@ -618,7 +594,7 @@ TEST_F(SnapshotTest, AnEglImageStaysAsLongAsATextureShowsIt) {
                               windowtest::CreateBuffer({4, 4, ZEB_PIXELFORMAT_R8G8B8A8_UNORM}), nullptr);
         const EGLImageKHR shown = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
                                                     EGLClientBuffer(uintptr_t(source)), nullptr);
-        BindNewTexture(GL_TEXTURE_2D);
+        NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
         for (EGLImageKHR image : {gone, shown}) {
             glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
             EXPECT_TRUE(eglDestroyImageKHR(display, image));
@@ -642,7 +618,7 @@ TEST_F(SnapshotTest, EachRangeHasEachObjectOnce) {
     SetSetting("captureWindow", "2,4");
     const std::vector<CaptureFile> files = CaptureAll([&] {
         UseFragmentShader("void main() {}");
-        BindNewTexture(GL_TEXTURE_2D);
+        NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
         for (int size : {16, 8, 4, 2}) {
             glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
             glGenerateMipmap(GL_TEXTURE_2D);

@@ -95,8 +95,7 @@ TEST_F(ProgramTest, APipelineDrawsUnlessAProgramIsCurrent) {
         GL_VERTEX_SHADER, "layout(location = 0) in vec4 position; void main() { gl_Position = position; }");
     const GLuint fragment = Separable(GL_FRAGMENT_SHADER, Painting("tint", "uniform vec4 tint;"));
     EXPECT_EQ(Parameter(Separable(GL_FRAGMENT_SHADER, "broken"), GL_LINK_STATUS), GL_FALSE);
-    GLuint pipeline;
-    glGenProgramPipelines(1, &pipeline);
+    const GLuint pipeline = Gen(glGenProgramPipelines);
     EXPECT_FALSE(glIsProgramPipeline(pipeline));
     glBindProgramPipeline(pipeline);
     glUseProgramStages(pipeline, GL_ALL_SHADER_BITS, vertex);

@@ -9,12 +9,6 @@ namespace {
 
 using StateTest = GlTest;
 
-GLint Integer(GLenum name) {
-    GLint value = -7;
-    glGetIntegerv(name, &value);
-    return value;
-}
-
 TEST_F(StateTest, WhatIsSetIsReadByEveryGetter) {
     const struct {
         std::function<void()> set;

@@ -26,29 +26,15 @@ protected:
         glUseProgram(program);
     }
 
-    static GLuint NewBuffer(GLenum target, size_t size, const void* data) {
-        GLuint buffer;
-        glGenBuffers(1, &buffer);
-        glBindBuffer(target, buffer);
-        glBufferData(target, GLsizeiptr(size), data, GL_STATIC_DRAW);
-        return buffer;
-    }
-
     // The first `count` values that the draws capture; -1 where they write none.
     template <class Draws>
     static Values Capture(size_t count, const Draws& draws) {
-        Values values(count, -1);
-        const size_t size = count * sizeof(float);
         glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0,
-                         NewBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, size, values.data()));
+                         NewBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, Values(count, -1)));
         glBeginTransformFeedback(GL_POINTS);
         draws();
         glEndTransformFeedback();
-        std::memcpy(values.data(),
-                    glMapBufferRange(GL_TRANSFORM_FEEDBACK_BUFFER, 0, GLsizeiptr(size), GL_MAP_READ_BIT),
-                    size);
-        glUnmapBuffer(GL_TRANSFORM_FEEDBACK_BUFFER);
-        return values;
+        return ReadBuffer<float>(GL_TRANSFORM_FEEDBACK_BUFFER, count);
     }
 
     GLuint program = 0;
@@ -97,8 +83,7 @@ TEST_F(VertexTest, EveryDrawKeepsItsCurrentValue) {
 
 TEST_F(VertexTest, BindingsFollowTheirBuffers) {
     const Values first = {1, 2, 3, 4}, second = {10, 20, 30, 40};
-    GLuint vertexArray;
-    glGenVertexArrays(1, &vertexArray);
+    const GLuint vertexArray = Gen(glGenVertexArrays);
     glBindVertexArray(vertexArray);
     const GLuint buffers[] = {NewBuffer(GL_ARRAY_BUFFER, 16, first.data()),
                               NewBuffer(GL_ARRAY_BUFFER, 16, second.data())};
@@ -171,8 +156,7 @@ TEST_F(VertexTest, FeedbackGoesThroughItsStatesInOrder) {
     EXPECT_GL_ERROR(glBeginTransformFeedback(GL_POINTS), GL_INVALID_OPERATION, "does not have a buffer");
     EXPECT_GL_ERROR(glEndTransformFeedback(), GL_INVALID_OPERATION);
     const GLuint other = BuildProgram(kQuadVertexShader, "void main() {}");
-    GLuint feedback;
-    glGenTransformFeedbacks(1, &feedback);
+    const GLuint feedback = Gen(glGenTransformFeedbacks);
     glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, feedback);
     glVertexAttrib1f(0, 1);
     EXPECT_EQ(Capture(3,

@@ -31,8 +31,7 @@ const void* Offset(uintptr_t bytes) {
 
 TEST_P(Primitives, EachKindOfDrawCoversItsPixels) {
     glUseProgram(BuildProgram(kPixelVertexShader, kRedShader));
-    GLuint array;
-    glGenVertexArrays(1, &array);
+    const GLuint array = Gen(glGenVertexArrays);
     glBindVertexArray(array);
     NewBuffer(GL_ARRAY_BUFFER, kCorners);
     glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
@@ -117,8 +116,7 @@ TEST_P(Primitives, ClientArraysAreCopiedByEachDraw) {
 
 TEST_P(Primitives, VertexIdsCountFromTheFirstVertex) {
     glUseProgram(BuildProgram(kPixelVertexShader, kIdShader));
-    GLuint array;
-    glGenVertexArrays(1, &array);
+    const GLuint array = Gen(glGenVertexArrays);
     glBindVertexArray(array);
     NewBuffer(GL_ARRAY_BUFFER, kCorners);
     glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);

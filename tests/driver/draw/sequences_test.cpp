@@ -40,11 +40,7 @@ private:
         return values;
     }
     GLuint NewBuffer(GLenum target, std::size_t floats) {
-        GLuint buffer;
-        glGenBuffers(1, &buffer);
-        glBindBuffer(target, buffer);
-        glBufferData(target, GLsizeiptr(4 * floats), Fractions(floats).data(), GL_DYNAMIC_DRAW);
-        return buffer;
+        return ::NewBuffer(target, Fractions(floats), GL_DYNAMIC_DRAW);
     }
 
     void CreateObjects() {

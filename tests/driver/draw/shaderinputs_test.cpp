@@ -115,8 +115,7 @@ TEST_P(ShaderInputs, SamplersFollowUnitsTexturesAndSamplerObjects) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_R, GL_BLUE);
     cells.Draw({255, 0, 255, 255});
 
-    GLuint sampler;
-    glGenSamplers(1, &sampler);
+    const GLuint sampler = Gen(glGenSamplers);
     glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
     glSamplerParameterfv(sampler, GL_TEXTURE_BORDER_COLOR, std::array{1.0f, 0.0f, 0.0f, 1.0f}.data());

@@ -93,8 +93,7 @@ TEST_P(ShaderWrites, AShaderWritesTheArgumentsOfADraw) {
     Clear(kBlue);
     glDispatchCompute(1, 1, 1);
     glMemoryBarrier(GL_COMMAND_BARRIER_BIT);
-    GLuint array;
-    glGenVertexArrays(1, &array);
+    const GLuint array = Gen(glGenVertexArrays);
     glBindVertexArray(array);
     glUseProgram(
         BuildProgram("void main() { gl_Position = vec4(0, 0, 0, 1); gl_PointSize = float(2 * gl_VertexID); }",

@@ -105,8 +105,7 @@ TEST_F(GlTest, EachDispatchCanResumeAtItsCheckpoint) {
         layout(local_size_x = 1) in;
         layout(binding = 0) buffer B { uint n; };
         void main() { ++n; })"}});
-    GLuint buffer;
-    glGenBuffers(1, &buffer);
+    const GLuint buffer = Gen(glGenBuffers);
     glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
     glBufferData(GL_SHADER_STORAGE_BUFFER, 4, nullptr, GL_DYNAMIC_COPY);
     pvntest::StartLog();

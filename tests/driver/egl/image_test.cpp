@@ -21,9 +21,7 @@ protected:
         return Create(EGL_NEW_IMAGE_TOVN, 0, more);
     }
     static GLuint TextureOf(EGLImageKHR image) {
-        GLuint texture = 0;
-        glGenTextures(1, &texture);
-        glBindTexture(GL_TEXTURE_2D, texture);
+        const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
         glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
@@ -115,9 +113,7 @@ TEST_F(ImageTest, ALevelFaceSliceOrRenderbufferIsAnImage) {
 }
 
 TEST_F(ImageTest, ASourceThatIsSpecifiedAgainLeavesTheImageAlone) {
-    GLuint source = 0;
-    glGenTextures(1, &source);
-    glBindTexture(GL_TEXTURE_2D, source);
+    const GLuint source = BindNewTexture(GL_TEXTURE_2D);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
     const EGLImageKHR image = Create(EGL_GL_TEXTURE_2D_KHR, source);
     const std::vector<Rgba> green(4, kGreen);

@@ -136,10 +136,7 @@ protected:
     void CreateObjects() {
         for (GLenum target :
              {GL_ARRAY_BUFFER, GL_ELEMENT_ARRAY_BUFFER, GL_UNIFORM_BUFFER, GL_SHADER_STORAGE_BUFFER}) {
-            GLuint buffer;
-            glGenBuffers(1, &buffer);
-            glBindBuffer(target, buffer);
-            glBufferData(target, 4096, input.data(), GL_DYNAMIC_DRAW);
+            NewBuffer(target, 4096, input.data(), GL_DYNAMIC_DRAW);
         }
         glBindBufferBase(GL_UNIFORM_BUFFER, 0, 3);
         glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, 4);
@@ -205,12 +202,6 @@ protected:
         return 0;
     }
 
-    static GLint Bound(GLenum binding) {
-        GLint name = 0;
-        glGetIntegerv(binding, &name);
-        return name;
-    }
-
     // Keeps the application's side of the bargain, which the driver can't check.
     Arguments MadeLegal(const Command& command, Arguments arguments) {
         const std::string& name = command.name;
@@ -226,13 +217,13 @@ protected:
         for (size_t i = 0; i < arguments.size(); ++i) {
             if (command.kinds[i] != Kind::BufferOffset || name.ends_with("Indirect")) continue;
             if (name.starts_with("VertexAttrib")) {
-                if (!Bound(GL_ARRAY_BUFFER_BINDING)) arguments[i] = 0;
+                if (!Integer(GL_ARRAY_BUFFER_BINDING)) arguments[i] = 0;
             } else if (name.starts_with("Read")) {
-                if (!Bound(GL_PIXEL_PACK_BUFFER_BINDING)) arguments[i] = intptr_t(output.data());
+                if (!Integer(GL_PIXEL_PACK_BUFFER_BINDING)) arguments[i] = intptr_t(output.data());
                 for (int side : {2, 3})
                     arguments[side] = std::min<int64_t>(int(arguments[side]), kLargestCount);
-            } else if (!Bound(name.starts_with("Draw") ? GL_ELEMENT_ARRAY_BUFFER_BINDING
-                                                       : GL_PIXEL_UNPACK_BUFFER_BINDING)) {
+            } else if (!Integer(name.starts_with("Draw") ? GL_ELEMENT_ARRAY_BUFFER_BINDING
+                                                         : GL_PIXEL_UNPACK_BUFFER_BINDING)) {
                 arguments[i] = intptr_t(input.data());
             }
         }

@@ -15,25 +15,8 @@ inline std::vector<Rgba> Pattern(int width, int height, int seed = 0) {
 
 class ImageTest : public GlTest {
 protected:
-    // These stay bound.
-    static GLuint BindNewTexture(GLenum target) {
-        GLuint texture;
-        glGenTextures(1, &texture);
-        glBindTexture(target, texture);
-        return texture;
-    }
-    static GLuint BindNewFramebuffer(GLenum target = GL_FRAMEBUFFER) {
-        GLuint framebuffer;
-        glGenFramebuffers(1, &framebuffer);
-        glBindFramebuffer(target, framebuffer);
-        return framebuffer;
-    }
     static GLuint BindNewBuffer(GLenum target, GLsizeiptr size, const void* data = nullptr) {
-        GLuint buffer;
-        glGenBuffers(1, &buffer);
-        glBindBuffer(target, buffer);
-        glBufferData(target, size, data, GL_STREAM_COPY);
-        return buffer;
+        return NewBuffer(target, size, data, GL_STREAM_COPY);
     }
     // With one level of RGBA8.
     static GLuint NewLayers(GLenum target, int size, int layers) {

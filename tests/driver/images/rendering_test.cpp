@@ -300,8 +300,7 @@ TEST_P(Attachments, UnitsNoticeWhatChangesInTheirTexturesAndSamplers) {
     EXPECT_EQ(sampled(), (Rgba{255, 0, 255, 255}));
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_B, GL_BLUE);
 
-    GLuint sampler;
-    glGenSamplers(1, &sampler);
+    const GLuint sampler = Gen(glGenSamplers);
     glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glBindSampler(0, sampler);
     EXPECT_EQ(sampled(), kRed);

@@ -9,12 +9,6 @@ namespace {
 
 using TextureState = ImageTest;
 
-GLint Integer(GLenum name) {
-    GLint value = -1;
-    glGetIntegerv(name, &value);
-    return value;
-}
-
 GLint LevelParameter(GLenum target, GLint level, GLenum pname) {
     GLint value = -1;
     GLfloat asFloat = -1;
@@ -32,8 +26,7 @@ TEST_F(TextureState, ParametersComeBackInEveryType) {
         GLuint asUint;
         bool ofSampler;
     };
-    GLuint sampler;
-    glGenSamplers(1, &sampler);
+    const GLuint sampler = Gen(glGenSamplers);
     for (const Case& c : std::initializer_list<Case>{
              {GL_TEXTURE_MAG_FILTER, GL_NEAREST + 0.9f, GL_NEAREST, GL_NEAREST, GL_NEAREST, true},
              {GL_TEXTURE_WRAP_R, GL_CLAMP_TO_BORDER, GL_CLAMP_TO_BORDER, GL_CLAMP_TO_BORDER,

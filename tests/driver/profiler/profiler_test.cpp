@@ -83,8 +83,7 @@ TEST_F(ProfilerTest, NumbersLeadToServicesAndEntriesOrToNothing) {
     auto patchParameter =
         reinterpret_cast<void (*)(UlxDispatch*, GLenum, GLint)>(driver.getProcAddress(UlxProfFunc(0x213B)));
     patchParameter(SERVICE(GetGlHandle)(), GL_PATCH_VERTICES, 7);
-    GLint vertices = 0;
-    glGetIntegerv(GL_PATCH_VERTICES, &vertices);
+    const GLint vertices = Integer(GL_PATCH_VERTICES);
     EXPECT_EQ(vertices, 7);
 }
 

@@ -7,12 +7,6 @@
 
 namespace {
 
-GLuint NewQuery() {
-    GLuint query = 0;
-    glGenQueries(1, &query);
-    return query;
-}
-
 GLuint64 Result(GLuint query) {
     GLuint64 result = ~0ull;
     glGetQueryObjectui64vEXT(query, GL_QUERY_RESULT, &result);
@@ -58,7 +52,7 @@ protected:
 INSTANTIATE_FOR_WAYS(QueryModeTest, RenderModes());
 
 TEST_P(QueryModeTest, OcclusionSeesOnlyTheDrawsInside) {
-    const GLuint query = NewQuery();
+    const GLuint query = Gen(glGenQueries);
     int index = 0;
     for (const auto& interrupt : Interruptions()) {
         for (int visible : {0, 1, 2}) {  // none, the one before, the one after
@@ -76,7 +70,7 @@ TEST_P(QueryModeTest, OcclusionSeesOnlyTheDrawsInside) {
 }
 
 TEST_P(QueryModeTest, PrimitivesAreCountedOnce) {
-    const GLuint query = NewQuery();
+    const GLuint query = Gen(glGenQueries);
     int index = 0;
     for (const auto& interrupt : Interruptions()) {
         DrawVisible();
@@ -103,7 +97,7 @@ TEST_P(QueryModeTest, FeedbackCountsWhatFitsItsBuffer) {
     glBufferData(GL_TRANSFORM_FEEDBACK_BUFFER, 5 * 2 * sizeof(float), nullptr, GL_STREAM_READ);
     glVertexAttrib4f(0, 0, 0, 0, 1);
 
-    const GLuint query = NewQuery();
+    const GLuint query = Gen(glGenQueries);
     int index = 0;
     for (const auto& interrupt : Interruptions()) {
         glBeginQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN, query);
@@ -118,7 +112,7 @@ TEST_P(QueryModeTest, FeedbackCountsWhatFitsItsBuffer) {
 }
 
 TEST_P(QueryModeTest, TimersAgreeWithEachOther) {
-    const GLuint before = NewQuery(), elapsed = NewQuery(), after = NewQuery();
+    const GLuint before = Gen(glGenQueries), elapsed = Gen(glGenQueries), after = Gen(glGenQueries);
     int index = 0;
     for (const auto& interrupt : Interruptions()) {
         SCOPED_TRACE(index++);
@@ -143,7 +137,7 @@ TEST_P(QueryModeTest, TimersAgreeWithEachOther) {
 using QueryTest = GlTest;
 
 TEST_F(QueryTest, AResultIsAvailableOnceTheGpuHasPassedTheEnd) {
-    const GLuint query = NewQuery();
+    const GLuint query = Gen(glGenQueries);
     EXPECT_FALSE(glIsQuery(query));
     pvntest::SetPace(pvntest::Pace::OnRequest);
     glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
@@ -157,7 +151,7 @@ TEST_F(QueryTest, AResultIsAvailableOnceTheGpuHasPassedTheEnd) {
 }
 
 TEST_F(QueryTest, AQueryServesLongerThanItsBufferOfSlots) {
-    const GLuint query = NewQuery();
+    const GLuint query = Gen(glGenQueries);
     for (int i = 0; i < 300; ++i) {
         glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
         if (i % 100 == 50) DrawRect({0, 0, 1, 1}, kRed);
@@ -170,21 +164,21 @@ TEST_F(QueryTest, AQueryServesLongerThanItsBufferOfSlots) {
 
 TEST_F(QueryTest, ActiveQueriesSurviveTheirNamesAndEndWithTheContext) {
     for (GLenum target : {GL_ANY_SAMPLES_PASSED, GL_PRIMITIVES_GENERATED, GL_TIME_ELAPSED_EXT}) {
-        const GLuint query = NewQuery();
+        const GLuint query = Gen(glGenQueries);
         glBeginQuery(target, query);
         glDeleteQueries(1, &query);
         EXPECT_FALSE(glIsQuery(query));
         DrawRect(Whole(), kRed);
         EXPECT_GL_ERROR(glEndQuery(target), GL_NO_ERROR);
-        glBeginQuery(target, NewQuery());
+        glBeginQuery(target, Gen(glGenQueries));
     }
     DrawRect(Whole(), kRed);
 }
 
 TEST_F(QueryTest, CommandsCheckTheirArguments) {
-    const GLuint active = NewQuery(), timer = NewQuery(), fresh = NewQuery();
+    const GLuint active = Gen(glGenQueries), timer = Gen(glGenQueries), fresh = Gen(glGenQueries);
     glQueryCounterEXT(timer, GL_TIMESTAMP_EXT);
-    glQueryCounterEXT(NewQuery(), GL_TIMESTAMP_EXT);
+    glQueryCounterEXT(Gen(glGenQueries), GL_TIMESTAMP_EXT);
     glBeginQuery(GL_ANY_SAMPLES_PASSED, active);
     GLint value = 0;
     EXPECT_GL_ERROR(glGenQueries(-1, nullptr), GL_INVALID_VALUE);
@@ -214,7 +208,7 @@ TEST_F(QueryTest, CommandsCheckTheirArguments) {
 
 TEST_F(QueryTest, DisabledQueriesReadZeroAtOnce) {
     Restart({.settings = {{"disableQueries", 1}}});
-    const GLuint query = NewQuery();
+    const GLuint query = Gen(glGenQueries);
     glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
     DrawRect(Whole(), kRed);
     glEndQuery(GL_ANY_SAMPLES_PASSED);

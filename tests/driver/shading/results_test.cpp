@@ -14,19 +14,11 @@ protected:
     static inline const GlSetup kBinned = {.width = 600, .height = 400};
 
     static void BindZeros(GLenum target, GLuint index, size_t words) {
-        GLuint buffer;
-        glGenBuffers(1, &buffer);
-        glBindBufferBase(target, index, buffer);
-        glBufferData(target, words * 4, Words(words).data(), GL_DYNAMIC_READ);
+        NewIndexedBuffer(target, index, Words(words));
     }
     static Words Contents(GLenum target, size_t words) {
         glMemoryBarrier(GL_ALL_BARRIER_BITS);
-        Words contents(words);
-        if (void* mapped = glMapBufferRange(target, 0, words * 4, GL_MAP_READ_BIT)) {
-            std::memcpy(contents.data(), mapped, words * 4);
-            glUnmapBuffer(target);
-        }
-        return contents;
+        return ReadBuffer<uint32_t>(target, words);
     }
     template <typename Work>
     static GLuint Count(GLenum target, const Work& work) {
@@ -81,9 +73,7 @@ TEST_F(ResultsTest, FragmentsFetchTheirOwnPixel) {
 TEST_F(ResultsTest, FragmentsWriteCountersBuffersAndImages) {
     BindZeros(GL_ATOMIC_COUNTER_BUFFER, 1, 3);
     BindZeros(GL_SHADER_STORAGE_BUFFER, 2, 9);
-    GLuint image;
-    glGenTextures(1, &image);
-    glBindTexture(GL_TEXTURE_2D, image);
+    const GLuint image = BindNewTexture(GL_TEXTURE_2D);
     glTexStorage2D(GL_TEXTURE_2D, 1, GL_R32UI, 40, 2);
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 40, 2, GL_RED_INTEGER, GL_UNSIGNED_INT, Words(80).data());
     glBindImageTexture(3, image, 0, GL_FALSE, 0, GL_READ_WRITE, GL_R32UI);
@@ -111,8 +101,7 @@ TEST_F(ResultsTest, SeparateProgramsKeepTheirStorageBlocksApart) {
         "#version 310 es\nlayout(location = 0) in vec4 position; layout(binding = 0) buffer A { int a; };"
         "void main() { gl_Position = position; a = 5; }",
         "#version 310 es\nlayout(binding = 1) buffer B { int b; }; void main() { b = 7; }"};
-    GLuint pipeline;
-    glGenProgramPipelines(1, &pipeline);
+    const GLuint pipeline = Gen(glGenProgramPipelines);
     glBindProgramPipeline(pipeline);
     glUseProgramStages(pipeline, GL_VERTEX_SHADER_BIT,
                        glCreateShaderProgramv(GL_VERTEX_SHADER, 1, &sources[0]));

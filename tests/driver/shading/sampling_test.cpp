@@ -12,9 +12,7 @@ protected:
 
     // With all its levels. A texel holds its x, y, layer (or slice, or face) and level.
     static void NewNumbered(GLenum target, GLenum format, int width, int height, int depth = 1) {
-        GLuint texture;
-        glGenTextures(1, &texture);
-        glBindTexture(target, texture);
+        BindNewTexture(target);
         int levels = std::bit_width(unsigned(std::max({width, height, target == GL_TEXTURE_3D ? depth : 1})));
         bool flat = target == GL_TEXTURE_2D || target == GL_TEXTURE_CUBE_MAP;
         flat ? glTexStorage2D(target, levels, format, width, height)

@@ -139,8 +139,7 @@ TEST_F(SceneTest, AWindowShowsThePicture) {
 
 TEST_F(SceneTest, ATextureGetsThePicture) {
     NewFramebuffer(NewTexture(setup.width, setup.height));
-    GLuint depth;
-    glGenRenderbuffers(1, &depth);
+    const GLuint depth = Gen(glGenRenderbuffers);
     glBindRenderbuffer(GL_RENDERBUFFER, depth);
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
     for (GLenum format : {GL_DEPTH_COMPONENT16, GL_DEPTH_COMPONENT24, GL_DEPTH32F_STENCIL8}) {

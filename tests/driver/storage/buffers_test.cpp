@@ -7,8 +7,7 @@ constexpr GLenum kArray = GL_ARRAY_BUFFER, kRead = GL_COPY_READ_BUFFER, kWrite =
 using BufferTest = StorageTest;
 
 TEST_F(BufferTest, ANameGetsItsBufferAtTheFirstBindAndLosesItEverywhere) {
-    GLuint name;
-    glGenBuffers(1, &name);
+    const GLuint name = Gen(glGenBuffers);
     EXPECT_FALSE(glIsBuffer(name));
     glBindBuffer(kArray, name);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, name);

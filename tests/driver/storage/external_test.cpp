@@ -178,8 +178,7 @@ TEST_F(ExternalMemoryTest, AnEglImageIsLeftAloneByNewLevels) {
 }
 
 TEST_F(ExternalMemoryTest, SemaphoresAreNames) {
-    GLuint semaphore;
-    glGenSemaphoresKHR(1, &semaphore);
+    const GLuint semaphore = Gen(glGenSemaphoresKHR);
     EXPECT_TRUE(glIsSemaphoreKHR(semaphore));
     glDeleteSemaphoresKHR(1, &semaphore);
     EXPECT_FALSE(glIsSemaphoreKHR(semaphore));
@@ -254,8 +253,7 @@ TEST_F(OpenClTest, ImagesBecomeLinearAndGlSeesWhatOpenClWrites) {
     EXPECT_TRUE(Same(Sampled(40, 20), pixels));
     DRIVER(gl_delete_texture_ref)(cl, texture);
 
-    GLuint renderbuffer;
-    glGenRenderbuffers(1, &renderbuffer);
+    const GLuint renderbuffer = Gen(glGenRenderbuffers);
     glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
     glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 32, 32);
     glBindFramebuffer(GL_FRAMEBUFFER, 1);

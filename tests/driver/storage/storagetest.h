@@ -25,13 +25,8 @@ protected:
     // Both ends included.
     int Between(int least, int most) { return least + int(random() % unsigned(most - least + 1)); }
 
-    // It stays bound.
     static GLuint NewBuffer(GLenum target, const Bytes& contents) {
-        GLuint buffer;
-        glGenBuffers(1, &buffer);
-        glBindBuffer(target, buffer);
-        glBufferData(target, GLsizeiptr(contents.size()), contents.data(), GL_DYNAMIC_DRAW);
-        return buffer;
+        return ::NewBuffer(target, contents, GL_DYNAMIC_DRAW);
     }
     static GLint BufferParameter(GLenum target, GLenum name) {
         GLint value = -1;
@@ -45,16 +40,6 @@ protected:
         const Bytes copy(bytes, bytes + size);
         glUnmapBuffer(target);
         return copy;
-    }
-
-    // Without storage, and bound.
-    static GLuint NewEmptyTexture(GLenum target, GLenum minFilter = GL_NEAREST) {
-        GLuint texture;
-        glGenTextures(1, &texture);
-        glBindTexture(target, texture);
-        glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GLint(minFilter));
-        glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
-        return texture;
     }
 
     // Draws `expression` into the lower left corner of the framebuffer. It has a `source` of the given type

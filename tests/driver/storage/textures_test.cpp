@@ -396,8 +396,7 @@ TEST_F(TextureTest, IncompleteTexturesAreBlack) {
     EXPECT_TRUE(SamplesAsIncomplete());
 
     // A sampler object decides in place of the texture's own state, for as long as it is bound.
-    GLuint sampler;
-    glGenSamplers(1, &sampler);
+    const GLuint sampler = Gen(glGenSamplers);
     glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glBindSampler(0, sampler);
     EXPECT_FALSE(SamplesAsIncomplete());

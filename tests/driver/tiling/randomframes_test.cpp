@@ -256,8 +256,7 @@ protected:
     // Only draws count, wherever they go and whatever comes between them.
     void Query() {
         story << "query {";
-        GLuint query;
-        glGenQueries(1, &query);
+        const GLuint query = Gen(glGenQueries);
         glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
         bool passed = false;
         for (int steps = 1 + Below(3); steps != 0; --steps) {

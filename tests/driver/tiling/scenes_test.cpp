@@ -15,28 +15,8 @@ protected:
         NewFramebuffer(texture);
         return texture;
     }
-    static void BindEmptyFramebuffer() {
-        GLuint framebuffer;
-        glGenFramebuffers(1, &framebuffer);
-        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-    }
-    static GLuint NewBuffer(GLenum target, std::vector<GLuint> words) {
-        GLuint buffer;
-        glGenBuffers(1, &buffer);
-        glBindBufferBase(target, 0, buffer);
-        glBufferData(target, words.size() * 4, words.data(), GL_DYNAMIC_READ);
-        return buffer;
-    }
-    static std::vector<GLuint> Words(GLenum target, size_t count) {
-        std::vector<GLuint> words(count);
-        if (const void* mapped = glMapBufferRange(target, 0, count * 4, GL_MAP_READ_BIT))
-            std::memcpy(words.data(), mapped, count * 4);
-        glUnmapBuffer(target);
-        return words;
-    }
     static GLuint BeginQuery(GLenum target) {
-        GLuint query;
-        glGenQueries(1, &query);
+        const GLuint query = Gen(glGenQueries);
         glBeginQuery(target, query);
         return query;
     }
@@ -67,12 +47,9 @@ protected:
 
 TEST_P(ScenesTest, SamplesInMemorySurviveAFlush) {
     NewTarget();
-    GLint resolved;
-    glGetIntegerv(GL_FRAMEBUFFER_BINDING, &resolved);
-    BindEmptyFramebuffer();
-    GLuint samples;
-    glGenTextures(1, &samples);
-    glBindTexture(GL_TEXTURE_2D_MULTISAMPLE, samples);
+    const GLint resolved = Integer(GL_FRAMEBUFFER_BINDING);
+    BindNewFramebuffer();
+    const GLuint samples = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
     glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, setup.width, setup.height, true);
     glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, samples, 0);
     Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height, 4);
@@ -108,9 +85,7 @@ TEST_P(ScenesTest, SamplesInGmemAreResolvedAndSpreadAgain) {
 }
 
 TEST_P(ScenesTest, MipmapsAreThoseOfWhatWasDrawnBefore) {
-    GLuint texture;
-    glGenTextures(1, &texture);
-    glBindTexture(GL_TEXTURE_2D, texture);
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
     glTexStorage2D(GL_TEXTURE_2D, 3, GL_RGBA8, setup.width, setup.height);
     const GLuint framebuffer = NewFramebuffer(texture);
     const GLuint showLevel = UseFragmentShader(R"(
@@ -142,7 +117,7 @@ TEST_P(ScenesTest, FeedbackIsWrittenAndCountedOnce) {
     const char* name = "number";
     glTransformFeedbackVaryings(program, 1, &name, GL_INTERLEAVED_ATTRIBS);
     glLinkProgram(program);
-    NewBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, std::vector<GLuint>(10, 99));
+    NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, std::vector<GLuint>(10, 99));
     Clear(kBlack);
     glUseProgram(program);
     const GLuint generated = BeginQuery(GL_PRIMITIVES_GENERATED);
@@ -162,7 +137,8 @@ TEST_P(ScenesTest, FeedbackIsWrittenAndCountedOnce) {
     glEndTransformFeedback();
     glEndQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
     glEndQuery(GL_PRIMITIVES_GENERATED);
-    EXPECT_EQ(Words(GL_TRANSFORM_FEEDBACK_BUFFER, 10), (std::vector<GLuint>{0, 1, 7, 8, 4, 5, 6, 2, 3, 99}));
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_TRANSFORM_FEEDBACK_BUFFER, 10),
+              (std::vector<GLuint>{0, 1, 7, 8, 4, 5, 6, 2, 3, 99}));
     EXPECT_EQ(Result(written), 9u);
     EXPECT_EQ(Result(generated), 12u);
     for (int point = 0; point < 9; ++point)
@@ -192,7 +168,7 @@ TEST_P(ScenesTest, FeedbackComesAfterTheDrawsThatReadItsBuffer) {
 }
 
 TEST_P(ScenesTest, EachFragmentIsShadedOnce) {
-    NewBuffer(GL_ATOMIC_COUNTER_BUFFER, {0});
+    NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, {0});
     Clear(kBlue);
     DrawRect(kLeft, kRed);
     UseFragmentShader(R"(
@@ -201,21 +177,20 @@ TEST_P(ScenesTest, EachFragmentIsShadedOnce) {
         void main() { atomicCounterIncrement(fragments); color = vec4(1); })");
     DrawQuad(0, -1, 1, 0);
     glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);
-    EXPECT_EQ(Words(GL_ATOMIC_COUNTER_BUFFER, 1)[0], 100u * 75);
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_ATOMIC_COUNTER_BUFFER, 1)[0], 100u * 75);
     EXPECT_TRUE(PixelsAre(kLeft, kRed));
     EXPECT_TRUE(PixelsAre({100, 75, 100, 75}, kBlue));
 }
 
 TEST_P(ScenesTest, ADispatchRunsOnceBetweenTheDrawsAroundIt) {
-    NewBuffer(GL_SHADER_STORAGE_BUFFER, {0, 0});
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0, 0});
     NewTarget();
     const GLuint sum = BuildProgram({{GL_COMPUTE_SHADER, R"(
         layout(local_size_x = 1) in;
         uniform sampler2D source;
         layout(binding = 0) buffer Sums { uint runs, red; };
         void main() { runs += 1u; red += uint(texelFetch(source, ivec2(20, 30), 0).r * 255.0 + 0.5); })"}});
-    GLint target;
-    glGetIntegerv(GL_FRAMEBUFFER_BINDING, &target);
+    const GLint target = Integer(GL_FRAMEBUFFER_BINDING);
     Clear(kBlue);
     for (uint8_t red : {1, 10, 100}) {
         glBindFramebuffer(GL_FRAMEBUFFER, target);
@@ -227,7 +202,7 @@ TEST_P(ScenesTest, ADispatchRunsOnceBetweenTheDrawsAroundIt) {
         glDispatchCompute(1, 1, 1);
         glMemoryBarrier(GL_ALL_BARRIER_BITS);
     }
-    EXPECT_EQ(Words(GL_SHADER_STORAGE_BUFFER, 2), (std::vector<GLuint>{3, 111}));
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 2), (std::vector<GLuint>{3, 111}));
     EXPECT_TRUE(PixelsAre(kRight, {100, 0, 0, 255}, kGreen));
 }
 
@@ -257,7 +232,7 @@ TEST_P(ScenesTest, EachViewGoesToItsLayer) {
     constexpr int kViews = 2;
     GLuint textures[2];
     glGenTextures(2, textures);
-    BindEmptyFramebuffer();
+    BindNewFramebuffer();
     for (int i : {0, 1}) {
         glBindTexture(GL_TEXTURE_2D_ARRAY, textures[i]);
         glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, i ? GL_DEPTH_COMPONENT24 : GL_RGBA8, setup.width, setup.height,
@@ -285,7 +260,7 @@ TEST_P(ScenesTest, EachViewGoesToItsLayer) {
     glUniform1f(glGetUniformLocation(program, "shift"), 0);
     glUniform4f(glGetUniformLocation(program, "color"), 0, 1, 0, 1);
     DrawQuad(-1, -1, 1, 0, 0.5f);
-    BindEmptyFramebuffer();
+    BindNewFramebuffer();
     for (int view = 0; view < kViews; ++view) {
         glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, textures[0], 0, 1 + view);
         EXPECT_TRUE(PixelsAre({100 * view, 0, 100, 75}, kRed)) << view;

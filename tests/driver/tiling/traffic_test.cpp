@@ -117,9 +117,7 @@ TEST_F(TrafficTest, DepthThatIsOnlyTestedIsNotStored) {
 TEST_F(TrafficTest, ProtectedBinsGetTheirStreamSizesFromTheCopy) {
     MakeCurrent(NewContext(EGL_NO_CONTEXT, {EGL_PROTECTED_CONTENT_EXT, EGL_TRUE}));
     glEnable(GL_DEPTH_TEST);
-    GLuint framebuffer;
-    glGenFramebuffers(1, &framebuffer);
-    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    BindNewFramebuffer();
     Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, kWidth, kHeight);
     pvntest::SetPixelWork(false);
     pvntest::StartLog();
@@ -188,8 +186,7 @@ TEST_F(TrafficTest, DrawsWithoutEndFitUnderAnActiveQuery) {
     pvntest::SetPixelWork(false);
     const GLuint program =
         UseFragmentShader("uniform vec4 c[16]; out vec4 o; void main() { o = c[int(gl_FragCoord.x)]; }");
-    GLuint query;
-    glGenQueries(1, &query);
+    const GLuint query = Gen(glGenQueries);
     glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
     auto drawMany = [&] {
         for (int i = 0; i < 1500; ++i) {

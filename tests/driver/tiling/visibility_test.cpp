@@ -87,8 +87,7 @@ TEST_F(VisibilityTest, ADispatchGoesAheadOfTheDrawsThatItSharesNothingWith) {
         const GLuint show =
             UseFragmentShader("uniform B { vec4 color; }; out vec4 o; void main() { o = color; }");
         const float green[] = {0, 1, 0, 1};
-        GLuint buffer;
-        glGenBuffers(1, &buffer);
+        const GLuint buffer = Gen(glGenBuffers);
         glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
         glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
         glBufferData(GL_UNIFORM_BUFFER, sizeof green, green, GL_DYNAMIC_COPY);
