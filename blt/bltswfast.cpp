@@ -260,7 +260,7 @@ bool BltTempSurface::Alloc(const BltSurface& model, u32 width, u32 height) {
                .yuv = model.yuv};
     const UlxPixelFormatInfo& info = BltPixelInfo(model.format);
     const UlxRect image = {0, 0, i32(UlxAlignUp(width, info.pixelsInWord)), i32(height)};
-    u64 offsets[std::size(surface.plane) + 1] = {};
+    u64 offsets[std::extent_v<decltype(surface.plane)> + 1] = {};
     for (u32 plane = 0; plane < info.planes; ++plane) {
         const UlxRect elements = ElementsOf(image, info, plane);
         surface.plane[plane].pitch = u32(elements.right) * ElementBytes(surface, plane);

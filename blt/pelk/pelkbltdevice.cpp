@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr u32 kLowestBankBit = 13, kDefaultBankBit = 14, kHighestBankBit = 16;
+constexpr u32 kDefaultBankBit = 14, kHighestBankBit = 16;
 
 void WriteStaticRegisters(PelkBltWriter& out, u32 bankBit) {
     constexpr u32 kStaticF02ByMode[] = {0x208, 0x244, 0x242, 0x24C, 0x244}, kStaticF02Otherwise = 0x242;
@@ -12,7 +12,7 @@ void WriteStaticRegisters(PelkBltWriter& out, u32 bankBit) {
         kE60Erratum{23};
     const BltHwInfo& hw = out.Hw();
     const bool isMode4 = hw.hwMode == 4;
-    const u32 bankBitCode = bankBit - kLowestBankBit;
+    const u32 bankBitCode = bankBit - kPelkLowestBankBit;
     const u32 staticF02 =
         hw.hwMode < std::size(kStaticF02ByMode) ? kStaticF02ByMode[hw.hwMode] : kStaticF02Otherwise;
 
@@ -37,8 +37,8 @@ PelkBltDevice::~PelkBltDevice() {
 }
 
 BltStatus PelkBltDevice::HwInit() {
-    const bool isGiven =
-        hw.highestBankBitValid && hw.highestBankBit >= kLowestBankBit && hw.highestBankBit <= kHighestBankBit;
+    const bool isGiven = hw.highestBankBitValid && hw.highestBankBit >= kPelkLowestBankBit &&
+                         hw.highestBankBit <= kHighestBankBit;
     bankBit = isGiven ? hw.highestBankBit : kDefaultBankBit;
     shaderMgr = PelkBltShaderMgr::Create(sysMem, hw);
     return shaderMgr && templates.Init(sysMem, hw) ? BltStatus::Ok : BltStatus::OutOfMemory;

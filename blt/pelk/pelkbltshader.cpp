@@ -36,10 +36,21 @@ struct SystemInputs {
         struct Input {
             u32 selectorByte, render0, render1, raster;
         };
+        using namespace PelkFragmentInputs;
+        using namespace PelkFragmentSampleInputs;
         static constexpr Input kInputs[BltPsData::kSystemInputs] = {
-            {4, 0x01, 0, 0x01}, {6, 0x02, 0, 0x02}, {8, 0x04, 0, 0x04}, {5, 0x08, 0, 0x08},
-            {7, 0x10, 0, 0x10}, {9, 0x20, 0, 0x20}, {3, 0, 0x20, 0},    {10, 0xC0, 0, 0},
-            {11, 0x300, 0, 0},  {0, 0, 0x02, 0},    {1, 0, 0x04, 0},    {2, 0, 0x01, 0},
+            {4, kCenter(1), 0, kCenter(1)},
+            {6, kCentroid(1), 0, kCentroid(1)},
+            {8, kSample(1), 0, kSample(1)},
+            {5, kLinearCenter(1), 0, kLinearCenter(1)},
+            {7, kLinearCentroid(1), 0, kLinearCentroid(1)},
+            {9, kLinearSample(1), 0, kLinearSample(1)},
+            {3, 0, kSamplePosition(1), 0},
+            {10, kCoordinates(0b0011), 0, 0},
+            {11, kCoordinates(0b1100), 0, 0},
+            {0, 0, kFace(1), 0},
+            {1, 0, kSampleId(1), 0},
+            {2, 0, kSampleMask(1), 0},
         };
         for (u32 i = 0; i < std::size(kInputs); ++i) {
             if (!(ps.systemInputMask >> i & 1)) continue;
@@ -155,7 +166,7 @@ void WriteVertexStage(PelkBltWriter& out, const BltVsData& vs, const BltPsData& 
         out.Regs(VsOutputLocations, std::span(linkage.components).first(UlxDivideRoundUp(outputs, 4)));
     }
     WriteInstructionLength(out, VsInstructions, vs.instructions);
-    out.Regs(RenderFragmentInputs + 1, inputs.renderEnables[1]);
+    out.Regs(RenderSampleInputs, inputs.renderEnables[1]);
     out.Regs(RenderFragmentInputs, inputs.renderEnables[0]);
     out.Regs(RasterFragmentInputs, inputs.rasterEnables);
     LoadInstructions(out, PelkStateBlock::VsShader, vs.instructions);

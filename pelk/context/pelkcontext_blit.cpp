@@ -1,5 +1,6 @@
 // What surrounds the commands of the blit library: caches, preemption, and the state that blits overwrite.
 
+#include "blt/pelk/pelkbltdirtybits.h"
 #include "log/scope/ulxgpuscope.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/context/pelkpreemption.h"
@@ -17,26 +18,43 @@ struct Disturbance {
     BltDirtyState registers;
     u32 gfxDirtyBits;
 };
+using namespace PelkReg;
+using PelkBltDirty::Of;
 constexpr Disturbance kDisturbances[] = {
-    {{{0, 0, 0, 0xe0000000, 0x0001e7c3}}, UlxGfxDirty::kVertexAttribs | UlxGfxDirty::kVertexBuffers},
-    {{{0, 0, 0, 0, 0x70100000}}, UlxGfxDirty::kVertexAttribs},
-    {{{0x00008801}}, UlxGfxDirty::kRasterizer},
-    {{{0x05000000}}, UlxGfxDirty::kScissor},
-    {{{0x020000c0}}, UlxGfxDirty::kViewport},
-    {{{0x20600020, 0x80000000, 0x00000007, 0, 0x00000018}}, UlxGfxDirty::kMultisample},
-    {{{0x00004000, 0, 0x002b0000}}, UlxGfxDirty::kDepth | UlxGfxDirty::kDepthRange | UlxGfxDirty::kStencil},
-    {{{0x00080000, 0x44010000, 0x00008008, 0x000003c0, 0x00000020, 0x00000001}},
+    {Of({TextureCounts, TextureCounts + 1, TextureCounts + 2, TextureCounts + 3, FsTextureCount},
+        {PelkBltDirty::kFsSamplers, PelkBltDirty::kFsTextures}),
+     UlxGfxDirty::kVertexAttribs | UlxGfxDirty::kVertexBuffers},
+    {Of({VertexFetchCount}), UlxGfxDirty::kVertexAttribs},
+    {Of({ClipControl, RasterControl}), UlxGfxDirty::kRasterizer},
+    {Of({ScreenScissor, WindowScissor}), UlxGfxDirty::kScissor},
+    {Of({ViewportScissor}), UlxGfxDirty::kViewport},
+    {Of({RasterFragmentInputs, RasterSamples, RasterDstSamples, FsSystemInputs, RenderSamples,
+         RenderDstSamples, RenderFragmentInputs, RenderSampleInputs, TextureSamples, TextureDstSamples}),
+     UlxGfxDirty::kMultisample},
+    {Of({RasterDepthMode, DepthMode, DepthControl, StencilControl, StencilRefMask}),
+     UlxGfxDirty::kDepth | UlxGfxDirty::kDepthRange | UlxGfxDirty::kStencil},
+    {Of({RasterPassControl, PrimitiveControl, GsPrimitiveControl, RenderControl, RenderOutputCount,
+         BlendControl, FsBlendControl, FsOutputControl, FsOutputRegisters, FsOutputFormats, FsRotation,
+         VaryingControl}),
      UlxGfxDirty::kFramebuffer | UlxGfxDirty::kProgram},
-    {{{0x00010010, 0, 0x0c141000}}, UlxGfxDirty::kFramebuffer},
-    {{{0x9000200e, 0x02ee02be, 0xa0000010, 0x00048c08, 0, 0x00001ff2}}, UlxGfxDirty::kProgram},
-    {{{0, 0x08100000, 0, 0x00102000, 0x03e00000, 0x00002000}}, UlxGfxDirty::kProgram},
-    {{{0, 0, 0, 0x00224022}}, UlxGfxDirty::kProgram},
-    {{{0, 0, 0, 0, 0, 1u << 14}}, UlxGfxDirty::kTransformFeedbackState},
-    {{{0, 0, 1u << 14}}, UlxGfxDirty::kAlphaTest},
-    {{{0, 0, 1u << 13}}, UlxGfxDirty::kBlendColor},
-    {{{0, 0, 1u << 5}}, UlxGfxDirty::kBlendEnable | UlxGfxDirty::kBlendFunction},
+    {Of({RasterDepthFormat, TargetBuffer, DepthBuffer, StencilBuffer, DepthFlagBuffer, TargetFlagBuffer}),
+     UlxGfxDirty::kFramebuffer},
+    {Of({VsClipCullMasks, TesClipCullMasks, GsClipCullMasks, VsClipCullEnable, TesClipCullEnable,
+         GsClipCullEnable, VsClipCullLocations, TesClipCullLocations, GsClipCullLocations,
+         RasterLayerViewport, PrimitiveLayerViewport, LayerViewportRegisters}),
+     UlxGfxDirty::kProgram},
+    {Of({PrimitiveThreshold, VsPointSizeControl, RenderComponents, VaryingInterpolation, VaryingsUnread,
+         VsSystemOutputs, StaticE388, VertexSystemValues, PrimitiveIdLocation}),
+     UlxGfxDirty::kProgram},
+    {Of({StageCacheConfig1, StageCacheConfig2, VsPreload, FsPreload, VsConfig, FsInstructions, FsSetup},
+        {PelkBltDirty::kVsInstructions, PelkBltDirty::kFsInstructions}),
+     UlxGfxDirty::kProgram},
+    {Of({StreamOutControl}), UlxGfxDirty::kTransformFeedbackState},
+    {Of({AlphaTest}), UlxGfxDirty::kAlphaTest},
+    {Of({BlendColor}), UlxGfxDirty::kBlendColor},
+    {Of({TargetControl, TargetBlend}), UlxGfxDirty::kBlendEnable | UlxGfxDirty::kBlendFunction},
 };
-constexpr BltDirtyState kLrzRegisters = {{0x00100600}};
+constexpr BltDirtyState kLrzRegisters = Of({LrzControl});
 
 void RestoreDirtiedBltlibState(PelkContext* context, const BltDirtyState& dirty) {
     u32 bits = 0;

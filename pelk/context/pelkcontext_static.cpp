@@ -1,5 +1,6 @@
 #include "pelk/context/pelkcontext.h"
 #include "pelk/context/pelkpreemption.h"
+#include "pelk/packet/pelkfields.h"
 #include "pelk/query/pelkglobalcounters.h"
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelktiling.h"
@@ -18,8 +19,7 @@ constexpr u32 kContextSwitchStateWords = 30;
 void WriteFixedValues(Pm4Writer& out, const UlxSettings& settings, const PelkWorkarounds& workarounds) {
     using enum PelkErratum;
     auto bitIf = [](bool set, u32 bit) { return u32(set) << bit; };
-    constexpr u32 kLowestBankBit = 13;
-    const u32 bank = (settings.highestBankBit - kLowestBankBit) & 3;
+    const u32 bank = (settings.highestBankBit - kPelkLowestBankBit) & 3;
     // Sixteenths of a pixel: from 1 to 4092, and half the size where the shader gives none.
     constexpr u32 kPointSizeLimits = 0xFFC0 << 16 | 0x10;
     constexpr u32 kDefaultPointSize = 8;

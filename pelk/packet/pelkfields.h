@@ -8,6 +8,9 @@
 // Pitches and layer pitches of buffers count units of 64 bytes, and their addresses are multiples of that.
 constexpr u32 kPelkPitchUnit = 64;
 
+// Registers count the highest bit of an address that selects a memory bank from this one.
+constexpr u32 kPelkLowestBankBit = 13;
+
 enum class PelkTileMode : u32 { Linear = 0, Gmem = 2, MacroTiled = 3 };
 
 // The order of the channels in memory, from that of the format's code.

@@ -12,7 +12,7 @@ using UlxSettingText = char[kUlxSettingValueSize];
 // The extensions that an API announces, in the order of their settings.
 template <u32 kMostNames, u32 kTextSize>
 struct UlxExtensionList {
-    char text[kTextSize] = "";  // the names, each followed by a blank
+    char text[kTextSize] = {};  // the names, each followed by a blank
     const char* names[kMostNames] = {};
     u32 count = 0;
 };
