@@ -85,7 +85,7 @@ TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
     Clear(kGreen);
     MakeCurrent(context, surface);
     UseFragmentShader("uniform sampler2D t; in vec2 uv; out vec4 o; void main() { o = texture(t, uv); }");
-    const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
+    BindNewTexture(GL_TEXTURE_2D);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
 
     ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
