@@ -66,7 +66,7 @@ struct ChannelCode {
         : code(u32(Load<u64>(data) >> (16 + 3 * texel)) & 7), hasSix(hasSix) {}
     bool IsMin() const { return !hasSix && code == 6; }
     bool IsMax() const { return !hasSix && code == 7; }
-    // Of the end points, for the values between them.
+    // The weights of the end points in the values between them.
     u32 FirstWeight() const { return (hasSix ? 8 : 6) - code; }
     u32 SecondWeight() const { return code - 1; }
 };

@@ -157,8 +157,6 @@ BltExecHwCopy BltDevice::ConvertDecompressArgsToHwCopyArgs(const BltExecDecompre
     rects[1] = dst.ImageRect();
 
     BltExecHwCopy copy;
-    copy.options.srcMultiPlane = UlxPixelInfo(src.format).planes > 1;
-    copy.options.dstMultiPlane = UlxPixelInfo(dst.format).planes > 1;
     copy.srcSurface = &src;
     copy.dstSurface = &dst;
     copy.srcRects = {&rects[0], 1};

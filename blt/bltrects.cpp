@@ -66,6 +66,11 @@ UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface) {
     return {rect.left, height - rect.top, rect.right, height - rect.bottom};
 }
 
+void BltMakeTopDown(BltSurface* surface, UlxRect* rect) {
+    *rect = BltRectInMemory(*rect, *surface);
+    surface->origin = BltSurfaceOrigin::TopDown;
+}
+
 UlxRect BltClipInMemory(UlxRect clip, const BltSurface& surface) {
     if (surface.origin == BltSurfaceOrigin::BottomUp) BltVerticalFlipRect(&clip);
     return BltRectInMemory(clip, surface);

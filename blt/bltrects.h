@@ -28,7 +28,9 @@ void ExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surf
 UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface);
 // The same for a clip rectangle, whose top is the smaller number on any surface.
 UlxRect BltClipInMemory(UlxRect clip, const BltSurface& surface);
-// What lies within the surface of such a rectangle; may be empty.
+// Describes the same pixels as a rectangle of a top-down surface.
+void BltMakeTopDown(BltSurface* surface, UlxRect* rect);
+// What lies within the surface of a rectangle in rows of the memory; may be empty.
 UlxRect BltClipToSurface(const UlxRect& rect, const BltSurface& surface);
 
 // Calls function(y, x), row by row.

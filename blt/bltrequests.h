@@ -140,8 +140,6 @@ struct BltCopyOptions {
     bool blend = false;
     bool raw = false;  // the bits move, whatever they mean
     bool linearFilter = false;
-    bool srcMultiPlane = false;
-    bool dstMultiPlane = false;
     bool ropEnabled = false;
     bool colorKey = false;
     bool gdiAlphaBlend = false;

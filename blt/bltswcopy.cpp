@@ -67,11 +67,6 @@ void EnterBlockMode(Side* side, const UlxPixelFormatInfo& other, bool raw) {
     far = UlxDivideRoundUp(far, height);
 }
 
-void MakeTopDown(Side* side) {
-    side->rect = BltRectInMemory(side->rect, side->surface);
-    side->surface.origin = BltSurfaceOrigin::TopDown;
-}
-
 // What is left of the destination rectangle, in rows of the memory.
 UlxRect VisiblePart(const Side& dst, const UlxRect* clipRect) {
     UlxRect visible = BltClipToSurface(BltRectInMemory(dst.rect, dst.surface), dst.surface);
@@ -170,8 +165,8 @@ BltStatus CopyPair(const BltDevice& device, BltExecSwCopy copy, Side src, Side d
         EnterBlockMode(&dst, from, copy.options.raw);
     }
     const UlxRect visible = VisiblePart(dst, copy.clipRect);
-    MakeTopDown(&src);
-    MakeTopDown(&dst);
+    BltMakeTopDown(&src.surface, &src.rect);
+    BltMakeTopDown(&dst.surface, &dst.rect);
     if (visible.IsEmpty() || src.rect.IsEmpty()) return BltStatus::Ok;
     if (src.surface.width == 0 || src.surface.height == 0 || src.surface.numSamples == 0)
         return BltStatus::Invalid;

@@ -108,7 +108,7 @@ DepthPattern PatternOf(const BltExecDepthFill& fill, _ZEBPIXELFORMAT format) {
     return pattern;
 }
 
-// Of a linear surface.
+// For linear surfaces only.
 void ExecFastSwDepthFill(const BltSurface& surface, const UlxRect& rect, const DepthPattern& pattern) {
     const u32 size = UlxElementSize(surface.format);
     if (pattern.Covers(size)) return FillRows(surface, rect, &pattern.value, size);

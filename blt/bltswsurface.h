@@ -18,7 +18,7 @@ public:
     // Row by row, the samples of a pixel together.
     u64 Count() const { return u64(surface.planeWidth) * surface.planeHeight * surface.numSamples; }
     Sample& operator[](size_t index) const { return data[index]; }
-    // Of a surface with one sample.
+    // The surface has to be single-sampled.
     Sample& At(i32 y, i32 x) const { return data[size_t(y) * surface.planeWidth + size_t(x)]; }
 
 private:

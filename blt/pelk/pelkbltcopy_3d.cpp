@@ -4,6 +4,7 @@
 #include "blt/pelk/pelkbltcopy.h"
 #include "blt/pelk/pelkbltsampling.h"
 #include "blt/pelk/pelkbltshader.h"
+#include "ulx/util/ulxoneof.h"
 
 #define FORMAT(name) ZEB_PIXELFORMAT_##name
 
@@ -144,10 +145,10 @@ bool CanStoreFromCompressed(_ZEBPIXELFORMAT format) {
     if (info.IsYuv()) return true;
     const bool isPacked16 = info.elementSize == 2 && info.Has(UlxPixelChannel::Blue);
     return !info.compressed && !isPacked16 &&
-           !PelkIsOneOf(format, FORMAT(D24_UNORM_S8_UINT), FORMAT(S8_UINT), FORMAT(X24_S8_UINT),
-                        FORMAT(X24_TYPELESS_G8_UINT), FORMAT(X32_TYPELESS_G8X24_UINT), FORMAT(A8_UNORM),
-                        FORMAT(A16_FLOAT), FORMAT(A32_FLOAT), FORMAT(R1_UNORM), FORMAT(R9G9B9E5_SHAREDEXP),
-                        FORMAT(FORMAT_503));
+           !UlxIsOneOf(format, {FORMAT(D24_UNORM_S8_UINT), FORMAT(S8_UINT), FORMAT(X24_S8_UINT),
+                                FORMAT(X24_TYPELESS_G8_UINT), FORMAT(X32_TYPELESS_G8X24_UINT),
+                                FORMAT(A8_UNORM), FORMAT(A16_FLOAT), FORMAT(A32_FLOAT), FORMAT(R1_UNORM),
+                                FORMAT(R9G9B9E5_SHAREDEXP), FORMAT(FORMAT_503)});
 }
 
 // The programs for misaligned surfaces have one storage image, and move its elements as they are.

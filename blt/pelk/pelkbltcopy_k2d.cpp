@@ -3,6 +3,7 @@
 #include "blt/pelk/pelkbltchip.h"
 #include "blt/pelk/pelkbltcopy.h"
 #include "blt/pelk/pelkbltk2d.h"
+#include "ulx/util/ulxoneof.h"
 
 #define FORMAT(name) ZEB_PIXELFORMAT_##name
 
@@ -95,21 +96,21 @@ bool CanCopyDepth(const BltExecHwCopy& copy) {
 bool KnowsFormats(const BltExecHwCopy& copy) {
     const _ZEBPIXELFORMAT src = copy.srcSurface->format, dst = copy.dstSurface->format;
     const auto isFloatLuminance = [](_ZEBPIXELFORMAT format) {
-        return PelkIsOneOf(format, FORMAT(L16_FLOAT), FORMAT(L32_FLOAT), FORMAT(L16A16_FLOAT),
-                           FORMAT(L32A32_FLOAT));
+        return UlxIsOneOf(format,
+                          {FORMAT(L16_FLOAT), FORMAT(L32_FLOAT), FORMAT(L16A16_FLOAT), FORMAT(L32A32_FLOAT)});
     };
     const auto isUnknown = [&](_ZEBPIXELFORMAT format) {
         return UlxPixelInfo(format).compressed || isFloatLuminance(format) ||
-               PelkIsOneOf(format, FORMAT(AYUV), FORMAT(R8_UNORM_SRGB));
+               UlxIsOneOf(format, {FORMAT(AYUV), FORMAT(R8_UNORM_SRGB)});
     };
     const bool needsRaw = BltIsTypeless(src) || BltIsTypeless(dst) ||
-                          PelkIsOneOf(src, FORMAT(R9G9B9E5_SHAREDEXP), FORMAT(R8G8B8X8_UNORM),
-                                      FORMAT(B5G5R5X1_UNORM), FORMAT(R5G5B5X1_UNORM));
+                          UlxIsOneOf(src, {FORMAT(R9G9B9E5_SHAREDEXP), FORMAT(R8G8B8X8_UNORM),
+                                           FORMAT(B5G5R5X1_UNORM), FORMAT(R5G5B5X1_UNORM)});
     return (copy.options.raw || !needsRaw) && !isUnknown(src) && !isUnknown(dst) &&
-           !PelkIsOneOf(src, FORMAT(R8G8B8_SNORM), FORMAT(R16G16B16X16_FLOAT), FORMAT(R16G16B16X16_SINT),
-                        FORMAT(R16G16B16X16_UINT), FORMAT(R32G32B32X32_FLOAT), FORMAT(R32G32B32X32_SINT),
-                        FORMAT(R32G32B32X32_UINT), FORMAT(YUV_654)) &&
-           !PelkIsOneOf(dst, FORMAT(L8A8_UNORM), FORMAT(A16_FLOAT), FORMAT(A32_FLOAT), FORMAT(YUV_625));
+           !UlxIsOneOf(src, {FORMAT(R8G8B8_SNORM), FORMAT(R16G16B16X16_FLOAT), FORMAT(R16G16B16X16_SINT),
+                             FORMAT(R16G16B16X16_UINT), FORMAT(R32G32B32X32_FLOAT), FORMAT(R32G32B32X32_SINT),
+                             FORMAT(R32G32B32X32_UINT), FORMAT(YUV_654)}) &&
+           !UlxIsOneOf(dst, {FORMAT(L8A8_UNORM), FORMAT(A16_FLOAT), FORMAT(A32_FLOAT), FORMAT(YUV_625)});
 }
 
 // One pass of a copy: its only one, or that of one plane of planar depth.

@@ -2,6 +2,7 @@
 
 #include "blt/pelk/pelkbltcopy.h"
 #include "blt/pelk/pelkbltdevice.h"
+#include "ulx/util/ulxoneof.h"
 
 namespace {
 
@@ -49,10 +50,10 @@ bool ResolveEngineDecompresses(const BltSurface& src) {
         return !isFloat && samples <= 4;
     return isIn(ZEB_PIXELFORMAT_R32G8X24_TYPELESS, ZEB_PIXELFORMAT_R32_FLOAT_X8X24_TYPELESS) ||
            isIn(ZEB_PIXELFORMAT_R10G10B10A2_TYPELESS, ZEB_PIXELFORMAT_R16_SINT) ||
-           PelkIsOneOf(src.format, ZEB_PIXELFORMAT_R8G8B8X8_UNORM, ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB,
-                       ZEB_PIXELFORMAT_R8X8_SNORM, ZEB_PIXELFORMAT_R8X8_SINT, ZEB_PIXELFORMAT_D24_UNORM_X8,
-                       ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR, ZEB_PIXELFORMAT_R5G6B5_UNORM,
-                       ZEB_PIXELFORMAT_YUV_620);
+           UlxIsOneOf(src.format, {ZEB_PIXELFORMAT_R8G8B8X8_UNORM, ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB,
+                                   ZEB_PIXELFORMAT_R8X8_SNORM, ZEB_PIXELFORMAT_R8X8_SINT,
+                                   ZEB_PIXELFORMAT_D24_UNORM_X8, ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR,
+                                   ZEB_PIXELFORMAT_R5G6B5_UNORM, ZEB_PIXELFORMAT_YUV_620});
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "blt/pelk/pelkbltdevice.h"
 #include "blt/pelk/pelkbltmacrotile.h"
+#include "ulx/util/ulxoneof.h"
 
 #define FORMAT(name) ZEB_PIXELFORMAT_##name
 
@@ -189,7 +190,7 @@ Kernel ConvertingTileKernel(FormatPair pair) {
         pair.IsEitherWay(FORMAT(R8G8B8X8_UNORM_SRGB), FORMAT(B8G8R8X8_UNORM_SRGB))) {
         return kConverting<Tile, 4, 4, Swizzle8888>;
     }
-    const bool opaqueIs255 = PelkIsOneOf(pair.src, FORMAT(R8G8B8_UNORM), FORMAT(R8G8B8_UNORM_SRGB));
+    const bool opaqueIs255 = UlxIsOneOf(pair.src, {FORMAT(R8G8B8_UNORM), FORMAT(R8G8B8_UNORM_SRGB)});
     return opaqueIs255 && BltPixelFormatsPromoteRGB888(pair.src, pair.dst) ? kConverting<Tile, 3, 4, Opaque>
                                                                            : nullptr;
 }

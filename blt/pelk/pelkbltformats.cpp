@@ -6,6 +6,7 @@
 
 #include "blt/bltpixel.h"
 #include "ulx/format/ulxpixelnumbers.h"
+#include "ulx/util/ulxoneof.h"
 #include "ulx/util/ulxrounding.h"
 
 #define FORMAT(name) ZEB_PIXELFORMAT_##name
@@ -138,12 +139,12 @@ bool HasPixelPairs(_ZEBPIXELFORMAT format) {
 }
 
 bool IsLuminanceAlpha(_ZEBPIXELFORMAT format) {
-    return PelkIsOneOf(format, FORMAT(L8A8_UNORM), FORMAT(L16A16_FLOAT), FORMAT(L32A32_FLOAT));
+    return UlxIsOneOf(format, {FORMAT(L8A8_UNORM), FORMAT(L16A16_FLOAT), FORMAT(L32A32_FLOAT)});
 }
 
 // The channel of a colour buffer that holds the format's alpha.
 u32 AlphaChannelOf(_ZEBPIXELFORMAT format) {
-    if (PelkIsOneOf(format, FORMAT(A16_FLOAT), FORMAT(A32_FLOAT))) return 0;
+    if (UlxIsOneOf(format, {FORMAT(A16_FLOAT), FORMAT(A32_FLOAT)})) return 0;
     return IsLuminanceAlpha(format) ? 1 : 3;
 }
 

@@ -9,11 +9,6 @@
 // What the GPU's engines make of a pixel format, and the formats that stand in for those they can't take as
 // they are.
 
-template <class... Formats>
-constexpr bool PelkIsOneOf(_ZEBPIXELFORMAT format, Formats... formats) {
-    return ((format == formats) || ...);
-}
-
 // --- Classes of formats
 
 // Depth, stencil or both.

@@ -1,4 +1,5 @@
 #include "blt/pelk/pelkbltk2d.h"
+#include "ulx/util/ulxoneof.h"
 
 using namespace PelkBltValue;
 
@@ -81,8 +82,8 @@ PelkK2dMacroType PelkZebFormatToK2dMacroType(_ZEBPIXELFORMAT format, bool altern
     if (info.IsYuv()) return Video;
     if (info.IsSrgb()) return Srgb;
     if (info.compressed || PelkIsDepthClass(format)) return Other;
-    if (PelkIsOneOf(format, ZEB_PIXELFORMAT_R10G10B10_XR_BIAS_A2_UNORM, ZEB_PIXELFORMAT_SNORM_10_10_10_2,
-                    ZEB_PIXELFORMAT_SNORM_2_10_10_10_REV)) {
+    if (UlxIsOneOf(format, {ZEB_PIXELFORMAT_R10G10B10_XR_BIAS_A2_UNORM, ZEB_PIXELFORMAT_SNORM_10_10_10_2,
+                            ZEB_PIXELFORMAT_SNORM_2_10_10_10_REV})) {
         return Half;
     }
     const u32 bits = PelkWidestChannel(format);
@@ -270,8 +271,8 @@ std::optional<PelkCscMatrix> PelkK2dWriter::PelkK2dGetCscMatrix(const BltSurface
     const PelkCscMatrix matrix = PelkCscMatrixBetween(src, dst);
     if (matrix != kPelkCscIdentity) return matrix;
     const bool fromRgba =
-        PelkIsOneOf(src.format, ZEB_PIXELFORMAT_R8G8B8A8_UNORM, ZEB_PIXELFORMAT_B8G8R8A8_UNORM,
-                    ZEB_PIXELFORMAT_R4G4B4A4_UNORM, ZEB_PIXELFORMAT_B4G4R4A4_UNORM);
+        UlxIsOneOf(src.format, {ZEB_PIXELFORMAT_R8G8B8A8_UNORM, ZEB_PIXELFORMAT_B8G8R8A8_UNORM,
+                                ZEB_PIXELFORMAT_R4G4B4A4_UNORM, ZEB_PIXELFORMAT_B4G4R4A4_UNORM});
     if (out.Hw().hwMode == kLuminanceMode && fromRgba && dst.format == ZEB_PIXELFORMAT_L8_UNORM) {
         return kRedAsLuminance;
     }

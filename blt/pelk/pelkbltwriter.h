@@ -9,6 +9,8 @@
 
 class PelkBltShaderPgm;
 
+// Writes the commands of blits: PelkBltWriter, and the records of state that it takes.
+
 struct PelkBltRasterState {
     u32 numSamples = 1;
     PelkBltShaderPgm* program = nullptr;

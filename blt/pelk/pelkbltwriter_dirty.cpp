@@ -10,7 +10,7 @@ namespace {
 
 using namespace PelkBltDirty;
 
-// Of what load-state packets write, by their type.
+// The dirty bits of a block that load-state packets write, by the packet's type.
 struct LoadedBits {
     PelkStateBlock block;
     u32 bits[2];

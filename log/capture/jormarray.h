@@ -28,7 +28,7 @@ public:
     }
     ~JormArray() { UlxFree(values); }
 
-    // Of the application's memory, so both arguments may be anything.
+    // Copies from the application's memory, so both arguments may be anything.
     static JormArray CopyOf(const T* source, i64 wanted) {
         const bool meant = source && wanted > 0 && UlxLogAppMemory::IsPlausible(source, wanted * sizeof(T));
         JormArray copy(meant ? wanted : 0);

@@ -113,7 +113,7 @@ void ProcessEglCreateImage(const RecordedCall& call, JormMetadata& slot) {
         GenerateCreateEglImageMetadata(call.ids, call.Word(0), call.Result(), slot);
 }
 
-// Of the first image of `source`, in the same format.
+// Copies the first image of `source`, in the same format.
 UlxStatus CreateLinearCopy(UlxContext* context, UlxResource* source, UlxResource** copy) {
     const UlxSubResource& image = *source->SubResource(0);
     ULX_TRY(

@@ -390,7 +390,7 @@ void JormContextSnapshot::WriteAttachment(GLenum point, const JormAttachmentInfo
     }
 }
 
-// Of a framebuffer of the application's.
+// Not for the default framebuffer.
 void JormContextSnapshot::WriteDrawBuffers(const UlxFramebufferObject& framebuffer) const {
     GLenum buffers[kUlxDrawBuffers] = {};
     for (u32 index : UlxAttachmentPoints(framebuffer.drawBuffers))

@@ -58,7 +58,7 @@ void IfSucceeded(const JormTracedCall& call) {
 
 // --- Names
 
-// Of a call (n, names).
+// The names that a call with the parameters (n, names) was given.
 JormArray<GLuint> NamesOf(const GlCall& call) {
     return JormArray<GLuint>::CopyOf(call.p[1].Pointer<GLuint>(), call.p[0].Int());
 }
@@ -241,7 +241,7 @@ void RenderbufferStorage(const GlCall& call) {
     if (JormRenderbufferInfo* info = call.shared->renderbuffers.ForceGetInfo(bound->Name())) *info = storage;
 }
 
-// Of the parameters behind the target and the attachment point.
+// `p` holds the parameters behind the target and the attachment point.
 JormAttachmentInfo AttachmentOf(UlxLogCall call, Params p) {
     JormAttachmentInfo info = {call};
     const bool hasTarget = call == GlFramebufferRenderbuffer || call == GlFramebufferTexture2D ||
@@ -333,7 +333,7 @@ void ShaderSource(const GlCall& call) {
         shader->sources.CopyShaderSource(p[1].Int(), p[2].Pointer<const char*>(), p[3].Pointer<i32>());
 }
 
-// Of the parameters (format, binary, length).
+// `p` holds the parameters (format, binary, length).
 JormBinary BinaryOf(Params p) {
     return {p[0].UInt(), JormArray<u8>::CopyOf(p[1].Pointer<u8>(), p[2].Int())};
 }

@@ -4,7 +4,7 @@
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/util/ulxosutils.h"
 
-// Asked anew each time: a command may lose its context or make another one current.
+// Asked again each time: a command may lose its context or make another one current.
 static UlxDispatch* DispatchOf(const JormTransactionUpdateData& call) {
     return call.dispatch ? call.dispatch : UlxDispatch::Current();
 }

@@ -75,7 +75,7 @@ public:
     void ProcessLog() override;
     void EndLog() override;
 
-    // Of the call being logged.
+    // These ask about the call being logged.
     bool IsFrameDelim() const { return current.isFrameDelim; }
     bool IsDrawDelim() const { return current.isDrawDelim; }
 

@@ -47,7 +47,7 @@ private:
     // The end of a request that changes the tables of the capture.
     static int FollowCapture(UlxStatus request);
 
-    // Of the calling thread; null when it has none, or no scope that the profiler has enabled.
+    // The calling thread's; null when it has none, or no scope that the profiler has enabled.
     static UlxContext* CurrentContext();
     static UlxGpuScope* CurrentScope();
     static void GpuScopeStopMonitorCallback();

@@ -50,7 +50,7 @@ std::string_view NextPiece(std::string_view& text, char separator) {
 }
 
 using S = UlxShaderStatistics;
-// Of these the first value counts.
+// For these statistics only the first value counts.
 constexpr struct {
     std::string_view name;
     i32 S::*word;

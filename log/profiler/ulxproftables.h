@@ -28,7 +28,7 @@ public:
     // Puts back what was in use then.
     void InstallInitial();
 
-    // Builds both sets anew, without any replaced entry, and installs the default one.
+    // Builds both sets again, without any replaced entry, and installs the default one.
     void InitializeJumptables(const UlxProfJumptables& base);
     // The same from the tables of the capture; false when there is none.
     bool CopyJumpTables();

@@ -60,7 +60,7 @@ struct UlxGpuScopeSurface {
     // Of `formats`.
     static constexpr Pm4Field kColorCount{0, 4}, kSamples{4, 4}, kStencilBits{8, 8}, kDepthBits{16, 8},
         kColorBits{24, 8};
-    // Of `rendering`. The two sets have these bits; that of colour stands for all colour attachments.
+    // The fields of `rendering`. The two sets have these bits, with one for all colour attachments.
     static constexpr Pm4Field kMode{0, 4}, kBucket{4, 8}, kCompressed{12, 3}, kTiled{15, 3};
     static constexpr u32 kStencil = 1, kDepth = 2, kColor = 4;
 

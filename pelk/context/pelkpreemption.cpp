@@ -230,7 +230,7 @@ void PelkPreemption::GeneratePreemptionPreamble(UlxRenderBucket* bucket, UlxRend
     Pm4EmitRegs(cmdMgr, kType, PelkReg::BinSize, PelkBinSize::Of(binning.binWidth, binning.binHeight));
     context->WritePowerCntlRegs(kType);
     context->tiling->InsertRbCcuCntl(kType, true, PelkTiling::CcuWrite::Always);
-    // Whoever has had GMEM meanwhile hasn't cleared it.
+    // The context that had GMEM meanwhile hasn't cleared it.
     if (bucket->clearOnStore.IsEnabled()) {
         Pm4Emit(cmdMgr, kType, Pm4Op::MemWrite, Pm4Address{context->tiling->StandardClearFlagAddress()}, 1);
         Pm4Emit(cmdMgr, kType, Pm4Op::WaitMemWrites);

@@ -26,7 +26,7 @@ public:
     static PelkStateBuffer* Create(UlxContext* context);
     void Destroy();
 
-    // Room for the words of a group that is built anew. A group that is already part of the coming draw
+    // Room for the words of a group that is built again. A group that is already part of the coming draw
     // is rebuilt in place; older words belong to recorded draws. Null when out of memory.
     u32* GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords);
     u64 GpuAddress(PelkSetDrawStateGroupId id) const { return groups[u32(id)].gpuAddress; }

@@ -4,7 +4,23 @@
 #include "ulx/device/ulxenvironment.h"
 
 namespace {
+using enum PelkErratum;
+using enum UlxChipModel;
+
+template <class... Errata>
+constexpr u32 Set(Errata... errata) {
+    return ((1u << u32(errata)) | ...);
+}
+
 constexpr u32 kAllErrata = ~0u;
+constexpr u32 kCommon =
+    Set(ShaderWriteCode, FullCacheInvalidate, IntegerBlend, SmallPrimitiveMode, RasterRotation, BurstLength,
+        VaryingPacking, LinearSurfacePadding, DepthFunctionChange, WaitBeforeStateChange);
+// The early revisions of Alder and Juniper; each has mended some of the errata of the one before.
+constexpr u32 kOfThirdRevision = Set(RenderBackendPerfCounters, GenericShaderSlot, LrzEnableBeforeFlush);
+constexpr u32 kOfSecondRevision = kOfThirdRevision | Set(TexturePerfCounters);
+constexpr u32 kOfFirstRevision = kOfSecondRevision | Set(SampleFieldsMustAgree, FullGmemForColorCache,
+                                                         CallStackAddress, InvalidTextureNeedsMemory);
 
 struct ChipErrata {
     UlxChipModel model;
@@ -12,14 +28,22 @@ struct ChipErrata {
     u32 errata;
 };
 constexpr ChipErrata kChipErrata[] = {
-    {UlxChipModel::Alder, 100, 0x1DFB80},   {UlxChipModel::Alder, 10, 0x1DFFFF},
-    {UlxChipModel::Alder, 20, 0x1DFBF8},    {UlxChipModel::Alder, 30, 0x1DFBF0},
-    {UlxChipModel::Alder, 31, 0x1DFBF0},    {UlxChipModel::Birch, 100, 0x1DFB80},
-    {UlxChipModel::Cedar, 100, 0x1DFB80},   {UlxChipModel::Dogwood, 100, 0x1CFBE0},
-    {UlxChipModel::Elmwood, 100, 0x14FB80}, {UlxChipModel::Larch, 100, 0x14FB80},
-    {UlxChipModel::Juniper, 100, 0x1CFFFF}, {UlxChipModel::Juniper, 200, 0x1CFBF8},
-    {UlxChipModel::Juniper, 300, 0x1CFBF0}, {UlxChipModel::Juniper, 400, 0x1CFBF0},
-    {UlxChipModel::Hazel, 100, 0x16FB80},   {UlxChipModel::Hazel, 200, 0x14FB80},
+    {Alder, 10, kCommon | kOfFirstRevision | Set(RenderBackendClockGating, EarlyDepthWithShaderDepth)},
+    {Alder, 20, kCommon | kOfSecondRevision | Set(RenderBackendClockGating, EarlyDepthWithShaderDepth)},
+    {Alder, 30, kCommon | kOfThirdRevision | Set(RenderBackendClockGating, EarlyDepthWithShaderDepth)},
+    {Alder, 31, kCommon | kOfThirdRevision | Set(RenderBackendClockGating, EarlyDepthWithShaderDepth)},
+    {Alder, 100, kCommon | Set(RenderBackendClockGating, EarlyDepthWithShaderDepth)},
+    {Birch, 100, kCommon | Set(RenderBackendClockGating, EarlyDepthWithShaderDepth)},
+    {Cedar, 100, kCommon | Set(RenderBackendClockGating, EarlyDepthWithShaderDepth)},
+    {Dogwood, 100, kCommon | Set(GenericShaderSlot, LrzEnableBeforeFlush, EarlyDepthWithShaderDepth)},
+    {Elmwood, 100, kCommon},
+    {Larch, 100, kCommon},
+    {Juniper, 100, kCommon | kOfFirstRevision | Set(EarlyDepthWithShaderDepth)},
+    {Juniper, 200, kCommon | kOfSecondRevision | Set(EarlyDepthWithShaderDepth)},
+    {Juniper, 300, kCommon | kOfThirdRevision | Set(EarlyDepthWithShaderDepth)},
+    {Juniper, 400, kCommon | kOfThirdRevision | Set(EarlyDepthWithShaderDepth)},
+    {Hazel, 100, kCommon | Set(BlitterBank)},
+    {Hazel, 200, kCommon},
 };
 
 // The settings that turn one erratum on or off.
@@ -28,20 +52,20 @@ struct Override {
     u32 UlxSettings::*setting;
 };
 constexpr Override kOverrides[] = {
-    {PelkErratum::SampleFieldsMustAgree, &UlxSettings::workaroundOverrideBit0},
-    {PelkErratum::FullGmemForColorCache, &UlxSettings::workaroundOverrideBit1},
-    {PelkErratum::CallStackAddress, &UlxSettings::workaroundOverrideBit2},
-    {PelkErratum::GenericShaderSlot, &UlxSettings::workaroundOverrideBit5},
-    {PelkErratum::LrzEnableBeforeFlush, &UlxSettings::workaroundOverrideBit6},
-    {PelkErratum::ShaderWriteCode, &UlxSettings::workaroundOverrideBit7},
-    {PelkErratum::FullCacheInvalidate, &UlxSettings::workaroundOverrideBit8},
-    {PelkErratum::IntegerBlend, &UlxSettings::workaroundOverrideBit9},
-    {PelkErratum::VaryingPacking, &UlxSettings::workaroundOverrideBit14},
-    {PelkErratum::RenderBackendClockGating, &UlxSettings::workaroundOverrideBit16},
-    {PelkErratum::BlitterBank, &UlxSettings::workaroundOverrideBit17},
-    {PelkErratum::DepthFunctionChange, &UlxSettings::workaroundOverrideBit18},
-    {PelkErratum::EarlyDepthWithShaderDepth, &UlxSettings::workaroundOverrideBit19},
-    {PelkErratum::WaitBeforeStateChange, &UlxSettings::workaroundOverrideBit20},
+    {SampleFieldsMustAgree, &UlxSettings::overrideSampleFieldsMustAgree},
+    {FullGmemForColorCache, &UlxSettings::overrideFullGmemForColorCache},
+    {CallStackAddress, &UlxSettings::overrideCallStackAddress},
+    {GenericShaderSlot, &UlxSettings::overrideGenericShaderSlot},
+    {LrzEnableBeforeFlush, &UlxSettings::overrideLrzEnableBeforeFlush},
+    {ShaderWriteCode, &UlxSettings::overrideShaderWriteCode},
+    {FullCacheInvalidate, &UlxSettings::overrideFullCacheInvalidate},
+    {IntegerBlend, &UlxSettings::overrideIntegerBlend},
+    {VaryingPacking, &UlxSettings::overrideVaryingPacking},
+    {RenderBackendClockGating, &UlxSettings::overrideRenderBackendClockGating},
+    {BlitterBank, &UlxSettings::overrideBlitterBank},
+    {DepthFunctionChange, &UlxSettings::overrideDepthFunctionChange},
+    {EarlyDepthWithShaderDepth, &UlxSettings::overrideEarlyDepthWithShaderDepth},
+    {WaitBeforeStateChange, &UlxSettings::overrideWaitBeforeStateChange},
 };
 
 u32 Overridden(u32 errata, u32 mask, u32 setting) {
@@ -64,7 +88,7 @@ UlxStatus PelkWorkarounds::Init(const UlxDevice& device) {
     }
     const UlxSettings& settings = device.environment->settings;
     for (const Override& o : kOverrides) {
-        errata = Overridden(errata, 1u << u32(o.erratum), settings.*o.setting);
+        errata = Overridden(errata, Set(o.erratum), settings.*o.setting);
     }
     errata = Overridden(errata, kAllErrata, settings.workaroundOverrideAll);
     return status;

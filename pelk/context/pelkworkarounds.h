@@ -12,7 +12,7 @@ enum class PelkErratum : u32 {
     TexturePerfCounters = 3,
     RenderBackendPerfCounters = 4,
     GenericShaderSlot = 5,           // has to be off
-    LrzEnableBeforeFlush = 6,        // the depth-culling surface is flushed only while it is enabled
+    LrzEnableBeforeFlush = 6,        // the LRZ buffer is flushed only while it is enabled
     ShaderWriteCode = 7,             // in descriptors of buffers that shaders write: has to be 0
     FullCacheInvalidate = 8,         // invalidating a range isn't reliable
     IntegerBlend = 9,                // blending has to be off for integer formats

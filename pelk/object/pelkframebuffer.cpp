@@ -103,16 +103,16 @@ bool IsDeferred(const UlxRenderingLayout& layout, u32 point) {
     return surface != kUlxNoSurface && layout.surfaces[surface].deferred;
 }
 
-u32 PlanesOf(const UlxFramebufferAttachment& color) {
+}  // namespace
+
+u32 PelkFramebufferObject::TargetsOf(const UlxFramebufferAttachment& color) {
     const UlxSubResource* image = color.SubResource();
     return image ? PelkPlaneCount(image->format.pixelFormat) : 1;
 }
 
-}  // namespace
-
 u32 PelkFramebufferObject::HwNumMrtRegistersRequired() const {
     u32 count = colorTargetCount;
-    for (u32 point : UlxAttachmentPoints(Colors())) count += PlanesOf(attachments[point]) - 1;
+    for (u32 point : UlxAttachmentPoints(Colors())) count += TargetsOf(attachments[point]) - 1;
     return std::min(count, kUlxColorAttachments);
 }
 
@@ -200,7 +200,7 @@ void PelkFramebufferObject::ValidateColors(UlxRenderMode mode) {
             continue;
         }
         PrepareImages(point);
-        for (u32 plane = 0; plane < PlanesOf(attachments[point]) && target < kUlxColorAttachments;
+        for (u32 plane = 0; plane < TargetsOf(attachments[point]) && target < kUlxColorAttachments;
              ++plane, ++target) {
             GetColorBufInfo(mode, point, plane, &renderTargets[target]);
             GetColorFlagBufferInfo(mode, point, &colorFlagBuffers[target]);

@@ -35,6 +35,9 @@ public:
     PelkDepthStencilBufferRegs depthStencil = {};
     PelkDepthFlagBufferRegs depthFlagBuffer = {};
 
+    // The render targets that a colour attachment takes: a YUV image has one for each plane.
+    static u32 TargetsOf(const UlxFramebufferAttachment& color);
+
 private:
     void PrepareImages(u32 point);
     void ValidateColors(UlxRenderMode mode);

@@ -10,6 +10,7 @@
 #include "ulx/format/ulxtexturetypes.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/program/ulxprograminfo.h"
+#include "ulx/util/ulxoneof.h"
 #include "ulx/util/ulxrounding.h"
 
 namespace {
@@ -58,7 +59,7 @@ u32 GetInvalidTextureTpFormat(const UlxContext* context, const UlxSamplerDesc* s
     return PelkZebFormatToTpFormat(pixelFormat, false);
 }
 
-// Of a compressed plane the texture pipe is given the flags, and finds the pixels behind them.
+// For a compressed plane the texture pipe is given the flags, and finds the pixels behind them.
 u64 LayerOffset(const PelkSubResource& image, u32 plane, u32 layer) {
     const u64 start = image.HasFlags(plane) ? image.flagBuffers[plane].offset : image.planes[plane].offset;
     return start + layer * image.planes[plane].layerSize;
@@ -83,8 +84,8 @@ UlxStatus PelkTextureObject::HwPreRenderProcessing(UlxContext* context) {
 
 bool PelkTextureObject::SamplesPackedStencil() const {
     const UlxSubResource* base = depthStencilMode == GL_STENCIL_INDEX ? Image(BaseLevel()) : nullptr;
-    return base && PelkIsOneOf(base->format.pixelFormat, ZEB_PIXELFORMAT_D24_UNORM_S8_UINT,
-                               ZEB_PIXELFORMAT_S8_UINT_D24_UNORM);
+    return base && UlxIsOneOf(base->format.pixelFormat,
+                              {ZEB_PIXELFORMAT_D24_UNORM_S8_UINT, ZEB_PIXELFORMAT_S8_UINT_D24_UNORM});
 }
 
 void PelkTextureObject::UpdateTexRegs(UlxContext* context, const UlxSamplerDesc* samplerDesc) {

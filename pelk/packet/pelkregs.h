@@ -40,7 +40,7 @@ constexpr Pm4Field kAlwaysSet{30}, kToFloat{31};
 constexpr Pm4Field kWriteMask{0, 4}, kRegister{4, 8};
 }  // namespace PelkVfd
 
-// Where a framebuffer's images are: in memory, or in tile memory while bins are rendered.
+// Where a framebuffer's images are: in memory, or in GMEM while bins are rendered.
 struct PelkRenderTargetRegs {
     u32 info;
     u32 pitch;

@@ -33,7 +33,7 @@ struct FeedbackSlot {
 };
 static_assert(sizeof(FeedbackSlot) == 160);
 
-// Of an elapsed time, the sums of the ticks at the begins and at the ends of all intervals.
+// For an elapsed time these are the sums of the ticks at the begins and at the ends of all intervals.
 struct TimerSlot {
     u64 begin;
     u64 end;
@@ -48,7 +48,6 @@ struct StatisticsSlot {
 
 constexpr u32 kSampleCountCopy = 2;  // of PelkReg::SampleCountControl
 
-constexpr u64 kTickMask = (u64(1) << 40) - 1;
 constexpr u32 kIgnoredEventValue = 0xDEAD;
 
 constexpr u32 kGeometryStatistics = 9;
@@ -204,8 +203,8 @@ UlxStatus PelkTimestampQuery::IssueTimestamp() {
 // The timer has 40 bits, and may have wrapped between the begin and the end.
 UlxStatus PelkTimestampQuery::HwGetData() {
     const TimerSlot& slot = CurrentSlot<TimerSlot>();
-    result[0] = UlxGpuTicksToNanoseconds(slot.begin & kTickMask);
-    result[1] = result[0] + UlxGpuTicksToNanoseconds((slot.end - slot.begin) & kTickMask);
+    result[0] = UlxGpuTicksToNanoseconds(slot.begin & kUlxGpuTickMask);
+    result[1] = result[0] + UlxGpuTicksToNanoseconds((slot.end - slot.begin) & kUlxGpuTickMask);
     return UlxStatus::Ok;
 }
 

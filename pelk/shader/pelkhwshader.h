@@ -39,7 +39,7 @@ struct PelkHwShaderCreateData {
     PelkContext* context;
     const UlxProgramHwMetadata* metadata;
     u32 shaderId;  // the hash of its source, by which the debug settings name it; 0: unknown
-    // Of the same program, for the stages that may be in front of the rasterizer; may be null.
+    // The program's fragment shader, for the stages that may be in front of the rasterizer; may be null.
     const PelkFsHwMetadata* fragment;
 };
 

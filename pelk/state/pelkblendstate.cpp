@@ -1,6 +1,7 @@
 #include "pelk/state/pelkblendstate.h"
 
 #include "pelk/context/pelkcontext.h"
+#include "pelk/object/pelkframebuffer.h"
 #include "pelk/state/pelkrendertargetstate.h"
 #include "ulx/context/ulxobjectqueries.h"
 #include "ulx/format/ulxpixelformatinfo.h"
@@ -88,7 +89,7 @@ void PelkBlendState::ValidateBlendState() {
                 blending |= 1u << target;
             }
         }
-        targetCount = std::min(target + PelkRenderTargetState::TargetsOf(attachment), kUlxDrawBuffers);
+        targetCount = std::min(target + PelkFramebufferObject::TargetsOf(attachment), kUlxDrawBuffers);
         std::fill(targetControl + target, targetControl + targetCount, control);
     }
 

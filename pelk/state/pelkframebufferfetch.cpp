@@ -94,7 +94,7 @@ void PelkFramebufferFetch::ValidateFbFetchMemObjsForTexLocation(u32 slot, u32 at
     if (context.renderModes.standard != UlxRenderMode::Direct) PointAtGmem(attachment, &descriptor);
 }
 
-// Of the image in memory.
+// Describes the image in memory, not its copy in GMEM.
 bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc* descriptor) {
     const UlxFramebufferAttachment& attachment = Framebuffer().attachments[point];
     if (!attachment.SubResource()) return false;

@@ -1,6 +1,7 @@
 #include "pelk/state/pelkrendertargetstate.h"
 
 #include "pelk/context/pelkcontext.h"
+#include "pelk/object/pelkframebuffer.h"
 #include "pelk/tiling/pelkpatchpoints.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 
@@ -9,11 +10,6 @@ namespace {
 constexpr u32 kContextFields =
     PelkTargetBuffer::kDither.Mask() | PelkTargetBuffer::kPlain.Mask() | PelkTargetBuffer::kSrgb.Mask();
 }  // namespace
-
-u32 PelkRenderTargetState::TargetsOf(const UlxFramebufferAttachment& attachment) {
-    const UlxSubResource* image = attachment.SubResource();
-    return image ? std::max<u32>(UlxPixelInfo(image->format.pixelFormat).planes, 1) : 1;
-}
 
 void PelkRenderTargetState::ValidateFboState() {
     // Images may have been decompressed while the framebuffer wasn't bound; rendering compresses them again.
@@ -72,7 +68,8 @@ void PelkRenderTargetState::AddPelkRtPivoPatchPoint(const PelkStateSpace& space,
     PelkColorFlagBufferRegs flags[kUlxColorAttachments] = {};
     for (u32 i : UlxAttachmentPoints(framebuffer.DrawnColors())) {
         framebuffer.GetColorFlagBufferInfo(UlxRenderMode::Direct, i, &flags[i]);
-        const u32 planes = std::min(TargetsOf(framebuffer.attachments[i]), kUlxColorAttachments - i);
+        const u32 planes =
+            std::min(PelkFramebufferObject::TargetsOf(framebuffer.attachments[i]), kUlxColorAttachments - i);
         for (u32 plane = 0; plane < planes; ++plane) {
             PelkRenderTargetRegs& target = targets[i + plane];
             framebuffer.GetColorBufInfo(UlxRenderMode::Direct, i, plane, &target);

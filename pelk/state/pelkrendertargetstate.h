@@ -18,8 +18,6 @@ public:
     void WriteRenderTargetState(UlxCmdBufType type, u32 count, bool asGroup);
 
     u32 Info(u32 target) const { return info[target]; }  // PelkTargetBuffer
-    // The targets that a colour attachment takes: a YUV image has one for each plane.
-    static u32 TargetsOf(const UlxFramebufferAttachment& attachment);
 
 private:
     void AddPelkRtPivoPatchPoint(const PelkStateSpace& space, u32 count);

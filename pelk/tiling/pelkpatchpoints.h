@@ -7,7 +7,7 @@
 
 class PelkContext;
 
-// Commands are recorded once, for rendering in bins, for the first view and at full size. Whoever writes
+// Commands are recorded once, for rendering in bins, for the first view and at full size. Code that writes
 // words that depend on one of these notes their place here, and the flush rewrites them when the bucket is
 // rendered otherwise:
 //

@@ -25,7 +25,7 @@ public:
     void EndVisibilityPass();
 
     u64 StreamAddress(u32 stream) const;
-    // Of the word that tells the command processor how many bytes of the stream are written.
+    // The address of the word that tells the command processor how many bytes of the stream are written.
     u64 SizeAddress(u32 stream) const;
     // A copy of the registers that tell which bins show anything, as other contexts overwrite those.
     UlxGfxMem* Results() const { return results; }

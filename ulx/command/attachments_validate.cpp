@@ -107,7 +107,7 @@ UlxStatus CheckLayer(UlxContext* context, const UlxTextureObject& texture, GLint
     return UlxStatus::Ok;
 }
 
-// Of a texture that is attached with all its layers.
+// For a texture that is attached with all its layers.
 UlxStatus CheckLevel(UlxContext* context, const UlxTextureObject& texture, GLint level) {
     const UlxSettings& settings = *context->settings;
     switch (texture.dimension) {

@@ -40,7 +40,7 @@ bool IsIndexType(GLenum type) {
     return UlxIsOneOf(type, {GL_UNSIGNED_BYTE, GL_UNSIGNED_SHORT, GL_UNSIGNED_INT});
 }
 
-// Of a stage of the pipeline in use; null when there is no such stage.
+// The link result of a stage of the pipeline in use; null when there is no such stage.
 const UlxProgramResult* ResultOf(const UlxContext* context, UlxShaderStage stage) {
     const UlxProgram* program = UlxStageProgram(context->api.pipeline, stage);
     return program ? program->result : nullptr;

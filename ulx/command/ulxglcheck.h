@@ -1,8 +1,7 @@
 #pragma once
 
-#include <initializer_list>
-
 #include "ulx/context/ulxrefusal.h"
+#include "ulx/util/ulxoneof.h"
 
 // The checks of the validating layer, one for each GL_COMMAND row of glcommands.def. The layer calls a
 // command's handler only when its check returns Ok. A check records its own error and changes nothing; one
@@ -14,13 +13,6 @@
 //     }
 //
 // The checks of <topic>.cpp stand in <topic>_validate.cpp.
-
-constexpr bool UlxIsOneOf(GLenum value, std::initializer_list<GLenum> accepted) {
-    for (GLenum each : accepted) {
-        if (each == value) return true;
-    }
-    return false;
-}
 
 #define ULX_CHECK_PARAMETERS(...) (UlxContext * context __VA_OPT__(, ) __VA_ARGS__)
 

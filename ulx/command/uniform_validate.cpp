@@ -17,7 +17,7 @@ const UlxUniformSymbol* ValueAt(const UlxProgram* program, GLint location) {
                                                                           : nullptr;
 }
 
-// Of a location that has no value: only samplers can be loaded, with glUniform1i(v).
+// For a location that has no value: only samplers can be loaded, with glUniform1i(v).
 UlxStatus OpaqueUniformParamValidate(UlxContext* context, UlxProgram* program, UlxBaseType base,
                                      u32 components, GLint location) {
     if (location == -1) return UlxStatus::Ok;

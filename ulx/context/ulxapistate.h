@@ -16,6 +16,8 @@ class UlxTextureObject;
 class UlxTransformFeedbackObject;
 class UlxVertexArrayObject;
 
+// The GL state of a context, UlxApiState, and the records and limits that it is made of.
+
 constexpr GLenum kGlCopy = 0x1503;  // the logic operation that takes the new colour; desktop headers have it
 
 constexpr u32 kUlxDrawBuffers = 8;

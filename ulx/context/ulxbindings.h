@@ -28,7 +28,7 @@ namespace UlxBindings {
 UlxStatus CreateDefaultFbo(UlxContext* context);
 
 // Ends the rendering to the previous framebuffer. The binding has changed even after a failure, which is one
-// of the multisample preparation. Null is ignored, as by the next.
+// of the multisample preparation. Both functions ignore null.
 UlxStatus BindDrawFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer);
 // The default framebuffer stands for its read companion.
 void BindReadFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer);

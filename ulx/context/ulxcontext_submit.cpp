@@ -37,8 +37,8 @@ UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
 }
 
 void UlxContext::PostSubmit(UlxFlushReason reason) {
-    // Whoever has taken a piece of a chunk may use it again in the next submission. Draw state is written
-    // anew after each.
+    // A piece of a chunk may be used again by its holder in the next submission. Draw state is written
+    // again after each.
     if (reason != UlxFlushReason::CmdMgrDestroy) {
         for (UlxChunkedMemPool* pool = chunkedMemPools; pool; pool = pool->Next()) {
             if (pool->Type() != UlxMemType::GLContextChunkedMemPool) pool->ReferenceMempoolChunk();

@@ -12,7 +12,7 @@ constexpr u64 kAsyncBlit = 1ull << 1;
 constexpr u64 kInlineClear = 1ull << 2;
 constexpr u64 kQuery = 1ull << 3;
 constexpr u64 kResolvePass = 1ull << 4;
-constexpr u64 kFlagClear = 1ull << 5;  // clear of a compression or depth-culling surface
+constexpr u64 kFlagClear = 1ull << 5;  // clear of compression flags or of an LRZ buffer
 constexpr u64 kGfxPreamble = 1ull << 6;
 constexpr u64 kComputePreamble = 1ull << 7;
 constexpr u64 kDrawBufferAcquired = 1ull << 8;  // back buffer of the draw surface
@@ -39,7 +39,6 @@ constexpr u64 kDefaultStencilCleared = 1ull << 30;
 constexpr u64 kDefaultDepthWritten = 1ull << 31;
 constexpr u64 kDefaultStencilWritten = 1ull << 32;
 
-constexpr u64 kVizStreamPending = 1ull << 33;
 constexpr u64 kVizStreamActive = 1ull << 34;  // commands also go to the visibility stream
 constexpr u64 kDepthTestAtSwap = 1ull << 36;
 constexpr u64 kStencilTestAtSwap = 1ull << 37;

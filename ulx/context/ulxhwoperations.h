@@ -39,7 +39,7 @@ public:
     virtual u32 HwSizeOfNopWithDbgInfo(u32 dwords) const = 0;
 
     virtual u32 HwBufferFilledSizeAlignmentInBytes() = 0;
-    // Whether compression flags and depth-culling surfaces are cleared by streams of their own.
+    // Whether compression flags and LRZ buffers are cleared by streams of their own.
     virtual bool HwMetaSurfaceClearsEnabled() const { return false; }
     virtual bool HwIsFormatSupportedForMultisampledRenderToTextureExt(UlxInternalFormat) const {
         return true;
@@ -93,7 +93,7 @@ public:
     virtual void HwInsertCacheInvalidate(UlxCmdBufType, u64 address, u64 size) = 0;
     virtual void HwInsertRootCacheInvalidate(const UlxCacheInvalidateState*) = 0;
     virtual void HwInsertCacheFlush(UlxCmdBufType) = 0;
-    // The whole state, for work that begins anew.
+    // The whole state, for work that begins again.
     virtual void HwGeneratePreamble() = 0;
     virtual void HwGenerateComputePreamble() = 0;
     // Static state that works around faults of the chip.

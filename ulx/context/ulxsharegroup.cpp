@@ -50,7 +50,7 @@ void UlxShareGroup::Leave(UlxContext* context) {
         return;
     }
     for (UlxGlObject* object : lentToCl) object->DecRefCount(context);
-    // Objects hold objects of other kinds, so all names go before the first name space does.
+    // Objects hold objects of other kinds, so all names go before the first namespace does.
     for (auto names : kNameSpaces) {
         if (this->*names) (this->*names)->RemoveAllNames(context);
     }

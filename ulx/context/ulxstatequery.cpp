@@ -189,10 +189,9 @@ FormatList CompressedFormats(const UlxContext* context) {
 
 // In nanoseconds; 0 when the kernel gives no answer.
 i64 GpuTime(const UlxDevice* device) {
-    constexpr u64 kTickMask = (u64(1) << 40) - 1;
     u64 ticks = 0;
     device->pvn.perfCounterRead(device->pvnDevice, kPvnAlwaysOnGroup, 0, &ticks);
-    return i64(UlxGpuTicksToNanoseconds(ticks & kTickMask));
+    return i64(UlxGpuTicksToNanoseconds(ticks & kUlxGpuTickMask));
 }
 
 }  // namespace

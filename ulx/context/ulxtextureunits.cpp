@@ -36,7 +36,7 @@ UlxTextureObject* BoundTexture(const UlxApiState& api, const UlxSamplerDesc& sam
     return api.textureUnits[sampler.unit].textures[u32(UlxSamplerTypeToUlxDimensionType(sampler.type))];
 }
 
-// Changes whenever a descriptor made of the texture would point to the wrong place, whoever has caused that.
+// Changes whenever a descriptor made of the texture would point to the wrong place, in any context.
 u32 StorageStamp(const UlxTextureObject* texture) {
     constexpr u32 kVersionShift = 16;
     return (texture->storageVersion.load(std::memory_order_relaxed) << kVersionShift) +
@@ -47,7 +47,7 @@ UlxStatus CreateDefaultTextures(UlxContext* context) {
     for (u32 type = 0; type < kUlxTextureTypes; ++type) {
         ULX_TRY(UlxTextureObject::Create({.context = context, .dimension = UlxDimensionType(type)},
                                          &context->defaultTextures[type]));
-        // The context's own reference keeps whoever takes one for a while from destroying it.
+        // The context's own reference keeps the release of a temporary one from destroying it.
         context->defaultTextures[type]->IncRefCount();
         for (UlxTextureUnit& unit : context->api.textureUnits)
             unit.textures[type] = context->defaultTextures[type];

@@ -24,6 +24,7 @@ u32 UlxChipIdOfOverride(u32 value);
 
 // The always-on counter of the GPU ticks at 19.2 MHz.
 constexpr u64 kUlxGpuTicksPerSecond = 19'200'000;
+constexpr u64 kUlxGpuTickMask = (u64(1) << 40) - 1;  // the bits that it has
 constexpr u64 UlxGpuTicksToNanoseconds(u64 ticks) {
     return ticks * 625 / 12;
 }

@@ -45,7 +45,7 @@ public:
 
     UlxPvnJumpTable pvn = {};
     u32 pvnDevice = 0;         // handle of the kernel device
-    pvn_deviceinfo info = {};  // chip id, tile memory, coherency, profiling, firmware versions
+    pvn_deviceinfo info = {};  // chip id, GMEM, coherency, profiling, firmware versions
     u64 memoryInfo = 0;        // what the kernel says of its memory
 
     UlxChipModel chipModel = UlxChipModel::Unknown;

@@ -111,7 +111,7 @@ void UlxEnvironment::InitDbgPrintModeSettings() {
     g_ulxDbgInfo.decoratedEglErrors = settings.decoratedEglErrors;
 }
 
-// The hardware state of a context may follow from settings; its next draw works all of it out anew.
+// The hardware state of a context may follow from settings; its next draw works all of it out again.
 void UlxEnvironment::RefreshUlxState() const {
     if (!device) return;
     device->ExecFuncPerContext([](UlxContext* context) {

@@ -9,7 +9,7 @@ class UlxFile;
 // Keeps the settings in force. They are, from weak to strong: the defaults, what suits the chip, the
 // settings file, the values poked while the driver runs; at the end what can't work is corrected.
 //
-// `settings` stays at its address, so whoever needs it keeps a pointer to it. It's read without a lock
+// `settings` stays at its address, so its readers keep a pointer to it. It's read without a lock
 // and changes while contexts run: take a value once where two readings must agree.
 class UlxEnvironment {
 public:
@@ -53,7 +53,7 @@ private:
     };
     static constexpr u32 kMaxCustomBins = kUlxSettingValueSize / sizeof("1:1*1");
 
-    // Reads the file, and makes the settings and the lists of extensions anew.
+    // Reads the file, and makes the settings and the lists of extensions again.
     UlxStatus Build();
     // From the file as it was read last, and the pokes.
     void ComposeSettings(UlxSettings& build) const;

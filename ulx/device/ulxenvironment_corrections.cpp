@@ -131,7 +131,7 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
     };
     KeepInRange(build);
 
-    // The file counts KiB. 0, or more than there is, stands for all of the tile memory.
+    // The file counts KiB. 0, or more than there is, stands for all of GMEM.
     const u32 gmemSize = device ? device->info.gmem_size : 0;
     const u64 wantedGmemSize = u64(build.gmemSize) * 1024;
     build.gmemSize = wantedGmemSize != 0 && wantedGmemSize < gmemSize ? u32(wantedGmemSize) : gmemSize;

@@ -16,8 +16,8 @@ struct UlxPreserveMethod {
 };
 
 // Gives the default framebuffer its images, which are the buffers of the EGL surfaces, and ends the frame at
-// a swap. Whoever is about to use the default framebuffer acquires first; only the first call in a frame
-// costs:
+// a swap. A command that is about to use the default framebuffer acquires first; only the first call in a
+// frame costs:
 //
 //     if (!context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw)) return;
 //

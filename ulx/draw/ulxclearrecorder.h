@@ -53,7 +53,7 @@ private:
     Outcome depthStencil;
     bool hadStorage = true;
 
-    // Of an inline clear.
+    // The state of an inline clear.
     UlxFramebufferAttachmentsMask unbucketed = 0;  // what the commands that no bucket has yet clear
     UlxRenderBucket* bucket = nullptr;             // that took the latest of them
     UlxInlineClear stretches = {};

@@ -34,7 +34,7 @@ constexpr UlxPrimType UlxPrimTypeOf(GLenum mode, u32 patchVertices) {
 }
 
 struct UlxDrawDescriptor {
-    // Of an indirect draw the counts are 0 as long as only the GPU knows them.
+    // In an indirect draw the counts are 0 as long as only the GPU knows them.
     u32 count = 0;  // vertices or indices, of whole primitives
     UlxPrimType primType = UlxPrimType::Points;
     u32 first = 0;  // vertex, or what is added to each index; 0 of an indirect draw

@@ -165,7 +165,7 @@ bool EglImage::IsAddressAttribute(EGLint attribute) {
            PlaneOf(attribute, EGL_IMAGE_PLANE_FLAGS_POINTER_0_TOVN) < kPlanes;
 }
 
-// Of a plane or of its compression flags; null when the image can't be locked.
+// The address of a plane or of its compression flags; null when the image can't be locked.
 void* EglImage::GetImageAddress(EGLint attribute) {
     const QueryLock lock(*this);
     if (!lock) return nullptr;

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Of the colour formats of configs; NONE when there is no such form.
+// The sRGB form of a config's colour format; NONE when it has none.
 _ZEBPIXELFORMAT SrgbForm(_ZEBPIXELFORMAT format) {
     switch (format) {
         case ZEB_PIXELFORMAT_R8G8B8A8_UNORM:

@@ -25,7 +25,6 @@ public:
 
     // Returns the last error and forgets it.
     EGLint TakeError() { return std::exchange(error, EGL_SUCCESS); }
-    bool HasError() const { return error != EGL_SUCCESS; }
     void SetError(EGLint newError) { error = newError; }
 
     // The display of the last eglMakeCurrent that bound a context.

@@ -44,7 +44,7 @@ struct UlxDispatch {
     static void DisplayTerminated();
 
     // The calling thread's own dispatch, the default one when it has no context. A thread that ends gives its
-    // dispatch back, perhaps before whoever else is told of its end asks here.
+    // dispatch back, perhaps before another thread-exit handler asks here.
     static UlxDispatch* Current();
 
     // Frees the dispatches that no context and no thread has.

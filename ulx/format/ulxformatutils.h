@@ -36,7 +36,7 @@ public:
     // Whether depth and stencil lie in planes of their own.
     virtual bool HwHasSeparateDepthStencilPlane(_ZEBPIXELFORMAT) const = 0;
     virtual const UlxInternalFormat* HwSupportedCompressedFormats(u32* count) const = 0;
-    // The format of a surface's copy in tile memory.
+    // The format of a surface's copy in GMEM.
     virtual _ZEBPIXELFORMAT HwGetGmemSurfaceFormat(_ZEBPIXELFORMAT) const = 0;
     virtual bool HwIsFormatMacroTileable(_ZEBPIXELFORMAT) const = 0;
     virtual UlxStatus HwInit() = 0;

@@ -63,7 +63,7 @@ struct UlxTimestamp {
     UlxContext* context = nullptr;
     u32 contextId = 0;  // tells the context from an earlier one at the same address
     u32 id = 0;         // 0: no use at all
-    u32 epoch = 0;      // how often the ids have started anew
+    u32 epoch = 0;      // how often the ids have started again
 
     // Id and epoch as one number, which only grows.
     u64 Position() const { return u64(epoch) << 32 | id; }
@@ -79,7 +79,7 @@ enum class UlxTimestampStatus : u32 {
     Pending,  // in commands that aren't submitted yet
     Busy,
     Retired,
-    OtherContext,  // whoever asked doesn't look beyond the own context
+    OtherContext,  // the caller doesn't look beyond its own context
 };
 
 constexpr bool UlxIsInUse(UlxTimestampStatus status) {
@@ -144,7 +144,7 @@ enum class UlxRenameResult : u32 { Done, Refused, NotBusy };
 //     memory->Unmap(context);
 //
 // Holders count references; the creator has the first one. Contexts on several threads may use the memory,
-// but whoever maps or renames it keeps the others out, as by the lock of its object's name space.
+// but whoever maps or renames it keeps the others out, as by the lock of its object's namespace.
 class UlxGfxMem {
 public:
     // Makes the object through the hardware factory. OutOfMemory leaves null in `memory`.

@@ -23,7 +23,7 @@ struct UlxSplitPoint {
     u32 entryCount;
 };
 
-// A buffer of a UlxMemPool. The fields below the capacity are the bookkeeping of whoever uses the buffer; for
+// A buffer of a UlxMemPool. The fields below the capacity are the bookkeeping of the buffer's user; for
 // a command stream they are, with c = the chunk's words:
 //
 //     c[0 .. start)                         handed on: submitted, or chained by a bucket's commands

@@ -17,6 +17,9 @@ class UlxRenderBucket;
 struct UlxRenderingLayout;
 class UlxTextureObject;
 
+// Framebuffer objects, the default one among them: attachment points, what is attached, and what the tiling
+// keeps for each framebuffer.
+
 constexpr u32 kUlxColorAttachments = 8;
 constexpr u32 kUlxAttachments = kUlxColorAttachments + 2;
 
@@ -250,7 +253,7 @@ public:
     static constexpr u32 kNoBucket = ~0u;
     u32 renderBucketId = kNoBucket;
 
-    // Of the coming render pass: attachments that it writes, and whose earlier or later contents nobody
+    // Attachments that the coming render pass writes, and whose earlier or later contents nobody
     // needs.
     UlxFramebufferAttachmentsMask active = 0;
     UlxFramebufferAttachmentsMask loadInvalidated = 0;
@@ -269,7 +272,7 @@ public:
     u32 foveationMethods = 0;                      // in use, a UlxFoveationBit each
     bool foveationSetUp = false;
 
-    // Of the default framebuffer, with a reference: stands for the surface that is read.
+    // Only the default framebuffer has one, with a reference: it stands for the surface that is read.
     UlxFramebufferObject* readCompanion = nullptr;
 
 protected:

@@ -31,7 +31,7 @@ public:
 
     // Copies the value for the GPU if it has changed. This may move the copies of all others.
     UlxStatus Stage(u32 index);
-    // Of a staged value.
+    // The value has to be staged.
     u64 GpuAddress(u32 index) const;
     void MarkGfxMemInUse(UlxCmdMgr* cmdMgr);
 

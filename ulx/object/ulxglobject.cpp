@@ -12,7 +12,7 @@ UlxGlObject::~UlxGlObject() {
 }
 
 void UlxGlObject::DropLastReference(UlxContext* context) {
-    // Who finds an object by its name takes a reference under the name space's lock. An object that still
+    // Who finds an object by its name takes a reference under the namespace's lock. An object that still
     // has a name therefore gives up its last reference and the name in one step.
     if (names) {
         UlxNamespaceLock lock(*names);

@@ -37,7 +37,7 @@ public:
     // Releases what the object holds and deletes it.
     virtual void Destroy(UlxContext* context) = 0;
 
-    // For those who hold a reference already, or the lock of the name space in which they found the object.
+    // For those who hold a reference already, or the lock of the namespace in which they found the object.
     void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
     // The context serves the destruction of the object, if it comes to that.
     void DecRefCount(UlxContext* context) {

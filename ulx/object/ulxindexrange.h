@@ -15,6 +15,6 @@ struct UlxIndexRange {
 UlxStatus UlxScanIndices(const void* indices, u32 indexSize, u32 count, bool restart, bool vectorized,
                          UlxIndexRange* range);
 
-// Of the context's current indexed draw; waits for GPU work that writes the indices. BadData: they aren't
+// Scans the context's current indexed draw; waits for GPU work that writes the indices. BadData: they aren't
 // all inside their buffer.
 UlxStatus UlxNumVerticesAndOffsetFromIb(UlxContext* context, u32 count, UlxIndexRange* range);

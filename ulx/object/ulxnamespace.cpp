@@ -142,7 +142,7 @@ void UlxNamespace::DeleteList(i32 count, const u32* deleted, UlxContext* context
 
 void UlxNamespace::RemoveAllNames(UlxContext* context) {
     UlxMutexLock lock(mutex);
-    // An object may take others of the same name space with it; it removes their names itself.
+    // An object may take others of the same namespace with it; it removes their names itself.
     for (Entry& entry : std::span(entries, capacity)) {
         if (entry.content < kReserved) continue;
         UlxGlObject* object = Lookup(entry.name);

@@ -8,18 +8,18 @@
 // The GL names of one kind of object. A name is reserved by a glGen* command, gets its object at the
 // first bind or at creation, and is free again once the object is deleted.
 //
-// Contexts on different threads may use one name space. Every operation takes the lock by itself, which
-// costs a test while a single context uses the name space. To look an object up and keep it:
+// Contexts on different threads may use one namespace. Every operation takes the lock by itself, which
+// costs a test while a single context uses the namespace. To look an object up and keep it:
 //
 //     UlxRef<UlxTextureObject> texture = textures->Acquire<UlxTextureObject>(context, name);
 class UlxNamespace {
 public:
-    // Without a mutex the name space makes its own, which locks from the second user on.
+    // Without a mutex the namespace makes its own, which locks from the second user on.
     static UlxStatus Create(UlxMutex* mutex, UlxNamespace** names);
     // Releases all objects as RemoveAllNames does.
     void Destroy(UlxContext* context);
 
-    // A context that starts or stops using the name space beside others.
+    // A context that starts or stops using the namespace beside others.
     void AddUser();
     void RemoveUser();
     // For a new user, some time after AddUser and before its first look-up: lets an operation end that began
@@ -83,7 +83,7 @@ public:
     // Whether the name is taken, with or without an object. Name 0 never counts.
     bool IsNameGenerated(u32 name) const;
 
-    // Frees the names and drops the name space's reference on their objects.
+    // Frees the names and drops the namespace's reference on their objects.
     void DeleteList(i32 count, const u32* deleted, UlxContext* context);
     void RemoveAllNames(UlxContext* context);
 
@@ -140,7 +140,7 @@ private:
     bool ownsMutex = false;
 };
 
-// Holds the lock of a name space for a scope.
+// Holds the lock of a namespace for a scope.
 class UlxNamespaceLock : public UlxMutexLock {
 public:
     explicit UlxNamespaceLock(const UlxNamespace& names) : UlxMutexLock(names.mutex) {}

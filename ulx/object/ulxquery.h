@@ -6,6 +6,8 @@
 
 struct UlxBufferDesc;
 
+// Query objects: what the GPU counts or times between two points of the command stream.
+
 enum class UlxQueryType : u32 {
     AnySamplesPassed,
     AnySamplesPassedConservative,
@@ -34,7 +36,7 @@ enum class UlxQueryEndReason : u32 {
     Application,
     Blit,
     BucketEnd,
-    Again,  // a timestamp is taken anew before the last one was read
+    Again,  // a timestamp is taken again before the last one was read
 };
 
 // The pipeline statistics that are counted in the visibility pass as well, and those that only rendering has.

@@ -45,7 +45,7 @@ struct UlxTextureObjectCreateData {
 };
 
 // A texture: its storage, how it's sampled, and whether it's complete. Storage comes with the first level,
-// and is made anew when it becomes immutable or comes from an EGL image.
+// and is made again when it becomes immutable or comes from an EGL image.
 class UlxTextureObject : public UlxGlObject {
 public:
     // Makes the object through the hardware factory. After a failure `texture` is null.
@@ -105,7 +105,7 @@ public:
     UlxStatus MapExternalResource(UlxContext* context, UlxResource* external, UlxDimensionType dimension);
     UlxStatus BindTexImage(UlxContext* context, EglSurface* surface);
     UlxStatus ReleaseTexImage(UlxContext* context) { return ReclaimResource(context, 0); }
-    // Of a buffer texture. Size 0: the whole buffer.
+    // For buffer textures. Size 0: the whole buffer.
     void AttachBuffer(UlxContext* context, UlxBufferObject* buffer, const UlxFormat& format, u64 offset,
                       u64 size);
     void DetachBuffer(UlxContext* context) { AttachBuffer(context, nullptr, bufferFormat, 0, 0); }
@@ -144,7 +144,7 @@ public:
     u32 maxLevel = kDefaultMaxLevel;
     u32 immutableLevels = 0;
 
-    // Of a buffer texture.
+    // Only buffer textures have these.
     UlxBufferObject* buffer = nullptr;  // with a reference
     bool bufferWhole = false;           // whatever its size
     u64 bufferOffset = 0;

@@ -15,7 +15,7 @@ namespace {
 
 constexpr u32 kNoLevel = ~0u;
 
-// Of another image like this one.
+// The request for another image like this one.
 UlxSubResourceCreateData Describe(UlxContext* context, const UlxSubResource& image) {
     return {.context = context,
             .width = image.width,
@@ -220,7 +220,7 @@ UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource
     UlxScopedResource adopted(context), copy(context);
     ULX_TRY(Adopt(data, external, adopted.Out()));
     if (UlxGfxMem* memory = adopted->GfxMem(0); memory && kind == UlxDimensionType::External) {
-        // Whoever has filled the image did so behind the GPU's caches.
+        // The image's producer has filled it behind the GPU's caches.
         context->NotifyCpuWrite(memory->GpuAddress(), memory->Size() - memory->BaseOffset());
     }
 

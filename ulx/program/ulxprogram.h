@@ -159,7 +159,7 @@ public:
 
     // A link that nobody has asked about yet. It stays until its outcome can be read by every context.
     std::atomic<UlxToscCompileProgramData*> pendingLink = nullptr;
-    // Of the last successful link; they stay in use after a failed one.
+    // What the last successful link made; these stay in use after a failed one.
     UlxProgramResult* result = nullptr;
     UlxProgramTables* tables = nullptr;
     UlxLinkOrigin origin;

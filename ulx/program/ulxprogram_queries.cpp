@@ -151,7 +151,7 @@ u32 CountBufferVariables(const UlxProgramResult& result, const UlxBufferBlockSym
         [&](const UlxBufferVariableSymbol& variable) { return variable.blockIndex == block.index; }));
 }
 
-// Of a linked program. Nothing but initial values: there is no such resource.
+// The program has to be linked. Returns initial values only when there is no such resource.
 Resource Describe(const UlxProgram& program, GLenum interface, u32 index) {
     const UlxProgramResult& result = *program.result;
     const UlxSymbolInfo& symbols = result.symbols;

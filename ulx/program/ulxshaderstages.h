@@ -48,6 +48,6 @@ struct UlxHwShaderMask {
     void Add(UlxCompiledHwShaderType type) { bits |= 1u << u32(type); }
     bool Has(UlxCompiledHwShaderType type) const { return bits >> u32(type) & 1; }
     bool Any() const { return bits != 0; }
-    // Of a mask that isn't empty.
+    // The mask must not be empty.
     UlxCompiledHwShaderType First() const { return UlxCompiledHwShaderType(std::countr_zero(bits)); }
 };

@@ -20,7 +20,7 @@ constexpr u64 kUlxMaxSymbolEntries = 1u << 20;
 u64 UlxProduct(std::span<const u32> dimensions);
 // 1 when the symbol isn't an array.
 u64 UlxElementCount(const TOSC_GLSL_SYMBOL& symbol);
-// Of a buffer variable: the dimensions whose elements GL shows one by one. The innermost one isn't, and
+// The dimensions of a buffer variable whose elements GL shows one by one. The innermost one isn't, and
 // neither is the outermost one of a direct member of the block.
 std::span<const u32> UlxNamedDimensions(const TOSC_GLSL_SYMBOL& symbol);
 

@@ -52,7 +52,7 @@ enum class UlxValueKind : u32 { Half = 0, Float = 1, Short = 2, Int = 3 };
 
 struct UlxProgramInputSymbol : UlxSymbol {
     bool perPatch;
-    // Of a vertex attribute. A matrix takes a location for each column.
+    // For vertex attributes. A matrix takes a location for each column.
     UlxValueKind valueKind;
     u32 componentMask;  // in each location
     u32 locationCount;
@@ -172,7 +172,7 @@ struct UlxBufferBlockSymbol {
     u32 binding;
     UlxPerHwShader<i32> slots;  // -1: the shader doesn't use the block
     UlxHwShaderMask stages;     // whose code uses it
-    // Of a block that ends in an array without a size.
+    // For a block that ends in an array without a size.
     bool runtimeSized;
     i32 lengthIndex;  // of the array's length among the named constants; -1: none
     u32 runtimeArrayOffset;
@@ -190,7 +190,7 @@ struct UlxBufferVariableSymbol {
     u32 arrayStride;
     u32 matrixStride;
     bool rowMajor;
-    // Of the member of the block that this is a part of.
+    // These describe the member of the block that this variable is a part of.
     u32 topLevelArraySize;
     u32 topLevelArrayStride;
     UlxHwShaderMask stages;  // whose code uses it

@@ -35,7 +35,7 @@ constexpr u32 kLentToCl = 1u << 7;        // kAdoptsStorage is set only to keep 
 namespace UlxResourceState {
 constexpr u32 kCopyPending = 1u << 0;     // packed images still lie in the memory that a rename replaced
 constexpr u32 kWritten = 1u << 1;         // since the single-sampled companion was resolved
-constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in tile memory alone; it gets memory if that is stored
+constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in GMEM alone; it gets memory if that is stored
 constexpr u32 kRangePrepared = 1u << 3;   // had memory before: no more levels are added to what is used
 constexpr u32 kWrittenByAsyncBlit = 1u << 4;
 }  // namespace UlxResourceState
@@ -209,7 +209,7 @@ public:
     // unchanged.
     UlxStatus CreateSubResource(const UlxSubResourceCreateData& data);
     void DestroySubResource(UlxContext* context, u32 slot);
-    // Of a buffer; Failed when that is more than its memory has room for.
+    // For buffers; Failed when that is more than its memory has room for.
     UlxStatus AdjustSubResourceWidth(u32 slot, u32 width);
     UlxStatus AdjustSubResourceRotationAngle(u32 slot, UlxRotationAngle angle);
     // For a resource that adopts storage: a copy of the description, and a reference on the memory. Null

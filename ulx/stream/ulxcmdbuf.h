@@ -80,7 +80,7 @@ public:
         space = start + dwords;
         return start;
     }
-    // Of a word that GetSpace gave last.
+    // `word` lies in the space that GetSpace gave last.
     u64 GpuAddress(const u32* word) const;
 
     // Ends a record: everything written so far may be taken. See also UlxCmdMgr::ConfirmEntries.
@@ -103,7 +103,6 @@ public:
     // them. After a failure nothing is kept.
     UlxStatus CacheUnbucketedEntries();
     void UnCachePreviousEntries();
-    bool HasCachedEntries() const { return cached.Count() != 0; }
     UlxStatus AppendCachedEntries(UlxBufferDescList* slices);
 
     // After a submission: chunks whose entries were taken go back to the pool.

@@ -145,7 +145,7 @@ public:
     // False when nothing was ever submitted.
     bool WaitForAllSubmitted();
 
-    // The same for whoever may have no context: `current` is the one of this thread, or null.
+    // The same for callers that may have no context: `current` is the one of this thread, or null.
     static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
                                               const UlxTimestamp& timestamp);
     // Waits until the timestamp has retired, submitting its commands first if need be. Those of another

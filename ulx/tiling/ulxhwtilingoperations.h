@@ -95,7 +95,7 @@ public:
                                         u32* by3dPipe) = 0;
     virtual UlxStatus HwGenerateStoreBin(UlxRenderBucket*, u32 surfaces, UlxSurfaceKind, u32 viewPass,
                                          u32* byResolveEngine) = 0;
-    // The words of a store that are written anew for each bin of a foveated bucket. The second call frees
+    // The words of a store that are written again for each bin of a foveated bucket. The second call frees
     // what the first has allocated.
     virtual UlxStatus HwSetupStorePatchPoints(UlxRenderBucket*, BltLibEngine, BltPatchData*) = 0;
     virtual void HwProcessStorePatchPoints(UlxRenderBucket*, BltPatchData*, UlxCmdBuf*) = 0;

@@ -109,7 +109,7 @@ public:
     // Drops all commands if they are clears of no more than the attachments that are about to be cleared
     // completely.
     void DiscardRedundantClears(UlxFramebufferAttachmentsMask cleared);
-    // Of the clear that was added last.
+    // `info` describes the clear that was added last.
     void SaveClearOnStoreInfo(const UlxClearOnStoreInfo& info);
     // Drops the clears on store that these surface masks don't allow.
     void ProcessClearOnStoreBasedOnLoadStoreMasks(u32 load, u32 store);
@@ -161,7 +161,8 @@ public:
     // Queries begin and end among the commands of the clears, which can't be left out or replaced then.
     bool clearsHaveQueries = false;
 
-    // That of the framebuffer's texture when the last commands came. The flush may still turn it off.
+    // The foveation of the framebuffer's texture when the last commands came. The flush may still turn it
+    // off.
     UlxFoveationState foveation;
 
 private:

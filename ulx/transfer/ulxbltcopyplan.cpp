@@ -137,7 +137,7 @@ void UlxBltCopyPlan::DescribeSide(const UlxBltImage& image, UlxBltSurfaceChoice 
     *surface = {};
     *rect = UlxRectOfBox(image.box);
     context->bltLib->SetupBltSurface(surface, image.resource, choice, PassFormat(image, choice.plane), rect);
-    UlxMakeTopDown(surface, rect);
+    BltMakeTopDown(surface, rect);
 }
 
 BltCopyOptions UlxBltCopyPlan::OptionsFor(const BltSurface& src, const BltSurface& dst) const {
@@ -149,8 +149,6 @@ BltCopyOptions UlxBltCopyPlan::OptionsFor(const BltSurface& src, const BltSurfac
         .blend = blend,
         .raw = !blend && (request.raw || (src.format == dst.format && !request.linearFilter)),
         .linearFilter = request.linearFilter && from.ColorType() == UlxColorType::Float,
-        .srcMultiPlane = from.planes > 1,
-        .dstMultiPlane = to.planes > 1,
         .exact = request.exact,
         .yuvToRgb = request.yuvToRgb,
         .twoSlices = request.halveDepth,

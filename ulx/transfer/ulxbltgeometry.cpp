@@ -35,11 +35,6 @@ UlxRect UlxRectOfBox(const UlxBox& box) {
             std::max(box.y0, box.y1)};
 }
 
-void UlxMakeTopDown(BltSurface* surface, UlxRect* rect) {
-    *rect = BltRectInMemory(*rect, *surface);
-    surface->origin = BltSurfaceOrigin::TopDown;
-}
-
 UlxOrientation::UlxOrientation(UlxRotationAngle angle) {
     if (angle == UlxRotationAngle::QuarterTurn) *this = {0, 1, -1, 0};
     if (angle == UlxRotationAngle::ThreeQuarterTurn) *this = {0, -1, 1, 0};

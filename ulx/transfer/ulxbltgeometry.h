@@ -14,10 +14,6 @@ UlxRect UlxTurnRect(const UlxRect& rect, const UlxSubResource& image);
 // The x and y extents of a box, whichever way they run.
 UlxRect UlxRectOfBox(const UlxBox& box);
 
-// Lets the surface be top-down and the rectangle count rows of its memory, which is all that the engines need
-// to know of it.
-void UlxMakeTopDown(BltSurface* surface, UlxRect* rect);
-
 // One of the eight ways to turn and mirror an image: where a step (x, y) leads.
 class UlxOrientation {
 public:

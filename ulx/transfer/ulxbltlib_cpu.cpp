@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "blt/bltformat.h"
+#include "blt/bltrects.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
@@ -103,7 +104,7 @@ BltStatus HostCopy::CopySlice(u32 pass, u32 imageLayer, u32 hostLayer) {
     UlxRect storedRect = UlxRectOfBox(image.box);
     context->bltLib->SetupBltSurface(&stored, image.resource, choice, PassFormat(UlxFormatOf(image), pass),
                                      &storedRect);
-    UlxMakeTopDown(&stored, &storedRect);
+    BltMakeTopDown(&stored, &storedRect);
     mapped.Attach(&stored);
     const BltSurface client = HostSurface(pass, hostLayer, stored);
     const UlxRect clientRect = UlxRectOfBox(host.box);

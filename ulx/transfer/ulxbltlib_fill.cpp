@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blt/bltformat.h"
+#include "blt/bltrects.h"
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
@@ -28,7 +29,7 @@ BltSurface SurfaceOf(const UlxBltLib& lib, const UlxBltFill& fill, const Part& p
     BltSurface surface;
     *rect = fill.rect;
     lib.SetupBltSurface(&surface, part.resource, choice, *part.format, rect);
-    UlxMakeTopDown(&surface, rect);
+    BltMakeTopDown(&surface, rect);
     return surface;
 }
 

@@ -8,13 +8,13 @@ enum class UlxBltType : u32 {
     Bucketed,    // with a render bucket of its own
     Inline,      // among the draws of a bucket
     InlineFill,  // a clear among them
-    LoadColor,   // between memory and tile memory
+    LoadColor,   // between memory and GMEM
     LoadDepthStencil,
     Resolve,
     StoreColor,
     StoreDepthStencil,
     Decompress,
-    MetaSurfaceClear,  // of compression flags or depth-culling surfaces
+    MetaSurfaceClear,  // of compression flags or LRZ buffers
     Upsample,          // in front of a bucket
     BucketedResolve,
     Downsample,  // behind a bucket

@@ -33,7 +33,7 @@ struct UlxCopiedImage {
     const UlxSubResource* Image(u32 face = 0) const;
     // The z of a region counts the faces of a cube map.
     bool Contains(const UlxTexRegion& region) const;
-    // Of a region that has only one face.
+    // The region has to lie in one face.
     UlxBltImage Describe(const UlxTexRegion& region) const;
 
     const GLuint name;

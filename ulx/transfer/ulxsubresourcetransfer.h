@@ -17,7 +17,7 @@ constexpr UlxBox kInPlace = {};
 UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox* box,
                             const UlxSurfaceAccessDesc* source);
 
-// Of a box that reaches beyond the image, the pixels outside are left as they are in the destination. Failed
+// If the box reaches beyond the image, the pixels outside are left as they are in the destination. Failed
 // when there is no image or no destination.
 UlxStatus ReadSubResource(UlxContext* context, const UlxSubResourceRead& read);
 

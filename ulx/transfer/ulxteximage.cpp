@@ -86,7 +86,7 @@ UlxStatus Upload(UlxContext* context, UlxTextureObject* texture, const UlxTexIma
     return UlxStatus::Ok;
 }
 
-// Of the pixels outside the read framebuffer nothing is copied.
+// Pixels outside the read framebuffer aren't copied.
 UlxStatus CopyFromReadBuffer(UlxContext* context, UlxTextureObject* texture,
                              const UlxCopyTexImageDesc& desc) {
     UlxFramebufferObject& framebuffer = *context->api.readFramebuffer;

@@ -19,7 +19,7 @@
 // Groups of records (UlxDbgInfo::binLogGroups).
 enum UlxBinLogGroups : u32 {
     kUlxBinLogBuckets = 1u << 1,
-    kUlxBinLogBinning = 1u << 2,  // bin groups, size of the tile memory
+    kUlxBinLogBinning = 1u << 2,  // bin groups, size of GMEM
     kUlxBinLogAttachments = 1u << 3,
     kUlxBinLogDriverFlow = 1u << 4,
     kUlxBinLogFrames = 1u << 5,  // flushes, swaps, ends of frames

@@ -24,7 +24,7 @@ constexpr u32 UlxWithBits(u32 word, u32 mask, bool set) {
     return set ? word | mask : word & ~mask;
 }
 
-// A set of small numbers (texture units, slots of a name space), one bit each, held in the object itself.
+// A set of small numbers (texture units, slots of a namespace), one bit each, held in the object itself.
 // Sets of different widths combine over the words that they share; the others keep their bits.
 template <u32 Bits>
 struct UlxBitField {
@@ -87,4 +87,4 @@ using UlxBitField96 = UlxBitField<96>;      // texture units
 using UlxBitField128 = UlxBitField<128>;    // surfaces of a render bucket
 using UlxBitField160 = UlxBitField<160>;    // performance counters
 using UlxBitField512 = UlxBitField<512>;    // object ids of a capture
-using UlxBitField1024 = UlxBitField<1024>;  // slots of a name space
+using UlxBitField1024 = UlxBitField<1024>;  // slots of a namespace

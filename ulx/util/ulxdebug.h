@@ -20,7 +20,7 @@ enum UlxDebugGroups : u32 {
     kUlxDebugPerformance = 1u << 9,
     kUlxDebugSwap = 1u << 10,
     kUlxDebugProfiler = 1u << 11,
-    kUlxDebugBinning = 1u << 13,  // bins, loads of tile memory, specialised shaders
+    kUlxDebugBinning = 1u << 13,  // bins, loads of GMEM, specialised shaders
     kUlxDebugAll = 0x7FFFFFFF,
 };
 

@@ -76,7 +76,7 @@ struct UlxKhrDebug {
     // A new group starts with the controls of the one below. Both send the group's message.
     UlxStatus PushGroup(GLenum source, GLuint id, i32 length, const char* message);
     void PopGroup();
-    // Of the message log; null when it is empty.
+    // Null when the message log is empty.
     const UlxKhrDebugMessage* OldestMessage() const { return messageCount ? &messages[readIndex] : nullptr; }
     void DropOldestMessage();
 

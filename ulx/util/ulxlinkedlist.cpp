@@ -21,7 +21,7 @@ static void Detach(UlxListBlock*& chain, UlxListBlock* block) {
     block->prev = block->next = nullptr;
 }
 
-// Of a block that has a free node.
+// The block has to have a free node.
 static UlxListNode* GetFreeEntryFromGroup(UlxListBlock* block) {
     u32 index = kNodesPerBlock - 1 - u32(std::countl_zero(block->freeMask));
     block->freeMask &= ~(1u << index);

@@ -53,7 +53,7 @@ public:
 
     // The path of the file found, for the caller to destroy; null without one.
     UlxFile* GetFileName() const;
-    // Of the file when it was read, as UlxFile::GetModificationTime.
+    // The file's time when it was read, as UlxFile::GetModificationTime.
     i64 GetModificationTime() const { return modificationTime; }
 
     // Each stores the value and returns Ok, or leaves the output alone: without the setting, and when its

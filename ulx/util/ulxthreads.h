@@ -10,12 +10,12 @@
 // Locks and signals between threads. `Create` returns null when memory or a system object is short; `Destroy`
 // frees what `Create` made. An object that is part of another one is set up with `Init` instead.
 
-// What a mutex protects, in the order in which mutexes are taken. Kept for whoever debugs a dead lock.
+// What a mutex protects, in the order in which mutexes are taken. Kept for debugging deadlocks.
 enum class UlxMutexLevel : u32 {
     DeferredFree = 0,
     Egl = 1,            // EGL lists and displays, capture loggers, the device's kernel handle
     SubDriverList = 2,  // the loaded EGL sub-drivers
-    Object = 3,         // contexts, EGL objects, name spaces
+    Object = 3,         // contexts, EGL objects, namespaces
     ShaderCompiler = 4,
     Blit = 5,
     ContextList = 11,  // the device's list of contexts
@@ -130,7 +130,7 @@ private:
 //     event->MutexUnlock();
 class UlxEvent {
 public:
-    // The name is for whoever debugs, and is kept, not copied.
+    // The name serves debugging, and is kept, not copied.
     static UlxEvent* Create(const char* name);
     void Destroy() { delete this; }
 

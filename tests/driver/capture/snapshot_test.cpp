@@ -206,7 +206,7 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
                 DrawQuad();
                 EXPECT_LT(std::ranges::count(ReadPixels(Whole()), kBlack), 256) << program;
             }
-            const GLint value = Integer(GL_UNPACK_ROW_LENGTH);
+            GLint value = Integer(GL_UNPACK_ROW_LENGTH);
             EXPECT_EQ(value, 7);
             glGetBufferParameteriv(GL_PIXEL_UNPACK_BUFFER, GL_BUFFER_SIZE, &value);
         });

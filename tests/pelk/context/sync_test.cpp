@@ -29,7 +29,7 @@ TEST_F(SyncTest, CacheInvalidatesCoverWholeLines) {
                           {2, kBase + 63, 2, kBase, kBase + 128},
                           {2, kBase, 0, 0, 0},
                           {1, kBase, 64, 0, 0}}) {
-        Settings().workaroundOverrideBit8 = c.fullOnly;
+        Settings().overrideFullCacheInvalidate = c.fullOnly;
         RenewContext();
         context->NotifyCpuWrite(c.address, c.size);  // no room for ranges: everything
         context->HwInsertCacheInvalidate(UlxCmdBufType::Main, c.address, c.size);
@@ -74,8 +74,8 @@ TEST(WorkaroundsTest, ErrataFollowFromTheChipAndTheSettings) {
     constexpr u32 kAlder10 = 0x04010010;
     struct Case {
         u32 chip;
-        u32 bit0, all;  // settings
-        u32 errata;     // with the two that the settings turn off everywhere
+        u32 single, all;  // settings
+        u32 errata;       // with the two that the settings turn off everywhere
     };
     constexpr u32 kOff = 1u << 18 | 1u << 20;
     for (const Case& c : {Case{kHazel200, 0, 0, 0x14FB80 & ~kOff},
@@ -86,7 +86,7 @@ TEST(WorkaroundsTest, ErrataFollowFromTheChipAndTheSettings) {
         pvntest::SetChip(c.chip);
         UlxDevice* device = nullptr;
         ASSERT_EQ(UlxDevice::Create(&device), UlxStatus::Ok);
-        device->environment->settings.workaroundOverrideBit0 = c.bit0;
+        device->environment->settings.overrideSampleFieldsMustAgree = c.single;
         device->environment->settings.workaroundOverrideAll = c.all;
         PelkWorkarounds workarounds;
         EXPECT_EQ(workarounds.Init(*device), UlxStatus::Ok);

@@ -105,7 +105,7 @@ TEST_F(NamesTest, ADeletedObjectLivesOnForItsHolders) {
     }
 }
 
-// At the end of a share group, objects that are in use by others of the same name space go with these.
+// At the end of a share group, objects that are in use by others of the same namespace go with these.
 TEST_F(NamesTest, RemovingAllNamesFollowsWhatObjectsHold) {
     Names generated = Generate(2);
     for (bool holderFirst : {true, false}) {

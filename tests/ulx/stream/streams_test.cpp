@@ -87,7 +87,7 @@ int AllocateAtTimes(u32 pvnDevice, u32 size, u32 flags, pvn_memdesc* memory) {
 TEST_F(StreamsTest, ContextsShareMemoryInHardTimes) {
     constexpr u32 kThreads = 4, kObjects = 8, kRounds = 1500;
     struct Shared {
-        std::mutex mutex;  // as the lock of a name space: held while the memory is bound, mapped or replaced
+        std::mutex mutex;  // as the lock of a namespace: held while the memory is bound, mapped or replaced
         UlxGfxMem* memory = nullptr;
     };
     std::array<Shared, kObjects> objects;
