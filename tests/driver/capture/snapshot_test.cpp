@@ -223,7 +223,7 @@ TEST_F(SnapshotTest, BufferTexturesAndImageUnitsShowWhatTheyShowed) {
             glBindTexture(GL_TEXTURE_BUFFER, Gen(glGenTextures));
             glTexBufferRange(GL_TEXTURE_BUFFER, GL_RG8, buffer, 256, 64);
 
-            layers = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            layers = NewEmptyTexture(GL_TEXTURE_2D_ARRAY, GL_NEAREST_MIPMAP_NEAREST);
             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 2, GL_RGBA8, 32, 32, 3);
             glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 1, 0, 0, 0, 16, 16, 3, GL_RGBA, GL_UNSIGNED_BYTE,
                             Noise(2).data());
@@ -253,7 +253,7 @@ TEST_F(SnapshotTest, AMultiviewFramebufferKeepsItsViews) {
     GLuint layers, framebuffers[2];
     ExpectReplayToAgree(
         [&] {
-            layers = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            layers = NewEmptyTexture(GL_TEXTURE_2D_ARRAY, GL_NEAREST_MIPMAP_NEAREST);
             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 6);
             const std::vector<Rgba> blue(4 * 4 * 6, kBlue);
             glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 4, 4, 6, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());

@@ -152,7 +152,7 @@ TEST_P(ScenesTest, FeedbackComesAfterTheDrawsThatReadItsBuffer) {
     const char* name = "next";
     glTransformFeedbackVaryings(update, 1, &name, GL_INTERLEAVED_ATTRIBS);
     glLinkProgram(update);
-    const GLuint buffer = NewBuffer(GL_UNIFORM_BUFFER, {1, 1, 1, 1});
+    const GLuint buffer = NewIndexedBuffer(GL_UNIFORM_BUFFER, 0, {1, 1, 1, 1});
     Clear(kBlue);
     UseFragmentShader("uniform B { uint b; }; out vec4 color; void main() { color = vec4(0, b, 0, 1); }");
     DrawQuad();
@@ -164,7 +164,7 @@ TEST_P(ScenesTest, FeedbackComesAfterTheDrawsThatReadItsBuffer) {
     glDrawArrays(GL_POINTS, 0, 1);
     glEndTransformFeedback();
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
-    EXPECT_EQ(Words(GL_TRANSFORM_FEEDBACK_BUFFER, 2), (std::vector<GLuint>{0, 1}));
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_TRANSFORM_FEEDBACK_BUFFER, 2), (std::vector<GLuint>{0, 1}));
 }
 
 TEST_P(ScenesTest, EachFragmentIsShadedOnce) {
