@@ -5,7 +5,7 @@
 #include "ulx/entry/ulxdispatch.h"
 
 UlxLogErrorGuard::UlxLogErrorGuard(const UlxDispatch* dispatch) {
-    if (EglThreadState* thread = EglThreadState::Existing()) {
+    if (EglThreadState* thread = EglThreadState::GetThreadState()) {
         eglError = thread->TakeError();
         thread->SetError(eglError);
     }
@@ -15,7 +15,7 @@ UlxLogErrorGuard::UlxLogErrorGuard(const UlxDispatch* dispatch) {
 }
 
 UlxLogErrorGuard::~UlxLogErrorGuard() {
-    if (EglThreadState* thread = EglThreadState::Existing()) thread->SetError(eglError);
+    if (EglThreadState* thread = EglThreadState::GetThreadState()) thread->SetError(eglError);
     if (!errorFreeContext) return;
     UlxStatus caused = errorFreeContext->pendingError;
     if (caused != UlxStatus::Ok && caused != UlxStatus::ContextLost) {

@@ -236,14 +236,17 @@ void PelkFramebufferObject::HwValidate() {
     ValidateDepthStencil(context->renderModes.standard);
 }
 
+UlxAccessType PelkFramebufferObject::FramebufferFetchAccessType(u32 point) const {
+    const UlxPipeline* pipeline = context->api.pipeline;
+    const bool fetched = pipeline && pipeline->IsFbAttachmentUsedForFramebufferFetch(context, point);
+    return (fetched ? UlxAccessType::ReadWrite : UlxAccessType::Write) | UlxAccessType::ByFramebuffer;
+}
+
 void PelkFramebufferObject::ReferenceDepthStencil() {
     UlxCmdMgr* cmdMgr = context->cmdMgr;
-    const UlxPipeline* pipeline = context->api.pipeline;
     for (u32 point : UlxAttachmentPoints(attached & ~UlxFramebufferAttachments::kColor)) {
         const UlxFramebufferAttachment& attachment = attachments[point];
-        const bool fetched = pipeline && pipeline->IsFbAttachmentUsedForFramebufferFetch(context, point);
-        const UlxAccessType access =
-            (fetched ? UlxAccessType::ReadWrite : UlxAccessType::Write) | UlxAccessType::ByFramebuffer;
+        const UlxAccessType access = FramebufferFetchAccessType(point);
         attachment.resource->UpdateGfxMemReference(cmdMgr, attachment.slot, access);
         if (UlxResource* multisampled = MultisampledImage(point))
             multisampled->UpdateGfxMemReference(cmdMgr, 0, access);

@@ -28,6 +28,8 @@ public:
                            PelkDepthStencilBufferRegs* regs) const;
     void GetDepthFlagBufferInfo(const UlxRenderingLayout* layout, UlxRenderMode mode,
                                 PelkDepthFlagBufferRegs* regs) const;
+    // How the coming draw uses an attachment: it also reads one that its shader fetches.
+    UlxAccessType FramebufferFetchAccessType(u32 point) const;
 
     // The further planes of a YUV attachment take the render targets behind its own.
     PelkRenderTargetRegs renderTargets[kUlxColorAttachments] = {};

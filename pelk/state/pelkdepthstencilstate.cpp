@@ -63,7 +63,7 @@ void PelkDepthStencilState::ValidateStencil() {
 
     const UlxStencilFace& front = api.stencilFront;
     const UlxStencilFace& back = api.stencilBack;
-    const u32 max = Framebuffer().StencilMax();
+    const u32 max = Framebuffer().GetStencilMax();
     stencilMasks[0] = FaceMasks(front, max);
     stencilMasks[1] = FaceMasks(back, max);
     writesStencil = ((front.writeMask | back.writeMask) & max) != 0;

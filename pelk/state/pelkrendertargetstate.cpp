@@ -52,9 +52,7 @@ void PelkRenderTargetState::WriteRenderTargetState(UlxCmdBufType type, u32 count
 
     for (u32 i : UlxAttachmentPoints(framebuffer.Colors())) {
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[i];
-        const bool fetched = api.pipeline && api.pipeline->IsFbAttachmentUsedForFramebufferFetch(&context, i);
-        const UlxAccessType access =
-            (fetched ? UlxAccessType::ReadWrite : UlxAccessType::Write) | UlxAccessType::ByFramebuffer;
+        const UlxAccessType access = framebuffer.FramebufferFetchAccessType(i);
         attachment.resource->UpdateGfxMemReference(context.cmdMgr, attachment.slot, access);
         if (UlxResource* multisampled = framebuffer.MultisampledImage(i)) {
             multisampled->UpdateGfxMemReference(context.cmdMgr, 0, access);

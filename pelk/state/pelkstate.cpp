@@ -107,7 +107,7 @@ bool PelkState::IsPuntToDirectRender() const {
 
     const UlxRenderingLayout& layout = *Framebuffer().renderingLayouts[0];
     return settings.forceDirectRendering || !layout.binning.CanBin() ||
-           UlxLayout::RequiresDirectRendering(&context, layout) ||
+           UlxLayout::SurfaceRequiresPunt(&context, layout) ||
            (context.buckets->params.heuristics.flags & UlxPunt::kDispatch) ||
            (context.renderModes.forced && context.renderModes.forcedMode == UlxRenderMode::Direct);
 }

@@ -173,7 +173,7 @@ UlxFlushMode PelkContext::HwDetermineFlushMode(const UlxRenderingLayout& layout,
     const bool flushes = bucketId != kUlxInvalidBucketId;
     UlxFlushMode how = {renderModes.forced ? renderModes.forcedMode : mode, Reason::Default};
 
-    if (UlxLayout::RequiresDirectRendering(this, layout)) {
+    if (UlxLayout::SurfaceRequiresPunt(this, layout)) {
         how = {Mode::Direct, WhyNoBins(layout)};
     } else if (pendingWorkFlags & UlxPendingWork::kAutoRenderMode) {
         if (how.mode != Mode::Direct && HardPuntFlags(*settings, work.flags)) {

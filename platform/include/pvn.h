@@ -23,6 +23,7 @@ constexpr uint32_t kPvnCacheInvalidate = 2;
 
 // Allocation flags: bits 16 to 20 hold k for an alignment of 2^k above 4 KiB.
 constexpr uint32_t kPvnAlignShift = 16;
+constexpr uint32_t kPvnMemoryProtected = 1u << 3;  // for protected content: it has no CPU address
 
 // One GPU memory allocation. The driver reads it and hands it on; only the library writes it.
 struct pvn_memdesc {

@@ -68,7 +68,8 @@ void Memory::Add(uint8_t* cpu, std::size_t mapped, uint64_t size, uint32_t flags
     nextAddress = gpuaddr + AlignUp(size, kPage) + kPage;
     ASAN_POISON_MEMORY_REGION(cpu + size, AlignUp(size, kPage) - size);
     live.emplace(gpuaddr, Allocation{size, cpu, mapped, flags, false, getpid(), {}});
-    *out = {.hostptr = reinterpret_cast<uintptr_t>(cpu), .gpuaddr = gpuaddr, .size = size, .flags = flags};
+    const uintptr_t hostptr = flags & kPvnMemoryProtected ? 0 : reinterpret_cast<uintptr_t>(cpu);
+    *out = {.hostptr = hostptr, .gpuaddr = gpuaddr, .size = size, .flags = flags};
 }
 
 Allocation* Memory::Find(const pvn_memdesc& memory, const char* caller) {

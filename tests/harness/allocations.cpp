@@ -1,9 +1,12 @@
 #include "tests/harness/allocations.h"
 
+#include <malloc.h>
+
 #include <atomic>
 
 static std::atomic<unsigned> s_untilFailure;
 static std::atomic<std::size_t> s_live;
+static std::atomic<std::size_t> s_liveBytes;
 
 bool FailHeapAllocation(unsigned n) {
     return s_untilFailure.exchange(n) == 0;
@@ -11,6 +14,10 @@ bool FailHeapAllocation(unsigned n) {
 
 std::size_t LiveHeapAllocations() {
     return s_live;
+}
+
+std::size_t LiveHeapAllocationBytes() {
+    return s_liveBytes;
 }
 
 static bool FailsNow() {
@@ -22,6 +29,7 @@ static bool FailsNow() {
 
 static void* Count(void* memory) {
     if (memory) ++s_live;
+    s_liveBytes += malloc_usable_size(memory);
     return memory;
 }
 
@@ -40,10 +48,15 @@ void* __wrap_calloc(std::size_t count, std::size_t size) {
 }
 void* __wrap_realloc(void* memory, std::size_t size) {
     if (FailsNow()) return nullptr;
-    return memory ? __real_realloc(memory, size) : Count(__real_realloc(memory, size));
+    if (!memory) return Count(__real_realloc(memory, size));
+    const std::size_t before = malloc_usable_size(memory);
+    void* moved = __real_realloc(memory, size);
+    if (moved) s_liveBytes += malloc_usable_size(moved) - before;
+    return moved;
 }
 void __wrap_free(void* memory) {
     if (memory) --s_live;
+    s_liveBytes -= malloc_usable_size(memory);
     __real_free(memory);
 }
 }

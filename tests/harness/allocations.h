@@ -14,3 +14,5 @@
 bool FailHeapAllocation(unsigned n);
 
 std::size_t LiveHeapAllocations();
+// Their size, as the C library has rounded it.
+std::size_t LiveHeapAllocationBytes();

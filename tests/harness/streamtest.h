@@ -43,7 +43,7 @@ protected:
         data.version = data.requestedVersion = {3, 2};
         auto* made = new StreamContext;
         EXPECT_EQ(made->Init(data), UlxStatus::Ok);
-        // After the first flush the settings change the way of submissions, and everything waits.
+        // After the first flush the settings change the way of submissions.
         Submit(made);
         return made;
     }

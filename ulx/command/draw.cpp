@@ -22,8 +22,7 @@ Minimum MinimumOf(const UlxApiState& api, GLenum mode) {
         case GL_LINE_STRIP_ADJACENCY:
             return {4,
                     "unable to generate a line adjacency primitive because there are less than 4 vertices, 2 "
-                    "for a "
-                    "line and 2 adjacent"};
+                    "for a line and 2 adjacent"};
         case GL_TRIANGLES_ADJACENCY:
         case GL_TRIANGLE_STRIP_ADJACENCY:
             return {

@@ -86,7 +86,7 @@ void UlxContext::InitTraits(const UlxContextCreateData& data) {
         renderModes.standard = UlxRenderMode::Binning;
     renderModes.forced = settings->forcedRenderMode != kNoForcedRenderMode;
     if (renderModes.forced) renderModes.forcedMode = UlxRenderMode(settings->forcedRenderMode);
-    renderModes.ReadBucketModes(*settings);
+    renderModes.CreatePerBucketRenderModeEntries(*settings);
 
     i32 bins =
         i32(settings->binsPerSubmitSwitchFrame ? settings->initialBinsPerSubmit : settings->binsPerSubmit);

@@ -157,7 +157,7 @@ public:
     void UpdateNumBinsPerSubmit();
     void UpdateTimestampGranularity(u32 binsPerSubmit, u32 viewPasses);
     // The CPU wrote GPU memory; the next commands that read it see the new contents.
-    void NotifyCpuWrite(u64 gpuAddress, u64 size);
+    void QueuePartialCacheInvalidate(u64 gpuAddress, u64 size);
     // Gives unused GPU memory back; aggressive: also what is likely to be used again soon.
     void RunMempoolGarbageCollection(bool aggressive);
 

@@ -8,6 +8,18 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxdebug.h"
 
+namespace {
+
+// A client that has taken a piece of a chunk may use it again in the next submission. Draw state is written
+// again after each.
+void TimestampChunkedMemPoolClients(UlxChunkedMemPool* pools) {
+    for (UlxChunkedMemPool* pool = pools; pool; pool = pool->Next()) {
+        if (pool->Type() != UlxMemType::GLContextChunkedMemPool) pool->ReferenceMempoolChunk();
+    }
+}
+
+}  // namespace
+
 UlxStatus UlxContext::PvnStatusToUlxStatus(int result) {
     switch (result) {
         case 0:
@@ -37,13 +49,7 @@ UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
 }
 
 void UlxContext::PostSubmit(UlxFlushReason reason) {
-    // A piece of a chunk may be used again by its holder in the next submission. Draw state is written
-    // again after each.
-    if (reason != UlxFlushReason::CmdMgrDestroy) {
-        for (UlxChunkedMemPool* pool = chunkedMemPools; pool; pool = pool->Next()) {
-            if (pool->Type() != UlxMemType::GLContextChunkedMemPool) pool->ReferenceMempoolChunk();
-        }
-    }
+    if (reason != UlxFlushReason::CmdMgrDestroy) TimestampChunkedMemPoolClients(chunkedMemPools);
     HwPostSubmit();
 }
 
@@ -68,10 +74,11 @@ void UlxContext::UpdateTimestampGranularity(u32 binsPerSubmit, u32 viewPasses) {
         settings->fixedTimestampGranularity
             ? settings->fixedTimestampGranularity
             : device->environment->HwTimestampGranularity(*settings, binsPerSubmit, viewPasses);
-    cmdMgr->Flush(UlxFlushReason::SettingChange);
+    // Submitted work may be held by a fence that the application signals only after this call.
+    cmdMgr->Flush(UlxFlushReason::SettingChange, UlxCmdMgr::Wait::Never);
 }
 
-void UlxContext::NotifyCpuWrite(u64 gpuAddress, u64 size) {
+void UlxContext::QueuePartialCacheInvalidate(u64 gpuAddress, u64 size) {
     if (cpuWrites.count < cpuWrites.capacity) {
         cpuWrites.ranges[cpuWrites.count++] = {gpuAddress, size};
     } else {

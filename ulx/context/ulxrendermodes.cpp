@@ -13,7 +13,7 @@ UlxRenderModes::~UlxRenderModes() {
     UlxFree(bucketModes);
 }
 
-void UlxRenderModes::ReadBucketModes(const UlxSettings& settings) {
+void UlxRenderModes::CreatePerBucketRenderModeEntries(const UlxSettings& settings) {
     UlxFree(bucketModes);
     bucketModes = nullptr;
     bucketModeCount = 0;

@@ -11,7 +11,7 @@ struct UlxRenderModes {
 
     // Reads the list of bucket modes, "0:1:B,0:2:D": flush in the frame, bucket in the flush, and the first
     // letter of the mode.
-    void ReadBucketModes(const UlxSettings& settings);
+    void CreatePerBucketRenderModeEntries(const UlxSettings& settings);
     // The mode that the settings fix for a bucket; false when they leave it open.
     bool FindBucketMode(u32 frame, u32 flush, u32 bucket, UlxRenderMode* mode) const;
 

@@ -132,6 +132,7 @@ bool UlxBackBuffers::AcquireBackBuffer(UlxSurfaceSide side) {
     if (!AttachBuffers(side, *surface)) {
         // Else rendering would go on in the buffer that is on the screen.
         DetachBuffers(side);
+        if (newFrame) surface->ForgetFrameContents();  // the next attempt begins the frame
         return false;
     }
     context->pendingWorkFlags |= AcquiredFlag(side);
@@ -172,7 +173,7 @@ bool UlxBackBuffers::AttachAuxBuffers(UlxFramebufferObject& framebuffer, EglSurf
                                       const UlxResource& color, bool* changed) {
     for (EglAuxKind kind : {EglAuxKind::Depth, EglAuxKind::Stencil}) {
         UlxResource* replaced = nullptr;
-        if (!surface.UpdateAuxResource(context, color, kind, &replaced)) {
+        if (!surface.AllocateAuxResources(context, color, kind, &replaced)) {
             context->SetError(UlxStatus::OutOfMemory);
             return false;
         }

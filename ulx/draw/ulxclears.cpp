@@ -88,7 +88,7 @@ bool ClearBuilder::CanBeInline() {
         return false;
     }
     context->buckets->EnsureAccess();
-    return !UlxLayout::RequiresDirectRendering(context, *framebuffer.renderingLayouts[0]);
+    return !UlxLayout::SurfaceRequiresPunt(context, *framebuffer.renderingLayouts[0]);
 }
 
 // Attachments that are larger than others are cleared where all of them are. Returns false when nothing is

@@ -57,11 +57,7 @@ EGLBoolean EglApi::ReleaseThread() {
 
 EGLBoolean EglApi::BindApi(EGLenum api) {
     ULX_EGL_ENTER();
-    ULX_EGL_REFUSE_IF(api == EGL_OPENVG_API || api == EGL_OPENGL_API, EGL_BAD_PARAMETER,
-                      "Unsupported api 0x%x passed to eglBindAPI", api);
-    ULX_EGL_REFUSE_IF(api != EGL_OPENGL_ES_API, EGL_BAD_PARAMETER, "Bad api value 0x%x passed to eglBindAPI",
-                      api);
-    return EGL_TRUE;
+    return thread->SetCurrentApi(api);
 }
 
 EGLenum EglApi::QueryApi() {
@@ -263,7 +259,7 @@ EGLContext EglApi::CreateContext(EGLDisplay displayHandle, EGLConfig configHandl
                                  const EGLint* attributes) {
     ULX_EGL_ENTER();
     ULX_EGL_DISPLAY(displayHandle);
-    const UlxSettings& settings = display.Session().Settings();
+    const UlxSettings& settings = display.Session().GetSettings();
     EglConfig* config = nullptr;
     if (configHandle != EGL_NO_CONFIG_KHR || !settings.eglExtKhrNoConfigContext ||
         !SupportsSurfaceless(settings)) {
@@ -312,7 +308,7 @@ EGLBoolean EglApi::MakeCurrent(EGLDisplay displayHandle, EGLSurface drawHandle, 
                       EglHandleBits(displayHandle), EglHandleBits(drawHandle), EglHandleBits(readHandle),
                       EglHandleBits(contextHandle));
     if (!draw) {
-        ULX_EGL_REFUSE_IF(!SupportsSurfaceless(display.Session().Settings()), EGL_BAD_MATCH,
+        ULX_EGL_REFUSE_IF(!SupportsSurfaceless(display.Session().GetSettings()), EGL_BAD_MATCH,
                           "Surfaceless contexts is not supported");
         if (drawHandle || readHandle) return EGL_FALSE;  // EGL_BAD_SURFACE is recorded
     }

@@ -9,12 +9,6 @@
 
 namespace {
 
-bool CheckCurrentDisplay(const EglThreadState& thread, const EglDisplayAccess& display) {
-    ULX_EGL_REFUSE_IF(thread.CurrentDisplay() != display.Get(), EGL_BAD_MATCH,
-                      "Display does not match the EGLDisplay of the current context");
-    return true;
-}
-
 int ClientResult(bool success) {
     return success ? 0 : EGL_BAD_PARAMETER - EGL_SUCCESS;
 }
@@ -120,7 +114,7 @@ EGLSyncKHR EglApi::CreateSync(EGLDisplay displayHandle, EGLenum type, const EGLi
     ULX_EGL_ENTER();
     ULX_EGL_DISPLAY(displayHandle);
     const bool needsCurrentDisplay = type == EGL_SYNC_CL_EVENT_KHR || type == EGL_SYNC_FENCE_KHR;
-    if (needsCurrentDisplay && !CheckCurrentDisplay(*thread, display)) return EGL_NO_SYNC_KHR;
+    if (needsCurrentDisplay && !thread->IsCurrentDisplay(display.Get())) return EGL_NO_SYNC_KHR;
     return display->Add(EglSync::Create(display.Session(), type, attributes));
 }
 
@@ -128,7 +122,7 @@ EGLSyncKHR EglApi::CreateSync64(EGLDisplay displayHandle, EGLenum type, const EG
     ULX_EGL_ENTER();
     ULX_EGL_DISPLAY(displayHandle);
     ULX_EGL_REFUSE_IF(type != EGL_SYNC_CL_EVENT_KHR, EGL_BAD_ATTRIBUTE, "Incorrect sync type %d", int(type));
-    if (!CheckCurrentDisplay(*thread, display)) return EGL_NO_SYNC_KHR;
+    if (!thread->IsCurrentDisplay(display.Get())) return EGL_NO_SYNC_KHR;
     return display->Add(EglSync::CreateFromClEvent64(display.Session(), attributes));
 }
 

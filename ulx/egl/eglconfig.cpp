@@ -83,30 +83,39 @@ bool Answer(EGLint* value, EGLint answer) {
 }  // namespace
 
 bool EglConfig::Init(EglSession& owner, u32 configId) {
+    ULX_EGL_REFUSE_IF(configId < 1 || configId > kEglConfigCount, EGL_BAD_PARAMETER,
+                      "Out of bounds EGLConfig ID");
     session = &owner;
     id = configId;
-    if (id != kDummyId) {
-        const ColorBuffer& color = kColorBuffers[(id - 1) / std::size(kDepthStencilBuffers)];
-        const DepthStencilBuffers& others = kDepthStencilBuffers[(id - 1) % std::size(kDepthStencilBuffers)];
-        colorFormat = color.format;
-        samples = color.samples;
-        depthFormat = others.depth;
-        stencilFormat = others.stencil;
-    }
-    if (colorFormat == ZEB_PIXELFORMAT_R8G8B8_UNORM && !owner.Settings().packed24BitRgbConfigs) return false;
+    const ColorBuffer& color = kColorBuffers[(id - 1) / std::size(kDepthStencilBuffers)];
+    const DepthStencilBuffers& others = kDepthStencilBuffers[(id - 1) % std::size(kDepthStencilBuffers)];
+    colorFormat = color.format;
+    samples = color.samples;
+    depthFormat = others.depth;
+    stencilFormat = others.stencil;
+    if (!IsSupported() || !CreateNativeConfig()) return false;
 
-    const EGLint code =
-        owner.subDriver->CreateNativeConfig(owner.nativeDisplay, colorFormat, samples, &nativeConfig);
-    if (code != EGL_SUCCESS) Clear();
-    if (id == kDummyId) {
-        surfaceTypes = ~0;
-        return true;
-    }
-    if (!nativeConfig) return false;
     EGLint nativeTypes = 0;
     nativeConfig->Query(EGL_SURFACE_TYPE, &nativeTypes);
     surfaceTypes = kSurfaceTypes | nativeTypes;
     return true;
+}
+
+void EglConfig::CreateDummyConfig(EglSession& owner) {
+    session = &owner;
+    surfaceTypes = ~0;
+    CreateNativeConfig();  // it can do without
+}
+
+bool EglConfig::IsSupported() const {
+    return colorFormat != ZEB_PIXELFORMAT_R8G8B8_UNORM || session->GetSettings().packed24BitRgbConfigs;
+}
+
+bool EglConfig::CreateNativeConfig() {
+    const EGLint code =
+        session->subDriver->CreateNativeConfig(session->nativeDisplay, colorFormat, samples, &nativeConfig);
+    if (code != EGL_SUCCESS) Clear();
+    return nativeConfig != nullptr;
 }
 
 void EglConfig::Clear() {
@@ -126,7 +135,7 @@ EGLint EglConfig::Get(EGLint attribute) {
 bool EglConfig::ObjGetAttribute(EGLint attribute, EGLint* value) {
     ULX_EGL_REFUSE_IF(!value, EGL_BAD_PARAMETER, "NULL value pointer");
     const UlxPixelFormatInfo& color = UlxPixelInfo(colorFormat);
-    const EGLint maxSize = EGLint(session->Settings().maxRenderbufferSize);
+    const EGLint maxSize = EGLint(session->GetSettings().maxRenderbufferSize);
     switch (attribute) {
         case EGL_CONFIG_ID:
             return Answer(value, EGLint(id));

@@ -23,6 +23,8 @@ public:
 
     // False when the settings or the platform rule the config out.
     bool Init(EglSession& session, u32 configId);
+    // In place of Init, for the config with kDummyId.
+    void CreateDummyConfig(EglSession& owner);
     void Clear();
 
     bool ObjGetAttribute(EGLint attribute, EGLint* value) override;
@@ -44,6 +46,8 @@ public:
     EglNativeConfig* nativeConfig = nullptr;
 
 private:
+    bool IsSupported() const;
+    bool CreateNativeConfig();
     bool IsNonConformant() const;
     bool GetColorAttribute(EGLint attribute, EGLint* value) const;
 

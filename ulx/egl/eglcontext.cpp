@@ -37,7 +37,7 @@ EglRef<EglContext> EglContext::Create(EglSession& session, EglConfig* config, Eg
     if (!config) {
         ULX_EGL_DEBUG("Creating an EGL context with no config.");
         config = &context->dummyConfig;
-        config->Init(session, EglConfig::kDummyId);
+        config->CreateDummyConfig(session);
     }
     context->config = config;
     return context->Init(shareContext, attributes) ? context : EglRef<EglContext>();
@@ -56,12 +56,11 @@ EglContext::~EglContext() {
     if (const EglClientFuncs* client = clientContext ? ClientFuncs() : nullptr) {
         client->destroyContext(clientContext);
     }
-    if (dispatch) dispatch->Release();
-    if (context) DestroyInShareList(context);
+    DestroyUlxContext();
 }
 
 bool EglContext::ObjSetAttribute(EGLint attribute, EGLint value) {
-    const UlxSettings& settings = Session().Settings();
+    const UlxSettings& settings = Session().GetSettings();
     switch (attribute) {
         case EGL_CONTEXT_CLIENT_VERSION:
             majorVersion = value;
@@ -173,7 +172,7 @@ bool EglContext::ObjGetAttribute(EGLint attribute, EGLint* value) {
 bool EglContext::ValidateVersion() {
     const EGLint highestMinor = majorVersion == 1   ? 1
                                 : majorVersion == 2 ? 0
-                                : majorVersion == 3 ? HighestMinorVersion(Session().Settings())
+                                : majorVersion == 3 ? HighestMinorVersion(Session().GetSettings())
                                                     : -1;
     ULX_EGL_REFUSE_IF(minorVersion < 0 || minorVersion > highestMinor, EGL_BAD_MATCH,
                       "Unsupported value for client context version %d.%d", majorVersion, minorVersion);
@@ -183,14 +182,14 @@ bool EglContext::ValidateVersion() {
 
 // Each version from 2.0 on contains those before it, so an application gets the highest one.
 void EglContext::PromoteVersion() {
-    const UlxSettings& settings = Session().Settings();
+    const UlxSettings& settings = Session().GetSettings();
     if (majorVersion == 1 || settings.disableVersionPromotion) return;
     majorVersion = 3;
     minorVersion = std::max(HighestMinorVersion(settings), 0);
 }
 
 const EglClientFuncs* EglContext::ClientFuncs() const {
-    EglThreadState* thread = majorVersion == 1 ? EglThreadState::Existing() : nullptr;
+    EglThreadState* thread = majorVersion == 1 ? EglThreadState::GetThreadState() : nullptr;
     return thread ? thread->GetClientFuncs() : nullptr;
 }
 
@@ -231,7 +230,7 @@ u32 EglContext::GetPvnContextPriority() const {
 }
 
 u32 EglContext::GetPvnPreemptionStyle() const {
-    switch (Session().Settings().preemptionStyle) {
+    switch (Session().GetSettings().preemptionStyle) {
         case kPreemptionOfChip:
             return Session().device->gpuFamilyId == kUlxPelkFamilyId
                        ? UlxKernelContextFlags::kPreemptRingBuffer
@@ -248,7 +247,7 @@ u32 EglContext::GetPvnPreemptionStyle() const {
 bool EglContext::CreateUlxContext(UlxContext* shareContext) {
     const UlxGlVersion requested = {u32(majorVersion), u32(minorVersion)};
     PromoteVersion();
-    if (Session().Settings().forceHighContextPriority) priority = EGL_CONTEXT_PRIORITY_HIGH_IMG;
+    if (Session().GetSettings().forceHighContextPriority) priority = EGL_CONTEXT_PRIORITY_HIGH_IMG;
 
     u32 kernelFlags = UlxKernelContextFlags::kPowerConstraints;
     if (isProtected) kernelFlags |= UlxKernelContextFlags::kProtected;
@@ -262,6 +261,11 @@ bool EglContext::CreateUlxContext(UlxContext* shareContext) {
                                  .kernelContextFlags = kernelFlags});
     if (context) dispatch = UlxDispatch::Create(context);
     return dispatch != nullptr;
+}
+
+void EglContext::DestroyUlxContext() {
+    if (dispatch) dispatch->Release();
+    if (context) DestroyInShareList(context);
 }
 
 // Completes `data` with what all GL contexts made for this one have in common. Null when the group is full.

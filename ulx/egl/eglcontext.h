@@ -59,6 +59,7 @@ private:
     bool CreateClientContext(const EglContext* shareContext);
     bool JoinShareList(const EglContext* shareContext);
     bool CreateUlxContext(UlxContext* shareContext);
+    void DestroyUlxContext();
     UlxContext* CreateInShareList(UlxContextCreateData data);
     void DestroyInShareList(UlxContext* member);
     u32 GetPvnContextPriority() const;
@@ -68,6 +69,8 @@ private:
     const EglClientFuncs* ClientFuncs() const;
     bool IsServedWithoutContext() const;
     void ChooseLayer();
+    void MakeCurrentUlx(const EglDisplay& display, EglSurface* draw, EglSurface* read);
+    void UnmakeCurrentUlx();
     void SetInitialViewport(EglSurface* draw);
     void EndFrame();
 

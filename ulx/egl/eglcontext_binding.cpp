@@ -44,12 +44,16 @@ void EglContext::ChooseLayer() {
     }
 }
 
-void EglContext::MakeCurrent(const EglDisplay& display, EglSurface* draw, EglSurface* read) {
+void EglContext::MakeCurrentUlx(const EglDisplay& display, EglSurface* draw, EglSurface* read) {
     if (IsLost()) ProcessContextLost();
     ChooseLayer();
     dispatch->MakeCurrent();
     context->backBuffers->SetSurfaces(draw, read);
     context->blobCache = display.BlobCache();
+}
+
+void EglContext::MakeCurrent(const EglDisplay& display, EglSurface* draw, EglSurface* read) {
+    MakeCurrentUlx(display, draw, read);
     if (const EglClientFuncs* client = ClientFuncs()) client->makeCurrent(clientContext, draw, read);
     if (!std::exchange(wasCurrent, true)) SetInitialViewport(draw);
 
@@ -74,9 +78,7 @@ void EglContext::SetInitialViewport(EglSurface* draw) {
     dispatch->table.Scissor(dispatch, 0, 0, width, height);
 }
 
-void EglContext::UnmakeCurrent() {
-    if (const EglClientFuncs* client = ClientFuncs()) client->makeCurrent(nullptr, nullptr, nullptr);
-
+void EglContext::UnmakeCurrentUlx() {
     // The context's own dispatch: a thread that is ending may have given up its current one already.
     if (context->settings->finishOnRelease) {
         UlxLoadEntry(dispatch->table.Finish)(dispatch);
@@ -85,6 +87,11 @@ void EglContext::UnmakeCurrent() {
     }
     context->backBuffers->ReleaseSurfaces();
     UlxDispatch::UnmakeCurrent();
+}
+
+void EglContext::UnmakeCurrent() {
+    if (const EglClientFuncs* client = ClientFuncs()) client->makeCurrent(nullptr, nullptr, nullptr);
+    UnmakeCurrentUlx();
 
     UlxMutexLock lock(&mutex);
     drawSurface = nullptr;

@@ -30,11 +30,16 @@ bool ErrorNotInitialized(const EglDisplay* display) {
 
 }  // namespace
 
+// Under the lock of the list.
+EglDisplay* EglDisplay::SearchDisplay(EGLNativeDisplayType native) {
+    EglDisplay* display = s_displays;
+    while (display && display->native != native) display = display->next;
+    return display;
+}
+
 EglDisplay* EglDisplay::Get(UlxPlatform platform, EGLNativeDisplayType native) {
     UlxMutexLock lock(&s_displayListMutex);
-    for (EglDisplay* display = s_displays; display; display = display->next) {
-        if (display->native == native) return display;
-    }
+    if (EglDisplay* known = SearchDisplay(native)) return known;
     EglRef<EglSession> session = EglSession::Create(platform, native);
     if (!session) {
         ULX_EGL_DEBUG("GetSubDriverAndNativeDisplay failed");
@@ -83,13 +88,13 @@ bool EglDisplay::Initialize() {
         if (!session || !session->Initialize()) return false;
         initialized = true;
     }
-    if (!session->Settings().preRotation) UlxOsUtils::LogSystem("Pre-rotation disabled !!!");
+    if (!session->GetSettings().preRotation) UlxOsUtils::LogSystem("Pre-rotation disabled !!!");
     return true;
 }
 
 bool EglDisplay::Terminate(bool byApplication) {
     // Also when another thread was first to terminate the display.
-    EglThreadState* thread = EglThreadState::Existing();
+    EglThreadState* thread = EglThreadState::GetThreadState();
     if (thread && thread->CurrentDisplay() == this) thread->UnmakeCurrent();
 
     EglSession* ended = nullptr;

@@ -60,6 +60,7 @@ private:
     EglDisplay(UlxPlatform platform, EGLNativeDisplayType native, EglRef<EglSession> session)
         : platform(platform), native(native), session(std::move(session)) {}
 
+    static EglDisplay* SearchDisplay(EGLNativeDisplayType native);
     static EglRef<EglUserObject> SearchAllDisplays(EglObjectKind kind, void* handle);
     bool AddObject(EglObjectKind kind, EglUserObject* object);
     EglUserObject* FindObject(EglObjectKind kind, void* handle) const;

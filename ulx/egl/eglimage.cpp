@@ -72,15 +72,15 @@ bool EglImage::CreateResource(UlxContext* context, u32 flags) {
     return true;
 }
 
-void EglImage::SetUserContext(EglContext* context) {
+void EglImage::SetCurrentContext(EglContext* context) {
     EglRef<EglContext> old;  // released after the lock
     UlxMutexLock lock(&mutex);
     old = std::exchange(userContext, EglRef(context));
 }
 
 UlxResource* EglImage::GetResource() {
-    const EglThreadState* thread = EglThreadState::Existing();
-    if (thread && thread->CurrentContext()) SetUserContext(thread->CurrentContext());
+    const EglThreadState* thread = EglThreadState::GetThreadState();
+    if (thread && thread->CurrentContext()) SetCurrentContext(thread->CurrentContext());
     return resource;
 }
 
@@ -268,7 +268,7 @@ EGLint EglImage::GetImageDataForCl(egl_image_data_t* data) {
     *data = {.width = plane.width,
              .height = plane.height,
              .pitch = plane.pitch,
-             .format = u32(EglGetEglFormatFromZebFormat(image->format.pixelFormat)),
+             .format = u32(GetEglFormatFromZebFormat(image->format.pixelFormat)),
              .memory = memory->PopulateMemDesc(plane.offset)};
     return EGL_SUCCESS;
 }

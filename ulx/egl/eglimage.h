@@ -48,7 +48,8 @@ protected:
 
     // `flags` are UlxResourceFlag.
     bool CreateResource(UlxContext* context, u32 flags);
-    void SetUserContext(EglContext* context);
+    // Makes it the latest user, which the image keeps alive.
+    void SetCurrentContext(EglContext* context);
 
     const EGLenum target;
     UlxResource* resource = nullptr;

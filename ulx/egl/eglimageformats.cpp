@@ -45,7 +45,7 @@ constexpr struct {
 
 }  // namespace
 
-_ZEBPIXELFORMAT EglGetZebFormatFromEglFormat(EGLint token) {
+_ZEBPIXELFORMAT GetZebFormatFromEglFormat(EGLint token) {
     for (const auto& run : kTokens) {
         const u32 index = u32(token) - run.firstToken;
         if (index < run.count) return _ZEBPIXELFORMAT(run.firstFormat + index);
@@ -53,7 +53,7 @@ _ZEBPIXELFORMAT EglGetZebFormatFromEglFormat(EGLint token) {
     return ZEB_PIXELFORMAT_NONE;
 }
 
-EGLint EglGetEglFormatFromZebFormat(_ZEBPIXELFORMAT format) {
+EGLint GetEglFormatFromZebFormat(_ZEBPIXELFORMAT format) {
     for (const auto& run : kTokens) {
         const u32 index = format - run.firstFormat;
         if (run.knownToCl && index < run.count) return EGLint(run.firstToken + index);

@@ -6,6 +6,6 @@
 // The vendor's EGL tokens for pixel formats (EGL_IMAGE_FORMAT_TOVN).
 
 // NONE for what isn't a token.
-_ZEBPIXELFORMAT EglGetZebFormatFromEglFormat(EGLint token);
+_ZEBPIXELFORMAT GetZebFormatFromEglFormat(EGLint token);
 // The token that OpenCL is told; 0 for a format that it doesn't know.
-EGLint EglGetEglFormatFromZebFormat(_ZEBPIXELFORMAT format);
+EGLint GetEglFormatFromZebFormat(_ZEBPIXELFORMAT format);

@@ -44,17 +44,14 @@ EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& cont
     ULX_EGL_REFUSE_IF(name == 0 || name != u32(name), EGL_BAD_PARAMETER, "Invalid client buffer");
     EglRef image(new (kUlxMemZeroed, UlxMemType::EGL) EglGlSourcedImage(session, target));
     ULX_EGL_REFUSE_IF(!image, EGL_BAD_ALLOC, "Create EglGlSourcedImage failed");
-
-    // The work is done in the source's context, unless another thread is using that.
-    const bool borrowed = context.binding.Claim(UlxOsUtils::GetThreadID());
-    const bool made = image->Init(context, borrowed, u32(name), attributes);
-    if (borrowed) context.binding.Release();
-    return EglRef<EglImage>(made ? image.Get() : nullptr);
+    return EglRef<EglImage>(image->Init(context, u32(name), attributes) ? image.Get() : nullptr);
 }
 
-bool EglGlSourcedImage::Init(EglContext& owner, bool borrowed, u32 name, const EGLint* attributes) {
+bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attributes) {
     const EglUlxContextAccess own;
-    UlxContext* context = borrowed ? owner.GetUlxContext() : own;
+    // The work is done in the source's context, unless another thread is using that.
+    const EglThreadBinding::Hold hold(owner.binding);
+    UlxContext* context = hold.IsBoundToOtherThan(UlxOsUtils::GetThreadID()) ? own : owner.GetUlxContext();
     const UlxShareGroup& objects = *owner.GetUlxContext()->shareGroup;
     const bool isRenderbuffer = target == EGL_GL_RENDERBUFFER_KHR;
     const UlxRef<UlxGlObject> object =
@@ -80,7 +77,7 @@ bool EglGlSourcedImage::Init(EglContext& owner, bool borrowed, u32 name, const E
 
     // Nobody else would submit what the preparation has recorded in a context that isn't current.
     if (context != own) owner.Flush();
-    SetUserContext(&owner);
+    SetCurrentContext(&owner);
     return true;
 }
 
@@ -165,7 +162,7 @@ bool EglTovnImage::ObjSetAttribute(EGLint attribute, EGLint value) {
             height = value;
             return value >= 1;
         case EGL_IMAGE_FORMAT_TOVN:
-            ULX_EGL_REFUSE_IF(!EglGetZebFormatFromEglFormat(value), EGL_BAD_ATTRIBUTE,
+            ULX_EGL_REFUSE_IF(!GetZebFormatFromEglFormat(value), EGL_BAD_ATTRIBUTE,
                               "Unknown image format: 0x%x", value);
             formatToken = value;
             return true;
@@ -196,7 +193,7 @@ bool EglTovnImage::ObjGetAttribute(EGLint attribute, EGLint* value) {
 }
 
 bool EglTovnImage::InitializeUlxResource(UlxContext* context) {
-    const _ZEBPIXELFORMAT pixelFormat = EglGetZebFormatFromEglFormat(formatToken);
+    const _ZEBPIXELFORMAT pixelFormat = GetZebFormatFromEglFormat(formatToken);
     ULX_EGL_REFUSE_IF(!pixelFormat, EGL_BAD_PARAMETER, "Unknown EGL format (0x%x)", formatToken);
     ULX_EGL_REFUSE_IF(u32(std::max(width, height)) > context->settings->maxRenderbufferSize, EGL_BAD_ALLOC,
                       "The image is too large: %d x %d", width, height);

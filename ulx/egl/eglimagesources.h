@@ -22,7 +22,7 @@ public:
 
 private:
     using EglImage::EglImage;
-    bool Init(EglContext& owner, bool borrowed, u32 name, const EGLint* attributes);
+    bool Init(EglContext& owner, u32 name, const EGLint* attributes);
     u32 Face() const;
     bool IsTextureComplete(UlxTextureObject& texture) const;
     bool Adopt(UlxContext* context, UlxResource* source, u32 slot);

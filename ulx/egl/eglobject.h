@@ -102,22 +102,34 @@ private:
 // has, so its claims nest.
 class EglThreadBinding {
 public:
+    // While this lives, no other thread gets the object: one that claims it waits, and isn't refused.
+    class Hold {
+    public:
+        explicit Hold(EglThreadBinding& binding) : lock(&binding.mutex), owner(binding.thread) {}
+        bool IsBound() const { return owner != 0; }
+        bool IsBoundToOtherThan(u32 threadId) const { return IsBound() && owner != threadId; }
+
+    private:
+        const UlxMutexLock lock;
+        const u32 owner;
+    };
+
     // False when another thread has the object.
     bool Claim(u32 threadId) {
-        u32 owner = 0;
-        if (!thread.compare_exchange_strong(owner, threadId) && owner != threadId) return false;
+        const Hold hold(*this);
+        if (hold.IsBoundToOtherThan(threadId)) return false;
+        thread = threadId;
         ++claims;
         return true;
     }
     void Release() {
         if (--claims == 0) thread = 0;
     }
-    // Like Claim, but also false when the calling thread has the object.
-    bool ClaimUnbound(u32 threadId) { return thread == 0 && Claim(threadId); }
     // 0 for none.
     u32 Thread() const { return thread; }
 
 private:
+    UlxMutex mutex{UlxMutexLevel::Object};
     std::atomic<u32> thread = 0;
     u32 claims = 0;  // changed by the owner alone
 };

@@ -138,7 +138,7 @@ EglSelectionConfig::~EglSelectionConfig() {
 
 bool EglSelectionConfig::Init(EglSession& session, const EGLint* attributes) {
     std::ranges::transform(kTable, wanted, &Criterion::initial);
-    largerColorFirst = session.Settings().largerColorConfigsFirst;
+    largerColorFirst = session.GetSettings().largerColorConfigsFirst;
     const EGLint code = session.subDriver->CreateNativeConfig(session.nativeDisplay, ZEB_PIXELFORMAT_NONE, 0,
                                                               &nativeSelection);
     ULX_EGL_REFUSE_IF(code != EGL_SUCCESS, code, "Failed to allocate the new selection config");

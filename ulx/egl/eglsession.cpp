@@ -53,9 +53,13 @@ bool CreateDummyUlxContext(UlxDevice* device) {
     return UlxContext::Create(data, &UlxDevice::dummyContext) == UlxStatus::Ok;
 }
 
-void DestroyUlxDevice(UlxDevice* device) {
+void DestroyDummyUlxContext() {
     if (UlxDevice::dummyContext) UlxDevice::dummyContext->Destroy();
     UlxDevice::dummyContext = nullptr;
+}
+
+void DestroyUlxDevice(UlxDevice* device) {
+    DestroyDummyUlxContext();
     {
         UlxMutexLock lock(&s_settingsMutex);
         s_pUlxDevice = nullptr;
@@ -159,14 +163,14 @@ bool EglSession::Close() {
     return destroyed;
 }
 
-const UlxSettings& EglSession::Settings() const {
+const UlxSettings& EglSession::GetSettings() const {
     return device->environment->settings;
 }
 
 const char* EglSession::GetExtensions() {
     UlxMutexLock lock(&mutex);
     if (extensions) return extensions;
-    const char* own = Settings().eglExtensions.text;
+    const char* own = GetSettings().eglExtensions.text;
     const char* native = subDriver->GetExtensions();
     if (!native) native = "";
     const u32 size = u32(std::strlen(own) + std::strlen(native) + 1);

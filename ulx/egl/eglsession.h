@@ -25,7 +25,7 @@ public:
     // False when this closed the session and the native display failed to go.
     bool Release();
 
-    const UlxSettings& Settings() const;
+    const UlxSettings& GetSettings() const;
     // Null when memory is short.
     const char* GetExtensions();
     // Built at the first use; null when that fails. Hold `mutex` while using the list.

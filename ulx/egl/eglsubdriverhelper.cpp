@@ -149,7 +149,7 @@ EGLint EglSubDriverHelper::RpcBlit(unsigned, unsigned, unsigned, EGLPIXELFORMAT,
 }
 
 bool EglSubDriverHelper::UnpackClientBuffer(EGLClientBuffer buffer, EglUnpackedClientBuffer* unpacked) {
-    const EglThreadState* thread = EglThreadState::Existing();
+    const EglThreadState* thread = EglThreadState::GetThreadState();
     if (!thread) {
         ULX_EGL_DEBUG("Expected thread state is not present in UnpackClientBuffer");
         return false;
@@ -167,7 +167,7 @@ bool EglSubDriverHelper::UnpackClientBuffer(EGLClientBuffer buffer, EglUnpackedC
 // --- Settings and contexts
 
 EGLint EglSubDriverHelper::GetValue(EglCaps capability, int* value) {
-    if (!EglThreadState::Existing()) return EGL_BAD_ALLOC;
+    if (!EglThreadState::GetThreadState()) return EGL_BAD_ALLOC;
     const UlxDevice* device = EglProcessDevice();
     if (!device) return EGL_BAD_ACCESS;
     const UlxSettings& settings = device->environment->settings;
@@ -205,7 +205,7 @@ void EglSubDriverHelper::GetOptimalEglFormat(int usage, EGLPIXELFORMAT format, E
 }
 
 int EglSubDriverHelper::IsValidNativeInfo(EglNativeInfo* info) {
-    if (!info || !EglThreadState::Existing()) return 0;
+    if (!info || !EglThreadState::GetThreadState()) return 0;
     switch (info->format) {
         case ZEB_PIXELFORMAT_R8G8B8A8_UNORM:
         case ZEB_PIXELFORMAT_R8G8B8A8_UNORM_SRGB:
@@ -221,7 +221,7 @@ int EglSubDriverHelper::IsValidNativeInfo(EglNativeInfo* info) {
 }
 
 int EglSubDriverHelper::IsValidContext(void* nativeDisplay) {
-    const EglThreadState* thread = EglThreadState::Existing();
+    const EglThreadState* thread = EglThreadState::GetThreadState();
     return thread && thread->CurrentContext() &&
            thread->CurrentContext()->Session().nativeDisplay == nativeDisplay;
 }
@@ -278,7 +278,7 @@ int EglSubDriverHelper::DupNativeFence(void* fence, int* fd) {
 
 int EglSubDriverHelper::WaitOnTimestamp(unsigned timestamp, unsigned pvnContext) {
     const UlxDevice* device = EglProcessDevice();
-    return device && EglThreadState::Existing() &&
+    return device && EglThreadState::GetThreadState() &&
            device->pvn.commandWaitTimestamp(device->pvnDevice, pvnContext, timestamp, kPvnWaitForever) == 0;
 }
 

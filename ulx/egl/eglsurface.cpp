@@ -8,7 +8,6 @@
 #include "ulx/transfer/ulxblttypes.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
 #include "ulx/util/ulxmem.h"
-#include "ulx/util/ulxosutils.h"
 
 namespace {
 
@@ -56,7 +55,7 @@ u32 EglSurface::ResourceFlags() const {
 }
 
 bool EglSurface::CheckCurrentForBufferAge() const {
-    ULX_EGL_REFUSE_IF(EglThreadState::Existing()->DrawSurface() != this, EGL_BAD_SURFACE,
+    ULX_EGL_REFUSE_IF(EglThreadState::GetThreadState()->DrawSurface() != this, EGL_BAD_SURFACE,
                       "Querying EGL_BUFFER_AGE_EXT on a surface which is not current");
     return true;
 }
@@ -167,9 +166,11 @@ bool EglSurface::SetRuntimeAttribute(EGLint attribute, EGLint value) {
             multisampleResolve = value;
             return true;
         case EGL_SWAP_BEHAVIOR:
-            // Every config can preserve.
             ULX_EGL_REFUSE_IF(value != EGL_BUFFER_PRESERVED && value != EGL_BUFFER_DESTROYED,
                               EGL_BAD_ATTRIBUTE, "Bad EGL_SWAP_BEHAVIOR value %d", value);
+            ULX_EGL_REFUSE_IF(
+                value == EGL_BUFFER_PRESERVED && !(config.surfaceTypes & EGL_SWAP_BEHAVIOR_PRESERVED_BIT),
+                EGL_BAD_MATCH, "Surface config does not support EGL_BUFFER_PRESERVED");
             swapBehavior = value;
             return true;
         case EGL_MIPMAP_LEVEL:
@@ -201,11 +202,18 @@ bool EglSurface::SetDamageRegion(const EGLint*, EGLint, UlxContext*) {
     return ULX_EGL_ERROR(EGL_BAD_MATCH, "Surface 0x%x is not a postable surface", EglHandleBits(this));
 }
 
+bool EglSurface::AllocateAuxResources(UlxContext* context, const UlxResource& color, EglAuxKind kind,
+                                      UlxResource** replaced) {
+    const bool needed =
+        kind == EglAuxKind::Depth ? config.depthFormat != ZEB_PIXELFORMAT_NONE : config.HasSeparateStencil();
+    return !needed || UpdateAuxResource(context, color, kind, replaced);
+}
+
 bool EglSurface::UpdateAuxResource(UlxContext* context, const UlxResource& color, EglAuxKind kind,
                                    UlxResource** replaced) {
     const bool isDepth = kind == EglAuxKind::Depth;
     const UlxSubResource* model = color.SubResource(0);
-    if (!model || (isDepth ? !config.depthFormat : !config.HasSeparateStencil())) return true;
+    if (!model) return true;
 
     UlxResource*& current = auxResources[u32(kind)];
     const UlxSubResource* image = current ? current->SubResource(0) : nullptr;
@@ -270,15 +278,9 @@ bool EglSurface::LockSurface(const EGLint* attributes) {
     const EglUlxContextAccess context;
     UlxMutexLock lock(&mutex);
     ULX_EGL_REFUSE_IF(IsLocked(), EGL_BAD_ACCESS, "Surface is already locked!");
-    // The claim keeps other threads from making the surface current until they can see the lock.
-    ULX_EGL_REFUSE_IF(!binding.ClaimUnbound(UlxOsUtils::GetThreadID()), EGL_BAD_ACCESS,
-                      "The surface is current to the API");
-    const bool locked = MapForLock(context, attributes);
-    binding.Release();
-    return locked;
-}
-
-bool EglSurface::MapForLock(UlxContext* context, const EGLint* attributes) {
+    // No other thread makes the surface current before it can see the lock.
+    const EglThreadBinding::Hold hold(binding);
+    ULX_EGL_REFUSE_IF(hold.IsBound(), EGL_BAD_ACCESS, "The surface is current to the API");
     ULX_EGL_REFUSE_IF(isProtected, EGL_BAD_ACCESS, "Surface type is not lockable.");
     // Not the override: a lock mustn't change what the surface was created with.
     for (; attributes && attributes[0] != EGL_NONE; attributes += 2) {

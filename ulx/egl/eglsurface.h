@@ -28,12 +28,14 @@ public:
     virtual EglColorBuffers GetResource(UlxContext* context, EglBufferUse use) = 0;
     // Makes the depth or stencil buffer fit `color`; true also when the config has no such buffer. `replaced`
     // receives a buffer that no longer fits, for the caller to destroy once it is detached.
-    bool UpdateAuxResource(UlxContext* context, const UlxResource& color, EglAuxKind kind,
-                           UlxResource** replaced);
+    bool AllocateAuxResources(UlxContext* context, const UlxResource& color, EglAuxKind kind,
+                              UlxResource** replaced);
     // The depth buffer holds the stencil too, unless the config has a separate one.
     UlxResource* AuxResource(EglAuxKind kind) const { return auxResources[u32(kind)]; }
     // Whether the colour buffer was handed out to be written since the last swap, so that its contents count.
     bool HasFrameContents() const { return hasFrameContents; }
+    // The context got the colour buffer but could not begin its frame there.
+    void ForgetFrameContents() { hasFrameContents = false; }
 
     // What the GPU waits for before it touches the colour buffer, or null. It stays the surface's.
     virtual pvn_syncobj* GetFenceSyncObj() const { return nullptr; }
@@ -87,9 +89,10 @@ protected:
     EGLint swapBehavior = EGL_BUFFER_DESTROYED;
 
 private:
+    bool UpdateAuxResource(UlxContext* context, const UlxResource& color, EglAuxKind kind,
+                           UlxResource** replaced);
     bool GetBitmapAttribute(EGLint attribute, EGLint* value) const;
     UlxResource* GetSingleSampledResource(UlxContext* context, EglBufferUse use);
-    bool MapForLock(UlxContext* context, const EGLint* attributes);
     void* LockTiled(UlxContext* context, UlxResource* resource);
     bool UnlockTiled(UlxContext* context);
 

@@ -38,7 +38,7 @@ protected:
         return WaitFor(kernelSync, flags, nanoseconds);
     }
     EGLint WaitFor(pvn_syncobj* sync, EGLint flags, EGLTimeKHR nanoseconds) const {
-        EglContext* current = EglThreadState::Existing()->CurrentContext();
+        EglContext* current = EglThreadState::GetThreadState()->CurrentContext();
         if (current && flags & EGL_SYNC_FLUSH_COMMANDS_BIT_KHR) current->Flush();
         return EglWaitForKernelSync(*Session().device, sync, nanoseconds);
     }
@@ -57,7 +57,7 @@ public:
 
     bool Init(const EGLint* attributes) {
         if (!SetAttributeList(attributes)) return false;
-        context = EglRef(EglThreadState::Existing()->CurrentContext());
+        context = EglRef(EglThreadState::GetThreadState()->CurrentContext());
         ULX_EGL_REFUSE_IF(!context, EGL_BAD_MATCH, "No current context");
         ULX_EGL_REFUSE_IF(context->GetUlxContext()->CreateSyncObj(&kernelSync) != UlxStatus::Ok,
                           EGL_BAD_ALLOC, "Failed to create fence");

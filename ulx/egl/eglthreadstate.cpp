@@ -78,7 +78,7 @@ bool EglSetError(const char* file, const char* function, int line, EGLint error,
             UlxDbgOutputMsg("%s", text);
         }
     }
-    EglThreadState* thread = EglThreadState::Existing();
+    EglThreadState* thread = EglThreadState::GetThreadState();
     if (thread && !EglErrorsSuppressed()) thread->SetError(error);
     return false;
 }
@@ -88,7 +88,7 @@ UlxThreadPointer<EglThreadState> EglThreadState::s_own(PThreadTerminate);
 EglCall::EglCall(State wanted) {
     ++s_callsInProgress;
     if (s_unloading) return;
-    state = EglThreadState::Existing();
+    state = EglThreadState::GetThreadState();
     if (wanted == State::AsItIs) return;
     if (!state) state = EglThreadState::Create();
     if (state) state->error = EGL_SUCCESS;
@@ -110,7 +110,7 @@ EglThreadState* EglThreadState::Create() {
     auto* state = new (kUlxMemZeroed, UlxMemType::EGL) EglThreadState;
     if (!state) ULX_EGL_DEBUG("Failed to allocate thread state.");
     s_own.Set(state);
-    if (!Existing()) {
+    if (!GetThreadState()) {
         ULX_EGL_DEBUG("Could not initialize thread state.");
         delete state;
         return nullptr;
@@ -120,17 +120,17 @@ EglThreadState* EglThreadState::Create() {
     return state;
 }
 
-EglThreadState* EglThreadState::Existing() {
+EglThreadState* EglThreadState::GetThreadState() {
     return s_own.Get();
 }
 
 UlxContext* EglThreadState::CurrentUlxContext() {
-    const EglThreadState* state = Existing();
+    const EglThreadState* state = GetThreadState();
     return state && state->context ? state->context->GetUlxContext() : nullptr;
 }
 
 void EglThreadState::ReleaseThreadState() {
-    EglThreadState* state = Existing();
+    EglThreadState* state = GetThreadState();
     if (!state) return;
     state->UnmakeCurrent();
     {
@@ -164,6 +164,20 @@ void EglThreadState::Unload() {
         s_threadList = state->next;
         if (!state->context) delete state;
     }
+}
+
+bool EglThreadState::SetCurrentApi(EGLenum api) const {
+    ULX_EGL_REFUSE_IF(api == EGL_OPENVG_API || api == EGL_OPENGL_API, EGL_BAD_PARAMETER,
+                      "Unsupported api 0x%x passed to eglBindAPI", api);
+    ULX_EGL_REFUSE_IF(api != EGL_OPENGL_ES_API, EGL_BAD_PARAMETER, "Bad api value 0x%x passed to eglBindAPI",
+                      api);
+    return true;
+}
+
+bool EglThreadState::IsCurrentDisplay(const EglDisplay* other) const {
+    ULX_EGL_REFUSE_IF(other != display, EGL_BAD_MATCH,
+                      "Display does not match the EGLDisplay of the current context");
+    return true;
 }
 
 bool EglThreadState::MakeCurrent(EglDisplay* newDisplay, EglSurface* newDraw, EglSurface* newRead,

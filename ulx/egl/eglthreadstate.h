@@ -13,8 +13,8 @@ class UlxContext;
 // Only its own thread uses it.
 class EglThreadState {
 public:
-    // The calling thread's state; null when it has none.
-    static EglThreadState* Existing();
+    // The calling thread's state; null when it has none. EglCall creates it.
+    static EglThreadState* GetThreadState();
     // The GL context that is current on the calling thread, or null.
     static UlxContext* CurrentUlxContext();
     // Submits the work of the calling thread's context, if it has one, and deletes the thread's state.
@@ -32,6 +32,11 @@ public:
     EglContext* CurrentContext() const { return context.Get(); }
     EglSurface* DrawSurface() const { return draw.Get(); }
     EglSurface* ReadSurface() const { return read.Get(); }
+
+    // OpenGL ES is the only API, so there is nothing to store.
+    bool SetCurrentApi(EGLenum api) const;
+    // False, with EGL_BAD_MATCH, for another display.
+    bool IsCurrentDisplay(const EglDisplay* other) const;
 
     // Both surfaces are given, or none. After a failure the thread keeps what it had.
     bool MakeCurrent(EglDisplay* newDisplay, EglSurface* newDraw, EglSurface* newRead,

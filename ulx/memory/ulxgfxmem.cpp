@@ -21,7 +21,6 @@
 namespace {
 
 // Allocation flags of the kernel beside the alignment and the memory type.
-constexpr u32 kKernelProtected = 1u << 3;
 constexpr u32 kKernelGpuReadOnly = 1u << 24;
 constexpr u32 kKernelGpuWriteOnly = 1u << 25;
 
@@ -106,7 +105,7 @@ UlxStatus UlxGfxMem::Init(const UlxGfxMemCreateData& data) {
         if (texture && size >= kLargeTexture) size = UlxAlignUp(size, kLargeAlignment);
     }
     kernelFlags = UlxKernelTypeFlags(type) | KernelAlignmentFlags(alignment);
-    if (data.protectedContent) kernelFlags |= kKernelProtected;
+    if (data.protectedContent) kernelFlags |= kPvnMemoryProtected;
     if (data.gpuReadOnly) {
         kernelFlags |= kKernelGpuReadOnly;
     } else if (data.gpuWriteOnly) {
@@ -249,7 +248,7 @@ void UlxGfxMem::ReleaseCpuBaseAddress(UlxContext* context) {
 void UlxGfxMem::Unmap(UlxContext* context) {
     const UlxGfxMemOwner& owner = store->owner;
     if (context) {
-        context->NotifyCpuWrite(GpuAddress(), size - baseOffset);
+        context->QueuePartialCacheInvalidate(GpuAddress(), size - baseOffset);
         if (context->settings->cpuCacheCleanEnable && owner.cleanCaches) owner.cleanCaches(owner.owner);
     }
     ReleaseCpuBaseAddress(context);

@@ -81,7 +81,7 @@ UlxMemStore* UlxMemPoolGeneral::GetMemory(u64 size, UlxMemType type, u32 kernelF
     } else {
         store = AllocateFromKernel(u32(size), type, kernelFlags);
     }
-    if (store && context->settings->zeroFillAllocations) {
+    if (store && context->settings->zeroFillAllocations && !(kernelFlags & kPvnMemoryProtected)) {
         std::memset(reinterpret_cast<void*>(store->memory.hostptr), 0, store->memory.size);
     }
     return store;

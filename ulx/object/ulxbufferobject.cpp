@@ -197,7 +197,7 @@ void UlxBufferObject::FlushRange(UlxContext* context, u64 offset, u32 length) {
     if (!IsMapped() || !(mapping.access & GL_MAP_WRITE_BIT)) return;
     UlxGfxMem* memory = resource->GfxMem(0);
     memory->CacheFlush(context, mapping.offset + offset, length, UlxGfxMem::CacheFlushDirection::CpuToGpu);
-    context->NotifyCpuWrite(memory->GpuAddress() + mapping.offset + offset, length);
+    context->QueuePartialCacheInvalidate(memory->GpuAddress() + mapping.offset + offset, length);
 }
 
 void UlxBufferObject::Unmap(UlxContext* context) {

@@ -198,7 +198,7 @@ bool UlxFramebufferObject::HasYuvColor() const {
     return image && UlxPixelInfo(image->format.pixelFormat).IsYuv();
 }
 
-u32 UlxFramebufferObject::StencilMax() const {
+u32 UlxFramebufferObject::GetStencilMax() const {
     const UlxSubResource* image = Stencil().SubResource();
     const UlxPixelField* stencil =
         image ? UlxPixelInfo(image->format.pixelFormat).Field(UlxPixelChannel::Stencil) : nullptr;

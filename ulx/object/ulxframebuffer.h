@@ -151,8 +151,8 @@ public:
     UlxFramebufferAttachmentsMask DrawnColors() const { return Colors() & drawBuffers; }
     bool HasDepth() const { return attached & UlxFramebufferAttachments::kDepth; }
     bool HasStencil() const { return attached & UlxFramebufferAttachments::kStencil; }
-    bool HasYuvColor() const;  // in the first colour attachment
-    u32 StencilMax() const;    // the largest stencil value; 0 without an image
+    bool HasYuvColor() const;   // in the first colour attachment
+    u32 GetStencilMax() const;  // the largest stencil value; 0 without an image
     // Stencil is attached, and not from the object that gives depth.
     bool HasSeparateStencil() const;
     bool IsSameDepthStencil() const { return Depth().IsSameImage(Stencil()); }

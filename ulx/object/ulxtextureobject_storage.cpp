@@ -221,7 +221,7 @@ UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource
     ULX_TRY(Adopt(data, external, adopted.Out()));
     if (UlxGfxMem* memory = adopted->GfxMem(0); memory && kind == UlxDimensionType::External) {
         // The image's producer has filled it behind the GPU's caches.
-        context->NotifyCpuWrite(memory->GpuAddress(), memory->Size() - memory->BaseOffset());
+        context->QueuePartialCacheInvalidate(memory->GpuAddress(), memory->Size() - memory->BaseOffset());
     }
 
     const UlxSubResource* before = Image(0);

@@ -95,8 +95,9 @@ public:
 
     // Submits everything that is recorded. What is recorded next has a later timestamp. A flush also comes by
     // itself, with any request for command space or GPU memory that is short: see UlxOpenRecord. Does nothing
-    // unless CanFlush.
-    void Flush(UlxFlushReason reason);
+    // unless CanFlush. Some reasons also wait for the GPU.
+    enum class Wait { ByReason, Never };
+    void Flush(UlxFlushReason reason, Wait wait = Wait::ByReason);
     // False inside a flush and under a UlxFlushHold. Streams and pools grow beyond their limits then, and
     // what would have to wait for unsubmitted commands is refused.
     bool CanFlush() const { return !flushing && flushHolds == 0; }

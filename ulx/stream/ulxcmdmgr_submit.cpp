@@ -80,7 +80,7 @@ private:
 
 }  // namespace
 
-void UlxCmdMgr::Flush(UlxFlushReason reason) {
+void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     if (!CanFlush()) return;
     context->binLog.Flush(reason);
     // These steps record like any other, and may need flushes of their own.
@@ -93,7 +93,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason) {
     } else {
         SkipFlush(reason);
     }
-    if (UlxFlushEngine::WaitForFlushCompletion(reason)) WaitForAllSubmitted();
+    if (wait == Wait::ByReason && UlxFlushEngine::WaitForFlushCompletion(reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
     context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);
     if (context->gpuScope) context->gpuScope->PostFlush();

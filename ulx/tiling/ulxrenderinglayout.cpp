@@ -236,7 +236,7 @@ bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memor
     return true;
 }
 
-bool RequiresDirectRendering(const UlxContext* context, const UlxRenderingLayout& layout) {
+bool SurfaceRequiresPunt(const UlxContext* context, const UlxRenderingLayout& layout) {
     return context->settings->forceDirectRendering || !layout.binning.CanBin() ||
            (layout.samples > 1 && context->settings->msaaRttPrepareWhenBinning);
 }

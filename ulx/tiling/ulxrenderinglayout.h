@@ -146,7 +146,7 @@ bool IsOutdated(const UlxRenderingLayout& layout, const UlxFramebufferObject& fr
 bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memory, u32 changeCount);
 
 // Whether the settings or the size of its pixels leave no way but to render the layout directly.
-bool RequiresDirectRendering(const UlxContext* context, const UlxRenderingLayout& layout);
+bool SurfaceRequiresPunt(const UlxContext* context, const UlxRenderingLayout& layout);
 
 // Removes the surfaces that `keep` doesn't name from a surface mask. Colour attachment 0 stands for all
 // colour surfaces.

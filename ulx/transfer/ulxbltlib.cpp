@@ -254,7 +254,8 @@ void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {
     using namespace UlxPendingWork;
     u64& pending = context->pendingWorkFlags;
     // The device may have put a program there.
-    if (shaderGfxMem) context->NotifyCpuWrite(shaderGfxMem->GpuAddress(), shaderGfxMem->RequestedSize());
+    if (shaderGfxMem)
+        context->QueuePartialCacheInvalidate(shaderGfxMem->GpuAddress(), shaderGfxMem->RequestedSize());
     switch (type) {
         case UlxBltType::Async:
             UlxBlits::SetAsyncBlitOccurred(context);

@@ -190,6 +190,28 @@ TEST_F(ContextThreadTest, TheWorkOfAThreadThatEndsIsSubmitted) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+// The image is made in its source's context, whose flush the GPU holds up here.
+TEST_F(ContextThreadTest, AContextCanBeBoundWhileAnotherThreadMakesAnImageOfItsTexture) {
+    Restart({.settings = {{"noFlushOnRelease", 1}, {"stallOnSubmit", 1}}});
+    const GLuint texture = NewTexture(8, 8);
+    NewFramebuffer(texture);
+    Clear(kRed);
+    MakeCurrent(EGL_NO_CONTEXT);
+    pvntest::SetPace(pvntest::Pace::OnRequest);
+    std::jthread maker([&] {
+        EXPECT_TRUE(eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                      EGLClientBuffer(uintptr_t(texture)), nullptr));
+    });
+    while (pvntest::Waiting() == 0) std::this_thread::yield();
+    std::jthread gpu([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        pvntest::SetPace(pvntest::Pace::AtOnce);
+        pvntest::Run();
+    });
+    MakeCurrent(context, surface);
+    EXPECT_EQ(ReadPixel(0, 0), kRed);
+}
+
 TEST_F(ContextThreadTest, WhatIsCurrentOnAnotherThreadSurvivesTermination) {
     std::promise<void> bound, terminated;
     std::thread other([&] {

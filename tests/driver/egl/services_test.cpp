@@ -87,6 +87,8 @@ TEST_F(ServiceTest, MemoryIsAllocatedReadAndFreedWithOrWithoutAContext) {
         Rgba read = {};
         EXPECT_EQ(egl.ReadMemory(&memory, &read, 8, 4), EGL_SUCCESS);
         EXPECT_EQ(read, kYellow);
+        EXPECT_EQ(egl.RpcBlit(20, 10, 80, ZEB_PIXELFORMAT_R8G8B8A8_UNORM, &memory),
+                  EGL_BAD_ACCESS);  // not supported
         egl.FreeMemory(&memory);
         EXPECT_EQ(egl.ReadMemory(&memory, &read, 8, 4), EGL_BAD_PARAMETER);
     }

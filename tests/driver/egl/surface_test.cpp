@@ -286,7 +286,6 @@ TEST_F(SurfaceTest, AFailedDequeueOrPresentCostsOneFrame) {
 
 TEST_F(SurfaceTest, TheGpuWaitsForTheAcquireFence) {
     Restart({.window = true});
-    Swap();  // the first flush of a context waits for the GPU
     const int fence = eventfd(0, 0);
     windowtest::SetAcquireFence(kWindow, dup(fence));
     Clear(kGreen);

@@ -109,7 +109,6 @@ TEST_F(SyncThreadTest, ServerWaitsHoldTheGpuBack) {
     for (int i = 0; i < 2; ++i) {
         gates[i] = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
         MakeCurrent(NewContext(context), NewPbuffer(8, 8));
-        glFlush();  // the first one of a context waits for the GPU
         EXPECT_TRUE(eglWaitSyncKHR(display, gates[i], 0));
         Clear(kRed);
         fences[i] = Fence();
@@ -126,6 +125,21 @@ TEST_F(SyncThreadTest, ServerWaitsHoldTheGpuBack) {
         eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR);
     }
     EXPECT_NE(glClientWaitSync(last, 0, GL_TIMEOUT_IGNORED), GLenum(GL_WAIT_FAILED));
+}
+
+// A context's first flush, like glNumBinsPerSubmitTOVN, changes how work is cut into submissions.
+TEST_F(SyncThreadTest, TheThreadMaySignalWhatItsFlushedWorkWaitsFor) {
+    pvntest::SetPatience(500);
+    const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+    EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
+    Clear(kBlue);
+    glFlush();
+    DrawRect({0, 0, 8, 8}, kRed);
+    glNumBinsPerSubmitTOVN(1, GL_FALSE);
+    DrawRect({0, 8, 8, 8}, kRed);
+    EXPECT_FALSE(IsSignaled(Fence()));
+    eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR);
+    EXPECT_TRUE(PixelsAre({0, 0, 8, 16}, kRed, kBlue));
 }
 
 TEST_F(SyncThreadTest, ASyncMayBeDeletedWhileAnotherThreadWaits) {

@@ -67,15 +67,17 @@ TEST_F(EnduranceTest, TenThousandFramesNeedNoMoreMemoryThanAThousand) {
     glGetProgramBinary(program, length, nullptr, &binaryFormat, binary.data());
 
     // The pools fill and are trimmed in their own rhythm, so the end is compared with the early peak.
-    std::size_t heapPeak = 0;
+    std::size_t heapPeak = 0, heapBytesPeak = 0;
     uint64_t gpuPeak = 0;
     for (int frame = 0; frame < 10'000 && !HasFailure(); ++frame) {
         Frame(frame);
         if (frame >= 1000) continue;
         heapPeak = std::max(heapPeak, LiveHeapAllocations());
+        heapBytesPeak = std::max(heapBytesPeak, LiveHeapAllocationBytes());
         gpuPeak = std::max(gpuPeak, GpuBytes());
     }
     EXPECT_LE(LiveHeapAllocations(), heapPeak);
+    EXPECT_LE(LiveHeapAllocationBytes(), heapBytesPeak);
     EXPECT_LE(GpuBytes(), gpuPeak);
 }
 

@@ -205,6 +205,26 @@ TEST(FailureTest, TheDeviceMayBeLostAtEachSubmission) {
     EXPECT_GT(reports, 0u);
 }
 
+// The window grows, so the frame needs a new depth buffer right after its dequeue.
+TEST_F(GlTest, APreservedWindowKeepsItsContentsWhenTheFirstAttemptAtAFrameFails) {
+    unsigned retried = 0;
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Restart({.width = kSize, .height = kSize, .window = true});
+        eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
+        Clear(kBlue);
+        Swap();
+        windowtest::DescribeWindow(kWindow, 2 * kSize, kSize);
+        FailHeapAllocation(n);
+        glCheckFramebufferStatus(GL_FRAMEBUFFER);
+        if (!FailHeapAllocation(0)) break;
+        glGetError();
+        if (!eglSwapBuffers(display, surface)) continue;  // the dequeue itself has failed
+        EXPECT_EQ(PresentedPixels()[0], kBlue) << n;
+        ++retried;
+    }
+    EXPECT_GT(retried, 0u);
+}
+
 // The blit is cut in two. K2D does the upper half; the lower one reaches beyond the edge and needs a program,
 // without which the CPU takes over.
 TEST_F(GlTest, ABlendingBlitThatFailsHalfwayBlendsEachPixelOnce) {

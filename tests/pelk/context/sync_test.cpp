@@ -31,7 +31,7 @@ TEST_F(SyncTest, CacheInvalidatesCoverWholeLines) {
                           {1, kBase, 64, 0, 0}}) {
         Settings().overrideFullCacheInvalidate = c.fullOnly;
         RenewContext();
-        context->NotifyCpuWrite(c.address, c.size);  // no room for ranges: everything
+        context->QueuePartialCacheInvalidate(c.address, c.size);  // no room for ranges: everything
         context->HwInsertCacheInvalidate(UlxCmdBufType::Main, c.address, c.size);
         std::vector<u64> block;
         for (auto [reg, value] : Run().writes) {

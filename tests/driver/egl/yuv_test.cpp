@@ -1,0 +1,113 @@
+#include <algorithm>
+#include <bit>
+
+#include "eglfront.h"
+#include "pelk/packet/pelkdrawfields.h"
+#include "pelk/packet/pelkfields.h"
+#include "pelk/packet/pelkregs.h"
+#include "tests/harness/gltest.h"
+#include "ulx/format/ulxpixelformat.h"
+
+// YUV images and surfaces. The GPU stand-in leaves their pixels out, so the commands have to tell.
+
+namespace {
+
+constexpr int kImageWidth = 96, kImageHeight = 40;
+
+class YuvTest : public GlTest {
+protected:
+    void SetUp() override {
+        GlTest::SetUp();
+        UseFragmentShader(R"(#version 320 es
+            #extension GL_OES_EGL_image_external_essl3 : require
+            uniform samplerExternalOES t;
+            out mediump vec4 o;
+            void main() { o = texture(t, vec2(0.5)); })");
+    }
+
+    // Also binds an external texture that shows it.
+    EGLImageKHR Import(_ZEBPIXELFORMAT format) {
+        const EGLClientBuffer buffer = windowtest::CreateBuffer({kImageWidth, kImageHeight, format});
+        const EGLImageKHR image =
+            eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr);
+        EXPECT_EQ(Query(image, EGL_BITMAP_POINTER_KHR), EGLAttribKHR(windowtest::BufferRow(buffer, 0)));
+        windowtest::DestroyBuffer(buffer);
+        GLuint texture = 0;
+        glGenTextures(1, &texture);
+        glBindTexture(GL_TEXTURE_EXTERNAL_OES, texture);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_EXTERNAL_OES, image);
+        return image;
+    }
+    EGLAttribKHR Query(EGLImageKHR image, EGLint attribute) {
+        EGLAttribKHR value = 0;
+        EXPECT_TRUE(egl.eglQueryImage64TOVN(display, image, attribute, &value)) << std::hex << attribute;
+        return value;
+    }
+    uint64_t GpuAddress(EGLImageKHR image) {
+        egl_image_data_t data = {};
+        EXPECT_EQ(egl.eglImageAcquireInternal(display, image, &data), EGL_SUCCESS);
+        egl.eglImageReleaseInternal(display, image);
+        return data.memory.gpuaddr;
+    }
+
+    static pvntest::Log LogOfADraw() {
+        glFinish();
+        pvntest::StartLog();
+        DrawQuad();
+        glFinish();
+        return pvntest::TakeLog();
+    }
+    static PelkRegTpTexMemObjDesc FragmentTexture(const pvntest::Log& log) {
+        std::array<uint32_t, sizeof(PelkRegTpTexMemObjDesc) / 4> words = {};
+        for (const pvntest::Packet& packet : log.packets) {
+            if (packet.op == Pm4Op::LoadState && packet.payload[1] == PelkLoadState::kTextures &&
+                PelkLoadState::kBlock.Get(packet.payload[0]) == u32(PelkStateBlock::FsTextures)) {
+                std::copy_n(&packet.payload[3], words.size(), words.begin());
+                break;  // the bins' stores come later
+            }
+        }
+        return std::bit_cast<PelkRegTpTexMemObjDesc>(words);
+    }
+    static uint64_t Address(uint32_t low, uint32_t high) {
+        return uint64_t(PelkTextureDesc::kAddressHigh.Get(high)) << 32 | low;
+    }
+
+    const EGLULXIF_FUNCS& egl = *EglFrontDriver();
+};
+
+TEST_F(YuvTest, TheTexturePipeIsToldEachPlaneOfAnImportedImage) {
+    using namespace PelkTextureDesc;
+    struct Case {
+        _ZEBPIXELFORMAT format;
+        uint32_t code;
+        std::vector<int> chromaPlanes;  // in the hardware's order: Cb first
+    };
+    for (const Case& c : {Case{ZEB_PIXELFORMAT_YUY2, 141, {}},
+                          {ZEB_PIXELFORMAT_YUV_506, 142, {1}},
+                          {ZEB_PIXELFORMAT_YUV_619, 143, {1}},
+                          {ZEB_PIXELFORMAT_YUV_616, 144, {2, 1}}}) {
+        SCOPED_TRACE(c.format);
+        const EGLImageKHR image = Import(c.format);
+        EXPECT_EQ(Query(image, EGL_IMAGE_NUM_PLANES_TOVN), EGLAttribKHR(1 + c.chromaPlanes.size()));
+        const PelkRegTpTexMemObjDesc texture = FragmentTexture(LogOfADraw());
+        EXPECT_EQ(kFormat.Get(texture.format), c.code);
+        EXPECT_EQ(texture.size, kWidth(kImageWidth) | kHeight(kImageHeight));
+        EXPECT_EQ(Address(texture.addressLow, texture.addressHighAndLayers), GpuAddress(image));
+        EXPECT_EQ((texture.format & kMultiPlane) != 0, !c.chromaPlanes.empty());
+
+        ASSERT_TRUE(egl.eglLockImageTOVN(display, image, nullptr));
+        EXPECT_EQ(EGLAttribKHR(kPitch.Get(texture.pitch)), Query(image, EGL_IMAGE_PLANE_PITCH_0_TOVN));
+        for (std::size_t i = 0; i < c.chromaPlanes.size(); ++i) {
+            const int plane = c.chromaPlanes[i];
+            const EGLAttribKHR offset =
+                Query(image, EGL_IMAGE_PLANE_POINTER_0_TOVN + plane) - Query(image, EGL_BITMAP_POINTER_KHR);
+            EXPECT_EQ(Address(texture.chroma[i].addressLow, texture.chroma[i].addressHigh),
+                      GpuAddress(image) + offset);
+            EXPECT_EQ(EGLAttribKHR(kChromaPitch.Get(texture.chromaPitch) * 64),
+                      Query(image, EGL_IMAGE_PLANE_PITCH_0_TOVN + plane));
+        }
+        EXPECT_TRUE(egl.eglUnlockImageTOVN(display, image));
+    }
+}
+
+}  // namespace
