@@ -1,10 +1,13 @@
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 #include "eglfront.h"
 #include "pelk/packet/pelkdrawfields.h"
 #include "pelk/packet/pelkfields.h"
+#include "pelk/packet/pelkregisters.h"
 #include "pelk/packet/pelkregs.h"
+#include "pvn.h"
 #include "tests/harness/gltest.h"
 #include "ulx/format/ulxpixelformat.h"
 
@@ -16,8 +19,7 @@ constexpr int kImageWidth = 96, kImageHeight = 40;
 
 class YuvTest : public GlTest {
 protected:
-    void SetUp() override {
-        GlTest::SetUp();
+    static void UseExternalSampler() {
         UseFragmentShader(R"(#version 320 es
             #extension GL_OES_EGL_image_external_essl3 : require
             uniform samplerExternalOES t;
@@ -68,6 +70,22 @@ protected:
         }
         return std::bit_cast<PelkRegTpTexMemObjDesc>(words);
     }
+    // Whether the fragment stage is given the weight that Cr has in red by BT.601, in the limited range.
+    static bool LoadsYuvMatrix(const pvntest::Log& log) {
+        using namespace PelkLoadState;
+        return std::ranges::any_of(log.packets, [](const pvntest::Packet& packet) {
+            const std::vector<uint32_t>& words = packet.payload;
+            if (packet.op != Pm4Op::LoadState || kBlock.Get(words[0]) != u32(PelkStateBlock::FsShader) ||
+                kSource.Get(words[0]) != kFromMemory || words[1] % 16 != kConstants) {
+                return false;
+            }
+            std::vector<float> constants(4 * kUnits.Get(words[0]));
+            pvn_memdesc memory = {.gpuaddr = Address(words[1] - kConstants, words[2])};
+            pvn_memory_read(&memory, constants.data(), 0, uint32_t(constants.size() * sizeof(float)));
+            return std::ranges::any_of(constants,
+                                       [](float value) { return std::abs(value - 1.596f) < 0.001f; });
+        });
+    }
     static uint64_t Address(uint32_t low, uint32_t high) {
         return uint64_t(PelkTextureDesc::kAddressHigh.Get(high)) << 32 | low;
     }
@@ -77,6 +95,7 @@ protected:
 
 TEST_F(YuvTest, TheTexturePipeIsToldEachPlaneOfAnImportedImage) {
     using namespace PelkTextureDesc;
+    UseExternalSampler();
     struct Case {
         _ZEBPIXELFORMAT format;
         uint32_t code;
@@ -107,6 +126,54 @@ TEST_F(YuvTest, TheTexturePipeIsToldEachPlaneOfAnImportedImage) {
                       Query(image, EGL_IMAGE_PLANE_PITCH_0_TOVN + plane));
         }
         EXPECT_TRUE(egl.eglUnlockImageTOVN(display, image));
+    }
+}
+
+TEST_F(YuvTest, AShaderGetsTheMatrixWhenItsTextureTurnsYuv) {
+    UseExternalSampler();
+    Import(ZEB_PIXELFORMAT_R8G8B8A8_UNORM);
+    EXPECT_FALSE(LoadsYuvMatrix(LogOfADraw()));
+    const EGLImageKHR video = Import(ZEB_PIXELFORMAT_YUV_506);
+    EXPECT_TRUE(LoadsYuvMatrix(LogOfADraw()));
+
+    // Also without a bind.
+    UseExternalSampler();
+    Import(ZEB_PIXELFORMAT_R8G8B8A8_UNORM);
+    EXPECT_FALSE(LoadsYuvMatrix(LogOfADraw()));
+    glEGLImageTargetTexture2DOES(GL_TEXTURE_EXTERNAL_OES, video);
+    EXPECT_TRUE(LoadsYuvMatrix(LogOfADraw()));
+}
+
+TEST_F(YuvTest, AYuvSurfaceIsRenderedAsOneTargetForEachPlane) {
+    for (int id : {53, 59, 61}) {
+        for (bool window : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "config " << id << ", window " << window);
+            Restart({.width = kImageWidth,
+                     .height = kImageHeight,
+                     .window = window,
+                     .configId = id,
+                     .settings = {{"forcedRenderMode", 0}}});
+            Clear(kWhite);
+            EXPECT_GL_ERROR(DrawRect(Whole(), kRed), GL_INVALID_OPERATION, "both needs to be yuv");
+            UseFragmentShader(R"(#version 320 es
+                #extension GL_EXT_YUV_target : require
+                layout(yuv) out mediump vec4 o;
+                void main() { o = vec4(0.5); })");
+            const pvntest::Log log = LogOfADraw();
+            const pvntest::Packet* draw = log.Find(Pm4Op::Draw);
+            ASSERT_TRUE(draw);
+            const auto address = [&](u32 target) {
+                const u32 low = PelkReg::TargetBuffer + target * PelkReg::kTargetStride + 3;
+                return Address(log.Reg(*draw, low), log.Reg(*draw, low + 1));
+            };
+            EXPECT_GE(address(1), address(0) + kImageWidth * kImageHeight);
+            EXPECT_LT(address(1), address(0) + 4 * kImageWidth * kImageHeight);
+
+            glEnable(GL_BLEND);
+            EXPECT_GL_ERROR(DrawQuad(), GL_INVALID_OPERATION, "blending and color mask");
+            Swap();
+            EXPECT_EQ(windowtest::PresentCount(kWindow), window);
+        }
     }
 }
 
