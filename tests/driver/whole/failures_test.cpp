@@ -214,8 +214,10 @@ TEST_F(GlTest, APreservedWindowKeepsItsContentsWhenTheFirstAttemptAtAFrameFails)
         Clear(kBlue);
         Swap();
         windowtest::DescribeWindow(kWindow, 2 * kSize, kSize);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(0, 0, 0, 0);
         FailHeapAllocation(n);
-        glCheckFramebufferStatus(GL_FRAMEBUFFER);
+        glClear(GL_COLOR_BUFFER_BIT);  // only takes the buffers
         if (!FailHeapAllocation(0)) break;
         glGetError();
         if (!eglSwapBuffers(display, surface)) continue;  // the dequeue itself has failed
