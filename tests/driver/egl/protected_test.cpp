@@ -24,9 +24,7 @@ protected:
         MakeCurrent(context, surface);
     }
     static GLuint NewProtectedTexture(int size) {
-        GLuint texture = 0;
-        glGenTextures(1, &texture);
-        glBindTexture(GL_TEXTURE_2D, texture);
+        const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_PROTECTED_EXT, GL_TRUE);
         glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, size, size);
         return texture;
@@ -43,11 +41,7 @@ protected:
     // Whether glReadPixels, into client memory or a buffer, gives a pixel of that colour.
     static bool CanRead(Rgba color) {
         bool seen = std::ranges::count(ReadPixels({0, 0, 64, 64}), color);
-        GLuint buffer = 0;
-        const std::vector<Rgba> black(64 * 64, kBlack);
-        glGenBuffers(1, &buffer);
-        glBindBuffer(GL_PIXEL_PACK_BUFFER, buffer);
-        glBufferData(GL_PIXEL_PACK_BUFFER, black.size() * sizeof(Rgba), black.data(), GL_STREAM_READ);
+        const GLuint buffer = NewBuffer(GL_PIXEL_PACK_BUFFER, std::vector(64 * 64, kBlack), GL_STREAM_READ);
         glReadPixels(0, 0, 64, 64, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
         seen |= *static_cast<Rgba*>(glMapBufferRange(GL_PIXEL_PACK_BUFFER, 0, 4, GL_MAP_READ_BIT)) == color;
         glDeleteBuffers(1, &buffer);
@@ -157,9 +151,7 @@ TEST_F(ProtectedTest, ImagesOfEveryKindStayProtected) {
         EXPECT_EGL_ERROR(egl.eglQueryImage64TOVN(display, image, EGL_BITMAP_POINTER_KHR, &value),
                          EGL_BAD_ACCESS);
 
-        GLuint texture = 0;
-        glGenTextures(1, &texture);
-        glBindTexture(GL_TEXTURE_2D, texture);
+        const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
         glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
         NewFramebuffer(texture);
         Clear(kGreen);

@@ -34,9 +34,7 @@ protected:
             eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr);
         EXPECT_EQ(Query(image, EGL_BITMAP_POINTER_KHR), EGLAttribKHR(windowtest::BufferRow(buffer, 0)));
         windowtest::DestroyBuffer(buffer);
-        GLuint texture = 0;
-        glGenTextures(1, &texture);
-        glBindTexture(GL_TEXTURE_EXTERNAL_OES, texture);
+        BindNewTexture(GL_TEXTURE_EXTERNAL_OES);
         glEGLImageTargetTexture2DOES(GL_TEXTURE_EXTERNAL_OES, image);
         return image;
     }
