@@ -51,13 +51,15 @@ void PelkResource::HwFreeSubResource(UlxContext* context, UlxSubResource* subRes
 }
 
 void PelkResource::HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const {
-    if (!(from->flags & UlxSubResourceFlag::kHardwarePart)) {
-        *to = *from;
-        to->flags |= UlxSubResourceFlag::kHardwarePart;
-        return;
-    }
+    *to = *from;
+    if (from->flags & UlxSubResourceFlag::kHardwarePart) HwCopyLayout(to, from);
+    to->flags |= UlxSubResourceFlag::kHardwarePart;
+}
+
+void PelkResource::HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const {
+    UlxResource::HwCopyLayout(to, from);
     const PelkSubResource& source = *static_cast<const PelkSubResource*>(from);
-    *static_cast<PelkSubResource*>(to) = source;
+    static_cast<PelkSubResourceLayout&>(*static_cast<PelkSubResource*>(to)) = source;
     if (source.lrz.memory) source.lrz.memory->IncRefCount();
     if (source.lrz.fastClearMemory) source.lrz.fastClearMemory->IncRefCount();
 }

@@ -31,6 +31,7 @@ public:
     bool HwValidateSubResource(const UlxSubResource*) const override;
     u32 HwCalcAddressOffset(UlxContext*, u64 size, bool isFlagBuffer) override;
     // `to` holds no LRZ memory.
+    void HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const override;
     void HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const override;
 
     void HwInitSubResourceGfxMem(UlxContext*, u32 slot, bool idle) override;

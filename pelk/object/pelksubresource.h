@@ -45,7 +45,7 @@ struct PelkLrz {
 };
 
 // What this GPU generation has to know of an image besides.
-struct PelkSubResource : UlxSubResource {
+struct PelkSubResourceLayout {
     bool compressed = false;      // its planes have flags
     bool compressionSet = false;  // by the window side
     bool noFastClears = false;    // as the window side asks for
@@ -55,3 +55,5 @@ struct PelkSubResource : UlxSubResource {
     // The stencil plane of a compressed depth image has none.
     bool HasFlags(u32 plane) const { return compressed && flagBuffers[plane].size != 0; }
 };
+
+struct PelkSubResource : UlxSubResource, PelkSubResourceLayout {};

@@ -174,10 +174,12 @@ void PelkTextureObject::DescribeBuffer(UlxContext* context, const UlxFormat& for
                                        PelkRegTpTexMemObjDesc* result) {
     const u64 address = buffer->GpuAddr(context);
     if (address == 0) return;
-    // The address is aligned, and the rest of the offset counts elements.
+    // The address is aligned, and whole elements lead from there to the offset.
     const u32 elementSize = UlxElementSize(format.pixelFormat);
-    const u32 period = elementSize % 3 == 0 ? 3 * kBufferAddressAlignment : kBufferAddressAlignment;
-    const u32 skipped = bufferOffset % kAddressAlignment ? u32(bufferOffset % period) / elementSize : 0;
+    u32 skipped = 0;
+    while (skipped < kBufferAddressAlignment &&
+           (bufferOffset - skipped * elementSize) % kBufferAddressAlignment)
+        ++skipped;
     result->format = SwizzleFields() | kFormat(PelkZebFormatToTpFormat(format.pixelFormat, false));
     result->size = BufferTextureSize() / elementSize;
     result->pitch = kIsBuffer(true) | kElementOffset(skipped) | kType(kTypeBuffer);

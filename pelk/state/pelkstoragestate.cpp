@@ -4,9 +4,11 @@
 #include "pelk/packet/pelkloadstate.h"
 #include "pelk/shader/pelkbufferrange.h"
 #include "pelk/state/pelkstate.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -52,6 +54,7 @@ u32 PelkStorageState::ValidateImage(const UlxImageDesc& record, PelkWork work) {
     const UlxImageUnit& unit = api.imageUnits[record.unit];
     auto* texture =
         static_cast<PelkTextureObject*>(api.validImageUnits.IsBitSet(record.unit) ? unit.texture : nullptr);
+    UlxMutexLock lock(context.shareGroup->mutex);
     UlxTextureUsage usage;
     if (texture) {
         usage = UlxTextureUnits::ImageUsage(&context, unit, record.type);

@@ -4,10 +4,12 @@
 #include "pelk/packet/pelkloadstate.h"
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkpatchpoints.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/util/ulxbitfield.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -40,6 +42,7 @@ bool NeedsSpecialization(const UlxSamplerDesc& record, const UlxTextureObject& t
 
 void PelkTextureState::ValidateTexSamplers(PelkWork work) {
     UlxBitField96 processed;
+    UlxMutexLock lock(context.shareGroup->mutex);
     for (UlxProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
         ValidateTexSamplersCommon(*static_cast<PelkProgram*>(program), &processed);
     }

@@ -35,8 +35,8 @@ UlxStatus CheckAttachmentPoint(UlxContext* context, GLenum attachment) {
 }
 
 // What the commands with a `textarget` check once that and the level are known to be good.
-UlxStatus CheckTextureOfTarget(UlxContext* context, GLenum target, GLenum attachment, GLenum textarget,
-                               GLuint name) {
+UlxStatus FramebufferTextureParamValidate(UlxContext* context, GLenum target, GLenum attachment,
+                                          GLenum textarget, GLuint name) {
     ULX_REFUSE_IF(IsDefaultBound(context, target), InvalidOperation,
                   "the FBO from target %d is NULL or is the default FBO", target);
     ULX_TRY(CheckAttachmentPoint(context, attachment));
@@ -105,6 +105,21 @@ UlxStatus CheckLayer(UlxContext* context, const UlxTextureObject& texture, GLint
                        texture.Name());
     }
     return UlxStatus::Ok;
+}
+
+UlxStatus GlFramebufferTextureLayerParamValidate(UlxContext* context, GLenum target, GLenum attachment,
+                                                 GLuint name, GLint level, GLint layer) {
+    ULX_TRY(FramebufferTargetParamValidate(context, target));
+    ULX_TRY(CheckAttachmentPoint(context, attachment));
+    ULX_REFUSE_IF(IsDefaultBound(context, target), InvalidOperation,
+                  "the framebuffer object is NULL or it is the default FBO from framebuffer target %d",
+                  target);
+    if (name == 0) return UlxStatus::Ok;
+    ULX_REFUSE_IF(layer < 0 || level < 0, InvalidValue, "texture layer %d or texture level %d is negative",
+                  layer, level);
+    const auto texture = FindTexture(context, name);
+    ULX_REFUSE_IF(!texture, InvalidOperation, "unable to create texture levels for texture %d", name);
+    return CheckLayer(context, *texture, level, layer);
 }
 
 // For a texture that is attached with all its layers.
@@ -190,7 +205,7 @@ UlxStatus UlxGlCheck::FramebufferTexture2D(UlxContext* context, GLenum target, G
                                            GLenum textarget, GLuint texture, GLint level) {
     ULX_TRY(FramebufferTargetParamValidate(context, target));
     ULX_TRY(TexTargetLevelParamValidate(context, textarget, level));
-    return CheckTextureOfTarget(context, target, attachment, textarget, texture);
+    return FramebufferTextureParamValidate(context, target, attachment, textarget, texture);
 }
 
 UlxStatus UlxGlCheck::FramebufferTexture3DOES(UlxContext* context, GLenum target, GLenum attachment,
@@ -201,22 +216,12 @@ UlxStatus UlxGlCheck::FramebufferTexture3DOES(UlxContext* context, GLenum target
                   level);
     ULX_REFUSE_IF(u32(zoffset) >= context->settings->textureSliceLimit, InvalidValue,
                   "zoffset %d is negative or it is greater than the maximum 3D texture slices - 1", zoffset);
-    return CheckTextureOfTarget(context, target, attachment, textarget, texture);
+    return FramebufferTextureParamValidate(context, target, attachment, textarget, texture);
 }
 
 UlxStatus UlxGlCheck::FramebufferTextureLayer(UlxContext* context, GLenum target, GLenum attachment,
                                               GLuint name, GLint level, GLint layer) {
-    ULX_TRY(FramebufferTargetParamValidate(context, target));
-    ULX_TRY(CheckAttachmentPoint(context, attachment));
-    ULX_REFUSE_IF(IsDefaultBound(context, target), InvalidOperation,
-                  "the framebuffer object is NULL or it is the default FBO from framebuffer target %d",
-                  target);
-    if (name == 0) return UlxStatus::Ok;
-    ULX_REFUSE_IF(layer < 0 || level < 0, InvalidValue, "texture layer %d or texture level %d is negative",
-                  layer, level);
-    const auto texture = FindTexture(context, name);
-    ULX_REFUSE_IF(!texture, InvalidOperation, "unable to create texture levels for texture %d", name);
-    return CheckLayer(context, *texture, level, layer);
+    return GlFramebufferTextureLayerParamValidate(context, target, attachment, name, level, layer);
 }
 
 UlxStatus UlxGlCheck::FramebufferTexture(UlxContext* context, GLenum target, GLenum attachment, GLuint name,
@@ -242,7 +247,7 @@ UlxStatus UlxGlCheck::FramebufferTexture(UlxContext* context, GLenum target, GLe
 UlxStatus UlxGlCheck::FramebufferTextureMultiviewOVR(UlxContext* context, GLenum target, GLenum attachment,
                                                      GLuint texture, GLint level, GLint baseView,
                                                      GLsizei views) {
-    ULX_TRY(FramebufferTextureLayer(context, target, attachment, texture, level, baseView));
+    ULX_TRY(GlFramebufferTextureLayerParamValidate(context, target, attachment, texture, level, baseView));
     ULX_REFUSE_IF(views < 1, InvalidValue, "numViews cannot be less than 1");
     ULX_REFUSE_IF(views > kMaxViews, InvalidValue, "numViews cannot be greater than MAX_VIEWS_OVR");
     ULX_REFUSE_IF(target == GL_READ_FRAMEBUFFER, InvalidOperation, "target cannot be GL_READ_FRAMEBUFFER");
@@ -281,7 +286,7 @@ UlxStatus UlxGlCheck::FramebufferTextureMultisampleMultiviewOVR(UlxContext* cont
     ULX_TRY(CheckSampleCount(context, samples));
     ULX_REFUSE_IF(IsOtherThanArray(context, texture), InvalidOperation,
                   "target type of the texture specified must be GL_TEXTURE_2D_ARRAY");
-    return FramebufferTextureLayer(context, target, attachment, texture, level, baseView);
+    return GlFramebufferTextureLayerParamValidate(context, target, attachment, texture, level, baseView);
 }
 
 UlxStatus UlxGlCheck::GetFramebufferAttachmentParameteriv(UlxContext* context, GLenum target,

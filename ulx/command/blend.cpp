@@ -28,13 +28,19 @@ void SetBasicEquations(UlxApiState& api, DrawBuffers buffers, GLenum rgb, GLenum
 }
 
 // The fragment shader carries an advanced equation out, for the whole context. The basic ones stay behind it.
-void SetEquation(UlxApiState& api, DrawBuffers buffers, GLenum equation) {
-    const u32 advanced = IsBasicBlendEquation(equation) ? 0 : AdvancedBlendBit(equation);
-    if (!advanced) return SetBasicEquations(api, buffers, equation, equation);
+void SetAdvancedBlendEquation(UlxApiState& api, DrawBuffers buffers, GLenum equation) {
     for (u32 i = buffers.first; i < buffers.end; ++i) api.advancedBlendEquations[i] = equation;
     api.advancedBlend = true;
-    api.advancedBlendEquation = advanced;
+    api.advancedBlendEquation = AdvancedBlendBit(equation);
     api.gfxDirtyBits |= UlxGfxDirty::kFramebufferFetch;
+}
+
+void SetEquation(UlxApiState& api, DrawBuffers buffers, GLenum equation) {
+    if (IsBasicBlendEquation(equation) || !AdvancedBlendBit(equation)) {
+        SetBasicEquations(api, buffers, equation, equation);
+    } else {
+        SetAdvancedBlendEquation(api, buffers, equation);
+    }
 }
 
 void SetFactors(UlxApiState& api, DrawBuffers buffers, GLenum rgbSource, GLenum rgbDestination,

@@ -5,11 +5,13 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulximagecopy.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -128,6 +130,7 @@ private:
     void Copy(const UlxFramebufferAttachment& source, u32 point, BltCopyComponent component) {
         const UlxFramebufferAttachment& destination = draw.attachments[point];
         if (!source.SubResource() || !destination.SubResource()) return;
+        UlxMutexLock lock(context->shareGroup->mutex);
         const UlxRect clip = {x.first, y.first, x.end, y.end};
         UlxBltCopy copy = {.dst = UlxDescribeAttachment(draw, destination, {x.dst0, y.dst0, x.dst1, y.dst1}),
                            .clipRect = &clip,

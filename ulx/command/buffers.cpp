@@ -3,7 +3,6 @@
 #include "ulx/command/bufferchecks.h"
 #include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxsharegroup.h"
-#include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxnamespace.h"
@@ -11,6 +10,7 @@
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
+#include "ulx/transfer/ulxteximage.h"
 
 // Buffers: names, bindings, stores, mappings, copies and buffer textures.
 
@@ -36,10 +36,9 @@ void SpecifyStore(UlxContext* context, GLenum target, GLsizeiptr size, const voi
     UlxBufferObject* buffer = UlxBoundBuffer(context, target);
     if (!buffer) return;
     store.size = u32(size);
-    UlxStatus status =
-        UlxIsBufferSize(size) ? buffer->CreateDataStore(context, store) : UlxStatus::OutOfMemory;
-    if (status == UlxStatus::Ok) status = buffer->Update(context, 0, store.size, data);
-    UlxFinishBufferChange(context, target, status);
+    UlxFinishBufferChange(
+        context, target,
+        UlxIsBufferSize(size) ? buffer->CreateDataStore(context, store, data) : UlxStatus::OutOfMemory);
 }
 
 template <class Integer>
@@ -92,6 +91,20 @@ UlxStatus CopyWithCpu(UlxContext* context, const BufferCopy& copy) {
     const UlxStatus status = copy.to->Update(context, copy.writeOffset, copy.size, bytes);
     memory->Unmap(context);
     return status;
+}
+
+// Size 0: the whole buffer.
+void TexBufferCommon(UlxContext* context, GLenum internalFormat, GLuint name, u64 offset, u64 size) {
+    UlxTextureObject* texture = UlxTexImages::BoundTexture(context, GL_TEXTURE_BUFFER);
+    if (const auto buffer = context->shareGroup->buffers->Acquire<UlxBufferObject>(context, name)) {
+        // The application lays the texels out, so they can't be stored in another format.
+        const UlxFormat format =
+            UlxResolveFormat(context, {.internalFormat = UlxInternalFormat(internalFormat), .plain = true});
+        texture->AttachBuffer(context, buffer.Get(), format, offset, size);
+    } else {
+        texture->DetachBuffer(context);
+    }
+    UlxTexImages::NotifyTextureChanged(context, texture);
 }
 
 }  // namespace
@@ -225,20 +238,9 @@ void UlxContext::GlGetBufferParameteri64v(GLenum target, GLenum name, GLint64* v
 
 void UlxContext::GlTexBufferRange(GLenum, GLenum internalFormat, GLuint name, GLintptr offset,
                                   GLsizeiptr size) {
-    UlxTextureObject* texture =
-        api.textureUnits[api.activeTextureUnit].textures[u32(UlxDimensionType::Buffer)];
-    if (const UlxRef<UlxBufferObject> buffer = shareGroup->buffers->Acquire<UlxBufferObject>(this, name)) {
-        // The application lays the texels out, so they can't be stored in another format.
-        const UlxFormat format =
-            UlxResolveFormat(this, {.internalFormat = UlxInternalFormat(internalFormat), .plain = true});
-        texture->AttachBuffer(this, buffer.Get(), format, u64(offset), u64(size));
-    } else {
-        texture->DetachBuffer(this);
-    }
-    UlxTextureUnits::SetTextureObjTextureUnitsDirty(this, texture);
-    UlxTextureUnits::SetTextureObjImageUnitsDirty(this, texture);
+    TexBufferCommon(this, internalFormat, name, u64(offset), u64(size));
 }
 
-void UlxContext::GlTexBuffer(GLenum target, GLenum internalFormat, GLuint name) {
-    GlTexBufferRange(target, internalFormat, name, 0, 0);
+void UlxContext::GlTexBuffer(GLenum, GLenum internalFormat, GLuint name) {
+    TexBufferCommon(this, internalFormat, name, 0, 0);
 }

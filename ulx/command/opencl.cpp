@@ -28,7 +28,7 @@ bool IsStoredAsGlSays(const UlxContext* context, const UlxSubResource& image) {
 }
 
 UlxStatus Settle(UlxContext* context, UlxResource* resource, u32 slot) {
-    ULX_TRY(resource->PrepareGpuAccess(context, slot));
+    ULX_TRY(resource->PrepareAllImages(context));
     const u32 changes = resource->changeCount;
     if (resource->SubResource(slot)->tileMode != UlxTileMode::Linear) ULX_TRY(resource->Detile(context));
     const UlxGfxMem* memory = resource->GfxMem(slot);

@@ -55,7 +55,9 @@ void UlxContext::GlCopyImageSubData(GLuint srcName, GLenum srcTarget, GLint srcL
 void UlxContext::GlGenerateMipmap(GLenum target) {
     UlxTextureObject* texture = UlxTexImages::BoundTexture(this, target);
     if (!texture->resource || texture->dimension == UlxDimensionType::Buffer) return;
-    if (texture->GenerateMipmapArray(this, api.textureUnits[api.activeTextureUnit].sampler) != UlxStatus::Ok)
-        SetError(UlxStatus::OutOfMemory);
+    const UlxStatus status =
+        texture->GenerateMipmapArray(this, api.textureUnits[api.activeTextureUnit].sampler);
+    SetError(status == UlxStatus::Ok || status == UlxStatus::InvalidOperation ? status
+                                                                              : UlxStatus::OutOfMemory);
     UlxTexImages::NotifyTextureChanged(this, texture);
 }

@@ -6,12 +6,14 @@
 
 #include "ulx/command/ulximagechecks.h"
 #include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/format/ulxtexturetypes.h"
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/transfer/ulximagecopy.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -162,6 +164,7 @@ UlxStatus UlxGlCheck::CopyImageSubData(UlxContext* context, GLuint srcName, GLen
                                        GLsizei height, GLsizei depth) {
     const UlxCopiedImage src(context, srcName, srcTarget, srcLevel);
     const UlxCopiedImage dst(context, dstName, dstTarget, dstLevel);
+    UlxMutexLock lock(context->shareGroup->mutex);
     ULX_TRY(CheckCopiedObjects(context, src, dst));
     ULX_REFUSE_IF((src.renderbuffer && (srcLevel != 0 || srcZ != 0 || depth != 1)) ||
                       (dst.renderbuffer && (dstLevel != 0 || dstZ != 0 || depth != 1)),

@@ -71,13 +71,18 @@ void SetUnitSampler(UlxContext* context, u32 unit, UlxSamplerObject* sampler) {
 }
 
 template <class Number>
+Number ConvertFromTexLevelParams(u64 value) {
+    return Number(std::is_integral_v<Number> ? std::min<u64>(value, std::numeric_limits<i32>::max()) : value);
+}
+
+template <class Number>
 void GetTexLevelParameter(UlxContext* context, GLenum target, GLint level, GLenum pname, UlxGetType type,
                           Number* params) {
     if (UlxObjectQueries::IsTextureBufferParameter(pname))
         return UlxStateQuery::GetApiState(context, pname, params, type);
     const u64 value = UlxObjectQueries::GetTexLevelParameter(context, target, level,
                                                              UlxObjectQueries::LevelParameterOf(pname));
-    *params = Number(std::min<u64>(value, std::numeric_limits<i32>::max()));
+    *params = ConvertFromTexLevelParams<Number>(value);
 }
 
 }  // namespace

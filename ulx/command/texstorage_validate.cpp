@@ -43,6 +43,17 @@ UlxStatus CheckMultisampleSize(UlxContext* context, GLenum target, GLsizei width
     return UlxStatus::Ok;
 }
 
+UlxStatus TexBufferParamValidateCommon(UlxContext* context, GLenum target, GLenum internalFormat,
+                                       GLuint buffer) {
+    ULX_REFUSE_IF(target != GL_TEXTURE_BUFFER, InvalidEnum, "texture target %d must be GL_TEXTURE_BUFFER",
+                  target);
+    ULX_REFUSE_IF(!UlxFormatUtils::IsGlTextureBufferFormat(UlxInternalFormat(internalFormat)), InvalidEnum,
+                  "internalFormat %d is not one of the supported sized internal formats", internalFormat);
+    ULX_REFUSE_IF(buffer != 0 && !context->shareGroup->buffers->HasObject(buffer), InvalidOperation,
+                  "tex buffer %d has not been generated or has been deleted", buffer);
+    return UlxStatus::Ok;
+}
+
 }  // namespace
 
 i32 UlxMaxSamplesOf(const UlxContext* context, UlxInternalFormat internalFormat) {
@@ -130,18 +141,12 @@ UlxStatus UlxGlCheck::TexStorage3DMultisample(UlxContext* context, GLenum target
 }
 
 UlxStatus UlxGlCheck::TexBuffer(UlxContext* context, GLenum target, GLenum internalFormat, GLuint buffer) {
-    ULX_REFUSE_IF(target != GL_TEXTURE_BUFFER, InvalidEnum, "texture target %d must be GL_TEXTURE_BUFFER",
-                  target);
-    ULX_REFUSE_IF(!UlxFormatUtils::IsGlTextureBufferFormat(UlxInternalFormat(internalFormat)), InvalidEnum,
-                  "internalFormat %d is not one of the supported sized internal formats", internalFormat);
-    ULX_REFUSE_IF(buffer != 0 && !context->shareGroup->buffers->HasObject(buffer), InvalidOperation,
-                  "tex buffer %d has not been generated or has been deleted", buffer);
-    return UlxStatus::Ok;
+    return TexBufferParamValidateCommon(context, target, internalFormat, buffer);
 }
 
 UlxStatus UlxGlCheck::TexBufferRange(UlxContext* context, GLenum target, GLenum internalFormat, GLuint name,
                                      GLintptr offset, GLsizeiptr size) {
-    const UlxStatus status = TexBuffer(context, target, internalFormat, name);
+    const UlxStatus status = TexBufferParamValidateCommon(context, target, internalFormat, name);
     ULX_REFUSE_IF(std::uintptr_t(offset) % std::max(context->settings->textureBufferOffsetAlignment, 1u) != 0,
                   InvalidValue,
                   "attachment offset %d is not in proper alignment in bytes to the texture buffer",

@@ -38,7 +38,7 @@ void GetUniform(UlxContext* context, GLuint name, GLint location, UlxGetType typ
     const UlxSamplerDesc* sampler = program->FindSampler(context, location);
     const UlxImageDesc* image = program->FindImage(context, location);
     if (!sampler && !image) return program->GetUniform(context, location, type, values);
-    UlxConvertState(sampler ? &sampler->unit : &image->unit, 1, UlxGetType::Integer, UlxStateMeaning::Number,
+    ConvertApiState(sampler ? &sampler->unit : &image->unit, 1, UlxGetType::Integer, UlxStateMeaning::Number,
                     type, values);
 }
 

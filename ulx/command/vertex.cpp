@@ -121,7 +121,7 @@ void UlxContext::GlBindVertexBuffer(GLuint binding, GLuint name, GLintptr offset
     UlxStatus status =
         name ? shareGroup->buffers->AcquireOrCreate(this, name, false, &buffer) : UlxStatus::Ok;
     if (status != UlxStatus::Ok) return SetError(status);
-    api.vertexArray->BindVertexBuffer(binding, buffer.Get(), u64(offset), u32(stride));
+    api.vertexArray->BindServerVbo(binding, buffer.Get(), u64(offset), u32(stride));
 }
 
 void UlxContext::GlGetVertexAttribfv(GLuint index, GLenum pname, GLfloat* values) {

@@ -3,11 +3,13 @@
 #include <span>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxvertexdata.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -42,6 +44,7 @@ public:
 
     // A UlxWriterBit for each.
     u32 Behind(GLbitfield barriers) {
+        UlxMutexLock lock(context->shareGroup->mutex);
         for (u32 target = 0; target < u32(Target::Count); ++target) {
             if (barriers & (BarriersOf(Target(target)) | kAllBufferBarriers)) Add(api.buffers[target].buffer);
         }

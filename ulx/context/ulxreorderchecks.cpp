@@ -4,6 +4,7 @@
 #include <span>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
@@ -13,6 +14,7 @@
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -84,6 +86,7 @@ bool CanChangeStencil(const UlxStencilFace& face) {
 
 void UlxReorderChecks::TexWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program) {
     if (!IsGoingToReorder(context)) return;
+    UlxMutexLock lock(context->shareGroup->mutex);
     for (const UlxSamplerDesc& sampler :
          std::span(program->tables->samplers.descs, program->tables->samplers.count)) {
         const UlxTextureObject* texture = UlxTextureUnits::CompleteTexture(context, sampler);
@@ -96,6 +99,7 @@ void UlxReorderChecks::TexWriteDisableReorderCheck(UlxContext* context, const Ul
 
 void UlxReorderChecks::ImgWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program) {
     if (!IsGoingToReorder(context)) return;
+    UlxMutexLock lock(context->shareGroup->mutex);
     const UlxApiState& api = context->api;
     for (const UlxImageDesc& image :
          std::span(program->tables->images.descs, program->tables->images.count)) {

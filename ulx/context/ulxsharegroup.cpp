@@ -18,7 +18,8 @@ UlxStatus UlxShareGroup::Create(const UlxSettings& settings, u32 id, UlxShareGro
     UlxShareGroup* made = new UlxShareGroup;
     if (!made) return UlxStatus::OutOfMemory;
     made->id = id;
-    made->mutex = UlxMutex::Create(UlxMutexLevel::Object);
+    made->mutex = UlxMutex::Create(UlxMutexLevel::Object, true);
+    if (made->mutex) made->mutex->IncContentionCount();
     bool complete = made->mutex;
     if (settings.sharedNamespaceMutex) {
         made->namesMutex = UlxMutex::Create(UlxMutexLevel::Object);
@@ -37,15 +38,18 @@ UlxStatus UlxShareGroup::Create(const UlxSettings& settings, u32 id, UlxShareGro
 
 void UlxShareGroup::Join() {
     ++contexts;
+    mutex->IncContentionCount();
     for (auto names : kNameSpaces) (this->*names)->AddUser();
 }
 
 void UlxShareGroup::WaitForOthers() const {
+    mutex->WaitForSkippedLocks();
     for (auto names : kNameSpaces) (this->*names)->WaitForOthers();
 }
 
 void UlxShareGroup::Leave(UlxContext* context) {
     if (--contexts > 0) {
+        mutex->DecContentionCount();
         for (auto names : kNameSpaces) (this->*names)->RemoveUser();
         return;
     }

@@ -37,7 +37,7 @@ public:
     UlxNamespace* memoryObjects = nullptr;
     UlxNamespace* semaphores = nullptr;
 
-    UlxMutex* mutex = nullptr;  // for work on shared resources; always locks
+    UlxMutex* mutex = nullptr;  // for work on shared resources; locks nothing while a context is alone
     // An entry, with a reference, for each time that OpenCL has taken an object. Guarded by the mutex.
     UlxList<UlxGlObject*> lentToCl;
 

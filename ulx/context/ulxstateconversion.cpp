@@ -88,7 +88,7 @@ void ConvertIntegers(const void* from, u32 count, bool truth, UlxGetType type, v
 
 }  // namespace
 
-void UlxConvertState(const void* from, u32 count, UlxGetType fromType, UlxStateMeaning meaning,
+void ConvertApiState(const void* from, u32 count, UlxGetType fromType, UlxStateMeaning meaning,
                      UlxGetType toType, void* to) {
     switch (fromType) {
         case UlxGetType::Boolean:

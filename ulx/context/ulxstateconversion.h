@@ -23,5 +23,5 @@ enum class UlxStateMeaning : u32 {
 
 // Turns state into the type that the application asks for. Pairs of types that no command needs write
 // nothing.
-void UlxConvertState(const void* from, u32 count, UlxGetType fromType, UlxStateMeaning meaning,
+void ConvertApiState(const void* from, u32 count, UlxGetType fromType, UlxStateMeaning meaning,
                      UlxGetType toType, void* to);

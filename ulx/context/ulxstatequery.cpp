@@ -51,7 +51,7 @@ struct Answer {
     template <class T>
     void Write(const T* values, std::size_t count, UlxStateMeaning meaning = UlxStateMeaning::Number) const {
         static_assert(kTypeOf<T> != UlxGetType::Integer || sizeof(T) == sizeof(i32));
-        UlxConvertState(values, u32(count), kTypeOf<T>, meaning, type, to);
+        ConvertApiState(values, u32(count), kTypeOf<T>, meaning, type, to);
     }
     template <class T>
     void operator()(const T& value) const {

@@ -13,6 +13,7 @@
 #include "ulx/program/ulxprogram.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -41,6 +42,18 @@ u32 StorageStamp(const UlxTextureObject* texture) {
     constexpr u32 kVersionShift = 16;
     return (texture->storageVersion.load(std::memory_order_relaxed) << kVersionShift) +
            (texture->resource ? texture->resource->changeCount.load(std::memory_order_relaxed) : 0);
+}
+
+// For the moment at which a unit's memory is referenced. Another context may have moved the texture since the
+// unit was validated, by no more than sampling it: the validation then takes another turn.
+void RevalidateIfMoved(UlxApiState& api, UlxShaderStage stage, const UlxTextureObject* texture,
+                       u32 seenStorage) {
+    if (seenStorage == StorageStamp(texture)) return;
+    if (stage == UlxShaderStage::Compute) {
+        api.computeDirtyBits |= UlxComputeDirty::kTextures;
+    } else {
+        api.gfxDirtyBits |= UlxGfxDirty::kTextures;
+    }
 }
 
 UlxStatus CreateDefaultTextures(UlxContext* context) {
@@ -85,6 +98,7 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
     UlxTextureUnit& unit = api.textureUnits[sampler.unit];
     UlxTextureObject* texture = BoundTexture(api, sampler);
     api.completeTextureUnits.ResetBit(sampler.unit);
+    UlxMutexLock lock(context->shareGroup->mutex);
     if (!texture->IsConsistent(unit.sampler)) {
         unit.seenStorage = StorageStamp(texture);
         const bool readsMemory = IsUlxSamplerTypeInt(sampler.type) || IsUlxSamplerTypeUint(sampler.type) ||
@@ -95,7 +109,9 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
     // A texture that can't be tiled is sampled as it is.
     if (context->settings->retileTexturesOnFirstSample && !texture->buffer)
         (void)texture->resource->Tile(context);
-    if (sampler.type == GL_SAMPLER_EXTERNAL_OES && std::exchange(texture->yuvLayoutChanged, false)) {
+    // Another context may have taken the note of a change.
+    if (sampler.type == GL_SAMPLER_EXTERNAL_OES &&
+        (texture->yuvLayoutChanged.exchange(false) || context->shareGroup->IsShared())) {
         // The shaders' YUV matrices are among the constants that these stand for.
         api.gfxDirtyBits |= UlxGfxDirty::kAtomicCounters;
         api.computeDirtyBits |= UlxComputeDirty::kAtomicCounters;
@@ -129,7 +145,8 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxProgram*
             return status;
         }
     }
-    UlxReorderChecks::TexWriteDisableReorderCheck(context, program);
+    // Whatever comes between two draws into one bucket leaves dirty bits.
+    if (isCompute || api.gfxDirtyBits) UlxReorderChecks::TexWriteDisableReorderCheck(context, program);
     return UlxStatus::Ok;
 }
 
@@ -140,6 +157,7 @@ void DumpTextures(UlxContext* context, const UlxProgram* program) {
         (settings.dumpDrawCount && draw - settings.dumpStartDraw >= settings.dumpDrawCount)) {
         return;
     }
+    UlxMutexLock lock(context->shareGroup->mutex);
     for (const UlxSamplerDesc& sampler : Samplers(program)) {
         const UlxTextureObject* texture = CompleteTexture(context, sampler);
         if (!texture) continue;
@@ -153,6 +171,7 @@ void DumpTextures(UlxContext* context, const UlxProgram* program) {
 }
 
 void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context) {
+    UlxMutexLock lock(context->shareGroup->mutex);
     context->shareGroup->textures->ForEachObject<UlxTextureObject>(
         [](UlxTextureObject* texture) { texture->MarkDirty(); });
     for (UlxTextureObject* texture : context->defaultTextures) texture->MarkDirty();
@@ -191,13 +210,14 @@ void ValidateProgramImageUnitBoundObjs(UlxContext* context, const UlxProgram* pr
         } else {
             api.gfxDirtyBits |= UlxGfxDirty::kImages;
         }
+        UlxMutexLock lock(context->shareGroup->mutex);
         if (unit.texture && unit.texture->IsImageConsistent(ImageUsage(context, unit, image.type))) {
             api.validImageUnits.SetBit(image.unit);
         } else {
             api.validImageUnits.ResetBit(image.unit);
         }
     }
-    UlxReorderChecks::ImgWriteDisableReorderCheck(context, program);
+    if (isCompute || api.gfxDirtyBits) UlxReorderChecks::ImgWriteDisableReorderCheck(context, program);
 }
 
 UlxAccessType ImageAccess(GLenum access) {
@@ -338,11 +358,13 @@ UlxTextureUsage UlxTextureUnits::ImageUsage(const UlxContext* context, const Ulx
 void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderStage stage) {
     const UlxProgram* program = StageProgram(context, stage);
     if (!program) return;
+    UlxMutexLock lock(context->shareGroup->mutex);
     for (const UlxSamplerDesc& sampler : Samplers(program)) {
         if (const UlxTextureObject* texture = CompleteTexture(context, sampler)) {
-            const UlxSubResourceRange range =
-                texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler);
-            texture->resource->UpdatePackedGfxMemReference(context->cmdMgr, range, UlxAccessType::Read);
+            const UlxTextureUnit& unit = context->api.textureUnits[sampler.unit];
+            texture->resource->UpdatePackedGfxMemReference(
+                context->cmdMgr, texture->GetSubResourceRange(unit.sampler), UlxAccessType::Read);
+            RevalidateIfMoved(context->api, stage, texture, unit.seenStorage);
         } else {
             context->invalidTexture->resource->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
         }
@@ -356,9 +378,11 @@ void UlxTextureUnits::UpdateTexImageTimestamp(UlxContext* context, UlxShaderStag
     for (const UlxImageDesc& image : Images(program)) {
         const UlxImageUnit& unit = context->api.imageUnits[image.unit];
         if (context->api.validImageUnits.IsBitSet(image.unit) && unit.texture && unit.texture->resource) {
+            UlxMutexLock lock(context->shareGroup->mutex);
             const UlxTextureUsage level = {.firstLevel = unit.level, .lastLevel = unit.level};
             unit.texture->resource->UpdatePackedGfxMemReference(
                 context->cmdMgr, unit.texture->GetSubResourceRange(level), ImageAccess(unit.access));
+            RevalidateIfMoved(context->api, stage, unit.texture, unit.seenStorage);
         }
     }
 }

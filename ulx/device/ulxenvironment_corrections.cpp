@@ -40,6 +40,8 @@ constexpr Range kRanges[] = {
     {&UlxSettings::maxBinningPasses, 1, kAny},
     {&UlxSettings::maxBinGroupsPerPass, 1, kAny},
     {&UlxSettings::maxRenderBuckets, 1, kAny},
+    // Whole texels of any size have to lead from an aligned address to the offset.
+    {&UlxSettings::textureBufferOffsetAlignment, 16, kAny},
     // Sizes of arrays.
     {&UlxSettings::maxColorAttachments, 0, kUlxDrawBuffers},
     {&UlxSettings::maxDrawBuffers, 0, kUlxDrawBuffers},

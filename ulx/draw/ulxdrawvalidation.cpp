@@ -19,8 +19,9 @@
 
 namespace {
 
-// A validation may blit, which undoes what it has done. The second time it finds nothing left to prepare.
-constexpr u32 kMostValidations = 3;
+// A validation may blit, which undoes what it has done. The second time it finds nothing left to prepare,
+// unless another context has packed or detiled a texture meanwhile.
+constexpr u32 kMostValidations = 5;
 
 // Bits of the setting commandStreamMarkers, and the words by which tools know the markers.
 constexpr u32 kMarkDraws = 1u << 4, kMarkDispatches = 1u << 5;

@@ -123,15 +123,10 @@ bool EglGlSourcedImage::Adopt(UlxContext* context, UlxResource* source, u32 slot
                       "App requested access to protected content but resource is not protected");
     isProtected = sourceProtected;  // an image is no way around the protection
     if (!CreateResource(context, UlxResourceFlag::kAdoptsStorage)) return false;
-    // From here on the source's memory mustn't move, and it allocates no more: its other images get theirs
-    // now.
-    UlxStatus status = UlxStatus::Ok;
-    for (u32 other = 0; other < source->slotCount && status == UlxStatus::Ok; ++other) {
-        if (source->SubResource(other)) status = source->PrepareGpuAccess(context, other);
-    }
-    ULX_EGL_REFUSE_IF(
-        status != UlxStatus::Ok || resource->AdoptSubResource(context, source, slot) != UlxStatus::Ok,
-        EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");
+    ULX_EGL_REFUSE_IF(source->PrepareAllImages(context) != UlxStatus::Ok ||
+                          resource->AdoptSubResource(context, source, slot) != UlxStatus::Ok,
+                      EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");
+    // From here on the source's memory mustn't move.
     source->flags |= UlxResourceFlag::kAdoptsStorage;
     return true;
 }

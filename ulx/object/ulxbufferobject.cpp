@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <limits>
+#include <tuple>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
@@ -54,12 +55,14 @@ void UlxBufferObject::Destroy(UlxContext* context) {
 
 // --- The store
 
-UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc) {
+UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc,
+                                           const void* data) {
+    const auto upload = [&] { return Update(context, 0, desc.size, data); };
+    if (!CanReuseStore(context, desc.size)) return ReplaceStore(context, desc, upload);
     Unmap(context);
-    if (!CanReuseStore(context, desc.size)) return CreateEmptyStore(context, desc);
     ULX_TRY(resource->AdjustSubResourceWidth(0, desc.size));
     SetStore(context, desc);
-    return UlxStatus::Ok;
+    return upload();
 }
 
 // Memory that commands still use stays theirs: the application may write the new store without waiting. And a
@@ -72,11 +75,16 @@ bool UlxBufferObject::CanReuseStore(UlxContext* context, u32 size) const {
            (size > limit || bytes->width <= limit) && !memory->IsBusy(context);
 }
 
-UlxStatus UlxBufferObject::CreateEmptyStore(UlxContext* context, const UlxBufferStoreDesc& desc) {
+UlxStatus UlxBufferObject::ReplaceStore(UlxContext* context, const UlxBufferStoreDesc& desc,
+                                        UlxImageFill fill) {
     Unmap(context);
-    ULX_TRY(resource->CreateSubResource({.context = context, .width = desc.size, .format = &kBytes}));
+    auto state = std::tie(store, shared, onMemoryObject, resource->flags);
+    const std::tuple<UlxBufferStoreDesc, bool, bool, u32> before = state;
     SetStore(context, desc);
-    return UlxStatus::Ok;
+    const UlxStatus status =
+        resource->CreateSubResource({.context = context, .width = desc.size, .format = &kBytes}, fill);
+    if (status != UlxStatus::Ok) state = before;
+    return status;
 }
 
 void UlxBufferObject::SetStore(UlxContext* context, const UlxBufferStoreDesc& desc) {
@@ -91,8 +99,8 @@ UlxStatus UlxBufferObject::UseSharedMemory(UlxContext* context, int fd, u32 size
     UlxRef<UlxGfxMem> view(context);
     ULX_TRY(UlxImportedMemory::Create(context, fd, size, imported.Out()));
     ULX_TRY(imported->CreateView(context, 0, view.Out()));
-    ULX_TRY(CreateEmptyStore(context, {.size = size, .usage = GL_DYNAMIC_DRAW}));
-    ULX_TRY(resource->AdoptImportedMemory(context, view.Get(), nullptr));
+    ULX_TRY(ReplaceStore(context, {.size = size, .usage = GL_DYNAMIC_DRAW},
+                         [&] { return resource->AdoptImportedMemory(context, view.Get(), nullptr); }));
     shared = true;
     return UlxStatus::Ok;
 }
@@ -100,8 +108,8 @@ UlxStatus UlxBufferObject::UseSharedMemory(UlxContext* context, int fd, u32 size
 UlxStatus UlxBufferObject::UseMemoryObject(UlxContext* context, const UlxExternalMemory& memory, u64 offset,
                                            u32 size) {
     if (size == 0 || memory.size == 0) return UlxStatus::BadData;
-    ULX_TRY(CreateEmptyStore(context, {.size = size, .usage = GL_DYNAMIC_DRAW}));
-    ULX_TRY(memory.Place(context, resource, offset));
+    ULX_TRY(ReplaceStore(context, {.size = size, .usage = GL_DYNAMIC_DRAW},
+                         [&] { return memory.Place(context, resource, offset); }));
     onMemoryObject = true;
     return UlxStatus::Ok;
 }

@@ -2,6 +2,7 @@
 
 #include "include/gles.h"
 #include "ulx/object/ulxglobject.h"
+#include "ulx/util/ulxfunctionref.h"
 
 class UlxExternalMemory;
 class UlxGfxMem;
@@ -20,9 +21,10 @@ public:
     static UlxStatus Create(UlxContext* context, UlxBufferObject** buffer);
     void Destroy(UlxContext* context) override;
 
-    // Gives the buffer room for other contents, which are undefined, and ends a mapping. Commands that were
-    // recorded before keep the old contents.
-    UlxStatus CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc);
+    // Gives the buffer other contents, which are undefined without data, and ends a mapping. Commands that
+    // were recorded before keep the old contents, and after a failure the buffer does too.
+    UlxStatus CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc,
+                              const void* data = nullptr);
     // The same with the shared memory of a file descriptor, or a part of a memory object.
     UlxStatus UseSharedMemory(UlxContext* context, int fd, u32 size);
     UlxStatus UseMemoryObject(UlxContext* context, const UlxExternalMemory& memory, u64 offset, u32 size);
@@ -71,7 +73,8 @@ private:
     UlxBufferObject() : UlxGlObject(UlxGlObjectType::Buffer) {}
 
     bool CanReuseStore(UlxContext* context, u32 size) const;
-    UlxStatus CreateEmptyStore(UlxContext* context, const UlxBufferStoreDesc& desc);
+    UlxStatus ReplaceStore(UlxContext* context, const UlxBufferStoreDesc& desc,
+                           UlxFunctionRef<UlxStatus()> fill);
     void SetStore(UlxContext* context, const UlxBufferStoreDesc& desc);
     UlxStatus SynchronizeForMap(UlxContext* context, GLbitfield access, u64 offset, u32 length);
     bool RenameForFullMap(UlxContext* context);

@@ -62,7 +62,7 @@ UlxStatus UlxQueryObject::SelectKernelCounter(u32 group, u32 countable, u32* low
 
 void UlxQueryObject::Destroy(UlxContext*) {
     if (state == State::Active) context->activeQueries->RemoveFromActiveQueryList(this);
-    if (buffer) context->queryMemPool->AddToBusyList(buffer);
+    ReturnMemoryToPool();
     if (hasKernelCounter) {
         // Recorded commands may still read the counter.
         const UlxDevice& device = *context->device;
@@ -143,12 +143,19 @@ UlxStatus UlxQueryObject::GetMemoryFromPool(u32 slotBytes) {
     return UlxStatus::Ok;
 }
 
+void UlxQueryObject::ReturnMemoryToPool() {
+    if (buffer) context->queryMemPool->AddToBusyList(std::exchange(buffer, nullptr));
+}
+
+UlxStatus UlxQueryObject::ReallocateQueryMemDesc() {
+    ReturnMemoryToPool();
+    return GetMemoryFromPool(slotDwords * sizeof(u32));
+}
+
 UlxStatus UlxQueryObject::ComputeGpuVirtAddr() {
     if (state == State::Active) return UlxStatus::Ok;
-    if (buffer && buffer->usedDwords + slotDwords > buffer->capacityDwords) {
-        context->queryMemPool->AddToBusyList(std::exchange(buffer, nullptr));
-    }
-    if (!buffer) ULX_TRY(GetMemoryFromPool(slotDwords * sizeof(u32)));
+    if (!buffer || buffer->usedDwords + slotDwords > buffer->capacityDwords)
+        ULX_TRY(ReallocateQueryMemDesc());
     slotStart = buffer->usedDwords;
     buffer->usedDwords += slotDwords;
     std::fill_n(buffer->cpuAddress + slotStart, slotDwords, 0);

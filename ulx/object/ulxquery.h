@@ -98,6 +98,8 @@ protected:
 private:
     UlxStatus Init(const UlxQueryCreateData& data);
     UlxStatus Gather();
+    void ReturnMemoryToPool();
+    UlxStatus ReallocateQueryMemDesc();
     void* CurrentCpuAddr() const;
 
     UlxBufferDesc* buffer = nullptr;

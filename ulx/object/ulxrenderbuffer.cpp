@@ -49,7 +49,8 @@ UlxStatus UlxRenderbufferObject::RenderbufferStorage(UlxContext* context,
                                             .renderToTextureSamples = renderToTexture ? desc.samples : 0,
                                             .fixedSampleLocations = true};
     UlxResource* storage = resource;
-    if (storage && !external) {
+    // Memory that it has in common with an EGL image or with OpenCL is left to them.
+    if (storage && !(storage->flags & UlxResourceFlag::kAdoptsStorage)) {
         // What was rendered to the old image is put away while that still exists.
         UlxBindings::UpdateBoundFramebuffer(context, this);
         ULX_TRY(storage->CreateSubResource(image));
@@ -57,7 +58,6 @@ UlxStatus UlxRenderbufferObject::RenderbufferStorage(UlxContext* context,
         ULX_TRY(CreateResource(context, UlxResourceFlag::kTiled, UlxMemType::GLRenderbuffer, &storage,
                                [&](UlxResource& made) { return made.CreateSubResource(image); }));
     }
-    external = false;
     // As many as a texture that is attached with this count gets, so that the two go together.
     renderToTextureSamples =
         image.renderToTextureSamples > 1
@@ -72,7 +72,6 @@ UlxStatus UlxRenderbufferObject::MapExternalResource(UlxContext* context, UlxRes
     ULX_TRY(CreateResource(context, source->flags | UlxResourceFlag::kAdoptsStorage,
                            UlxMemType::GLRenderbufferExternal, &storage,
                            [&](UlxResource& made) { return made.AdoptSubResource(context, source, 0); }));
-    external = true;
     renderToTextureSamples = 0;
     ReplaceResource(context, storage);
     return UlxStatus::Ok;

@@ -26,7 +26,6 @@ public:
     UlxStatus MapExternalResource(UlxContext* context, UlxResource* source);
 
     UlxResource* resource = nullptr;  // owned, with one sub-resource; null until there is storage
-    bool external = false;
     u32 renderToTextureSamples = 0;
     std::atomic<u32> storageVersion = 0;  // see UlxBindings::UpdateBoundFramebuffer
 

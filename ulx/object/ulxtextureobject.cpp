@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
@@ -10,6 +11,7 @@
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 // A texture's life, its parameters, and when it is complete. Its storage is in ulxtextureobject_storage.cpp.
 
@@ -36,6 +38,7 @@ UlxStatus UlxTextureObject::Init(const UlxTextureObjectCreateData& data) {
     resourceLevelCount = data.levelCount;
     internal = data.internal;
     settings = data.context->settings;
+    groupMutex = data.context->shareGroup->mutex;
     ULX_TRY(UlxSamplerObject::Create(data.context, &sampler));
     if (dimension == UlxDimensionType::Buffer || dimension == UlxDimensionType::External) {
         sampler->minFilter = GL_LINEAR;
@@ -247,6 +250,7 @@ u32 UlxTextureObject::MaxRequiredLevel() const {
 
 bool UlxTextureObject::IsConsistent(const UlxSamplerObject* unitSampler) {
     if (!resource) return false;
+    UlxMutexLock lock(groupMutex);
     if (unitSampler) return CheckTexSamplerConsistency(*unitSampler);
     // A buffer gets and loses its store without telling its textures.
     if (verified.withOwnSampler && !buffer && !settings->textureCompletenessRecheck) return true;

@@ -5,6 +5,8 @@
 
 class EglSurface;
 class UlxBufferObject;
+class UlxExternalMemory;
+class UlxMutex;
 struct UlxSettings;
 
 // A part of a texture's storage that is used by itself: by an image unit, or as an EGL image.
@@ -46,6 +48,9 @@ struct UlxTextureObjectCreateData {
 
 // A texture: its storage, how it's sampled, and whether it's complete. Storage comes with the first level,
 // and is made again when it becomes immutable or comes from an EGL image.
+//
+// Contexts on several threads may sample one texture. What it caches for them (completeness, `dirty`, the
+// descriptor, the registers of samplers) is guarded by the share group's mutex.
 class UlxTextureObject : public UlxGlObject {
 public:
     // Makes the object through the hardware factory. After a failure `texture` is null.
@@ -96,10 +101,12 @@ public:
     // stencil, or written the image that it is a copy of.
     bool NeedsWorkForEachUse() const { return shadowResource || depthStencilMode == GL_STENCIL_INDEX; }
 
-    // Specify a level, or say how many there are for good. Levels that are the same already keep their
+    // After a failure of these two the texture is as it was. A level that is the same already keeps its
     // storage.
-    UlxStatus CreateLevel(UlxContext* context, const UlxSubResourceCreateData& data);
-    UlxStatus MakeImmutable(UlxContext* context, u32 levels);
+    UlxStatus CreateLevel(UlxContext* context, const UlxSubResourceCreateData& data, UlxImageFill fill = {});
+    // All levels for good, from `base` on; with a memory object they lie in that, from `offset` on.
+    UlxStatus MakeImmutable(UlxContext* context, const UlxSubResourceCreateData& base, u32 levels,
+                            const UlxExternalMemory* memory, u64 offset);
     UlxStatus GenerateMipmapArray(UlxContext* context, const UlxSamplerObject* sampler);
     // Uses the storage of an EGL image or a pbuffer.
     UlxStatus MapExternalResource(UlxContext* context, UlxResource* external, UlxDimensionType dimension);
@@ -133,8 +140,9 @@ public:
     bool immutable = false;
     bool internal = false;
     bool protectedContent = false;
-    bool acquiredByCl = false;      // OpenCL has the storage
-    bool yuvLayoutChanged = false;  // by external storage, so that shaders sample it in another way
+    bool acquiredByCl = false;  // OpenCL has the storage
+    std::atomic<bool> yuvLayoutChanged =
+        false;  // by external storage, so that shaders sample it in another way
 
     GLenum swizzle[4] = {GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
     GLenum depthStencilMode = GL_DEPTH_COMPONENT;
@@ -167,14 +175,18 @@ private:
 
     bool IsLevelDifferent(const UlxSubResourceCreateData& data) const;
     bool HasForeignStorage() const;
+    struct Storage;
+    UlxStatus CopyToOwnResource(UlxContext* context, u32 replacedLevel, Storage* own);
     UlxStatus ReclaimResource(UlxContext* context, u32 replacedLevel);
-    void ReplaceResource(UlxContext* context, UlxResource* newResource, UlxResource* newShadow);
+    void SwapStorage(UlxContext* context, Storage* other);
+    UlxStatus SpecifyLevel(UlxContext* context, const UlxSubResourceCreateData& data, UlxImageFill fill);
     void NotifyStorageChanged(UlxContext* context);
     void UpdateMipmapVote(UlxContext* context, u32 level);
     UlxStatus CreateSmallerLevels(UlxContext* context, u32 face, u32 lastLevel);
     UlxStatus PerformShadowCopy(UlxContext* context);
 
     const UlxSettings* settings = nullptr;
+    UlxMutex* groupMutex = nullptr;
     u32 resourceLevelCount = 0;
     u32 foveationCapacity = 0;  // layers
     u32 seenStorage = 0;        // the change count of the resource when it was last prepared

@@ -5,6 +5,7 @@
 #include "ulx/egl/eglsurface.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxexternalmemory.h"
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
 #include "ulx/transfer/ulxblits.h"
@@ -27,6 +28,13 @@ UlxSubResourceCreateData Describe(UlxContext* context, const UlxSubResource& ima
             .fixedSampleLocations = image.fixedSampleLocations != 0};
 }
 
+void GoToNextLevel(UlxSubResourceCreateData* image, UlxDimensionType dimension) {
+    ++image->level;
+    image->width = UlxNextLevelSize(image->width);
+    image->height = UlxNextLevelSize(image->height);
+    if (dimension == UlxDimensionType::Tex3D) image->depth = UlxNextLevelSize(image->depth);
+}
+
 // A resource that shows the first image of another one.
 UlxStatus Adopt(UlxResourceCreateData data, UlxResource* external, UlxResource** resource) {
     data.flags |= UlxResourceFlag::kAdoptsStorage;
@@ -36,15 +44,20 @@ UlxStatus Adopt(UlxResourceCreateData data, UlxResource* external, UlxResource**
 
 }  // namespace
 
-void UlxTextureObject::ReplaceResource(UlxContext* context, UlxResource* newResource,
-                                       UlxResource* newShadow) {
-    UlxResource* const old[] = {std::exchange(resource, newResource),
-                                std::exchange(shadowResource, newShadow)};
-    hasImageUsage = false;
+// Storage that the texture is about to get, or has had. It goes with this record.
+struct UlxTextureObject::Storage {
+    explicit Storage(UlxContext* context) : resource(context), shadow(context) {}
+
+    UlxScopedResource resource;
+    UlxScopedResource shadow;
+    bool hasImageUsage = false;
+};
+
+void UlxTextureObject::SwapStorage(UlxContext* context, Storage* other) {
+    std::swap(resource, *other->resource.Out());
+    std::swap(shadowResource, *other->shadow.Out());
+    std::swap(hasImageUsage, other->hasImageUsage);
     NotifyStorageChanged(context);
-    for (UlxResource* each : old) {
-        if (each) each->Destroy(context);
-    }
 }
 
 void UlxTextureObject::NotifyStorageChanged(UlxContext* context) {
@@ -69,13 +82,11 @@ bool UlxTextureObject::HasForeignStorage() const {
            (!immutable && lending == UlxResourceFlag::kAdoptsStorage);
 }
 
-// Gives the texture a resource of its own. What it has shown so far is copied, but for the level that is
-// about to be replaced.
-UlxStatus UlxTextureObject::ReclaimResource(UlxContext* context, u32 replacedLevel) {
-    if (resource && !HasForeignStorage()) return UlxStatus::Ok;
+// What the texture has shown so far is copied, but for the level that is about to be replaced.
+UlxStatus UlxTextureObject::CopyToOwnResource(UlxContext* context, u32 replacedLevel, Storage* own) {
     // The invalid texture is read in formats of any size, which its tiles wouldn't fit.
     const bool expectsMipmaps = vote == Vote::None ? context->mipmapVotes > 0 : vote == Vote::SeveralLevels;
-    UlxScopedResource made(context);
+    UlxScopedResource& made = own->resource;
     ULX_TRY(UlxResource::Create({.context = context,
                                  .kind = dimension,
                                  .levelCount = resourceLevelCount,
@@ -103,21 +114,47 @@ UlxStatus UlxTextureObject::ReclaimResource(UlxContext* context, u32 replacedLev
                                                    .destinationSlot = made->CalcSubResIndex(level, face)}));
         }
     }
-    ReplaceResource(context, made.Release(), nullptr);
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxTextureObject::CreateLevel(UlxContext* context, const UlxSubResourceCreateData& data) {
-    ULX_TRY(ReclaimResource(context, data.level));
-    if (IsLevelDifferent(data)) {
-        NotifyStorageChanged(context);
-        ULX_TRY(resource->CreateSubResource(data));
-    } else if (UlxSubResource* image = Image(data.level, data.layer); !image->IsDefined()) {
-        NotifyStorageChanged(context);
-        image->flags |= UlxSubResourceFlag::kDefined;
-    }
-    UpdateMipmapVote(context, data.level);
+UlxStatus UlxTextureObject::ReclaimResource(UlxContext* context, u32 replacedLevel) {
+    if (resource && !HasForeignStorage()) return UlxStatus::Ok;
+    Storage other(context);
+    ULX_TRY(CopyToOwnResource(context, replacedLevel, &other));
+    SwapStorage(context, &other);
     return UlxStatus::Ok;
+}
+
+UlxStatus UlxTextureObject::CreateLevel(UlxContext* context, const UlxSubResourceCreateData& data,
+                                        UlxImageFill fill) {
+    if (resource && !HasForeignStorage()) return SpecifyLevel(context, data, fill);
+    Storage other(context);
+    ULX_TRY(CopyToOwnResource(context, data.level, &other));
+    SwapStorage(context, &other);
+    const UlxStatus status = SpecifyLevel(context, data, fill);
+    if (status != UlxStatus::Ok) SwapStorage(context, &other);
+    return status;
+}
+
+UlxStatus UlxTextureObject::SpecifyLevel(UlxContext* context, const UlxSubResourceCreateData& data,
+                                         UlxImageFill fill) {
+    UlxSubResource* image = Image(data.level, data.layer);
+    UlxStatus status = UlxStatus::Ok;
+    if (IsLevelDifferent(data)) {
+        // The new image could get no memory, and OpenCL would lose the old one.
+        if (resource->flags & UlxResourceFlag::kLentToCl) return UlxStatus::InvalidOperation;
+        NotifyStorageChanged(context);
+        status = resource->CreateSubResource(data, fill);
+        if (status != UlxStatus::Ok) NotifyStorageChanged(context);
+    } else {
+        if (fill) status = fill();
+        if (status == UlxStatus::Ok && !image->IsDefined()) {
+            NotifyStorageChanged(context);
+            image->flags |= UlxSubResourceFlag::kDefined;
+        }
+    }
+    if (status == UlxStatus::Ok) UpdateMipmapVote(context, data.level);
+    return status;
 }
 
 // Where most textures have mip chains, new ones get memory for a whole chain at once and needn't be packed.
@@ -132,8 +169,10 @@ void UlxTextureObject::UpdateMipmapVote(UlxContext* context, u32 level) {
     }
 }
 
-UlxStatus UlxTextureObject::MakeImmutable(UlxContext* context, u32 levels) {
-    UlxResource* made;
+UlxStatus UlxTextureObject::MakeImmutable(UlxContext* context, const UlxSubResourceCreateData& base,
+                                          u32 levels, const UlxExternalMemory* memory, u64 offset) {
+    Storage other(context);
+    UlxScopedResource& made = other.resource;
     ULX_TRY(UlxResource::Create(
         {.context = context,
          .kind = dimension,
@@ -143,10 +182,18 @@ UlxStatus UlxTextureObject::MakeImmutable(UlxContext* context, u32 levels) {
                   (settings->renameableImmutableTextures ? UlxResourceFlag::kRenamable : 0),
          .cacheMode = UlxCpuCacheType(settings->textureCacheMode),
          .memoryType = UlxMemType::GLTextureImmutable},
-        &made));
+        made.Out()));
+    for (UlxSubResourceCreateData image = base; image.level < made->levelCount;
+         GoToNextLevel(&image, dimension)) {
+        for (image.layer = 0; image.layer < FaceCount(); ++image.layer)
+            ULX_TRY(made->CreateSubResource(image));
+    }
+    if (memory) ULX_TRY(memory->Place(context, made.Get(), offset));
+
     resourceLevelCount = immutableLevels = made->levelCount;
     immutable = true;
-    ReplaceResource(context, made, nullptr);
+    for (const u32 level : {0u, immutableLevels - 1}) UpdateMipmapVote(context, level);
+    SwapStorage(context, &other);
     return UlxStatus::Ok;
 }
 
@@ -190,10 +237,8 @@ UlxStatus UlxTextureObject::CreateSmallerLevels(UlxContext* context, u32 face, u
     UlxSubResourceCreateData data = Describe(context, *Image(BaseLevel(), face));
     data.layer = face;
     data.fixedSampleLocations = true;
-    for (data.level = BaseLevel() + 1; data.level <= lastLevel; ++data.level) {
-        data.width = UlxNextLevelSize(data.width);
-        data.height = UlxNextLevelSize(data.height);
-        if (dimension == UlxDimensionType::Tex3D) data.depth = UlxNextLevelSize(data.depth);
+    for (data.level = BaseLevel(); data.level < lastLevel;) {
+        GoToNextLevel(&data, dimension);
         ULX_TRY(CreateLevel(context, data));
     }
     return UlxStatus::Ok;
@@ -217,7 +262,8 @@ UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource
                  (image->tileMode != UlxTileMode::Linear ? UlxResourceFlag::kTiled : 0),
         .cacheMode = external->cacheMode,
         .memoryType = UlxMemType::GLTextureExternal};
-    UlxScopedResource adopted(context), copy(context);
+    Storage other(context);
+    UlxScopedResource& adopted = other.resource;
     ULX_TRY(Adopt(data, external, adopted.Out()));
     if (UlxGfxMem* memory = adopted->GfxMem(0); memory && kind == UlxDimensionType::External) {
         // The image's producer has filled it behind the GPU's caches.
@@ -228,14 +274,13 @@ UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource
     const bool yuv = UlxPixelInfo(image->format.pixelFormat).IsYuv() ||
                      (before && UlxPixelInfo(before->format.pixelFormat).IsYuv());
     if (external->flags & UlxResourceFlag::kAdoptsStorage && !external->HwValidateSubResource(image)) {
-        ULX_TRY(UlxResource::Create(data, copy.Out()));
-        ULX_TRY(copy->CreateSubResource(Describe(context, *image)));
-        ULX_TRY(copy->PrepareGpuAccess(context, 0));
-        ReplaceResource(context, copy.Release(), adopted.Release());
-    } else {
-        ReplaceResource(context, adopted.Release(), nullptr);
+        *other.shadow.Out() = adopted.Release();
+        ULX_TRY(UlxResource::Create(data, other.resource.Out()));
+        ULX_TRY(other.resource->CreateSubResource(Describe(context, *image)));
+        ULX_TRY(other.resource->PrepareGpuAccess(context, 0));
     }
-    yuvLayoutChanged |= yuv;
+    SwapStorage(context, &other);
+    if (yuv) yuvLayoutChanged = true;
     return UlxStatus::Ok;
 }
 

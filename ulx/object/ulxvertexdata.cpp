@@ -77,14 +77,14 @@ void UlxVertexArrayObject::SetVertexAttribState(u32 index, const UlxVertexElemen
     if (stride == 0) stride = attributes[index].elementSize;
 
     if (UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::Array)) {
-        BindVertexBuffer(index, buffer, reinterpret_cast<std::uintptr_t>(pointer), stride);
+        BindServerVbo(index, buffer, reinterpret_cast<std::uintptr_t>(pointer), stride);
         bindings[index].pointer = pointer;
     } else {
         BindClientVbo(bindings[index], stride, pointer);
     }
 }
 
-void UlxVertexArrayObject::BindVertexBuffer(u32 index, UlxBufferObject* buffer, u64 offset, u32 stride) {
+void UlxVertexArrayObject::BindServerVbo(u32 index, UlxBufferObject* buffer, u64 offset, u32 stride) {
     UlxVertexBufferBinding& binding = bindings[index];
     if (!buffer) return UnbindServerVbo(binding);
     // Until now its attributes were read from a client array or from their current values.
@@ -110,7 +110,7 @@ void UlxVertexArrayObject::UnbindServerVbo(UlxVertexBufferBinding& binding) {
     context->api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
 }
 
-void UlxVertexArrayObject::UnbindBuffer(UlxBufferObject* buffer) {
+void UlxVertexArrayObject::UnbindSpecificServerVbo(UlxBufferObject* buffer) {
     for (UlxVertexBufferBinding& binding : bindings) {
         if (binding.buffer == buffer) UnbindServerVbo(binding);
     }

@@ -57,13 +57,13 @@ public:
     // has changed in the context.
     void SetVertexAttribState(u32 index, const UlxVertexElement& element, u32 stride, const void* pointer);
     void SetVertexAttribFormat(u32 index, const UlxVertexElement& element, u32 relativeOffset);
-    void BindVertexBuffer(u32 binding, UlxBufferObject* buffer, u64 offset, u32 stride);
+    void BindServerVbo(u32 binding, UlxBufferObject* buffer, u64 offset, u32 stride);
     void SetAttribBinding(u32 index, u32 binding);
     void SetBindingDivisor(u32 binding, u32 divisor);
     void EnableAttrib(u32 index, bool enable);
     void SetIndexBuffer(UlxBufferObject* buffer);
     // The buffer is deleted.
-    void UnbindBuffer(UlxBufferObject* buffer);
+    void UnbindSpecificServerVbo(UlxBufferObject* buffer);
 
     // Whether the attribute has an array, which isn't so when its buffer is gone.
     bool IsAttributeEnabled(u32 index) const {

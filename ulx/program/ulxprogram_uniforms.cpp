@@ -185,7 +185,7 @@ void UlxProgram::GetUniform(UlxContext* context, i32 location, UlxGetType type, 
         read = true;
         bool isFloat = uniform->shape.base == UlxBaseType::Float || result->CastUniformsToFloat(shader);
         bool isBool = uniform->shape.base == UlxBaseType::Bool;
-        UlxConvertState(values, uniform->shape.Values(), isFloat ? UlxGetType::Float : UlxGetType::Integer,
+        ConvertApiState(values, uniform->shape.Values(), isFloat ? UlxGetType::Float : UlxGetType::Integer,
                         isBool ? UlxStateMeaning::Boolean : UlxStateMeaning::Number, type, out);
     });
 }

@@ -10,6 +10,7 @@
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
 
 UlxStatus UlxResource::Create(const UlxResourceCreateData& data, UlxResource** resource) {
@@ -127,9 +128,11 @@ u32 UlxResource::AdjustSampleCount(UlxContext* context, const UlxFormat& format,
     return 0;
 }
 
-UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data) {
+UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data, UlxImageFill fill) {
     const u32 slot = CalcSubResIndex(data.level, data.layer);
     if (slot >= slotCount) return UlxStatus::Failed;
+    // An image that may have to come back needs its contents.
+    if (fill) ULX_TRY(ExecuteDeferredSubResourceCopy(data.context));
     UlxSubResource* made = HwAllocSubResource();
     if (!made) return UlxStatus::OutOfMemory;
     UlxStatus status = InitSubResource(data, made);
@@ -137,12 +140,32 @@ UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data) {
         status = UlxStatus::OutOfMemory;
     }
     if (status != UlxStatus::Ok) {
-        FreeRecord(data.context, made);
+        FreeSubResource(data.context, made);
         return status;
     }
     made->flags |= UlxSubResourceFlag::kDefined;
+    if (fill) return FillOrRestore(data.context, slot, made, fill);
     SetSubResource(data.context, slot, made);
     return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::FillOrRestore(UlxContext* context, u32 slot, UlxSubResource* made, UlxImageFill fill) {
+    const auto memory = UlxRef<UlxGfxMem>::Share(context, memories[slot]);
+    const auto flagBuffer = UlxRef<UlxGfxMem>::Share(context, HwGetFlagBufferGfxMem(slot));
+    UlxSubResource* old = AttachSubResource(context, slot, made);
+    const UlxStatus status = fill();
+    if (status == UlxStatus::Ok) {
+        FreeSubResource(context, old);
+        return status;
+    }
+
+    SetSubResource(context, slot, nullptr);
+    // The rest of its mip chain may have moved meanwhile.
+    if (old && PackedGfxMem() != memory.Get()) old->flags &= ~UlxSubResourceFlag::kPacked;
+    SetSubResource(context, slot, old);
+    HwSetFlagBufferGfxMem(context, slot, flagBuffer.Get());
+    SetGfxMem(context, slot, memory.Get());
+    return status;
 }
 
 UlxStatus UlxResource::InitSubResource(const UlxSubResourceCreateData& data, UlxSubResource* subResource) {
@@ -185,19 +208,36 @@ void UlxResource::SetupSubResourcePlanes(UlxContext* context, UlxSubResource* su
     }
 }
 
-void UlxResource::FreeRecord(UlxContext* context, UlxSubResource* subResource) const {
+void UlxResource::HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const {
+    to->flags = from->flags;
+    to->tileMode = from->tileMode;
+    to->size = from->size;
+    to->alignment = from->alignment;
+    std::ranges::copy(from->planes, to->planes);
+}
+
+UlxSubResource* UlxResource::CloneSubResource(const UlxSubResource& subResource) const {
+    UlxSubResource* clone = HwAllocSubResource();
+    if (clone) HwCopySubResource(clone, &subResource);
+    return clone;
+}
+
+void UlxResource::FreeSubResource(UlxContext* context, UlxSubResource* subResource) const {
+    if (!subResource) return;
     HwFreeSubResource(context, subResource);
     UlxFree(subResource);
 }
 
-void UlxResource::SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource) {
+UlxSubResource* UlxResource::AttachSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource) {
     if (subResource) subResource->slot = slot;
     UlxSubResource* old = std::exchange(subResources[slot], subResource);
-    if (old) {
-        SetGfxMem(context, slot, nullptr);
-        FreeRecord(context, old);
-    }
+    if (old) SetGfxMem(context, slot, nullptr);
     NoteChange();
+    return old;
+}
+
+void UlxResource::SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource) {
+    FreeSubResource(context, AttachSubResource(context, slot, subResource));
 }
 
 void UlxResource::DestroySubResource(UlxContext* context, u32 slot) {
@@ -226,9 +266,8 @@ UlxStatus UlxResource::AcquireSubResource(UlxContext* context, u32 slot, const U
     if (slot >= slotCount) return UlxStatus::Failed;
     UlxSubResource* copy = nullptr;
     if (subResource) {
-        copy = HwAllocSubResource();
+        copy = CloneSubResource(*subResource);
         if (!copy) return UlxStatus::OutOfMemory;
-        HwCopySubResource(copy, subResource);
         copy->flags |= UlxSubResourceFlag::kDefined;
     }
     SetSubResource(context, slot, copy);

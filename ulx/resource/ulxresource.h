@@ -8,6 +8,7 @@
 
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/resource/ulxsubresource.h"
+#include "ulx/util/ulxfunctionref.h"
 
 enum class UlxBltMsaaResolveType : u32;
 struct BltSurface;
@@ -64,6 +65,9 @@ struct UlxSubResourceCreateData {
     bool fixedSampleLocations = false;
 };
 
+// Gives an image that has just been described its contents, or memory from outside. Empty: it gets neither.
+using UlxImageFill = UlxFunctionRef<UlxStatus()>;
+
 // A plane of a layer, for the blit library.
 struct UlxBltSurfaceChoice {
     u32 slot = 0;
@@ -111,8 +115,9 @@ struct UlxExternalClientHwAttrValuePair {
 //     status = image->PreparePackedGpuAccess(context, {.endLevel = 1, .endLayer = 1, .single = true});
 //     image->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
 //
-// Several contexts may use a resource at the same time: a preparation that has work to do locks the share
-// group.
+// Several contexts may read a resource at the same time, and a mere read may pack, detile, decompress or
+// resolve it. All of these hold the share group's mutex. So does whoever looks at the layout or the memory of
+// a shared image; its size and format can be read without.
 class UlxResource {
 public:
     // Makes the object through the hardware factory. After a failure `resource` is null.
@@ -166,6 +171,8 @@ public:
     // Adds what is compressed to the description of a surface.
     virtual void HwSetupBltSurface(UlxContext*, const UlxBltSurfaceChoice&, BltSurface*) const {}
     virtual void HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const { *to = *from; }
+    // Copies only what LayOutAlone and packing decide.
+    virtual void HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const;
     // A blit has written the image.
     virtual void HwNotifyBlt(u32 slot) {}
     // The image will be rendered with that many samples.
@@ -205,9 +212,9 @@ public:
     // The smallest number of samples that the GPU supports and that is no less; 0 when there is none.
     static u32 AdjustSampleCount(UlxContext* context, const UlxFormat& format, u32 samples);
 
-    // Puts the description of a new image into its slot, without memory. After a failure the slot is
-    // unchanged.
-    UlxStatus CreateSubResource(const UlxSubResourceCreateData& data);
+    // Puts the description of a new image into its slot, without memory, and has it filled. After a failure
+    // of either the slot holds what it held.
+    UlxStatus CreateSubResource(const UlxSubResourceCreateData& data, UlxImageFill fill = {});
     void DestroySubResource(UlxContext* context, u32 slot);
     // For buffers; Failed when that is more than its memory has room for.
     UlxStatus AdjustSubResourceWidth(u32 slot, u32 width);
@@ -222,6 +229,8 @@ public:
     // Before commands use the images: gives them memory and completes their contents.
     UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
     UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot);
+    // Before the storage is lent out: a resource with kAdoptsStorage allocates no more.
+    UlxStatus PrepareAllImages(UlxContext* context);
     // The commands that are being recorded use them.
     void UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access);
     void UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,
@@ -315,13 +324,22 @@ private:
 
     UlxStatus InitSubResource(const UlxSubResourceCreateData& data, UlxSubResource* subResource);
     void SetupSubResourcePlanes(UlxContext* context, UlxSubResource* subResource) const;
-    void FreeRecord(UlxContext* context, UlxSubResource* subResource) const;
-    // The slot's old record goes, with the memory that was made for it.
+    void FreeSubResource(UlxContext* context, UlxSubResource* subResource) const;
+    // Returns the slot's old record. The slot lets go of the memory that was made for it.
+    [[nodiscard]] UlxSubResource* AttachSubResource(UlxContext* context, u32 slot,
+                                                    UlxSubResource* subResource);
+    // The same, and the old record is freed.
     void SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource);
     void SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
+    UlxStatus FillOrRestore(UlxContext* context, u32 slot, UlxSubResource* made, UlxImageFill fill);
+    // Null when memory is short.
+    UlxSubResource* CloneSubResource(const UlxSubResource& subResource) const;
     // Lays a record out as one that has memory of its own.
     UlxStatus LayOutAlone(UlxContext* context, UlxSubResource* subResource);
     void NoteChange();
+    // For GPU work that a read has brought about. Other contexts take it for done as soon as the mutex is
+    // free.
+    static void SubmitIfShared(UlxContext* context);
 
     // Levels that go together: each is half as large as the one before, in the same format.
     const UlxSubResource* FirstOfLevel(u32 level) const;
@@ -351,6 +369,7 @@ private:
     bool IsRangeFullyPacked(const UlxSubResourceRange& range) const;
     // A slot that has the memory of the packed range, or kNoSlot.
     u32 PackedSlot() const;
+    UlxGfxMem* PackedGfxMem() const { return GfxMem(PackedSlot()); }
     UlxStatus RepackRange(UlxContext* context, const UlxSubResourceRange& range);
     UlxStatus UnpackRange(UlxContext* context);
     UlxStatus MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode);

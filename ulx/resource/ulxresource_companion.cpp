@@ -1,6 +1,8 @@
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/transfer/ulxbltrequests.h"
+#include "ulx/util/ulxthreads.h"
 
 // What reads a multisampled image pixel by pixel reads its companion, into which it is resolved on demand.
 
@@ -29,6 +31,7 @@ UlxStatus UlxResource::CreateSingleSampledResource(UlxContext* context) {
 }
 
 UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
+    UlxMutexLock lock(context->shareGroup->mutex);
     const UlxSubResource* image = SubResource(0);
     if (!image || image->samples < 2) return companion;
 
@@ -48,6 +51,8 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
         request.format = &image->format;
         request.mode = resolve;
         if (context->HwMsaaResolve(request) != UlxStatus::Ok) return nullptr;
+        // What this context is still rendering, no other one may read before it has been submitted.
+        if (!IsGfxMemWriteReferenced(context, 0, 0)) SubmitIfShared(context);
     }
     state &= ~UlxResourceState::kWritten;
     return companion;

@@ -23,6 +23,10 @@ void UlxResource::NoteChange() {
     for (u32 face = 0; face < LayerCount(); ++face) preparedImages[face].store(0, std::memory_order_relaxed);
 }
 
+void UlxResource::SubmitIfShared(UlxContext* context) {
+    if (context->shareGroup->IsShared()) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+}
+
 void UlxResource::SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
     if (memory) memory->IncRefCount();
     UlxGfxMem* old = memories[slot];
@@ -132,7 +136,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     UlxMutexLock lock(context->shareGroup->mutex);
     if (moving) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
-    if (PackedSlot() == kNoSlot) packedRange = {};
+    if (!PackedGfxMem()) packedRange = {};
     ULX_TRY(ExecuteDeferredSubResourceCopy(context));
 
     UlxSubResourceRange wanted = range;
@@ -153,6 +157,13 @@ UlxStatus UlxResource::PrepareGpuAccess(UlxContext* context, u32 slot) {
     const u32 level = levelMajor ? slot / LayerCount() : slot % levelCount;
     const u32 face = levelMajor ? slot % LayerCount() : slot / levelCount;
     return PreparePackedGpuAccess(context, {level, level + 1, face, face + 1, true});
+}
+
+UlxStatus UlxResource::PrepareAllImages(UlxContext* context) {
+    for (u32 slot = 0; slot < slotCount; ++slot) {
+        if (SubResource(slot)) ULX_TRY(PrepareGpuAccess(context, slot));
+    }
+    return UlxStatus::Ok;
 }
 
 void UlxResource::UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access) {

@@ -32,7 +32,7 @@ UlxStatus UlxResource::RepackRange(UlxContext* context, const UlxSubResourceRang
         }
     }
     ULX_TRY(move.Add(range));
-    ULX_TRY(move.Pack(range));
+    ULX_TRY(move.PackRange(range));
     UlxReportPerformance(&context->khrDebug, "Packing allocations for resource %p", this);
     return move.Finish(Move::Order::BehindUses);
 }
@@ -60,7 +60,7 @@ UlxStatus UlxResource::MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCa
     Move move(context, this);
     ULX_TRY(move.Begin(newFlags, newCacheMode));
     ULX_TRY(move.Add(AllImages()));
-    if (IsRangePackable(packedRange)) ULX_TRY(move.Pack(packedRange));
+    if (IsRangePackable(packedRange)) ULX_TRY(move.PackRange(packedRange));
     return move.Finish(Move::Order::InBucket);
 }
 

@@ -4,6 +4,7 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
@@ -12,6 +13,7 @@
 #include "ulx/resource/ulxsurfaceaccess.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxthreads.h"
 
 // The three ways in which pixels get into an image: written by the CPU, to fresh memory if the old is in use,
 // or copied by the GPU from a staging resource.
@@ -128,11 +130,13 @@ UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const v
 }  // namespace
 
 UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
+    UlxMutexLock lock(context->shareGroup->mutex);
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
     ULX_TRY(context->HwDecompress(
         {.srcResource = this, .dstResource = this, .srcSubResource = slot, .dstSubResource = slot}));
     context->api.gfxDirtyBits |= UlxGfxDirty::kSurfaceCompression;
     context->api.computeDirtyBits |= UlxComputeDirty::kSurfaceCompression;
+    SubmitIfShared(context);
     return UlxStatus::Ok;
 }
 
@@ -281,6 +285,7 @@ UlxStatus UlxResource::ExecuteDeferredSubResourceCopy(UlxContext* context, u32 b
                 status = CopyNonUpdatedRects(context, slot, nullptr);
             return status == UlxStatus::Ok;
         });
+        SubmitIfShared(context);
     }
     if (status == UlxStatus::Ok) {
         ReleasePreviousStores(context, packedSlot);

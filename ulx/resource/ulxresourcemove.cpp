@@ -7,7 +7,6 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
-#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxref.h"
 
@@ -31,9 +30,8 @@ UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
 UlxStatus UlxResource::Move::Add(u32 slot) {
     const UlxSubResource* image = resource->SubResource(slot);
     if (!image || target->SubResource(slot)) return UlxStatus::Ok;
-    UlxSubResource* copy = target->HwAllocSubResource();
+    UlxSubResource* copy = target->CloneSubResource(*image);
     if (!copy) return UlxStatus::OutOfMemory;
-    target->HwCopySubResource(copy, image);
     target->levelMajor = resource->levelMajor;
     target->SetSubResource(context, slot, copy);
     return target->LayOutAlone(context, copy);
@@ -54,7 +52,7 @@ void UlxResource::Move::LayOutPacked(const UlxSubResourceRange& range) {
     });
 }
 
-UlxStatus UlxResource::Move::Pack(const UlxSubResourceRange& range) {
+UlxStatus UlxResource::Move::PackRange(const UlxSubResourceRange& range) {
     LayOutPacked(range);
     const u32 first = target->CalcSubResIndex(range.firstLevel, range.firstLayer);
     const u64 size = target->HwCalcPackedMipmapArraySize(context, range.firstLevel, range.endLevel - 1);
@@ -62,7 +60,7 @@ UlxStatus UlxResource::Move::Pack(const UlxSubResourceRange& range) {
     if (separateFlags) target->HwPackFlagBufferMipmapArray(context, range.firstLevel, range.endLevel - 1, 0);
 
     if (CanKeepPackedMemory(size)) {
-        target->SetGfxMem(context, first, resource->memories[resource->PackedSlot()]);
+        target->SetGfxMem(context, first, resource->PackedGfxMem());
         if (separateFlags)
             target->HwSetFlagBufferGfxMem(context, first, resource->HwPackedFlagBufferGfxMem());
     } else {
@@ -84,7 +82,7 @@ UlxStatus UlxResource::Move::Pack(const UlxSubResourceRange& range) {
 // Levels that were specified again can take their old places if the others keep theirs, and if no command
 // still reads what lay there.
 bool UlxResource::Move::CanKeepPackedMemory(u64 size) const {
-    const UlxGfxMem* memory = resource->GfxMem(resource->PackedSlot());
+    const UlxGfxMem* memory = resource->PackedGfxMem();
     if (!memory || target->packedRange != resource->packedRange || newFlags != resource->flags ||
         target->cacheMode != resource->cacheMode) {
         return false;
@@ -132,25 +130,25 @@ UlxStatus UlxResource::Move::Finish(Order order) {
                                                    .neverAsync = order == Order::InBucket}));
         copied = true;
     }
-    // Other contexts will read the new memory without knowing of the copies, so these can't stay behind.
-    if (copied && context->shareGroup->IsShared()) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
-    Commit();
+    if (copied) SubmitIfShared(context);
+    // Other contexts read sizes and formats without the mutex.
+    Commit(&UlxResource::HwCopyLayout);
     return UlxStatus::Ok;
 }
 
-void UlxResource::Move::Commit() {
+void UlxResource::Move::Commit(CopyRecord copy) {
     resource->NoteChange();
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         const UlxSubResource* moved = target->SubResource(slot);
         if (!moved) continue;
         resource->HwFreeSubResource(context, resource->subResources[slot]);
-        resource->HwCopySubResource(resource->subResources[slot], moved);
+        (resource->*copy)(resource->subResources[slot], moved);
         resource->HwSetFlagBufferGfxMem(context, slot, target->HwGetFlagBufferGfxMem(slot));
         resource->SetGfxMem(context, slot, target->memories[slot]);
     }
     if (!target->packedRange.IsEmpty()) {
         resource->packedRange = target->packedRange;
-    } else if (resource->PackedSlot() == kNoSlot) {
+    } else if (!resource->PackedGfxMem()) {
         resource->packedRange = {};
     }
     // Draws of other contexts read the flags without the mutex.

@@ -10,7 +10,7 @@
 //     Move move(context, this);
 //     ULX_TRY(move.Begin(flags, cacheMode));
 //     ULX_TRY(move.Add(range));
-//     ULX_TRY(move.Pack(range));
+//     ULX_TRY(move.PackRange(range));
 //     return move.Finish(Move::Order::BehindWrites);
 class UlxResource::Move {
 public:
@@ -25,17 +25,19 @@ public:
     UlxStatus Add(const UlxSubResourceRange& range);
     // Of those that were added, these become the packed range.
     void LayOutPacked(const UlxSubResourceRange& range);
-    UlxStatus Pack(const UlxSubResourceRange& range);
+    UlxStatus PackRange(const UlxSubResourceRange& range);
 
     // Where the copies run, among the commands that use the old memory.
     enum class Order { BehindWrites, BehindUses, InBucket };
     UlxStatus Finish(Order order);
-    // The end of a move without copies.
-    void Commit();
+    // The end of a move without copies, which may have changed formats and sample counts too.
+    void Commit() { Commit(&UlxResource::HwCopySubResource); }
 
     UlxResource* Target() const { return target.Get(); }
 
 private:
+    using CopyRecord = void (UlxResource::*)(UlxSubResource*, const UlxSubResource*) const;
+    void Commit(CopyRecord copy);
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
 

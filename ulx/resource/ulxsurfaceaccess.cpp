@@ -57,6 +57,11 @@ UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType 
     const u64 start = buffer.AllocOffset(0) + surface.offset;
     const u64 extent = Extent(surface, width, height, depth);
     if (start + extent > found->Size() - found->BaseOffset()) return UlxStatus::BadData;
+    // Memory has one mapping at a time, and another context may be reading the buffer too.
+    if (access == UlxAccessType::Read && found->CpuAddress()) {
+        pixels = const_cast<u8*>(found->Peek(context, start, extent));
+        return pixels ? UlxStatus::Ok : UlxStatus::Unsupported;
+    }
     pixels = found->Map(context, start, extent, access);
     if (!pixels) return UlxStatus::Unsupported;
     memory = found;

@@ -219,7 +219,8 @@ void UlxBuckets::PrepareFramebuffer(UlxFramebufferObject* framebuffer) {
     }
 
     // What the last access needn't store, this one needn't load.
-    const UlxFramebufferAttachmentsMask overwritten = UlxInvalidation::DropOverwritten(framebuffer);
+    const UlxFramebufferAttachmentsMask overwritten =
+        UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer);
     if (UlxRenderBucket* bucket = BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
     for (u32 index : UlxAttachmentPoints(framebuffer->loadInvalidated)) {
         const UlxMergedRectList& regions = framebuffer->storeSkipRects[index];

@@ -56,7 +56,7 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
         framebuffer == context->api.drawFramebuffer && framebuffer->IsComplete() == GL_FRAMEBUFFER_COMPLETE;
     if (drawn) buckets->EnsureAccess();
     // What an upload has written into the other attachments stays known.
-    const UlxFramebufferAttachmentsMask overwritten = DropOverwritten(framebuffer);
+    const UlxFramebufferAttachmentsMask overwritten = ValidateFboForAsyncBltDependency(framebuffer);
     if (UlxRenderBucket* bucket = buckets->BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
 
     const UlxFramebufferAttachmentsMask points = NamedPoints(attachments) & framebuffer->attached;
@@ -99,7 +99,7 @@ void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMas
     Forget(framebuffer, points & kDepthAndStencil ? points | Attachments::kDepthStencil : points);
 }
 
-UlxFramebufferAttachmentsMask DropOverwritten(UlxFramebufferObject* framebuffer) {
+UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer) {
     constexpr u32 kOverwritten = UlxResourceState::kWrittenByAsyncBlit;
     UlxFramebufferAttachmentsMask overwritten = 0;
     for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {

@@ -22,6 +22,6 @@ void SetInvalidateMasks(const UlxContext* context, UlxFramebufferObject* framebu
 void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask points);
 
 // Forgets the invalidation of attachments that an upload or a blit has written since; returns those.
-UlxFramebufferAttachmentsMask DropOverwritten(UlxFramebufferObject* framebuffer);
+UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer);
 
 }  // namespace UlxInvalidation

@@ -253,7 +253,7 @@ void UlxRenderBucket::TransferFboSkipRects(const UlxRenderBucketParams& params) 
     if (clears) {
         UlxInvalidation::NoteWritten(framebuffer, framebuffer->active);
     } else {
-        NoteOverwritten(UlxInvalidation::DropOverwritten(framebuffer));
+        NoteOverwritten(UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer));
     }
     for (u32 index = 0; index < Attachments::kCount; ++index) {
         UlxMergedRectList& regions = framebuffer->loadSkipRects[index];

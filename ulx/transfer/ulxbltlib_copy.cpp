@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -14,6 +15,7 @@
 #include "ulx/transfer/ulxbltstream.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -39,6 +41,7 @@ public:
 private:
     bool ChooseEngine(u32 pass);
     bool IsAsync() const;
+    void AwaitShaderWrites() const;
     BltStatus WritePass(UlxBltStream* stream, u32 pass) const;
 
     UlxContext* const context;
@@ -83,6 +86,18 @@ bool GpuCopy::IsAsync() const {
            lib.CanUseAsyncBlt(memoryOf(request.dst), memoryOf(request.src), request.fromPreviousStore);
 }
 
+// A barrier that the application has asked for is put off until its next draw or dispatch.
+void GpuCopy::AwaitShaderWrites() const {
+    const auto isStoredTo = [&](const UlxBltImage& image) {
+        return image.resource->GfxMem(image.subResource)->GetLastWriteType(context) ==
+               UlxAccessType::ByShader;
+    };
+    if (context->api.pendingBarriers && (isStoredTo(request.src) || isStoredTo(request.dst))) {
+        context->AddSyncEventsForWrite(UlxWriterBit(UlxAccessType::ByShader), context->api.pendingBarriers,
+                                       UlxCmdBufType::Render);
+    }
+}
+
 BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
     for (u32 index = 0; index < plan.LayerCount(); ++index) {
         UlxBltCopyPlan::Step step;
@@ -125,6 +140,7 @@ UlxBltStatus GpuCopy::CopyBltHw() {
     const UlxOpenRecord record(context->cmdMgr);
     UlxBltStream stream(context, isAsync ? UlxCmdBufType::Blit : UlxCmdBufType::Render);
     context->HwPreBlt(stream.Type());
+    if (!isAsync) AwaitShaderWrites();
     context->HwProcessFrameBufferCachePreBlt(stream.Type(), false, nullptr, UlxBltType::Async);
 
     UlxAccessType read = isAsync ? kUlxAsyncBltRead : UlxAccessType::Read;
@@ -243,6 +259,7 @@ UlxBltStatus UlxBltLib::SubdivideBlt(const UlxBltCopy& copy, u32 levels) {
 }
 
 UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
+    UlxMutexLock lock(context->shareGroup->mutex);
     if (!Prepare(context, copy.src) || !Prepare(context, copy.dst)) return UlxBltStatus::NotDone;
     if (copy.fromPreviousStore && !copy.src.resource->GfxMem(copy.src.subResource)->HasPreviousStore())
         return UlxBltStatus::NotDone;

@@ -1,9 +1,11 @@
 #include "ulx/transfer/ulxsubresourcetransfer.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
@@ -12,6 +14,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -297,12 +300,15 @@ UlxStatus UlxTransfer::ReadSubResource(UlxContext* context, const UlxSubResource
     if (read.destination.IsEmpty()) return UlxStatus::Ok;
 
     UlxScopedResource staging(context);
+    std::optional<UlxMutexLock> lock(std::in_place, asked.fromWindow ? nullptr : context->shareGroup->mutex);
     if (!context->traits.internal && context->device->formatUtils->HwIsSampleable(
                                          image->format.pixelFormat, image->samples, image->tileMode)) {
         if (to.buffer && ReadSubResourceAsync(context, read, to) == UlxStatus::Ok) return UlxStatus::Ok;
         // Without the copy the CPU reads the image itself.
-        if (WantsStaging(context, read, *to.format))
-            (void)Stage(context, *to.format, &read.source, staging.Out());
+        if (WantsStaging(context, read, *to.format) &&
+            Stage(context, *to.format, &read.source, staging.Out()) == UlxStatus::Ok) {
+            lock.reset();  // other contexts needn't wait for the GPU with this one
+        }
     }
     return ReadWithCpu(context, read, to);
 }

@@ -11,7 +11,6 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxtexturetypes.h"
-#include "ulx/object/ulxexternalmemory.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/transfer/ulximagecopy.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
@@ -27,39 +26,19 @@ bool TakesPixels(const UlxTextureObject& texture) {
 }
 
 UlxStatus DefineLevel(UlxContext* context, UlxTextureObject* texture, GLenum target, u32 level,
-                      const UlxTexRegion& size, const UlxFormat& format) {
-    const UlxStatus status =
-        texture->CreateLevel(context, {.context = context,
-                                       .width = u32(size.width),
-                                       .height = u32(size.height),
-                                       .depth = u32(size.depth),
-                                       .format = &format,
-                                       .level = level,
-                                       .layer = u32(UlxTextureTypeToUlxCubemapFace(target)),
-                                       .fixedSampleLocations = true});
+                      const UlxTexRegion& size, const UlxFormat& format, UlxImageFill fill) {
+    const UlxStatus status = texture->CreateLevel(context,
+                                                  {.context = context,
+                                                   .width = u32(size.width),
+                                                   .height = u32(size.height),
+                                                   .depth = u32(size.depth),
+                                                   .format = &format,
+                                                   .level = level,
+                                                   .layer = u32(UlxTextureTypeToUlxCubemapFace(target)),
+                                                   .fixedSampleLocations = true},
+                                                  fill);
     UlxTexImages::NotifyTextureChanged(context, texture);
     return status;
-}
-
-UlxStatus CreateAllLevels(UlxContext* context, UlxTextureObject* texture, const UlxTexStorageDesc& desc) {
-    const UlxTexImageDesc client =
-        UlxTexImageDesc{.internalFormat = desc.internalFormat}.WithOwnClientFormat();
-    const UlxFormat format = UlxResolveFormat(context, {client.format, client.type, desc.internalFormat});
-    UlxSubResourceCreateData image = {.context = context,
-                                      .width = desc.width,
-                                      .height = desc.height,
-                                      .depth = desc.depth,
-                                      .format = &format,
-                                      .samples = desc.samples,
-                                      .fixedSampleLocations = desc.fixedSampleLocations};
-    for (; image.level < desc.levels; ++image.level) {
-        for (image.layer = 0; image.layer < texture->resource->LayerCount(); ++image.layer)
-            ULX_TRY(texture->CreateLevel(context, image));
-        image.width = UlxNextLevelSize(image.width);
-        image.height = UlxNextLevelSize(image.height);
-        if (texture->dimension == UlxDimensionType::Tex3D) image.depth = UlxNextLevelSize(image.depth);
-    }
-    return desc.memory ? desc.memory->Place(context, texture->resource, desc.offset) : UlxStatus::Ok;
 }
 
 UlxStatus Upload(UlxContext* context, UlxTextureObject* texture, const UlxTexImageDesc& desc) {
@@ -192,23 +171,31 @@ UlxStatus UlxTexImages::TexStorage(UlxContext* context, const UlxTexStorageDesc&
     UlxTextureObject* texture = BoundTexture(context, desc.target);
     if (texture->dimension == UlxDimensionType::Buffer || desc.levels == 0)
         return UlxStatus::InvalidOperation;
-    ULX_TRY(texture->MakeImmutable(context, desc.levels));
-    // The old storage is gone, whether or not the new one is complete.
-    const UlxStatus status = CreateAllLevels(context, texture, desc);
-    UlxBindings::UpdateBoundFramebuffer(context, texture);
+    const UlxTexImageDesc client =
+        UlxTexImageDesc{.internalFormat = desc.internalFormat}.WithOwnClientFormat();
+    const UlxFormat format = UlxResolveFormat(context, {client.format, client.type, desc.internalFormat});
+    const UlxSubResourceCreateData base = {.context = context,
+                                           .width = desc.width,
+                                           .height = desc.height,
+                                           .depth = desc.depth,
+                                           .format = &format,
+                                           .samples = desc.samples,
+                                           .fixedSampleLocations = desc.fixedSampleLocations};
+    ULX_TRY(texture->MakeImmutable(context, base, desc.levels, desc.memory, desc.offset));
     NotifyTextureChanged(context, texture);
-    return status;
+    return UlxStatus::Ok;
 }
 
 UlxStatus UlxTexImages::TexImage(UlxContext* context, const UlxTexImageDesc& desc) {
     UlxTextureObject* texture = BoundTexture(context, desc.target);
     if (!TakesPixels(*texture)) return UlxStatus::InvalidOperation;
-    if (desc.defineLevel) {
-        ULX_TRY(DefineLevel(context, texture, desc.target, desc.level, desc.region,
-                            UlxResolveFormat(context, {desc.format, desc.type, desc.internalFormat})));
-    }
     const bool hasData = desc.data || UlxPixelBuffer(context, UlxPixelStoreTarget::Unpack);
-    return hasData && !desc.region.IsEmpty() ? Upload(context, texture, desc) : UlxStatus::Ok;
+    const auto upload = [&] {
+        return hasData && !desc.region.IsEmpty() ? Upload(context, texture, desc) : UlxStatus::Ok;
+    };
+    if (!desc.defineLevel) return upload();
+    return DefineLevel(context, texture, desc.target, desc.level, desc.region,
+                       UlxResolveFormat(context, {desc.format, desc.type, desc.internalFormat}), upload);
 }
 
 UlxStatus UlxTexImages::CopyTexImage(UlxContext* context, const UlxCopyTexImageDesc& desc) {
@@ -218,11 +205,10 @@ UlxStatus UlxTexImages::CopyTexImage(UlxContext* context, const UlxCopyTexImageD
     if (!source || !source->SubResource()) return UlxStatus::Failed;
     UlxTextureObject* texture = BoundTexture(context, desc.target);
     if (!TakesPixels(*texture)) return UlxStatus::InvalidOperation;
-    if (desc.defineLevel) {
-        ULX_TRY(DefineLevel(context, texture, desc.target, desc.level, desc.region,
-                            FormatOfCopy(context, source->SubResource()->format, desc.internalFormat)));
-    }
-    return CopyFromReadBuffer(context, texture, desc);
+    const auto copy = [&] { return CopyFromReadBuffer(context, texture, desc); };
+    if (!desc.defineLevel) return copy();
+    return DefineLevel(context, texture, desc.target, desc.level, desc.region,
+                       FormatOfCopy(context, source->SubResource()->format, desc.internalFormat), copy);
 }
 
 UlxStatus UlxTexImages::FramebufferTexture(UlxContext* context, const UlxFramebufferTextureDesc& desc) {

@@ -179,6 +179,81 @@ TEST_F(ProgramTest, PropertiesOfAResourceFillTheBufferAndNoMore) {
     EXPECT_GL_ERROR(Parameter(program, GL_GEOMETRY_VERTICES_OUT), GL_INVALID_OPERATION, "Geometry Shader");
 }
 
+TEST_F(ProgramTest, TheInterfaceIsToldByNameAndByIndex) {
+    const GLuint program =
+        UseFragmentShader(Painting("a + f[1]", "uniform Block { vec4 a; }; uniform float f[3];"));
+    char name[16];
+    GLsizei length;
+    GLint size, value;
+    GLenum type;
+    const char* wanted[] = {"f", "none"};
+    GLuint indices[2];
+    glGetUniformIndices(program, 2, wanted, indices);
+    EXPECT_EQ(indices[0], glGetProgramResourceIndex(program, GL_UNIFORM, "f[0]"));
+    EXPECT_EQ(indices[1], GL_INVALID_INDEX);
+    glGetActiveUniform(program, indices[0], sizeof name, &length, &size, &type, name);
+    EXPECT_EQ(std::tuple(std::string(name), length, type), std::tuple("f[0]", 4, GLenum(GL_FLOAT)));
+    glGetActiveUniformsiv(program, 1, indices, GL_UNIFORM_SIZE, &value);
+    EXPECT_EQ(value, size);
+    glGetActiveAttrib(program, 0, 4, &length, &size, &type, name);
+    EXPECT_EQ(std::tuple(std::string(name), length, size), std::tuple("pos", 3, 1));
+    glGetActiveUniformBlockName(program, 0, sizeof name, nullptr, name);
+    EXPECT_STREQ(name, "Block");
+    glGetProgramResourceName(program, GL_PROGRAM_OUTPUT, 0, sizeof name, nullptr, name);
+    EXPECT_STREQ(name, "color");
+    glGetProgramInterfaceiv(program, GL_UNIFORM, GL_ACTIVE_RESOURCES, &value);
+    EXPECT_EQ(value, 2);
+    EXPECT_EQ(glGetAttribLocation(program, "position"), 0);
+    EXPECT_EQ(glGetFragDataLocation(program, "color"), 0);
+}
+
+TEST_F(ProgramTest, RefusedQueriesWriteNothing) {
+    const GLuint program = UseFragmentShader(Painting("a", "uniform Block { vec4 a; };"));
+    const GLuint unlinked = glCreateProgram(), shader = glCreateShader(GL_VERTEX_SHADER);
+    const GLuint pipeline = Gen(glGenProgramPipelines);
+    GLint number = 77;
+    GLuint word = 77;
+    char text[] = "as before";
+    const char* names[] = {"a"};
+    const GLuint goodAndBad[] = {0, 1};
+    constexpr GLenum kEnum = GL_INVALID_ENUM, kValue = GL_INVALID_VALUE, kOperation = GL_INVALID_OPERATION;
+
+    EXPECT_GL_ERROR(glGetShaderiv(program, GL_LINK_STATUS, &number), kEnum);
+    EXPECT_GL_ERROR(glGetShaderiv(program, GL_SHADER_TYPE, &number), kOperation);
+    EXPECT_GL_ERROR(glGetShaderSource(shader, -1, &number, text), kValue);
+    EXPECT_GL_ERROR(glGetShaderInfoLog(99, 4, &number, text), kValue);
+    EXPECT_GL_ERROR(glGetProgramInfoLog(shader, 4, &number, text), kOperation);
+    EXPECT_GL_ERROR(glGetAttachedShaders(program, -1, &number, &word), kValue);
+    EXPECT_GL_ERROR(glGetShaderPrecisionFormat(GL_VERTEX_SHADER, GL_FLOAT, &number, &number), kEnum);
+    EXPECT_GL_ERROR(glShaderSource(shader, -1, names, nullptr), kValue);
+    EXPECT_GL_ERROR(glShaderBinary(1, &shader, 0, text, 4), kEnum);
+    EXPECT_GL_ERROR(glProgramParameteri(program, GL_PROGRAM_SEPARABLE, 2), kValue);
+    EXPECT_GL_ERROR(glValidateProgram(shader), kOperation);
+    EXPECT_GL_ERROR(glBindAttribLocation(program, 0, "gl_x"), kOperation, "reserved prefix");
+
+    EXPECT_GL_ERROR(EXPECT_EQ(glGetAttribLocation(unlinked, "position"), -1), kOperation);
+    EXPECT_GL_ERROR(EXPECT_EQ(glGetFragDataLocation(unlinked, "color"), -1), kOperation);
+    EXPECT_GL_ERROR(glGetActiveAttrib(program, 1, 4, &number, &number, &word, text), kValue);
+    EXPECT_GL_ERROR(glGetActiveUniform(program, 0, -1, &number, &number, &word, text), kValue);
+    EXPECT_GL_ERROR(glGetTransformFeedbackVarying(program, 0, 4, &number, &number, &word, text), kValue);
+    EXPECT_GL_ERROR(glGetUniformIndices(program, -1, names, &word), kValue);
+    EXPECT_GL_ERROR(glGetActiveUniformsiv(program, 2, goodAndBad, GL_UNIFORM_SIZE, &number), kValue);
+    EXPECT_GL_ERROR(glGetActiveUniformBlockName(unlinked, 0, 4, &number, text), kOperation);
+    EXPECT_GL_ERROR(glGetProgramInterfaceiv(program, GL_UNIFORM, GL_MAX_NUM_ACTIVE_VARIABLES, &number),
+                    kOperation);
+    EXPECT_GL_ERROR(glGetProgramResourceIndex(program, GL_ATOMIC_COUNTER_BUFFER, "a"), kEnum);
+    EXPECT_GL_ERROR(glGetProgramResourceName(program, GL_UNIFORM, 1, 4, &number, text), kValue);
+
+    EXPECT_GL_ERROR(glValidateProgramPipeline(99), kOperation);
+    EXPECT_GL_ERROR(glGetProgramPipelineiv(pipeline, GL_LINK_STATUS, &number), kEnum);
+    EXPECT_GL_ERROR(glGetProgramPipelineInfoLog(99, 4, &number, text), kValue);
+    EXPECT_GL_ERROR(glUseProgramStages(pipeline, 1 << 6, 0), kValue);
+    EXPECT_GL_ERROR(glActiveShaderProgram(pipeline, unlinked), kOperation);
+
+    EXPECT_EQ(std::tuple(number, word, std::string(text)), std::tuple(77, 77u, "as before"));
+    EXPECT_EQ(Parameter(program, GL_PROGRAM_SEPARABLE), GL_FALSE);
+}
+
 TEST_F(ProgramTest, AShaderIsNeverTakenForAProgram) {
     for (bool noError : {false, true}) {
         Restart({.noError = noError});

@@ -134,7 +134,14 @@ TEST_F(VertexTest, AttributesAnswerAsTheyWereSet) {
         GLint value = -7;
         glGetVertexAttribiv(3, GLenum(name), &value);
         EXPECT_EQ(value, expected) << std::hex << name;
+        GLfloat real = -7;
+        glGetVertexAttribfv(3, GLenum(name), &real);
+        glGetVertexAttribIiv(3, GLenum(name), &(value = -7));
+        EXPECT_EQ(std::pair(real, value), std::pair(GLfloat(expected), expected)) << std::hex << name;
     }
+    void* pointer;
+    glGetVertexAttribPointerv(3, GL_VERTEX_ATTRIB_ARRAY_POINTER, &pointer);
+    EXPECT_EQ(pointer, reinterpret_cast<void*>(12));
     GLint64 stride;
     glGetInteger64i_v(GL_VERTEX_BINDING_STRIDE, 3, &stride);
     EXPECT_EQ(stride, 6);

@@ -32,8 +32,12 @@ protected:
         glCopyBufferSubData(target, kWrite, 0, 0, GLsizeiptr(size));
         return Contents(kWrite);
     }
-    // Of a linear RGBA8 image of 8 x 4 pixels.
-    static surface_metadata Description(uint32_t offset, uint32_t pitch) {
+    GLuint Import(Bytes contents, const surface_metadata& metadata) {
+        std::memcpy(&*(contents.end() - sizeof metadata), &metadata, sizeof metadata);
+        return Import(contents);
+    }
+    // Of a linear RGBA8 image.
+    static surface_metadata Description(uint32_t offset, uint32_t pitch, uint32_t height = 4) {
         GLubyte device[GL_UUID_SIZE_EXT], driver[GL_UUID_SIZE_EXT];
         glGetUnsignedBytei_vEXT(GL_DEVICE_UUID_EXT, 0, device);
         glGetUnsignedBytevEXT(GL_DRIVER_UUID_EXT, driver);
@@ -43,10 +47,10 @@ protected:
         metadata.levels[0] = {.depth = 1, .size = 4096, .planeCount = 1};
         metadata.levels[0].planes[0] = {.offset = offset,
                                         .pitch = pitch,
-                                        .layerSize = pitch * 4,
+                                        .layerSize = pitch * height,
                                         .elementSize = 4,
                                         .width = pitch / 4,
-                                        .height = 4};
+                                        .height = height};
         return metadata;
     }
 
@@ -86,10 +90,8 @@ TEST_F(ExternalMemoryTest, TexturesFollowTheExportersDescriptionIfItIsSound) {
     };
     for (const Case& c :
          {Case{1024, 512, 1024, 512}, {1 << 20, 512, 0, 256}, {0, 16, 0, 256}, {32, 512, 0, 256}}) {
-        Bytes bytes = RandomBytes(16384);
-        const surface_metadata metadata = Description(c.offset, c.pitch);
-        std::memcpy(&*(bytes.end() - sizeof metadata), &metadata, sizeof metadata);
-        const GLuint memory = Import(bytes);
+        const Bytes bytes = RandomBytes(16384);
+        const GLuint memory = Import(bytes, Description(c.offset, c.pitch));
         const GLint yes = GL_TRUE;
         EXPECT_GL_ERROR(glMemoryObjectParameterivEXT(memory, GL_DEDICATED_MEMORY_OBJECT_EXT, &yes),
                         GL_INVALID_OPERATION);
@@ -100,6 +102,58 @@ TEST_F(ExternalMemoryTest, TexturesFollowTheExportersDescriptionIfItIsSound) {
         for (int y = 0; y < 4; ++y)
             std::memcpy(&expected[y * 8], &bytes[c.foundOffset + y * c.foundPitch], 8 * 4);
         EXPECT_TRUE(Same(Sampled(8, 4), expected)) << c.offset << " " << c.pitch;
+    }
+}
+
+// One texture plays the exporter, and renders. The importer gets a copy of the bytes, and the same
+// description.
+TEST_F(ExternalMemoryTest, TiledAndCompressedImagesComeAcross) {
+    constexpr uint32_t kStart = 8192, kPitch = 512, kRows = 48, kFlagSize = 4096, kSize = 65536;
+    const struct {
+        const char* name;
+        uint32_t rows, flagPitch;
+        bool sound;
+    } cases[] = {{"tiled", kRows, 0, true},
+                 {"compressed", kRows, 64, true},
+                 {"half a row of tiles", 40, 0, false},
+                 {"flags of another pitch", kRows, 128, false}};
+    std::vector<Rgba> pixels = RandomPixels(50 * 40);
+    std::fill_n(pixels.begin(), 50 * 8, kWhite);  // these can be compressed
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        surface_metadata metadata = Description(kStart, kPitch, c.rows);
+        metadata.levels[0].tiled = 1;
+        surface_metadata_plane& plane = metadata.levels[0].planes[0];
+        if (c.flagPitch) {
+            plane.compressed = 1;
+            plane.flagOffset = kStart - kFlagSize;
+            plane.flagSize = kFlagSize;
+            plane.flagPitch = c.flagPitch;
+            plane.flagLayerStride = plane.layerSize += kFlagSize;
+        }
+        const auto place = [&](const Bytes& bytes) {
+            const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+            glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 50, 40, Import(bytes, metadata), 0);
+            return texture;
+        };
+        NewFramebuffer(place(Bytes(kSize)));
+        NewTexture(50, 40, pixels.data());
+        DrawTexels("sampler2D", "texelFetch(source, p, 0)", 50, 40);
+        glFinish();
+
+        // A description that the GPU couldn't follow gives way to plain rows from the first byte on.
+        const Bytes exported = Exported(0, kSize), row(&pixels[20 * 50].r, &pixels[21 * 50].r);
+        EXPECT_EQ(std::ranges::search(exported, row).empty(), c.sound);
+        EXPECT_EQ(Exported(0, kStart - kFlagSize) == Bytes(kStart - kFlagSize), c.sound);
+        if (c.sound) {
+            EXPECT_EQ(Exported(kStart - kFlagSize, kFlagSize) != Bytes(kFlagSize), c.flagPitch != 0);
+        }
+
+        const GLuint imported = place(exported);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        EXPECT_TRUE(Same(Sampled(50, 40), pixels));
+        NewFramebuffer(imported);
+        EXPECT_TRUE(Same(ReadPixels({0, 0, 50, 40}), pixels));
     }
 }
 
@@ -117,7 +171,7 @@ TEST_F(ExternalMemoryTest, ATextureHasToFitWithAllItsLevels) {
                     "not large");
     EXPECT_GL_ERROR(glTexStorageMem2DEXT(GL_TEXTURE_2D, 2, GL_RGBA8, 64, 64, memory, 0), GL_INVALID_VALUE);
 
-    NewEmptyTexture(GL_TEXTURE_2D);
+    // The texture may try again.
     EXPECT_GL_ERROR(glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 64, 64, memory, 0), GL_NO_ERROR);
     glTexSubImage2D(GL_TEXTURE_2D, 0, 63, 63, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &kYellow);
     EXPECT_TRUE(Same(Exported(16380, 4), {255, 255, 0, 255}));
@@ -175,6 +229,26 @@ TEST_F(ExternalMemoryTest, AnEglImageIsLeftAloneByNewLevels) {
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
     glBindTexture(GL_TEXTURE_2D, source);
     EXPECT_TRUE(Same(Sampled(4, 4), red));
+}
+
+TEST_F(ExternalMemoryTest, ARenderbufferWithNewStorageLeavesTheOldToItsEglImage) {
+    BindNewFramebuffer();
+    const uintptr_t renderbuffer = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 4, 4);
+    Clear(kRed);
+    const EGLImageKHR image =
+        eglCreateImageKHR(display, context, EGL_GL_RENDERBUFFER_KHR, EGLClientBuffer(renderbuffer), nullptr);
+    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 8, 8);
+    Clear(kGreen);
+    EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kGreen));
+
+    NewEmptyTexture(GL_TEXTURE_EXTERNAL_OES);
+    glEGLImageTargetTexture2DOES(GL_TEXTURE_EXTERNAL_OES, image);
+    UseFragmentShader(R"(#version 320 es
+        #extension GL_OES_EGL_image_external_essl3 : require
+        uniform lowp samplerExternalOES source; out lowp vec4 color;
+        void main() { color = texture(source, vec2(0.5)); })");
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kRed));
 }
 
 TEST_F(ExternalMemoryTest, SemaphoresAreNames) {
@@ -267,6 +341,32 @@ TEST_F(OpenClTest, ImagesBecomeLinearAndGlSeesWhatOpenClWrites) {
     glFinish();
     EXPECT_TRUE(Same(At(target.memory, 31 * target.pitch, 4), {0, 0, 255, 255}));
     DRIVER(gl_delete_renderbuffer_ref)(cl, renderbuffer);
+}
+
+TEST_F(OpenClTest, ALentTextureGetsNoOtherLevels) {
+    const std::vector<Rgba> pixels = RandomPixels(8 * 8);
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    gl2_texture_object_data_t data;
+    ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, texture, GL_TEXTURE_2D, &data), 0);
+    EXPECT_GL_ERROR(glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 0, 0, 16, 16, 0), GL_INVALID_OPERATION);
+    EXPECT_GL_ERROR(glGenerateMipmap(GL_TEXTURE_2D), GL_INVALID_OPERATION);
+    EXPECT_TRUE(Same(Sampled(8, 8), pixels));
+    DRIVER(gl_delete_texture_ref)(cl, texture);
+    EXPECT_GL_ERROR(glGenerateMipmap(GL_TEXTURE_2D), GL_NO_ERROR);
+}
+
+// With one level and the default filter the cube map is incomplete, so that its faces aren't packed.
+TEST_F(OpenClTest, TheFacesOfACubeMapAreLentOneAfterTheOther) {
+    glBindTexture(GL_TEXTURE_CUBE_MAP, 1);
+    for (GLenum face = 0; face < 6; ++face) {
+        glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     nullptr);
+    }
+    gl2_texture_object_data_t data;
+    for (GLenum face = 0; face < 6; ++face) {
+        EXPECT_EQ(DRIVER(gl_create_from_texture)(cl, 1, GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, &data), 0);
+    }
 }
 
 }  // namespace

@@ -76,6 +76,15 @@ TEST_F(TextureTest, EveryKindOfFormatIsSampledAsItWasUploaded) {
         {GL_RGB5_A1, GL_RGBA, GL_UNSIGNED_SHORT_5_5_5_1, 2, "t.r * 31.0", top5},
         {GL_RGBA4, GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4, 2, "t.r * 15.0", top4},
         {GL_RGB10_A2, GL_RGBA, GL_UNSIGNED_INT_2_10_10_10_REV, 4, "t.r * 1023.0", byte},
+        {GL_R16_EXT, GL_RED, GL_UNSIGNED_SHORT, 2, "t.r * 255.0", unorm16},
+        {GL_RG16_EXT, GL_RG, GL_UNSIGNED_SHORT, 4, "t.r * 255.0", unorm16},
+        {GL_RGB16_EXT, GL_RGB, GL_UNSIGNED_SHORT, 6, "t.r * 255.0", unorm16},
+        {GL_RGBA16_EXT, GL_RGBA, GL_UNSIGNED_SHORT, 8, "t.r * 255.0", unorm16},
+        {GL_R16_SNORM_EXT, GL_RED, GL_SHORT, 2, "t.r * 127.5", unorm16},
+        {GL_RG16_SNORM_EXT, GL_RG, GL_SHORT, 4, "t.r * 127.5", unorm16},
+        {GL_RGB16_SNORM_EXT, GL_RGB, GL_SHORT, 6, "t.r * 127.5", unorm16},
+        {GL_RGBA16_SNORM_EXT, GL_RGBA, GL_SHORT, 8, "t.r * 127.5", unorm16},
+        {GL_SR8_EXT, GL_RED, GL_UNSIGNED_BYTE, 1, "t.r * 12.92 * 255.0", byte},
         {GL_R16F, GL_RED, GL_HALF_FLOAT, 2, "(t.r - 1.0) * 1024.0", half},
         {GL_RG16F, GL_RG, GL_FLOAT, 8, "t.r * 32.0", single},
         {GL_RGB16F, GL_RGB, GL_HALF_FLOAT, 6, "(t.r - 1.0) * 1024.0", half},
@@ -222,6 +231,43 @@ TEST_F(TextureTest, EveryLayerAndLevelOfEveryTargetKeepsItsTexels) {
                     }
                 }
                 for (const auto& check : checks) check();
+            }
+        }
+    }
+}
+
+// These take no uploads, so each sample of each layer is rendered.
+TEST_F(TextureTest, MultisampledTexturesKeepEverySample) {
+    const auto colorOf = [](int layer, int sample) {
+        return Rgba{uint8_t(10 + layer), uint8_t(20 + sample), 0, 255};
+    };
+    for (const auto& settings : {{}, kWithoutCompression}) {
+        RestartWith(settings);
+        for (const int layers : {1, 3}) {
+            const GLenum target = layers == 1 ? GL_TEXTURE_2D_MULTISAMPLE : GL_TEXTURE_2D_MULTISAMPLE_ARRAY;
+            const GLuint texture = 100 + layers;
+            glBindTexture(target, texture);
+            if (layers == 1) glTexStorage2DMultisample(target, 4, GL_RGBA8, 19, 5, GL_TRUE);
+            if (layers > 1) glTexStorage3DMultisample(target, 4, GL_RGBA8, 19, 5, layers, GL_TRUE);
+            glBindFramebuffer(GL_FRAMEBUFFER, 1);
+            glViewport(0, 0, 19, 5);
+            glEnable(GL_SAMPLE_MASK);
+            for (int i = 0; i < 4 * layers; ++i) {
+                if (layers == 1)
+                    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, target, texture, 0);
+                if (layers > 1)
+                    glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, i / 4);
+                glSampleMaski(0, 1u << i % 4);
+                DrawRect({0, 0, 19, 5}, colorOf(i / 4, i % 4));
+            }
+            glDisable(GL_SAMPLE_MASK);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            for (int i = 0; i < 4 * layers; ++i) {
+                DrawTexels(layers == 1 ? "sampler2DMS" : "sampler2DMSArray",
+                           layers == 1 ? "texelFetch(source, p, level)"
+                                       : "texelFetch(source, ivec3(p, layer), level)",
+                           19, 5, i % 4, i / 4);
+                EXPECT_TRUE(PixelsAre({0, 0, 19, 5}, colorOf(i / 4, i % 4))) << layers << " layers, " << i;
             }
         }
     }
@@ -462,6 +508,43 @@ TEST_F(TextureTest, ABufferTextureShowsItsRangeOfTheCurrentStore) {
     bytes.erase(bytes.begin(), bytes.begin() + 64);
     bytes.resize(128);
     EXPECT_TRUE(Same(texels(32), bytes));
+}
+
+// Twelve bytes a texel don't go into any alignment.
+TEST_F(TextureTest, TexelsOfThreeWordsBeginAtAnyOffsetThatIsAllowed) {
+    RestartWith({{"textureBufferOffsetAlignment", 16}});
+    Bytes words(256);
+    for (size_t i = 0; i < words.size(); i += 4) words[i] = uint8_t(i);
+    const GLuint buffer = NewBuffer(GL_COPY_READ_BUFFER, words);
+    for (uint8_t offset = 0; offset <= 128; offset += 16) {
+        glTexBufferRange(GL_TEXTURE_BUFFER, GL_RGB32UI, buffer, offset, 24);
+        DrawTexels("usamplerBuffer", "vec4(texelFetch(source, 1)) / 255.0", 1, 1);
+        EXPECT_EQ(ReadPixel(0, 0),
+                  (Rgba{uint8_t(offset + 12), uint8_t(offset + 16), uint8_t(offset + 20), 1}));
+    }
+}
+
+// The application's barrier would otherwise wait for a draw or dispatch that comes too late.
+TEST_F(TextureTest, ACopyWaitsForTheImageStoresInFrontOfABarrier) {
+    const GLuint copy = NewTexture(4, 4), stored = NewTexture(4, 4);
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER,
+                                "layout(local_size_x = 1) in;"
+                                "layout(rgba8) writeonly uniform highp image2D image;"
+                                "void main() { imageStore(image, ivec2(0), vec4(1, 0, 0, 1)); }"}}));
+    glBindImageTexture(0, stored, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    const auto waits = [&](bool withCopy) {
+        pvntest::StartLog();
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        if (withCopy) glCopyImageSubData(stored, k2D, 0, 0, 0, 0, copy, k2D, 0, 0, 0, 0, 1, 1, 1);
+        glFinish();
+        return pvntest::TakeLog().Count(Pm4Op::WaitMem);
+    };
+    waits(false);
+    const size_t without = waits(false);
+    EXPECT_GT(waits(true), without);
+    NewFramebuffer(copy);
+    EXPECT_EQ(ReadPixel(0, 0), kRed);
 }
 
 TEST_F(TextureTest, AStorageImageIsOneLevelAndLayerOfATextureThatKeepsTheOthers) {

@@ -10,7 +10,7 @@ using enum UlxGetType;
 template <class To, class From>
 static To Convert(From value, UlxGetType from, UlxGetType to,
                   UlxStateMeaning meaning = UlxStateMeaning::Number, To untouched = To(77)) {
-    UlxConvertState(&value, 1, from, meaning, to, &untouched);
+    ConvertApiState(&value, 1, from, meaning, to, &untouched);
     return untouched;
 }
 

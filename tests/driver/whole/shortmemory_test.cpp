@@ -1,0 +1,131 @@
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include "tests/driver/storage/storagetest.h"
+#include "tests/harness/allocations.h"
+
+// Each allocation of a command that replaces storage fails in turn. Either the command gets by without it, or
+// it reports the error and the object is as it was.
+
+namespace {
+
+constexpr GLenum k2D = GL_TEXTURE_2D, kBuffer = GL_COPY_READ_BUFFER;
+
+class ShortMemoryTest : public StorageTest {
+protected:
+    struct Command {
+        const char* name;
+        std::function<void()> call;
+    };
+
+    void FailEachAllocation(const std::function<void()>& prepare, const Command& command,
+                            const std::function<void()>& expectUnchanged) {
+        unsigned errors = 0;
+        for (const auto fail : {FailHeapAllocation, pvntest::FailAllocation}) {
+            for (unsigned n = 1; !HasFailure(); ++n) {
+                SCOPED_TRACE(testing::Message() << command.name << ", allocation " << n << " of the "
+                                                << (fail == FailHeapAllocation ? "heap" : "GPU"));
+                prepare();
+                glFinish();
+                fail(n);
+                command.call();
+                const bool failed = fail(0);
+                const GLenum error = glGetError();
+                if (error != GL_NO_ERROR) {
+                    ++errors;
+                    EXPECT_EQ(error, GLenum(GL_OUT_OF_MEMORY));
+                    expectUnchanged();
+                }
+                if (!failed) break;
+            }
+        }
+        EXPECT_TRUE(errors > 0 || HasFailure()) << command.name;
+    }
+
+    static GLuint NewMemoryObject() {
+        constexpr int kSize = 1 << 16;
+        const int fd = memfd_create("exported", 0);
+        EXPECT_EQ(ftruncate(fd, kSize), 0);
+        const GLuint memory = Gen(glCreateMemoryObjectsEXT);
+        glImportMemoryFdEXT(memory, kSize, GL_HANDLE_TYPE_OPAQUE_FD_EXT, fd);
+        return memory;
+    }
+
+    const Bytes data = RandomBytes(32 * 32 * 16);
+};
+
+TEST_F(ShortMemoryTest, ATextureKeepsItsLevelsAndStaysMutable) {
+    const GLuint memory = NewMemoryObject();
+    const std::vector<Rgba> first = RandomPixels(2 * 2), second = RandomPixels(1);
+    const EGLImageKHR image =
+        eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                          EGLClientBuffer(uintptr_t(NewTexture(2, 2, first.data()))), nullptr);
+    const Command commands[] = {
+        {"storage", [] { glTexStorage2D(k2D, 3, GL_RGBA8, 32, 32); }},
+        {"import", [&] { glTexStorageMem2DEXT(k2D, 3, GL_RGBA8, 32, 32, memory, 0); }},
+        {"level", [&] { glTexImage2D(k2D, 0, GL_RGBA8, 32, 32, 0, GL_RGBA, GL_UNSIGNED_BYTE, data.data()); }},
+        {"conversion", [&] { glTexImage2D(k2D, 0, GL_RGBA16F, 32, 32, 0, GL_RGBA, GL_FLOAT, data.data()); }},
+        {"copy", [] { glCopyTexImage2D(k2D, 0, GL_RGBA8, 0, 0, 32, 32, 0); }},
+        {"EGL image", [&] { glEGLImageTargetTexture2DOES(k2D, image); }},
+    };
+    for (const bool fromImage : {false, true}) {
+        SCOPED_TRACE(fromImage ? "an EGL image" : "a packed chain");
+        const auto prepare = [&] {
+            NewEmptyTexture(k2D, fromImage ? GL_NEAREST : GL_NEAREST_MIPMAP_NEAREST);
+            if (fromImage) return glEGLImageTargetTexture2DOES(k2D, image);
+            glTexImage2D(k2D, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, first.data());
+            glTexImage2D(k2D, 1, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, second.data());
+            Sampled(1, 1);
+        };
+        const auto expectUnchanged = [&] {
+            GLint immutable = -1;
+            glGetTexParameteriv(k2D, GL_TEXTURE_IMMUTABLE_FORMAT, &immutable);
+            EXPECT_EQ(immutable, GL_FALSE);
+            EXPECT_TRUE(Same(Sampled(2, 2), first));
+            EXPECT_TRUE(fromImage || Same(Sampled(1, 1, 1), second));
+        };
+        for (const Command& command : commands) FailEachAllocation(prepare, command, expectUnchanged);
+    }
+}
+
+TEST_F(ShortMemoryTest, ABufferKeepsItsStore) {
+    const GLuint memory = NewMemoryObject();
+    int fd;
+    glCreateSharedBufferTOVN(4096, GL_UNCACHED_TOVN, 1, &fd);
+    const Command commands[] = {
+        {"data", [&] { glBufferData(kBuffer, GLsizeiptr(data.size()), data.data(), GL_STATIC_DRAW); }},
+        {"storage", [&] { glBufferStorageEXT(kBuffer, GLsizeiptr(data.size()), data.data(), 0); }},
+        {"import", [&] { glBufferStorageMemEXT(kBuffer, 4096, memory, 0); }},
+        {"shared", [&] { glBindSharedBufferTOVN(kBuffer, 4096, fd); }},
+    };
+    const Bytes old = RandomBytes(100);
+    for (const Command& command : commands) {
+        FailEachAllocation([&] { NewBuffer(kBuffer, old); }, command,
+                           [&] {
+                               EXPECT_TRUE(Same(Contents(kBuffer), old));
+                               EXPECT_EQ(BufferParameter(kBuffer, GL_BUFFER_USAGE), GL_DYNAMIC_DRAW);
+                               EXPECT_GL_ERROR(glBufferData(kBuffer, 4, nullptr, GL_STATIC_DRAW),
+                                               GL_NO_ERROR);
+                           });
+    }
+    glDestroySharedBufferTOVN(fd);
+}
+
+TEST_F(ShortMemoryTest, ARenderbufferKeepsItsImage) {
+    const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                EGLClientBuffer(uintptr_t(NewTexture(2, 2))), nullptr);
+    const auto prepare = [] {
+        BindNewFramebuffer();
+        Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 4, 4);
+        Clear(kGreen);
+    };
+    const Command commands[] = {
+        {"storage", [] { glRenderbufferStorage(GL_RENDERBUFFER, GL_RGB565, 32, 32); }},
+        {"EGL image", [&] { glEGLImageTargetRenderbufferStorageOES(GL_RENDERBUFFER, image); }},
+    };
+    for (const Command& command : commands) {
+        FailEachAllocation(prepare, command, [] { EXPECT_TRUE(PixelsAre({0, 0, 4, 4}, kGreen)); });
+    }
+}
+
+}  // namespace
