@@ -22,7 +22,7 @@
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 
-using UlxObjectQueries::NameOf;
+using UlxObjectQueries::GetGlObjectName;
 
 namespace {
 
@@ -55,7 +55,7 @@ bool HasPlainArrays(const UlxVertexArrayObject& vertexArray) {
 // Whether the framebuffer has the object of the record. Deleting a texture or renderbuffer takes it from the
 // bound framebuffers, and from the others its name.
 bool IsStillAttached(const UlxFramebufferAttachment& actual, const JormAttachmentInfo& info) {
-    return NameOf(actual.object) == info.name && !(actual.object && actual.object->Deleted());
+    return GetGlObjectName(actual.object) == info.name && !(actual.object && actual.object->Deleted());
 }
 
 }  // namespace
@@ -215,7 +215,7 @@ void JormContextSnapshot::WriteCurrentVertexAttribs() const {
 
 void JormContextSnapshot::WriteGlVertexAttribs(const UlxVertexArrayObject& vertexArray,
                                                bool separateBindings) const {
-    Record::GlBindBuffer(dispatch, GL_ELEMENT_ARRAY_BUFFER, NameOf(vertexArray.indexBuffer));
+    Record::GlBindBuffer(dispatch, GL_ELEMENT_ARRAY_BUFFER, GetGlObjectName(vertexArray.indexBuffer));
     for (u32 index = 0; index < context->settings->maxVertexAttribs; ++index) {
         const UlxVertexAttribute& attribute = vertexArray.attributes[index];
         const auto [size, pixType, normalized, integer] = attribute.element;
@@ -238,7 +238,7 @@ void JormContextSnapshot::WriteGlVertexAttribs(const UlxVertexArrayObject& verte
         // The offset into a buffer that is gone must not pass for an address.
         const void* pointer = binding.fromBuffer && !binding.buffer ? nullptr : binding.pointer;
         if (hasFormat || pointer || binding.buffer || attribute.arrayStride != 0) {
-            Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, NameOf(binding.buffer));
+            Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, GetGlObjectName(binding.buffer));
             if (integer) {
                 Record::GlVertexAttribIPointer(dispatch, index, size, type, attribute.arrayStride, pointer);
             } else {
@@ -255,7 +255,8 @@ void JormContextSnapshot::WriteGlVertexBindings(const UlxVertexArrayObject& vert
         const UlxVertexBufferBinding& binding = vertexArray.bindings[index];
         const u64 offset = binding.fromBuffer ? binding.offset : 0;
         if (binding.buffer || offset != 0 || binding.stride != UlxVertexBufferBinding().stride)
-            Record::GlBindVertexBuffer(dispatch, index, NameOf(binding.buffer), offset, binding.stride);
+            Record::GlBindVertexBuffer(dispatch, index, GetGlObjectName(binding.buffer), offset,
+                                       binding.stride);
         if (binding.divisor != 0) Record::GlVertexBindingDivisor(dispatch, index, binding.divisor);
     }
 }
@@ -273,7 +274,7 @@ void JormContextSnapshot::WriteGlQueries() const {
     bool hasScratch = false;
     const auto activeName = [&](GLenum target) {
         const UlxQueryType type = UlxQueryTypeOf(target);
-        return type != UlxQueryType::Count ? NameOf(context->activeQueries->Current(type)) : 0;
+        return type != UlxQueryType::Count ? GetGlObjectName(context->activeQueries->Current(type)) : 0;
     };
     for (GLuint name : own.queries) {
         Record::GlGenQueries(dispatch, 1, &name);

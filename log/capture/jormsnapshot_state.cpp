@@ -14,7 +14,7 @@
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/program/ulxprogram.h"
 
-using UlxObjectQueries::NameOf;
+using UlxObjectQueries::GetGlObjectName;
 
 namespace {
 
@@ -184,7 +184,7 @@ void JormContextSnapshot::WriteObjectBindings() const {
     Record::GlClearDepthf(dispatch, api.clearDepth);
     Record::GlClearStencil(dispatch, api.clearStencil);
 
-    Record::GlUseProgram(dispatch, NameOf(api.program));
+    Record::GlUseProgram(dispatch, GetGlObjectName(api.program));
     if (api.program && api.program->Deleted()) Record::GlDeleteProgram(dispatch, api.program->Name());
     if (const GLuint pipeline = GetInt(GL_PROGRAM_PIPELINE_BINDING))
         Record::GlBindProgramPipeline(dispatch, pipeline);
@@ -205,7 +205,7 @@ void JormContextSnapshot::WriteTextureUnits() const {
         bool isActive = false;
         for (UlxDimensionType dimension : {Tex2D, Tex2DArray, Tex3D, CubeMap, CubeMapArray, External,
                                            Tex2DMultisample, Tex2DMultisampleArray, Buffer}) {
-            const GLuint name = NameOf(unit.textures[u32(dimension)]);
+            const GLuint name = GetGlObjectName(unit.textures[u32(dimension)]);
             if (name == 0) continue;
             if (!std::exchange(isActive, true)) Record::GlActiveTexture(dispatch, GL_TEXTURE0 + index);
             Record::GlBindTexture(dispatch, UlxDimensionTypeToUlxTextureType(dimension), name);
@@ -215,7 +215,7 @@ void JormContextSnapshot::WriteTextureUnits() const {
 
     for (u32 index = 0; index < kUlxImageUnits; ++index) {
         const UlxImageUnit& unit = api.imageUnits[index];
-        if (const GLuint name = NameOf(unit.texture))
+        if (const GLuint name = GetGlObjectName(unit.texture))
             Record::GlBindImageTexture(dispatch, index, name, unit.level, unit.layered, unit.layer,
                                        unit.access, unit.format);
     }

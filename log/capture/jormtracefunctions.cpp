@@ -269,7 +269,7 @@ void FramebufferAttachment(const GlCall& call) {
     if (bound->IsDefault() || point == Point::None) return;
     const JormAttachmentInfo attachment = AttachmentOf(call.id, call.p.subspan(2));
     const UlxFramebufferAttachment& actual = bound->AttachmentAt(point);
-    if (attachment.name != UlxObjectQueries::NameOf(actual.object) ||
+    if (attachment.name != UlxObjectQueries::GetGlObjectName(actual.object) ||
         (actual.object && u32(attachment.level) != actual.level))
         return;
     JormFramebufferInfo* info = call.own.framebuffers.ForceGetInfo(bound->Name());
@@ -290,7 +290,7 @@ void FramebufferAttachment(const GlCall& call) {
 // --- Vertex arrays, queries, transform feedback and syncs
 
 void SetUseBindVertexBuffer(const GlCall& call) {
-    const GLuint name = UlxObjectQueries::NameOf(call.context->api.vertexArray);
+    const GLuint name = UlxObjectQueries::GetGlObjectName(call.context->api.vertexArray);
     if (JormVertexArrayInfo* info = name != 0 ? call.own.vertexArrays.ForceGetInfo(name) : nullptr)
         info->separateBindings = call.id == GlVertexAttribFormat || call.id == GlVertexAttribIFormat;
 }

@@ -16,7 +16,7 @@ UlxRef<UlxPipeline> CreateAndInitPipeline(UlxContext* context, GLuint name) {
     return pipeline;
 }
 
-using UlxObjectQueries::NameOf;
+using UlxObjectQueries::GetGlObjectName;
 }  // namespace
 
 void UlxContext::GlGenProgramPipelines(GLsizei n, GLuint* pipelines) {
@@ -73,10 +73,10 @@ void UlxContext::GlValidateProgramPipeline(GLuint name) {
 void UlxContext::GlGetProgramPipelineiv(GLuint name, GLenum pname, GLint* value) {
     UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
     if (!pipeline) return;
-    if (pname == GL_ACTIVE_PROGRAM) *value = NameOf(pipeline->ActiveProgram());
+    if (pname == GL_ACTIVE_PROGRAM) *value = GetGlObjectName(pipeline->ActiveProgram());
     if (pname == GL_VALIDATE_STATUS) *value = pipeline->ValidateStatus();
     if (pname == GL_INFO_LOG_LENGTH) *value = GLint(pipeline->infoLog.Length());
-    if (IsShaderType(pname)) *value = NameOf(pipeline->Program(ShaderStageOf(pname)));
+    if (IsShaderType(pname)) *value = GetGlObjectName(pipeline->Program(ShaderStageOf(pname)));
 }
 
 void UlxContext::GlGetProgramPipelineInfoLog(GLuint name, GLsizei bufSize, GLsizei* length, GLchar* log) {

@@ -78,7 +78,7 @@ u64 QueryResult(UlxContext* context, UlxQueryObject& query) {
 
 }  // namespace
 
-GLuint UlxObjectQueries::NameOf(const UlxGlObject* object) {
+GLuint UlxObjectQueries::GetGlObjectName(const UlxGlObject* object) {
     return object ? object->Name() : 0;
 }
 

@@ -12,7 +12,7 @@ struct UlxSubResource;
 namespace UlxObjectQueries {
 
 // 0 for null.
-GLuint NameOf(const UlxGlObject* object);
+GLuint GetGlObjectName(const UlxGlObject* object);
 
 // For glGetQueryObject*; 0 without a query. It submits the query's commands, and
 // for the result waits until the GPU has passed them.

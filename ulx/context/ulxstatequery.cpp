@@ -74,10 +74,10 @@ struct Answer {
 
 // ---- What the rows compute with ----
 
-using UlxObjectQueries::NameOf;
+using UlxObjectQueries::GetGlObjectName;
 
 u32 BufferName(const UlxApiState& api, UlxBufferTargetName target) {
-    return NameOf(api.Buffer(target));
+    return GetGlObjectName(api.Buffer(target));
 }
 
 const UlxTextureObject* Texture(const UlxApiState& api, UlxDimensionType dimension) {
