@@ -20,13 +20,8 @@ BltSurface RetypedSource(const BltExecHwCopy& copy) {
     return src;
 }
 
-u32 BufferIdOf(_ZEBPIXELFORMAT format) {
-    if (format == ZEB_PIXELFORMAT_S8_UINT) return kBltStencilBuffer;
-    return PelkIsDepthClass(format) ? kBltDepthBuffer : 0;
-}
-
 void CopyPlanes(PelkBltWriter& out, const BltExecHwCopy& copy, const BltSurface& src, const BltSurface& dst) {
-    const u32 bufferId = BufferIdOf(src.format);
+    const u32 bufferId = PelkBufferIdOf(src.format);
     out.BindResolveSource(src, bufferId, true);
     for (u32 n = 0; n < PelkPlaneCount(dst.format); ++n) {
         out.SetResolveBuffer(dst, PelkHardwarePlane(dst.format, n));

@@ -10,14 +10,6 @@ using namespace PelkBltValue;
 
 namespace {
 
-// The buffer as which the resolve engine sees an attachment. Colours take the first target, whatever their
-// slot.
-u32 BufferIdOf(_ZEBPIXELFORMAT format, u32 bufferKind) {
-    if (!PelkIsDepthClass(format)) return 0;
-    const bool isStencil = bufferKind == kBltStencilBuffer || format == ZEB_PIXELFORMAT_S8_UINT;
-    return isStencil ? kBltStencilBuffer : kBltDepthBuffer;
-}
-
 // Whether a draw can move the bits as they are. Swapped channels have to be sorted on their way.
 bool MovesBits(const BltSurface& src, const BltSurface& dst) {
     return src.format == dst.format && src.numSamples == dst.numSamples &&
@@ -33,7 +25,7 @@ bool PelkCanUseResolveLoadBin(const BltExecLoad& load) {
 
 void ResolveLoad(PelkBltWriter& out, const BltExecLoad& load) {
     const BltSurface &memory = load.srcSurface, &gmem = load.dstSurface;
-    const u32 bufferId = BufferIdOf(memory.format, load.bufferKind);
+    const u32 bufferId = PelkBufferIdOf(memory.format, load.bufferKind);
     out.BindResolveSource(memory, bufferId);
     out.SetBinSize(gmem, true);
     for (u32 plane = 0; plane < PelkPlaneCount(memory.format); ++plane) {
@@ -138,7 +130,7 @@ FoldedClear FoldedClearOf(const BltExecStore& store) {
 
 void PelkExecStoreResolve(PelkBltWriter& out, const BltExecStore& store) {
     const BltSurface &gmem = store.srcSurface, &memory = store.dstSurface;
-    const u32 bufferId = BufferIdOf(gmem.format, store.bufferKind);
+    const u32 bufferId = PelkBufferIdOf(gmem.format, store.bufferKind);
     const FoldedClear clear = FoldedClearOf(store);
     const u32 averages = PelkResolveControl::kAverageSamples(gmem.numSamples > 1 && memory.numSamples == 1);
 

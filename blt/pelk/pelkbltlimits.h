@@ -3,6 +3,8 @@
 #include <span>
 
 #include "blt/bltblend.h"
+#include "blt/bltrequests.h"
+#include "blt/pelk/pelkbltformats.h"
 #include "blt/pelk/pelkbltrects.h"
 
 // What the blit engines of the GPU can take. (The numbers of the pixel formats in the hardware are columns of
@@ -59,3 +61,10 @@ struct PelkBltDepthClear {
 
 // The same for depth and stencil. One event clears one buffer.
 bool PelkCanUseResolveDepthClear(const PelkBltDepthClear& clear, bool chipClearsWholeSurfaces);
+
+// The buffer as which the resolve engine sees a surface. Colours take the first target, whatever their slot.
+inline u32 PelkBufferIdOf(_ZEBPIXELFORMAT format, u32 bufferKind = kBltDepthBuffer) {
+    if (!PelkIsDepthClass(format)) return 0;
+    const bool isStencil = bufferKind == kBltStencilBuffer || format == ZEB_PIXELFORMAT_S8_UINT;
+    return isStencil ? kBltStencilBuffer : kBltDepthBuffer;
+}

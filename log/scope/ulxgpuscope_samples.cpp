@@ -5,6 +5,7 @@
 
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxobjectqueries.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/program/ulxpipeline.h"
@@ -250,7 +251,7 @@ void UlxGpuScope::SampleWork(Drawtype drawtype, UlxCmdBufType type) {
 void UlxGpuScope::ProgramInternal(const UlxPipeline& pipeline, UlxCmdBufType type) {
     if (!Samples(kProgramRecord)) return;
     const UlxProgram* active = pipeline.ActiveProgram();
-    u32 words[kUlxGpuScopeProgramDwords] = {u32(Record::Program), active ? active->Name() : 0};
+    u32 words[kUlxGpuScopeProgramDwords] = {u32(Record::Program), UlxObjectQueries::NameOf(active)};
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
         const UlxProgram* program = pipeline.Program(UlxShaderStage(stage));
         words[2 + stage] = program ? program->origin.shaders[stage].hash : 0;

@@ -72,8 +72,7 @@ bool IsCompressibleColor(const UlxSubResource& image) {
 }
 
 bool IsDepthOrStencil(const UlxSubResource& image) {
-    const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
-    return info.HasDepthOrStencil();
+    return UlxPixelInfo(image.format.pixelFormat).HasDepthOrStencil();
 }
 
 bool IsStencilPlane(const UlxSubResource& image, u32 plane) {

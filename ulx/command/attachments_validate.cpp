@@ -1,6 +1,6 @@
 // The checks of the commands that attach images to a framebuffer, and of the query for what is attached.
 
-#include "ulx/command/ulximagechecks.h"
+#include "ulx/command/imagechecks.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"

@@ -1,7 +1,7 @@
 // The checks of glBlitFramebuffer and of the state that the vendor's extension adds to it.
 
+#include "ulx/command/imagechecks.h"
 #include "ulx/command/statechecks.h"
-#include "ulx/command/ulximagechecks.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/format/ulxformatutils.h"
 

@@ -7,6 +7,8 @@
 class UlxContext;
 class UlxNamespace;
 
+// How the label commands find their objects; sync commands and snapshots use the same look-ups.
+
 // The names of the objects that a label command means by `identifier`; null for an unknown one.
 UlxNamespace* GetUlxNamespaceForGLtype(const UlxContext* context, GLenum identifier);
 

@@ -1,6 +1,6 @@
 #include "eglsubdriver.h"
 #include "ulx/command/bufferchecks.h"
-#include "ulx/command/ulximagechecks.h"
+#include "ulx/command/imagechecks.h"
 #include "ulx/egl/eglapi.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/format/ulxtexturetypes.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "ulx/command/ulximagechecks.h"
+#include "ulx/command/imagechecks.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"

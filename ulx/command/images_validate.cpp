@@ -1,6 +1,6 @@
 // The checks of EGL images as texture storage, and of image units.
 
-#include "ulx/command/ulximagechecks.h"
+#include "ulx/command/imagechecks.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/object/ulxnamespace.h"

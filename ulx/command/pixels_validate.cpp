@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "ulx/command/ulximagechecks.h"
+#include "ulx/command/imagechecks.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"

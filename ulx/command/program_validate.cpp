@@ -3,6 +3,7 @@
 
 #include "ulx/command/programchecks.h"
 #include "ulx/context/ulxbindings.h"
+#include "ulx/context/ulxobjectqueries.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/program/ulxpipeline.h"
@@ -34,7 +35,7 @@ UlxStatus AttachmentParamValidate(UlxContext* context, GLuint programName, GLuin
     ULX_TRY(ProgramParamValidate(context, programName, &program));
     ULX_TRY(ShaderParamValidate(context, shaderName, &shader));
     const UlxShader* attached = program->shaders[u32(shader->Stage())];
-    *occupant = attached ? attached->Name() : 0;
+    *occupant = UlxObjectQueries::NameOf(attached);
     return UlxStatus::Ok;
 }
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "ulx/command/ulximagechecks.h"
+#include "ulx/command/imagechecks.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"

@@ -1,7 +1,7 @@
 // The checks of texture parameters, level queries and sampler objects.
 
+#include "ulx/command/imagechecks.h"
 #include "ulx/command/statechecks.h"
-#include "ulx/command/ulximagechecks.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxobjectqueries.h"
 #include "ulx/context/ulxsharegroup.h"

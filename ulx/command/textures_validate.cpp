@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "ulx/command/ulximagechecks.h"
+#include "ulx/command/imagechecks.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"

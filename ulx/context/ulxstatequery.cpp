@@ -30,6 +30,8 @@ template <class Array>
 struct Normalized {
     Array values;
 };
+template <class Array>
+Normalized(Array) -> Normalized<Array>;
 
 struct FormatList {
     std::array<GLenum, 128> formats;

@@ -22,7 +22,7 @@ UlxSurfaceAccessDesc LinearCopyOf(const UlxSubResource& image, void* memory) {
             .memory = memory};
 }
 
-UlxBox WholeBox(const UlxSubResource& image) {
+UlxBox BoxInMemory(const UlxSubResource& image) {
     return {0, 0, 0, i32(image.width), i32(image.height), 1};
 }
 
@@ -302,8 +302,9 @@ void* EglSurface::LockTiled(UlxContext* context, UlxResource* resource) {
     lockBuffer = size <= UINT32_MAX ? UlxCalloc(u32(size), kUlxMemZeroed, UlxMemType::EGL) : nullptr;
     ULX_EGL_REFUSE_IF(!lockBuffer, EGL_BAD_ALLOC, "Failed to allocate the lock buffer");
     const UlxSurfaceAccessDesc copy = LinearCopyOf(image, lockBuffer);
-    if (UlxTransfer::ReadSubResource(
-            context, {.source = resource, .box = WholeBox(image), .destination = &copy}) != UlxStatus::Ok) {
+    if (UlxTransfer::ReadSubResource(context,
+                                     {.source = resource, .box = BoxInMemory(image), .destination = &copy}) !=
+        UlxStatus::Ok) {
         UlxFree(std::exchange(lockBuffer, nullptr));
     }
     return lockBuffer;
@@ -326,7 +327,7 @@ bool EglSurface::UnlockSurface() {
 bool EglSurface::UnlockTiled(UlxContext* context) {
     const UlxSubResource& image = *lockedResource->SubResource(0);
     const UlxSurfaceAccessDesc copy = LinearCopyOf(image, lockBuffer);
-    const UlxBox box = WholeBox(image);
+    const UlxBox box = BoxInMemory(image);
     const UlxStatus status = UlxTransfer::UpdateSubResource(context, lockedResource, 0, &box, &copy);
     UlxFree(std::exchange(lockBuffer, nullptr));
     return status == UlxStatus::Ok;

@@ -7,6 +7,7 @@
 
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxobjectqueries.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/object/ulxquery.h"
@@ -23,7 +24,7 @@ namespace Attachments = UlxFramebufferAttachments;
 constexpr u64 kPreambles = UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
 
 UlxBinLogFramebuffer Logged(const UlxFramebufferObject* framebuffer) {
-    return {framebuffer, framebuffer ? framebuffer->Name() : 0};
+    return {framebuffer, UlxObjectQueries::NameOf(framebuffer)};
 }
 
 // The next draws may get bins again, and need their copies for the visibility pass from the first one on.

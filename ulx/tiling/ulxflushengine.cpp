@@ -7,6 +7,7 @@
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxdebugaids.h"
+#include "ulx/context/ulxobjectqueries.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -587,7 +588,7 @@ void Flush::LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass) 
         .binHeight = layout.binning.binHeight,
         .binsX = binningPass ? binningPass->binsX : 1,
         .binsY = binningPass ? binningPass->binsY : 1,
-        .framebuffer = {framebuffer, framebuffer ? framebuffer->Name() : 0},
+        .framebuffer = {framebuffer, UlxObjectQueries::NameOf(framebuffer)},
         .label = label,
         .labelLength = u32(labelLength),
         .loadMask = pass.transfers.load,
