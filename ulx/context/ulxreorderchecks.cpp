@@ -133,10 +133,11 @@ void UlxReorderChecks::FeedbackOvertakesReadCheck(UlxContext* context) {
     if (context->renderModes.standard == UlxRenderMode::Direct) return;
     const auto isReadInBucket = [&](const UlxTransformFeedbackObject::Binding& binding) {
         const UlxGfxMem* memory = binding.buffer ? binding.buffer->resource->GfxMem(0) : nullptr;
-        const u32 reader =
-            memory ? memory->GetLastReferencingBucketId(context, UlxAccessType::Read) : kUlxInvalidBucketId;
-        if (reader == kUlxUnassignedBucketId) return context->buckets->params.heuristics.draws != 0;
-        return reader != kUlxInvalidBucketId && reader == context->api.drawFramebuffer->renderBucketId;
+        if (!memory) return false;
+        const u32 latest = memory->GetLastReferencingBucketId(context, UlxAccessType::Read);
+        return (latest != kUlxInvalidBucketId && latest == context->api.drawFramebuffer->renderBucketId) ||
+               (context->buckets->params.heuristics.draws != 0 &&
+                memory->IsReadByUnbucketedCommands(context));
     };
     if (std::ranges::any_of(context->api.transformFeedback->bindings, isReadInBucket)) {
         context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);

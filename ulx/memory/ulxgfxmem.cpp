@@ -436,6 +436,11 @@ u32 UlxGfxMem::GetLastReferencingBucketId(UlxContext* context, UlxAccessType acc
     return reference ? reference->Buckets(access).LatestId() : kUlxInvalidBucketId;
 }
 
+bool UlxGfxMem::IsReadByUnbucketedCommands(UlxContext* context) const {
+    const UlxGfxReference* reference = context->cmdMgr->FindReference(Store(UlxAccessType::Read));
+    return reference && reference->readers.Contains(context->cmdMgr->bucketReference);
+}
+
 bool UlxGfxMem::IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which) const {
     return Store(which) &&
            GetLastReferencingBucketId(context, which | UlxAccessType::Read) == kUlxInvalidBucketId;

@@ -217,6 +217,8 @@ public:
     UlxAccessType GetLastWriteType(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     // The latest render bucket that reads or writes it; kUlxInvalidBucketId if none does.
     u32 GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const;
+    // Whether commands read it that no bucket has taken yet.
+    bool IsReadByUnbucketedCommands(UlxContext* context) const;
     // Whether no render bucket reads (writes) it.
     bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     bool IsWrittenAsyncOnlyCurrentContext(UlxContext* context,

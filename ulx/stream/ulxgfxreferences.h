@@ -11,6 +11,9 @@ public:
     void Add(UlxBucketIdReference* bucket);
     // kUlxInvalidBucketId when there is none.
     u32 LatestId() const;
+    bool Contains(const UlxBucketIdReference* bucket) const {
+        return bucket == buckets[0] || bucket == buckets[1];
+    }
     // Forgets the buckets; if there were any, `bucket` (or nothing) takes their place.
     void StartAnew(UlxBucketIdReference* bucket);
 

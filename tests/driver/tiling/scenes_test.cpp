@@ -153,8 +153,11 @@ TEST_P(ScenesTest, FeedbackComesAfterTheDrawsThatReadItsBuffer) {
     glTransformFeedbackVaryings(update, 1, &name, GL_INTERLEAVED_ATTRIBS);
     glLinkProgram(update);
     const GLuint buffer = NewIndexedBuffer(GL_UNIFORM_BUFFER, 0, {1, 1, 1, 1});
-    Clear(kBlue);
     UseFragmentShader("uniform B { uint b; }; out vec4 color; void main() { color = vec4(0, b, 0, 1); }");
+    // An earlier bucket reads it as well.
+    DrawQuad();
+    NewTarget();
+    Clear(kBlue);
     DrawQuad();
 
     glUseProgram(update);
