@@ -40,7 +40,7 @@ std::optional<u32> AttachmentParameter(const UlxContext* context, const UlxFrame
         case GL_FRAMEBUFFER_ATTACHMENT_OBJECT_TYPE:
             return ObjectTypeOf(attachment.kind);
         case GL_FRAMEBUFFER_ATTACHMENT_OBJECT_NAME:
-            return UlxObjectQueries::NameOf(attachment.object);
+            return UlxObjectQueries::GetGlObjectName(attachment.object);
         case GL_FRAMEBUFFER_ATTACHMENT_TEXTURE_LEVEL:
             return attachment.level;
         case GL_FRAMEBUFFER_ATTACHMENT_TEXTURE_CUBE_MAP_FACE:

@@ -35,7 +35,7 @@ UlxStatus AttachmentParamValidate(UlxContext* context, GLuint programName, GLuin
     ULX_TRY(ProgramParamValidate(context, programName, &program));
     ULX_TRY(ShaderParamValidate(context, shaderName, &shader));
     const UlxShader* attached = program->shaders[u32(shader->Stage())];
-    *occupant = UlxObjectQueries::NameOf(attached);
+    *occupant = UlxObjectQueries::GetGlObjectName(attached);
     return UlxStatus::Ok;
 }
 

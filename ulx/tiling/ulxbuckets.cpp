@@ -24,7 +24,7 @@ namespace Attachments = UlxFramebufferAttachments;
 constexpr u64 kPreambles = UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
 
 UlxBinLogFramebuffer Logged(const UlxFramebufferObject* framebuffer) {
-    return {framebuffer, UlxObjectQueries::NameOf(framebuffer)};
+    return {framebuffer, UlxObjectQueries::GetGlObjectName(framebuffer)};
 }
 
 // The next draws may get bins again, and need their copies for the visibility pass from the first one on.

@@ -588,7 +588,7 @@ void Flush::LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass) 
         .binHeight = layout.binning.binHeight,
         .binsX = binningPass ? binningPass->binsX : 1,
         .binsY = binningPass ? binningPass->binsY : 1,
-        .framebuffer = {framebuffer, UlxObjectQueries::NameOf(framebuffer)},
+        .framebuffer = {framebuffer, UlxObjectQueries::GetGlObjectName(framebuffer)},
         .label = label,
         .labelLength = u32(labelLength),
         .loadMask = pass.transfers.load,
