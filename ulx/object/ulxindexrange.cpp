@@ -19,7 +19,7 @@ struct Extremes {
     Lanes greatest;
 
     template <bool kRestart>
-    void Take(const u8* from) {
+    [[gnu::always_inline]] void Take(const u8* from) {
         Lanes value;
         std::memcpy(&value, from, sizeof value);
         least = value < least ? value : least;
@@ -28,33 +28,65 @@ struct Extremes {
     }
 };
 
-template <class Index>
+template <class Index, u32 kBytes>
 struct VectorOf {
-    typedef Index Type __attribute__((vector_size(16)));
+    typedef Index Type __attribute__((vector_size(kBytes)));
 };
+
+// Takes whole blocks of vectors into `all`; returns where the rest begins.
+template <class Index, bool kRestart, u32 kVectorBytes>
+[[gnu::always_inline]] inline const u8* ScanBlocks(const u8* indices, const u8* end, Extremes<Index>& all) {
+    using Vector = typename VectorOf<Index, kVectorBytes>::Type;
+    constexpr u32 kVectors = 4;  // independent ones, so that a comparison needn't wait for the last
+    constexpr u32 kBlockBytes = kVectors * kVectorBytes;
+    if (std::size_t(end - indices) < kBlockBytes) return indices;
+
+    Extremes<Vector> lanes[kVectors];
+    for (Extremes<Vector>& vector : lanes) vector = {Vector{} + all.least, Vector{} + all.greatest};
+    for (; std::size_t(end - indices) >= kBlockBytes; indices += kBlockBytes) {
+#pragma GCC unroll 4
+        for (u32 i = 0; i < kVectors; ++i) lanes[i].template Take<kRestart>(indices + i * kVectorBytes);
+    }
+    for (const Extremes<Vector>& vector : lanes) {
+        for (u32 i = 0; i < kVectorBytes / sizeof(Index); ++i) {
+            all = {std::min<Index>(all.least, vector.least[i]),
+                   std::max<Index>(all.greatest, vector.greatest[i])};
+        }
+    }
+    return indices;
+}
+
+#ifdef __x86_64__
+// Unlike NEON, the vectors that every x86-64 has know an unsigned minimum and maximum for bytes only.
+template <class Index, bool kRestart>
+[[gnu::target("avx512bw")]] const u8* ScanBlocksAvx512(const u8* indices, const u8* end,
+                                                       Extremes<Index>& all) {
+    return ScanBlocks<Index, kRestart, 64>(indices, end, all);
+}
+template <class Index, bool kRestart>
+[[gnu::target("avx2")]] const u8* ScanBlocksAvx2(const u8* indices, const u8* end, Extremes<Index>& all) {
+    return ScanBlocks<Index, kRestart, 32>(indices, end, all);
+}
+#endif
 
 template <class Index, bool kRestart>
 UlxStatus Scan(const u8* indices, u32 count, bool vectorized, UlxIndexRange* range) {
-    using Vector = typename VectorOf<Index>::Type;
-    constexpr Index kLargest = std::numeric_limits<Index>::max();
-    constexpr u32 kVectors = 4;  // independent ones, so that a comparison needn't wait for the last
+    constexpr std::uintptr_t kCacheLine = 64;
+    constexpr std::ptrdiff_t kLongScanBytes = 1024;
     const u8* end = indices + std::size_t(count) * sizeof(Index);
-
-    Extremes<Index> all = {kLargest, 0};
+    Extremes<Index> all = {std::numeric_limits<Index>::max(), 0};
     if (vectorized) {
-        Extremes<Vector> lanes[kVectors];
-        std::fill_n(lanes, kVectors, Extremes<Vector>{Vector{} + kLargest, Vector{}});
-        for (; std::size_t(end - indices) >= kVectors * sizeof(Vector);
-             indices += kVectors * sizeof(Vector)) {
-#pragma GCC unroll 4
-            for (u32 i = 0; i < kVectors; ++i) lanes[i].template Take<kRestart>(indices + i * sizeof(Vector));
+        // A vector that lies in two cache lines takes twice as long to load.
+        for (; end - indices >= kLongScanBytes && std::uintptr_t(indices) % kCacheLine >= sizeof(Index);
+             indices += sizeof(Index)) {
+            all.template Take<kRestart>(indices);
         }
-        for (const Extremes<Vector>& vector : lanes) {
-            for (u32 i = 0; i < sizeof(Vector) / sizeof(Index); ++i) {
-                all = {std::min<Index>(all.least, vector.least[i]),
-                       std::max<Index>(all.greatest, vector.greatest[i])};
-            }
-        }
+#ifdef __x86_64__
+        if (__builtin_cpu_supports("avx512bw"))
+            indices = ScanBlocksAvx512<Index, kRestart>(indices, end, all);
+        if (__builtin_cpu_supports("avx2")) indices = ScanBlocksAvx2<Index, kRestart>(indices, end, all);
+#endif
+        indices = ScanBlocks<Index, kRestart, 16>(indices, end, all);
     }
     for (; indices != end; indices += sizeof(Index)) all.template Take<kRestart>(indices);
 

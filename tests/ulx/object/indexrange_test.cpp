@@ -13,9 +13,15 @@ void ExpectTheRangeOfAPlainLoop() {
     constexpr Index kRestart = Index(~0u);
     std::mt19937 random(sizeof(Index));
     for (int round = 0; round < 300; ++round) {
-        std::vector<Index> indices(1 + random() % 200);
+        std::vector<Index> indices(1 + random() % (round % 4 == 1 ? 1500 : 200));
         const u32 restartPercent = round % 3 * 50;
-        for (Index& index : indices) index = random() % 100 < restartPercent ? kRestart : Index(random());
+        for (Index& index : indices)
+            index = random() % 100 < restartPercent ? kRestart : Index(100 + random() % 50);
+        // The extremes stand once each, so that no part of the scan can be left out unnoticed.
+        if (restartPercent < 100) {
+            indices[random() % indices.size()] = Index(random() % 100);
+            indices[random() % indices.size()] = Index(kRestart - 1 - random() % 100);
+        }
         for (bool restart : {false, true}) {
             std::set<Index> used(indices.begin(), indices.end());
             if (restart) used.erase(kRestart);
