@@ -18,6 +18,18 @@ void DepthFunc(benchmark::State& state) {
 }
 BENCHMARK(DepthFunc);
 
+void Enable(benchmark::State& state) {
+    GlBench gl;
+    MeasureCommand(state, 5, [](unsigned turn) { turn ? glEnable(GL_BLEND) : glDisable(GL_BLEND); });
+}
+BENCHMARK(Enable);
+
+void Viewport(benchmark::State& state) {
+    GlBench gl;
+    MeasureCommand(state, 5, [](unsigned turn) { glViewport(GLint(turn), 0, 16, 16); });
+}
+BENCHMARK(Viewport);
+
 void BindBuffer(benchmark::State& state) {
     GlBench gl;
     MeasureCommand(state, 12, [](unsigned turn) { glBindBuffer(GL_ARRAY_BUFFER, 1 + turn); });

@@ -35,8 +35,9 @@ UlxStatus OpaqueUniformParamValidate(UlxContext* context, UlxProgram* program, U
     ULX_REFUSE(InvalidOperation, "unable to locate uniform variable from location %d", location);
 }
 
-UlxStatus UniformParamValidate(UlxContext* context, UlxProgram* program, UlxBaseType base, u32 components,
-                               GLint location, GLsizei count) {
+[[gnu::always_inline]] inline UlxStatus UniformParamValidate(UlxContext* context, UlxProgram* program,
+                                                             UlxBaseType base, u32 components, GLint location,
+                                                             GLsizei count) {
     ULX_REFUSE_IF(count < 0, InvalidValue, "the number of elements to be modified %d is negative", count);
     ULX_REFUSE_IF(!program, InvalidOperation, kNoCurrentProgram);
     const UlxUniformSymbol* uniform = ValueAt(program, location);

@@ -23,7 +23,7 @@ static void Detach(UlxListBlock*& chain, UlxListBlock* block) {
 
 // The block has to have a free node.
 static UlxListNode* GetFreeEntryFromGroup(UlxListBlock* block) {
-    u32 index = kNodesPerBlock - 1 - u32(std::countl_zero(block->freeMask));
+    u32 index = kNodesPerBlock - 1 - u32(std::countl_zero(block->freeMask | 1));
     block->freeMask &= ~(1u << index);
     return &block->nodes[index];
 }

@@ -21,6 +21,18 @@ UlxMutex* UlxMutex::Create(UlxMutexLevel level, bool skipWhenUncontended) {
     return new UlxMutex(level, skipWhenUncontended);
 }
 
+void UlxMutex::LockSlowly() {
+    pthread_mutex_lock(&osMutex);
+    owner.store(pthread_self(), std::memory_order_relaxed);
+    ++lockCount;
+}
+
+void UlxMutex::UnlockSlowly() {
+    if (!IsHeldByCaller()) return EndSkippedLock();
+    if (--lockCount == 0) owner.store(pthread_t(), std::memory_order_relaxed);
+    pthread_mutex_unlock(&osMutex);
+}
+
 void UlxMutex::WaitForSkippedLocks() const {
     // What the mutex protects is used for short moments. A thread that is gone in the middle of one isn't
     // waited for without end.

@@ -41,28 +41,16 @@ public:
 
     void Lock() {
         // A thread that holds the mutex counts on, so that its unlocks pair up whatever others do meanwhile.
-        if (skipWhenUncontended && IsUncontended() && !IsHeldByCaller()) {
-            CountSkippedLock(1);
-            std::atomic_signal_fence(std::memory_order_seq_cst);
-            if (IsUncontended()) return;
-            CountSkippedLock(-1);
-        }
-        pthread_mutex_lock(&osMutex);
-        owner.store(pthread_self(), std::memory_order_relaxed);
-        ++lockCount;
+        if (skipWhenUncontended && IsUncontended() && !IsOwned() && SkipLock()) [[likely]]
+            return;
+        LockSlowly();
     }
     void Unlock() {
-        if (!IsHeldByCaller()) {
-            if (skippedLocks.load(std::memory_order_relaxed) != 0) CountSkippedLock(-1);
-            return;
-        }
-        if (--lockCount == 0) owner.store(pthread_t(), std::memory_order_relaxed);
-        pthread_mutex_unlock(&osMutex);
+        if (IsOwned()) [[unlikely]]
+            return UnlockSlowly();
+        EndSkippedLock();
     }
-    bool IsHeldByCaller() const {
-        const pthread_t holder = owner.load(std::memory_order_relaxed);
-        return holder != pthread_t() && holder == pthread_self();
-    }
+    bool IsHeldByCaller() const { return owner.load(std::memory_order_relaxed) == pthread_self(); }
 
     void IncContentionCount() { ++contentionCount; }
     void DecContentionCount() { --contentionCount; }
@@ -72,6 +60,20 @@ public:
 
 private:
     bool IsUncontended() const { return contentionCount.load(std::memory_order_relaxed) < 2; }
+    bool IsOwned() const { return owner.load(std::memory_order_relaxed) != pthread_t(); }
+    // False when another party has come meanwhile.
+    bool SkipLock() {
+        CountSkippedLock(1);
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        if (IsUncontended()) return true;
+        CountSkippedLock(-1);
+        return false;
+    }
+    void EndSkippedLock() {
+        if (skippedLocks.load(std::memory_order_relaxed) != 0) CountSkippedLock(-1);
+    }
+    void LockSlowly();
+    void UnlockSlowly();
     // One thread at a time does this, so it needs no locked addition.
     void CountSkippedLock(u32 change) {
         skippedLocks.store(skippedLocks.load(std::memory_order_relaxed) + change, std::memory_order_relaxed);

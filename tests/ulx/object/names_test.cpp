@@ -60,6 +60,27 @@ TEST_F(NamesTest, TheEndOfTheRowIsHandedOutAgain) {
     names->DeleteList(-1, nullptr, nullptr);
 }
 
+TEST_F(NamesTest, ADeletedObjectLivesAsLongAsItIsBoundOrHeld) {
+    Object* object = new Object;
+    ASSERT_EQ(names->Initialize(1, object, false), UlxStatus::Ok);
+    Object *first = nullptr, *second = nullptr, *attachment = nullptr;
+    names->Rebind(nullptr, first, object);
+    names->Rebind(nullptr, second, object);
+    Delete({1});
+    names->Rebind(nullptr, first, nullptr);
+    names->Rebind(nullptr, second, object);
+    EXPECT_EQ(Object::alive, 1);
+
+    // A vertex array brings its deleted index buffer back into a binding point.
+    UlxRebind(nullptr, attachment, object);
+    names->Rebind(nullptr, second, nullptr);
+    names->Rebind(nullptr, first, attachment);
+    UlxRebind(nullptr, attachment, nullptr);
+    EXPECT_EQ(Object::alive, 1);
+    names->Rebind(nullptr, first, nullptr);
+    EXPECT_EQ(Object::alive, 0);
+}
+
 TEST_F(NamesTest, ANameGetsOneObject) {
     u32 name = Generate(1)[0];
     EXPECT_TRUE(names->IsNameGenerated(name));
