@@ -165,12 +165,16 @@ public:
     }
     // Room for state: the new content of the group where that is in use, else in the stream.
     PelkStateSpace GetStateSpace(UlxCmdBufType type, PelkSetDrawStateGroupId group, u32 dwords);
-    // The same for what `write(Pm4Writer&)` writes; it runs twice, to count and to store.
+    // The same for what `write(Pm4Writer&)` writes; it runs twice, to count and to store. Inlined, the first
+    // run is mostly a constant and the second needs no tests. (Not for -flto, where it would take in the
+    // whole flush.)
     template <class Write>
-    PelkStateSpace EmitState(UlxCmdBufType type, PelkSetDrawStateGroupId group, const Write& write) {
+    [[gnu::flatten]] PelkStateSpace EmitState(UlxCmdBufType type, PelkSetDrawStateGroupId group,
+                                              const Write& write) {
         Pm4Writer counter;
         write(counter);
         PelkStateSpace space = GetStateSpace(type, group, counter.Size());
+        if (!space.words) return space;
         Pm4Writer out(space.words);
         write(out);
         ULX_ASSERT(out.Size() == counter.Size());

@@ -26,7 +26,7 @@ PelkStateBuffer::~PelkStateBuffer() {
     }
 }
 
-u32* PelkStateBuffer::GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords) {
+[[gnu::flatten]] u32* PelkStateBuffer::GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords) {
     Group& group = groups[u32(id)];
     if ((dirtyMask >> u32(id) & 1) && group.dwords == dwords) return group.words;
     u32* words;
@@ -34,12 +34,12 @@ u32* PelkStateBuffer::GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords) {
     UlxGfxMem* memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(dwords, kGroupAlignmentDwords,
                                                                                &words, &gpuAddress);
     if (!memory) return nullptr;
-    SetStateGroup(id, words, gpuAddress, memory, dwords);
+    SetStateGroupInfo(id, words, gpuAddress, memory, dwords);
     return words;
 }
 
-void PelkStateBuffer::SetStateGroup(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress, UlxGfxMem* memory,
-                                    u32 dwords) {
+void PelkStateBuffer::SetStateGroupInfo(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress,
+                                        UlxGfxMem* memory, u32 dwords) {
     Group& group = groups[u32(id)];
     if (memory != group.memory) {
         // The pool may give the memory up before the draw is written.
@@ -58,10 +58,12 @@ void PelkStateBuffer::FlushDrawStateGroups(UlxCmdBufType type) {
     u32 dwords = kPelkDrawStateEntryDwords * u32(std::popcount(groupsToWrite));
     u32* cmd = context->cmdMgr->GetCmdSpace(type, 1 + dwords);
     *cmd++ = Pm4Packet(Pm4Op::SetDrawState, dwords);
+    const UlxGfxMem* referenced = nullptr;  // most groups lie in one chunk
     for (u32 id : UlxSetBits(groupsToWrite)) {
         const Group& group = groups[id];
         u32 size = group.dwords ? group.dwords : kPm4DrawStateDisable;
         cmd = PelkWriteDrawStateEntry(cmd, id << kPm4DrawStateGroupShift | size, group.gpuAddress);
+        if (!group.memory || std::exchange(referenced, group.memory) == group.memory) continue;
         context->cmdMgr->GfxMemReferenced(group.memory, UlxAccessType::Read);
     }
 }

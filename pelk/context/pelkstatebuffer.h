@@ -31,9 +31,10 @@ public:
     u32* GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords);
     u64 GpuAddress(PelkSetDrawStateGroupId id) const { return groups[u32(id)].gpuAddress; }
     // Makes words that another object keeps the content of a group.
-    void SetStateGroup(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress, UlxGfxMem* memory, u32 dwords);
+    void SetStateGroupInfo(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress, UlxGfxMem* memory,
+                           u32 dwords);
     // The coming draw turns the group off.
-    void ResetStateGroup(PelkSetDrawStateGroupId id) { SetStateGroup(id, nullptr, 0, nullptr, 0); }
+    void ResetStateGroup(PelkSetDrawStateGroupId id) { SetStateGroupInfo(id, nullptr, 0, nullptr, 0); }
 
     // Writes the packet of all groups that changed; nothing when there are none.
     void FlushDrawStateGroups(UlxCmdBufType type);

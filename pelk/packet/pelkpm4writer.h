@@ -35,19 +35,20 @@ public:
     // Where the next word goes, for those that are patched later; null while counting.
     u32* Position() const { return start ? start + size : nullptr; }
 
+    // These three are always inlined, so that a header of constants is worked out by the compiler.
     template <class... Values>
-    void Packet(Pm4Op op, const Values&... values) {
+    [[gnu::always_inline]] void Packet(Pm4Op op, const Values&... values) {
         Words(Pm4Packet(op, SizeOf(values...)), values...);
     }
     // Into consecutive registers.
     template <class... Values>
-    void Regs(u32 reg, const Values&... values) {
+    [[gnu::always_inline]] void Regs(u32 reg, const Values&... values) {
         ULX_ASSERT(SizeOf(values...) <= kPm4MaxRegs);
         Words(Pm4WriteRegs(reg, SizeOf(values...)), values...);
     }
     // Without a header: the payload of a packet that is written piece by piece.
     template <class... Values>
-    void Words(const Values&... values) {
+    [[gnu::always_inline]] void Words(const Values&... values) {
         if (u32* cmd = Position()) (Store(cmd, values), ...);
         size += SizeOf(values...);
     }
@@ -79,6 +80,8 @@ private:
             *cmd++ = std::bit_cast<u32>(value);
         } else if constexpr (std::is_scalar_v<T>) {
             *cmd++ = u32(value);
+        } else if constexpr (std::is_convertible_v<const T&, std::span<const u32>>) {
+            cmd = std::copy(std::begin(value), std::end(value), cmd);
         } else {
             for (const auto& word : value) {
                 static_assert(sizeof word == sizeof(u32));
@@ -89,4 +92,22 @@ private:
 
     u32* start = nullptr;
     u32 size = 0;
+};
+
+// Packets that are put together once and written many times. They take at most kCapacity words.
+template <u32 kCapacity>
+class Pm4Recording {
+public:
+    template <class Write>
+    void Record(const Write& write) {
+        Pm4Writer out(words);
+        write(out);
+        size = out.Size();
+        ULX_ASSERT(size <= kCapacity);
+    }
+    std::span<const u32> Words() const { return {words, size}; }
+
+private:
+    u32 size = 0;
+    u32 words[kCapacity] = {};
 };

@@ -182,9 +182,13 @@ PelkStageSetup PelkHwShader::UpdateCacheDistribution(const PelkContext& context,
     };
 }
 
+void PelkHwShader::RecordRegs(PelkStageSetup* setup) const {
+    setup->regs.Record([&](Pm4Writer& out) { WriteRegs(out, *setup); });
+}
+
 void PelkHwShader::Write(PelkContext& context, UlxCmdBufType type, const PelkStageSetup& setup) const {
     context.EmitState(type, PelkStage(stage).group, [&](Pm4Writer& out) {
-        WriteRegs(out, setup);
+        out.Words(setup.regs.Words());
         WriteLoads(out, setup);
     });
     context.cmdMgr->GfxMemReferenced(shaderMem, UlxAccessType::Read);

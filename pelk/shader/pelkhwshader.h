@@ -33,6 +33,7 @@ struct PelkStageSetup {
     u32 preloadUnits = 0;                        // of instructions
     const PelkOutputLinkage* outputs = nullptr;  // in place of the shader's own
     u32 interpWordCount = 0;                     // of the fragment stage: words that cover the varyings
+    Pm4Recording<64> regs;  // all of the stage's; at most 24 words of them list the outputs
 };
 
 struct PelkHwShaderCreateData {
@@ -55,6 +56,8 @@ public:
 
     // The setup that goes with a share of the instruction cache.
     PelkStageSetup UpdateCacheDistribution(const PelkContext& context, const UlxCachePartition& share) const;
+    // Completes a setup.
+    void RecordRegs(PelkStageSetup* setup) const;
     // Writes the registers and loads instructions and compiler constants, as the stage's draw-state group
     // where that is in use.
     void Write(PelkContext& context, UlxCmdBufType type, const PelkStageSetup& setup) const;

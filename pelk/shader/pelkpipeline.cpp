@@ -60,6 +60,11 @@ UlxStatus PelkPipeline::HwGfxValidate(UlxContext* ulxContext) {
     slots[UlxHwShaderTypeOf(last)].setup.outputs = &outputs;
     slots[HwType::Fragment].setup.interpWordCount =
         UlxDivideRoundUp(SlotsUsedInVpc(), PelkHwFragmentShader::kComponentsPerWord);
+    for (Stage stage : PelkStagesOf(PelkWork::Draw)) {
+        if (Shader(stage)) Shader(stage)->RecordRegs(&slots[UlxHwShaderTypeOf(stage)].setup);
+    }
+    VertexShader(PelkPass::Visibility)->RecordRegs(&slots[HwType::BinningVertex].setup);
+    for (PelkPass pass : {PelkPass::Render, PelkPass::Visibility}) RecordGfxShaderRegs(pass);
     gfxGenerations = GfxGenerations();
     return UlxStatus::Ok;
 }
@@ -70,6 +75,7 @@ UlxStatus PelkPipeline::HwComputeValidate(UlxContext* context) {
     const bool fits = shader->InstrUnits() <= kComputeInstructionUnits;
     SetUpSlot(*static_cast<PelkContext*>(context), HwType::Compute, shader,
               {0, kComputeInstructionUnits, fits}, {0, kComputeConstantUnits});
+    shader->RecordRegs(&slots[HwType::Compute].setup);
     return UlxStatus::Ok;
 }
 
@@ -166,11 +172,7 @@ PelkCacheShares PelkPipeline::ValidateGfxConstCacheDistribution(const UlxSetting
     return PelkCacheDistribution::SetupGfxStaticConstantCacheDistr(settings);
 }
 
-void PelkPipeline::WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, bool asGroup) const {
-    Pm4EmitRegs(context.cmdMgr, type, PelkReg::ShaderStateUpdate,
-                PelkShaderStateUpdate::kGraphics | PelkShaderStateUpdate::kPipeline);
-
-    const PelkPass pass = PelkPassOf(type);
+void PelkPipeline::RecordGfxShaderRegs(PelkPass pass) {
     auto slotOf = [&](Stage stage) -> const Slot& {
         return slots[stage == Stage::Vertex ? VertexType(pass) : UlxHwShaderTypeOf(stage)];
     };
@@ -181,23 +183,35 @@ void PelkPipeline::WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, 
             PelkStageCaches::kConstantOffset.Set(cacheConfigs[i], kPelkBinningConstantUnits);
         }
     }
+    sharedRegs[u32(pass)].caches.Record([&](Pm4Writer& out) {
+        out.Regs(PelkReg::StageCacheConfig1, cacheConfigs);
+        out.Regs(PelkReg::CsCacheConfig1, 0);
+        for (Stage stage : kRegisterOrder) {
+            if (Program(stage)) out.Regs(PelkStage(stage).preloadReg, slotOf(stage).preload);
+        }
+        out.Regs(PelkReg::StageCacheConfig2, cacheConfigs);
+        out.Regs(PelkReg::CsCacheConfig2, 0);
+    });
+    sharedRegs[u32(pass)].savedSizes.Record([&](Pm4Writer& out) {
+        for (Stage stage : kRegisterOrder) {
+            const Slot& slot = slotOf(stage);
+            out.Regs(PelkStage(stage).savedSizesReg, slot.savedConstants, slot.setup.preloadUnits);
+        }
+        out.Regs(PelkReg::CsSavedSizes, 0, 0);
+    });
+}
+
+void PelkPipeline::WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, bool asGroup) const {
+    Pm4EmitRegs(context.cmdMgr, type, PelkReg::ShaderStateUpdate,
+                PelkShaderStateUpdate::kGraphics | PelkShaderStateUpdate::kPipeline);
+
+    const SharedRegs& regs = sharedRegs[u32(PelkPassOf(type))];
     const bool preemptible = context.preemption->HasCheckpoints();
-    context.EmitState(
-        type, asGroup ? PelkSetDrawStateGroupId::GfxProgram : kPelkNoGroup, [&](Pm4Writer& out) {
-            out.Regs(PelkReg::StageCacheConfig1, cacheConfigs);
-            out.Regs(PelkReg::CsCacheConfig1, 0);
-            for (Stage stage : kRegisterOrder) {
-                if (Program(stage)) out.Regs(PelkStage(stage).preloadReg, slotOf(stage).preload);
-            }
-            out.Regs(PelkReg::StageCacheConfig2, cacheConfigs);
-            out.Regs(PelkReg::CsCacheConfig2, 0);
-            if (!preemptible) return;
-            for (Stage stage : kRegisterOrder) {
-                const Slot& slot = slotOf(stage);
-                out.Regs(PelkStage(stage).savedSizesReg, slot.savedConstants, slot.setup.preloadUnits);
-            }
-            out.Regs(PelkReg::CsSavedSizes, 0, 0);
-        });
+    context.EmitState(type, asGroup ? PelkSetDrawStateGroupId::GfxProgram : kPelkNoGroup,
+                      [&](Pm4Writer& out) {
+                          out.Words(regs.caches.Words());
+                          if (preemptible) out.Words(regs.savedSizes.Words());
+                      });
 }
 
 void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bool asGroup) const {

@@ -104,9 +104,17 @@ private:
     PelkCacheShares ValidateGfxConstCacheDistribution(const UlxSettings& settings) const;
     void SetUpSlot(const PelkContext& context, UlxCompiledHwShaderType type, const PelkHwShader* shader,
                    const UlxCachePartition& instructions, const UlxCachePartition& constants);
+    void RecordGfxShaderRegs(PelkPass pass);
     void WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, bool asGroup) const;
 
+    // What a pass writes for all graphics stages together.
+    struct SharedRegs {
+        Pm4Recording<26> caches;
+        Pm4Recording<18> savedSizes;  // for contexts that may be preempted
+    };
+
     UlxPerHwShader<Slot> slots = {};
+    SharedRegs sharedRegs[2];   // by PelkPass
     PelkOutputLinkage outputs;  // of the last stage in front of the rasterizer
     u32 gfxGenerations = 0;
 };

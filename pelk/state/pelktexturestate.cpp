@@ -165,15 +165,15 @@ void PelkTextureState::UploadBorderColors(PelkWork work) {
 }
 
 // Returns whether the words are in the packet.
-bool PelkTextureState::WriteLoad(Pm4Writer& out, const PelkStateRange& range, std::span<const u32> words,
-                                 u64 table) const {
+inline bool PelkTextureState::WriteLoad(Pm4Writer& out, const PelkStateRange& range,
+                                        std::span<const u32> words, u64 table) const {
     if (settings.skipTextureStateLoad) return false;
     settings.inlineTextureStateLoad ? PelkLoadInline(out, range, words)
                                     : PelkLoadFromMemory(out, range, table);
     return settings.inlineTextureStateLoad;
 }
 
-void PelkTextureState::WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id) const {
+inline void PelkTextureState::WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id) const {
     const Stage& stage = stages[u32(id)];
     out.Regs(PelkStage(id).samplerAddressReg, Pm4RegisterAddress(stage.samplerAddress));
     WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kSamplers, 0, stage.samplerCount},
@@ -181,7 +181,7 @@ void PelkTextureState::WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id) c
 }
 
 // Returns the place of the descriptors, if it has stored them.
-u32* PelkTextureState::WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id) const {
+inline u32* PelkTextureState::WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id) const {
     const Stage& stage = stages[u32(id)];
     const std::span<const u32> descriptors = PelkWordsOf(stage.textures, stage.textureCount);
     out.Regs(PelkStage(id).textureAddressReg, Pm4RegisterAddress(stage.textureAddress));

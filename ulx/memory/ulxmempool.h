@@ -129,7 +129,7 @@ public:
     // Returns the memory that holds the piece, already referenced for the next submission. When memory is
     // out, the context reports GL_OUT_OF_MEMORY. Small pieces then come from scratch memory, as the next
     // submission isn't run; a piece of more than kUlxLongestPacket words is refused with null, and the caller
-    // leaves its command out.
+    // leaves its command out. The alignment is a power of two.
     UlxGfxMem* GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alignmentDwords, u32** cpuAddress,
                                              u64* gpuAddress);
     // Keeps the pieces handed out last for one more submission.
@@ -144,12 +144,15 @@ private:
     UlxChunkedMemPool(UlxContext* context, UlxMemType type) : context(context), type(type) {}
     ~UlxChunkedMemPool() = default;
 
+    bool StartChunk(u32 dwords);
     void ReleaseCurrent();
 
     UlxContext* const context;
     const UlxMemType type;
     UlxMemPool* pool = nullptr;
     UlxBufferDesc* current = nullptr;
+    u64 currentGpuAddress = 0;
+    u32 referencingRecord = 0;  // UlxCmdMgr::Record when the last piece of `current` was handed out
     UlxChunkedMemPool* next = nullptr;
 };
 

@@ -1,10 +1,11 @@
+#include <bit>
+
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
-#include "ulx/util/ulxrounding.h"
 
 UlxStatus UlxChunkedMemPool::Create(const UlxMemPoolCreateData& data, UlxChunkedMemPool** pool) {
     *pool = nullptr;
@@ -34,28 +35,37 @@ void UlxChunkedMemPool::ReleaseCurrent() {
     if (current) pool->AddToBusyList(std::exchange(current, nullptr));
 }
 
+[[gnu::noinline]] bool UlxChunkedMemPool::StartChunk(u32 dwords) {
+    ReleaseCurrent();
+    UlxBufferDesc* fresh = pool->GetMemory(false, dwords);
+    if (!fresh) {
+        context->cmdMgr->Flush(UlxFlushReason::OutOfChunkedPoolSpace);
+        fresh = pool->GetMemory(true, dwords);
+    }
+    ReleaseCurrent();  // a flush may have taken pieces, too
+    current = fresh;
+    if (!current) return false;
+    currentGpuAddress = current->GpuAddress(0);
+    referencingRecord = UlxCmdMgr::kNoRecord;
+    return true;
+}
+
 UlxGfxMem* UlxChunkedMemPool::GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alignmentDwords, u32** cpuAddress,
                                                             u64* gpuAddress) {
-    UlxCmdMgr* cmdMgr = context->cmdMgr;
-    u32 offset = 0;
+    ULX_ASSERT(std::has_single_bit(alignmentDwords));
     // Sizes are those of memory, which leaves two bits of a word count free.
-    if (current) offset = UlxAlignUp(current->usedDwords, alignmentDwords);
-    if (!current || offset > current->capacityDwords || dwords > current->capacityDwords - offset) {
+    u32 offset = current ? (current->usedDwords + alignmentDwords - 1) & -alignmentDwords : 0;
+    if (!current || u64(offset) + dwords > current->capacityDwords) [[unlikely]] {
+        if (!StartChunk(dwords)) return context->cmdMgr->GetScratchMemory(dwords, cpuAddress, gpuAddress);
         offset = 0;
-        ReleaseCurrent();
-        UlxBufferDesc* fresh = pool->GetMemory(false, dwords);
-        if (!fresh) {
-            cmdMgr->Flush(UlxFlushReason::OutOfChunkedPoolSpace);
-            fresh = pool->GetMemory(true, dwords);
-        }
-        ReleaseCurrent();  // a flush may have taken pieces, too
-        current = fresh;
-        if (!current) return cmdMgr->GetScratchMemory(dwords, cpuAddress, gpuAddress);
     }
     *cpuAddress = current->cpuAddress + offset;
-    *gpuAddress = current->GpuAddress(offset);
+    *gpuAddress = currentGpuAddress + u64(offset) * 4;
     current->usedDwords = offset + dwords;
-    ReferenceMempoolChunk();
+    // A draw takes many pieces, and one reference does for all.
+    const u32 record = context->cmdMgr->Record();
+    if (std::exchange(referencingRecord, record) != record || record == UlxCmdMgr::kNoRecord)
+        ReferenceMempoolChunk();
     return current->gfxMem;
 }
 

@@ -74,6 +74,9 @@ public:
     void ConfirmReferences();
     // Counts the records of the render stream; what is written there now belongs to this one.
     u32 RenderRecord() const { return renderRecord; }
+    // Counts all records. An unbucketed reference lasts as long as this stays; kNoRecord during a flush.
+    u32 Record() const { return flushing ? kNoRecord : record; }
+    static constexpr u32 kNoRecord = 0;
     // Whether a flush now would come in the middle of a record.
     bool IsRecordOpen() const;
 
