@@ -1,5 +1,6 @@
 #include "ulx/context/ulxbarriers.h"
 
+#include <algorithm>
 #include <span>
 
 #include "ulx/context/ulxcontext.h"
@@ -7,6 +8,8 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxvertexdata.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxthreads.h"
@@ -115,11 +118,25 @@ bool IsPlainBinnedBucket(const UlxContext* context) {
            bucket->renderMode != UlxRenderMode::Direct;
 }
 
+// In bins, the draws on both sides of a barrier take turns. That is wrong if shaders on either side store.
+bool WouldBinsCrossBarrier(const UlxContext* context) {
+    const UlxRenderBucketParams& open = context->buckets->params;
+    if (open.renderMode == UlxRenderMode::Direct) return false;
+    const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
+    if (open.heuristics.draws == 0 && (!bucket || bucket->heuristics.draws == 0)) return false;
+    const auto mayStore = [](const UlxProgram* program) { return program->tables->usesStorageResources; };
+    return ((open.flags | (bucket ? bucket->contents : 0)) & UlxBucketContent::kShaderWrites) ||
+           std::ranges::any_of(context->api.pipeline->GfxPrograms(), mayStore);
+}
+
 }  // namespace
 
 void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     const GLbitfield barriers = std::exchange(context->api.pendingBarriers, 0);
     if (barriers == 0) return;
+    if (user == UlxBarrierUser::Draw && WouldBinsCrossBarrier(context)) {
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
+    }
     const u32 writers = Writers(context).Behind(barriers);
 
     const bool binned = IsPlainBinnedBucket(context);

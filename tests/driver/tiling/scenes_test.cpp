@@ -170,6 +170,20 @@ TEST_P(ScenesTest, FeedbackComesAfterTheDrawsThatReadItsBuffer) {
     EXPECT_EQ(ReadBuffer<GLuint>(GL_TRANSFORM_FEEDBACK_BUFFER, 2), (std::vector<GLuint>{0, 1}));
 }
 
+// Only the last bin stores, and all of them read behind the barrier.
+TEST_P(ScenesTest, ABarrierHoldsAcrossBins) {
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    NewTarget();
+    Clear(kBlue);
+    UseFragmentShader("buffer B { uint b; }; void main() { b = 1u; }");
+    DrawQuad(0.9f, 0.9f, 1, 1);
+    glMemoryBarrier(GL_SHADER_STORAGE_BARRIER_BIT);
+    UseFragmentShader(
+        "readonly buffer B { uint b; }; out vec4 color; void main() { color = vec4(0, b, 0, 1); }");
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 TEST_P(ScenesTest, EachFragmentIsShadedOnce) {
     NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, {0});
     Clear(kBlue);
