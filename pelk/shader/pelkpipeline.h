@@ -109,8 +109,8 @@ private:
 
     // What a pass writes for all graphics stages together.
     struct SharedRegs {
-        Pm4Recording<26> caches;
-        Pm4Recording<18> savedSizes;  // for contexts that may be preempted
+        Pm4Recording<32> caches;
+        Pm4Recording<24> savedSizes;  // for contexts that may be preempted
     };
 
     UlxPerHwShader<Slot> slots = {};

@@ -163,7 +163,7 @@ public:
     UlxProgramResult* result = nullptr;
     UlxProgramTables* tables = nullptr;
     UlxLinkOrigin origin;
-    u32 linkCount = 0;  // of successful ones
+    u32 linkCount = 0;  // of those that have replaced the hardware shaders
     UlxInfoLog infoLog;
 
     UlxPipeline* internalPipeline = nullptr;  // used when the program is made current by itself

@@ -180,12 +180,15 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
             // The specialized shaders belong to the old result, too.
             delete std::exchange(specializedResult, nullptr);
             specializedStages = 0;
-            ++linkCount;
-            internalPipeline->UseOwner(context);
             compiler->DumpBinaries(result->Linked());
         } else {
             exchange();
             if (result) context->SetError(HwProcessProgramResult(context));
+        }
+        // The old shaders, too, have come back at other addresses.
+        if (result) {
+            ++linkCount;
+            internalPipeline->UseOwner(context);
         }
     }
     delete newTables;

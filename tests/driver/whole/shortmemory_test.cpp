@@ -128,4 +128,30 @@ TEST_F(ShortMemoryTest, ARenderbufferKeepsItsImage) {
     }
 }
 
+TEST_F(ShortMemoryTest, AProgramInUseRunsOnAfterALinkThatFailed) {
+    // Only a context without checks dispatches such a program. Shaders come from the kernel, not from a pool.
+    setup.noError = true;
+    RestartWith({{"generalPoolMaxSize", 0}});
+    const GLuint program = BuildProgram({{GL_COMPUTE_SHADER, R"(#version 310 es
+        layout(local_size_x = 1) in;
+        layout(std430, binding = 0) buffer Counter { uint count; };
+        void main() { ++count; })"}});
+    glUseProgram(program);
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    for (GLuint n = 1; !HasFailure(); ++n) {
+        // The recorded dispatch keeps the old shader's address taken until the link is over.
+        glDispatchCompute(1, 1, 1);
+        FailHeapAllocation(n);
+        glLinkProgram(program);
+        const bool failed = FailHeapAllocation(0);
+        (void)glGetError();
+        glFinish();
+
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1)[0], 2 * n) << "allocation " << n;
+        if (!failed) break;
+    }
+}
+
 }  // namespace
