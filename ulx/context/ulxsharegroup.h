@@ -37,7 +37,9 @@ public:
     UlxNamespace* memoryObjects = nullptr;
     UlxNamespace* semaphores = nullptr;
 
-    UlxMutex* mutex = nullptr;  // for work on shared resources; locks nothing while a context is alone
+    // For work on shared resources; locks nothing while a context is alone. It is taken after the lock of a
+    // namespace, under which an unbind may destroy an object, and so flush.
+    UlxMutex* mutex = nullptr;
     // An entry, with a reference, for each time that OpenCL has taken an object. Guarded by the mutex.
     UlxList<UlxGlObject*> lentToCl;
 
@@ -48,4 +50,16 @@ private:
     u32 id = 0;
     std::atomic<u32> contexts = 1;
     UlxMutex* namesMutex = nullptr;  // one lock for all names, where the settings ask for it
+};
+
+// Lets a thread work on the objects of a group without being one of its contexts: the locks then hold even if
+// the group has a single context. That context outlives the visit.
+class UlxShareGroupVisit {
+public:
+    explicit UlxShareGroupVisit(UlxShareGroup& group);
+    ~UlxShareGroupVisit() { group.Leave(nullptr); }
+    UlxShareGroupVisit(const UlxShareGroupVisit&) = delete;
+
+private:
+    UlxShareGroup& group;
 };

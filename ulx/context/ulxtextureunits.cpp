@@ -171,6 +171,7 @@ void DumpTextures(UlxContext* context, const UlxProgram* program) {
 }
 
 void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context) {
+    UlxNamespaceLock names(*context->shareGroup->textures);
     UlxMutexLock lock(context->shareGroup->mutex);
     context->shareGroup->textures->ForEachObject<UlxTextureObject>(
         [](UlxTextureObject* texture) { texture->MarkDirty(); });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "kestrix_utils.h"
 #include "ulx/context/ulxcontext.h"
@@ -51,14 +52,21 @@ bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attribut
     const EglUlxContextAccess own;
     // The work is done in the source's context, unless another thread is using that.
     const EglThreadBinding::Hold hold(owner.binding);
-    UlxContext* context = hold.IsBoundToOtherThan(UlxOsUtils::GetThreadID()) ? own : owner.GetUlxContext();
-    const UlxShareGroup& objects = *owner.GetUlxContext()->shareGroup;
+    const bool inUse = hold.IsBoundToOtherThan(UlxOsUtils::GetThreadID());
+    UlxContext* context = inUse ? own : owner.GetUlxContext();
+    UlxShareGroup& objects = *owner.GetUlxContext()->shareGroup;
+    std::optional<UlxShareGroupVisit> visit;
+    if (inUse) visit.emplace(objects);
     const bool isRenderbuffer = target == EGL_GL_RENDERBUFFER_KHR;
     const UlxRef<UlxGlObject> object =
         (isRenderbuffer ? objects.renderbuffers : objects.textures)->Acquire<UlxGlObject>(context, name);
     ULX_EGL_REFUSE_IF(!object, EGL_BAD_PARAMETER, "Bad client buffer");
     if (!SetAttributeList(attributes)) return false;
 
+    // The work takes the mutex of its context's group, too. Two threads that visit each other agree on the
+    // order.
+    const auto [first, second] = std::minmax({objects.mutex, context->shareGroup->mutex}, std::less());
+    const UlxMutexLock firstLock(first), secondLock(second);
     UlxResource* source = nullptr;
     if (isRenderbuffer) {
         source = static_cast<UlxRenderbufferObject&>(*object).resource;

@@ -34,8 +34,8 @@ void UlxMutex::UnlockSlowly() {
 }
 
 void UlxMutex::WaitForSkippedLocks() const {
-    // What the mutex protects is used for short moments. A thread that is gone in the middle of one isn't
-    // waited for without end.
+    // A lock is held briefly, or at worst for one wait for the GPU. A thread that is gone in the middle of it
+    // isn't waited for without end.
     constexpr u32 kMostWaits = 10000;
     constexpr u32 kMicroseconds = 100;
     for (u32 i = 0; i < kMostWaits && skippedLocks != 0; ++i) UlxOsUtils::Usleep(kMicroseconds);
