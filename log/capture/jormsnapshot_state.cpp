@@ -231,8 +231,8 @@ void JormContextSnapshot::WriteBufferBindings() const {
     }
     WriteBindBuffers(kUlxUniformBufferBindings, GL_UNIFORM_BUFFER, GL_UNIFORM_BUFFER_START,
                      GL_UNIFORM_BUFFER_SIZE);
-    WriteBindBuffers(kUlxAtomicCounterBufferBindings, GL_ATOMIC_COUNTER_BUFFER,
-                     GL_ATOMIC_COUNTER_BUFFER_START, GL_ATOMIC_COUNTER_BUFFER_SIZE);
+    WriteBindBuffers(kUlxAtomicCounterBindings, GL_ATOMIC_COUNTER_BUFFER, GL_ATOMIC_COUNTER_BUFFER_START,
+                     GL_ATOMIC_COUNTER_BUFFER_SIZE);
     WriteBindBuffers(kUlxStorageBufferBindings, GL_SHADER_STORAGE_BUFFER, GL_SHADER_STORAGE_BUFFER_START,
                      GL_SHADER_STORAGE_BUFFER_SIZE);
 

@@ -4,6 +4,7 @@
 
 #include "include/gles.h"
 #include "ulx/context/ulxcontextflags.h"
+#include "ulx/program/ulxshaderstages.h"
 #include "ulx/util/ulxbitfield.h"
 
 class UlxBufferObject;
@@ -26,7 +27,6 @@ constexpr u32 kUlxTextureUnits = 96;
 constexpr u32 kUlxImageUnits = 20;
 constexpr u32 kUlxTextureTypes = 10;
 constexpr u32 kUlxUniformBufferBindings = 84;
-constexpr u32 kUlxAtomicCounterBufferBindings = 6;
 constexpr u32 kUlxStorageBufferBindings = 24;
 
 // The generic buffer binding points.
@@ -258,7 +258,7 @@ struct UlxApiState {
 
     UlxBufferBinding buffers[u32(UlxBufferTargetName::Count)];
     UlxIndexedBufferBindings<kUlxUniformBufferBindings> uniformBuffers;
-    UlxIndexedBufferBindings<kUlxAtomicCounterBufferBindings> atomicCounterBuffers;
+    UlxIndexedBufferBindings<kUlxAtomicCounterBindings> atomicCounterBuffers;
     UlxIndexedBufferBindings<kUlxStorageBufferBindings> storageBuffers;
     bool buffersNeedValidation = false;
 

@@ -47,7 +47,7 @@ constexpr Range kRanges[] = {
     {&UlxSettings::maxDrawBuffers, 0, kUlxDrawBuffers},
     {&UlxSettings::maxImageUnits, 0, kUlxImageUnits},
     {&UlxSettings::maxUniformBufferBindings, 0, kUlxUniformBufferBindings},
-    {&UlxSettings::maxAtomicCounterBufferBindings, 0, kUlxAtomicCounterBufferBindings},
+    {&UlxSettings::maxAtomicCounterBufferBindings, 0, kUlxAtomicCounterBindings},
     {&UlxSettings::maxShaderStorageBufferBindings, 0, kUlxStorageBufferBindings},
     {&UlxSettings::genericAttribRecords, 0, kUlxVertexAttribs},
     {&UlxSettings::maxVertexBufferBindings, 0, kUlxVertexAttribs},

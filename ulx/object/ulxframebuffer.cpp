@@ -271,6 +271,5 @@ UlxStatus UlxFramebufferObject::SetFoveationEnabled(UlxFoveationMethod method) {
         }
     }
     foveationMethods |= UlxFoveationBit(method);
-    foveationSetUp = true;
     return UlxStatus::Ok;
 }

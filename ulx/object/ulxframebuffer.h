@@ -270,7 +270,6 @@ public:
 
     const UlxFoveationState* foveation = nullptr;  // of the foveated texture attached
     u32 foveationMethods = 0;                      // in use, a UlxFoveationBit each
-    bool foveationSetUp = false;
 
     // Only the default framebuffer has one, with a reference: it stands for the surface that is read.
     UlxFramebufferObject* readCompanion = nullptr;

@@ -51,3 +51,6 @@ struct UlxHwShaderMask {
     // The mask must not be empty.
     UlxCompiledHwShaderType First() const { return UlxCompiledHwShaderType(std::countr_zero(bits)); }
 };
+
+// The binding points of atomic counter buffers, which all stages share.
+constexpr u32 kUlxAtomicCounterBindings = 6;

@@ -17,8 +17,6 @@ constexpr u32 kXfbBuffers = 4;
 constexpr u32 kMaxArraySize = 10000;        // of a dimension whose elements are named
 constexpr u32 kMaxOwnBlockSize = 1u << 20;  // of one shader's uniforms or named constants
 
-static_assert(kUlxAtomicCounterBindings == kUlxAtomicCounterBufferBindings);
-
 bool InRange(i64 first, i64 count, i64 end) {
     return first >= 0 && count >= 0 && first + count <= end;
 }

@@ -151,8 +151,6 @@ struct UlxAtomicCounterSymbol : UlxSymbol {
     UlxHwShaderMask stages;
 };
 
-constexpr u32 kUlxAtomicCounterBindings = 6;
-
 struct UlxAtomicCounterTable : UlxSymbolTable<UlxAtomicCounterSymbol> {
     struct Buffer {
         UlxHwShaderMask stages;
