@@ -70,19 +70,6 @@ void PelkContext::ApplyCompilerOptions() {
     }
 }
 
-PelkStateSpace PelkContext::GetStateSpace(UlxCmdBufType type, PelkSetDrawStateGroupId group, u32 dwords) {
-    if (dwords == 0) {
-        ResetStateGroup(type, group);
-        return {};
-    }
-    if (UsesStateGroup(type, group)) {
-        u32* words = stateBuffer->GetCmdSpace(group, dwords);
-        return {words, stateBuffer->GpuAddress(group)};
-    }
-    u32* words = cmdMgr->GetCmdSpace(type, dwords);
-    return {words, cmdMgr->CmdBuf(type)->GpuAddress(words)};
-}
-
 void PelkContext::ResetStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group) {
     if (UsesStateGroup(type, group)) stateBuffer->ResetStateGroup(group);
 }

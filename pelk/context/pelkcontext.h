@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "pelk/context/pelkstatebuffer.h"
 #include "pelk/context/pelkworkarounds.h"
 #include "pelk/packet/pelkpm4.h"
 #include "ulx/context/ulxcontext.h"
@@ -10,7 +11,6 @@
 class PelkGlobalCounters;
 class PelkPreemption;
 class PelkState;
-class PelkStateBuffer;
 class PelkTiling;
 class UlxBufferDescList;
 class UlxGfxMem;
@@ -160,11 +160,22 @@ public:
     // Whether state for that stream goes into the draw-state group. Visibility streams and checkpoint
     // preambles have all their state inline.
     bool UsesStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group) const {
-        return (stateGroupMask >> u32(group) & 1) &&
+        return group != kPelkNoGroup && (stateGroupMask >> u32(group) & 1) &&
                (type == UlxCmdBufType::Render || type == UlxCmdBufType::RenderPreamble);
     }
     // Room for state: the new content of the group where that is in use, else in the stream.
-    PelkStateSpace GetStateSpace(UlxCmdBufType type, PelkSetDrawStateGroupId group, u32 dwords);
+    PelkStateSpace GetStateSpace(UlxCmdBufType type, PelkSetDrawStateGroupId group, u32 dwords) {
+        if (dwords == 0) {
+            ResetStateGroup(type, group);
+            return {};
+        }
+        if (UsesStateGroup(type, group)) {
+            u32* words = stateBuffer->GetCmdSpace(group, dwords);
+            return {words, stateBuffer->GpuAddress(group)};
+        }
+        u32* words = cmdMgr->GetCmdSpace(type, dwords);
+        return {words, cmdMgr->CmdBuf(type)->GpuAddress(words)};
+    }
     // The same for what `write(Pm4Writer&)` writes; it runs twice, to count and to store. Inlined, the first
     // run is mostly a constant and the second needs no tests. (Not for -flto, where it would take in the
     // whole flush.)

@@ -209,7 +209,7 @@ void UlxContext::GlUseProgram(GLuint name) {
         if (api.heldProgram == api.program && api.program && api.program->Deleted()) {
             UlxRebind(this, api.heldProgram, nullptr);
         }
-        UlxRebind(this, api.program, program.Get());
+        UlxRef(this, std::exchange(api.program, program.Release())).Reset();
         UpdateActivePipeline(this);
     }
     if (!known) {

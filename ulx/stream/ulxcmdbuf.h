@@ -81,7 +81,7 @@ public:
         return start;
     }
     // `word` lies in the space that GetSpace gave last.
-    u64 GpuAddress(const u32* word) const;
+    [[gnu::pure]] u64 GpuAddress(const u32* word) const;
 
     // Ends a record: everything written so far may be taken. See also UlxCmdMgr::ConfirmEntries.
     void ConfirmEntries();
