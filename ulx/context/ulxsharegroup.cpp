@@ -3,7 +3,6 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/util/ulxmem.h"
-#include "ulx/util/ulxosutils.h"
 
 namespace {
 constexpr UlxNamespace* UlxShareGroup::*kNameSpaces[] = {
@@ -65,11 +64,4 @@ void UlxShareGroup::Leave(UlxContext* context) {
     if (namesMutex) namesMutex->Destroy();
     if (mutex) mutex->Destroy();
     delete this;
-}
-
-UlxShareGroupVisit::UlxShareGroupVisit(UlxShareGroup& group) : group(group) {
-    constexpr u32 kUntilAllSeeItMicroseconds = 100;
-    group.Join();
-    UlxOsUtils::Usleep(kUntilAllSeeItMicroseconds);
-    group.WaitForOthers();
 }

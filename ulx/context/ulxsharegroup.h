@@ -51,15 +51,3 @@ private:
     std::atomic<u32> contexts = 1;
     UlxMutex* namesMutex = nullptr;  // one lock for all names, where the settings ask for it
 };
-
-// Lets a thread work on the objects of a group without being one of its contexts: the locks then hold even if
-// the group has a single context. That context outlives the visit.
-class UlxShareGroupVisit {
-public:
-    explicit UlxShareGroupVisit(UlxShareGroup& group);
-    ~UlxShareGroupVisit() { group.Leave(nullptr); }
-    UlxShareGroupVisit(const UlxShareGroupVisit&) = delete;
-
-private:
-    UlxShareGroup& group;
-};

@@ -37,8 +37,8 @@ public:
     // Reports the loss to an application that asked for robust access, and ends any other.
     void ProcessContextLost() const;
 
-    // A further GL context in the share group, for OpenCL to work on the group's objects; null on failure. It
-    // keeps this context alive.
+    // A further GL context in the share group, for OpenCL or another thread to work on its objects; null on
+    // failure. It keeps this context alive.
     UlxContext* CreateSharedUlxContext();
     void DestroySharedUlxContext(UlxContext* shared);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 
 #include "kestrix_utils.h"
 #include "ulx/context/ulxcontext.h"
@@ -11,6 +10,7 @@
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglimageformats.h"
 #include "ulx/egl/eglresources.h"
+#include "ulx/egl/eglthreadstate.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtextureobject.h"
@@ -49,24 +49,32 @@ EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& cont
 }
 
 bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attributes) {
-    const EglUlxContextAccess own;
-    // The work is done in the source's context, unless another thread is using that.
+    // The work is done in the source's context, or in a new one of its group if another thread is using that.
     const EglThreadBinding::Hold hold(owner.binding);
     const bool inUse = hold.IsBoundToOtherThan(UlxOsUtils::GetThreadID());
-    UlxContext* context = inUse ? own : owner.GetUlxContext();
-    UlxShareGroup& objects = *owner.GetUlxContext()->shareGroup;
-    std::optional<UlxShareGroupVisit> visit;
-    if (inUse) visit.emplace(objects);
+    UlxContext* context = inUse ? owner.CreateSharedUlxContext() : owner.GetUlxContext();
+    ULX_EGL_REFUSE_IF(!context, EGL_BAD_ALLOC, "Couldn't make a context to prepare the image in");
+    const bool taken = TakeStorage(context, name, attributes);
+
+    // Nobody else would submit what the preparation has recorded in a context that isn't current.
+    if (inUse) {
+        owner.DestroySharedUlxContext(context);
+    } else if (context != EglThreadState::CurrentUlxContext()) {
+        owner.Flush();
+    }
+    if (taken) SetCurrentContext(&owner);
+    return taken;
+}
+
+bool EglGlSourcedImage::TakeStorage(UlxContext* context, u32 name, const EGLint* attributes) {
+    const UlxShareGroup& objects = *context->shareGroup;
     const bool isRenderbuffer = target == EGL_GL_RENDERBUFFER_KHR;
     const UlxRef<UlxGlObject> object =
         (isRenderbuffer ? objects.renderbuffers : objects.textures)->Acquire<UlxGlObject>(context, name);
     ULX_EGL_REFUSE_IF(!object, EGL_BAD_PARAMETER, "Bad client buffer");
     if (!SetAttributeList(attributes)) return false;
 
-    // The work takes the mutex of its context's group, too. Two threads that visit each other agree on the
-    // order.
-    const auto [first, second] = std::minmax({objects.mutex, context->shareGroup->mutex}, std::less());
-    const UlxMutexLock firstLock(first), secondLock(second);
+    UlxMutexLock lock(objects.mutex);
     UlxResource* source = nullptr;
     if (isRenderbuffer) {
         source = static_cast<UlxRenderbufferObject&>(*object).resource;
@@ -81,12 +89,7 @@ bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attribut
     }
     const u32 slot = source ? source->CalcSubResIndex(level, Face()) : 0;
     ULX_EGL_REFUSE_IF(!source || !source->SubResource(slot), EGL_BAD_PARAMETER, "Incomplete GL object");
-    if (!Adopt(context, source, slot)) return false;
-
-    // Nobody else would submit what the preparation has recorded in a context that isn't current.
-    if (context != own) owner.Flush();
-    SetCurrentContext(&owner);
-    return true;
+    return Adopt(context, source, slot);
 }
 
 bool EglGlSourcedImage::ObjSetAttribute(EGLint attribute, EGLint value) {

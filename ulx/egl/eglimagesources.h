@@ -25,6 +25,7 @@ private:
     bool Init(EglContext& owner, u32 name, const EGLint* attributes);
     u32 Face() const;
     bool IsTextureComplete(UlxTextureObject& texture) const;
+    bool TakeStorage(UlxContext* context, u32 name, const EGLint* attributes);
     bool Adopt(UlxContext* context, UlxResource* source, u32 slot);
 
     u32 level = 0;

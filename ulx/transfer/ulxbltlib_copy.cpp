@@ -205,7 +205,7 @@ u32 SubdivisionLevels(const UlxSettings& settings, const UlxBltCopy& copy) {
     const u64 bytes = u64(std::abs(box.x1 - box.x0)) * u64(std::abs(box.y1 - box.y0)) *
                       u64(std::abs(box.z1 - box.z0)) * UlxElementSize(UlxFormatOf(copy.src).pixelFormat);
     const u64 pieces = bytes / std::max(settings.bltSubdivideMinBytes, 1u);
-    return std::min(UlxLog2(pieces), settings.bltSubdivideMaxLevels);
+    return std::min(UlxLog2(u32(std::min<u64>(pieces, UINT32_MAX))), settings.bltSubdivideMaxLevels);
 }
 
 bool IsProtected(const UlxBltImage& image) {
@@ -276,6 +276,8 @@ UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
 
     // The CPU can't reach protected memory, and the GPU of a context with content protection writes no other.
     const bool isProtected = IsProtected(copy.dst);
+    // The internal context has no stream for blits.
+    if (context->traits.internal) return isProtected ? UlxBltStatus::NotDone : CopyBltSw(copy);
     bool onGpu = isProtected || !IsKeptFromGpu(*context->settings, copy);
     if (onGpu && context->traits.protectedContent && !isProtected) {
         UlxReportPerformance(&context->khrDebug,

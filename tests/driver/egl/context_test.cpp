@@ -212,6 +212,24 @@ TEST_F(ContextThreadTest, AContextCanBeBoundWhileAnotherThreadMakesAnImageOfItsT
     EXPECT_EQ(ReadPixel(0, 0), kRed);
 }
 
+TEST_F(ContextThreadTest, ATextureKeepsItsPixelsWhenAnotherThreadPacksItForAnImage) {
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 64, 64, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    NewFramebuffer(texture);
+    Clear(kRed);
+    glFinish();
+    for (int level = 1; level <= 6; ++level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 64 >> level, 64 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     nullptr);
+    }
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    std::thread([&] {
+        EXPECT_TRUE(eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                      EGLClientBuffer(uintptr_t(texture)), nullptr));
+    }).join();
+    EXPECT_EQ(ReadPixel(5, 5), kRed);
+}
+
 TEST_F(ContextThreadTest, WhatIsCurrentOnAnotherThreadSurvivesTermination) {
     std::promise<void> bound, terminated;
     std::thread other([&] {
