@@ -29,13 +29,17 @@ const void* Offset(uintptr_t bytes) {
     return reinterpret_cast<const void*>(bytes);
 }
 
-TEST_P(Primitives, EachKindOfDrawCoversItsPixels) {
-    glUseProgram(BuildProgram(kPixelVertexShader, kRedShader));
-    const GLuint array = Gen(glGenVertexArrays);
-    glBindVertexArray(array);
+// A new vertex array with kCorners as attribute 0.
+void BindCorners() {
+    glBindVertexArray(Gen(glGenVertexArrays));
     NewBuffer(GL_ARRAY_BUFFER, kCorners);
     glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
     glEnableVertexAttribArray(0);
+}
+
+TEST_P(Primitives, EachKindOfDrawCoversItsPixels) {
+    glUseProgram(BuildProgram(kPixelVertexShader, kRedShader));
+    BindCorners();
     auto indices = []<class T>(std::initializer_list<T> values) {
         NewBuffer<T>(GL_ELEMENT_ARRAY_BUFFER, values);
     };
@@ -116,11 +120,7 @@ TEST_P(Primitives, ClientArraysAreCopiedByEachDraw) {
 
 TEST_P(Primitives, VertexIdsCountFromTheFirstVertex) {
     glUseProgram(BuildProgram(kPixelVertexShader, kIdShader));
-    const GLuint array = Gen(glGenVertexArrays);
-    glBindVertexArray(array);
-    NewBuffer(GL_ARRAY_BUFFER, kCorners);
-    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
-    glEnableVertexAttribArray(0);
+    BindCorners();
     NewBuffer<GLuint>(GL_ELEMENT_ARRAY_BUFFER, {1});
     NewBuffer<GLuint>(GL_DRAW_INDIRECT_BUFFER, {1, 1, 5, 0, 1, 1, 0, 7, 0});
 
