@@ -68,7 +68,6 @@ struct BltSetupColorFill {
 struct BltExecColorFill {
     bool wholeSurface = false;   // the destination-size registers stay as they are; true of all GMEM fills
     bool mayLeaveEdges = false;  // the rectangle of a whole-surface fill needn't cover the surface
-    bool multiPlane = false;
     bool ropEnabled = false;
     bool dither = false;  // the two modes of the colour buffer; only the 3D pipe dithers
     bool plain = false;

@@ -1,4 +1,5 @@
 #include "blt/bltcolor.h"
+#include "tests/harness/colors.h"
 
 #include <gtest/gtest.h>
 
@@ -12,13 +13,6 @@ using enum UlxColorType;
 static constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 static constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
-static UlxColor Color(UlxColorType type, float r, float g, float b) {
-    UlxColor color;
-    color.type = type;
-    color.f[0] = r, color.f[1] = g, color.f[2] = b, color.f[3] = 0.5f;
-    return color;
-}
-
 TEST(BltColor, RgbComesBackFromYcbcr) {
     std::mt19937 random(1);
     std::uniform_real_distribution<float> component(0, 1);
@@ -27,7 +21,7 @@ TEST(BltColor, RgbComesBackFromYcbcr) {
             if (encoding == 3 && !fullRange) continue;
             const BltYuvSpace space = {BltYCbCrEncoding(encoding), fullRange};
             for (u32 round = 0; round < 1000; ++round) {
-                const UlxColor rgb = Color(Float, component(random), component(random), component(random));
+                const UlxColor rgb = Color(component(random), component(random), component(random), 0.5f);
                 UlxColor color = rgb;
                 BltConvertRGBToYUV(&color, space);
                 EXPECT_EQ(Ycbcr, color.type);
@@ -53,7 +47,7 @@ TEST(BltColor, YcbcrIsLimited) {
              {true, {1, 0.5f, 0.5f}, 1, 1, 1},
              {true, {0.5f, 0.5f, kInfinity}, 1, 0, 0},
          }) {
-        UlxColor color = Color(Ycbcr, c.ycbcr[0], c.ycbcr[1], c.ycbcr[2]);
+        UlxColor color = Color(c.ycbcr[0], c.ycbcr[1], c.ycbcr[2], 0.5f, Ycbcr);
         BltConvertYUVToRGB(&color, {BltYCbCrEncoding::Bt601, c.fullRange});
         EXPECT_NEAR(c.red, color.f[0], 1e-6f);
         EXPECT_NEAR(c.green, color.f[1], 1e-6f);
@@ -62,7 +56,7 @@ TEST(BltColor, YcbcrIsLimited) {
 }
 
 TEST(BltColor, TypeFollowsTheFormat) {
-    UlxColor color = Color(Float, -1.9f, kNan, 1e20f);
+    UlxColor color = Color(-1.9f, kNan, 1e20f, 0.5f);
     BltColorValidateMacrotype(&color, ZEB_PIXELFORMAT_R32G32B32A32_SINT, {});
     EXPECT_EQ(Sint, color.type);
     EXPECT_EQ(-1, color.i[0]);

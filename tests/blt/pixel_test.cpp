@@ -9,6 +9,7 @@
 
 #include "blt/bltformat.h"
 #include "blt/bltpixel.h"
+#include "tests/harness/colors.h"
 
 namespace {
 
@@ -45,20 +46,6 @@ struct Image {
     std::vector<u8> bytes;
     BltSurface surface;
 };
-
-UlxColor Color(float r, float g, float b, float a, UlxColorType type = Float) {
-    UlxColor color;
-    color.f[0] = r, color.f[1] = g, color.f[2] = b, color.f[3] = a;
-    color.type = type;
-    return color;
-}
-
-UlxColor Integers(UlxColorType type, u32 r, u32 g, u32 b, u32 a) {
-    UlxColor color;
-    color.u[0] = r, color.u[1] = g, color.u[2] = b, color.u[3] = a;
-    color.type = type;
-    return color;
-}
 
 void ForWritableFormats(const std::function<void(_ZEBPIXELFORMAT, const UlxPixelFormatInfo&)>& test) {
     for (u32 value = 0; value <= ZEB_PIXELFORMAT_YUV_665; ++value) {
@@ -149,9 +136,9 @@ TEST(BltPixel, WrittenBytes) {
              Case{ZEB_PIXELFORMAT_R8G8B8A8_UNORM, Color(0.5f, 1.5f, -0.2f, kNan), {128, 255, 0, 0}},
              {ZEB_PIXELFORMAT_R8G8B8A8_SNORM, Color(-1, -2, 2, kNan), {0x81, 0x80, 127, 0}},
              {ZEB_PIXELFORMAT_SNORM_10_10_10_2, Color(-1, 0, 0, -1), {0x03, 0x00, 0x40, 0x80}},
-             {ZEB_PIXELFORMAT_R16G16_SINT, Integers(Sint, u32(-40000), 5, 0, 0), {0x00, 0x80, 5, 0}},
-             {ZEB_PIXELFORMAT_R16G16_UINT, Integers(Uint, 70000, 5, 0, 0), {0xFF, 0xFF, 5, 0}},
-             {ZEB_PIXELFORMAT_B10G10R10A2_SINT, Integers(Sint, 0, 0, u32(-1), 0), {0xFF, 0x03, 0, 0}},
+             {ZEB_PIXELFORMAT_R16G16_SINT, IntegerColor(Sint, u32(-40000), 5, 0, 0), {0x00, 0x80, 5, 0}},
+             {ZEB_PIXELFORMAT_R16G16_UINT, IntegerColor(Uint, 70000, 5, 0, 0), {0xFF, 0xFF, 5, 0}},
+             {ZEB_PIXELFORMAT_B10G10R10A2_SINT, IntegerColor(Sint, 0, 0, u32(-1), 0), {0xFF, 0x03, 0, 0}},
              // Most packed formats take the highest bits of an 8-bit code, others round.
              {ZEB_PIXELFORMAT_B5G6R5_UNORM, Color(0.95f, 0.5f, 0, 0), {0x00, 0xF4}},
              {ZEB_PIXELFORMAT_A1R5G5B5_UNORM, Color(0.95f, 0, 0, 0.5f), {0x3B, 0x00}},
@@ -166,7 +153,7 @@ TEST(BltPixel, WrittenBytes) {
              {ZEB_PIXELFORMAT_S8_UINT_D24_UNORM, Color(1, 254.4f, 0, 0), {254, 0xFF, 0xFF, 0xFF}},
              {ZEB_PIXELFORMAT_X24_TYPELESS_G8_UINT, Color(1, 254.9f, 0, 0), {0, 0, 0, 254}},
              {ZEB_PIXELFORMAT_X32_TYPELESS_G8X24_UINT, Color(1, 7, 0, 0), {0, 0, 0, 0, 0, 0, 0, 7}},
-             {ZEB_PIXELFORMAT_S8_UINT, Integers(Uint, 0, 300, 0, 0), {255}},
+             {ZEB_PIXELFORMAT_S8_UINT, IntegerColor(Uint, 0, 300, 0, 0), {255}},
              {ZEB_PIXELFORMAT_S8_UINT, Color(0, 6.5f, 0, 0), {7}},
              {ZEB_PIXELFORMAT_D32_FLOAT, Color(2, 0, 0, 0), {0x00, 0x00, 0x80, 0x3F}},
              {ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR, Color(2, 0, 0, 0), {0x00, 0x00, 0x00, 0x40}},
@@ -198,10 +185,10 @@ TEST(BltPixel, ReadColors) {
              {ZEB_PIXELFORMAT_R9G9B9E5_SHAREDEXP, {0x00, 0x01, 0x00, 0x78}, Color(0.5f, 0, 0, 1)},
              {ZEB_PIXELFORMAT_L8A8_UNORM, {255, 0}, Color(1, 1, 1, 0)},
              {ZEB_PIXELFORMAT_A8_UNORM, {255}, Color(0, 0, 0, 1)},
-             {ZEB_PIXELFORMAT_R16G16_UINT, {1, 2, 3, 4}, Integers(Uint, 0x0201, 0x0403, 0, 1)},
-             {ZEB_PIXELFORMAT_B10G10R10A2_SINT, {0xFF, 0x03, 0, 0}, Integers(Sint, 0, 0, u32(-1), 0)},
+             {ZEB_PIXELFORMAT_R16G16_UINT, {1, 2, 3, 4}, IntegerColor(Uint, 0x0201, 0x0403, 0, 1)},
+             {ZEB_PIXELFORMAT_B10G10R10A2_SINT, {0xFF, 0x03, 0, 0}, IntegerColor(Sint, 0, 0, u32(-1), 0)},
              {ZEB_PIXELFORMAT_D24_UNORM_S8_UINT, {0, 0, 0x80, 255}, Color(0x800000 / 16777215.0f, 255, 0, 1)},
-             {ZEB_PIXELFORMAT_S8_UINT, {9}, Integers(Uint, 0, 9, 0, 1)},
+             {ZEB_PIXELFORMAT_S8_UINT, {9}, IntegerColor(Uint, 0, 9, 0, 1)},
              {ZEB_PIXELFORMAT_X32_TYPELESS_G8X24_UINT, {1, 2, 3, 4, 5, 6, 7, 8}, Color(0, 8, 1, 1)},
              {ZEB_PIXELFORMAT_AYUV, {255, 0, 51, 0}, Color(0.2f, 0, 1, 0, Ycbcr)},
              {ZEB_PIXELFORMAT_YUV_625, {51}, Color(0.2f, 0, 0, 1, Ycbcr)},
@@ -217,9 +204,9 @@ TEST(BltPixel, WhatCannotBeReadIsBlack) {
     for (_ZEBPIXELFORMAT format : {ZEB_PIXELFORMAT_BC7_UNORM, ZEB_PIXELFORMAT_ASTC_4X4_UNORM,
                                    ZEB_PIXELFORMAT_SINT_10_10_10_2, ZEB_PIXELFORMAT_P010}) {
         Image image(format, 0xFF);
-        UlxColor color = Integers(Sint, 1, 2, 3, 4);
+        UlxColor color = IntegerColor(Sint, 1, 2, 3, 4);
         EXPECT_FALSE(image.Read(0, 0, &color)) << format;
-        EXPECT_TRUE(AreSame(color, Integers(Sint, 0, 0, 0, std::bit_cast<u32>(1.0f))));
+        EXPECT_TRUE(AreSame(color, IntegerColor(Sint, 0, 0, 0, std::bit_cast<u32>(1.0f))));
     }
     Image image(ZEB_PIXELFORMAT_NV12);
     UlxColor color = Color(1, 2, 3, 4);

@@ -83,3 +83,23 @@ inline GLuint Attach(GLenum attachment, GLenum format, int width, int height, in
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, renderbuffer);
     return renderbuffer;
 }
+
+inline GLuint BeginNewQuery(GLenum target) {
+    const GLuint query = Gen(glGenQueries);
+    glBeginQuery(target, query);
+    return query;
+}
+// All ones when it is refused.
+inline GLuint QueryResult(GLuint query) {
+    GLuint result = ~0u;
+    glGetQueryObjectuiv(query, GL_QUERY_RESULT, &result);
+    return result;
+}
+// What a query around work() counts.
+template <class Work>
+GLuint QueryAround(GLenum target, const Work& work) {
+    const GLuint query = BeginNewQuery(target);
+    work();
+    glEndQuery(target);
+    return QueryResult(query);
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <utility>
 
@@ -21,6 +22,26 @@ public:
     }
 
     std::function<void()> insideFlush;  // runs once
+};
+
+// While it lives, the kernel refuses the device's allocations as often in a row as `count` says.
+class MemoryRefusals {
+public:
+    explicit MemoryRefusals(UlxDevice* device) : device(device) {
+        count = 0;
+        allocate = std::exchange(device->pvn.memoryAlloc, Allocate);
+    }
+    ~MemoryRefusals() { device->pvn.memoryAlloc = allocate; }
+
+    static inline std::atomic<int> count;
+
+private:
+    static int Allocate(u32 pvnDevice, u32 size, u32 flags, pvn_memdesc* memory) {
+        return --count >= 0 ? kPvnNoMemory : allocate(pvnDevice, size, flags, memory);
+    }
+
+    static inline decltype(UlxPvnJumpTable::memoryAlloc) allocate;
+    UlxDevice* const device;
 };
 
 // Commands written into streams by hand, and the GPU memory that they work on. `context` is a StreamContext.

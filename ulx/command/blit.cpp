@@ -152,17 +152,13 @@ private:
     }
 
     void DescribeColors(UlxBltCopy* copy) const {
-        const UlxBlitControls& controls = context->api.blit;
-        copy->blend = {controls.blend,           controls.rgbSource,   controls.rgbEquation,
-                       controls.rgbDestination,  controls.alphaSource, controls.alphaEquation,
-                       controls.alphaDestination};
-        std::ranges::copy(controls.color, copy->blend.color);
+        copy->blend = context->api.blit.blend;
         copy->src.keepSrgb = context->api.framebufferSrgb && UlxIsSrgb(copy->src);
         copy->dst.keepSrgb = context->api.framebufferSrgb && UlxIsSrgb(copy->dst);
 
         const UlxSubResource& from = *copy->src.resource->SubResource(copy->src.subResource);
         const UlxSubResource& to = *copy->dst.resource->SubResource(copy->dst.subResource);
-        copy->raw &= !controls.blend && !copy->src.keepSrgb && !copy->dst.keepSrgb &&
+        copy->raw &= !copy->blend.enabled && !copy->src.keepSrgb && !copy->dst.keepSrgb &&
                      from.format == to.format && from.tileMode == to.tileMode;
     }
 
@@ -182,19 +178,19 @@ void UlxContext::GlBlitFramebuffer(GLint srcX0, GLint srcY0, GLint srcX1, GLint 
 }
 
 void UlxContext::GlBlitBlendColor(GLfloat red, GLfloat green, GLfloat blue, GLfloat alpha) {
-    std::ranges::transform(std::array{red, green, blue, alpha}, api.blit.color, UlxClampToUnit);
+    std::ranges::transform(std::array{red, green, blue, alpha}, api.blit.blend.color, UlxClampToUnit);
 }
 
 void UlxContext::GlBlitBlendEquationSeparate(GLenum modeRgb, GLenum modeAlpha) {
-    api.blit.rgbEquation = modeRgb;
-    api.blit.alphaEquation = modeAlpha;
+    api.blit.blend.rgbEquation = modeRgb;
+    api.blit.blend.alphaEquation = modeAlpha;
 }
 
 void UlxContext::GlBlitBlendFuncSeparate(GLenum srcRgb, GLenum dstRgb, GLenum srcAlpha, GLenum dstAlpha) {
-    api.blit.rgbSource = srcRgb;
-    api.blit.rgbDestination = dstRgb;
-    api.blit.alphaSource = srcAlpha;
-    api.blit.alphaDestination = dstAlpha;
+    api.blit.blend.rgbSource = srcRgb;
+    api.blit.blend.rgbDestination = dstRgb;
+    api.blit.blend.alphaSource = srcAlpha;
+    api.blit.blend.alphaDestination = dstAlpha;
 }
 
 void UlxContext::GlBlitRotation(GLenum rotation) {

@@ -5,6 +5,7 @@
 #include "include/gles.h"
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/program/ulxshaderstages.h"
+#include "ulx/transfer/ulxbltblend.h"
 #include "ulx/util/ulxbitfield.h"
 
 class UlxBufferObject;
@@ -138,14 +139,7 @@ struct UlxIndexedBufferBindings {
 
 // What the vendor's blit commands add to glBlitFramebuffer.
 struct UlxBlitControls {
-    bool blend = false;
-    GLenum rgbSource = GL_ONE;
-    GLenum rgbEquation = GL_FUNC_ADD;
-    GLenum rgbDestination = GL_ZERO;
-    GLenum alphaSource = GL_ONE;
-    GLenum alphaEquation = GL_FUNC_ADD;
-    GLenum alphaDestination = GL_ZERO;
-    float color[4] = {};
+    UlxBltBlend blend;
     GLenum rotation = GL_BLIT_ROTATION_0_TOVN;
 };
 

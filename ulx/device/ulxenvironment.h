@@ -59,6 +59,8 @@ private:
     void ComposeSettings(UlxSettings& build) const;
     void OverrideDefaults(UlxSettings& build) const;
     void ValidateSettings(UlxSettings& build) const;
+    void ChooseTimestampGranularity(UlxSettings& build) const;
+    void TurnOffShaderCachesForTools(UlxSettings& build) const;
     void ParseAndInitCustomBinDimensions();
     void InitDbgPrintModeSettings();
     void RefreshUlxState() const;

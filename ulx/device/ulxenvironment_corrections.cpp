@@ -127,18 +127,8 @@ void DowngradeCacheableMemoryTypes(UlxSettings& build) {
 
 }  // namespace
 
-void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
-    auto isGiven = [&](UlxSettingKey key) {
-        return file->Find(u32(key)) || (pokes && pokes->Find(u32(key)));
-    };
-    KeepInRange(build);
-
-    // The file counts KiB. 0, or more than there is, stands for all of GMEM.
-    const u32 gmemSize = device ? device->info.gmem_size : 0;
-    const u64 wantedGmemSize = u64(build.gmemSize) * 1024;
-    build.gmemSize = wantedGmemSize != 0 && wantedGmemSize < gmemSize ? u32(wantedGmemSize) : gmemSize;
-
-    // Enough timestamps for the bins of every frame, those before the switch included.
+// Enough timestamps for the bins of every frame, those before the switch included.
+void UlxEnvironment::ChooseTimestampGranularity(UlxSettings& build) const {
     const u32 binsPerSubmit = Magnitude(build.binsPerSubmit);
     const u32 initialBinsPerSubmit =
         build.binsPerSubmitSwitchFrame != 0 ? Magnitude(build.initialBinsPerSubmit) : binsPerSubmit;
@@ -150,20 +140,12 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
         mostBinsPerSubmit = std::max(binsPerSubmit, initialBinsPerSubmit);
     }
     build.mainStreamMaxAllocs = std::max(build.mainStreamMaxAllocs, mostBinsPerSubmit);
+}
 
-    if (build.generalPoolMaxSize != 0 && build.generalPoolSlotsBase != 0) {
-        build.generalPoolMaxSize = PowerOfTwoFrom(build.generalPoolMaxSize);
-    }
-    build.initialRenderBuckets = std::min(build.initialRenderBuckets, build.maxRenderBuckets);
-
-    if (build.separateBinningVsRecord) build.toscBinningShader = true;
-
-    if (build.debugApiErrorsGroup) build.debugGroups |= kUlxDebugApi;
-    if (build.debugSwapsGroup) build.debugGroups |= kUlxDebugSwap;
-    if (build.gpuScopeMode != 0 && (build.tracingGroups & kUlxTraceGpuScope)) {
-        build.gpuScopeCounterLatch = false;
-    }
-
+void UlxEnvironment::TurnOffShaderCachesForTools(UlxSettings& build) const {
+    auto isGiven = [&](UlxSettingKey key) {
+        return file->Find(u32(key)) || (pokes && pokes->Find(u32(key)));
+    };
     // What comes from a cache isn't compiled, so it leaves nothing in the compiler's log.
     if (build.shaderCompilerLog) {
         if (!isGiven(UlxSettingKey::shaderBlobCache)) build.shaderBlobCache = false;
@@ -177,7 +159,31 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
         build.disableProgramBinaryLoad = true;
         build.disableProgramBinaries = true;
     }
+}
 
+void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
+    KeepInRange(build);
+
+    // The file counts KiB. 0, or more than there is, stands for all of GMEM.
+    const u32 gmemSize = device ? device->info.gmem_size : 0;
+    const u64 wantedGmemSize = u64(build.gmemSize) * 1024;
+    build.gmemSize = wantedGmemSize != 0 && wantedGmemSize < gmemSize ? u32(wantedGmemSize) : gmemSize;
+
+    ChooseTimestampGranularity(build);
+    if (build.generalPoolMaxSize != 0 && build.generalPoolSlotsBase != 0) {
+        build.generalPoolMaxSize = PowerOfTwoFrom(build.generalPoolMaxSize);
+    }
+    build.initialRenderBuckets = std::min(build.initialRenderBuckets, build.maxRenderBuckets);
+
+    if (build.separateBinningVsRecord) build.toscBinningShader = true;
+
+    if (build.debugApiErrorsGroup) build.debugGroups |= kUlxDebugApi;
+    if (build.debugSwapsGroup) build.debugGroups |= kUlxDebugSwap;
+    if (build.gpuScopeMode != 0 && (build.tracingGroups & kUlxTraceGpuScope)) {
+        build.gpuScopeCounterLatch = false;
+    }
+
+    TurnOffShaderCachesForTools(build);
     if (!build.protectedContentSupport) {
         build.glExtExtProtectedTextures = false;
         build.eglExtExtProtectedContent = false;

@@ -291,8 +291,7 @@ bool UlxClearRecorder::CanEnableClearOnStore(bool ofDepthStencil) const {
 }
 
 void UlxClearRecorder::SaveClearOnStore() const {
-    UlxClearOnStoreInfo info = {.inTiledRegion =
-                                    (context->pendingWorkFlags & UlxPendingWork::kTiledRegion) != 0};
+    UlxClearOnStoreInfo info;
     if (isInOneBucket && colors.suitsStores && CanEnableClearOnStore(false)) {
         info.colorMask = ColorPointsOf(parts);
         for (const UlxBltColorFill& color : std::span(parts.colors, parts.colorCount))

@@ -78,8 +78,7 @@ UlxGfxMem* CreateNativeMemory(EglNativeStorage* storage, UlxMemType type,
 }
 
 UlxStatus UpdateNativeMemory(UlxGfxMem* memory, const EglBufferInfo& info) {
-    return memory->UpdateExternalMemDesc(reinterpret_cast<void*>(info.hostptr), info.gpuaddr, info.size,
-                                         info.reserved);
+    return memory->UpdateExternalMemDesc(reinterpret_cast<void*>(info.hostptr), info.gpuaddr, info.size);
 }
 
 UlxStatus SetCompression(UlxContext* context, UlxResource* resource, bool compressed) {

@@ -187,8 +187,8 @@ private:
     Texture& TextureOf(GLenum target);
 
     void* mappedBuffer = nullptr;
-    u32 enables = 0;  // a bit for each capability, see CapabilityBit
-    std::array<Texture, 9> textures = {};
+    u32 enables = 0;                       // a bit for each capability, see CapabilityBit
+    std::array<Texture, 9> textures = {};  // by UlxDimensionType, from Tex2D on
     std::array<GLint, 4> viewport = {};
     u32 lastName = 0;
     BlendEquations blendEquations;

@@ -4,6 +4,7 @@
 
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/entry/ulxifdapi.h"
+#include "ulx/format/ulxtexturetypes.h"
 #include "ulx/util/ulxrounding.h"
 
 namespace {
@@ -106,32 +107,7 @@ UlxIfdApi::Texture UlxIfdApi::DefaultTexture() {
 }
 
 UlxIfdApi::Texture& UlxIfdApi::TextureOf(GLenum target) {
-    switch (target) {
-        case GL_TEXTURE_3D:
-            return textures[1];
-        case GL_TEXTURE_2D_ARRAY:
-            return textures[2];
-        case GL_TEXTURE_CUBE_MAP:
-        case GL_TEXTURE_CUBE_MAP_POSITIVE_X:
-        case GL_TEXTURE_CUBE_MAP_NEGATIVE_X:
-        case GL_TEXTURE_CUBE_MAP_POSITIVE_Y:
-        case GL_TEXTURE_CUBE_MAP_NEGATIVE_Y:
-        case GL_TEXTURE_CUBE_MAP_POSITIVE_Z:
-        case GL_TEXTURE_CUBE_MAP_NEGATIVE_Z:
-            return textures[3];
-        case GL_TEXTURE_CUBE_MAP_ARRAY:
-            return textures[4];
-        case GL_TEXTURE_EXTERNAL_OES:
-            return textures[5];
-        case GL_TEXTURE_2D_MULTISAMPLE:
-            return textures[6];
-        case GL_TEXTURE_2D_MULTISAMPLE_ARRAY:
-            return textures[7];
-        case GL_TEXTURE_BUFFER:
-            return textures[8];
-        default:
-            return textures[0];
-    }
+    return textures[u32(UlxTextureTypeToUlxDimensionType(target)) - u32(UlxDimensionType::Tex2D)];
 }
 
 void UlxIfdApi::GlTexStorage2D(UlxDispatch* dispatch, GLenum target, GLsizei levels, GLenum format,

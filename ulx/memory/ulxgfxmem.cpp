@@ -336,14 +336,12 @@ void UlxGfxMem::ReleasePreviousStore(UlxContext* context) {
     if (previousStore) FreeAllocationOnTimestampCommon(context, std::exchange(previousStore, nullptr));
 }
 
-UlxStatus UlxGfxMem::UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 newSize,
-                                           u64 newExternalWord) {
+UlxStatus UlxGfxMem::UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 newSize) {
     if (newSize == 0 || !external) return UlxStatus::BadData;
     store->memory.hostptr = reinterpret_cast<uintptr_t>(cpuAddress);
     store->memory.gpuaddr = gpuAddress;
     store->memory.size = newSize;
     size = newSize;
-    externalWord = newExternalWord;
     return UlxStatus::Ok;
 }
 

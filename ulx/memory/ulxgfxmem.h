@@ -176,7 +176,7 @@ public:
     void AbortRename(UlxContext* context);
 
     // Where memory owned outside lies now; BadData for a size of 0 or memory that isn't external.
-    UlxStatus UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 size, u64 externalWord);
+    UlxStatus UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64 size);
 
     // Addresses of the usable range. PreviousStore has none (0) unless there was a rename.
     u64 GpuAddress(UlxAccessType which = UlxAccessType::None) const;
@@ -187,7 +187,6 @@ public:
     u64 Size() const { return size; }  // with the base offset
     u64 RequestedSize() const { return requestedSize; }
     u32 BaseOffset() const { return baseOffset; }
-    u64 ExternalWord() const { return externalWord; }
     UlxMemType Type() const { return type; }
     UlxCpuCacheType CacheMode() const { return cacheMode; }
     bool IsExternal() const { return external; }
@@ -261,7 +260,6 @@ private:
     UlxMemStore* previousStore = nullptr;
     u64 size = 0;
     u64 requestedSize = 0;
-    u64 externalWord = 0;
     u32 baseOffset = 0;
     u32 kernelFlags = 0;  // but for the cache mode
     UlxMemType type = UlxMemType::GfxMem;

@@ -46,5 +46,5 @@ UlxStatus UlxImportedMemory::CreateView(UlxContext* context, u64 offset, UlxGfxM
                               result));
     IncRefCount();
     return (*result)->UpdateExternalMemDesc(cpuAddress ? CpuAddress() + offset : nullptr,
-                                            memory.gpuaddr + offset, Size() - offset, offset);
+                                            memory.gpuaddr + offset, Size() - offset);
 }

@@ -109,8 +109,6 @@ void InitializeImageInfo(const UlxProgramResult& result, UlxSymbolMemory* memory
             if (!used) continue;
             desc.stages |= 1u << stage;
             if (image.storage) {
-                desc.readsSize[stage] = result.Hardware(type)->storageTexelCount & 1;
-                info->usesStorage[stage] = true;
                 UseSlot(desc.storageSlots[stage], &info->storageSlotCounts[stage]);
             } else {
                 UseSlot(desc.textureSlots[stage], &info->textureSlotCounts[stage]);

@@ -57,7 +57,6 @@ struct UlxImageDesc {
     i32 location;
     const char* name;
     bool storage;
-    bool readsSize[kUlxShaderStageCount];
 };
 
 struct UlxActiveImageInfo {
@@ -67,7 +66,6 @@ struct UlxActiveImageInfo {
     u32 count = 0;
     u32 textureSlotCounts[kUlxShaderStageCount] = {};
     u32 storageSlotCounts[kUlxShaderStageCount] = {};
-    bool usesStorage[kUlxShaderStageCount] = {};
     UlxBitField32 units;
     bool unitsConsistent = true;
 };

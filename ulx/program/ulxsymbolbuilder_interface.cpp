@@ -85,9 +85,8 @@ bool UlxSymbolBuilder::PopulateProgramOutputSymbols() {
                entries[0].activeIndex = i32(table.activeCount++);
                for (UlxProgramOutputSymbol& output : entries) {
                    output.perPatch = symbol.flags & kToscSymbolPerPatch;
-                   if (type != UlxCompiledHwShaderType::Fragment) continue;
-                   output.blendIndex = symbol.index;
-                   output.yuv = symbol.outputKind == kToscOutputYuv;
+                   output.yuv =
+                       type == UlxCompiledHwShaderType::Fragment && symbol.outputKind == kToscOutputYuv;
                }
                return true;
            });

@@ -65,7 +65,6 @@ struct UlxProgramInputTable : UlxSymbolTable<UlxProgramInputSymbol> {
 };
 
 struct UlxProgramOutputSymbol : UlxSymbol {
-    u32 blendIndex;  // of a fragment output: which of the two colours that blending takes
     bool yuv;
     bool perPatch;
 };

@@ -32,7 +32,6 @@ enum class UlxIFHMode : u32 {
 
 struct UlxCmdMgrSubmitProperties {
     UlxFlushReason reason;
-    u32 bucketCount;
     u64 renderArea;  // pixels times samples of all surfaces
 };
 

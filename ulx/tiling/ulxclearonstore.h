@@ -11,7 +11,6 @@ struct UlxClearOnStoreInfo {
     UlxFramebufferAttachmentsMask depthStencilMask = 0;
     // The depth or stencil store can't do its clear; a colour store may.
     bool depthWithColorStore = false;
-    bool inTiledRegion = false;
 
     // The clears, by attachment. Their resources may be gone by the flush, and their `format` with them:
     // take that from the bucket's layout.

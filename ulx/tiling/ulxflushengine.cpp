@@ -189,7 +189,7 @@ void Flush::RenderBuckets() {
             area += u64(layout.width) * layout.height * layout.samples * layout.surfaceCount *
                     buckets->Bucket(id)->multiviewPassCount;
         }
-        cmdMgr->SetSubmitProperties({reason, count, area});
+        cmdMgr->SetSubmitProperties({reason, area});
     }
 
     for (u32 id = 0; id < count; ++id) {

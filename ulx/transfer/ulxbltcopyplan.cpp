@@ -67,9 +67,9 @@ BltBlendOp BlendOpOf(GLenum equation) {
 }
 
 BltBlendState BlendStateOf(const UlxBltBlend& blend) {
-    BltBlendState state = {BlendFactorOf(blend.srcColorFactor), BlendOpOf(blend.colorEquation),
-                           BlendFactorOf(blend.dstColorFactor), BlendFactorOf(blend.srcAlphaFactor),
-                           BlendOpOf(blend.alphaEquation),      BlendFactorOf(blend.dstAlphaFactor)};
+    BltBlendState state = {BlendFactorOf(blend.rgbSource),      BlendOpOf(blend.rgbEquation),
+                           BlendFactorOf(blend.rgbDestination), BlendFactorOf(blend.alphaSource),
+                           BlendOpOf(blend.alphaEquation),      BlendFactorOf(blend.alphaDestination)};
     std::ranges::copy(blend.color, state.constantColor);
     return state;
 }

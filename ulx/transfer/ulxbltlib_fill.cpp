@@ -400,14 +400,10 @@ bool UlxBltLib::CanUseColorViaDepth(const UlxBltColorFill& color) const {
 }
 
 BltExecColorFill UlxBltLib::DescribeColorFill(const UlxBltColorFill& color, _ZEBPIXELFORMAT format) {
-    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
-    BltExecColorFill exec = {.multiPlane = info.planes > 1,
-                             .dither = color.dither,
-                             .plain = color.plain,
-                             .color = color.color,
-                             .colorMask = color.colorMask};
+    BltExecColorFill exec = {
+        .dither = color.dither, .plain = color.plain, .color = color.color, .colorMask = color.colorMask};
     // The application clears a YUV image in its own terms.
-    if (info.IsYuv()) exec.color.type = UlxColorType::Ycbcr;
+    if (UlxPixelInfo(format).IsYuv()) exec.color.type = UlxColorType::Ycbcr;
     return exec;
 }
 

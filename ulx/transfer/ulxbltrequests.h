@@ -2,6 +2,7 @@
 
 #include "blt/bltrequests.h"
 #include "ulx/resource/ulxsubresource.h"
+#include "ulx/transfer/ulxbltblend.h"
 #include "ulx/transfer/ulxblttypes.h"
 
 enum class UlxCmdBufType : u32;
@@ -113,18 +114,6 @@ struct UlxBltImage {
     bool bottomUp = false;              // as the images of windows are
     bool keepSrgb = false;              // else an sRGB image is taken as if it were linear
     bool ignoreUse = false;  // whether buckets use the memory has no say in where the copy is recorded
-};
-
-// As glBlitBlendFuncSeparate and its relatives set it.
-struct UlxBltBlend {
-    bool enabled = false;
-    GLenum srcColorFactor = GL_ONE;
-    GLenum colorEquation = GL_FUNC_ADD;
-    GLenum dstColorFactor = GL_ZERO;
-    GLenum srcAlphaFactor = GL_ONE;
-    GLenum alphaEquation = GL_FUNC_ADD;
-    GLenum dstAlphaFactor = GL_ZERO;
-    float color[4] = {};
 };
 
 struct UlxBltCopy {

@@ -302,14 +302,8 @@ TEST_P(ClearTest, StateThatForbidsWritesIsHonoured) {
 }
 
 TEST_P(ClearTest, QueriesDoNotCountThem) {
-    GLuint query, anyPassed = 1;
-    glGenQueries(1, &query);
-    glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
     Picture<Rgba> picture(64, 64);
-    ClearAtRandom(&picture, 15, 6);
-    glEndQuery(GL_ANY_SAMPLES_PASSED);
-    glGetQueryObjectuiv(query, GL_QUERY_RESULT, &anyPassed);
-    EXPECT_EQ(anyPassed, 0u);
+    EXPECT_EQ(QueryAround(GL_ANY_SAMPLES_PASSED, [&] { ClearAtRandom(&picture, 15, 6); }), 0u);
     EXPECT_TRUE(ReadsAs(picture));
 }
 

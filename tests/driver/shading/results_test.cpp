@@ -20,16 +20,6 @@ protected:
         glMemoryBarrier(GL_ALL_BARRIER_BITS);
         return ReadBuffer<uint32_t>(target, words);
     }
-    template <typename Work>
-    static GLuint Count(GLenum target, const Work& work) {
-        GLuint query, result = ~0u;
-        glGenQueries(1, &query);
-        glBeginQuery(target, query);
-        work();
-        glEndQuery(target);
-        glGetQueryObjectuiv(query, GL_QUERY_RESULT, &result);
-        return result;
-    }
 };
 
 // (0.8, 0.4, 0.2) at half opacity over the opaque (0.2, 0.4, 0.6).
@@ -125,8 +115,8 @@ TEST_F(ResultsTest, VerticesAreStreamedOutAndCounted) {
     glUseProgram(program);
     BindZeros(GL_TRANSFORM_FEEDBACK_BUFFER, 0, 11);
     Clear(kBlue);
-    GLuint generated, written = Count(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN, [&] {
-                          generated = Count(GL_PRIMITIVES_GENERATED, [&] {
+    GLuint generated, written = QueryAround(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN, [&] {
+                          generated = QueryAround(GL_PRIMITIVES_GENERATED, [&] {
                               glBeginTransformFeedback(GL_TRIANGLES);
                               glDrawArraysInstanced(GL_TRIANGLE_STRIP, 4, 4, 2);
                               glEndTransformFeedback();
@@ -144,7 +134,7 @@ TEST_F(ResultsTest, OnlySamplesThatPassAreCounted) {
     auto passes = [&](const std::string& body, float z) {
         UseFragmentShader("out vec4 c; void main() { c = vec4(1);" + body + "}");
         glClear(GL_DEPTH_BUFFER_BIT);
-        return Count(GL_ANY_SAMPLES_PASSED, [&] { DrawQuad(z); });
+        return QueryAround(GL_ANY_SAMPLES_PASSED, [&] { DrawQuad(z); });
     };
     EXPECT_TRUE(passes("", -0.5f));
     EXPECT_FALSE(passes("", 0));

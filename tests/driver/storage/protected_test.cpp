@@ -30,14 +30,8 @@ protected:
             "if (ivec4(round(texelFetch(t, at.xy, at.z) * 255.0)) != color) discard; o = vec4(1); }");
         glUniform3i(glGetUniformLocation(program, "at"), x, y, level);
         glUniform4i(glGetUniformLocation(program, "color"), color.r, color.g, color.b, color.a);
-        const GLuint query = Gen(glGenQueries);
-        GLuint passed = GL_FALSE;
         glViewport(0, 0, 1, 1);
-        glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
-        DrawQuad();
-        glEndQuery(GL_ANY_SAMPLES_PASSED);
-        glGetQueryObjectuiv(query, GL_QUERY_RESULT, &passed);
-        return passed;
+        return QueryAround(GL_ANY_SAMPLES_PASSED, [&] { DrawQuad(); }) == GL_TRUE;
     }
 };
 

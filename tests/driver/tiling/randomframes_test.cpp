@@ -309,9 +309,7 @@ protected:
         }
         glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
         for (auto [query, passed] : std::exchange(queries, {})) {
-            GLuint result = 2;
-            glGetQueryObjectuiv(query, GL_QUERY_RESULT, &result);
-            ASSERT_EQ(result, passed) << "query " << query << " after " << story.str();
+            ASSERT_EQ(QueryResult(query), passed) << "query " << query << " after " << story.str();
             glDeleteQueries(1, &query);
         }
         story << "verified; ";

@@ -15,16 +15,6 @@ protected:
         NewFramebuffer(texture);
         return texture;
     }
-    static GLuint BeginQuery(GLenum target) {
-        const GLuint query = Gen(glGenQueries);
-        glBeginQuery(target, query);
-        return query;
-    }
-    static GLuint Result(GLuint query) {
-        GLuint result = ~0u;
-        glGetQueryObjectuiv(query, GL_QUERY_RESULT, &result);
-        return result;
-    }
     // It can't be binned, and so ends the bucket or has it rendered directly.
     static void Dispatch() {
         glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}}));
@@ -120,8 +110,8 @@ TEST_P(ScenesTest, FeedbackIsWrittenAndCountedOnce) {
     NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, std::vector<GLuint>(10, 99));
     Clear(kBlack);
     glUseProgram(program);
-    const GLuint generated = BeginQuery(GL_PRIMITIVES_GENERATED);
-    const GLuint written = BeginQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+    const GLuint generated = BeginNewQuery(GL_PRIMITIVES_GENERATED);
+    const GLuint written = BeginNewQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
     glBeginTransformFeedback(GL_POINTS);
     glDrawArrays(GL_POINTS, 0, 2);
     glDrawArrays(GL_POINTS, 7, 2);
@@ -139,8 +129,8 @@ TEST_P(ScenesTest, FeedbackIsWrittenAndCountedOnce) {
     glEndQuery(GL_PRIMITIVES_GENERATED);
     EXPECT_EQ(ReadBuffer<GLuint>(GL_TRANSFORM_FEEDBACK_BUFFER, 10),
               (std::vector<GLuint>{0, 1, 7, 8, 4, 5, 6, 2, 3, 99}));
-    EXPECT_EQ(Result(written), 9u);
-    EXPECT_EQ(Result(generated), 12u);
+    EXPECT_EQ(QueryResult(written), 9u);
+    EXPECT_EQ(QueryResult(generated), 12u);
     for (int point = 0; point < 9; ++point)
         EXPECT_EQ(ReadPixel(10 + 20 * point, 75), point == 5 || point == 6 ? kBlack : kWhite) << point;
 }

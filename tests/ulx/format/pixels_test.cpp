@@ -6,6 +6,7 @@
 #include <random>
 #include <vector>
 
+#include "tests/harness/colors.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelcodec.h"
 #include "ulx/format/ulxpixelnumbers.h"
@@ -25,19 +26,6 @@ std::vector<_ZEBPIXELFORMAT> ConvertibleFormats() {
         if (F::IsConvertible(_ZEBPIXELFORMAT(value))) formats.push_back(_ZEBPIXELFORMAT(value));
     }
     return formats;
-}
-
-UlxColor Color(float r, float g, float b, float a) {
-    UlxColor color;
-    color.f[0] = r, color.f[1] = g, color.f[2] = b, color.f[3] = a;
-    return color;
-}
-
-UlxColor IntegerColor(UlxColorType type, u32 r, u32 g, u32 b, u32 a) {
-    UlxColor color;
-    color.u[0] = r, color.u[1] = g, color.u[2] = b, color.u[3] = a;
-    color.type = type;
-    return color;
 }
 
 // Whether a colour has room for the code: not for the payload of a NaN, more digits than a float has, or a

@@ -264,9 +264,9 @@ TEST_F(GfxMemTest, AnOutsideOwnerIsToldWhenNobodyUsesItsMemory) {
                   .unmap = [](void* o) { static_cast<Owner*>(o)->calls += "unmap "; },
                   .destroy = [](void* o, void*) { static_cast<Owner*>(o)->calls += "destroy"; }},
     });
-    EXPECT_EQ(memory->UpdateExternalMemDesc(nullptr, backing->GpuAddress(), 0, 0), UlxStatus::BadData);
-    EXPECT_EQ(backing->UpdateExternalMemDesc(nullptr, 1, 1, 0), UlxStatus::BadData);
-    EXPECT_EQ(memory->UpdateExternalMemDesc(nullptr, backing->GpuAddress(), 64, 0), UlxStatus::Ok);
+    EXPECT_EQ(memory->UpdateExternalMemDesc(nullptr, backing->GpuAddress(), 0), UlxStatus::BadData);
+    EXPECT_EQ(backing->UpdateExternalMemDesc(nullptr, 1, 1), UlxStatus::BadData);
+    EXPECT_EQ(memory->UpdateExternalMemDesc(nullptr, backing->GpuAddress(), 64), UlxStatus::Ok);
     EXPECT_EQ(memory->Map(context, 8, 0, kWrite), &owner.words[2]);
     memory->Unmap(context);
 

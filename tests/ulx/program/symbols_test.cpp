@@ -22,6 +22,10 @@ std::string PerShader(UlxHwShaderMask mask, const UlxPerHwShader<T>& values) {
     return text;
 }
 
+std::string SizeAndPlaces(const UlxUniformSymbol& uniform) {
+    return " size " + std::to_string(uniform.arraySize) + PerShader(uniform.stored, uniform.offsets);
+}
+
 // The used entries of a table, one a line.
 template <class Table, class Describe>
 std::string Lines(const Table& table, Describe describe) {
@@ -49,11 +53,7 @@ TEST_F(LinkResultTest, UniformsHaveAnEntryForEachElementAndAPlaceInEachShader) {
     });
     ASSERT_TRUE(linked);
     const UlxUniformBlockSymbolTable& uniforms = linked->symbols.uniforms;
-    EXPECT_EQ(Lines(uniforms,
-                    [](const UlxUniformSymbol& uniform) {
-                        return " size " + std::to_string(uniform.arraySize) +
-                               PerShader(uniform.stored, uniform.offsets);
-                    }),
+    EXPECT_EQ(Lines(uniforms, SizeAndPlaces),
               "both@3 size 0 F0 V32\n"
               "list[0]@4 size 2 V48\n"
               "list[1]@5 size 2 V60\n"
@@ -219,11 +219,7 @@ TEST_F(LinkResultTest, ShadersThatDifferInWhatTheyUse) {
 
     auto linked = TakeResult();
     ASSERT_TRUE(linked);
-    EXPECT_EQ(Lines(linked->symbols.uniforms,
-                    [](const UlxUniformSymbol& uniform) {
-                        return " size " + std::to_string(uniform.arraySize) +
-                               PerShader(uniform.stored, uniform.offsets);
-                    }),
+    EXPECT_EQ(Lines(linked->symbols.uniforms, SizeAndPlaces),
               "list[0]@0 size 3 F0 V0\n"
               "list[1]@1 size 3 V16\n"
               "list[2]@2 size 3 V32\n"

@@ -176,7 +176,7 @@ TEST_F(UniformsTest, StagesUseTheirOwnSlots) {
     const UlxImageDesc* image = program->FindImage(context, Location("image"));
     EXPECT_EQ(image->stages, 1u << u32(kFragment));
     EXPECT_EQ(image->unit, 3u);
-    EXPECT_TRUE(image->storage && image->readsSize[u32(kFragment)]);
+    EXPECT_TRUE(image->storage);
     EXPECT_EQ(tables.images.storageSlotCounts[u32(kFragment)], 1u);
     EXPECT_TRUE(tables.usesStorageResources);
 

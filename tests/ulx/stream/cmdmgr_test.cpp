@@ -443,7 +443,7 @@ TEST_F(CmdMgrTest, ProfilingTellsOfTheSubmissionItWasAskedFor) {
 TEST_F(CmdMgrTest, AnUnusuallyHeavyFrameAsksForPower) {
     Settings().maxPowerMinArea = 1000;
     auto swap = [&](u64 area) {
-        context->cmdMgr->SetSubmitProperties({UlxFlushReason::Swap, 1, area});
+        context->cmdMgr->SetSubmitProperties({UlxFlushReason::Swap, area});
         return pvntest::Power().constraint;
     };
     for (int i = 0; i < 5; ++i) EXPECT_EQ(swap(2000), 0u) << "nothing to compare with yet";

@@ -6,15 +6,10 @@
 
 namespace {
 
-// The kernel's calls that refuse as often in a row as the test says.
-int memoryRefusals;
+// The kernel's submission, which refuses as often in a row as the test says.
 int issueRefusals;
-decltype(UlxPvnJumpTable::memoryAlloc) allocate;
 decltype(UlxPvnJumpTable::commandIssueIb) issue;
 
-int AllocateAtTimes(u32 pvnDevice, u32 size, u32 flags, pvn_memdesc* memory) {
-    return --memoryRefusals >= 0 ? kPvnNoMemory : allocate(pvnDevice, size, flags, memory);
-}
 int IssueAtTimes(u32 pvnDevice, u32 pvnContext, const pvn_ibdesc* ibs, u32 count, u32* timestamp, u32 flags,
                  pvn_syncobj* wait) {
     if (--issueRefusals >= 0) return kPvnFailed;
@@ -41,21 +36,19 @@ protected:
         s.contextChunkedPoolMaxBuffers = 3;
         s.pendingAllocationListGrowth = 2;
         s.generalPoolMaxSize = 1 << 14;
-        allocate = std::exchange(device->pvn.memoryAlloc, AllocateAtTimes);
         issue = std::exchange(device->pvn.commandIssueIb, IssueAtTimes);
     }
-    ~FailuresTest() override {
-        device->pvn.memoryAlloc = allocate;
-        device->pvn.commandIssueIb = issue;
-    }
+    ~FailuresTest() override { device->pvn.commandIssueIb = issue; }
+
+    MemoryRefusals memoryRefusals{device};
 
     void Break() {
-        if (random() % 20 == 0) memoryRefusals = random() % 12;
+        if (random() % 20 == 0) memoryRefusals.count = random() % 12;
         if (random() % 40 == 0) issueRefusals = random() % 3;
         if (random() % 20 == 0) FailHeapAllocation(1 + random() % 6);
     }
-    static void Repair() {
-        memoryRefusals = issueRefusals = 0;
+    void Repair() {
+        memoryRefusals.count = issueRefusals = 0;
         FailHeapAllocation(0);
     }
     void Flush() {

@@ -75,13 +75,6 @@ TEST_F(StreamsTest, RandomPacketsInAllStreamsRun) {
     }
 }
 
-// The kernel's allocation, which refuses as often in a row as the tests say.
-std::atomic<int> refusals;
-decltype(UlxPvnJumpTable::memoryAlloc) allocate;
-int AllocateAtTimes(u32 pvnDevice, u32 size, u32 flags, pvn_memdesc* memory) {
-    return --refusals >= 0 ? kPvnNoMemory : allocate(pvnDevice, size, flags, memory);
-}
-
 // Contexts on their own threads work on the same memory, rename, map and drop it, while allocations fail and
 // the GPU is late. Its processor finds every command whose memory is gone.
 TEST_F(StreamsTest, ContextsShareMemoryInHardTimes) {
@@ -93,7 +86,7 @@ TEST_F(StreamsTest, ContextsShareMemoryInHardTimes) {
     std::array<Shared, kObjects> objects;
     std::array<UlxContext*, kThreads> contexts;
     for (UlxContext*& one : contexts) one = NewSharingStreamContext(context);
-    allocate = std::exchange(device->pvn.memoryAlloc, AllocateAtTimes);
+    MemoryRefusals refusals(device);
     pvntest::SetPace(pvntest::Pace::OnRequest);
     std::atomic<bool> done = false;
     std::thread gpu([&] {
@@ -108,7 +101,7 @@ TEST_F(StreamsTest, ContextsShareMemoryInHardTimes) {
         std::vector<UlxCmdBufType> types = TypesOf(own);
         for (u32 i = 0; i < kRounds; ++i) {
             Shared& object = objects[random() % kObjects];
-            if (random() % 16 == 0) refusals = random() % 12;  // five in a row end a rescue
+            if (random() % 16 == 0) refusals.count = random() % 12;  // five in a row end a rescue
             std::lock_guard lock(object.mutex);
             if (!object.memory) {
                 UlxGfxMemCreateData data = {.context = own, .size = 4096u << random() % 5, .renamable = true};
@@ -149,7 +142,7 @@ TEST_F(StreamsTest, ContextsShareMemoryInHardTimes) {
     done = true;
     gpu.join();
     pvntest::Reset();
-    device->pvn.memoryAlloc = allocate;
+    refusals.count = 0;
 
     // Once memory is there again, everybody gets on.
     for (UlxContext* one : contexts) {
