@@ -33,12 +33,13 @@ void PutZeros(void* output, GLsizei size) {
     if (output && size > 0) std::memset(output, 0, size);
 }
 
-// `count` holds how many entries the application expects, and then how many there are.
+// `count` holds how many entries the application expects, and then how many there are. Few
+// applications set it, so it may be anything.
 template <class Entry>
 void PutEmptyList(GLint* count, Entry* entries, GLsizei room) {
-    GLint expected = count ? *count : 0;
+    const GLint zeroed = std::min(count ? *count : 0, room);
     Put(count, 0);
-    PutZeros(entries, std::min(expected, room) * GLsizei(sizeof(Entry)));
+    if (entries && zeroed > 0) std::fill_n(entries, zeroed, 0);
 }
 
 template <class Number>

@@ -267,6 +267,8 @@ TEST_F(IfdApiTest, OutputsAreBounded) {
     EXPECT_EQ(0, groups);
     EXPECT_EQ((std::array<GLuint, 3>{0, 0, 1}), std::to_array(ids));
     glGetPerfMonitorGroupsAMD(nullptr, 2, ids + 2);
+    groups = GLint(0x80000003);  // applications don't initialise it; times 4 this is 12
+    glGetPerfMonitorGroupsAMD(&groups, 2, ids);
     EXPECT_EQ(1u, ids[2]);
 
     GLfloat uniform[2] = {1, 1};
