@@ -123,7 +123,8 @@ public:
     // The chroma planes of subsampled formats are smaller than the image.
     static UlxImageSize GetPlaneAdjustedImageSize(_ZEBPIXELFORMAT, u32 plane, const UlxImageSize&);
     // The extent that a copy covers in the destination, one element of the source going into one of the
-    // destination, where an element is a block of a compressed format.
+    // destination, where an element is a block of a compressed format. A part of a block counts as a whole
+    // one.
     static void GetDstCopySizeForStraightImageCopy(const UlxFormat* src, const UlxFormat* dst, u32 width,
                                                    u32 height, u32 depth, u32* dstWidth, u32* dstHeight,
                                                    u32* dstDepth);

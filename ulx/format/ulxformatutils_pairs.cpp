@@ -225,16 +225,10 @@ void UlxFormatUtils::GetDstCopySizeForStraightImageCopy(const UlxFormat* src, co
     if (!src || !dst || !dstWidth || !dstHeight || !dstDepth) return;
     const UlxPixelFormatInfo& srcInfo = UlxPixelInfo(src->pixelFormat);
     const UlxPixelFormatInfo& dstInfo = UlxPixelInfo(dst->pixelFormat);
-    *dstWidth = width;
-    *dstHeight = height;
-    *dstDepth = depth;
-    if (dstInfo.compressed && !srcInfo.compressed) {
-        *dstWidth *= dstInfo.blockWidth;
-        *dstHeight *= dstInfo.blockHeight;
-        *dstDepth *= dstInfo.blockDepth;
-    } else if (srcInfo.compressed && !dstInfo.compressed) {
-        *dstWidth /= srcInfo.blockWidth;
-        *dstHeight /= srcInfo.blockHeight;
-        *dstDepth /= srcInfo.blockDepth;
-    }
+    const auto converted = [](u32 size, u32 srcBlock, u32 dstBlock) {
+        return srcBlock == dstBlock ? size : UlxDivideRoundUp(size, srcBlock) * dstBlock;
+    };
+    *dstWidth = converted(width, srcInfo.blockWidth, dstInfo.blockWidth);
+    *dstHeight = converted(height, srcInfo.blockHeight, dstInfo.blockHeight);
+    *dstDepth = converted(depth, srcInfo.blockDepth, dstInfo.blockDepth);
 }

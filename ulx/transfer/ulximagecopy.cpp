@@ -93,19 +93,20 @@ UlxBltImage UlxCopiedImage::Describe(const UlxTexRegion& region) const {
 
 UlxTexRegion UlxCopiedRegion(const UlxSubResource& from, const UlxTexRegion& region, const UlxSubResource& to,
                              i32 x, i32 y, i32 z) {
+    u32 width, height, depth;
+    UlxFormatUtils::GetDstCopySizeForStraightImageCopy(&from.format, &to.format, region.width, region.height,
+                                                       region.depth, &width, &height, &depth);
     const UlxPixelFormatInfo& source = UlxPixelInfo(from.format.pixelFormat);
     const UlxPixelFormatInfo& destination = UlxPixelInfo(to.format.pixelFormat);
-    // The last block of a level may reach beyond its edge, on either side of the copy.
-    const auto converted = [](u32 size, u32 sourceBlock, u32 block, u32 start, u32 levelSize) {
-        if (sourceBlock == block) return i32(size);
-        const u32 whole = UlxDivideRoundUp(size, sourceBlock) * block;
-        const bool endsInLastBlock = start < levelSize && start + whole == UlxAlignUp(levelSize, block);
-        return i32(endsInLastBlock ? levelSize - start : whole);
+    // A converted size is one of whole blocks, and the last block of a level may reach beyond its edge.
+    const auto cut = [](u32 size, u32 sourceBlock, u32 block, u32 start, u32 levelSize) {
+        const bool endsInLastBlock = start < levelSize && start + size == UlxAlignUp(levelSize, block);
+        return i32(sourceBlock != block && endsInLastBlock ? levelSize - start : size);
     };
     return {x,
             y,
             z,
-            converted(region.width, source.blockWidth, destination.blockWidth, x, to.width),
-            converted(region.height, source.blockHeight, destination.blockHeight, y, to.height),
-            converted(region.depth, source.blockDepth, destination.blockDepth, z, to.depth)};
+            cut(width, source.blockWidth, destination.blockWidth, x, to.width),
+            cut(height, source.blockHeight, destination.blockHeight, y, to.height),
+            cut(depth, source.blockDepth, destination.blockDepth, z, to.depth)};
 }

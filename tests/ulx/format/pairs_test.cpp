@@ -221,7 +221,8 @@ TEST(FormatPairs, CopiesBetweenTexelsAndBlocks) {
              Case{ZEB_PIXELFORMAT_R16G16B16A16_UINT, ZEB_PIXELFORMAT_ETC2_RGB8, 4, 16},
              {ZEB_PIXELFORMAT_ETC2_RGB8, ZEB_PIXELFORMAT_R16G16B16A16_UINT, 16, 4},
              {ZEB_PIXELFORMAT_ETC2_RGB8, ZEB_PIXELFORMAT_ATC_RGB, 16, 16},
-             {ZEB_PIXELFORMAT_YUV_654, ZEB_PIXELFORMAT_R32_UINT, 9, 9},
+             {ZEB_PIXELFORMAT_ETC2_RGB8, ZEB_PIXELFORMAT_R16G16B16A16_UINT, 2, 1},  // a small level
+             {ZEB_PIXELFORMAT_ASTC_4X4_UNORM, ZEB_PIXELFORMAT_ASTC_8X8_UNORM, 8, 16},
          }) {
         const UlxFormat src = {.pixelFormat = c.src}, dst = {.pixelFormat = c.dst};
         u32 width = 0, height = 0, depth = 0;
