@@ -137,8 +137,8 @@ bool EglGlSourcedImage::Adopt(UlxContext* context, UlxResource* source, u32 slot
     ULX_EGL_REFUSE_IF(source->PrepareAllImages(context) != UlxStatus::Ok ||
                           resource->AdoptSubResource(context, source, slot) != UlxStatus::Ok,
                       EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");
-    // From here on the source's memory mustn't move.
-    source->flags |= UlxResourceFlag::kAdoptsStorage;
+    // From here on the source's memory mustn't move, not even when OpenCL gives it back.
+    source->flags = (source->flags | UlxResourceFlag::kAdoptsStorage) & ~UlxResourceFlag::kLentToCl;
     return true;
 }
 

@@ -283,7 +283,7 @@ public:
 
     UlxDimensionType kind = UlxDimensionType::None;
     u32 levelCount = 0;
-    u32 flags = 0;               // UlxResourceFlag
+    std::atomic<u32> flags = 0;  // UlxResourceFlag; storage may be lent out while other contexts draw with it
     std::atomic<u32> state = 0;  // UlxResourceState; contexts add to it while others prepare the resource
     UlxCpuCacheType cacheMode = UlxCpuCacheType::Default;
     UlxMemType memoryType = UlxMemType::Any;

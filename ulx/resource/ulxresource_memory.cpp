@@ -130,11 +130,11 @@ void UlxResource::PublishPrepared() {
 }
 
 UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range) {
-    if (flags & UlxResourceFlag::kAdoptsStorage || IsPrepared(range)) return UlxStatus::Ok;
+    if (IsPrepared(range) || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
 
-    // Another context of the share group may be about to do the same.
+    // Another context of the share group may be about to do the same, or to lend the storage out.
     UlxMutexLock lock(context->shareGroup->mutex);
-    if (moving) return UlxStatus::Ok;
+    if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
     if (!PackedGfxMem()) packedRange = {};
     ULX_TRY(ExecuteDeferredSubResourceCopy(context));

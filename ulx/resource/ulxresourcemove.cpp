@@ -151,8 +151,7 @@ void UlxResource::Move::Commit(CopyRecord copy) {
     } else if (!resource->PackedGfxMem()) {
         resource->packedRange = {};
     }
-    // Draws of other contexts read the flags without the mutex.
-    if (resource->flags != newFlags) resource->flags = newFlags;
+    resource->flags = newFlags;
     resource->cacheMode = target->cacheMode;
     UlxBindings::NotifyResourceChanged(context, resource);
 }

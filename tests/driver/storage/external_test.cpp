@@ -1,4 +1,3 @@
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -258,16 +257,7 @@ TEST_F(ExternalMemoryTest, SemaphoresAreNames) {
     EXPECT_FALSE(glIsSemaphoreKHR(semaphore));
 }
 
-// The OpenCL driver finds these functions by their names in the loaded library.
-void* DriverFunction(const char* name) {
-    void* driver = dlopen("libULXGLESv2_kestrix.so", RTLD_NOW | RTLD_NOLOAD);
-    void* function = dlsym(driver, name);
-    dlclose(driver);
-    return function;
-}
-#define DRIVER(function) reinterpret_cast<decltype(&function)>(DriverFunction(#function))
-
-// Plays that driver.
+// Plays the OpenCL driver.
 class OpenClTest : public StorageTest {
 protected:
     void SetUp() override {
@@ -354,6 +344,23 @@ TEST_F(OpenClTest, ALentTextureGetsNoOtherLevels) {
     EXPECT_TRUE(Same(Sampled(8, 8), pixels));
     DRIVER(gl_delete_texture_ref)(cl, texture);
     EXPECT_GL_ERROR(glGenerateMipmap(GL_TEXTURE_2D), GL_NO_ERROR);
+}
+
+TEST_F(OpenClTest, ATextureThatIsGivenBackIsStillTheSourceOfItsEglImage) {
+    const std::vector<Rgba> red(4 * 4, kRed), green(4 * 4, kGreen);
+    const GLuint source = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+    gl2_texture_object_data_t data;
+    ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, source, GL_TEXTURE_2D, &data), 0);
+    const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                EGLClientBuffer(uintptr_t(source)), nullptr);
+    DRIVER(gl_delete_texture_ref)(cl, source);
+
+    // Specified again, the source has to leave its memory to the image.
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    NewEmptyTexture(GL_TEXTURE_2D);
+    glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+    EXPECT_TRUE(Same(Sampled(4, 4), red));
 }
 
 // With one level and the default filter the cube map is incomplete, so that its faces aren't packed.

@@ -1,6 +1,7 @@
 #include <barrier>
 #include <thread>
 
+#include "include/clglinterop.h"
 #include "tests/driver/storage/storagetest.h"
 
 // Contexts on several threads read one object at the same time, which takes no fence. Yet the first use of an
@@ -144,13 +145,26 @@ TEST_F(ReaderThreadsTest, ABuffer) {
                             reinterpret_cast<void*>(sizeof(Rgba)));
         };
     };
-    Run(
-        [&] {
-            std::vector<Rgba> contents(1 + kSize * kSize, expected);
-            contents[0] = {0, 1, 2, 0};  // the indices
-            return NewBuffer(GL_COPY_READ_BUFFER, Bytes(&contents.front().r, &contents.back().a + 1));
-        },
-        {asBlockAndIndices, asBlockAndIndices, asTexels, asPixels, asPixels});
+    const auto make = [&] {
+        std::vector<Rgba> contents(1 + kSize * kSize, expected);
+        contents[0] = {0, 1, 2, 0};  // the indices
+        return NewBuffer(GL_COPY_READ_BUFFER, Bytes(&contents.front().r, &contents.back().a + 1));
+    };
+    Run(make, {asBlockAndIndices, asBlockAndIndices, asTexels, asPixels, asPixels});
+
+    // OpenCL needs no fence either to take a buffer, only to use its contents.
+    auto* const egl = static_cast<EglContext*>(context);
+    UlxContext* const cl = DRIVER(gl_acquire_context)(egl);
+    const Reader asOpenCl = [&] {
+        return [&, draw = asBlockAndIndices()](GLuint buffer) {
+            gl2_buffer_object_data_t data;
+            EXPECT_EQ(DRIVER(gl_create_from_buffer)(cl, buffer, &data), 0);
+            draw(buffer);
+            DRIVER(gl_delete_buffer_ref)(cl, buffer);
+        };
+    };
+    Run(make, {asOpenCl, asBlockAndIndices, asTexels});
+    DRIVER(gl_release_context)(egl, cl);
 }
 
 TEST_F(ReaderThreadsTest, ARenderbuffer) {

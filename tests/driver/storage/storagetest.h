@@ -5,9 +5,13 @@
 #include <functional>
 #include <random>
 
+#include "platform/egl/driverlibrary.h"
 #include "tests/harness/gltest.h"
 
 using Bytes = std::vector<uint8_t>;
+
+// The OpenCL driver finds its functions by their names in the loaded library.
+#define DRIVER(function) reinterpret_cast<decltype(&function)>(DriverFunction(#function))
 
 // Looks at buffers and textures from outside: by mapping, by reading pixels, and by sampling.
 class StorageTest : public GlTest {
