@@ -28,7 +28,12 @@ struct LinkRequest {
 
 struct Program {
     LinkRequest request;
-    std::vector<Shader> shaders;
+    std::vector<Shader> shaders;  // by stage, once it is linked
+
+    // The stage that follows one of these shaders; None behind the last.
+    ToscStage StageAfter(const Shader& shader) const {
+        return &shader == &shaders.back() ? ToscStage::None : (&shader + 1)->stage;
+    }
 };
 
 // Whether linking can handle the shader, wherever it comes from.

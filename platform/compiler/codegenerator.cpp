@@ -258,7 +258,7 @@ Value CodeGenerator::Part(Value composite, Id id, std::span<const uint32_t> indi
 // base + index * stride. An index beyond `length` picks the last element; a length of 0 has no end.
 Value CodeGenerator::Scaled(Value base, Id index, uint32_t length, uint32_t stride) {
     Value result = code.Allocate(1);
-    code.Emit({Op::Index, 0, 1, result.reg, (base.count ? base : code.Constant(0)).reg, ValueOf(index).reg,
+    code.Emit({Op::Index, 0, 1, result.reg, OrZero(base).reg, ValueOf(index).reg,
                code.Constant(length - 1).reg, stride});
     return result;
 }
@@ -327,7 +327,7 @@ void CodeGenerator::Transfer(Op op, const Pointer& pointer, Value value) {
         return;
     }
 
-    Value offset = pointer.dynamicOffset.count ? pointer.dynamicOffset : code.Constant(0);
+    Value offset = OrZero(pointer.dynamicOffset);
     code.Emit({op, uint16_t(*pointer.space), value.count, value.reg, pointer.slot.reg, offset.reg, value.reg,
                pointer.offset});
     bool isBool = (isVector ? module.Type(type.element) : type).op == spv::OpTypeBool;
@@ -398,8 +398,7 @@ Value CodeGenerator::Atomic(In in) {
                    .slot = code.Compute(Op::UShiftRight, counter, half)};
         code.header.counterAddresses = Named(ToscNamedConstant::AtomicCounterAddress).reg;
     }
-    Value result = code.Allocate(1),
-          offset = pointer.dynamicOffset.count ? pointer.dynamicOffset : code.Constant(0);
+    Value result = code.Allocate(1), offset = OrZero(pointer.dynamicOffset);
     code.Emit({Op::Atomic, uint16_t(*pointer.space), uint32_t(row->atomic), result.reg, pointer.slot.reg,
                offset.reg, operand.reg, pointer.offset});
     return result;

@@ -58,6 +58,11 @@ private:
             return value.Part(i * ComponentCount(member.type), ComponentCount(member.type));
         }
     };
+    struct Lookup {
+        Value arguments;  // a KestrixTextureArguments
+        uint16_t mode = 0;
+        Value cornerOffsets;  // of a gather with an offset for each corner
+    };
 
     // codegenerator.cpp: functions, control flow, composites and memory.
     void DeclareFunctions();
@@ -71,6 +76,7 @@ private:
     Value Load(const Pointer& pointer);
     void Store(const Pointer& pointer, Value value);
     Value Atomic(In in);
+    Value OrZero(Value value) { return value.count ? value : code.Constant(0); }  // for an empty one
     Value ValueOf(Id id) const { return values.at(id); }
     const SpirvType& TypeOf(Id value) const { return module.Type(valueTypes.at(value)); }
 
@@ -84,6 +90,8 @@ private:
 
     // codegenerator_textures.cpp
     Value Texture(In in);
+    Lookup TextureArguments(In in);
+    void SetArgument(Value arguments, uint32_t word, Value value);
     Value TextureSize(In in);
     Value ImageCoordinates(Id coordinates);
     static KestrixSpace ImageSpace(const SpirvType& image);

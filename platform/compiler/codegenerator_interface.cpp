@@ -9,9 +9,6 @@
 namespace tosc {
 namespace {
 
-constexpr uint32_t kWord = 4;        // bytes
-constexpr uint32_t kVectorSize = 4;  // words
-
 using N = ToscNamedConstant;
 
 // The hardware register of the input or output at a location; null when the link has left it out.
@@ -22,7 +19,7 @@ const VOSK_IO_SYMBOL* FindLocation(const VOSK_IO_SYMBOL* symbols, uint32_t count
 }
 
 const TOSC_GLSL_SYMBOL* FindSampler(const TOSC_METADATA_HWSHADER& symbols, auto matches) {
-    std::span samplers(symbols.symbols[kToscListSamplers], symbols.symbolCounts[kToscListSamplers]);
+    std::span samplers = SymbolsOf(symbols, kToscListSamplers);
     auto found = std::ranges::find_if(samplers, matches);
     return found != samplers.end() ? &*found : nullptr;
 }
@@ -59,8 +56,8 @@ void CodeGenerator::ForEachLeaf(Id id, Value registers, VariableKind kind,
         } else if (type.IsArray()) {
             bool ofBlocks = module.IsBlock(type.element);
             for (uint32_t i = 0; i < std::min(type.length, value.count); ++i) {
-                self(self, type.element, ofBlocks ? name : name + "[" + std::to_string(i) + "]",
-                     Part(value, typeId, {&i, 1}), ofBlocks ? i : instance);
+                self(self, type.element, ofBlocks ? name : name + Subscript(i), Part(value, typeId, {&i, 1}),
+                     ofBlocks ? i : instance);
             }
         } else {
             for (uint32_t i = 0; i < type.members.size(); ++i) {
@@ -115,9 +112,9 @@ void CodeGenerator::DeclareGlobal(In in) {
 void CodeGenerator::LoadDriverBlock(uint32_t slot, uint32_t offset, Value to) {
     for (const VOSK_CONSTANT_CACHE_ENTRY& entry :
          std::span(hardware.constantCache, hardware.constantCacheCount)) {
-        if (entry.buffer == slot && offset / kWord + to.count <= entry.size * kVectorSize) {
+        if (entry.buffer == slot && offset / kWordBytes + to.count <= entry.size * kVectorComponents) {
             return code.Emit({Op::LoadConstant, 0, to.count, to.reg, 0, 0, 0,
-                              entry.destination * kVectorSize + offset / kWord});
+                              entry.destination * kVectorComponents + offset / kWordBytes});
         }
     }
     code.Emit({Op::Load, uint16_t(KestrixSpace::Uniform), to.count, to.reg, code.Constant(slot).reg,
@@ -128,7 +125,7 @@ void CodeGenerator::LoadDriverBlock(uint32_t slot, uint32_t offset, Value to) {
 Value CodeGenerator::Named(ToscNamedConstant id) const {
     auto found = std::ranges::find(namedConstants, id, &NamedConstant::id);
     if (found == namedConstants.end()) return {0, 1};
-    return namedConstantBlock.Part(found->offset / kWord, found->size / kWord);
+    return namedConstantBlock.Part(found->offset / kWordBytes, found->size / kWordBytes);
 }
 
 void CodeGenerator::SetUniform(const Variable& variable, const Leaf& leaf) {
@@ -140,7 +137,7 @@ void CodeGenerator::SetUniform(const Variable& variable, const Leaf& leaf) {
         return;
     }
     for (uint32_t i = 0; i < leaf.value.count; ++i) {
-        uint32_t counter = std::max(variable.binding, 0) << 16 | (member.offset + i * kWord);
+        uint32_t counter = std::max(variable.binding, 0) << 16 | (member.offset + i * kWordBytes);
         code.Move(leaf.value[i],
                   code.Constant(member.type == ToscType::AtomicCounter ? counter : member.slot + i));
     }
@@ -155,8 +152,8 @@ void CodeGenerator::Interpolate(Value to, uint32_t location, KestrixPlace place,
 void CodeGenerator::InterpolateLeaf(const Leaf& leaf, KestrixPlace place, Value argument) {
     if (leaf.member.slot < 0 || !leaf.member.Used()) return;
     for (uint32_t i = 0; i < leaf.Vectors(); ++i) {
-        Interpolate(leaf.Vector(i), kVectorSize * (leaf.member.slot + leaf.firstVector + i), place, argument,
-                    leaf.member.flags);
+        Interpolate(leaf.Vector(i), kVectorComponents * (leaf.member.slot + leaf.firstVector + i), place,
+                    argument, leaf.member.flags);
     }
 }
 
@@ -172,7 +169,7 @@ Value CodeGenerator::InterpolateAt(Id id, KestrixPlace place, Value argument) {
 }
 
 Value CodeGenerator::FetchPixel(uint32_t slot) {
-    Value texel = code.Allocate(kVectorSize);
+    Value texel = code.Allocate(kVectorComponents);
     code.Emit({Op::FetchPixel, 0, texel.count, texel.reg, code.Constant(slot).reg});
     code.header.flags |= kKestrixCodePerSample;
     return texel;
@@ -244,7 +241,7 @@ void CodeGenerator::ReadInput(const Leaf& leaf) {
         for (uint32_t i = 0; i < leaf.Vectors(); ++i) {
             const VOSK_IO_SYMBOL* input =
                 FindLocation(hardware.vertex.inputs, hardware.vertex.inputCount, member.location + i);
-            if (input) code.Move(leaf.Vector(i), {input->reg, kVectorSize});
+            if (input) code.Move(leaf.Vector(i), {input->reg, kVectorComponents});
         }
     } else if (!(member.flags & kBuiltIn)) {
         InterpolateLeaf(leaf,
@@ -263,7 +260,7 @@ void CodeGenerator::ReadInput(const Leaf& leaf) {
     } else if (member.name == "gl_ClipDistance" || member.name == "gl_CullDistance") {
         uint32_t first = member.name == "gl_CullDistance" ? linked.varyings.clipDistances : 0;
         Interpolate(leaf.value.Part(0, shader.DistanceCount(member.name.c_str())),
-                    kVectorSize * linked.varyings.clip + first, KestrixPlace::Center);
+                    kVectorComponents * linked.varyings.clip + first, KestrixPlace::Center);
     } else {
         ReadFramebuffer(leaf);
     }
@@ -273,9 +270,9 @@ void CodeGenerator::ReadInput(const Leaf& leaf) {
 void CodeGenerator::WriteDistances(const Leaf& leaf, uint32_t first) {
     const VOSK_CLIP_DATA& clip = hardware.vertex.clip;
     for (uint32_t i = 0; i < shader.DistanceCount(leaf.member.name.c_str()); ++i) {
-        uint32_t vector = (first + i) / kVectorSize;
+        uint32_t vector = (first + i) / kVectorComponents;
         if (vector < clip.slotCount)
-            code.Move({clip.regs[vector] + (first + i) % kVectorSize, 1}, leaf.value[i]);
+            code.Move({clip.regs[vector] + (first + i) % kVectorComponents, 1}, leaf.value[i]);
     }
 }
 
@@ -284,7 +281,7 @@ void CodeGenerator::WriteOutput(const Leaf& leaf) {
     const Member& member = leaf.member;
     const VOSK_VERTEX_DATA& vertex = hardware.vertex;
     if (member.name == "gl_Position") {
-        code.Move({vertex.positionReg, kVectorSize}, leaf.value);
+        code.Move({vertex.positionReg, kVectorComponents}, leaf.value);
     } else if (member.name == "gl_PointSize") {
         code.ComputeInto({vertex.pointSizeReg, 1}, Op::FMul, leaf.value, Named(N::PointSizeScale));
     } else if (member.name == "gl_ClipDistance") {
@@ -320,7 +317,7 @@ void CodeGenerator::WriteFragmentOutput(const Leaf& leaf) {
         constexpr Id kBlended = 0;  // no id of the module
         Value equation = Named(N::BlendEquation);
         code.JumpTo(kBlended, {.op = Op::JumpIf, .a = code.Compute(Op::LogicalNot, equation).reg});
-        code.Emit({Op::BlendAdvanced, 0, kVectorSize, output->reg, output->reg,
+        code.Emit({Op::BlendAdvanced, 0, kVectorComponents, output->reg, output->reg,
                    FetchPixel(blend->fetchSlot).reg, equation.reg});
         code.Place(kBlended);
     }

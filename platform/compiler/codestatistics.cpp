@@ -1,9 +1,10 @@
 #include "platform/compiler/codestatistics.h"
 
-#include <glslang/SPIRV/spirv.hpp>
-
 #include <algorithm>
 #include <iterator>
+
+#include "platform/compiler/shader.h"
+#include "platform/compiler/spirvmodule.h"
 
 namespace tosc {
 namespace {
@@ -23,32 +24,26 @@ constexpr Kind kKinds[] = {
     {"memory.stg_rpt", spv::OpStore, spv::OpStore},
 };
 
-constexpr size_t kHeaderWords = 5;
-
 }  // namespace
 
 std::string CodeStatistics(const std::vector<uint32_t>& code, uint32_t registers) {
     uint32_t counts[std::size(kKinds)] = {};
     uint32_t all = 0;
-    for (size_t at = kHeaderWords; at < code.size();) {
-        uint32_t length = code[at] >> spv::WordCountShift;
-        if (length == 0) break;  // not a module
-        uint32_t operation = code[at] & spv::OpCodeMask;
-        const Kind* kind = std::find_if(std::begin(kKinds), std::end(kKinds), [operation](const Kind& row) {
-            return operation >= row.first && operation <= row.last;
+    for (const SpirvInstruction& instruction : SplitSpirv(code)) {
+        const Kind* kind = std::ranges::find_if(kKinds, [&](const Kind& row) {
+            return instruction.op >= row.first && instruction.op <= row.last;
         });
         if (kind != std::end(kKinds)) {
             counts[kind - kKinds]++;
             all++;
         }
-        at += length;
     }
     std::string names = "all_rpt", values = std::to_string(all);
     for (size_t i = 0; i < std::size(kKinds); ++i) {
         names += std::string(",") + kKinds[i].name;
         values += "," + std::to_string(counts[i]);
     }
-    uint32_t vectors = (registers + 3) / 4;
+    uint32_t vectors = DivideRoundUp(registers, kVectorComponents);
     return names + ",reg_footprint,half_reg_footprint\n" + values + "," + std::to_string(vectors) + ",0\n";
 }
 

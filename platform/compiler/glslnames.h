@@ -1,9 +1,11 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
-// Names that the parser is given in place of the shader's own, and the ways back.
+// The names of variables: those that the parser is given in place of the shader's own, the ways back, and
+// the names of array elements.
 
 namespace tosc {
 
@@ -22,6 +24,11 @@ inline std::string OriginalName(std::string name) {
         name.erase(at, kFreedNamePrefix.size());
     }
     return name;
+}
+
+// "[3]"
+inline std::string Subscript(uint32_t index) {
+    return "[" + std::to_string(index) + "]";
 }
 
 }  // namespace tosc

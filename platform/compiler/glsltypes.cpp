@@ -1,7 +1,5 @@
 #include "platform/compiler/glsltypes.h"
 
-#include "platform/compiler/shader.h"
-
 using namespace glslang;
 
 namespace tosc {
@@ -77,21 +75,10 @@ void Describe(const TType& type, bool isInterface, std::string* text) {
     } else {
         *text += std::to_string(static_cast<int>(TypeCode(type)));
     }
-    for (uint32_t size : Dimensions(type)) *text += "[" + std::to_string(size) + "]";
+    for (uint32_t size : Dimensions(type)) *text += Subscript(size);
 }
 
 }  // namespace
-
-uint32_t VectorCount(ToscType type) {
-    return IsMatrix(type) ? (static_cast<uint32_t>(type) - static_cast<uint32_t>(T::Mat2)) / 3 + 2 : 1;
-}
-
-uint32_t ComponentCount(ToscType type) {
-    uint32_t code = static_cast<uint32_t>(type);
-    if (IsMatrix(type)) return (code - static_cast<uint32_t>(T::Mat2)) % 3 + 2;
-    if (type >= T::Vec2 && type <= T::UVec4) return (code - static_cast<uint32_t>(T::Vec2)) % 3 + 2;
-    return 1;
-}
 
 ToscType TypeCode(const TType& type) {
     switch (type.getBasicType()) {

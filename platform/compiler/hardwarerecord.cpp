@@ -7,19 +7,17 @@
 namespace tosc {
 namespace {
 
-constexpr uint32_t kVectorSize = 4;  // components
-
 // Hands out registers one after the other, counted in components.
 class Registers {
 public:
     uint32_t Vector() {
-        next = (next + kVectorSize - 1) / kVectorSize * kVectorSize;
-        return std::exchange(next, next + kVectorSize);
+        next = AlignUp(next, kVectorComponents);
+        return std::exchange(next, next + kVectorComponents);
     }
     uint32_t Scalar() { return next++; }
     uint32_t VectorIf(bool needed) { return needed ? Vector() : kVoskNoRegister; }
     uint32_t ScalarIf(bool needed) { return needed ? Scalar() : kVoskNoRegister; }
-    uint32_t Used() const { return std::max({next, before, kVectorSize}); }
+    uint32_t Used() const { return std::max({next, before, kVectorComponents}); }
 
     // A shader has read its inputs when it writes its outputs: these can have the same registers.
     void StartOver() { before = std::exchange(next, 0); }
@@ -83,6 +81,15 @@ private:
         uint32_t positionReg = 0, pointSizeReg = 0;
         uint32_t positionLocation = kVoskNoLocation, pointSizeLocation = kVoskNoLocation;
         uint32_t vertexSize = 0;  // words
+
+        // The records of the stages that may come last have these fields under the same names.
+        void SetBuiltIns(auto& stage) const {
+            stage.outputFlags = flags;
+            stage.positionReg = positionReg;
+            stage.pointSizeReg = pointSizeReg;
+            stage.positionLocation = positionLocation;
+            stage.pointSizeLocation = pointSizeLocation;
+        }
     };
 
     void SetCode(const TOSC_METADATA_HWSHADER& symbols);
@@ -93,16 +100,18 @@ private:
     void SetTessEvaluation(VOSK_TESS_EVALUATION_DATA& evaluation);
     void SetGeometry(VOSK_GEOMETRY_DATA& geometry);
     void SetFragment(VOSK_FRAGMENT_DATA& fragment);
+    void SetFragmentVaryings(VOSK_FRAGMENT_DATA& fragment);
+    void SetFragmentSystemValues(VOSK_FRAGMENT_DATA& fragment);
     void SetFragmentOutputs(VOSK_FRAGMENT_DATA& fragment);
     void SetCompute(VOSK_COMPUTE_DATA& compute);
     void AddVectors(const Member& member, int32_t first, std::vector<VOSK_IO_SYMBOL>* symbols);
     Outputs MakeOutputs(VOSK_CLIP_DATA& clip);
     VOSK_METADATA_KESTRIX_SO_DATA MakeXfb();
 
-    bool Reads(const char* builtIn) const { return shader.BuiltIn(builtIn); }
+    bool Uses(const char* builtIn) const { return shader.BuiltIn(builtIn); }
     bool IsLastBeforeFragment() const {
-        const Shader* next = &shader + 1;
-        return next == program.shaders.data() + program.shaders.size() || next->stage == ToscStage::Fragment;
+        ToscStage next = program.StageAfter(shader);
+        return next == ToscStage::None || next == ToscStage::Fragment;
     }
 
     const Shader& shader;
@@ -137,21 +146,19 @@ void HardwareRecordBuilder::SetCode(const TOSC_METADATA_HWSHADER& symbols) {
 
 void HardwareRecordBuilder::SetResources(const TOSC_METADATA_HWSHADER& symbols) {
     std::vector<uint32_t> textures, samplers, texelFetches, storage;
-    auto forEach = [&](ToscSymbolList list, auto&& action) {
-        for (uint32_t i = 0; i < symbols.symbolCounts[list]; ++i) action(symbols.symbols[list][i]);
-    };
-    forEach(kToscListSamplers, [&](const TOSC_GLSL_SYMBOL& symbol) {
+    for (const TOSC_GLSL_SYMBOL& symbol : SymbolsOf(symbols, kToscListSamplers)) {
         uint32_t count = std::max(symbol.arraySize, 1u);
         AddSlots(symbol.textureSlot, count, &textures);
         AddSlots(symbol.samplerSlot, count, &samplers);
         if (symbol.flags & kToscSymbolTexelFetch) AddSlots(symbol.textureSlot, count, &texelFetches);
         AddSlots(symbol.fetchSlot, symbol.arraySize ? std::popcount(symbol.maskOrStride) : 1, &textures);
-    });
-    forEach(kToscListImages, [&](const TOSC_GLSL_SYMBOL& symbol) {
+    }
+    for (const TOSC_GLSL_SYMBOL& symbol : SymbolsOf(symbols, kToscListImages)) {
         AddSlots(symbol.storageSlot, std::max(symbol.arraySize, 1u), &storage);
-    });
-    forEach(kToscListStorageBlocks,
-            [&](const TOSC_GLSL_SYMBOL& symbol) { AddSlots(symbol.storageSlot, 1, &storage); });
+    }
+    for (const TOSC_GLSL_SYMBOL& symbol : SymbolsOf(symbols, kToscListStorageBlocks)) {
+        AddSlots(symbol.storageSlot, 1, &storage);
+    }
     record->samplerMask = samplers.empty() ? 0 : samplers[0];
     record->textureMaskWords = static_cast<uint32_t>(textures.size());
     record->textureMask = memory.Copy(textures);
@@ -170,11 +177,10 @@ void HardwareRecordBuilder::SetConstants(const TOSC_METADATA_HWSHADER& symbols) 
     std::vector<VOSK_CONSTANT_CACHE_ENTRY> cache;
     uint32_t end = 0;
     record->mappedConstantBuffers = kVoskAllSlotsMapped;
-    for (uint32_t i = 0; i < symbols.symbolCounts[kToscListUniformBlocks]; ++i) {
-        const TOSC_GLSL_SYMBOL& block = symbols.symbols[kToscListUniformBlocks][i];
+    for (const TOSC_GLSL_SYMBOL& block : SymbolsOf(symbols, kToscListUniformBlocks)) {
         if (block.value >= kVoskConstantSlotCount) continue;
         record->constantBufferMask |= 1u << block.value;
-        uint32_t size = block.layout->size / (kVectorSize * sizeof(uint32_t));
+        uint32_t size = block.layout->size / kVectorBytes;
         uint32_t room = block.value >= kVoskSlotNamedConstants ? kShares[uint32_t(shader.stage)] - end : 0;
         uint32_t cached = std::min(size, room);
         if (cached != 0) cache.push_back({cached, end, block.value, 0});
@@ -198,7 +204,7 @@ void HardwareRecordBuilder::AddVectors(const Member& member, int32_t first,
         symbol.reg = registers.Vector();
         symbol.interpolation = flat ? VoskInterpolation::Flat : VoskInterpolation::Smooth;
         symbol.location = first + i;
-        symbol.componentLocation = kVectorSize * symbol.location;
+        symbol.componentLocation = kVectorComponents * symbol.location;
         symbols->push_back(symbol);
     }
 }
@@ -216,31 +222,31 @@ HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA
     }
     // The visibility pass needs varyings only to do the transform feedback.
     if (binning && linked.xfb.empty()) outputs.varyings.clear();
-    outputs.vertexSize = (vectors + 2) * kVectorSize;
+    outputs.vertexSize = (vectors + 2) * kVectorComponents;
     // The vertices for another geometry stage lie in memory, position and point size at their end.
     VaryingLayout layout{vectors, static_cast<int32_t>(vectors + 1), vectors, vectors + 2};
     if (IsLastBeforeFragment()) layout = linked.varyings;
     outputs.positionReg = registers.Vector();
-    if (Reads("gl_Position")) {
+    if (Uses("gl_Position")) {
         outputs.flags |= kVoskWritesPosition;
-        outputs.positionLocation = kVectorSize * layout.position;
+        outputs.positionLocation = kVectorComponents * layout.position;
     }
-    if (Reads("gl_PointSize")) {
+    if (Uses("gl_PointSize")) {
         outputs.flags |= kVoskWritesPointSize;
         outputs.pointSizeReg = registers.Vector();
-        outputs.pointSizeLocation = kVectorSize * layout.pointSize;
+        outputs.pointSizeLocation = kVectorComponents * layout.pointSize;
     }
 
     uint32_t clipDistances = shader.DistanceCount("gl_ClipDistance");
     uint32_t distances = clipDistances + shader.DistanceCount("gl_CullDistance");
     clip.clipMask = (1u << clipDistances) - 1;
     clip.cullMask = ((1u << distances) - 1) & ~clip.clipMask;
-    clip.slotCount = (distances + kVectorSize - 1) / kVectorSize;
+    clip.slotCount = DivideRoundUp(distances, kVectorComponents);
     std::vector<uint32_t> regs, locations, masks;
     for (uint32_t i = 0; i < clip.slotCount; ++i) {
         regs.push_back(registers.Vector());
-        locations.push_back(kVectorSize * (layout.clip + i));
-        masks.push_back((1u << std::min(distances - kVectorSize * i, kVectorSize)) - 1);
+        locations.push_back(kVectorComponents * (layout.clip + i));
+        masks.push_back((1u << std::min(distances - kVectorComponents * i, kVectorComponents)) - 1);
     }
     clip.regs = memory.Copy(regs);
     clip.locations = memory.Copy(locations);
@@ -271,7 +277,7 @@ VOSK_METADATA_KESTRIX_SO_DATA HardwareRecordBuilder::MakeXfb() {
 }
 
 void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
-    bool instanceId = Reads("gl_InstanceID"), vertexId = Reads("gl_VertexID");
+    bool instanceId = Uses("gl_InstanceID"), vertexId = Uses("gl_VertexID");
     vertex.inputFlags =
         (instanceId ? kVoskVertexReadsInstanceId : 0) | (vertexId ? kVoskVertexReadsVertexId : 0);
     vertex.instanceIdReg = registers.ScalarIf(instanceId);
@@ -295,11 +301,7 @@ void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
     Outputs outputs = MakeOutputs(vertex.clip);
     vertex.outputCount = static_cast<uint32_t>(outputs.varyings.size());
     vertex.outputs = memory.Copy(outputs.varyings);
-    vertex.outputFlags = outputs.flags;
-    vertex.positionReg = outputs.positionReg;
-    vertex.pointSizeReg = outputs.pointSizeReg;
-    vertex.positionLocation = outputs.positionLocation;
-    vertex.pointSizeLocation = outputs.pointSizeLocation;
+    outputs.SetBuiltIns(vertex);
     vertex.outputSize = outputs.vertexSize;
     vertex.drawParameterOffset = kVoskNoLocation;
     vertex.xfb = MakeXfb();
@@ -315,19 +317,19 @@ void HardwareRecordBuilder::SetTessControl(VOSK_TESS_CONTROL_DATA& control) {
             patchVectors = std::max(patchVectors, member.slot + member.VectorsPerVertex());
         }
     }
-    control.inputFlags = Reads("gl_PrimitiveID") ? kVoskTessReadsPrimitiveId : 0;
+    control.inputFlags = Uses("gl_PrimitiveID") ? kVoskTessReadsPrimitiveId : 0;
     control.patchIdReg = registers.Scalar();
     control.invocationIdReg = registers.Scalar();
     control.outputVertexCount = shader.vertexCount;
-    control.patchOutputSize = patchVectors * kVectorSize;
+    control.patchOutputSize = patchVectors * kVectorComponents;
     control.outputSize = outputs.vertexSize;
-    control.patchOffset = kVectorSize;  // a head with the primitive id
+    control.patchOffset = kVectorComponents;  // a head with the primitive id
     // The invocations read each other's outputs.
     control.localPatchSize = control.outputVertexCount * control.outputSize + control.patchOutputSize;
 }
 
 void HardwareRecordBuilder::SetTessEvaluation(VOSK_TESS_EVALUATION_DATA& evaluation) {
-    bool primitiveId = Reads("gl_PrimitiveID"), coordinate = Reads("gl_TessCoord");
+    bool primitiveId = Uses("gl_PrimitiveID"), coordinate = Uses("gl_TessCoord");
     evaluation.inputFlags = primitiveId ? kVoskTessReadsPrimitiveId : 0;
     evaluation.primitiveIdReg = registers.ScalarIf(primitiveId);
     evaluation.tessCoordFlags = coordinate ? 3 : 0;
@@ -345,20 +347,16 @@ void HardwareRecordBuilder::SetTessEvaluation(VOSK_TESS_EVALUATION_DATA& evaluat
     Outputs outputs = MakeOutputs(evaluation.clip);
     evaluation.outputCount = static_cast<uint32_t>(outputs.varyings.size());
     evaluation.outputs = memory.Copy(outputs.varyings);
-    evaluation.outputFlags = outputs.flags;
-    evaluation.positionReg = outputs.positionReg;
-    evaluation.pointSizeReg = outputs.pointSizeReg;
-    evaluation.positionLocation = outputs.positionLocation;
-    evaluation.pointSizeLocation = outputs.pointSizeLocation;
+    outputs.SetBuiltIns(evaluation);
     evaluation.outputSize = outputs.vertexSize;
     evaluation.xfb = MakeXfb();
 }
 
 void HardwareRecordBuilder::SetGeometry(VOSK_GEOMETRY_DATA& geometry) {
     constexpr uint32_t kVertexCounts[] = {1, 2, 3, 4, 6};  // by VoskGeometryInput
-    bool invocationId = Reads("gl_InvocationID");
+    bool invocationId = Uses("gl_InvocationID");
     geometry.inputFlags = (invocationId ? kVoskGeometryReadsInvocationId : 0) |
-                          (Reads("gl_PrimitiveIDIn") ? kVoskGeometryReadsPrimitiveId : 0);
+                          (Uses("gl_PrimitiveIDIn") ? kVoskGeometryReadsPrimitiveId : 0);
     geometry.invocationIdReg = registers.ScalarIf(invocationId);
     geometry.invocationCount = shader.invocations;
     geometry.inputPrimitive = shader.geometryInput;
@@ -368,16 +366,12 @@ void HardwareRecordBuilder::SetGeometry(VOSK_GEOMETRY_DATA& geometry) {
 
     Outputs outputs = MakeOutputs(geometry.clip);
     geometry.localPrimitiveSize = geometry.maxOutputVertices * outputs.vertexSize;
-    geometry.outputFlags = outputs.flags;
-    geometry.positionReg = outputs.positionReg;
-    geometry.pointSizeReg = outputs.pointSizeReg;
-    geometry.positionLocation = outputs.positionLocation;
-    geometry.pointSizeLocation = outputs.pointSizeLocation;
+    outputs.SetBuiltIns(geometry);
     geometry.position = memory.Copy(
         std::vector<VOSK_GEOMETRY_POSITION>{{outputs.flags & kVoskWritesPosition, outputs.positionReg}});
     geometry.streams = memory.Copy(std::vector<VOSK_GEOMETRY_STREAM>{
         {static_cast<uint32_t>(outputs.varyings.size()), memory.Copy(outputs.varyings)}});
-    if (Reads("gl_Layer")) {
+    if (Uses("gl_Layer")) {
         geometry.systemOutputCount = 1;
         geometry.systemOutputs = memory.Copy(std::vector<VOSK_GEOMETRY_SYSTEM_OUTPUTS>{
             {kVoskGeometryWritesLayer, kVoskNoRegister, registers.Scalar(), kVoskNoRegister}});
@@ -389,6 +383,12 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
     fragment.controlFlags = (shader.earlyFragmentTests ? kVoskFragmentEarlyTests : 0) |
                             (shader.codeFlags & kCodeDerivatives ? kVoskFragmentDerivatives : 0) |
                             (shader.codeFlags & kCodeImplicitLod ? kVoskFragmentImplicitLod : 0);
+    SetFragmentVaryings(fragment);
+    SetFragmentSystemValues(fragment);
+    SetFragmentOutputs(fragment);
+}
+
+void HardwareRecordBuilder::SetFragmentVaryings(VOSK_FRAGMENT_DATA& fragment) {
     std::vector<VOSK_IO_SYMBOL> inputs;
     for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Input || variable.flags & kBuiltIn) continue;
@@ -404,12 +404,12 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
         }
     }
     // Clip and cull distances arrive as any other varying.
-    if (Reads("gl_ClipDistance") || Reads("gl_CullDistance")) {
+    if (Uses("gl_ClipDistance") || Uses("gl_CullDistance")) {
         uint32_t cull = shader.DistanceCount("gl_CullDistance");
         uint32_t count =
             cull ? linked.varyings.clipDistances + cull : shader.DistanceCount("gl_ClipDistance");
-        for (uint32_t i = 0; i < count; i += kVectorSize) {
-            AddVectors({.type = ToscType::Vec4}, linked.varyings.clip + i / kVectorSize, &inputs);
+        for (uint32_t i = 0; i < count; i += kVectorComponents) {
+            AddVectors({.type = ToscType::Vec4}, linked.varyings.clip + i / kVectorComponents, &inputs);
         }
     }
     fragment.inputCount = static_cast<uint32_t>(inputs.size());
@@ -419,10 +419,12 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
         barycentrics.push_back(registers.VectorIf(fragment.barycentricMask >> i & 1));
     }
     fragment.barycentricRegs = memory.Copy(barycentrics);
+}
 
+void HardwareRecordBuilder::SetFragmentSystemValues(VOSK_FRAGMENT_DATA& fragment) {
     const Member* coordinate = shader.BuiltIn("gl_FragCoord");
     uint32_t components = coordinate ? coordinate->usedComponents : 0;
-    bool xy = components & 3, zw = components & 12, face = Reads("gl_FrontFacing");
+    bool xy = components & 3, zw = components & 12, face = Uses("gl_FrontFacing");
     fragment.inputFlags = (xy ? kVoskFragmentReadsCoordXY : 0) | (zw ? kVoskFragmentReadsCoordZW : 0) |
                           (components & 4 ? kVoskFragmentReadsCoordZ : 0) |
                           (components & 8 ? kVoskFragmentReadsCoordW : 0) |
@@ -435,22 +437,21 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
         uint32_t mask = point->usedComponents & 2 ? 3 : 1;
         fragment.inputFlags |= kVoskFragmentReadsPointCoord | mask << kVoskFragmentPointCoordMaskShift;
     }
-    fragment.pointCoordVector = linked.varyings.pointCoord / kVectorSize;
-    fragment.pointCoordComponent = linked.varyings.pointCoord % kVectorSize;
-    if (Reads("gl_PrimitiveID")) fragment.inputFlags |= kVoskFragmentReadsPrimitiveId;
+    fragment.pointCoordVector = linked.varyings.pointCoord / kVectorComponents;
+    fragment.pointCoordComponent = linked.varyings.pointCoord % kVectorComponents;
+    if (Uses("gl_PrimitiveID")) fragment.inputFlags |= kVoskFragmentReadsPrimitiveId;
     fragment.primitiveIdLocation = linked.varyings.primitiveId;
 
-    bool position = Reads("gl_SamplePosition"), mask = Reads("gl_SampleMaskIn"), id = Reads("gl_SampleID");
+    bool position = Uses("gl_SamplePosition"), mask = Uses("gl_SampleMaskIn"), id = Uses("gl_SampleID");
     fragment.sampleFlags = (position ? kVoskFragmentReadsSamplePosition : 0) |
                            (mask ? kVoskFragmentReadsSampleMask : 0) | (id ? kVoskFragmentReadsSampleId : 0);
     fragment.samplePositionReg = registers.VectorIf(position);
     fragment.sampleMaskReg = registers.ScalarIf(mask);
     fragment.sampleIdReg = registers.ScalarIf(id);
-    SetFragmentOutputs(fragment);
 }
 
 void HardwareRecordBuilder::SetFragmentOutputs(VOSK_FRAGMENT_DATA& fragment) {
-    bool depth = Reads("gl_FragDepth"), mask = Reads("gl_SampleMask");
+    bool depth = Uses("gl_FragDepth"), mask = Uses("gl_SampleMask");
     fragment.outputFlags =
         (depth ? kVoskFragmentWritesDepth : 0) | (mask ? kVoskFragmentWritesSampleMask : 0);
     fragment.depthReg = registers.ScalarIf(depth);
@@ -489,10 +490,10 @@ void HardwareRecordBuilder::SetCompute(VOSK_COMPUTE_DATA& compute) {
     compute.sharedMemorySize = shader.sharedMemorySize;
     compute.dimensionCount = 3;
     std::copy(std::begin(shader.localSize), std::end(shader.localSize), compute.localSize);
-    bool global = Reads("gl_GlobalInvocationID");
-    compute.workGroupIdReg = registers.VectorIf(global || Reads("gl_WorkGroupID"));
+    bool global = Uses("gl_GlobalInvocationID");
+    compute.workGroupIdReg = registers.VectorIf(global || Uses("gl_WorkGroupID"));
     compute.localInvocationIdReg =
-        registers.VectorIf(global || Reads("gl_LocalInvocationID") || Reads("gl_LocalInvocationIndex"));
+        registers.VectorIf(global || Uses("gl_LocalInvocationID") || Uses("gl_LocalInvocationIndex"));
     compute.localInvocationIndexReg = kVoskNoRegister;
 }
 

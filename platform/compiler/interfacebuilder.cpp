@@ -70,7 +70,7 @@ private:
 uint32_t PlaceField(const TType& field, TLayoutPacking packing, bool rowMajor, uint32_t* offset) {
     int size = 0, stride = 0;
     uint32_t alignment = TIntermediate::getMemberAlignment(field, size, stride, packing, rowMajor);
-    *offset = (*offset + alignment - 1) / alignment * alignment;
+    *offset = AlignUp(*offset, alignment);
     return size;
 }
 
@@ -128,7 +128,7 @@ void InterfaceBuilder::AddValue(Variable* variable, const TType& type, const std
         place.flags &= ~kTopLevel;
         TType element(type, 0);
         for (int i = 0; i < count && memberCount <= kMaxMembers; ++i) {
-            AddValue(variable, element, name + "[" + std::to_string(i) + "]", path, place);
+            AddValue(variable, element, name + Subscript(i), path, place);
             place.offset += stride;
         }
     } else {
@@ -181,7 +181,7 @@ void InterfaceBuilder::AddUniformBlockMembers(Variable* variable, const TType& b
         end += size;
     }
     // The hardware reads uniform blocks by vectors.
-    variable->blockSize = storage ? end : (end + 15) & ~15u;
+    variable->blockSize = storage ? end : AlignUp(end, kVectorBytes);
 }
 
 void InterfaceBuilder::AddMembers(Variable* variable, const TType& type, const std::string& prefix) {

@@ -114,20 +114,7 @@ public:
         : source(source), stage(stage), limits(limits) {}
 
     ParserSource Run() {
-        // Macros may only be undefined while this extension is on.
-        result.preamble = "#extension GL_EXT_spirv_intrinsics : enable\n";
-        for (const Extension& extension : kExtensions) {
-            bool offered = limits.Offers(extension.feature);
-            std::string name(extension.name);
-            result.preamble += "#undef " + name + "\n";
-            if (offered) result.preamble += "#define " + name + " 1\n";
-        }
-        result.preamble += kForeignMacros;
-        result.preamble += "#extension GL_EXT_spirv_intrinsics : disable\n";
-        result.preamble += kPrivateNames;
-
-        bool lineStart = true;
-        int depth = 0;  // of braces and parentheses
+        WritePreamble();
         while (at < source.size()) {
             char c = source[at];
             if (source.substr(at).starts_with("//")) {
@@ -139,40 +126,63 @@ public:
                 Directive();
                 begun = true;
             } else if (IsNameCharacter(c)) {
-                std::string_view name = NameAt(at);
-                if (at == lastFragDataDeclaration && result.framebufferFetch && version < 300)
-                    result.text += "varying ";
-                bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
-                // A shader that writes YUV has just this output.
-                bool yuv = name == "yuv" && depth == 1 && yuvTarget;
-                if (version == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
-                    result.text += kFreedNamePrefix;
-                }
-                result.text += fetched ? "out" : yuv ? "location = 0" : AsParsed(name);
-                result.yuvOutput |= yuv;
-                at += name.size();
-                if (fetched) inFetchedOutput = true;
-                lastName = name;
-                lineStart = false;
-                begun = true;
+                Word();
             } else {
-                if (inFetchedOutput && depth == 0 && std::strchr(";,[", c)) {
-                    result.fetchedOutputs.emplace(lastName);
-                    inFetchedOutput = c == ',';
-                }
-                if (!inMacro && (c == '{' || c == '(')) depth++;
-                if (!inMacro && (c == '}' || c == ')')) depth--;
-                const bool isSpace = std::isspace(static_cast<unsigned char>(c));
-                lineStart = c == '\n' || (lineStart && isSpace);
-                begun |= !isSpace;
-                if (c == '\n' && (at == 0 || source[at - 1] != '\\')) inMacro = false;
-                Copy(at + 1);
+                OtherCharacter(c);
             }
         }
         return std::move(result);
     }
 
 private:
+    void WritePreamble() {
+        // Macros may only be undefined while this extension is on.
+        result.preamble = "#extension GL_EXT_spirv_intrinsics : enable\n";
+        for (const Extension& extension : kExtensions) {
+            bool offered = limits.Offers(extension.feature);
+            std::string name(extension.name);
+            result.preamble += "#undef " + name + "\n";
+            if (offered) result.preamble += "#define " + name + " 1\n";
+        }
+        result.preamble += kForeignMacros;
+        result.preamble += "#extension GL_EXT_spirv_intrinsics : disable\n";
+        result.preamble += kPrivateNames;
+    }
+
+    // At a name, a keyword or a number.
+    void Word() {
+        std::string_view name = NameAt(at);
+        if (at == lastFragDataDeclaration && result.framebufferFetch && version < 300)
+            result.text += "varying ";
+        bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
+        // A shader that writes YUV has just this output.
+        bool yuv = name == "yuv" && depth == 1 && yuvTarget;
+        if (version == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
+            result.text += kFreedNamePrefix;
+        }
+        result.text += fetched ? "out" : yuv ? "location = 0" : AsParsed(name);
+        result.yuvOutput |= yuv;
+        at += name.size();
+        if (fetched) inFetchedOutput = true;
+        lastName = name;
+        lineStart = false;
+        begun = true;
+    }
+
+    void OtherCharacter(char c) {
+        if (inFetchedOutput && depth == 0 && std::strchr(";,[", c)) {
+            result.fetchedOutputs.emplace(lastName);
+            inFetchedOutput = c == ',';
+        }
+        if (!inMacro && (c == '{' || c == '(')) depth++;
+        if (!inMacro && (c == '}' || c == ')')) depth--;
+        const bool isSpace = std::isspace(static_cast<unsigned char>(c));
+        lineStart = c == '\n' || (lineStart && isSpace);
+        begun |= !isSpace;
+        if (c == '\n' && (at == 0 || source[at - 1] != '\\')) inMacro = false;
+        Copy(at + 1);
+    }
+
     std::string_view NameAt(size_t start) const {
         size_t end = start;
         while (end < source.size() && IsNameCharacter(source[end])) end++;
@@ -303,6 +313,8 @@ private:
     const Limits& limits;
     const size_t lastFragDataDeclaration = FindDeclaration("vec4", "gl_LastFragData");
     size_t at = 0;
+    bool lineStart = true;
+    int depth = 0;  // of braces and parentheses
     int version = 100;
     bool begun = false;  // more than spaces and comments has been seen
     std::string_view lastName;

@@ -11,6 +11,14 @@
 
 namespace tosc {
 
+// As messages give it.
+inline std::string StageName(const Shader& shader) {
+    constexpr const char* kStageNames[kToscStageCount] = {
+        "vertex", "tessellation control", "tessellation evaluation", "geometry", "fragment", "compute",
+    };
+    return kStageNames[static_cast<uint32_t>(shader.stage)];
+}
+
 class LinkStep {
 public:
     LinkStep(Program& program, const Limits& limits, LinkedProgram& linked, std::string& log)

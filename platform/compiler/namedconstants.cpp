@@ -1,5 +1,6 @@
 #include "platform/compiler/namedconstants.h"
 
+#include "kestrixisa.h"
 #include "platform/compiler/binary.h"
 
 namespace tosc {
@@ -34,7 +35,6 @@ struct Row {
     uint32_t needs;  // any of these
 };
 
-constexpr uint32_t kCounterBindings = 6;
 using N = ToscNamedConstant;
 constexpr Row kRows[] = {
     {N::FragCoordOrientation, 16, kFragCoord},
@@ -55,8 +55,8 @@ constexpr Row kRows[] = {
     {N::TessFactorTotalSize, 4, kTessellation},
     {N::TessFactorOuterSize, 4, kTessellation},
     {N::PrimitiveIdUnused, 4, kTessControl},
-    {N::AtomicCounterLow, 4 * kCounterBindings, kAtomicCounters},
-    {N::AtomicCounterAddress, 8 * kCounterBindings, kAtomicCounters},
+    {N::AtomicCounterLow, 4 * kKestrixCounterBindings, kAtomicCounters},
+    {N::AtomicCounterAddress, 8 * kKestrixCounterBindings, kAtomicCounters},
     {N::AtomicCounterInUse, 4, kAtomicCounters},
     {N::BlendEquation, 4, kAdvancedBlending},
     {N::RuntimeArrayLengths, 4 * kToscMaxRuntimeArrays, kArrayLengths},
@@ -103,9 +103,7 @@ uint32_t NeedsOf(const Shader& shader, const Program& program) {
     if (shader.stage == ToscStage::Geometry) needs |= kVerticesFromMemory;
     if (shader.stage == ToscStage::Vertex || shader.stage == ToscStage::TessEvaluation) {
         // In a separable program the next stage may lie in another one.
-        const Shader* next = &shader + 1;
-        bool last = next == program.shaders.data() + program.shaders.size();
-        if (last || next->stage != ToscStage::Fragment) needs |= kVerticesToMemory;
+        if (program.StageAfter(shader) != ToscStage::Fragment) needs |= kVerticesToMemory;
     }
     return needs;
 }
@@ -119,7 +117,7 @@ std::vector<NamedConstant> NamedConstantsOf(const Shader& shader, const Program&
     for (const Row& row : kRows) {
         if (!(needs & row.needs)) continue;
         uint32_t alignment = row.size >= 16 ? 16 : row.size >= 8 ? 8 : 4;
-        uint32_t offset = (end + alignment - 1) / alignment * alignment;
+        uint32_t offset = AlignUp(end, alignment);
         constants.push_back({row.id, row.size, offset});
         end = offset + row.size;
     }

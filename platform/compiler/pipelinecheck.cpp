@@ -14,10 +14,6 @@ struct Stage {
 
 constexpr ToscSymbolList kInputLists[] = {kToscListInputs, kToscListPatchInputs, kToscListBlockInputs};
 
-std::span<const TOSC_GLSL_SYMBOL> Symbols(const Stage& stage, uint32_t list) {
-    return {stage.shader->symbols[list], stage.shader->symbolCounts[list]};
-}
-
 // The table of the last stage's outputs needs one more entry for a fragment shader that reads the point
 // coordinate.
 bool HasRoomForPointCoord(const VOSK_METADATA_HWSHADER& last) {
@@ -43,6 +39,39 @@ const TOSC_GLSL_SYMBOL* FindPartner(std::span<const TOSC_GLSL_SYMBOL> others,
     return nullptr;
 }
 
+bool CheckInterface(const TOSC_METADATA_HWSHADER& writer, const TOSC_METADATA_HWSHADER& reader,
+                    std::string* log) {
+    bool fits = true;
+    auto complain = [&](const TOSC_GLSL_SYMBOL& symbol, const char* what) {
+        *log += std::string("ERROR: '") + symbol.name + what;
+        fits = false;
+    };
+    if (reader.hardware->stage == ToscStage::Fragment &&
+        reader.hardware->fragment.inputFlags & kVoskFragmentReadsPointCoord &&
+        !HasRoomForPointCoord(*writer.hardware)) {
+        *log += "ERROR: too many outputs before a fragment shader that reads 'gl_PointCoord'\n";
+        fits = false;
+    }
+    for (ToscSymbolList list : kInputLists) {
+        auto inputs = SymbolsOf(reader, list);
+        auto outputs = SymbolsOf(writer, list + (kToscListOutputs - kToscListInputs));
+        for (const TOSC_GLSL_SYMBOL& input : inputs) {
+            const TOSC_GLSL_SYMBOL* output = FindPartner(outputs, input);
+            if (!output) {
+                complain(input, "' is declared but the stage before doesn't write it\n");
+            } else if (output->declaration != input.declaration) {
+                complain(input, "' is declared differently in the stage that writes it\n");
+            }
+        }
+        for (const TOSC_GLSL_SYMBOL& output : outputs) {
+            if (!FindPartner(inputs, output)) {
+                complain(output, "' is written but the next stage doesn't declare it\n");
+            }
+        }
+    }
+    return fits;
+}
+
 }  // namespace
 
 bool CheckPipeline(std::span<const TOSC_LINKPROGRAM_RESULT* const> programs, std::string* log) {
@@ -59,34 +88,7 @@ bool CheckPipeline(std::span<const TOSC_LINKPROGRAM_RESULT* const> programs, std
     for (const Stage& stage : stages) {
         if (!stage.shader) continue;
         if (previous && previous->program != stage.program) {
-            const VOSK_METADATA_HWSHADER& reader = *stage.shader->hardware;
-            if (reader.stage == ToscStage::Fragment &&
-                reader.fragment.inputFlags & kVoskFragmentReadsPointCoord &&
-                !HasRoomForPointCoord(*previous->shader->hardware)) {
-                *log += "ERROR: too many outputs before a fragment shader that reads 'gl_PointCoord'\n";
-                fits = false;
-            }
-            for (ToscSymbolList list : kInputLists) {
-                auto inputs = Symbols(stage, list);
-                auto outputs = Symbols(*previous, list + (kToscListOutputs - kToscListInputs));
-                auto complain = [&](const TOSC_GLSL_SYMBOL& symbol, const char* what) {
-                    *log += std::string("ERROR: '") + symbol.name + what;
-                    fits = false;
-                };
-                for (const TOSC_GLSL_SYMBOL& input : inputs) {
-                    const TOSC_GLSL_SYMBOL* output = FindPartner(outputs, input);
-                    if (!output) {
-                        complain(input, "' is declared but the stage before doesn't write it\n");
-                    } else if (output->declaration != input.declaration) {
-                        complain(input, "' is declared differently in the stage that writes it\n");
-                    }
-                }
-                for (const TOSC_GLSL_SYMBOL& output : outputs) {
-                    if (!FindPartner(inputs, output)) {
-                        complain(output, "' is written but the next stage doesn't declare it\n");
-                    }
-                }
-            }
+            fits &= CheckInterface(*previous->shader, *stage.shader, log);
         }
         previous = &stage;
     }

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/rounding.h"
 #include "tosc.h"
 
 namespace tosc {
@@ -70,7 +71,7 @@ private:
     static constexpr size_t kBlockSize = 16384;
 
     void* Take(size_t size) {
-        size = (size + 7) & ~size_t{7};
+        size = AlignUp(size, alignof(Block));
         if (size > left) {
             size_t blockSize = std::max(kBlockSize, sizeof(Block) + size);
             Block* block =

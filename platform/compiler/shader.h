@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "platform/rounding.h"
 #include "tosc.h"
 
 // A compiled shader as the linker sees it: its code, and everything that it shares with other stages
@@ -13,6 +15,12 @@
 // in the members marked "linked".
 
 namespace tosc {
+
+constexpr uint32_t kWordBytes = 4;  // of a component
+constexpr uint32_t kVectorComponents = 4;
+constexpr uint32_t kVectorBytes = kVectorComponents * kWordBytes;
+
+constexpr uint32_t kMaxDistances = 8;  // clip and cull distances together
 
 enum class VariableKind : uint8_t { Input, Output, Uniform, UniformBlock, StorageBlock };
 
@@ -145,7 +153,7 @@ struct Shader {
         const Member* distances = BuiltIn(name);
         if (!distances) return 0;
         return std::min<uint32_t>(std::bit_width(distances->usedComponents),
-                                  std::min(distances->ElementCount(), 8u));
+                                  std::min(distances->ElementCount(), kMaxDistances));
     }
 };
 
@@ -165,5 +173,9 @@ inline bool IsMatrix(ToscType type) {
 // Vectors in a value of this type (the columns of a matrix), and components in each of them.
 uint32_t VectorCount(ToscType type);
 uint32_t ComponentCount(ToscType type);
+
+inline std::span<const TOSC_GLSL_SYMBOL> SymbolsOf(const TOSC_METADATA_HWSHADER& shader, uint32_t list) {
+    return {shader.symbols[list], shader.symbolCounts[list]};
+}
 
 }  // namespace tosc

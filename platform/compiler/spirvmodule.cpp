@@ -5,16 +5,12 @@
 #include <stdexcept>
 
 #include "platform/compiler/glslnames.h"
+#include "platform/compiler/shader.h"
 
 namespace tosc {
 namespace {
 
 constexpr size_t kHeaderWords = 5;
-constexpr uint32_t kWord = 4, kVector = 16;
-
-uint32_t AlignUp(uint32_t value, uint32_t alignment) {
-    return (value + alignment - 1) / alignment * alignment;
-}
 
 std::string Text(const SpirvInstruction& instruction, size_t first) {
     std::span<const uint32_t> words = instruction.operands.subspan(std::min(first, instruction.size()));
@@ -23,11 +19,11 @@ std::string Text(const SpirvInstruction& instruction, size_t first) {
 }
 
 MemoryLayout VectorLayout(uint32_t length) {
-    return {length * kWord, length == 2 ? 2 * kWord : kVector, kWord};
+    return {length * kWordBytes, length == 2 ? 2 * kWordBytes : kVectorBytes, kWordBytes};
 }
 
 MemoryLayout ArrayLayout(MemoryLayout element, uint32_t length, Packing packing) {
-    uint32_t alignment = packing.std430 ? element.alignment : kVector;
+    uint32_t alignment = packing.std430 ? element.alignment : kVectorBytes;
     uint32_t stride = AlignUp(element.size, alignment);
     return {stride * length, alignment, stride};
 }
@@ -39,12 +35,19 @@ uint32_t SpirvInstruction::operator[](size_t index) const {
     return operands[index];
 }
 
-SpirvModule::SpirvModule(std::span<const uint32_t> words) {
+std::vector<SpirvInstruction> SplitSpirv(std::span<const uint32_t> words) {
+    std::vector<SpirvInstruction> instructions;
     for (size_t at = kHeaderWords; at < words.size();) {
         uint32_t length = words[at] >> spv::WordCountShift;
         if (length == 0 || length > words.size() - at) throw std::out_of_range("instruction");
-        SpirvInstruction instruction{spv::Op(words[at] & spv::OpCodeMask), words.subspan(at + 1, length - 1)};
+        instructions.push_back({spv::Op(words[at] & spv::OpCodeMask), words.subspan(at + 1, length - 1)});
         at += length;
+    }
+    return instructions;
+}
+
+SpirvModule::SpirvModule(std::span<const uint32_t> words) {
+    for (const SpirvInstruction& instruction : SplitSpirv(words)) {
         switch (instruction.op) {
             case spv::OpEntryPoint:
                 entryPoint = instruction[1];
@@ -149,9 +152,9 @@ MemoryLayout SpirvModule::LayoutOf(Id id, Packing packing) const {
         if (packing.rowMajor) std::swap(columns, rows);
         return ArrayLayout(VectorLayout(rows), columns, packing);
     }
-    if (type.op != spv::OpTypeStruct) return {kWord, kWord, 0};
+    if (type.op != spv::OpTypeStruct) return {kWordBytes, kWordBytes, 0};
 
-    MemoryLayout layout{0, packing.std430 ? kWord : kVector, 0};
+    MemoryLayout layout{0, packing.std430 ? kWordBytes : kVectorBytes, 0};
     for (uint32_t i = 0; i < type.members.size(); ++i) {
         MemoryLayout member = LayoutOf(type.members[i], PackingOf(id, i, packing));
         layout.size = AlignUp(layout.size, member.alignment) + member.size;

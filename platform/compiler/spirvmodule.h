@@ -25,6 +25,9 @@ struct SpirvInstruction {
     size_t size() const { return operands.size(); }
 };
 
+// All instructions of a module, in their order.
+std::vector<SpirvInstruction> SplitSpirv(std::span<const uint32_t> words);
+
 struct SpirvType {
     spv::Op op;
     Id element = 0;  // of a vector, matrix, array or pointer

@@ -1,11 +1,8 @@
+#include "platform/compiler/glslnames.h"
 #include "platform/compiler/records.h"
 
 namespace tosc {
 namespace {
-
-uint32_t RoundToVector(uint32_t bytes) {
-    return (bytes + 15) & ~15u;
-}
 
 class SymbolBuilder {
 public:
@@ -143,12 +140,13 @@ void SymbolBuilder::AddInterface(const Variable& variable) {
 
 void SymbolBuilder::AddPseudoBlocks() {
     if (shader.defaultBlockSize) {
-        defaultBlock = AddBlockSymbol(kToscListUniformBlocks, kToscDefaultBlockName,
-                                      RoundToVector(shader.defaultBlockSize), true, kVoskSlotDefaultUniforms);
+        defaultBlock =
+            AddBlockSymbol(kToscListUniformBlocks, kToscDefaultBlockName,
+                           AlignUp(shader.defaultBlockSize, kVectorBytes), true, kVoskSlotDefaultUniforms);
     }
     std::vector<NamedConstant> constants = NamedConstantsOf(shader, program);
     if (constants.empty()) return;
-    uint32_t size = RoundToVector(constants.back().offset + constants.back().size);
+    uint32_t size = AlignUp(constants.back().offset + constants.back().size, kVectorBytes);
     BlockRef block = AddBlockSymbol(kToscListUniformBlocks, kToscNamedConstantBlockName, size, true,
                                     kVoskSlotNamedConstants);
     for (const NamedConstant& constant : constants) {
@@ -204,7 +202,7 @@ void SymbolBuilder::AddBlock(const Variable& variable) {
         std::string index;  // "[1][2]" of an array of arrays
         uint32_t rest = i;
         for (auto size = variable.instances.rbegin(); size != variable.instances.rend(); ++size) {
-            index = "[" + std::to_string(rest % *size) + "]" + index;
+            index = Subscript(rest % *size) + index;
             rest /= *size;
         }
         int32_t slot = variable.slots[i];

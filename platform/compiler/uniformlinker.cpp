@@ -2,6 +2,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "kestrixisa.h"
 #include "platform/compiler/linkstep.h"
 
 namespace tosc {
@@ -10,31 +11,28 @@ namespace {
 constexpr uint32_t kMaxUniformLocations = 0x7FFF;  // what a symbol can hold
 constexpr uint32_t kMaxStorageSlots = 64;          // images and storage blocks of all stages together
 constexpr uint32_t kStorageSlotsPerStage = 12;     // the share of each stage of a draw
-constexpr uint32_t kMaxCounterBindings = 6;
 
 struct StageLimits {
-    const char* name;
     E_TOSC_SHADERLIMIT_NAME uniforms;
     bool uniformsInComponents;
     E_TOSC_SHADERLIMIT_NAME samplers, images, counters, counterBuffers;
 };
 
 constexpr StageLimits kStageLimits[kToscStageCount] = {
-    {"vertex", kToscLimitVertexUniformVectors, false, kToscLimitVertexTextureImageUnits,
-     kToscLimitVertexImageUniforms, kToscLimitVertexAtomicCounters, kToscLimitVertexAtomicCounterBuffers},
-    {"tessellation control", kToscLimitTessControlUniformComponents, true,
-     kToscLimitTessControlTextureImageUnits, kToscLimitTessControlImageUniforms,
-     kToscLimitTessControlAtomicCounters, kToscLimitTessControlAtomicCounterBuffers},
-    {"tessellation evaluation", kToscLimitTessEvaluationUniformComponents, true,
-     kToscLimitTessEvaluationTextureImageUnits, kToscLimitTessEvaluationImageUniforms,
-     kToscLimitTessEvaluationAtomicCounters, kToscLimitTessEvaluationAtomicCounterBuffers},
-    {"geometry", kToscLimitGeometryUniformComponents, true, kToscLimitGeometryTextureImageUnits,
+    {kToscLimitVertexUniformVectors, false, kToscLimitVertexTextureImageUnits, kToscLimitVertexImageUniforms,
+     kToscLimitVertexAtomicCounters, kToscLimitVertexAtomicCounterBuffers},
+    {kToscLimitTessControlUniformComponents, true, kToscLimitTessControlTextureImageUnits,
+     kToscLimitTessControlImageUniforms, kToscLimitTessControlAtomicCounters,
+     kToscLimitTessControlAtomicCounterBuffers},
+    {kToscLimitTessEvaluationUniformComponents, true, kToscLimitTessEvaluationTextureImageUnits,
+     kToscLimitTessEvaluationImageUniforms, kToscLimitTessEvaluationAtomicCounters,
+     kToscLimitTessEvaluationAtomicCounterBuffers},
+    {kToscLimitGeometryUniformComponents, true, kToscLimitGeometryTextureImageUnits,
      kToscLimitGeometryImageUniforms, kToscLimitGeometryAtomicCounters,
      kToscLimitGeometryAtomicCounterBuffers},
-    {"fragment", kToscLimitFragmentUniformVectors, false, kToscLimitTextureImageUnits,
-     kToscLimitFragmentImageUniforms, kToscLimitFragmentAtomicCounters,
-     kToscLimitFragmentAtomicCounterBuffers},
-    {"compute", kToscLimitComputeUniformComponents, true, kToscLimitComputeTextureImageUnits,
+    {kToscLimitFragmentUniformVectors, false, kToscLimitTextureImageUnits, kToscLimitFragmentImageUniforms,
+     kToscLimitFragmentAtomicCounters, kToscLimitFragmentAtomicCounterBuffers},
+    {kToscLimitComputeUniformComponents, true, kToscLimitComputeTextureImageUnits,
      kToscLimitComputeImageUniforms, kToscLimitComputeAtomicCounters, kToscLimitComputeAtomicCounterBuffers},
 };
 
@@ -93,8 +91,7 @@ bool UniformLinker::Run() {
         const StageLimits& stageLimits = LimitsOf(shader);
         uint32_t limit = limits.Get(stageLimits.uniforms);
         if (stageLimits.uniformsInComponents) limit /= 4;
-        Check(std::string("uniform vectors in the ") + stageLimits.name + " shader",
-              PackedVectors(shader, limit), limit);
+        Check("uniform vectors in the " + StageName(shader) + " shader", PackedVectors(shader, limit), limit);
         if (!failed) LayOutDefaultBlock(shader);
     }
     return !failed;
@@ -102,15 +99,15 @@ bool UniformLinker::Run() {
 
 // The driver keeps the elements of an array and the columns of a matrix one right after the other.
 void UniformLinker::LayOutDefaultBlock(Shader& shader) {
-    constexpr uint32_t kWord = 4;
     for (Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Uniform) continue;
         for (Member& member : variable.members) {
             if (!member.Used() || IsOpaque(member.type)) continue;
             uint32_t components = ComponentCount(member.type);
-            uint32_t alignment = std::bit_ceil(components) * kWord;  // no vector crosses a vector boundary
-            member.offset = (shader.defaultBlockSize + alignment - 1) / alignment * alignment;
-            member.size = VectorCount(member.type) * components * member.ElementCount() * kWord;
+            // No vector crosses a vector boundary.
+            uint32_t alignment = std::bit_ceil(components) * kWordBytes;
+            member.offset = AlignUp(shader.defaultBlockSize, alignment);
+            member.size = VectorCount(member.type) * components * member.ElementCount() * kWordBytes;
             shader.defaultBlockSize = member.offset + member.size;
         }
     }
@@ -243,7 +240,7 @@ void UniformLinker::AssignOpaqueSlots() {
             }
         }
         const StageLimits& stageLimits = LimitsOf(shader);
-        std::string where = std::string(" in the ") + stageLimits.name + " shader";
+        std::string where = " in the " + StageName(shader) + " shader";
         Check("samplers" + where, samplers, limits.Get(stageLimits.samplers));
         Check("images" + where, stageImages, limits.Get(stageLimits.images));
         Check("atomic counters" + where, counters, limits.Get(stageLimits.counters));
@@ -260,7 +257,7 @@ void UniformLinker::AssignOpaqueSlots() {
     Check("atomic counters", allCounters, limits.Get(kToscLimitCombinedAtomicCounters));
     if (!allCounterBuffers.empty()) {
         Check("atomic counter bindings", *allCounterBuffers.rbegin() + 1,
-              std::min(limits.Get(kToscLimitAtomicCounterBufferBindings), kMaxCounterBindings));
+              std::min(limits.Get(kToscLimitAtomicCounterBufferBindings), kKestrixCounterBindings));
     }
 }
 
@@ -302,7 +299,7 @@ void UniformLinker::AssignBlockSlots() {
                 if (variable.Used()) stageStorageBlocks += count;
             }
         }
-        std::string where = std::string(" in the ") + LimitsOf(shader).name + " shader";
+        std::string where = " in the " + StageName(shader) + " shader";
         Check("uniform blocks" + where, uniformBlocks,
               std::min(limits.Get(kToscLimitUniformBlocks), kVoskSlotNamedConstants));
         Check("storage blocks" + where, stageStorageBlocks, limits.Get(kToscLimitShaderStorageBlocks));

@@ -5,14 +5,7 @@
 namespace tosc {
 namespace {
 
-constexpr uint32_t kComponents = 4;
-constexpr uint32_t kMaxDistances = 8;
-constexpr uint32_t kDistancesPerVector = 4;
 constexpr uint32_t kMaxAttributes = 32;  // of the vertex fetcher
-
-constexpr const char* kStageNames[kToscStageCount] = {
-    "vertex", "tessellation control", "tessellation evaluation", "geometry", "fragment", "compute",
-};
 
 uint32_t VectorCount(const Variable& variable) {
     uint32_t count = 0;
@@ -41,16 +34,7 @@ std::string SplitIndex(const std::string& name, int32_t* index) {
     return name.substr(0, open) + name.substr(close + 1);
 }
 
-std::string Name(const Shader& shader) {
-    return kStageNames[static_cast<uint32_t>(shader.stage)];
-}
-
 }  // namespace
-
-uint32_t Member::VectorsPerVertex() const {
-    uint32_t count = tosc::VectorCount(type) * ElementCount();
-    return flags & kPerVertex && !dimensions.empty() ? count / std::max(dimensions[0], 1u) : count;
-}
 
 VaryingLinker::Captured VaryingLinker::FindOutput(const Shader& shader, const std::string& name) {
     for (const Variable& variable : shader.variables) {
@@ -149,8 +133,8 @@ std::vector<VaryingLinker::Shared> VaryingLinker::Match(Shader* producer, Shader
         }
         if (producer && !output) {
             if (input.Used()) {
-                Error("the " + Name(*consumer) + " shader reads '" + input.name + "', which the " +
-                      Name(*producer) + " shader doesn't declare");
+                Error("the " + StageName(*consumer) + " shader reads '" + input.name + "', which the " +
+                      StageName(*producer) + " shader doesn't declare");
             }
             continue;
         }
@@ -159,8 +143,8 @@ std::vector<VaryingLinker::Shared> VaryingLinker::Match(Shader* producer, Shader
             output && (output->flags ^ input.flags) & kInvariant && !producer->allInvariant;
         if (invarianceDiffers || (output && (output->declaration != input.declaration ||
                                              VectorCount(*output) != VectorCount(input)))) {
-            Error("'" + input.name + "' is declared differently in the " + Name(*producer) + " and the " +
-                  Name(*consumer) + " shader");
+            Error("'" + input.name + "' is declared differently in the " + StageName(*producer) +
+                  " and the " + StageName(*consumer) + " shader");
             continue;
         }
         bool needed = !output || input.Used() || IsCaptured(*output);
@@ -216,14 +200,14 @@ void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment
     layout.clipDistances = writer.DistanceCount("gl_ClipDistance");
     uint32_t distances = layout.clipDistances + writer.DistanceCount("gl_CullDistance");
     layout.vectors = layout.clip = vectors;
-    uint32_t next = vectors + (distances + kDistancesPerVector - 1) / kDistancesPerVector;
+    uint32_t next = vectors + DivideRoundUp(distances, kVectorComponents);
     if (writer.BuiltIn("gl_PointSize")) layout.pointSize = static_cast<int32_t>(next++);
 
     // Two programs that don't know each other's varyings meet at the end. The fragment shader has no use for
     // the position, so what the rasterizer makes up takes its place. The entry of the point coordinate in the
     // output table copies x and y of the position, which thus land on themselves.
     layout.position = producer && fragment ? next : kMaxVaryingVectors - 1;
-    layout.pointCoord = kComponents * layout.position;
+    layout.pointCoord = kVectorComponents * layout.position;
     layout.primitiveId = layout.pointCoord + 3;
     if (!producer) return;
     Check("clip and cull distances", distances,
@@ -248,7 +232,7 @@ void VaryingLinker::FindCapturedOutputs(const Shader& producer) {
             if (output.member && !name.ends_with(']') && output.member->dimensions.size() != 1) output = {};
         }
         if (!output.member) {
-            Error("transform feedback output '" + name + "' is not an output of the " + Name(producer) +
+            Error("transform feedback output '" + name + "' is not an output of the " + StageName(producer) +
                   " shader");
         } else if (output.index >= 0 && output.index >= static_cast<int64_t>(output.member->ElementCount())) {
             Error("transform feedback output '" + name + "' lies outside its array");

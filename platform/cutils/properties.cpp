@@ -3,7 +3,7 @@
 #include <string>
 
 #include "cutils.h"
-#include "phoneroot.h"
+#include "platform/phonefile.h"
 
 int property_get(const char* name, char* value, const char* defaultValue) {
     std::string found = defaultValue ? defaultValue : "";
@@ -31,6 +31,5 @@ std::int8_t property_get_bool(const char* name, std::int8_t defaultValue) {
 
 // The last line of a name counts.
 int property_set(const char* name, const char* value) {
-    std::ofstream file(std::string(PhoneRoot()) + kPropertyFile, std::ios::app);
-    return file << '\n' << name << '=' << value << std::endl ? 0 : -1;
+    return AppendToPhoneFile(kPropertyFile, std::string("\n") + name + "=" + value + "\n") < 0 ? -1 : 0;
 }

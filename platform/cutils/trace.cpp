@@ -1,11 +1,8 @@
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <cstdlib>
 #include <string>
 
 #include "cutils.h"
-#include "phoneroot.h"
+#include "platform/phonefile.h"
 
 std::atomic_bool atrace_is_ready = false;
 std::uint64_t atrace_enabled_tags = 0;
@@ -18,11 +15,7 @@ void atrace_setup() {
 }
 
 static void WriteLine(const std::string& line) {
-    int file = open((std::string(PhoneRoot()) + kTraceFile).c_str(),
-                    O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
-    if (file < 0) return;
-    [[maybe_unused]] ssize_t written = write(file, (line + "\n").data(), line.size() + 1);
-    close(file);
+    AppendToPhoneFile(kTraceFile, line + "\n");
 }
 
 void atrace_begin_body(const char* name) {

@@ -24,10 +24,6 @@ void Apply(const KestrixInstruction& in, Word* registers, Operation operation) {
     }
 }
 
-int64_t Truncate(float value, float least, float most) {
-    return std::isnan(value) ? 0 : int64_t(std::clamp(value, least, most));
-}
-
 float SmoothStep(float low, float high, float x) {
     float t = std::clamp((x - low) / (high - low), 0.0f, 1.0f);
     return t * t * (3 - 2 * t);
@@ -43,9 +39,7 @@ uint32_t UnsignedField(uint32_t value, uint32_t first, uint32_t count) {
 }
 
 int32_t SignedField(uint32_t value, uint32_t first, uint32_t count) {
-    if (count == 0) return 0;
-    uint32_t unused = 32 - std::min(count, 32u);
-    return int32_t(value >> first % 32 << unused) >> unused;
+    return count ? SignExtend(value >> first % 32, std::min(count, 32u)) : 0;
 }
 
 uint32_t Reverse(uint32_t value) {
@@ -115,8 +109,8 @@ bool ExecuteArithmetic(const KestrixInstruction& in, Word* registers) {
         OPERATION(FNotEqual, a.f != b.f)
         OPERATION(FLess, a.f < b.f)
         OPERATION(FLessEqual, a.f <= b.f)
-        OPERATION(FToS, std::min<int64_t>(Truncate(a.f, -0x1p31f, 0x1p31f), INT32_MAX))
-        OPERATION(FToU, std::min<int64_t>(Truncate(a.f, 0, 0x1p32f), UINT32_MAX))
+        OPERATION(FToS, int64_t(Saturate<double>(a.f, INT32_MIN, INT32_MAX)))
+        OPERATION(FToU, int64_t(Saturate<double>(a.f, 0, UINT32_MAX)))
         OPERATION(SToF, float(a.i))
         OPERATION(UToF, float(a.u))
 

@@ -34,13 +34,13 @@ Backend::Backend(Machine& machine) {
           machine.Read(reg::kStencilControl));
 
     bool colorOff = Bits(machine.Read(reg::kRenderControl), 7);
-    targets.resize(colorOff ? 0 : std::min(Bits(machine.Read(reg::kOutputControl), 0, 4), kMaxTargets));
+    targets.resize(colorOff ? 0 : std::min(Bits(machine.Read(reg::kRenderOutputCount), 0, 4), kMaxTargets));
     for (uint32_t i = 0; i < targets.size(); ++i) {
         uint32_t at = i * reg::kTargetStride;
         uint32_t control = machine.Read(reg::kTargetControl + at),
                  blend = machine.Read(reg::kTargetBlend + at);
         Target& target = targets[i];
-        target.channels = Bits(control, 7, 4) & Bits(machine.Read(reg::kOutputComponents), 4 * i, 4);
+        target.channels = Bits(control, 7, 4) & Bits(machine.Read(reg::kRenderComponents), 4 * i, 4);
         if (target.channels == 0 || Bits(machine.Read(reg::kTargetBuffer + at), 0, 8) == 0) continue;
         target.surface = ColorBuffer(machine, i);
         target.blends = Bits(control, 0, 2) && !target.surface->Format().IsInteger();
@@ -66,7 +66,7 @@ Backend::Backend(Machine& machine) {
     }
     for (uint32_t i = 0; i < stencilFaces.size(); ++i) {
         uint32_t side = Bits(stencil, 1) ? i : 0;
-        uint32_t ops = stencil >> (8 + 12 * side), masks = machine.Read(reg::kStencilMasks + side);
+        uint32_t ops = stencil >> (8 + 12 * side), masks = machine.Read(reg::kStencilRefMask + side);
         stencilFaces[i] = {Bits(ops, 0, 3), Bits(ops, 3, 3),     Bits(ops, 6, 3),     Bits(ops, 9, 3),
                            uint8_t(masks),  uint8_t(masks >> 8), uint8_t(masks >> 16)};
     }
@@ -84,12 +84,12 @@ bool Backend::TestDepth(int x, int y, uint32_t sample, float depth) {
     if (!depthBuffer) return true;
     const Codec& format = depthBuffer->Format();
     auto words = std::bit_cast<std::array<uint32_t, 4>>(depthBuffer->Load(x, y, sample));
-    depth = std::isnan(depth) ? 0 : std::clamp(depth, 0.0f, 1.0f);
+    depth = Saturate(depth);
     if (format.Code() == code::kR32Float) {
         if (!Passes(depthFunction, depth, std::bit_cast<float>(words[0]))) return false;
         words[0] = std::bit_cast<uint32_t>(depth);
     } else {
-        uint32_t largest = Bits(~0u, 0, DepthBits(format));
+        uint32_t largest = Largest(DepthBits(format));
         auto value = uint32_t(double(depth) * largest + 0.5);
         if (!Passes(depthFunction, value, words[0] & largest)) return false;
         words[0] = (words[0] & ~largest) | value;

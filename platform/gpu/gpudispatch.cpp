@@ -5,7 +5,7 @@ namespace gpu {
 
 void Dispatch(Machine& machine, const std::array<uint32_t, 3>& workGroups) {
     constexpr uint32_t kMostInvocations = 1024;
-    uint32_t sizes = machine.Read(reg::kWorkGroupSize), ids = machine.Read(reg::kComputeIds);
+    uint32_t sizes = machine.Read(reg::kCsLocalSize), ids = machine.Read(reg::kCsSystemValues);
     uint32_t width = Bits(sizes, 2, 10) + 1, height = Bits(sizes, 12, 10) + 1;
     uint32_t count = width * height * (Bits(sizes, 22, 10) + 1);
     Trace("dispatch: %u x %u x %u groups of %u", workGroups[0], workGroups[1], workGroups[2], count);

@@ -72,27 +72,27 @@ VertexStage::VertexStage(Machine& machine, const DrawCall& call)
       shader(machine, Stage::Vertex, reg::kVertexCode),
       invocation(shader.NewInvocation()),
       cache(std::min(call.count, 64u)) {
-    uint32_t attributeCount = Bits(machine.Read(reg::kFetchCount), 0, 6);
-    uint32_t outputCount = Bits(machine.Read(reg::kVertexOutputCount), 0, 6);
+    uint32_t attributeCount = Bits(machine.Read(reg::kVertexFetchCount), 0, 6);
+    uint32_t outputCount = Bits(machine.Read(reg::kVsOutputCount), 0, 6);
     if (attributeCount > kMaxAttributes || outputCount > kMaxOutputs) {
         throw Fault("a vertex shader with %u attributes and %u outputs", attributeCount, outputCount);
     }
     for (uint32_t i = 0; i < attributeCount; ++i) {
-        uint32_t decode = machine.Read(reg::kDecode + 2 * i),
-                 destination = machine.Read(reg::kFetchDestination + i);
-        uint32_t fetch = reg::kFetch + 4 * Bits(decode, 0, 5);
+        uint32_t decode = machine.Read(reg::kVertexDecode + 2 * i),
+                 destination = machine.Read(reg::kVertexDestination + i);
+        uint32_t fetch = reg::kVertexFetch + 4 * Bits(decode, 0, 5);
         const Attribute& attribute = attributes.emplace_back(Attribute{
             Codec("vertex attribute", Codec::Unit::Texture, Bits(decode, 20, 8), Bits(decode, 28, 2)),
             machine.ReadAddress(fetch), machine.Read(fetch + 2), Bits(machine.Read(fetch + 3), 0, 12),
-            Bits(decode, 17) ? std::max(machine.Read(reg::kDecode + 2 * i + 1), 1u) : 0,
+            Bits(decode, 17) ? std::max(machine.Read(reg::kVertexDecode + 2 * i + 1), 1u) : 0,
             bool(Bits(decode, 31)), Bits(destination, 0, 4), Bits(destination, 4, 8)});
         Trace("    attribute %u: 0x%llx, %u bytes, stride %u, format %u, step rate %u, to register %u", i,
               Number(attribute.address), attribute.size, attribute.stride, attribute.codec.Code(),
               attribute.stepRate, attribute.reg);
     }
     for (uint32_t i = 0; i < outputCount; ++i) {
-        uint32_t entry = Bits(machine.Read(reg::kVertexOutputRegisters + i / 2), i % 2 * 16, 16);
-        uint32_t location = Bits(machine.Read(reg::kVertexOutputLocations + i / 4), i % 4 * 8, 8);
+        uint32_t entry = Bits(machine.Read(reg::kVsOutputRegisters + i / 2), i % 2 * 16, 16);
+        uint32_t location = Bits(machine.Read(reg::kVsOutputLocations + i / 4), i % 4 * 8, 8);
         for (uint32_t c = 0; c < 4; ++c) {
             if (!Bits(entry, 8 + c)) continue;
             if (location + c >= kVaryingComponents)
@@ -131,7 +131,7 @@ const Vertex& VertexStage::Shade(uint32_t index, uint32_t instance) {
         Fetch(attribute, attribute.stepRate ? call.baseInstance + instance / attribute.stepRate
                                             : call.baseVertex + index);
     }
-    uint32_t ids = machine.Read(reg::kVertexIds);
+    uint32_t ids = machine.Read(reg::kVertexSystemValues);
     invocation.Set(Bits(ids, 0, 8), {{index + call.vertexIdBase}});
     invocation.Set(Bits(ids, 8, 8), {{instance}});
     shader.Run({&invocation, 1});
@@ -153,7 +153,7 @@ void StreamOut(Machine& machine, std::span<const Vertex> vertices) {
     std::array<uint32_t, kStreamOutBuffers> strides = {};
     for (uint32_t buffer = 0; buffer < kStreamOutBuffers; ++buffer) {
         if (!Bits(machine.Read(reg::kStreamOutControl), 3 * buffer)) continue;
-        strides[buffer] = Bits(read(reg::kStreamOutPitch, buffer), 0, 10) * sizeof(Word);
+        strides[buffer] = Bits(read(reg::kStreamOutVertexSize, buffer), 0, 10) * sizeof(Word);
         uint64_t end = read(reg::kStreamOutOffset, buffer) + uint64_t(strides[buffer]) * vertices.size();
         if (end > read(reg::kStreamOutEnd, buffer)) return;
     }
@@ -164,7 +164,7 @@ void StreamOut(Machine& machine, std::span<const Vertex> vertices) {
             uint32_t entry = Bits(machine.streamOutMap[component / 2], component % 2 * 12, 12);
             if (!Bits(entry, 11)) continue;
             uint32_t buffer = Bits(entry, 0, 2);
-            uint64_t address = machine.ReadAddress(reg::kStreamOutAddress + buffer * reg::kStreamOutStride) +
+            uint64_t address = machine.ReadAddress(reg::kStreamOutBuffer + buffer * reg::kStreamOutStride) +
                                read(reg::kStreamOutOffset, buffer) + Bits(entry, 2, 9) * sizeof(Word);
             std::memcpy(machine.Memory("stream-out", address, sizeof(Word)).data(), &vertex[component],
                         sizeof(Word));
@@ -202,7 +202,8 @@ Assembler::Assembler(Machine& machine, const DrawCall& call, const Topology& top
         if (call.indexLimit != 0) indices = machine.Memory("indices", call.indexAddress);
         indices = indices.first(std::min<uint64_t>(indices.size(), uint64_t(call.indexLimit) * indexBytes));
     }
-    bool discards = Bits(machine.Read(reg::kRasterDiscard), 19) || Bits(machine.Read(reg::kClipControl), 0);
+    bool discards =
+        Bits(machine.Read(reg::kGsPrimitiveControl), 19) || Bits(machine.Read(reg::kClipControl), 0);
     if (!discards) rasterizer.emplace(machine, extent);
 }
 
@@ -220,7 +221,7 @@ void Assembler::DrawInstance(uint32_t instance) {
     uint32_t first = 0;
     if (indexBytes != 0 && Bits(machine.Read(reg::kPrimitiveControl), 8)) {
         for (uint32_t position = 0; position < call.count; ++position) {
-            if (Index(position) != Bits(~0u, 0, 8 * indexBytes)) continue;
+            if (Index(position) != Largest(8 * indexBytes)) continue;
             DrawRun(first, position - first, instance);
             first = position + 1;
         }

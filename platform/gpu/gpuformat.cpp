@@ -69,14 +69,6 @@ constexpr uint32_t kFirstYuv = 140, kLastYuv = 157, kFirstBlock = 168, kLastBloc
 constexpr uint8_t kOrders[4][4] = {{0, 1, 2, 3}, {2, 1, 0, 3}, {3, 0, 1, 2}, {3, 2, 1, 0}};
 constexpr uint32_t kSwapAlphaFirst = 2;
 
-constexpr uint32_t Largest(uint32_t bits) {
-    return Bits(~0u, 0, bits);
-}
-
-int32_t SignExtend(uint32_t field, uint32_t bits) {
-    return int32_t(field << (32 - bits)) >> (32 - bits);
-}
-
 // The floats of 16, 11 and 10 bits have 5 bits of exponent; only the first has a sign.
 constexpr int kExponentBias = 15;
 constexpr uint32_t kExponentOfInfinity = 31;
@@ -117,11 +109,6 @@ float SrgbToLinear(uint32_t byte) {
         return values;
     }();
     return table[byte & 255];
-}
-
-// A NaN becomes 0.
-double Saturate(float value, float least) {
-    return std::isnan(value) ? 0 : std::clamp(value, least, 1.0f);
 }
 
 }  // namespace
@@ -231,10 +218,10 @@ PixelBytes Codec::Encode(const Texel& texel) const {
         switch (type) {
             case Unorm:
                 if (srgb && c < 3) value = LinearToSrgb(value);
-                fields.u[c] = uint32_t(Saturate(value, 0) * Largest(bits) + 0.5);
+                fields.u[c] = uint32_t(Saturate<double>(value) * Largest(bits) + 0.5);
                 break;
             case Snorm:
-                fields.i[c] = std::lround(Saturate(value, -1) * Largest(bits - 1));
+                fields.i[c] = std::lround(Saturate<double>(value, -1) * Largest(bits - 1));
                 break;
             case Uint:
                 fields.u[c] = std::min(texel.u[c], Largest(bits));

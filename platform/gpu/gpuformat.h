@@ -19,7 +19,12 @@ constexpr uint32_t kAllChannels = 15;
 
 // The hardware codes that are needed by name.
 namespace code {
-constexpr uint32_t kR8Unorm = 3, kR16Unorm = 21, kR32Float = 74, kRgba32Float = 130;
+constexpr uint32_t kR8Unorm = 3, kR16Unorm = 21, kR32Float = 74;
+constexpr uint32_t kRgba4Unorm = 8, kRgb5A1Unorm = 10, kRgb565Unorm = 14, kRgb10A2Unorm = 54;
+constexpr uint32_t kRgba8Unorm = 48, kRgba8Snorm = 50;
+constexpr uint32_t kRg16Unorm = 67, kRg16Snorm = 68, kRg16Float = 69;
+constexpr uint32_t kRgba16Unorm = 96, kRgba16Snorm = 97, kRgba16Float = 98;
+constexpr uint32_t kRgba16Uint = 99, kRgba16Sint = 100, kRgba32Float = 130;
 constexpr uint32_t kDepthStencilBytes = 145, kDepth24 = 160;
 }  // namespace code
 

@@ -34,7 +34,7 @@ float Weigh(const Primitive& primitive, const std::array<float, 2>& weights, uin
 
 Texel Color(const Machine& machine, const Invocation& invocation, uint32_t target) {
     Texel color;
-    std::memcpy(&color, &invocation.registers[Bits(machine.Read(reg::kFragmentColorRegister + target), 0, 8)],
+    std::memcpy(&color, &invocation.registers[Bits(machine.Read(reg::kFsOutputRegisters + target), 0, 8)],
                 sizeof color);
     return color;
 }
@@ -50,7 +50,7 @@ SamplePosition PositionOfSample(uint32_t samples, uint32_t sample) {
 }
 
 uint32_t DistanceLocation(const Machine& machine, uint32_t distance) {
-    uint32_t location = Bits(machine.Read(reg::kClipLocations), 8 + distance / 4 * 8, 8) + distance % 4;
+    uint32_t location = Bits(machine.Read(reg::kVsClipCullLocations), 8 + distance / 4 * 8, 8) + distance % 4;
     if (location >= kVaryingComponents)
         throw Fault("clip or cull distance %u is on, but has no location", distance);
     return location;
@@ -59,12 +59,12 @@ uint32_t DistanceLocation(const Machine& machine, uint32_t distance) {
 FragmentStage::FragmentStage(Machine& machine, Backend& backend)
     : machine(machine),
       backend(backend),
-      multisamples(backend.Samples() > 1 && !Bits(machine.Read(reg::kSampleControl), 2)) {
+      multisamples(backend.Samples() > 1 && !Bits(machine.Read(reg::kRenderDstSamples), 2)) {
     if (!Bits(machine.Read(reg::kFragmentStage), 0)) return;
     shader.emplace(machine, Stage::Fragment, reg::kFragmentCode, static_cast<const Varyings*>(this));
     lanes.fill(shader->NewInvocation());
 
-    uint32_t shading = machine.Read(reg::kSampleShading);
+    uint32_t shading = machine.Read(reg::kRenderSampleInputs);
     constexpr uint32_t kAtSamples = 3;
     inputsAtSample = multisamples && (Bits(shading, 2) || Bits(shading, 3, 2) == kAtSamples);
     runsPerSample = inputsAtSample || (backend.Samples() > 1 && shader->Flags() & kKestrixCodePerSample);
@@ -82,7 +82,7 @@ FragmentStage::Point FragmentStage::Position(const Invocation& invocation, Kestr
     Point center = {invocation.x + 0.5, invocation.y + 0.5};
     if (place == KestrixPlace::Offset) {
         float x = argument[0].f, y = argument[1].f;
-        Unturn(4 - Bits(machine.Read(reg::kFragmentRotation), 0, 2), x, y);
+        Unturn(4 - Bits(machine.Read(reg::kFsRotation), 0, 2), x, y);
         return {center.x + x, center.y + y};
     }
     if (place == KestrixPlace::Sample) return SamplePoint(invocation, argument->u);
@@ -107,7 +107,7 @@ void FragmentStage::Interpolate(const Invocation& invocation, const KestrixInstr
     Point at = Position(invocation, KestrixPlace(in.mode & ~kKestrixNoPerspective), argument);
     std::array<float, 2> weights = Weights(*primitive, at.x, at.y, !(in.mode & kKestrixNoPerspective));
     for (uint32_t component = in.immediate; component < in.immediate + in.count; ++component, ++result) {
-        uint32_t mode = ComponentField(machine, reg::kVaryingModes, component);
+        uint32_t mode = ComponentField(machine, reg::kVaryingInterpolation, component);
         uint32_t replacement =
             primitive->pointSize ? ComponentField(machine, reg::kVaryingReplacement, component) : 0;
         if (component == Bits(machine.Read(reg::kPrimitiveIdLocation), 0, 8)) {
@@ -124,7 +124,7 @@ void FragmentStage::Interpolate(const Invocation& invocation, const KestrixInstr
 
 // Clip distances cut sample by sample.
 uint32_t FragmentStage::Clip(const Invocation& invocation, uint32_t coverage) const {
-    uint32_t distances = Bits(machine.Read(reg::kClipDistances), 0, kDistances);
+    uint32_t distances = Bits(machine.Read(reg::kVsClipCullMasks), 0, kDistances);
     for (uint32_t sample = 0; distances && sample < backend.Samples(); ++sample) {
         Point at = SamplePoint(invocation, sample);
         std::array<float, 2> weights = Weights(*primitive, at.x, at.y, true);
@@ -151,8 +151,7 @@ uint32_t FragmentStage::Test(const Invocation& invocation, uint32_t coverage, co
 }
 
 void FragmentStage::SetInputs(Invocation& invocation, uint32_t coverage) const {
-    uint32_t system = machine.Read(reg::kFragmentSystemValues),
-             coordinate = machine.Read(reg::kFragmentCoordinate);
+    uint32_t system = machine.Read(reg::kFsSystemInputs), coordinate = machine.Read(reg::kFragmentCoordinate);
     invocation.helper = coverage == 0;
     invocation.Set(Bits(system, 0, 8), {{primitive->frontFacing}});
     invocation.Set(Bits(system, 8, 8), {{invocation.sample}});
@@ -160,7 +159,7 @@ void FragmentStage::SetInputs(Invocation& invocation, uint32_t coverage) const {
     if (Bits(system, 24, 8) != kNoRegister) {
         Point at = SamplePoint(invocation, invocation.sample);
         float x = at.x - invocation.x - 0.5, y = at.y - invocation.y - 0.5;
-        Unturn(Bits(machine.Read(reg::kFragmentRotation), 0, 2), x, y);
+        Unturn(Bits(machine.Read(reg::kFsRotation), 0, 2), x, y);
         invocation.Set(Bits(system, 24, 8), {{.f = x + 0.5f}, {.f = y + 0.5f}});
     }
     if (Bits(coordinate, 16, 8) == kNoRegister && Bits(coordinate, 24, 8) == kNoRegister) return;
@@ -175,12 +174,11 @@ void FragmentStage::SetInputs(Invocation& invocation, uint32_t coverage) const {
 void FragmentStage::Finish(const Invocation& invocation, uint32_t coverage) {
     ++machine.counts.statistics[kFragmentInvocations];
     if (invocation.discarded) return;
-    uint32_t control = machine.Read(reg::kOutputControl), registers = machine.Read(reg::kFragmentOutputs);
+    uint32_t control = machine.Read(reg::kRenderOutputCount), registers = machine.Read(reg::kFsOutputControl);
     if (Bits(control, 6)) coverage &= invocation.registers[Bits(registers, 13, 8)].u;
 
     if (!testsEarly) {
-        float alpha = Color(machine, invocation, 0).f[3];
-        alpha = alpha > 0 ? std::min(alpha, 1.0f) : 0;
+        float alpha = Saturate(Color(machine, invocation, 0).f[3]);
         if (Bits(machine.Read(reg::kBlendControl), 10))
             coverage &= (1u << std::lround(alpha * backend.Samples())) - 1;
         uint32_t alphaTest = machine.Read(reg::kAlphaTest);

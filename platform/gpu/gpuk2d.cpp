@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <utility>
 
 #include "platform/gpu/gpublend.h"
@@ -20,10 +19,10 @@ Surface Buffer(Machine& machine, const char* name, uint32_t first, uint32_t flag
     SurfaceLayout layout = {.name = name,
                             .tiling = TilingOf(name, Bits(info, 8, 2)),
                             .address = machine.ReadAddress(first + 1),
-                            .pitch = Bits(machine.Read(first + 3), 0, 17) * 64,
+                            .pitch = Bits(machine.Read(first + 3), 0, 17) * kPitchUnit,
                             .compressed = bool(Bits(info, 12)),
                             .flagAddress = machine.ReadAddress(flags),
-                            .flagPitch = machine.Read(flags + 2) * 64};
+                            .flagPitch = machine.Read(flags + 2) * kPitchUnit};
     return Surface(machine, layout,
                    Codec(name, Codec::Unit::Render, Bits(info, 0, 8), Bits(info, 10, 2), Bits(info, 13)));
 }
@@ -43,15 +42,6 @@ Rect DestinationRect(std::span<const uint32_t> record) {
             int(Bits(record[3], 16, 16) + 1)};
 }
 
-void Fill(const Machine& machine, Surface& destination, const Rect& rect) {
-    PixelBytes value;
-    std::memcpy(value.data(), &machine.Registers()[reg::kK2dFillValue], value.size());
-    value = destination.Format().Pack(destination.Format().Unswapped().Unpack(value));
-    for (int y = rect.top; y < rect.bottom; ++y) {
-        for (int x = rect.left; x < rect.right; ++x) destination.Store(x, y, 0, value);
-    }
-}
-
 class Copier {
 public:
     Copier(Machine& machine, Mode mode, Surface& destination)
@@ -60,7 +50,7 @@ public:
           control(machine.Read(reg::kK2dControl)),
           source(mode == Mode::Sampled
                      ? SampledSource(machine)
-                     : Buffer(machine, "K2D source", reg::kK2dSource, reg::kK2dSourceFlags)),
+                     : Buffer(machine, "K2D source", reg::kK2dSrcBuffer, reg::kK2dSrcFlagBuffer)),
           destination(destination) {
         if (mode == Mode::Direct && source.Format().Bytes() != destination.Format().Bytes()) {
             throw Fault("K2D: a direct copy from format %u to %u", source.Format().Code(),
@@ -87,7 +77,7 @@ private:
 double Copier::SourceEdge(std::span<const uint32_t> record, uint32_t axis, uint32_t far) const {
     uint32_t field = Bits(record[far], 16 * axis, 16), whole = Bits(field, 0, 14);
     if (!Bits(field, 14)) return whole + far;
-    uint32_t fraction = Bits(machine.Read(reg::kK2dSourceFractions), 16 * axis + 8 * far, 8);
+    uint32_t fraction = Bits(machine.Read(reg::kK2dSrcFractions), 16 * axis + 8 * far, 8);
     return Bits(whole + far, 0, 14) + fraction / 256.0;
 }
 
@@ -119,7 +109,7 @@ void Copier::Write(int x, int y, const Texel& color) {
     PixelBytes pixel = format.Encode(color);
     if (combine == Combine::Blend) {
         BlendFunction function = {Bits(control, 10, 5), Bits(control, 15, 3), Bits(control, 18, 5)};
-        float alpha = machine.ReadFloat(reg::kK2dBlendAlpha);
+        float alpha = machine.ReadFloat(reg::kK2dBlendAlpha + 1);
         pixel = format.Encode(
             Blend(format, function, function, color, destination.Read(x, y), {{alpha, alpha, alpha, alpha}}));
     } else if (combine == Combine::Rop) {
@@ -169,10 +159,9 @@ void Blit2d(Machine& machine, std::span<const uint32_t> payload) {
         Rect rect = DestinationRect(payload);
         Trace("K2D: mode %d, control 0x%08x, %d %d to %d %d", int(mode), machine.Read(reg::kK2dControl),
               rect.left, rect.top, rect.right, rect.bottom);
-        Surface destination =
-            Buffer(machine, "K2D destination", reg::kK2dDestination, reg::kK2dDestinationFlags);
+        Surface destination = Buffer(machine, "K2D destination", reg::kK2dDstBuffer, reg::kK2dDstFlagBuffer);
         if (mode == Mode::Fill) {
-            Fill(machine, destination, rect);
+            Fill(machine, reg::kK2dFillColor, destination, rect);
         } else {
             Copier(machine, mode, destination).Copy(payload);
         }

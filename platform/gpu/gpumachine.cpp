@@ -86,7 +86,7 @@ void Machine::Write(uint32_t reg, uint32_t value) {
     if (reg == reg::kStreamOutMapIndex) {
         streamOutMapIndex = Bits(value, 0, 16);
         if (Bits(value, 16)) streamOutMap = {};
-    } else if (reg == reg::kStreamOutMapData) {
+    } else if (reg == reg::kStreamOutMap) {
         if (streamOutMapIndex >= streamOutMap.size()) throw Fault("the stream-out map is full");
         streamOutMap[streamOutMapIndex++] = value;
     }

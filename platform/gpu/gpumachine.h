@@ -1,13 +1,17 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
+#include <concepts>
 #include <cstdint>
 #include <span>
 #include <vector>
 
 #include "platform/gpu/gpufault.h"
 #include "platform/gpu/gpuregisters.h"
+#include "platform/rounding.h"
 
 // The GPU that the kernel stand-in runs submitted commands on: slow, plain and single-threaded, so that tests
 // can look at pixels and bytes. All it knows comes from the submitted words and from GPU memory; it shares
@@ -28,8 +32,20 @@ constexpr uint32_t Bits(uint32_t word, uint32_t first, uint32_t count = 1) {
     return word >> first & ((uint64_t(1) << count) - 1);
 }
 
-constexpr uint32_t AlignUp(uint32_t value, uint32_t alignment) {
-    return (value + alignment - 1) / alignment * alignment;
+// The largest number of so many bits.
+constexpr uint32_t Largest(uint32_t bits) {
+    return Bits(~0u, 0, bits);
+}
+
+// `bits` is 1 to 32.
+constexpr int32_t SignExtend(uint32_t field, uint32_t bits) {
+    return int32_t(field << (32 - bits)) >> (32 - bits);
+}
+
+// A NaN becomes 0.
+template <std::floating_point T>
+T Saturate(T value, std::type_identity_t<T> least = 0, std::type_identity_t<T> most = 1) {
+    return std::isnan(value) ? 0 : std::clamp(value, least, most);
 }
 
 // Addresses have 49 bits; some registers keep other fields above them.
@@ -68,6 +84,8 @@ struct StorageSlot {
     std::array<uint32_t, 4> layout;  // address, pitch, slice size, element size
     std::array<uint32_t, 2> format;
     std::array<uint32_t, 2> address;
+
+    uint64_t Address() const { return JoinAddress(address[0], address[1]); }
 };
 constexpr uint32_t kStorageSlots = 64;
 

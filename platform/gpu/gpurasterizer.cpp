@@ -21,9 +21,7 @@ constexpr std::array<double, 4> kClipPlanes[] = {
 };
 
 double Snap(double pixels) {
-    return std::isnan(pixels)
-               ? 0
-               : std::nearbyint(std::clamp(pixels, -kFarthest, kFarthest) * kSubpixels) / kSubpixels;
+    return std::nearbyint(Saturate(pixels, -kFarthest, kFarthest) * kSubpixels) / kSubpixels;
 }
 
 // Twice the area; positive when the corners run counter-clockwise with y upwards.
@@ -58,7 +56,7 @@ Rasterizer::Rasterizer(Machine& machine, Rect* extent)
 }
 
 bool Rasterizer::IsCulledByDistance(std::span<const Vertex> vertices) const {
-    for (uint32_t mask = Bits(machine.Read(reg::kClipDistances), 8, 8); mask != 0; mask &= mask - 1) {
+    for (uint32_t mask = Bits(machine.Read(reg::kVsClipCullMasks), 8, 8); mask != 0; mask &= mask - 1) {
         uint32_t location = DistanceLocation(machine, std::countr_zero(mask));
         if (std::ranges::all_of(vertices, [&](const Vertex& vertex) { return vertex[location].f < 0; }))
             return true;
@@ -110,7 +108,7 @@ Rasterizer::WindowVertex Rasterizer::Project(const ClipVertex& vertex) const {
 
 void Rasterizer::Draw(std::span<const Vertex> vertices, uint32_t primitiveId) {
     ++machine.counts.statistics[kClipperInvocations];
-    uint32_t location = Bits(machine.Read(reg::kPositionLocation), 0, 8);
+    uint32_t location = Bits(machine.Read(reg::kVsSystemOutputs), 0, 8);
     if (location + 4 > kVaryingComponents || IsCulledByDistance(vertices)) return;
 
     primitive = {.id = primitiveId};
@@ -142,7 +140,7 @@ void Rasterizer::Draw(std::span<const Vertex> vertices, uint32_t primitiveId) {
 }
 
 void Rasterizer::DrawPoint(const WindowVertex& center) {
-    uint32_t location = Bits(machine.Read(reg::kPositionLocation), 8, 8);
+    uint32_t location = Bits(machine.Read(reg::kVsSystemOutputs), 8, 8);
     float size = location < kVaryingComponents ? (*primitive.vertices[0])[location].f : 1;
     primitive.pointSize = size > 1 ? std::min(size, kLargestPoint) : 1;
     primitive.pointX = center.x;
@@ -231,7 +229,7 @@ void Rasterizer::FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bo
             if ((edges[0].At(atX, atY) | edges[1].At(atX, atY) | edges[2].At(atX, atY)) >= 0)
                 coverage |= 1u << sample;
         }
-        return points == 1 && coverage ? Bits(~0u, 0, backend->Samples()) : coverage;
+        return points == 1 && coverage ? Largest(backend->Samples()) : coverage;
     };
     for (int y = box.top & ~1; y < box.bottom; y += 2) {
         for (int x = box.left & ~1; x < box.right; x += 2) {

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// The registers that the GPU acts on. The driver has a list of its own: with a shared one, a wrong address
-// would cancel out.
+// The registers that the GPU acts on. The driver has the same names in a list of its own: with a shared
+// one, a wrong address would cancel out.
 namespace gpu::reg {
 
 constexpr uint32_t kCount = 0x10000;
@@ -13,17 +13,17 @@ constexpr uint32_t kBankControl = 0x0CC6;
 // K2D, the 2D engine.
 constexpr uint32_t kK2dTexture = 0x2000;  // info, size, address, pitch
 constexpr uint32_t kK2dControl = 0x2100;
-constexpr uint32_t kK2dFillValue = 0x2101;
-constexpr uint32_t kK2dBlendAlpha = 0x2106;
-constexpr uint32_t kK2dSource = 0x2107;  // info, address, pitch
-constexpr uint32_t kK2dDestination = 0x2110;
-constexpr uint32_t kK2dSourceFlags = 0x2140;  // address, pitch
-constexpr uint32_t kK2dDestinationFlags = 0x2143;
-constexpr uint32_t kK2dSourceFractions = 0x2183;
+constexpr uint32_t kK2dFillColor = 0x2101;
+constexpr uint32_t kK2dBlendAlpha = 0x2105;  // the second word is a float
+constexpr uint32_t kK2dSrcBuffer = 0x2107;   // info, address, pitch
+constexpr uint32_t kK2dDstBuffer = 0x2110;
+constexpr uint32_t kK2dSrcFlagBuffer = 0x2140;  // address, pitch
+constexpr uint32_t kK2dDstFlagBuffer = 0x2143;
+constexpr uint32_t kK2dSrcFractions = 0x2183;
 
 // The rasteriser.
 constexpr uint32_t kClipControl = 0xE000;
-constexpr uint32_t kClipDistances = 0xE001;
+constexpr uint32_t kVsClipCullMasks = 0xE001;
 constexpr uint32_t kViewport = 0xE010;  // offset and scale of x, y, z
 constexpr uint32_t kRasterControl = 0xE090;
 constexpr uint32_t kPolygonOffset = 0xE095;  // factor, units
@@ -34,10 +34,10 @@ constexpr uint32_t kWindowScissor = 0xE0EA;
 
 // The render backend.
 constexpr uint32_t kRenderControl = 0xE141;
-constexpr uint32_t kSampleControl = 0xE143;
-constexpr uint32_t kSampleShading = 0xE145;
-constexpr uint32_t kOutputControl = 0xE146;
-constexpr uint32_t kOutputComponents = 0xE147;
+constexpr uint32_t kRenderDstSamples = 0xE143;
+constexpr uint32_t kRenderSampleInputs = 0xE145;
+constexpr uint32_t kRenderOutputCount = 0xE146;
+constexpr uint32_t kRenderComponents = 0xE147;
 constexpr uint32_t kTargetStride = 7;
 constexpr uint32_t kTargetControl = 0xE150;
 constexpr uint32_t kTargetBlend = 0xE151;
@@ -48,66 +48,66 @@ constexpr uint32_t kBlendControl = 0xE1A9;
 constexpr uint32_t kDepthControl = 0xE1B1;
 constexpr uint32_t kDepthBuffer = 0xE1B2;  // format, address, pitch, layer pitch
 constexpr uint32_t kStencilControl = 0xE1C0;
-constexpr uint32_t kStencilBuffer = 0xE1C1;  // enable, address, pitch, layer pitch
-constexpr uint32_t kStencilMasks = 0xE1C6;   // front, back
-constexpr uint32_t kWindowOffset = 0xE1D0;
-constexpr uint32_t kDepthFlags = 0xE240;  // address, pitches
-constexpr uint32_t kTargetFlagsStride = 4;
-constexpr uint32_t kTargetFlags = 0xE243;  // address, pitch, layer pitch
+constexpr uint32_t kStencilBuffer = 0xE1C1;   // enable, address, pitch, layer pitch
+constexpr uint32_t kStencilRefMask = 0xE1C6;  // front, back
+constexpr uint32_t kBinOffset = 0xE1D0;
+constexpr uint32_t kDepthFlagBuffer = 0xE240;  // address, pitches
+constexpr uint32_t kTargetFlagStride = 4;
+constexpr uint32_t kTargetFlagBuffer = 0xE243;  // address, pitch, layer pitch
 
 // The resolve engine.
-constexpr uint32_t kResolveBuffer = 0xE210;
+constexpr uint32_t kResolveBufferId = 0xE210;
 constexpr uint32_t kResolveScissor = 0xE211;
-constexpr uint32_t kResolveDestination = 0xE213;  // info, address, pitch
+constexpr uint32_t kResolveBuffer = 0xE213;  // info, address, pitch
 constexpr uint32_t kResolveClearValue = 0xE218;
 constexpr uint32_t kResolveControl = 0xE21C;
-constexpr uint32_t kResolveFlags = 0xE263;  // address, pitch
+constexpr uint32_t kResolveFlagBuffer = 0xE263;  // address, pitch
 
 // Varyings and stream-out.
 constexpr uint32_t kVaryingControl = 0xE280;
-constexpr uint32_t kVaryingModes = 0xE282;        // 2 bits a component
-constexpr uint32_t kVaryingReplacement = 0xE28A;  // 2 bits a component
-constexpr uint32_t kClipLocations = 0xE29A;
-constexpr uint32_t kPositionLocation = 0xE29D;
+constexpr uint32_t kVaryingInterpolation = 0xE282;  // 2 bits a component
+constexpr uint32_t kVaryingReplacement = 0xE28A;    // 2 bits a component
+constexpr uint32_t kVsClipCullLocations = 0xE29A;
+constexpr uint32_t kVsSystemOutputs = 0xE29D;
 constexpr uint32_t kPrimitiveIdLocation = 0xE2A0;
 constexpr uint32_t kStreamOutControl = 0xE2A1;
 constexpr uint32_t kStreamOutOverride = 0xE2A2;
 constexpr uint32_t kStreamOutMapIndex = 0xE2A3;
-constexpr uint32_t kStreamOutMapData = 0xE2A4;
+constexpr uint32_t kStreamOutMap = 0xE2A4;
 constexpr uint32_t kStreamOutStride = 7;
-constexpr uint32_t kStreamOutAddress = 0xE2A7;
+constexpr uint32_t kStreamOutBuffer = 0xE2A7;
 constexpr uint32_t kStreamOutEnd = 0xE2A9;
-constexpr uint32_t kStreamOutPitch = 0xE2AA;
+constexpr uint32_t kStreamOutVertexSize = 0xE2AA;
 constexpr uint32_t kStreamOutOffset = 0xE2AB;
-constexpr uint32_t kStreamOutSizeAddress = 0xE2AC;
+constexpr uint32_t kStreamOutFilledSizeAddress = 0xE2AC;
 
 // Primitives and vertex fetch.
 constexpr uint32_t kPrimitiveControl = 0xE384;
-constexpr uint32_t kRasterDiscard = 0xE38E;
-constexpr uint32_t kFetchCount = 0xE400;
-constexpr uint32_t kVertexIds = 0xE401;
+constexpr uint32_t kGsPrimitiveControl = 0xE38E;
+constexpr uint32_t kVertexFetchCount = 0xE400;
+constexpr uint32_t kVertexSystemValues = 0xE401;
 constexpr uint32_t kIndexOffset = 0xE408;
 constexpr uint32_t kInstanceOffset = 0xE409;
-constexpr uint32_t kFetch = 0xE40A;   // address, size, stride
-constexpr uint32_t kDecode = 0xE48A;  // instruction, step rate
-constexpr uint32_t kFetchDestination = 0xE4CA;
+constexpr uint32_t kVertexFetch = 0xE40A;   // address, size, stride
+constexpr uint32_t kVertexDecode = 0xE48A;  // instruction, step rate
+constexpr uint32_t kVertexDestination = 0xE4CA;
 
 // Shaders.
 constexpr uint32_t kFragmentStage = 0xE585;
-constexpr uint32_t kVertexOutputCount = 0xE592;
-constexpr uint32_t kVertexOutputRegisters = 0xE593;  // 16 bits an output
-constexpr uint32_t kVertexOutputLocations = 0xE5A3;  // 8 bits an output
+constexpr uint32_t kVsOutputCount = 0xE592;
+constexpr uint32_t kVsOutputRegisters = 0xE593;  // 16 bits an output
+constexpr uint32_t kVsOutputLocations = 0xE5A3;  // 8 bits an output
 constexpr uint32_t kVertexCode = 0xE5AC;
 constexpr uint32_t kFragmentCode = 0xE5C3;
-constexpr uint32_t kFragmentOutputs = 0xE5CA;
-constexpr uint32_t kFragmentColorRegister = 0xE5CB;
+constexpr uint32_t kFsOutputControl = 0xE5CA;
+constexpr uint32_t kFsOutputRegisters = 0xE5CB;
 constexpr uint32_t kComputeCode = 0xE5F3;
-constexpr uint32_t kBorderColors = 0xE706;
-constexpr uint32_t kComputeBorderColors = 0xE762;
-constexpr uint32_t kFragmentRotation = 0xE764;
-constexpr uint32_t kFragmentSystemValues = 0xE786;  // registers: face, sample id, coverage, sample position
-constexpr uint32_t kFragmentCoordinate = 0xE788;    // registers: x and y in byte 2, z and w in byte 3
-constexpr uint32_t kWorkGroupSize = 0xE7B0;
-constexpr uint32_t kComputeIds = 0xE7B7;  // registers: local id in byte 0, group id in byte 3
+constexpr uint32_t kBorderColorAddress = 0xE706;
+constexpr uint32_t kCsBorderColorAddress = 0xE762;
+constexpr uint32_t kFsRotation = 0xE764;
+constexpr uint32_t kFsSystemInputs = 0xE786;      // registers: face, sample id, coverage, sample position
+constexpr uint32_t kFragmentCoordinate = 0xE788;  // registers: x and y in byte 2, z and w in byte 3
+constexpr uint32_t kCsLocalSize = 0xE7B0;
+constexpr uint32_t kCsSystemValues = 0xE7B7;  // registers: local id in byte 0, group id in byte 3
 
 }  // namespace gpu::reg

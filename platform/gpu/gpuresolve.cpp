@@ -1,7 +1,5 @@
 // The resolve engine moves pixels between a bound render target and the resolve buffer, at the same position.
 
-#include <cstring>
-
 #include "platform/gpu/gpuengines.h"
 #include "platform/gpu/gpusurface.h"
 
@@ -20,10 +18,10 @@ Surface Source(Machine& machine, uint32_t id) {
 
 // The resolve buffer has the format of the source, and in memory also its swap.
 Surface Destination(Machine& machine, uint32_t id, const Surface& source, bool average) {
-    uint32_t info = machine.Read(reg::kResolveDestination);
-    SurfaceLayout layout = {"resolve buffer", Tiling::Linear,
-                            machine.ReadAddress(reg::kResolveDestination + 1),
-                            machine.Read(reg::kResolveDestination + 3) * 64, average ? 1 : source.Samples()};
+    uint32_t info = machine.Read(reg::kResolveBuffer);
+    SurfaceLayout layout = {"resolve buffer", Tiling::Linear, machine.ReadAddress(reg::kResolveBuffer + 1),
+                            machine.Read(reg::kResolveBuffer + 3) * kPitchUnit,
+                            average ? 1 : source.Samples()};
     Codec codec = source.Format();
     if (!Bits(info, 2)) {
         PlaceInBin(machine, layout);
@@ -31,8 +29,8 @@ Surface Destination(Machine& machine, uint32_t id, const Surface& source, bool a
     }
     layout.tiling = TilingOf(layout.name, Bits(info, 0, 2));
     layout.compressed = Bits(info, 3) && id != kStencilId;
-    layout.flagAddress = machine.ReadAddress(reg::kResolveFlags);
-    layout.flagPitch = machine.Read(reg::kResolveFlags + 2) * 64;
+    layout.flagAddress = machine.ReadAddress(reg::kResolveFlagBuffer);
+    layout.flagPitch = machine.Read(reg::kResolveFlagBuffer + 2) * kPitchUnit;
     if (id < kDepthId) {
         uint32_t swap = Bits(machine.Read(reg::kTargetBuffer + id * reg::kTargetStride), 13, 2);
         codec = Codec(layout.name, Codec::Unit::Render, codec.Code(), swap, codec.IsSrgb());
@@ -60,23 +58,10 @@ uint32_t ClearedChannels(uint32_t id, const Codec& codec, uint32_t components) {
     return (Bits(components, 0) ? 7 : 0) | (Bits(components, 1) ? 8 : 0);
 }
 
-void Clear(const Machine& machine, Surface& surface, const Rect& rect, uint32_t channels) {
-    PixelBytes value;
-    std::memcpy(value.data(), &machine.Registers()[reg::kResolveClearValue], value.size());
-    value = surface.Format().Pack(surface.Format().Unswapped().Unpack(value));
-    for (int y = rect.top; y < rect.bottom; ++y) {
-        for (int x = rect.left; x < rect.right; ++x) {
-            for (uint32_t sample = 0; sample < surface.Samples(); ++sample) {
-                surface.Store(x, y, sample, value, channels);
-            }
-        }
-    }
-}
-
 }  // namespace
 
 void Resolve(Machine& machine) {
-    uint32_t id = machine.Read(reg::kResolveBuffer), control = machine.Read(reg::kResolveControl);
+    uint32_t id = machine.Read(reg::kResolveBufferId), control = machine.Read(reg::kResolveControl);
     Rect rect = machine.ReadRect(reg::kResolveScissor);
     Trace("resolve: buffer %u, control 0x%x, value 0x%08x, %d %d to %d %d", id, control,
           machine.Read(reg::kResolveClearValue), rect.left, rect.top, rect.right, rect.bottom);
@@ -87,7 +72,8 @@ void Resolve(Machine& machine) {
         Copy(source, destination, rect);
     }
     if (control & (kClearOnly | kClearAfterwards)) {
-        Clear(machine, source, rect, ClearedChannels(id, source.Format(), Bits(control, 4, 4)));
+        Fill(machine, reg::kResolveClearValue, source, rect,
+             ClearedChannels(id, source.Format(), Bits(control, 4, 4)));
     }
 }
 

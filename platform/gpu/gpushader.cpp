@@ -12,11 +12,10 @@ using Op = KestrixOp;
 
 constexpr uint32_t kMostJumps = 1 << 26;
 constexpr uint32_t kMostSharedBytes = 1 << 20;
-constexpr uint32_t kCounterBindings = 6;
 constexpr uint32_t kWordBytes = sizeof(Word);
 
 // An operand of a fixed size may begin at the last register.
-constexpr uint32_t kLargestFixedOperand = sizeof(KestrixTextureArguments) / kWordBytes;
+constexpr uint32_t kLargestFixedOperand = kKestrixTextureArgumentWords;
 
 // What the driver's debug settings put in place of the code, or in front of it.
 constexpr uint64_t kNullCode = 0x0300000000000000, kDebuggerMark = 0x0302000000000000;
@@ -39,10 +38,12 @@ void Put(void* to, const T& value) {
     std::memcpy(to, &value, sizeof value);
 }
 
+// `packing` is a KestrixPacking.
 const Codec& CodecOf(uint32_t packing) {
     auto codec = [](uint32_t code) { return Codec("packing", Codec::Unit::Texture, code); };
-    static const std::array codecs = {codec(48), codec(50), codec(67), codec(68),
-                                      codec(69)};  // by KestrixPacking
+    static const std::array codecs = {codec(code::kRgba8Unorm), codec(code::kRgba8Snorm),
+                                      codec(code::kRg16Unorm), codec(code::kRg16Snorm),
+                                      codec(code::kRg16Float)};
     return codecs[packing % codecs.size()];
 }
 
@@ -71,8 +72,6 @@ uint32_t Update(KestrixAtomic atomic, Word old, const Word* operands) {
             return value.u;
     }
 }
-
-#define ARGUMENT(field) (offsetof(KestrixTextureArguments, field) / kWordBytes)
 
 }  // namespace
 
@@ -218,13 +217,12 @@ uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction&
         case KestrixSpace::Storage: {
             const StorageSlot& storage = machine.Storage(stage, slot);
             uint64_t words = Bits(storage.format[0], 16, 16) | Bits(storage.format[1], 0, 16) << 16;
-            return within("storage buffer", JoinAddress(storage.address[0], storage.address[1]),
-                          words * kWordBytes);
+            return within("storage buffer", storage.Address(), words * kWordBytes);
         }
         case KestrixSpace::Shared:
             return offset + kWordBytes <= shared.size() ? &shared[offset] : nullptr;
         case KestrixSpace::Counter: {
-            const Word* address = r + header.counterAddresses + 2 * (slot % kCounterBindings);
+            const Word* address = r + header.counterAddresses + 2 * (slot % kKestrixCounterBindings);
             uint64_t buffer = JoinAddress(address[0].u, address[1].u);
             return buffer ? within("atomic counter", buffer, UINT32_MAX) : nullptr;
         }
@@ -250,13 +248,14 @@ StorageImage& Shader::ImageIn(uint32_t slot, KestrixSpace space) {
 }
 
 Texel Shader::Sample(const KestrixInstruction& in, const Word* arguments) {
-    Texture& texture = TextureIn(arguments[ARGUMENT(slot)].u);
-    Word layer = arguments[ARGUMENT(layer)], lod = arguments[ARGUMENT(lod)];
-    uint32_t sample = arguments[ARGUMENT(sample)].u;
+    Texture& texture = TextureIn(arguments[KESTRIX_ARGUMENT(slot)].u);
+    Word layer = arguments[KESTRIX_ARGUMENT(layer)], lod = arguments[KESTRIX_ARGUMENT(lod)];
+    uint32_t sample = arguments[KESTRIX_ARGUMENT(sample)].u;
     if (in.op == Op::TextureFetch) {
         Int3 position;
         for (int i = 0; i < 3; ++i)
-            position[i] = arguments[ARGUMENT(position) + i].u + arguments[ARGUMENT(offset) + i].u;
+            position[i] =
+                arguments[KESTRIX_ARGUMENT(position) + i].u + arguments[KESTRIX_ARGUMENT(offset) + i].u;
         if (layer.i != 0) position[2] = layer.i;
         return texture.Fetch(position, lod.u, sample);
     }
@@ -264,16 +263,16 @@ Texel Shader::Sample(const KestrixInstruction& in, const Word* arguments) {
     Lookup lookup = {.shape = in.mode & kKestrixTextureCube     ? TextureShape::Cube
                               : in.mode & kKestrixTextureVolume ? TextureShape::Volume
                                                                 : TextureShape::Flat,
-                     .position = Get<Vec3>(arguments + ARGUMENT(position)),
+                     .position = Get<Vec3>(arguments + KESTRIX_ARGUMENT(position)),
                      .layer = layer.f,
                      .lod = lod.f,
-                     .offset = Get<Int3>(arguments + ARGUMENT(offset))};
-    if (in.mode & kKestrixTextureCompare) lookup.reference = arguments[ARGUMENT(reference)].f;
+                     .offset = Get<Int3>(arguments + KESTRIX_ARGUMENT(offset))};
+    if (in.mode & kKestrixTextureCompare) lookup.reference = arguments[KESTRIX_ARGUMENT(reference)].f;
     if (in.op == Op::TextureGather) return texture.Gather(lookup, sample);
     if (in.op == Op::SampleInQuad || in.mode & kKestrixTextureGradients) {
         lookup.lod += texture.LevelOfDetail(lookup.shape, lookup.position,
-                                            Get<Vec3>(arguments + ARGUMENT(gradients[0])),
-                                            Get<Vec3>(arguments + ARGUMENT(gradients[1])));
+                                            Get<Vec3>(arguments + KESTRIX_ARGUMENT(gradients[0])),
+                                            Get<Vec3>(arguments + KESTRIX_ARGUMENT(gradients[1])));
     }
     return texture.Sample(lookup);
 }
@@ -393,15 +392,17 @@ void Shader::ExecuteInQuad(std::span<Invocation> quad, uint32_t at) {
         Word* r = quad[lane].registers.data();
         if (in.op == Op::SampleInQuad) {
             for (uint32_t i = 0; i < 3; ++i) {
-                r[in.a + ARGUMENT(gradients[0]) + i].f = difference(lane, 1, in.a + ARGUMENT(position) + i);
-                r[in.a + ARGUMENT(gradients[1]) + i].f = difference(lane, 2, in.a + ARGUMENT(position) + i);
+                r[in.a + KESTRIX_ARGUMENT(gradients[0]) + i].f =
+                    difference(lane, 1, in.a + KESTRIX_ARGUMENT(position) + i);
+                r[in.a + KESTRIX_ARGUMENT(gradients[1]) + i].f =
+                    difference(lane, 2, in.a + KESTRIX_ARGUMENT(position) + i);
             }
             Put(r + in.d, Sample(in, r + in.a));
             continue;
         }
         for (uint32_t i = 0; i < in.count; ++i) {
             float across = difference(lane, 1, in.a + i), down = difference(lane, 2, in.a + i);
-            Unturn(Bits(machine.Read(reg::kFragmentRotation), 0, 2), across, down);
+            Unturn(Bits(machine.Read(reg::kFsRotation), 0, 2), across, down);
             r[in.d + i].f = in.op == Op::DerivativeX ? across : down;
         }
     }

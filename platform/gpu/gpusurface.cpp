@@ -6,8 +6,6 @@
 namespace gpu {
 namespace {
 
-constexpr uint32_t kPitchUnit = 64;
-
 // FENK flags. The values 0, 4, 8 and 12 say that the tile is cleared: bit 2 is its alpha, bit 3 its colour.
 constexpr uint8_t kFlagPlain = 255, kFlagPacked = 1;
 constexpr uint8_t kFlagAlphaOne = 4, kFlagColorOne = 8;
@@ -218,7 +216,7 @@ Texel Surface::Average(int x, int y) const {
 }
 
 uint32_t TargetSamples(const Machine& machine) {
-    return 1u << Bits(machine.Read(reg::kSampleControl), 0, 2);
+    return 1u << Bits(machine.Read(reg::kRenderDstSamples), 0, 2);
 }
 
 void PlaceInBin(const Machine& machine, SurfaceLayout& layout) {
@@ -227,8 +225,22 @@ void PlaceInBin(const Machine& machine, SurfaceLayout& layout) {
     }
     layout.tiling = Tiling::Gmem;
     layout.address += kGmemAddress;
-    layout.originX = Bits(machine.Read(reg::kWindowOffset), 0, 14);
-    layout.originY = Bits(machine.Read(reg::kWindowOffset), 16, 14);
+    layout.originX = Bits(machine.Read(reg::kBinOffset), 0, 14);
+    layout.originY = Bits(machine.Read(reg::kBinOffset), 16, 14);
+}
+
+void Fill(const Machine& machine, uint32_t valueRegister, Surface& surface, const Rect& rect,
+          uint32_t channels) {
+    PixelBytes value;
+    std::memcpy(value.data(), &machine.Registers()[valueRegister], value.size());
+    value = surface.Format().Pack(surface.Format().Unswapped().Unpack(value));
+    for (int y = rect.top; y < rect.bottom; ++y) {
+        for (int x = rect.left; x < rect.right; ++x) {
+            for (uint32_t sample = 0; sample < surface.Samples(); ++sample) {
+                surface.Store(x, y, sample, value, channels);
+            }
+        }
+    }
 }
 
 Surface ColorBuffer(Machine& machine, uint32_t target) {
@@ -245,7 +257,7 @@ Surface ColorBuffer(Machine& machine, uint32_t target) {
         codec = codec.Unswapped();
     } else if (uint32_t control = machine.Read(reg::kRenderControl);
                Bits(control, 16 + target) || Bits(control, 24 + target)) {
-        uint32_t flags = reg::kTargetFlags + target * reg::kTargetFlagsStride;
+        uint32_t flags = reg::kTargetFlagBuffer + target * reg::kTargetFlagStride;
         layout.compressed = true;
         layout.flagAddress = machine.ReadAddress(flags);
         layout.flagPitch = machine.Read(flags + 2) * kPitchUnit;
@@ -259,9 +271,9 @@ Surface DepthBuffer(Machine& machine) {
     if (kCodes[format] == 0) throw Fault("the depth buffer is used, but its format is %u", format);
     SurfaceLayout layout = DepthStencilLayout(machine, "depth buffer", reg::kDepthBuffer);
     if (layout.tiling != Tiling::Gmem && Bits(machine.Read(reg::kRenderControl), 14, 2)) {
-        uint32_t pitches = machine.Read(reg::kDepthFlags + 2);
+        uint32_t pitches = machine.Read(reg::kDepthFlagBuffer + 2);
         layout.compressed = true;
-        layout.flagAddress = machine.ReadAddress(reg::kDepthFlags);
+        layout.flagAddress = machine.ReadAddress(reg::kDepthFlagBuffer);
         layout.flagPitch = Bits(pitches, 0, 11) * kPitchUnit;
     }
     return Surface(machine, layout, Codec(layout.name, Codec::Unit::Render, kCodes[format]));

@@ -9,6 +9,9 @@ namespace gpu {
 enum class Tiling { Linear = 0, Gmem = 2, MacroTiled = 3 };
 Tiling TilingOf(const char* what, uint32_t field);
 
+// Registers count pitches in so many bytes.
+constexpr uint32_t kPitchUnit = 64;
+
 // Where the pixels of one image lie.
 struct SurfaceLayout {
     const char* name;  // for faults
@@ -72,5 +75,9 @@ uint32_t TargetSamples(const Machine& machine);
 
 // Makes `layout`, whose address is an offset, the image of the current bin in GMEM.
 void PlaceInBin(const Machine& machine, SurfaceLayout& layout);
+
+// Writes a pixel to all samples of a rectangle. Four registers hold it, with its channels unswapped.
+void Fill(const Machine& machine, uint32_t valueRegister, Surface& surface, const Rect& rect,
+          uint32_t channels = kAllChannels);
 
 }  // namespace gpu

@@ -12,7 +12,6 @@ namespace {
 constexpr uint32_t kTypeCube = 2, kTypeVolume = 3, kTypeBuffer = 4;
 enum Wrap { kRepeat, kClampToEdge, kMirroredRepeat, kClampToBorder };
 
-constexpr uint32_t kPage = 4096;
 constexpr uint32_t kWidthAlignment = 64, kTiledHeightAlignment = 32;
 constexpr int kNarrowestTiled = 16;
 constexpr int kFaces = 6;
@@ -22,7 +21,14 @@ constexpr Texel kOpaqueBlack = {{0, 0, 0, 1}};
 // Safe for any value: far beyond the largest texture the exact texel no longer matters.
 int Floor(float value) {
     constexpr float kFar = 1 << 28;
-    return std::isnan(value) ? 0 : int(std::floor(std::clamp(value, -kFar, kFar)));
+    return int(std::floor(Saturate(value, -kFar, kFar)));
+}
+
+bool IsInside(const Int3& position, const Int3& size) {
+    for (int i = 0; i < 3; ++i) {
+        if (position[i] < 0 || position[i] >= size[i]) return false;
+    }
+    return true;
 }
 
 // Outside 0 to size - 1 only for the border.
@@ -87,23 +93,25 @@ BorderForm BorderFormOf(const Codec& codec) {
     Codec::Type type = codec.ChannelType();
     uint32_t bits = std::max(codec.ChannelBits(0), codec.ChannelBits(3));
     if (bits == 32) return {0, code::kRgba32Float};
-    if (codec.IsInteger()) return {32, type == Uint ? 99u : 100u};
-    if (type == Float || type == SharedExponent) return {32, 98};
-    if (type == Snorm) return bits == 16 ? BorderForm{24, 97} : BorderForm{52, 50};
-    if (codec.IsSrgb()) return {64, 98};
+    if (codec.IsInteger()) return {32, type == Uint ? code::kRgba16Uint : code::kRgba16Sint};
+    if (type == Float || type == SharedExponent) return {32, code::kRgba16Float};
+    if (type == Snorm)
+        return bits == 16 ? BorderForm{24, code::kRgba16Snorm} : BorderForm{52, code::kRgba8Snorm};
+    if (codec.IsSrgb()) return {64, code::kRgba16Float};
     switch (bits) {
         case 4:
-            return {44, 8};
+            return {44, code::kRgba4Unorm};
         case 5:
-            return codec.ChannelBits(3) ? BorderForm{42, 10} : BorderForm{40, 14};
+            return codec.ChannelBits(3) ? BorderForm{42, code::kRgb5A1Unorm}
+                                        : BorderForm{40, code::kRgb565Unorm};
         case 10:
-            return {56, 54};
+            return {56, code::kRgb10A2Unorm};
         case 16:
-            return {16, 96};
+            return {16, code::kRgba16Unorm};
         case 24:
             return {60, code::kDepth24};
     }
-    return {48, 48};
+    return {48, code::kRgba8Unorm};
 }
 
 }  // namespace
@@ -121,7 +129,7 @@ uint32_t PlaceBehindFlags(SurfaceLayout& layout, const Codec& codec, uint32_t wi
     layout.flagAddress = layout.address;
     layout.flagPitch = AlignUp(AlignUp(width, kWidthAlignment) / tile.width, 64);
     uint32_t rows = AlignUp(AlignUp(height, kTiledHeightAlignment) / tile.height, 16);
-    uint32_t size = AlignUp(rows * layout.flagPitch, kPage);
+    uint32_t size = AlignUp(rows * layout.flagPitch, kPageSize);
     layout.address += size;
     return size;
 }
@@ -187,8 +195,8 @@ void Texture::LayOutLevels() {
     }
 
     // The slices of a volume shrink to a quarter with each level, but not below those of the last one.
-    uint64_t sliceSize = uint64_t(Bits(descriptor[3], 0, 23)) * kPage;
-    uint64_t smallestSlice = (Bits(descriptor[3], 23, 4) - flagSizes.back() / kPage) % 16 * kPage;
+    uint64_t sliceSize = uint64_t(Bits(descriptor[3], 0, 23)) * kPageSize;
+    uint64_t smallestSlice = (Bits(descriptor[3], 23, 4) - flagSizes.back() / kPageSize) % 16 * kPageSize;
     for (uint32_t i = 0; i < levels.size(); ++i) {
         Level& level = levels[i];
         level.layout.address += address;
@@ -232,7 +240,7 @@ Texel Texture::Swizzle(const Texel& texel) const {
 Texel Texture::Border() {
     BorderForm form = BorderFormOf(*codec);
     uint64_t table =
-        machine.ReadAddress(stage == Stage::Compute ? reg::kComputeBorderColors : reg::kBorderColors);
+        machine.ReadAddress(stage == Stage::Compute ? reg::kCsBorderColorAddress : reg::kBorderColorAddress);
     PixelBytes color;
     std::memcpy(
         color.data(),
@@ -244,9 +252,7 @@ Texel Texture::Border() {
 Texel Texture::Fetch(const Int3& position, uint32_t level, uint32_t sample) {
     if (!codec) return Swizzle(kOpaqueBlack);
     if (level >= levels.size() || sample >= samples) return {};
-    for (int i = 0; i < 3; ++i) {
-        if (position[i] < 0 || position[i] >= levels[level].size[i]) return {};
-    }
+    if (!IsInside(position, levels[level].size)) return {};
     return Swizzle(Slice(levels[level], position[2]).Read(position[0], position[1], sample));
 }
 
@@ -374,10 +380,9 @@ Texel Texture::Gather(const Lookup& lookup, uint32_t channel) {
 
 // An empty slot has no format and no size: it reads as zeros and takes no stores.
 static Codec StorageCodec(const StorageSlot& slot) {
-    constexpr uint32_t kRgba8 = 48;
     const uint32_t word = slot.format[0];
-    return Codec("storage image", Codec::Unit::Render, word ? Bits(word, 8, 8) : kRgba8, Bits(word, 6, 2),
-                 Bits(word, 5));
+    return Codec("storage image", Codec::Unit::Render, word ? Bits(word, 8, 8) : code::kRgba8Unorm,
+                 Bits(word, 6, 2), Bits(word, 5));
 }
 
 StorageImage::StorageImage(Machine& machine, Stage stage, uint32_t index, bool isBuffer)
@@ -385,18 +390,14 @@ StorageImage::StorageImage(Machine& machine, Stage stage, uint32_t index, bool i
     size = {int(Bits(slot.format[0], 16, 16)), int(Bits(slot.format[1], 0, 16)),
             int(Bits(slot.format[1], 16, 16))};
     if (isBuffer) size = {int(uint32_t(size[0]) | uint32_t(size[1]) << 16), 1, 1};
-    Trace("    storage image %u: 0x%llx, pitch %u, format %u, %d x %d x %d", index,
-          Number(JoinAddress(slot.address[0], slot.address[1])), slot.layout[1], codec.Code(), size[0],
-          size[1], size[2]);
+    Trace("    storage image %u: 0x%llx, pitch %u, format %u, %d x %d x %d", index, Number(slot.Address()),
+          slot.layout[1], codec.Code(), size[0], size[1], size[2]);
 }
 
 uint8_t* StorageImage::At(const Int3& position) const {
-    for (int i = 0; i < 3; ++i) {
-        if (position[i] < 0 || position[i] >= size[i]) return nullptr;
-    }
-    uint64_t address = JoinAddress(slot.address[0], slot.address[1]) +
-                       uint64_t(position[2]) * slot.layout[2] + uint64_t(position[1]) * slot.layout[1] +
-                       uint64_t(position[0]) * slot.layout[3];
+    if (!IsInside(position, size)) return nullptr;
+    uint64_t address = slot.Address() + uint64_t(position[2]) * slot.layout[2] +
+                       uint64_t(position[1]) * slot.layout[1] + uint64_t(position[0]) * slot.layout[3];
     return machine.Memory("storage image", address, codec.Bytes()).data();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 // The code that the compiler stand-in makes of a linked shader, and that the GPU stand-in runs. The driver
@@ -32,6 +33,7 @@ struct KestrixCodeHeader {
     uint32_t sharedBytes;
     uint32_t counterAddresses;  // the register at which the 64-bit addresses of the counter buffers begin
 };
+constexpr uint32_t kKestrixCounterBindings = 6;
 
 // Operations on `count` components: d[i] = operation(a[i], b[i], c[i]). Bits 0 to 2 of `mode` make a, b or
 // c one value for all components.
@@ -122,6 +124,10 @@ struct KestrixTextureArguments {
     uint32_t gradients[2][3];
     uint32_t sample;  // or the channel to gather
 };
+constexpr uint32_t kKestrixTextureArgumentWords = sizeof(KestrixTextureArguments) / sizeof(uint32_t);
+// The register of an argument, counted from the first.
+#define KESTRIX_ARGUMENT(field) uint32_t(offsetof(KestrixTextureArguments, field) / sizeof(uint32_t))
+
 constexpr uint16_t kKestrixTextureVolume = 1u << 0;
 constexpr uint16_t kKestrixTextureCube = 1u << 1;
 constexpr uint16_t kKestrixTextureCompare = 1u << 2;

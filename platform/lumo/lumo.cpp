@@ -1,6 +1,6 @@
 #include <cstdio>
 
-#include "phoneroot.h"
+#include "platform/phonefile.h"
 #include "ulx/device/ulxpvnif.h"
 
 // The GLES tap library, which tools put between the driver and the kernel. This one only writes down what
@@ -8,13 +8,10 @@
 // "window <context> <address> <attachments>" in /data/lumo.log.
 
 static void Log(const char* what, u32 context, const pvn_memdesc* memory, u32 flags) {
-    char path[1024];
-    if (!PhonePath(path, sizeof(path), "/data/lumo.log")) return;
-    if (FILE* file = std::fopen(path, "a")) {
-        std::fprintf(file, "%s %u 0x%llx %u\n", what, context,
-                     static_cast<unsigned long long>(memory->gpuaddr), flags);
-        std::fclose(file);
-    }
+    char line[128];
+    std::snprintf(line, sizeof line, "%s %u 0x%llx %u\n", what, context,
+                  static_cast<unsigned long long>(memory->gpuaddr), flags);
+    AppendToPhoneFile("/data/lumo.log", line);
 }
 
 extern "C" UlxStatus InitUlxLumoInterface(UlxPvnJumpTable* table, const UlxSettings*) {

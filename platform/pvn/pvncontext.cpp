@@ -134,7 +134,7 @@ int pvn_command_issueib_sync(uint32_t handle, uint32_t context, const pvn_ibdesc
     Gpu& gpu = TheGpu();
     std::shared_ptr<Context> target = FindContext(context, __func__);
     if (!target || target->ended) return kPvnBadHandle;
-    if (gpu.submissionFailsIn && --gpu.submissionFailsIn == 0) {
+    if (FailsNow(gpu.submissionFailsIn)) {
         if (gpu.submissionFailure == pvntest::SubmissionFailure::Refused) return kPvnNoMemory;
         constexpr uint32_t kUnknownCause = 0x8255;  // one of GL's reset codes
         gpu.queue.LoseAll(kUnknownCause);

@@ -9,34 +9,33 @@ namespace pvn {
 namespace {
 
 constexpr uint32_t kAlwaysOnRegister = 0x466;
-constexpr uint32_t kPerfRegisterPairs = 98;
 
 // Groups whose counters are handed out, by the kernel's number: how many may count at once, and where
-// the registers are. The groups that share the first register share its 98 pairs.
+// the registers are. The groups that share the first register share its pairs.
 struct Group {
     uint32_t id;
     uint32_t counters;
     uint32_t firstRegister;
 };
 constexpr Group kGroups[] = {
-    {0, 8, PelkReg::PerfCounters},    // CP
-    {1, 4, PelkReg::PerfCounters},    // RBBM
-    {2, 8, PelkReg::PerfCounters},    // PC
-    {3, 8, PelkReg::PerfCounters},    // VFD
-    {4, 8, PelkReg::PerfCounters},    // HLSQ
-    {5, 4, PelkReg::PerfCounters},    // VPC
-    {6, 4, PelkReg::PerfCounters},    // TSE
-    {7, 4, PelkReg::PerfCounters},    // RAS
-    {8, 8, PelkReg::PerfCounters},    // UCHE
-    {9, 8, PelkReg::PerfCounters},    // TP
-    {10, 12, PelkReg::PerfCounters},  // SP
-    {11, 8, PelkReg::PerfCounters},   // RB
-    {13, 4, 0x3072},                  // VBIF
-    {14, 3, 0x30A6},                  // VBIF power
-    {23, 2, PelkReg::PerfCounters},   // VSC
-    {24, 4, PelkReg::PerfCounters},   // CCU
-    {25, 4, PelkReg::PerfCounters},   // LRZ
-    {26, 4, PelkReg::PerfCounters},   // CMP
+    {0, 8, PelkReg::PerfCounters},        // CP
+    {1, 4, PelkReg::PerfCounters},        // RBBM
+    {2, 8, PelkReg::PerfCounters},        // PC
+    {3, 8, PelkReg::PerfCounters},        // VFD
+    {4, 8, PelkReg::PerfCounters},        // HLSQ
+    {5, 4, PelkReg::PerfCounters},        // VPC
+    {6, 4, PelkReg::PerfCounters},        // TSE
+    {7, 4, PelkReg::PerfCounters},        // RAS
+    {8, 8, PelkReg::PerfCounters},        // UCHE
+    {9, 8, PelkReg::PerfCounters},        // TP
+    {10, 12, PelkReg::PerfCounters},      // SP
+    {11, 8, PelkReg::PerfCounters},       // RB
+    {13, 4, PelkReg::VbifCounters},       // VBIF
+    {14, 3, PelkReg::VbifPowerCounters},  // VBIF power
+    {23, 2, PelkReg::PerfCounters},       // VSC
+    {24, 4, PelkReg::PerfCounters},       // CCU
+    {25, 4, PelkReg::PerfCounters},       // LRZ
+    {26, 4, PelkReg::PerfCounters},       // CMP
     {kPvnAlwaysOnGroup, 1, kAlwaysOnRegister},
 };
 
@@ -114,11 +113,11 @@ bool Counters::IsPerfCounter(uint32_t reg) const {
 }
 
 void Counters::Restart(uint32_t reg) {
-    restarted[(reg - PelkReg::PerfCounters) / 2] = words;
+    restarted[PerfPairOf(reg)] = words;
 }
 
 uint64_t Counters::Counted(uint32_t reg) const {
-    return words - restarted[(reg - PelkReg::PerfCounters) / 2];
+    return words - restarted[PerfPairOf(reg)];
 }
 
 }  // namespace pvn

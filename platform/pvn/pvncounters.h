@@ -11,6 +11,12 @@ namespace pvn {
 // The GPU's clock, 19.2 MHz. It starts with the process.
 uint64_t Ticks();
 
+// The registers that most groups of counters share, and the number of the pair that begins at `reg`.
+constexpr uint32_t kPerfRegisterPairs = 98;
+constexpr uint32_t PerfPairOf(uint32_t reg) {
+    return (reg - PelkReg::PerfCounters) / 2;
+}
+
 // The performance counters, handed out on request as register pairs. Each of them counts
 // the words that the command processor has read, whatever was selected.
 class Counters {
@@ -43,7 +49,7 @@ private:
     };
     std::vector<Taken>::iterator Find(uint32_t group, uint32_t countable);
     std::vector<Taken> taken;
-    std::array<uint64_t, 98> restarted = {};
+    std::array<uint64_t, kPerfRegisterPairs> restarted = {};
 };
 
 }  // namespace pvn

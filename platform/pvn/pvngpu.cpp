@@ -38,7 +38,7 @@ void Gpu::ResetSwitches() {
     requestFailsIn = submissionFailsIn = 0;
     pace = pvntest::Pace::AtOnce;
     patience = kDefaultPatience;
-    memory.failIn = 0;
+    memory.failsIn = 0;
     memory.largest = ~0u;
     memory.zeroed = false;
 }

@@ -12,6 +12,11 @@
 
 namespace pvn {
 
+// Counts a call off against a failure that a test has asked for; true when it is the one to fail.
+inline bool FailsNow(unsigned& failsIn) {
+    return failsIn != 0 && --failsIn == 0;
+}
+
 // Everything the library keeps for the process, under one lock. There's no thread behind it: the GPU
 // works while somebody is in the library, on that thread.
 struct Gpu {
@@ -38,7 +43,7 @@ struct Gpu {
 
     Gpu();
     void ResetSwitches();
-    bool RequestFails() { return requestFailsIn && --requestFailsIn == 0; }
+    bool RequestFails() { return FailsNow(requestFailsIn); }
 
     // Lets the GPU run what its pace allows.
     void Advance(bool somebodyWaits = false);

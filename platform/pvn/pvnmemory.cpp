@@ -9,6 +9,7 @@
 
 #include "platform/pvn/pvngpu.h"
 #include "platform/pvn/pvnproblems.h"
+#include "platform/rounding.h"
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
@@ -20,13 +21,8 @@
 namespace pvn {
 namespace {
 
-constexpr uint64_t kPage = 4096;
 constexpr int kFill = 0xA5;
 constexpr std::size_t kMaxFreedBytes = 64 << 20;
-
-uint64_t AlignUp(uint64_t value, uint64_t alignment) {
-    return (value + alignment - 1) & ~(alignment - 1);
-}
 
 void* MapAnonymous(std::size_t size) {
     return mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
@@ -35,16 +31,16 @@ void* MapAnonymous(std::size_t size) {
 }  // namespace
 
 int Memory::Allocate(uint32_t size, uint32_t flags, pvn_memdesc* out) {
-    if (failIn != 0 && --failIn == 0) return kPvnNoMemory;
+    if (FailsNow(failsIn)) return kPvnNoMemory;
     if (size > largest) return kPvnNoMemory;
     if (size == 0) return kPvnFailed;
 
     // The page behind the memory stays without access: writing past the end faults.
-    uint64_t mapped = AlignUp(size, kPage) + kPage;
+    uint64_t mapped = AlignUp(uint64_t(size), kPageSize) + kPageSize;
     if (mapped > SIZE_MAX) return kPvnNoMemory;
     void* cpu = MapAnonymous(mapped);
     if (cpu == MAP_FAILED) return kPvnNoMemory;
-    mprotect(static_cast<uint8_t*>(cpu) + mapped - kPage, kPage, PROT_NONE);
+    mprotect(static_cast<uint8_t*>(cpu) + mapped - kPageSize, kPageSize, PROT_NONE);
     if (!zeroed) std::memset(cpu, kFill, size);
     Add(static_cast<uint8_t*>(cpu), mapped, size, flags, out);
     return 0;
@@ -54,8 +50,8 @@ int Memory::Import(int fd, uint32_t size, pvn_memdesc* out) {
     struct stat64 file;
     if (fstat64(fd, &file) != 0) return kPvnBadHandle;
     uint64_t bytes = size ? size : file.st_size;
-    if (bytes == 0 || bytes > uint64_t(file.st_size) || bytes > SIZE_MAX - kPage) return kPvnFailed;
-    std::size_t mapped = AlignUp(bytes, kPage);
+    if (bytes == 0 || bytes > uint64_t(file.st_size) || bytes > SIZE_MAX - kPageSize) return kPvnFailed;
+    std::size_t mapped = AlignUp(bytes, kPageSize);
     void* cpu = mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
     if (cpu == MAP_FAILED) return kPvnNoMemory;
     Add(static_cast<uint8_t*>(cpu), mapped, bytes, 0, out);
@@ -63,10 +59,10 @@ int Memory::Import(int fd, uint32_t size, pvn_memdesc* out) {
 }
 
 void Memory::Add(uint8_t* cpu, std::size_t mapped, uint64_t size, uint32_t flags, pvn_memdesc* out) {
-    uint64_t alignment = std::max(kPage, uint64_t(1) << (flags >> kPvnAlignShift & 31));
+    uint64_t alignment = std::max<uint64_t>(kPageSize, uint64_t(1) << (flags >> kPvnAlignShift & 31));
     uint64_t gpuaddr = AlignUp(nextAddress, alignment);
-    nextAddress = gpuaddr + AlignUp(size, kPage) + kPage;
-    ASAN_POISON_MEMORY_REGION(cpu + size, AlignUp(size, kPage) - size);
+    nextAddress = gpuaddr + AlignUp(size, kPageSize) + kPageSize;
+    ASAN_POISON_MEMORY_REGION(cpu + size, AlignUp(size, kPageSize) - size);
     live.emplace(gpuaddr, Allocation{size, cpu, mapped, flags, false, getpid(), {}});
     const uintptr_t hostptr = flags & kPvnMemoryProtected ? 0 : reinterpret_cast<uintptr_t>(cpu);
     *out = {.hostptr = hostptr, .gpuaddr = gpuaddr, .size = size, .flags = flags};

@@ -40,7 +40,7 @@ public:
 
     const std::map<uint64_t, Allocation>& Live() const { return live; }
 
-    unsigned failIn = 0;  // the n-th allocation from now fails
+    unsigned failsIn = 0;  // the n-th allocation from now fails
     uint32_t largest = ~0u;
     bool zeroed = false;
 

@@ -11,8 +11,8 @@
 namespace pvn {
 namespace {
 
-constexpr std::size_t kMaxNesting =
-    4;  // a submitted buffer, one called from it, draw state, one called there
+// A submitted buffer, one called from it, draw state, one called there.
+constexpr std::size_t kMaxNesting = 4;
 
 // How many payload words a packet can have: from `least` to `most` in steps.
 struct Length {
@@ -61,14 +61,17 @@ constexpr Length kLengths[] = {
     {Pm4Op::RegToMemAtMemOffset, 5, 5, 1},
 };
 
+void CheckParity(uint32_t header, uint32_t meant) {
+    if (header != meant) throw Fault("0x%08x: false parity, 0x%08x is meant", header, meant);
+}
+
 // The opcode and count of a header, or a fault.
 Pm4Op CheckPacket(uint32_t header) {
     Pm4Op op = Pm4Op(header >> 16 & 0x7F);
     uint32_t count = header & kPm4MaxPayload;
     const Length* length = std::ranges::find(kLengths, op, &Length::op);
     if (length == std::end(kLengths)) throw Fault("0x%08x: no such opcode", header);
-    if (header != Pm4Packet(op, count))
-        throw Fault("0x%08x: false parity, 0x%08x is meant", header, Pm4Packet(op, count));
+    CheckParity(header, Pm4Packet(op, count));
     if (count < length->least || count > length->most || (count - length->least) % length->step != 0) {
         throw Fault("0x%08x: opcode 0x%x with %u payload words", header, uint32_t(op), count);
     }
@@ -78,8 +81,7 @@ Pm4Op CheckPacket(uint32_t header) {
 uint32_t CheckRegisterWrite(uint32_t header) {
     uint32_t reg = header >> 8 & 0x7FFFF;
     uint32_t count = header & kPm4MaxRegs;
-    if (header != Pm4WriteRegs(reg, count))
-        throw Fault("0x%08x: false parity, 0x%08x is meant", header, Pm4WriteRegs(reg, count));
+    CheckParity(header, Pm4WriteRegs(reg, count));
     if (count == 0) throw Fault("0x%08x: no values for register 0x%x", header, reg);
     return reg;
 }

@@ -15,9 +15,13 @@ struct Submission;
 
 using gpu::Fault;
 
+inline uint64_t Load64(const uint32_t* words) {
+    return words[0] | uint64_t(words[1]) << 32;
+}
+
 // The address that begins with word `first` of a payload.
 inline uint64_t Address(std::span<const uint32_t> payload, std::size_t first) {
-    return payload[first] | uint64_t(payload[first + 1]) << 32;
+    return Load64(&payload[first]);
 }
 
 // The GPU's command processor: reads submitted streams word by word, as strictly as the hardware would

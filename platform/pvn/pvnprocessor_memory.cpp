@@ -12,10 +12,6 @@ namespace {
 constexpr uint32_t kCounterEntry = 32;
 constexpr uint32_t kCounterValue = 8;
 
-uint64_t Load64(const uint32_t* words) {
-    return words[0] | uint64_t(words[1]) << 32;
-}
-
 void Store64(uint32_t* words, uint64_t value) {
     words[0] = value;
     words[1] = value >> 32;
@@ -161,7 +157,7 @@ void Processor::CountGlobally(std::span<const uint32_t> payload) {
             break;
         case Pm4CounterCommand::DumpPerf: {
             isPerfCounter(payload[1]);
-            uint64_t entry = perfCounterBlock + (payload[1] - PelkReg::PerfCounters) / 2 * kCounterEntry;
+            uint64_t entry = perfCounterBlock + PerfPairOf(payload[1]) * kCounterEntry;
             Store64(Memory(entry + kCounterValue, 2), counters.Counted(payload[1]));
             break;
         }
@@ -222,7 +218,7 @@ void Processor::Event(std::span<const uint32_t> payload) {
             if (buffer >= gpu::kStreamOutBuffers) throw Fault("event %u isn't known", uint32_t(event));
             if (ReadRegister(gpu::reg::kStreamOutOverride) & 1) break;  // this pass writes no feedback
             uint32_t offset = buffer * gpu::reg::kStreamOutStride;
-            *Memory(AddressIn(gpu::reg::kStreamOutSizeAddress + offset)) =
+            *Memory(AddressIn(gpu::reg::kStreamOutFilledSizeAddress + offset)) =
                 ReadRegister(gpu::reg::kStreamOutOffset + offset);
         }
     }

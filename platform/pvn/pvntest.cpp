@@ -51,7 +51,7 @@ unsigned OpenDevices() {
 
 bool FailAllocation(unsigned n) {
     Lock lock;
-    return std::exchange(TheGpu().memory.failIn, n) == 0;
+    return std::exchange(TheGpu().memory.failsIn, n) == 0;
 }
 
 void SetLargestAllocation(uint32_t bytes) {

@@ -5,6 +5,7 @@
 
 #include "androidlog.h"
 #include "kestrix_utils.h"
+#include "platform/rounding.h"
 
 namespace {
 
@@ -14,10 +15,6 @@ constexpr uint32_t kUuidSize = 16;
 // plane gets rows for those, which also hold whole tiles of the other kind.
 constexpr uint32_t kTileWidth = 64;
 constexpr uint32_t kTileHeight = 32;
-
-uint32_t AlignUp(uint32_t value, uint32_t alignment) {
-    return (value + alignment - 1) / alignment * alignment;
-}
 
 int FillUuid(uint8_t* uuid, uint32_t size, const void* bytes) {
     if (size < kUuidSize) return 1;

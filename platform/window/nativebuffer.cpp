@@ -6,22 +6,14 @@
 #include <cstring>
 
 #include "kestrix_utils.h"
+#include "platform/rounding.h"
 
 namespace window {
 namespace {
 
-constexpr uint64_t kPageSize = 4096;
 constexpr uint32_t kLinearLayout = 1;
 constexpr uint32_t kTiledLayout = 2;
 constexpr uint32_t kAlignmentThreshold = 512;
-
-uint64_t WholePages(uint64_t bytes) {
-    return (bytes + kPageSize - 1) / kPageSize * kPageSize;
-}
-
-uint32_t ShiftRoundingUp(uint32_t value, uint32_t shift) {
-    return (value + (1u << shift) - 1) >> shift;
-}
 
 // Each plane has all its layers together.
 UlxSubResource LayOut(const windowtest::BufferDesc& desc) {
@@ -34,12 +26,12 @@ UlxSubResource LayOut(const windowtest::BufferDesc& desc) {
         UlxSubResourcePlane& plane = layout.planes[i];
         plane.elementSize = Driver().EglPixelFormatPlaneBpp(desc.format, i);
         compute_fmt_aligned_width_and_height(
-            ShiftRoundingUp(desc.width, Driver().EglPixelFormatPlaneNWidthShift(desc.format, i)),
-            ShiftRoundingUp(desc.height, Driver().EglPixelFormatPlaneNHeightShift(desc.format, i)), i,
+            DivideRoundUp(desc.width, 1u << Driver().EglPixelFormatPlaneNWidthShift(desc.format, i)),
+            DivideRoundUp(desc.height, 1u << Driver().EglPixelFormatPlaneNHeightShift(desc.format, i)), i,
             desc.format, 1, desc.tiled, desc.tiled ? kTiledLayout : kLinearLayout, kAlignmentThreshold,
             &plane.width, &plane.height);
         plane.pitch = plane.width * plane.elementSize;
-        plane.layerSize = WholePages(uint64_t(plane.pitch) * plane.height);
+        plane.layerSize = AlignUp(uint64_t(plane.pitch) * plane.height, kPageSize);
         plane.offset = layout.size;
         layout.size += plane.layerSize * desc.layers;
     }

@@ -118,12 +118,11 @@ EGLint WindowSurface::ReadAttributes(const EGLint* attributes) {
 
 EGLint WindowSurface::Destroy() {
     for (const Slot& slot : slots) WaitUntilIdle(slot);
-    {
-        // The window's picture outlives the driver's timestamps.
-        std::lock_guard guard(WindowSystem::Get().lock);
-        Timestamp& when = WindowSystem::Get().windows[handle].presentedWhen;
+    // The window's picture outlives the driver's timestamps.
+    WithWindow(handle, [&](Window& window) {
+        Timestamp& when = window.presentedWhen;
         if (std::ranges::find(slots, when, &Slot::rendered) != slots.end()) when = nullptr;
-    }
+    });
     delete this;
     return EGL_SUCCESS;
 }
@@ -132,10 +131,10 @@ EGLint WindowSurface::Destroy() {
 WindowSurface::Shape WindowSurface::WantedShape() const {
     const bool preRotates = Capability(kEglCapsPreRotation);
     const auto forced = Transform(Capability(kEglCapsRotation));
-    std::lock_guard guard(WindowSystem::Get().lock);
-    const Window& window = WindowSystem::Get().windows[handle];
-    return {window.width, window.height,
-            !preRotates || forced != Transform::None ? forced : window.transform};
+    return WithWindow(handle, [&](const Window& window) {
+        return Shape{window.width, window.height,
+                     !preRotates || forced != Transform::None ? forced : window.transform};
+    });
 }
 
 void WindowSurface::WaitUntilIdle(const Slot& slot) {
@@ -161,9 +160,7 @@ EGLint WindowSurface::GetBuffer(UlxSubResource* description, EglBufferInfo* info
     }
     slot.buffer->Describe(description, info);
     dequeued = true;
-
-    std::lock_guard systemGuard(WindowSystem::Get().lock);
-    info->fence = std::exchange(WindowSystem::Get().windows[handle].acquireFence, -1);
+    info->fence = WithWindow(handle, [](Window& window) { return std::exchange(window.acquireFence, -1); });
     return EGL_SUCCESS;
 }
 
@@ -177,11 +174,11 @@ void WindowSurface::Show(const EglResourceAccessInfo& access) {
     if (renderBuffer == EGL_BACK_BUFFER) current = (current + 1) % slots.size();
     if (WindowSystem::Get().Fails(windowtest::Call::Present)) return;
 
-    std::lock_guard systemGuard(WindowSystem::Get().lock);
-    Window& window = WindowSystem::Get().windows[handle];
-    window.presented = slot.buffer->buffer;
-    window.presentedWhen = slot.rendered;
-    ++window.presentCount;
+    WithWindow(handle, [&](Window& window) {
+        window.presented = slot.buffer->buffer;
+        window.presentedWhen = slot.rendered;
+        ++window.presentCount;
+    });
 }
 
 EGLint WindowSurface::Present(const EglResourceAccessInfo* access) {
@@ -190,8 +187,7 @@ EGLint WindowSurface::Present(const EglResourceAccessInfo* access) {
 }
 
 EGLint WindowSurface::SetSwapInterval(EGLint interval) {
-    std::lock_guard guard(WindowSystem::Get().lock);
-    WindowSystem::Get().windows[handle].swapInterval = std::clamp(interval, 0, 1);
+    WithWindow(handle, [&](Window& window) { window.swapInterval = std::clamp(interval, 0, 1); });
     return EGL_SUCCESS;
 }
 

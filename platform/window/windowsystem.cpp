@@ -21,18 +21,9 @@ std::shared_ptr<Buffer> WindowSystem::FindBuffer(EGLClientBuffer handle) {
 }  // namespace window
 
 namespace windowtest {
-namespace {
 
 using window::WindowSystem;
-
-// Calls function(window) under the lock.
-template <class Function>
-auto With(EGLNativeWindowType handle, const Function& function) {
-    std::lock_guard guard(WindowSystem::Get().lock);
-    return function(WindowSystem::Get().windows[handle]);
-}
-
-}  // namespace
+using window::WithWindow;
 
 void Reset() {
     WindowSystem& system = WindowSystem::Get();
@@ -46,7 +37,7 @@ void Reset() {
 }
 
 void DescribeWindow(EGLNativeWindowType handle, int width, int height, Transform transform) {
-    With(handle, [&](window::Window& window) {
+    WithWindow(handle, [&](window::Window& window) {
         window.width = width;
         window.height = height;
         window.transform = transform;
@@ -55,7 +46,7 @@ void DescribeWindow(EGLNativeWindowType handle, int width, int height, Transform
 
 void SetAcquireFence(EGLNativeWindowType handle, int fd) {
     const int old =
-        With(handle, [&](window::Window& window) { return std::exchange(window.acquireFence, fd); });
+        WithWindow(handle, [&](window::Window& window) { return std::exchange(window.acquireFence, fd); });
     if (old >= 0) close(old);
 }
 
@@ -64,18 +55,18 @@ void SetFailingCall(Call call) {
 }
 
 Picture LastPresented(EGLNativeWindowType handle) {
-    const window::Window window = With(handle, [](const window::Window& current) { return current; });
+    const window::Window window = WithWindow(handle, [](const window::Window& current) { return current; });
     if (!window.presented) return {};
     if (window.presentedWhen) window::Driver().WaitForTimestampInfo(window.presentedWhen.get());
     return window::ReadPicture(window.presented->bytes, window.presented->layout);
 }
 
 unsigned PresentCount(EGLNativeWindowType handle) {
-    return With(handle, [](const window::Window& window) { return window.presentCount; });
+    return WithWindow(handle, [](const window::Window& window) { return window.presentCount; });
 }
 
 int SwapInterval(EGLNativeWindowType handle) {
-    return With(handle, [](const window::Window& window) { return window.swapInterval; });
+    return WithWindow(handle, [](const window::Window& window) { return window.swapInterval; });
 }
 
 Picture PixmapContents(EGLNativePixmapType pixmap) {

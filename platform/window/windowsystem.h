@@ -38,6 +38,13 @@ struct WindowSystem {
     std::atomic<windowtest::Call> failingCall = windowtest::Call::None;
 };
 
+// Calls function(window) under the lock.
+template <class Function>
+auto WithWindow(EGLNativeWindowType handle, const Function& function) {
+    std::lock_guard guard(WindowSystem::Get().lock);
+    return function(WindowSystem::Get().windows[handle]);
+}
+
 // The objects of the sub-driver that have a file of their own. They return an EGL code.
 EGLint CreateWindowSurface(EGLNativeWindowType handle, EGLPIXELFORMAT format, const EGLint* attributes,
                            EglNativeWindowSurface** surface);

@@ -39,7 +39,7 @@ protected:
         return Set(kTargetBuffer, {info, kPitch / 64, 0, Lo(image), Hi(image)});
     }
     static Words ResolveTo(uint32_t info, const pvn_memdesc& image) {
-        return Set(kResolveDestination, {info, Lo(image), Hi(image), kPitch / 64});
+        return Set(kResolveBuffer, {info, Lo(image), Hi(image), kPitch / 64});
     }
     static Words Resolve(uint32_t control) {
         return Join(
@@ -67,8 +67,8 @@ TEST_F(EnginesTest, TiledPixelsLieWhereTheHardwareHasThem) {
                           {kRgba32F, 16, 16384, 17, 5, 5680}}) {
         pvn_memdesc image = Image(0x20000);
         constexpr uint32_t kBankBit14 = 1 << 1;
-        Submit(Join({Set(kBankControl, {kBankBit14}), Set(kK2dFillValue, {~0u, ~0u, ~0u, ~0u}),
-                     K2dBuffer(kK2dDestination, c.format | kTiled, image, c.pitch),
+        Submit(Join({Set(kBankControl, {kBankBit14}), Set(kK2dFillColor, {~0u, ~0u, ~0u, ~0u}),
+                     K2dBuffer(kK2dDstBuffer, c.format | kTiled, image, c.pitch),
                      Packet(Pm4Op::Blit2d, {0, 0, 0, Xy(c.x, c.y), Xy(c.x, c.y)})}));
         auto* bytes = reinterpret_cast<uint8_t*>(At(image));
         EXPECT_EQ(c.offset, std::find(bytes, bytes + image.size, 255) - bytes) << c.format;
@@ -80,7 +80,7 @@ TEST_F(EnginesTest, TiledPixelsLieWhereTheHardwareHasThem) {
 TEST_F(EnginesTest, BinsAreLoadedClearedAndStored) {
     constexpr uint32_t kBgra = kRgba8 | 1 << 13, kMemory = 4, kClearRed = 0x12;
     pvn_memdesc image = Numbered(), gmem = {};
-    Words bin = Join({Set(kWindowOffset, {Xy(32, 4)}), Set(kResolveScissor, {Xy(32, 4), Xy(47, 7)})});
+    Words bin = Join({Set(kBinOffset, {Xy(32, 4)}), Set(kResolveScissor, {Xy(32, 4), Xy(47, 7)})});
     Words store = Join({Target(kBgra | kGmem, gmem), ResolveTo(kMemory, image), Resolve(0)});
     Submit(Join({bin, Target(kBgra, image), ResolveTo(0, gmem), Resolve(0), Target(kBgra | kGmem, gmem),
                  Set(kResolveClearValue, {0x11223344}), Resolve(kClearRed), store}));
@@ -97,11 +97,11 @@ TEST_F(EnginesTest, CompressedSurfacesAreRightOnlyThroughTheirFlags) {
     pvn_memdesc image = Image(), flags = Image(), copy = Image();
     std::memset(At(flags), kOpaqueBlack, flags.size);
     Words flagBuffer = {Lo(flags), Hi(flags), 1};
-    Submit(Join({K2dBuffer(kK2dDestination, kCompressed, image), Set(kK2dDestinationFlags, flagBuffer),
-                 Set(kK2dFillValue, {0x01020304}), Packet(Pm4Op::Blit2d, {0, 0, 0, Xy(1, 1), Xy(1, 1)})}));
+    Submit(Join({K2dBuffer(kK2dDstBuffer, kCompressed, image), Set(kK2dDstFlagBuffer, flagBuffer),
+                 Set(kK2dFillColor, {0x01020304}), Packet(Pm4Op::Blit2d, {0, 0, 0, Xy(1, 1), Xy(1, 1)})}));
     auto read = [&](uint32_t info) {
-        Submit(Join({K2dBuffer(kK2dSource, info, image), Set(kK2dSourceFlags, flagBuffer),
-                     K2dBuffer(kK2dDestination, kRgba8, copy),
+        Submit(Join({K2dBuffer(kK2dSrcBuffer, info, image), Set(kK2dSrcFlagBuffer, flagBuffer),
+                     K2dBuffer(kK2dDstBuffer, kRgba8, copy),
                      Packet(Pm4Op::Blit2d, {1, 0, Xy(31, 3), 0, Xy(31, 3)})}));
         return Words{Pixel(copy, 1, 1), Pixel(copy, 2, 1), Pixel(copy, 20, 1)};
     };
@@ -127,10 +127,10 @@ TEST_F(EnginesTest, K2dTurnsAndScales) {
                           {2, 3, Xy(1, 3), false, Xy(13, 5)},
                           {3, 0, Xy(0, 1), false, Xy(12, 5)},
                           {3, 0, Xy(2, 1), true, Xy(10, 5)}}) {
-        Submit(Join({Set(kK2dControl, {c.turns}), K2dBuffer(kK2dSource, kRgba8, source),
+        Submit(Join({Set(kK2dControl, {c.turns}), K2dBuffer(kK2dSrcBuffer, kRgba8, source),
                      Set(kK2dTexture, {kRgba8 | uint32_t(c.linear) << 16, 64 | 16 << 15, Lo(source),
                                        Hi(source), kPitch << 3}),
-                     K2dBuffer(kK2dDestination, kRgba8, image),
+                     K2dBuffer(kK2dDstBuffer, kRgba8, image),
                      Packet(Pm4Op::Blit2d, {c.mode, Xy(10, 5), Xy(13, 6), 0, c.corner})}));
         EXPECT_EQ(c.first, Pixel(image, 0, 0)) << c.mode << " " << c.turns;
     }
@@ -151,8 +151,8 @@ TEST_F(EnginesTest, BlitProgramsAreKnownByTheirTags) {
                           {kRgba8 << 22 | kSwizzleRgba, 64 | 16 << 15, kPitch << 7, 0, Lo(source), Hi(source),
                            0, 0, 0, 0, 0, 0}),
                      Set(kScreenScissor, {0, Xy(2, 15)}), Set(kViewportScissor, all),
-                     Set(kWindowScissor, all), Set(kOutputControl, {1, 15}), Set(kTargetControl, {15 << 7}),
-                     Set(kBlendControl, {0xFFFF0000}), Target(kRgba8, image),
+                     Set(kWindowScissor, all), Set(kRenderOutputCount, {1, 15}),
+                     Set(kTargetControl, {15 << 7}), Set(kBlendControl, {0xFFFF0000}), Target(kRgba8, image),
                      Packet(Pm4Op::Draw, {0x888, 1, 2})}));
     };
     copyUpsideDown(kKestrixBlitFragmentTag, 1);

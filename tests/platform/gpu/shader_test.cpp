@@ -30,14 +30,14 @@ protected:
         std::memcpy(At(code), shader->code, shader->codeSize);
         const VOSK_COMPUTE_DATA& compute = shader->compute;
         constexpr uint32_t kFirstSlot = 15 << 18 | 1 << 22;
-        Submit(
-            Join({Set(gpu::reg::kComputeCode, {uint32_t(code.gpuaddr), uint32_t(code.gpuaddr >> 32)}),
-                  Set(gpu::reg::kWorkGroupSize,
-                      {(compute.localSize[0] - 1) << 2 | (compute.localSize[1] - 1) << 12}),
-                  Set(gpu::reg::kComputeIds, {compute.localInvocationIdReg | compute.workGroupIdReg << 24}),
-                  Packet(Pm4Op::LoadState, {kFirstSlot, 1, 0, kWords << 16, 0}),
-                  Packet(Pm4Op::LoadState, {kFirstSlot, 2, 0, Low(), High()}),
-                  Packet(Pm4Op::Dispatch, {0, groups, 1, 1})}));
+        Submit(Join(
+            {Set(gpu::reg::kComputeCode, {uint32_t(code.gpuaddr), uint32_t(code.gpuaddr >> 32)}),
+             Set(gpu::reg::kCsLocalSize,
+                 {(compute.localSize[0] - 1) << 2 | (compute.localSize[1] - 1) << 12}),
+             Set(gpu::reg::kCsSystemValues, {compute.localInvocationIdReg | compute.workGroupIdReg << 24}),
+             Packet(Pm4Op::LoadState, {kFirstSlot, 1, 0, kWords << 16, 0}),
+             Packet(Pm4Op::LoadState, {kFirstSlot, 2, 0, Low(), High()}),
+             Packet(Pm4Op::Dispatch, {0, groups, 1, 1})}));
     }
     Words Data(uint32_t count) { return {At(data), At(data, count)}; }
 
