@@ -11,6 +11,10 @@
 // A client of the compiler library as the driver is one: gives it memory and limits, compiles and
 // links, and takes everything back at the end.
 
+constexpr ToscStage kVertex = ToscStage::Vertex;
+constexpr ToscStage kFragment = ToscStage::Fragment;
+constexpr ToscStage kCompute = ToscStage::Compute;
+
 struct Source {
     ToscStage stage;
     const char* text;

@@ -4,9 +4,6 @@
 
 namespace {
 
-constexpr ToscStage kVertex = ToscStage::Vertex;
-constexpr ToscStage kFragment = ToscStage::Fragment;
-
 constexpr char kPlainVertex[] = "attribute vec4 p; void main() { gl_Position = p; }";
 constexpr char kPlainFragment[] = "void main() { gl_FragColor = vec4(1.0); }";
 constexpr char kPlainVertex3[] = "#version 300 es\nin vec4 p; void main() { gl_Position = p; }";

@@ -5,13 +5,6 @@
 
 // What the hardware layer reads of a shader beside its symbols.
 
-namespace {
-
-constexpr ToscStage kVertex = ToscStage::Vertex;
-constexpr ToscStage kFragment = ToscStage::Fragment;
-
-}  // namespace
-
 TEST_F(CompilerTest, EveryProgramHasCodeAndOneBinningVariant) {
     ASSERT_EQ(
         Link({{kVertex,

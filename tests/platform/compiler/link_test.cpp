@@ -2,13 +2,6 @@
 
 #include "tests/harness/compilertest.h"
 
-namespace {
-
-constexpr ToscStage kVertex = ToscStage::Vertex;
-constexpr ToscStage kFragment = ToscStage::Fragment;
-
-}  // namespace
-
 TEST_F(CompilerTest, AttributesGetTheLocationsAskedFor) {
     constexpr char kSource[] =
         "#version 300 es\n"

@@ -4,10 +4,6 @@
 
 namespace {
 
-constexpr ToscStage kVertex = ToscStage::Vertex;
-constexpr ToscStage kFragment = ToscStage::Fragment;
-constexpr ToscStage kCompute = ToscStage::Compute;
-
 struct ExpectedList {
     ToscStage stage;
     ToscSymbolList list;

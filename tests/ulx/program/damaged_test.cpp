@@ -8,9 +8,6 @@
 
 namespace {
 
-constexpr ToscStage kVertex = ToscStage::Vertex;
-constexpr ToscStage kFragment = ToscStage::Fragment;
-
 // A program with one symbol at least in every list that the driver reads.
 const std::vector<Source> kProgram = {
     {kVertex,

@@ -8,10 +8,6 @@
 
 namespace {
 
-constexpr ToscStage kVertex = ToscStage::Vertex;
-constexpr ToscStage kFragment = ToscStage::Fragment;
-constexpr ToscStage kCompute = ToscStage::Compute;
-
 // " V64 F0": a value for each hardware shader in the mask.
 template <class T>
 std::string PerShader(UlxHwShaderMask mask, const UlxPerHwShader<T>& values) {

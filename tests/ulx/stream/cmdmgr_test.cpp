@@ -15,6 +15,12 @@ protected:
     CmdMgrTest() { memory = NewMemory(); }
     ~CmdMgrTest() override { memory->DecRefCount(context); }
 
+    void RenewWithMemory() {
+        memory->DecRefCount(context);
+        Renew();
+        memory = NewMemory();
+    }
+
     bool IsRetired(const UlxTimestamp& timestamp) {
         return context->cmdMgr->TimestampStatus(timestamp, false) == UlxTimestampStatus::Retired;
     }
@@ -73,9 +79,7 @@ TEST_F(CmdMgrTest, FullStreamsAreSubmitted) {
     Settings().renderStreamChunkDwords = Settings().mainStreamChunkDwords = 16;
     Settings().renderStreamMaxChunks = 3;
     Settings().maxMainStreamChunks = 1;
-    memory->DecRefCount(context);
-    Renew();
-    memory = NewMemory();
+    RenewWithMemory();
     pvntest::StartLog();
     constexpr u32 kStores = 100;
     for (u32 i = 0; i < kStores; ++i) Store(context, memory, i);
@@ -91,9 +95,7 @@ TEST_F(CmdMgrTest, FullStreamsAreSubmitted) {
 // the flush or another stream confirms meanwhile.
 TEST_F(CmdMgrTest, AnOpenRecordKeepsItsMemoryOverAFlush) {
     Settings().generalPoolMaxSize = 0;
-    memory->DecRefCount(context);
-    Renew();
-    memory = NewMemory();
+    RenewWithMemory();
     UlxGfxMem* own = NewMemory();
     pvntest::SetPace(pvntest::Pace::OnRequest);
     Store(context, memory, 1);
@@ -147,9 +149,7 @@ TEST_F(CmdMgrTest, AMapInsideAFlushIsRefusedIfItNeedsThatFlush) {
 TEST_F(CmdMgrTest, APoolServesTheFlushThatItsExhaustionHasBegun) {
     Settings().contextChunkedPoolSize = 4096;
     Settings().contextChunkedPoolMaxBuffers = 2;
-    memory->DecRefCount(context);
-    Renew();
-    memory = NewMemory();
+    RenewWithMemory();
     auto takePiece = [&] {
         u32* words;
         u64 address;
@@ -175,9 +175,7 @@ TEST_F(CmdMgrTest, APoolServesTheFlushThatItsExhaustionHasBegun) {
 TEST_F(CmdMgrTest, ARecordThatOutgrowsItsStreamIsReported) {
     Settings().renderStreamChunkDwords = 16;
     Settings().renderStreamMaxChunks = 2;
-    memory->DecRefCount(context);
-    Renew();
-    memory = NewMemory();
+    RenewWithMemory();
     pvntest::StartLog();
     for (u32 i = 0; i < 40; ++i) WriteStore(context, memory, i, UlxCmdBufType::Render);
     EndRecord(context, UlxCmdBufType::Render);
@@ -189,9 +187,7 @@ TEST_F(CmdMgrTest, ARecordThatOutgrowsItsStreamIsReported) {
 TEST_F(CmdMgrTest, AFullMainStreamIsIssuedWithoutAWait) {
     Settings().mainStreamChunkDwords = 64;
     Settings().maxMainStreamChunks = 2;
-    memory->DecRefCount(context);
-    Renew();
-    memory = NewMemory();
+    RenewWithMemory();
     pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
     for (u32 i = 1; i <= 40; ++i) Store(context, memory, i, UlxCmdBufType::Main);
     EXPECT_GT(Word(memory), 40u) << "still the pattern of new memory";
@@ -325,9 +321,7 @@ TEST_F(CmdMgrTest, WhatWasSubmittedBeforeARefusalStillRuns) {
     static decltype(device->pvn.commandIssueIb) issue;
     issue = device->pvn.commandIssueIb;
     Settings().generalPoolMaxSize = 0;  // released memory goes back to the kernel at once
-    memory->DecRefCount(context);
-    Renew();
-    memory = NewMemory();
+    RenewWithMemory();
     UlxGfxMem* released = NewMemory();
     context->submit.timestampGranularity = 2;
     Store(context, memory, 0);
@@ -454,9 +448,7 @@ TEST_F(CmdMgrTest, AnUnusuallyHeavyFrameAsksForPower) {
 
 TEST_F(CmdMgrTest, SubmittedStreamsAreDumped) {
     Settings().pm4Dump = true;
-    memory->DecRefCount(context);
-    Renew();
-    memory = NewMemory();
+    RenewWithMemory();
     Store(context, memory, 0xCAFE);
     Submit(context);
     std::string submitted, chained;
