@@ -238,7 +238,7 @@ void PelkFramebufferObject::HwValidate() {
 
 UlxAccessType PelkFramebufferObject::FramebufferFetchAccessType(u32 point) const {
     const UlxPipeline* pipeline = context->api.pipeline;
-    const bool fetched = pipeline && pipeline->IsFbAttachmentUsedForFramebufferFetch(context, point);
+    const bool fetched = pipeline && pipeline->IsFbAttachmentUsedForFramebufferFetch(point);
     return (fetched ? UlxAccessType::ReadWrite : UlxAccessType::Write) | UlxAccessType::ByFramebuffer;
 }
 

@@ -203,6 +203,7 @@ void UlxContext::GlValidateProgram(GLuint name) {
 
 void UlxContext::GlUseProgram(GLuint name) {
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
+    if (program) program->IsLinked(this);  // without checks nothing else would settle a pending link
     // The hardware state may still be that of the program, if the last draw validated it.
     const bool known = program.Get() == api.program || (program && program.Get() == api.heldProgram);
     if (program.Get() != api.program) {

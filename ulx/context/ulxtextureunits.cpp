@@ -229,13 +229,13 @@ UlxAccessType ImageAccess(GLenum access) {
 
 void ReferenceFetchedAttachments(UlxContext* context) {
     const UlxPipeline* pipeline = context->api.pipeline;
-    if (!pipeline->UsesAdvancedBlending(context) && !pipeline->UsesFramebufferFetch(context)) return;
+    if (!pipeline->UsesAdvancedBlending() && !pipeline->UsesFramebufferFetch()) return;
     const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
     const u32 depthStencil = UlxFramebufferAttachments::kDepth | UlxFramebufferAttachments::kStencil;
     for (const u32 point :
          UlxAttachmentPoints(framebuffer.DrawnColors() | (framebuffer.attached & depthStencil))) {
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
-        if (attachment.resource && pipeline->IsFbAttachmentUsedForFramebufferFetch(context, point)) {
+        if (attachment.resource && pipeline->IsFbAttachmentUsedForFramebufferFetch(point)) {
             attachment.resource->UpdateGfxMemReference(context->cmdMgr, attachment.slot,
                                                        UlxAccessType::ReadWrite);
         }

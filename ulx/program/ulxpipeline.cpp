@@ -160,21 +160,21 @@ bool UlxPipeline::CheckWithCompiler(const UlxContext* context, std::span<UlxProg
     return false;
 }
 
-bool UlxPipeline::IsFbAttachmentUsedForFramebufferFetch(UlxContext* context, u32 attachment) const {
+bool UlxPipeline::IsFbAttachmentUsedForFramebufferFetch(u32 attachment) const {
     const UlxProgram* program = Program(UlxShaderStage::Fragment);
     if (!program || !program->result) return false;
     return program->result->AttachmentUsesFramebufferFetch(attachment) ||
-           (attachment == 0 && UsesAdvancedBlending(context));
+           (attachment == 0 && UsesAdvancedBlending());
 }
 
-bool UlxPipeline::UsesAdvancedBlending(UlxContext* context) const {
-    UlxProgram* program = Program(UlxShaderStage::Fragment);
-    return program && program->UsesAdvancedBlending(context);
+bool UlxPipeline::UsesAdvancedBlending() const {
+    const UlxProgram* program = Program(UlxShaderStage::Fragment);
+    return program && program->UsesAdvancedBlending();
 }
 
-bool UlxPipeline::UsesFramebufferFetch(UlxContext* context) const {
-    UlxProgram* program = Program(UlxShaderStage::Fragment);
-    return program && program->UsesFramebufferFetch(context);
+bool UlxPipeline::UsesFramebufferFetch() const {
+    const UlxProgram* program = Program(UlxShaderStage::Fragment);
+    return program && program->UsesFramebufferFetch();
 }
 
 void UlxPipeline::AllocateCachePartitions(const CacheShares& cache, std::span<const u32> requests,

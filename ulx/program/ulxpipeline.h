@@ -64,9 +64,9 @@ public:
     bool ValidateStatus() const { return validated; }
 
     // The attachments are numbered as those of UlxProgramResult.
-    bool IsFbAttachmentUsedForFramebufferFetch(UlxContext* context, u32 attachment) const;
-    bool UsesAdvancedBlending(UlxContext* context) const;
-    bool UsesFramebufferFetch(UlxContext* context) const;
+    bool IsFbAttachmentUsedForFramebufferFetch(u32 attachment) const;
+    bool UsesAdvancedBlending() const;
+    bool UsesFramebufferFetch() const;
 
     UlxInfoLog infoLog;
 

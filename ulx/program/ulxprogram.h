@@ -133,11 +133,12 @@ public:
     // GL_TRANSFORM_FEEDBACK_...
     i32 GetLinkedParameter(UlxContext* context, GLenum property);
 
-    // Whether the program reads the colour that it blends with, and whether it reads an attachment at all.
-    bool UsesAdvancedBlending(UlxContext* context);
-    bool UsesFramebufferFetch(UlxContext* context);
     bool IsProgramOutputYuvColor(UlxContext* context);
-    // Without a look at the link status, for the hardware layer.
+    // Without a look at the link status, which might replace the shaders in the middle of a draw. The first
+    // two: whether the program reads the colour that it blends with, and whether it reads an attachment at
+    // all.
+    bool UsesAdvancedBlending() const;
+    bool UsesFramebufferFetch() const;
     u32 CsSharedVariablesBufferSize() const;
     // In the shadow copy of the named constants; -1: the shader doesn't use it.
     i32 NamedConstantOffset(ToscNamedConstant constant, UlxCompiledHwShaderType type) const;

@@ -5,12 +5,12 @@
 
 // What the context and the hardware layer ask of a program.
 
-bool UlxProgram::UsesAdvancedBlending(UlxContext* context) {
-    return IsLinked(context) && result->fragmentBlends && result->advancedBlendMask;
+bool UlxProgram::UsesAdvancedBlending() const {
+    return result && result->fragmentBlends && result->advancedBlendMask;
 }
 
-bool UlxProgram::UsesFramebufferFetch(UlxContext* context) {
-    return IsLinked(context) && result->usesFramebufferFetch;
+bool UlxProgram::UsesFramebufferFetch() const {
+    return result && result->usesFramebufferFetch;
 }
 
 bool UlxProgram::IsProgramOutputYuvColor(UlxContext* context) {

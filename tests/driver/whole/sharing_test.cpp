@@ -51,6 +51,14 @@ protected:
             void main() { o = texelFetch(image, ivec2(3), 0) + added; })");
     }
 
+    static void Relink(GLuint program, const std::string& fragment) {
+        GLuint shaders[2];
+        glGetAttachedShaders(program, 2, nullptr, shaders);
+        glDetachShader(program, shaders[1]);
+        glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, fragment));
+        glLinkProgram(program);
+    }
+
     static Parcel NewParcel() {
         Parcel parcel = {.texture = NewTexture(kSize, kSize), .program = BuildSumProgram()};
         glGenBuffers(1, &parcel.buffer);
@@ -173,14 +181,10 @@ TEST_F(SharingTest, AProgramInUseFollowsWhatAnotherThreadDoesToIt) {
 
     // The old shaders are gone after a link, so that even a draw without a new bind has to do without them.
     elsewhere([&] {
-        GLuint shaders[2];
-        glGetAttachedShaders(program, 2, nullptr, shaders);
-        glDetachShader(program, shaders[1]);
-        glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, R"(
+        Relink(program, R"(
             layout(binding = 1) uniform sampler2D image;
             out vec4 o;
-            void main() { o = texture(image, vec2(0)).ggrg; })"));
-        glLinkProgram(program);
+            void main() { o = texture(image, vec2(0)).ggrg; })");
     });
     DrawQuad();
     EXPECT_TRUE(PixelsAre(Whole(), kYellow));
@@ -223,6 +227,28 @@ TEST_F(SharingTest, ThreadsAskAtOnceHowAnOpenLinkEnded) {
         const std::jthread other([&] { WithNewContext(ask); });
         ask();
     }
+}
+
+// No check settles the link in front of these commands. A draw that did so while it references its memory
+// would lose its shaders halfway, and might lock the names under the group's mutex.
+TEST_F(SharingTest, AnotherThreadsOpenLinkShowsAtTheNextBindAndNotInsideADraw) {
+    Restart({.noError = true, .settings = {{"deferredCompileStatus", 1}}});
+    const GLuint program = UseFragmentShader(R"(
+        uniform sampler2D image;
+        out vec4 o;
+        void main() { o = texture(image, vec2(0)); })");
+    NewTexture(1, 1, &kGreen);
+    DrawQuad();
+    glFinish();
+    std::jthread([&] {
+        WithNewContext([&] { Relink(program, "out vec4 o; void main() { o = vec4(0, 0, 1, 1); }"); });
+    });
+    NewTexture(1, 1, &kRed);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    glUseProgram(program);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kBlue));
 }
 
 }  // namespace

@@ -158,10 +158,10 @@ TEST_F(PipelineTest, ItKnowsWhichAttachmentsAreRead) {
               true, false, true},
          }) {
         pipeline->AttachProgram(context, LinkSeparable({{kFragment, c.fragment}}), kFragment);
-        EXPECT_EQ(pipeline->IsFbAttachmentUsedForFramebufferFetch(context, 0), c.first) << c.fragment;
-        EXPECT_EQ(pipeline->IsFbAttachmentUsedForFramebufferFetch(context, 1), c.second) << c.fragment;
-        EXPECT_EQ(pipeline->UsesAdvancedBlending(context), c.blends) << c.fragment;
-        EXPECT_EQ(pipeline->UsesFramebufferFetch(context), c.second) << c.fragment;
+        EXPECT_EQ(pipeline->IsFbAttachmentUsedForFramebufferFetch(0), c.first) << c.fragment;
+        EXPECT_EQ(pipeline->IsFbAttachmentUsedForFramebufferFetch(1), c.second) << c.fragment;
+        EXPECT_EQ(pipeline->UsesAdvancedBlending(), c.blends) << c.fragment;
+        EXPECT_EQ(pipeline->UsesFramebufferFetch(), c.second) << c.fragment;
     }
 }
 
