@@ -88,6 +88,23 @@ TEST_F(ShortMemoryTest, ATextureKeepsItsLevelsAndStaysMutable) {
     }
 }
 
+// The smaller levels, which were to be overwritten, may have lost their contents.
+TEST_F(ShortMemoryTest, MipmapsLeaveTheBaseLevelAndCanBeMadeAgain) {
+    const std::vector<Rgba> base(4 * 4, kGreen);
+    const auto prepare = [&] {
+        NewEmptyTexture(k2D);
+        glTexImage2D(k2D, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, base.data());
+        glTexImage2D(k2D, 1, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
+        Sampled(1, 1);
+    };
+    FailEachAllocation(prepare, {"mipmaps", [] { glGenerateMipmap(k2D); }}, [&] {
+        EXPECT_TRUE(Same(Sampled(4, 4), base));
+        glGenerateMipmap(k2D);
+        glTexParameteri(k2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+        EXPECT_EQ(Sampled(1, 1, 2)[0], kGreen);
+    });
+}
+
 TEST_F(ShortMemoryTest, ABufferKeepsItsStore) {
     const GLuint memory = NewMemoryObject();
     int fd;
