@@ -6,6 +6,7 @@
 #include "pelk/context/pelkpreemption.h"
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkpatchpoints.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/tiling/ulxrenderbucket.h"
@@ -100,8 +101,11 @@ UlxStatus PelkContext::HwMsaaUnresolve(const UlxBltMsaaUnresolve& request) {
 UlxStatus PelkContext::HwDecompress(const UlxBltDecompress& request) {
     ULX_TRY(UlxBltStatusToUlxStatus(bltLib->Decompress(request)));
     request.dstResource->HwSetSubResourceCompressed(request.dstSubResource, false);
-    // Its stream runs behind all buckets, also those that would be recorded from now on.
-    cmdMgr->Flush(UlxFlushReason::HwDecompress);
+    // Its stream runs behind all buckets, also those that would be recorded from now on. A move or a resolve
+    // can't let other contexts in while it waits, and doesn't wait for its own copies either.
+    const bool keepsOthersOut = shareGroup->IsShared() && shareGroup->transactions != 0;
+    cmdMgr->Flush(UlxFlushReason::HwDecompress,
+                  keepsOthersOut ? UlxCmdMgr::Wait::Never : UlxCmdMgr::Wait::ByReason);
     return UlxStatus::Ok;
 }
 

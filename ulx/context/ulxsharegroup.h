@@ -40,6 +40,8 @@ public:
     // For work on shared resources; locks nothing while a context is alone. It is taken after the lock of a
     // namespace, under which an unbind may destroy an object, and so flush.
     UlxMutex* mutex = nullptr;
+    // How many UlxGroupTransaction the holder of the mutex has open.
+    u32 transactions = 0;
     // An entry, with a reference, for each time that OpenCL has taken an object. Guarded by the mutex.
     UlxList<UlxGlObject*> lentToCl;
 

@@ -291,6 +291,7 @@ UlxStatus UlxTextureObject::BindTexImage(UlxContext* context, EglSurface* surfac
 
 UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {
     if (!shadowResource) return UlxStatus::Ok;
+    ULX_TRY(resource->PrepareCpuAccess(context, 0, UlxAccessType::Write));
     const UlxSubResource& image = *shadowResource->SubResource(0);
     const UlxSubResourcePlane* planes = image.planes;
     UlxGfxMem* memory = shadowResource->GfxMem(0);
@@ -313,13 +314,19 @@ UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {
 // --- Use by a draw
 
 UlxStatus UlxTextureObject::PreRenderProcessing(UlxContext* context, const UlxSubResourceRange& range) {
-    ULX_TRY(resource->PreparePackedGpuAccess(context, range));
-    ULX_TRY(PerformShadowCopy(context));
-    if (const u32 changes = resource->changeCount; changes != seenStorage) {
-        seenStorage = changes;
-        dirty = true;
-    }
-    return HwPreRenderProcessing(context);
+    // Another context may move the images while this one waits for a decompression.
+    u32 changes;
+    do {
+        ULX_TRY(resource->PreparePackedGpuAccess(context, range));
+        ULX_TRY(PerformShadowCopy(context));
+        changes = resource->changeCount;
+        if (changes != seenStorage) {
+            seenStorage = changes;
+            dirty = true;
+        }
+        ULX_TRY(HwPreRenderProcessing(context));
+    } while (changes != resource->changeCount);
+    return UlxStatus::Ok;
 }
 
 void UlxTextureObject::AdjustTextureFormat(UlxContext* context, UlxFormat* format, u32* plane) const {

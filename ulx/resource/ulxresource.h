@@ -258,8 +258,11 @@ public:
     static constexpr u32 kNoSlot = ~0u;
     UlxStatus ExecuteDeferredSubResourceCopy(UlxContext* context, u32 baseSlot = kNoSlot);
 
-    // Decompresses an image in place, if it is compressed.
+    // Decompresses an image in place, if it is compressed. Other contexts may get the share group's mutex
+    // meanwhile, and move images.
     UlxStatus Decompress(UlxContext* context, u32 slot);
+    // The same, and a holder of the mutex can then map the image without waiting for the GPU.
+    UlxStatus PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access);
 
     // These move images to other memory by GPU copies. After a failure the resource is as it was.
 

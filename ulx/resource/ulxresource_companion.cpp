@@ -1,8 +1,7 @@
 #include "ulx/context/ulxcontext.h"
-#include "ulx/context/ulxsharegroup.h"
+#include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/transfer/ulxbltrequests.h"
-#include "ulx/util/ulxthreads.h"
 
 // What reads a multisampled image pixel by pixel reads its companion, into which it is resolved on demand.
 
@@ -31,7 +30,7 @@ UlxStatus UlxResource::CreateSingleSampledResource(UlxContext* context) {
 }
 
 UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
-    UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxGroupTransaction transaction(context);
     const UlxSubResource* image = SubResource(0);
     if (!image || image->samples < 2) return companion;
 

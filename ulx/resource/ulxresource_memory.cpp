@@ -2,10 +2,10 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
+#include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxref.h"
-#include "ulx/util/ulxthreads.h"
 
 // How images get memory before the GPU uses them, and how commands refer to it.
 
@@ -133,7 +133,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     if (IsPrepared(range) || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
 
     // Another context of the share group may be about to do the same, or to lend the storage out.
-    UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxGroupTransaction transaction(context);
     if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
     if (!PackedGfxMem()) packedRange = {};

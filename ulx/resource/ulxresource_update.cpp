@@ -9,10 +9,13 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
 
 // The three ways in which pixels get into an image: written by the CPU, to fresh memory if the old is in use,
@@ -132,11 +135,27 @@ UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const v
 UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
     UlxMutexLock lock(context->shareGroup->mutex);
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
+    // The decompression is waited for under the mutex, so whatever could hold it back has to pass first.
+    if (const UlxGroupRelease release(context); release) context->cmdMgr->Flush(UlxFlushReason::HwDecompress);
+    if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
     ULX_TRY(context->HwDecompress(
         {.srcResource = this, .dstResource = this, .srcSubResource = slot, .dstSubResource = slot}));
     context->api.gfxDirtyBits |= UlxGfxDirty::kSurfaceCompression;
     context->api.computeDirtyBits |= UlxComputeDirty::kSurfaceCompression;
     SubmitIfShared(context);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access) {
+    u32 changes;
+    do {
+        changes = changeCount;
+        ULX_TRY(Decompress(context, slot));
+        const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
+        if (memory && UlxIsInUse(memory->UsageStatus(context, access))) {
+            if (const UlxGroupRelease release(context); release) memory->WaitOnTimestamp(context);
+        }
+    } while (changes != changeCount);
     return UlxStatus::Ok;
 }
 

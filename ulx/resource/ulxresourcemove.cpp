@@ -4,14 +4,13 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
-#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxref.h"
 
 UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
-    : context(context), resource(resource), lock(context->shareGroup->mutex), target(context) {}
+    : context(context), resource(resource), transaction(context), target(context) {}
 
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
     ULX_TRY(resource->ExecuteDeferredSubResourceCopy(context));

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
-#include "ulx/util/ulxthreads.h"
 
 // Gives images of a resource another layout and other memory. They are laid out and filled in a second
 // resource, and the first takes them over only when all copies are recorded; a move that is given up has
@@ -43,7 +43,7 @@ private:
 
     UlxContext* const context;
     UlxResource* const resource;
-    UlxMutexLock lock;
+    const UlxGroupTransaction transaction;
     UlxScopedResource target;
     u32 newFlags = 0;
 };

@@ -112,6 +112,8 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
     }
     // Memory that was kept for an interrupted record is in use until its timestamp has been submitted.
     if (carriesReferences && IsIn(kBetweenDraws, reason)) return true;
+    // The syncs that the context waits for pass only with a submission, and a decompression awaits them.
+    if (reason == R::HwDecompress) return true;
     if (lostCommands) return true;  // or the loss would take later commands with it
     return IsIn(kNeverSkipped, reason) || (context->pendingWorkFlags & WorkFor(reason)) ||
            cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries();

@@ -129,10 +129,14 @@ UlxBltStatus GpuCopy::CopyBltHw() {
     for (u32 pass = 0; pass < plan.PassCount(); ++pass) {
         if (plan.IsWanted(pass) && !ChooseEngine(pass)) return UlxBltStatus::NotDone;
     }
+    const auto changes = [&] { return src.resource->changeCount + dst.resource->changeCount; };
+    const u32 before = changes();
     if (readsUncompressed && src.resource->Decompress(context, src.subResource) != UlxStatus::Ok)
         return UlxBltStatus::NotDone;
     if (writesUncompressed && dst.resource->Decompress(context, dst.subResource) != UlxStatus::Ok)
         return UlxBltStatus::NotDone;
+    // Another context has moved an image meanwhile, and the engines were chosen for its old layout.
+    if (changes() != before) return GpuCopy(context, request).CopyBltHw();
 
     const bool isAsync = IsAsync();
     context->binLog.Copy(UlxLogRegionOf(src), UlxLogRegionOf(dst), true, !isAsync);

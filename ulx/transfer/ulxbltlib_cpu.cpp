@@ -151,10 +151,16 @@ UlxBltStatus UlxBltLib::CopyBltSw(const UlxBltCopy& copy) {
     // Memory that a rename has replaced can't be mapped.
     if (copy.fromPreviousStore) return UlxBltStatus::NotDone;
     context->binLog.Copy(UlxLogRegionOf(src), UlxLogRegionOf(dst), false, false);
-    for (const UlxBltImage* image : {&src, &dst}) {
-        if (image->resource->Decompress(context, image->subResource) != UlxStatus::Ok)
+    // The source may move while the destination is waited for.
+    u32 changes;
+    do {
+        changes = src.resource->changeCount;
+        if (src.resource->PrepareCpuAccess(context, src.subResource, UlxAccessType::Read) != UlxStatus::Ok ||
+            dst.resource->PrepareCpuAccess(context, dst.subResource, UlxAccessType::ReadWrite) !=
+                UlxStatus::Ok) {
             return UlxBltStatus::NotDone;
-    }
+        }
+    } while (changes != src.resource->changeCount);
 
     const UlxMappedImage to(context, dst.resource, dst.subResource, UlxAccessType::ReadWrite);
     std::optional<UlxMappedImage> other;

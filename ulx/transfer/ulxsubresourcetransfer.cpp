@@ -1,7 +1,6 @@
 #include "ulx/transfer/ulxsubresourcetransfer.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
@@ -184,21 +183,24 @@ UlxStatus Stage(UlxContext* context, const UlxFormat& format, UlxBltImage* sourc
     return UlxStatus::Ok;
 }
 
-UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
+// `mutex` is null for an image that no other context can reach.
+UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSurfaceAccessDesc& to,
+                      UlxMutex* mutex) {
     UlxResource* resource = read.source.resource;
     const u32 slot = read.source.subResource;
-    // First, as the copies that this may bring about compress the image.
-    ULX_TRY(resource->PrepareGpuAccess(context, slot));
-    if (resource->HwIsCompressed(context, slot)) {
-        // The decompression is rendering, which the default framebuffer can't be without its back buffer.
-        const UlxFramebufferObject* framebuffer = context->api.readFramebuffer;
-        if (framebuffer && framebuffer->Name() == 0) {
-            UlxBindings::AcquireDefaultFboBuffers(context, GL_DRAW_FRAMEBUFFER);
-        }
-        ULX_TRY(resource->Decompress(context, slot));
-    }
+    // Without the mutex, as it may wait for the GPU.
     UlxMappedSurface destination(context, to);
     ULX_TRY(destination.Map(UlxAccessType::Write));
+
+    UlxMutexLock lock(mutex);
+    // First, as the copies that this may bring about compress the image.
+    ULX_TRY(resource->PrepareGpuAccess(context, slot));
+    // A decompression is rendering, which the default framebuffer can't be without its back buffer.
+    const UlxFramebufferObject* framebuffer = context->api.readFramebuffer;
+    if (resource->HwIsCompressed(context, slot) && framebuffer && framebuffer->Name() == 0) {
+        UlxBindings::AcquireDefaultFboBuffers(context, GL_DRAW_FRAMEBUFFER);
+    }
+    ULX_TRY(resource->PrepareCpuAccess(context, slot, UlxAccessType::Read));
     UlxBltReadHostPtr request = {.src = read.source,
                                  .dstAddress = destination.Pixels(),
                                  .dst = {.format = to.format, .box = read.destination}};
@@ -300,15 +302,16 @@ UlxStatus UlxTransfer::ReadSubResource(UlxContext* context, const UlxSubResource
     if (read.destination.IsEmpty()) return UlxStatus::Ok;
 
     UlxScopedResource staging(context);
-    std::optional<UlxMutexLock> lock(std::in_place, asked.fromWindow ? nullptr : context->shareGroup->mutex);
-    if (!context->traits.internal && context->device->formatUtils->HwIsSampleable(
+    UlxMutex* mutex = asked.fromWindow ? nullptr : context->shareGroup->mutex;
+    if (const UlxMutexLock lock(mutex);
+        !context->traits.internal && context->device->formatUtils->HwIsSampleable(
                                          image->format.pixelFormat, image->samples, image->tileMode)) {
         if (to.buffer && ReadSubResourceAsync(context, read, to) == UlxStatus::Ok) return UlxStatus::Ok;
         // Without the copy the CPU reads the image itself.
         if (WantsStaging(context, read, *to.format) &&
             Stage(context, *to.format, &read.source, staging.Out()) == UlxStatus::Ok) {
-            lock.reset();  // other contexts needn't wait for the GPU with this one
+            mutex = nullptr;
         }
     }
-    return ReadWithCpu(context, read, to);
+    return ReadWithCpu(context, read, to, mutex);
 }

@@ -48,7 +48,8 @@ TEST_F(CmdMgrTest, WhatAFlushDoesForItsReason) {
             if (work) Store(context, memory, i);
             context->cmdMgr->Flush(reason);
             bool submits = work || reason == R::CmdMgrDestroy || reason == R::OutOfBuckets ||
-                           reason == R::OutOfSpace || reason == R::OutOfChunkedPoolSpace;
+                           reason == R::OutOfSpace || reason == R::OutOfChunkedPoolSpace ||
+                           reason == R::HwDecompress;
             EXPECT_EQ(!context->cmdMgr->IsTimestampCurrent(timestamp), submits);
             EXPECT_EQ(IsRetired(context->cmdMgr->GetLastSubmittedTimestamp()), idle || !submits);
             pvntest::Reset();

@@ -1,0 +1,143 @@
+#include <atomic>
+#include <latch>
+#include <thread>
+
+#include "tests/driver/storage/storagetest.h"
+
+// A context's GPU work is held back by a sync, which a thread of the same share group signals only after it
+// has drawn with a texture. So a command that waits for that work must not keep the other thread out.
+
+namespace {
+
+constexpr int kSize = 64;
+constexpr GlRect kAll = {0, 0, kSize, kSize};
+
+class HeldBackThreadTest : public StorageTest {
+protected:
+    // The other thread does `meanwhile` as soon as `commands` waits, or has returned.
+    void HoldBack(const std::function<void()>& commands,
+                  const std::function<void()>& meanwhile = SampleATexture) {
+        const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+        std::latch ready(2);
+        std::atomic<bool> returned = false;
+        glFinish();
+        const std::jthread other([&, shared = NewContext(context), pbuffer = NewPbuffer(kSize, kSize)] {
+            MakeCurrent(shared, pbuffer);
+            ready.arrive_and_wait();
+            while (!returned && pvntest::Waiting() == 0) std::this_thread::yield();
+            meanwhile();
+            eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR);
+            eglReleaseThread();
+        });
+        ready.arrive_and_wait();
+        EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
+        commands();
+        returned = true;
+    }
+
+    static void SampleATexture() {
+        UseFragmentShader("uniform sampler2D t; out vec4 o; void main() { o = texture(t, vec2(0)); }");
+        NewTexture(1, 1, &kGreen);
+        DrawQuad();
+        EXPECT_EQ(ReadPixel(0, 0), kGreen);
+    }
+
+    // Compressed, unless the settings forbid it. It stays bound, and so does its framebuffer.
+    GLuint NewRedTarget(GLenum format = GL_RGBA8) {
+        const GLuint texture = NewTexture(kSize, kSize, nullptr, format);
+        NewFramebuffer(texture);
+        DrawRect(kAll, kRed);
+        return texture;
+    }
+};
+
+TEST_F(HeldBackThreadTest, AReadBack) {
+    for (const auto& settings : {{}, kWithoutCompression}) {
+        RestartWith(settings);
+        NewRedTarget();
+        HoldBack([] {
+            Clear(kBlue);
+            EXPECT_TRUE(PixelsAre(kAll, kBlue));
+        });
+    }
+}
+
+TEST_F(HeldBackThreadTest, AReadBackIntoABufferInUse) {
+    RestartWith({{"pboReadbackBlit", 0}, {"colorFenkMode", 1}});
+    NewRedTarget();
+    NewBuffer(GL_PIXEL_PACK_BUFFER, RandomBytes(256));
+    HoldBack([] {
+        glCopyBufferSubData(GL_PIXEL_PACK_BUFFER, GL_PIXEL_PACK_BUFFER, 0, 128, 128);
+        glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    });
+    EXPECT_EQ(ReadBuffer<Rgba>(GL_PIXEL_PACK_BUFFER, 1)[0], kRed);
+}
+
+TEST_F(HeldBackThreadTest, ABlitByTheCpu) {
+    RestartWith({{"preferSwBltFlags", 4}, {"colorFenkMode", 1}, {"depthFenkMode", 1}});
+    const GLuint copy = NewFramebuffer(NewTexture(kSize, kSize));
+    NewRedTarget();
+    HoldBack([&] {
+        Clear(kBlue);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, copy);
+        glBlitFramebuffer(0, 0, kSize, kSize, 0, 0, kSize, kSize, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    });
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, copy);
+    EXPECT_TRUE(PixelsAre(kAll, kBlue));
+}
+
+// In the cases that follow the GPU needs the image decompressed, and no work but that is held back.
+
+TEST_F(HeldBackThreadTest, SamplingStencil) {
+    BindNewFramebuffer();
+    const GLuint texture = NewTexture(kSize, kSize, nullptr, GL_DEPTH24_STENCIL8);
+    glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_STENCIL_TEXTURE_MODE, GL_STENCIL_INDEX);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, texture, 0);
+    glClearBufferfi(GL_DEPTH_STENCIL, 0, 1, 1);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    HoldBack([&] { DrawTexels("usampler2D", "vec4(texelFetch(source, p, 0).r, 0, 0, 1)", kSize, kSize); });
+    EXPECT_TRUE(PixelsAre(kAll, kRed));
+}
+
+TEST_F(HeldBackThreadTest, ACopyOfTheBitsOfFloats) {
+    const GLuint copy = NewRedTarget();
+    const GLuint original = NewRedTarget(GL_RG16F);
+    HoldBack([&] {
+        glCopyImageSubData(original, GL_TEXTURE_2D, 0, 0, 0, 0, copy, GL_TEXTURE_2D, 0, 0, 0, 0, kSize, kSize,
+                           1);
+    });
+    NewFramebuffer(copy);
+    EXPECT_TRUE(PixelsAre(kAll, {0x00, 0x3C, 0, 0}));
+}
+
+// The size rules the resolve engine out, and the other engines would sample the floats.
+TEST_F(HeldBackThreadTest, PackingALevelOfFloats) {
+    RestartWith({{"bltK2dMode3", 1}, {"allocFullMipChainOnFirstUse", 0}});
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RG16F, 41, 23, 0, GL_RG, GL_FLOAT, nullptr);
+    NewFramebuffer(texture);
+    DrawRect(kAll, kRed);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    HoldBack([] { glGenerateMipmap(GL_TEXTURE_2D); });
+    EXPECT_EQ(Sampled(1, 1, 2)[0], kRed);
+}
+
+// The other thread's first use of the whole chain gives the level other memory, in which it is compressed.
+TEST_F(HeldBackThreadTest, AReadBackOfAnImageThatMovesMeanwhile) {
+    RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+    const std::vector<Rgba> pixels = RandomPixels(kSize * kSize);
+    for (int level = 0; kSize >> level; ++level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, kSize >> level, kSize >> level, 0, GL_RGBA,
+                     GL_UNSIGNED_BYTE, pixels.data());
+    }
+    NewFramebuffer(texture);
+    DrawRect(kAll, kRed);
+    HoldBack([] { EXPECT_TRUE(PixelsAre(kAll, kRed)); },
+             [&] {
+                 glBindTexture(GL_TEXTURE_2D, texture);
+                 EXPECT_EQ(Sampled(1, 1)[0], kRed);
+             });
+}
+
+}  // namespace
