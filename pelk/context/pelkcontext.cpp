@@ -70,10 +70,6 @@ void PelkContext::ApplyCompilerOptions() {
     }
 }
 
-void PelkContext::ResetStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group) {
-    if (UsesStateGroup(type, group)) stateBuffer->ResetStateGroup(group);
-}
-
 void PelkContext::FlushStateGroups(UlxCmdBufType type) {
     if (stateBuffer && stateBuffer->DirtyMask()) stateBuffer->FlushDrawStateGroups(type);
 }

@@ -192,7 +192,9 @@ public:
         return space;
     }
     // The coming draw turns the group off, if it is in use.
-    void ResetStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group);
+    void ResetStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group) {
+        if (UsesStateGroup(type, group)) stateBuffer->ResetStateGroup(group);
+    }
     // Writes the packet that names the groups that have changed since the last draw.
     void FlushStateGroups(UlxCmdBufType type);
 

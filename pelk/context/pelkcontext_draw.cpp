@@ -80,7 +80,7 @@ void PelkContext::HwPreDraw() {
 u32 PelkContext::DrawInitiator(const UlxDrawDescriptor& draw) const {
     using namespace PelkDrawInitiator;
     const u32 indexSize = draw.indexed ? indexData.indexSize : 4;
-    return state->shaders.DrawCallControl() | kPrimitive(PrimitiveCode(draw.primType)) |
+    return state->shaders.Links().drawCallControl | kPrimitive(PrimitiveCode(draw.primType)) |
            kAutoIndex(!draw.indexed) | kIndexSizeLog2(std::countr_zero(indexSize));
 }
 

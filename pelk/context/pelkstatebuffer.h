@@ -1,10 +1,7 @@
 #pragma once
 
 #include "pelk/packet/pelkpm4.h"
-
-class UlxContext;
-class UlxGfxMem;
-enum class UlxCmdBufType : u32;
+#include "ulx/memory/ulxchunkedmempool.h"
 
 // One group in a set-draw-state packet. Returns the position after it.
 constexpr u32 kPelkDrawStateEntryDwords = 3;
@@ -28,11 +25,32 @@ public:
 
     // Room for the words of a group that is built again. A group that is already part of the coming draw
     // is rebuilt in place; older words belong to recorded draws. Null when out of memory.
-    u32* GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords);
-    u64 GpuAddress(PelkSetDrawStateGroupId id) const { return groups[u32(id)].gpuAddress; }
+    u32* GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords) {
+        constexpr u32 kAlignmentDwords = 4;
+        const Group& group = groups[u32(id)];
+        if ((dirtyMask >> u32(id) & 1) && group.entry[0] == InfoOf(id, dwords)) return group.words;
+        u32* words;
+        u64 gpuAddress;
+        UlxGfxMem* memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(dwords, kAlignmentDwords,
+                                                                                   &words, &gpuAddress);
+        if (!memory) return nullptr;
+        SetStateGroupInfo(id, words, gpuAddress, memory, dwords);
+        return words;
+    }
+    u64 GpuAddress(PelkSetDrawStateGroupId id) const {
+        const u32* entry = groups[u32(id)].entry;
+        return entry[1] | u64(entry[2]) << 32;
+    }
     // Makes words that another object keeps the content of a group.
     void SetStateGroupInfo(PelkSetDrawStateGroupId id, u32* words, u64 gpuAddress, UlxGfxMem* memory,
-                           u32 dwords);
+                           u32 dwords) {
+        Group& group = groups[u32(id)];
+        if (memory != group.memory) [[unlikely]]
+            Hold(group, memory);
+        PelkWriteDrawStateEntry(group.entry, InfoOf(id, dwords), gpuAddress);
+        group.words = words;
+        dirtyMask |= 1u << u32(id);
+    }
     // The coming draw turns the group off.
     void ResetStateGroup(PelkSetDrawStateGroupId id) { SetStateGroupInfo(id, nullptr, 0, nullptr, 0); }
 
@@ -43,14 +61,18 @@ public:
 
 private:
     struct Group {
+        u32 entry[kPelkDrawStateEntryDwords];
         u32* words;
-        u64 gpuAddress;
         UlxGfxMem* memory;  // held
-        u32 dwords;
     };
+
+    static constexpr u32 InfoOf(PelkSetDrawStateGroupId id, u32 dwords) {
+        return u32(id) << kPm4DrawStateGroupShift | (dwords ? dwords : kPm4DrawStateDisable);
+    }
 
     explicit PelkStateBuffer(UlxContext* context) : context(context) {}
     ~PelkStateBuffer();
+    void Hold(Group& group, UlxGfxMem* memory);
 
     UlxContext* context;
     Group groups[u32(PelkSetDrawStateGroupId::Count)] = {};

@@ -22,19 +22,25 @@ struct Source {
     u32 divisor = 0;
 };
 
+// The shader's side of a fetch; `decode` has the array's.
+void SetInputRegs(u32 fetch, const UlxAttributeDesc& input, PelkVfdRegs::Decode decode, PelkVfdRegs* regs) {
+    using namespace PelkVfd;
+    const auto kind = UlxValueKind(input.kind);
+    kFetchIndex.Set(decode.instruction, fetch);
+    kToFloat.Set(decode.instruction, kind != UlxValueKind::Short && kind != UlxValueKind::Int);
+    regs->decodes[fetch] = decode;
+    regs->destinations[fetch] = kWriteMask(input.componentMask) | kRegister(input.reg);
+}
+
 UlxStatus SetVfdRegs(u32 fetch, const UlxAttributeDesc& input, const Source& source, PelkVfdRegs* regs) {
     using namespace PelkVfd;
     const u32 format = PelkFormatUtils::VfdFormat(source.format);
     if (format == 0 || source.stride > kStride.Mask()) return UlxStatus::Unsupported;
-    const auto kind = UlxValueKind(input.kind);
-    const bool wantsIntegers = kind == UlxValueKind::Short || kind == UlxValueKind::Int;
 
     regs->fetches[fetch] = {u32(source.address), u32(source.address >> 32), source.size, source.stride};
-    regs->decodes[fetch] = {kFetchIndex(fetch) | kInstanced(source.divisor != 0) | kFormat(format) |
-                                kComponentOrder(PelkFormatUtils::VfdCompOrder(source.format)) |
-                                kAlwaysSet(1) | kToFloat(!wantsIntegers),
-                            std::max(source.divisor, 1u)};
-    regs->destinations[fetch] = kWriteMask(input.componentMask) | kRegister(input.reg);
+    const u32 instruction = kInstanced(source.divisor != 0) | kFormat(format) |
+                            kComponentOrder(PelkFormatUtils::VfdCompOrder(source.format)) | kAlwaysSet(1);
+    SetInputRegs(fetch, input, {instruction, std::max(source.divisor, 1u)}, regs);
     return UlxStatus::Ok;
 }
 }  // namespace
@@ -52,9 +58,10 @@ UlxStatus PelkVertexArrayObject::SetArrayRegs(u32 fetch, const UlxAttributeDesc&
         {attribute.format.pixelFormat, base + offset, size - offset, binding.stride, binding.divisor}, regs);
 }
 
-UlxStatus PelkVertexArrayObject::CalcVfdRegs(const UlxDrawDescriptor& draw, PelkVfdRegs* regs, bool binning) {
-    const std::span<const UlxAttributeDesc> inputs = ShaderInputs(binning);
-    if (!binning) ULX_TRY(UpdateInternalVbos(draw, inputs));
+[[gnu::flatten]] UlxStatus PelkVertexArrayObject::CalcVfdRegs(const UlxDrawDescriptor& draw,
+                                                              PelkVfdRegs* regs) {
+    const std::span<const UlxAttributeDesc> inputs = ShaderInputs(false);
+    ULX_TRY(UpdateInternalVbos(draw, inputs));
 
     const UlxGenericAttributes& values = *context->genericAttributes;
     for (u32 fetch = 0; fetch < inputs.size(); ++fetch) {
@@ -72,13 +79,26 @@ UlxStatus PelkVertexArrayObject::CalcVfdRegs(const UlxDrawDescriptor& draw, Pelk
     return UlxStatus::Ok;
 }
 
-UlxStatus PelkVertexArrayObject::CalcVfdServerSideStateRegs(PelkVfdRegs* regs, bool binning) {
-    const std::span<const UlxAttributeDesc> inputs = ShaderInputs(binning);
+UlxStatus PelkVertexArrayObject::CalcVfdServerSideStateRegs(PelkVfdRegs* regs) {
+    const std::span<const UlxAttributeDesc> inputs = ShaderInputs(false);
     for (u32 fetch = 0; fetch < inputs.size(); ++fetch) {
         const UlxVertexAttribute& attribute = attributes[inputs[fetch].location];
         if (attribute.enabled && bindings[attribute.binding].buffer) {
             ULX_TRY(SetArrayRegs(fetch, inputs[fetch], regs));
         }
     }
+    return UlxStatus::Ok;
+}
+
+UlxStatus PelkVertexArrayObject::CalcBinningVfdRegs(const PelkVfdRegs& render, PelkVfdRegs* regs) const {
+    const std::span<const UlxAttributeDesc> all = ShaderInputs(false);
+    u32 fetch = 0;
+    for (const UlxAttributeDesc& input : ShaderInputs(true)) {
+        const size_t same = std::ranges::find(all, input.location, &UlxAttributeDesc::location) - all.begin();
+        if (same == all.size()) return UlxStatus::Unsupported;
+        regs->fetches[fetch] = render.fetches[same];
+        SetInputRegs(fetch++, input, render.decodes[same], regs);
+    }
+    regs->fetchCount = fetch;
     return UlxStatus::Ok;
 }

@@ -5,13 +5,15 @@
 struct PelkVfdRegs;
 
 // Turns vertex input into the values of the vertex-fetch (VFD) registers: a fetch, a decode instruction and a
-// destination for each input of the vertex shader. `binning` chooses the shader of the visibility pass, which
-// comes second and uses the copies that were made for the render pass.
+// destination for each input of the vertex shader.
 class PelkVertexArrayObject final : public UlxVertexArrayObject {
 public:
-    UlxStatus CalcVfdRegs(const UlxDrawDescriptor& draw, PelkVfdRegs* regs, bool binning);
+    UlxStatus CalcVfdRegs(const UlxDrawDescriptor& draw, PelkVfdRegs* regs);
     // When nothing but the buffers or their strides has changed since CalcVfdRegs.
-    UlxStatus CalcVfdServerSideStateRegs(PelkVfdRegs* regs, bool binning);
+    UlxStatus CalcVfdServerSideStateRegs(PelkVfdRegs* regs);
+    // The shader of the visibility pass reads some of the same inputs: takes them from the values for the
+    // other.
+    UlxStatus CalcBinningVfdRegs(const PelkVfdRegs& render, PelkVfdRegs* regs) const;
 
 private:
     UlxStatus SetArrayRegs(u32 fetch, const UlxAttributeDesc& input, PelkVfdRegs* regs);

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <bit>
+
 #include "pelk/packet/pelkregisters.h"
 #include "ulx/util/ulxtypes.h"
 
@@ -7,12 +10,15 @@
 // tells its length and then its payload. This file has the headers, opcodes and shared bit fields;
 // Pm4Writer puts packets together.
 
+inline constexpr auto kPm4ByteParities = [] {
+    std::array<u8, 256> parities = {};
+    for (u32 byte = 0; byte < parities.size(); ++byte) parities[byte] = ~std::popcount(byte) & 1;
+    return parities;
+}();
 // 1 when `value` has an even number of set bits: a field and its parity bit are odd together.
 constexpr u32 Pm4Parity(u32 value) {
     value ^= value >> 16;
-    value ^= value >> 8;
-    value ^= value >> 4;
-    return 0x9669 >> (value & 15) & 1;
+    return kPm4ByteParities[u8(value ^ value >> 8)];
 }
 
 // A bit field of a register or a packet word:
@@ -89,12 +95,13 @@ enum class Pm4Op : u32 {
 
 // Header of an opcode packet with `count` payload words.
 constexpr u32 Pm4Packet(Pm4Op op, u32 count) {
-    return kPm4PacketType << 28 | Pm4Parity(u32(op)) << 23 | u32(op) << 16 | Pm4Parity(count) << 15 | count;
+    return kPm4PacketType << 28 | Pm4Parity(u32(op)) << 23 | u32(op) << 16 | Pm4Parity(u16(count)) << 15 |
+           count;
 }
 
 // Header of a write of `count` (at most kPm4MaxRegs) values into consecutive registers.
 constexpr u32 Pm4WriteRegs(u32 reg, u32 count) {
-    return kPm4RegsType << 28 | Pm4Parity(reg) << 27 | reg << 8 | Pm4Parity(count) << 7 | count;
+    return kPm4RegsType << 28 | Pm4Parity(reg) << 27 | reg << 8 | Pm4Parity(u8(count)) << 7 | count;
 }
 
 // Stops the processor: a header with a false parity bit. For trying out the recovery from hangs only.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <span>
 #include <type_traits>
 
@@ -15,6 +16,12 @@ struct Pm4Address {
 constexpr Pm4Address Pm4RegisterAddress(u64 address) {
     return {address & (u64(kPelkAddressHighMask) << 32 | ~0u)};
 }
+
+// Words that are mostly so few that a call of memcpy would cost more than the copy.
+struct Pm4FewWords : std::span<const u32> {
+    Pm4FewWords(std::span<const u32> words) : span(words) {}
+    Pm4FewWords(const u32* words, size_t count) : span(words, count) {}
+};
 
 // Puts packets together; their lengths follow from their values. A value is a number, enumerator or float of
 // at most 32 bits, a Pm4Address, or a span or array of words. Without a destination the writer only counts,
@@ -31,7 +38,7 @@ public:
 
     bool IsCounting() const { return !start; }
     // Words so far.
-    u32 Size() const { return size; }
+    u32 Size() const { return u32(size); }
     // Where the next word goes, for those that are patched later; null while counting.
     u32* Position() const { return start ? start + size : nullptr; }
 
@@ -80,8 +87,10 @@ private:
             *cmd++ = std::bit_cast<u32>(value);
         } else if constexpr (std::is_scalar_v<T>) {
             *cmd++ = u32(value);
-        } else if constexpr (std::is_convertible_v<const T&, std::span<const u32>>) {
-            cmd = std::copy(std::begin(value), std::end(value), cmd);
+        } else if constexpr (std::is_convertible_v<const T&, std::span<const u32>> &&
+                             !std::is_same_v<T, Pm4FewWords>) {
+            if (std::size(value) != 0) std::memcpy(cmd, std::data(value), std::size(value) * sizeof(u32));
+            cmd += std::size(value);
         } else {
             for (const auto& word : value) {
                 static_assert(sizeof word == sizeof(u32));
@@ -91,7 +100,7 @@ private:
     }
 
     u32* start = nullptr;
-    u32 size = 0;
+    size_t size = 0;
 };
 
 // Packets that are put together once and written many times. They take at most kCapacity words.

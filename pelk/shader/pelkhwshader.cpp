@@ -92,6 +92,7 @@ UlxStatus PelkHwShader::AllocateShaderBuf(UlxContext* context) {
         },
         &shaderMem));
     gpuAddress = shaderMem->GpuAddress();
+    if (constantBytes != 0) constantsAddress = gpuAddress + instrUnits * kPelkInstructionUnitBytes;
     return UlxStatus::Ok;
 }
 
@@ -183,13 +184,20 @@ PelkStageSetup PelkHwShader::UpdateCacheDistribution(const PelkContext& context,
 }
 
 void PelkHwShader::RecordRegs(PelkStageSetup* setup) const {
-    setup->regs.Record([&](Pm4Writer& out) { WriteRegs(out, *setup); });
+    setup->regs.Record([&](Pm4Writer& out) {
+        WriteRegs(out, *setup);
+        if (setup->preloadUnits != 0 && !inlineCode) PelkLoadFromMemory(out, CodeRange(*setup), gpuAddress);
+    });
+}
+
+PelkStateRange PelkHwShader::CodeRange(const PelkStageSetup& setup) const {
+    return {PelkStage(stage).shaderBlock, PelkLoadState::kInstructions, 0, setup.preloadUnits};
 }
 
 void PelkHwShader::Write(PelkContext& context, UlxCmdBufType type, const PelkStageSetup& setup) const {
     context.EmitState(type, PelkStage(stage).group, [&](Pm4Writer& out) {
         out.Words(setup.regs.Words());
-        WriteLoads(out, setup);
+        if (inlineCode || constantsAddress) WriteLongLoads(out, setup);
     });
     context.cmdMgr->GfxMemReferenced(shaderMem, UlxAccessType::Read);
 }
@@ -200,56 +208,31 @@ void PelkHwShader::WriteCodeAddress(Pm4Writer& out, const PelkStageSetup& setup)
     out.Regs(PelkStage(stage).codeReg, 0, Pm4RegisterAddress(address));
 }
 
-void PelkHwShader::WriteLoads(Pm4Writer& out, const PelkStageSetup& setup) const {
-    const PelkStageInfo& info = PelkStage(stage);
-    if (setup.preloadUnits != 0) {
-        const PelkStateRange code = {info.shaderBlock, PelkLoadState::kInstructions, 0, setup.preloadUnits};
-        if (inlineCode) {
-            PelkLoadInline(out, code, std::span(inlineCode, code.units * kPelkInstructionUnitBytes / 4));
-        } else {
-            PelkLoadFromMemory(out, code, gpuAddress);
-        }
+// Those whose length has no limit, so that the setup has no room for them.
+void PelkHwShader::WriteLongLoads(Pm4Writer& out, const PelkStageSetup& setup) const {
+    if (setup.preloadUnits != 0 && inlineCode) {
+        PelkLoadInline(out, CodeRange(setup),
+                       std::span(inlineCode, setup.preloadUnits * kPelkInstructionUnitBytes / 4));
     }
-
-    if (Metadata().CompilerDefCbSize() == 0) return;
-    const u64 constants = gpuAddress + instrUnits * kPelkInstructionUnitBytes;
-    WriteInternalCbBases(out, constants);
-    WriteCbPreload(out, constants);
+    if (!constantsAddress) return;
+    WriteInternalCbBases(out);
+    WriteCbPreload(out);
 }
 
-void PelkHwShader::WriteInternalCbBases(Pm4Writer& out, u64 constants) const {
+void PelkHwShader::WriteInternalCbBases(Pm4Writer& out) const {
     const PelkStageInfo& info = PelkStage(stage);
     const u32 slot = info.constantBufferTable * kPelkBufferAddressUnits + kVoskSlotCompilerDefined;
     PelkLoadInline(out, {info.constantBufferBlock, PelkLoadState::kBufferAddresses, slot, 4},
-                   Pm4Address{constants}, Pm4Address{0}, Pm4Address{0}, Pm4Address{0});
+                   Pm4Address{constantsAddress}, Pm4Address{0}, Pm4Address{0}, Pm4Address{0});
 }
 
-void PelkHwShader::WriteCbPreload(Pm4Writer& out, u64 constants) const {
+void PelkHwShader::WriteCbPreload(Pm4Writer& out) const {
     for (const VOSK_CONSTANT_CACHE_ENTRY& entry : Metadata().ConstBufferCacheEntries()) {
         if (entry.buffer != kVoskSlotCompilerDefined) continue;
         // The source of these entries counts words.
         PelkLoadFromMemory(
             out, {PelkStage(stage).shaderBlock, PelkLoadState::kConstants, entry.destination, entry.size},
-            constants + u64(entry.source) * 4);
-    }
-}
-
-void PelkHwShader::WriteNull(PelkContext& context, UlxCmdBufType type, UlxShaderStage stage) {
-    const PelkSetDrawStateGroupId group = PelkStage(stage).group;
-    if (stage == UlxShaderStage::Geometry) {
-        context.EmitState(type, group, [](Pm4Writer& out) {
-            out.Regs(PelkReg::RasterLayerViewport, 0);
-            out.Regs(PelkReg::PrimitiveLayerViewport, 0);
-            out.Regs(PelkReg::LayerViewportRegisters,
-                     PelkLayerViewportRegisters::kLayer(kPelkNoLocation) |
-                         PelkLayerViewportRegisters::kViewport(kPelkNoLocation));
-        });
-        return;
-    }
-    context.ResetStateGroup(type, group);
-    if (stage == UlxShaderStage::Fragment) {
-        Pm4EmitRegs(context.cmdMgr, type, PelkReg::FsConfig,
-                    PelkStageConfig::kWideWaves(PelkAllowsWideWaves(*context.settings)));
+            constantsAddress + u64(entry.source) * 4);
     }
 }
 

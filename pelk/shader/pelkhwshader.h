@@ -9,6 +9,7 @@ class PelkOutputLinkage;
 class UlxContext;
 class UlxGfxMem;
 enum class UlxCmdBufType : u32;
+struct PelkStateRange;
 struct UlxSettings;
 
 constexpr u32 kPelkInstructionUnitBytes = 128;
@@ -33,7 +34,9 @@ struct PelkStageSetup {
     u32 preloadUnits = 0;                        // of instructions
     const PelkOutputLinkage* outputs = nullptr;  // in place of the shader's own
     u32 interpWordCount = 0;                     // of the fragment stage: words that cover the varyings
-    Pm4Recording<64> regs;  // all of the stage's; at most 24 words of them list the outputs
+    // All registers of the stage, of which at most 24 words list the outputs, and the load of its
+    // instructions.
+    Pm4Recording<68> regs;
 };
 
 struct PelkHwShaderCreateData {
@@ -61,8 +64,6 @@ public:
     // Writes the registers and loads instructions and compiler constants, as the stage's draw-state group
     // where that is in use.
     void Write(PelkContext& context, UlxCmdBufType type, const PelkStageSetup& setup) const;
-    // What a graphics stage without a shader needs.
-    static void WriteNull(PelkContext& context, UlxCmdBufType type, UlxShaderStage stage);
 
     // The length of an instruction fetch, as the registers take it.
     static u32 DetermineBurstLenSize(u32 instrUnits, u32 cacheShare, bool limited);
@@ -90,13 +91,14 @@ private:
     UlxStatus InitShaderBuf(const PelkHwShaderCreateData& data);
     void CopyInstructions(const PelkHwShaderCreateData& data, u8* to) const;
     void InitConfig(const UlxSettings& settings);
-    void WriteLoads(Pm4Writer& out, const PelkStageSetup& setup) const;
-    // `constants` is the address of the compiler's own.
-    void WriteInternalCbBases(Pm4Writer& out, u64 constants) const;
-    void WriteCbPreload(Pm4Writer& out, u64 constants) const;
+    PelkStateRange CodeRange(const PelkStageSetup& setup) const;
+    void WriteLongLoads(Pm4Writer& out, const PelkStageSetup& setup) const;
+    void WriteInternalCbBases(Pm4Writer& out) const;
+    void WriteCbPreload(Pm4Writer& out) const;
 
     UlxGfxMem* shaderMem = nullptr;
     u64 gpuAddress = 0;
+    u64 constantsAddress = 0;   // of the compiler's own, behind the instructions; 0: there are none
     u32* inlineCode = nullptr;  // a copy of the instructions, where the settings put them into the stream
     u32 instrUnits = 0;
     u32 regFootprint = 0;

@@ -117,7 +117,7 @@ public:
     u32 renderOutputControl = 0;             // these two without the number of targets
     u32 outputControl = 0;
     u32 activeTargetMask = 0;
-    u32 outputRegs[kVoskMaxColorOutputs] = {};  // of the active targets
+    u32 outputRegs[kVoskMaxColorOutputs] = {};  // other targets repeat the first active one
 
 private:
     UlxStatus ProcessSetupEntries(const UlxSettings& settings);

@@ -146,6 +146,9 @@ UlxStatus PelkHwFragmentShader::ProcessFsOutputSymbols() {
                              PelkFsOutputRegisters::kHalf(metadata.ColorOutIsHalfPrecision(target));
         activeTargetMask |= 1u << target;
     }
+    for (u32 target = 0; target < kVoskMaxColorOutputs; ++target) {
+        if (!(activeTargetMask >> target & 1)) outputRegs[target] = outputRegs[FirstActiveMrt()];
+    }
     return UlxStatus::Ok;
 }
 

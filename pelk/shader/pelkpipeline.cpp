@@ -3,6 +3,7 @@
 #include "pelk/context/pelkcontext.h"
 #include "pelk/context/pelkpreemption.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxrounding.h"
 
 namespace {
@@ -17,6 +18,34 @@ constexpr u32 kLeastShare = 2;  // of either cache, for a stage that runs
 // The order of the registers that have a word for each graphics stage.
 constexpr Stage kRegisterOrder[] = {Stage::Vertex, Stage::Fragment, Stage::TessControl, Stage::TessEvaluation,
                                     Stage::Geometry};
+
+bool LoadsConstants(const UlxProgramHwMetadata& shader) {
+    auto ofProgram = [](const VOSK_CONSTANT_CACHE_ENTRY& entry) {
+        return entry.buffer != kVoskSlotCompilerDefined;
+    };
+    return !shader.BooleanConstantExpressions().empty() ||
+           std::ranges::any_of(shader.ConstBufferCacheEntries(), ofProgram);
+}
+
+// What a graphics stage without a shader needs.
+void WriteNull(PelkContext& context, UlxCmdBufType type, Stage stage) {
+    const PelkSetDrawStateGroupId group = PelkStage(stage).group;
+    if (stage == Stage::Geometry) {
+        context.EmitState(type, group, [](Pm4Writer& out) {
+            out.Regs(PelkReg::RasterLayerViewport, 0);
+            out.Regs(PelkReg::PrimitiveLayerViewport, 0);
+            out.Regs(PelkReg::LayerViewportRegisters,
+                     PelkLayerViewportRegisters::kLayer(kPelkNoLocation) |
+                         PelkLayerViewportRegisters::kViewport(kPelkNoLocation));
+        });
+        return;
+    }
+    context.ResetStateGroup(type, group);
+    if (stage == Stage::Fragment) {
+        Pm4EmitRegs(context.cmdMgr, type, PelkReg::FsConfig,
+                    PelkStageConfig::kWideWaves(PelkAllowsWideWaves(*context.settings)));
+    }
+}
 
 }  // namespace
 
@@ -65,6 +94,8 @@ UlxStatus PelkPipeline::HwGfxValidate(UlxContext* ulxContext) {
     }
     VertexShader(PelkPass::Visibility)->RecordRegs(&slots[HwType::BinningVertex].setup);
     for (PelkPass pass : {PelkPass::Render, PelkPass::Visibility}) RecordGfxShaderRegs(pass);
+    FindNeeds(PelkWork::Draw);
+    links = PelkStageLinks::Of(*this, *context.settings);
     gfxGenerations = GfxGenerations();
     return UlxStatus::Ok;
 }
@@ -76,7 +107,29 @@ UlxStatus PelkPipeline::HwComputeValidate(UlxContext* context) {
     SetUpSlot(*static_cast<PelkContext*>(context), HwType::Compute, shader,
               {0, kComputeInstructionUnits, fits}, {0, kComputeConstantUnits});
     shader->RecordRegs(&slots[HwType::Compute].setup);
+    FindNeeds(PelkWork::Dispatch);
     return UlxStatus::Ok;
+}
+
+void PelkPipeline::FindNeeds(PelkWork work) {
+    PelkPipelineNeeds& all = needs[u32(work)] = {};
+    for (Stage stage : PelkStagesOf(work)) {
+        const PelkProgram* program = StageProgram(stage);
+        if (!program) continue;
+        const u32 index = u32(stage);
+        const u32 samplers = program->tables->samplers.textureSlotCounts[index];
+        all.textures.samplers[index] = u8(samplers);
+        all.textures.UseTextures(stage, std::max(samplers, program->tables->images.textureSlotCounts[index]));
+
+        const UlxProgramHwMetadata& shader = Shader(stage)->Metadata();
+        all.stages |= 1u << index;
+        if (LoadsConstants(shader)) all.loadingStages[u32(PelkPass::Render)] |= 1u << index;
+        if (stage == Stage::Vertex && LoadsConstants(VertexShader(PelkPass::Visibility)->Metadata()))
+            all.loadingStages[u32(PelkPass::Visibility)] |= 1u << index;
+        all.bufferTables |= !program->result->constantBuffersFullyMapped;
+        all.scratchDwords = std::max(all.scratchDwords, shader.NumScratchDwordsPerFiber());
+        all.stackNesting = std::max(all.stackNesting, shader.StackNestingLevel());
+    }
 }
 
 void PelkPipeline::SetUpSlot(const PelkContext& context, HwType type, const PelkHwShader* shader,
@@ -214,13 +267,14 @@ void PelkPipeline::WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, 
                       });
 }
 
-void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bool asGroup) const {
+[[gnu::flatten]] void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type,
+                                                     bool asGroup) const {
     WriteGfxShaderRegs(context, type, asGroup);
     auto write = [&](Stage stage, HwType slot) {
         if (const PelkHwShader* shader = Shader(stage, slot)) {
             shader->Write(context, type, slots[slot].setup);
         } else {
-            PelkHwShader::WriteNull(context, type, stage);
+            WriteNull(context, type, stage);
         }
     };
     const PelkPass pass = PelkPassOf(type);

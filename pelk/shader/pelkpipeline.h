@@ -2,6 +2,7 @@
 
 #include "pelk/shader/pelkcachedistribution.h"
 #include "pelk/shader/pelkprogram.h"
+#include "pelk/shader/pelkstagelinks.h"
 #include "ulx/program/ulxpipeline.h"
 
 // The copies of a program's own constant buffers that the GPU reads.
@@ -23,6 +24,33 @@ constexpr u32 kDefaultUniforms = 1u << 1;
 constexpr u32 kUniformBlocks = 1u << 2;
 constexpr u32 kAll = kNamed | kDefaultUniforms | kUniformBlocks;
 }  // namespace PelkConstants
+
+// How many entries the stages use of their tables of descriptors, by UlxShaderStage.
+struct PelkTextureCounts {
+    u8 samplers[kUlxShaderStageCount] = {};
+    u8 textures[kUlxShaderStageCount] = {};
+    u32 stages = 0;  // those with textures, a bit each
+
+    void UseTextures(UlxShaderStage stage, u32 count) {
+        if (count <= textures[u32(stage)]) return;
+        textures[u32(stage)] = u8(count);
+        stages |= 1u << u32(stage);
+    }
+    bool operator==(const PelkTextureCounts& other) const { return !std::memcmp(this, &other, sizeof other); }
+};
+static_assert(std::has_unique_object_representations_v<PelkTextureCounts>);
+
+// What the stages of a draw or of a dispatch need together. Sets of stages have a bit for each
+// UlxShaderStage.
+struct PelkPipelineNeeds {
+    PelkTextureCounts textures;
+    u32 stages = 0;
+    u32 loadingStages[2] =
+        {};  // by PelkPass: those that load constants or booleans from the program's buffers
+    bool bufferTables = false;  // some stage reads constant buffers from memory
+    u32 scratchDwords = 0;      // these two: the most of any stage, for a fiber
+    u32 stackNesting = 0;
+};
 
 // The shaders that run together. Validation links the last stage in front of the rasterizer to the fragment
 // stage and divides the GPU's instruction and constant caches among the stages; the Write... operations put
@@ -56,6 +84,8 @@ public:
     // A valid pipeline has both tessellation stages or neither.
     bool Tessellates() const { return Program(UlxShaderStage::TessEvaluation); }
     const PelkStageSetup& Setup(UlxShaderStage stage) const { return slots[UlxHwShaderTypeOf(stage)].setup; }
+    const PelkPipelineNeeds& Needs(PelkWork work) const { return needs[u32(work)]; }
+    const PelkStageLinks& Links() const { return links; }
 
     // The varying components of a vertex that reaches the rasterizer.
     u32 SlotsUsedInVpc() const { return outputs.MaxVaryingComp(); }
@@ -104,6 +134,7 @@ private:
     PelkCacheShares ValidateGfxConstCacheDistribution(const UlxSettings& settings) const;
     void SetUpSlot(const PelkContext& context, UlxCompiledHwShaderType type, const PelkHwShader* shader,
                    const UlxCachePartition& instructions, const UlxCachePartition& constants);
+    void FindNeeds(PelkWork work);
     void RecordGfxShaderRegs(PelkPass pass);
     void WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, bool asGroup) const;
 
@@ -114,7 +145,9 @@ private:
     };
 
     UlxPerHwShader<Slot> slots = {};
-    SharedRegs sharedRegs[2];   // by PelkPass
-    PelkOutputLinkage outputs;  // of the last stage in front of the rasterizer
+    SharedRegs sharedRegs[2];    // by PelkPass
+    PelkOutputLinkage outputs;   // of the last stage in front of the rasterizer
+    PelkPipelineNeeds needs[2];  // by PelkWork
+    PelkStageLinks links;
     u32 gfxGenerations = 0;
 };

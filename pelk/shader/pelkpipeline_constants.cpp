@@ -17,10 +17,12 @@ constexpr u32 kLargestTableSize = 0xFFFF;
 // A shader, and where its constant buffers are.
 struct StageBuffers {
     PelkContext* context;
-    const PelkHwShader* shader;
+    const PelkStageInfo* info;
+    const UlxProgramHwMetadata* shader;
     const PelkProgram* program;
     UlxCompiledHwShaderType type;  // under which the program describes it
     const PelkUploadedConstants* uploads;
+    u32 booleans;  // see EvaluateBooleans
 
     const UlxCBufferDescriptor* Find(u32 slot) const {
         const UlxProgramTables& tables = *program->tables;
@@ -48,26 +50,26 @@ struct StageBuffers {
     }
 };
 
-// The shaders that a stream has constants for.
+// Those of the stages, a bit each, that run in the pass.
 class StageList {
 public:
-    StageList(const PelkPipeline& pipeline, PelkContext& context, PelkPass pass, PelkWork work,
+    StageList(const PelkPipeline& pipeline, PelkContext& context, PelkPass pass, u32 wanted,
               const PelkStageConstants& uploads) {
-        for (UlxShaderStage stage : PelkStagesOf(work)) {
-            const PelkProgram* program = pipeline.StageProgram(stage);
-            if (!program) continue;
-            StageBuffers& added = stages[count++];
-            added = {&context, pipeline.Shader(stage), program, UlxHwShaderTypeOf(stage),
-                     &uploads[u32(stage)]};
-            if (pass == PelkPass::Visibility) {
-                // Its buffers are those of the full vertex shader, for which alone the program lists them.
-                added.shader = pipeline.VertexShader(pass);
-                break;
-            }
+        for (u32 index : UlxSetBits(wanted)) {
+            const auto stage = UlxShaderStage(index);
+            const bool visibility = pass == PelkPass::Visibility;
+            if (visibility && stage != UlxShaderStage::Vertex) break;
+            // That pass has the buffers of the full vertex shader, for which alone the program lists them.
+            const PelkHwShader* shader = visibility ? pipeline.VertexShader(pass) : pipeline.Shader(stage);
+            stages[count++] = {&context,
+                               &PelkStage(stage),
+                               &shader->Metadata(),
+                               pipeline.StageProgram(stage),
+                               UlxHwShaderTypeOf(stage),
+                               &uploads[index]};
         }
     }
-    const StageBuffers* begin() const { return stages; }
-    const StageBuffers* end() const { return stages + count; }
+    std::span<StageBuffers> All() { return {stages, count}; }
 
 private:
     StageBuffers stages[kUlxShaderStageCount];
@@ -106,7 +108,7 @@ bool ReadWord(const StageBuffers& stage, const UlxCBufferDescriptor& buffer, u32
 // It may wait for the GPU, and flush for that.
 u32 EvaluateBooleans(const StageBuffers& stage) {
     u32 results = 0;
-    for (const auto& expression : stage.shader->Metadata().BooleanConstantExpressions()) {
+    for (const auto& expression : stage.shader->BooleanConstantExpressions()) {
         const UlxCBufferDescriptor* buffer = stage.Find(expression.buffer);
         u32 word;
         if (buffer && expression.resultBit < 32 && ReadWord(stage, *buffer, expression.offset, &word)) {
@@ -117,10 +119,12 @@ u32 EvaluateBooleans(const StageBuffers& stage) {
 }
 
 void WriteConstantLoads(Pm4Writer& out, const StageBuffers& stage, u32 kinds) {
-    const PelkStateBlock block = PelkStage(stage.shader->stage).shaderBlock;
-    for (const VOSK_CONSTANT_CACHE_ENTRY& entry : stage.shader->Metadata().ConstBufferCacheEntries()) {
+    const PelkStateBlock block = stage.info->shaderBlock;
+    for (const VOSK_CONSTANT_CACHE_ENTRY& entry : stage.shader->ConstBufferCacheEntries()) {
         if (!(KindOfSlot(entry.buffer) & kinds)) continue;
-        const UlxCBufferDescriptor* buffer = stage.Find(entry.buffer);
+        // The counting run is the one that gives uniform blocks their memory, which may flush.
+        const bool looksUp = !out.IsCounting() || KindOfSlot(entry.buffer) == PelkConstants::kUniformBlocks;
+        const UlxCBufferDescriptor* buffer = looksUp ? stage.Find(entry.buffer) : nullptr;
         const PelkBufferRange range = buffer ? stage.RangeOf(*buffer) : PelkBufferRange{};
         const u32 vectors = UlxDivideRoundUp(range.size, kVectorBytes);
         if (entry.source >= vectors) {
@@ -162,7 +166,7 @@ struct PelkShaderCBSlotState {
 };
 
 PelkShaderCBSlotState GenerateShaderCBSlotState(const StageBuffers& stage, u32 kinds) {
-    PelkShaderCBSlotState table = {.stage = &PelkStage(stage.shader->stage)};
+    PelkShaderCBSlotState table = {.stage = stage.info};
     const UlxProgramTables& tables = *stage.program->tables;
     for (const UlxCBufferDescriptor& buffer : std::span(tables.cbuffers, tables.cbufferCount)) {
         const u32 slot = u32(buffer.slots[stage.type]);
@@ -173,7 +177,7 @@ PelkShaderCBSlotState GenerateShaderCBSlotState(const StageBuffers& stage, u32 k
         table.addresses[slot][1] = u32(range.gpuAddress >> 32);
         if (range.size == 0 || !(stage.KindOf(buffer) & kinds)) continue;
         if (range.memory) stage.context->cmdMgr->GfxMemReferenced(range.memory, UlxAccessType::Read);
-        if (stage.shader->Metadata().ConstantBufferSlotIsFullyMapped(slot)) continue;
+        if (stage.shader->ConstantBufferSlotIsFullyMapped(slot)) continue;
         (buffer.own ? table.ownSlots : table.blockSlots) |= 1u << slot;
     }
     return table;
@@ -184,35 +188,31 @@ PelkShaderCBSlotState GenerateShaderCBSlotState(const StageBuffers& stage, u32 k
 void PelkPipeline::WriteConstants(PelkContext& context, UlxCmdBufType type, PelkWork work, u32 kinds,
                                   const PelkStageConstants& uploads) const {
     const auto group = work == PelkWork::Draw ? PelkSetDrawStateGroupId::Constants : kPelkNoGroup;
+    const PelkPass pass = PelkPassOf(type);
     if (context.UsesStateGroup(type, group)) kinds = PelkConstants::kAll;
 
-    const StageList stages(*this, context, PelkPassOf(type), work, uploads);
-    u32 booleans[kUlxShaderStageCount];
-    for (const StageBuffers& stage : stages) booleans[u32(stage.shader->stage)] = EvaluateBooleans(stage);
+    StageList stages(*this, context, pass, Needs(work).loadingStages[u32(pass)], uploads);
+    for (StageBuffers& stage : stages.All()) stage.booleans = EvaluateBooleans(stage);
     context.EmitState(type, group, [&](Pm4Writer& out) {
-        for (const StageBuffers& stage : stages) {
+        for (const StageBuffers& stage : stages.All()) {
             WriteConstantLoads(out, stage, kinds);
-            if (stage.shader->Metadata().BooleanConstantExpressions().empty()) continue;
-            out.Regs(PelkStage(stage.shader->stage).booleansReg, booleans[u32(stage.shader->stage)]);
+            if (stage.shader->BooleanConstantExpressions().empty()) continue;
+            out.Regs(stage.info->booleansReg, stage.booleans);
         }
     });
 }
 
 void PelkPipeline::WriteUboState(PelkContext& context, UlxCmdBufType type, PelkWork work, u32 kinds,
                                  const PelkStageConstants& uploads) const {
+    if (!Needs(work).bufferTables) return;
     const auto group = work == PelkWork::Draw ? PelkSetDrawStateGroupId::UniformBuffers : kPelkNoGroup;
-    auto needsTable = [&](UlxShaderStage stage) {
-        return Program(stage) && !Program(stage)->result->constantBuffersFullyMapped;
-    };
-    if (std::ranges::none_of(PelkStagesOf(work), needsTable)) return;
     // The GPU replays a group after a preemption, so it can't build on the one before.
     if (context.UsesStateGroup(type, group)) kinds = PelkConstants::kAll;
 
     PelkShaderCBSlotState tables[kUlxShaderStageCount];
     u32 count = 0;
-    for (const StageBuffers& stage : StageList(*this, context, PelkPassOf(type), work, uploads)) {
-        tables[count++] = GenerateShaderCBSlotState(stage, kinds);
-    }
+    StageList stages(*this, context, PelkPassOf(type), Needs(work).stages, uploads);
+    for (const StageBuffers& stage : stages.All()) tables[count++] = GenerateShaderCBSlotState(stage, kinds);
     context.EmitState(type, group, [&](Pm4Writer& out) {
         for (const PelkShaderCBSlotState& table : std::span(tables, count)) table.Write(out);
     });

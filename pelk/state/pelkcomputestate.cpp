@@ -40,7 +40,7 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
     if (blocks || (dirty & kImages)) state.storage.WriteUav(type, kWork);
     if (dirty & (kTextures | kImages | kProgram)) {
         state.textures.ValidateTpTextSize(kWork);
-        WriteTextures(type);
+        state.textures.WriteComputeTextures(type);
     }
 }
 
@@ -70,16 +70,10 @@ void PelkComputeState::WriteComputeShader(UlxCmdBufType type) {
     state.privateMemory.WriteShaderPrivateMemState(type, kWork);
 }
 
-void PelkComputeState::WriteTextures(UlxCmdBufType type) {
-    state.textures.Upload(kWork);
-    Pm4EmitAll(context.cmdMgr, type,
-               [&](Pm4Writer& out) { state.textures.WriteRegs(out, kWork, PelkPass::Render); });
-}
-
 void PelkComputeState::WriteCurrentCsStates(UlxCmdBufType type) {
     WriteShaderControlRegs(type);
     WriteComputeShader(type);
-    WriteTextures(type);
+    state.textures.WriteComputeTextures(type);
     state.constants.Upload(kWork, 0);
     state.constants.WriteConstants(type, kWork, PelkConstants::kAll);
     state.storage.WriteUav(type, kWork);

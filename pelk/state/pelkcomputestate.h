@@ -21,7 +21,6 @@ private:
     // What tells the GPU that dispatches follow, and not draws.
     void WriteShaderControlRegs(UlxCmdBufType type);
     void WriteComputeShader(UlxCmdBufType type);
-    void WriteTextures(UlxCmdBufType type);
 
     u32 retryBits = 0;  // UlxComputeDirty: what a failed validation has left undone
     bool texturesChanged = false;

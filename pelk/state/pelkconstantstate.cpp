@@ -4,6 +4,7 @@
 #include "pelk/packet/pelkloadstate.h"
 #include "pelk/state/pelkstate.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxrounding.h"
@@ -20,10 +21,10 @@ void PelkConstantState::Upload(PelkWork work, u32 kinds) {
         const bool uniforms = tables.uniforms && (kinds & PelkConstants::kDefaultUniforms);
         const PelkUploadedConstants copies = {named ? ValidateNamedUniformConstants(*program) : Copy{},
                                               uniforms ? UpdateCBuffer(*program) : Copy{}};
-        for (UlxShaderStage stage : PelkStagesOf(work)) {
-            if (api.pipeline->Program(stage) != program) continue;
-            if (named) uploads[u32(stage)].named = copies.named;
-            if (uniforms) uploads[u32(stage)].uniforms = copies.uniforms;
+        for (u32 stage : UlxSetBits(Pipeline().Needs(work).stages)) {
+            if (api.pipeline->Program(UlxShaderStage(stage)) != program) continue;
+            if (named) uploads[stage].named = copies.named;
+            if (uniforms) uploads[stage].uniforms = copies.uniforms;
         }
     }
 }

@@ -113,16 +113,6 @@ PelkZMode PelkDepthStencilState::ChooseZMode() const {
     return perSample && !settings.zModeForceSetting ? late : PelkZMode::EarlyAndLate;
 }
 
-void PelkDepthStencilState::WriteDepthStencilStateRegs(Pm4Writer& out, PelkPass pass) const {
-    // No fragment shader runs in the visibility pass.
-    const u32 mode = PelkDepthMode::kMode(pass == PelkPass::Render ? zMode : PelkZMode::Early);
-    out.Regs(PelkReg::RasterDepthMode, mode);
-    out.Regs(PelkReg::DepthMode, mode);
-    out.Regs(PelkReg::DepthControl, depthControl);
-    out.Regs(PelkReg::StencilControl, stencilControl);
-    out.Regs(PelkReg::StencilRefMask, stencilMasks);
-}
-
 // Only GMEM can be tested twice.
 void PelkDepthStencilState::AddPatchPoint(u32* words) const {
     if (zMode != PelkZMode::EarlyAndLate) return;

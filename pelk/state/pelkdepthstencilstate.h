@@ -9,7 +9,15 @@ public:
 
     // After PelkMsaaState.
     void ValidateDepthStencilState();
-    void WriteDepthStencilStateRegs(Pm4Writer& out, PelkPass pass) const;
+    void WriteDepthStencilStateRegs(Pm4Writer& out, PelkPass pass) const {
+        // No fragment shader runs in the visibility pass.
+        const u32 mode = PelkDepthMode::kMode(pass == PelkPass::Render ? zMode : PelkZMode::Early);
+        out.Regs(PelkReg::RasterDepthMode, mode);
+        out.Regs(PelkReg::DepthMode, mode);
+        out.Regs(PelkReg::DepthControl, depthControl);
+        out.Regs(PelkReg::StencilControl, stencilControl);
+        out.Regs(PelkReg::StencilRefMask, stencilMasks);
+    }
     // For the render pass, with the place of those registers.
     void AddPatchPoint(u32* words) const;
 

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr u32 kVisibilityPass = 1;
+static_assert(kVoskMaxColorOutputs == kUlxColorAttachments);
 
 u32 QuarterTurns(UlxRotationAngle angle) {
     switch (angle) {
@@ -33,9 +34,23 @@ const PelkSubResource* RenderedImage(const UlxFramebufferObject& framebuffer, u3
 
 }  // namespace
 
-void PelkFsFboLinkage::ValidateFsFboLinkage() {
-    rotation = QuarterTurns(Framebuffer().RotationAngle());
+void PelkFsFboLinkage::ValidateTargetFormats() {
+    using namespace PelkFsOutputFormats;
+    const PelkFramebufferObject& framebuffer = Framebuffer();
+    rotation = QuarterTurns(framebuffer.RotationAngle());
+    colorFenkEnables = ColorFenkEnables();
+    std::ranges::fill(outputFormats, 0);
+    for (u32 i : UlxAttachmentPoints(framebuffer.DrawnColors())) {
+        const UlxSubResource* image = framebuffer.attachments[i].SubResource();
+        const UlxColorType type =
+            image ? UlxPixelInfo(image->format.pixelFormat).ColorType() : UlxColorType::Float;
+        const u32 info = state.targets.Info(i);
+        outputFormats[i] = kFormat(PelkTargetBuffer::kFormat.Get(info)) | kSint(type == UlxColorType::Sint) |
+                           kUint(type == UlxColorType::Uint) | kSrgb(PelkTargetBuffer::kSrgb.Get(info));
+    }
+}
 
+void PelkFsFboLinkage::ValidateFsFboLinkage() {
     // The GPU counts no tessellated primitives that it discards.
     const bool discards =
         api.rasterizerDiscard &&
@@ -56,7 +71,7 @@ void PelkFsFboLinkage::ValidateFsFboLinkage() {
         PelkFsOutputControl::kDepthReg.Set(fsOutputControl, kPelkNoRegister);
         PelkRenderOutputCount::kDepth.Set(renderOutputCount, false);
     }
-    renderControl = ColorFenkEnables() | (usesDepthStencil ? DepthFenkEnables() : 0) |
+    renderControl = colorFenkEnables | (usesDepthStencil ? DepthFenkEnables() : 0) |
                     PelkRenderControl::kDepthOnly(!api.rasterizerDiscard && IsColorPipeDisabled()) |
                     PelkRenderControl::kOcclusionOnly(IsOcclusionOnly());
 }
@@ -84,25 +99,17 @@ void PelkFsFboLinkage::LinkShader(const PelkHwFragmentShader* shader) {
 }
 
 void PelkFsFboLinkage::LinkTargets(const PelkHwFragmentShader* shader) {
-    using namespace PelkFsOutputFormats;
-    const PelkFramebufferObject& framebuffer = Framebuffer();
     const u32 outputs = shader ? shader->activeTargetMask : 0;
-    for (u32 i = 0; i < kUlxColorAttachments; ++i) {
-        outputRegisters[i] =
-            outputs ? shader->outputRegs[outputs >> i & 1 ? i : shader->FirstActiveMrt()] : 0;
-        outputFormats[i] = 0;
+    if (shader) {
+        std::ranges::copy(shader->outputRegs, outputRegisters);
+    } else {
+        std::ranges::fill(outputRegisters, 0);
     }
 
     // Alpha decides on coverage even where no channel is written.
     const bool needsAlpha = api.multisample.alphaToCoverage || api.alphaTest;
     writtenTargets = 0;
-    for (u32 i : UlxAttachmentPoints(framebuffer.DrawnColors())) {
-        const UlxSubResource* image = framebuffer.attachments[i].SubResource();
-        const UlxColorType type =
-            image ? UlxPixelInfo(image->format.pixelFormat).ColorType() : UlxColorType::Float;
-        const u32 info = state.targets.Info(i);
-        outputFormats[i] = kFormat(PelkTargetBuffer::kFormat.Get(info)) | kSint(type == UlxColorType::Sint) |
-                           kUint(type == UlxColorType::Uint) | kSrgb(PelkTargetBuffer::kSrgb.Get(info));
+    for (u32 i : UlxAttachmentPoints(Framebuffer().DrawnColors())) {
         if (!api.rasterizerDiscard && (needsAlpha || api.colorMasks[i] != 0)) writtenTargets |= 1u << i;
     }
     const u32 count = u32(std::bit_width(outputs & writtenTargets));
@@ -159,7 +166,7 @@ bool PelkFsFboLinkage::IsOcclusionOnly() const {
 }
 
 u32 PelkFsFboLinkage::VaryingControl(PelkPass pass) const {
-    return state.shaders.Pass(pass).varyingControl | PelkVaryingControl::kRotation(rotation) |
+    return state.shaders.Links().Pass(pass).varyingControl | PelkVaryingControl::kRotation(rotation) |
            PelkVaryingControl::kSideways(rotation % 2);
 }
 
@@ -176,7 +183,7 @@ void PelkFsFboLinkage::WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCoun
         PelkRenderControl::kOcclusionOnly.Set(render, false);
         render |= PelkRenderControl::kPass(kVisibilityPass) | PelkRenderControl::kDepthOnly(true);
     }
-    const u32 primitiveControl = state.shaders.Pass(pass).primitiveControl |
+    const u32 primitiveControl = state.shaders.Links().Pass(pass).primitiveControl |
                                  PelkPrimitiveControl::kRestart(api.primitiveRestartFixedIndex);
 
     context.EmitState(type, PelkSetDrawStateGroupId::FragmentOutputs, [&](Pm4Writer& out) {
@@ -184,14 +191,14 @@ void PelkFsFboLinkage::WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCoun
         out.Regs(PelkReg::RasterPassControl, raster);
         out.Regs(PelkReg::VaryingControl, VaryingControl(pass));
         out.Regs(PelkReg::PrimitiveControl, primitiveControl);
-        out.Regs(PelkReg::PrimitiveThreshold, state.shaders.PrimitiveThreshold());
-        out.Regs(PelkReg::FsOutputFormats, std::span(outputFormats, targetCount));
-        out.Regs(PelkReg::FsOutputRegisters, std::span(outputRegisters, targetCount));
+        out.Regs(PelkReg::PrimitiveThreshold, state.shaders.Links().primitiveThreshold);
+        out.Regs(PelkReg::FsOutputFormats, Pm4FewWords(outputFormats, targetCount));
+        out.Regs(PelkReg::FsOutputRegisters, Pm4FewWords(outputRegisters, targetCount));
         out.Regs(PelkReg::FsOutputControl, fsOutputControl);
         out.Regs(PelkReg::RenderOutputCount, renderOutputCount);
         out.Regs(PelkReg::GsPrimitiveControl, gsPrimitiveControl);
         if (replacementCount)
-            out.Regs(PelkReg::VaryingReplacement, std::span(replacements, replacementCount));
+            out.Regs(PelkReg::VaryingReplacement, Pm4FewWords(replacements, replacementCount));
         out.Regs(PelkReg::BlendControl, state.blend.blendControl);
         out.Regs(PelkReg::FsBlendControl, state.blend.fsBlendControl);
         out.Regs(PelkReg::FsRotation, rotation);

@@ -8,7 +8,9 @@ class PelkFsFboLinkage : public PelkStateTopic {
 public:
     using PelkStateTopic::PelkStateTopic;
 
-    // After the render targets and the depth and stencil state.
+    // The part that depends on the render targets alone; after those.
+    void ValidateTargetFormats();
+    // The rest; after that and the depth and stencil state.
     void ValidateFsFboLinkage();
     // It includes registers of PelkShaderState, PelkBlendState and PelkFramebufferFetch.
     void WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCount);
@@ -28,6 +30,7 @@ private:
     bool IsOcclusionOnly() const;
 
     u32 rotation = 0;  // quarter turns
+    u32 colorFenkEnables = 0;
     u32 writtenTargets = 0;
     u32 renderControl = 0;
     u32 gsPrimitiveControl = 0;

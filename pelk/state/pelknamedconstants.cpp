@@ -184,7 +184,7 @@ void PelkNamedConstants::ValidateTessGsNamedConstants(ToscNamedConstant id, cons
         case TessFactorOuterSize:
             return place.Set(evaluation.GetFactorOuterSize());
         case PrimitiveIdUnused:
-            return place.Set(u32(!shaders.IsPrimitiveIdReadAfterControl()));
+            return place.Set(u32(!Pipeline().Links().readsPrimitiveIdAfterControl));
         case PatchVertexCount:
             return place.Set(place.type == HwType::TessEvaluation ? control.outputVertexCount
                                                                   : u32(api.patchVertices));

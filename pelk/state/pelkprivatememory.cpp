@@ -21,8 +21,8 @@ u32 LayoutWord(u64 fiberBytes, u64 fibers, u64 stackBytes) {
 u64 SlotSize(u64 fiberBytes, u64 fibers, u64 stackBytes) {
     return UlxAlignUp(kWavesOfSlot * (stackBytes + fibers * fiberBytes), kPage);
 }
-u64 FiberBytes(const UlxProgramHwMetadata& shader) {
-    return UlxAlignUp(4 * u64(shader.NumScratchDwordsPerFiber()), kFiberUnit);
+u64 FiberBytes(const PelkPipelineNeeds& needs) {
+    return UlxAlignUp(4 * u64(needs.scratchDwords), kFiberUnit);
 }
 }  // namespace
 
@@ -47,15 +47,11 @@ UlxStatus PelkPrivateMemory::ResizeShaderPrivateMemory(u64 size) {
 }
 
 UlxStatus PelkPrivateMemory::ValidateShaderPrivateMem() {
-    u64 fiberBytes = 0;
-    u64 nesting = 0;
-    for (UlxShaderStage stage : PelkStagesOf(PelkWork::Draw)) {
-        layouts[u32(stage)] = sizes[u32(stage)] = 0;
-        if (const PelkHwShader* shader = Pipeline().Shader(stage)) {
-            fiberBytes = std::max(fiberBytes, FiberBytes(shader->Metadata()));
-            nesting = std::max<u64>(nesting, shader->Metadata().StackNestingLevel());
-        }
-    }
+    const PelkPipelineNeeds& needs = Pipeline().Needs(PelkWork::Draw);
+    const u64 fiberBytes = FiberBytes(needs);
+    const u64 nesting = needs.stackNesting;
+    std::fill_n(layouts, PelkStagesOf(PelkWork::Draw).size(), 0);
+    std::fill_n(sizes, PelkStagesOf(PelkWork::Draw).size(), 0);
     if (fiberBytes == 0 && nesting == 0) return UlxStatus::Ok;
 
     const u64 stackBytes = UlxAlignUp(4 * nesting + 12, kStackUnit) +
@@ -76,12 +72,13 @@ UlxStatus PelkPrivateMemory::ValidateComputeShaderPrivateMem(bool singleSet) {
     constexpr u32 kStage = u32(UlxShaderStage::Compute);
     constexpr u64 kSets = 4;
     const UlxProgramHwMetadata& shader = Pipeline().ComputeShader()->Metadata();
-    const u64 stackBytes = UlxAlignUp(4 * u64(shader.StackNestingLevel()), kStackUnit);
-    const u64 slotSize = SlotSize(FiberBytes(shader), kWideWave, stackBytes);
+    const PelkPipelineNeeds& needs = Pipeline().Needs(PelkWork::Dispatch);
+    const u64 stackBytes = UlxAlignUp(4 * u64(needs.stackNesting), kStackUnit);
+    const u64 slotSize = SlotSize(FiberBytes(needs), kWideWave, stackBytes);
     layouts[kStage] = sizes[kStage] = 0;
     if (slotSize == 0) return UlxStatus::Ok;
     ULX_TRY(ResizeShaderPrivateMemory(slotSize * (singleSet ? 1 : kSets)));
-    layouts[kStage] = LayoutWord(FiberBytes(shader), kWideWave, stackBytes);
+    layouts[kStage] = LayoutWord(FiberBytes(needs), kWideWave, stackBytes);
     sizes[kStage] = kSlotPages(slotSize / kPage) | kPerWave(!shader.PreferPerFiberMode());
     return UlxStatus::Ok;
 }

@@ -19,6 +19,7 @@ void PelkRenderTargetState::ValidateFboState() {
 
 void PelkRenderTargetState::ValidateRenderTargetState() {
     using namespace PelkTargetBuffer;
+    framebufferCount = Framebuffer().HwNumMrtRegistersRequired();
     for (u32 target = 0; target < kUlxColorAttachments; ++target) {
         u32& word = info[target] = Framebuffer().renderTargets[target].info;
         if (word == 0) continue;
@@ -29,8 +30,7 @@ void PelkRenderTargetState::ValidateRenderTargetState() {
 }
 
 u32 PelkRenderTargetState::CalcNumMrtsToWrite(u32 shaderTargets) {
-    const u32 needed = std::clamp(std::max(shaderTargets, Framebuffer().HwNumMrtRegistersRequired()), 1u,
-                                  kUlxColorAttachments);
+    const u32 needed = std::clamp(std::max(shaderTargets, framebufferCount), 1u, kUlxColorAttachments);
     return std::max(std::exchange(lastCount, needed), needed);
 }
 

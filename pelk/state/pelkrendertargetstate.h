@@ -23,5 +23,6 @@ private:
     void AddPelkRtPivoPatchPoint(const PelkStateSpace& space, u32 count);
 
     u32 info[kUlxColorAttachments] = {};
+    u32 framebufferCount = 0;  // the targets that the framebuffer takes
     u32 lastCount = 0;
 };

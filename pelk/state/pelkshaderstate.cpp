@@ -4,21 +4,6 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/util/ulxref.h"
 
-namespace {
-
-bool ReadsPrimitiveId(const PelkHwFragmentShader* shader) {
-    return shader && shader->Metadata().Reads(kVoskFragmentReadsPrimitiveId);
-}
-bool ReadsPrimitiveId(const PelkHwGeometryShader* shader) {
-    return shader && (shader->Metadata().Stage().inputFlags & kVoskGeometryReadsPrimitiveId);
-}
-template <class TessShader>
-bool ReadsPrimitiveId(const TessShader* shader) {
-    return shader && (shader->Metadata().Stage().inputFlags & kVoskTessReadsPrimitiveId);
-}
-
-}  // namespace
-
 PelkShaderState::~PelkShaderState() {
     for (UlxGfxMem* memory : {tessParameters, tessFactors}) {
         if (memory) memory->DecRefCount(&context);
@@ -78,12 +63,6 @@ u32 PelkShaderState::GsPrimitiveFootprint() const {
     return geometry.localPrimitiveSize + geometry.inputVertexCount * GsInputVertexSize();
 }
 
-bool PelkShaderState::IsPrimitiveIdReadAfterControl() const {
-    const PelkPipeline& pipeline = Pipeline();
-    return ReadsPrimitiveId(pipeline.TessEvalShader()) || ReadsPrimitiveId(pipeline.GeometryShader()) ||
-           ReadsPrimitiveId(pipeline.FragmentShader());
-}
-
 bool PelkShaderState::ValidateFragmentShaderWaveSize() {
     const PelkHwFragmentShader* shader = Pipeline().FragmentShader();
     const u32 before = waveControl;
@@ -94,7 +73,7 @@ bool PelkShaderState::ValidateFragmentShaderWaveSize() {
 
 void PelkShaderState::ValidateShaderRegs() {
     const PelkPipeline& pipeline = Pipeline();
-    for (PelkPass pass : {PelkPass::Render, PelkPass::Visibility}) passes[u32(pass)] = ComputePassRegs(pass);
+    links = pipeline.Links();
 
     gsConfig = tcsConfig = tessControl = 0;
     if (const PelkHwGeometryShader* geometry = pipeline.GeometryShader()) {
@@ -111,62 +90,6 @@ void PelkShaderState::ValidateShaderRegs() {
                       PelkTessControl::kOutputVertices(control->Metadata().Stage().outputVertexCount);
         subDrawSize = SubDrawSize();
     }
-    ValidatePrimitiveThreshold();
-    ValidatePcDrawcallCntl();
-}
-
-PelkShaderState::PassRegs PelkShaderState::ComputePassRegs(PelkPass pass) const {
-    using namespace PelkVertexSystemValues;
-    const PelkPipeline& pipeline = Pipeline();
-    // Pipelines with these stages have no visibility pass.
-    const bool render = pass == PelkPass::Render;
-    const PelkHwGeometryShader* geometry = render ? pipeline.GeometryShader() : nullptr;
-    const PelkHwTessControlShader* control = render ? pipeline.TessControlShader() : nullptr;
-    const PelkHwTessEvalShader* evaluation = render ? pipeline.TessEvalShader() : nullptr;
-    const PelkHwFragmentShader* fragment = pipeline.FragmentShader();
-    const VOSK_VERTEX_DATA& vertex = pipeline.VertexShader(pass)->Metadata().Stage();
-
-    // Without a geometry shader to write it, the GPU puts the primitive's id into a varying itself.
-    const bool idToFragment = ReadsPrimitiveId(fragment) && !geometry;
-    const bool idToEvaluation = ReadsPrimitiveId(geometry) || ReadsPrimitiveId(evaluation);
-    const bool needsId = idToEvaluation || ReadsPrimitiveId(fragment) || ReadsPrimitiveId(control);
-    const u32 idLocation = idToFragment ? fragment->Metadata().Stage().primitiveIdLocation : kPelkNoLocation;
-    const u32 size = std::max({pipeline.SlotsUsedInVpc(), idToFragment ? idLocation + 1 : 0, 1u});
-
-    constexpr u32 kNone = kPelkNoRegister;
-    PassRegs regs = {
-        .varyingControl = PelkVaryingControl::kSize(size) |
-                          PelkVaryingControl::kInterpolates(fragment && fragment->Interpolates()),
-        .primitiveControl =
-            PelkPrimitiveControl::kVaryingSize(size) | PelkPrimitiveControl::kPrimitiveId(needsId),
-        .primitiveIdLocation = idLocation & 0xFF,
-        .systemValues =
-            {
-                kVertexId(PelkRegisterIf(vertex.inputFlags & kVoskVertexReadsVertexId, vertex.vertexIdReg)) |
-                    kInstanceId(PelkRegisterIf(vertex.inputFlags & kVoskVertexReadsInstanceId,
-                                               vertex.instanceIdReg)) |
-                    kPrimitiveId(PelkRegisterIf(needsId && (control || geometry), vertex.primitiveIdReg)),
-                kTcsInvocationId(kNone) | kTcsPatchId(kNone),
-                kTesPrimitiveId(kNone) | kTesPatchId(kNone) | kTessCoordX(kNone) | kTessCoordY(kNone),
-                kGsInvocationId(kNone),
-                kPrimitiveIdToFs(idToFragment),
-            },
-    };
-    if (control) {
-        const VOSK_TESS_CONTROL_DATA& tcs = control->Metadata().Stage();
-        const VOSK_TESS_EVALUATION_DATA& tes = evaluation->Metadata().Stage();
-        regs.systemValues[1] = kTcsInvocationId(tcs.invocationIdReg) | kTcsPatchId(tcs.patchIdReg);
-        regs.systemValues[2] = kTesPrimitiveId(PelkRegisterIf(idToEvaluation, tes.primitiveIdReg)) |
-                               kTesPatchId(tes.patchIdReg) |
-                               kTessCoordX(PelkRegisterIf(tes.tessCoordFlags & 1, tes.tessCoordXReg)) |
-                               kTessCoordY(PelkRegisterIf(tes.tessCoordFlags & 2, tes.tessCoordYReg));
-    }
-    if (geometry) {
-        const VOSK_GEOMETRY_DATA& gs = geometry->Metadata().Stage();
-        regs.systemValues[3] = kGsInvocationId(
-            PelkRegisterIf(gs.inputFlags & kVoskGeometryReadsInvocationId, gs.invocationIdReg));
-    }
-    return regs;
 }
 
 // The GPU cuts a draw into pieces whose patches fit the tessellation buffers; returns their vertices.
@@ -180,29 +103,11 @@ u32 PelkShaderState::SubDrawSize() const {
     return u32(patches) * u32(api.patchVertices);
 }
 
-void PelkShaderState::ValidatePrimitiveThreshold() {
-    constexpr u32 kFixed = 7;
-    constexpr u32 kVaryingStorage = 1024;
-    const u32 size = std::max(PelkVaryingControl::kSize.Get(Pass(PelkPass::Render).varyingControl), 1u);
-    primitiveThreshold = settings.primitiveThresholdFixed
-                             ? kFixed
-                             : std::min(settings.primitiveThresholdLimit, kVaryingStorage / size - 1) & 63;
-}
-
-void PelkShaderState::ValidatePcDrawcallCntl() {
-    constexpr u32 kStagesWithTessellation = 3, kStagesWithGeometry = 1;
-    const PelkHwTessEvalShader* evaluation = Pipeline().TessEvalShader();
-    drawCallControl = PelkDrawInitiator::kTessDomain(evaluation ? evaluation->Metadata().Stage().domain
-                                                                : VoskTessDomain::Isolines) |
-                      PelkDrawInitiator::kStages((evaluation ? kStagesWithTessellation : 0) +
-                                                 (Pipeline().GeometryShader() ? kStagesWithGeometry : 0));
-}
-
 void PelkShaderState::WriteShaderState(UlxCmdBufType type) {
     const PelkPass pass = PelkPassOf(type);
     context.EmitState(type, PelkSetDrawStateGroupId::ShaderControl, [&](Pm4Writer& out) {
-        out.Regs(PelkReg::PrimitiveIdLocation, Pass(pass).primitiveIdLocation);
-        out.Regs(PelkReg::VertexSystemValues, Pass(pass).systemValues);
+        out.Regs(PelkReg::PrimitiveIdLocation, links.Pass(pass).primitiveIdLocation);
+        out.Regs(PelkReg::VertexSystemValues, links.Pass(pass).systemValues);
         out.Regs(PelkReg::GsConfig, gsConfig);
         out.Regs(PelkReg::TcsConfig, tcsConfig);
         out.Regs(PelkReg::TessControl, tessControl);

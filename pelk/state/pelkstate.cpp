@@ -80,7 +80,7 @@ void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     if (dirty & (kTransformFeedbackBuffers | kTransformFeedbackState | kProgram)) UpdateStreamOut(dirty);
     if (changes.depthStencil || changes.textures) {
         InBothPasses([&](UlxCmdBufType type) {
-            WriteDepthStencilTexState(type, changes.depthStencil, changes.textures);
+            textures.WriteDepthStencilTexState(type, changes.depthStencil, changes.textures);
         });
     }
     if (dirty & (kOfVertexFetch | kVertexBuffers)) {
@@ -259,7 +259,10 @@ void PelkState::UpdateFixedFunctions(Changes& changes) {
 }
 
 void PelkState::UpdateTargets(Changes& changes) {
-    if (changes.dirty & kOfTargets) targets.ValidateRenderTargetState();
+    if (changes.dirty & kOfTargets) {
+        targets.ValidateRenderTargetState();
+        linkage.ValidateTargetFormats();
+    }
     linkage.ValidateFsFboLinkage();
     const u32 count = targets.CalcNumMrtsToWrite(linkage.TargetCount());
     if (changes.dirty & kOfFramebuffer) Framebuffer().Write(kRender, true);
@@ -284,23 +287,6 @@ void PelkState::UpdateLrz(const Changes& changes) {
     });
 }
 
-void PelkState::WriteDepthStencilTexState(UlxCmdBufType type, bool withDepthStencil, bool withTextures) {
-    constexpr auto kGroup = PelkSetDrawStateGroupId::DepthStencil;
-    if (context.UsesStateGroup(type, kGroup)) withDepthStencil = withTextures = true;
-    const PelkPass pass = PelkPassOf(type);
-    // The visibility pass comes second and has the same tables.
-    if (withTextures && pass == PelkPass::Render) textures.Upload(kWork);
-
-    u32* fragmentDescriptors = nullptr;
-    const PelkStateSpace space = context.EmitState(type, kGroup, [&](Pm4Writer& out) {
-        if (withDepthStencil) depthStencil.WriteDepthStencilStateRegs(out, pass);
-        if (withTextures) fragmentDescriptors = textures.WriteRegs(out, kWork, pass);
-    });
-    if (withDepthStencil && pass == PelkPass::Render) depthStencil.AddPatchPoint(space.words);
-    if (withTextures && pass == PelkPass::Render && fetch.Slots())
-        textures.AddFetchPatchPoint(space, fragmentDescriptors);
-}
-
 void PelkState::WriteCurrentStates(UlxCmdBufType type) {
     // At a compute checkpoint the application may have moved on to other objects than the shadows describe.
     // The next draw writes all its state anyway.
@@ -311,7 +297,7 @@ void PelkState::WriteCurrentStates(UlxCmdBufType type) {
         shaders.WriteShaderState(type);
         privateMemory.WriteShaderPrivateMemState(type, kWork);
         vertexFetch.WriteVfdState(type);
-        WriteDepthStencilTexState(type, true, true);
+        textures.WriteDepthStencilTexState(type, true, true);
         storage.WriteUav(type, kWork);
         constants.WriteConstants(type, kWork, PelkConstants::kAll);
         constants.WriteDrawParamsToConstantRam(type);

@@ -82,8 +82,6 @@ private:
     // Calls write(type) for the render stream, and for the visibility stream while that is active.
     template <class Write>
     void InBothPasses(const Write& write);
-    // The two topics share a draw-state group, which is written whole.
-    void WriteDepthStencilTexState(UlxCmdBufType type, bool withDepthStencil, bool withTextures);
 
     u32 retryBits = 0;  // UlxGfxDirty: what a failed validation has left undone
 };

@@ -7,6 +7,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxthreads.h"
@@ -100,42 +101,54 @@ void PelkTextureState::UpdateTextureSampler(const UlxSamplerDesc& record, const 
 }
 
 bool PelkTextureState::ValidateTpTextSize(PelkWork work) {
-    bool changed = false;
-    for (UlxShaderStage id : PelkStagesOf(work)) {
-        u32 samplerCount = 0;
-        u32 textureCount = 0;
-        if (const UlxProgram* program = Pipeline().Program(id)) {
-            samplerCount = program->tables->samplers.textureSlotCounts[u32(id)];
-            textureCount = std::max(samplerCount, program->tables->images.textureSlotCounts[u32(id)]);
-        }
-        if (id == UlxShaderStage::Fragment) {
-            textureCount = std::max(textureCount, u32(std::bit_width(state.fetch.Slots())));
-        }
-        Stage& stage = stages[u32(id)];
-        changed |= stage.samplerCount != samplerCount || stage.textureCount != textureCount;
-        stage.samplerCount = samplerCount;
-        stage.textureCount = textureCount;
-    }
-    return changed;
+    PelkTextureCounts used = Pipeline().Needs(work).textures;
+    if (work == PelkWork::Draw)
+        used.UseTextures(UlxShaderStage::Fragment, std::bit_width(state.fetch.Slots()));
+    return std::exchange(counts[u32(work)], used) != used;
+}
+
+void PelkTextureState::WriteDepthStencilTexState(UlxCmdBufType type, bool withDepthStencil,
+                                                 bool withTextures) {
+    constexpr auto kGroup = PelkSetDrawStateGroupId::DepthStencil;
+    if (context.UsesStateGroup(type, kGroup)) withDepthStencil = withTextures = true;
+    const PelkPass pass = PelkPassOf(type);
+    // The visibility pass comes second and has the same tables.
+    if (withTextures && pass == PelkPass::Render) Upload(PelkWork::Draw);
+
+    u32* fragmentDescriptors = nullptr;
+    const PelkStateSpace space = context.EmitState(type, kGroup, [&](Pm4Writer& out) {
+        if (withDepthStencil) state.depthStencil.WriteDepthStencilStateRegs(out, pass);
+        if (withTextures) fragmentDescriptors = WriteRegs(out, PelkWork::Draw, pass);
+    });
+    if (withDepthStencil && pass == PelkPass::Render) state.depthStencil.AddPatchPoint(space.words);
+    if (withTextures && pass == PelkPass::Render && state.fetch.Slots())
+        AddFetchPatchPoint(space, fragmentDescriptors);
+}
+
+void PelkTextureState::WriteComputeTextures(UlxCmdBufType type) {
+    Upload(PelkWork::Dispatch);
+    Pm4EmitAll(context.cmdMgr, type,
+               [&](Pm4Writer& out) { WriteRegs(out, PelkWork::Dispatch, PelkPass::Render); });
 }
 
 void PelkTextureState::Upload(PelkWork work) {
     bool borders = false;
-    for (UlxShaderStage id : PelkStagesOf(work)) {
-        Stage& stage = stages[u32(id)];
-        if (stage.textureCount == 0) continue;
-        const u32 textureDwords = stage.textureCount * kDescriptorStrideDwords;
-        const std::span<const u32> samplers = PelkWordsOf(stage.samplers, stage.samplerCount);
+    const PelkTextureCounts& used = counts[u32(work)];
+    for (u32 index : UlxSetBits(used.stages)) {
+        const auto id = UlxShaderStage(index);
+        Stage& stage = stages[index];
+        const u32 textureDwords = used.textures[index] * kDescriptorStrideDwords;
+        const std::span<const u32> samplers = PelkWordsOf(stage.samplers, used.samplers[index]);
         u32* words;
         context.chunkedMemPool->GetChunkedMemPoolSpaceAligned(
             textureDwords + u32(samplers.size()), kDescriptorStrideDwords, &words, &stage.textureAddress);
-        for (u32 slot = 0; slot < stage.textureCount; ++slot) {
+        for (u32 slot = 0; slot < used.textures[index]; ++slot) {
             std::memcpy(words + slot * kDescriptorStrideDwords, &stage.textures[slot], sizeof(Texture));
         }
-        std::ranges::copy(samplers, words + textureDwords);
+        Pm4Writer(words + textureDwords).Words(samplers);
         stage.textureTable = words;
         stage.samplerAddress = stage.textureAddress + 4 * textureDwords;
-        stage.borderSlots &= (1u << stage.samplerCount) - 1;
+        stage.borderSlots &= (1u << used.samplers[index]) - 1;
         borders |= stage.borderSlots != 0;
         UlxTextureUnits::UpdateTexSamplerTimestamp(&context, id);
         if (Pipeline().Program(id)->tables->images.count)
@@ -149,7 +162,7 @@ void PelkTextureState::UploadBorderColors(PelkWork work) {
     auto forEachBorder = [&](const auto& function) {
         for (UlxShaderStage id : PelkStagesOf(work)) {
             const Stage& stage = stages[u32(id)];
-            for (u32 slot = 0; slot < stage.samplerCount; ++slot) {
+            for (u32 slot = 0; slot < counts[u32(work)].samplers[u32(id)]; ++slot) {
                 if (stage.borderSlots >> slot & 1) function(BorderIndex(id, slot), stage.borders[slot]);
             }
         }
@@ -165,44 +178,45 @@ void PelkTextureState::UploadBorderColors(PelkWork work) {
 }
 
 // Returns whether the words are in the packet.
-inline bool PelkTextureState::WriteLoad(Pm4Writer& out, const PelkStateRange& range,
-                                        std::span<const u32> words, u64 table) const {
+bool PelkTextureState::WriteLoad(Pm4Writer& out, const PelkStateRange& range, std::span<const u32> words,
+                                 u64 table) const {
     if (settings.skipTextureStateLoad) return false;
     settings.inlineTextureStateLoad ? PelkLoadInline(out, range, words)
                                     : PelkLoadFromMemory(out, range, table);
     return settings.inlineTextureStateLoad;
 }
 
-inline void PelkTextureState::WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id) const {
+void PelkTextureState::WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id, u32 count) const {
     const Stage& stage = stages[u32(id)];
     out.Regs(PelkStage(id).samplerAddressReg, Pm4RegisterAddress(stage.samplerAddress));
-    WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kSamplers, 0, stage.samplerCount},
-              PelkWordsOf(stage.samplers, stage.samplerCount), stage.samplerAddress);
+    WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kSamplers, 0, count},
+              PelkWordsOf(stage.samplers, count), stage.samplerAddress);
 }
 
 // Returns the place of the descriptors, if it has stored them.
-inline u32* PelkTextureState::WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id) const {
+u32* PelkTextureState::WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id, u32 count) const {
     const Stage& stage = stages[u32(id)];
-    const std::span<const u32> descriptors = PelkWordsOf(stage.textures, stage.textureCount);
+    const std::span<const u32> descriptors = PelkWordsOf(stage.textures, count);
     out.Regs(PelkStage(id).textureAddressReg, Pm4RegisterAddress(stage.textureAddress));
-    const bool inPacket =
-        WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kTextures, 0, stage.textureCount},
-                  descriptors, stage.textureAddress);
+    const bool inPacket = WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kTextures, 0, count},
+                                    descriptors, stage.textureAddress);
     return inPacket && !out.IsCounting() ? out.Position() - descriptors.size() : nullptr;
 }
 
+// Returns the place of the fragment stage's descriptors, if it has stored them in a packet.
 u32* PelkTextureState::WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) const {
     using enum UlxShaderStage;
     u32* fragmentDescriptors = nullptr;
-    for (UlxShaderStage id : PelkStagesOf(work)) {
-        const Stage& stage = stages[u32(id)];
-        if (stage.textureCount == 0 || (id == Fragment && pass == PelkPass::Visibility)) continue;
-        if (stage.samplerCount != 0) WriteTexSamplersRegs(out, id);
-        u32* descriptors = WriteTexMemObjsRegs(out, id);
+    const PelkTextureCounts& used = counts[u32(work)];
+    for (u32 index : UlxSetBits(used.stages)) {
+        const auto id = UlxShaderStage(index);
+        if (id == Fragment && pass == PelkPass::Visibility) continue;
+        if (used.samplers[index] != 0) WriteTexSamplersRegs(out, id, used.samplers[index]);
+        u32* descriptors = WriteTexMemObjsRegs(out, id, used.textures[index]);
         if (id == Fragment) fragmentDescriptors = descriptors;
     }
 
-    auto count = [&](UlxShaderStage id) { return stages[u32(id)].textureCount; };
+    auto count = [&](UlxShaderStage id) { return used.textures[u32(id)]; };
     if (work == PelkWork::Draw) {
         if (borderAddress) out.Regs(PelkReg::BorderColorAddress, Pm4RegisterAddress(borderAddress));
         out.Regs(PelkReg::TextureCounts, count(Vertex), count(TessControl), count(TessEvaluation),
@@ -215,6 +229,8 @@ u32* PelkTextureState::WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) c
     return fragmentDescriptors;
 }
 
+// For that place, or else for the table, so that a bucket that is rendered directly fetches the attachments
+// from memory.
 void PelkTextureState::AddFetchPatchPoint(const PelkStateSpace& space, u32* descriptors) const {
     const Stage& stage = stages[u32(UlxShaderStage::Fragment)];
     const PelkPatchPlace first =

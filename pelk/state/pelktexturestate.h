@@ -23,13 +23,10 @@ public:
         return stages[u32(stage)].textures[slot].descriptor;
     }
 
-    // Copies the tables to GPU memory and references the textures; may flush. WriteRegs follows.
-    void Upload(PelkWork work);
-    // Returns the place of the fragment stage's descriptors, if it has stored them in a packet.
-    u32* WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) const;
-    // For that place, or else for the table, so that a bucket that is rendered directly fetches the
-    // attachments from memory.
-    void AddFetchPatchPoint(const PelkStateSpace& space, u32* descriptors) const;
+    // Both copy the tables to GPU memory and reference the textures, which may flush. For draws the depth and
+    // stencil state shares their draw-state group, which is written whole.
+    void WriteDepthStencilTexState(UlxCmdBufType type, bool withDepthStencil, bool withTextures);
+    void WriteComputeTextures(UlxCmdBufType type);
 
 private:
     // As the load-state packets have them.
@@ -41,8 +38,6 @@ private:
         u32 words[4];
     };
     struct Stage {
-        u32 textureCount;
-        u32 samplerCount;
         u32 borderSlots;    // the samplers that use a border colour, a bit each
         u32* textureTable;  // as Upload has left it
         u64 textureAddress;
@@ -55,11 +50,15 @@ private:
     void ValidateTexSamplersCommon(PelkProgram& program, UlxBitField96* processed);
     void UpdateTextureSampler(const UlxSamplerDesc& record, const PelkTextureObject& texture,
                               const PelkSamplerObject& sampler);
+    void Upload(PelkWork work);
     void UploadBorderColors(PelkWork work);
-    void WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id) const;
-    u32* WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id) const;
+    u32* WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) const;
+    void WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id, u32 count) const;
+    u32* WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id, u32 count) const;
+    void AddFetchPatchPoint(const PelkStateSpace& space, u32* descriptors) const;
     bool WriteLoad(Pm4Writer& out, const PelkStateRange& range, std::span<const u32> words, u64 table) const;
 
     Stage stages[kUlxShaderStageCount] = {};
-    u64 borderAddress = 0;  // 0: no sampler uses a border colour
+    PelkTextureCounts counts[2];  // by PelkWork
+    u64 borderAddress = 0;        // 0: no sampler uses a border colour
 };

@@ -4,26 +4,25 @@
 #include "pelk/object/pelkvertexarray.h"
 #include "pelk/packet/pelkloadstate.h"
 
-namespace {
-// The visibility pass has its values in every context that may have one, also while the draws do without it:
-// the next bucket's preamble may need them.
-bool MayHaveVisibilityPass(const UlxContext& context) {
-    return context.renderModes.standard == UlxRenderMode::HwVizBinning;
-}
-}  // namespace
-
 UlxStatus PelkVertexFetchState::ValidateVfdState(const UlxDrawDescriptor& draw) {
-    auto* vertexArray = static_cast<PelkVertexArrayObject*>(api.vertexArray);
-    ULX_TRY(vertexArray->CalcVfdRegs(draw, &regs[u32(PelkPass::Render)], false));
-    if (!MayHaveVisibilityPass(context)) return UlxStatus::Ok;
-    return vertexArray->CalcVfdRegs(draw, &regs[u32(PelkPass::Visibility)], true);
+    ULX_TRY(VertexArray().CalcVfdRegs(draw, &regs[u32(PelkPass::Render)]));
+    return ValidateVisibilityPass();
 }
 
 UlxStatus PelkVertexFetchState::ValidateVfdServerSideState() {
-    auto* vertexArray = static_cast<PelkVertexArrayObject*>(api.vertexArray);
-    ULX_TRY(vertexArray->CalcVfdServerSideStateRegs(&regs[u32(PelkPass::Render)], false));
-    if (!MayHaveVisibilityPass(context)) return UlxStatus::Ok;
-    return vertexArray->CalcVfdServerSideStateRegs(&regs[u32(PelkPass::Visibility)], true);
+    ULX_TRY(VertexArray().CalcVfdServerSideStateRegs(&regs[u32(PelkPass::Render)]));
+    return ValidateVisibilityPass();
+}
+
+PelkVertexArrayObject& PelkVertexFetchState::VertexArray() const {
+    return *static_cast<PelkVertexArrayObject*>(api.vertexArray);
+}
+
+// That pass has its values in every context that may have one, also while the draws do without it: the next
+// bucket's preamble may need them.
+UlxStatus PelkVertexFetchState::ValidateVisibilityPass() {
+    if (context.renderModes.standard != UlxRenderMode::HwVizBinning) return UlxStatus::Ok;
+    return VertexArray().CalcBinningVfdRegs(regs[u32(PelkPass::Render)], &regs[u32(PelkPass::Visibility)]);
 }
 
 void PelkVertexFetchState::WriteVfdState(UlxCmdBufType type) {
@@ -38,8 +37,8 @@ void PelkVertexFetchState::WriteVfdState(UlxCmdBufType type) {
         out.Regs(PelkReg::VertexFetch, fetches.first(std::min<size_t>(fetches.size(), kPm4MaxRegs)));
         if (fetches.size() > kPm4MaxRegs)
             out.Regs(PelkReg::VertexFetch + kPm4MaxRegs, fetches.subspan(kPm4MaxRegs));
-        out.Regs(PelkReg::VertexDecode, PelkWordsOf(values.decodes, count));
-        out.Regs(PelkReg::VertexDestination, std::span(values.destinations, count));
+        out.Regs(PelkReg::VertexDecode, Pm4FewWords(PelkWordsOf(values.decodes, count)));
+        out.Regs(PelkReg::VertexDestination, Pm4FewWords(values.destinations, count));
     });
     if (pass == PelkPass::Render) api.vertexArray->MarkGfxMemInUse(context.cmdMgr);
 }

@@ -4,6 +4,8 @@
 #include "pelk/state/pelkstatetopic.h"
 #include "ulx/draw/ulxdraw.h"
 
+class PelkVertexArrayObject;
+
 // Where the vertex shader's inputs come from, for both passes, and the first vertex and instance of a draw.
 class PelkVertexFetchState : public PelkStateTopic {
 public:
@@ -27,6 +29,9 @@ public:
     void WriteVfdIndexInstanceOffsets(UlxCmdBufType type);
 
 private:
+    PelkVertexArrayObject& VertexArray() const;
+    UlxStatus ValidateVisibilityPass();
+
     PelkVfdRegs regs[2] = {};  // by PelkPass
     u32 indexOffset = 0;
     bool offsetsKnown = false;

@@ -119,43 +119,6 @@ private:
     UlxBufferDescList spareDescs;
 };
 
-// Small aligned pieces of memory for the commands being written: draw-state groups, constants, client arrays.
-// They are valid until the commands that use them have run; nobody gives them back.
-class UlxChunkedMemPool {
-public:
-    static UlxStatus Create(const UlxMemPoolCreateData& data, UlxChunkedMemPool** pool);
-    void Destroy();
-
-    // Returns the memory that holds the piece, already referenced for the next submission. When memory is
-    // out, the context reports GL_OUT_OF_MEMORY. Small pieces then come from scratch memory, as the next
-    // submission isn't run; a piece of more than kUlxLongestPacket words is refused with null, and the caller
-    // leaves its command out. The alignment is a power of two.
-    UlxGfxMem* GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alignmentDwords, u32** cpuAddress,
-                                             u64* gpuAddress);
-    // Keeps the pieces handed out last for one more submission.
-    void ReferenceMempoolChunk();
-
-    u32 GarbageCollect(bool aggressive) { return pool->GarbageCollect(aggressive); }
-
-    UlxMemType Type() const { return type; }
-    UlxChunkedMemPool* Next() const { return next; }  // in the context's list
-
-private:
-    UlxChunkedMemPool(UlxContext* context, UlxMemType type) : context(context), type(type) {}
-    ~UlxChunkedMemPool() = default;
-
-    bool StartChunk(u32 dwords);
-    void ReleaseCurrent();
-
-    UlxContext* const context;
-    const UlxMemType type;
-    UlxMemPool* pool = nullptr;
-    UlxBufferDesc* current = nullptr;
-    u64 currentGpuAddress = 0;
-    u32 referencingRecord = 0;  // UlxCmdMgr::Record when the last piece of `current` was handed out
-    UlxChunkedMemPool* next = nullptr;
-};
-
 // A context's cache of released GPU memory by size, which saves most calls into the kernel. The settings
 // generalPool... give its size; without it memory comes straight from the kernel.
 class UlxMemPoolGeneral {

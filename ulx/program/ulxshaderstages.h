@@ -22,11 +22,13 @@ enum class UlxCompiledHwShaderType : u32 {
 };
 constexpr u32 kUlxHwShaderTypeCount = 7;
 
+inline constexpr UlxCompiledHwShaderType kUlxHwShaderTypeOfStage[kUlxShaderStageCount] = {
+    UlxCompiledHwShaderType::Vertex,         UlxCompiledHwShaderType::Fragment,
+    UlxCompiledHwShaderType::Geometry,       UlxCompiledHwShaderType::TessControl,
+    UlxCompiledHwShaderType::TessEvaluation, UlxCompiledHwShaderType::Compute,
+};
 constexpr UlxCompiledHwShaderType UlxHwShaderTypeOf(UlxShaderStage stage) {
-    using enum UlxCompiledHwShaderType;
-    constexpr UlxCompiledHwShaderType kTypes[kUlxShaderStageCount] = {Vertex,      Fragment,       Geometry,
-                                                                      TessControl, TessEvaluation, Compute};
-    return kTypes[u32(stage)];
+    return kUlxHwShaderTypeOfStage[u32(stage)];
 }
 
 // A value for each hardware shader type.

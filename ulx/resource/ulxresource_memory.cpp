@@ -153,6 +153,8 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
 
 UlxStatus UlxResource::PrepareGpuAccess(UlxContext* context, u32 slot) {
     if (slot >= slotCount) return UlxStatus::Ok;
+    if (slot == 0)
+        return PreparePackedGpuAccess(context, {0, 1, 0, 1, true});  // every buffer's, at every draw
     // Not from the record, which another context may be laying out.
     const u32 level = levelMajor ? slot / LayerCount() : slot % levelCount;
     const u32 face = levelMajor ? slot % LayerCount() : slot / levelCount;

@@ -222,15 +222,11 @@ void UlxCmdMgr::LoseCommands() {
                                  "No memory for commands, the next submission is dropped");
 }
 
-UlxGfxMem* UlxCmdMgr::GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress) {
-    if (dwords > kUlxLongestPacket) {
-        context->SetError(UlxStatus::OutOfMemory);
-        return nullptr;
-    }
-    LoseCommands();
-    *cpuAddress = scratchCpu;
-    *gpuAddress = scratch->GpuAddress();
-    return scratch;
+// Reports that there was no memory of that size; returns whether scratch memory can take its place.
+bool UlxCmdMgr::GiveUpMemory(u32 dwords) {
+    const bool fits = dwords <= kUlxLongestPacket;
+    fits ? LoseCommands() : context->SetError(UlxStatus::OutOfMemory);
+    return fits;
 }
 
 UlxBufferDesc* UlxCmdMgr::GetBufDescForBucket() {
@@ -313,6 +309,16 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     UlxMemStore* store = memory ? memory->Store(access) : nullptr;
     if (!store) return;
     UlxGfxReference* reference = references.Find(store);
+    // The draws of a bucket read the same memory again and again.
+    const bool readAgain = reference && UlxHas(reference->access, UlxAccessType::Read) && !flushing &&
+                           (access == (UlxAccessType::Read | UlxAccessType::Unbucketed) ||
+                            (access == UlxAccessType::Read && reference->readers.Contains(bucketReference)));
+    if (!readAgain) return UpdateReference(memory, store, reference, access);
+    reference->record = record;
+}
+
+[[gnu::noinline]] void UlxCmdMgr::UpdateReference(UlxGfxMem* memory, UlxMemStore* store,
+                                                  UlxGfxReference* reference, UlxAccessType access) {
     if (!reference) reference = AddReference(memory, store);
     if (!reference) return LoseCommands();
     // What a flush writes goes with its own submission, and has no part in a record that it interrupts.

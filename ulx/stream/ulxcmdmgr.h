@@ -87,7 +87,12 @@ public:
     u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? scratchCpu : nullptr; }
     u64 ScratchGpuAddress() const { return scratch->GpuAddress(); }
     // The same for memory that the lost commands refer to. Null costs only the command that needs it.
-    UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress);
+    UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress) {
+        const bool replaced = GiveUpMemory(dwords);
+        *cpuAddress = replaced ? scratchCpu : nullptr;
+        *gpuAddress = replaced ? ScratchGpuAddress() : 0;
+        return replaced ? scratch : nullptr;
+    }
 
     // Slices of command streams in a render bucket; null when memory is short.
     UlxBufferDesc* GetBufDescForBucket();
@@ -174,6 +179,7 @@ private:
     UlxStatus InitScratch();
     u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
     void MakeRoomInMainStream();
+    [[gnu::cold]] bool GiveUpMemory(u32 dwords);
 
     bool HasWork(UlxFlushReason reason);
     void SkipFlush(UlxFlushReason reason);
@@ -186,6 +192,9 @@ private:
     void DropUntakenEntries(bool keepOpenRecord);
 
     UlxGfxReference* AddReference(UlxGfxMem* memory, UlxMemStore* store);
+    // `reference` is null where the store has none yet.
+    void UpdateReference(UlxGfxMem* memory, UlxMemStore* store, UlxGfxReference* reference,
+                         UlxAccessType access);
     void ConfirmGfxMemRef(UlxGfxReference* reference);
     void ReleaseReferences();
     void ShrinkReferences(u32 used);

@@ -1,10 +1,7 @@
-#include <bit>
+#include "ulx/memory/ulxchunkedmempool.h"
 
 #include <utility>
 
-#include "ulx/context/ulxcontext.h"
-#include "ulx/memory/ulxmempool.h"
-#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 
 UlxStatus UlxChunkedMemPool::Create(const UlxMemPoolCreateData& data, UlxChunkedMemPool** pool) {
@@ -33,6 +30,7 @@ void UlxChunkedMemPool::Destroy() {
 
 void UlxChunkedMemPool::ReleaseCurrent() {
     if (current) pool->AddToBusyList(std::exchange(current, nullptr));
+    referencingRecord = kUnreferenced;
 }
 
 [[gnu::noinline]] bool UlxChunkedMemPool::StartChunk(u32 dwords) {
@@ -45,28 +43,18 @@ void UlxChunkedMemPool::ReleaseCurrent() {
     ReleaseCurrent();  // a flush may have taken pieces, too
     current = fresh;
     if (!current) return false;
+    current->usedDwords = 0;
     currentGpuAddress = current->GpuAddress(0);
-    referencingRecord = UlxCmdMgr::kNoRecord;
     return true;
 }
 
-UlxGfxMem* UlxChunkedMemPool::GetChunkedMemPoolSpaceAligned(u32 dwords, u32 alignmentDwords, u32** cpuAddress,
-                                                            u64* gpuAddress) {
-    ULX_ASSERT(std::has_single_bit(alignmentDwords));
-    // Sizes are those of memory, which leaves two bits of a word count free.
-    u32 offset = current ? (current->usedDwords + alignmentDwords - 1) & -alignmentDwords : 0;
-    if (!current || u64(offset) + dwords > current->capacityDwords) [[unlikely]] {
-        if (!StartChunk(dwords)) return context->cmdMgr->GetScratchMemory(dwords, cpuAddress, gpuAddress);
-        offset = 0;
-    }
-    *cpuAddress = current->cpuAddress + offset;
-    *gpuAddress = currentGpuAddress + u64(offset) * 4;
-    current->usedDwords = offset + dwords;
-    // A draw takes many pieces, and one reference does for all.
+// For the first piece of a record or of a chunk, and for every piece during a flush.
+bool UlxChunkedMemPool::MakeRoom(u32 dwords, u32 alignmentDwords) {
+    if (!(current && HasRoom(dwords, alignmentDwords)) && !StartChunk(dwords)) return false;
+    ReferenceMempoolChunk();
     const u32 record = context->cmdMgr->Record();
-    if (std::exchange(referencingRecord, record) != record || record == UlxCmdMgr::kNoRecord)
-        ReferenceMempoolChunk();
-    return current->gfxMem;
+    referencingRecord = record == UlxCmdMgr::kNoRecord ? kUnreferenced : record;
+    return true;
 }
 
 void UlxChunkedMemPool::ReferenceMempoolChunk() {
