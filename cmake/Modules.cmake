@@ -39,16 +39,23 @@ function(ulx_target_name folder out)
     set(${out} ${name} PARENT_SCOPE)
 endfunction()
 
-# ulx_module(folder [LEAF folders...]): the library of a source folder, once it has sources.
+# ulx_module(folder [LEAF folders...] [ONE_UNIT folders...]): the library of a source folder, once it has
+# sources. With ONE_UNIT it has those of the other folders too, and a build without assertions compiles them
+# all as one translation unit, so that they can be inlined into each other.
 function(ulx_module folder)
-    cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "LEAF")
-    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+    cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "LEAF;ONE_UNIT")
+    set(patterns ${folder} ${ARG_ONE_UNIT})
+    list(TRANSFORM patterns REPLACE ".+" "${CMAKE_SOURCE_DIR}/\\0/*.cpp")
+    file(GLOB sources CONFIGURE_DEPENDS ${patterns})
     if(NOT sources)
         return()
     endif()
     ulx_target_name(${folder} name)
     add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PRIVATE ulx_driver_flags)
+    if(ARG_ONE_UNIT AND NOT ULX_ASSERTIONS)
+        set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 0)
+    endif()
     set_property(GLOBAL APPEND PROPERTY ULX_MODULES ${name})
     if("LEAF" IN_LIST ARGN)
         set(needs ${name})

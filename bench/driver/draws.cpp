@@ -10,12 +10,13 @@ constexpr int kDrawsOfFrame = 1000;
 struct Scene : GlBench {
     Scene() {
         for (int i : {0, 1}) {
-            programs[i] = UseFragmentShader(R"(
+            programs[i] = UseFragmentShader(std::string(R"(
                 in vec2 uv;
                 layout(location = 0) uniform vec4 tint;
                 uniform sampler2D image;
                 out vec4 color;
-                void main() { color = tint * texture(image, uv); })");
+                void main() { color = tint )") +
+                                            "*+"[i] + " texture(image, uv); }");
             textures[i] = NewTexture(1, 1, &kRed);
         }
         const float corners[] = {0, 0, 1, 0, 0, 1};

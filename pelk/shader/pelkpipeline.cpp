@@ -65,7 +65,7 @@ bool PelkPipeline::Refresh(PelkContext& context) {
     return gfxGenerations == GfxGenerations() || HwGfxValidate(&context) == UlxStatus::Ok;
 }
 
-UlxStatus PelkPipeline::HwGfxValidate(UlxContext* ulxContext) {
+[[gnu::noinline]] UlxStatus PelkPipeline::HwGfxValidate(UlxContext* ulxContext) {
     const PelkContext& context = *static_cast<PelkContext*>(ulxContext);
     for (Stage stage : PelkStagesOf(PelkWork::Draw)) {
         if (Program(stage) && !Shader(stage)) return UlxStatus::Failed;
@@ -267,8 +267,7 @@ void PelkPipeline::WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, 
                       });
 }
 
-[[gnu::flatten]] void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type,
-                                                     bool asGroup) const {
+void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bool asGroup) const {
     WriteGfxShaderRegs(context, type, asGroup);
     auto write = [&](Stage stage, HwType slot) {
         if (const PelkHwShader* shader = Shader(stage, slot)) {

@@ -35,7 +35,7 @@ public:
     u64 gpuAddress;
 };
 
-void PelkNamedConstants::Fill(const UlxProgram& program, u8* buffer, u64 gpuAddress) {
+[[gnu::noinline]] void PelkNamedConstants::Fill(const UlxProgram& program, u8* buffer, u64 gpuAddress) {
     const UlxCBufferDescriptor& layout = *program.NamedCBuffer();
     std::memset(buffer, 0, layout.shadowSize);
     for (const UlxNamedConstantSymbol& symbol : program.result->symbols.namedConstants) {

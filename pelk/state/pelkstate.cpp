@@ -46,7 +46,9 @@ void PelkState::InBothPasses(const Write& write) {
     if (context.pendingWorkFlags & UlxPendingWork::kVizStreamActive) write(UlxCmdBufType::Visibility);
 }
 
-void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
+// Where the topics are compiled with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream, pass
+// and stage become constants, which takes a sixth off a draw with another program.
+[[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     constexpr u32 kOfPunt = kProgram | kFramebuffer;
     const bool newAccess = context.pendingWorkFlags & UlxPendingWork::kGfxPreamble;
     if ((newAccess || ((api.gfxDirtyBits | retryBits) & kOfPunt)) && IsPuntToDirectRender()) {

@@ -66,6 +66,14 @@ UlxStatus ProgramBinaryParamValidate(UlxContext* context, GLuint name, const Ulx
     return UlxStatus::Ok;
 }
 
+// Takes no reference, which would cost two atomic operations.
+bool IsKnownLinkedProgram(const UlxContext* context, GLuint name) {
+    UlxNamespaceLock lock(*context->shareGroup->programs);
+    const UlxGlObject* object = context->shareGroup->programs->Lookup(name);
+    return object && object->Type() == UlxGlObjectType::Program &&
+           static_cast<const UlxProgram*>(object)->IsKnownLinked();
+}
+
 }  // namespace
 
 UlxStatus ProgramParamValidate(UlxContext* context, GLuint name, UlxRef<UlxProgram>* program) {
@@ -218,7 +226,7 @@ UlxStatus UlxGlCheck::ValidateProgram(UlxContext* context, GLuint program) {
 UlxStatus UlxGlCheck::UseProgram(UlxContext* context, GLuint name) {
     if (name == 0) return UlxStatus::Ok;
     UlxRef<UlxProgram> program(context);
-    ULX_TRY(LinkedProgramParamValidate(context, name, &program));
+    if (!IsKnownLinkedProgram(context, name)) ULX_TRY(LinkedProgramParamValidate(context, name, &program));
     ULX_REFUSE_IF(UlxBindings::IsXFbEnabled(context), InvalidOperation,
                   "unable to switch shader program while transform feedback is enabled");
     return UlxStatus::Ok;

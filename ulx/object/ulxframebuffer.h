@@ -67,7 +67,10 @@ struct UlxFramebufferAttachment {
     // The level and face of the image, as UlxResource::PreparePackedGpuAccess takes them.
     UlxSubResourceRange Range() const { return {level, level + 1, u32(face), u32(face) + 1, true}; }
     // The samples that it's rendered with; 0 without multisampling.
-    u32 GlSamples() const;
+    u32 GlSamples() const {
+        const UlxSubResource* image = SubResource();
+        return samples == 0 && image ? image->samples : samples;
+    }
     bool IsSameImage(const UlxFramebufferAttachment& other) const;
     // Finds the image in the storage that `object` has now, for the point `type`.
     void FollowStorage(UlxContext* context, UlxFramebufferAttachmentType type);
@@ -184,8 +187,9 @@ public:
     // From (0, 0) to those two, brought up to date; empty when there is no image.
     UlxRect Area();
 
-    u32 GetGlSamples() const;  // 0 without multisampling
-    u32 NumSamples() const;    // at least 1
+    // 0 without multisampling.
+    u32 GetGlSamples() const { return attached ? attachments[std::countr_zero(attached)].GlSamples() : 0; }
+    u32 NumSamples() const;  // at least 1
     // Rendered with several samples, but to GL its images have one (multisampled render-to-texture).
     bool IsImplicitlyMultisampled() const;
     void GetSampleLocation(u32 sample, float* xy) const { HwGetSampleLocation(NumSamples(), sample, xy); }

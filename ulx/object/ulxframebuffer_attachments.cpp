@@ -83,11 +83,6 @@ UlxTextureObject* UlxFramebufferAttachment::Texture() const {
                                                                  : nullptr;
 }
 
-u32 UlxFramebufferAttachment::GlSamples() const {
-    const UlxSubResource* image = SubResource();
-    return samples == 0 && image ? image->samples : samples;
-}
-
 bool UlxFramebufferAttachment::IsSameImage(const UlxFramebufferAttachment& other) const {
     if (object != other.object) return false;
     if (!object) return resource == other.resource && slot == other.slot;

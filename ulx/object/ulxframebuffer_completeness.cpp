@@ -156,10 +156,6 @@ void UlxFramebufferObject::Validate() {
     flags &= ~kUseChanged;
 }
 
-u32 UlxFramebufferObject::GetGlSamples() const {
-    return attached ? attachments[std::countr_zero(attached)].GlSamples() : 0;
-}
-
 u32 UlxFramebufferObject::NumSamples() const {
     return std::max(GetGlSamples(), 1u);
 }

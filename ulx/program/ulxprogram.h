@@ -72,6 +72,8 @@ public:
     std::span<const u8> GetProgramBinary(UlxContext* context);
     // The status of a link may be left open until somebody asks.
     bool IsLinked(UlxContext* context) { return pendingLink ? AcquireLinkStatus(context) : linked; }
+    // False also while a deferred link is open.
+    bool IsKnownLinked() const { return !pendingLink && linked; }
     bool Validate(UlxContext* context) { return validated = IsLinked(context); }
 
     // Links again with the value in `specialization`, and takes the hardware shaders of these stages (a bit

@@ -105,7 +105,7 @@ UlxStatus UlxResource::AllocGfxMemForRange(UlxContext* context, const UlxSubReso
     return AllocGfxMem(context, slot);
 }
 
-bool UlxResource::IsPrepared(const UlxSubResourceRange& range) const {
+inline bool UlxResource::IsPrepared(const UlxSubResourceRange& range) const {
     if (range.IsEmpty() || range.endLevel > kUlxMaxLevels || range.firstLayer >= kUlxCubemapFaces)
         return false;
     if (range.single) {
@@ -152,9 +152,9 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
 }
 
 UlxStatus UlxResource::PrepareGpuAccess(UlxContext* context, u32 slot) {
+    // As every buffer does for every draw.
+    if (slot == 0 && IsPrepared({0, 1, 0, 1, true})) return UlxStatus::Ok;
     if (slot >= slotCount) return UlxStatus::Ok;
-    if (slot == 0)
-        return PreparePackedGpuAccess(context, {0, 1, 0, 1, true});  // every buffer's, at every draw
     // Not from the record, which another context may be laying out.
     const u32 level = levelMajor ? slot / LayerCount() : slot % levelCount;
     const u32 face = levelMajor ? slot % LayerCount() : slot / levelCount;

@@ -11,7 +11,7 @@ public:
     explicit constexpr UlxSetBits(u32 mask) : rest(mask) {}
     constexpr UlxSetBits begin() const { return *this; }
     constexpr UlxSetBits end() const { return UlxSetBits(0); }
-    constexpr u32 operator*() const { return u32(__builtin_ctz(rest)); }
+    constexpr u32 operator*() const { return std::countr_zero(rest); }
     constexpr void operator++() { rest &= rest - 1; }
     constexpr bool operator==(const UlxSetBits&) const = default;
 
