@@ -167,7 +167,10 @@ UlxStatus PelkContext::HwGenerateStoreBin(UlxRenderBucket* bucket, u32 surfaces,
     // Only the 3D pipe can enlarge a scaled bin. The resolve engine serves the others if it can do them
     // whole.
     if (bucket->foveation.scaledBins) {
-        if (by3dPipe) *byResolveEngine = 0;
+        if (by3dPipe) {
+            *byResolveEngine = 0;
+            bucket->clearOnStore = {};
+        }
         by3dPipe = surfaces;
     }
 

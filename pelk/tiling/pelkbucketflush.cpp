@@ -9,6 +9,7 @@
 #include "pelk/tiling/pelktiling.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxquery.h"
+#include "ulx/tiling/ulxtiledregion.h"
 
 namespace {
 
@@ -77,14 +78,31 @@ bool IsClearUndefined(const PelkContext* context, const UlxRenderBucket& bucket,
     return !(tested & points);
 }
 
+// The pixels of the bin that the clears of the stores stand for.
+UlxRect ClearOnStoreRect(const PelkContext* context, const UlxBinVisit& visit) {
+    const UlxRenderBucket& bucket = *visit.bucket;
+    const UlxRenderingLayout& layout = *bucket.renderingLayout;
+    UlxRect rect = visit.bin.rect;
+    UlxClampRect(&rect, i32(layout.width), i32(layout.height));
+    if (bucket.clearOnStore.inTiledRegion)
+        context->tiledRegion->AdjustGmemScissorForTiledRender(*bucket.framebuffer, layout, &rect);
+    return rect;
+}
+
 // The clears that the store of the last bin has done run only in a bin that is told so.
-void HwInsertClearOnStoreIB2s(PelkContext* context, std::span<const Slices> parts) {
+void HwInsertClearOnStoreIB2s(PelkContext* context, const UlxBinVisit& visit, std::span<const Slices> parts) {
     const u64 flag = context->tiling->StandardClearFlagAddress();
+    const UlxRect rect = ClearOnStoreRect(context, visit);
+    const bool scissored = rect != visit.bin.rect;
+    // Not the whole bin: the draws and stores that follow would reach beyond the surface or the tile.
+    const UlxRect binScissor = UlxBins::GetGmemScissorForBin(context, *visit.bucket, &visit.bin);
     auto writeBlock = [&](Pm4Writer& out) {
         out.Packet(Pm4Op::MemWrite, Pm4Address{flag}, 0);
         out.Packet(Pm4Op::WaitMemWrites);
         out.Packet(Pm4Op::WaitForMe);
+        if (scissored) PelkTiling::WriteBinScissorRegs(out, rect, false);
         for (Slices part : parts) PelkChain::ConvertChainedBufDescToIB2Chain(context, out, part);
+        if (scissored) PelkTiling::WriteBinScissorRegs(out, binScissor, false);
     };
     Pm4Writer block;
     writeBlock(block);
@@ -114,7 +132,7 @@ void HwInsertClearIB2s(PelkContext* context, const UlxBinVisit& visit, u32 index
     }
 
     const UlxClearOnStoreInfo& onStore = bucket.clearOnStore;
-    if (onStore.IsEnabled() && index == bucket.clearOnStoreIndex) {
+    if (onStore.IsEnabled() && index == bucket.clearOnStoreIndex && !visit.bin.IsScaled()) {
         // Combined clears have their depth among the colours.
         const bool colorsAlone =
             !context->settings->combinedClears || !(bucket.clearedMask & ~Attachments::kColor);
@@ -122,7 +140,7 @@ void HwInsertClearIB2s(PelkContext* context, const UlxBinVisit& visit, u32 index
         const Slices stored[] = {colorsOnStore ? std::exchange(color, {}) : Slices(),
                                  onStore.depthStencilMask ? std::exchange(depth, {}) : Slices(),
                                  onStore.depthStencilMask ? std::exchange(stencil, {}) : Slices()};
-        HwInsertClearOnStoreIB2s(context, stored);
+        HwInsertClearOnStoreIB2s(context, visit, stored);
     }
     for (Slices part : {color, depth, stencil}) PelkChain::InsertChainedBufDesc(context, part);
 }

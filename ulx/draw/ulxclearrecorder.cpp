@@ -292,6 +292,7 @@ bool UlxClearRecorder::CanEnableClearOnStore(bool ofDepthStencil) const {
 
 void UlxClearRecorder::SaveClearOnStore() const {
     UlxClearOnStoreInfo info;
+    info.inTiledRegion = context->pendingWorkFlags & UlxPendingWork::kTiledRegion;
     if (isInOneBucket && colors.suitsStores && CanEnableClearOnStore(false)) {
         info.colorMask = ColorPointsOf(parts);
         for (const UlxBltColorFill& color : std::span(parts.colors, parts.colorCount))

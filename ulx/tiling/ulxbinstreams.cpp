@@ -117,9 +117,9 @@ UlxStatus UlxBinStreams::Prepare(UlxContext* context, UlxRenderBucket* bucket, U
         transfers->store &= ~bucket->renderingLayout->DepthStencilSurfaces();
     ULX_TRY(SettleDeferredSurfaces(context, bucket, transfers));
     bucket->storedSurfaces = transfers->store;
-    // A store of a scaled bin reads only a part of GMEM.
     UlxClearOnStoreInfo& clears = bucket->clearOnStore;
-    if (bucket->foveation.scaledBins) clears = {};
+    // Among scaled bins, only the colours of the unscaled ones have a store that clears.
+    if (bucket->foveation.scaledBins) clears.DropDepthStencil();
     if (clears.IsEnabled())
         bucket->ProcessClearOnStoreBasedOnLoadStoreMasks(transfers->load, transfers->store);
 

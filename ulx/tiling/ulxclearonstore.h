@@ -11,6 +11,8 @@ struct UlxClearOnStoreInfo {
     UlxFramebufferAttachmentsMask depthStencilMask = 0;
     // The depth or stencil store can't do its clear; a colour store may.
     bool depthWithColorStore = false;
+    // The clears cover the application's tiled region, not the whole render area.
+    bool inTiledRegion = false;
 
     // The clears, by attachment. Their resources may be gone by the flush, and their `format` with them:
     // take that from the bucket's layout.

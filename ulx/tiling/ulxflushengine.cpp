@@ -518,7 +518,9 @@ void Flush::LoadDepthStencilEarly(const Pass& pass, const UlxBinVisit& visit, co
 }
 
 // A store clears the part of GMEM that it reads, which is less at the edges of the surface and of a tile.
+// The store of a scaled bin clears nothing.
 bool Flush::ClearOnStoreSufficientForNextBin(const UlxBinVisit& visit, const UlxBinData& next) const {
+    if (visit.bin.IsScaled()) return false;
     const UlxRect cleared = context->HwGetResolveRect(*visit.bucket, visit.bin);
     const UlxRect needed = context->HwGetResolveRect(*visit.bucket, next);
     const i32 x = next.rect.left - visit.bin.rect.left;

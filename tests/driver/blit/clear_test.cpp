@@ -323,6 +323,29 @@ TEST_F(GlTest, StoresTakeOverTheClearOfTheNextBin) {
     EXPECT_EQ(resolves(false) - resolves(true), 3u);
 }
 
+// The clears that stores take over have a scissor of their own in a bin that is cut off, and leave the bin's.
+TEST_F(GlTest, TheClearOfACutOffBinKeepsToItsTile) {
+    Restart({.width = 256, .settings = {{"forcedRenderMode", 2}, {"binMaxWidth", 64}}});
+    Clear(kRed);
+    glFinish();
+    constexpr GlRect kTile = {16, 8, 192, 48};
+    pvntest::StartLog();
+    glStartTilingTOVN(kTile.x, kTile.y, kTile.width, kTile.height, 0);
+    Clear(kYellow);
+    DrawRect({0, 0, 256, 24}, kBlue);
+    glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+    glFinish();
+    const pvntest::Log log = pvntest::TakeLog();
+    const pvntest::Packet* block = log.Find(Pm4Op::CondExec);
+    ASSERT_TRUE(block);
+    constexpr uint32_t kFlagWords = 6, kScissorWords = 12, kChainWords = 4;
+    EXPECT_EQ(block->payload.back(), kFlagWords + kScissorWords + kChainWords);
+
+    Picture<Rgba> picture(256, 64, kRed);
+    picture.Change(kTile, [](Rgba& pixel, int, int y) { pixel = y < 24 ? kBlue : kYellow; });
+    EXPECT_TRUE(ReadPixels(Whole()) == picture.pixels);
+}
+
 TEST_F(GlTest, TheSettingsCanPaintFreshBackBuffers) {
     Restart({.window = true, .settings = {{"debugClearOnAcquire", 1}}});
     DrawRect({8, 8, 16, 16}, kGreen);

@@ -57,6 +57,36 @@ TEST_F(FoveatedStoreTest, EachPixelBecomesABlock) {
 }
 
 // The stores of full and of scaled bins take turns, each with the size of its own bin.
+// The store of a sharp bin clears for the next, that of a scaled one doesn't.
+TEST_F(FoveatedStoreTest, SharpBinsAmongScaledOnesClearOnStore) {
+    const auto resolves = [&](bool clearOnStore, int engine) {
+        Restart({.width = 256,
+                 .height = 64,
+                 .settings = {{"forcedRenderMode", kBinning},
+                              {"binMaxWidth", 64},
+                              {"binMaxHeight", 32},
+                              {"binStoreEngine", engine},
+                              {"clearOnStore", clearOnStore}}});
+        const GLuint texture = NewTexture(256, 64);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_FOVEATED_FEATURE_BITS_TOVN,
+                        GL_FOVEATION_ENABLE_BIT_TOVN | GL_FOVEATION_SCALED_BIN_METHOD_BIT_TOVN);
+        // The last bin of each row is scaled.
+        glTextureFoveationParametersTOVN(texture, 0, 0, -0.5f, 0, 2.5f, 0, 0);
+        NewFramebuffer(texture);
+        pvntest::StartLog();
+        Clear(kYellow);
+        DrawRect({64, 8, 192, 16}, kBlue);
+        glFinish();
+        const size_t count = pvntest::TakeLog().Count(Pm4Event::Resolve);
+        EXPECT_TRUE(PixelsAre({0, 32, 256, 32}, kYellow));
+        EXPECT_TRUE(PixelsAre({64, 12, 192, 8}, kBlue));
+        return count;
+    };
+    constexpr int k3dPipe = 0, kResolveEngine = 1;
+    EXPECT_EQ(resolves(false, kResolveEngine) - resolves(true, kResolveEngine), 4u);
+    EXPECT_EQ(resolves(false, k3dPipe), resolves(true, k3dPipe));
+}
+
 TEST_F(FoveatedStoreTest, BinsGetCoarserAwayFromTheFocus) {
     const std::vector<Scale> scales = Render(0);
     EXPECT_EQ(scales.front(), Scale(1, 1));
