@@ -33,7 +33,9 @@ bool EglContext::IsServedWithoutContext() const {
 // Chosen at every binding, so that a change of the settings or of a layer's table takes effect.
 void EglContext::ChooseLayer() {
     const UlxSettings& settings = *context->settings;
-    if (IsServedWithoutContext()) {
+    if (IsLost()) {
+        dispatch->SetContextLost(GL_NO_ERROR, GL_NO_ERROR);  // keeps what it has to report
+    } else if (IsServedWithoutContext()) {
         dispatch->UseNoContext();
     } else if (settings.apiSystraceEnabled) {
         dispatch->UseLayer(g_GlApiTraceJumpTable);

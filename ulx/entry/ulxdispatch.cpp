@@ -108,6 +108,7 @@ void UlxDispatch::UseNoContext() {
 }
 
 void UlxDispatch::SetContextLost(GLenum error, GLenum resetStatus) {
+    ifdApi->contextLost = true;
     if (error != GL_NO_ERROR) ifdApi->pendingError = error;
     if (resetStatus != GL_NO_ERROR) ifdApi->resetStatus = resetStatus;
     UseNoContext();

@@ -40,6 +40,7 @@ public:
     // What a lost context leaves for its application to find out.
     GLenum pendingError = GL_NO_ERROR;  // reported once
     GLenum resetStatus = GL_NO_ERROR;
+    bool contextLost = false;  // its queries and fences then count as done, or polling them would never end
 
     using Fn = UlxGlFunction;
 
@@ -105,7 +106,7 @@ public:
     static Fn::GetFloatv GlGetFloatv;
     static Fn::GetIntegerv GlGetIntegerv;
 
-    // Queries whose answer is always the same.
+    // Queries whose answer depends on nothing that was set.
     static Fn::CheckFramebufferStatus GlCheckFramebufferStatus;
     static Fn::ClientWaitSync GlClientWaitSync;
     static Fn::ExtGetSamplersTOVN GlExtGetSamplersTOVN;
@@ -140,6 +141,7 @@ public:
     static Fn::GetShaderStatsTOVN GlGetShaderStatsTOVN;
     static Fn::GetShaderiv GlGetShaderiv;
     static Fn::GetString GlGetString;
+    static Fn::GetSynciv GlGetSynciv;
     static Fn::GetUniformBlockIndex GlGetUniformBlockIndex;
     static Fn::GetUniformIndices GlGetUniformIndices;
     static Fn::GetUniformLocation GlGetUniformLocation;

@@ -5,7 +5,7 @@
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/entry/ulxifdapi.h"
 
-// Queries whose answer depends on nothing but what is asked. Outputs may be null, as far as GL allows that.
+// Queries whose answer depends on nothing that was set. Outputs may be null, as far as GL allows that.
 
 namespace {
 struct Row {
@@ -57,6 +57,11 @@ void GetVertexAttrib(GLenum name, Number* values) {
         Answer(kRows, name, values);
     }
 }
+
+template <class Number>
+void GetQueryObjectEXT(const UlxIfdApi& state, GLenum name, Number* value) {
+    Put(value, Number(state.contextLost && name == GL_QUERY_RESULT_AVAILABLE));
+}
 }  // namespace
 
 GLenum UlxIfdApi::GlCheckFramebufferStatus(UlxDispatch* dispatch, GLenum target) {
@@ -68,6 +73,12 @@ GLsync UlxIfdApi::GlFenceSync(UlxDispatch* dispatch, GLenum condition, GLbitfiel
 }
 GLenum UlxIfdApi::GlClientWaitSync(UlxDispatch* dispatch, GLsync sync, GLbitfield flags, GLuint64 timeout) {
     return GL_CONDITION_SATISFIED;
+}
+void UlxIfdApi::GlGetSynciv(UlxDispatch* dispatch, GLsync sync, GLenum name, GLsizei room, GLsizei* length,
+                            GLint* values) {
+    if (!dispatch->ifdApi->contextLost || name != GL_SYNC_STATUS || room <= 0) return;
+    Put(values, GL_SIGNALED);
+    Put(length, 1);
 }
 
 GLboolean UlxIfdApi::GlIsMemoryObjectEXT(UlxDispatch* dispatch, GLuint name) {
@@ -260,16 +271,16 @@ void UlxIfdApi::GlGetQueryivEXT(UlxDispatch* dispatch, GLenum target, GLenum nam
     Put(value, 0);
 }
 void UlxIfdApi::GlGetQueryObjectivEXT(UlxDispatch* dispatch, GLuint query, GLenum name, GLint* value) {
-    Put(value, 0);
+    GetQueryObjectEXT(*dispatch->ifdApi, name, value);
 }
 void UlxIfdApi::GlGetQueryObjectuivEXT(UlxDispatch* dispatch, GLuint query, GLenum name, GLuint* value) {
-    Put(value, 0u);
+    GetQueryObjectEXT(*dispatch->ifdApi, name, value);
 }
 void UlxIfdApi::GlGetQueryObjecti64vEXT(UlxDispatch* dispatch, GLuint query, GLenum name, GLint64* value) {
-    Put(value, GLint64(0));
+    GetQueryObjectEXT(*dispatch->ifdApi, name, value);
 }
 void UlxIfdApi::GlGetQueryObjectui64vEXT(UlxDispatch* dispatch, GLuint query, GLenum name, GLuint64* value) {
-    Put(value, GLuint64(0));
+    GetQueryObjectEXT(*dispatch->ifdApi, name, value);
 }
 
 void UlxIfdApi::GlGetPerfMonitorGroupsAMD(UlxDispatch* dispatch, GLint* count, GLsizei room, GLuint* groups) {

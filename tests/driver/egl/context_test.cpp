@@ -164,6 +164,32 @@ TEST_F(ContextTest, ALostRobustContextIsReportedAtSwapAndBinding) {
     EXPECT_EQ(glGetGraphicsResetStatus(), GLenum(GL_GUILTY_CONTEXT_RESET));
 }
 
+// An application may poll them without ever asking for the reset status.
+TEST_F(ContextTest, QueriesAndFencesOfALostContextAreDone) {
+    const EGLContext robust = NewContext(
+        nullptr, {EGL_CONTEXT_OPENGL_ROBUST_ACCESS_EXT, 1, EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY_EXT,
+                  EGL_LOSE_CONTEXT_ON_RESET_EXT});
+    MakeCurrent(robust, surface);
+    GLuint query = 0;
+    glGenQueries(1, &query);
+    glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+    Clear(kRed);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    pvntest::LoseDevice(GL_GUILTY_CONTEXT_RESET);
+    const GLsync fence = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+    glFlush();
+    ASSERT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+
+    GLuint available = GL_FALSE;
+    GLuint64 wide = GL_FALSE;
+    GLint status = GL_UNSIGNALED;
+    glGetQueryObjectuivEXT(query, GL_QUERY_RESULT_AVAILABLE, &available);
+    glGetQueryObjectui64vEXT(query, GL_QUERY_RESULT_AVAILABLE, &wide);
+    glGetSynciv(fence, GL_SYNC_STATUS, 1, nullptr, &status);
+    EXPECT_TRUE(available && wide);
+    EXPECT_EQ(status, GL_SIGNALED);
+}
+
 using ContextDeathTest = GlTest;
 
 TEST_F(ContextDeathTest, ALostContextWithoutRobustnessEndsTheProcess) {
