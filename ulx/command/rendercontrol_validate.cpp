@@ -1,6 +1,7 @@
 // The checks of tiled regions and focal points.
 
 #include "ulx/command/ulxglcheck.h"
+#include "ulx/context/ulxfoveation.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxteximage.h"
 
@@ -32,6 +33,6 @@ UlxStatus UlxGlCheck::TextureFoveationParametersTOVN(UlxContext* context, GLuint
     ULX_REFUSE_IF(!texture->foveation.IsEnabled(), InvalidOperation,
                   "texture %u has not been configured for foveation", name);
     ULX_REFUSE_IF(focalPoint >= UlxFoveationState::kFocalPoints, InvalidValue,
-                  "focalPoint %d is larger than GL_TEXTURE_FOVEATED_NUM_FOCAL_POINTS_QUERY_TOVN", focalPoint);
+                  UlxFoveation::kNoSuchFocalPoint, focalPoint);
     return UlxStatus::Ok;
 }

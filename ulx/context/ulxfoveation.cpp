@@ -27,7 +27,7 @@ bool ListsName(const char* list, u32 name) {
 }
 
 // Seven numbers for each focal point. The first group that names none ends the list.
-UlxStatus ParseFoveationParameterSetting(const char* list, UlxTextureObject* texture) {
+UlxStatus ParseFoveationParameterSetting(UlxContext* context, const char* list, UlxTextureObject* texture) {
     ULX_TRY(texture->AllocateFoveationParameters());
     for (;;) {
         float group[7];
@@ -37,9 +37,11 @@ UlxStatus ParseFoveationParameterSetting(const char* list, UlxTextureObject* tex
             number = float(std::atof(item));
         }
         const auto [layer, focalPoint, x, y, gainX, gainY, area] = group;
-        if (!texture->foveation.IsEnabled() ||
-            UlxTruncate<u32>(focalPoint) >= UlxFoveationState::kFocalPoints)
+        if (!texture->foveation.IsEnabled()) return UlxStatus::Ok;
+        if (UlxTruncate<u32>(focalPoint) >= UlxFoveationState::kFocalPoints) {
+            context->ReportIgnoredCall(UlxFoveation::kNoSuchFocalPoint, UlxTruncate<u32>(focalPoint));
             return UlxStatus::Ok;
+        }
         texture->SetFoveationParameters(UlxTruncate<u32>(layer), UlxTruncate<u32>(focalPoint),
                                         {.x = x, .y = y, .gainX = gainX, .gainY = gainY, .foveaArea = area});
     }
@@ -73,7 +75,7 @@ void UlxFoveation::ParseFboFoveationSettings(UlxContext* context, UlxFramebuffer
                    GL_FOVEATION_ENABLE_BIT_TOVN | (method == UlxFoveationMethod::ScaledBins
                                                        ? GL_FOVEATION_SCALED_BIN_METHOD_BIT_TOVN
                                                        : GL_FOVEATION_SUBSAMPLED_LAYOUT_METHOD_BIT_TOVN));
-    if (ParseFoveationParameterSetting(settings.foveationParameters, texture) == UlxStatus::Ok &&
+    if (ParseFoveationParameterSetting(context, settings.foveationParameters, texture) == UlxStatus::Ok &&
         framebuffer->SetFoveationEnabled(method) == UlxStatus::Ok) {
         framebuffer->foveation = &texture->foveation;
     } else {

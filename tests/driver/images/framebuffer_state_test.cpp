@@ -1,5 +1,6 @@
 // Completeness, the queries of framebuffers and renderbuffers, and what their commands refuse.
 
+#include <algorithm>
 #include <climits>
 #include <functional>
 
@@ -154,7 +155,9 @@ TEST_F(FramebufferState, SamplePositionsFollowTheSampleCount) {
 
 TEST_F(FramebufferState, TheSettingsFoveateTheFramebuffersThatTheyName) {
     SetSetting("forceFoveation", "7,0x2");
+    SetSetting("foveationParameters", "0,9,0,0,1,1,1");
     Restart();
+    ListenForMessages();
     for (GLuint name = 1; name <= 2; ++name) {
         glBindFramebuffer(kFb, name);
         AttachTexture(kColor0, NewTexture(64, 64));
@@ -163,6 +166,10 @@ TEST_F(FramebufferState, TheSettingsFoveateTheFramebuffersThatTheyName) {
         EXPECT_EQ(bits,
                   name == 2 ? GL_FOVEATION_ENABLE_BIT_TOVN | GL_FOVEATION_SCALED_BIN_METHOD_BIT_TOVN : 0);
     }
+    // The faulty setting is no fault of the application's call.
+    EXPECT_EQ(std::ranges::count_if(messages, [](auto& text) { return text.starts_with("focalPoint 9"); }),
+              1);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
 TEST_F(FramebufferState, AttachmentErrors) {
