@@ -102,6 +102,7 @@ public:
     UlxSamplerDesc* FindSampler(UlxContext* context, i32 location);
     UlxImageDesc* FindImage(UlxContext* context, i32 location);
     bool IsUniformArrayLocation(UlxContext* context, i32 location);  // an array of samplers or images
+    bool UsesTexelFetch(UlxContext* context, u32 unit);              // through any sampler of that unit
 
     // ---- Queries on the linked program, in ulxprogram_queries*.cpp. They take the arguments of the GL
     // commands, already checked, and settle a pending link. A program that isn't linked has no resources.

@@ -41,6 +41,13 @@ UlxSamplerDesc* UlxProgram::FindSampler(UlxContext* context, i32 location) {
     return desc != end && desc->location == location ? desc : nullptr;
 }
 
+bool UlxProgram::UsesTexelFetch(UlxContext* context, u32 unit) {
+    return IsLinked(context) && std::ranges::any_of(std::span(tables->samplers.descs, tables->samplers.count),
+                                                    [&](const UlxSamplerDesc& each) {
+                                                        return each.texelFetch && each.unit == unit;
+                                                    });
+}
+
 UlxImageDesc* UlxProgram::FindImage(UlxContext* context, i32 location) {
     const UlxImageSymbol* image = IsLinked(context) ? result->GetImageSymbolFromLocation(location) : nullptr;
     return image ? &tables->images.descs[image - result->symbols.images.entries] : nullptr;

@@ -38,6 +38,7 @@ public:
     u32 UavUsageLowWater() const;  // 0 also when there is none
     bool AnyUAVSet() const;
     u32 UAVUsageMask(u32 word) const;
+    bool UavUseTexelCount() const { return record->storageTexelCount & 1; }  // asks for an image's size
 
     i32 MaxVec4ConstantUsed() const { return record->highestConstant; }
     u64 ImmedCbLengthInBytes() const { return record->immediateConstantSize; }

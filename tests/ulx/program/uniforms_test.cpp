@@ -152,6 +152,17 @@ TEST_F(UniformsTest, SamplersKeepTheirUnitsConsistent) {
     EXPECT_FALSE(program->IsUniformArrayLocation(context, Location("cube")));
 }
 
+TEST_F(UniformsTest, TexelFetchesFollowTheirSamplersUnit) {
+    program = Link({{kVertex, "#version 300 es\nvoid main() { gl_Position = vec4(0); }"},
+                    {kFragment,
+                     "#version 300 es\nuniform sampler2D sampled, fetched; out lowp vec4 o;"
+                     "void main() { o = texture(sampled, vec2(0)) + texelFetch(fetched, ivec2(0), 0); }"}});
+    const i32 unit = 5;
+    EXPECT_EQ(program->SamplerArrayBindTexUnits(context, Location("fetched"), 1, &unit), UlxStatus::Ok);
+    EXPECT_TRUE(program->UsesTexelFetch(context, 5));
+    EXPECT_FALSE(program->UsesTexelFetch(context, 0));
+}
+
 TEST_F(UniformsTest, StagesUseTheirOwnSlots) {
     program =
         Link({{kVertex,
