@@ -35,6 +35,14 @@ struct pvn_memdesc {
 };
 static_assert(sizeof(pvn_memdesc) == 40 && offsetof(pvn_memdesc, gpuaddr) == 8);
 
+// A range of an allocation.
+struct pvn_memory_object {
+    alignas(8) const pvn_memdesc* memdesc;
+    alignas(8) uint64_t sizedwords;
+    alignas(8) uint64_t offset;
+    alignas(8) uint64_t flags;  // the memory type, as in the flags of an allocation
+};
+
 // One indirect buffer of a submission.
 struct pvn_ibdesc {
     alignas(8) uint64_t gpuaddr;

@@ -61,6 +61,12 @@ TEST(Load, ExportsTheInterfaceAndNothingElse) {
         "gl_delete_buffer_ref",
         "gl_delete_texture_ref",
         "gl_delete_renderbuffer_ref",
+        "_ZN18EglSubDriverHelper10CacheFlushEPv",
+        "_ZN18EglSubDriverHelper15CacheInvalidateEPv",
+        "_ZN18EglSubDriverHelper18UnpackClientBufferEPvP23EglUnpackedClientBuffer",
+        "_ZN18EglSubDriverHelper21DestroyExternalObjectEPvS0_",
+        "_ZN18EglSubDriverHelper6CpuMapEPv13UlxAccessTypePK7UlxRectPS0_",
+        "_ZN18EglSubDriverHelper8CpuUnmapEPv",
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments) "gl" #name,
 #define GL_ENTRY_ALIAS GL_COMMAND
 #include "ulx/glcommands.def"

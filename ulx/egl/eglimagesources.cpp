@@ -7,6 +7,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/egl/eglapi.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglimageformats.h"
 #include "ulx/egl/eglresources.h"
@@ -16,28 +17,6 @@
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
-
-namespace {
-
-constexpr int kLogPriorityError = 6;
-
-void* OperationsOf(const void* object) {
-    void* operations = nullptr;
-    std::memcpy(&operations, object, sizeof operations);
-    return operations;
-}
-
-// A native image that was overwritten is better leaked than called.
-void DestroyExternalObject(void* storage, void* expectedOperations) {
-    if (OperationsOf(storage) == expectedOperations) {
-        static_cast<EglNativeStorage*>(storage)->Destroy();
-    } else {
-        os_alog(kLogPriorityError, "Kestrix-UNKNOWN",
-                "EGL: vptr sanity failed, skipping native image destroy");
-    }
-}
-
-}  // namespace
 
 EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& context, EGLenum target,
                                            EGLClientBuffer buffer, const EGLint* attributes) {
@@ -232,10 +211,10 @@ EglRef<EglImage> EglSubDriverImage::Create(EglSession& session, bool withContext
 }
 
 bool EglSubDriverImage::Init(UlxContext* context) {
-    nativeOperations = OperationsOf(native);
+    nativeOperations = EglResources::OperationsOf(native);
     isProtected = native->IsProtected();
-    memory = EglResources::CreateNativeMemory(native, UlxMemType::EGLImage, DestroyExternalObject,
-                                              nativeOperations);
+    memory = EglResources::CreateNativeMemory(native, UlxMemType::EGLImage,
+                                              EglSubDriverHelper::DestroyExternalObject, nativeOperations);
     ULX_EGL_REFUSE_IF(!memory || !CreateResource(context, UlxResourceFlag::kAdoptsStorage), EGL_BAD_ALLOC,
                       "Image init or UlxGfxMem creation or Image resource creation failed");
 
@@ -268,7 +247,7 @@ EglSubDriverImage::~EglSubDriverImage() {
 }
 
 EglNativeImage* EglSubDriverImage::Native() const {
-    if (void* operations = OperationsOf(native); operations != nativeOperations) {
+    if (void* operations = EglResources::OperationsOf(native); operations != nativeOperations) {
         UlxOsUtils::LogSystem("EglNativeImage VPTR CORRUPTED, RESTORING.. currentVptr=%p, original=%p",
                               operations, nativeOperations);
         std::memcpy(static_cast<void*>(native), &nativeOperations, sizeof nativeOperations);

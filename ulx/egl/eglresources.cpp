@@ -1,8 +1,11 @@
 #include "ulx/egl/eglresources.h"
 
+#include <cstring>
+
 #include "kestrix_utils.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
+#include "ulx/egl/eglapi.h"
 #include "ulx/egl/eglerror.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
@@ -18,22 +21,6 @@ UlxFormat Resolve(UlxContext* context, _ZEBPIXELFORMAT pixelFormat, bool plain) 
 
 bool IsCompressible(const UlxResource& resource) {
     return isFENKSupportedByGpu(resource.SubResource(0)->format.pixelFormat) == 1;
-}
-
-EglNativeStorage* Storage(void* owner) {
-    return static_cast<EglNativeStorage*>(owner);
-}
-void CacheInvalidate(void* owner) {
-    Storage(owner)->Cache(EglCacheOperation::Invalidate);
-}
-void CacheFlush(void* owner) {
-    Storage(owner)->Cache(EglCacheOperation::Flush);
-}
-bool CpuMap(void* owner, UlxAccessType access, u32, void** address) {
-    return Storage(owner)->Map(u32(access & UlxAccessType::ReadWrite), nullptr, address) != 0;
-}
-void CpuUnmap(void* owner) {
-    Storage(owner)->Unmap();
 }
 
 }  // namespace
@@ -67,10 +54,21 @@ UlxFormat ResolveGpuFormat(UlxContext* context, _ZEBPIXELFORMAT pixelFormat) {
     return Resolve(context, pixelFormat, false);
 }
 
+void* OperationsOf(const void* object) {
+    void* operations = nullptr;
+    std::memcpy(&operations, object, sizeof operations);
+    return operations;
+}
+
 UlxGfxMem* CreateNativeMemory(EglNativeStorage* storage, UlxMemType type,
                               void (*destroy)(void* storage, void* data), void* destroyData) {
-    const UlxGfxMemOwner owner = {storage,  CacheInvalidate, CacheFlush, CpuMap,
-                                  CpuUnmap, destroy,         destroyData};
+    const UlxGfxMemOwner owner = {.owner = storage,
+                                  .invalidateCaches = EglSubDriverHelper::CacheInvalidate,
+                                  .cleanCaches = EglSubDriverHelper::CacheFlush,
+                                  .map = EglSubDriverHelper::CpuMap,
+                                  .unmap = EglSubDriverHelper::CpuUnmap,
+                                  .destroy = destroy,
+                                  .destroyData = destroyData};
     UlxGfxMem* memory = nullptr;
     return UlxGfxMem::Create({.type = type, .external = true, .owner = owner}, &memory) == UlxStatus::Ok
                ? memory

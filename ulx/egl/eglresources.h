@@ -21,6 +21,9 @@ UlxFormat ResolveFormat(UlxContext* context, _ZEBPIXELFORMAT pixelFormat);
 // The format as the GPU would store it for itself.
 UlxFormat ResolveGpuFormat(UlxContext* context, _ZEBPIXELFORMAT pixelFormat);
 
+// The table of virtual operations of one of the sub-driver's objects.
+void* OperationsOf(const void* object);
+
 // Memory whose storage and CPU access belong to a native window or image; null when memory is short.
 // `destroy`, if given, is called with `destroyData` when nobody uses the memory any more.
 UlxGfxMem* CreateNativeMemory(EglNativeStorage* storage, UlxMemType type,

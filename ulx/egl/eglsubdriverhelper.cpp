@@ -164,6 +164,36 @@ bool EglSubDriverHelper::UnpackClientBuffer(EGLClientBuffer buffer, EglUnpackedC
     return known;
 }
 
+// --- Memory that a native window or image owns
+
+void EglSubDriverHelper::CacheInvalidate(void* owner) {
+    if (owner) static_cast<EglNativeStorage*>(owner)->Cache(EglCacheOperation::Invalidate);
+}
+
+void EglSubDriverHelper::CacheFlush(void* owner) {
+    if (owner) static_cast<EglNativeStorage*>(owner)->Cache(EglCacheOperation::Flush);
+}
+
+bool EglSubDriverHelper::CpuMap(void* owner, UlxAccessType access, const UlxRect* rect, void** address) {
+    return owner &&
+           static_cast<EglNativeStorage*>(owner)->Map(u32(access & UlxAccessType::ReadWrite), rect, address);
+}
+
+void EglSubDriverHelper::CpuUnmap(void* owner) {
+    if (owner) static_cast<EglNativeStorage*>(owner)->Unmap();
+}
+
+void EglSubDriverHelper::DestroyExternalObject(void* owner, void* expectedOperations) {
+    constexpr int kLogPriorityError = 6;
+    if (!owner) return;
+    if (EglResources::OperationsOf(owner) == expectedOperations) {
+        static_cast<EglNativeStorage*>(owner)->Destroy();
+    } else {
+        os_alog(kLogPriorityError, "Kestrix-UNKNOWN",
+                "EGL: vptr sanity failed, skipping native image destroy");
+    }
+}
+
 // --- Settings and contexts
 
 EGLint EglSubDriverHelper::GetValue(EglCaps capability, int* value) {

@@ -228,7 +228,7 @@ u8* UlxGfxMem::AcquireCpuBaseAddress(UlxContext* context) {
         address = data.cpuAddress;
     }
     const UlxGfxMemOwner& owner = store->owner;
-    if (!address && owner.map && !owner.map(owner.owner, mappedAccess, 0, &address)) address = nullptr;
+    if (!address && owner.map && !owner.map(owner.owner, mappedAccess, nullptr, &address)) address = nullptr;
     mapped = address != nullptr;
     return static_cast<u8*>(address);
 }
@@ -363,6 +363,12 @@ pvn_memdesc UlxGfxMem::PopulateMemDesc(u64 offset) const {
     if (memory.hostptr) memory.hostptr += uintptr_t(baseOffset + offset);
     memory.gpuaddr += baseOffset + offset;
     return memory;
+}
+
+pvn_memory_object UlxGfxMem::ExtractMemObjInfo(UlxAccessType which) const {
+    const UlxMemStore* chosen = Store(which);
+    if (!chosen) return {};
+    return {&chosen->memory, (size - baseOffset) / sizeof(u32), baseOffset, UlxKernelTypeFlags(type)};
 }
 
 void UlxGfxMem::SetDescString(const char* format, ...) {

@@ -9,6 +9,7 @@
 class UlxContext;
 class UlxDevice;
 class UlxMemStore;
+struct UlxRect;
 
 // How GPU memory is used: a set of these bits.
 //
@@ -109,7 +110,8 @@ struct UlxGfxMemOwner {
     void* owner = nullptr;
     void (*invalidateCaches)(void* owner) = nullptr;  // before the CPU looks at the memory
     void (*cleanCaches)(void* owner) = nullptr;       // after the CPU has written
-    bool (*map)(void* owner, UlxAccessType access, u32 reserved, void** cpuAddress) = nullptr;
+    // Without a rectangle: all of it.
+    bool (*map)(void* owner, UlxAccessType access, const UlxRect* rect, void** cpuAddress) = nullptr;
     void (*unmap)(void* owner) = nullptr;
     // Nobody uses the memory any more, the GPU included.
     void (*destroy)(void* owner, void* data) = nullptr;
@@ -183,6 +185,8 @@ public:
     u8* CpuAddress() const;
     // The kernel's descriptor, its addresses moved to `offset` in the usable range.
     pvn_memdesc PopulateMemDesc(u64 offset = 0) const;
+    // The usable range in the kernel's terms; all zeros for a PreviousStore that isn't there.
+    pvn_memory_object ExtractMemObjInfo(UlxAccessType which = UlxAccessType::None) const;
 
     u64 Size() const { return size; }  // with the base offset
     u64 RequestedSize() const { return requestedSize; }

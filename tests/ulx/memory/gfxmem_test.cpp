@@ -138,6 +138,8 @@ TEST_F(GfxMemTest, ARenameLeavesTheOldStoreToTheGpu) {
         Store(context, memory, i);
         EXPECT_EQ(memory->RenameAllocation(context, UlxRenameUseCase::WhenBusy), UlxRenameResult::Done);
         EXPECT_EQ(memory->GpuAddress(UlxAccessType::PreviousStore), addresses.back());
+        const pvn_memory_object previous = memory->ExtractMemObjInfo(UlxAccessType::PreviousStore);
+        EXPECT_EQ(previous.memdesc->gpuaddr + previous.offset, addresses.back());
         EXPECT_TRUE(memory->IsWrittenCurrentContext(context, UlxAccessType::PreviousStore));
         EXPECT_FALSE(memory->IsBusy(context));
         EXPECT_EQ(std::ranges::count(addresses, memory->GpuAddress()), 0) << "still used by the GPU";
@@ -256,7 +258,7 @@ TEST_F(GfxMemTest, AnOutsideOwnerIsToldWhenNobodyUsesItsMemory) {
                   .invalidateCaches = [](void* o) { static_cast<Owner*>(o)->calls += "invalidate "; },
                   .cleanCaches = [](void* o) { static_cast<Owner*>(o)->calls += "clean "; },
                   .map =
-                      [](void* o, UlxAccessType, u32, void** cpuAddress) {
+                      [](void* o, UlxAccessType, const UlxRect*, void** cpuAddress) {
                           static_cast<Owner*>(o)->calls += "map ";
                           *cpuAddress = static_cast<Owner*>(o)->words;
                           return true;
