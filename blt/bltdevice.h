@@ -61,8 +61,8 @@ public:
     }
 
     // With their setups.
-    u32 SizeOfExecFill(const BltExecFill& fill) { return Count(&BltDevice::WriteFill, fill); }
-    BltStatus ExecHwFill(const BltExecFill& fill) { return Write(&BltDevice::WriteFill, fill); }
+    u32 SizeOfExecFill(const BltExecFill& fill) { return Count(&BltDevice::HwExecFill, fill); }
+    BltStatus ExecHwFill(const BltExecFill& fill) { return Write(&BltDevice::HwExecFill, fill); }
 
     // A copy between long rows is written as several passes.
     bool CheckHwCopySupport(const BltExecHwCopy& exec);
@@ -144,8 +144,8 @@ public:
     u32 SizeOfPostBltSync(BltLibEngine engine);
     u32* ExecPostBltSync(u32* cursor, BltLibEngine engine);
 
-    BltDirtyState GetDirtyState() const { return dirtyState; }
-    void ClearDirtyState() { dirtyState = {}; }
+    BltDirtyState HwGetDirtyState() const { return dirtyState; }
+    void HwClearDirtyState() { dirtyState = {}; }
 
     // --- On the CPU, on surfaces whose planes have a cpuAddress. Missing when they haven't.
 
@@ -290,7 +290,7 @@ private:
 
     // Writers that bring a record into the form that the hardware's take.
     BltStatus WriteColorFill(const BltExecColorFill& exec, Pm4Writer& out);
-    BltStatus WriteFill(const BltExecFill& fill, Pm4Writer& out);
+    BltStatus HwExecFill(const BltExecFill& fill, Pm4Writer& out);
     BltStatus WriteCopy(const BltExecHwCopy& exec, Pm4Writer& out);
     BltStatus ExecMultipassBufferCopy(const BltExecHwCopy& exec, Pm4Writer& out);
     BltStatus WriteStore(const BltExecStore& exec, Pm4Writer& out);

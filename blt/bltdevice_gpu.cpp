@@ -49,7 +49,7 @@ BltStatus BltDevice::WriteColorFill(const BltExecColorFill& exec, Pm4Writer& out
     return HwExecColorFill(fill, out);
 }
 
-BltStatus BltDevice::WriteFill(const BltExecFill& fill, Pm4Writer& out) {
+BltStatus BltDevice::HwExecFill(const BltExecFill& fill, Pm4Writer& out) {
     if (fill.color) {
         BLT_TRY(HwSetupColorFill({fill.color->engine, fill.cmdBuf}, out));
         BLT_TRY(WriteColorFill(*fill.color, out));

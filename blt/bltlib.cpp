@@ -12,12 +12,12 @@ BltStatus BltLib::Init(BltCreate* create) {
 
 BltStatus BltLib::GetDirtyState(BltDirtyState* state) const {
     if (!device) return BltStatus::Invalid;
-    *state = device->GetDirtyState();
+    *state = device->HwGetDirtyState();
     return BltStatus::Ok;
 }
 
 BltStatus BltLib::ClearDirtyState() {
     if (!device) return BltStatus::Invalid;
-    device->ClearDirtyState();
+    device->HwClearDirtyState();
     return BltStatus::Ok;
 }

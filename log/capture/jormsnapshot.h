@@ -142,6 +142,8 @@ private:
     void WriteLocationQuery(UlxLogCall call, GLuint program, const char* name, GLint location,
                             GLenum programInterface = GL_NONE) const;
     void WriteProgramVaryings(const JormProgramQueries& program) const;
+    void WriteProgramUniformBlocks(const JormProgramQueries& program) const;
+    void WriteProgramAttribs(const JormProgramQueries& program) const;
     void WriteProgramUniforms(const JormProgramQueries& program) const;
     void WriteUniformValues(GLuint program, GLint location, GLint size, GLenum type) const;
 

@@ -47,16 +47,8 @@ void JormContextSnapshot::WriteGlProgram(GLuint name, JormProgramInfo* info) con
         WriteProgramLocations(name, info->fragmentDataLocations);
     }
     WriteProgramUniforms(program);
-    for (auto block = program.UniformBlocks(); block.Next();) {
-        if (GLuint(block.location) == GL_INVALID_INDEX) continue;
-        WriteLocationQuery(UlxLogCall::GlGetUniformBlockIndex, name, block.Name(), block.location);
-        Record::GlUniformBlockBinding(dispatch, name, block.index,
-                                      program.BlockAttribute(block.index, GL_UNIFORM_BLOCK_BINDING));
-    }
-    for (auto attribute = program.Attributes(); attribute.Next();) {
-        if (attribute.location != -1)
-            WriteLocationQuery(UlxLogCall::GlGetAttribLocation, name, attribute.Name(), attribute.location);
-    }
+    WriteProgramUniformBlocks(program);
+    WriteProgramAttribs(program);
     WriteObjectLabel(GL_PROGRAM_OBJECT_EXT, name);
 }
 
@@ -136,6 +128,23 @@ void JormContextSnapshot::WriteLocationQuery(UlxLogCall call, GLuint program, co
         if (call == UlxLogCall::GlGetProgramResourceLocation) stream.WriteUInt32(kUlxLogIn, programInterface);
         stream.WriteString(kUlxLogIn, std::strlen(name), name);
     });
+}
+
+void JormContextSnapshot::WriteProgramUniformBlocks(const JormProgramQueries& program) const {
+    for (auto block = program.UniformBlocks(); block.Next();) {
+        if (GLuint(block.location) == GL_INVALID_INDEX) continue;
+        WriteLocationQuery(UlxLogCall::GlGetUniformBlockIndex, program.name, block.Name(), block.location);
+        Record::GlUniformBlockBinding(dispatch, program.name, block.index,
+                                      program.BlockAttribute(block.index, GL_UNIFORM_BLOCK_BINDING));
+    }
+}
+
+void JormContextSnapshot::WriteProgramAttribs(const JormProgramQueries& program) const {
+    for (auto attribute = program.Attributes(); attribute.Next();) {
+        if (attribute.location != -1)
+            WriteLocationQuery(UlxLogCall::GlGetAttribLocation, program.name, attribute.Name(),
+                               attribute.location);
+    }
 }
 
 void JormContextSnapshot::WriteProgramVaryings(const JormProgramQueries& program) const {

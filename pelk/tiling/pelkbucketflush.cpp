@@ -42,7 +42,7 @@ void ProcessTimeStampQueries(PelkContext* context, UlxRenderBucket* bucket, bool
 }
 
 // Blits leave the CCU as direct rendering has it.
-void InsertMetaSurfaceClears(PelkContext* context, UlxRenderBucket* bucket) {
+void HwInsertHwMetaSurfaceClearPass(PelkContext* context, UlxRenderBucket* bucket) {
     if (bucket->GetBufDescList(List::MetaSurfaceClear).Count() == 0) return;
     const UlxGpuScopeStageAuto stage(context->gpuScope, UlxGpuScopeFlag::kBlitPasses, UlxGpuScopeStage::Blit);
     context->binLog.DriverFlow("Contains Hw Meta surface clear IB2");
@@ -170,7 +170,7 @@ void PelkContext::HwInsertRenderPass(const UlxBinVisit& visit, UlxFlushReason re
 
 void PelkContext::HwPreBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket, bool first, u32 viewPass) {
     if (first && viewPass == 0) {
-        InsertMetaSurfaceClears(this, bucket);
+        HwInsertHwMetaSurfaceClearPass(this, bucket);
         ProcessTimeStampQueries(this, bucket, false);
         tiling->patchedScale = {1, 1, 0};
     }
@@ -217,7 +217,7 @@ void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket,
 }
 
 void PelkContext::HwPreBltOnlyBucketFlush(UlxRenderBucket* bucket) {
-    InsertMetaSurfaceClears(this, bucket);
+    HwInsertHwMetaSurfaceClearPass(this, bucket);
     tiling->InsertRbCcuCntl(kMain, false, PelkTiling::CcuWrite::IfChangedAfterIdle);
 }
 

@@ -38,6 +38,68 @@ constexpr UlxNamespace* UlxContext::*kPrivateNameSpaces[] = {
     &UlxContext::framebuffers,       &UlxContext::perfMonitors, &UlxContext::queries,
     &UlxContext::transformFeedbacks, &UlxContext::vertexArrays,
 };
+
+UlxStatus CreateQueryMemPool(UlxContext* context) {
+    const UlxSettings& s = *context->settings;
+    const UlxMemPoolCreateData data = {
+        .context = context,
+        .bufferDwords = s.queryPoolBufferDwords,
+        .alignment = s.queryPoolAlignment,
+        .limit = s.queryPoolMaxBuffers,
+        .keepCount = s.queryPoolKeepCount,
+        .type = UlxMemType::GLQueryMemPool,
+        .client = UlxMemPoolClient::Queries,
+    };
+    return UlxMemPool::Create(data, &context->queryMemPool);
+}
+
+UlxStatus CreateDefaultUniformMemPool(UlxContext* context) {
+    const UlxSettings& s = *context->settings;
+    const UlxMemPoolCreateData data = {
+        .context = context,
+        .bufferDwords = s.defaultUniformPoolBufferDwords,
+        .alignment = s.defaultUniformPoolAlignment,
+        .limit = s.defaultUniformPoolMaxBuffers,
+        .ageThreshold = s.defaultUniformPoolAgeThreshold,
+        .keepCount = s.defaultUniformPoolKeepCount,
+        .type = UlxMemType::UniformMemPool,
+        .client = UlxMemPoolClient::Uniforms,
+        .garbageCollection = s.defaultUniformPoolGarbageCollection,
+    };
+    return UlxChunkedMemPool::Create(data, &context->defaultUniformMemPool);
+}
+
+UlxStatus CreateNamedUniformMemPool(UlxContext* context) {
+    const UlxSettings& s = *context->settings;
+    const UlxMemPoolCreateData data = {
+        .context = context,
+        .bufferDwords = s.namedUniformPoolBufferDwords,
+        .alignment = s.namedUniformPoolAlignment,
+        .limit = s.namedUniformPoolMaxBuffers,
+        .ageThreshold = s.namedUniformPoolAgeThreshold,
+        .keepCount = s.namedUniformPoolKeepCount,
+        .type = UlxMemType::UniformMemPool,
+        .client = UlxMemPoolClient::Uniforms,
+        .garbageCollection = s.namedUniformPoolGarbageCollection,
+    };
+    return UlxChunkedMemPool::Create(data, &context->namedUniformMemPool);
+}
+
+UlxStatus CreateChunkedMemPool(UlxContext* context) {
+    const UlxSettings& s = *context->settings;
+    const UlxMemPoolCreateData data = {
+        .context = context,
+        .bufferDwords = s.contextChunkedPoolSize / 4,
+        .alignment = s.contextChunkedPoolAlignment,
+        .limit = s.contextChunkedPoolMaxBuffers,
+        .ageThreshold = s.contextChunkedPoolAgeThreshold,
+        .keepCount = s.contextChunkedPoolKeepCount,
+        .type = UlxMemType::GLContextChunkedMemPool,
+        .client = UlxMemPoolClient::ContextChunks,
+        .garbageCollection = s.contextChunkedPoolGarbageCollection,
+    };
+    return UlxChunkedMemPool::Create(data, &context->chunkedMemPool);
+}
 }  // namespace
 
 UlxStatus UlxContext::Create(const UlxContextCreateData& data, UlxContext** context) {
@@ -160,53 +222,10 @@ void UlxContext::DestroyGpuScope() {
 }
 
 UlxStatus UlxContext::InitPools(const UlxContextCreateData&) {
-    const UlxSettings& s = *settings;
-    UlxMemPoolCreateData queries = {
-        .context = this,
-        .bufferDwords = s.queryPoolBufferDwords,
-        .alignment = s.queryPoolAlignment,
-        .limit = s.queryPoolMaxBuffers,
-        .keepCount = s.queryPoolKeepCount,
-        .type = UlxMemType::GLQueryMemPool,
-        .client = UlxMemPoolClient::Queries,
-    };
-    UlxMemPoolCreateData defaultUniforms = {
-        .context = this,
-        .bufferDwords = s.defaultUniformPoolBufferDwords,
-        .alignment = s.defaultUniformPoolAlignment,
-        .limit = s.defaultUniformPoolMaxBuffers,
-        .ageThreshold = s.defaultUniformPoolAgeThreshold,
-        .keepCount = s.defaultUniformPoolKeepCount,
-        .type = UlxMemType::UniformMemPool,
-        .client = UlxMemPoolClient::Uniforms,
-        .garbageCollection = s.defaultUniformPoolGarbageCollection,
-    };
-    UlxMemPoolCreateData namedUniforms = {
-        .context = this,
-        .bufferDwords = s.namedUniformPoolBufferDwords,
-        .alignment = s.namedUniformPoolAlignment,
-        .limit = s.namedUniformPoolMaxBuffers,
-        .ageThreshold = s.namedUniformPoolAgeThreshold,
-        .keepCount = s.namedUniformPoolKeepCount,
-        .type = UlxMemType::UniformMemPool,
-        .client = UlxMemPoolClient::Uniforms,
-        .garbageCollection = s.namedUniformPoolGarbageCollection,
-    };
-    UlxMemPoolCreateData chunks = {
-        .context = this,
-        .bufferDwords = s.contextChunkedPoolSize / 4,
-        .alignment = s.contextChunkedPoolAlignment,
-        .limit = s.contextChunkedPoolMaxBuffers,
-        .ageThreshold = s.contextChunkedPoolAgeThreshold,
-        .keepCount = s.contextChunkedPoolKeepCount,
-        .type = UlxMemType::GLContextChunkedMemPool,
-        .client = UlxMemPoolClient::ContextChunks,
-        .garbageCollection = s.contextChunkedPoolGarbageCollection,
-    };
-    ULX_TRY(UlxMemPool::Create(queries, &queryMemPool));
-    ULX_TRY(UlxChunkedMemPool::Create(defaultUniforms, &defaultUniformMemPool));
-    ULX_TRY(UlxChunkedMemPool::Create(namedUniforms, &namedUniformMemPool));
-    return UlxChunkedMemPool::Create(chunks, &chunkedMemPool);
+    ULX_TRY(CreateQueryMemPool(this));
+    ULX_TRY(CreateDefaultUniformMemPool(this));
+    ULX_TRY(CreateNamedUniformMemPool(this));
+    return CreateChunkedMemPool(this);
 }
 
 // The objects of name 0, which their namespaces hold.

@@ -112,7 +112,7 @@ UlxStatus UlxClearRecorder::RecordInline() {
         buckets.ForceNewBucketForCurrentRendering(UlxBucketEndReason::Unknown);
     }
 
-    context->bltLib->Device()->ClearDirtyState();
+    context->bltLib->Device()->HwClearDirtyState();
     const UlxStatus status = ClearInternal();
     if (!bucket) return status;
 
@@ -271,7 +271,7 @@ UlxRenderBucket* UlxClearRecorder::BucketInlineClearCmds(u32* before) {
 
 // The state that the clear or its punt has overwritten is written again behind both.
 void UlxClearRecorder::SetInlineClearOccurred() {
-    const BltDirtyState dirty = context->bltLib->Device()->GetDirtyState();
+    const BltDirtyState dirty = context->bltLib->Device()->HwGetDirtyState();
     context->HwInlineBltOccurred(&dirty);
     u32 before;
     bucket = BucketInlineClearCmds(&before);

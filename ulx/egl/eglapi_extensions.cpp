@@ -123,7 +123,7 @@ EGLSyncKHR EglApi::CreateSync64(EGLDisplay displayHandle, EGLenum type, const EG
     ULX_EGL_DISPLAY(displayHandle);
     ULX_EGL_REFUSE_IF(type != EGL_SYNC_CL_EVENT_KHR, EGL_BAD_ATTRIBUTE, "Incorrect sync type %d", int(type));
     if (!thread->IsCurrentDisplay(display.Get())) return EGL_NO_SYNC_KHR;
-    return display->Add(EglSync::CreateFromClEvent64(display.Session(), attributes));
+    return display->Add(EglSync::Create64(display.Session(), attributes));
 }
 
 EGLBoolean EglApi::DestroySync(EGLDisplay displayHandle, EGLSyncKHR syncHandle) {

@@ -246,12 +246,16 @@ EglSubDriverImage::~EglSubDriverImage() {
     }
 }
 
-EglNativeImage* EglSubDriverImage::Native() const {
+void EglSubDriverImage::ValidateNativeImageVTablePointer() const {
     if (void* operations = EglResources::OperationsOf(native); operations != nativeOperations) {
         UlxOsUtils::LogSystem("EglNativeImage VPTR CORRUPTED, RESTORING.. currentVptr=%p, original=%p",
                               operations, nativeOperations);
         std::memcpy(static_cast<void*>(native), &nativeOperations, sizeof nativeOperations);
     }
+}
+
+EglNativeImage* EglSubDriverImage::Native() const {
+    ValidateNativeImageVTablePointer();
     return native;
 }
 

@@ -64,8 +64,9 @@ private:
     using EglImage::EglImage;
     ~EglSubDriverImage() override;
     bool Init(UlxContext* context);
-    // The native image, repaired if somebody has overwritten its first word.
-    EglNativeImage* Native() const;
+    // Repairs the native image if somebody has overwritten its first word.
+    void ValidateNativeImageVTablePointer() const;
+    EglNativeImage* Native() const;  // repaired
 
     EglNativeImage* native = nullptr;
     void* nativeOperations = nullptr;  // that word: the address of its virtual functions

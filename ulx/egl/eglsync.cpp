@@ -247,7 +247,7 @@ EglRef<EglSync> EglSync::Create(EglSession& session, EGLenum type, const EGLint*
     }
 }
 
-EglRef<EglSync> EglSync::CreateFromClEvent64(EglSession& session, const EGLAttribKHR* attributes) {
+EglRef<EglSync> EglSync::Create64(EglSession& session, const EGLAttribKHR* attributes) {
     const EglRef<EglClEventSync> sync = Allocate<EglClEventSync>(session);
     return EglRef<EglSync>(sync && sync->SetAttributeList64(attributes) && sync->HasEvent() ? sync.Get()
                                                                                             : nullptr);

@@ -12,7 +12,7 @@ public:
 
     static EglRef<EglSync> Create(EglSession& session, EGLenum type, const EGLint* attributes);
     // For the one type whose attribute is a pointer.
-    static EglRef<EglSync> CreateFromClEvent64(EglSession& session, const EGLAttribKHR* attributes);
+    static EglRef<EglSync> Create64(EglSession& session, const EGLAttribKHR* attributes);
 
     bool ObjGetAttribute(EGLint attribute, EGLint* value) override;
 

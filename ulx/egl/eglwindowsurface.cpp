@@ -204,20 +204,26 @@ EglColorBuffers EglWindowSurface::GetResource(UlxContext* context, EglBufferUse 
     return buffers;
 }
 
-bool EglWindowSurface::SwapBuffers(EglContext& eglContext) {
+// Submits the frame. `access` tells the window of that, and points to `submitted`.
+bool EglWindowSurface::PerformContextSwapOperation(EglContext& eglContext, UlxTimestamp* submitted,
+                                                   EglResourceAccessInfo* access) const {
     UlxContext& context = *eglContext.GetUlxContext();
-    UlxTimestamp tileRender, submitted;
+    UlxTimestamp tileRender;
     if (frame.damageRegionSet && context.tiledRegion->IsActive()) {
         tileRender = context.cmdMgr->CurrentTimestamp();
         context.tiledRegion->EndTileRender(GL_COLOR_BUFFER_BIT0_TOVN);
     }
-    bool swapped = eglContext.SwapBuffers();
+    if (!eglContext.SwapBuffers()) return false;
+    *access = AccessInfo(context, submitted);
+    static_assert(sizeof access->tileRender >= sizeof tileRender);
+    if (tileRender.id) std::memcpy(access->tileRender, &tileRender, sizeof tileRender);
+    return true;
+}
+
+bool EglWindowSurface::SwapBuffers(EglContext& eglContext) {
+    UlxTimestamp submitted;
     EglResourceAccessInfo access = {};
-    if (swapped) {
-        access = AccessInfo(context, &submitted);
-        static_assert(sizeof access.tileRender >= sizeof tileRender);
-        if (tileRender.id) std::memcpy(access.tileRender, &tileRender, sizeof tileRender);
-    }
+    bool swapped = PerformContextSwapOperation(eglContext, &submitted, &access);
 
     // Even if a later attempt got a buffer, the frame lacks what was rendered before.
     if (frame.dequeueFailed) swapped = ULX_EGL_ERROR(EGL_BAD_SURFACE, "Failed to acquire a surface");

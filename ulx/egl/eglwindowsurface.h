@@ -3,6 +3,7 @@
 #include "ulx/egl/eglsurface.h"
 
 class UlxGfxMem;
+struct UlxTimestamp;
 
 // A surface that renders into the buffers of a native window. The first use of a frame dequeues a buffer from
 // the sub-driver, and the swap hands it back with the timestamp of its rendering. Two sets of driver objects
@@ -51,6 +52,8 @@ private:
     bool UpdateMsaaResource(UlxContext* context);
     static void DestroyMsaaResource(UlxContext* context, BufferSet* buffers);
     void DestroyBufferFence();
+    bool PerformContextSwapOperation(EglContext& eglContext, UlxTimestamp* submitted,
+                                     EglResourceAccessInfo* access) const;
 
     EglNativeWindowSurface* native = nullptr;
     BufferSet current;

@@ -35,7 +35,7 @@ void UlxPipeline::Release(UlxContext* context, UlxProgram* program) {
     if (program && program != owner) program->DecRefCount(context);
 }
 
-void UlxPipeline::UseOwner(UlxContext* context) {
+void UlxPipeline::SetupInternalPipeline(UlxContext* context) {
     const UlxProgramResult& result = *owner->result;
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
         programs[stage] = result.Contains(UlxHwShaderTypeOf(UlxShaderStage(stage))) ? owner : nullptr;

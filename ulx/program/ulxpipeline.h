@@ -23,9 +23,9 @@ public:
         return Create(context, nullptr, pipeline);
     }
     void Destroy(UlxContext* context) override;
-    // The owner was linked; it is being destroyed.
-    void UseOwner(UlxContext* context);
-    void OwnerGone();
+    // Takes the stages that the owner has been linked with.
+    void SetupInternalPipeline(UlxContext* context);
+    void OwnerGone();  // it is being destroyed
 
     // Null takes the stage's program out. The pipeline keeps its programs alive.
     void AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage);

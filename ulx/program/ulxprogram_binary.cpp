@@ -8,7 +8,7 @@
 
 UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8> binary) {
     ForgetLink();
-    if (xfbVaryings.HasDuplicates()) return UlxStatus::Failed;
+    if (!xfbVaryings.ValidateXFbVaryingsPreLink()) return UlxStatus::Failed;
     compiler->Log("\n==== glProgramBinary ====\nProgram ID: %u\n", Name());
     UlxXFbVaryings stored;
     UlxToscCompileProgramData* loaded = compiler->LoadProgramBinaryBlob(binary, &stored, &infoLog);

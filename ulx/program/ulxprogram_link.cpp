@@ -97,7 +97,7 @@ UlxStatus UlxProgram::Link(UlxContext* context) {
 UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
     ForgetLink();
-    if (xfbVaryings.HasDuplicates()) return UlxStatus::Failed;
+    if (!xfbVaryings.ValidateXFbVaryingsPreLink()) return UlxStatus::Failed;
     if (!ReadyForLink(context, shaders, separable)) {
         GenerateProgramInfoLog();
         return UlxStatus::Failed;
@@ -188,7 +188,7 @@ bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink
         // The old shaders, too, have come back at other addresses.
         if (result) {
             ++linkCount;
-            internalPipeline->UseOwner(context);
+            internalPipeline->SetupInternalPipeline(context);
         }
     }
     delete newTables;

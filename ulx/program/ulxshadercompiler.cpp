@@ -110,7 +110,7 @@ UlxShaderCompiler::UlxShaderCompiler(const UlxSettings& settings)
       options1(kToscOption1TextureGather),
       options2(kOption2Always) {}
 
-UlxStatus UlxShaderCompiler::Init(const UlxDevice& device) {
+UlxStatus UlxShaderCompiler::InitTosc(const UlxDevice& device) {
     u32 family = device.gpuFamilyId - kFirstFamilyId;
     if (family >= kFamilies) return UlxStatus::BadData;
     client = {
@@ -131,7 +131,11 @@ UlxStatus UlxShaderCompiler::Init(const UlxDevice& device) {
     };
     u32 major, minor;
     TOSCGetCompilerVersion(&major, &minor);  // any version will do
+    return UlxStatus::Ok;
+}
 
+UlxStatus UlxShaderCompiler::Init(const UlxDevice& device) {
+    ULX_TRY(InitTosc(device));
     UlxMutexLock lock(&mutex);
     library = TOSCCreateContext(&client);
     if (library) return UlxStatus::Ok;
@@ -214,13 +218,14 @@ TOSC_METADATA_IRSHADER* UlxShaderCompiler::LoadShaderBinaryBlob(std::span<const 
     return result == kToscOk ? loaded.irShader : nullptr;
 }
 
+void UlxShaderCompiler::ToscDisassemblyStringOutput(void* compiler, const char* text) {
+    static_cast<UlxShaderCompiler*>(compiler)->disassembly.Append(text);
+}
+
 char* UlxShaderCompiler::DisassembleShader(const void* code, u32 size) {
     if (!code || size == 0) return nullptr;
     UlxMutexLock lock(&mutex);  // the text comes in pieces
-    TOSCDisassembleHwShader(library, client.asicFamily, code, size, ~0u,
-                            [](void* compiler, const char* text) {
-                                static_cast<UlxShaderCompiler*>(compiler)->disassembly.Append(text);
-                            });
+    TOSCDisassembleHwShader(library, client.asicFamily, code, size, ~0u, ToscDisassemblyStringOutput);
     char* text = UlxStrDup(disassembly.Text());
     disassembly.Clear();
     return text;

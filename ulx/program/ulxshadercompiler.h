@@ -90,6 +90,8 @@ private:
     explicit UlxShaderCompiler(const UlxSettings& settings);
     ~UlxShaderCompiler();
     UlxStatus Init(const UlxDevice& device);
+    UlxStatus InitTosc(const UlxDevice& device);  // what the library is told of the GPU and the driver
+    static void ToscDisassemblyStringOutput(void* compiler, const char* text);
 
     void SetOption2(u32 option, bool on) { on ? options2 |= option : options2 &= ~option; }
     TOSC_COMPILER_OPTIONS Options(const UlxContext& context, UlxShaderStage stage);

@@ -51,6 +51,7 @@ private:
     UlxUniformBlockSymbolTable* BlockOf(const TOSC_GLSL_SYMBOL& symbol);
     bool AddUniform(UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol,
                     UlxUniformBlockSymbolTable* block);
+    bool ProcessToscSamplerSymbol(UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol);
     void AddFramebufferRead(const TOSC_GLSL_SYMBOL& symbol);
     const char* BufferVariableName(const TOSC_GLSL_SYMBOL& symbol);
     void AddBufferVariable(UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol,

@@ -33,21 +33,27 @@ bool UlxSymbolBuilder::PopulateSamplerSymbols() {
             AddFramebufferRead(symbol);
             return true;
         }
-        std::span<UlxSamplerSymbol> elements =
-            Elements(symbol, symbol.name, DimensionsOf(symbol), &table[u32(symbol.location)], &table);
-        for (u32 i = 0; i < elements.size(); ++i) {
-            UlxSamplerSymbol& sampler = elements[i];
-            sampler.binding = u32(symbol.binding) + i * symbol.bindingStep;
-            if (symbol.flags & kToscSymbolTexelFetch) sampler.texelFetch = true;
-            if (symbol.textureSlot < 0) continue;
-            sampler.stages.Add(type);
-            sampler.textureSlots[type] = SlotOf(symbol.textureSlot, i);
-            sampler.samplerSlots[type] = SlotOf(symbol.samplerSlot, i);
-            sampler.yuvMatrices[type] = symbol.value;
-        }
-        if (symbol.type == ToscType::SamplerExternal) result.usesExternalSampler = true;
-        return !elements.empty();
+        return ProcessToscSamplerSymbol(type, symbol);
     });
+}
+
+bool UlxSymbolBuilder::ProcessToscSamplerSymbol(UlxCompiledHwShaderType type,
+                                                const TOSC_GLSL_SYMBOL& symbol) {
+    UlxSymbolTable<UlxSamplerSymbol>& table = symbols.samplers;
+    std::span<UlxSamplerSymbol> elements =
+        Elements(symbol, symbol.name, DimensionsOf(symbol), &table[u32(symbol.location)], &table);
+    for (u32 i = 0; i < elements.size(); ++i) {
+        UlxSamplerSymbol& sampler = elements[i];
+        sampler.binding = u32(symbol.binding) + i * symbol.bindingStep;
+        if (symbol.flags & kToscSymbolTexelFetch) sampler.texelFetch = true;
+        if (symbol.textureSlot < 0) continue;
+        sampler.stages.Add(type);
+        sampler.textureSlots[type] = SlotOf(symbol.textureSlot, i);
+        sampler.samplerSlots[type] = SlotOf(symbol.samplerSlot, i);
+        sampler.yuvMatrices[type] = symbol.value;
+    }
+    if (symbol.type == ToscType::SamplerExternal) result.usesExternalSampler = true;
+    return !elements.empty();
 }
 
 // The attachments that the fragment shader reads come as textures, too.

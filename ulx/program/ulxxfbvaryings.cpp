@@ -38,10 +38,10 @@ void UlxXFbVaryings::Swap(UlxXFbVaryings* other) {
     std::swap(bufferMode, other->bufferMode);
 }
 
-bool UlxXFbVaryings::HasDuplicates() const {
+bool UlxXFbVaryings::ValidateXFbVaryingsPreLink() const {
     for (u32 i = 0; i < count; ++i) {
         auto same = [&](const char* other) { return std::strcmp(other, names[i]) == 0; };
-        if (std::any_of(names, names + i, same)) return true;
+        if (std::any_of(names, names + i, same)) return false;
     }
-    return false;
+    return true;
 }

@@ -14,7 +14,8 @@ struct UlxXFbVaryings {
     UlxStatus Set(u32 newCount, const char* const* newNames, GLenum newBufferMode);
     void Swap(UlxXFbVaryings* other);
 
-    bool HasDuplicates() const;
+    // False when a name is there twice.
+    bool ValidateXFbVaryingsPreLink() const;
 
     char** names = nullptr;
     u32 count = 0;

@@ -111,6 +111,7 @@ private:
     void PrepareFramebuffer(UlxFramebufferObject* framebuffer);
     void ChooseBucket(UlxFramebufferObject* framebuffer);
     bool CanReorderRendering(const UlxFramebufferObject* framebuffer, UlxBucketEndReason* reason);
+    bool CanReorderInlineClearBucket(const UlxRenderBucket& bucket);
     void ProvideImages(UlxRenderBucket* bucket);
     void ReferenceSurfaces(const UlxRenderBucket& bucket);
     u32 BucketForAccess();

@@ -115,15 +115,20 @@ bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
     return !DispatchConflicts{context, bucketId}.OfProgram(*program);
 }
 
+// Whether the clears of the draw framebuffer's bucket may run behind the later buckets.
+bool UlxBuckets::CanReorderInlineClearBucket(const UlxRenderBucket& bucket) {
+    UlxBucketEndReason reason;
+    return !bucket.clearsHaveQueries && !(bucket.contents & UlxBucketContent::kQueries) &&
+           CanReorderRendering(context->api.drawFramebuffer, &reason);
+}
+
 bool UlxBuckets::TransferClearOnlyBucket() {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     if (!CurrentRenderingGoingToReorder() || params.framebuffer != framebuffer) return false;
     const u32 oldId = framebuffer->renderBucketId;
     UlxRenderBucket* bucket = buckets[oldId];
     if (!bucket->HoldsOnlyClears() || (context->pendingWorkFlags & UlxPendingWork::kUnbucketed)) return false;
-    UlxBucketEndReason reason;
-    if (bucket->clearsHaveQueries || (bucket->contents & UlxBucketContent::kQueries) ||
-        count + 1 >= BucketLimit() || !CanReorderRendering(framebuffer, &reason)) {
+    if (count + 1 >= BucketLimit() || !CanReorderInlineClearBucket(*bucket)) {
         context->binLog.DriverFlow("**Clear only BucketId: %d for Fbo %p not able to be transferred", oldId,
                                    framebuffer);
         return false;

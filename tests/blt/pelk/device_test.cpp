@@ -51,8 +51,8 @@ TEST_F(Device, StaticState) {
         0x020FFFFF, 0x40E09001, 0,  0x40E00501, 0,     0x40E00001, 0x181,      0x48E10001, 0, 0x70438003,
         0x40000,    0,          0};
     EXPECT_EQ(expected, stream);
-    EXPECT_EQ(0xA21u, blt->GetDirtyState().words[0]);
-    EXPECT_EQ(0x112BAu, blt->GetDirtyState().words[6]);
+    EXPECT_EQ(0xA21u, blt->HwGetDirtyState().words[0]);
+    EXPECT_EQ(0x112BAu, blt->HwGetDirtyState().words[6]);
     EXPECT_EQ(16u, blt->SizeOfStaticSetup({true, true}));
     EXPECT_EQ(19u, blt->SizeOfStaticSetup({.skipStaticRegisters = true}));
     EXPECT_EQ(1u, blt->SizeOfPostBltSync(Resolve));
@@ -72,9 +72,9 @@ TEST_F(Device, DirtyStateFollowsTheWordsWritten) {
     const auto dirtyBits = [&] {
         std::set<u32> bits;
         for (u32 bit = 0; bit < 32 * BltDirtyState::kWords; ++bit) {
-            if (blt->GetDirtyState().words[bit / 32] >> bit % 32 & 1) bits.insert(bit);
+            if (blt->HwGetDirtyState().words[bit / 32] >> bit % 32 & 1) bits.insert(bit);
         }
-        blt->ClearDirtyState();
+        blt->HwClearDirtyState();
         return bits;
     };
     blt->SizeOfExecFill({&fill});
