@@ -99,6 +99,7 @@ public:
     // With two bits for each varying component.
     static constexpr u32 kComponentsPerWord = 16;
     static constexpr u32 kInterpWords = kPelkVaryingComponents / kComponentsPerWord;
+    using ComponentCodes = std::array<u32, kInterpWords>;
 
     explicit PelkHwFragmentShader(const UlxProgramHwMetadata& holder)
         : PelkHwShader(UlxShaderStage::Fragment), metadata(holder) {}
@@ -110,14 +111,14 @@ public:
     u32 FirstActiveMrt() const { return activeTargetMask ? u32(std::countr_zero(activeTargetMask)) : 0; }
 
     // Sets the two bits of a varying component in such words.
-    static void SetComponent(u32 (&words)[kInterpWords], u32 component, u32 value);
+    static void SetComponent(ComponentCodes& words, u32 component, u32 value);
 
     PelkFragmentInputRegs inputRegs;
-    u32 pointCoordCodes[kInterpWords] = {};  // PelkVaryingReplacement
-    u32 renderOutputControl = 0;             // these two without the number of targets
+    ComponentCodes pointCoordCodes = {};  // PelkVaryingReplacement
+    u32 renderOutputControl = 0;          // these two without the number of targets
     u32 outputControl = 0;
     u32 activeTargetMask = 0;
-    u32 outputRegs[kVoskMaxColorOutputs] = {};  // other targets repeat the first active one
+    std::array<u32, kVoskMaxColorOutputs> outputRegs = {};  // other targets repeat the first active one
 
 private:
     UlxStatus ProcessSetupEntries(const UlxSettings& settings);
@@ -127,7 +128,7 @@ private:
     void WriteRegs(Pm4Writer& out, const PelkStageSetup& setup) const override;
 
     PelkFsHwMetadata metadata;
-    u32 interpModes[kInterpWords];
+    ComponentCodes interpModes;
     u32 componentsUnread[kPelkVaryingComponents / 32];
     u32 renderComponents = 0;
     u32 setupControl = 0;

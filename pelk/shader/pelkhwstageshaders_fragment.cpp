@@ -109,7 +109,7 @@ void PelkHwFragmentShader::ProcessSystemValues() {
         PelkFsOutputControl::kSampleMaskReg(PelkRegisterIf(writesMask, fragment.sampleMaskOutReg));
 }
 
-void PelkHwFragmentShader::SetComponent(u32 (&words)[kInterpWords], u32 component, u32 value) {
+void PelkHwFragmentShader::SetComponent(ComponentCodes& words, u32 component, u32 value) {
     Pm4Field{2 * (component % kComponentsPerWord), 2}.Set(words[component / kComponentsPerWord], value);
 }
 
@@ -154,7 +154,7 @@ UlxStatus PelkHwFragmentShader::ProcessFsOutputSymbols() {
 
 void PelkHwFragmentShader::WriteRegs(Pm4Writer& out, const PelkStageSetup& setup) const {
     if (setup.interpWordCount != 0) {
-        out.Regs(PelkReg::VaryingInterpolation, std::span(interpModes, setup.interpWordCount));
+        out.Regs(PelkReg::VaryingInterpolation, std::span(interpModes.data(), setup.interpWordCount));
     }
     out.Regs(PelkReg::VaryingsUnread, componentsUnread);
     out.Regs(PelkReg::FsConfig, setup.config);

@@ -10,7 +10,6 @@
 namespace {
 
 constexpr u32 kVisibilityPass = 1;
-static_assert(kVoskMaxColorOutputs == kUlxColorAttachments);
 
 u32 QuarterTurns(UlxRotationAngle angle) {
     switch (angle) {
@@ -86,9 +85,8 @@ void PelkFsFboLinkage::LinkShader(const PelkHwFragmentShader* shader) {
     }
 
     replacementCount = Pipeline().Setup(UlxShaderStage::Fragment).interpWordCount;
-    std::ranges::fill(replacements, 0);
+    replacements = shader ? shader->pointCoordCodes : PelkHwFragmentShader::ComponentCodes{};
     if (!shader) return;
-    std::ranges::copy(shader->pointCoordCodes, replacements);
     const PelkFsHwMetadata& metadata = shader->Metadata();
     // The rows of other framebuffers than windows lie bottom-up.
     if (!Framebuffer().IsDefault() && metadata.Reads(kVoskFragmentReadsPointCoord) &&
@@ -100,11 +98,7 @@ void PelkFsFboLinkage::LinkShader(const PelkHwFragmentShader* shader) {
 
 void PelkFsFboLinkage::LinkTargets(const PelkHwFragmentShader* shader) {
     const u32 outputs = shader ? shader->activeTargetMask : 0;
-    if (shader) {
-        std::ranges::copy(shader->outputRegs, outputRegisters);
-    } else {
-        std::ranges::fill(outputRegisters, 0);
-    }
+    outputRegisters = shader ? shader->outputRegs : decltype(outputRegisters){};
 
     // Alpha decides on coverage even where no channel is written.
     const bool needsAlpha = api.multisample.alphaToCoverage || api.alphaTest;
@@ -193,12 +187,12 @@ void PelkFsFboLinkage::WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCoun
         out.Regs(PelkReg::PrimitiveControl, primitiveControl);
         out.Regs(PelkReg::PrimitiveThreshold, state.shaders.Links().primitiveThreshold);
         out.Regs(PelkReg::FsOutputFormats, Pm4FewWords(outputFormats, targetCount));
-        out.Regs(PelkReg::FsOutputRegisters, Pm4FewWords(outputRegisters, targetCount));
+        out.Regs(PelkReg::FsOutputRegisters, Pm4FewWords(outputRegisters.data(), targetCount));
         out.Regs(PelkReg::FsOutputControl, fsOutputControl);
         out.Regs(PelkReg::RenderOutputCount, renderOutputCount);
         out.Regs(PelkReg::GsPrimitiveControl, gsPrimitiveControl);
         if (replacementCount)
-            out.Regs(PelkReg::VaryingReplacement, Pm4FewWords(replacements, replacementCount));
+            out.Regs(PelkReg::VaryingReplacement, Pm4FewWords(replacements.data(), replacementCount));
         out.Regs(PelkReg::BlendControl, state.blend.blendControl);
         out.Regs(PelkReg::FsBlendControl, state.blend.fsBlendControl);
         out.Regs(PelkReg::FsRotation, rotation);

@@ -36,8 +36,8 @@ private:
     u32 gsPrimitiveControl = 0;
     u32 renderOutputCount = 0;
     u32 fsOutputControl = 0;
-    u32 outputRegisters[kUlxColorAttachments] = {};
+    std::array<u32, kUlxColorAttachments> outputRegisters = {};
     u32 outputFormats[kUlxColorAttachments] = {};
-    u32 replacements[PelkHwFragmentShader::kInterpWords] = {};
+    PelkHwFragmentShader::ComponentCodes replacements = {};
     u32 replacementCount = 0;
 };

@@ -40,10 +40,9 @@ GLboolean UlxContext::GlIsProgramPipeline(GLuint name) {
 void UlxContext::GlBindProgramPipeline(GLuint name) {
     UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
     if ((name != 0 && !pipeline) || pipeline.Get() == api.boundPipeline) return;
-    UlxRebind(this, api.boundPipeline, pipeline.Get());
-    if (api.program) return;
+    const UlxRef previous(this, std::exchange(api.boundPipeline, pipeline.Release()));
     UpdateActivePipeline(this);
-    if (pipeline) UlxDraw::HwSetProgramState(this);
+    if (api.pipeline && api.pipeline == api.boundPipeline) UlxDraw::HwSetProgramState(this);
 }
 
 void UlxContext::GlUseProgramStages(GLuint name, GLbitfield stages, GLuint programName) {

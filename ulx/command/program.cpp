@@ -59,7 +59,7 @@ UlxRef<UlxShader> AcquireShader(UlxContext* context, GLuint name) {
 void UpdateActivePipeline(UlxContext* context) {
     UlxApiState& api = context->api;
     UlxPipeline* own = api.program ? api.program->internalPipeline : nullptr;
-    UlxRebind(context, api.pipeline, own ? own : api.boundPipeline);
+    api.pipeline = own ? own : api.boundPipeline;
 }
 
 // ---- Life ----
@@ -210,7 +210,7 @@ void UlxContext::GlUseProgram(GLuint name) {
         if (api.heldProgram == api.program && api.program && api.program->Deleted()) {
             UlxRebind(this, api.heldProgram, nullptr);
         }
-        UlxRef(this, std::exchange(api.program, program.Release())).Reset();
+        const UlxRef previous(this, std::exchange(api.program, program.Release()));
         UpdateActivePipeline(this);
     }
     if (!known) {

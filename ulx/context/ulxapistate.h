@@ -225,7 +225,8 @@ struct UlxApiState {
     u32 viewPasses = 1;
 
     // Objects in use.
-    UlxPipeline* pipeline = nullptr;  // what draws: the bound pipeline, or the program's own
+    // What draws: the bound pipeline, or the program's own. Those two keep it alive; this is no reference.
+    UlxPipeline* pipeline = nullptr;
     UlxPipeline* boundPipeline = nullptr;
     UlxProgram* program = nullptr;      // made current by glUseProgram
     UlxProgram* heldProgram = nullptr;  // kept alive for the draws already validated with it

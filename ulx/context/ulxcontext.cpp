@@ -276,7 +276,7 @@ UlxStatus UlxContext::SetupDefaultApiState() {
 void UlxContext::ReleaseBindings() {
     if (api.transformFeedback) UlxBindings::UnbindAllTransformFeedbackBuffers(this);
     if (api.vertexArray) UlxBufferBindings::UnbindAll(this);
-    UlxRebind(this, api.pipeline, nullptr);
+    api.pipeline = nullptr;
     UlxRebind(this, api.boundPipeline, nullptr);
     UlxRebind(this, api.program, nullptr);
     UlxRebind(this, api.heldProgram, nullptr);
