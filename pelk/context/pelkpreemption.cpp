@@ -13,7 +13,6 @@
 #include "pelk/tiling/pelktiling.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 

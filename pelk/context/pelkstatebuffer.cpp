@@ -35,7 +35,7 @@ void PelkStateBuffer::FlushDrawStateGroups(UlxCmdBufType type) {
     u32* cmd = context->cmdMgr->GetCmdSpace(type, 1 + dwords);
     *cmd++ = Pm4Packet(Pm4Op::SetDrawState, dwords);
     const UlxGfxMem* referenced = nullptr;  // most groups lie in one chunk
-    for (u32 id : UlxSetBits(groupsToWrite)) {
+    for (size_t id : UlxSetBits(groupsToWrite)) {
         const Group& group = groups[id];
         std::memcpy(cmd, group.entry, sizeof group.entry);
         cmd += std::size(group.entry);

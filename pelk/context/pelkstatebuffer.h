@@ -1,7 +1,9 @@
 #pragma once
 
 #include "pelk/packet/pelkpm4.h"
-#include "ulx/memory/ulxchunkedmempool.h"
+#include "ulx/context/ulxcontext.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/stream/ulxcmdmgr.h"
 
 // One group in a set-draw-state packet. Returns the position after it.
 constexpr u32 kPelkDrawStateEntryDwords = 3;

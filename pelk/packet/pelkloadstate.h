@@ -32,10 +32,3 @@ template <class... Values>
 void PelkLoadInline(Pm4Writer& out, const PelkStateRange& range, const Values&... values) {
     out.Packet(Pm4Op::LoadState, range.Word(PelkLoadState::kInline), Pm4Address{range.type}, values...);
 }
-
-// The words of records that are laid out as the GPU reads them.
-template <class T>
-std::span<const u32> PelkWordsOf(const T* records, u32 count = 1) {
-    static_assert(sizeof(T) % sizeof(u32) == 0 && std::is_trivially_copyable_v<T>);
-    return {reinterpret_cast<const u32*>(records), count * (sizeof(T) / sizeof(u32))};
-}

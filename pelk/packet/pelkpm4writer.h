@@ -17,10 +17,15 @@ constexpr Pm4Address Pm4RegisterAddress(u64 address) {
     return {address & (u64(kPelkAddressHighMask) << 32 | ~0u)};
 }
 
-// Words that are mostly so few that a call of memcpy would cost more than the copy.
-struct Pm4FewWords : std::span<const u32> {
-    Pm4FewWords(std::span<const u32> words) : span(words) {}
-    Pm4FewWords(const u32* words, size_t count) : span(words, count) {}
+// The words of records that are laid out as the GPU reads them. They are copied record by record: mostly
+// they are so few that a call of memcpy would cost more.
+template <class T>
+struct Pm4Records : std::span<const u32> {
+    static_assert(sizeof(T) % sizeof(u32) == 0 && std::is_trivially_copyable_v<T>);
+    static constexpr size_t kRecordWords = sizeof(T) / sizeof(u32);
+
+    explicit Pm4Records(const T* records, u32 count = 1)
+        : span(reinterpret_cast<const u32*>(records), count * kRecordWords) {}
 };
 
 // Puts packets together; their lengths follow from their values. A value is a number, enumerator or float of
@@ -79,6 +84,12 @@ private:
     }
 
     template <class T>
+    static void Store(u32*& cmd, const Pm4Records<T>& records) {
+        for (size_t i = 0; i < records.size(); i += records.kRecordWords)
+            std::memcpy(cmd + i, &records[i], sizeof(T));
+        cmd += records.size();
+    }
+    template <class T>
     static void Store(u32*& cmd, const T& value) {
         if constexpr (std::is_same_v<T, Pm4Address>) {
             *cmd++ = u32(value.value);
@@ -87,8 +98,7 @@ private:
             *cmd++ = std::bit_cast<u32>(value);
         } else if constexpr (std::is_scalar_v<T>) {
             *cmd++ = u32(value);
-        } else if constexpr (std::is_convertible_v<const T&, std::span<const u32>> &&
-                             !std::is_same_v<T, Pm4FewWords>) {
+        } else if constexpr (std::is_convertible_v<const T&, std::span<const u32>>) {
             if (std::size(value) != 0) std::memcpy(cmd, std::data(value), std::size(value) * sizeof(u32));
             cmd += std::size(value);
         } else {

@@ -160,7 +160,7 @@ struct PelkShaderCBSlotState {
             PelkLoadInline(out,
                            {stage->constantBufferBlock, PelkLoadState::kBufferAddresses,
                             table * kPelkBufferAddressUnits + first, count},
-                           PelkWordsOf(&addresses[first], count));
+                           Pm4Records(&addresses[first], count));
         }
     }
 };

@@ -4,7 +4,6 @@
 #include "pelk/packet/pelkloadstate.h"
 #include "pelk/state/pelkstate.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxrounding.h"

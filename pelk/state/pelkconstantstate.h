@@ -2,8 +2,6 @@
 
 #include "pelk/state/pelkstatetopic.h"
 
-class UlxChunkedMemPool;
-
 // The constants of the programs in use: the application's uniforms, and the named constants, whose values
 // only the driver knows. Both are copied to pool memory, from where the GPU loads them.
 class PelkConstantState : public PelkStateTopic {

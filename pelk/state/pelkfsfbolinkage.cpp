@@ -186,13 +186,13 @@ void PelkFsFboLinkage::WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCoun
         out.Regs(PelkReg::VaryingControl, VaryingControl(pass));
         out.Regs(PelkReg::PrimitiveControl, primitiveControl);
         out.Regs(PelkReg::PrimitiveThreshold, state.shaders.Links().primitiveThreshold);
-        out.Regs(PelkReg::FsOutputFormats, Pm4FewWords(outputFormats, targetCount));
-        out.Regs(PelkReg::FsOutputRegisters, Pm4FewWords(outputRegisters.data(), targetCount));
+        out.Regs(PelkReg::FsOutputFormats, Pm4Records(outputFormats, targetCount));
+        out.Regs(PelkReg::FsOutputRegisters, Pm4Records(outputRegisters.data(), targetCount));
         out.Regs(PelkReg::FsOutputControl, fsOutputControl);
         out.Regs(PelkReg::RenderOutputCount, renderOutputCount);
         out.Regs(PelkReg::GsPrimitiveControl, gsPrimitiveControl);
         if (replacementCount)
-            out.Regs(PelkReg::VaryingReplacement, Pm4FewWords(replacements.data(), replacementCount));
+            out.Regs(PelkReg::VaryingReplacement, Pm4Records(replacements.data(), replacementCount));
         out.Regs(PelkReg::BlendControl, state.blend.blendControl);
         out.Regs(PelkReg::FsBlendControl, state.blend.fsBlendControl);
         out.Regs(PelkReg::FsRotation, rotation);

@@ -127,7 +127,8 @@ void PelkNamedConstants::UpdateOrientationConstant(ToscNamedConstant id, const P
 void PelkNamedConstants::UpdateFetchConstant(ToscNamedConstant id, const Place& place) {
     const UlxRenderingLayout& layout = *Framebuffer().renderingLayouts[0];
     auto wordsOf = [&](const PelkFramebufferFetch::Constants& constants) {
-        const auto words = id == FramebufferFetchScale ? PelkWordsOf(&constants.factors) : constants.shifts;
+        const auto words = id == FramebufferFetchScale ? Pm4Records(&constants.factors)
+                                                       : std::span<const u32>(constants.shifts);
         return words.first(std::min<size_t>(words.size(), place.size / 4));
     };
     const auto direct = PelkFramebufferFetch::CalculateFbFetchConstants(layout.width, layout.height);

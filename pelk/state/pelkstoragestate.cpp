@@ -162,8 +162,8 @@ void PelkStorageState::WriteUav(UlxCmdBufType type, PelkWork work) {
     std::memcpy(addresses, table.addresses + first, count * sizeof(u64));
     Pm4EmitAll(context.cmdMgr, type, [&](Pm4Writer& out) {
         using namespace PelkLoadState;
-        PelkLoadInline(out, {block, kUavLayouts, first, count}, PelkWordsOf(table.layouts + first, count));
-        PelkLoadInline(out, {block, kUavFormats, first, count}, PelkWordsOf(table.formats + first, count));
+        PelkLoadInline(out, {block, kUavLayouts, first, count}, Pm4Records(table.layouts + first, count));
+        PelkLoadInline(out, {block, kUavFormats, first, count}, Pm4Records(table.formats + first, count));
         PelkLoadInline(out, {block, kUavAddresses, first, count}, std::span(addresses, 2 * count));
     });
 }

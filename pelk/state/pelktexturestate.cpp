@@ -7,7 +7,6 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxthreads.h"
@@ -138,7 +137,7 @@ void PelkTextureState::Upload(PelkWork work) {
         const auto id = UlxShaderStage(index);
         Stage& stage = stages[index];
         const u32 textureDwords = used.textures[index] * kDescriptorStrideDwords;
-        const std::span<const u32> samplers = PelkWordsOf(stage.samplers, used.samplers[index]);
+        const Pm4Records samplers(stage.samplers, used.samplers[index]);
         u32* words;
         context.chunkedMemPool->GetChunkedMemPoolSpaceAligned(
             textureDwords + u32(samplers.size()), kDescriptorStrideDwords, &words, &stage.textureAddress);
@@ -178,7 +177,8 @@ void PelkTextureState::UploadBorderColors(PelkWork work) {
 }
 
 // Returns whether the words are in the packet.
-bool PelkTextureState::WriteLoad(Pm4Writer& out, const PelkStateRange& range, std::span<const u32> words,
+template <class T>
+bool PelkTextureState::WriteLoad(Pm4Writer& out, const PelkStateRange& range, const Pm4Records<T>& words,
                                  u64 table) const {
     if (settings.skipTextureStateLoad) return false;
     settings.inlineTextureStateLoad ? PelkLoadInline(out, range, words)
@@ -190,13 +190,13 @@ void PelkTextureState::WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id, u
     const Stage& stage = stages[u32(id)];
     out.Regs(PelkStage(id).samplerAddressReg, Pm4RegisterAddress(stage.samplerAddress));
     WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kSamplers, 0, count},
-              PelkWordsOf(stage.samplers, count), stage.samplerAddress);
+              Pm4Records(stage.samplers, count), stage.samplerAddress);
 }
 
 // Returns the place of the descriptors, if it has stored them.
 u32* PelkTextureState::WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id, u32 count) const {
     const Stage& stage = stages[u32(id)];
-    const std::span<const u32> descriptors = PelkWordsOf(stage.textures, count);
+    const Pm4Records descriptors(stage.textures, count);
     out.Regs(PelkStage(id).textureAddressReg, Pm4RegisterAddress(stage.textureAddress));
     const bool inPacket = WriteLoad(out, {PelkStage(id).textureBlock, PelkLoadState::kTextures, 0, count},
                                     descriptors, stage.textureAddress);

@@ -56,7 +56,8 @@ private:
     void WriteTexSamplersRegs(Pm4Writer& out, UlxShaderStage id, u32 count) const;
     u32* WriteTexMemObjsRegs(Pm4Writer& out, UlxShaderStage id, u32 count) const;
     void AddFetchPatchPoint(const PelkStateSpace& space, u32* descriptors) const;
-    bool WriteLoad(Pm4Writer& out, const PelkStateRange& range, std::span<const u32> words, u64 table) const;
+    template <class T>
+    bool WriteLoad(Pm4Writer& out, const PelkStateRange& range, const Pm4Records<T>& words, u64 table) const;
 
     Stage stages[kUlxShaderStageCount] = {};
     PelkTextureCounts counts[2];  // by PelkWork

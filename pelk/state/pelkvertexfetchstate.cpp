@@ -2,7 +2,6 @@
 
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkvertexarray.h"
-#include "pelk/packet/pelkloadstate.h"
 
 UlxStatus PelkVertexFetchState::ValidateVfdState(const UlxDrawDescriptor& draw) {
     ULX_TRY(VertexArray().CalcVfdRegs(draw, &regs[u32(PelkPass::Render)]));
@@ -32,13 +31,16 @@ void PelkVertexFetchState::WriteVfdState(UlxCmdBufType type) {
     context.EmitState(type, PelkSetDrawStateGroupId::VertexFetch, [&](Pm4Writer& out) {
         out.Regs(PelkReg::VertexFetchCount, count);
         if (count == 0) return;
-        // All 32 fetches are one word more than a packet takes.
-        const std::span<const u32> fetches = PelkWordsOf(values.fetches, count);
-        out.Regs(PelkReg::VertexFetch, fetches.first(std::min<size_t>(fetches.size(), kPm4MaxRegs)));
-        if (fetches.size() > kPm4MaxRegs)
+        const Pm4Records fetches(values.fetches, count);
+        if (fetches.size() <= kPm4MaxRegs) {
+            out.Regs(PelkReg::VertexFetch, fetches);
+        } else {
+            // All 32 fetches are one word more than a packet takes.
+            out.Regs(PelkReg::VertexFetch, fetches.first(kPm4MaxRegs));
             out.Regs(PelkReg::VertexFetch + kPm4MaxRegs, fetches.subspan(kPm4MaxRegs));
-        out.Regs(PelkReg::VertexDecode, Pm4FewWords(PelkWordsOf(values.decodes, count)));
-        out.Regs(PelkReg::VertexDestination, Pm4FewWords(values.destinations, count));
+        }
+        out.Regs(PelkReg::VertexDecode, Pm4Records(values.decodes, count));
+        out.Regs(PelkReg::VertexDestination, Pm4Records(values.destinations, count));
     });
     if (pass == PelkPass::Render) api.vertexArray->MarkGfxMemInUse(context.cmdMgr);
 }

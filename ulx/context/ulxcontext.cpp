@@ -12,7 +12,6 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/draw/ulxbackbuffers.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/object/ulxgenericattributes.h"
 #include "ulx/object/ulxnamespace.h"

@@ -4,7 +4,6 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxdebug.h"

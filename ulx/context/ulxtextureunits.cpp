@@ -34,7 +34,7 @@ UlxProgram* StageProgram(const UlxContext* context, UlxShaderStage stage) {
 }
 
 UlxTextureObject* BoundTexture(const UlxApiState& api, const UlxSamplerDesc& sampler) {
-    return api.textureUnits[sampler.unit].textures[u32(UlxSamplerTypeToUlxDimensionType(sampler.type))];
+    return api.textureUnits[sampler.unit].textures[u32(sampler.dimension)];
 }
 
 // Changes whenever a descriptor made of the texture would point to the wrong place, in any context.

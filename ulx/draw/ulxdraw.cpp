@@ -8,7 +8,6 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/draw/ulxdrawvalidation.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/object/ulxvertexdata.h"

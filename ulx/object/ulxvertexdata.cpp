@@ -6,7 +6,6 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxgenericattributes.h"

@@ -73,6 +73,7 @@ void InitializeSamplerInfo(const UlxSymbolTable<UlxSamplerSymbol>& samplers, Ulx
         if (!sampler.name) continue;
         UlxSamplerDesc& desc = info->descs[info->count++];
         desc.type = sampler.type;
+        desc.dimension = UlxSamplerTypeToUlxDimensionType(sampler.type);
         desc.unit = sampler.binding;
         desc.location = sampler.location;
         desc.name = sampler.name;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "include/gles.h"
+#include "ulx/format/ulxtexturetypes.h"
 #include "ulx/program/ulxshaderstages.h"
 #include "ulx/program/ulxsymbolnames.h"
 #include "ulx/util/ulxbitfield.h"
@@ -32,6 +33,7 @@ struct UlxSamplerDesc {
     i32 samplerSlots[kUlxShaderStageCount];
     u32 yuvMatrices[kUlxShaderStageCount];
     GLenum type;
+    UlxDimensionType dimension;  // of that type
     u32 unit;
     i32 location;
     const char* name;

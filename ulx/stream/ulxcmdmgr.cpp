@@ -222,11 +222,15 @@ void UlxCmdMgr::LoseCommands() {
                                  "No memory for commands, the next submission is dropped");
 }
 
-// Reports that there was no memory of that size; returns whether scratch memory can take its place.
-bool UlxCmdMgr::GiveUpMemory(u32 dwords) {
-    const bool fits = dwords <= kUlxLongestPacket;
-    fits ? LoseCommands() : context->SetError(UlxStatus::OutOfMemory);
-    return fits;
+UlxGfxMem* UlxCmdMgr::GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress) {
+    if (dwords > kUlxLongestPacket) {
+        context->SetError(UlxStatus::OutOfMemory);
+        return nullptr;
+    }
+    LoseCommands();
+    *cpuAddress = scratchCpu;
+    *gpuAddress = scratch->GpuAddress();
+    return scratch;
 }
 
 UlxBufferDesc* UlxCmdMgr::GetBufDescForBucket() {
@@ -267,6 +271,7 @@ void UlxCmdMgr::ConfirmReferences() {
     if (lostOpenRecord) LoseCommands();
     lostOpenRecord = false;
     ++record;
+    ++referencePeriod;
 }
 
 void UlxCmdMgr::ConfirmGfxMemRef(UlxGfxReference* reference) {

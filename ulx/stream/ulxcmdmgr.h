@@ -73,9 +73,9 @@ public:
     void ConfirmReferences();
     // Counts the records of the render stream; what is written there now belongs to this one.
     u32 RenderRecord() const { return renderRecord; }
-    // Counts all records. An unbucketed reference lasts as long as this stays; kNoRecord during a flush.
-    u32 Record() const { return flushing ? kNoRecord : record; }
-    static constexpr u32 kNoRecord = 0;
+    // Counts from 1, up with each record and each flush. An unbucketed reference that is made outside a flush
+    // lasts as long as this stays.
+    const u64& ReferencePeriod() const { return referencePeriod; }
     // Whether a flush now would come in the middle of a record.
     bool IsRecordOpen() const;
 
@@ -87,12 +87,7 @@ public:
     u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? scratchCpu : nullptr; }
     u64 ScratchGpuAddress() const { return scratch->GpuAddress(); }
     // The same for memory that the lost commands refer to. Null costs only the command that needs it.
-    UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress) {
-        const bool replaced = GiveUpMemory(dwords);
-        *cpuAddress = replaced ? scratchCpu : nullptr;
-        *gpuAddress = replaced ? ScratchGpuAddress() : 0;
-        return replaced ? scratch : nullptr;
-    }
+    UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress);
 
     // Slices of command streams in a render bucket; null when memory is short.
     UlxBufferDesc* GetBufDescForBucket();
@@ -179,7 +174,6 @@ private:
     UlxStatus InitScratch();
     u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
     void MakeRoomInMainStream();
-    [[gnu::cold]] bool GiveUpMemory(u32 dwords);
 
     bool HasWork(UlxFlushReason reason);
     void SkipFlush(UlxFlushReason reason);
@@ -226,6 +220,7 @@ private:
     UlxGfxReferences references;
     u32 record = 1;  // counts the records
     u32 renderRecord = 1;
+    u64 referencePeriod = 1;
     u32 openRecords = 0;             // UlxOpenRecord objects
     bool carriesReferences = false;  // of a record that the last flush has interrupted
     u32 smallSubmissions = 0;        // in a row, that used little of the room for references

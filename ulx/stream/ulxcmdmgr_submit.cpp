@@ -122,6 +122,7 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
 void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
     context->binLog.DriverFlow("**Skipping Flush!**");
     flushing = true;
+    ++referencePeriod;
     if (reason == R::Swap && context->settings->eofMarkerOnSkippedSwap) {
         context->binLog.DriverFlow("**Submitting EOF marker to MIRO for swap**");
         submitFlags = UlxSubmitFlag::kEndOfFrame | UlxSubmitFlag::kFrameMarker;
@@ -137,6 +138,7 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     context->buckets->CloseForFlush();
     flushing = true;
+    ++referencePeriod;
     context->HwResizeVizStream();
     context->backBuffers->InsertWindowFences();
     UlxFlushEngine::ProcessAndSubmitRendering(context, reason);

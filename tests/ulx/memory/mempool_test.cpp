@@ -2,7 +2,6 @@
 
 #include "tests/harness/allocations.h"
 #include "tests/harness/streamtest.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/memory/ulxmemstore.h"
 

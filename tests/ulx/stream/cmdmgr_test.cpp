@@ -5,7 +5,6 @@
 #include "tests/harness/allocations.h"
 #include "tests/harness/phonefiles.h"
 #include "tests/harness/streamtest.h"
-#include "ulx/memory/ulxchunkedmempool.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 

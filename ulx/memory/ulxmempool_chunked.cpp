@@ -1,8 +1,13 @@
-#include "ulx/memory/ulxchunkedmempool.h"
 
 #include <utility>
 
+#include "ulx/context/ulxcontext.h"
+#include "ulx/memory/ulxmempool.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
+
+UlxChunkedMemPool::UlxChunkedMemPool(UlxContext* context, UlxMemType type)
+    : context(context), type(type), referencePeriod(context->cmdMgr->ReferencePeriod()) {}
 
 UlxStatus UlxChunkedMemPool::Create(const UlxMemPoolCreateData& data, UlxChunkedMemPool** pool) {
     *pool = nullptr;
@@ -30,7 +35,7 @@ void UlxChunkedMemPool::Destroy() {
 
 void UlxChunkedMemPool::ReleaseCurrent() {
     if (current) pool->AddToBusyList(std::exchange(current, nullptr));
-    referencingRecord = kUnreferenced;
+    referencedIn = 0;
 }
 
 [[gnu::noinline]] bool UlxChunkedMemPool::StartChunk(u32 dwords) {
@@ -49,12 +54,15 @@ void UlxChunkedMemPool::ReleaseCurrent() {
 }
 
 // For the first piece of a record or of a chunk, and for every piece during a flush.
-bool UlxChunkedMemPool::MakeRoom(u32 dwords, u32 alignmentDwords) {
-    if (!(current && HasRoom(dwords, alignmentDwords)) && !StartChunk(dwords)) return false;
+UlxChunkedMemPool::Piece UlxChunkedMemPool::ReferenceAndCut(u32 dwords, u32 alignmentDwords) {
+    if (!(current && HasRoom(dwords, alignmentDwords)) && !StartChunk(dwords)) {
+        Piece scratch = {};
+        scratch.memory = context->cmdMgr->GetScratchMemory(dwords, &scratch.cpuAddress, &scratch.gpuAddress);
+        return scratch;
+    }
     ReferenceMempoolChunk();
-    const u32 record = context->cmdMgr->Record();
-    referencingRecord = record == UlxCmdMgr::kNoRecord ? kUnreferenced : record;
-    return true;
+    referencedIn = context->cmdMgr->IsFlushing() ? 0 : referencePeriod;
+    return Cut(dwords, alignmentDwords);
 }
 
 void UlxChunkedMemPool::ReferenceMempoolChunk() {
