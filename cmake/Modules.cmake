@@ -55,6 +55,8 @@ function(ulx_module folder)
     target_link_libraries(${name} PRIVATE ulx_driver_flags)
     if(ARG_ONE_UNIT AND NOT ULX_ASSERTIONS)
         set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 0)
+        # Gathering scattered words into a vector costs more than storing them one by one.
+        target_compile_options(${name} PRIVATE -fno-tree-vectorize)
     endif()
     set_property(GLOBAL APPEND PROPERTY ULX_MODULES ${name})
     if("LEAF" IN_LIST ARGN)

@@ -42,6 +42,12 @@ bool PelkFsHwMetadata::ColorOutIsHalfPrecision(u32 target) const {
     return format != VoskColorFormat::Float32 && format != VoskColorFormat::Int32;
 }
 
+bool PelkFsHwMetadata::ColorSrcFormat(u32 target) const {
+    if (target >= kVoskMaxColorOutputs) return false;
+    const VoskColorFormat format = Stage().colorFormats[target];
+    return format == VoskColorFormat::Int32 || format == VoskColorFormat::Int16;
+}
+
 bool PelkCsHwMetadata::AreKernelDimensionsLinear() const {
     const u32 dimensions = Stage().dimensionCount;
     if (dimensions < 1 || dimensions > 3) return false;

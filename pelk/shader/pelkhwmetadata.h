@@ -100,6 +100,8 @@ public:
     u32 PointCoordMask() const { return Stage().inputFlags >> kVoskFragmentPointCoordMaskShift & 3; }
 
     bool ColorOutIsHalfPrecision(u32 target) const;
+    // Whether the shader writes integers to the target.
+    bool ColorSrcFormat(u32 target) const;
     // A shader without registers does nothing.
     bool HasRegisters() const { return copy.fullRegisters != 0 || copy.halfRegisters != 0; }
     bool MayDiscard() const { return copy.mayDiscard & 1; }

@@ -194,8 +194,9 @@ PelkStateRange PelkHwShader::CodeRange(const PelkStageSetup& setup) const {
     return {PelkStage(stage).shaderBlock, PelkLoadState::kInstructions, 0, setup.preloadUnits};
 }
 
-void PelkHwShader::Write(PelkContext& context, UlxCmdBufType type, const PelkStageSetup& setup) const {
-    context.EmitState(type, PelkStage(stage).group, [&](Pm4Writer& out) {
+void PelkHwShader::Write(PelkContext& context, UlxCmdBufType type, PelkSetDrawStateGroupId group,
+                         const PelkStageSetup& setup) const {
+    context.EmitState(type, group, [&](Pm4Writer& out) {
         out.Words(setup.regs.Words());
         if (inlineCode || constantsAddress) WriteLongLoads(out, setup);
     });

@@ -63,7 +63,8 @@ public:
     void RecordRegs(PelkStageSetup* setup) const;
     // Writes the registers and loads instructions and compiler constants, as the stage's draw-state group
     // where that is in use.
-    void Write(PelkContext& context, UlxCmdBufType type, const PelkStageSetup& setup) const;
+    void Write(PelkContext& context, UlxCmdBufType type, PelkSetDrawStateGroupId group,
+               const PelkStageSetup& setup) const;
 
     // The length of an instruction fetch, as the registers take it.
     static u32 DetermineBurstLenSize(u32 instrUnits, u32 cacheShare, bool limited);

@@ -127,6 +127,13 @@ void PelkPipeline::FindNeeds(PelkWork work) {
         if (stage == Stage::Vertex && LoadsConstants(VertexShader(PelkPass::Visibility)->Metadata()))
             all.loadingStages[u32(PelkPass::Visibility)] |= 1u << index;
         all.bufferTables |= !program->result->constantBuffersFullyMapped;
+        const UlxAtomicCounterTable& counters = program->result->symbols.atomicCounters;
+        all.atomicCounters |= counters.bufferCount != 0;
+        if (stage == Stage::Fragment) {
+            auto counts = [](const auto& buffer) { return buffer.stages.Has(HwType::Fragment); };
+            all.fragmentWritesMemory =
+                Shader(stage)->UsesUavs() || std::ranges::any_of(counters.buffers, counts);
+        }
         all.scratchDwords = std::max(all.scratchDwords, shader.NumScratchDwordsPerFiber());
         all.stackNesting = std::max(all.stackNesting, shader.StackNestingLevel());
     }
@@ -271,7 +278,7 @@ void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bo
     WriteGfxShaderRegs(context, type, asGroup);
     auto write = [&](Stage stage, HwType slot) {
         if (const PelkHwShader* shader = Shader(stage, slot)) {
-            shader->Write(context, type, slots[slot].setup);
+            shader->Write(context, type, PelkStage(stage).group, slots[slot].setup);
         } else {
             WriteNull(context, type, stage);
         }
@@ -294,5 +301,5 @@ void PelkPipeline::WriteCsPipeline(PelkContext& context, UlxCmdBufType type) con
             out.Regs(PelkReg::CsSavedSizes, slot.savedConstants, slot.setup.preloadUnits);
         }
     });
-    ComputeShader()->Write(context, type, slot.setup);
+    ComputeShader()->Write(context, type, kPelkNoGroup, slot.setup);
 }

@@ -48,7 +48,9 @@ struct PelkPipelineNeeds {
     u32 loadingStages[2] =
         {};  // by PelkPass: those that load constants or booleans from the program's buffers
     bool bufferTables = false;  // some stage reads constant buffers from memory
-    u32 scratchDwords = 0;      // these two: the most of any stage, for a fiber
+    bool atomicCounters = false;
+    bool fragmentWritesMemory = false;  // images, buffers or atomic counters
+    u32 scratchDwords = 0;              // these two: the most of any stage, for a fiber
     u32 stackNesting = 0;
 };
 

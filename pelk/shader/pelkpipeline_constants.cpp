@@ -53,12 +53,11 @@ struct StageBuffers {
 // Those of the stages, a bit each, that run in the pass.
 class StageList {
 public:
-    StageList(const PelkPipeline& pipeline, PelkContext& context, PelkPass pass, u32 wanted,
+    StageList(const PelkPipeline& pipeline, PelkContext& context, PelkPass pass, PelkWork work, u32 wanted,
               const PelkStageConstants& uploads) {
-        for (u32 index : UlxSetBits(wanted)) {
-            const auto stage = UlxShaderStage(index);
-            const bool visibility = pass == PelkPass::Visibility;
-            if (visibility && stage != UlxShaderStage::Vertex) break;
+        const bool visibility = pass == PelkPass::Visibility;
+        PelkForEachStage(work, wanted, [&](UlxShaderStage stage) {
+            if (visibility && stage != UlxShaderStage::Vertex) return;
             // That pass has the buffers of the full vertex shader, for which alone the program lists them.
             const PelkHwShader* shader = visibility ? pipeline.VertexShader(pass) : pipeline.Shader(stage);
             stages[count++] = {&context,
@@ -66,8 +65,8 @@ public:
                                &shader->Metadata(),
                                pipeline.StageProgram(stage),
                                UlxHwShaderTypeOf(stage),
-                               &uploads[index]};
-        }
+                               &uploads[u32(stage)]};
+        });
     }
     std::span<StageBuffers> All() { return {stages, count}; }
 
@@ -191,7 +190,7 @@ void PelkPipeline::WriteConstants(PelkContext& context, UlxCmdBufType type, Pelk
     const PelkPass pass = PelkPassOf(type);
     if (context.UsesStateGroup(type, group)) kinds = PelkConstants::kAll;
 
-    StageList stages(*this, context, pass, Needs(work).loadingStages[u32(pass)], uploads);
+    StageList stages(*this, context, pass, work, Needs(work).loadingStages[u32(pass)], uploads);
     for (StageBuffers& stage : stages.All()) stage.booleans = EvaluateBooleans(stage);
     context.EmitState(type, group, [&](Pm4Writer& out) {
         for (const StageBuffers& stage : stages.All()) {
@@ -211,7 +210,7 @@ void PelkPipeline::WriteUboState(PelkContext& context, UlxCmdBufType type, PelkW
 
     PelkShaderCBSlotState tables[kUlxShaderStageCount];
     u32 count = 0;
-    StageList stages(*this, context, PelkPassOf(type), Needs(work).stages, uploads);
+    StageList stages(*this, context, PelkPassOf(type), work, Needs(work).stages, uploads);
     for (const StageBuffers& stage : stages.All()) tables[count++] = GenerateShaderCBSlotState(stage, kinds);
     context.EmitState(type, group, [&](Pm4Writer& out) {
         for (const PelkShaderCBSlotState& table : std::span(tables, count)) table.Write(out);

@@ -71,3 +71,13 @@ constexpr std::span<const UlxShaderStage> PelkStagesOf(PelkWork work) {
     std::span<const UlxShaderStage> all = kPelkAllStages;
     return work == PelkWork::Draw ? all.first(u32(UlxShaderStage::Compute)) : all.last(1);
 }
+
+// Calls visit(stage) for those in a set with a bit for each. The loop is unrolled: for code in the path of a
+// draw, whose register numbers and packet headers then are constants.
+template <class Visit>
+void PelkForEachStage(PelkWork work, u32 stages, const Visit& visit) {
+#pragma GCC unroll 6
+    for (UlxShaderStage stage : PelkStagesOf(work)) {
+        if (stages >> u32(stage) & 1) visit(stage);
+    }
+}

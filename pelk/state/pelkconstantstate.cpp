@@ -74,7 +74,8 @@ void PelkConstantState::ReferenceAtomicCounters(PelkWork work) {
 }
 
 void PelkConstantState::WriteConstants(UlxCmdBufType type, PelkWork work, u32 kinds) {
-    if (kinds & PelkConstants::kNamed) ReferenceAtomicCounters(work);
+    if ((kinds & PelkConstants::kNamed) && Pipeline().Needs(work).atomicCounters)
+        ReferenceAtomicCounters(work);
     Pipeline().WriteUboState(context, type, work, kinds, uploads);
     Pipeline().WriteConstants(context, type, work, kinds, uploads);
 }

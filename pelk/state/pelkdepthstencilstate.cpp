@@ -80,7 +80,7 @@ bool PelkDepthStencilState::ShaderDecidesCoverage(const PelkFsHwMetadata& shader
     if (!writesStencil && !WritesDepth()) return shader.MayDiscard() && CountsSamples();
     const UlxProgramResult& result = *FragmentResult();
     return shader.MayDiscard() || (shader.Stage().outputFlags & kVoskFragmentWritesSampleMask) ||
-           (api.multisample.alphaToCoverage && Framebuffer().GetGlSamples() != 0) ||
+           (api.multisample.alphaToCoverage && GlSamples() != 0) ||
            (api.alphaTest && api.alphaFunction != GL_ALWAYS) ||
            (WritesDepth() && result.AttachmentUsesFramebufferFetch(UlxProgramResult::kFetchDepth)) ||
            (writesStencil && result.AttachmentUsesFramebufferFetch(UlxProgramResult::kFetchStencil));
@@ -105,7 +105,7 @@ PelkZMode PelkDepthStencilState::ChooseZMode() const {
     if (!mayReject || !settings.zModePrefer2) return late;
     if (readsDepth) {
         const bool allowed = context.workarounds.Has(PelkErratum::EarlyDepthWithShaderDepth) &&
-                             settings.allowEarlyZWithLateShader && Framebuffer().GetGlSamples() == 0 &&
+                             settings.allowEarlyZWithLateShader && GlSamples() == 0 &&
                              Framebuffer().depthStencil.depthFormat != u32(PelkDepthFormat::D32);
         if (!allowed) return late;
     }

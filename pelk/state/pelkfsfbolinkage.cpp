@@ -79,7 +79,7 @@ void PelkFsFboLinkage::LinkShader(const PelkHwFragmentShader* shader) {
     using namespace PelkFsOutputControl;
     renderOutputCount = shader ? shader->renderOutputControl : 0;
     fsOutputControl = shader ? shader->outputControl : kDepthReg(kPelkNoRegister);
-    if (!shader || Framebuffer().GetGlSamples() == 0) {
+    if (!shader || GlSamples() == 0) {
         kSampleMaskReg.Set(fsOutputControl, kPelkNoRegister);
         PelkRenderOutputCount::kSampleMask.Set(renderOutputCount, false);
     }

@@ -3,7 +3,7 @@
 #include "pelk/context/pelkcontext.h"
 
 void PelkMsaaState::ValidateMsaaState() {
-    const u32 count = Framebuffer().GetGlSamples();
+    const u32 count = GlSamples();
     const u32 log2 = std::has_single_bit(count) ? u32(std::countr_zero(count)) : 0;
     dstSamples = PelkDstSamples::kLog2(log2) | PelkDstSamples::kDisabled(!IsMultisampling());
     samples = context.workarounds.Has(PelkErratum::SampleFieldsMustAgree) ? PelkDstSamples::kLog2(log2)

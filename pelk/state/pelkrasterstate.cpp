@@ -28,7 +28,7 @@ bool HasFloatDepth(const UlxFramebufferObject& framebuffer) {
 void PelkRasterState::ValidateRasterState() {
     using namespace PelkRasterControl;
     const PelkFramebufferObject& framebuffer = Framebuffer();
-    const bool multisampled = framebuffer.GetGlSamples() >= 2 && context.traits.version.major >= 2;
+    const bool multisampled = GlSamples() >= 2 && context.traits.version.major >= 2;
     const float widest = multisampled ? settings.maxMultisampleLineWidth : settings.maxAliasedLineWidth;
     const float thinnest = multisampled ? settings.minMultisampleLineWidth : settings.minAliasedLineWidth;
     const float width = std::max(thinnest, std::min(std::isnan(api.lineWidth) ? 0 : api.lineWidth, widest));

@@ -15,6 +15,7 @@ void PelkRenderTargetState::ValidateFboState() {
     // Images may have been decompressed while the framebuffer wasn't bound; rendering compresses them again.
     Framebuffer().MarkAttachmentsDirty();
     Framebuffer().Validate();
+    samples = Framebuffer().GetGlSamples();
 }
 
 void PelkRenderTargetState::ValidateRenderTargetState() {

@@ -19,6 +19,8 @@ public:
 
     u32 Info(u32 target) const { return info[target]; }  // PelkTargetBuffer
 
+    u32 samples = 0;  // see GlSamples
+
 private:
     void AddPelkRtPivoPatchPoint(const PelkStateSpace& space, u32 count);
 

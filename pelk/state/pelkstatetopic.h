@@ -26,12 +26,14 @@ protected:
         const UlxProgram* program = Pipeline().Program(UlxShaderStage::Fragment);
         return program ? program->result : nullptr;
     }
+    // Of the framebuffer, as PelkRenderTargetState has found them; 0 without multisampling.
+    u32 GlSamples() const;
     // Whether the framebuffer has samples and GL_MULTISAMPLE_EXT lets them count.
-    bool IsMultisampling() const { return api.multisample.enabled && Framebuffer().GetGlSamples() != 0; }
+    bool IsMultisampling() const { return api.multisample.enabled && GlSamples() != 0; }
     // Whether a query for samples that pass is active.
     bool CountsSamples() const;
     // To images, buffers or atomic counters.
-    bool FragmentShaderWritesMemory() const;
+    bool FragmentShaderWritesMemory() const { return Pipeline().Needs(PelkWork::Draw).fragmentWritesMemory; }
 
     PelkContext& context;
     PelkState& state;

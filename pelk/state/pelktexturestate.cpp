@@ -208,13 +208,13 @@ u32* PelkTextureState::WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) c
     using enum UlxShaderStage;
     u32* fragmentDescriptors = nullptr;
     const PelkTextureCounts& used = counts[u32(work)];
-    for (u32 index : UlxSetBits(used.stages)) {
-        const auto id = UlxShaderStage(index);
-        if (id == Fragment && pass == PelkPass::Visibility) continue;
+    PelkForEachStage(work, used.stages, [&](UlxShaderStage id) {
+        const u32 index = u32(id);
+        if (id == Fragment && pass == PelkPass::Visibility) return;
         if (used.samplers[index] != 0) WriteTexSamplersRegs(out, id, used.samplers[index]);
         u32* descriptors = WriteTexMemObjsRegs(out, id, used.textures[index]);
         if (id == Fragment) fragmentDescriptors = descriptors;
-    }
+    });
 
     auto count = [&](UlxShaderStage id) { return used.textures[u32(id)]; };
     if (work == PelkWork::Draw) {

@@ -40,6 +40,17 @@ void UpdateContextProgramStatePostLink(UlxContext* context, UlxProgram* program)
     UlxDraw::HwSetProgramState(context);
 }
 
+// For another program than the current one. Where that or the new one is the held program too, a reference
+// changes hands.
+void SetCurrentProgram(UlxContext* context, UlxRef<UlxProgram> program) {
+    UlxApiState& api = context->api;
+    UlxRef previous(context, api.program);
+    api.program = program.Get() == api.heldProgram ? api.heldProgram : program.Release();
+    if (previous && previous.Get() == api.heldProgram)
+        api.heldProgram = previous->Deleted() ? nullptr : previous.Release();
+    UpdateActivePipeline(context);
+}
+
 void LinkProgram(UlxContext* context, UlxProgram* program) {
     UlxStatus status = program->Link(context);
     if (status == UlxStatus::Ok) UpdateContextProgramStatePostLink(context, program);
@@ -206,13 +217,7 @@ void UlxContext::GlUseProgram(GLuint name) {
     if (program) program->IsLinked(this);  // without checks nothing else would settle a pending link
     // The hardware state may still be that of the program, if the last draw validated it.
     const bool known = program.Get() == api.program || (program && program.Get() == api.heldProgram);
-    if (program.Get() != api.program) {
-        if (api.heldProgram == api.program && api.program && api.program->Deleted()) {
-            UlxRebind(this, api.heldProgram, nullptr);
-        }
-        const UlxRef previous(this, std::exchange(api.program, program.Release()));
-        UpdateActivePipeline(this);
-    }
+    if (program.Get() != api.program) SetCurrentProgram(this, std::move(program));
     if (!known) {
         if (api.pipeline) UlxDraw::HwSetProgramState(this);
     } else if (device->contextsShare) {

@@ -228,9 +228,11 @@ struct UlxApiState {
     // What draws: the bound pipeline, or the program's own. Those two keep it alive; this is no reference.
     UlxPipeline* pipeline = nullptr;
     UlxPipeline* boundPipeline = nullptr;
-    UlxProgram* program = nullptr;      // made current by glUseProgram
-    UlxProgram* heldProgram = nullptr;  // kept alive for the draws already validated with it
-    u32 workGroupSize[3] = {};          // of the compute program
+    UlxProgram* program = nullptr;  // made current by glUseProgram
+    // Kept alive for the draws already validated with it. While it is `program` too, they share one
+    // reference.
+    UlxProgram* heldProgram = nullptr;
+    u32 workGroupSize[3] = {};  // of the compute program
     UlxVertexArrayObject* vertexArray = nullptr;
     UlxTransformFeedbackObject* transformFeedback = nullptr;
     UlxFramebufferObject* drawFramebuffer = nullptr;

@@ -277,6 +277,7 @@ void UlxContext::ReleaseBindings() {
     if (api.vertexArray) UlxBufferBindings::UnbindAll(this);
     api.pipeline = nullptr;
     UlxRebind(this, api.boundPipeline, nullptr);
+    if (api.heldProgram == api.program) api.heldProgram = nullptr;
     UlxRebind(this, api.program, nullptr);
     UlxRebind(this, api.heldProgram, nullptr);
     UlxTextureUnits::Destroy(this);

@@ -62,7 +62,7 @@ void StartOver(UlxContext* context, bool compute) {
 // Deleting the program in use then leaves it to the draws that were validated with it.
 void HoldProgram(UlxContext* context) {
     UlxApiState& api = context->api;
-    if (api.heldProgram != api.program) UlxRebind(context, api.heldProgram, api.program);
+    if (api.heldProgram != api.program) UlxRef(context, std::exchange(api.heldProgram, api.program)).Reset();
     // Another context has linked it again, and the shaders that this one's state names are gone.
     if (api.program && api.program->linkCount != context->draws.programLinks)
         UlxDraw::HwSetProgramState(context);
