@@ -39,6 +39,7 @@ GLboolean UlxContext::GlIsProgramPipeline(GLuint name) {
 
 void UlxContext::GlBindProgramPipeline(GLuint name) {
     UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
+    if (pipeline) pipeline->SettleLinks(this);
     if ((name != 0 && !pipeline) || pipeline.Get() == api.boundPipeline) return;
     const UlxRef previous(this, std::exchange(api.boundPipeline, pipeline.Release()));
     UpdateActivePipeline(this);

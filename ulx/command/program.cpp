@@ -215,6 +215,7 @@ void UlxContext::GlValidateProgram(GLuint name) {
 void UlxContext::GlUseProgram(GLuint name) {
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
     if (program) program->IsLinked(this);  // without checks nothing else would settle a pending link
+    if (!program && api.boundPipeline) api.boundPipeline->SettleLinks(this);
     // The hardware state may still be that of the program, if the last draw validated it.
     const bool known = program.Get() == api.program || (program && program.Get() == api.heldProgram);
     if (program.Get() != api.program) SetCurrentProgram(this, std::move(program));

@@ -67,6 +67,12 @@ void UlxPipeline::SetActiveProgram(UlxContext* context, UlxProgram* program) {
     Release(context, std::exchange(activeProgram, program));
 }
 
+void UlxPipeline::SettleLinks(UlxContext* context) const {
+    for (UlxProgram* program : programs) {
+        if (program) program->IsLinked(context);
+    }
+}
+
 bool UlxPipeline::IsProgramAttached(const UlxProgram* program) const {
     return std::find(std::begin(programs), std::end(programs), program) != std::end(programs);
 }

@@ -31,6 +31,8 @@ public:
     void AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage);
     // The program that the glUniform commands reach.
     void SetActiveProgram(UlxContext* context, UlxProgram* program);
+    // Takes the pending links of its programs into use. Without checks, a draw wouldn't.
+    void SettleLinks(UlxContext* context) const;
 
     bool IsInternal() const { return owner; }
     bool IsProgramAttached(const UlxProgram* program) const;

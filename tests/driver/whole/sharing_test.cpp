@@ -251,4 +251,27 @@ TEST_F(SharingTest, AnotherThreadsOpenLinkShowsAtTheNextBindAndNotInsideADraw) {
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
 }
 
+TEST_F(SharingTest, AnOpenLinkShowsWhenItsPipelineComesIntoUse) {
+    Restart({.noError = true, .settings = {{"deferredCompileStatus", 1}}});
+    const GLuint other = UseFragmentShader("out vec4 o; void main() { o = vec4(1); }");
+    const GLuint program = UseFragmentShader("out vec4 o; void main() { o = vec4(1, 0, 0, 1); }");
+    glProgramParameteri(program, GL_PROGRAM_SEPARABLE, GL_TRUE);
+    glLinkProgram(program);
+    const GLuint pipeline = Gen(glGenProgramPipelines);
+    glUseProgramStages(pipeline, GL_ALL_SHADER_BITS, program);
+    glUseProgram(0);
+
+    Relink(program, "out vec4 o; void main() { o = vec4(0, 1, 0, 1); }");
+    glBindProgramPipeline(pipeline);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+
+    glUseProgram(other);
+    DrawQuad();
+    Relink(program, "out vec4 o; void main() { o = vec4(0, 0, 1, 1); }");
+    glUseProgram(0);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+}
+
 }  // namespace
