@@ -32,6 +32,7 @@ UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) 
                                                      : pvn.syncObjClone(&all, sync.kernelSync)));
     if (earlier) pvn.syncObjDestroy(earlier);
     context->serverWait = all;
+    context->cmdMgr->NoteServerWait();
     return UlxStatus::Ok;
 }
 

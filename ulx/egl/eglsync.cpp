@@ -5,6 +5,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglthreadstate.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -23,6 +24,7 @@ public:
         UlxMutexLock lock(&mutex);
         ULX_EGL_REFUSE_IF(!UlxSyncs::InsertFence(context, kernelSync), EGL_BAD_PARAMETER,
                           "Unable to insert server side fence");
+        context->cmdMgr->NoteServerWait();
         return true;
     }
 

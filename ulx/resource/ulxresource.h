@@ -264,7 +264,7 @@ public:
     // The same, and a holder of the mutex can then map the image without waiting for the GPU.
     UlxStatus PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access);
 
-    // These move images to other memory by GPU copies. After a failure the resource is as it was.
+    // These move images to other memory. After a failure the resource is as it was.
 
     // Lets the GPU write an image that the CPU has written, which compresses it.
     UlxStatus CompressSubResource(UlxContext* context, u32 slot);

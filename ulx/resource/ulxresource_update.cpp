@@ -283,8 +283,10 @@ UlxStatus UlxResource::FillRenamedMemory(UlxContext* context, u32 slot, const Ul
 
     state |= UlxResourceState::kCopyPending;
     deferredCopySlot = slot;
-    // A new first level is often followed by glGenerateMipmap, which makes the copies needless.
-    return slot == 0 ? UlxStatus::Ok : ExecuteDeferredSubResourceCopy(context);
+    // A new first level is often followed by glGenerateMipmap, which makes the copies needless. But put
+    // off, they might fall to a context that a sync holds back, while another one samples the levels.
+    const bool defers = slot == 0 && !context->shareGroup->IsShared();
+    return defers ? UlxStatus::Ok : ExecuteDeferredSubResourceCopy(context);
 }
 
 UlxStatus UlxResource::ExecuteDeferredSubResourceCopy(UlxContext* context, u32 baseSlot) {

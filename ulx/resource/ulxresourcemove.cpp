@@ -4,8 +4,10 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxref.h"
 
@@ -113,23 +115,45 @@ UlxStatus UlxResource::Move::AllocPackedMemory(u64 size, u32 slot) {
     return UlxStatus::Ok;
 }
 
+bool UlxResource::Move::NeedsCopy(u32 slot) const {
+    const UlxGfxMem* from = resource->memories[slot];
+    return target->SubResource(slot) && from && from != target->memories[slot];
+}
+
+// Without any work of the GPU, or a wait for it.
+bool UlxResource::Move::CanCopyOnCpu(u32 slot) const {
+    const UlxGfxMem* to = target->memories[slot];
+    return !(newFlags & UlxResourceFlag::kProtected) && !resource->HwIsCompressed(context, slot) &&
+           !target->HwIsCompressed(context, slot) && to && !to->IsBusy(context) &&
+           !UlxIsInUse(resource->memories[slot]->UsageStatus(context, UlxAccessType::Read));
+}
+
 UlxStatus UlxResource::Move::Finish(Order order) {
+    // Other contexts use the new memory at once, so the copies shouldn't queue up behind a sync. The CPU does
+    // all or none: it would have to wait for a GPU copy into the same memory.
+    bool onCpu = context->shareGroup->IsShared() && context->cmdMgr->MayBeHeldBack();
+    for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        if (!NeedsCopy(slot)) continue;
+        ULX_TRY(target->AllocGfxMem(context, slot));
+        onCpu = onCpu && CanCopyOnCpu(slot);
+    }
+
     bool copied = false;
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        if (!NeedsCopy(slot)) continue;
         const UlxGfxMem* from = resource->memories[slot];
-        if (!target->SubResource(slot) || !from || from == target->memories[slot]) continue;
-        ULX_TRY(target->AllocGfxMem(context, slot));
         ULX_TRY(UlxBlits::BltSubResource(context, {.source = resource,
                                                    .sourceSlot = slot,
                                                    .destination = target.Get(),
                                                    .destinationSlot = slot,
+                                                   .onCpu = onCpu,
                                                    .ignoreSourceUse = order == Order::BehindWrites &&
                                                                       !from->IsWrittenCurrentContext(context),
                                                    .ignoreDestinationUse = order != Order::InBucket,
                                                    .neverAsync = order == Order::InBucket}));
         copied = true;
     }
-    if (copied) SubmitIfShared(context);
+    if (copied && !onCpu) SubmitIfShared(context);
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);
     return UlxStatus::Ok;

@@ -40,6 +40,8 @@ private:
     void Commit(CopyRecord copy);
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
+    bool NeedsCopy(u32 slot) const;
+    bool CanCopyOnCpu(u32 slot) const;
 
     UlxContext* const context;
     UlxResource* const resource;

@@ -147,6 +147,10 @@ public:
     i32 TimestampAge(const UlxTimestamp& timestamp) const;
     // False when nothing was ever submitted.
     bool WaitForAllSubmitted();
+    // The application has made the GPU wait for a sync. Until the next flush has retired, the context's work
+    // may be held back for any length of time.
+    void NoteServerWait() { serverWaitPosition = currentPosition; }
+    bool MayBeHeldBack() { return serverWaitPosition != 0 && UlxIsInUse(StatusOf(serverWaitPosition)); }
 
     // The same for callers that may have no context: `current` is the one of this thread, or null.
     static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
@@ -247,6 +251,7 @@ private:
     Position issuedPosition = 0;     // the latest that the kernel has; set before currentPosition moves on
     Position submittedPosition = 0;  // the latest with work
     Position retiredPosition = 0;
+    u64 serverWaitPosition = 0;
 };
 
 // Keeps a record open while it lives, whatever is confirmed meanwhile. A draw, a dispatch, a clear or a blit

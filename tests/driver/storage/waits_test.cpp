@@ -49,6 +49,16 @@ protected:
         DrawRect(kAll, kRed);
         return texture;
     }
+
+    // Level by level, each from the start of `pixels`.
+    static GLuint NewMipmappedTexture(const std::vector<Rgba>& pixels) {
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        for (int level = 0; kSize >> level; ++level) {
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, kSize >> level, kSize >> level, 0, GL_RGBA,
+                         GL_UNSIGNED_BYTE, pixels.data());
+        }
+        return texture;
+    }
 };
 
 TEST_F(HeldBackThreadTest, AReadBack) {
@@ -125,12 +135,7 @@ TEST_F(HeldBackThreadTest, PackingALevelOfFloats) {
 // The other thread's first use of the whole chain gives the level other memory, in which it is compressed.
 TEST_F(HeldBackThreadTest, AReadBackOfAnImageThatMovesMeanwhile) {
     RestartWith({{"allocFullMipChainOnFirstUse", 0}});
-    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
-    const std::vector<Rgba> pixels = RandomPixels(kSize * kSize);
-    for (int level = 0; kSize >> level; ++level) {
-        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, kSize >> level, kSize >> level, 0, GL_RGBA,
-                     GL_UNSIGNED_BYTE, pixels.data());
-    }
+    const GLuint texture = NewMipmappedTexture(RandomPixels(kSize * kSize));
     NewFramebuffer(texture);
     DrawRect(kAll, kRed);
     HoldBack([] { EXPECT_TRUE(PixelsAre(kAll, kRed)); },
@@ -138,6 +143,67 @@ TEST_F(HeldBackThreadTest, AReadBackOfAnImageThatMovesMeanwhile) {
                  glBindTexture(GL_TEXTURE_2D, texture);
                  EXPECT_EQ(Sampled(1, 1)[0], kRed);
              });
+}
+
+// The CPU can't do these moves without a wait: held-back work writes the old memory, or the new one's flags.
+TEST_F(HeldBackThreadTest, PackingBehindWritesOfTheGpu) {
+    for (const bool clears : {true, false}) {
+        RestartWith(
+            {{"allocFullMipChainOnFirstUse", 0}, {clears ? "colorFenkMode" : "gpuFlagBufferInit", 1}});
+        NewFramebuffer(NewMipmappedTexture(std::vector(kSize * kSize, kRed)));
+        HoldBack([&] {
+            if (clears) Clear(kBlue);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize);
+        });
+        EXPECT_TRUE(PixelsAre(kAll, clears ? kBlue : kRed));
+    }
+}
+
+// In the cases that follow the held-back context is the first to sample a texture, which has been complete
+// since the glFinish in HoldBack. The other thread must not depend on a copy that this brings about.
+
+TEST_F(HeldBackThreadTest, PackingAtTheFirstUse) {
+    for (const bool byGlSync : {false, true}) {
+        RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+        const std::vector<Rgba> pixels = RandomPixels(kSize * kSize);
+        const GLuint texture = NewMipmappedTexture(pixels);
+        const EGLContext relay = NewContext(context);
+        const EGLSurface relaySurface = NewPbuffer(1, 1);
+        const auto sample = [&] { DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize); };
+        HoldBack(
+            [&] {
+                if (!byGlSync) return sample();
+                // The gate holds this context, whose fence holds a second one.
+                Clear(kBlue);
+                const GLsync fence = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+                glFlush();
+                MakeCurrent(relay, relaySurface);
+                glWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
+                glBindTexture(GL_TEXTURE_2D, texture);
+                sample();
+            },
+            [&] {
+                glBindTexture(GL_TEXTURE_2D, texture);
+                EXPECT_TRUE(Same(Sampled(kSize, kSize), pixels)) << byGlSync;
+            });
+    }
+}
+
+TEST_F(HeldBackThreadTest, TheOtherLevelsAfterARename) {
+    RestartWith(kWithRenames);
+    NewContext(context);  // the group is shared at the upload
+    const std::vector<Rgba> pixels = RandomPixels(kSize * kSize);
+    const GLuint texture = NewMipmappedTexture(pixels);
+    const auto sample = [&] { DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize); };
+    sample();
+    glFinish();
+    sample();
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    HoldBack(sample, [&] {
+        glBindTexture(GL_TEXTURE_2D, texture);
+        EXPECT_EQ(Sampled(1, 1, 1)[0], pixels[0]);
+    });
 }
 
 }  // namespace
