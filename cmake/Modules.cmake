@@ -39,9 +39,26 @@ function(ulx_target_name folder out)
     set(${out} ${name} PARENT_SCOPE)
 endfunction()
 
+# A library with one ordinary object, which link-time optimisation makes of the sources. It stops at them: the
+# links of the driver and the tests stay quick, and a flattened function can't take in the whole driver.
+function(ulx_optimise_together name)
+    add_library(${name}_parts OBJECT ${ARGN})
+    target_link_libraries(${name}_parts PRIVATE ulx_driver_flags)
+    # Gathering scattered words into a vector costs more than storing them one by one.
+    target_compile_options(${name}_parts PRIVATE -flto -fno-tree-vectorize)
+    separate_arguments(flags NATIVE_COMMAND "${CMAKE_CXX_FLAGS}")
+    add_custom_command(OUTPUT ${name}.o
+        COMMAND ${CMAKE_CXX_COMPILER} ${flags} -r -nostdlib -flto -flto-partition=one -flinker-output=nolto-rel
+                -o ${name}.o $<TARGET_OBJECTS:${name}_parts>
+        DEPENDS ${name}_parts $<TARGET_OBJECTS:${name}_parts>
+        COMMAND_EXPAND_LISTS)
+    add_library(${name} STATIC ${CMAKE_CURRENT_BINARY_DIR}/${name}.o)
+    set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
+endfunction()
+
 # ulx_module(folder [LEAF folders...] [ONE_UNIT folders...]): the library of a source folder, once it has
-# sources. With ONE_UNIT it has those of the other folders too, and a build without assertions compiles them
-# all as one translation unit, so that they can be inlined into each other.
+# sources. With ONE_UNIT it has those of the other folders too, and a build without assertions optimises them
+# all together, so that they can be inlined into each other.
 function(ulx_module folder)
     cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "LEAF;ONE_UNIT")
     set(patterns ${folder} ${ARG_ONE_UNIT})
@@ -51,12 +68,11 @@ function(ulx_module folder)
         return()
     endif()
     ulx_target_name(${folder} name)
-    add_library(${name} STATIC ${sources})
-    target_link_libraries(${name} PRIVATE ulx_driver_flags)
-    if(ARG_ONE_UNIT AND NOT ULX_ASSERTIONS)
-        set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 0)
-        # Gathering scattered words into a vector costs more than storing them one by one.
-        target_compile_options(${name} PRIVATE -fno-tree-vectorize)
+    if(ARG_ONE_UNIT AND NOT ULX_ASSERTIONS AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+        ulx_optimise_together(${name} ${sources})
+    else()
+        add_library(${name} STATIC ${sources})
+        target_link_libraries(${name} PRIVATE ulx_driver_flags)
     endif()
     set_property(GLOBAL APPEND PROPERTY ULX_MODULES ${name})
     if("LEAF" IN_LIST ARGN)

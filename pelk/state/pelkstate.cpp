@@ -46,7 +46,7 @@ void PelkState::InBothPasses(const Write& write) {
     if (context.pendingWorkFlags & UlxPendingWork::kVizStreamActive) write(UlxCmdBufType::Visibility);
 }
 
-// Where the topics are compiled with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream, pass
+// Where the topics are optimised with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream, pass
 // and stage become constants, which takes a sixth off a draw with another program.
 [[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     constexpr u32 kOfPunt = kProgram | kFramebuffer;
