@@ -126,6 +126,8 @@ bool PelkState::Succeeds(UlxStatus status, u32 skipReason) {
 bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& changes) {
     if (changes.dirty & kImages) {
         if (!storage.ValidateImgTexObjects(kWork)) return false;
+        // An image that has moved may be a render target too. The next turn lays the framebuffer out again.
+        if (!Framebuffer().renderingLayouts[0]->valid) return false;
         changes.uavs = changes.textures = true;
     }
     if (changes.dirty & kOfFramebuffer) {

@@ -132,6 +132,24 @@ TEST_P(ShaderWrites, FragmentsWriteOnceEach) {
     EXPECT_TRUE(PixelsAre({10, 1, 40, 2}, kGreen, kBlue));
 }
 
+// The first store moves the whole texture, and frees the memory that the draw was about to render to.
+TEST_P(ShaderWrites, ADrawStoresIntoAnotherLevelOfTheTextureThatItRendersTo) {
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, 2 * setup.width, 2 * setup.height);
+    glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    BindNewFramebuffer();
+    glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 1);
+    UseFragmentShader(R"(
+        layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+        out vec4 o;
+        void main() { imageStore(image, ivec2(gl_FragCoord), vec4(0, 0, 1, 1)); o = vec4(0, 1, 0, 1); })");
+    DrawQuad();
+    glMemoryBarrier(GL_FRAMEBUFFER_BARRIER_BIT);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0);
+    EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+}
+
 TEST_P(ShaderWrites, FeedbackGoesOnWhereItHasStopped) {
     const GLuint program = BuildProgram(R"(
         flat out uint id;
