@@ -59,6 +59,7 @@ void UlxContext::GlGetUnsignedBytei_vEXT(GLenum name, GLuint index, GLubyte* val
 }
 
 void UlxContext::GlGetMultisamplefv(GLenum, GLuint index, GLfloat* position) {
+    api.drawFramebuffer->UpdateAttachmentResources();
     api.drawFramebuffer->GetSampleLocation(index, position);
 }
 

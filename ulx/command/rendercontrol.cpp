@@ -13,6 +13,7 @@
 void UlxContext::GlStartTilingTOVN(GLuint x, GLuint y, GLuint width, GLuint height, GLuint preserveMask) {
     if (settings->ignoreTiledRendering) return;
     const auto edge = [](u64 value) { return i32(std::min<u64>(value, std::numeric_limits<i32>::max())); };
+    api.drawFramebuffer->UpdateAttachmentResources();
     tiledRegion->StartTileRender({edge(x), edge(y), edge(u64(x) + width), edge(u64(y) + height)},
                                  preserveMask | settings->tilePreserveAtStart);
 }

@@ -137,6 +137,7 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     if (user == UlxBarrierUser::Draw && WouldBinsCrossBarrier(context)) {
         context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
     }
+    if (barriers & GL_FRAMEBUFFER_BARRIER_BIT) context->api.drawFramebuffer->UpdateAttachmentResources();
     const u32 writers = Writers(context).Behind(barriers);
 
     const bool binned = IsPlainBinnedBucket(context);

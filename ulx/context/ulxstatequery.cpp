@@ -121,7 +121,8 @@ GLenum DrawBuffer(const UlxFramebufferObject& framebuffer, u32 index) {
 // What is asked of the default framebuffer is answered from the surface's config, so that a query acquires no
 // back buffer.
 u32 Samples(const UlxContext* context) {
-    const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
+    UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
+    framebuffer.UpdateAttachmentResources();
     if (!framebuffer.IsDefault()) return framebuffer.GetGlSamples();
     return context->drawSurface ? context->drawSurface->Config().samples : 0;
 }

@@ -5,6 +5,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxfoveation.h"
 #include "ulx/context/ulxtextureunits.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/object/ulxvertexdata.h"
@@ -70,9 +71,14 @@ void HoldProgram(UlxContext* context) {
 
 // False when there is nothing to render to.
 bool AcquireDrawBuffer(UlxContext* context) {
-    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     if (!framebuffer) return false;
-    return !framebuffer->IsDefault() || (context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired) ||
+    if (!framebuffer->IsDefault()) {
+        // Another context may have replaced the storage of an attachment, and no check need have looked.
+        if (context->device->contextsShare) framebuffer->UpdateAttachmentResources();
+        return true;
+    }
+    return (context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired) ||
            context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
 }
 

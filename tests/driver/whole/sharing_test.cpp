@@ -1,6 +1,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
+#include <functional>
 #include <latch>
 #include <mutex>
 #include <thread>
@@ -249,6 +250,33 @@ TEST_F(SharingTest, AnotherThreadsOpenLinkShowsAtTheNextBindAndNotInsideADraw) {
     glUseProgram(program);
     DrawQuad();
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+}
+
+// No check looks at the framebuffer in front of these commands, and the old storage is freed.
+TEST_F(SharingTest, CommandsFollowAnAttachmentThatAnotherContextHasRedefined) {
+    const std::function<void()> commands[] = {
+        [] { DrawQuad(); },
+        [] { Clear(kBlue); },
+        [] { QueryAround(GL_ANY_SAMPLES_PASSED, [] {}); },
+        [] { EXPECT_EQ(Integer(GL_SAMPLES), 0); },
+        [] { glStartTilingTOVN(0, 0, 64, 64, 0), glEndTilingTOVN(0); },
+    };
+    for (const auto& command : commands) {
+        Restart({.noError = true});
+        UseFragmentShader("out vec4 o; void main() { o = vec4(0, 1, 0, 1); }");
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        NewFramebuffer(texture);
+        Clear(kRed);
+
+        MakeCurrent(NewContext(context));
+        glBindTexture(GL_TEXTURE_2D, texture);
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, setup.width, setup.height);
+        MakeCurrent(context, surface);
+        command();
+        DrawQuad();
+        EXPECT_TRUE(PixelsAre(Whole(), kGreen)) << "command " << &command - commands;
+    }
 }
 
 TEST_F(SharingTest, AnOpenLinkShowsWhenItsPipelineComesIntoUse) {
