@@ -27,6 +27,10 @@ TEST_F(ProgramTest, DeletedObjectsLiveWhileTheyAreInUse) {
     glAttachShader(program, fragment);
     glBindAttribLocation(program, 0, "position");
     glLinkProgram(program);
+    // The draw holds on to it in between.
+    glUseProgram(program);
+    DrawQuad();
+    glUseProgram(0);
     glUseProgram(program);
     for (GLuint shader : {vertex, fragment}) glDeleteShader(shader);
     glDeleteProgram(program);

@@ -1,6 +1,7 @@
 // What leaves no pixels on the GPU of the tests: tessellation, geometry shaders and LRZ.
 
 #include "pelk/packet/pelkdrawfields.h"
+#include "pelk/packet/pelkfields.h"
 #include "pelk/packet/pelkregisters.h"
 #include "tests/driver/draw/drawtest.h"
 
@@ -23,6 +24,28 @@ TEST_F(GlTest, TheBinnedRouteHasBins) {
     DrawRect(Whole(), kRed);
     glFinish();
     EXPECT_GE(pvntest::TakeLog().Count(Pm4Op::SetBinData), 4u);
+}
+
+// The GPU of the tests runs it either way.
+TEST_F(GlTest, AShaderWithoutColoursRunsOnlyIfItWritesMemory) {
+    const std::pair<const char*, bool> cases[] = {
+        {"layout(binding = 0) uniform atomic_uint n; void main() { atomicCounterIncrement(n); }", true},
+        {"layout(binding = 0) buffer B { uint n; }; void main() { n = 1u; }", true},
+        {"out vec4 o; void main() { o = vec4(1); }", false},
+    };
+    NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, {0});
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    glColorMask(false, false, false, false);
+    for (auto [shader, runs] : cases) {
+        UseFragmentShader(shader);
+        pvntest::StartLog();
+        DrawQuad();
+        glFinish();
+        const pvntest::Log log = pvntest::TakeLog();
+        ASSERT_FALSE(DrawsOf(log).empty()) << shader;
+        const uint32_t control = log.Reg(*DrawsOf(log).back(), PelkReg::RenderControl);
+        EXPECT_EQ(PelkRenderControl::kDepthOnly.Get(control), !runs) << shader;
+    }
 }
 
 TEST_P(Stream, StagesAreOnForTheirDrawsOnly) {

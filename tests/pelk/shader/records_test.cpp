@@ -4,7 +4,9 @@
 #include <cmath>
 #include <functional>
 
+#include "pelk/object/pelkvertexarray.h"
 #include "pelk/packet/pelkloadstate.h"
+#include "pelk/packet/pelkregs.h"
 #include "pelk/shader/pelkpipeline.h"
 #include "tests/harness/allocations.h"
 #include "tests/harness/contexttest.h"
@@ -44,6 +46,9 @@ protected:
     }
 
     void UseFragmentShader(const char* fragment) {
+        UseProgram("#version 310 es\nvoid main() { gl_Position = vec4(gl_VertexID); }", fragment);
+    }
+    void UseProgram(const char* vertex, const char* fragment) {
         const GLuint name = context->GlCreateProgram();
         auto attach = [&](GLenum stage, const char* source) {
             const GLuint shader = context->GlCreateShader(stage);
@@ -51,7 +56,7 @@ protected:
             context->GlCompileShader(shader);
             context->GlAttachShader(name, shader);
         };
-        attach(GL_VERTEX_SHADER, "#version 310 es\nvoid main() { gl_Position = vec4(gl_VertexID); }");
+        attach(GL_VERTEX_SHADER, vertex);
         attach(GL_FRAGMENT_SHADER, fragment);
         context->GlLinkProgram(name);
         context->GlUseProgram(name);
@@ -345,6 +350,32 @@ TEST(InstructionCache, SharesNeverOverlapAndShortShadersGetTheirLength) {
             }
         }
     }
+}
+
+// The compiler of the tests gives that shader all inputs.
+TEST_F(Records, TheShaderOfTheVisibilityPassFetchesOnlyItsOwnInputs) {
+    UseProgram(R"(#version 310 es
+        layout(location = 0) in vec4 a;
+        layout(location = 1) in ivec4 b;
+        void main() { gl_Position = a + vec4(b); })",
+               "#version 310 es\nvoid main() {}");
+    context->GlBindBuffer(GL_ARRAY_BUFFER, context->api.uniformBuffers.points[0].buffer->Name());
+    context->GlVertexAttribIPointer(1, 2, GL_INT, 24, nullptr);
+    context->GlEnableVertexAttribArray(1);
+    Draw();
+    UlxActiveAttribInfo& inputs = context->api.program->tables->binningAttributes;
+    ASSERT_EQ(inputs.count, 2u);
+    inputs.descs[0] = inputs.descs[--inputs.count];
+    inputs.descs[0].reg = 40;
+
+    auto& array = *static_cast<PelkVertexArrayObject*>(context->api.vertexArray);
+    PelkVfdRegs render, binning;
+    ASSERT_EQ(array.CalcVfdRegs({.count = 1}, &render), UlxStatus::Ok);
+    ASSERT_EQ(array.CalcBinningVfdRegs(render, &binning), UlxStatus::Ok);
+    EXPECT_EQ(binning.fetchCount, 1u);
+    EXPECT_EQ(binning.fetches[0].stride, 24u);
+    EXPECT_EQ(binning.decodes[0].instruction, render.decodes[1].instruction & ~PelkVfd::kFetchIndex.Mask());
+    EXPECT_EQ(PelkVfd::kRegister.Get(binning.destinations[0]), 40u);
 }
 
 }  // namespace

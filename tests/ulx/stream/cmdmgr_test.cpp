@@ -119,6 +119,31 @@ TEST_F(CmdMgrTest, AnOpenRecordKeepsItsMemoryOverAFlush) {
     EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::MemWrite), 1u);
 }
 
+// Neither a pool nor a second read may go by a reference that an earlier record or a flush has made.
+TEST_F(CmdMgrTest, MemoryThatIsUsedAgainGoesWithItsLatestRecord) {
+    auto takePiece = [&] {
+        u32* words;
+        u64 address;
+        return context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(4, 4, &words, &address);
+    };
+    auto isHeld = [&](UlxGfxMem* used) {
+        return used->UsageStatus(context, UlxAccessType::Write) == UlxTimestampStatus::Pending;
+    };
+    takePiece();
+    Read(context, memory);
+    UlxGfxMem* chunk = takePiece();
+    context->cmdMgr->GfxMemReferenced(memory, UlxAccessType::Read);
+    *context->cmdMgr->GetCmdSpace(UlxCmdBufType::Render, 1) = Pm4Packet(Pm4Op::WaitForIdle, 0);
+    context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
+    EXPECT_TRUE(isHeld(chunk));
+    EXPECT_TRUE(isHeld(memory));
+    EndRecord(context, UlxCmdBufType::Render);
+
+    InsideNextFlush(takePiece);
+    Submit(context);
+    EXPECT_TRUE(isHeld(takePiece()));
+}
+
 // An active query leaves such an entry at every flush.
 TEST_F(CmdMgrTest, AnEntryThatNoFlushTakesKeepsNoMemoryPending) {
     UlxContext* own = NewContext();
@@ -395,14 +420,17 @@ TEST_F(CmdMgrTest, PartsOfAFlushHaveTimestampsOfTheirOwn) {
 
 TEST_F(CmdMgrTest, MemoryKnowsTheBucketsThatUseIt) {
     UlxBucketIdReference* const original = context->cmdMgr->bucketReference;
+    UlxGfxMem* read = NewMemory();
     UlxBucketIdReference* buckets[3];
     for (UlxBucketIdReference*& bucket : buckets) {
         bucket = context->bucketIdReferencePool->GetObject();
         context->cmdMgr->bucketReference = bucket;
         Store(context, memory, 1);
+        Read(context, read);
     }
     EXPECT_EQ(memory->GetLastReferencingBucketId(context, UlxAccessType::Write), kUlxUnassignedBucketId);
     for (u32 i = 0; i < 3; ++i) buckets[i]->bucketId = 4 + i;
+    EXPECT_EQ(read->GetLastReferencingBucketId(context, UlxAccessType::Read), 6u);
     EXPECT_EQ(memory->GetLastReferencingBucketId(context, UlxAccessType::Write), 6u);
     EXPECT_EQ(memory->GetLastWriteType(context), UlxAccessType::ByShader);
     EXPECT_TRUE(memory->IsReadAsyncOnlyCurrentContext(context));
@@ -412,6 +440,7 @@ TEST_F(CmdMgrTest, MemoryKnowsTheBucketsThatUseIt) {
     EXPECT_EQ(memory->GetLastReferencingBucketId(context, UlxAccessType::Write), kUlxInvalidBucketId);
     EXPECT_FALSE(memory->IsWrittenCurrentContext(context));
     for (UlxBucketIdReference* bucket : buckets) bucket->DecRefCount();
+    read->DecRefCount(context);
 }
 
 TEST_F(CmdMgrTest, ProfilingTellsOfTheSubmissionItWasAskedFor) {
