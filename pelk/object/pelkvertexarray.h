@@ -11,8 +11,7 @@ public:
     UlxStatus CalcVfdRegs(const UlxDrawDescriptor& draw, PelkVfdRegs* regs);
     // When nothing but the buffers or their strides has changed since CalcVfdRegs.
     UlxStatus CalcVfdServerSideStateRegs(PelkVfdRegs* regs);
-    // The shader of the visibility pass reads some of the same inputs: takes them from the values for the
-    // other.
+    // The shader of the visibility pass reads some of the render pass's inputs, and gets those from `render`.
     UlxStatus CalcBinningVfdRegs(const PelkVfdRegs& render, PelkVfdRegs* regs) const;
 
 private:

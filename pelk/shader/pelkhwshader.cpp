@@ -209,7 +209,7 @@ void PelkHwShader::WriteCodeAddress(Pm4Writer& out, const PelkStageSetup& setup)
     out.Regs(PelkStage(stage).codeReg, 0, Pm4RegisterAddress(address));
 }
 
-// Those whose length has no limit, so that the setup has no room for them.
+// The loads whose length has no limit, so that PelkStageSetup can't record them.
 void PelkHwShader::WriteLongLoads(Pm4Writer& out, const PelkStageSetup& setup) const {
     if (setup.preloadUnits != 0 && inlineCode) {
         PelkLoadInline(out, CodeRange(setup),

@@ -61,8 +61,8 @@ public:
     PelkStageSetup UpdateCacheDistribution(const PelkContext& context, const UlxCachePartition& share) const;
     // Completes a setup.
     void RecordRegs(PelkStageSetup* setup) const;
-    // Writes the registers and loads instructions and compiler constants, as the stage's draw-state group
-    // where that is in use.
+    // Writes the registers and loads instructions and compiler constants, as the draw-state group
+    // `group` where that is in use.
     void Write(PelkContext& context, UlxCmdBufType type, PelkSetDrawStateGroupId group,
                const PelkStageSetup& setup) const;
 

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstring>
+#include <type_traits>
+
 #include "pelk/shader/pelkcachedistribution.h"
 #include "pelk/shader/pelkprogram.h"
 #include "pelk/shader/pelkstagelinks.h"
@@ -45,8 +48,8 @@ static_assert(std::has_unique_object_representations_v<PelkTextureCounts>);
 struct PelkPipelineNeeds {
     PelkTextureCounts textures;
     u32 stages = 0;
-    u32 loadingStages[2] =
-        {};  // by PelkPass: those that load constants or booleans from the program's buffers
+    // By PelkPass: the stages that load constants or booleans from the program's buffers.
+    u32 loadingStages[2] = {};
     bool bufferTables = false;  // some stage reads constant buffers from memory
     bool atomicCounters = false;
     bool fragmentWritesMemory = false;  // images, buffers or atomic counters

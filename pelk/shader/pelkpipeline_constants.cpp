@@ -50,7 +50,7 @@ struct StageBuffers {
     }
 };
 
-// Those of the stages, a bit each, that run in the pass.
+// The stages of `wanted` (a bit each) that run in the pass.
 class StageList {
 public:
     StageList(const PelkPipeline& pipeline, PelkContext& context, PelkPass pass, PelkWork work, u32 wanted,

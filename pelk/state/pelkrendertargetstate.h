@@ -19,7 +19,7 @@ public:
 
     u32 Info(u32 target) const { return info[target]; }  // PelkTargetBuffer
 
-    u32 samples = 0;  // see GlSamples
+    u32 samples = 0;  // see PelkStateTopic::GlSamples
 
 private:
     void AddPelkRtPivoPatchPoint(const PelkStateSpace& space, u32 count);

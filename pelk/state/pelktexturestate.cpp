@@ -229,8 +229,8 @@ u32* PelkTextureState::WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) c
     return fragmentDescriptors;
 }
 
-// For that place, or else for the table, so that a bucket that is rendered directly fetches the attachments
-// from memory.
+// A bucket that is rendered directly fetches the attachments from memory. The patch goes to `descriptors`,
+// which WriteRegs has returned, or else to the table.
 void PelkTextureState::AddFetchPatchPoint(const PelkStateSpace& space, u32* descriptors) const {
     const Stage& stage = stages[u32(UlxShaderStage::Fragment)];
     const PelkPatchPlace first =

@@ -17,8 +17,8 @@ PelkVertexArrayObject& PelkVertexFetchState::VertexArray() const {
     return *static_cast<PelkVertexArrayObject*>(api.vertexArray);
 }
 
-// That pass has its values in every context that may have one, also while the draws do without it: the next
-// bucket's preamble may need them.
+// The visibility pass has its values in every context that may have one, also while the draws do without it:
+// the next bucket's preamble may need them.
 UlxStatus PelkVertexFetchState::ValidateVisibilityPass() {
     if (context.renderModes.standard != UlxRenderMode::HwVizBinning) return UlxStatus::Ok;
     return VertexArray().CalcBinningVfdRegs(regs[u32(PelkPass::Render)], &regs[u32(PelkPass::Visibility)]);

@@ -40,8 +40,8 @@ void UpdateContextProgramStatePostLink(UlxContext* context, UlxProgram* program)
     UlxDraw::HwSetProgramState(context);
 }
 
-// For another program than the current one. Where that or the new one is the held program too, a reference
-// changes hands.
+// `program` isn't the current one. The held program shares the reference of api.program while they are the
+// same, and takes it over when they part.
 void SetCurrentProgram(UlxContext* context, UlxRef<UlxProgram> program) {
     UlxApiState& api = context->api;
     UlxRef previous(context, api.program);

@@ -1,4 +1,3 @@
-
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"

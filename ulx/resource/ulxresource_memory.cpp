@@ -152,7 +152,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
 }
 
 UlxStatus UlxResource::PrepareGpuAccess(UlxContext* context, u32 slot) {
-    // As every buffer does for every draw.
+    // A short way for buffers, which are asked at every draw.
     if (slot == 0 && IsPrepared({0, 1, 0, 1, true})) return UlxStatus::Ok;
     if (slot >= slotCount) return UlxStatus::Ok;
     // Not from the record, which another context may be laying out.
