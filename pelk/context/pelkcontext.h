@@ -165,11 +165,11 @@ public:
     }
     // Room for state: the new content of the group where that is in use, else in the stream.
     PelkStateSpace GetStateSpace(UlxCmdBufType type, PelkSetDrawStateGroupId group, u32 dwords) {
-        if (dwords == 0) {
+        if (dwords == 0) [[unlikely]] {
             ResetStateGroup(type, group);
             return {};
         }
-        if (UsesStateGroup(type, group)) {
+        if (UsesStateGroup(type, group)) [[likely]] {
             u32* words = stateBuffer->GetCmdSpace(group, dwords);
             return {words, stateBuffer->GpuAddress(group)};
         }
@@ -185,7 +185,8 @@ public:
         Pm4Writer counter;
         write(counter);
         PelkStateSpace space = GetStateSpace(type, group, counter.Size());
-        if (!space.words) return space;
+        if (!space.words) [[unlikely]]
+            return space;
         Pm4Writer out(space.words);
         write(out);
         ULX_ASSERT(out.Size() == counter.Size());
@@ -193,7 +194,8 @@ public:
     }
     // The coming draw turns the group off, if it is in use.
     void ResetStateGroup(UlxCmdBufType type, PelkSetDrawStateGroupId group) {
-        if (UsesStateGroup(type, group)) stateBuffer->ResetStateGroup(group);
+        if (UsesStateGroup(type, group)) [[likely]]
+            stateBuffer->ResetStateGroup(group);
     }
     // Writes the packet that names the groups that have changed since the last draw.
     void FlushStateGroups(UlxCmdBufType type);

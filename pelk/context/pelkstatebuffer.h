@@ -30,12 +30,15 @@ public:
     u32* GetCmdSpace(PelkSetDrawStateGroupId id, u32 dwords) {
         constexpr u32 kAlignmentDwords = 4;
         const Group& group = groups[u32(id)];
-        if ((dirtyMask >> u32(id) & 1) && group.entry[0] == InfoOf(id, dwords)) return group.words;
+        if (dirtyMask >> u32(id) & 1) [[unlikely]] {
+            if (group.entry[0] == InfoOf(id, dwords)) return group.words;
+        }
         u32* words;
         u64 gpuAddress;
         UlxGfxMem* memory = context->chunkedMemPool->GetChunkedMemPoolSpaceAligned(dwords, kAlignmentDwords,
                                                                                    &words, &gpuAddress);
-        if (!memory) return nullptr;
+        if (!memory) [[unlikely]]
+            return nullptr;
         SetStateGroupInfo(id, words, gpuAddress, memory, dwords);
         return words;
     }
@@ -74,7 +77,7 @@ private:
 
     explicit PelkStateBuffer(UlxContext* context) : context(context) {}
     ~PelkStateBuffer();
-    void Hold(Group& group, UlxGfxMem* memory);
+    [[gnu::cold]] void Hold(Group& group, UlxGfxMem* memory);
 
     UlxContext* context;
     Group groups[u32(PelkSetDrawStateGroupId::Count)] = {};

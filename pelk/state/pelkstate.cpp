@@ -46,8 +46,8 @@ void PelkState::InBothPasses(const Write& write) {
     if (context.pendingWorkFlags & UlxPendingWork::kVizStreamActive) write(UlxCmdBufType::Visibility);
 }
 
-// Where the topics are optimised with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream, pass
-// and stage become constants, which takes a sixth off a draw with another program.
+// Where the topics are optimised with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream,
+// pass and stage become constants, which takes a sixth off a draw with another program.
 [[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     constexpr u32 kOfPunt = kProgram | kFramebuffer;
     const bool newAccess = context.pendingWorkFlags & UlxPendingWork::kGfxPreamble;
@@ -115,7 +115,8 @@ bool PelkState::IsPuntToDirectRender() const {
 }
 
 bool PelkState::Succeeds(UlxStatus status, u32 skipReason) {
-    if (status == UlxStatus::Ok) return true;
+    if (status == UlxStatus::Ok) [[likely]]
+        return true;
     context.SetError(status);
     context.drawSkipMask |= skipReason;
     return false;

@@ -218,7 +218,8 @@ u32* PelkTextureState::WriteRegs(Pm4Writer& out, PelkWork work, PelkPass pass) c
 
     auto count = [&](UlxShaderStage id) { return used.textures[u32(id)]; };
     if (work == PelkWork::Draw) {
-        if (borderAddress) out.Regs(PelkReg::BorderColorAddress, Pm4RegisterAddress(borderAddress));
+        if (borderAddress) [[unlikely]]
+            out.Regs(PelkReg::BorderColorAddress, Pm4RegisterAddress(borderAddress));
         out.Regs(PelkReg::TextureCounts, count(Vertex), count(TessControl), count(TessEvaluation),
                  count(Geometry));
         out.Regs(PelkReg::FsTextureCount, count(Fragment));

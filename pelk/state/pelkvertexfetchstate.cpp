@@ -32,7 +32,7 @@ void PelkVertexFetchState::WriteVfdState(UlxCmdBufType type) {
         out.Regs(PelkReg::VertexFetchCount, count);
         if (count == 0) return;
         const Pm4Records fetches(values.fetches, count);
-        if (fetches.size() <= kPm4MaxRegs) {
+        if (fetches.size() <= kPm4MaxRegs) [[likely]] {
             out.Regs(PelkReg::VertexFetch, fetches);
         } else {
             // All 32 fetches are one word more than a packet takes.

@@ -136,9 +136,9 @@ public:
                                              u64* gpuAddress) {
         ULX_ASSERT(std::has_single_bit(alignmentDwords));
         // A draw takes many pieces, and one reference does for all.
-        const bool ready = referencedIn == referencePeriod && HasRoom(dwords, alignmentDwords);
-        const Piece piece = __builtin_expect(ready, true) ? Cut(dwords, alignmentDwords)
-                                                          : ReferenceAndCut(dwords, alignmentDwords);
+        const bool ready =
+            ULX_LIKELY(referencedIn == referencePeriod) && ULX_LIKELY(HasRoom(dwords, alignmentDwords));
+        const Piece piece = ready ? Cut(dwords, alignmentDwords) : ReferenceAndCut(dwords, alignmentDwords);
         *cpuAddress = piece.cpuAddress;
         *gpuAddress = piece.gpuAddress;
         return piece.memory;

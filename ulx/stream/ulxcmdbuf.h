@@ -119,7 +119,7 @@ private:
     UlxCmdBuf() = default;
     ~UlxCmdBuf() = default;
 
-    u32* GetSpaceInNextChunk(u32 dwords, bool mustSucceed);
+    [[gnu::cold]] u32* GetSpaceInNextChunk(u32 dwords, bool mustSucceed);
     bool TakeChunk(u32 dwords);
     void NoteUsedWords();
     UlxStatus SplitConfirmedEntriesFromBuf(UlxBufferDesc* chunk);

@@ -176,7 +176,7 @@ private:
     UlxStatus CreatePvnContext(u32 kernelContextFlags);
     UlxStatus InitCmdBuffers();
     UlxStatus InitScratch();
-    u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
+    [[gnu::cold]] u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
     void MakeRoomInMainStream();
 
     bool HasWork(UlxFlushReason reason);

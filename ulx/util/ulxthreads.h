@@ -41,7 +41,8 @@ public:
 
     void Lock() {
         // A thread that holds the mutex counts on, so that its unlocks pair up whatever others do meanwhile.
-        if (skipWhenUncontended && IsUncontended() && !IsOwned() && SkipLock()) [[likely]]
+        if (ULX_LIKELY(skipWhenUncontended) && ULX_LIKELY(IsUncontended()) && ULX_LIKELY(!IsOwned()) &&
+            SkipLock())
             return;
         LockSlowly();
     }
@@ -65,12 +66,14 @@ private:
     bool SkipLock() {
         CountSkippedLock(1);
         std::atomic_signal_fence(std::memory_order_seq_cst);
-        if (IsUncontended()) return true;
+        if (IsUncontended()) [[likely]]
+            return true;
         CountSkippedLock(-1);
         return false;
     }
     void EndSkippedLock() {
-        if (skippedLocks.load(std::memory_order_relaxed) != 0) CountSkippedLock(-1);
+        if (skippedLocks.load(std::memory_order_relaxed) != 0) [[likely]]
+            CountSkippedLock(-1);
     }
     void LockSlowly();
     void UnlockSlowly();
@@ -92,10 +95,12 @@ private:
 class UlxMutexLock {
 public:
     explicit UlxMutexLock(UlxMutex* mutex) : mutex(mutex) {
-        if (mutex) mutex->Lock();
+        if (mutex) [[likely]]
+            mutex->Lock();
     }
     ~UlxMutexLock() {
-        if (mutex) mutex->Unlock();
+        if (mutex) [[likely]]
+            mutex->Unlock();
     }
     UlxMutexLock(const UlxMutexLock&) = delete;
     UlxMutexLock& operator=(const UlxMutexLock&) = delete;

@@ -31,10 +31,14 @@ enum class [[nodiscard]] UlxStatus : u32{
 };
 
 // Returns from the calling function with the status of `operation`, unless that is Ok.
-#define ULX_TRY(operation)                                                                         \
-    do {                                                                                           \
-        if (UlxStatus triedStatus = (operation); triedStatus != UlxStatus::Ok) return triedStatus; \
+#define ULX_TRY(operation)                                                                  \
+    do {                                                                                    \
+        if (UlxStatus triedStatus = (operation); triedStatus != UlxStatus::Ok) [[unlikely]] \
+            return triedStatus;                                                             \
     } while (false)
+
+// [[likely]] for one operand of a condition.
+#define ULX_LIKELY(condition) __builtin_expect(bool(condition), true)
 
 // States an invariant of the driver, never a demand on the application's input. Builds with ULX_ASSERTIONS
 // end the process when it is broken; the others don't evaluate it.
