@@ -277,8 +277,8 @@ void PelkPipeline::WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, 
 void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bool asGroup) const {
     WriteGfxShaderRegs(context, type, asGroup);
     auto write = [&](Stage stage, HwType slot) {
-        if (const PelkHwShader* shader = Shader(stage, slot)) {
-            shader->Write(context, type, PelkStage(stage).group, slots[slot].setup);
+        if (stage == Stage::Vertex || Needs(PelkWork::Draw).stages >> u32(stage) & 1) {
+            Shader(stage, slot)->Write(context, type, PelkStage(stage).group, slots[slot].setup);
         } else {
             WriteNull(context, type, stage);
         }
