@@ -6,6 +6,7 @@
 #include "ulx/context/ulxobjectqueries.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/tiling/ulxbuckets.h"
 
 // Query objects. Their names belong to one context.
 
@@ -45,6 +46,8 @@ UlxStatus QueryCounter(UlxContext* context, GLuint name) {
     // An earlier time that nobody has read is given up, so that the new one is taken behind all recorded
     // work.
     query->state = UlxQueryObject::State::Idle;
+    // In an earlier bucket the time would be taken before the later ones have run.
+    context->buckets->DisableReorderForCurrentRendering(UlxBucketEndReason::Unknown);
     return query->IssueEnd();
 }
 

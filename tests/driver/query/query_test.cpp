@@ -150,6 +150,20 @@ TEST_F(QueryTest, AResultIsAvailableOnceTheGpuHasPassedTheEnd) {
     EXPECT_EQ(Result(query), 1u);
 }
 
+TEST_F(QueryTest, ATimestampComesBehindTheWorkOfOtherFramebuffers) {
+    const GLuint inOther = Gen(glGenQueries), last = Gen(glGenQueries),
+                 other = NewFramebuffer(NewTexture(32, 32));
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    DrawRect(Whole(), kRed);
+    glBindFramebuffer(GL_FRAMEBUFFER, other);
+    DrawRect(Whole(), kRed);
+    glQueryCounterEXT(inOther, GL_TIMESTAMP_EXT);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    DrawRect(Whole(), kGreen);
+    glQueryCounterEXT(last, GL_TIMESTAMP_EXT);
+    EXPECT_GE(Result(last), Result(inOther));
+}
+
 TEST_F(QueryTest, AQueryServesLongerThanItsBufferOfSlots) {
     const GLuint query = Gen(glGenQueries);
     for (int i = 0; i < 300; ++i) {
