@@ -90,7 +90,7 @@ void UlxContext::GlBindTexture(GLenum target, GLuint name) {
     if (texture != current && texture->dimension == dimension) {
         if (dimension == UlxDimensionType::External && !IsSampledAlike(current, texture))
             texture->yuvLayoutChanged = true;
-        UlxTextureUnits::Bind(this, api.activeTextureUnit, dimension, name ? texture : nullptr);
+        UlxTextureUnits::Bind(this, api.activeTextureUnit, dimension, name ? texture : nullptr, &lock);
     }
     // A bind is where GL promises to notice what other contexts have done to the texture.
     if (shareGroup->IsShared()) UlxTextureUnits::SetTextureObjTextureUnitsDirty(this, texture);

@@ -262,7 +262,7 @@ void UlxTextureUnits::Destroy(UlxContext* context) {
 }
 
 void UlxTextureUnits::Bind(UlxContext* context, u32 unit, UlxDimensionType dimension,
-                           UlxTextureObject* texture) {
+                           UlxTextureObject* texture, const UlxNamespaceLock* held) {
     UlxTextureObject* const fallback = context->defaultTextures[u32(dimension)];
     if (!texture) texture = fallback;
     context->api.dirtyTextureUnits.SetBit(unit);
@@ -270,7 +270,7 @@ void UlxTextureUnits::Bind(UlxContext* context, u32 unit, UlxDimensionType dimen
     if (old == texture) return;
     // The default textures live as long as the context and aren't counted.
     UlxTextureObject* counted = old == fallback ? nullptr : old;
-    context->shareGroup->textures->Rebind(context, counted, texture == fallback ? nullptr : texture);
+    context->shareGroup->textures->Rebind(context, counted, texture == fallback ? nullptr : texture, held);
 }
 
 void UlxTextureUnits::UnbindTexture(UlxContext* context, UlxTextureObject* texture) {

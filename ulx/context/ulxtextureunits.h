@@ -3,6 +3,7 @@
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/program/ulxshaderstages.h"
 
+class UlxNamespaceLock;
 class UlxProgram;
 struct UlxImageUnit;
 struct UlxSamplerDesc;
@@ -21,7 +22,8 @@ void Destroy(UlxContext* context);
 
 // Puts a texture on a unit, null being the default texture, and marks the unit dirty. The unit holds a
 // reference on textures other than the default ones.
-void Bind(UlxContext* context, u32 unit, UlxDimensionType dimension, UlxTextureObject* texture);
+void Bind(UlxContext* context, u32 unit, UlxDimensionType dimension, UlxTextureObject* texture,
+          const UlxNamespaceLock* held = nullptr);
 // The texture is being deleted: it leaves all texture and image units.
 void UnbindTexture(UlxContext* context, UlxTextureObject* texture);
 

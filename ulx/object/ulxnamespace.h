@@ -5,6 +5,8 @@
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
 
+class UlxNamespaceLock;
+
 // The GL names of one kind of object. A name is reserved by a glGen* command, gets its object at the
 // first bind or at creation, and is free again once the object is deleted.
 //
@@ -64,12 +66,14 @@ public:
     }
     // UlxRebind without atomic operations, for the binding points that applications change all the time; such
     // a point is changed by nothing else. All that hold one object share one reference: that of its name,
-    // which passes to them when the name is deleted. Not for objects that keep their name.
+    // which passes to them when the name is deleted. Not for objects that keep their name. A caller that has
+    // the lock may say so.
     template <class T>
-    void Rebind(UlxContext* context, T*& holder, std::type_identity_t<T>* object) const {
+    void Rebind(UlxContext* context, T*& holder, std::type_identity_t<T>* object,
+                const UlxNamespaceLock* held = nullptr) const {
         T* old = std::exchange(holder, object);
         {
-            UlxMutexLock lock(mutex);
+            UlxMutexLock lock(held ? nullptr : mutex);
             if (object && object->bindCount++ == 0 && !object->names) object->IncRefCount();
             if (!old || --old->bindCount != 0 || old->names) return;
         }
