@@ -82,6 +82,18 @@ bool CanChangeStencil(const UlxStencilFace& face) {
     return face.writeMask != 0 && (onFail || onPass);
 }
 
+[[gnu::noinline]] bool HasBufferConflicts(UlxContext* context, bool isCompute, bool isIndirect) {
+    const UlxApiState& api = context->api;
+    const BufferConflicts conflicts(context);
+    const auto ofProgram = [&](const UlxProgram* program) { return conflicts.OfProgram(program); };
+    const UlxBufferObject* arguments =
+        api.Buffer(isCompute ? UlxBufferTargetName::DispatchIndirect : UlxBufferTargetName::DrawIndirect);
+    return (isIndirect && conflicts.Reading(arguments)) ||
+           (isCompute
+                ? ofProgram(api.pipeline->Program(UlxShaderStage::Compute))
+                : std::ranges::any_of(api.pipeline->GfxPrograms(), ofProgram) || conflicts.OfVertices());
+}
+
 }  // namespace
 
 void UlxReorderChecks::TexWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program) {
@@ -116,17 +128,8 @@ void UlxReorderChecks::ImgWriteDisableReorderCheck(UlxContext* context, const Ul
 }
 
 void UlxReorderChecks::BufferObjectDisableReorderCheck(UlxContext* context, bool isCompute, bool isIndirect) {
-    if (!IsGoingToReorder(context)) return;
-    const UlxApiState& api = context->api;
-    const BufferConflicts conflicts(context);
-    const auto ofProgram = [&](const UlxProgram* program) { return conflicts.OfProgram(program); };
-    const UlxBufferObject* arguments =
-        api.Buffer(isCompute ? UlxBufferTargetName::DispatchIndirect : UlxBufferTargetName::DrawIndirect);
-    if ((isIndirect && conflicts.Reading(arguments)) ||
-        (isCompute ? ofProgram(api.pipeline->Program(UlxShaderStage::Compute))
-                   : std::ranges::any_of(api.pipeline->GfxPrograms(), ofProgram) || conflicts.OfVertices())) {
+    if (IsGoingToReorder(context) && HasBufferConflicts(context, isCompute, isIndirect))
         context->buckets->DisableReorderForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
-    }
 }
 
 void UlxReorderChecks::FeedbackOvertakesReadCheck(UlxContext* context) {

@@ -150,7 +150,7 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxProgram*
     return UlxStatus::Ok;
 }
 
-void DumpTextures(UlxContext* context, const UlxProgram* program) {
+[[gnu::cold]] void DumpTextures(UlxContext* context, const UlxProgram* program) {
     const UlxSettings& settings = *context->settings;
     const u32 draw = context->draws.drawCallCount;
     if (draw < settings.dumpStartDraw ||
@@ -170,7 +170,7 @@ void DumpTextures(UlxContext* context, const UlxProgram* program) {
     }
 }
 
-void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context) {
+[[gnu::cold]] void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context) {
     UlxNamespaceLock names(*context->shareGroup->textures);
     UlxMutexLock lock(context->shareGroup->mutex);
     context->shareGroup->textures->ForEachObject<UlxTextureObject>(
@@ -199,7 +199,6 @@ bool ValidateTextures(UlxContext* context, std::span<UlxProgram* const> programs
 
 void ValidateProgramImageUnitBoundObjs(UlxContext* context, const UlxProgram* program, bool isCompute) {
     UlxApiState& api = context->api;
-    if (program->tables->images.count == 0) return;
     for (const UlxImageDesc& image : Images(program)) {
         UlxImageUnit& unit = api.imageUnits[image.unit];
         const u32 stamp = unit.texture ? StorageStamp(unit.texture) : 0;
@@ -331,14 +330,13 @@ void UlxTextureUnits::ValidateComputeTexUnitBoundObjs(UlxContext* context) {
 
 void UlxTextureUnits::ValidateImageUnitBoundObjs(UlxContext* context) {
     for (const UlxProgram* program : context->api.pipeline->GfxPrograms()) {
-        ValidateProgramImageUnitBoundObjs(context, program, false);
+        if (!Images(program).empty()) ValidateProgramImageUnitBoundObjs(context, program, false);
     }
 }
 
 void UlxTextureUnits::ValidateComputeImageUnitBoundObjs(UlxContext* context) {
-    if (const UlxProgram* program = StageProgram(context, UlxShaderStage::Compute)) {
-        ValidateProgramImageUnitBoundObjs(context, program, true);
-    }
+    const UlxProgram* program = StageProgram(context, UlxShaderStage::Compute);
+    if (program && !Images(program).empty()) ValidateProgramImageUnitBoundObjs(context, program, true);
 }
 
 UlxTextureUsage UlxTextureUnits::ImageUsage(const UlxContext* context, const UlxImageUnit& unit,

@@ -119,7 +119,10 @@ void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
 }
 
 bool UlxBackBuffers::AcquireBackBuffer(UlxSurfaceSide side) {
-    if (context->pendingWorkFlags & AcquiredFlag(side)) return true;
+    return (context->pendingWorkFlags & AcquiredFlag(side)) || AcquireFromSurface(side);
+}
+
+[[gnu::noinline]] bool UlxBackBuffers::AcquireFromSurface(UlxSurfaceSide side) {
     EglSurface* surface = side == UlxSurfaceSide::Draw ? context->drawSurface : context->readSurface;
     if (!surface) {
         context->pendingWorkFlags |= AcquiredFlag(side);

@@ -60,6 +60,7 @@ public:
     void NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason);
 
 private:
+    bool AcquireFromSurface(UlxSurfaceSide side);
     UlxFramebufferObject* DefaultFramebuffer(UlxSurfaceSide side) const;
     bool AttachBuffers(UlxSurfaceSide side, EglSurface& surface);
     bool AttachAuxBuffers(UlxFramebufferObject& framebuffer, EglSurface& surface, const UlxResource& color,

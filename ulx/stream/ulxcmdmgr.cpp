@@ -263,15 +263,18 @@ bool UlxCmdMgr::IsRecordOpen() const {
 }
 
 void UlxCmdMgr::ConfirmReferences() {
-    if (context->settings->gfxMemReferenceTracking) {
-        for (UlxGfxReference& reference : references) ConfirmGfxMemRef(&reference);
-    }
+    if (context->settings->gfxMemReferenceTracking) [[unlikely]]
+        ConfirmAllGfxMemRefs();
     if (flushing || IsRecordOpen()) return;
     // After a submission in the middle of the record, its rest is for the next one, which isn't run either.
     if (lostOpenRecord) LoseCommands();
     lostOpenRecord = false;
     ++record;
     ++referencePeriod;
+}
+
+[[gnu::noinline]] void UlxCmdMgr::ConfirmAllGfxMemRefs() {
+    for (UlxGfxReference& reference : references) ConfirmGfxMemRef(&reference);
 }
 
 void UlxCmdMgr::ConfirmGfxMemRef(UlxGfxReference* reference) {

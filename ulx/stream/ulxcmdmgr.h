@@ -193,6 +193,7 @@ private:
     // `reference` is null where the store has none yet.
     void UpdateReference(UlxGfxMem* memory, UlxMemStore* store, UlxGfxReference* reference,
                          UlxAccessType access);
+    void ConfirmAllGfxMemRefs();
     void ConfirmGfxMemRef(UlxGfxReference* reference);
     void ReleaseReferences();
     void ShrinkReferences(u32 used);
