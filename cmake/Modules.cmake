@@ -47,9 +47,10 @@ function(ulx_optimise_together name)
     # Gathering scattered words into a vector costs more than storing them one by one.
     target_compile_options(${name}_parts PRIVATE -flto -fno-tree-vectorize)
     separate_arguments(flags NATIVE_COMMAND "${CMAKE_CXX_FLAGS}")
+    # The link needs the options again: without -fcheck-new it drops the tests for a failed allocation.
     add_custom_command(OUTPUT ${name}.o
-        COMMAND ${CMAKE_CXX_COMPILER} ${flags} -r -nostdlib -flto -flto-partition=one -flinker-output=nolto-rel
-                -o ${name}.o $<TARGET_OBJECTS:${name}_parts>
+        COMMAND ${CMAKE_CXX_COMPILER} ${flags} "$<TARGET_PROPERTY:${name}_parts,COMPILE_OPTIONS>"
+                -r -nostdlib -flto-partition=one -flinker-output=nolto-rel -o ${name}.o $<TARGET_OBJECTS:${name}_parts>
         DEPENDS ${name}_parts $<TARGET_OBJECTS:${name}_parts>
         COMMAND_EXPAND_LISTS)
     add_library(${name} STATIC ${CMAKE_CURRENT_BINARY_DIR}/${name}.o)
