@@ -4,6 +4,7 @@
 #include "tests/harness/allocations.h"
 #include "tests/harness/contexttest.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/resource/ulxswapbuffers.h"
 
 namespace {
 
@@ -373,6 +374,18 @@ TEST_F(ResourceTest, ThreadsPrepareTogether) {
         EXPECT_EQ(texture->changeCount, changes);
         texture->Destroy(context);
     }
+}
+
+TEST_F(ResourceTest, ASwapBufferIsKnownAgainByItsMemory) {
+    UlxResource *one = NewTexture(16, 1), *other = NewTexture(16, 1);
+    UlxSwapBuffer buffer = {};
+    EXPECT_FALSE(UlxSwapBuffers::UpdateMemoryDescriptor(context, *one, &buffer)) << "it has no memory yet";
+    for (UlxResource* resource : {one, other})
+        ASSERT_EQ(resource->PrepareGpuAccess(context, 0), UlxStatus::Ok);
+    ASSERT_TRUE(UlxSwapBuffers::UpdateMemoryDescriptor(context, *one, &buffer));
+    EXPECT_TRUE(UlxSwapBuffers::CompareAllocations(context, buffer, *one));
+    EXPECT_FALSE(UlxSwapBuffers::CompareAllocations(context, buffer, *other));
+    for (UlxResource* resource : {one, other}) resource->Destroy(context);
 }
 
 }  // namespace
