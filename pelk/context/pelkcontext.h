@@ -177,8 +177,8 @@ public:
         return {words, cmdMgr->CmdBuf(type)->GpuAddress(words)};
     }
     // The same for what `write(Pm4Writer&)` writes; it runs twice, to count and to store. Inlined, the first
-    // run is mostly a constant and the second needs no tests. (Not for -flto, where it would take in the
-    // whole flush.)
+    // run is mostly a constant and the second needs no tests. (If the whole driver were built with -flto,
+    // it would take in the flush.)
     template <class Write>
     [[gnu::flatten]] PelkStateSpace EmitState(UlxCmdBufType type, PelkSetDrawStateGroupId group,
                                               const Write& write) {

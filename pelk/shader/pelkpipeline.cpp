@@ -65,6 +65,7 @@ bool PelkPipeline::Refresh(PelkContext& context) {
     return gfxGenerations == GfxGenerations() || HwGfxValidate(&context) == UlxStatus::Ok;
 }
 
+// Rarely run by a draw, so kept out of the flattened PelkState::ValidateState.
 [[gnu::noinline]] UlxStatus PelkPipeline::HwGfxValidate(UlxContext* ulxContext) {
     const PelkContext& context = *static_cast<PelkContext*>(ulxContext);
     for (Stage stage : PelkStagesOf(PelkWork::Draw)) {

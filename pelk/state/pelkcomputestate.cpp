@@ -5,23 +5,26 @@
 #include "pelk/state/pelkstate.h"
 #include "ulx/device/ulxsettings.h"
 
+namespace {
+constexpr PelkWork kWork = PelkWork::Dispatch;
+}
+
 void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
     using namespace UlxComputeDirty;
     const u32 dirty = std::exchange(api.computeDirtyBits, 0) | std::exchange(retryBits, 0);
     const bool program = dirty & kProgram;
 
     // What may fail, or blit, comes before anything is written.
-    const bool prepared = (!(dirty & kImages) || state.storage.ValidateImgTexObjects(PelkWork::Dispatch)) &&
+    const bool prepared = (!(dirty & kImages) || state.storage.ValidateImgTexObjects(kWork)) &&
                           (!program || ValidateComputeShader());
     if (!prepared) {
         retryBits = dirty;
         return;
     }
-    const bool blocks =
-        (dirty & (kStorageBuffers | kProgram)) && state.storage.UsesStorageBlocks(PelkWork::Dispatch);
-    const bool lengths = blocks && state.storage.ValidateBufferBlocks(PelkWork::Dispatch);
+    const bool blocks = (dirty & (kStorageBuffers | kProgram)) && state.storage.UsesStorageBlocks(kWork);
+    const bool lengths = blocks && state.storage.ValidateBufferBlocks(kWork);
     if (dirty & kTextures) {
-        state.textures.ValidateTexSamplers(PelkWork::Dispatch);
+        state.textures.ValidateTexSamplers(kWork);
         texturesChanged = true;
     }
 
@@ -31,12 +34,12 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
         if (context.gpuScope) context.gpuScope->ProgramInternal(Pipeline(), type);
     }
     if (program || lengths || (dirty & (kAtomicCounters | kUniformBuffers | kWorkGroups | kTextures))) {
-        state.constants.Upload(PelkWork::Dispatch, PelkConstants::kAll);
-        state.constants.WriteConstants(type, PelkWork::Dispatch, PelkConstants::kAll);
+        state.constants.Upload(kWork, PelkConstants::kAll);
+        state.constants.WriteConstants(type, kWork, PelkConstants::kAll);
     }
-    if (blocks || (dirty & kImages)) state.storage.WriteUav(type, PelkWork::Dispatch);
+    if (blocks || (dirty & kImages)) state.storage.WriteUav(type, kWork);
     if (dirty & (kTextures | kImages | kProgram)) {
-        state.textures.ValidateTpTextSize(PelkWork::Dispatch);
+        state.textures.ValidateTpTextSize(kWork);
         state.textures.WriteComputeTextures(type);
     }
 }
@@ -64,14 +67,14 @@ void PelkComputeState::WriteComputeShader(UlxCmdBufType type) {
     state.shaders.WriteWaveControl(type);
     Pm4EmitRegs(context.cmdMgr, type, PelkReg::CsConfig, Pipeline().Setup(UlxShaderStage::Compute).config);
     Pipeline().WriteCsPipeline(context, type);
-    state.privateMemory.WriteShaderPrivateMemState(type, PelkWork::Dispatch);
+    state.privateMemory.WriteShaderPrivateMemState(type, kWork);
 }
 
 void PelkComputeState::WriteCurrentCsStates(UlxCmdBufType type) {
     WriteShaderControlRegs(type);
     WriteComputeShader(type);
     state.textures.WriteComputeTextures(type);
-    state.constants.Upload(PelkWork::Dispatch, 0);
-    state.constants.WriteConstants(type, PelkWork::Dispatch, PelkConstants::kAll);
-    state.storage.WriteUav(type, PelkWork::Dispatch);
+    state.constants.Upload(kWork, 0);
+    state.constants.WriteConstants(type, kWork, PelkConstants::kAll);
+    state.storage.WriteUav(type, kWork);
 }

@@ -35,6 +35,7 @@ public:
     u64 gpuAddress;
 };
 
+// Long, so kept out of the flattened PelkState::ValidateState.
 [[gnu::noinline]] void PelkNamedConstants::Fill(const UlxProgram& program, u8* buffer, u64 gpuAddress) {
     const UlxCBufferDescriptor& layout = *program.NamedCBuffer();
     std::memset(buffer, 0, layout.shadowSize);

@@ -5,7 +5,7 @@
 #include "include/gles.h"
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/program/ulxshaderstages.h"
-#include "ulx/transfer/ulxbltblend.h"
+#include "ulx/transfer/ulxblend.h"
 #include "ulx/util/ulxbitfield.h"
 
 class UlxBufferObject;
@@ -56,16 +56,6 @@ struct UlxWindowBox {
     i32 top = 0;
     i32 right = 0;
     i32 bottom = 0;
-};
-
-// How one draw buffer is blended and written.
-struct UlxBlendState {
-    GLenum rgbEquation = GL_FUNC_ADD;
-    GLenum alphaEquation = GL_FUNC_ADD;
-    GLenum rgbSource = GL_ONE;
-    GLenum alphaSource = GL_ONE;
-    GLenum rgbDestination = GL_ZERO;
-    GLenum alphaDestination = GL_ZERO;
 };
 
 struct UlxStencilFace {

@@ -2,7 +2,7 @@
 
 #include "blt/bltrequests.h"
 #include "ulx/resource/ulxsubresource.h"
-#include "ulx/transfer/ulxbltblend.h"
+#include "ulx/transfer/ulxblend.h"
 #include "ulx/transfer/ulxblttypes.h"
 
 enum class UlxCmdBufType : u32;
