@@ -90,13 +90,15 @@ uint32_t FloatToUnsignedSmall(float value, uint32_t mantissaBits) {
     return std::min((uint32_t(exponent + kExponentBias - 1) << mantissaBits) + steps, infinity - 1);
 }
 
+uint32_t FloatToHalf(float value) {
+    return FloatToUnsignedSmall(std::fabs(value), 10) | uint32_t(std::signbit(value)) << 15;
+}
+
+}  // namespace
+
 float HalfToFloat(uint32_t half) {
     float magnitude = UnsignedSmallToFloat(half, 10);
     return Bits(half, 15) ? -magnitude : magnitude;
-}
-
-uint32_t FloatToHalf(float value) {
-    return FloatToUnsignedSmall(std::fabs(value), 10) | uint32_t(std::signbit(value)) << 15;
 }
 
 float SrgbToLinear(uint32_t byte) {
@@ -111,8 +113,6 @@ float SrgbToLinear(uint32_t byte) {
     return table[byte & 255];
 }
 
-}  // namespace
-
 float LinearToSrgb(float linear) {
     return linear <= 0.0031308f ? linear * 12.92f : 1.055f * std::pow(linear, 1 / 2.4f) - 0.055f;
 }
@@ -121,7 +121,7 @@ Codec::Codec(const char* what, Unit unit, uint32_t code, uint32_t swap, bool srg
     const Format* format = std::ranges::find(kFormats, code, &Format::code);
     if (format == std::end(kFormats)) {
         if (kFirstYuv <= code && code <= kLastYuv) throw NotExecuted{"YUV formats"};
-        if (kFirstBlock <= code && code <= kLastBlock) throw NotExecuted{"block-compressed formats"};
+        if (kFirstBlock <= code && code <= kLastBlock) throw NotExecuted{"block formats other than ETC, EAC and 2D ASTC"};
         throw Fault("%s: there's no format %u", what, code);
     }
     type = format->type;

@@ -24,10 +24,13 @@ constexpr uint32_t kRgba4Unorm = 8, kRgb5A1Unorm = 10, kRgb565Unorm = 14, kRgb10
 constexpr uint32_t kRgba8Unorm = 48, kRgba8Snorm = 50;
 constexpr uint32_t kRg16Unorm = 67, kRg16Snorm = 68, kRg16Float = 69;
 constexpr uint32_t kRgba16Unorm = 96, kRgba16Snorm = 97, kRgba16Float = 98;
-constexpr uint32_t kRgba16Uint = 99, kRgba16Sint = 100, kRgba32Float = 130;
+constexpr uint32_t kRgba16Uint = 99, kRgba16Sint = 100, kRg32Uint = 104;
+constexpr uint32_t kRgba32Float = 130, kRgba32Uint = 131;
 constexpr uint32_t kDepthStencilBytes = 145, kDepth24 = 160;
 }  // namespace code
 
+float HalfToFloat(uint32_t half);
+float SrgbToLinear(uint32_t byte);
 float LinearToSrgb(float linear);
 
 // Turns the bytes of one pixel into channels and back, for one hardware format.
@@ -38,7 +41,7 @@ public:
     enum class Unit { Render, Texture };
 
     // `swap` orders the channels in memory: RGBA, BGRA, ARGB or ABGR. An unknown code is a fault that names
-    // `what`; YUV and block-compressed formats are not executed.
+    // `what`. YUV formats are not executed, and blocks have a BlockFormat.
     Codec(const char* what, Unit unit, uint32_t code, uint32_t swap = 0, bool srgb = false);
 
     Codec Unswapped() const;

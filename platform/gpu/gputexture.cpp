@@ -145,8 +145,11 @@ Texture::Texture(Machine& machine, Stage stage, uint32_t slot) : machine(machine
 
     try {
         if (uint32_t format = Bits(descriptor[0], 22, 8)) {
-            codec.emplace("texture", Codec::Unit::Texture, format, Bits(descriptor[0], 30, 2),
-                          Bits(descriptor[0], 2));
+            blockFormat = BlockFormat::Find(format);
+            codec.emplace("texture", Codec::Unit::Texture, blockFormat ? blockFormat->channels : format,
+                          Bits(descriptor[0], 30, 2), Bits(descriptor[0], 2));
+            elementCodec = codec;
+            if (blockFormat) elementCodec.emplace("texture", Codec::Unit::Texture, blockFormat->element);
         }
     } catch (const NotExecuted& work) {
         machine.LeaveOut(work.what);
@@ -170,7 +173,7 @@ void Texture::LayOutLevels() {
     Tiling tiling = TilingOf(name, Bits(descriptor[0], 0, 2));
     bool compressed = Bits(descriptor[3], 28) && tiling != Tiling::Gmem;
     bool smallLevelsTiled = Bits(descriptor[3], 27);
-    uint32_t elementBytes = codec->Bytes() * samples, pitch = Bits(descriptor[2], 7, 21);
+    uint32_t elementBytes = elementCodec->Bytes() * samples, pitch = Bits(descriptor[2], 7, 21);
     uint64_t address = JoinAddress(descriptor[4], descriptor[5]);
     if (type == kTypeBuffer) {
         address += Bits(descriptor[2], 16, 12) * elementBytes;
@@ -190,8 +193,8 @@ void Texture::LayOutLevels() {
                 AlignUp(std::max(pitch / elementBytes >> i, 1u), kWidthAlignment) * elementBytes;
             if (level.size[0] < kNarrowestTiled && !smallLevelsTiled) level.layout.tiling = Tiling::Linear;
         }
-        flagSizes.push_back(compressed ? PlaceBehindFlags(level.layout, *codec, level.size[0], level.size[1])
-                                       : 0);
+        flagSizes.push_back(
+            compressed ? PlaceBehindFlags(level.layout, *elementCodec, level.size[0], level.size[1]) : 0);
     }
 
     // The slices of a volume shrink to a quarter with each level, but not below those of the last one.
@@ -209,7 +212,9 @@ void Texture::LayOutLevels() {
             address += level.sliceStride * level.size[2];
         } else {
             bool tiled = level.layout.tiling == Tiling::MacroTiled;
-            uint64_t rows = AlignUp(level.size[1], tiled ? kTiledHeightAlignment : 1);
+            int blockHeight = blockFormat ? blockFormat->height : 1;
+            uint64_t rows =
+                AlignUp((level.size[1] + blockHeight - 1) / blockHeight, tiled ? kTiledHeightAlignment : 1);
             address += flagSizes[i] + rows * level.layout.pitch;
         }
     }
@@ -221,9 +226,24 @@ Surface& Texture::Slice(Level& level, int slice) {
         SurfaceLayout layout = level.layout;
         layout.address += slice * level.sliceStride;
         layout.flagAddress += slice * level.sliceStride;
-        surface.emplace(machine, layout, *codec);
+        surface.emplace(machine, layout, *elementCodec);
     }
     return *surface;
+}
+
+Texel Texture::ReadTexel(Level& level, const Int3& position, uint32_t sample) {
+    const auto [x, y, z] = position;
+    const Surface& surface = Slice(level, z);
+    if (!blockFormat) return surface.Read(x, y, sample);
+
+    const int width = blockFormat->width, height = blockFormat->height;
+    const int column = x / width, row = y / height;
+    std::vector<Texel>& block = level.blocks[uint64_t(z) << 32 | row << 16 | column];
+    if (block.empty()) {
+        block.resize(width * height);
+        blockFormat->Decode(surface.Load(column, row), codec->IsSrgb(), block);
+    }
+    return block[y % height * width + x % width];
 }
 
 Texel Texture::Swizzle(const Texel& texel) const {
@@ -253,7 +273,7 @@ Texel Texture::Fetch(const Int3& position, uint32_t level, uint32_t sample) {
     if (!codec) return Swizzle(kOpaqueBlack);
     if (level >= levels.size() || sample >= samples) return {};
     if (!IsInside(position, levels[level].size)) return {};
-    return Swizzle(Slice(levels[level], position[2]).Read(position[0], position[1], sample));
+    return Swizzle(ReadTexel(levels[level], position, sample));
 }
 
 float Texture::LevelOfDetail(TextureShape shape, const Vec3& position, Vec3 across, Vec3 down) const {
@@ -303,10 +323,10 @@ Texel Texture::Tap(const Lookup& lookup, Level& level, Int3 texel) {
     Texel result;
     if ((texel[0] | texel[1] | texel[2]) < 0) {
         result = Border();
-    } else if (const Surface& surface = Slice(level, texel[2]); Bits(sampler[1], 7)) {
-        result = surface.Average(texel[0], texel[1]);
+    } else if (Bits(sampler[1], 7) && !blockFormat) {
+        result = Slice(level, texel[2]).Average(texel[0], texel[1]);
     } else {
-        result = surface.Read(texel[0], texel[1], lookup.sample % samples);
+        result = ReadTexel(level, texel, lookup.sample % samples);
     }
     if (!lookup.reference) return result;
     float reference = *lookup.reference;

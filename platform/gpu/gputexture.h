@@ -1,7 +1,9 @@
 #pragma once
 
 #include <optional>
+#include <unordered_map>
 
+#include "platform/gpu/gpublocks.h"
 #include "platform/gpu/gpusurface.h"
 
 namespace gpu {
@@ -54,7 +56,8 @@ private:
         Int3 size;  // the third counts slices
         SurfaceLayout layout;
         uint64_t sliceStride;
-        std::vector<std::optional<Surface>> slices;  // made when first read
+        std::vector<std::optional<Surface>> slices;               // made when first read
+        std::unordered_map<uint64_t, std::vector<Texel>> blocks;  // decoded when first read
     };
     // A position in texels, and the slice that a flat image or a cube's face is.
     struct Place {
@@ -64,6 +67,7 @@ private:
 
     void LayOutLevels();
     Surface& Slice(Level& level, int slice);
+    Texel ReadTexel(Level& level, const Int3& position, uint32_t sample);
     Texel Swizzle(const Texel& texel) const;
     Texel Border();
     Place Locate(const Lookup& lookup, const Level& level) const;
@@ -75,7 +79,9 @@ private:
     std::array<uint32_t, 12> descriptor;
     std::array<uint32_t, 4> sampler;
     uint32_t type, samples;
-    std::optional<Codec> codec;  // none: opaque black
+    std::optional<Codec> codec;  // of the texels; none: opaque black
+    const BlockFormat* blockFormat = nullptr;
+    std::optional<Codec> elementCodec;  // of what lies in memory: texels or whole blocks
     std::vector<Level> levels;
 };
 

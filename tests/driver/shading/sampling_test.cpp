@@ -131,13 +131,4 @@ TEST_F(SamplingTest, SamplersTravelInArraysStructuresAndParameters) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
-TEST_F(SamplingTest, CompressedBlocksAreNotDecoded) {
-    const uint8_t block[8] = {255, 255, 255};
-    glCompressedTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB8_ETC2, 4, 4, 0, sizeof block, block);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-    pvntest::StartLog();
-    EXPECT_TRUE(Finds("sampler2D", "texture(t, uv)", "0, 0, 0, 255"));
-    EXPECT_FALSE(pvntest::TakeLog().notExecuted.empty());
-}
-
 }  // namespace

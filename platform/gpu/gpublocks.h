@@ -1,0 +1,32 @@
+#pragma once
+
+#include <span>
+
+#include "platform/gpu/gpuformat.h"
+
+namespace gpu {
+
+// A format that packs a rectangle of texels into one element of 8 or 16 bytes.
+//
+//     if (const BlockFormat* format = BlockFormat::Find(code)) format->Decode(bytes, srgb, texels);
+struct BlockFormat {
+    static constexpr int kLargest = 12 * 12;  // texels
+
+    uint32_t code;
+    int width, height;  // in texels
+    uint32_t element;   // a plain format with elements of the same size
+    uint32_t channels;  // a plain format with the same channels
+    void (*decode)(const BlockFormat& format, const PixelBytes& block, bool srgb, std::span<Texel> texels);
+
+    // Null for formats of single texels, and for those that aren't decoded.
+    static const BlockFormat* Find(uint32_t code);
+
+    // Row by row.
+    void Decode(const PixelBytes& block, bool srgb, std::span<Texel> texels) const {
+        decode(*this, block, srgb, texels);
+    }
+};
+
+void DecodeAstc(const BlockFormat& format, const PixelBytes& block, bool srgb, std::span<Texel> texels);
+
+}  // namespace gpu
