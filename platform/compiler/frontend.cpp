@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "kestrixisa.h"
 #include "platform/compiler/binary.h"
 #include "platform/compiler/glslnames.h"
 #include "platform/compiler/interfacebuilder.h"
@@ -28,7 +29,8 @@ constexpr EShLanguage kLanguages[kToscStageCount] = {EShLangVertex,         EShL
                                                      EShLangFragment,       EShLangCompute};
 
 // Errors of a shader that may be compiled but never linked.
-constexpr std::string_view kLinkTimeErrors[] = {"Missing entry point", "No function definition (body) found"};
+constexpr std::string_view kLinkTimeErrors[] = {"Missing entry point", "No function definition (body) found",
+                                                "output layout(vertices=...)"};
 
 // Some things the parser checks but doesn't keep; they are read from the text after the preprocessor. That is
 // empty here unless the source has `word`.
@@ -76,6 +78,38 @@ void MarkVariables(const ParserSource& source, Shader* shader) {
     }
 }
 
+// What the parser lets pass. False when something lies beyond its limit.
+bool KeepsLimits(const Shader& shader, const Limits& limits, std::string* log) {
+    bool keeps = true;
+    auto check = [&](const std::string& what, uint64_t end, uint32_t limit) {
+        if (end <= limit) return;
+        *log += "ERROR: " + what + " : not below the limit of " + std::to_string(limit) + "\n";
+        keeps = false;
+    };
+    for (const Variable& variable : shader.variables) {
+        const std::string binding = "'" + variable.name + "' : binding";
+        const uint64_t first = std::max(variable.binding, 0);
+        if (variable.kind == VariableKind::UniformBlock) {
+            check(binding, first + variable.InstanceCount(), kKestrixUniformBindings);
+        } else if (variable.kind == VariableKind::StorageBlock) {
+            check(binding, first + variable.InstanceCount(), kKestrixStorageBindings);
+        }
+        for (const Member& member : variable.members) {
+            if (variable.kind == VariableKind::Uniform && IsImage(member.type)) {
+                check(binding, first + member.ElementCount(), limits.Get(kToscLimitImageUnits));
+            }
+            // Of the same size for all numbers of samples.
+            if (member.name == "gl_SampleMask" || member.name == "gl_SampleMaskIn") {
+                check("'" + member.name + "' : index", member.ElementCount(), 1);
+            }
+        }
+    }
+    if (shader.stage == ToscStage::TessControl) {
+        check("'vertices'", shader.vertexCount, limits.Get(kToscLimitPatchVertices));
+    }
+    return keeps;
+}
+
 }  // namespace
 
 void StartParser() {
@@ -119,6 +153,7 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
         return false;
     }
     MarkVariables(prepared, shader);
+    if (!KeepsLimits(*shader, limits, log)) return false;
     glslang::GlslangToSpv(*tree, shader->code);
     shader->code[1] = kSpirvVersion;  // glslang leaves it out for sources that weren't written for SPIR-V
 

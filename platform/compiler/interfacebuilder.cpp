@@ -44,6 +44,7 @@ private:
         bool rowMajor = false;
         uint32_t offset = 0;
         uint32_t flags = 0;  // for the members made
+        int location = -1;   // in an input or output block
     };
 
     void AddDeclared(const TIntermSymbol& declaration);
@@ -54,6 +55,9 @@ private:
     void AddFields(Variable* variable, const TType& type, const std::string& prefix, Path* path, Place place);
     Member& AddMember(Variable* variable, const TType& type, const std::string& name, const Path& path,
                       const Place& place);
+    int LocationCount(const TType& type) const {
+        return TIntermediate::computeTypeLocationSize(type, parsed.getStage());
+    }
 
     const TIntermediate& parsed;
     Shader* shader;
@@ -91,7 +95,7 @@ Member& InterfaceBuilder::AddMember(Variable* variable, const TType& type, const
     AccessCollector::Access access = accesses.Of(symbolName, path);
     member.flags = place.flags | access.flags;
     member.usedComponents = access.components;
-    if (place.flags & kInBlock && qualifier.hasLocation()) member.location = qualifier.layoutLocation;
+    member.location = place.location;
     if (IsImage(member.type)) {
         member.flags |= (qualifier.readonly ? kReadOnly : 0) | (qualifier.writeonly ? kWriteOnly : 0);
     }
@@ -130,6 +134,7 @@ void InterfaceBuilder::AddValue(Variable* variable, const TType& type, const std
         for (int i = 0; i < count && memberCount <= kMaxMembers; ++i) {
             AddValue(variable, element, name + Subscript(i), path, place);
             place.offset += stride;
+            if (place.location >= 0) place.location += LocationCount(element);
         }
     } else {
         place.flags &= ~kTopLevel;
@@ -140,9 +145,15 @@ void InterfaceBuilder::AddValue(Variable* variable, const TType& type, const std
 void InterfaceBuilder::AddFields(Variable* variable, const TType& type, const std::string& prefix, Path* path,
                                  Place place) {
     uint32_t offset = 0;
-    int index = 0;
+    int index = 0, location = place.location;
     for (const TTypeLoc& field : *type.getStruct()) {
         Place inner = place;
+        // Only the direct members of a block declare one.
+        if (place.flags & kInBlock && field.type->getQualifier().hasLocation()) {
+            location = field.type->getQualifier().layoutLocation;
+        }
+        inner.location = location;
+        if (location >= 0) location += LocationCount(*field.type);
         inner.flags |= Interpolation(field.type->getQualifier());
         inner.rowMajor = IsRowMajor(*field.type, place.rowMajor);
         uint32_t size = 0;
@@ -186,7 +197,8 @@ void InterfaceBuilder::AddUniformBlockMembers(Variable* variable, const TType& b
 
 void InterfaceBuilder::AddMembers(Variable* variable, const TType& type, const std::string& prefix) {
     Place place;
-    place.flags = (variable->flags & (kPerPatch | kPerVertex)) | Interpolation(type.getQualifier());
+    place.flags =
+        (variable->flags & (kPerPatch | kPerVertex | kBlockArray)) | Interpolation(type.getQualifier());
     Path path;
     if (variable->kind >= VariableKind::UniformBlock) {
         variable->instances = Dimensions(type);
@@ -227,12 +239,13 @@ void InterfaceBuilder::AddDeclared(const TIntermSymbol& declaration) {
     if (shader->version == 100 && qualifier.invariant) variable.flags |= kInvariant;
     if (qualifier.hasLocation()) variable.location = qualifier.layoutLocation;
     if (qualifier.hasBinding()) variable.binding = qualifier.layoutBinding;
+    if (qualifier.layoutPacking == ElpPacked) variable.flags |= kPacked;
 
     std::string prefix = isBlock && !IsAnonymous(declaration.getName()) ? variable.name + "." : "";
     outerArray.clear();
     bool perVertex = qualifier.isArrayedIo(parsed.getStage());
     if (type.isArray() && (perVertex || (isBlock && variable.kind <= VariableKind::Output))) {
-        if (perVertex) variable.flags |= kPerVertex;
+        variable.flags |= perVertex ? kPerVertex : kBlockArray;
         outerArray = {static_cast<uint32_t>(type.getOuterArraySize())};
         AddMembers(&variable, TType(type, 0), prefix);
     } else {

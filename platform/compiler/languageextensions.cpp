@@ -167,6 +167,27 @@ private:
         lastName = name;
         lineStart = false;
         begun = true;
+        if (name.starts_with("gl_SampleMask")) SampleMask(name);
+    }
+
+    // Behind the name of one of these arrays. They have one element, but glslang doesn't know their length
+    // and takes no variable index into the output.
+    void SampleMask(std::string_view name) {
+        constexpr std::string_view kLength = ".length()";
+        if (source.substr(at).starts_with(kLength)) {
+            result.text.replace(result.text.size() - name.size(), name.size(), "1");
+            at += kLength.size();
+        } else if (name == "gl_SampleMask" && source.substr(at).starts_with("[")) {
+            size_t end = at;
+            int open = 0;
+            do {
+                open += source[end] == '[' ? 1 : source[end] == ']' ? -1 : 0;
+            } while (++end < source.size() && open > 0);
+            std::string_view index = source.substr(at, end - at);
+            if (index.find_first_not_of("[0123456789]") == index.npos) return;
+            result.text += "[0]";
+            at = end;
+        }
     }
 
     void OtherCharacter(char c) {

@@ -40,7 +40,9 @@ constexpr uint32_t kTopLevel = 1u << 11;    // direct member of a storage block
 constexpr uint32_t kFramebufferFetch = 1u << 12;
 constexpr uint32_t kLinear = 1u << 13;  // interpolated without perspective
 constexpr uint32_t kYuvOutput = 1u << 14;
-constexpr uint32_t kInvariant = 1u << 15;  // only in version 100; later ones let stages differ in it
+constexpr uint32_t kInvariant = 1u << 15;   // only in version 100; later ones let stages differ in it
+constexpr uint32_t kBlockArray = 1u << 16;  // the outermost dimension counts the blocks of an array
+constexpr uint32_t kPacked = 1u << 17;      // uniform block that isn't there when nothing uses it
 
 // A number, vector, matrix or opaque value, or an array of them, with the name by which GL knows it
 // (without a last "[0]").

@@ -131,7 +131,12 @@ void SymbolBuilder::AddInterface(const Variable& variable) {
         TOSC_GLSL_SYMBOL& symbol = Add(static_cast<ToscSymbolList>(list + output), member.name, member);
         symbol.declaration = Checksum(variable.declaration + variable.precisions);
         if (member.flags & kPerPatch) symbol.flags |= kToscSymbolPerPatch;
-        if (member.flags & kPerVertex) symbol.flags |= kToscSymbolPerVertexArray;
+        // For GL, a value for each vertex or block is an array only where the variable itself is declared as
+        // one.
+        if (member.flags & kPerVertex || (member.flags & kBlockArray && !output)) {
+            symbol.flags |= kToscSymbolPerVertexArray;
+            if (!(member.flags & (kInBlock | kBuiltIn))) symbol.flags |= kToscSymbolKeepsOuterArray;
+        }
         if (member.flags & kInBlock) symbol.flags |= kToscSymbolBlockMember;
         if (variable.flags & kYuvOutput) symbol.outputKind = kToscOutputYuv;
         if (fragmentOutput) symbol.index = static_cast<uint16_t>(member.slot);

@@ -231,8 +231,6 @@ void UniformLinker::AssignOpaqueSlots() {
                     if (added) storageSlots += count;
                     member.slot = static_cast<int32_t>(image->second);
                     stageImages += count;
-                    Check("image units", std::max(variable.binding, 0) + count,
-                          limits.Get(kToscLimitImageUnits));
                 } else if (member.type == ToscType::AtomicCounter) {
                     counters += count;
                     counterBuffers.insert(std::max(variable.binding, 0));
@@ -268,7 +266,7 @@ void UniformLinker::AssignBlockSlots() {
     std::map<std::string, Shared> storageBlocks;
     uint32_t lengths = 0;
     for (Shader& shader : program.shaders) {
-        uint32_t uniformBlocks = 0, stageStorageBlocks = 0;
+        uint32_t uniformBlocks = 0, unusedBlocks = 0, stageStorageBlocks = 0;
         for (Variable& variable : shader.variables) {
             uint32_t count = variable.InstanceCount();
             auto slots = [&](uint32_t first) {
@@ -280,7 +278,10 @@ void UniformLinker::AssignBlockSlots() {
                 Check("bytes in uniform block '" + variable.name + "'", variable.blockSize,
                       limits.Get(kToscLimitUniformBlockSize));
                 variable.slots = variable.Used() ? slots(uniformBlocks) : std::vector<int32_t>(count, -1);
-                if (variable.Used()) uniformBlocks += count;
+                if (variable.Used())
+                    uniformBlocks += count;
+                else if (!(variable.flags & kPacked))
+                    unusedBlocks += count;
             } else if (variable.kind == VariableKind::StorageBlock) {
                 Check("bytes in storage block '" + variable.name + "'", variable.blockSize,
                       limits.Get(kToscLimitShaderStorageBlockSize));
@@ -300,7 +301,7 @@ void UniformLinker::AssignBlockSlots() {
             }
         }
         std::string where = " in the " + StageName(shader) + " shader";
-        Check("uniform blocks" + where, uniformBlocks,
+        Check("uniform blocks" + where, uniformBlocks + unusedBlocks,
               std::min(limits.Get(kToscLimitUniformBlocks), kVoskSlotNamedConstants));
         Check("storage blocks" + where, stageStorageBlocks, limits.Get(kToscLimitShaderStorageBlocks));
     }

@@ -121,7 +121,8 @@ Codec::Codec(const char* what, Unit unit, uint32_t code, uint32_t swap, bool srg
     const Format* format = std::ranges::find(kFormats, code, &Format::code);
     if (format == std::end(kFormats)) {
         if (kFirstYuv <= code && code <= kLastYuv) throw NotExecuted{"YUV formats"};
-        if (kFirstBlock <= code && code <= kLastBlock) throw NotExecuted{"block formats other than ETC, EAC and 2D ASTC"};
+        if (kFirstBlock <= code && code <= kLastBlock)
+            throw NotExecuted{"block formats other than ETC, EAC and 2D ASTC"};
         throw Fault("%s: there's no format %u", what, code);
     }
     type = format->type;

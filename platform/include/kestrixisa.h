@@ -34,6 +34,7 @@ struct KestrixCodeHeader {
     uint32_t counterAddresses;  // the register at which the 64-bit addresses of the counter buffers begin
 };
 constexpr uint32_t kKestrixCounterBindings = 6;
+constexpr uint32_t kKestrixUniformBindings = 84, kKestrixStorageBindings = 24;
 
 // Operations on `count` components: d[i] = operation(a[i], b[i], c[i]). Bits 0 to 2 of `mode` make a, b or
 // c one value for all components.

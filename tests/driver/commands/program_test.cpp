@@ -211,6 +211,46 @@ TEST_F(ProgramTest, TheInterfaceIsToldByNameAndByIndex) {
     EXPECT_EQ(glGetFragDataLocation(program, "color"), 0);
 }
 
+// Some of these arrays belong to the vertices or to the blocks around a variable, not to itself.
+TEST_F(ProgramTest, InputsFromAnotherProgramAreToldAsTheyWereDeclared) {
+    struct Case {
+        GLenum stage;
+        const char *source, *name;
+        GLint size, location;
+    };
+    const std::string points = "layout(points) in; layout(points, max_vertices = 1) out;";
+    const std::string loose = points + "in vec4 v[]; void main() { gl_Position = v[0]; }";
+    const std::string block =
+        points + "in B { vec4 v; vec4 w[3]; } b[]; void main() { gl_Position = b[0].w[1]; }";
+    const std::string blocks = "in B { vec4 v; vec4 w[3]; } b[2]; out vec4 o; void main() { o = b[1].v; }";
+    const std::string located =
+        "struct S { vec4 x; vec4 y[2]; vec4 z; }; in B { layout(location = 2) S s; layout(location = 9) vec4 "
+        "w; };"
+        "out vec4 o; void main() { o = s.z + w; }";
+    for (const Case& c : {
+             Case{GL_GEOMETRY_SHADER, loose.c_str(), "v[0]", 1, 0},
+             {GL_GEOMETRY_SHADER, block.c_str(), "B.v", 1, 0},
+             {GL_GEOMETRY_SHADER, block.c_str(), "B.w[0]", 3, 0},
+             {GL_FRAGMENT_SHADER, blocks.c_str(), "B.v", 1, 0},
+             {GL_FRAGMENT_SHADER, blocks.c_str(), "B.w[0]", 3, 0},
+             {GL_FRAGMENT_SHADER, located.c_str(), "s.y[0]", 2, 3},
+             {GL_FRAGMENT_SHADER, located.c_str(), "s.z", 1, 5},
+             {GL_FRAGMENT_SHADER, located.c_str(), "w", 1, 9},
+         }) {
+        const std::string source = "#version 320 es\nprecision highp float;" + std::string(c.source);
+        const char* text = source.c_str();
+        const GLuint program = glCreateShaderProgramv(c.stage, 1, &text);
+        const GLuint index = glGetProgramResourceIndex(program, GL_PROGRAM_INPUT, c.name);
+        ASSERT_NE(index, GL_INVALID_INDEX) << c.name << " in " << c.source;
+        const GLenum properties[] = {GL_ARRAY_SIZE, GL_LOCATION};
+        GLint values[2] = {-7, -7};
+        glGetProgramResourceiv(program, GL_PROGRAM_INPUT, index, 2, properties, 2, nullptr, values);
+        EXPECT_EQ(values[0], c.size) << c.name;
+        EXPECT_TRUE(!c.location || values[1] == c.location) << c.name << " is at " << values[1];
+        glDeleteProgram(program);
+    }
+}
+
 TEST_F(ProgramTest, RefusedQueriesWriteNothing) {
     const GLuint program = UseFragmentShader(Painting("a", "uniform Block { vec4 a; };"));
     const GLuint unlinked = glCreateProgram(), shader = glCreateShader(GL_VERTEX_SHADER);

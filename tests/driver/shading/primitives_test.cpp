@@ -129,11 +129,12 @@ TEST_F(PrimitivesTest, SamplesAreCoveredOneByOne) {
         const char* body;
         int inside, edge;
     };
-    for (const Case& c : {Case{"color = vec4(1);", 255, 128},
-                          {"color = vec4(1); gl_SampleMask[0] = 1;", 64, 64},
-                          {"color = vec4(bitCount(gl_SampleMaskIn[0])) / 4.;", 255, 64},
-                          {"color = vec4(gl_SamplePosition.x < .25);", 64, 64},
-                          {"color = vec4(gl_SampleID == 1);", 64, 0}}) {
+    for (const Case& c :
+         {Case{"color = vec4(1);", 255, 128},
+          {"color = vec4(1); for (int i = 0; i < gl_SampleMask.length(); ++i) gl_SampleMask[i] = 1;", 64, 64},
+          {"color = vec4(bitCount(gl_SampleMaskIn[0])) / 4.;", 255, 64},
+          {"color = vec4(gl_SamplePosition.x < .25);", 64, 64},
+          {"color = vec4(gl_SampleID == 1);", 64, 0}}) {
         Draw(GL_TRIANGLES, {8.5, -100, 8.5, 100, -100, 0},
              std::string("out vec4 color; void main() {") + c.body + "}");
         EXPECT_NEAR(c.inside, ReadPixel(7, 5).g, 1) << c.body;

@@ -33,6 +33,15 @@ TEST_F(CompilerTest, BrokenShadersDontCompile) {
         {kVertex, "#version 300 es\nattribute vec4 p; void main() {}", "attribute"},
         {kVertex, "#extension GL_EXT_buffer_reference : require\nvoid main() {}", "extension not supported"},
         {kVertex, "", ""},
+        {kVertex, "#version 310 es\nlayout(binding = 83) uniform B { vec4 a; } b[2]; void main() {}",
+         "'B' : binding"},
+        {kVertex, "#version 310 es\nlayout(binding = 24) buffer B { vec4 a; }; void main() {}",
+         "'B' : binding"},
+        {kFragment,
+         "#version 310 es\nlayout(rgba8, binding = 7) uniform readonly lowp image2D i[2]; void main() {}",
+         "'i' : binding"},
+        {ToscStage::TessControl, "#version 320 es\nlayout(vertices = 33) out; void main() {}", "'vertices'"},
+        {kFragment, "#version 320 es\nvoid main() { gl_SampleMask[1] = 1; }", "'gl_SampleMask' : index"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.source);
@@ -103,6 +112,11 @@ TEST_F(CompilerTest, ShadersThatDontFitTogetherDontLink) {
         {{{kVertex, kPlainVertex},
           {kFragment, "uniform highp vec3 u[65]; void main() { gl_FragColor = u[64].xxxx; }"}},
          "too many uniform vectors in the fragment shader: 65"},
+        {{{kVertex, kPlainVertex3},
+          {kFragment,
+           "#version 300 es\nuniform B { lowp vec4 a; } b[15]; out lowp vec4 o; void main() { o = vec4(1.0); "
+           "}"}},
+         "too many uniform blocks in the fragment shader: 15"},
         {{{kVertex,
            "attribute mat4 a, b, c, d; attribute vec4 p; void main() { gl_Position = a * b * c * d * p; }"},
           {kFragment, kPlainFragment}},
