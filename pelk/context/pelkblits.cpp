@@ -213,13 +213,27 @@ void PelkBlits::ClearLrz(PelkContext* context, const LrzClear& clear) {
 
     // From one end of the depth range, draws can only go towards the other.
     const bool hasDirection = clear.depth == 0 || clear.depth == 1;
-    if (hasDirection) lrz.greater = clear.depth == 0;
-    lrz.flags = hasDirection ? PelkLrzFlag::kHasDirection : 0;
+    const bool greater = clear.depth == 0;
+    LrzClear cleared = clear;
+    if (clear.sliceCount < lrz.depth) {
+        // The other layers share the flags. They stay as they are, or begin anew, hiding nothing.
+        const bool isValid = !(lrz.flags & PelkLrzFlag::kInvalid);
+        const bool turns = !(lrz.flags & PelkLrzFlag::kHasDirection) || greater != lrz.greater;
+        if (hasDirection && (!isValid || turns)) {
+            cleared.firstSlice = 0;
+            cleared.sliceCount = lrz.depth;
+        }
+    }
+    if (cleared.sliceCount == lrz.depth) {
+        if (hasDirection) lrz.greater = greater;
+        lrz.flags = hasDirection ? PelkLrzFlag::kHasDirection : 0;
+        lrz.drawnSamples = 0;
+    }
     if (hasDirection && context->settings->lrzMode != kLrzWithoutFastClears && lrz.depth < 2 &&
         lrz.size <= kMaxFastClearedLrzBytes) {
         FastClearLrz(context, lrz, type);
         lrz.flags |= PelkLrzFlag::kFastCleared;
-    } else if (!FillLrz(context, lrz, clear, type)) {
+    } else if (!FillLrz(context, lrz, cleared, type)) {
         lrz.flags |= PelkLrzFlag::kInvalid;
     }
     context->hwDirtyBits |= PelkHwDirty::kLrz;

@@ -38,6 +38,7 @@ public:
     void HwSetGfxMem(UlxContext*, u32 slot, UlxGfxMem*) override;
     void HwSetupBltSurface(UlxContext*, const UlxBltSurfaceChoice&, BltSurface*) const override;
     void HwNotifyBlt(u32 slot) override { HwSetSubResourceCompressed(slot, true); }
+    void HwNotifyOverwrite(u32 slot) override;
     bool HwIsCompressed(UlxContext*, u32 slot) const override;
     bool HwCompressionEnabled(u32 slot) const override;
     void HwSetSubResourceCompressed(u32 slot, bool compressed) override;

@@ -115,6 +115,10 @@ UlxStatus PelkResource::HwNotifyMSAARenderToTexture(UlxContext* context, u32 slo
     return AllocateLRZBuffers(context, image, samples);
 }
 
+void PelkResource::HwNotifyOverwrite(u32 slot) {
+    if (PelkSubResource* image = HwSubResource(slot)) image->lrz.flags |= PelkLrzFlag::kInvalid;
+}
+
 void PelkResource::HwNotifyClear(UlxContext* context, const UlxClearValues& values,
                                  const UlxClearedLayers& cleared) {
     PelkSubResource* image = HwSubResource(cleared.slot);

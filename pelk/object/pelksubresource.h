@@ -36,7 +36,8 @@ struct PelkLrz {
     u32 depth = 0;
     u32 pitch = 0;  // bytes, as the sizes
     u32 layerSize = 0;
-    u32 samples = 0;  // that it was made for
+    u32 samples = 0;       // that it was made for
+    u32 drawnSamples = 0;  // of the draws that have used it; 0: none yet
     u32 size = 0;
     UlxGfxMem* memory = nullptr;           // with a reference, as the next
     UlxGfxMem* fastClearMemory = nullptr;  // notes which parts are still cleared

@@ -75,13 +75,17 @@ void PelkDepthStencilState::ValidateStencil() {
     }
 }
 
+bool PelkDepthStencilState::MayReduceCoverage(const PelkFsHwMetadata& shader) const {
+    return shader.MayDiscard() || (shader.Stage().outputFlags & kVoskFragmentWritesSampleMask) ||
+           (api.multisample.alphaToCoverage && GlSamples() != 0) ||
+           (api.alphaTest && api.alphaFunction != GL_ALWAYS);
+}
+
 // Whether an early test would write, or count, samples that the shader is yet to decide on.
 bool PelkDepthStencilState::ShaderDecidesCoverage(const PelkFsHwMetadata& shader) const {
     if (!writesStencil && !WritesDepth()) return shader.MayDiscard() && CountsSamples();
     const UlxProgramResult& result = *FragmentResult();
-    return shader.MayDiscard() || (shader.Stage().outputFlags & kVoskFragmentWritesSampleMask) ||
-           (api.multisample.alphaToCoverage && GlSamples() != 0) ||
-           (api.alphaTest && api.alphaFunction != GL_ALWAYS) ||
+    return MayReduceCoverage(shader) ||
            (WritesDepth() && result.AttachmentUsesFramebufferFetch(UlxProgramResult::kFetchDepth)) ||
            (writesStencil && result.AttachmentUsesFramebufferFetch(UlxProgramResult::kFetchStencil));
 }

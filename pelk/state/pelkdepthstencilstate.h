@@ -28,6 +28,8 @@ public:
     bool IsTwoSided() const { return PelkStencilControl::kTwoSided.Get(stencilControl); }
     bool WritesStencil() const { return writesStencil; }
     PelkZMode ZMode() const { return zMode; }
+    // Whether samples that the rasterizer covers may be taken away after an early test.
+    bool MayReduceCoverage(const PelkFsHwMetadata& shader) const;
 
 private:
     void ValidateDepth();

@@ -5,6 +5,7 @@
 #include "pelk/tiling/pelkpatchpoints.h"
 #include "ulx/context/ulxreorderchecks.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/program/ulxprogramresult.h"
 #include "ulx/tiling/ulxbuckets.h"
 
 namespace {
@@ -35,8 +36,11 @@ bool PelkLrzState::ValidateLrzState() {
     const u32 buffer = kGreater(use.greater) | kFastClear(lrz && (lrz->flags & PelkLrzFlag::kFastCleared));
 
     // With a visibility pass, that one writes LRZ for the whole bucket, and the bins only test.
+    // There, a later draw may have hidden fragments that count, or have effects, all the same.
     const bool hasVisibilityPass = context.pendingWorkFlags & UlxPendingWork::kVizStreamActive;
-    const u32 render = buffer | kTest(use.test) | kWrite(use.write && !hasVisibilityPass);
+    const bool fragmentsCount = CountsSamples() || FragmentShaderWritesMemory();
+    const u32 render = buffer | kTest(use.test && !(hasVisibilityPass && fragmentsCount)) |
+                       kWrite(use.write && !hasVisibilityPass);
     const bool inexact = IsMultisampling() || (settings.lrzMode2Enable &&
                                                state.depthStencil.DepthFunction() == PelkCompare::Equal);
     const bool visibilityTest = use.test && (use.write || !inexact);
@@ -60,10 +64,14 @@ PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
     const bool greater = function == Greater || function == GreaterOrEqual;
     const bool directed = greater || function == Less || function == LessOrEqual;
     const bool hasDirection = lrz.flags & PelkLrzFlag::kHasDirection;
-    if (function == NotEqual || function == Always || (directed && hasDirection && greater != lrz.greater)) {
+    // The blocks of pixels that LRZ describes depend on the samples, and its buffer is that of one layer.
+    const u32 samples = std::max(GlSamples(), 1u);
+    if (function == NotEqual || function == Always || (directed && hasDirection && greater != lrz.greater) ||
+        (lrz.drawnSamples != 0 && lrz.drawnSamples != samples) || HasLayers()) {
         if (tests.WritesDepth()) lrz.flags |= PelkLrzFlag::kInvalid;
         return {.greater = lrz.greater};
     }
+    lrz.drawnSamples = samples;
     if (directed) {
         lrz.greater = greater;
         lrz.flags |= PelkLrzFlag::kHasDirection;
@@ -75,13 +83,12 @@ PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
     const bool stencil = tests.TestsStencil();
     use.test =
         (mode == PelkZMode::Early || mode == PelkZMode::EarlyAndLate) &&
-
         !(stencil && (ChangesStencilOnFailure(api.stencilFront) || ChangesStencilOnFailure(api.stencilBack)));
     use.write =
         use.test && directed && mode == PelkZMode::Early && tests.WritesDepth() &&
         !(lrz.flags & PelkLrzFlag::kNoWrites) &&
         (!stencil || (api.stencilFront.function == GL_ALWAYS && api.stencilBack.function == GL_ALWAYS)) &&
-        !MasksWrittenColor();
+        PelkBlendControl::kSampleMask.Get(~state.blend.blendControl) == 0;
     return use;
 }
 
@@ -90,7 +97,7 @@ PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
 void PelkLrzState::CheckWhetherWritesEnd(PelkLrz& lrz) const {
     const PelkDepthStencilState& tests = state.depthStencil;
     const bool hasMask = lrz.flags & PelkLrzFlag::kHasStencilMask;
-    bool end = tests.WritesDepth() && PelkFsBlendControl::kBlends.Get(state.blend.fsBlendControl) != 0;
+    bool end = tests.WritesDepth() && LeavesEarlierColor();
     if (tests.TestsStencil() && IsStencilUpdatePossible(api)) {
         // Draws that all replace the same bits overwrite each other there too.
         const UlxStencilFace& face = api.stencilFront;
@@ -107,15 +114,29 @@ void PelkLrzState::CheckWhetherWritesEnd(PelkLrz& lrz) const {
     if (end) lrz.flags |= PelkLrzFlag::kNoWrites;
 }
 
-// Whether channels that earlier draws have written would show through this one.
-bool PelkLrzState::MasksWrittenColor() const {
+// Whether colours that earlier draws have written show through this one where it writes depth, or are read by
+// it.
+bool PelkLrzState::LeavesEarlierColor() const {
+    if (PelkBlendControl::kReadsDestination.Get(state.blend.blendControl) || state.fetch.IsUsed())
+        return true;
+    const PelkHwFragmentShader* shader = Pipeline().FragmentShader();
+    if (shader && state.depthStencil.ZMode() == PelkZMode::Early &&
+        state.depthStencil.MayReduceCoverage(shader->Metadata()))
+        return true;
     const UlxRenderBucket* bucket = context.buckets->BucketOf(&Framebuffer());
     const u32 contents = context.buckets->params.flags | (bucket ? bucket->contents : 0);
     if (!(contents & UlxBucketContent::kColorWrites)) return false;
-    for (u32 target : UlxAttachmentPoints(Framebuffer().DrawnColors())) {
+    const UlxFramebufferAttachmentsMask colors = Framebuffer().attached & UlxFramebufferAttachments::kColor;
+    if (colors & ~Framebuffer().DrawnColors()) return true;
+    for (u32 target : UlxAttachmentPoints(colors)) {
         if (api.colorMasks[target] != kUlxAllChannels) return true;
     }
     return false;
+}
+
+bool PelkLrzState::HasLayers() const {
+    const UlxProgram* geometry = Pipeline().Program(UlxShaderStage::Geometry);
+    return Framebuffer().layerCount != 0 && geometry && geometry->result->GsLayeredRendering();
 }
 
 void PelkLrzState::WriteLrzState(UlxCmdBufType type, bool withBuffer) {

@@ -26,7 +26,8 @@ private:
     PelkLrz* DepthImageLrz() const;
     Use DecideUse(PelkLrz& lrz) const;
     void CheckWhetherWritesEnd(PelkLrz& lrz) const;
-    bool MasksWrittenColor() const;
+    bool LeavesEarlierColor() const;
+    bool HasLayers() const;
 
     u32 control[2] = {};  // by PelkPass
     u32 visibilityBinControl = 0;

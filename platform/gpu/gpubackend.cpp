@@ -25,6 +25,22 @@ Rect DrawScissor(const Machine& machine) {
         .Intersect(machine.ReadRect(reg::kWindowScissor));
 }
 
+// Of a fixed-point buffer that is two steps, or one could get lost in rounding.
+float DepthResolution(const Machine& machine, float depth) {
+    enum { kNone, kFixed16, kFixed24, kFloat = 4 };
+    switch (Bits(machine.Read(reg::kRasterDepthFormat), 0, 3)) {
+        case kFixed16:
+            return std::ldexp(1.0f, -15);
+        case kFixed24:
+            return std::ldexp(1.0f, -23);
+        case kFloat:
+            // The driver doubles the units for a floating-point buffer.
+            return depth > 0 ? std::ldexp(1.0f, std::ilogb(depth) - 24) : 0;
+        default:
+            return 0;
+    }
+}
+
 Backend::Backend(Machine& machine) {
     scissor = DrawScissor(machine);
     samples = TargetSamples(machine);
@@ -70,14 +86,6 @@ Backend::Backend(Machine& machine) {
         stencilFaces[i] = {Bits(ops, 0, 3), Bits(ops, 3, 3),     Bits(ops, 6, 3),     Bits(ops, 9, 3),
                            uint8_t(masks),  uint8_t(masks >> 8), uint8_t(masks >> 16)};
     }
-}
-
-float Backend::DepthResolution(float depth) const {
-    if (!depthBuffer) return 0;
-    if (depthBuffer->Format().Code() != code::kR32Float)
-        return std::ldexp(1.0f, -int(DepthBits(depthBuffer->Format())));
-    // The driver doubles the units for a floating-point buffer.
-    return depth > 0 ? std::ldexp(1.0f, std::ilogb(depth) - 24) : 0;
 }
 
 bool Backend::TestDepth(int x, int y, uint32_t sample, float depth) {

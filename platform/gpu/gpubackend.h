@@ -13,8 +13,11 @@ constexpr uint32_t kMaxSamples = 8;
 // Where a draw may touch pixels.
 Rect DrawScissor(const Machine& machine);
 
+// A difference from `depth` that the depth buffer always keeps.
+float DepthResolution(const Machine& machine, float depth);
+
 // The render backend during one draw: the depth and stencil tests, blending and the writes. A coverage has a
-// bit for each sample of the pixel. LRZ, the Z modes and dithering have no effect here.
+// bit for each sample of the pixel. The Z modes and dithering have no effect here.
 class Backend {
 public:
     explicit Backend(Machine& machine);
@@ -23,9 +26,6 @@ public:
     uint32_t Samples() const { return samples; }
     uint32_t SampleMask() const { return sampleMask; }
     uint32_t Targets() const { return targets.size(); }
-
-    // The smallest difference from `depth` that the depth buffer keeps.
-    float DepthResolution(float depth) const;
 
     // Returns the samples that pass; `depths` has a value for each sample.
     uint32_t TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing);

@@ -31,6 +31,9 @@ Rect MeasureDraw(Machine& machine, const DrawCall& call);
 // A draw with one of the blit programs, which take their vertices from the constants.
 void DrawBlitRectangles(Machine& machine, const DrawCall& call);
 
+// Sets the whole LRZ buffer to the far end of the depth range for its direction.
+void ClearLowResDepth(Machine& machine);
+
 void Dispatch(Machine& machine, const std::array<uint32_t, 3>& workGroups);
 
 }  // namespace gpu

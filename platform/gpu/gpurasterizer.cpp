@@ -29,8 +29,10 @@ double Area(const auto& a, const auto& b, const auto& c) {
     return (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y);
 }
 
+}  // namespace
+
 // Not negative for the samples that an edge of a triangle of positive area lets in. Counts subpixels.
-class Edge {
+class Rasterizer::Edge {
 public:
     Edge(const auto& from, const auto& to)
         : x0(from.x * kSubpixels),
@@ -45,12 +47,15 @@ private:
     int64_t x0, y0, perX, perY, bias;
 };
 
-}  // namespace
+bool Rasterizer::Contains(const Edges& edges, int64_t x, int64_t y) {
+    return (edges[0].At(x, y) | edges[1].At(x, y) | edges[2].At(x, y)) >= 0;
+}
 
 Rasterizer::Rasterizer(Machine& machine, Rect* extent)
     : machine(machine),
       scissor(DrawScissor(machine)),
       extent(extent),
+      lowResDepth(machine),
       control(machine.Read(reg::kRasterControl)) {
     if (!extent) fragments.emplace(machine, backend.emplace(machine));
 }
@@ -199,10 +204,6 @@ void Rasterizer::FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bo
                 int(std::ceil(std::max({a.x, b.x, c.x}))), int(std::ceil(std::max({a.y, b.y, c.y})))};
     box = box.Intersect(scissor);
     if (area == 0 || box.IsEmpty()) return;
-    if (extent) {
-        *extent = extent->Enclose(box);
-        return;
-    }
 
     auto plane = [&](double atA, double atB, double atC) {
         double toB = atB - atA, toC = atC - atA;
@@ -214,21 +215,31 @@ void Rasterizer::FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bo
     if (offset) {
         depth.value +=
             machine.ReadFloat(reg::kPolygonOffset) * std::max(std::fabs(depth.perX), std::fabs(depth.perY)) +
-            machine.ReadFloat(reg::kPolygonOffset + 1) * backend->DepthResolution(std::max({a.z, b.z, c.z}));
+            machine.ReadFloat(reg::kPolygonOffset + 1) * DepthResolution(machine, std::max({a.z, b.z, c.z}));
     }
 
-    const Edge edges[] = {{a, b}, {b, c}, {c, a}};
+    const Edges edges = {Edge(a, b), Edge(b, c), Edge(c, a)};
+    if (extent) {
+        Measure(box);
+    } else {
+        Shade(box, edges);
+    }
+    if (lowResDepth.Writes()) WriteLowResDepth(box, edges);
+}
+
+void Rasterizer::Shade(const Rect& box, const Edges& edges) {
     const uint32_t points = fragments->Multisamples() ? backend->Samples() : 1;
     auto cover = [&](int x, int y) {
         uint32_t coverage = 0;
         if (x < box.left || x >= box.right || y < box.top || y >= box.bottom) return coverage;
         for (uint32_t sample = 0; sample < points; ++sample) {
             SamplePosition position = PositionOfSample(points, sample);
-            int64_t atX = (x * 16 + position.x) * (kSubpixels / 16),
-                    atY = (y * 16 + position.y) * (kSubpixels / 16);
-            if ((edges[0].At(atX, atY) | edges[1].At(atX, atY) | edges[2].At(atX, atY)) >= 0)
+            if (Contains(edges, (x * 16 + position.x) * (kSubpixels / 16),
+                         (y * 16 + position.y) * (kSubpixels / 16)))
                 coverage |= 1u << sample;
         }
+        if (coverage && lowResDepth.Tests() && lowResDepth.Hides({x, y, x + 1, y + 1}, primitive.depth))
+            return 0u;
         return points == 1 && coverage ? Largest(backend->Samples()) : coverage;
     };
     for (int y = box.top & ~1; y < box.bottom; y += 2) {
@@ -239,6 +250,28 @@ void Rasterizer::FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bo
                 fragments->ShadeQuad(primitive, x, y, coverage);
         }
     }
+}
+
+void Rasterizer::Measure(const Rect& box) {
+    if (!lowResDepth.Tests()) {
+        *extent = extent->Enclose(box);
+        return;
+    }
+    lowResDepth.ForEachBlock(box, [&](const Rect& block) {
+        if (!lowResDepth.Hides(block, primitive.depth)) *extent = extent->Enclose(block.Intersect(box));
+    });
+}
+
+void Rasterizer::WriteLowResDepth(const Rect& box, const Edges& edges) {
+    lowResDepth.ForEachBlock(box, [&](const Rect& block) {
+        bool isCovered = block.left >= box.left && block.top >= box.top && block.right <= box.right &&
+                         block.bottom <= box.bottom;
+        for (int x : {block.left, block.right}) {
+            for (int y : {block.top, block.bottom})
+                isCovered = isCovered && Contains(edges, x * kSubpixels, y * kSubpixels);
+        }
+        if (isCovered) lowResDepth.Cover(block, primitive.depth);
+    });
 }
 
 }  // namespace gpu

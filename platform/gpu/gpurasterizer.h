@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/gpu/gpufragments.h"
+#include "platform/gpu/gpulowresdepth.h"
 
 namespace gpu {
 
@@ -8,7 +8,7 @@ namespace gpu {
 // top or left edge it is, and vertices snap to 1/256 of a pixel. Points and lines become two triangles.
 class Rasterizer {
 public:
-    // With an `extent` it makes no fragments, and widens that to where they would be.
+    // With an `extent` it makes no fragments, and widens that to where they may be.
     Rasterizer(Machine& machine, Rect* extent);
 
     // One, two or three vertices.
@@ -23,6 +23,9 @@ private:
         double x, y, z;
         std::array<double, 3> shares;  // the weights, divided by w
     };
+    class Edge;
+    using Edges = std::array<Edge, 3>;
+    static bool Contains(const Edges& edges, int64_t x, int64_t y);
 
     bool IsCulledByDistance(std::span<const Vertex> vertices) const;
     void Clip();
@@ -31,10 +34,14 @@ private:
     void DrawLine(WindowVertex from, WindowVertex to);
     void DrawPolygon(std::span<const WindowVertex> corners);
     void FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bool offset);
+    void Shade(const Rect& box, const Edges& edges);
+    void Measure(const Rect& box);
+    void WriteLowResDepth(const Rect& box, const Edges& edges);
 
     Machine& machine;
     Rect scissor;
     Rect* extent;
+    LowResDepth lowResDepth;
     std::optional<Backend> backend;
     std::optional<FragmentStage> fragments;
     uint32_t control;

@@ -27,10 +27,14 @@ constexpr uint32_t kVsClipCullMasks = 0xE001;
 constexpr uint32_t kViewport = 0xE010;  // offset and scale of x, y, z
 constexpr uint32_t kRasterControl = 0xE090;
 constexpr uint32_t kPolygonOffset = 0xE095;  // factor, units
+constexpr uint32_t kRasterDepthFormat = 0xE098;
 constexpr uint32_t kRasterPassControl = 0xE0A0;
+constexpr uint32_t kRasterSamples = 0xE0A2;
 constexpr uint32_t kScreenScissor = 0xE0AA;
 constexpr uint32_t kViewportScissor = 0xE0CA;
 constexpr uint32_t kWindowScissor = 0xE0EA;
+constexpr uint32_t kLrzControl = 0xE100;
+constexpr uint32_t kLrzBuffer = 0xE101;  // address, pitch, address of what fast clears note
 
 // The render backend.
 constexpr uint32_t kRenderControl = 0xE141;

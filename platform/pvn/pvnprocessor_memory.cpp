@@ -203,13 +203,15 @@ void Processor::Event(std::span<const uint32_t> payload) {
         case Pm4Event::Resolve:
             RunEngine([&] { gpu::Resolve(machine); });
             break;
+        case Pm4Event::LrzClear:
+            RunEngine([&] { gpu::ClearLowResDepth(machine); });
+            break;
         case Pm4Event::CacheFlush:
         case Pm4Event::Timestamp:
         case Pm4Event::DepthCacheInvalidate:
         case Pm4Event::ColorCacheInvalidate:
         case Pm4Event::DepthCacheFlush:
         case Pm4Event::ColorCacheFlush:
-        case Pm4Event::LrzClear:
         case Pm4Event::LrzFlush:
         case Pm4Event::Dummy:
             break;

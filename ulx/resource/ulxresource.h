@@ -175,6 +175,8 @@ public:
     virtual void HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const;
     // A blit has written the image.
     virtual void HwNotifyBlt(u32 slot) {}
+    // Something else than draws and clears writes the image.
+    virtual void HwNotifyOverwrite(u32 slot) {}
     // The image will be rendered with that many samples.
     virtual UlxStatus HwNotifyMSAARenderToTexture(UlxContext*, u32 slot, u32 samples) = 0;
     // Whether the memory holds compressed pixels now, and whether it ever may.

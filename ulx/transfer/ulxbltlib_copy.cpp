@@ -154,6 +154,7 @@ UlxBltStatus GpuCopy::CopyBltHw() {
                                         isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
     UlxNoteBlitWrite(dst.resource);
     dst.resource->HwNotifyBlt(dst.subResource);
+    dst.resource->HwNotifyOverwrite(dst.subResource);
 
     BltStatus status = BltStatus::Ok;
     for (u32 pass = 0; pass < plan.PassCount() && status == BltStatus::Ok; ++pass) {

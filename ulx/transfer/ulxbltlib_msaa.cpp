@@ -115,6 +115,7 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
     }
     context->bltLib->FinishBlt(route.type, &stream, images.bucket);
     images.dstResource->HwNotifyBlt(images.dstSubResource);
+    images.dstResource->HwNotifyOverwrite(images.dstSubResource);
     return UlxGpuBltStatus(status);
 }
 

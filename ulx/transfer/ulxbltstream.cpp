@@ -65,7 +65,9 @@ UlxQueryPause::~UlxQueryPause() {
 UlxMappedImage::UlxMappedImage(UlxContext* context, UlxResource* resource, u32 slot, UlxAccessType access)
     : context(context), memory(resource->GfxMem(slot)) {
     if (memory) base = static_cast<u8*>(memory->Map(context, 0, 0, access));
-    if (base && UlxHas(access, UlxAccessType::Write)) UlxNoteBlitWrite(resource);
+    if (!base || !UlxHas(access, UlxAccessType::Write)) return;
+    UlxNoteBlitWrite(resource);
+    resource->HwNotifyOverwrite(slot);
 }
 
 UlxMappedImage::~UlxMappedImage() {

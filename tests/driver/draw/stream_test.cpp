@@ -1,4 +1,4 @@
-// What leaves no pixels on the GPU of the tests: tessellation, geometry shaders and LRZ.
+// What leaves no pixels on the GPU of the tests: tessellation and geometry shaders; and where LRZ is used.
 
 #include "pelk/packet/pelkdrawfields.h"
 #include "pelk/packet/pelkfields.h"
@@ -171,7 +171,7 @@ TEST_F(GlTest, LrzIsUsedOnlyWhereItCannotChangeThePicture) {
         {"the other direction without writes", [] { glDepthFunc(GL_GREATER), glDepthMask(GL_FALSE); }, off,
          write},
         {"blending", [] { glEnable(GL_BLEND); }, test, test},
-        {"a colour mask", [] { glColorMask(GL_TRUE, GL_FALSE, GL_TRUE, GL_TRUE); }, test, write},
+        {"a colour mask", [] { glColorMask(GL_TRUE, GL_FALSE, GL_TRUE, GL_TRUE); }, test, test},
         {"stencil counts hidden fragments",
          [] { glEnable(GL_STENCIL_TEST), glStencilOp(GL_KEEP, GL_INCR, GL_KEEP); }, off, test},
         {"the shader writes depth", [] { UseFragmentShader("void main() { gl_FragDepth = 0.0; }"); }, off,

@@ -1,0 +1,93 @@
+#include "platform/gpu/gpulowresdepth.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/gpu/gpuengines.h"
+
+namespace gpu {
+namespace {
+
+constexpr uint32_t kPartSize = 1024;
+constexpr uint32_t kParts = 512;
+
+// What the byte of a part says.
+constexpr uint8_t kInUse = 0, kClearedToOne = 1, kClearedToZero = 2;
+
+bool GoesTowardsOne(uint32_t control) {
+    return Bits(control, 2);
+}
+
+std::span<uint8_t> ClearedParts(Machine& machine) {
+    return machine.Memory("cleared parts of LRZ", machine.ReadAddress(reg::kLrzBuffer + 3), kParts)
+        .first(kParts);
+}
+
+std::array<double, 4> Corners(const Rect& pixels, const Plane& depth) {
+    return {depth.At(pixels.left, pixels.top), depth.At(pixels.right, pixels.top),
+            depth.At(pixels.left, pixels.bottom), depth.At(pixels.right, pixels.bottom)};
+}
+
+}  // namespace
+
+LowResDepth::LowResDepth(Machine& machine) : control(machine.Read(reg::kLrzControl)) {
+    constexpr int kWidths[] = {8, 8, 4, 4}, kHeights[] = {8, 4, 4, 2};  // by samples
+    uint32_t samples = Bits(machine.Read(reg::kRasterSamples), 0, 2);
+    blockWidth = kWidths[samples];
+    blockHeight = kHeights[samples];
+    if (!Tests() && !Writes()) return;
+    pitch = Bits(machine.Read(reg::kLrzBuffer + 2), 0, 8) * kPitchUnit;
+    elements = machine.Memory("LRZ", machine.ReadAddress(reg::kLrzBuffer));
+    if (Bits(control, 3)) clearedParts = ClearedParts(machine);
+}
+
+uint16_t* LowResDepth::At(const Rect& pixels) {
+    uint64_t column = uint64_t(pixels.left / blockWidth) * sizeof(uint16_t);
+    uint64_t offset = pixels.top / blockHeight * pitch + column;
+    if (column >= pitch || offset >= elements.size())
+        throw Fault("LRZ: the buffer has nothing for pixel %d %d", pixels.left, pixels.top);
+    if (!clearedParts.empty()) {
+        if (offset / kPartSize >= kParts) throw Fault("LRZ: the buffer is too large for fast clears");
+        uint8_t& state = clearedParts[offset / kPartSize];
+        if (state > kClearedToZero) throw Fault("LRZ: the buffer was never cleared");
+        if (state != kInUse) {
+            std::span<uint8_t> part = elements.subspan(offset / kPartSize * kPartSize);
+            std::ranges::fill(part.first(std::min<size_t>(part.size(), kPartSize)),
+                              state == kClearedToOne ? 0xFF : 0);
+            state = kInUse;
+        }
+    }
+    return reinterpret_cast<uint16_t*>(&elements[offset]);
+}
+
+double LowResDepth::Nearest(const Rect& pixels, const Plane& depth) const {
+    std::array<double, 4> corners = Corners(pixels, depth);
+    double nearest = GoesTowardsOne(control) ? std::ranges::max(corners) : std::ranges::min(corners);
+    return Saturate(nearest) * Largest(16);
+}
+
+double LowResDepth::Farthest(const Rect& pixels, const Plane& depth) const {
+    std::array<double, 4> corners = Corners(pixels, depth);
+    double farthest = GoesTowardsOne(control) ? std::ranges::min(corners) : std::ranges::max(corners);
+    return Saturate(farthest) * Largest(16);
+}
+
+// The roundings keep what is as near as the element, or all but so.
+bool LowResDepth::Hides(const Rect& pixels, const Plane& depth) {
+    double nearest = Nearest(pixels, depth);
+    return GoesTowardsOne(control) ? std::ceil(nearest) < *At(pixels) : std::floor(nearest) > *At(pixels);
+}
+
+void LowResDepth::Cover(const Rect& block, const Plane& depth) {
+    uint16_t& element = *At(block);
+    double farthest = Farthest(block, depth);
+    element = GoesTowardsOne(control) ? std::max(element, uint16_t(std::floor(farthest)))
+                                      : std::min(element, uint16_t(std::ceil(farthest)));
+}
+
+void ClearLowResDepth(Machine& machine) {
+    bool towardsOne = GoesTowardsOne(machine.Read(reg::kLrzControl));
+    std::ranges::fill(ClearedParts(machine), towardsOne ? kClearedToZero : kClearedToOne);
+}
+
+}  // namespace gpu

@@ -1,0 +1,286 @@
+// The GPU's low-resolution depth test (LRZ) may reject only what the depth test would.
+
+#include <functional>
+
+#include "tests/harness/renderways.h"
+
+namespace {
+
+constexpr GLenum kDepthFormat = GL_DEPTH_COMPONENT24;
+constexpr float kNear = -0.5f, kBetween = 0, kFar = 0.5f;
+
+class LowResDepthTest : public RenderWayTest {
+protected:
+    // Colour and depth textures, cleared to black and the far end.
+    struct Target {
+        GLuint depth, framebuffer;
+    };
+    Target NewTarget(GLenum format = kDepthFormat) {
+        const GLuint color = NewTexture(setup.width, setup.height);
+        const GLuint framebuffer = NewFramebuffer(color), depth = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexStorage2D(GL_TEXTURE_2D, 1, format, setup.width, setup.height);
+        glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, depth, 0);
+        glEnable(GL_DEPTH_TEST);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        Clear(kBlack);
+        return {depth, framebuffer};
+    }
+    static void UploadDepth(GLuint texture, GlRect rect, GLuint value = 0xE0000000) {
+        const std::vector<GLuint> depths(rect.width * rect.height, value);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, rect.x, rect.y, rect.width, rect.height, GL_DEPTH_COMPONENT,
+                        GL_UNSIGNED_INT, depths.data());
+    }
+};
+
+TEST_P(LowResDepthTest, ForgetsWhatIsWrittenBesidesTheDraws) {
+    const Target source = NewTarget();
+    const EGLContext other = NewContext(context);
+    Target target;
+    const struct {
+        const char* name;
+        std::function<void()> replace;
+    } cases[] = {
+        {"blit",
+         [&] {
+             glBindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
+             glBlitFramebuffer(0, 0, 200, 150, 0, 0, 200, 150, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+             glBindFramebuffer(GL_READ_FRAMEBUFFER, target.framebuffer);
+         }},
+        {"copy",
+         [&] {
+             glCopyImageSubData(source.depth, GL_TEXTURE_2D, 0, 0, 0, 0, target.depth, GL_TEXTURE_2D, 0, 0, 0,
+                                0, 200, 150, 1);
+         }},
+        {"upload", [&] { UploadDepth(target.depth, Whole()); }},
+        {"upload in parts",
+         [&] {
+             UploadDepth(target.depth, {0, 0, 200, 75});
+             UploadDepth(target.depth, {0, 75, 200, 75});
+         }},
+        {"pixel buffer",
+         [&] {
+             NewBuffer(GL_PIXEL_UNPACK_BUFFER, std::vector<GLuint>(200 * 150, 0xE0000000));
+             glBindTexture(GL_TEXTURE_2D, target.depth);
+             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 200, 150, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, nullptr);
+             glBindBuffer(GL_PIXEL_UNPACK_BUFFER, 0);
+         }},
+        {"idle upload",
+         [&] {
+             glFinish();
+             UploadDepth(target.depth, Whole());
+         }},
+        {"upload by another context",
+         [&] {
+             glFinish();
+             MakeCurrent(other);
+             UploadDepth(target.depth, Whole());
+             glFinish();
+             MakeCurrent(context, surface);
+         }},
+        {"clear by another context",
+         [&] {
+             glFinish();
+             MakeCurrent(other);
+             BindNewFramebuffer();
+             glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, target.depth, 0);
+             glClear(GL_DEPTH_BUFFER_BIT);
+             glFinish();
+             MakeCurrent(context, surface);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        for (bool flushed : {false, true}) {
+            target = NewTarget();
+            DrawRect(Whole(), kRed, kNear);
+            if (flushed) glFlush();
+            c.replace();
+            DrawRect(Whole(), kGreen, kBetween);
+            EXPECT_TRUE(PixelsAre(Whole(), kGreen)) << flushed;
+            DrawRect(Whole(), kBlue, kFar);
+            EXPECT_TRUE(PixelsAre(Whole(), kGreen)) << flushed;
+        }
+    }
+}
+
+// A later draw covers the first one, but doesn't make it void.
+TEST_P(LowResDepthTest, KeepsFragmentsThatStillCount) {
+    NewTarget();
+    const GLuint counter = NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, {0});
+    const GLuint count = UseFragmentShader(R"(
+        layout(early_fragment_tests) in;
+        layout(binding = 0) uniform atomic_uint n;
+        out vec4 color;
+        void main() { atomicCounterIncrement(n); color = vec4(1); })");
+    const GLuint query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+    DrawRect(Whole(), kRed, kFar);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    glUseProgram(count);
+    DrawQuad(kBetween);
+    DrawRect(Whole(), kGreen, kNear);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    EXPECT_EQ(QueryResult(query), 1u);
+    glBindBuffer(GL_ATOMIC_COUNTER_BUFFER, counter);
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_ATOMIC_COUNTER_BUFFER, 1)[0], 200u * 150u);
+}
+
+// Blue stays in sight behind the second draw, and also where a third between them is hidden.
+TEST_P(LowResDepthTest, KeepsWhatShowsThroughNearerDraws) {
+    const Rgba kCyan = {0, 255, 255, 255};
+    const struct {
+        const char* name;
+        std::function<void()> drawNear;
+        Rgba expected;
+    } cases[] = {
+        {"blending", [&] { glEnable(GL_BLEND), DrawRect(Whole(), kGreen, kNear); }, kCyan},
+        {"colour mask",
+         [&] {
+             glColorMask(false, true, false, false);
+             DrawRect(Whole(), kGreen, kNear);
+         },
+         kCyan},
+        {"early tests before a discard",
+         [&] {
+             UseFragmentShader(R"(
+                 layout(early_fragment_tests) in;
+                 out vec4 color;
+                 void main() { if (gl_FragCoord.x > 0.0) discard; color = vec4(1); })");
+             DrawQuad(kNear);
+         },
+         kBlue},
+        {"framebuffer fetch",
+         [&] {
+             UseFragmentShader(R"(
+                 #extension GL_EXT_shader_framebuffer_fetch : require
+                 inout vec4 color;
+                 void main() { color.g = 1.0; })");
+             DrawQuad(kNear);
+         },
+         kCyan},
+        {"advanced blending",
+         [&] {
+             UseFragmentShader(R"(
+                 layout(blend_support_screen) out;
+                 out vec4 color;
+                 void main() { color = vec4(0, 1, 0, 1); })");
+             glEnable(GL_BLEND);
+             glBlendEquation(GL_SCREEN);
+             DrawQuad(kNear);
+         },
+         kCyan},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        for (bool third : {false, true}) {
+            NewTarget();
+            glBlendFunc(GL_ONE, GL_ONE);
+            DrawRect(Whole(), kBlue, kFar);
+            c.drawNear();
+            glDisable(GL_BLEND);
+            glBlendEquation(GL_FUNC_ADD);
+            glColorMask(true, true, true, true);
+            if (third) DrawRect(Whole(), kRed, kBetween);
+            EXPECT_TRUE(PixelsAre(Whole(), c.expected)) << third;
+        }
+    }
+}
+
+// The second draw leaves a colour buffer, or some samples, to the first.
+TEST_P(LowResDepthTest, KeepsWhatNearerDrawsDoNotWrite) {
+    NewTarget();
+    const GLint framebuffer = Integer(GL_FRAMEBUFFER_BINDING);
+    const GLuint second = NewTexture(setup.width, setup.height);
+    glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT1, second, 0);
+    const GLenum both[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1};
+    glDrawBuffers(2, both);
+    UseFragmentShader(R"(
+        layout(location = 0) out vec4 a;
+        layout(location = 1) out vec4 b;
+        void main() { a = b = vec4(0, 0, 1, 1); })");
+    DrawQuad(kFar);
+    glDrawBuffers(1, both);
+    DrawRect(Whole(), kGreen, kNear);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    glReadBuffer(GL_COLOR_ATTACHMENT1);
+    EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+
+    BindNewFramebuffer();
+    Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, setup.width, setup.height, 4);
+    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height, 4);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    DrawRect(Whole(), kBlue, kFar);
+    glEnable(GL_SAMPLE_MASK);
+    glSampleMaski(0, 3);
+    DrawRect(Whole(), kGreen, kNear);
+    glDisable(GL_SAMPLE_MASK);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
+    glBlitFramebuffer(0, 0, 200, 150, 0, 0, 200, 150, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    glReadBuffer(GL_COLOR_ATTACHMENT0);
+    EXPECT_TRUE(PixelsAre(Whole(), {0, 128, 128, 255}, 1));
+}
+
+// The layers of a texture share what is known of their buffers.
+TEST_P(LowResDepthTest, LayersStayApart) {
+    NewTarget();
+    const GLuint layers = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, kDepthFormat, setup.width, setup.height, 2);
+    const auto attach = [&](GLint layer) {
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, layers, 0, layer);
+    };
+    for (const bool greater : {false, true}) {
+        SCOPED_TRACE(greater);
+        attach(1);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        DrawRect(Whole(), kRed, kNear);
+        attach(0);
+        glClearDepthf(greater ? 0 : 1);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glClearDepthf(1);
+        attach(1);
+        if (greater) {
+            DrawRect({0, 0, 200, 75}, kRed, -0.9f);
+            glDepthFunc(GL_GREATER);
+            DrawRect({0, 0, 200, 75}, kGreen, -0.7f);
+            glDepthFunc(GL_LESS);
+            EXPECT_TRUE(PixelsAre({0, 0, 200, 75}, kGreen));
+        }
+        const std::vector<GLuint> far(200 * 150, 0xE0000000);
+        glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 1, 200, 150, 1, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT,
+                        far.data());
+        attach(0);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        attach(1);
+        DrawRect(Whole(), kBlue, kBetween);
+        EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+    }
+}
+
+// Its blocks have other sizes with samples.
+TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
+    const GLuint color = NewTexture(setup.width, setup.height);
+    BindNewFramebuffer();
+    const GLuint depth = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 1, kDepthFormat, setup.width, setup.height);
+    const auto attach = [&](GLsizei samples) {
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, color, 0,
+                                             samples);
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, depth, 0,
+                                             samples);
+    };
+    glEnable(GL_DEPTH_TEST);
+    for (const GLsizei samples : {0, 4}) {
+        attach(samples);
+        Clear(kBlack);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        DrawRect({0, 0, 100, 150}, kRed, kNear);
+        attach(4 - samples);
+        DrawRect(Whole(), kGreen, kFar);
+        EXPECT_TRUE(PixelsAre({0, 0, 100, 150}, kRed, kGreen)) << samples;
+    }
+}
+
+INSTANTIATE_FOR_WAYS(LowResDepthTest, RenderModes());
+
+}  // namespace
