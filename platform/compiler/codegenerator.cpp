@@ -17,13 +17,12 @@ CodeGenerator::CodeGenerator(const Shader& shader, const Program& program,
       module(shader.code) {}
 
 std::vector<uint32_t> CodeGenerator::Generate() {
-    if (shader.stage > ToscStage::Vertex && shader.stage < ToscStage::Fragment) return code.Finish();
-
     code.inSetup = true;
     if (!namedConstants.empty()) {
         namedConstantBlock = code.Allocate((namedConstants.back().offset + namedConstants.back().size) / 4);
         LoadDriverBlock(kVoskSlotNamedConstants, 0, namedConstantBlock);
     }
+    patch = code.Allocate(1);
     auto next = module.Instructions().begin(), end = module.Instructions().end();
     for (; next != end && next->op != spv::OpFunction; ++next) {
         next->op == spv::OpVariable ? DeclareGlobal(*next) : Translate(*next);
@@ -31,19 +30,17 @@ std::vector<uint32_t> CodeGenerator::Generate() {
     code.inSetup = false;
     DeclareFunctions();
 
-    auto registersOf = [&](Id id) {
-        return Value{pointers.at(id).offset, module.Type(pointers.at(id).type).words};
-    };
+    bool isControl = shader.stage == ToscStage::TessControl;
+    if (isControl || shader.stage == ToscStage::TessEvaluation) LocatePatch();
     for (Id id : inputs)
-        ForEachLeaf(id, registersOf(id), VariableKind::Input, [&](auto& leaf) { ReadInput(leaf); });
+        ForEachLeaf(id, RegistersOf(id), VariableKind::Input, [&](auto& leaf) { ReadInput(leaf); });
     for (Id id : outputs) {
-        ForEachLeaf(id, registersOf(id), VariableKind::Output, [&](auto& leaf) { ReadFramebuffer(leaf); });
+        ForEachLeaf(id, RegistersOf(id), VariableKind::Output, [&](auto& leaf) { ReadFramebuffer(leaf); });
     }
     code.JumpTo(module.EntryPoint(),
                 {.op = Op::Call, .d = functions.at(module.EntryPoint()).returnAddress.reg});
-    for (Id id : outputs) {
-        ForEachLeaf(id, registersOf(id), VariableKind::Output, [&](auto& leaf) { WriteOutput(leaf); });
-    }
+    if (isControl) HandOnLevels();
+    if (shader.stage != ToscStage::Geometry) WriteOutputs();
     code.Emit({Op::End});
 
     for (; next != end; ++next) Translate(*next);
@@ -179,6 +176,11 @@ void CodeGenerator::Translate(In in) {
         case spv::OpControlBarrier:
             code.header.flags |= kKestrixCodeBarriers;
             return code.Emit({Op::Barrier});
+        case spv::OpEmitVertex:
+            WriteOutputs();
+            return code.Emit({Op::EmitVertex});
+        case spv::OpEndPrimitive:
+            return code.Emit({Op::EndPrimitive});
         case spv::OpKill:
             return code.Emit({Op::Discard});
         case spv::OpBranch:
@@ -264,6 +266,7 @@ Value CodeGenerator::Scaled(Value base, Id index, uint32_t length, uint32_t stri
 }
 
 void CodeGenerator::Step(Pointer& pointer, Id index) {
+    if (pointer.selectsVertex) return SelectVertex(pointer, ValueOf(index));
     const SpirvType& type = module.Type(pointer.type);
     const uint32_t* constant = module.ScalarConstant(index);
     if (type.op == spv::OpTypeStruct) {
@@ -305,6 +308,14 @@ void CodeGenerator::Step(Pointer& pointer, Id index) {
 void CodeGenerator::Transfer(Op op, const Pointer& pointer, Value value) {
     const SpirvType& type = module.Type(pointer.type);
     Pointer inner = pointer;
+    if (pointer.selectsVertex) {
+        for (uint32_t i = 0; i < type.length; ++i) {
+            inner = pointer;
+            SelectVertex(inner, code.Constant(i));
+            Transfer(op, inner, Part(value, pointer.type, {&i, 1}));
+        }
+        return;
+    }
     if (type.op == spv::OpTypeStruct) {
         for (uint32_t i = 0; i < type.members.size(); ++i) {
             inner.type = type.members[i];

@@ -11,11 +11,14 @@
 
 namespace tosc {
 
+// What a control shader leaves of a patch: its levels, bounding box and per-patch outputs, and behind them
+// the vertices. Each of these begins with so many vectors for the built-in values.
+constexpr uint32_t kPatchBuiltInVectors = 8;
+constexpr uint32_t kPatchVertexBuiltInVectors = 2;
+
 // Turns the SPIR-V of a shader into the GPU's code (kestrixisa.h), now that the link has given each variable
 // its place. Nothing is optimised. The language has no recursion, so every value and variable has registers
 // of its own; uniforms outside blocks are copied to theirs by the setup code.
-//
-// The GPU doesn't run tessellation and geometry shaders: their code is empty.
 class CodeGenerator {
 public:
     // `hardware` is complete but for the code.
@@ -41,6 +44,7 @@ private:
         Packing packing;
         uint32_t componentStride = 4;  // more in the column of a row-major matrix
         bool selectsBlock = false;     // points to an array of blocks
+        bool selectsVertex = false;    // points to the values of all vertices
         uint32_t lengthIndex = 0;      // of a storage block, in the named constant of array lengths
     };
     struct Function {
@@ -57,6 +61,12 @@ private:
         Value Vector(uint32_t i) const {
             return value.Part(i * ComponentCount(member.type), ComponentCount(member.type));
         }
+    };
+    // Of a stage that may come last before the rasterizer.
+    struct OutputRegisters {
+        uint32_t position, pointSize;
+        std::span<const VOSK_IO_SYMBOL> varyings;
+        const VOSK_CLIP_DATA& clip;
     };
     struct Lookup {
         Value arguments;  // a KestrixTextureArguments
@@ -78,6 +88,10 @@ private:
     Value Atomic(In in);
     Value OrZero(Value value) { return value.count ? value : code.Constant(0); }  // for an empty one
     Value ValueOf(Id id) const { return values.at(id); }
+    Value RegistersOf(Id variable) const {
+        const Pointer& pointer = pointers.at(variable);
+        return {pointer.offset, module.Type(pointer.type).words};
+    }
     const SpirvType& TypeOf(Id value) const { return module.Type(valueTypes.at(value)); }
 
     // codegenerator_math.cpp
@@ -96,6 +110,13 @@ private:
     Value ImageCoordinates(Id coordinates);
     static KestrixSpace ImageSpace(const SpirvType& image);
 
+    // codegenerator_vertices.cpp: what tessellation and geometry shaders have of a primitive.
+    bool DeclareVertices(Id id, Id type, VariableKind kind);
+    void SelectVertex(Pointer& pointer, Value index);
+    Value PatchVertexCount();
+    void LocatePatch();
+    void HandOnLevels();
+
     // codegenerator_interface.cpp: how the variables meet the hardware.
     void DeclareGlobal(In in);
     const Variable* FindVariable(Id id, VariableKind kind) const;
@@ -112,7 +133,10 @@ private:
     void ReadFramebuffer(const Leaf& leaf);
     void ReadInput(const Leaf& leaf);
     std::optional<Value> BuiltInInput(const std::string& name);
+    Value PrimitiveId();
     Value FragCoord();
+    OutputRegisters Outputs() const;
+    void WriteOutputs();
     void WriteOutput(const Leaf& leaf);
     void WriteFragmentOutput(const Leaf& leaf);
     void WriteDistances(const Leaf& leaf, uint32_t first);
@@ -136,6 +160,7 @@ private:
 
     std::vector<Id> inputs, outputs;
     Value namedConstantBlock;
+    Value patch;  // where in the parameter buffer it begins
 };
 
 }  // namespace tosc

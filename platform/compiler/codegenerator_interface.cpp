@@ -97,6 +97,8 @@ void CodeGenerator::DeclareGlobal(In in) {
         return;
     }
 
+    if (storage == spv::StorageClassInput && DeclareVertices(id, type, VariableKind::Input)) return;
+    if (storage == spv::StorageClassOutput && DeclareVertices(id, type, VariableKind::Output)) return;
     Translate(in);
     Pointer& pointer = pointers.at(id);
     if (storage == spv::StorageClassOutput) outputs.push_back(id);
@@ -199,12 +201,34 @@ Value CodeGenerator::FragCoord() {
     return code.Join({code.Compute(Op::FAdd, turned, Named(N::FragCoordOrigin)), {fragment.coordZWReg, 2}});
 }
 
+Value CodeGenerator::PrimitiveId() {
+    Value id = code.Allocate(1);
+    code.Emit({.op = Op::PrimitiveId, .d = id.reg});
+    return id;
+}
+
 std::optional<Value> CodeGenerator::BuiltInInput(const std::string& name) {
     if (name == "gl_ViewID_OVR") return Named(N::ViewIndex);
+    if (name == "gl_PatchVerticesIn") return Named(N::PatchVertexCount);
     if (shader.stage == ToscStage::Vertex) {
         if (name == "gl_InstanceID") return Value{hardware.vertex.instanceIdReg, 1};
         if (name == "gl_VertexID")
             return code.Compute(Op::IAdd, {hardware.vertex.vertexIdReg, 1}, Named(N::VertexBase));
+    } else if (shader.stage == ToscStage::TessControl) {
+        if (name == "gl_InvocationID") return Value{hardware.tessControl.invocationIdReg, 1};
+        if (name == "gl_PrimitiveID") return PrimitiveId();
+    } else if (shader.stage == ToscStage::TessEvaluation) {
+        const VOSK_TESS_EVALUATION_DATA& evaluation = hardware.tessEvaluation;
+        if (name == "gl_PrimitiveID") return Value{evaluation.primitiveIdReg, 1};
+        if (name == "gl_TessCoord") {
+            Value x{evaluation.tessCoordXReg, 1}, y{evaluation.tessCoordYReg, 1};
+            bool triangles = shader.tessDomain == VoskTessDomain::Triangles;
+            Value rest = code.Compute(Op::FSub, code.Compute(Op::FSub, code.Float(1), x), y);
+            return code.Join({x, y, triangles ? rest : code.Float(0)});
+        }
+    } else if (shader.stage == ToscStage::Geometry) {
+        if (name == "gl_InvocationID") return Value{hardware.geometry.invocationIdReg, 1};
+        if (name == "gl_PrimitiveIDIn") return PrimitiveId();
     } else if (shader.stage == ToscStage::Compute) {
         Value group{hardware.compute.workGroupIdReg, 3}, local{hardware.compute.localInvocationIdReg, 3};
         auto size = [&](uint32_t axis) { return code.Constant(shader.localSize[axis]); };
@@ -253,6 +277,8 @@ void CodeGenerator::ReadInput(const Leaf& leaf) {
         code.Move(leaf.value, *value);
     } else if (member.name == "gl_HelperInvocation") {
         code.Emit({.op = Op::IsHelper, .d = leaf.value.reg});
+    } else if (member.name == "gl_Layer") {
+        code.Emit({.op = Op::Layer, .d = leaf.value.reg});
     } else if (member.name == "gl_PointCoord") {
         Interpolate(leaf.value, linked.varyings.pointCoord, KestrixPlace::Center);
     } else if (member.name == "gl_PrimitiveID") {
@@ -266,9 +292,29 @@ void CodeGenerator::ReadInput(const Leaf& leaf) {
     }
 }
 
+CodeGenerator::OutputRegisters CodeGenerator::Outputs() const {
+    if (shader.stage == ToscStage::Geometry) {
+        const VOSK_GEOMETRY_DATA& stage = hardware.geometry;
+        return {stage.positionReg,
+                stage.pointSizeReg,
+                {stage.streams->outputs, stage.streams->outputCount},
+                stage.clip};
+    }
+    auto of = [](const auto& stage) -> OutputRegisters {
+        return {stage.positionReg, stage.pointSizeReg, {stage.outputs, stage.outputCount}, stage.clip};
+    };
+    return shader.stage == ToscStage::TessEvaluation ? of(hardware.tessEvaluation) : of(hardware.vertex);
+}
+
+void CodeGenerator::WriteOutputs() {
+    for (Id id : outputs) {
+        ForEachLeaf(id, RegistersOf(id), VariableKind::Output, [&](auto& leaf) { WriteOutput(leaf); });
+    }
+}
+
 // Cull distances follow the clip distances.
 void CodeGenerator::WriteDistances(const Leaf& leaf, uint32_t first) {
-    const VOSK_CLIP_DATA& clip = hardware.vertex.clip;
+    const VOSK_CLIP_DATA& clip = Outputs().clip;
     for (uint32_t i = 0; i < shader.DistanceCount(leaf.member.name.c_str()); ++i) {
         uint32_t vector = (first + i) / kVectorComponents;
         if (vector < clip.slotCount)
@@ -279,19 +325,27 @@ void CodeGenerator::WriteDistances(const Leaf& leaf, uint32_t first) {
 void CodeGenerator::WriteOutput(const Leaf& leaf) {
     if (shader.stage == ToscStage::Fragment) return WriteFragmentOutput(leaf);
     const Member& member = leaf.member;
-    const VOSK_VERTEX_DATA& vertex = hardware.vertex;
+    const OutputRegisters registers = Outputs();
+    auto find = [&](uint32_t location) {
+        return FindLocation(registers.varyings.data(), registers.varyings.size(), location);
+    };
     if (member.name == "gl_Position") {
-        code.Move({vertex.positionReg, kVectorComponents}, leaf.value);
+        code.Move({registers.position, kVectorComponents}, leaf.value);
     } else if (member.name == "gl_PointSize") {
-        code.ComputeInto({vertex.pointSizeReg, 1}, Op::FMul, leaf.value, Named(N::PointSizeScale));
+        code.ComputeInto({registers.pointSize, 1}, Op::FMul, leaf.value, Named(N::PointSizeScale));
+    } else if (member.name == "gl_Layer") {
+        code.Move({hardware.geometry.systemOutputs->layerReg, 1}, leaf.value);
+    } else if (member.name == "gl_PrimitiveID") {
+        uint32_t location = linked.varyings.primitiveId;
+        if (const VOSK_IO_SYMBOL* output = find(location / kVectorComponents))
+            code.Move({output->reg + location % kVectorComponents, 1}, leaf.value);
     } else if (member.name == "gl_ClipDistance") {
         WriteDistances(leaf, 0);
     } else if (member.name == "gl_CullDistance") {
         WriteDistances(leaf, shader.DistanceCount("gl_ClipDistance"));
     } else if (member.slot >= 0) {
         for (uint32_t i = 0; i < leaf.Vectors(); ++i) {
-            const VOSK_IO_SYMBOL* output =
-                FindLocation(vertex.outputs, vertex.outputCount, member.slot + leaf.firstVector + i);
+            const VOSK_IO_SYMBOL* output = find(member.slot + leaf.firstVector + i);
             if (output) code.Move({output->reg, leaf.Vector(i).count}, leaf.Vector(i));
         }
     }

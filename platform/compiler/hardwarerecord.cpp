@@ -114,6 +114,14 @@ private:
         return next == ToscStage::None || next == ToscStage::Fragment;
     }
 
+    // To a later stage, which may be in another program.
+    bool PassesPrimitiveId() const {
+        return program.StageAfter(shader) == ToscStage::None ||
+               std::ranges::any_of(program.shaders, [](const Shader& other) {
+                   return other.BuiltIn("gl_PrimitiveID") || other.BuiltIn("gl_PrimitiveIDIn");
+               });
+    }
+
     const Shader& shader;
     const Program& program;
     const LinkedProgram& linked;
@@ -223,9 +231,13 @@ HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA
     // The visibility pass needs varyings only to do the transform feedback.
     if (binning && linked.xfb.empty()) outputs.varyings.clear();
     outputs.vertexSize = (vectors + 2) * kVectorComponents;
-    // The vertices for another geometry stage lie in memory, position and point size at their end.
-    VaryingLayout layout{vectors, static_cast<int32_t>(vectors + 1), vectors, vectors + 2};
-    if (IsLastBeforeFragment()) layout = linked.varyings;
+    VaryingLayout layout = linked.varyings;
+    if (!IsLastBeforeFragment()) {
+        uint32_t next = vectors + DivideRoundUp(shader.DistanceCount("gl_ClipDistance") +
+                                                    shader.DistanceCount("gl_CullDistance"),
+                                                kVectorComponents);
+        layout = {.pointSize = static_cast<int32_t>(next + 1), .position = next, .clip = vectors};
+    }
     outputs.positionReg = registers.Vector();
     if (Uses("gl_Position")) {
         outputs.flags |= kVoskWritesPosition;
@@ -282,11 +294,7 @@ void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
         (instanceId ? kVoskVertexReadsInstanceId : 0) | (vertexId ? kVoskVertexReadsVertexId : 0);
     vertex.instanceIdReg = registers.ScalarIf(instanceId);
     vertex.vertexIdReg = registers.ScalarIf(vertexId);
-    bool passesPrimitiveId = false;
-    for (const Shader& other : program.shaders) {
-        passesPrimitiveId |= other.BuiltIn("gl_PrimitiveID") || other.BuiltIn("gl_PrimitiveIDIn");
-    }
-    vertex.primitiveIdReg = registers.ScalarIf(passesPrimitiveId);
+    vertex.primitiveIdReg = registers.ScalarIf(PassesPrimitiveId());
     std::vector<VOSK_IO_SYMBOL> inputs;
     for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Input) continue;
@@ -308,30 +316,28 @@ void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
 }
 
 void HardwareRecordBuilder::SetTessControl(VOSK_TESS_CONTROL_DATA& control) {
-    VOSK_CLIP_DATA clip;  // goes to the next stage as it is
-    Outputs outputs = MakeOutputs(clip);
-    uint32_t patchVectors = 0;
+    uint32_t vertexVectors = 0, patchVectors = 0;
     for (const Variable& variable : shader.variables) {
-        if (variable.kind != VariableKind::Output || !(variable.flags & kPerPatch)) continue;
+        if (variable.kind != VariableKind::Output || variable.flags & kBuiltIn) continue;
+        uint32_t& vectors = variable.flags & kPerPatch ? patchVectors : vertexVectors;
         for (const Member& member : variable.members) {
-            patchVectors = std::max(patchVectors, member.slot + member.VectorsPerVertex());
+            if (member.slot >= 0) vectors = std::max(vectors, member.slot + member.VectorsPerVertex());
         }
     }
     control.inputFlags = Uses("gl_PrimitiveID") ? kVoskTessReadsPrimitiveId : 0;
     control.patchIdReg = registers.Scalar();
     control.invocationIdReg = registers.Scalar();
     control.outputVertexCount = shader.vertexCount;
-    control.patchOutputSize = patchVectors * kVectorComponents;
-    control.outputSize = outputs.vertexSize;
-    control.patchOffset = kVectorComponents;  // a head with the primitive id
-    // The invocations read each other's outputs.
-    control.localPatchSize = control.outputVertexCount * control.outputSize + control.patchOutputSize;
+    control.outputSize = (kPatchVertexBuiltInVectors + vertexVectors) * kVectorBytes;
+    control.patchOffset = (kPatchBuiltInVectors + patchVectors) * kVectorBytes;
+    control.localPatchSize =
+        (control.patchOffset + control.outputVertexCount * control.outputSize) / kWordBytes;
 }
 
 void HardwareRecordBuilder::SetTessEvaluation(VOSK_TESS_EVALUATION_DATA& evaluation) {
     bool primitiveId = Uses("gl_PrimitiveID"), coordinate = Uses("gl_TessCoord");
     evaluation.inputFlags = primitiveId ? kVoskTessReadsPrimitiveId : 0;
-    evaluation.primitiveIdReg = registers.ScalarIf(primitiveId);
+    evaluation.primitiveIdReg = registers.ScalarIf(primitiveId || PassesPrimitiveId());
     evaluation.tessCoordFlags = coordinate ? 3 : 0;
     evaluation.tessCoordXReg = registers.ScalarIf(coordinate);
     evaluation.tessCoordYReg = registers.ScalarIf(coordinate);
@@ -365,6 +371,10 @@ void HardwareRecordBuilder::SetGeometry(VOSK_GEOMETRY_DATA& geometry) {
     geometry.maxOutputVertices = std::max(shader.vertexCount, 1u);
 
     Outputs outputs = MakeOutputs(geometry.clip);
+    if (linked.varyings.writesPrimitiveId) {
+        AddVectors({.type = ToscType::Vec4}, linked.varyings.primitiveId / kVectorComponents,
+                   &outputs.varyings);
+    }
     geometry.localPrimitiveSize = geometry.maxOutputVertices * outputs.vertexSize;
     outputs.SetBuiltIns(geometry);
     geometry.position = memory.Copy(
@@ -402,6 +412,11 @@ void HardwareRecordBuilder::SetFragmentVaryings(VOSK_FRAGMENT_DATA& fragment) {
             uint32_t linear = member.flags & kLinear ? 1 : 0;  // the linear kinds follow the others
             fragment.barycentricMask |= 1u << (static_cast<uint32_t>(where) + linear);
         }
+    }
+    if (Uses("gl_PrimitiveID")) {
+        AddVectors({.type = ToscType::Int, .flags = kFlat}, linked.varyings.primitiveId / kVectorComponents,
+                   &inputs);
+        inputs.back().componentLocation = linked.varyings.primitiveId;
     }
     // Clip and cull distances arrive as any other varying.
     if (Uses("gl_ClipDistance") || Uses("gl_CullDistance")) {

@@ -24,6 +24,7 @@ struct VaryingLayout {
     // Varying components that the rasterizer replaces for the fragment shader.
     uint32_t pointCoord = 0;  // two
     uint32_t primitiveId = 0;
+    bool writesPrimitiveId = false;  // the shader does it
 };
 
 // One captured output of transform feedback.

@@ -46,6 +46,7 @@ struct SpirvType {
 struct Packing {
     bool std430 = false;
     bool rowMajor = false;
+    bool vectors = false;  // every value takes whole vectors, as inputs and outputs do
 };
 struct MemoryLayout {
     uint32_t size, alignment;

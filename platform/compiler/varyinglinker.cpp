@@ -119,6 +119,10 @@ std::vector<VaryingLinker::Shared> VaryingLinker::Match(Shader* producer, Shader
     auto isUser = [](const Variable& variable, VariableKind kind) {
         return variable.kind == kind && !(variable.flags & kBuiltIn);
     };
+    // The invocations of a control shader read each other's outputs.
+    auto isKept = [&](const Variable& output) {
+        return IsCaptured(output) || (producer->stage == ToscStage::TessControl && output.Used());
+    };
     std::vector<const Variable*> matched;
     for (size_t i = 0; consumer && i < consumer->variables.size(); ++i) {
         Variable& input = consumer->variables[i];
@@ -147,13 +151,13 @@ std::vector<VaryingLinker::Shared> VaryingLinker::Match(Shader* producer, Shader
                   " and the " + StageName(*consumer) + " shader");
             continue;
         }
-        bool needed = !output || input.Used() || IsCaptured(*output);
+        bool needed = !output || input.Used() || isKept(*output);
         if (needed) shared.push_back({output, &input});
         if (output) matched.push_back(output);
     }
     for (size_t j = 0; producer && j < producer->variables.size(); ++j) {
         Variable& output = producer->variables[j];
-        bool needed = !consumer || IsCaptured(output);
+        bool needed = !consumer || isKept(output);
         if (needed && isUser(output, VariableKind::Output) &&
             !std::count(matched.begin(), matched.end(), &output)) {
             shared.push_back({&output, nullptr});
@@ -210,6 +214,14 @@ void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment
     layout.pointCoord = kVectorComponents * layout.position;
     layout.primitiveId = layout.pointCoord + 3;
     if (!producer) return;
+    // A geometry shader makes up the primitive's id itself, so the position has to make room.
+    layout.writesPrimitiveId = producer->stage == ToscStage::Geometry &&
+                               producer->BuiltIn("gl_PrimitiveID") &&
+                               (!fragment || fragment->BuiltIn("gl_PrimitiveID"));
+    if (layout.writesPrimitiveId) {
+        layout.position = fragment ? layout.position + 1 : layout.position - 1;
+        ++next;
+    }
     Check("clip and cull distances", distances,
           std::min(limits.Get(kToscLimitCombinedClipAndCullDistances), kMaxDistances));
     bool pointCoord = fragment && fragment->BuiltIn("gl_PointCoord");

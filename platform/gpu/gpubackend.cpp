@@ -41,7 +41,7 @@ float DepthResolution(const Machine& machine, float depth) {
     }
 }
 
-Backend::Backend(Machine& machine) {
+Backend::Backend(Machine& machine, uint32_t layer) {
     scissor = DrawScissor(machine);
     samples = TargetSamples(machine);
     sampleMask = Bits(machine.Read(reg::kBlendControl), 16, samples);
@@ -58,7 +58,7 @@ Backend::Backend(Machine& machine) {
         Target& target = targets[i];
         target.channels = Bits(control, 7, 4) & Bits(machine.Read(reg::kRenderComponents), 4 * i, 4);
         if (target.channels == 0 || Bits(machine.Read(reg::kTargetBuffer + at), 0, 8) == 0) continue;
-        target.surface = ColorBuffer(machine, i);
+        target.surface = ColorBuffer(machine, i, layer);
         target.blends = Bits(control, 0, 2) && !target.surface->Format().IsInteger();
         target.color = {Bits(blend, 0, 5), Bits(blend, 5, 3), Bits(blend, 8, 5)};
         target.alpha = {Bits(blend, 16, 5), Bits(blend, 21, 3), Bits(blend, 24, 5)};
@@ -69,13 +69,13 @@ Backend::Backend(Machine& machine) {
     uint32_t depth = machine.Read(reg::kDepthControl), stencil = machine.Read(reg::kStencilControl);
     depthFunction = Bits(depth, 2, 3);
     writesDepth = Bits(depth, 1);
-    if (Bits(depth, 0)) depthBuffer = DepthBuffer(machine);
+    if (Bits(depth, 0)) depthBuffer = DepthBuffer(machine, layer);
     if (!Bits(stencil, 0)) return;
 
     if (Bits(machine.Read(reg::kStencilBuffer), 0)) {
-        stencilBuffer = StencilBuffer(machine);
+        stencilBuffer = StencilBuffer(machine, layer);
     } else {
-        stencilBuffer = DepthBuffer(machine);
+        stencilBuffer = DepthBuffer(machine, layer);
         if (stencilBuffer->Format().Code() != code::kDepthStencilBytes) {
             throw Fault("the stencil test is on, but no buffer has stencil");
         }

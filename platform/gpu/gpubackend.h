@@ -20,7 +20,7 @@ float DepthResolution(const Machine& machine, float depth);
 // bit for each sample of the pixel. The Z modes and dithering have no effect here.
 class Backend {
 public:
-    explicit Backend(Machine& machine);
+    explicit Backend(Machine& machine, uint32_t layer = 0);
 
     const Rect& Scissor() const { return scissor; }
     uint32_t Samples() const { return samples; }

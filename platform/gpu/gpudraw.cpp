@@ -1,4 +1,5 @@
-// The front of a draw: indices, vertex fetch, the vertex shader, primitive assembly and stream-out.
+// The front of a draw: indices, vertex fetch, the vertex shader and primitive assembly; and its end,
+// stream-out.
 
 #include <algorithm>
 #include <cstring>
@@ -10,7 +11,8 @@ namespace gpu {
 namespace {
 
 constexpr uint32_t kMaxAttributes = 32;
-constexpr uint32_t kMaxOutputs = 32;
+constexpr uint32_t kFirstPatchCode = 0x20;  // of one vertex; larger ones follow
+constexpr uint32_t kMaxPatchVertices = 32;
 
 // How a run of vertices makes primitives: the first takes `span` of them, and each other `step` more.
 struct Topology {
@@ -19,6 +21,8 @@ struct Topology {
     uint32_t corners;
     std::array<uint32_t, 3> offsets;  // of the corners; adjacent vertices are left out
     enum { List, Strip, Fan, Loop } kind = List;
+
+    bool HasAdjacency() const { return code < kFirstPatchCode && span > 3; }
 };
 constexpr Topology kTopologies[] = {
     {9, 1, 1, 1, {0}},
@@ -62,7 +66,7 @@ private:
     Shader shader;
     Invocation invocation;
     std::vector<Attribute> attributes;
-    std::vector<std::pair<uint32_t, uint32_t>> outputs;  // register, varying component
+    VertexOutputs outputs;
     std::vector<CacheEntry> cache;
 };
 
@@ -71,12 +75,10 @@ VertexStage::VertexStage(Machine& machine, const DrawCall& call)
       call(call),
       shader(machine, Stage::Vertex, reg::kVertexCode),
       invocation(shader.NewInvocation()),
+      outputs(machine, kVertexOutputs),
       cache(std::min(call.count, 64u)) {
     uint32_t attributeCount = Bits(machine.Read(reg::kVertexFetchCount), 0, 6);
-    uint32_t outputCount = Bits(machine.Read(reg::kVsOutputCount), 0, 6);
-    if (attributeCount > kMaxAttributes || outputCount > kMaxOutputs) {
-        throw Fault("a vertex shader with %u attributes and %u outputs", attributeCount, outputCount);
-    }
+    if (attributeCount > kMaxAttributes) throw Fault("a vertex shader with %u attributes", attributeCount);
     for (uint32_t i = 0; i < attributeCount; ++i) {
         uint32_t decode = machine.Read(reg::kVertexDecode + 2 * i),
                  destination = machine.Read(reg::kVertexDestination + i);
@@ -89,16 +91,6 @@ VertexStage::VertexStage(Machine& machine, const DrawCall& call)
         Trace("    attribute %u: 0x%llx, %u bytes, stride %u, format %u, step rate %u, to register %u", i,
               Number(attribute.address), attribute.size, attribute.stride, attribute.codec.Code(),
               attribute.stepRate, attribute.reg);
-    }
-    for (uint32_t i = 0; i < outputCount; ++i) {
-        uint32_t entry = Bits(machine.Read(reg::kVsOutputRegisters + i / 2), i % 2 * 16, 16);
-        uint32_t location = Bits(machine.Read(reg::kVsOutputLocations + i / 4), i % 4 * 8, 8);
-        for (uint32_t c = 0; c < 4; ++c) {
-            if (!Bits(entry, 8 + c)) continue;
-            if (location + c >= kVaryingComponents)
-                throw Fault("vertex output %u goes to varying %u", i, location);
-            outputs.push_back({Bits(entry, 0, 8) + c, location + c});
-        }
     }
 }
 
@@ -136,7 +128,7 @@ const Vertex& VertexStage::Shade(uint32_t index, uint32_t instance) {
     invocation.Set(Bits(ids, 8, 8), {{instance}});
     shader.Run({&invocation, 1});
     ++machine.counts.statistics[kVertexInvocations];
-    for (auto [reg, location] : outputs) entry.vertex[location] = invocation.registers[reg];
+    outputs.Take(invocation, entry.vertex);
     return entry.vertex;
 }
 
@@ -176,35 +168,65 @@ void StreamOut(Machine& machine, std::span<const Vertex> vertices) {
     }
 }
 
+// What becomes of the primitives that leave the last stage.
+class OutputStage final : public PrimitiveStage {
+public:
+    OutputStage(Machine& machine, const OutputRegisters& outputs, Rect* extent) : machine(machine) {
+        bool discards =
+            Bits(machine.Read(reg::kGsPrimitiveControl), 19) || Bits(machine.Read(reg::kClipControl), 0);
+        if (!discards) rasterizer.emplace(machine, outputs, extent);
+    }
+
+    void Take(const AssembledPrimitive& primitive) override {
+        if (StreamsOut(machine)) StreamOut(machine, primitive.vertices);
+        if (rasterizer) rasterizer->Draw(primitive);
+    }
+
+private:
+    Machine& machine;
+    std::optional<Rasterizer> rasterizer;  // none: the primitives are discarded
+};
+
 class Assembler {
 public:
-    Assembler(Machine& machine, const DrawCall& call, const Topology& topology, Rect* extent);
+    // `keepsAdjacent`: the next stage takes the adjacent vertices too.
+    Assembler(Machine& machine, const DrawCall& call, const Topology& topology, bool keepsAdjacent,
+              PrimitiveStage& next);
     void DrawInstance(uint32_t instance);
 
 private:
+    using Positions = std::array<uint32_t, kMaxPatchVertices>;  // in a run of vertices
+
     uint32_t Index(uint32_t position) const;
     void DrawRun(uint32_t first, uint32_t count, uint32_t instance);
+    Positions FindCorners(uint32_t primitive, uint32_t count) const;
+    Positions FindCornersAndAdjacent(uint32_t primitive, bool isLast) const;
 
     Machine& machine;
     const DrawCall& call;
     const Topology& topology;
+    bool keepsAdjacent;
+    PrimitiveStage& next;
     uint32_t indexBytes = 0;  // 0: the indices are counted
     std::span<const uint8_t> indices;
     uint32_t primitiveId = 0;
     VertexStage vertexStage;
-    std::optional<Rasterizer> rasterizer;  // none: the primitives are discarded
+    std::vector<Vertex> vertices;  // of a primitive
 };
 
-Assembler::Assembler(Machine& machine, const DrawCall& call, const Topology& topology, Rect* extent)
-    : machine(machine), call(call), topology(topology), vertexStage(machine, call) {
-    if (!Bits(call.initiator, 7)) {
-        indexBytes = 1u << std::min(Bits(call.initiator, 10, 2), 2u);
-        if (call.indexLimit != 0) indices = machine.Memory("indices", call.indexAddress);
-        indices = indices.first(std::min<uint64_t>(indices.size(), uint64_t(call.indexLimit) * indexBytes));
-    }
-    bool discards =
-        Bits(machine.Read(reg::kGsPrimitiveControl), 19) || Bits(machine.Read(reg::kClipControl), 0);
-    if (!discards) rasterizer.emplace(machine, extent);
+Assembler::Assembler(Machine& machine, const DrawCall& call, const Topology& topology, bool keepsAdjacent,
+                     PrimitiveStage& next)
+    : machine(machine),
+      call(call),
+      topology(topology),
+      keepsAdjacent(keepsAdjacent && topology.HasAdjacency()),
+      next(next),
+      vertexStage(machine, call),
+      vertices(this->keepsAdjacent ? topology.span : topology.corners) {
+    if (Bits(call.initiator, 7)) return;
+    indexBytes = 1u << std::min(Bits(call.initiator, 10, 2), 2u);
+    if (call.indexLimit != 0) indices = machine.Memory("indices", call.indexAddress);
+    indices = indices.first(std::min<uint64_t>(indices.size(), uint64_t(call.indexLimit) * indexBytes));
 }
 
 // Beyond the limit it is 0.
@@ -235,36 +257,85 @@ void Assembler::DrawRun(uint32_t first, uint32_t count, uint32_t instance) {
     machine.counts.statistics[kInputVertices] += count;
     machine.counts.statistics[kInputPrimitives] += primitives;
 
-    std::array<Vertex, 3> vertices;
     for (uint32_t i = 0; i < primitives; ++i) {
-        for (uint32_t corner = 0; corner < topology.corners; ++corner) {
-            // Every other triangle of a strip has its first two corners exchanged, to keep the winding.
-            bool exchanged = topology.kind == Topology::Strip && i % 2 && corner < 2;
-            uint32_t position = (i * topology.step + topology.offsets[corner ^ exchanged]) % count;
-            if (topology.kind == Topology::Fan && corner == 0) position = 0;
-            vertices[corner] = vertexStage.Shade(Index(first + position), instance);
-        }
-        std::span<const Vertex> corners(vertices.data(), topology.corners);
-        if (StreamsOut(machine)) StreamOut(machine, corners);
-        if (rasterizer) rasterizer->Draw(corners, primitiveId++);
+        const Positions positions =
+            keepsAdjacent ? FindCornersAndAdjacent(i, i + 1 == primitives) : FindCorners(i, count);
+        for (size_t corner = 0; corner < vertices.size(); ++corner)
+            vertices[corner] = vertexStage.Shade(Index(first + positions[corner]), instance);
+        next.Take({vertices, primitiveId++});
     }
+}
+
+Assembler::Positions Assembler::FindCorners(uint32_t primitive, uint32_t count) const {
+    Positions positions = {};
+    for (uint32_t corner = 0; corner < topology.corners; ++corner) {
+        // Every other triangle of a strip has its first two corners exchanged, to keep the winding.
+        bool exchanged = topology.kind == Topology::Strip && primitive % 2 && corner < 2;
+        uint32_t offset = topology.code < kFirstPatchCode ? topology.offsets[corner ^ exchanged] : corner;
+        positions[corner] = (primitive * topology.step + offset) % count;
+        if (topology.kind == Topology::Fan && corner == 0) positions[corner] = 0;
+    }
+    return positions;
+}
+
+// Each corner of a triangle is followed by the vertex at the other side of the edge to the next corner.
+Assembler::Positions Assembler::FindCornersAndAdjacent(uint32_t primitive, bool isLast) const {
+    uint32_t start = primitive * topology.step;
+    if (topology.kind != Topology::Strip)
+        return {start, start + 1, start + 2, start + 3, start + 4, start + 5};
+    uint32_t before = primitive == 0 ? start + 1 : start - 2, behind = start + (isLast ? 5 : 6);
+    return primitive % 2 ? Positions{start + 2, before, start, start + 3, start + 4, behind}
+                         : Positions{start, before, start + 2, behind, start + 4, start + 3};
+}
+
+Topology FindTopology(uint32_t code) {
+    if (code >= kFirstPatchCode) {
+        uint32_t patchVertices = code - kFirstPatchCode + 1;
+        return {code, patchVertices, patchVertices, patchVertices, {}};
+    }
+    const Topology* topology = std::ranges::find(kTopologies, code, &Topology::code);
+    if (topology == std::end(kTopologies)) {
+        throw Fault("a draw of primitive %u with an application's shaders; a blit may lack its setup", code);
+    }
+    return *topology;
 }
 
 void Run(Machine& machine, const DrawCall& call, Rect* extent) {
     // The blit programs come inline and have no address.
     if (machine.ReadAddress(reg::kVertexCode) < 32) return DrawBlitRectangles(machine, call);
 
-    uint32_t code = Bits(call.initiator, 0, 6);
-    Trace("draw%s: primitive %u, %u vertices from %d, %u instances", extent ? " (visibility pass)" : "", code,
-          call.count, int(call.baseVertex), call.instances);
-    if (Bits(call.initiator, 22, 3) != 0) throw NotExecuted{"tessellation and geometry shaders"};
-    const Topology* topology = std::ranges::find(kTopologies, code, &Topology::code);
-    if (topology == std::end(kTopologies)) {
-        throw Fault("a draw of primitive %u with an application's shaders; a blit may lack its setup", code);
-    }
+    // The stages between the vertex shader and the rasterizer.
+    constexpr uint32_t kWithGeometry = 1, kWithTessellation = 3;
+    uint32_t code = Bits(call.initiator, 0, 6), stages = Bits(call.initiator, 22, 3);
+    Trace("draw%s: primitive %u, %u vertices from %d, %u instances, stages %u",
+          extent ? " (visibility pass)" : "", code, call.count, int(call.baseVertex), call.instances, stages);
+    const Topology topology = FindTopology(code);
+    bool tessellates = stages >= kWithTessellation, hasGeometry = stages - tessellates * kWithTessellation;
+    if (stages == 2 || stages > kWithTessellation + kWithGeometry)
+        throw Fault("no stages are called %u", stages);
+    if (tessellates != (code >= kFirstPatchCode))
+        throw Fault("a draw of primitive %u with stages %u", code, stages);
+    if (!hasGeometry && Bits(machine.Read(reg::kRasterLayerViewport), 0))
+        throw Fault("layers, but no geometry shader that writes them");
     if (call.count == 0) return;
 
-    Assembler assembler(machine, call, *topology, extent);
+    OutputStage output(machine,
+                       hasGeometry   ? kGeometryOutputs
+                       : tessellates ? kEvaluationOutputs
+                                     : kVertexOutputs,
+                       extent);
+    PrimitiveStage* next = &output;
+    std::optional<GeometryStage> geometry;
+    if (hasGeometry) next = &geometry.emplace(machine, tessellates, *next);
+    std::optional<TessellationStage> tessellation;
+    if (tessellates) {
+        uint32_t patches = call.subdrawSize / topology.corners;
+        if (patches == 0 || call.subdrawSize % topology.corners != 0)
+            throw Fault("a draw of %u-vertex patches in pieces of %u vertices", topology.corners,
+                        call.subdrawSize);
+        next = &tessellation.emplace(machine, Bits(call.initiator, 20, 2), patches, *next);
+    }
+    Assembler assembler(machine, call, topology, hasGeometry, *next);
     for (uint32_t instance = 0; instance < call.instances; ++instance) assembler.DrawInstance(instance);
 }
 

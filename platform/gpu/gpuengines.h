@@ -22,6 +22,7 @@ struct DrawCall {
     uint32_t vertexIdBase;  // is added to the index that the shader gets
     uint64_t indexAddress;
     uint32_t indexLimit;
+    uint32_t subdrawSize;  // vertices after which the patches are counted anew
 };
 void Draw(Machine& machine, const DrawCall& call);
 

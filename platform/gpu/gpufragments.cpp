@@ -49,8 +49,8 @@ SamplePosition PositionOfSample(uint32_t samples, uint32_t sample) {
     return kPositions[samples - 1 + sample % samples];
 }
 
-uint32_t DistanceLocation(const Machine& machine, uint32_t distance) {
-    uint32_t location = Bits(machine.Read(reg::kVsClipCullLocations), 8 + distance / 4 * 8, 8) + distance % 4;
+uint32_t DistanceLocation(const Machine& machine, const OutputRegisters& outputs, uint32_t distance) {
+    uint32_t location = Bits(machine.Read(outputs.clipCullLocations), 8 + distance / 4 * 8, 8) + distance % 4;
     if (location >= kVaryingComponents)
         throw Fault("clip or cull distance %u is on, but has no location", distance);
     return location;
@@ -61,7 +61,7 @@ FragmentStage::FragmentStage(Machine& machine, Backend& backend)
       backend(backend),
       multisamples(backend.Samples() > 1 && !Bits(machine.Read(reg::kRenderDstSamples), 2)) {
     if (!Bits(machine.Read(reg::kFragmentStage), 0)) return;
-    shader.emplace(machine, Stage::Fragment, reg::kFragmentCode, static_cast<const Varyings*>(this));
+    shader.emplace(machine, Stage::Fragment, reg::kFragmentCode, static_cast<ShaderHost*>(this));
     lanes.fill(shader->NewInvocation());
 
     uint32_t shading = machine.Read(reg::kRenderSampleInputs);
@@ -124,12 +124,13 @@ void FragmentStage::Interpolate(const Invocation& invocation, const KestrixInstr
 
 // Clip distances cut sample by sample.
 uint32_t FragmentStage::Clip(const Invocation& invocation, uint32_t coverage) const {
-    uint32_t distances = Bits(machine.Read(reg::kVsClipCullMasks), 0, kDistances);
+    uint32_t distances = Bits(machine.Read(primitive->outputs->clipCullMasks), 0, kDistances);
     for (uint32_t sample = 0; distances && sample < backend.Samples(); ++sample) {
         Point at = SamplePoint(invocation, sample);
         std::array<float, 2> weights = Weights(*primitive, at.x, at.y, true);
         for (uint32_t i = 0; i < kDistances; ++i) {
-            if (Bits(distances, i) && Weigh(*primitive, weights, DistanceLocation(machine, i)) < 0) {
+            if (Bits(distances, i) &&
+                Weigh(*primitive, weights, DistanceLocation(machine, *primitive->outputs, i)) < 0) {
                 coverage &= ~(1u << sample);
             }
         }

@@ -1,13 +1,9 @@
 #pragma once
 
 #include "platform/gpu/gpubackend.h"
-#include "platform/gpu/gpushader.h"
+#include "platform/gpu/gpuvertex.h"
 
 namespace gpu {
-
-// What a vertex shader has left, by varying component.
-constexpr uint32_t kVaryingComponents = 128;
-using Vertex = std::array<Word, kVaryingComponents>;
 
 // Something that is linear in window coordinates.
 struct Plane {
@@ -19,7 +15,9 @@ struct Plane {
 struct Primitive {
     std::array<const Vertex*, 3> vertices;  // the last provokes; a point or line repeats it
     std::array<float, 3> w;
+    const OutputRegisters* outputs;  // of the stage that has made them
     uint32_t id;
+    uint32_t layer = 0;
     bool frontFacing = true;
     double pointX = 0, pointY = 0, pointSize = 0;  // size 0: it is no point
 
@@ -35,7 +33,7 @@ struct SamplePosition {
 SamplePosition PositionOfSample(uint32_t samples, uint32_t sample);
 
 // The fragment shader with the tests around it, for one draw.
-class FragmentStage final : Varyings {
+class FragmentStage final : ShaderHost {
 public:
     FragmentStage(Machine& machine, Backend& backend);
 
@@ -52,6 +50,7 @@ private:
 
     void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction,
                      const Word* argument, Word* result) const override;
+    uint32_t Layer() const override { return primitive->layer; }
     Point Position(const Invocation& invocation, KestrixPlace place, const Word* argument) const;
     float PointCoordinate(const Invocation& invocation, uint32_t replacement) const;
     uint32_t Clip(const Invocation& invocation, uint32_t coverage) const;
@@ -72,6 +71,6 @@ private:
 };
 
 // The varying component of a clip or cull distance.
-uint32_t DistanceLocation(const Machine& machine, uint32_t distance);
+uint32_t DistanceLocation(const Machine& machine, const OutputRegisters& outputs, uint32_t distance);
 
 }  // namespace gpu

@@ -91,12 +91,16 @@ constexpr uint32_t kStorageSlots = 64;
 
 constexpr uint32_t kStreamOutBuffers = 4;
 
-// The pipeline statistics. Those in between belong to tessellation and geometry.
+// The pipeline statistics.
 enum Statistic {
     kInputVertices,
     kInputPrimitives,
     kVertexInvocations,
-    kClipperInvocations = 7,
+    kControlPatches,
+    kEvaluationInvocations,
+    kGeometryInvocations,
+    kGeometryPrimitives,
+    kClipperInvocations,
     kClippedPrimitives,
     kFragmentInvocations,
     kComputeInvocations,

@@ -51,8 +51,9 @@ bool Rasterizer::Contains(const Edges& edges, int64_t x, int64_t y) {
     return (edges[0].At(x, y) | edges[1].At(x, y) | edges[2].At(x, y)) >= 0;
 }
 
-Rasterizer::Rasterizer(Machine& machine, Rect* extent)
+Rasterizer::Rasterizer(Machine& machine, const OutputRegisters& outputs, Rect* extent)
     : machine(machine),
+      outputs(outputs),
       scissor(DrawScissor(machine)),
       extent(extent),
       lowResDepth(machine),
@@ -60,9 +61,16 @@ Rasterizer::Rasterizer(Machine& machine, Rect* extent)
     if (!extent) fragments.emplace(machine, backend.emplace(machine));
 }
 
+// The buffers of a layer are others, with pixels and tests of their own.
+void Rasterizer::SelectLayer(uint32_t layer) {
+    if (extent || layer == selectedLayer) return;
+    selectedLayer = layer;
+    fragments.emplace(machine, backend.emplace(machine, layer));
+}
+
 bool Rasterizer::IsCulledByDistance(std::span<const Vertex> vertices) const {
-    for (uint32_t mask = Bits(machine.Read(reg::kVsClipCullMasks), 8, 8); mask != 0; mask &= mask - 1) {
-        uint32_t location = DistanceLocation(machine, std::countr_zero(mask));
+    for (uint32_t mask = Bits(machine.Read(outputs.clipCullMasks), 8, 8); mask != 0; mask &= mask - 1) {
+        uint32_t location = DistanceLocation(machine, outputs, std::countr_zero(mask));
         if (std::ranges::all_of(vertices, [&](const Vertex& vertex) { return vertex[location].f < 0; }))
             return true;
     }
@@ -111,12 +119,13 @@ Rasterizer::WindowVertex Rasterizer::Project(const ClipVertex& vertex) const {
             {vertex.weights[0] / w, vertex.weights[1] / w, vertex.weights[2] / w}};
 }
 
-void Rasterizer::Draw(std::span<const Vertex> vertices, uint32_t primitiveId) {
+void Rasterizer::Draw(const AssembledPrimitive& assembled) {
+    std::span<const Vertex> vertices = assembled.vertices;
     ++machine.counts.statistics[kClipperInvocations];
-    uint32_t location = Bits(machine.Read(reg::kVsSystemOutputs), 0, 8);
+    uint32_t location = Bits(machine.Read(outputs.systemOutputs), 0, 8);
     if (location + 4 > kVaryingComponents || IsCulledByDistance(vertices)) return;
 
-    primitive = {.id = primitiveId};
+    primitive = {.outputs = &outputs, .id = assembled.id, .layer = assembled.layer};
     polygon.clear();
     for (size_t i = 0; i < 3; ++i) {
         primitive.vertices[i] = &vertices[std::min(i, vertices.size() - 1)];
@@ -135,6 +144,7 @@ void Rasterizer::Draw(std::span<const Vertex> vertices, uint32_t primitiveId) {
     }
     if (corners.size() < vertices.size()) return;
     ++machine.counts.statistics[kClippedPrimitives];
+    SelectLayer(assembled.layer);
     if (vertices.size() == 1) {
         DrawPoint(corners[0]);
     } else if (vertices.size() == 2) {
@@ -145,7 +155,7 @@ void Rasterizer::Draw(std::span<const Vertex> vertices, uint32_t primitiveId) {
 }
 
 void Rasterizer::DrawPoint(const WindowVertex& center) {
-    uint32_t location = Bits(machine.Read(reg::kVsSystemOutputs), 8, 8);
+    uint32_t location = Bits(machine.Read(outputs.systemOutputs), 8, 8);
     float size = location < kVaryingComponents ? (*primitive.vertices[0])[location].f : 1;
     primitive.pointSize = size > 1 ? std::min(size, kLargestPoint) : 1;
     primitive.pointX = center.x;

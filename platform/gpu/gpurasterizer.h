@@ -8,11 +8,12 @@ namespace gpu {
 // top or left edge it is, and vertices snap to 1/256 of a pixel. Points and lines become two triangles.
 class Rasterizer {
 public:
-    // With an `extent` it makes no fragments, and widens that to where they may be.
-    Rasterizer(Machine& machine, Rect* extent);
+    // `outputs` are those of the stage in front. With an `extent` it makes no fragments, and widens that to
+    // where they may be.
+    Rasterizer(Machine& machine, const OutputRegisters& outputs, Rect* extent);
 
     // One, two or three vertices.
-    void Draw(std::span<const Vertex> vertices, uint32_t primitiveId);
+    void Draw(const AssembledPrimitive& assembled);
 
 private:
     struct ClipVertex {
@@ -27,6 +28,7 @@ private:
     using Edges = std::array<Edge, 3>;
     static bool Contains(const Edges& edges, int64_t x, int64_t y);
 
+    void SelectLayer(uint32_t layer);
     bool IsCulledByDistance(std::span<const Vertex> vertices) const;
     void Clip();
     WindowVertex Project(const ClipVertex& vertex) const;
@@ -39,11 +41,13 @@ private:
     void WriteLowResDepth(const Rect& box, const Edges& edges);
 
     Machine& machine;
+    const OutputRegisters& outputs;
     Rect scissor;
     Rect* extent;
     LowResDepth lowResDepth;
     std::optional<Backend> backend;
     std::optional<FragmentStage> fragments;
+    uint32_t selectedLayer = 0;
     uint32_t control;
     Primitive primitive;
     std::vector<ClipVertex> polygon, clipped;

@@ -9,6 +9,7 @@ namespace gpu::reg {
 constexpr uint32_t kCount = 0x10000;
 
 constexpr uint32_t kBankControl = 0x0CC6;
+constexpr uint32_t kTessFactorAddress = 0x0D08;
 
 // K2D, the 2D engine.
 constexpr uint32_t kK2dTexture = 0x2000;  // info, size, address, pitch
@@ -24,8 +25,12 @@ constexpr uint32_t kK2dSrcFractions = 0x2183;
 // The rasteriser.
 constexpr uint32_t kClipControl = 0xE000;
 constexpr uint32_t kVsClipCullMasks = 0xE001;
-constexpr uint32_t kViewport = 0xE010;  // offset and scale of x, y, z
+constexpr uint32_t kTesClipCullMasks = 0xE002;
+constexpr uint32_t kGsClipCullMasks = 0xE003;
+constexpr uint32_t kLayerCount = 0xE004;  // less one
+constexpr uint32_t kViewport = 0xE010;    // offset and scale of x, y, z
 constexpr uint32_t kRasterControl = 0xE090;
+constexpr uint32_t kRasterLayerViewport = 0xE093;
 constexpr uint32_t kPolygonOffset = 0xE095;  // factor, units
 constexpr uint32_t kRasterDepthFormat = 0xE098;
 constexpr uint32_t kRasterPassControl = 0xE0A0;
@@ -71,8 +76,14 @@ constexpr uint32_t kResolveFlagBuffer = 0xE263;  // address, pitch
 constexpr uint32_t kVaryingControl = 0xE280;
 constexpr uint32_t kVaryingInterpolation = 0xE282;  // 2 bits a component
 constexpr uint32_t kVaryingReplacement = 0xE28A;    // 2 bits a component
+constexpr uint32_t kLayerViewportRegisters = 0xE298;
+constexpr uint32_t kGsVertexControl = 0xE299;
 constexpr uint32_t kVsClipCullLocations = 0xE29A;
-constexpr uint32_t kVsSystemOutputs = 0xE29D;
+constexpr uint32_t kGsClipCullLocations = 0xE29B;
+constexpr uint32_t kTesClipCullLocations = 0xE29C;
+constexpr uint32_t kVsSystemOutputs = 0xE29D;  // the varying components of position and point size
+constexpr uint32_t kGsSystemOutputs = 0xE29E;
+constexpr uint32_t kTesSystemOutputs = 0xE29F;
 constexpr uint32_t kPrimitiveIdLocation = 0xE2A0;
 constexpr uint32_t kStreamOutControl = 0xE2A1;
 constexpr uint32_t kStreamOutOverride = 0xE2A2;
@@ -87,9 +98,14 @@ constexpr uint32_t kStreamOutFilledSizeAddress = 0xE2AC;
 
 // Primitives and vertex fetch.
 constexpr uint32_t kPrimitiveControl = 0xE384;
+constexpr uint32_t kPrimitiveLayerViewport = 0xE38D;
 constexpr uint32_t kGsPrimitiveControl = 0xE38E;
+constexpr uint32_t kTessControl = 0xE38F;
 constexpr uint32_t kVertexFetchCount = 0xE400;
-constexpr uint32_t kVertexSystemValues = 0xE401;
+constexpr uint32_t kVertexSystemValues = 0xE401;  // registers: vertex, instance and primitive id
+constexpr uint32_t kTcsSystemValues = 0xE402;     // invocation and patch number
+constexpr uint32_t kTesSystemValues = 0xE403;     // primitive id, patch number, coordinates
+constexpr uint32_t kGsSystemValues = 0xE404;      // invocation number
 constexpr uint32_t kIndexOffset = 0xE408;
 constexpr uint32_t kInstanceOffset = 0xE409;
 constexpr uint32_t kVertexFetch = 0xE40A;   // address, size, stride
@@ -106,6 +122,15 @@ constexpr uint32_t kFragmentCode = 0xE5C3;
 constexpr uint32_t kFsOutputControl = 0xE5CA;
 constexpr uint32_t kFsOutputRegisters = 0xE5CB;
 constexpr uint32_t kComputeCode = 0xE5F3;
+constexpr uint32_t kTcsCode = 0xE603;
+constexpr uint32_t kTesOutputCount = 0xE612;
+constexpr uint32_t kTesOutputRegisters = 0xE613;
+constexpr uint32_t kTesOutputLocations = 0xE623;
+constexpr uint32_t kTesCode = 0xE62C;
+constexpr uint32_t kGsOutputCount = 0xE642;
+constexpr uint32_t kGsOutputRegisters = 0xE643;
+constexpr uint32_t kGsOutputLocations = 0xE653;
+constexpr uint32_t kGsCode = 0xE65C;
 constexpr uint32_t kBorderColorAddress = 0xE706;
 constexpr uint32_t kCsBorderColorAddress = 0xE762;
 constexpr uint32_t kFsRotation = 0xE764;

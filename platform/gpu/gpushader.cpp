@@ -21,9 +21,13 @@ constexpr uint32_t kLargestFixedOperand = kKestrixTextureArgumentWords;
 constexpr uint64_t kNullCode = 0x0300000000000000, kDebuggerMark = 0x0302000000000000;
 
 const char* NameOf(Stage stage) {
-    return stage == Stage::Vertex     ? "vertex shader"
-           : stage == Stage::Fragment ? "fragment shader"
-                                      : "compute shader";
+    constexpr const char* kNames[kStages] = {"vertex shader",   "control shader",  "evaluation shader",
+                                             "geometry shader", "fragment shader", "compute shader"};
+    return kNames[uint32_t(stage)];
+}
+
+[[noreturn]] void RefuseCode() {
+    throw Fault("a shader has the code of another stage");
 }
 
 template <typename T>
@@ -79,8 +83,27 @@ void Invocation::Set(uint32_t reg, std::initializer_list<Word> values) {
     if (reg != kNoRegister) std::ranges::copy(values, &registers[reg]);
 }
 
-Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, const Varyings* varyings)
-    : machine(machine), stage(stage), varyings(varyings) {
+void ShaderHost::Interpolate(const Invocation&, const KestrixInstruction&, const Word*, Word*) const {
+    RefuseCode();
+}
+uint32_t ShaderHost::Layer() const {
+    RefuseCode();
+}
+const Word* ShaderHost::Input(uint32_t, uint32_t) const {
+    RefuseCode();
+}
+uint32_t ShaderHost::PrimitiveId() const {
+    RefuseCode();
+}
+void ShaderHost::EmitVertex(const Invocation&) {
+    RefuseCode();
+}
+void ShaderHost::EndPrimitive() {
+    RefuseCode();
+}
+
+Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost* host)
+    : machine(machine), stage(stage), host(host) {
     Load(machine.ReadAddress(codeRegister) & ~uint64_t(31));
 
     // With room behind the last register for the longest operand, only what an instruction names has to be
@@ -190,6 +213,11 @@ void Shader::Execute(Invocation& invocation, std::span<const KestrixInstruction>
     }
 }
 
+ShaderHost& Shader::Host() const {
+    if (!host) RefuseCode();
+    return *host;
+}
+
 Word* Shader::Indirect(Invocation& invocation, const KestrixInstruction& in) {
     uint64_t first = uint64_t(invocation.registers[in.a].u) + in.immediate;
     if (first + in.count > header.registers)
@@ -221,6 +249,10 @@ uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction&
         }
         case KestrixSpace::Shared:
             return offset + kWordBytes <= shared.size() ? &shared[offset] : nullptr;
+        case KestrixSpace::Memory: {
+            uint64_t address = JoinAddress(r[in.a].u, r[in.a + 1].u) + offset;
+            return machine.Memory("tessellation buffer", address, kWordBytes).data();
+        }
         case KestrixSpace::Counter: {
             const Word* address = r + header.counterAddresses + 2 * (slot % kKestrixCounterBindings);
             uint64_t buffer = JoinAddress(address[0].u, address[1].u);
@@ -302,6 +334,13 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             break;
         }
         case Op::Load:
+            if (KestrixSpace(in.mode) == KestrixSpace::InputVertex) {
+                for (uint32_t i = 0; i < in.count; ++i) {
+                    const Word* word = Host().Input(a->u, b->u + in.immediate + i * kWordBytes);
+                    d[i].u = word ? word->u : 0;
+                }
+                break;
+            }
             for (uint32_t i = 0; i < in.count; ++i) {
                 const uint8_t* word = Address(invocation, in, i);
                 d[i].u = word ? Get<uint32_t>(word) : 0;
@@ -350,8 +389,19 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             Put(d, ImageIn(a->u, KestrixSpace(in.mode)).Size());
             break;
         case Op::Interpolate:
-            if (!varyings) throw Fault("%s: the code is that of a fragment shader", NameOf(stage));
-            varyings->Interpolate(invocation, in, a, d);
+            Host().Interpolate(invocation, in, a, d);
+            break;
+        case Op::Layer:
+            d->u = Host().Layer();
+            break;
+        case Op::PrimitiveId:
+            d->u = Host().PrimitiveId();
+            break;
+        case Op::EmitVertex:
+            Host().EmitVertex(invocation);
+            break;
+        case Op::EndPrimitive:
+            Host().EndPrimitive();
             break;
         case Op::IsHelper:
             d->u = invocation.helper;

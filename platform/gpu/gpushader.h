@@ -34,14 +34,20 @@ struct Invocation {
     void Set(uint32_t reg, std::initializer_list<Word> values);
 };
 
-// Where a fragment shader gets its inputs from.
-class Varyings {
+// The stage that runs a shader, as the shader's instructions see it. A stage has only some of these; where
+// the others are asked for, the code is that of another stage.
+class ShaderHost {
 public:
     virtual void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction,
-                             const Word* argument, Word* result) const = 0;
+                             const Word* argument, Word* result) const;
+    virtual uint32_t Layer() const;
+    virtual const Word* Input(uint32_t vertex, uint32_t byte) const;  // null reads as 0
+    virtual uint32_t PrimitiveId() const;
+    virtual void EmitVertex(const Invocation& invocation);
+    virtual void EndPrimitive();
 
 protected:
-    ~Varyings() = default;
+    ~ShaderHost() = default;
 };
 
 // The code that a stage's address register points to, with the state of that stage, for one draw or dispatch.
@@ -51,7 +57,7 @@ protected:
 //     shader.Run({&invocation, 1});
 class Shader {
 public:
-    Shader(Machine& machine, Stage stage, uint32_t codeRegister, const Varyings* varyings = nullptr);
+    Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost* host = nullptr);
 
     uint32_t Flags() const { return header.flags; }
     Invocation NewInvocation() const { return prototype; }
@@ -71,10 +77,11 @@ private:
     Texture& TextureIn(uint32_t slot);
     StorageImage& ImageIn(uint32_t slot, KestrixSpace space);
     Texel Sample(const KestrixInstruction& in, const Word* arguments);
+    ShaderHost& Host() const;
 
     Machine& machine;
     Stage stage;
-    const Varyings* varyings;
+    ShaderHost* host;
     KestrixCodeHeader header = {};
     std::span<const KestrixInstruction> setup, main;
     Invocation prototype;

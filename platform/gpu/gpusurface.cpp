@@ -49,10 +49,15 @@ void CopyPixel(uint8_t* to, const uint8_t* from, uint32_t bytes) {
     bytes == 4 ? std::memcpy(to, from, 4) : std::memcpy(to, from, bytes);
 }
 
+uint64_t LayerOffset(const Machine& machine, uint32_t pitchRegister, uint32_t layer) {
+    return uint64_t(machine.Read(pitchRegister)) * kPitchUnit * layer;
+}
+
 // Depth and stencil have no tile field: a small address is an offset into GMEM.
-SurfaceLayout DepthStencilLayout(const Machine& machine, const char* name, uint32_t first) {
+SurfaceLayout DepthStencilLayout(const Machine& machine, const char* name, uint32_t first, uint32_t layer) {
     SurfaceLayout layout = {name, Tiling::MacroTiled, machine.ReadAddress(first + 1),
                             machine.Read(first + 3) * kPitchUnit, TargetSamples(machine)};
+    layout.address += LayerOffset(machine, first + 4, layer);
     if (layout.address < kGmemSize) PlaceInBin(machine, layout);
     return layout;
 }
@@ -243,7 +248,7 @@ void Fill(const Machine& machine, uint32_t valueRegister, Surface& surface, cons
     }
 }
 
-Surface ColorBuffer(Machine& machine, uint32_t target) {
+Surface ColorBuffer(Machine& machine, uint32_t target, uint32_t layer) {
     constexpr const char* kNames[] = {"colour buffer 0", "colour buffer 1", "colour buffer 2",
                                       "colour buffer 3", "colour buffer 4", "colour buffer 5",
                                       "colour buffer 6", "colour buffer 7"};
@@ -252,6 +257,7 @@ Surface ColorBuffer(Machine& machine, uint32_t target) {
     Codec codec(name, Codec::Unit::Render, Bits(info, 0, 8), Bits(info, 13, 2), Bits(info, 15));
     SurfaceLayout layout = {name, TilingOf(name, Bits(info, 8, 2)), machine.ReadAddress(first + 3),
                             machine.Read(first + 1) * kPitchUnit, TargetSamples(machine)};
+    layout.address += LayerOffset(machine, first + 2, layer);
     if (layout.tiling == Tiling::Gmem) {
         PlaceInBin(machine, layout);
         codec = codec.Unswapped();
@@ -259,30 +265,31 @@ Surface ColorBuffer(Machine& machine, uint32_t target) {
                Bits(control, 16 + target) || Bits(control, 24 + target)) {
         uint32_t flags = reg::kTargetFlagBuffer + target * reg::kTargetFlagStride;
         layout.compressed = true;
-        layout.flagAddress = machine.ReadAddress(flags);
+        layout.flagAddress = machine.ReadAddress(flags) + LayerOffset(machine, flags + 3, layer);
         layout.flagPitch = machine.Read(flags + 2) * kPitchUnit;
     }
     return Surface(machine, layout, codec);
 }
 
-Surface DepthBuffer(Machine& machine) {
+Surface DepthBuffer(Machine& machine, uint32_t layer) {
     constexpr uint32_t kCodes[] = {0, code::kR16Unorm, code::kDepthStencilBytes, 0, code::kR32Float, 0, 0, 0};
     uint32_t format = Bits(machine.Read(reg::kDepthBuffer), 0, 3);
     if (kCodes[format] == 0) throw Fault("the depth buffer is used, but its format is %u", format);
-    SurfaceLayout layout = DepthStencilLayout(machine, "depth buffer", reg::kDepthBuffer);
+    SurfaceLayout layout = DepthStencilLayout(machine, "depth buffer", reg::kDepthBuffer, layer);
     if (layout.tiling != Tiling::Gmem && Bits(machine.Read(reg::kRenderControl), 14, 2)) {
         uint32_t pitches = machine.Read(reg::kDepthFlagBuffer + 2);
         layout.compressed = true;
-        layout.flagAddress = machine.ReadAddress(reg::kDepthFlagBuffer);
+        layout.flagAddress =
+            machine.ReadAddress(reg::kDepthFlagBuffer) + uint64_t(Bits(pitches, 11, 20)) * kPitchUnit * layer;
         layout.flagPitch = Bits(pitches, 0, 11) * kPitchUnit;
     }
     return Surface(machine, layout, Codec(layout.name, Codec::Unit::Render, kCodes[format]));
 }
 
-Surface StencilBuffer(Machine& machine) {
+Surface StencilBuffer(Machine& machine, uint32_t layer) {
     if (!Bits(machine.Read(reg::kStencilBuffer), 0))
         throw Fault("the stencil buffer is used, but not enabled");
-    SurfaceLayout layout = DepthStencilLayout(machine, "stencil buffer", reg::kStencilBuffer);
+    SurfaceLayout layout = DepthStencilLayout(machine, "stencil buffer", reg::kStencilBuffer, layer);
     return Surface(machine, layout, Codec(layout.name, Codec::Unit::Render, code::kR8Unorm));
 }
 

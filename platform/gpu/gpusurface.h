@@ -68,9 +68,9 @@ private:
 
 // The buffers that the render backend's registers describe. Depth and stencil come as colour formats of
 // their size; D24S8 is four bytes, stencil last.
-Surface ColorBuffer(Machine& machine, uint32_t target);
-Surface DepthBuffer(Machine& machine);
-Surface StencilBuffer(Machine& machine);
+Surface ColorBuffer(Machine& machine, uint32_t target, uint32_t layer = 0);
+Surface DepthBuffer(Machine& machine, uint32_t layer = 0);
+Surface StencilBuffer(Machine& machine, uint32_t layer = 0);
 uint32_t TargetSamples(const Machine& machine);
 
 // Makes `layout`, whose address is an offset, the image of the current bin in GMEM.

@@ -22,7 +22,7 @@ constexpr uint32_t kKestrixMaxInstructions = 1u << 22;
 constexpr uint32_t kKestrixCodeQuads = 1u << 0;      // takes derivatives, and so needs helper invocations
 constexpr uint32_t kKestrixCodeLateTests = 1u << 1;  // has to run before the depth and stencil tests
 constexpr uint32_t kKestrixCodePerSample = 1u << 2;
-// Of a compute shader.
+// Of a compute or tessellation control shader.
 constexpr uint32_t kKestrixCodeBarriers = 1u << 3;
 
 struct KestrixCodeHeader {
@@ -80,6 +80,10 @@ constexpr uint32_t kKestrixUniformBindings = 84, kKestrixStorageBindings = 24;
     X(ImageSize)     /* d = width, height, depth or layers */                                              \
     X(Interpolate)   /* d = the varyings from component `immediate` on, at the KestrixPlace `mode` of a */ \
     X(IsHelper)      /* d = whether the invocation only serves derivatives */                              \
+    X(Layer)         /* d = the layer that the fragment belongs to */                                      \
+    X(PrimitiveId)   /* d = the number of the input primitive or patch */                                  \
+    X(EmitVertex)    /* of a geometry shader, with the outputs as they are in their registers */           \
+    X(EndPrimitive)                                                                                        \
     X(FetchPixel)    /* d = 4 channels of texture slot a at the fragment's own position and sample */      \
     X(BlendAdvanced) /* d = a over b, by the equation whose bit is set in c */                             \
     /* Here the invocations of a quad or of a work group wait for each other. */                           \
@@ -103,8 +107,22 @@ struct KestrixInstruction {
     uint32_t immediate;
 };
 
-// The slot of a counter is its binding; the place in an image is 3 coordinates instead of a byte.
-enum class KestrixSpace : uint16_t { Uniform, Storage, Shared, Counter, Image, BufferImage };
+// The slot of a counter is its binding; the place in an image is 3 coordinates instead of a byte. The slot of
+// an input vertex is its number in the primitive; that of Memory is a GPU address, in two registers.
+enum class KestrixSpace : uint16_t {
+    Uniform,
+    Storage,
+    Shared,
+    Counter,
+    Image,
+    BufferImage,
+    InputVertex,
+    Memory,
+};
+
+// An input vertex begins with its varyings. These follow, wherever the stage before has put them.
+constexpr uint32_t kKestrixVertexPosition = 512;
+constexpr uint32_t kKestrixVertexPointSize = kKestrixVertexPosition + 16;
 
 enum class KestrixAtomic : uint32_t { Add, SMin, UMin, SMax, UMax, And, Or, Xor, Exchange, CompareExchange };
 

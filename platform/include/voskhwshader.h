@@ -142,10 +142,10 @@ struct VOSK_TESS_CONTROL_DATA {
     uint32_t invocationIdReg;
     uint32_t reserved85[2];
     uint32_t outputVertexCount;
-    uint32_t patchOffset;      // words of a patch's memory before its per-patch outputs
-    uint32_t patchOutputSize;  // words
+    uint32_t patchOffset;      // bytes of a patch in the parameter buffer before its vertices
+    uint32_t patchOutputSize;  // bytes behind them
     uint32_t localPatchSize;   // words of local memory a patch needs beside its input vertices
-    uint32_t outputSize;       // words of one output vertex
+    uint32_t outputSize;       // bytes of one output vertex
 };
 constexpr uint32_t kVoskTessReadsPrimitiveId = 1u << 1;
 TARGET_LAYOUT(kVoskStageData + sizeof(VOSK_TESS_CONTROL_DATA) == 368 &&

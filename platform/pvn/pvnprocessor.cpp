@@ -200,7 +200,7 @@ void Processor::RunDrawState() {
 
 // Index and argument memory has to be there. The last index may lie partly behind the memory's end.
 void Processor::Draw(Pm4Op op, std::span<const uint32_t> payload) {
-    gpu::DrawCall call = {.initiator = payload[0]};
+    gpu::DrawCall call = {.initiator = payload[0], .subdrawSize = subdrawSize};
     if (op == Pm4Op::Draw) {
         call.instances = payload[1];
         call.count = payload[2];
@@ -279,6 +279,9 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
         }
         case Pm4Op::SetBinData:
             SetBinData(payload);
+            break;
+        case Pm4Op::SetSubdrawSize:
+            subdrawSize = payload[0];
             break;
         case Pm4Op::SetVisibilityOverride:
             visibility.overridden = payload[0];

@@ -101,6 +101,7 @@ private:
     uint64_t statisticsBlock = 0;
     std::array<uint64_t, gpu::kStatistics> statisticsStart = {};
     bool binVisible = true;
+    uint32_t subdrawSize = 0;
     Visibility visibility;
 
     std::vector<Place> places;  // the innermost last

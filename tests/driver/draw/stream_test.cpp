@@ -1,4 +1,4 @@
-// What leaves no pixels on the GPU of the tests: tessellation and geometry shaders; and where LRZ is used.
+// What the pixels can't tell: when stages and LRZ are on, and where work may resume.
 
 #include "pelk/packet/pelkdrawfields.h"
 #include "pelk/packet/pelkfields.h"

@@ -107,7 +107,7 @@ TEST_F(CompilerTest, StagesCarryTheirLayoutQualifiers) {
         << log;
     const VOSK_TESS_CONTROL_DATA& control = Hardware(ToscStage::TessControl).tessControl;
     EXPECT_EQ(control.outputVertexCount, 5u);
-    EXPECT_GE(control.localPatchSize, 5 * control.outputSize);
+    EXPECT_GE(4 * control.localPatchSize, 5 * control.outputSize);
     const VOSK_TESS_EVALUATION_DATA& evaluation = Hardware(ToscStage::TessEvaluation).tessEvaluation;
     EXPECT_EQ(evaluation.domain, VoskTessDomain::Isolines);
     EXPECT_EQ(evaluation.spacing, VoskTessSpacing::FractionalOdd);
