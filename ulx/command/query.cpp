@@ -90,6 +90,7 @@ void UlxContext::GlEndQuery(GLenum target) {
     const UlxQueryType type = UlxQueryTypeOf(target);
     if (type == UlxQueryType::Count || type == UlxQueryType::Timestamp || !activeQueries->Current(type))
         return;
+    activeQueries->Current(type)->stages = draws.effects.puntFlags;
     SetError(activeQueries->Current(type)->IssueEnd());
     activeQueries->SetCurrent(type, nullptr);
     NoteCurrentQueryChanged(this, type);

@@ -91,7 +91,7 @@ bool UlxFramebufferObject::ValidateMultisampleAttachments() const {
 }
 
 bool UlxFramebufferObject::ValidateLayeredAttachments() {
-    layerCount = 0;
+    layerCount = attached ? 0 : u32(Default(GL_FRAMEBUFFER_DEFAULT_LAYERS));
     if (!attached) return true;
 
     const UlxFramebufferAttachment& first = attachments[std::countr_zero(attached)];

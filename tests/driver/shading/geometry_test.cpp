@@ -160,6 +160,46 @@ TEST_P(GeometryTest, LayersAreRenderedApart) {
     }
 }
 
+TEST_P(GeometryTest, AFramebufferWithoutImagesHasItsLayers) {
+    BindNewFramebuffer();
+    for (const auto& [parameter, value] : {std::pair{GL_FRAMEBUFFER_DEFAULT_WIDTH, 8},
+                                           {GL_FRAMEBUFFER_DEFAULT_HEIGHT, 8},
+                                           {GL_FRAMEBUFFER_DEFAULT_LAYERS, 3}})
+        glFramebufferParameteri(GL_FRAMEBUFFER, parameter, value);
+    glUseProgram(
+        Build(kVertexNumbers,
+              "layout(points, invocations = 4) in; layout(points, max_vertices = 1) out; void main() {"
+              "  gl_Layer = gl_InvocationID; gl_Position = gl_in[0].gl_Position; EmitVertex(); }",
+              "layout(std430, binding = 0) buffer B { uint n[4]; }; void main() { atomicAdd(n[gl_Layer], "
+              "5u); }"));
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, Words(4));
+    glViewport(0, 0, 8, 8);
+    glDrawArrays(GL_POINTS, 0, 1);
+    glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);
+    EXPECT_EQ(ReadBuffer<uint32_t>(GL_SHADER_STORAGE_BUFFER, 4), (Words{5, 5, 5, 0}));
+}
+
+// Also when another program is in use by the time that the application asks.
+TEST_P(GeometryTest, AQueryCountsWhatTheShaderHasMade) {
+    const GLuint program = Build(kVertexNumbers,
+                                 "layout(points) in; layout(points, max_vertices = 3) out;"
+                                 "void main() { for (int i = 0; i < 3; ++i) EmitVertex(); }",
+                                 "void main() {}");
+    const GLuint plain = BuildProgram(kVertexNumbers, "void main() {}");
+    GLuint queries[2];
+    glGenQueries(2, queries);
+    for (const GLuint query : queries) {
+        glUseProgram(query == queries[0] ? program : plain);
+        glBeginQuery(GL_PRIMITIVES_GENERATED, query);
+        glDrawArrays(GL_POINTS, 0, 2);
+        glEndQuery(GL_PRIMITIVES_GENERATED);
+    }
+    EXPECT_EQ(QueryResult(queries[0]), 6u);
+    glUseProgram(program);
+    glDrawArrays(GL_POINTS, 0, 1);
+    EXPECT_EQ(QueryResult(queries[1]), 2u);
+}
+
 TEST_P(GeometryTest, InterfacesOfEveryShapeArrive) {
     const std::string types = "precision highp float; precision highp int; struct S { vec2 a; float b[2]; };";
     const GLuint program = Build(
