@@ -195,7 +195,7 @@ GLuint GlTest::UseFragmentShader(const std::string& fragment) {
     return program;
 }
 
-void GlTest::DrawQuad(float left, float bottom, float right, float top, float z) {
+void GlTest::DrawQuad(float left, float bottom, float right, float top, float z, GLenum mode) {
     const float corners[] = {left, bottom, z, right, bottom, z, left, top, z, right, top, z};
     GLint bound = 0;
     GLuint buffer = 0;
@@ -205,18 +205,57 @@ void GlTest::DrawQuad(float left, float bottom, float right, float top, float z)
     glBufferData(GL_ARRAY_BUFFER, sizeof corners, corners, GL_STREAM_DRAW);
     glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, 0, nullptr);
     glEnableVertexAttribArray(0);
-    glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+    glDrawArrays(mode, 0, 4);
     glDisableVertexAttribArray(0);
     glBindBuffer(GL_ARRAY_BUFFER, GLuint(bound));
     glDeleteBuffers(1, &buffer);
 }
 
-void GlTest::DrawRect(GlRect rect, Rgba color, float z) {
-    GLuint& program = colorPrograms[eglGetCurrentContext()];
-    if (!program) {
-        program =
-            BuildProgram(kQuadVertexShader, "uniform vec4 color; out vec4 o; void main() { o = color; }");
+GLuint GlTest::BuildColorProgram(Stages stages) {
+    const Source vertex = {GL_VERTEX_SHADER, kQuadVertexShader};
+    const Source control = {GL_TESS_CONTROL_SHADER, R"(
+        layout(vertices = 4) out;
+        void main() {
+            gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;
+            gl_TessLevelOuter = float[](1.0, 2.0, 3.0, 4.0);
+            gl_TessLevelInner = float[](3.0, 2.0);
+        })"};
+    const Source evaluation = {GL_TESS_EVALUATION_SHADER, R"(
+        layout(quads, ccw) in;
+        void main() {
+            gl_Position = gl_in[0].gl_Position;
+            gl_Position.xy = mix(gl_Position.xy, gl_in[3].gl_Position.xy, gl_TessCoord.xy);
+        })"};
+    const Source geometry = {GL_GEOMETRY_SHADER, R"(
+        layout(triangles) in;
+        layout(triangle_strip, max_vertices = 3) out;
+        void main() {
+            for (int i = 0; i < 3; ++i) {
+                gl_Position = gl_in[i].gl_Position;
+                EmitVertex();
+            }
+        })"};
+    const Source fragment = {GL_FRAGMENT_SHADER,
+                             "uniform vec4 color; out vec4 o; void main() { o = color; }"};
+    switch (stages) {
+        case Stages::Geometry:
+            return BuildProgram({vertex, geometry, fragment});
+        case Stages::Tessellation:
+            return BuildProgram({vertex, control, evaluation, fragment});
+        case Stages::Both:
+            return BuildProgram({vertex, control, evaluation, geometry, fragment});
+        default:
+            return BuildProgram({vertex, fragment});
     }
+}
+
+void GlTest::DrawRect(GlRect rect, Rgba color, float z, Stages stages) {
+    GLuint& program = colorPrograms[{eglGetCurrentContext(), stages}];
+    if (!program) program = BuildColorProgram(stages);
+    DrawRect(program, rect, color, z, stages);
+}
+
+void GlTest::DrawRect(GLuint program, GlRect rect, Rgba color, float z, Stages stages) {
     glUseProgram(program);
     glUniform4f(glGetUniformLocation(program, "color"), color.r / 255.0f, color.g / 255.0f, color.b / 255.0f,
                 color.a / 255.0f);
@@ -225,8 +264,10 @@ void GlTest::DrawRect(GlRect rect, Rgba color, float z) {
     const auto clip = [&](int pixel, int axis) {
         return 2.0f * float(pixel - viewport[axis]) / float(viewport[axis + 2]) - 1;
     };
-    DrawQuad(clip(rect.x, 0), clip(rect.y, 1), clip(rect.x + rect.width, 0), clip(rect.y + rect.height, 1),
-             z);
+    const bool isPatch = stages >= Stages::Tessellation;
+    if (isPatch) glPatchParameteri(GL_PATCH_VERTICES, 4);
+    DrawQuad(clip(rect.x, 0), clip(rect.y, 1), clip(rect.x + rect.width, 0), clip(rect.y + rect.height, 1), z,
+             isPatch ? GL_PATCHES : GL_TRIANGLE_STRIP);
 }
 
 void GlTest::Clear(Rgba color) {

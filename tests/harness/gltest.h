@@ -46,6 +46,9 @@ struct GlSetup {
     std::map<std::string, int64_t> settings = {};
 };
 
+// What a rectangle goes through behind the vertex shader. Its pixels are the same.
+enum class Stages { None, Geometry, Tessellation, Both };
+
 // The GL call raises the error and, if a text is given, sends a debug message that contains it.
 #define EXPECT_GL_ERROR(call, ...) EXPECT_TRUE(RaisesGlError([&] { call; }, __VA_ARGS__)) << #call
 // The EGL call fails with the error.
@@ -107,9 +110,13 @@ protected:
     // Two triangles over the viewport, or a part of it in clip coordinates, through attribute 0 of the bound
     // vertex array, with the program in use.
     static void DrawQuad(float z = 0) { DrawQuad(-1, -1, 1, 1, z); }
-    static void DrawQuad(float left, float bottom, float right, float top, float z = 0);
+    static void DrawQuad(float left, float bottom, float right, float top, float z = 0,
+                         GLenum mode = GL_TRIANGLE_STRIP);
     // Pixels of the viewport in one colour, with a program that stays in use.
-    void DrawRect(GlRect rect, Rgba color, float z = 0);
+    void DrawRect(GlRect rect, Rgba color, float z = 0, Stages stages = Stages::None);
+    // The same with a program that the caller keeps.
+    static GLuint BuildColorProgram(Stages stages);
+    static void DrawRect(GLuint program, GlRect rect, Rgba color, float z = 0, Stages stages = Stages::None);
     static void Clear(Rgba color);
 
     // A 2D texture of one level with nearest filters, which stays bound. `pixels` are RGBA bytes.
@@ -152,5 +159,5 @@ private:
     testing::AssertionResult CheckGlError(GLenum earlier, GLenum error, const std::string& message) const;
 
     std::map<std::string, std::string> textSettings;
-    std::map<EGLContext, GLuint> colorPrograms;
+    std::map<std::pair<EGLContext, Stages>, GLuint> colorPrograms;
 };

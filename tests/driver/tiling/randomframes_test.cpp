@@ -142,7 +142,8 @@ protected:
         const Rgba color = AnyColor();
         const bool depthTest = OneIn(2), stencilTest = OneIn(4), adds = OneIn(4);
         const int depth = 1 + 2 * Below(4), reference = Below(4);
-        story << "draw" << (depthTest ? " depth" : "") << (stencilTest ? " stencil" : "")
+        const Stages stages = OneIn(4) ? Stages(Below(4)) : Stages::None;
+        story << "draw " << int(stages) << (depthTest ? " depth" : "") << (stencilTest ? " stencil" : "")
               << (adds ? " blend; " : "; ");
         if (depthTest) glEnable(GL_DEPTH_TEST);
         if (stencilTest) glEnable(GL_STENCIL_TEST);
@@ -151,7 +152,7 @@ protected:
         glStencilFunc(GL_NOTEQUAL, reference, 0xFF);
         glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
         glBlendFunc(GL_ONE, GL_ONE);
-        DrawRect(rect, color, depth / 4.f - 1);
+        DrawRect(rect, color, depth / 4.f - 1, stages);
         for (GLenum capability : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_BLEND}) glDisable(capability);
 
         bool passed = false;

@@ -69,14 +69,14 @@ protected:
     }
 
     // The texture is uploaded or rendered to, in turn.
-    static void Fill(Parcel& parcel, uint8_t value) {
+    static void Fill(Parcel& parcel, uint8_t value, GLuint painter, Stages stages) {
         const Rgba texel = {value, 0, 0, 255};
         if (value % 2) {
             const std::vector<Rgba> texels(kSize * kSize, texel);
             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
         } else {
             const GLuint framebuffer = NewFramebuffer(parcel.texture);
-            Clear(texel);
+            DrawRect(painter, {0, 0, kSize, kSize}, texel, 0, stages);
             glDeleteFramebuffers(1, &framebuffer);
         }
         const GLfloat added[] = {0, value / 255.0f, 0, 0};
@@ -89,9 +89,11 @@ protected:
     // Draws with what the neighbour sends, changes it or replaces it by new objects, and sends it on.
     static void Work(int thread, Mailbox& from, Mailbox& to) {
         const GLuint own = BuildSumProgram();
+        const auto stages = Stages(thread);
+        const GLuint painter = BuildColorProgram(stages);
         Parcel parcel = NewParcel();
         for (int round = 0; round < 24; ++round) {
-            Fill(parcel, uint8_t(thread * 50 + round));
+            Fill(parcel, uint8_t(thread * 50 + round), painter, stages);
             // What stays bound here would be shared without a fence.
             glUseProgram(0);
             glBindTexture(GL_TEXTURE_2D, 0);
