@@ -24,7 +24,6 @@ namespace {
 
 using namespace PelkLayout;
 
-// The values of the settings colorFenkMode and depthFenkMode.
 constexpr u32 kFlagPitchAlignment = 64;
 constexpr u32 kFlagRowAlignment = 16;
 constexpr u32 kTiledRowAlignment = 16;

@@ -74,7 +74,7 @@ constexpr u32 kInvalidateOnFault = 1u << 28;
 }  // namespace UlxKernelContextFlags
 
 // The preemption style in which the driver tells the GPU where it may give way, and how to come back.
-constexpr u32 kUlxPreemptionWithCheckpoints = 2;
+constexpr u32 kUlxPreemptionWithCheckpoints = u32(UlxPreemptionStyle::FineGrain);
 
 // What a context is for its whole life.
 struct UlxContextTraits {

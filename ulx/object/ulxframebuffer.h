@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "include/gles.h"
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxbitfield.h"
@@ -108,8 +109,6 @@ constexpr u32 kStencil = 1u << 2;
 constexpr u32 kAll = kColor | kDepth | kStencil;
 }  // namespace UlxFramebufferDirty
 
-// How foveated rendering saves work away from the focal points.
-enum class UlxFoveationMethod : u32 { ScaledBins, SubsampledLayout };
 constexpr u32 UlxFoveationBit(UlxFoveationMethod method) {
     return 1u << u32(method);
 }
