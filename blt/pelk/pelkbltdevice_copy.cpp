@@ -93,10 +93,6 @@ u32 PelkBltDevice::HwGetEngineSupportDecompress(BltEngines engines, const BltExe
     return ListEngines(engines, {.resolve = resolve, .pipe3D = !resolve});
 }
 
-BltStatus PelkBltDevice::HwSetupDecompress(const BltExecDecompress& decompress, Pm4Writer& words) {
-    return HwSetupCopy(ConvertDecompressArgsToSetupCopyArgs(decompress), words);
-}
-
 BltStatus PelkBltDevice::HwExecDecompress(const BltExecDecompress& decompress, Pm4Writer& words) {
     if (decompress.engine == BltLibEngine::Pipe3D) {
         UlxRect rects[2];
