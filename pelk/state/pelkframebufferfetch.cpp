@@ -64,7 +64,7 @@ bool PelkFramebufferFetch::ValidateFramebufferFetchTexSamplers() {
     bool ordered = false;
     if (result.fragmentBlends && result.advancedBlendTextureSlot >= 0) {
         ValidateFbFetchMemObjsForTexLocation(u32(result.advancedBlendTextureSlot), 0);
-        ordered = api.advancedBlend && api.advancedBlendCoherent && !api.rasterizerDiscard;
+        ordered = (api.advancedBlends & 1) && api.advancedBlendCoherent && !api.rasterizerDiscard;
     }
     for (u32 attachment = 0; attachment < UlxProgramResult::kFetchAttachments; ++attachment) {
         if (!result.AttachmentUsesFramebufferFetch(attachment)) continue;
