@@ -204,7 +204,8 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
     return UlxBltStatusToUlxStatus(
         context->bltLib->CopyBlt({.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
                                   .dst = {.resource = this, .subResource = slot, .box = box},
-                                  .raw = true}));
+                                  .raw = true,
+                                  .exact = true}));
 }
 
 UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
