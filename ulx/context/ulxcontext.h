@@ -7,6 +7,7 @@
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
 #include "ulx/context/ulxrendermodes.h"
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
