@@ -164,8 +164,8 @@ constexpr UlxPixelFormatInfo kPlainRows[] = {
 };
 constexpr u32 kRowCount = std::size(kPlainRows);
 
-// Formats below this value are found by their number.
-constexpr u32 kNumbered = ZEB_PIXELFORMAT_YUV_665 + 1;
+// All formats but the last have small numbers, by which they are found.
+constexpr u32 kNumbered = kPlainRows[kRowCount - 2].format + 1;
 
 constexpr std::array<u16, kNumbered> kRowOfFormat = [] {
     std::array<u16, kNumbered> rows = {};
