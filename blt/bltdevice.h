@@ -17,10 +17,10 @@ constexpr u32 kBltEngineCount = u32(BltLibEngine::Count);
 //     BltLibEngine engines[kBltEngineCount];  // best first
 //     if (device->GetEngineSupportLoad(engines, load) == 0) return;
 //     setup.engine = load.engine = engines[0];
-//     BltCmdBufDesc space = Reserve(device->SizeOfSetupLoad(setup) + device->SizeOfExecLoad(load));
+//     BltCmdBufDesc space = Reserve(device->SizeOf(setup) + device->SizeOf(load));
 //     setup.cmdBuf = load.cmdBuf = &space;
-//     BLT_TRY(device->SetupLoad(setup));
-//     BLT_TRY(device->ExecLoad(load));
+//     BLT_TRY(device->Write(setup));
+//     BLT_TRY(device->Write(load));
 //
 // Sizes are exact, in 32-bit words. Afterwards GetDirtyState tells which registers were overwritten.
 class BltDevice : public BltBase {
@@ -32,113 +32,45 @@ public:
 
     // --- On the GPU
 
-    u32 SizeOfStaticSetup(const BltStaticSetup& setup) { return Count(&BltDevice::HwStaticSetup, setup); }
-    BltStatus StaticSetup(const BltStaticSetup& setup) { return Write(&BltDevice::HwStaticSetup, setup); }
+    // The type of a record says what is to be done. The parts of a BltExecFill come with their setups.
+    template <class Record>
+    u32 SizeOf(const Record& record) {
+        return Count(WriterOf(record), record);
+    }
+    template <class Record>
+    BltStatus Write(const Record& record) {
+        // What failed for want of memory while the client asked for the size may succeed now.
+        if (SizeOf(record) > record.cmdBuf->remaining) return BltStatus::Invalid;
+        Pm4Writer out(record.cmdBuf->cursor);
+        BLT_TRY((this->*WriterOf(record))(record, out));
+        record.cmdBuf->Advance(out.Size());
+        return BltStatus::Ok;
+    }
 
     // A colour fill may reach beyond the scissor limit if its surface is one long row, a buffer.
     u32 GetEngineSupportColorFill(BltEngines engines, BltExecColorFill& exec);
-    u32 SizeOfSetupColorFill(const BltSetupColorFill& setup) {
-        return Count(&BltDevice::HwSetupColorFill, setup);
-    }
-    BltStatus SetupColorFill(const BltSetupColorFill& setup) {
-        return Write(&BltDevice::HwSetupColorFill, setup);
-    }
-    u32 SizeOfExecColorFill(const BltExecColorFill& exec) { return Count(&BltDevice::WriteColorFill, exec); }
-    BltStatus ExecHwColorFill(const BltExecColorFill& exec) {
-        return Write(&BltDevice::WriteColorFill, exec);
-    }
 
     u32 GetEngineSupportDepthFill(BltEngines engines, BltExecDepthFill& exec);
-    u32 SizeOfSetupDepthFill(const BltSetupDepthFill& setup) {
-        return Count(&BltDevice::HwSetupDepthFill, setup);
-    }
-    BltStatus SetupDepthFill(const BltSetupDepthFill& setup) {
-        return Write(&BltDevice::HwSetupDepthFill, setup);
-    }
-    u32 SizeOfExecDepthFill(const BltExecDepthFill& exec) { return Count(&BltDevice::HwExecDepthFill, exec); }
-    BltStatus ExecHwDepthFill(const BltExecDepthFill& exec) {
-        return Write(&BltDevice::HwExecDepthFill, exec);
-    }
-
-    // With their setups.
-    u32 SizeOfExecFill(const BltExecFill& fill) { return Count(&BltDevice::HwExecFill, fill); }
-    BltStatus ExecHwFill(const BltExecFill& fill) { return Write(&BltDevice::HwExecFill, fill); }
 
     // A copy between long rows is written as several passes.
     bool CheckHwCopySupport(const BltExecHwCopy& exec);
     bool CheckHwBufCopySupport(const BltExecHwCopy& exec) const;
     u32 GetEngineSupportCopy(BltEngines engines, const BltExecHwCopy& exec, BltUnsupportedOp* reason);
-    u32 SizeOfSetupCopy(const BltSetupCopy& setup) { return Count(&BltDevice::HwSetupCopy, setup); }
-    BltStatus SetupCopy(const BltSetupCopy& setup) { return Write(&BltDevice::HwSetupCopy, setup); }
-    u32 SizeOfExecCopy(const BltExecHwCopy& exec) { return Count(&BltDevice::WriteCopy, exec); }
-    BltStatus ExecHwCopy(const BltExecHwCopy& exec) { return Write(&BltDevice::WriteCopy, exec); }
 
     u32 GetEngineSupportLoad(BltEngines engines, BltExecLoad& exec);
-    u32 SizeOfSetupLoad(const BltSetupLoad& setup) { return Count(&BltDevice::HwSetupLoad, setup); }
-    BltStatus SetupLoad(const BltSetupLoad& setup) { return Write(&BltDevice::HwSetupLoad, setup); }
-    u32 SizeOfExecLoad(const BltExecLoad& exec) { return Count(&BltDevice::HwExecLoad, exec); }
-    BltStatus ExecLoad(const BltExecLoad& exec) { return Write(&BltDevice::HwExecLoad, exec); }
 
     // `canClear`, unless it is null, tells whether the resolve engine can do the store's clear.
     u32 GetEngineSupportStore(BltEngines engines, BltExecStore& exec, bool* canClear);
-    u32 SizeOfSetupStore(const BltSetupStore& setup) { return Count(&BltDevice::HwSetupStore, setup); }
-    BltStatus SetupStore(const BltSetupStore& setup) { return Write(&BltDevice::HwSetupStore, setup); }
-    u32 SizeOfExecStore(const BltExecStore& exec) { return Count(&BltDevice::WriteStore, exec); }
-    BltStatus ExecStore(const BltExecStore& exec) { return Write(&BltDevice::WriteStore, exec); }
 
     bool CheckHwResolveSupport(const BltExecResolve& exec) { return HwCheckHwResolveSupport(exec); }
     u32 GetEngineSupportResolve(BltEngines engines, const BltExecResolve& exec);
-    u32 SizeOfSetupResolve(const BltSetupResolve& setup) { return Count(&BltDevice::HwSetupResolve, setup); }
-    BltStatus SetupResolve(const BltSetupResolve& setup) { return Write(&BltDevice::HwSetupResolve, setup); }
-    u32 SizeOfExecResolve(const BltExecResolve& exec) { return Count(&BltDevice::HwExecResolve, exec); }
-    BltStatus ExecResolve(const BltExecResolve& exec) { return Write(&BltDevice::HwExecResolve, exec); }
 
     bool CheckHwMsaaUpsampleSupport(const BltExecMsaaUpsample& exec) {
         return HwCheckHwMsaaUpsampleSupport(exec);
     }
     u32 GetEngineSupportMsaaUpsample(BltEngines engines, const BltExecMsaaUpsample& exec);
-    u32 SizeOfSetupMsaaUpsample(const BltSetupMsaaUpsample& setup) {
-        return Count(&BltDevice::HwSetupMsaaUpsample, setup);
-    }
-    BltStatus SetupMsaaUpsample(const BltSetupMsaaUpsample& setup) {
-        return Write(&BltDevice::HwSetupMsaaUpsample, setup);
-    }
-    u32 SizeOfExecMsaaUpsample(const BltExecMsaaUpsample& exec) {
-        return Count(&BltDevice::HwExecMsaaUpsample, exec);
-    }
-    BltStatus ExecMsaaUpsample(const BltExecMsaaUpsample& exec) {
-        return Write(&BltDevice::HwExecMsaaUpsample, exec);
-    }
 
     u32 GetEngineSupportDecompress(BltEngines engines, const BltExecDecompress& exec);
-    u32 SizeOfSetupDecompress(const BltExecDecompress& setup) {
-        return Count(&BltDevice::HwSetupDecompress, setup);
-    }
-    BltStatus SetupDecompress(const BltExecDecompress& setup) {
-        return Write(&BltDevice::HwSetupDecompress, setup);
-    }
-    u32 SizeOfExecDecompress(const BltExecDecompress& exec) {
-        return Count(&BltDevice::HwExecDecompress, exec);
-    }
-    BltStatus ExecDecompress(const BltExecDecompress& exec) {
-        return Write(&BltDevice::HwExecDecompress, exec);
-    }
-
-    u32 SizeOfSetupClearType(const BltSetupClearType& setup) {
-        return Count(&BltDevice::HwSetupClearType, setup);
-    }
-    BltStatus SetupClearType(const BltSetupClearType& setup) {
-        return Write(&BltDevice::HwSetupClearType, setup);
-    }
-    u32 SizeOfExecClearType(const BltExecClearType& exec) { return Count(&BltDevice::HwExecClearType, exec); }
-    BltStatus ExecClearType(const BltExecClearType& exec) { return Write(&BltDevice::HwExecClearType, exec); }
-
-    u32 SizeOfHwExecLensCorrection(const BltExecLensCorrection& exec) {
-        return Count(&BltDevice::HwExecLensCorrection, exec);
-    }
-    BltStatus ExecHwLensCorrection(const BltExecLensCorrection& exec) {
-        return Write(&BltDevice::HwExecLensCorrection, exec);
-    }
 
     // Makes what an engine wrote visible to later work. Returns the position behind the commands.
     u32 SizeOfPostBltSync(BltLibEngine engine);
@@ -253,7 +185,6 @@ protected:
     virtual BltStatus HwExecMsaaUpsample(const BltExecMsaaUpsample&, Pm4Writer&) = 0;
 
     virtual u32 HwGetEngineSupportDecompress(BltEngines, const BltExecDecompress&) = 0;
-    virtual BltStatus HwSetupDecompress(const BltExecDecompress&, Pm4Writer&) = 0;
     virtual BltStatus HwExecDecompress(const BltExecDecompress&, Pm4Writer&) = 0;
 
     virtual BltStatus HwSetupClearType(const BltSetupClearType&, Pm4Writer&) = 0;
@@ -269,23 +200,40 @@ protected:
 private:
     BltStatus Init(const BltCreate& create);
 
-    // A writer in its two uses. A writer that fails has the size 0.
     template <class Record>
     using Writer = BltStatus (BltDevice::*)(const Record&, Pm4Writer&);
+#define WRITER(record, function)                              \
+    static constexpr Writer<record> WriterOf(const record&) { \
+        return &BltDevice::function;                          \
+    }
+    WRITER(BltStaticSetup, HwStaticSetup)
+    WRITER(BltSetupColorFill, HwSetupColorFill)
+    WRITER(BltExecColorFill, WriteColorFill)
+    WRITER(BltSetupDepthFill, HwSetupDepthFill)
+    WRITER(BltExecDepthFill, HwExecDepthFill)
+    WRITER(BltExecFill, HwExecFill)
+    WRITER(BltSetupCopy, HwSetupCopy)
+    WRITER(BltExecHwCopy, WriteCopy)
+    WRITER(BltSetupLoad, HwSetupLoad)
+    WRITER(BltExecLoad, HwExecLoad)
+    WRITER(BltSetupStore, HwSetupStore)
+    WRITER(BltExecStore, WriteStore)
+    WRITER(BltSetupResolve, HwSetupResolve)
+    WRITER(BltExecResolve, HwExecResolve)
+    WRITER(BltSetupMsaaUpsample, HwSetupMsaaUpsample)
+    WRITER(BltExecMsaaUpsample, HwExecMsaaUpsample)
+    WRITER(BltExecDecompress, HwExecDecompress)  // its setup is that of the copy that it is
+    WRITER(BltSetupClearType, HwSetupClearType)
+    WRITER(BltExecClearType, HwExecClearType)
+    WRITER(BltExecLensCorrection, HwExecLensCorrection)
+#undef WRITER
+
+    // A writer that fails has the size 0.
     template <class Record>
     u32 Count(Writer<Record> writer, Record record) {
         record.cmdBuf = nullptr;
         Pm4Writer counter;
         return (this->*writer)(record, counter) == BltStatus::Ok ? counter.Size() : 0;
-    }
-    template <class Record>
-    BltStatus Write(Writer<Record> writer, const Record& record) {
-        // What failed for want of memory while the client asked for the size may succeed now.
-        if (Count(writer, record) > record.cmdBuf->remaining) return BltStatus::Invalid;
-        Pm4Writer out(record.cmdBuf->cursor);
-        BLT_TRY((this->*writer)(record, out));
-        record.cmdBuf->Advance(out.Size());
-        return BltStatus::Ok;
     }
 
     // Writers that bring a record into the form that the hardware's take.

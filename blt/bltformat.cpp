@@ -4,20 +4,6 @@
 
 namespace {
 
-constexpr UlxPixelFormatInfo kPlanarDepth = {
-    .format = ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR,
-    .encoding = UlxPixelEncoding::Float,
-    .elementSize = 4,
-    .blockWidth = 1,
-    .blockHeight = 1,
-    .blockDepth = 1,
-    .pixelsInWord = 1,
-    .planes = 2,
-    .chromaSize = 1,
-    .fieldCount = 2,
-    .fields = {{UlxPixelChannel::Depth, 0, 0, 32}, {UlxPixelChannel::Stencil, 1, 0, 8}},
-};
-
 // The stencil lies in the last byte, not behind the depth.
 constexpr UlxPixelFormatInfo kStencilOfPair = {
     .format = ZEB_PIXELFORMAT_X32_TYPELESS_G8X24_UINT,
@@ -32,23 +18,23 @@ constexpr UlxPixelFormatInfo kStencilOfPair = {
     .fields = {{UlxPixelChannel::Stencil, 0, 56, 8}},
 };
 
-// The same colours with a padding byte, with alpha and without a fourth byte.
-struct Relatives {
-    _ZEBPIXELFORMAT rgbx, rgba, rgb;
-};
-constexpr Relatives kRelatives[] = {
-    {ZEB_PIXELFORMAT_R8G8B8X8_UNORM, ZEB_PIXELFORMAT_R8G8B8A8_UNORM, ZEB_PIXELFORMAT_R8G8B8_UNORM},
-    {ZEB_PIXELFORMAT_R8G8B8X8_SNORM, ZEB_PIXELFORMAT_R8G8B8A8_SNORM, ZEB_PIXELFORMAT_R8G8B8_SNORM},
-    {ZEB_PIXELFORMAT_R8G8B8X8_UINT, ZEB_PIXELFORMAT_R8G8B8A8_UINT, ZEB_PIXELFORMAT_R8G8B8_UINT},
-    {ZEB_PIXELFORMAT_R8G8B8X8_SINT, ZEB_PIXELFORMAT_R8G8B8A8_SINT, ZEB_PIXELFORMAT_R8G8B8_SINT},
-    {ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB, ZEB_PIXELFORMAT_R8G8B8A8_UNORM_SRGB,
-     ZEB_PIXELFORMAT_R8G8B8_UNORM_SRGB},
-};
+// The fourth byte of a pixel that begins with red, green and blue of 8 bits.
+enum class FourthByte { None, Padding, Alpha };
+
+bool IsRgb8(const UlxPixelFormatInfo& info, FourthByte fourth) {
+    constexpr UlxPixelField kRgb[] = {{UlxPixelChannel::Red, 0, 0, 8},
+                                      {UlxPixelChannel::Green, 0, 8, 8},
+                                      {UlxPixelChannel::Blue, 0, 16, 8}};
+    if (info.fieldCount < 3 || !std::equal(std::begin(kRgb), std::end(kRgb), info.fields)) return false;
+    return fourth == (info.fieldCount == 3                 ? FourthByte::None
+                      : info.Has(UlxPixelChannel::Padding) ? FourthByte::Padding
+                                                           : FourthByte::Alpha);
+}
 
 }  // namespace
 
 const UlxPixelFormatInfo& BltPixelInfo(_ZEBPIXELFORMAT format) {
-    if (BltIsPlanarDepth(format)) return kPlanarDepth;
+    if (BltIsPlanarDepth(format)) return UlxPlanarDepthInfo();
     return format == ZEB_PIXELFORMAT_X32_TYPELESS_G8X24_UINT ? kStencilOfPair : UlxPixelInfo(format);
 }
 
@@ -101,52 +87,16 @@ bool BltFormatSupportedInSlowPath(_ZEBPIXELFORMAT format) {
 }
 
 bool BltPixelFormatsPromoteRGBXtoRGBA(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst) {
-    return std::ranges::any_of(kRelatives,
-                               [=](const Relatives& r) { return src == r.rgbx && dst == r.rgba; });
+    const UlxPixelFormatInfo &from = UlxPixelInfo(src), &to = UlxPixelInfo(dst);
+    return from.encoding == to.encoding && IsRgb8(from, FourthByte::Padding) && IsRgb8(to, FourthByte::Alpha);
 }
 
 bool BltPixelFormatsDemoteRGBXtoRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst) {
-    return std::ranges::any_of(
-        kRelatives, [=](const Relatives& r) { return (src == r.rgbx || src == r.rgba) && dst == r.rgb; });
+    const UlxPixelFormatInfo &from = UlxPixelInfo(src), &to = UlxPixelInfo(dst);
+    return from.encoding == to.encoding && IsRgb8(to, FourthByte::None) &&
+           (IsRgb8(from, FourthByte::Padding) || IsRgb8(from, FourthByte::Alpha));
 }
 
 bool BltPixelFormatsPromoteRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst) {
     return BltPixelFormatsDemoteRGBXtoRGB888(dst, src);
-}
-
-bool BltPixelFormatsDifferInOrder(_ZEBPIXELFORMAT first, _ZEBPIXELFORMAT second) {
-    const UlxPixelFormatInfo &a = UlxPixelInfo(first), &b = UlxPixelInfo(second);
-    const auto isAlike = [](const UlxPixelField& x, const UlxPixelField& y) {
-        return x.channel == y.channel && x.bits == y.bits;
-    };
-    return first != second && a.encoding == b.encoding && a.fieldCount > 1 && a.Has(UlxPixelChannel::Red) &&
-           std::is_permutation(a.fields, a.fields + a.fieldCount, b.fields, b.fields + b.fieldCount, isAlike);
-}
-
-_ZEBPIXELFORMAT BltLinearTwin(_ZEBPIXELFORMAT format) {
-    if (!UlxPixelInfo(format).IsSrgb()) return format;
-    // Runs of sRGB formats whose twins follow each other in the same order.
-    struct Run {
-        _ZEBPIXELFORMAT first, last, firstTwin;
-    };
-    constexpr Run kRuns[] = {
-        {ZEB_PIXELFORMAT_B8G8R8A8_UNORM_SRGB, ZEB_PIXELFORMAT_B8G8R8A8_UNORM_SRGB,
-         ZEB_PIXELFORMAT_B8G8R8A8_UNORM},
-        {ZEB_PIXELFORMAT_B8G8R8X8_UNORM_SRGB, ZEB_PIXELFORMAT_B8G8R8X8_UNORM_SRGB,
-         ZEB_PIXELFORMAT_B8G8R8X8_UNORM},
-        {ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB, ZEB_PIXELFORMAT_R8G8B8_UNORM_SRGB,
-         ZEB_PIXELFORMAT_R8G8B8X8_UNORM},
-        {ZEB_PIXELFORMAT_ASTC_4X4_UNORM_SRGB, ZEB_PIXELFORMAT_ASTC_12X12_UNORM_SRGB,
-         ZEB_PIXELFORMAT_ASTC_4X4_UNORM},
-        {ZEB_PIXELFORMAT_ETC2_SRGB8, ZEB_PIXELFORMAT_ETC2_SRGB8_ALPHA8, ZEB_PIXELFORMAT_ETC2_RGB8},
-        {ZEB_PIXELFORMAT_ASTC_3X3X3_UNORM_SRGB, ZEB_PIXELFORMAT_ASTC_6X6X6_UNORM_SRGB,
-         ZEB_PIXELFORMAT_ASTC_3X3X3_UNORM},
-        {ZEB_PIXELFORMAT_R8_UNORM_SRGB, ZEB_PIXELFORMAT_R8_UNORM_SRGB, ZEB_PIXELFORMAT_R8_UNORM},
-    };
-    for (const Run& run : kRuns) {
-        if (format >= run.first && format <= run.last)
-            return _ZEBPIXELFORMAT(format - run.first + run.firstTwin);
-    }
-    // All others stand right behind their twins.
-    return _ZEBPIXELFORMAT(format - 1);
 }

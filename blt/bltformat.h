@@ -43,7 +43,12 @@ bool BltPixelFormatsDemoteRGBXtoRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst)
 bool BltPixelFormatsPromoteRGB888(_ZEBPIXELFORMAT src, _ZEBPIXELFORMAT dst);
 
 // Whether two formats differ in nothing but the order of their channels.
-bool BltPixelFormatsDifferInOrder(_ZEBPIXELFORMAT first, _ZEBPIXELFORMAT second);
+inline bool BltPixelFormatsDifferInOrder(_ZEBPIXELFORMAT first, _ZEBPIXELFORMAT second) {
+    return UlxDifferInOrder(UlxPixelInfo(first), UlxPixelInfo(second));
+}
 
 // The format with the same bits as an sRGB format, but without its curve. Other formats stay.
-_ZEBPIXELFORMAT BltLinearTwin(_ZEBPIXELFORMAT format);
+inline _ZEBPIXELFORMAT BltLinearTwin(_ZEBPIXELFORMAT format) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    return info.IsSrgb() ? info.linear : format;
+}

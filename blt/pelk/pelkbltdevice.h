@@ -76,7 +76,6 @@ private:
     BltStatus HwExecMsaaUpsample(const BltExecMsaaUpsample&, Pm4Writer&) override;
 
     u32 HwGetEngineSupportDecompress(BltEngines, const BltExecDecompress&) override;
-    BltStatus HwSetupDecompress(const BltExecDecompress&, Pm4Writer&) override;
     BltStatus HwExecDecompress(const BltExecDecompress&, Pm4Writer&) override;
 
     BltStatus HwSetupClearType(const BltSetupClearType&, Pm4Writer&) override;

@@ -13,7 +13,7 @@ namespace {
 // Whether a draw can move the bits as they are. Swapped channels have to be sorted on their way.
 bool MovesBits(const BltSurface& src, const BltSurface& dst) {
     return src.format == dst.format && src.numSamples == dst.numSamples &&
-           PelkRenderSwap(src.format) == PelkSwap::None;
+           UlxPixelInfo(src.format).renderOrder == UlxChannelOrder::Rgba;
 }
 
 // --- Loads

@@ -36,24 +36,12 @@ bool KeepsDepthValues(const BltExecHwCopy& copy) {
                                             : PelkDepthAsColor(src, 1) == PelkDepthAsColor(dst, 1);
 }
 
-// The formats that the resolve engine reads compressed, some only up to a number of samples.
+// Of what can be compressed, the resolve engine reads all but wide floats.
 bool ResolveEngineDecompresses(const BltSurface& src) {
-    const auto isIn = [&](_ZEBPIXELFORMAT first, _ZEBPIXELFORMAT last) {
-        return src.format >= first && src.format <= last;
-    };
-    const u32 samples = src.numSamples;
-    const bool isFloat = UlxPixelInfo(src.format).encoding == UlxPixelEncoding::Float;
-    if (isIn(ZEB_PIXELFORMAT_R32G32B32A32_TYPELESS, ZEB_PIXELFORMAT_R32G32B32A32_SINT)) {
-        return !isFloat && (samples == 1 || samples == 2 || samples == 8);
-    }
-    if (isIn(ZEB_PIXELFORMAT_R16G16B16A16_TYPELESS, ZEB_PIXELFORMAT_R32G32_SINT))
-        return !isFloat && samples <= 4;
-    return isIn(ZEB_PIXELFORMAT_R32G8X24_TYPELESS, ZEB_PIXELFORMAT_R32_FLOAT_X8X24_TYPELESS) ||
-           isIn(ZEB_PIXELFORMAT_R10G10B10A2_TYPELESS, ZEB_PIXELFORMAT_R16_SINT) ||
-           UlxIsOneOf(src.format, {ZEB_PIXELFORMAT_R8G8B8X8_UNORM, ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB,
-                                   ZEB_PIXELFORMAT_R8X8_SNORM, ZEB_PIXELFORMAT_R8X8_SINT,
-                                   ZEB_PIXELFORMAT_D24_UNORM_X8, ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR,
-                                   ZEB_PIXELFORMAT_R5G6B5_UNORM, ZEB_PIXELFORMAT_YUV_620});
+    const UlxPixelFormatInfo& info = UlxPixelInfo(src.format);
+    const bool isWideFloat =
+        info.elementSize >= 8 && info.encoding == UlxPixelEncoding::Float && !info.HasDepth();
+    return PelkIsCompressible(src.format, src.numSamples) && !isWideFloat;
 }
 
 }  // namespace
@@ -103,10 +91,6 @@ BltStatus PelkBltDevice::HwExecCopy(const BltExecHwCopy& copy, Pm4Writer& words)
 u32 PelkBltDevice::HwGetEngineSupportDecompress(BltEngines engines, const BltExecDecompress& decompress) {
     const bool resolve = ResolveEngineDecompresses(*decompress.srcSurface);
     return ListEngines(engines, {.resolve = resolve, .pipe3D = !resolve});
-}
-
-BltStatus PelkBltDevice::HwSetupDecompress(const BltExecDecompress& decompress, Pm4Writer& words) {
-    return HwSetupCopy(ConvertDecompressArgsToSetupCopyArgs(decompress), words);
 }
 
 BltStatus PelkBltDevice::HwExecDecompress(const BltExecDecompress& decompress, Pm4Writer& words) {

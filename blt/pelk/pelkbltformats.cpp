@@ -13,78 +13,8 @@
 
 namespace {
 
-// The formats whose channels lie in another order than the hardware's code for them says.
-struct SwappedFormat {
-    _ZEBPIXELFORMAT format;
-    PelkSwap render;
-    PelkSwap texture;
-    _ZEBPIXELFORMAT unswapped;
-};
-using enum PelkSwap;
-constexpr SwappedFormat kSwappedFormats[] = {
-    {FORMAT(B5G6R5_UNORM), FirstAndThird, FirstAndThird, FORMAT(R5G6B5_UNORM)},
-    {FORMAT(B5G5R5A1_UNORM), FirstAndThird, FirstAndThird, FORMAT(R5G5B5A1_UNORM)},
-    {FORMAT(B5G5R5X1_UNORM), FirstAndThird, FirstAndThird, FORMAT(R5G5B5X1_UNORM)},
-    {FORMAT(A1B5G5R5_UNORM), Reversed, FirstAndThird, FORMAT(R5G5B5A1_UNORM)},
-    {FORMAT(A1R5G5B5_UNORM), None, None, FORMAT(R5G5B5A1_UNORM)},
-    {FORMAT(B4G4R4A4_UNORM), FirstAndThird, FirstAndThird, FORMAT(R4G4B4A4_UNORM)},
-    {FORMAT(A4B4G4R4_UNORM), Reversed, Reversed, FORMAT(R4G4B4A4_UNORM)},
-    {FORMAT(A4R4G4B4_UNORM), Rotated, Rotated, FORMAT(R4G4B4A4_UNORM)},
-    {FORMAT(B8G8R8_UNORM), FirstAndThird, FirstAndThird, FORMAT(R8G8B8_UNORM)},
-    {FORMAT(B8G8R8_UNORM_SRGB), FirstAndThird, FirstAndThird, FORMAT(R8G8B8_UNORM_SRGB)},
-    {FORMAT(B8G8R8A8_TYPELESS), FirstAndThird, FirstAndThird, FORMAT(R8G8B8A8_TYPELESS)},
-    {FORMAT(B8G8R8A8_UNORM), FirstAndThird, FirstAndThird, FORMAT(R8G8B8A8_UNORM)},
-    {FORMAT(B8G8R8A8_UNORM_SRGB), FirstAndThird, FirstAndThird, FORMAT(R8G8B8A8_UNORM_SRGB)},
-    {FORMAT(B8G8R8X8_TYPELESS), FirstAndThird, None, FORMAT(B8G8R8X8_TYPELESS)},
-    {FORMAT(B8G8R8X8_UNORM), FirstAndThird, FirstAndThird, FORMAT(R8G8B8X8_UNORM)},
-    {FORMAT(B8G8R8X8_UNORM_SRGB), FirstAndThird, FirstAndThird, FORMAT(R8G8B8X8_UNORM_SRGB)},
-    {FORMAT(A8R8G8B8_UNORM), Rotated, Rotated, FORMAT(R8G8B8A8_UNORM)},
-    {FORMAT(X8R8G8B8_UNORM), Rotated, Rotated, FORMAT(R8G8B8X8_UNORM)},
-    {FORMAT(A8B8G8R8_UNORM), Reversed, Reversed, FORMAT(R8G8B8A8_UNORM)},
-    {FORMAT(A8B8G8R8_UNORM_SRGB), Reversed, Reversed, FORMAT(R8G8B8A8_UNORM_SRGB)},
-    {FORMAT(UNORM_10_10_10_2), Reversed, FirstAndThird, FORMAT(R10G10B10A2_UNORM)},
-    {FORMAT(UINT_10_10_10_2), Reversed, FirstAndThird, FORMAT(R10G10B10A2_UINT)},
-    {FORMAT(B10G10R10A2_UNORM), FirstAndThird, FirstAndThird, FORMAT(R10G10B10A2_UNORM)},
-    {FORMAT(B10G10R10A2_UINT), FirstAndThird, FirstAndThird, FORMAT(R10G10B10A2_UINT)},
-    {FORMAT(A16_FLOAT), Rotated, None, FORMAT(A16_FLOAT)},
-    {FORMAT(A32_FLOAT), Rotated, None, FORMAT(A32_FLOAT)},
-    {FORMAT(AYUV), FirstAndThird, FirstAndThird, FORMAT(AYUV)},
-};
-
-SwappedFormat SwapsOf(_ZEBPIXELFORMAT format) {
-    const auto row = std::ranges::find(kSwappedFormats, format, &SwappedFormat::format);
-    return row != std::end(kSwappedFormats) ? *row : SwappedFormat{format, None, None, format};
-}
-
 struct Replacement {
     _ZEBPIXELFORMAT from, to;
-};
-
-_ZEBPIXELFORMAT Replace(std::span<const Replacement> table, _ZEBPIXELFORMAT format) {
-    const auto row = std::ranges::find(table, format, &Replacement::from);
-    return row != table.end() ? row->to : format;
-}
-
-constexpr Replacement kSnormAsInteger[] = {
-    {FORMAT(R8_SNORM), FORMAT(R8_SINT)},
-    {FORMAT(R8X8_SNORM), FORMAT(R8X8_SINT)},
-    {FORMAT(R8G8_SNORM), FORMAT(R8G8_SINT)},
-    {FORMAT(R8G8B8_SNORM), FORMAT(R8G8B8_SINT)},
-    {FORMAT(R8G8B8X8_SNORM), FORMAT(R8G8B8X8_SINT)},
-    {FORMAT(R8G8B8A8_SNORM), FORMAT(R8G8B8A8_SINT)},
-    {FORMAT(R16_SNORM), FORMAT(R16_SINT)},
-    {FORMAT(R16G16_SNORM), FORMAT(R16G16_SINT)},
-    {FORMAT(R16G16B16_SNORM), FORMAT(R16G16B16_SINT)},
-    {FORMAT(R16G16B16A16_SNORM), FORMAT(R16G16B16A16_SINT)},
-    {FORMAT(R32_SNORM), FORMAT(R32_SINT)},
-    {FORMAT(R32G32_SNORM), FORMAT(R32G32_SINT)},
-    {FORMAT(R32G32B32_SNORM), FORMAT(R32G32B32_SINT)},
-    {FORMAT(R32G32B32A32_SNORM), FORMAT(R32G32B32A32_SINT)},
-    {FORMAT(SNORM_10_10_10_2), FORMAT(SINT_10_10_10_2)},
-    {FORMAT(SNORM_2_10_10_10_REV), FORMAT(SINT_2_10_10_10_REV)},
-    {FORMAT(B10G10R10A2_SNORM), FORMAT(B10G10R10A2_SINT)},
-    {FORMAT(BC4_SNORM), FORMAT(BC4_UNORM)},
-    {FORMAT(BC5_SNORM), FORMAT(BC5_UNORM)},
 };
 
 // What a source is sampled as when a program stores its elements, apart from the 16-bit packed formats.
@@ -109,6 +39,11 @@ constexpr Replacement kStorableFormats[] = {
     {FORMAT(YUV_659), FORMAT(R16_UNORM)},
     {FORMAT(YUV_662), FORMAT(R16_UNORM)},
 };
+
+_ZEBPIXELFORMAT StorableFormat(_ZEBPIXELFORMAT format) {
+    const auto row = std::ranges::find(kStorableFormats, format, &Replacement::from);
+    return row != std::end(kStorableFormats) ? row->to : format;
+}
 
 // The formats that stand for any element of a size.
 struct ElementFormats {
@@ -164,14 +99,6 @@ u32 PelkWidestChannel(_ZEBPIXELFORMAT format) {
     return widest;
 }
 
-PelkSwap PelkRenderSwap(_ZEBPIXELFORMAT format) {
-    return SwapsOf(format).render;
-}
-
-PelkSwap PelkTextureSwap(_ZEBPIXELFORMAT format) {
-    return SwapsOf(format).texture;
-}
-
 PelkDepthFormat PelkDepthFormatOf(_ZEBPIXELFORMAT format) {
     switch (format) {
         case FORMAT(D16_UNORM):
@@ -201,6 +128,14 @@ PelkTileMode PelkTileModeOf(const BltSurface& surface) {
 
 u32 PelkHardwarePlane(_ZEBPIXELFORMAT format, u32 n) {
     return format == FORMAT(YUV_616) && n ? 3 - n : n;
+}
+
+bool PelkIsCompressible(_ZEBPIXELFORMAT format, u32 samples) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    if (!info.Can(UlxPixelUse::Compress)) return false;
+    if (info.HasDepth() || info.elementSize <= 4) return true;
+    // The more bytes a sample has, the fewer of them go together.
+    return samples <= 2 || samples == (info.elementSize == 8 ? 4 : 8);
 }
 
 _ZEBPIXELFORMAT PelkTargetFormat(_ZEBPIXELFORMAT format) {
@@ -256,7 +191,11 @@ void PelkValidateCopyPixFormat(BltSurface* surface) {
 }
 
 _ZEBPIXELFORMAT PelkSnormAsInteger(_ZEBPIXELFORMAT format) {
-    return Replace(kSnormAsInteger, format);
+    // No integers are compressed, but the unsigned twin of a block has one code for each value, too.
+    if (format == FORMAT(BC4_SNORM)) return FORMAT(BC4_UNORM);
+    if (format == FORMAT(BC5_SNORM)) return FORMAT(BC5_UNORM);
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    return info.encoding == UlxPixelEncoding::Snorm ? info.integer : format;
 }
 
 void PelkOverrideFormatUnalignedCopy(BltSurface* surface) {
@@ -274,8 +213,9 @@ void PelkOverrideFormatUnalignedDstCopy(BltSurface* src, BltSurface* dst) {
     const bool isPacked16 =
         info.elementSize == 2 && (info.Has(UlxPixelChannel::Blue) || HasPixelPairs(src->format));
 
-    src->format = isPacked16 ? FORMAT(R16_UNORM) : Replace(kStorableFormats, src->format);
-    if (info.compressed || PelkRenderSwap(src->format) != None) PelkOverrideFormatUnalignedCopy(src);
+    src->format = isPacked16 ? FORMAT(R16_UNORM) : StorableFormat(src->format);
+    if (info.compressed || UlxPixelInfo(src->format).renderOrder != UlxChannelOrder::Rgba)
+        PelkOverrideFormatUnalignedCopy(src);
     if (dst) dst->format = takesStencil ? FORMAT(R8_UINT) : src->format;
 }
 
@@ -293,7 +233,7 @@ BltSurface PelkStencilPlane(const BltSurface& surface, _ZEBPIXELFORMAT format) {
 }
 
 std::array<u32, 4> PelkGenerateResolveColorFillValue(const UlxColor& color, _ZEBPIXELFORMAT format) {
-    if (!PelkIsVideo(format)) return BltGenerateNativeColorFillValue(color, SwapsOf(format).unswapped);
+    if (!PelkIsVideo(format)) return BltGenerateNativeColorFillValue(color, UlxPixelInfo(format).ordered);
 
     constexpr std::array<u32, 4> kInOrder = {0, 1, 2, 3}, kLumaTwice = {0, 1, 0, 2};
     const std::array<u32, 4>& channels = HasPixelPairs(format) ? kLumaTwice : kInOrder;

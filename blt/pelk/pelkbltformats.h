@@ -28,8 +28,6 @@ u32 PelkWidestChannel(_ZEBPIXELFORMAT);
 
 // --- Values of fields
 
-PelkSwap PelkRenderSwap(_ZEBPIXELFORMAT);
-PelkSwap PelkTextureSwap(_ZEBPIXELFORMAT);
 PelkDepthFormat PelkDepthFormatOf(_ZEBPIXELFORMAT);
 // The logarithm of 2 to 16 samples, else 0.
 u32 PelkSampleCode(u32 samples);
@@ -38,6 +36,9 @@ PelkTileMode PelkTileModeOf(const BltSurface&);
 u32 PelkHardwarePlane(_ZEBPIXELFORMAT, u32 n);
 
 // --- Formats that stand in for others
+
+// Whether an image with that many samples can be FENK-compressed, as it is or for an outside client.
+bool PelkIsCompressible(_ZEBPIXELFORMAT, u32 samples);
 
 // The format as a colour buffer, where R8 stands for R8 in sRGB.
 _ZEBPIXELFORMAT PelkTargetFormat(_ZEBPIXELFORMAT);

@@ -174,7 +174,7 @@ constexpr Pm4Field kFormat{0, 8}, kTileMode{8, 2}, kSwap{10, 2}, kFenk{12}, kSrg
 u32 PelkK2dWriter::BufferInfo(const BltSurface& surface, bool alternateFormats) {
     const _ZEBPIXELFORMAT format = PelkTargetFormat(surface.format);
     return kFormat(PelkZebFormatToRbColorFormat(format, alternateFormats)) |
-           kTileMode(PelkTileModeOf(surface)) | kSwap(PelkRenderSwap(format)) |
+           kTileMode(PelkTileModeOf(surface)) | kSwap(UlxPixelInfo(format).renderOrder) |
            kFenk(surface.fenkCompressed) | kSrgb(UlxPixelInfo(format).IsSrgb());
 }
 
@@ -229,7 +229,7 @@ void PelkK2dWriter::SetK2dSrcTexture(const BltSurface& surface, bool linearFilte
 
     const u32 info = kFormat(PelkZebFormatToTpFormat(format, out.HasAlternateFormats())) |
                      kTileMode(PelkTileModeOf(surface)) |
-                     kSwap(surface.inTileMemory ? PelkSwap::None : PelkTextureSwap(format)) |
+                     kSwap(surface.inTileMemory ? UlxChannelOrder::Rgba : UlxPixelInfo(format).textureOrder) |
                      kFenk(surface.fenkCompressed) | kSrgb(UlxPixelInfo(format).IsSrgb()) |
                      kSamples(PelkSampleCode(surface.numSamples)) | kLinear(linearFilter) |
                      kAverage(averageSamples);

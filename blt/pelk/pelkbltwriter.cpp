@@ -2,6 +2,7 @@
 
 #include "blt/pelk/pelkbltshader.h"
 #include "ulx/format/ulxpixelnumbers.h"
+#include "ulx/util/ulxoneof.h"
 
 using namespace PelkBltValue;
 
@@ -36,17 +37,9 @@ u32 TextureSwizzle(const BltSurface& src, const BltSurface* dst) {
 
 // GMEM holds every format in the plain order of its channels, which for a few is another texture format.
 _ZEBPIXELFORMAT TextureFormatInGmem(_ZEBPIXELFORMAT format) {
-    switch (format) {
-        case ZEB_PIXELFORMAT_A1B5G5R5_UNORM:
-        case ZEB_PIXELFORMAT_UNORM_10_10_10_2:
-        case ZEB_PIXELFORMAT_UINT_10_10_10_2:
-            return UlxPixelInfo(format).stored;
-        case ZEB_PIXELFORMAT_YUV_619:
-        case ZEB_PIXELFORMAT_YUV_647:
-            return ZEB_PIXELFORMAT_NV12;
-        default:
-            return format;
-    }
+    if (UlxIsOneOf(format, {ZEB_PIXELFORMAT_YUV_619, ZEB_PIXELFORMAT_YUV_647})) return ZEB_PIXELFORMAT_NV12;
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    return info.renderOrder != info.textureOrder ? info.ordered : format;
 }
 
 u32 TextureFormatWord(const BltSurface& surface, const BltSurface* dst, bool alternateFormats) {
@@ -57,7 +50,7 @@ u32 TextureFormatWord(const BltSurface& surface, const BltSurface* dst, bool alt
            kSwizzle(TextureSwizzle(surface, dst)) | (PelkPlaneCount(format) > 1 ? kMultiPlane : 0) |
            kSamples(PelkSampleCode(surface.numSamples)) |
            kFormat(PelkZebFormatToTpFormat(format, alternateFormats)) |
-           kSwap(surface.inTileMemory ? PelkSwap::None : PelkTextureSwap(format));
+           kSwap(surface.inTileMemory ? UlxChannelOrder::Rgba : UlxPixelInfo(format).textureOrder);
 }
 
 }  // namespace
@@ -88,7 +81,7 @@ u32 PelkBltValue::TargetInfo(const PelkBltColorBufState& state, bool alternateFo
     return kFormat(PelkZebFormatToRbColorFormat(format, alternateFormats)) |
            kTileMode(PelkTileModeOf(*state.surface)) | kDither(state.dither) |
            kPlain(state.plain && !state.dither) |
-           kSwap(state.withoutSwap ? PelkSwap::None : PelkRenderSwap(format)) |
+           kSwap(state.withoutSwap ? UlxChannelOrder::Rgba : UlxPixelInfo(format).renderOrder) |
            kSrgb(UlxPixelInfo(format).IsSrgb());
 }
 
@@ -187,7 +180,8 @@ void PelkBltWriter::LoadUav(u32 unit, const BltSurface& surface) {
               u32(plane.slicePitch), info.elementSize);
     LoadState({PelkStateBlock::Uavs, kUavFormats, unit, 1},
               kFormat(PelkZebFormatToRbColorFormat(surface.format, HasAlternateFormats())) |
-                  kSrgb(info.IsSrgb()) | kSwap(PelkRenderSwap(surface.format)) | kWidth(surface.planeWidth),
+                  kSrgb(info.IsSrgb()) | kSwap(UlxPixelInfo(surface.format).renderOrder) |
+                  kWidth(surface.planeWidth),
               kHeight(surface.height) | kLayers(1));
     LoadState({PelkStateBlock::Uavs, kUavAddresses, unit, 1}, Pm4Address{plane.gpuAddress});
 }

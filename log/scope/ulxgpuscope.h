@@ -1,24 +1,13 @@
 #pragma once
 
 #include "log/scope/ulxgpuscopeparser.h"
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/stream/ulxcmdbuf.h"
 
 class Pm4Writer;
 class UlxPipeline;
 class UlxRenderBucket;
-
-// The values of the setting gpuScopeMode, and the two that only the profiler may ask for.
-enum class UlxGpuScopeMode : u32 {
-    None = 0,
-    Stages = 1,
-    Submissions = 2,
-    Draws = 5,
-    MonitorStages = 6,
-    MonitorDraws = 7,
-    Surfaces = 10,
-    StagesAsRender = 100,  // visibility passes and blits count as rendering
-};
 
 // The sample points; a mode is a set of them. "Inline" samples stand among the recorded commands, and so tell
 // the work of a monitor from the rest of its bucket. The others are written by the flush.

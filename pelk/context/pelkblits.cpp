@@ -25,7 +25,6 @@ namespace {
 constexpr u8 kFlagFourthIsOne = 4;
 constexpr u8 kFlagColorIsOne = 8;
 
-constexpr u32 kLrzWithoutFastClears = 2;  // a value of the setting lrzMode
 constexpr u32 kMaxFastClearedLrzBytes = 0x80001;
 constexpr u32 kLrzPitchUnit = 64;
 
@@ -229,8 +228,8 @@ void PelkBlits::ClearLrz(PelkContext* context, const LrzClear& clear) {
         lrz.flags = hasDirection ? PelkLrzFlag::kHasDirection : 0;
         lrz.drawnSamples = 0;
     }
-    if (hasDirection && context->settings->lrzMode != kLrzWithoutFastClears && lrz.depth < 2 &&
-        lrz.size <= kMaxFastClearedLrzBytes) {
+    if (hasDirection && PelkLrzMode(context->settings->lrzMode) != PelkLrzMode::WithoutFastClears &&
+        lrz.depth < 2 && lrz.size <= kMaxFastClearedLrzBytes) {
         FastClearLrz(context, lrz, type);
         lrz.flags |= PelkLrzFlag::kFastCleared;
     } else if (!FillLrz(context, lrz, cleared, type)) {

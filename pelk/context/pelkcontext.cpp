@@ -55,15 +55,16 @@ void PelkContext::SetConstantLimits() {
 }
 
 void PelkContext::ApplyCompilerOptions() {
-    // The setting booleanBranchingMode: which constants the driver evaluates branch conditions of.
-    constexpr u32 kNamedConstants = 1u << 0, kDefaultBlock = 1u << 1, kUniformBlocks = 1u << 2;
     constexpr u32 kDebuggerMarkBytes = 8;
+    const auto evaluates = [this](PelkBooleanBranchingMode constants) {
+        return (settings->booleanBranchingMode & u32(constants)) != 0;
+    };
 
     UlxShaderCompiler* compiler = device->shaderCompiler;
     if (!compiler) return;
-    if (settings->booleanBranchingMode & kNamedConstants) compiler->EnableNamedConstBrac();
-    if (settings->booleanBranchingMode & kDefaultBlock) compiler->EnableDefaultUBOBrac();
-    if (settings->booleanBranchingMode & kUniformBlocks) compiler->EnableUserUBOBrac();
+    if (evaluates(PelkBooleanBranchingMode::NamedConstants)) compiler->EnableNamedConstBrac();
+    if (evaluates(PelkBooleanBranchingMode::DefaultBlock)) compiler->EnableDefaultUBOBrac();
+    if (evaluates(PelkBooleanBranchingMode::UniformBlocks)) compiler->EnableUserUBOBrac();
     if (settings->privateMemLayout != 0) compiler->ForcePrivateMemLayout(settings->privateMemLayout);
     if (settings->shaderDebuggerMarks && settings->shaderDebuggerIds[0]) {
         compiler->extraCodeSize = kDebuggerMarkBytes;
@@ -104,7 +105,7 @@ void PelkContext::ConvertChainedBufDescToSetDrawState(Pm4Writer& out, const UlxB
 }
 
 bool PelkContext::HwMetaSurfaceClearsEnabled() const {
-    return settings->lrzMode != kPelkLrzOff ||
+    return PelkLrzMode(settings->lrzMode) != PelkLrzMode::Off ||
            PelkAllowsFenk(settings->colorFenkMode, PelkFenkMode::OptionB) ||
            PelkAllowsFenk(settings->depthFenkMode, PelkFenkMode::OptionB);
 }

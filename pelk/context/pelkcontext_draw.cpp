@@ -18,10 +18,6 @@ namespace {
 
 using enum UlxCmdBufType;
 
-// Values of the setting csPreemptionLevel: where compute work has checkpoints.
-constexpr u32 kNoCheckpoints = 0;
-constexpr u32 kCheckpointEachDispatch = 2;
-
 u32 PrimitiveCode(UlxPrimType type) {
     constexpr u8 kCodes[] = {9, 2, 7, 3, 4, 6, 5, 0, 0, 0, 10, 11, 12, 13};
     constexpr u32 kFirstPatchCode = 0x20;
@@ -182,7 +178,7 @@ void PelkContext::HwResetPerFlushData() {
 // A context that comes back at the checkpoint finds the state of the draws before it.
 void PelkContext::GenerateGfxPreambleForCsCheckpoint() {
     if (!preemption->HasCheckpoints()) return;
-    if (settings->csPreemptionLevel == kNoCheckpoints) {
+    if (PelkCsPreemptionLevel(settings->csPreemptionLevel) == PelkCsPreemptionLevel::None) {
         preemption->WritePreemptEnableLocal(Render, false);
         return;
     }
@@ -197,7 +193,7 @@ void PelkContext::HwValidateComputeState() {
     if (UlxDraw::FollowsDraw(this)) {
         GenerateGfxPreambleForCsCheckpoint();
     } else if (!(pendingWorkFlags & UlxPendingWork::kComputePreamble) && preemption->HasCheckpoints() &&
-               settings->csPreemptionLevel == kCheckpointEachDispatch) {
+               PelkCsPreemptionLevel(settings->csPreemptionLevel) == PelkCsPreemptionLevel::EachDispatch) {
         preemption->GenerateCsCheckpointPreamble();
         preemption->InsertComputeCheckpoint(type, true);
     }
@@ -215,7 +211,7 @@ void PelkContext::HwPreDispatch() {
         if (rendered.color || rendered.depth) InsertWaitForIdle(type);
     }
     if (UlxDraw::FollowsDraw(this) && preemption->HasCheckpoints() &&
-        settings->csPreemptionLevel != kNoCheckpoints) {
+        PelkCsPreemptionLevel(settings->csPreemptionLevel) != PelkCsPreemptionLevel::None) {
         preemption->GenerateCsCheckpointPreamble();
         preemption->InsertComputeCheckpoint(type, true);
     }
@@ -247,7 +243,8 @@ void PelkContext::HwDispatchIndirect(u64 offset) {
 
 void PelkContext::HwPostDispatch() {
     // The checkpoint in front of the next dispatch restores the static state alone.
-    if (preemption->HasCheckpoints() && settings->csPreemptionLevel == kCheckpointEachDispatch) {
+    if (preemption->HasCheckpoints() &&
+        PelkCsPreemptionLevel(settings->csPreemptionLevel) == PelkCsPreemptionLevel::EachDispatch) {
         api.computeDirtyBits = UlxComputeDirty::kAll;
     }
 }

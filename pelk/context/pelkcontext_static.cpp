@@ -108,27 +108,28 @@ void PelkContext::HwInsertDuntBadIB() {
     constexpr u32 kUnmapped = 0x000FFFF0;
     auto provoke = [&](u32 value) { Pm4EmitRegs(cmdMgr, Main, PelkReg::HangTest, value); };
 
-    switch (settings->duntTestNumber) {
-        case 1:
+    using enum UlxDuntGpuHangTestNumber;
+    switch (UlxDuntGpuHangTestNumber(settings->duntTestNumber)) {
+        case HangPacket:
             return Pm4EmitAll(cmdMgr, Main, [](Pm4Writer& out) { out.Words(kPm4Hang, 0); });
-        case 2:
+        case LoadFromNull:
             return Pm4Emit(cmdMgr, Main, Pm4Op::LoadState, kLoadFromMemory, 0);
-        case 3:
+        case LoadFromUnmapped:
             return Pm4Emit(cmdMgr, Main, Pm4Op::LoadState, kLoadFromMemory, kUnmapped);
-        case 4:
+        case WaveControl:
             return Pm4EmitRegs(cmdMgr, Main, PelkReg::WaveControl, ~0u);
-        case 5:
+        case LoadAndHangRegister:
             Pm4Emit(cmdMgr, Main, Pm4Op::LoadState, kLoadFromMemory, kUnmapped);
             InsertWaitForIdle(Main);
             return provoke(1u << 18);
-        case 6:
+        case WriteToUnmapped:
             Pm4Emit(cmdMgr, Main, Pm4Op::MemWrite, Pm4Address{0xFFF0});
             return Pm4Emit(cmdMgr, Main, Pm4Op::MemWrite, Pm4Address{0});
-        case 7:
+        case HangRegister:
             InsertWaitForIdle(Main);
             for (u32 bit : {20, 26, 18}) provoke(1u << bit);
             return;
-        case 10:
+        case Nothing:
             return;
         default:
             if (UlxDebugOn(kUlxDebugInternal)) UlxDbgOutputMsg("DUNT: Invalid test number");

@@ -23,12 +23,7 @@ using Counter = PelkPreemptionCounterOffset;
 using List = UlxBucketDescList;
 constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
 
-// The setting preemptionLevel: where in a binned bucket the GPU may give way.
-enum class Level : u32 {
-    Never,
-    BetweenBinsWithGmem,  // and saves GMEM
-    BetweenBins,          // and the preemption preamble restores the state
-};
+using Level = PelkPreemptionLevel;
 Level LevelOf(const PelkContext* context) {
     return Level(context->settings->preemptionLevel);
 }
@@ -187,7 +182,7 @@ void PelkPreemption::WriteSetRenderMode(UlxCmdBufType type, UlxRenderMode mode,
     // Dispatches without checkpoints have turned preemption off.
     if (type == UlxCmdBufType::Render && mode == Mode::Direct &&
         (context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch) &&
-        context->settings->csPreemptionLevel == 0) {
+        PelkCsPreemptionLevel(context->settings->csPreemptionLevel) == PelkCsPreemptionLevel::None) {
         WritePreemptEnableLocal(type, true);
     }
 }
@@ -266,7 +261,8 @@ void PelkPreemption::InsertRenderPassCheckpoint(UlxRenderBucket* bucket, UlxRend
 }
 
 bool PelkPreemption::StartsWithCheckpoint(const UlxRenderBucket& bucket) const {
-    return (bucket.contents & UlxBucketContent::kDispatchFirst) && context->settings->csPreemptionLevel != 0;
+    return (bucket.contents & UlxBucketContent::kDispatchFirst) &&
+           PelkCsPreemptionLevel(context->settings->csPreemptionLevel) != PelkCsPreemptionLevel::None;
 }
 
 void PelkPreemption::BeginBucket(UlxRenderBucket* bucket, UlxRenderMode mode) {
@@ -327,7 +323,9 @@ void PelkPreemption::WriteCsCheckpointPreamblePreRenderPassRegs() {
 }
 
 void PelkPreemption::GenerateCsCheckpointPreamble() {
-    if (!HasCheckpoints() || context->settings->csPreemptionLevel == 0) return;
+    if (!HasCheckpoints() ||
+        PelkCsPreemptionLevel(context->settings->csPreemptionLevel) == PelkCsPreemptionLevel::None)
+        return;
     constexpr UlxCmdBufType kType = UlxCmdBufType::ComputeCheckpoint;
     if (context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch) {
         // The dispatch writes its own state behind the checkpoint.
@@ -347,7 +345,9 @@ void PelkPreemption::GenerateCsCheckpointPreamble() {
 }
 
 void PelkPreemption::InsertComputeCheckpoint(UlxCmdBufType type, bool withPreamble, UlxRenderBucket* bucket) {
-    if (!HasCheckpoints() || context->settings->csPreemptionLevel == 0) return;
+    if (!HasCheckpoints() ||
+        PelkCsPreemptionLevel(context->settings->csPreemptionLevel) == PelkCsPreemptionLevel::None)
+        return;
     constexpr u32 kFirstGroup = 20;  // behind those of draws
     UlxFlushHold hold(context->cmdMgr);
     if (bucket) PelkChain::InsertBucketedIB2Chain(context, bucket, List::PreemptionCounterBegin);

@@ -2,6 +2,7 @@
 
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
+#include "ulx/device/ulxsettingvalues.h"
 
 namespace {
 using enum PelkErratum;
@@ -69,10 +70,8 @@ constexpr Override kOverrides[] = {
 };
 
 u32 Overridden(u32 errata, u32 mask, u32 setting) {
-    constexpr u32 kOn = 1;
-    constexpr u32 kOff = 2;
-    if (setting == kOn) return errata | mask;
-    return setting == kOff ? errata & ~mask : errata;
+    if (PelkWorkaroundState(setting) == PelkWorkaroundState::ForceOn) return errata | mask;
+    return PelkWorkaroundState(setting) == PelkWorkaroundState::ForceOff ? errata & ~mask : errata;
 }
 }  // namespace
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
@@ -60,7 +61,6 @@ constexpr u32 kMinTessBufferSizeA = 16;
 constexpr u32 kMinTessBufferSizeB = 1;
 
 constexpr u32 kLastNullifiedStage = 6;
-constexpr u32 kZModeEarly = 1;
 
 // Draw-state group 0 can be used only together with these.
 constexpr u32 kDrawStateGroup0 = 1 << 0;
@@ -103,7 +103,7 @@ void PelkEnvironment::HwValidateSettings(UlxSettings& build) const {
 
     if (build.nullifyShadersAfterStage >= 1 && build.nullifyShadersAfterStage <= kLastNullifiedStage) {
         build.colorPipeDisabled = true;
-        build.zMode = kZModeEarly;
+        build.zMode = u32(PelkForcedZMode::Early);
     }
     if ((build.drawStateGroupMask & kDrawStateGroup0Needs) != kDrawStateGroup0Needs) {
         build.drawStateGroupMask &= ~kDrawStateGroup0;

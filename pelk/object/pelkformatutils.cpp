@@ -84,16 +84,9 @@ const UlxInternalFormat* PelkFormatUtils::HwSupportedCompressedFormats(u32* coun
 }
 
 _ZEBPIXELFORMAT PelkFormatUtils::HwGetGmemSurfaceFormat(_ZEBPIXELFORMAT format) const {
-    switch (format) {
-        case ZEB_PIXELFORMAT_R8G8B8_UNORM:
-        case ZEB_PIXELFORMAT_R8G8B8_SNORM:
-        case ZEB_PIXELFORMAT_R8G8B8_UINT:
-        case ZEB_PIXELFORMAT_R8G8B8_SINT:
-        case ZEB_PIXELFORMAT_R8G8B8_UNORM_SRGB:
-            return UlxPixelInfo(format).stored;
-        default:
-            return format;
-    }
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    const bool hasThreeBytes = info.elementSize == 3 && info.fields[0].channel == UlxPixelChannel::Red;
+    return hasThreeBytes ? info.stored : format;
 }
 
 bool PelkFormatUtils::HwIsFormatMacroTileable(_ZEBPIXELFORMAT format) const {
@@ -115,33 +108,7 @@ u32 PelkFormatUtils::VfdFormat(_ZEBPIXELFORMAT format) {
 }
 
 u32 PelkFormatUtils::VfdCompOrder(_ZEBPIXELFORMAT format) {
-    constexpr u32 kRgba = 0;
-    constexpr u32 kBgra = 1;
-    constexpr u32 kAbgr = 3;
-    switch (format) {
-        case ZEB_PIXELFORMAT_B5G6R5_UNORM:
-        case ZEB_PIXELFORMAT_B5G5R5A1_UNORM:
-        case ZEB_PIXELFORMAT_B8G8R8A8_UNORM:
-        case ZEB_PIXELFORMAT_B8G8R8X8_UNORM:
-        case ZEB_PIXELFORMAT_B8G8R8A8_TYPELESS:
-        case ZEB_PIXELFORMAT_B8G8R8X8_TYPELESS:
-        case ZEB_PIXELFORMAT_AYUV:
-        case ZEB_PIXELFORMAT_B4G4R4A4_UNORM:
-        case ZEB_PIXELFORMAT_SNORM_10_10_10_2:
-        case ZEB_PIXELFORMAT_UNORM_10_10_10_2:
-        case ZEB_PIXELFORMAT_SINT_10_10_10_2:
-        case ZEB_PIXELFORMAT_UINT_10_10_10_2:
-        case ZEB_PIXELFORMAT_B8G8R8_UNORM:
-        case ZEB_PIXELFORMAT_B10G10R10A2_UNORM:
-        case ZEB_PIXELFORMAT_B10G10R10A2_SNORM:
-        case ZEB_PIXELFORMAT_B10G10R10A2_UINT:
-        case ZEB_PIXELFORMAT_B10G10R10A2_SINT:
-            return kBgra;
-        case ZEB_PIXELFORMAT_A8B8G8R8_UNORM:
-            return kAbgr;
-        default:
-            return kRgba;
-    }
+    return u32(UlxPixelInfo(format).vertexOrder);
 }
 
 void PelkFormatUtils::TpSwizzle(const UlxFormat* format, u32* word) {
@@ -167,25 +134,8 @@ void PelkFormatUtils::TpSwizzle(const UlxFormat* format, u32* word) {
 }
 
 _ZEBPIXELFORMAT PelkFormatUtils::GetFastColorClearConvertToFormat(_ZEBPIXELFORMAT format) {
-    switch (format) {
-        case ZEB_PIXELFORMAT_B8G8R8X8_UNORM:
-            return ZEB_PIXELFORMAT_R8G8B8X8_UNORM;
-        case ZEB_PIXELFORMAT_B8G8R8X8_UNORM_SRGB:
-            return ZEB_PIXELFORMAT_R8G8B8X8_UNORM_SRGB;
-        case ZEB_PIXELFORMAT_B5G6R5_UNORM:
-        case ZEB_PIXELFORMAT_B5G5R5A1_UNORM:
-        case ZEB_PIXELFORMAT_B8G8R8A8_UNORM:
-        case ZEB_PIXELFORMAT_B8G8R8A8_UNORM_SRGB:
-        case ZEB_PIXELFORMAT_B4G4R4A4_UNORM:
-        case ZEB_PIXELFORMAT_A4B4G4R4_UNORM:
-        case ZEB_PIXELFORMAT_A1B5G5R5_UNORM:
-        case ZEB_PIXELFORMAT_A8R8G8B8_UNORM:
-        case ZEB_PIXELFORMAT_X8R8G8B8_UNORM:
-        case ZEB_PIXELFORMAT_B5G5R5X1_UNORM:
-            return UlxPixelInfo(format).stored;
-        default:
-            return format;
-    }
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    return UlxPixelInfo(info.linear).Can(UlxPixelUse::RenderColor) ? info.ordered : format;
 }
 
 u32 PelkFormatUtils::UlxRenderModeToSetRenderMode(UlxRenderMode mode) {

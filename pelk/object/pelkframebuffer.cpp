@@ -129,7 +129,7 @@ void PelkFramebufferObject::GetColorBufInfo(UlxRenderMode mode, u32 index, u32 p
     const u32 code = PelkZebFormatToRbColorFormat(place.format, context->settings->bltRgb10UintAltFormat);
     const bool dither = context->api.dither && PelkIsDitheredCode(code);
     regs->info = kFormat(code) | kTileMode(place.tileMode) | kDither(dither) | kPlain(!dither) |
-                 kSwap(PelkRenderSwap(place.format)) | kSrgb(UlxPixelInfo(place.format).IsSrgb());
+                 kSwap(UlxPixelInfo(place.format).renderOrder) | kSrgb(UlxPixelInfo(place.format).IsSrgb());
     regs->pitch = kPitch(place.pitch / kPelkPitchUnit);
     regs->arrayPitch = kLayerPitch(u32(place.layerPitch / kPelkPitchUnit));
     SetAddress(regs, place.address);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "blt/bltsurface.h"
+#include "blt/pelk/pelkbltformats.h"
 #include "kestrix_utils.h"
 #include "pelk/context/pelkblits.h"
 #include "pelk/context/pelkcontext.h"
@@ -23,53 +24,9 @@ namespace {
 
 using namespace PelkLayout;
 
-// The values of the settings colorFenkMode and depthFenkMode.
 constexpr u32 kFlagPitchAlignment = 64;
 constexpr u32 kFlagRowAlignment = 16;
 constexpr u32 kTiledRowAlignment = 16;
-
-struct FormatRange {
-    _ZEBPIXELFORMAT first, last;
-};
-#define FORMATS(first, last) \
-    { ZEB_PIXELFORMAT_##first, ZEB_PIXELFORMAT_##last }
-#define FORMAT(only) FORMATS(only, only)
-constexpr FormatRange kDepthFormats[] = {FORMAT(D32_FLOAT_S8X24_UINT), FORMAT(D32_FLOAT),
-                                         FORMAT(D24_UNORM_S8_UINT),    FORMAT(D16_UNORM),
-                                         FORMAT(D24_UNORM_X8),         FORMAT(D32_FLOAT_S8_UINT_PLANAR)};
-// Colours of up to four bytes, with any number of samples; of eight and sixteen bytes.
-constexpr FormatRange kSmallColors[] = {FORMATS(R10G10B10A2_TYPELESS, R32_TYPELESS),
-                                        FORMATS(R32_FLOAT, R32_SINT),
-                                        FORMATS(R8G8_TYPELESS, R16_FLOAT),
-                                        FORMATS(R16_UNORM, R16_SINT),
-                                        FORMAT(R8G8B8X8_UNORM),
-                                        FORMAT(R8X8_SNORM),
-                                        FORMAT(R8X8_SINT),
-                                        FORMAT(R8G8B8X8_UNORM_SRGB),
-                                        FORMAT(R5G6B5_UNORM),
-                                        FORMAT(YUV_620)};
-constexpr FormatRange kMediumColors[] = {FORMAT(R16G16B16A16_TYPELESS),
-                                         FORMATS(R16G16B16A16_UNORM, R32G32_TYPELESS),
-                                         FORMATS(R32G32_UINT, R32G32_SINT)};
-constexpr FormatRange kLargeColors[] = {FORMAT(R32G32B32A32_TYPELESS),
-                                        FORMATS(R32G32B32A32_UINT, R32G32B32A32_SINT)};
-// Only where an outside client asks for it.
-constexpr FormatRange kVideoFormats[] = {
-    FORMAT(NV12), FORMAT(YUY2), FORMAT(YUV_506), FORMAT(YUV_614), FORMATS(YUV_617, YUV_619), FORMAT(YUV_647)};
-#undef FORMAT
-#undef FORMATS
-
-bool IsIn(std::span<const FormatRange> ranges, _ZEBPIXELFORMAT format) {
-    return std::ranges::any_of(
-        ranges, [=](FormatRange range) { return format >= range.first && format <= range.last; });
-}
-
-bool IsCompressibleColor(const UlxSubResource& image) {
-    const _ZEBPIXELFORMAT format = image.format.pixelFormat;
-    const u32 samples = image.SampleCount();
-    return IsIn(kSmallColors, format) || (IsIn(kMediumColors, format) && (samples <= 2 || samples == 4)) ||
-           (IsIn(kLargeColors, format) && (samples <= 2 || samples == 8));
-}
 
 bool IsDepthOrStencil(const UlxSubResource& image) {
     return UlxPixelInfo(image.format.pixelFormat).HasDepthOrStencil();
@@ -134,13 +91,13 @@ PelkGfxMem* Hardware(UlxGfxMem* memory) {
 bool PelkResource::IsFENKSupported(const UlxContext* context, const PelkSubResource& image) {
     const _ZEBPIXELFORMAT format = image.format.pixelFormat;
     if (ModeFor(context, image) == PelkFenkMode::Off) return false;
-    if (IsDepthOrStencil(image)) return IsIn(kDepthFormats, format);
-    if (IsCompressibleColor(image)) return image.tileMode == UlxTileMode::MacroTiled || image.compressionSet;
-    if (!image.compressionSet) return false;
+    if (PelkIsCompressible(format, image.SampleCount())) {
+        return IsDepthOrStencil(image) || image.tileMode == UlxTileMode::MacroTiled || image.compressionSet;
+    }
+    if (!image.compressionSet || !UlxPixelInfo(format).Can(UlxPixelUse::CompressOnRequest)) return false;
     const UlxChipModel chip = context->device->chipModel;
-    return IsIn(kVideoFormats, format) ||
-           (format == ZEB_PIXELFORMAT_YUV_654 &&
-            (chip == UlxChipModel::Elmwood || chip == UlxChipModel::Larch || chip == UlxChipModel::Hazel));
+    return format != ZEB_PIXELFORMAT_YUV_654 || chip == UlxChipModel::Elmwood ||
+           chip == UlxChipModel::Larch || chip == UlxChipModel::Hazel;
 }
 
 // For a plane that has no flags in front of it yet.
@@ -243,7 +200,7 @@ void PelkResource::HwSetupBltSurface(UlxContext* context, const UlxBltSurfaceCho
     surface->fenkOptionA = surface->fenkOptionB = false;
     if (!surface->fenkCompressed) return;
 
-    if (IsCompressibleColor(*image) || IsIn(kDepthFormats, image->format.pixelFormat)) {
+    if (PelkIsCompressible(image->format.pixelFormat, image->SampleCount())) {
         const PelkFenkMode mode = ModeFor(context, *image);
         surface->fenkOptionA = mode == PelkFenkMode::BothOptions || mode == PelkFenkMode::OptionA;
         surface->fenkOptionB = mode == PelkFenkMode::BothOptions || mode == PelkFenkMode::OptionB;

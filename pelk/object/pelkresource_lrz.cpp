@@ -53,7 +53,7 @@ Grid GridFor(u32 samples) {
 
 UlxStatus PelkResource::AllocateLRZBuffers(UlxContext* context, PelkSubResource* image, u32 samples) const {
     const UlxPixelFormatInfo& info = UlxPixelInfo(image->format.pixelFormat);
-    if (u32(context->settings->lrzMode) == kPelkLrzOff || !info.HasDepthOrStencil()) {
+    if (PelkLrzMode(context->settings->lrzMode) == PelkLrzMode::Off || !info.HasDepthOrStencil()) {
         return UlxStatus::Ok;
     }
     const Grid grid = GridFor(samples);

@@ -4,12 +4,10 @@
 
 class UlxGfxMem;
 
-// The values of the settings colorFenkMode and depthFenkMode.
-enum class PelkFenkMode : u32 { BothOptions, Off, OptionA, OptionB };
+// Whether a setting such as colorFenkMode has the option on.
 constexpr bool PelkAllowsFenk(u32 mode, PelkFenkMode option) {
     return PelkFenkMode(mode) == PelkFenkMode::BothOptions || PelkFenkMode(mode) == option;
 }
-constexpr u32 kPelkLrzOff = 1;  // a value of the setting lrzMode
 
 // The compression flags of one plane. Each layer has its flags right in front of its pixels.
 struct PelkFlagBufferDesc {

@@ -147,7 +147,7 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
         kTileMode(first->tileMode == UlxTileMode::Linear ? PelkTileMode::Linear : PelkTileMode::MacroTiled) |
         kSrgb(info.IsSrgb()) | (multiPlane ? kMultiPlane : kLastLevel(last->level - first->level)) |
         kSamples(PelkSampleCode(first->samples)) | kFormat(tpFormat) |
-        kSwap(PelkTextureSwap(format.pixelFormat)) |
+        kSwap(UlxPixelInfo(format.pixelFormat).textureOrder) |
         (use == Use::Sampled ? SwizzleFields() : kIdentitySwizzle);
     PelkFormatUtils::TpSwizzle(&format, &result->format);
     result->size = kWidth(std::min(first->width, limit)) | kHeight(std::min(first->height, limit));

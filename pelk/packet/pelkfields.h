@@ -13,9 +13,6 @@ constexpr u32 kPelkLowestBankBit = 13;
 
 enum class PelkTileMode : u32 { Linear = 0, Gmem = 2, MacroTiled = 3 };
 
-// The order of the channels in memory, from that of the format's code.
-enum class PelkSwap : u32 { None, FirstAndThird, Rotated, Reversed };
-
 // Corners of scissor rectangles, both inclusive.
 namespace PelkCorner {
 constexpr Pm4Field kX{0, 14}, kY{16, 14};

@@ -238,8 +238,7 @@ void PelkHwShader::WriteCbPreload(Pm4Writer& out) const {
 }
 
 bool PelkAllowsWideWaves(const UlxSettings& settings) {
-    constexpr u32 kNarrowOnly = 1;
-    return settings.shaderWaveSizeMode != kNarrowOnly;
+    return PelkWaveBasis(settings.shaderWaveSizeMode) != PelkWaveBasis::NarrowOnly;
 }
 
 bool PelkNullifiesShaders(const UlxSettings& settings) {

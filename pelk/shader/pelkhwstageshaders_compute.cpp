@@ -6,7 +6,6 @@
 namespace {
 constexpr u32 kSharedMemoryKilobytes = 32;
 constexpr u32 kMostResidentGroups = 16;
-constexpr u32 kTileNonLinearGroups = 1;  // a value of the setting csNonLinearMode
 }  // namespace
 
 UlxStatus PelkHwComputeShader::Init(const PelkHwShaderCreateData& data) {
@@ -29,7 +28,7 @@ UlxStatus PelkHwComputeShader::Init(const PelkHwShaderCreateData& data) {
                    kInvocationIndex(compute.localInvocationIndexReg) | kUnused(kPelkNoRegister) |
                    kWorkGroupId(compute.workGroupIdReg);
     groupControl = kTiledGroups(!metadata.AreKernelDimensionsLinear() &&
-                                settings.csNonLinearMode == kTileNonLinearGroups);
+                                PelkCLRasMode(settings.csNonLinearMode) == PelkCLRasMode::Tiled);
 
     if (settings.csSharedMemoryControl) {
         const u32 bytes = compute.sharedMemorySize;

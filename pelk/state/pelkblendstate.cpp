@@ -84,7 +84,7 @@ void PelkBlendState::ValidateBlendState() {
                 const u32 rop = UlxToPelkRopCode(api.logicOpMode);
                 readingDestination |= u32(control != 0 && ReadsDestination(rop)) << target;
                 control |= kRopEnable(true) | kRop(rop);
-            } else if ((api.blendEnables >> target & 1) && !api.advancedBlend && canBlend) {
+            } else if (((api.blendEnables & ~api.advancedBlends) >> target & 1) && canBlend) {
                 control |= kBlendColor(true) | kBlendAlpha(true);
                 blending |= 1u << target;
             }

@@ -39,10 +39,22 @@ bool DependsOnOldValue(const UlxStencilFace& face) {
 void PelkDepthStencilState::ValidateDepthStencilState() {
     ValidateDepth();
     ValidateStencil();
-    // The values of the setting zMode, from 1 up.
-    constexpr PelkZMode kForced[] = {PelkZMode::Early, PelkZMode::Late, PelkZMode::LateConservative,
-                                     PelkZMode::EarlyAndLate};
-    zMode = settings.zMode - 1 < std::size(kForced) ? kForced[settings.zMode - 1] : ChooseZMode();
+    switch (PelkForcedZMode(settings.zMode)) {
+        case PelkForcedZMode::Early:
+            zMode = PelkZMode::Early;
+            break;
+        case PelkForcedZMode::Late:
+            zMode = PelkZMode::Late;
+            break;
+        case PelkForcedZMode::LateConservative:
+            zMode = PelkZMode::LateConservative;
+            break;
+        case PelkForcedZMode::EarlyAndLate:
+            zMode = PelkZMode::EarlyAndLate;
+            break;
+        default:
+            zMode = ChooseZMode();
+    }
 }
 
 void PelkDepthStencilState::ValidateDepth() {

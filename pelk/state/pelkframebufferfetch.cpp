@@ -16,7 +16,7 @@ constexpr u32 kStencil = UlxProgramResult::kFetchStencil;
 static_assert(kDepth == kUlxDepthPoint && kStencil == kUlxStencilPoint);
 
 // GMEM has its channels in the order of the format's code, but the texture pipe swaps them all the same.
-u32 SwizzleThatUndoes(PelkSwap swap, u32 swizzle) {
+u32 SwizzleThatUndoes(UlxChannelOrder swap, u32 swizzle) {
     constexpr u8 kFields[][4] = {{0, 1, 2, 3}, {2, 1, 0, 3}, {3, 0, 1, 2}, {3, 2, 1, 0}};
     u32 result = 0;
     for (u32 i = 0; i < 4; ++i) result |= (swizzle >> 3 * kFields[u32(swap)][i] & 7) << 3 * i;
@@ -64,7 +64,7 @@ bool PelkFramebufferFetch::ValidateFramebufferFetchTexSamplers() {
     bool ordered = false;
     if (result.fragmentBlends && result.advancedBlendTextureSlot >= 0) {
         ValidateFbFetchMemObjsForTexLocation(u32(result.advancedBlendTextureSlot), 0);
-        ordered = api.advancedBlend && api.advancedBlendCoherent && !api.rasterizerDiscard;
+        ordered = (api.advancedBlends & 1) && api.advancedBlendCoherent && !api.rasterizerDiscard;
     }
     for (u32 attachment = 0; attachment < UlxProgramResult::kFetchAttachments; ++attachment) {
         if (!result.AttachmentUsesFramebufferFetch(attachment)) continue;
@@ -142,7 +142,7 @@ void PelkFramebufferFetch::PointAtGmem(u32 attachment, PelkRegTpTexMemObjDesc* d
     kTileMode.Set(format, PelkTileMode::Gmem);
     kSamples.Set(format, std::countr_zero(surface.gmemSamples));
     if (attachment < kDepth) kFormat.Set(format, PelkZebFormatToTpFormat(surface.gmemFormat, false));
-    kSwizzle.Set(format, SwizzleThatUndoes(PelkSwap(kSwap.Get(format)), kSwizzle.Get(format)));
+    kSwizzle.Set(format, SwizzleThatUndoes(UlxChannelOrder(kSwap.Get(format)), kSwizzle.Get(format)));
     descriptor->size = kWidth(layout.binning.binWidth) | kHeight(layout.binning.binHeight);
     kPitch.Set(descriptor->pitch, plane.pitch);
     kFenk.Set(descriptor->sliceSize, false);

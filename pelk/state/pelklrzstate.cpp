@@ -24,7 +24,7 @@ u32 PelkLrzState::DetermineOptimalSuperTileSize(u32 width, u32 height) {
 }
 
 PelkLrz* PelkLrzState::DepthImageLrz() const {
-    if (settings.lrzMode == kPelkLrzOff || !Framebuffer().HasDepth()) return nullptr;
+    if (PelkLrzMode(settings.lrzMode) == PelkLrzMode::Off || !Framebuffer().HasDepth()) return nullptr;
     auto* image = static_cast<PelkSubResource*>(Framebuffer().Depth().SubResource());
     return image && image->lrz.memory ? &image->lrz : nullptr;
 }

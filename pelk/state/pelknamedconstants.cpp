@@ -81,7 +81,7 @@ void PelkNamedConstants::UpdateNamedConstant(const UlxProgram& program, ToscName
             PelkPatch::AddViewIndexPatchPoint(&context, place.gpuAddress);
             break;
         case BlendEquation:
-            if (api.advancedBlend && (api.blendEnables & 1)) {
+            if (api.advancedBlends & api.blendEnables & 1) {
                 place.Set(api.advancedBlendEquation & program.result->advancedBlendMask);
             }
             break;

@@ -193,12 +193,11 @@ void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket,
                                     u32 viewPass) {
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
     const UlxRenderingLayout::SplitMask active = layout.GetColorAndDsMasks(layout.activeSurfaces);
-    constexpr u32 kLrzWithoutFastClears = 2;  // a value of the setting lrzMode
+    const bool fastClears = PelkLrzMode(settings->lrzMode) != PelkLrzMode::WithoutFastClears;
     Pm4EmitAll(cmdMgr, kMain, [&](Pm4Writer& out) {
         out.Packet(Pm4Op::SkipIb2EnableGlobal, 0);
         if (!bucket->blitOnly) {
-            tiling->WriteLrzFlush(out,
-                                  PelkLrzControl::kFastClear(settings->lrzMode != kLrzWithoutFastClears));
+            tiling->WriteLrzFlush(out, PelkLrzControl::kFastClear(fastClears));
         }
         if (mode == Mode::Direct && active.color) WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
         if (mode == Mode::Direct && active.depthStencil) WriteSyncEvent(out, Pm4Event::DepthCacheFlush);

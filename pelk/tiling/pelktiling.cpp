@@ -12,7 +12,7 @@ constexpr u32 kKilobyte = 1024;
 
 // The settings make a cache smaller by halving it once or twice.
 u32 Shrink(u32 setting) {
-    return setting <= 2 ? setting : 0;
+    return PelkCcuCacheSize(setting) <= PelkCcuCacheSize::Quarter ? setting : 0;
 }
 
 u32 ColorCacheShrink(const PelkContext& context) {

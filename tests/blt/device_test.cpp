@@ -37,15 +37,15 @@ TEST(BltDevice, CreationLeavesNothingBehindWhereverMemoryRunsOut) {
 TEST(BltDevice, WritesNothingIntoTooLittleRoom) {
     TestDevice device;
     BltStaticSetup setup;
-    std::vector<u32> words(device->SizeOfStaticSetup(setup), 0xAB);
+    std::vector<u32> words(device->SizeOf(setup), 0xAB);
     BltCmdBufDesc space = {words.data(), 0, words.size() - 1};
     setup.cmdBuf = &space;
-    EXPECT_EQ(device->StaticSetup(setup), BltStatus::Invalid);
+    EXPECT_EQ(device->Write(setup), BltStatus::Invalid);
     EXPECT_EQ(space.cursor, words.data());
     EXPECT_EQ(words[0], 0xABu);
 
     ++space.remaining;
-    EXPECT_EQ(device->StaticSetup(setup), BltStatus::Ok);
+    EXPECT_EQ(device->Write(setup), BltStatus::Ok);
     EXPECT_EQ(space.remaining, 0u);
     EXPECT_EQ(space.gpuAddress, 0u);
 }

@@ -77,7 +77,7 @@ void UlxContext::GlFramebufferRenderbuffer(GLenum target, GLenum point, GLenum, 
     UlxFramebufferAttachment attachment;
     if (renderbuffer) {
         attachment = {.object = renderbuffer.Get(), .kind = Kind::Renderbuffer};
-        attachment.FollowStorage(this, type);
+        SetError(attachment.FollowStorage(this, type));
     }
     binLog.DriverFlow("Attaching framebuffer renderbuffer: FBO %p", framebuffer);
     SetError(UlxBindings::AttachImage(this, framebuffer, type, attachment, 1));

@@ -12,6 +12,8 @@ namespace {
 struct DrawBuffers {
     u32 first;
     u32 end;
+
+    u32 Mask() const { return (1u << end) - (1u << first); }
 };
 constexpr DrawBuffers kAll = {0, kUlxDrawBuffers};
 constexpr DrawBuffers Only(GLuint index) {
@@ -23,15 +25,16 @@ void SetBasicEquations(UlxApiState& api, DrawBuffers buffers, GLenum rgb, GLenum
         api.blend[i].rgbEquation = rgb;
         api.blend[i].alphaEquation = alpha;
     }
-    api.advancedBlend = false;
+    api.advancedBlends &= ~buffers.Mask();
     api.gfxDirtyBits |= UlxGfxDirty::kFramebufferFetch | UlxGfxDirty::kBlendFunction;
 }
 
-// The fragment shader carries an advanced equation out, for the whole context. The basic ones stay behind it.
+// The fragment shader carries an advanced equation out, for the first buffer only. The basic ones stay behind
+// it.
 void SetAdvancedBlendEquation(UlxApiState& api, DrawBuffers buffers, GLenum equation) {
     for (u32 i = buffers.first; i < buffers.end; ++i) api.advancedBlendEquations[i] = equation;
-    api.advancedBlend = true;
-    api.advancedBlendEquation = AdvancedBlendBit(equation);
+    api.advancedBlends |= buffers.Mask();
+    if (buffers.Mask() & 1) api.advancedBlendEquation = AdvancedBlendBit(equation);
     api.gfxDirtyBits |= UlxGfxDirty::kFramebufferFetch;
 }
 

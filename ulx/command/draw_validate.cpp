@@ -213,7 +213,11 @@ UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
     if (const UlxProgramResult* geometry = ResultOf(context, UlxShaderStage::Geometry)) {
         ULX_TRY(GeometryParamValidate(context, geometry->GsInputPrimType(), draw.mode));
     }
-    if (api.advancedBlend && api.blendEnables) ULX_TRY(CheckAdvancedBlendEquation(context));
+    const u32 advancedBlends = api.advancedBlends & api.blendEnables;
+    // The first buffer counts also where it isn't drawn to.
+    if (advancedBlends && (advancedBlends & (api.drawFramebuffer->drawBuffers | 1))) {
+        ULX_TRY(CheckAdvancedBlendEquation(context));
+    }
     if (api.pipeline) ULX_TRY(SamplersAndYuvParamValidate(context));
     ULX_REFUSE_IF(IsBlockedByMapping(context->api.Buffer(UlxBufferTargetName::Array)), InvalidOperation,
                   kMappedBuffer);

@@ -48,9 +48,8 @@ void UlxContext::GlMemoryObjectParameterivEXT(GLuint name, GLenum parameter, con
     if (const auto memory = UlxExternalMemory::Find(this, name)) memory->SetState(parameter, *value != 0);
 }
 
-void UlxContext::GlGetMemoryObjectParameterivEXT(GLuint name, GLenum parameter, GLint* value) {
-    if (const auto memory = UlxExternalMemory::Find(this, name)) memory->GetState(parameter, value);
-}
+// The parameters can't be read back.
+void UlxContext::GlGetMemoryObjectParameterivEXT(GLuint, GLenum, GLint*) {}
 
 void UlxContext::GlImportMemoryFdEXT(GLuint name, GLuint64 size, GLenum, GLint fd) {
     const auto memory = UlxExternalMemory::Find(this, name);

@@ -60,6 +60,11 @@ UlxStatus TexStorageMemMultisampleParamValidate(UlxContext* context, GLenum targ
     return CheckRoom(context, level, name, offset);
 }
 
+UlxStatus CheckNameCount(UlxContext* context, GLsizei n) {
+    ULX_REFUSE_IF(n < 0, InvalidValue, "the number of names %d is negative", n);
+    return UlxStatus::Ok;
+}
+
 UlxStatus CheckSharedStore(UlxContext* context, GLenum target, GLsizeiptr size) {
     ULX_REFUSE_IF(!UlxIsBufferTarget(target), InvalidEnum,
                   "shared buffer object target %d is an invalid enum", target);
@@ -75,7 +80,23 @@ UlxStatus CheckBoundBuffer(UlxContext* context, GLenum target) {
 
 }  // namespace
 
-// --- Memory objects
+// --- Memory objects and semaphores
+
+UlxStatus UlxGlCheck::CreateMemoryObjectsEXT(UlxContext* context, GLsizei n, GLuint*) {
+    return CheckNameCount(context, n);
+}
+
+UlxStatus UlxGlCheck::DeleteMemoryObjectsEXT(UlxContext* context, GLsizei n, const GLuint*) {
+    return CheckNameCount(context, n);
+}
+
+UlxStatus UlxGlCheck::GenSemaphoresKHR(UlxContext* context, GLsizei n, GLuint*) {
+    return CheckNameCount(context, n);
+}
+
+UlxStatus UlxGlCheck::DeleteSemaphoresKHR(UlxContext* context, GLsizei n, const GLuint*) {
+    return CheckNameCount(context, n);
+}
 
 UlxStatus UlxGlCheck::MemoryObjectParameterivEXT(UlxContext* context, GLuint name, GLenum, const GLint*) {
     const auto memory = UlxExternalMemory::Find(context, name);

@@ -65,6 +65,7 @@ UlxStatus UlxGlCheck::GetPerfMonitorCounterInfoAMD(UlxContext* context, GLuint g
 }
 
 UlxStatus UlxGlCheck::GenPerfMonitorsAMD(UlxContext* context, GLsizei count, GLuint* names) {
+    ULX_REFUSE_IF(count < 0, InvalidValue, "the number of monitors %d is negative", count);
     ULX_REFUSE_IF(count > 0 && !names, InvalidValue, "pMonitors is zero and n %d is greater than zero",
                   count);
     return UlxStatus::Ok;

@@ -136,8 +136,9 @@ UlxStatus UlxGlCheck::GetActiveUniform(UlxContext* context, GLuint name, GLuint 
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxGlCheck::GetTransformFeedbackVarying(UlxContext* context, GLuint name, GLuint index, GLsizei,
-                                                  GLsizei*, GLsizei*, GLenum*, GLchar*) {
+UlxStatus UlxGlCheck::GetTransformFeedbackVarying(UlxContext* context, GLuint name, GLuint index,
+                                                  GLsizei bufSize, GLsizei*, GLsizei*, GLenum*, GLchar*) {
+    ULX_REFUSE_IF(bufSize < 0, InvalidValue, "character bufsize %d is negative", bufSize);
     UlxRef<UlxProgram> program = AcquireProgram(context, name);
     ULX_REFUSE_IF(
         !program || index >= program->xfbVaryings.count, InvalidValue,

@@ -161,8 +161,8 @@ struct UlxApiState {
     u32 blendEnables = 0;  // a bit for each draw buffer
     float blendColor[4] = {};
     GLenum advancedBlendEquations[kUlxDrawBuffers] = {};
-    u32 advancedBlendEquation = 0;  // one bit: the equation in use
-    bool advancedBlend = false;
+    u32 advancedBlends = 0;         // the draw buffers that have one of these instead of a basic equation
+    u32 advancedBlendEquation = 0;  // one bit: that of the first draw buffer
     bool advancedBlendCoherent = true;
     bool dither = true;
     bool logicOp = false;

@@ -7,6 +7,7 @@
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
 #include "ulx/context/ulxrendermodes.h"
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
@@ -74,7 +75,7 @@ constexpr u32 kInvalidateOnFault = 1u << 28;
 }  // namespace UlxKernelContextFlags
 
 // The preemption style in which the driver tells the GPU where it may give way, and how to come back.
-constexpr u32 kUlxPreemptionWithCheckpoints = 2;
+constexpr u32 kUlxPreemptionWithCheckpoints = u32(UlxPreemptionStyle::FineGrain);
 
 // What a context is for its whole life.
 struct UlxContextTraits {

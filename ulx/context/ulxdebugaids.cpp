@@ -11,9 +11,6 @@
 namespace UlxDebugAids {
 namespace {
 
-// The values of duntTestNumber that aren't a broken command buffer.
-constexpr u32 kDuntAllocate = 8;
-constexpr u32 kDuntMessageOnly = 9;
 constexpr u32 kDuntAllocationBytes = 0x10000;
 
 constexpr u32 kNameSize = 128;
@@ -74,12 +71,13 @@ bool IsDuntTestDue(const UlxContext* context, u32 count, u32 interval) {
 }
 
 void RunDuntTest(UlxContext* context) {
-    const u32 test = context->settings->duntTestNumber;
+    using enum UlxDuntGpuHangTestNumber;
+    const auto test = UlxDuntGpuHangTestNumber(context->settings->duntTestNumber);
     const bool logged = UlxDebugOn(kUlxDebugInternal);
-    if (test != kDuntAllocate && test != kDuntMessageOnly) {
+    if (test != Allocate && test != MessageOnly) {
         context->HwInsertDuntBadIB();
         if (logged) UlxDbgOutputMsg("DUNT:Inserting Bad IB Test Number - %d", int(test));
-    } else if (test == kDuntMessageOnly || AllocateForDunt(context)) {
+    } else if (test == MessageOnly || AllocateForDunt(context)) {
         if (logged) UlxDbgOutputMsg("DUNT: Test %d. Allocate Success", int(test));
     } else {
         constexpr const char* kFailure = "DUNT: Test %d. Fail to Allocate";

@@ -65,8 +65,9 @@ void UlxFoveation::TextureFoveationEnabled(UlxContext* context, UlxTextureObject
 void UlxFoveation::ParseFboFoveationSettings(UlxContext* context, UlxFramebufferObject* framebuffer,
                                              UlxTextureObject* texture) {
     const UlxSettings& settings = *context->settings;
-    const auto method =
-        settings.foveationMode == 0 ? UlxFoveationMethod::ScaledBins : UlxFoveationMethod::SubsampledLayout;
+    const auto method = UlxFoveationMethod(settings.foveationMode) == UlxFoveationMethod::ScaledBins
+                            ? UlxFoveationMethod::ScaledBins
+                            : UlxFoveationMethod::SubsampledLayout;
     if ((framebuffer->foveationMethods & UlxFoveationBit(method)) ||
         !ListsName(settings.forceFoveation, framebuffer->Name()))
         return;

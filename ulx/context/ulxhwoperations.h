@@ -25,7 +25,8 @@ using UlxBarrierType = GLbitfield;  // the bits of glMemoryBarrier
 
 // What a context asks of the GPU generation. UlxContext derives from this and calls these operations;
 // the hardware layer's context implements them. An operation with a body here is one that a GPU may do
-// without: the body does nothing, or gives the answer of a GPU that lacks the feature.
+// without: the body does nothing, or gives the answer of a GPU that lacks the feature. Those that no GPU
+// served today needs stand last.
 //
 // A UlxCmdBufType names the command stream that the commands go to; sizes and u32* positions in command
 // space count 32-bit words.
@@ -41,9 +42,6 @@ public:
     virtual u32 HwBufferFilledSizeAlignmentInBytes() = 0;
     // Whether compression flags and LRZ buffers are cleared by streams of their own.
     virtual bool HwMetaSurfaceClearsEnabled() const { return false; }
-    virtual bool HwIsFormatSupportedForMultisampledRenderToTextureExt(UlxInternalFormat) const {
-        return true;
-    }
 
     virtual ~UlxHwOperations() = default;
 
@@ -63,7 +61,6 @@ public:
     // A blit has changed hardware state, which has to be written again.
     // Without `dirty`, all of it.
     virtual void HwInlineBltOccurred(const BltDirtyState* dirty) = 0;
-    virtual void HwAsyncBltOccurred(const BltDirtyState&) {}
     // Around the commands of a blit. The bucket matters for those that go into its own streams.
     virtual void HwPreBlt(UlxCmdBufType) = 0;
     virtual void HwPostBlt(UlxBltType, UlxRenderBucket*) = 0;
@@ -79,10 +76,6 @@ public:
     virtual void HwPostDraw() = 0;
     virtual void HwPreDispatch() = 0;
     virtual void HwPostDispatch() = 0;
-    // Let tools find the GL calls in the streams.
-    virtual void HwAddDrawApiMarker(u32 call) {}
-    virtual void HwAddClearApiMarker(UlxCmdBufType, u32 call) {}
-    virtual void HwAddDispatchApiMarker(u32 call) {}
     // Turn the GL state that has changed into registers and draw-state groups. They take the dirty bits; a
     // blit that they cause sets some again. A failure shows in the context's skip mask.
     virtual void HwValidateGfxState(const UlxDrawDescriptor&) = 0;
@@ -96,11 +89,7 @@ public:
     // The whole state, for work that begins again.
     virtual void HwGeneratePreamble() = 0;
     virtual void HwGenerateComputePreamble() = 0;
-    // Static state that works around faults of the chip.
-    virtual void HwWriteWaStaticState(UlxCmdBufType) {}
     virtual void HwResetPerFlushData() = 0;
-    virtual void HwSetUserClipPlane(u32 plane, const float* equation) {}
-    virtual void HwSetUserClipPlaneMask(u32 plane, bool enable) {}
     // Hangs the GPU, to try out the recovery.
     virtual void HwInsertDuntBadIB() = 0;
     // Rendering may be reordered: state that depends on the order is written again.
@@ -144,8 +133,23 @@ public:
                                                  UlxBltType) = 0;
     virtual void HwProcessFrameBufferCachePostBlt(UlxCmdBufType, bool inBucket, UlxRenderBucket*) = 0;
     virtual void HwFlushTransformFeedbackBuffers(UlxCmdBufType) = 0;
-    virtual void HwPostSubmit() {}
 
     // Writes the events that a barrier needs behind such writers, each with its UlxWriterBit.
     virtual void AddSyncEventsForWrite(u32 writers, UlxBarrierType, UlxCmdBufType) = 0;
+
+    // --- For GPUs of other generations; Pelk has nothing to do there
+
+    virtual bool HwIsFormatSupportedForMultisampledRenderToTextureExt(UlxInternalFormat) const {
+        return true;
+    }
+    virtual void HwAsyncBltOccurred(const BltDirtyState&) {}
+    // Let tools find the GL calls in the streams.
+    virtual void HwAddDrawApiMarker(u32 call) {}
+    virtual void HwAddClearApiMarker(UlxCmdBufType, u32 call) {}
+    virtual void HwAddDispatchApiMarker(u32 call) {}
+    // Static state that works around faults of the chip.
+    virtual void HwWriteWaStaticState(UlxCmdBufType) {}
+    virtual void HwSetUserClipPlane(u32 plane, const float* equation) {}
+    virtual void HwSetUserClipPlaneMask(u32 plane, bool enable) {}
+    virtual void HwPostSubmit() {}
 };

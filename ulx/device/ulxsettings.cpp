@@ -6,15 +6,19 @@
 #include <cstring>
 
 #include "ulx/util/ulxenums.h"
+#include "ulx/util/ulxkhrdebug.h"
 #include "ulx/util/ulxosutils.h"
 
 namespace {
 
-#define ENUMERATION(name) constexpr UlxEnumValueMap k##name##Values[] = {
-#define VALUE(number, name) {UlxSettingNameHash(name), number},
-#define ENUMERATION_END \
-    }                   \
+#define NAMES(type) constexpr UlxEnumValueMap k##type##Values[] = {
+#define NAME(number, name) {UlxSettingNameHash(name), number},
+#define NAMES_END \
+    }             \
     ;
+#define ENUMERATION(type) NAMES(type)
+#define VALUE(number, name, ...) NAME(number, name)
+#define ENUMERATION_END NAMES_END
 #include "ulx/device/ulxsettingvalues.def"
 
 enum class Kind : u8 { Bool, U32, Float, Text, Enum };

@@ -20,9 +20,9 @@
 namespace {
 
 // The settings disableClears, debugClearMask and rememberClearValues have a bit for each part.
-constexpr u32 kColorPart = 1u << 0;
-constexpr u32 kDepthPart = 1u << 1;
-constexpr u32 kStencilPart = 1u << 2;
+constexpr u32 kColorPart = u32(UlxForceClearBuffer::Color);
+constexpr u32 kDepthPart = u32(UlxForceClearBuffer::Depth);
+constexpr u32 kStencilPart = u32(UlxForceClearBuffer::Stencil);
 
 constexpr float kByteMax = 255;
 

@@ -13,9 +13,6 @@
 
 namespace {
 
-// Values of the setting preemptionStyle.
-enum PreemptionStyle : u32 { kPreemptionOfChip, kPreemptionRingBuffer, kPreemptionFineGrain };
-
 // The records of pvn_set_constraint.
 enum PowerConstraintType : u32 { kConstraintNone, kConstraintPowerLevel };
 struct PowerLevelConstraint {
@@ -230,14 +227,14 @@ u32 EglContext::GetPvnContextPriority() const {
 }
 
 u32 EglContext::GetPvnPreemptionStyle() const {
-    switch (Session().GetSettings().preemptionStyle) {
-        case kPreemptionOfChip:
+    switch (UlxPreemptionStyle(Session().GetSettings().preemptionStyle)) {
+        case UlxPreemptionStyle::OfChip:
             return Session().device->gpuFamilyId == kUlxPelkFamilyId
                        ? UlxKernelContextFlags::kPreemptRingBuffer
                        : 0;
-        case kPreemptionRingBuffer:
+        case UlxPreemptionStyle::RingBuffer:
             return UlxKernelContextFlags::kPreemptRingBuffer;
-        case kPreemptionFineGrain:
+        case UlxPreemptionStyle::FineGrain:
             return UlxKernelContextFlags::kPreemptFineGrain;
         default:
             return 0;

@@ -113,20 +113,31 @@ public:
     static Fn::FenceSync GlFenceSync;
     static Fn::GetActiveAttrib GlGetActiveAttrib;
     static Fn::GetActiveUniform GlGetActiveUniform;
+    static Fn::GetActiveUniformBlockName GlGetActiveUniformBlockName;
+    static Fn::GetActiveUniformBlockiv GlGetActiveUniformBlockiv;
+    static Fn::GetActiveUniformsiv GlGetActiveUniformsiv;
     static Fn::GetAttachedShaders GlGetAttachedShaders;
     static Fn::GetAttribLocation GlGetAttribLocation;
     static Fn::GetFixedvAMD GlGetFixedvAMD;
     static Fn::GetFragDataLocation GlGetFragDataLocation;
     static Fn::GetFramebufferAttachmentParameteriv GlGetFramebufferAttachmentParameteriv;
+    static Fn::GetInternalformativ GlGetInternalformativ;
+    static Fn::GetObjectLabel GlGetObjectLabel;
     static Fn::GetObjectLabelEXT GlGetObjectLabelEXT;
+    static Fn::GetObjectPtrLabel GlGetObjectPtrLabel;
     static Fn::GetPerfMonitorCounterDataAMD GlGetPerfMonitorCounterDataAMD;
     static Fn::GetPerfMonitorCounterInfoAMD GlGetPerfMonitorCounterInfoAMD;
     static Fn::GetPerfMonitorCounterStringAMD GlGetPerfMonitorCounterStringAMD;
     static Fn::GetPerfMonitorCountersAMD GlGetPerfMonitorCountersAMD;
     static Fn::GetPerfMonitorGroupStringAMD GlGetPerfMonitorGroupStringAMD;
     static Fn::GetPerfMonitorGroupsAMD GlGetPerfMonitorGroupsAMD;
-    static Fn::GetProgramBinaryOES GlGetProgramBinaryOES;
+    static Fn::GetProgramBinary GlGetProgramBinary;
     static Fn::GetProgramInfoLog GlGetProgramInfoLog;
+    static Fn::GetProgramInterfaceiv GlGetProgramInterfaceiv;
+    static Fn::GetProgramPipelineInfoLog GlGetProgramPipelineInfoLog;
+    static Fn::GetProgramPipelineiv GlGetProgramPipelineiv;
+    static Fn::GetProgramResourceName GlGetProgramResourceName;
+    static Fn::GetProgramResourceiv GlGetProgramResourceiv;
     static Fn::GetProgramiv GlGetProgramiv;
     static Fn::GetQueryObjecti64vEXT GlGetQueryObjecti64vEXT;
     static Fn::GetQueryObjectivEXT GlGetQueryObjectivEXT;
@@ -142,6 +153,7 @@ public:
     static Fn::GetShaderiv GlGetShaderiv;
     static Fn::GetString GlGetString;
     static Fn::GetSynciv GlGetSynciv;
+    static Fn::GetTransformFeedbackVarying GlGetTransformFeedbackVarying;
     static Fn::GetUniformBlockIndex GlGetUniformBlockIndex;
     static Fn::GetUniformIndices GlGetUniformIndices;
     static Fn::GetUniformLocation GlGetUniformLocation;
@@ -164,6 +176,9 @@ public:
     static constexpr auto GlTexParameterIuivEXT = GlTexParameterIuiv;
     static constexpr auto GlGetnUniformfvEXT = GlGetnUniformfv;
     static constexpr auto GlGetnUniformivEXT = GlGetnUniformiv;
+    static constexpr auto GlGetProgramBinaryOES = GlGetProgramBinary;
+    static constexpr auto GlGetObjectLabelKHR = GlGetObjectLabel;
+    static constexpr auto GlGetObjectPtrLabelKHR = GlGetObjectPtrLabel;
 
 private:
     // The parameters of a target's textures: integers, and the bits of floats.

@@ -61,7 +61,6 @@ constexpr struct {
     {GL_TRANSFORM_FEEDBACK_PAUSED, 0},
     {GL_TRANSFORM_FEEDBACK_ACTIVE, 0},
     {GL_NUM_SHADER_BINARY_FORMATS, 0},
-    {GL_SHADER_BINARY_FORMATS, 0},
     {GL_MAJOR_VERSION, 3},
     {GL_CULL_FACE_MODE, GL_BACK},
     {GL_FRONT_FACE, GL_CCW},
@@ -283,17 +282,20 @@ UlxIfdAnswer UlxIfdApi::Get(GLenum name) const {
 }
 
 void UlxIfdApi::GlGetIntegerv(UlxDispatch* dispatch, GLenum name, GLint* values) {
+    if (!values) return;
     if (name == GL_COMPRESSED_TEXTURE_FORMATS) return GetCompressedFormats(values);
     UlxIfdAnswer answer = dispatch->ifdApi->Get(name);
     std::copy_n(answer.integers.begin(), answer.count, values);
 }
 void UlxIfdApi::GlGetFloatv(UlxDispatch* dispatch, GLenum name, GLfloat* values) {
+    if (!values) return;
     if (name == GL_COMPRESSED_TEXTURE_FORMATS) return GetCompressedFormats(values);
     if (name == GL_MAX_SHADER_STORAGE_BUFFER_BINDINGS) return;  // has no such form
     UlxIfdAnswer answer = dispatch->ifdApi->Get(name);
     std::copy_n(answer.floats.begin(), answer.count, values);
 }
 void UlxIfdApi::GlGetBooleanv(UlxDispatch* dispatch, GLenum name, GLboolean* values) {
+    if (!values) return;
     if (name == GL_COMPRESSED_TEXTURE_FORMATS) {
         *values = GL_TRUE;
         return;

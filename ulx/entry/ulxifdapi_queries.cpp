@@ -16,7 +16,7 @@ struct Row {
 template <u32 count, class Number>
 void Answer(const Row (&rows)[count], GLenum name, Number* value) {
     auto row = std::find_if(rows, rows + count, [&](const Row& row) { return row.name == name; });
-    if (row != rows + count) *value = Number(row->value);
+    if (value && row != rows + count) *value = Number(row->value);
 }
 
 template <class Value>
@@ -51,7 +51,7 @@ void GetVertexAttrib(GLenum name, Number* values) {
         {GL_VERTEX_ATTRIB_ARRAY_INTEGER, 0},    {GL_VERTEX_ATTRIB_ARRAY_DIVISOR, 0},
     };
     static constexpr Number kCurrent[] = {0, 0, 0, 1};
-    if (name == GL_CURRENT_VERTEX_ATTRIB) {
+    if (name == GL_CURRENT_VERTEX_ATTRIB && values) {
         std::copy(std::begin(kCurrent), std::end(kCurrent), values);
     } else {
         Answer(kRows, name, values);
@@ -112,7 +112,7 @@ void UlxIfdApi::GlGetProgramiv(UlxDispatch* dispatch, GLuint program, GLenum nam
         {GL_VALIDATE_STATUS, GL_TRUE},
         {GL_DELETE_STATUS, GL_TRUE},
         {GL_ACTIVE_UNIFORM_BLOCKS, 1},
-        {GL_ATTACHED_SHADERS, 2},
+        {GL_ATTACHED_SHADERS, 0},
         {GL_ACTIVE_UNIFORMS, 2},
         {GL_ACTIVE_ATTRIBUTES, 2},
         {GL_TRANSFORM_FEEDBACK_VARYINGS, 2},
@@ -123,6 +123,8 @@ void UlxIfdApi::GlGetProgramiv(UlxDispatch* dispatch, GLuint program, GLenum nam
         {GL_TRANSFORM_FEEDBACK_VARYING_MAX_LENGTH, 256},
         {GL_TRANSFORM_FEEDBACK_BUFFER_MODE, GL_SEPARATE_ATTRIBS},
         {GL_PROGRAM_BINARY_RETRIEVABLE_HINT, GL_FALSE},
+        {GL_PROGRAM_BINARY_LENGTH, 0},
+        {GL_ACTIVE_ATOMIC_COUNTER_BUFFERS, 0},
     };
     Answer(kRows, name, value);
 }
@@ -147,8 +149,15 @@ void UlxIfdApi::GlGetShaderSource(UlxDispatch* dispatch, GLuint shader, GLsizei 
     Put(length, std::max(size - 1, 0));
     PutZeros(source, size);
 }
-void UlxIfdApi::GlGetProgramBinaryOES(UlxDispatch* dispatch, GLuint program, GLsizei size, GLsizei* length,
-                                      GLenum* format, void* binary) {
+void UlxIfdApi::GlGetProgramPipelineiv(UlxDispatch* dispatch, GLuint pipeline, GLenum name, GLint* value) {
+    Put(value, 0);
+}
+void UlxIfdApi::GlGetProgramPipelineInfoLog(UlxDispatch* dispatch, GLuint pipeline, GLsizei size,
+                                            GLsizei* length, GLchar* log) {
+    PutEmptyText(size, length, log);
+}
+void UlxIfdApi::GlGetProgramBinary(UlxDispatch* dispatch, GLuint program, GLsizei size, GLsizei* length,
+                                   GLenum* format, void* binary) {
     Put(length, 0);
     Put(format, 0u);
 }
@@ -168,8 +177,8 @@ void UlxIfdApi::GlGetShaderPrecisionFormat(UlxDispatch* dispatch, GLenum shaderT
     if (std::find(std::begin(kShaders), std::end(kShaders), shaderType) == std::end(kShaders)) return;
     for (const auto& format : kFormats) {
         if (format.type != precisionType) continue;
-        std::copy_n(format.range, 2, range);
-        *precision = format.precision;
+        if (range) std::copy_n(format.range, 2, range);
+        Put(precision, format.precision);
     }
 }
 
@@ -178,13 +187,53 @@ void UlxIfdApi::GlGetAttachedShaders(UlxDispatch* dispatch, GLuint program, GLsi
     Put(count, 0);
 }
 
-// Both report a float of no size.
+// What a program claims to have are floats without a size or a name, and an empty uniform block.
 void UlxIfdApi::GlGetActiveAttrib(UlxDispatch* dispatch, GLuint program, GLuint index, GLsizei room,
                                   GLsizei* length, GLint* size, GLenum* type, GLchar* name) {
-    Put(length, 0);
+    PutEmptyText(room, length, name);
     Put(size, 0);
     Put(type, GLenum(GL_FLOAT));
 }
+void UlxIfdApi::GlGetTransformFeedbackVarying(UlxDispatch* dispatch, GLuint program, GLuint index,
+                                              GLsizei room, GLsizei* length, GLsizei* size, GLenum* type,
+                                              GLchar* name) {
+    GlGetActiveAttrib(dispatch, program, index, room, length, size, type, name);
+}
+void UlxIfdApi::GlGetActiveUniformsiv(UlxDispatch* dispatch, GLuint program, GLsizei count,
+                                      const GLuint* uniforms, GLenum name, GLint* values) {
+    static constexpr Row kRows[] = {
+        {GL_UNIFORM_TYPE, GL_FLOAT}, {GL_UNIFORM_NAME_LENGTH, 1},   {GL_UNIFORM_BLOCK_INDEX, -1},
+        {GL_UNIFORM_OFFSET, -1},     {GL_UNIFORM_ARRAY_STRIDE, -1}, {GL_UNIFORM_MATRIX_STRIDE, -1},
+        {GL_UNIFORM_SIZE, 0},        {GL_UNIFORM_IS_ROW_MAJOR, 0},
+    };
+    for (GLsizei i = 0; values && i < count; ++i) Answer(kRows, name, values + i);
+}
+void UlxIfdApi::GlGetActiveUniformBlockiv(UlxDispatch* dispatch, GLuint program, GLuint block, GLenum name,
+                                          GLint* value) {
+    // The list of its uniforms is empty.
+    if (name != GL_UNIFORM_BLOCK_ACTIVE_UNIFORM_INDICES)
+        Put(value, name == GL_UNIFORM_BLOCK_NAME_LENGTH ? 1 : 0);
+}
+void UlxIfdApi::GlGetActiveUniformBlockName(UlxDispatch* dispatch, GLuint program, GLuint block, GLsizei room,
+                                            GLsizei* length, GLchar* name) {
+    PutEmptyText(room, length, name);
+}
+
+// By this way of asking it has nothing.
+void UlxIfdApi::GlGetProgramInterfaceiv(UlxDispatch* dispatch, GLuint program, GLenum interface, GLenum name,
+                                        GLint* value) {
+    Put(value, 0);
+}
+void UlxIfdApi::GlGetProgramResourceName(UlxDispatch* dispatch, GLuint program, GLenum interface,
+                                         GLuint index, GLsizei room, GLsizei* length, GLchar* name) {
+    PutEmptyText(room, length, name);
+}
+void UlxIfdApi::GlGetProgramResourceiv(UlxDispatch* dispatch, GLuint program, GLenum interface, GLuint index,
+                                       GLsizei count, const GLenum* names, GLsizei room, GLsizei* length,
+                                       GLint* values) {
+    Put(length, 0);
+}
+
 void UlxIfdApi::GlGetActiveUniform(UlxDispatch* dispatch, GLuint program, GLuint index, GLsizei room,
                                    GLsizei* length, GLint* size, GLenum* type, GLchar* name) {
     GlGetActiveAttrib(dispatch, program, index, room, length, size, type, name);
@@ -222,6 +271,10 @@ void UlxIfdApi::GlGetnUniformuiv(UlxDispatch* dispatch, GLuint program, GLint lo
 
 // Framebuffers and vertices.
 
+void UlxIfdApi::GlGetInternalformativ(UlxDispatch* dispatch, GLenum target, GLenum format, GLenum name,
+                                      GLsizei room, GLint* values) {
+    if (name == GL_NUM_SAMPLE_COUNTS && room > 0) Put(values, 0);
+}
 void UlxIfdApi::GlGetRenderbufferParameteriv(UlxDispatch* dispatch, GLenum target, GLenum name,
                                              GLint* value) {
     static constexpr Row kRows[] = {
@@ -308,10 +361,18 @@ void UlxIfdApi::GlGetPerfMonitorCounterDataAMD(UlxDispatch* dispatch, GLuint mon
     Put(written, 0);
 }
 
-// The driver's own.
+// Labels, and the driver's own.
 
 void UlxIfdApi::GlGetObjectLabelEXT(UlxDispatch* dispatch, GLenum type, GLuint object, GLsizei size,
                                     GLsizei* length, GLchar* label) {
+    PutEmptyText(size, length, label);
+}
+void UlxIfdApi::GlGetObjectLabel(UlxDispatch* dispatch, GLenum type, GLuint object, GLsizei size,
+                                 GLsizei* length, GLchar* label) {
+    PutEmptyText(size, length, label);
+}
+void UlxIfdApi::GlGetObjectPtrLabel(UlxDispatch* dispatch, const void* object, GLsizei size, GLsizei* length,
+                                    GLchar* label) {
     PutEmptyText(size, length, label);
 }
 void UlxIfdApi::GlGetFixedvAMD(UlxDispatch* dispatch, GLenum name, GLint* value) {

@@ -128,6 +128,7 @@ void UlxIfdApi::GlTexParameteri(UlxDispatch* dispatch, GLenum target, GLenum nam
     SetNumber(Find(dispatch->ifdApi->TextureOf(target), name), value);
 }
 void UlxIfdApi::GlTexParameterfv(UlxDispatch* dispatch, GLenum target, GLenum name, const GLfloat* values) {
+    if (!values) return;
     Place place = Find(dispatch->ifdApi->TextureOf(target), name);
     if (place.kind == Kind::Color) {
         std::memcpy(place.words, values, kColorWords * sizeof(GLfloat));
@@ -136,6 +137,7 @@ void UlxIfdApi::GlTexParameterfv(UlxDispatch* dispatch, GLenum target, GLenum na
     }
 }
 void UlxIfdApi::GlTexParameteriv(UlxDispatch* dispatch, GLenum target, GLenum name, const GLint* values) {
+    if (!values) return;
     Place place = Find(dispatch->ifdApi->TextureOf(target), name);
     if (place.kind == Kind::Color) {
         std::transform(values, values + kColorWords, place.words,
@@ -145,13 +147,16 @@ void UlxIfdApi::GlTexParameteriv(UlxDispatch* dispatch, GLenum target, GLenum na
     }
 }
 void UlxIfdApi::GlTexParameterIiv(UlxDispatch* dispatch, GLenum target, GLenum name, const GLint* values) {
+    if (!values) return;
     SetIntegers(Find(dispatch->ifdApi->TextureOf(target), name), values);
 }
 void UlxIfdApi::GlTexParameterIuiv(UlxDispatch* dispatch, GLenum target, GLenum name, const GLuint* values) {
+    if (!values) return;
     SetIntegers(Find(dispatch->ifdApi->TextureOf(target), name), values);
 }
 
 void UlxIfdApi::GlGetTexParameterfv(UlxDispatch* dispatch, GLenum target, GLenum name, GLfloat* values) {
+    if (!values) return;
     Place place = Find(dispatch->ifdApi->TextureOf(target), name);
     if (place.kind == Kind::Color || place.kind == Kind::Float) {
         std::memcpy(values, place.words, (place.kind == Kind::Color ? kColorWords : 1) * sizeof(GLfloat));
@@ -160,6 +165,7 @@ void UlxIfdApi::GlGetTexParameterfv(UlxDispatch* dispatch, GLenum target, GLenum
     }
 }
 void UlxIfdApi::GlGetTexParameteriv(UlxDispatch* dispatch, GLenum target, GLenum name, GLint* values) {
+    if (!values) return;
     Place place = Find(dispatch->ifdApi->TextureOf(target), name);
     if (place.kind == Kind::Color) {
         std::transform(place.words, place.words + kColorWords, values,
@@ -169,8 +175,10 @@ void UlxIfdApi::GlGetTexParameteriv(UlxDispatch* dispatch, GLenum target, GLenum
     }
 }
 void UlxIfdApi::GlGetTexParameterIiv(UlxDispatch* dispatch, GLenum target, GLenum name, GLint* values) {
+    if (!values) return;
     GetIntegers(Find(dispatch->ifdApi->TextureOf(target), name), name, values);
 }
 void UlxIfdApi::GlGetTexParameterIuiv(UlxDispatch* dispatch, GLenum target, GLenum name, GLuint* values) {
+    if (!values) return;
     GetIntegers(Find(dispatch->ifdApi->TextureOf(target), name), name, values);
 }

@@ -107,23 +107,48 @@ consteval u16 Swizzle(std::string_view text) {
     return u16(selectors);
 }
 
-consteval u8 Uses(std::string_view text) {
-    constexpr std::string_view kUses = "FSsCDET";
+consteval u16 Uses(std::string_view text) {
+    constexpr std::string_view kUses = "FSsCDETKk";
     u32 uses = 0;
     for (char letter : text) uses |= 1u << kUses.find(letter);
-    return u8(uses);
+    return u16(uses);
 }
 
-consteval UlxPixelFormatInfo Row(_ZEBPIXELFORMAT format, UlxPixelEncoding encoding, Layout layout, u32 render,
-                                 u32 texture, u32 vertex, std::string_view swizzle, std::string_view uses,
-                                 _ZEBPIXELFORMAT stored) {
+// A number of the GPU for a format.
+struct Code {
+    u8 number;
+    UlxChannelOrder order;
+
+    consteval Code(u32 number, UlxChannelOrder order = UlxChannelOrder::Rgba)
+        : number(u8(number)), order(order) {}
+};
+
+consteval Code Bgra(u32 number) {
+    return {number, UlxChannelOrder::Bgra};
+}
+
+consteval Code Argb(u32 number) {
+    return {number, UlxChannelOrder::Argb};
+}
+
+consteval Code Abgr(u32 number) {
+    return {number, UlxChannelOrder::Abgr};
+}
+
+consteval UlxPixelFormatInfo Row(_ZEBPIXELFORMAT format, UlxPixelEncoding encoding, Layout layout,
+                                 Code render, Code texture, Code vertex, std::string_view swizzle,
+                                 std::string_view uses, _ZEBPIXELFORMAT stored) {
     UlxPixelFormatInfo info = layout.info;
     info.format = format;
     info.stored = stored == ZEB_PIXELFORMAT_NONE ? format : stored;
+    info.linear = info.ordered = info.integer = format;
     info.encoding = encoding;
-    info.renderCode = u8(render);
-    info.textureCode = u8(texture);
-    info.vertexCode = u8(vertex);
+    info.renderCode = render.number;
+    info.textureCode = texture.number;
+    info.vertexCode = vertex.number;
+    info.renderOrder = render.order;
+    info.textureOrder = texture.order;
+    info.vertexOrder = vertex.order;
     info.swizzle = Swizzle(swizzle);
     info.uses = Uses(uses);
     return info;
@@ -139,8 +164,8 @@ constexpr UlxPixelFormatInfo kPlainRows[] = {
 };
 constexpr u32 kRowCount = std::size(kPlainRows);
 
-// Formats below this value are found by their number.
-constexpr u32 kNumbered = ZEB_PIXELFORMAT_YUV_665 + 1;
+// All formats but the last have small numbers, by which they are found.
+constexpr u32 kNumbered = kPlainRows[kRowCount - 2].format + 1;
 
 constexpr std::array<u16, kNumbered> kRowOfFormat = [] {
     std::array<u16, kNumbered> rows = {};
@@ -150,10 +175,47 @@ constexpr std::array<u16, kNumbered> kRowOfFormat = [] {
     return rows;
 }();
 
-// Surfaces from outside have the internal format whose pixel format is theirs, or is stored as theirs.
+constexpr bool HasSameLayout(const UlxPixelFormatInfo& a, const UlxPixelFormatInfo& b) {
+    return a.elementSize == b.elementSize && a.blockWidth == b.blockWidth && a.blockHeight == b.blockHeight &&
+           a.blockDepth == b.blockDepth && a.compressed == b.compressed &&
+           std::equal(a.fields, a.fields + a.fieldCount, b.fields, b.fields + b.fieldCount);
+}
+
+constexpr _ZEBPIXELFORMAT LinearTwin(u32 row) {
+    const UlxPixelFormatInfo& srgb = kPlainRows[row];
+    while (row--) {
+        const UlxPixelFormatInfo& info = kPlainRows[row];
+        if (info.encoding == UlxPixelEncoding::Unorm && info.textureCode == srgb.textureCode &&
+            HasSameLayout(info, srgb)) {
+            return info.format;
+        }
+    }
+    UlxTableMistake("an sRGB format has no linear twin");
+    return srgb.format;
+}
+
+constexpr _ZEBPIXELFORMAT IntegerTwin(const UlxPixelFormatInfo& snorm) {
+    for (const UlxPixelFormatInfo& info : kPlainRows) {
+        if (info.encoding == UlxPixelEncoding::Sint && HasSameLayout(info, snorm)) return info.format;
+    }
+    return snorm.format;
+}
+
+// The rows with what follows from others.
 constexpr std::array<UlxPixelFormatInfo, kRowCount> kRows = [] {
     std::array<UlxPixelFormatInfo, kRowCount> rows = {};
     std::copy(std::begin(kPlainRows), std::end(kPlainRows), rows.begin());
+    for (u32 i = 0; i < kRowCount; ++i) {
+        UlxPixelFormatInfo& info = rows[i];
+        if (info.IsSrgb()) info.linear = LinearTwin(i);
+        if (info.encoding == UlxPixelEncoding::Snorm) info.integer = IntegerTwin(info);
+        if (!info.Has(UlxPixelChannel::Red) || info.fields[0].channel == UlxPixelChannel::Red) continue;
+        const auto twin = std::ranges::find_if(kPlainRows, [&](const UlxPixelFormatInfo& other) {
+            return other.fields[0].channel == UlxPixelChannel::Red && UlxDifferInOrder(info, other);
+        });
+        if (twin != std::end(kPlainRows)) info.ordered = twin->format;
+    }
+    // Surfaces from outside have the internal format whose pixel format is theirs, or is stored as theirs.
     for (bool stored : {false, true}) {
         for (const UlxInternalFormatInfo& gl : kUlxInternalFormats) {
             if (!gl.Has(UlxFormatUse::Surface)) continue;
@@ -173,6 +235,21 @@ const UlxPixelFormatInfo& UlxPixelInfo(_ZEBPIXELFORMAT format) {
     return format == ZEB_PIXELFORMAT_ZTF1 ? kRows.back() : kRows.front();
 }
 
+const UlxPixelFormatInfo& UlxPlanarDepthInfo() {
+    static constexpr UlxPixelFormatInfo kInfo = [] {
+        UlxPixelFormatInfo info = kRows[kRowOfFormat[ZEB_PIXELFORMAT_D32_FLOAT_S8_UINT_PLANAR]];
+        const UlxPixelField depth = *info.Field(UlxPixelChannel::Depth);
+        const UlxPixelField stencil = *info.Field(UlxPixelChannel::Stencil);
+        info.planes = info.fieldCount = 2;
+        info.fields[0] = {depth.channel, 0, 0, depth.bits};
+        info.fields[1] = {stencil.channel, 1, 0, stencil.bits};
+        info.elementSize = depth.bits / 8;
+        info.chromaSize = stencil.bits / 8;
+        return info;
+    }();
+    return kInfo;
+}
+
 std::array<u8, 4> UlxPixelComponentBits(_ZEBPIXELFORMAT format) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format);
     std::array<u8, 4> bits = {};
@@ -186,18 +263,12 @@ std::array<u8, 4> UlxPixelComponentBits(_ZEBPIXELFORMAT format) {
 }
 
 u32 PelkZebFormatToRbColorFormat(_ZEBPIXELFORMAT format, bool alternate) {
-    const u32 code = UlxPixelInfo(format).renderCode;
-    if (!alternate) return code;
-    switch (format) {
-        case ZEB_PIXELFORMAT_R10G10B10A2_UNORM:
-        case ZEB_PIXELFORMAT_B10G10R10A2_UNORM:
-        case ZEB_PIXELFORMAT_UNORM_10_10_10_2:
-            return code + 1;
-        case ZEB_PIXELFORMAT_R10G10B10X2_UNORM:
-            return code + 2;
-        default:
-            return code;
-    }
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format);
+    const u32 code = info.renderCode;
+    if (!alternate || !code || info.encoding != UlxPixelEncoding::Unorm) return code;
+    const UlxPixelField* red = info.Field(UlxPixelChannel::Red);
+    if (!red || red->bits != 10) return code;
+    return info.Has(UlxPixelChannel::Alpha) ? code + 1 : code + 2;
 }
 
 u32 PelkZebFormatToTpFormat(_ZEBPIXELFORMAT format, bool alternate) {

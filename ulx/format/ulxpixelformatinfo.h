@@ -39,10 +39,15 @@ struct UlxPixelField {
     u8 plane;
     u8 offset;  // in bits, from the start of the plane's element
     u8 bits;
+
+    bool operator==(const UlxPixelField&) const = default;
 };
 
+// Where the channels of a pixel lie, from the first to the last. The values are those of the GPU's fields.
+enum class UlxChannelOrder : u8 { Rgba, Bgra, Argb, Abgr };
+
 // What the GPU can do with a format.
-enum class UlxPixelUse : u8 {
+enum class UlxPixelUse : u16 {
     Filter = 1 << 0,
     Sample = 1 << 1,
     SampleLinear = 1 << 2,  // from linear single-sampled images only
@@ -50,13 +55,18 @@ enum class UlxPixelUse : u8 {
     RenderDepth = 1 << 4,
     RenderStencil = 1 << 5,
     MacroTile = 1 << 6,
+    Compress = 1 << 7,
+    CompressOnRequest = 1 << 8,  // of an outside client
 };
 
 // All that is known of a pixel format: its row of ulxpixelformats.def, taken apart. A question that several
 // formats answer alike is a test on this record, not a list of formats.
 struct UlxPixelFormatInfo {
     _ZEBPIXELFORMAT format;
-    _ZEBPIXELFORMAT stored;            // what the GPU stores for it
+    _ZEBPIXELFORMAT stored;   // what the GPU stores for it
+    _ZEBPIXELFORMAT linear;   // of an sRGB format the same bits without its curve, else itself
+    _ZEBPIXELFORMAT ordered;  // the same channels in the order R, G, B, A, where there is such a format
+    _ZEBPIXELFORMAT integer;  // of signed normalized formats the same bits as integers, else itself
     UlxInternalFormat internalFormat;  // of surfaces that come from outside; None: they can't
     UlxPixelEncoding encoding;
     u8 elementSize;  // bytes of a pixel, of a block or of a luma element
@@ -72,7 +82,10 @@ struct UlxPixelFormatInfo {
     u8 renderCode;
     u8 textureCode;
     u8 vertexCode;
-    u8 uses;      // UlxPixelUse bits
+    UlxChannelOrder renderOrder;
+    UlxChannelOrder textureOrder;
+    UlxChannelOrder vertexOrder;
+    u16 uses;     // UlxPixelUse bits
     u16 swizzle;  // selectors of R, G, B, A, three bits each: 0 to 3 a component, 4 zero, 5 one
     u8 fieldCount;
     UlxPixelField fields[4];  // of each channel the first one, where an element holds several pixels
@@ -88,7 +101,7 @@ struct UlxPixelFormatInfo {
         return std::any_of(fields, fields + fieldCount,
                            [=](UlxPixelField f) { return f.channel == channel; });
     }
-    constexpr bool Can(UlxPixelUse use) const { return uses & u8(use); }
+    constexpr bool Can(UlxPixelUse use) const { return uses & u16(use); }
     constexpr bool HasDepth() const { return Has(UlxPixelChannel::Depth); }
     constexpr bool HasStencil() const { return Has(UlxPixelChannel::Stencil); }
     constexpr bool HasDepthOrStencil() const { return HasDepth() || HasStencil(); }
@@ -107,8 +120,21 @@ struct UlxPixelFormatInfo {
     constexpr bool IsSrgb() const { return encoding == UlxPixelEncoding::Srgb; }
 };
 
+// Whether two formats differ in nothing but the order of their channels.
+constexpr bool UlxDifferInOrder(const UlxPixelFormatInfo& a, const UlxPixelFormatInfo& b) {
+    const auto isAlike = [](const UlxPixelField& x, const UlxPixelField& y) {
+        return x.channel == y.channel && x.bits == y.bits;
+    };
+    return a.format != b.format && a.encoding == b.encoding && a.fieldCount > 1 &&
+           a.Has(UlxPixelChannel::Red) &&
+           std::is_permutation(a.fields, a.fields + a.fieldCount, b.fields, b.fields + b.fieldCount, isAlike);
+}
+
 // For any value; one without a row is a format of unknown one-byte elements.
 const UlxPixelFormatInfo& UlxPixelInfo(_ZEBPIXELFORMAT);
+
+// D32_FLOAT_S8_UINT_PLANAR as it lies in memory: its row has the element that clients see.
+const UlxPixelFormatInfo& UlxPlanarDepthInfo();
 
 inline u32 UlxElementSize(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).elementSize;

@@ -4,7 +4,7 @@
 
 #include "include/targetlayout.h"
 #include "pvn.h"
-#include "ulx/util/ulxenums.h"
+#include "ulx/device/ulxsettingvalues.h"
 
 class UlxContext;
 class UlxDevice;
@@ -90,16 +90,6 @@ constexpr bool UlxIsInUse(UlxTimestampStatus status) {
 // Ids of render buckets that aren't one.
 constexpr u32 kUlxInvalidBucketId = 0xFFFFFFFF;
 constexpr u32 kUlxUnassignedBucketId = 0xFFFFFFFE;  // commands that no bucket has taken yet
-
-// How the CPU sees GPU memory; the settings name the same values.
-enum class UlxCpuCacheType : u32 {
-    Default,  // what the setting defaultCacheMode says
-    WriteCombined,
-    WriteBack,
-    WriteThrough,
-    Shadowed,  // write-combined, and the CPU works on a copy in its own memory
-    Uncached,
-};
 
 constexpr bool UlxIsCpuCached(UlxCpuCacheType mode) {
     return mode == UlxCpuCacheType::WriteBack || mode == UlxCpuCacheType::WriteThrough;

@@ -27,8 +27,8 @@ UlxStatus UlxMemPoolGeneral::Create(UlxContext* context, UlxMemPoolGeneral** poo
 
 UlxStatus UlxMemPoolGeneral::Init() {
     const UlxSettings& settings = *context->settings;
-    if (settings.generalPoolMaxSize < kSmallestClass || settings.nullDriverMode != 0 ||
-        context->traits.internal) {
+    if (settings.generalPoolMaxSize < kSmallestClass ||
+        UlxIFHMode(settings.nullDriverMode) != UlxIFHMode::Off || context->traits.internal) {
         return UlxStatus::Ok;
     }
     classCount = u32(std::bit_width(settings.generalPoolMaxSize / kSmallestClass));

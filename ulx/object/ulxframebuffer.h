@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "include/gles.h"
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxbitfield.h"
@@ -72,16 +73,18 @@ struct UlxFramebufferAttachment {
         return samples == 0 && image ? image->samples : samples;
     }
     bool IsSameImage(const UlxFramebufferAttachment& other) const;
-    // Finds the image in the storage that `object` has now, for the point `type`.
-    void FollowStorage(UlxContext* context, UlxFramebufferAttachmentType type);
+    // Finds the image in the storage that `object` has now, for the point `type`, and makes it ready for the
+    // samples that were asked for.
+    UlxStatus FollowStorage(UlxContext* context, UlxFramebufferAttachmentType type);
 
     UlxGlObject* object = nullptr;  // the framebuffer holds a reference
     Kind kind = Kind::None;
     u32 level = 0;
     UlxCubemapFace face = UlxCubemapFace::PositiveX;
-    u32 layer = 0;       // the first
-    u32 layerCount = 0;  // of a LayeredTexture; set by Validate
-    u32 samples = 0;     // to render with, where the image has one sample; 0: as the image
+    u32 layer = 0;         // the first
+    u32 layerCount = 0;    // of a LayeredTexture; set by Validate
+    u32 samples = 0;       // to render with, where the image has one sample; 0: as the image
+    u32 askedSamples = 0;  // of a texture; its format may not have that many
     UlxResource* resource = nullptr;
     u32 slot = 0;
     u32 storageVersion = 0;               // of the object, when the image was found
@@ -108,8 +111,6 @@ constexpr u32 kStencil = 1u << 2;
 constexpr u32 kAll = kColor | kDepth | kStencil;
 }  // namespace UlxFramebufferDirty
 
-// How foveated rendering saves work away from the focal points.
-enum class UlxFoveationMethod : u32 { ScaledBins, SubsampledLayout };
 constexpr u32 UlxFoveationBit(UlxFoveationMethod method) {
     return 1u << u32(method);
 }
@@ -127,7 +128,7 @@ public:
 
     // The colour targets that the GPU sees: planes of YUV images are targets of their own.
     virtual u32 HwNumMrtRegistersRequired() const { return colorTargetCount; }
-    // Returns the words written in front of a bin's store.
+    // For GPUs of other generations. Returns the words written in front of a bin's store.
     virtual u32 HwWritePreStoreSetup(UlxRenderingLayout*, u32 view) { return 0; }
     virtual UlxStatus HwInit() { return UlxStatus::Ok; }
     virtual void HwValidate() {}

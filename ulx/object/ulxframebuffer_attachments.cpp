@@ -89,13 +89,17 @@ bool UlxFramebufferAttachment::IsSameImage(const UlxFramebufferAttachment& other
     return kind == other.kind && level == other.level && face == other.face && layer == other.layer;
 }
 
-void UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFramebufferAttachmentType type) {
+UlxStatus UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFramebufferAttachmentType type) {
     storageVersion = StorageVersionOf(*this);
     companion = nullptr;
     if (const UlxTextureObject* texture = Texture()) {
         resource = texture->resource;
         slot = resource ? resource->CalcSubResIndex(level, u32(face)) : 0;
-        return;
+        samples = askedSamples;
+        const UlxSubResource* image = SubResource();
+        if (samples < 2 || !image) return UlxStatus::Ok;
+        samples = UlxResource::AdjustSampleCount(context, image->format, samples);
+        return resource->HwNotifyMSAARenderToTexture(context, slot, samples);
     }
 
     const UlxRenderbufferObject* renderbuffer = RenderbufferOf(*this);
@@ -114,6 +118,7 @@ void UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFramebuffer
         slot = resource->companionSlot;
         resource = companion;
     }
+    return UlxStatus::Ok;
 }
 
 bool UlxFramebufferObject::HasSeparateStencil() const {
@@ -249,7 +254,7 @@ void UlxFramebufferObject::UpdateAttachmentResource(UlxFramebufferAttachmentsMas
     if (!points) return;
     UlxFramebufferAttachmentsMask invalid = 0;
     for (u32 point : UlxAttachmentPoints(points)) {
-        attachments[point].FollowStorage(context, Point(point));
+        context->SetError(attachments[point].FollowStorage(context, Point(point)));
         NoteAttachmentChanged(point);
         invalid |= MaskOf(point);
     }

@@ -50,7 +50,7 @@ UlxStatus UlxShader::Compile(UlxContext* context) {
 
     // Before the cache is asked: it mustn't keep the substitute under the hash of the original.
     u32 originalHash = source.Hash();
-    source.SubstituteShader(stage, UlxShaderSource::Substitution(settings.shaderSubstitutionMode));
+    source.SubstituteShader(stage, UlxShaderSubstitutionMode(settings.shaderSubstitutionMode));
     if (source.Hash() != originalHash) {
         compiler->Log("Shader Substitution: Replaced %08x with %08x\n", originalHash, source.Hash());
     }

@@ -63,16 +63,16 @@ UlxStatus UlxShaderSource::Set(u32 count, const char* const* strings, const i32*
 
 constexpr char kSubstituteFile[] = "GLSL_%s_%08x_%s.txt";
 
-void UlxShaderSource::SubstituteShader(UlxShaderStage stage, Substitution mode) {
+void UlxShaderSource::SubstituteShader(UlxShaderStage stage, UlxShaderSubstitutionMode mode) {
     constexpr const char* kStages[kUlxShaderStageCount] = {"VS", "FS", "GS", "TCS", "TES", "CS"};
     const char* stageName = kStages[u32(stage)];
-    if (mode == Substitution::Dump) {
+    if (mode == UlxShaderSubstitutionMode::Dump) {
         FILE* file = UlxOsUtils::OpenDataFile("wb", kSubstituteFile, stageName, hash, "Orig");
         if (!file) return;
         std::fwrite(text, 1, Text().size(), file);
         std::fclose(file);
-    } else if (mode != Substitution::None && LoadSubstitute(stageName) != UlxStatus::Ok &&
-               mode == Substitution::ReplaceOrPaint && stage == UlxShaderStage::Fragment) {
+    } else if (mode != UlxShaderSubstitutionMode::Off && LoadSubstitute(stageName) != UlxStatus::Ok &&
+               mode == UlxShaderSubstitutionMode::ReplaceOrPaint && stage == UlxShaderStage::Fragment) {
         Paint();
     }
 }

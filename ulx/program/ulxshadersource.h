@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/program/ulxshaderstages.h"
 #include "ulx/util/ulxtypes.h"
 
@@ -36,8 +37,7 @@ public:
 
     // For who debugs a program without its sources: the shader is written to a file in the driver's data
     // folder, or replaced by one from there.
-    enum class Substitution : u32 { None, Dump, Replace, ReplaceOrPaint };
-    void SubstituteShader(UlxShaderStage stage, Substitution mode);
+    void SubstituteShader(UlxShaderStage stage, UlxShaderSubstitutionMode mode);
 
 private:
     UlxStatus LoadSubstitute(const char* stageName);

@@ -26,7 +26,7 @@ UlxStatus UlxResource::Init(const UlxResourceCreateData& data) {
     flags = data.flags;
     cacheMode = data.cacheMode;
     memoryType = data.memoryType;
-    levelMajor = u32(settings.subResourceMipOrder) != 0;
+    levelMajor = UlxSubResourceMipOrder(settings.subResourceMipOrder) != UlxSubResourceMipOrder::ByLayer;
     if (const UlxStatus status = HwInit(data); status != UlxStatus::Ok) return status;
 
     const u32 limit = MaxLevelCount(settings);

@@ -147,7 +147,8 @@ public:
     // Whether the GPU can use an image that was laid out elsewhere.
     virtual bool HwValidateSubResource(const UlxSubResource*) const = 0;
 
-    // For compression flags with memory of their own.
+    // For GPUs of other generations, whose compression flags have memory of their own. Pelk's lie in front of
+    // the pixels.
     virtual void HwPackFlagBufferMipmapArray(UlxContext*, u32 firstLevel, u32 lastLevel, u32 face) {}
     virtual u64 HwCalcPackedFlagBufferMipmapArraySize(u32 firstLevel, u32 lastLevel) const { return 0; }
     virtual UlxGfxMem* HwPackedFlagBufferGfxMem() const { return nullptr; }

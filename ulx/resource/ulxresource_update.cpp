@@ -2,6 +2,7 @@
 #include <cstring>
 #include <limits>
 
+#include "blt/bltformat.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
@@ -23,8 +24,7 @@
 
 namespace {
 
-// Client formats that the blit library turns into the stored one while it copies: they differ in the order of
-// their channels, or in padding.
+// Client formats whose channels the blit library brings into the stored order while it copies.
 struct FormatPair {
     _ZEBPIXELFORMAT client;
     _ZEBPIXELFORMAT stored;
@@ -32,31 +32,18 @@ struct FormatPair {
 };
 #define PAIR(client, stored, bothWays) \
     { ZEB_PIXELFORMAT_##client, ZEB_PIXELFORMAT_##stored, bothWays }
-constexpr FormatPair kSwizzledPairs[] = {
-    PAIR(R8G8B8_UNORM, R8G8B8A8_UNORM, false),
-    PAIR(R8G8B8_UNORM, R8G8B8X8_UNORM, false),
-    PAIR(R8G8B8_SNORM, R8G8B8A8_SNORM, false),
-    PAIR(R8G8B8_SNORM, R8G8B8X8_SNORM, false),
-    PAIR(R8G8B8_UINT, R8G8B8A8_UINT, false),
-    PAIR(R8G8B8_UINT, R8G8B8X8_UINT, false),
-    PAIR(R8G8B8_SINT, R8G8B8A8_SINT, false),
-    PAIR(R8G8B8_SINT, R8G8B8X8_SINT, false),
-    PAIR(R8G8B8_UNORM_SRGB, R8G8B8A8_UNORM_SRGB, false),
-    PAIR(R8G8B8_UNORM_SRGB, R8G8B8X8_UNORM_SRGB, false),
-    PAIR(A1B5G5R5_UNORM, R5G5B5A1_UNORM, false),
-    PAIR(B5G6R5_UNORM, R5G6B5_UNORM, true),
-    PAIR(A4B4G4R4_UNORM, R4G4B4A4_UNORM, true),
-    PAIR(R8G8B8A8_UNORM, B8G8R8A8_UNORM, true),
-    PAIR(R8G8B8A8_UNORM_SRGB, B8G8R8A8_UNORM_SRGB, true),
-    PAIR(R8G8B8X8_UNORM, B8G8R8X8_UNORM, true),
+constexpr FormatPair kReorderedPairs[] = {
+    PAIR(A1B5G5R5_UNORM, R5G5B5A1_UNORM, false),          PAIR(B5G6R5_UNORM, R5G6B5_UNORM, true),
+    PAIR(A4B4G4R4_UNORM, R4G4B4A4_UNORM, true),           PAIR(R8G8B8A8_UNORM, B8G8R8A8_UNORM, true),
+    PAIR(R8G8B8A8_UNORM_SRGB, B8G8R8A8_UNORM_SRGB, true), PAIR(R8G8B8X8_UNORM, B8G8R8X8_UNORM, true),
     PAIR(R8G8B8X8_UNORM_SRGB, B8G8R8X8_UNORM_SRGB, true),
 };
 #undef PAIR
 
 bool NeedsConversion(_ZEBPIXELFORMAT client, _ZEBPIXELFORMAT stored) {
     if (client == stored) return UlxIsFloatDepth(stored);
-    if (!UlxFormatUtils::IsConvertible(client)) return false;
-    return std::ranges::none_of(kSwizzledPairs, [=](const FormatPair& pair) {
+    if (!UlxFormatUtils::IsConvertible(client) || BltPixelFormatsPromoteRGB888(client, stored)) return false;
+    return std::ranges::none_of(kReorderedPairs, [=](const FormatPair& pair) {
         return (pair.client == client && pair.stored == stored) ||
                (pair.bothWays && pair.client == stored && pair.stored == client);
     });
@@ -217,7 +204,8 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
     return UlxBltStatusToUlxStatus(
         context->bltLib->CopyBlt({.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
                                   .dst = {.resource = this, .subResource = slot, .box = box},
-                                  .raw = true}));
+                                  .raw = true,
+                                  .exact = true}));
 }
 
 UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include "include/targetlayout.h"
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/format/ulxformat.h"
 #include "ulx/util/ulxrect.h"
 #include "ulx/util/ulxrounding.h"
@@ -14,8 +15,6 @@
 enum class UlxCubemapFace : u32 { PositiveX, NegativeX, PositiveY, NegativeY, PositiveZ, NegativeZ };
 constexpr u32 kUlxCubemapFaces = 6;
 
-// How the pixels of a window surface are turned, so that the display needn't do it.
-enum class UlxRotationAngle : u32 { None = 0, HalfTurn = 3, QuarterTurn = 4, ThreeQuarterTurn = 7 };
 // Whether the image is as wide as the window is high.
 constexpr bool UlxIsSideways(UlxRotationAngle angle) {
     return angle == UlxRotationAngle::QuarterTurn || angle == UlxRotationAngle::ThreeQuarterTurn;

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/stream/ulxgfxreferences.h"
 
@@ -21,14 +22,6 @@ constexpr u32 kEndOfFrame = 1u << 2;     // a swap
 constexpr u32 kFrameMarker = 1u << 3;    // tells the end of a frame and has no work
 constexpr u32 kTimestampOnly = 1u << 4;  // its commands aren't run
 }  // namespace UlxSubmitFlag
-
-// Values of the setting nullDriverMode: how much of the work reaches the GPU, to measure the driver alone.
-enum class UlxIFHMode : u32 {
-    Off,
-    NoContext,      // GL commands do nothing
-    BuildOnly,      // commands are built and dropped
-    KernelIgnores,  // they are submitted, and the kernel drops them
-};
 
 struct UlxCmdMgrSubmitProperties {
     UlxFlushReason reason;

@@ -7,6 +7,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/tiling/ulxrenderbucket.h"
+#include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxrounding.h"
 
@@ -50,6 +51,7 @@ constexpr u32 kCount = 1u << 2;
 constexpr u32 kRenderMode = 1u << 3;
 constexpr u32 kGroup = 1u << 4;
 
+// The rectangle is one of bins, so of the image in memory.
 void DrawOutline(UlxContext* context, const UlxFramebufferObject& framebuffer, const UlxRect& rect,
                  u32 colorIndex) {
     constexpr float kColors[8][4] = {{1, 0, 0, 0},          {0, 1, 0, 0},         {0, 0, 1, 0},
@@ -62,7 +64,8 @@ void DrawOutline(UlxContext* context, const UlxFramebufferObject& framebuffer, c
                              .subResource = target.slot,
                              .layer = target.layer};
     std::ranges::copy(kColors[colorIndex % std::size(kColors)], color.color.f);
-    context->bltLib->DebugDrawOutline(rect, kLineWidth, {.direct = true}, color);
+    context->bltLib->DebugDrawOutline(UlxUnturnRect(rect, *target.SubResource()), kLineWidth,
+                                      {.direct = true}, color);
 }
 
 }  // namespace

@@ -359,7 +359,7 @@ void Flush::RenderBinningPass(const Pass& pass, u32 index, bool last) {
     context->HwConfigureRenderPasses(bucket, mode);
 
     const UlxBinningLayout& binning = pass.Layout().binning;
-    const bool rowMajor = context->settings->binRenderOrder == 1;
+    const bool rowMajor = UlxBinRenderOrder(context->settings->binRenderOrder) == UlxBinRenderOrder::ByRow;
     UlxBinVisit visit = {.bucket = bucket, .mode = mode, .viewPass = pass.view, .first = index == 0};
     if (pass.IsBinned()) {
         visit.pass = &binning.passes[index];

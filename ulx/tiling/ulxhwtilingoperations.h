@@ -40,16 +40,11 @@ public:
                                                 BltSurface* memoryImage) const = 0;
     // Whether the hardware layer's parts describe the same images.
     virtual bool HwIsSameRenderingLayout(const UlxRenderingLayout&, const UlxRenderingLayout&) const = 0;
-    virtual void HwRenderingLayoutIncGfxMemRefs(UlxRenderingLayout*) {}
-    virtual void HwRenderingLayoutDecGfxMemRefs(UlxRenderingLayout*) {}
     // Whether a multisampled image may live in GMEM alone, and be resolved by the stores.
     virtual bool HwCanUseMsaaOptimization(const UlxResource*, UlxFramebufferAttachmentType) const = 0;
-    virtual u32 HwGetNumOfMultiviewPasses(u32 views) const { return views; }
 
     // Bytes of GMEM that bins can't have.
     virtual u32 HwGmemReservedForCache() const = 0;
-    virtual void HwGetBinMinDimensions(const UlxRenderingLayout*, UlxMinBinDimension*) {}
-    virtual bool HwValidateBinDimensions(const UlxRenderingLayout*, u32 width, u32 height) { return true; }
     // Failed: the grid is to be divided without the GPU's help. InvalidValue: it's too large for one pass.
     virtual UlxStatus HwAssignBinsToBinGroups(u32 binsX, u32 binsY, u32* groupCount,
                                               UlxBinGroupLayout* groups) = 0;
@@ -116,7 +111,6 @@ public:
     // Whether another context may have had GMEM by the end of that step.
     virtual bool HwMayLoseGmemBetweenBins() const = 0;
     virtual void HwPatchRenderPassAndStoreForFoveatedRendering(const UlxBinVisit&) = 0;
-    virtual void HwUpdateBinScissorMSAA(UlxRect*, u32 samples) {}
     // `aligned`: widened to the grid of the stores.
     virtual void HwWriteBinScissor(const UlxRect&, bool aligned) = 0;
     virtual void HwConfigureBin(const UlxBinVisit&, bool withVisibility) = 0;
@@ -125,11 +119,21 @@ public:
     virtual void HwInsertRenderPass(const UlxBinVisit&, UlxFlushReason) = 0;
     virtual void HwConfigurePostRenderPass(const UlxBinVisit&) = 0;
     virtual void HwRestoreWindowScissorForStore(const UlxBinVisit&) = 0;
-    virtual void HwPreStoreBin() {}
     virtual void HwStoreBin(const UlxBinVisit&, UlxSurfaceKind) = 0;
     // The pixels that the store of a bin covers, and so clears for the next one; the edges lie inside.
     virtual UlxRect HwGetResolveRect(const UlxRenderBucket&, const UlxBinData&) const = 0;
     virtual void HwEnableStandardClearForNextBin() = 0;
+
+    // --- For GPUs of other generations; Pelk has nothing to do there
+
+    virtual void HwRenderingLayoutIncGfxMemRefs(UlxRenderingLayout*) {}
+    virtual void HwRenderingLayoutDecGfxMemRefs(UlxRenderingLayout*) {}
+    virtual u32 HwGetNumOfMultiviewPasses(u32 views) const { return views; }
+    virtual void HwGetBinMinDimensions(const UlxRenderingLayout*, UlxMinBinDimension*) {}
+    virtual bool HwValidateBinDimensions(const UlxRenderingLayout*, u32 width, u32 height) { return true; }
+    // Steps of a bin: before its scissor is written, before it is stored, and last.
+    virtual void HwUpdateBinScissorMSAA(UlxRect*, u32 samples) {}
+    virtual void HwPreStoreBin() {}
     virtual void HwConfigureEndBin(const UlxBinVisit&, u32 count) {}
 
 protected:

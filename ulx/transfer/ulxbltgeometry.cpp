@@ -30,6 +30,18 @@ UlxRect UlxTurnRect(const UlxRect& r, const UlxSubResource& image) {
     }
 }
 
+UlxRect UlxUnturnRect(const UlxRect& r, const UlxSubResource& image) {
+    const i32 width = i32(image.width), height = i32(image.height);
+    switch (image.rotation) {
+        case UlxRotationAngle::QuarterTurn:
+            return {height - r.bottom, r.left, height - r.top, r.right};
+        case UlxRotationAngle::ThreeQuarterTurn:
+            return {r.top, width - r.right, r.bottom, width - r.left};
+        default:
+            return UlxTurnRect(r, image);
+    }
+}
+
 UlxRect UlxRectOfBox(const UlxBox& box) {
     return {std::min(box.x0, box.x1), std::min(box.y0, box.y1), std::max(box.x0, box.x1),
             std::max(box.y0, box.y1)};

@@ -11,6 +11,9 @@ UlxRect UlxUnturnedExtent(const UlxSubResource& image);
 // A rectangle of the image as one of the turned image, whose rows may still be bottom-up.
 UlxRect UlxTurnRect(const UlxRect& rect, const UlxSubResource& image);
 
+// The way back.
+UlxRect UlxUnturnRect(const UlxRect& rect, const UlxSubResource& image);
+
 // The x and y extents of a box, whichever way they run.
 UlxRect UlxRectOfBox(const UlxBox& box);
 

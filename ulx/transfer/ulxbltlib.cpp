@@ -170,8 +170,7 @@ UlxBltLib::~UlxBltLib() {
 
 void UlxBltLib::InsertBltStaticState(UlxCmdBufType type) {
     UlxBltStream stream(context, type);
-    if (stream.Write(&BltDevice::SizeOfStaticSetup, &BltDevice::StaticSetup, {}) != BltStatus::Ok)
-        context->cmdMgr->LoseCommands();
+    if (stream.Write(BltStaticSetup{}) != BltStatus::Ok) context->cmdMgr->LoseCommands();
     stream.Confirm();
 }
 

@@ -152,9 +152,8 @@ UlxStatus BinWriter::Load(u32 surface) {
     if (list.count == 0) return UlxStatus::Failed;
     load.engine = list.Choose(u32(request.engine));
     ULX_TRY(ToUlxStatus(SwitchEngine(load.engine)));
-    ULX_TRY(ToUlxStatus(
-        stream.Write(&BltDevice::SizeOfSetupLoad, &BltDevice::SetupLoad, {desc.samples, load.engine})));
-    return ToUlxStatus(stream.Write(&BltDevice::SizeOfExecLoad, &BltDevice::ExecLoad, load));
+    ULX_TRY(ToUlxStatus(stream.Write(BltSetupLoad{desc.samples, load.engine})));
+    return ToUlxStatus(stream.Write(load));
 }
 
 // Asks the store to clear the surface for the next bin, if the bucket begins with such a clear.
@@ -215,11 +214,11 @@ UlxStatus BinWriter::Store(u32 surface) {
     const BltSetupStore setup = {store.srcSurface.numSamples, store.dstSurface.numSamples,
                                  store.dstSurface.format, store.engine};
     ULX_TRY(ToUlxStatus(SwitchEngine(store.engine)));
-    ULX_TRY(ToUlxStatus(stream.Write(&BltDevice::SizeOfSetupStore, &BltDevice::SetupStore, setup)));
+    ULX_TRY(ToUlxStatus(stream.Write(setup)));
     BltPatchData patches;
     ULX_TRY(context->HwSetupStorePatchPoints(&bucket, store.engine, &patches));
     store.patchData = &patches;
-    const BltStatus status = stream.Write(&BltDevice::SizeOfExecStore, &BltDevice::ExecStore, store);
+    const BltStatus status = stream.Write(store);
     context->HwProcessStorePatchPoints(&bucket, &patches, cmdBuf);
     return ToUlxStatus(status);
 }

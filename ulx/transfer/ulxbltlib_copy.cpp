@@ -116,10 +116,9 @@ BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
         }
         if (index == 0 || isBuffer) {
             LogStep(context, step);
-            BLT_TRY(stream->Write(&BltDevice::SizeOfSetupCopy, &BltDevice::SetupCopy,
-                                  {exec.options, &step.src, &step.dst, exec.engine}));
+            BLT_TRY(stream->Write(BltSetupCopy{exec.options, &step.src, &step.dst, exec.engine}));
         }
-        BLT_TRY(stream->Write(&BltDevice::SizeOfExecCopy, &BltDevice::ExecHwCopy, exec));
+        BLT_TRY(stream->Write(exec));
     }
     return BltStatus::Ok;
 }

@@ -256,8 +256,7 @@ BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
     if (depth) depth->resource->UpdateGfxMemReference(context->cmdMgr, depth->subResource, access);
     const BltLibEngine engine = Uses3dPipe() ? BltLibEngine::Pipe3D : BltLibEngine::Resolve;
     BltStatus status = isAsync ? BltStatus::Ok : stream->WriteStaticSetupFor(engine, inGmem);
-    if (status == BltStatus::Ok)
-        status = stream->Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, plan);
+    if (status == BltStatus::Ok) status = stream->Write(plan);
     if (context->gpuScope && status == BltStatus::Ok)
         context->gpuScope->SampleWork(UlxGpuScopeDrawtype::Fill, stream->Type());
     context->HwProcessFrameBufferCachePostBlt(stream->Type(), inGmem, nullptr);

@@ -22,7 +22,7 @@ BltStatus FillWholeSurface(BltDevice* device, UlxBltStream* stream, const BltSur
     BltExecColorFill fill = {.color = color, .dstSurface = surface, .rects = {&rect, 1}};
     if (device->GetEngineSupportColorFill({&fill.engine, 1}, fill) == 0) return BltStatus::Invalid;
     *engine = fill.engine;
-    return stream->Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, {.color = &fill});
+    return stream->Write(BltExecFill{.color = &fill});
 }
 
 // The flags of a plane, a byte for each tile, as an image.
@@ -130,8 +130,8 @@ BltStatus UlxBltLib::DecompressLayer(const UlxBltDecompress& request, u32 layer,
     list.count = device->GetEngineSupportDecompress(list.engines, exec);
     if (list.count == 0) return BltStatus::Invalid;
     exec.engine = list.Choose(context->settings->bltDecompressEngine);
-    BLT_TRY(stream->Write(&BltDevice::SizeOfSetupDecompress, &BltDevice::SetupDecompress, exec));
-    return stream->Write(&BltDevice::SizeOfExecDecompress, &BltDevice::ExecDecompress, exec);
+    BLT_TRY(stream->Write(BltDevice::ConvertDecompressArgsToSetupCopyArgs(exec)));
+    return stream->Write(exec);
 }
 
 UlxBltStatus UlxBltLib::Decompress(const UlxBltDecompress& request) {

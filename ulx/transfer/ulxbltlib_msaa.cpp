@@ -51,9 +51,8 @@ BltStatus ResolvePlane(UlxContext* context, UlxBltStream* stream, const BltSurfa
     list.count = context->bltLib->Device()->GetEngineSupportResolve(list.engines, exec);
     if (list.count == 0) return BltStatus::Invalid;
     exec.engine = list.Choose(context->settings->bltResolveEngine);
-    BLT_TRY(
-        stream->Write(&BltDevice::SizeOfSetupResolve, &BltDevice::SetupResolve, {src.format, exec.engine}));
-    return stream->Write(&BltDevice::SizeOfExecResolve, &BltDevice::ExecResolve, exec);
+    BLT_TRY(stream->Write(BltSetupResolve{src.format, exec.engine}));
+    return stream->Write(exec);
 }
 
 BltStatus UpsamplePlane(UlxContext* context, UlxBltStream* stream, const BltSurface& src,
@@ -63,8 +62,8 @@ BltStatus UpsamplePlane(UlxContext* context, UlxBltStream* stream, const BltSurf
     list.count = context->bltLib->Device()->GetEngineSupportMsaaUpsample(list.engines, exec);
     if (list.count == 0) return BltStatus::Invalid;
     exec.engine = list.Choose(context->settings->bltUpsampleEngine);
-    BLT_TRY(stream->Write(&BltDevice::SizeOfSetupMsaaUpsample, &BltDevice::SetupMsaaUpsample, {&dst}));
-    return stream->Write(&BltDevice::SizeOfExecMsaaUpsample, &BltDevice::ExecMsaaUpsample, exec);
+    BLT_TRY(stream->Write(BltSetupMsaaUpsample{&dst}));
+    return stream->Write(exec);
 }
 
 // Both images are taken as they lie in memory: they have the same origin, and all of them is moved.

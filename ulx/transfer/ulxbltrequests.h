@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blt/bltrequests.h"
+#include "ulx/device/ulxsettingvalues.h"
 #include "ulx/resource/ulxsubresource.h"
 #include "ulx/transfer/ulxblend.h"
 #include "ulx/transfer/ulxblttypes.h"
@@ -19,9 +20,6 @@ enum class [[nodiscard]] UlxBltStatus : u32{DoneOnGpu, DoneOnCpu, NotDone};
 constexpr UlxStatus UlxBltStatusToUlxStatus(UlxBltStatus status) {
     return status == UlxBltStatus::NotDone ? UlxStatus::Failed : UlxStatus::Ok;
 }
-
-// The engine to use if it can do the blit. The settings hold these numbers.
-enum class UlxHwBltEngine : u32 { Pipe3D, Resolve, K2D, Default };
 
 // --- Fills
 

@@ -33,9 +33,8 @@ void UlxBltStream::SkipRest(const BltCmdBufDesc& space) {
 }
 
 BltStatus UlxBltStream::WriteStaticSetup(bool inGmem) {
-    return Write(
-        &BltDevice::SizeOfStaticSetup, &BltDevice::StaticSetup,
-        {.skipCacheRegister = inGmem, .skipStaticRegisters = !context->settings->bltStaticRegisters});
+    return Write(BltStaticSetup{.skipCacheRegister = inGmem,
+                                .skipStaticRegisters = !context->settings->bltStaticRegisters});
 }
 
 BltStatus UlxBltStream::WriteStaticSetupFor(BltLibEngine engine, bool inGmem) {

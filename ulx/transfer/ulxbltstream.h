@@ -40,7 +40,7 @@ struct UlxBltEngineList {
 // Lets the blit device write into one command stream:
 //
 //     UlxBltStream stream(context, UlxCmdBufType::Blit);
-//     BLT_TRY(stream.Write(&BltDevice::SizeOfExecCopy, &BltDevice::ExecHwCopy, copy));
+//     BLT_TRY(stream.Write(copy));
 //     stream.Confirm();
 class UlxBltStream {
 public:
@@ -50,12 +50,11 @@ public:
     // Reserves the room that the record needs, and has it written. After a failure the room holds a packet
     // that the GPU skips.
     template <class Record>
-    BltStatus Write(u32 (BltDevice::*size)(const Record&), BltStatus (BltDevice::*write)(const Record&),
-                    Record record) {
+    BltStatus Write(Record record) {
         BltCmdBufDesc space;
-        BLT_TRY(Reserve((device->*size)(record), &space));
+        BLT_TRY(Reserve(device->SizeOf(record), &space));
         record.cmdBuf = &space;
-        const BltStatus status = (device->*write)(record);
+        const BltStatus status = device->Write(record);
         SkipRest(space);
         return status;
     }

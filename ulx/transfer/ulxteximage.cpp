@@ -98,19 +98,13 @@ UlxStatus DescribeAttachment(UlxContext* context, UlxTextureObject* texture,
         .kind = desc.layered && UlxHasLayers(texture->dimension) ? Kind::LayeredTexture : Kind::Texture,
         .level = desc.level,
         .face = desc.face,
-        .layer = desc.layer};
+        .layer = desc.layer,
+        .askedSamples = desc.samples};
     // The layers of a cube map are its faces, each an image of its own.
     if (texture->dimension == UlxDimensionType::CubeMap && desc.layer != 0 && desc.layer < kUlxCubemapFaces) {
         attachment->face = UlxCubemapFace(std::exchange(attachment->layer, 0));
     }
-    attachment->FollowStorage(context, UlxAttachmentTypeOf(desc.attachment));
-    if (!attachment->resource) return UlxStatus::Ok;
-
-    attachment->samples = desc.samples;
-    const UlxSubResource* image = attachment->SubResource();
-    if (desc.samples < 2 || !image) return UlxStatus::Ok;
-    attachment->samples = UlxResource::AdjustSampleCount(context, image->format, desc.samples);
-    return attachment->resource->HwNotifyMSAARenderToTexture(context, attachment->slot, attachment->samples);
+    return attachment->FollowStorage(context, UlxAttachmentTypeOf(desc.attachment));
 }
 
 }  // namespace

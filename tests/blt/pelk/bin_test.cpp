@@ -52,8 +52,8 @@ protected:
         const Engines engines = Ask([&](BltEngines list) { return blt->GetEngineSupportLoad(list, load); });
         load.engine = std::ranges::count(engines, wish) ? wish : engines.at(0);
         if (WriteTemplate(load.templateRequest, {&memory, &gmem})) return;
-        Write(&BltDevice::SizeOfSetupLoad, &BltDevice::SetupLoad, {memory.numSamples, load.engine});
-        Write(&BltDevice::SizeOfExecLoad, &BltDevice::ExecLoad, load);
+        Write(BltSetupLoad{memory.numSamples, load.engine});
+        Write(load);
     }
 
     void Store(BltExecStore store, BltLibEngine wish) {
@@ -74,9 +74,8 @@ protected:
             pvn_device_getinfo_ext(device, &info);
             store.srcSurface.plane[0].gpuAddress += info.gmem_gpubaseaddr;
         }
-        Write(&BltDevice::SizeOfSetupStore, &BltDevice::SetupStore,
-              {gmem.numSamples, memory.numSamples, memory.format, store.engine});
-        Write(&BltDevice::SizeOfExecStore, &BltDevice::ExecStore, store);
+        Write(BltSetupStore{gmem.numSamples, memory.numSamples, memory.format, store.engine});
+        Write(store);
     }
 
     ImageDesc DescOf(_ZEBPIXELFORMAT format, u32 samples) {
@@ -143,9 +142,9 @@ TEST_F(Bins, ColorsAreClearedInGmem) {
         some.rects = {&part, 1};
         ForEachBin([&](bool isFirst) {
             if (isFirst && !WriteTemplate(all.templateRequest, {.first = &gmem, .color = all.color})) {
-                Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, {&all});
+                Write(BltExecFill{&all});
             }
-            Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, {&some});
+            Write(BltExecFill{&some});
             Store({.clearOnStore = true, .colorClear = &all, .dstSurface = dst->gpu, .srcSurface = gmem},
                   Resolve);
         });
@@ -185,9 +184,9 @@ TEST_F(Bins, DepthsAreClearedInGmem) {
         ForEachBin([&](bool isFirst) {
             if (isFirst && !WriteTemplate(all.templateRequest,
                                           {&gmem, nullptr, {}, all.depth, all.stencil, true, true})) {
-                Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, {.depth = &all});
+                Write(BltExecFill{.depth = &all});
             }
-            Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, {.depth = &some});
+            Write(BltExecFill{.depth = &some});
             Store({.clearOnStore = true, .depthClear = &all, .dstSurface = dst->gpu, .srcSurface = gmem},
                   Resolve);
         });
@@ -209,7 +208,7 @@ TEST_F(Bins, StoresOfTheOtherEngines) {
     pvn_deviceinfo info;
     pvn_device_getinfo_ext(device, &info);
     store.srcSurface.plane[0].gpuAddress += info.gmem_gpubaseaddr;
-    Write(&BltDevice::SizeOfExecStore, &BltDevice::ExecStore, store);
+    Write(store);
     const UlxRect bin = {0, 0, kBinWidth, kBinHeight};
     BltExecSwCopy copy = {
         {.srcSurface = &src->twin, .dstSurface = &dst->twin, .srcRects = {&bin, 1}, .dstRects = {&bin, 1}}};
@@ -221,7 +220,7 @@ TEST_F(Bins, StoresOfTheOtherEngines) {
     BltPatchData patches = {entries, 2};
     store.engine = Pipe3D;
     store.patchData = &patches;
-    Write(&BltDevice::SizeOfExecStore, &BltDevice::ExecStore, store);
+    Write(store);
     ASSERT_EQ(1u, patches.count);
     EXPECT_EQ(u32(kBinWidth | kBinHeight << 15), *entries[0].location);
 }

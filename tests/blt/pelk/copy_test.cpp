@@ -305,8 +305,8 @@ TEST_F(Copy, DecompressionInPlace) {
         const BltExecDecompress decompress = {&compressed, &image->gpu, engine};
         EXPECT_EQ(Engines{engine},
                   Ask([&](BltEngines list) { return blt->GetEngineSupportDecompress(list, decompress); }));
-        Write(&BltDevice::SizeOfSetupDecompress, &BltDevice::SetupDecompress, decompress);
-        Write(&BltDevice::SizeOfExecDecompress, &BltDevice::ExecDecompress, decompress);
+        Write(BltDevice::ConvertDecompressArgsToSetupCopyArgs(decompress));
+        Write(decompress);
         EXPECT_TRUE(Matches(*image)) << format;
     }
 }

@@ -44,7 +44,7 @@ protected:
 };
 
 TEST_F(Device, StaticState) {
-    Write(&BltDevice::SizeOfStaticSetup, &BltDevice::StaticSetup, {});
+    Write(BltStaticSetup{});
     const Words expected = {
         0x70268000, 0x480EC201, 12, 0x400F0201, 0x344, 0x400E0601, 2,          0x400E4201, 0, 0x480D0201,
         31,         0x480CC601, 4,  0x400E6001, 0x400, 0x400CC701, 0x10000000, 0x70EA0001, 0, 0x40E78A01,
@@ -53,8 +53,8 @@ TEST_F(Device, StaticState) {
     EXPECT_EQ(expected, stream);
     EXPECT_EQ(0xA21u, blt->HwGetDirtyState().words[0]);
     EXPECT_EQ(0x112BAu, blt->HwGetDirtyState().words[6]);
-    EXPECT_EQ(16u, blt->SizeOfStaticSetup({true, true}));
-    EXPECT_EQ(19u, blt->SizeOfStaticSetup({.skipStaticRegisters = true}));
+    EXPECT_EQ(16u, blt->SizeOf(BltStaticSetup{true, true}));
+    EXPECT_EQ(19u, blt->SizeOf(BltStaticSetup{.skipStaticRegisters = true}));
     EXPECT_EQ(1u, blt->SizeOfPostBltSync(Resolve));
     EXPECT_EQ(15u, blt->SizeOfPostBltSync(K2D));
 
@@ -77,19 +77,19 @@ TEST_F(Device, DirtyStateFollowsTheWordsWritten) {
         blt->HwClearDirtyState();
         return bits;
     };
-    blt->SizeOfExecFill({&fill});
+    blt->SizeOf(BltExecFill{&fill});
     EXPECT_EQ(std::set<u32>(), dirtyBits());
 
-    Write(&BltDevice::SizeOfExecColorFill, &BltDevice::ExecHwColorFill, fill);
+    Write(fill);
     EXPECT_EQ((std::set<u32>{14, 19, 21, 22, 24, 25, 26,  40,  42,  61,  62,  63,  64, 69,
                              76, 78, 79, 80, 81, 83, 102, 104, 105, 131, 132, 133, 207}),
               dirtyBits());
 
     // A program's commands are recorded once, but dirty their registers every time.
-    Write(&BltDevice::SizeOfSetupColorFill, &BltDevice::SetupColorFill, {});
+    Write(BltSetupColorFill{});
     const std::set<u32> ofProgram = dirtyBits();
     EXPECT_EQ(60u, ofProgram.size());
-    Write(&BltDevice::SizeOfSetupColorFill, &BltDevice::SetupColorFill, {});
+    Write(BltSetupColorFill{});
     EXPECT_EQ(ofProgram, dirtyBits());
 }
 
@@ -121,13 +121,13 @@ TEST_F(Device, ShortOfMemory) {
     BltExecColorFill fill = {.dstSurface = image->gpu, .rects = {&rect, 1}};
     for (int allocations : {0, 1}) {
         client.allocationsLeft = allocations;
-        EXPECT_EQ(0u, blt->SizeOfExecColorFill(fill));
+        EXPECT_EQ(0u, blt->SizeOf(fill));
     }
     BltCmdBufDesc none;
     fill.cmdBuf = &none;
-    EXPECT_EQ(BltStatus::NoProgram, blt->ExecHwColorFill(fill));
+    EXPECT_EQ(BltStatus::NoProgram, blt->Write(fill));
     client.allocationsLeft = 2;
-    EXPECT_GT(blt->SizeOfExecColorFill(fill), 0u);
+    EXPECT_GT(blt->SizeOf(fill), 0u);
 }
 
 TEST_F(Device, CopyProgramsGetTheirConstants) {
@@ -194,7 +194,7 @@ TEST_F(Device, VideoGoesPlaneByPlane) {
     }
 
     const BltExecColorFill fill = {.dstSurface = video->gpu, .rects = {&rect, 1}, .engine = K2D};
-    Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, {&fill});
+    Write(BltExecFill{&fill});
     log = Log();
     for (u32 n = 0; u32 selection : {0x18000, 0x14000, 0xC000}) {
         const pvntest::Packet& blit = *log.Find(Pm4Op::Blit2d, n);
@@ -218,7 +218,7 @@ TEST_F(Device, LargeLinearFillsGoInBands) {
     surface.height = 2170;
     const UlxRect large = {0, 10, 4096, 2170};
     const BltExecColorFill fill = {.dstSurface = surface, .rects = {&large, 1}, .engine = K2D};
-    Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, {&fill});
+    Write(BltExecFill{&fill});
     const Words payload = Log().Find(Pm4Op::Blit2d)->payload;
     ASSERT_EQ(1u + 4 * 16, payload.size());
     for (u32 band = 0; band < 16; ++band) {
@@ -233,13 +233,13 @@ TEST_F(Device, TextAndLenses) {
     BltExecClearType text = {
         .srcSurface = &image->gpu, .dstSurface = &image->gpu, .gammaSurface = &image->gpu};
     text.srcRects = text.dstRects = std::span(glyphs).first(10);
-    EXPECT_EQ(67u + 20 + 4 + 160 + 4, blt->SizeOfExecClearType(text));
+    EXPECT_EQ(67u + 20 + 4 + 160 + 4, blt->SizeOf(text));
 
     text.useGamma = true;
     text.gammaLevel = 5;
     text.srcRects = text.dstRects = glyphs;
-    Write(&BltDevice::SizeOfSetupClearType, &BltDevice::SetupClearType, {true, &image->gpu});
-    Write(&BltDevice::SizeOfExecClearType, &BltDevice::ExecClearType, text);
+    Write(BltSetupClearType{true, &image->gpu});
+    Write(text);
     pvntest::Log log = Log();
     EXPECT_EQ(14u, ProgramOf(log));
     EXPECT_EQ((std::vector<float>{0, 0, 0, 0, 0, 0, 0, 0, 5, 255, 256, 511, 1, -1, 0, 255}), Constants(log));
@@ -247,8 +247,8 @@ TEST_F(Device, TextAndLenses) {
     EXPECT_EQ(2u, log.Find(Pm4Op::Draw, 1)->payload[2]);
 
     video->gpu.yuv.encoding = BltYCbCrEncoding::Bt709;
-    Write(&BltDevice::SizeOfHwExecLensCorrection, &BltDevice::ExecHwLensCorrection,
-          {.srcSurface = &image->gpu, .dstSurface = &video->gpu, .srcRect = rect, .dstRect = rect});
+    Write(BltExecLensCorrection{
+        .srcSurface = &image->gpu, .dstSurface = &video->gpu, .srcRect = rect, .dstRect = rect});
     log = Log();
     EXPECT_EQ(17u, ProgramOf(log));
     EXPECT_EQ((std::vector<float>{0, 1, 0, 0}), Constants(log));

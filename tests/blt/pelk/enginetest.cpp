@@ -200,14 +200,13 @@ void EngineTest::Write(u32 size, const Writer& write) {
 }
 
 void EngineTest::WriteCopy(const BltExecHwCopy& copy) {
-    Write(&BltDevice::SizeOfSetupCopy, &BltDevice::SetupCopy,
-          {copy.options, copy.srcSurface, copy.dstSurface, copy.engine});
-    Write(&BltDevice::SizeOfExecCopy, &BltDevice::ExecHwCopy, copy);
+    Write(BltSetupCopy{copy.options, copy.srcSurface, copy.dstSurface, copy.engine});
+    Write(copy);
 }
 
 void EngineTest::Run() {
     const Words blits = std::exchange(stream, {});
-    Write(&BltDevice::SizeOfStaticSetup, &BltDevice::StaticSetup, {});
+    Write(BltStaticSetup{});
     stream.insert(stream.end(), blits.begin(), blits.end());
     EXPECT_EQ(0, Submit(std::exchange(stream, {})));
     EXPECT_TRUE(Done());
@@ -225,8 +224,7 @@ testing::AssertionResult EngineTest::Matches(Image& image, std::span<const UlxRe
     if (image.gpu.fenkCompressed) {
         BltSurface plain = image.gpu;
         plain.fenkCompressed = false;
-        Write(&BltDevice::SizeOfExecDecompress, &BltDevice::ExecDecompress,
-              {&image.gpu, &plain, BltLibEngine::Resolve});
+        Write(BltExecDecompress{&image.gpu, &plain, BltLibEngine::Resolve});
         image.gpu = plain;
     }
     Run();

@@ -64,11 +64,10 @@ protected:
     // Appends to the stream. The size has to be exact.
     void Write(u32 size, const Writer& write);
     template <class Record>
-    void Write(u32 (BltDevice::*size)(const Record&), BltStatus (BltDevice::*write)(const Record&),
-               Record record) {
-        Write((blt->*size)(record), [&](BltCmdBufDesc* space) {
+    void Write(Record record) {
+        Write(blt->SizeOf(record), [&](BltCmdBufDesc* space) {
             record.cmdBuf = space;
-            return (blt->*write)(record);
+            return blt->Write(record);
         });
     }
     void WriteCopy(const BltExecHwCopy& copy);

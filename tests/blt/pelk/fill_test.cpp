@@ -14,9 +14,7 @@ protected:
     Engines EnginesOf(BltExecDepthFill& fill) {
         return Ask([&](BltEngines engines) { return blt->GetEngineSupportDepthFill(engines, fill); });
     }
-    void WriteFill(const BltExecFill& fill) {
-        Write(&BltDevice::SizeOfExecFill, &BltDevice::ExecHwFill, fill);
-    }
+    void WriteFill(const BltExecFill& fill) { Write(fill); }
 
     // Instead of the device's writers.
     void WriteTemplate(const BltTemplateRequest& request, const BltPregeneratedArgs& args) {

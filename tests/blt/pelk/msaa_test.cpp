@@ -40,8 +40,8 @@ TEST_F(Multisampling, ResolvesAreTheCpusOnEveryEngine) {
             Ask([&](BltEngines list) { return blt->GetEngineSupportResolve(list, resolve); });
         resolve.engine = OneIn(2) ? engines.at(0) : Pick(engines);
         used.insert(resolve.engine);
-        Write(&BltDevice::SizeOfSetupResolve, &BltDevice::SetupResolve, {to.format, resolve.engine});
-        Write(&BltDevice::SizeOfExecResolve, &BltDevice::ExecResolve, resolve);
+        Write(BltSetupResolve{to.format, resolve.engine});
+        Write(resolve);
 
         resolve.srcSurface = src->twin;
         resolve.dstSurface = dst->twin;
@@ -58,8 +58,8 @@ TEST_F(Multisampling, UpsamplingFillsEverySample) {
         const ImageDesc from = {format, ImageDesc::Tiled, 21, 9, 1, OneIn(2)};
         const ImageDesc to = {format, std::max(RandomDesc(format).layout, ImageDesc::Tiled), 21, 9, 4};
         const auto src = NewImage(from, Contents::Colors), dst = NewImage(to);
-        Write(&BltDevice::SizeOfSetupMsaaUpsample, &BltDevice::SetupMsaaUpsample, {&dst->gpu});
-        Write(&BltDevice::SizeOfExecMsaaUpsample, &BltDevice::ExecMsaaUpsample, {&src->gpu, &dst->gpu});
+        Write(BltSetupMsaaUpsample{&dst->gpu});
+        Write(BltExecMsaaUpsample{&src->gpu, &dst->gpu});
         ASSERT_EQ(BltStatus::Ok, blt->ExecSwMsaaUpsample({&src->twin, &dst->twin}));
         const UlxRect whole = {0, 0, 21, 9};
         EXPECT_TRUE(Matches(*dst, {&whole, 1}, 0)) << from << " to " << to;

@@ -199,6 +199,22 @@ TEST_P(CopyTest, ImageCopiesMoveBits) {
     }
 }
 
+// An image that recorded commands still read gets its pixels through another one.
+TEST_P(CopyTest, StagedUploadsMoveBits) {
+    const Picture<Rgba> src = RandomPicture(kWidth, kHeight);
+    Picture<Rgba> dst(kWidth, kHeight, kTransparent);
+    const GLuint texture = NewTexture(kWidth, kHeight, dst.pixels.data(), GL_RGBA8_SNORM),
+                 to = NewTexture(kWidth, kHeight);
+    CopyImage(texture, {0, 0, kWidth, kHeight}, to, 0, 0);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, kWidth);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 16, 8, 48, 20, GL_RGBA, GL_BYTE, src.pixels.data());
+    CopyImage(texture, {0, 0, kWidth, kHeight}, to, 0, 0);
+    dst.Change({16, 8, 48, 20}, [&](Rgba& pixel, int x, int y) { pixel = src.At(x - 16, y - 8); });
+    NewFramebuffer(to);
+    EXPECT_TRUE(ReadsAs(dst));
+}
+
 // A fast clear leaves flags that say "1", whose bits only the image's own format knows.
 TEST_P(CopyTest, FastClearedImagesAreCopiedAsTheBitsOfTheirColor) {
     for (auto [format, bits] :

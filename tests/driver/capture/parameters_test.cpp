@@ -256,15 +256,15 @@ TEST_F(CaptureTest, WhatLiesBehindTheArrayOfARefusedCallStaysOutOfTheFile) {
     EXPECT_EQ(file.Calls(GlTexImage2D).at(1).Skip(8).Tagged(1).As<uint32_t>(), (Words{1, 0x5EC2E7}));
 }
 
-TEST_F(CaptureTest, NegativeCountsOfUncheckedCommandsAndMissingValuesDoNoHarm) {
+TEST_F(CaptureTest, NegativeCountsAndMissingValuesDoNoHarm) {
     Capture([&] {
         GLuint* none = AtEndOfMemory<GLuint>({0}) + 1;
-        glCreateMemoryObjectsEXT(-1, none);
-        glDeleteMemoryObjectsEXT(-1, none);
-        glGenSemaphoresKHR(-1, none);
-        glDeleteSemaphoresKHR(-1, none);
-        glGenPerfMonitorsAMD(-1, none);
-        glDeletePerfMonitorsAMD(-1, none);
+        EXPECT_GL_ERROR(glCreateMemoryObjectsEXT(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glDeleteMemoryObjectsEXT(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glGenSemaphoresKHR(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glDeleteSemaphoresKHR(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glGenPerfMonitorsAMD(-1, none), GL_INVALID_VALUE);
+        EXPECT_GL_ERROR(glDeletePerfMonitorsAMD(-1, none), GL_INVALID_VALUE);
 
         const GLuint sampler = Gen(glGenSamplers);
         for (GLenum name : {GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_MIN_FILTER}) {

@@ -280,6 +280,8 @@ TEST_F(ProgramTest, RefusedQueriesWriteNothing) {
     EXPECT_GL_ERROR(glGetActiveAttrib(program, 1, 4, &number, &number, &word, text), kValue);
     EXPECT_GL_ERROR(glGetActiveUniform(program, 0, -1, &number, &number, &word, text), kValue);
     EXPECT_GL_ERROR(glGetTransformFeedbackVarying(program, 0, 4, &number, &number, &word, text), kValue);
+    EXPECT_GL_ERROR(glGetTransformFeedbackVarying(program, 0, -1, &number, &number, &word, text), kValue,
+                    "negative");
     EXPECT_GL_ERROR(glGetUniformIndices(program, -1, names, &word), kValue);
     EXPECT_GL_ERROR(glGetActiveUniformsiv(program, 2, goodAndBad, GL_UNIFORM_SIZE, &number), kValue);
     EXPECT_GL_ERROR(glGetActiveUniformBlockName(unlinked, 0, 4, &number, text), kOperation);

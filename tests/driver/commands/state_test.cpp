@@ -29,6 +29,7 @@ TEST_F(StateTest, WhatIsSetIsReadByEveryGetter) {
          {GL_DST_ALPHA}},
         {[] { glBlendEquation(GL_MULTIPLY); }, GL_BLEND_EQUATION_ALPHA, {GL_MULTIPLY}},
         {[] { glBlendEquationSeparate(GL_MIN, GL_MAX); }, GL_BLEND_EQUATION_ALPHA, {GL_MAX}},
+        {[] { glBlendEquationi(1, GL_MULTIPLY); }, GL_BLEND_EQUATION_ALPHA, {GL_MAX}},
         {[] { glStencilFuncSeparate(GL_BACK, GL_LESS, 300, ~0u); }, GL_STENCIL_BACK_REF, {255}},
         {[] {}, GL_STENCIL_BACK_VALUE_MASK, {255}},
         {[] {}, GL_STENCIL_FUNC, {GL_ALWAYS}},

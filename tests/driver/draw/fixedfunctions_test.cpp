@@ -333,6 +333,15 @@ TEST_P(FixedFunctions, AdvancedEquationsBlendInTheShader) {
     EXPECT_TRUE(PixelsAre({0, 0, 32, 32}, {51, 102, 0, 255}, 1));
     EXPECT_TRUE(PixelsAre({32, 0, 32, 32}, {128, 204, 255, 255}, 1));
     EXPECT_TRUE(PixelsAre({0, 32, 64, 32}, {128, 128, 255, 255}, 1));
+
+    // That of another draw buffer changes nothing here.
+    glBlendEquation(GL_FUNC_ADD);
+    glBlendEquationi(1, GL_MULTIPLY);
+    glBlendFunc(GL_ONE, GL_ONE);
+    glEnable(GL_BLEND);
+    UseFragmentShader("out vec4 o; void main() { o = vec4(0.2, 0, 0, 0); }");
+    DrawQuad(-1, 0, 1, 1);
+    EXPECT_TRUE(PixelsAre({0, 32, 64, 32}, {179, 128, 255, 255}, 1));
 }
 
 }  // namespace

@@ -165,9 +165,9 @@ TEST_P(Attachments, InvalidationSparesWhatItDoesNotName) {
 
 // The edge of the quad runs through the middle of column 32.
 TEST_P(Attachments, SamplesAreResolvedWhereverTheyAreKept) {
-    enum Kind { kRenderbuffer, kImplicitRenderbuffer, kTexture, kImplicitTexture };
+    enum Kind { kRenderbuffer, kImplicitRenderbuffer, kTexture, kImplicitTexture, kLateTexture = 5 };
     const GLuint resolved = NewFramebuffer(NewTexture(64, 64));
-    for (const Kind kind : {kRenderbuffer, kImplicitRenderbuffer, kTexture, kImplicitTexture}) {
+    for (const Kind kind : {kRenderbuffer, kImplicitRenderbuffer, kTexture, kImplicitTexture, kLateTexture}) {
         const GLuint framebuffer = BindNewFramebuffer();
         const auto attachRenderbuffer = [&](GLenum point, GLenum format) {
             AttachRenderbuffer(point, NewRenderbuffer(format, 64, 64, 4));
@@ -179,6 +179,10 @@ TEST_P(Attachments, SamplesAreResolvedWhereverTheyAreKept) {
             glFramebufferTexture(kFb, kColor0, texture, 0);
         } else if (kind == kImplicitTexture) {
             glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, NewTexture(64, 64), 0, 4);
+        } else if (kind == kLateTexture) {
+            const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
+            glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, texture, 0, 4);
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 64, 64, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
         } else {
             attachRenderbuffer(kColor0, GL_RGBA8);
         }

@@ -161,7 +161,8 @@ TEST_F(ExternalMemoryTest, ATextureHasToFitWithAllItsLevels) {
     GLint value = GL_TRUE;
     glMemoryObjectParameterivEXT(memory, GL_PROTECTED_MEMORY_OBJECT_EXT, &value);
     glGetMemoryObjectParameterivEXT(memory, GL_DEDICATED_MEMORY_OBJECT_EXT, &value);
-    EXPECT_EQ(value, GL_FALSE);
+    EXPECT_EQ(value, GL_TRUE) << "parameters can't be read back";
+    value = GL_FALSE;
     NewEmptyTexture(GL_TEXTURE_2D);
     EXPECT_GL_ERROR(glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 64, 64, memory, 0), GL_INVALID_OPERATION,
                     "protected");

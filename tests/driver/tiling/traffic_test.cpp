@@ -179,6 +179,18 @@ TEST_F(TrafficTest, TheWalkVisitsEachBinOfAnyGridOnce) {
     }
 }
 
+TEST_F(TrafficTest, TheOutlineOfAPictureTurnsWithItsWindow) {
+    using enum windowtest::Transform;
+    for (auto transform : {None, QuarterTurn, HalfTurn, ThreeQuarterTurn}) {
+        setup = {.width = 96, .height = 64, .window = true, .transform = transform};
+        setup.settings = {{"debugBinVisualization", 8}, {"renderMode", 0}};
+        Restart();
+        DrawRect(Whole(), kBlue);
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre({5, 5, 86, 54}, kBlue, {255, 0, 0, 0})) << int(transform);
+    }
+}
+
 // Each flush leaves the query's next beginning in a stream. That must not keep the pools from their memory.
 TEST_F(TrafficTest, DrawsWithoutEndFitUnderAnActiveQuery) {
     setup = {.settings = {{"contextChunkedPoolSize", 4096}, {"contextChunkedPoolMaxBuffers", 3}}};

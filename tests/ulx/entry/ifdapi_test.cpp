@@ -162,6 +162,92 @@ TEST_F(IfdApiTest, LimitsAreThoseOfAPlausibleDevice) {
     EXPECT_EQ(-1, formats[count]);
 }
 
+// An application sizes its arrays by the counts, and goes through them.
+TEST_F(IfdApiTest, ListsAreAsLongAsTheirCounts) {
+    constexpr GLint kUntouched = -7;
+    GLint count = kUntouched, format = kUntouched;
+    glGetIntegerv(GL_NUM_SHADER_BINARY_FORMATS, &count);
+    glGetIntegerv(GL_SHADER_BINARY_FORMATS, &format);
+    EXPECT_EQ(std::pair(0, kUntouched), std::pair(count, format));
+
+    GLint attached = kUntouched, listed = kUntouched;
+    glGetProgramiv(1, GL_ATTACHED_SHADERS, &attached);
+    glGetAttachedShaders(1, 4, &listed, nullptr);
+    EXPECT_EQ(attached, listed);
+
+    for (auto ask : std::initializer_list<void (*)(GLint*)>{
+             [](GLint* n) { glGetProgramInterfaceiv(1, GL_UNIFORM, GL_ACTIVE_RESOURCES, n); },
+             [](GLint* n) { glGetActiveUniformBlockiv(1, 0, GL_UNIFORM_BLOCK_ACTIVE_UNIFORMS, n); },
+             [](GLint* n) { glGetInternalformativ(GL_RENDERBUFFER, GL_RGBA8, GL_NUM_SAMPLE_COUNTS, 1, n); },
+             [](GLint* n) { glGetProgramPipelineiv(1, GL_INFO_LOG_LENGTH, n); },
+             [](GLint* n) { glGetProgramBinary(1, 0, n, nullptr, nullptr); },
+             [](GLint* n) { glGetProgramiv(1, GL_ACTIVE_ATOMIC_COUNTER_BUFFERS, n); }}) {
+        count = kUntouched;
+        ask(&count);
+        EXPECT_EQ(0, count);
+    }
+    const GLuint uniforms[] = {0, 1};
+    GLint types[] = {0, 0, 0};
+    glGetActiveUniformsiv(1, 2, uniforms, GL_UNIFORM_TYPE, types);
+    EXPECT_EQ((std::array<GLint, 3>{GL_FLOAT, GL_FLOAT, 0}), std::to_array(types));
+}
+
+TEST_F(IfdApiTest, EveryNameIsTerminated) {
+    using Text = void (*)(GLsizei size, GLsizei * length, GLchar * text);
+    static GLint size;
+    static GLenum type;
+    const Text kTexts[] = {
+        [](GLsizei n, GLsizei* length, GLchar* t) { glGetActiveAttrib(1, 0, n, length, &size, &type, t); },
+        [](GLsizei n, GLsizei* length, GLchar* t) { glGetActiveUniform(1, 0, n, length, &size, &type, t); },
+        [](GLsizei n, GLsizei* length, GLchar* t) {
+            glGetTransformFeedbackVarying(1, 0, n, length, &size, &type, t);
+        },
+        [](GLsizei n, GLsizei* length, GLchar* t) { glGetActiveUniformBlockName(1, 0, n, length, t); },
+        [](GLsizei n, GLsizei* length, GLchar* t) {
+            glGetProgramResourceName(1, GL_UNIFORM, 0, n, length, t);
+        },
+        [](GLsizei n, GLsizei* length, GLchar* t) { glGetProgramPipelineInfoLog(1, n, length, t); },
+        [](GLsizei n, GLsizei* length, GLchar* t) { glGetObjectLabel(GL_BUFFER, 1, n, length, t); },
+        [](GLsizei n, GLsizei* length, GLchar* t) { glGetObjectLabelKHR(GL_BUFFER, 1, n, length, t); },
+        [](GLsizei n, GLsizei* length, GLchar* t) { glGetObjectPtrLabel(nullptr, n, length, t); },
+        [](GLsizei n, GLsizei* length, GLchar* t) { glGetObjectPtrLabelKHR(nullptr, n, length, t); },
+    };
+    for (const Text& read : kTexts) {
+        GLchar text[] = "before";
+        GLsizei length = 9;
+        read(0, &length, text);
+        EXPECT_STREQ("before", text) << &read - kTexts;
+        length = 9;
+        read(sizeof text, &length, text);
+        EXPECT_STREQ("", text) << &read - kTexts;
+        EXPECT_EQ(0, length) << &read - kTexts;
+    }
+}
+
+TEST_F(IfdApiTest, MissingVectorsAreIgnored) {
+    for (const GLenum name : {GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MIN_LOD}) {
+        glTexParameterfv(GL_TEXTURE_2D, name, nullptr);
+        glTexParameteriv(GL_TEXTURE_2D, name, nullptr);
+        glTexParameterIiv(GL_TEXTURE_2D, name, nullptr);
+        glTexParameterIuiv(GL_TEXTURE_2D, name, nullptr);
+        glGetTexParameterfv(GL_TEXTURE_2D, name, nullptr);
+        glGetTexParameteriv(GL_TEXTURE_2D, name, nullptr);
+        glGetTexParameterIiv(GL_TEXTURE_2D, name, nullptr);
+        glGetTexParameterIuiv(GL_TEXTURE_2D, name, nullptr);
+    }
+    for (const GLenum name : {GL_VIEWPORT, GL_COMPRESSED_TEXTURE_FORMATS}) {
+        glGetIntegerv(name, nullptr);
+        glGetFloatv(name, nullptr);
+        glGetBooleanv(name, nullptr);
+    }
+    glGetProgramiv(1, GL_LINK_STATUS, nullptr);
+    glGetVertexAttribfv(0, GL_CURRENT_VERTEX_ATTRIB, nullptr);
+    glGetShaderPrecisionFormat(GL_VERTEX_SHADER, GL_HIGH_FLOAT, nullptr, nullptr);
+    GLint filter = 0;
+    glGetTexParameteriv(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, &filter);
+    EXPECT_EQ(GL_NEAREST_MIPMAP_LINEAR, filter);
+}
+
 TEST_F(IfdApiTest, TextureParametersAreConverted) {
     struct Case {
         GLenum name;
