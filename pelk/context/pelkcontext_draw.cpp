@@ -104,7 +104,7 @@ void PelkContext::Draw(const UlxDrawDescriptor& draw) {
     };
     if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);
-    const bool visibility = pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    const bool visibility = buckets->recorded.Has(UlxRecorded::kForVisibility);
     if (state->vertexFetch.SetIndexOffset(draw.first)) {
         if (visibility) state->vertexFetch.WriteVfdIndexInstanceOffsets(Visibility);
         state->vertexFetch.WriteVfdIndexInstanceOffsets(Render);
@@ -122,7 +122,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     if (!arguments.memory) return FlushStateGroups(Render);
     // The command processor reads the arguments ahead of the shaders that may still be writing them.
     const bool awaitsShaders =
-        (pendingWorkFlags & UlxPendingWork::kShaderWrites) && arguments.memory->IsWrittenCurrentContext(this);
+        buckets->recorded.Has(UlxRecorded::kShaderWrites) && arguments.memory->IsWrittenCurrentContext(this);
     auto write = [&](UlxCmdBufType type, u32 initiator) {
         if (awaitsShaders) {
             HwInsertCacheFlush(type);
@@ -140,7 +140,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
 
     if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);
-    const bool visibility = pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    const bool visibility = buckets->recorded.Has(UlxRecorded::kForVisibility);
     if (visibility) write(Visibility, initiator);
     // The GPU takes the offsets from the arguments.
     ResetStateGroup(Render, PelkSetDrawStateGroupId::VertexOffsets);
@@ -148,7 +148,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     FlushStateGroups(Render);
     write(Render, initiator | PelkDrawInitiator::kUseVisibility(visibility));
     if (gpuScope) gpuScope->SampleDraw();
-    if (awaitsShaders) pendingWorkFlags &= ~UlxPendingWork::kShaderWrites;
+    if (awaitsShaders) buckets->recorded &= ~UlxRecorded::kShaderWrites;
 }
 
 void PelkContext::HwPostDraw() {
@@ -162,7 +162,7 @@ void PelkContext::HwGeneratePreamble() {
     if (stateBuffer) stateBuffer->ClearDirty();
     state->constants.Upload(PelkWork::Draw, PelkConstants::kNamed);
     state->WriteCurrentStates(RenderPreamble);
-    if (pendingWorkFlags & UlxPendingWork::kVizStreamActive) state->WriteCurrentStates(VisibilityPreamble);
+    if (buckets->recorded.Has(UlxRecorded::kForVisibility)) state->WriteCurrentStates(VisibilityPreamble);
     // And so are the preamble's: the next draw must not rebuild them in place.
     if (stateBuffer) stateBuffer->ClearDirty();
 }
@@ -196,7 +196,7 @@ void PelkContext::HwValidateComputeState() {
     const UlxCmdBufType type = UlxDraw::DispatchStream(this);
     if (UlxDraw::FollowsDraw(this)) {
         GenerateGfxPreambleForCsCheckpoint();
-    } else if (!(pendingWorkFlags & UlxPendingWork::kComputePreamble) && preemption->HasCheckpoints() &&
+    } else if (!buckets->recorded.Has(UlxRecorded::kComputePreambleDue) && preemption->HasCheckpoints() &&
                settings->csPreemptionLevel == kCheckpointEachDispatch) {
         preemption->GenerateCsCheckpointPreamble();
         preemption->InsertComputeCheckpoint(type, true);

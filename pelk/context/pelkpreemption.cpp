@@ -13,6 +13,7 @@
 #include "pelk/tiling/pelktiling.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 
@@ -186,7 +187,7 @@ void PelkPreemption::WriteSetRenderMode(UlxCmdBufType type, UlxRenderMode mode,
     });
     // Dispatches without checkpoints have turned preemption off.
     if (type == UlxCmdBufType::Render && mode == Mode::Direct &&
-        (context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch) &&
+        (context->buckets->recorded.Has(UlxRecorded::kDispatchLast)) &&
         context->settings->csPreemptionLevel == 0) {
         WritePreemptEnableLocal(type, true);
     }
@@ -329,7 +330,7 @@ void PelkPreemption::WriteCsCheckpointPreamblePreRenderPassRegs() {
 void PelkPreemption::GenerateCsCheckpointPreamble() {
     if (!HasCheckpoints() || context->settings->csPreemptionLevel == 0) return;
     constexpr UlxCmdBufType kType = UlxCmdBufType::ComputeCheckpoint;
-    if (context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch) {
+    if (context->buckets->recorded.Has(UlxRecorded::kDispatchLast)) {
         // The dispatch writes its own state behind the checkpoint.
         context->WriteCsStaticState(kType);
     } else {

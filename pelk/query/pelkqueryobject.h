@@ -3,6 +3,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/object/ulxquery.h"
 #include "ulx/stream/ulxemit.h"
+#include "ulx/tiling/ulxbuckets.h"
 
 class PelkContext;
 
@@ -39,7 +40,7 @@ protected:
     template <class Write>
     void Emit(Streams streams, const Write& write) const {
         Emit(streams.render, write);
-        if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) Emit(streams.visibility, write);
+        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) Emit(streams.visibility, write);
     }
 
     // sum += end - begin, all 64-bit fields of the slot. `waits` are further bits of Pm4Op::MemToMem.

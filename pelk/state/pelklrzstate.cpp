@@ -35,7 +35,7 @@ bool PelkLrzState::ValidateLrzState() {
     const u32 buffer = kGreater(use.greater) | kFastClear(lrz && (lrz->flags & PelkLrzFlag::kFastCleared));
 
     // With a visibility pass, that one writes LRZ for the whole bucket, and the bins only test.
-    const bool hasVisibilityPass = context.pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    const bool hasVisibilityPass = context.buckets->recorded.Has(UlxRecorded::kForVisibility);
     const u32 render = buffer | kTest(use.test) | kWrite(use.write && !hasVisibilityPass);
     const bool inexact = IsMultisampling() || (settings.lrzMode2Enable &&
                                                state.depthStencil.DepthFunction() == PelkCompare::Equal);

@@ -43,17 +43,17 @@ constexpr u32 kOwnSkips = UlxDrawSkip::kImages | UlxDrawSkip::kTessellationBuffe
 template <class Write>
 void PelkState::InBothPasses(const Write& write) {
     write(kRender);
-    if (context.pendingWorkFlags & UlxPendingWork::kVizStreamActive) write(UlxCmdBufType::Visibility);
+    if (context.buckets->recorded.Has(UlxRecorded::kForVisibility)) write(UlxCmdBufType::Visibility);
 }
 
 // Where the topics are optimised with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream,
 // pass and stage become constants, which takes a sixth off a draw with another program.
 [[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     constexpr u32 kOfPunt = kProgram | kFramebuffer;
-    const bool newAccess = context.pendingWorkFlags & UlxPendingWork::kGfxPreamble;
+    const bool newAccess = context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue);
     if ((newAccess || ((api.gfxDirtyBits | retryBits) & kOfPunt)) && IsPuntToDirectRender()) {
         context.buckets->ConfigurePuntToDirectRender();
-        context.pendingWorkFlags &= ~UlxPendingWork::kVizStreamActive;
+        context.buckets->recorded &= ~UlxRecorded::kForVisibility;
     }
 
     Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0),
@@ -68,7 +68,7 @@ void PelkState::InBothPasses(const Write& write) {
 
     // From here on nothing fails. Later topics read the shadows of earlier ones.
     const u32 dirty = changes.dirty;
-    if ((context.pendingWorkFlags & UlxPendingWork::kLastWasDispatch) &&
+    if (context.buckets->recorded.Has(UlxRecorded::kDispatchLast) &&
         context.buckets->params.renderMode == UlxRenderMode::Direct) {
         context.preemption->WriteSetRenderMode(kRender, UlxRenderMode::Direct,
                                                PelkPreemptionCounterOffset::Direct);
@@ -191,7 +191,7 @@ bool PelkState::ValidateTextures(Changes& changes) {
 void PelkState::UpdateShaders(u32 dirty) {
     if (dirty & kProgram) {
         if (shaders.ValidateFragmentShaderWaveSize() ||
-            (context.pendingWorkFlags & UlxPendingWork::kLastWasDispatch)) {
+            (context.buckets->recorded.Has(UlxRecorded::kDispatchLast))) {
             shaders.WriteWaveControl(kRender);
         }
         InBothPasses([&](UlxCmdBufType type) {

@@ -8,6 +8,7 @@
 #include "pelk/tiling/pelkchain.h"
 #include "pelk/tiling/pelktiling.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/object/ulxquery.h"
 #include "ulx/tiling/ulxtiledregion.h"
 
@@ -71,9 +72,9 @@ bool IsClearUndefined(const PelkContext* context, const UlxRenderBucket& bucket,
     }
     UlxFramebufferAttachmentsMask tested = bucket.drawnMask;
     if (reason == UlxFlushReason::Swap && bucket.framebuffer->IsDefault()) {
-        if (!(context->pendingWorkFlags & UlxPendingWork::kDepthTestAtSwap)) tested &= ~Attachments::kDepth;
-        if (!(context->pendingWorkFlags & UlxPendingWork::kStencilTestAtSwap))
-            tested &= ~Attachments::kStencil;
+        const UlxFrameUseFlags frame = context->backBuffers->frame;
+        if (!frame.Has(UlxFrameUse::kDepthTest)) tested &= ~Attachments::kDepth;
+        if (!frame.Has(UlxFrameUse::kStencilTest)) tested &= ~Attachments::kStencil;
     }
     return !(tested & points);
 }

@@ -11,6 +11,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/tiling/ulxpuntheuristics.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
+#include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/util/ulxmem.h"
 
 namespace {
@@ -73,7 +74,7 @@ UlxFlushMode WeighWork(const UlxContext& context, const UlxRenderingLayout& layo
         (work.vertices >= settings.lowVertexCountLimit || work.draws >= settings.lowDrawCountLimit)) {
         return {mode, Reason::Default};
     }
-    if (!staysBinned && !(context.pendingWorkFlags & UlxPendingWork::kTiledRegion) &&
+    if (!staysBinned && !context.tiledRegion->IsActive() &&
         !(work.flags & (UlxPunt::kClearPuntDepth | UlxPunt::kBlend))) {
         const u64 samples = work.textureSampleInstructions;
         const u64 looped = work.textureSamplesInLoop;
@@ -175,7 +176,7 @@ UlxFlushMode PelkContext::HwDetermineFlushMode(const UlxRenderingLayout& layout,
 
     if (UlxLayout::SurfaceRequiresPunt(this, layout)) {
         how = {Mode::Direct, WhyNoBins(layout)};
-    } else if (pendingWorkFlags & UlxPendingWork::kAutoRenderMode) {
+    } else if (renderModes.adapts) {
         if (how.mode != Mode::Direct && HardPuntFlags(*settings, work.flags)) {
             how = {Mode::Direct, Reason::Heuristics};
         } else if (how.mode != Mode::Direct && flushes && !renderModes.forced) {

@@ -142,7 +142,7 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
 
     const bool binned = IsPlainBinnedBucket(context);
     const bool asyncDispatch =
-        user == UlxBarrierUser::Dispatch && context->pendingWorkFlags & UlxPendingWork::kAsyncCompute;
+        user == UlxBarrierUser::Dispatch && context->buckets->recorded.Has(UlxRecorded::kAsyncCompute);
     const bool drawBehindDispatches =
         user == UlxBarrierUser::Draw && context->settings->dispatchReorderCheck && binned;
     const UlxCmdBufType stream =
@@ -154,7 +154,7 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
         context->cmdMgr->ConfirmEntries(UlxCmdBufType::Render);
     }
     if (barriers & GL_CLIENT_MAPPED_BUFFER_BARRIER_BIT_EXT) {
-        if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) {
+        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) {
             context->HwInsertCacheFlush(UlxCmdBufType::Visibility);
         }
         context->HwInsertCacheFlush(stream);

@@ -148,6 +148,7 @@ void UlxContext::InitTraits(const UlxContextCreateData& data) {
         renderModes.standard = UlxRenderMode::Binning;
     renderModes.forced = settings->forcedRenderMode != kNoForcedRenderMode;
     if (renderModes.forced) renderModes.forcedMode = UlxRenderMode(settings->forcedRenderMode);
+    renderModes.adapts = settings->autoRenderModeSwitch;
     renderModes.CreatePerBucketRenderModeEntries(*settings);
 
     i32 bins =
@@ -250,10 +251,6 @@ UlxStatus UlxContext::InitApiState(const UlxContextCreateData& data) {
         UlxCallocArray<UlxCacheInvalidateState::Range>(settings->partialInvalidateQueueSize, UlxMemType::GL);
     if (cpuWrites.ranges) cpuWrites.capacity = settings->partialInvalidateQueueSize;
 
-    if (settings->autoRenderModeSwitch) pendingWorkFlags |= UlxPendingWork::kAutoRenderMode;
-    if (renderModes.standard == UlxRenderMode::HwVizBinning) {
-        pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
-    }
     khrDebug.output = data.debug;
     return khrDebug.Init(&settings->khrDebugFilterMode, settings->maxDebugLoggedMessages,
                          settings->maxDebugMessageLength);

@@ -200,7 +200,7 @@ public:
     UlxNamespace* transformFeedbacks = nullptr;
     UlxNamespace* vertexArrays = nullptr;
 
-    u64 pendingWorkFlags = 0;           // UlxPendingWork
+    bool lost = false;                  // the GPU has given it up
     pvn_syncobj* serverWait = nullptr;  // what the next submission waits for
     u32 drawSkipMask = 0;               // UlxDrawSkip
     u32 dispatchSkipMask = 0;           // UlxDispatchSkip

@@ -20,6 +20,7 @@ struct UlxRenderModes {
     UlxRenderMode standard = UlxRenderMode::Direct;
     bool forced = false;  // the settings decide
     UlxRenderMode forcedMode = UlxRenderMode::Direct;
+    bool adapts = false;  // a flush may choose another mode, by what the bucket holds
 
 private:
     struct BucketMode {

@@ -16,6 +16,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxinvalidation.h"
+#include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/util/ulxref.h"
 
 namespace {
@@ -78,8 +79,7 @@ bool AcquireDrawBuffer(UlxContext* context) {
         if (context->device->contextsShare) framebuffer->UpdateAttachmentResources();
         return true;
     }
-    return (context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired) ||
-           context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
+    return context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
 }
 
 // Depth and stencil get memory, and are loaded and stored, once a draw uses them.
@@ -114,7 +114,7 @@ void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
         const bool counters = symbols.atomicCounters.bufferCount != 0;
         if (program->tables->usesStorageResources || counters) {
             effects.contents |= UlxBucketContent::kShaderWrites;
-            effects.pendingWork |= UlxPendingWork::kShaderWrites;
+            effects.recorded |= UlxRecorded::kShaderWrites;
             if (context->api.drawFramebuffer->attached == 0)
                 effects.contents |= UlxBucketContent::kColorWrites;
         }
@@ -165,12 +165,8 @@ UlxDrawEffects FindEffects(UlxContext* context) {
     if (settings.puntOnColorFormat && framebuffer.HasYuvColor()) effects.puntFlags |= UlxPunt::kColorFormat;
     if (settings.forceDirectRendering) effects.puntFlags |= UlxPunt::kForcedDirect;
     if (framebuffer.IsDefault()) {
-        effects.pendingWork |= UlxPendingWork::kDefaultRendered;
-        if (effects.puntFlags & UlxPunt::kDepthWritten)
-            effects.pendingWork |= UlxPendingWork::kDefaultDepthWritten;
-        if (effects.puntFlags & UlxPunt::kStencilWritten) {
-            effects.pendingWork |= UlxPendingWork::kDefaultStencilWritten;
-        }
+        effects.frame =
+            UlxFrameUse::kDrawn | UlxFrameUse::kStencilDrawn.If(effects.puntFlags & UlxPunt::kStencilWritten);
     } else if (framebuffer.attached) {
         effects.puntFlags |= UlxPunt::kAttachedObject;
     }
@@ -216,20 +212,20 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
 
     if (api.gfxDirtyBits & UlxGfxDirty::kDepthRange) ValidateDepthRangef(api);
     if ((api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) ||
-        (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) {
+        (context->buckets->recorded.Has(UlxRecorded::kGfxPreambleDue))) {
         UlxFoveation::ValidateFoveationState(context);
     }
     if (settings.markAttachmentsWrittenPerDraw) api.drawFramebuffer->MarkAttachmentsDirty();
     if (settings.commandStreamMarkers & kMarkDraws) {
         WriteDebugMarker(context, UlxCmdBufType::Render, kDrawMarker, api.gfxDirtyBits);
-        if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) {
+        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) {
             WriteDebugMarker(context, UlxCmdBufType::Visibility, kDrawMarker, api.gfxDirtyBits);
         }
     }
 
     // The hardware layer has the dirty bits of a validation that failed.
     const u32 dirty = context->HwIsStateDirty() ? UlxGfxDirty::kAll : api.gfxDirtyBits;
-    if (dirty || (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble))
+    if (dirty || context->buckets->recorded.Has(UlxRecorded::kGfxPreambleDue))
         context->HwValidateGfxState(draw);
     return dirty;
 }
@@ -239,7 +235,7 @@ bool ReorderDispatch(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
     UlxBuckets& buckets = *context->buckets;
     if (!settings.dispatchReorderCheck) return false;
-    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) buckets.BucketRenderingCmds(false);
+    if (context->buckets->recorded.Has(UlxRecorded::kUnbucketed)) buckets.BucketRenderingCmds(false);
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     const UlxRenderBucket* bucket = buckets.BucketOf(framebuffer);
     if (bucket && bucket->begun) {
@@ -274,7 +270,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         context->SetError(UlxStatus::OutOfMemory);
         return false;
     }
-    if (context->pendingWorkFlags & UlxPendingWork::kTiledRegion) context->HwCheckTileRect();
+    if (context->tiledRegion->IsActive()) context->HwCheckTileRect();
     const bool transferred =
         (api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) && context->buckets->TransferClearOnlyBucket();
     if (transferred || context->draws.validatedCompute || settings.revalidateAllStatePerDraw)
@@ -316,11 +312,11 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         UlxBufferBindings::ValidateBufferBindings(context, true, indirect);
 
         buckets.EnsureAccess();
-        context->pendingWorkFlags &= ~UlxPendingWork::kAsyncCompute;
+        context->buckets->recorded &= ~UlxRecorded::kAsyncCompute;
         if (buckets.params.renderMode != UlxRenderMode::Direct) {
             if (ReorderDispatch(context)) {
                 // That stream has none of the state that was written so far.
-                context->pendingWorkFlags |= UlxPendingWork::kAsyncCompute;
+                context->buckets->recorded |= UlxRecorded::kAsyncCompute;
                 api.computeDirtyBits = UlxComputeDirty::kAll;
             } else {
                 buckets.ConfigurePuntToDirectRender(false);
@@ -339,7 +335,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         if (context->dispatchSkipMask != 0 || (api.computeDirtyBits == 0 && buckets.IsAccessOpen())) break;
     }
     if (context->dispatchSkipMask == 0) return true;
-    context->pendingWorkFlags &= ~UlxPendingWork::kAsyncCompute;
+    context->buckets->recorded &= ~UlxRecorded::kAsyncCompute;
     return false;
 }
 
@@ -363,5 +359,5 @@ void UlxDraw::SetQueryIssued(UlxContext* context) {
         AcquireDrawBuffer(context);
         context->buckets->EnsureAccess();
     }
-    context->pendingWorkFlags |= UlxPendingWork::kQuery | UlxPendingWork::kUnbucketed;
+    context->buckets->recorded |= UlxRecorded::kQuery | UlxRecorded::kUnbucketed;
 }

@@ -21,24 +21,16 @@ namespace {
 
 using Reason = UlxBucketEndReason;
 namespace Attachments = UlxFramebufferAttachments;
-constexpr u64 kPreambles = UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
 
 UlxBinLogFramebuffer Logged(const UlxFramebufferObject* framebuffer) {
     return {framebuffer, UlxObjectQueries::GetGlObjectName(framebuffer)};
-}
-
-// The next draws may get bins again, and need their copies for the visibility pass from the first one on.
-void ForgetPunt(UlxContext* context, UlxRenderBucketParams* params) {
-    params->renderMode = context->renderModes.standard;
-    if (params->renderMode == UlxRenderMode::HwVizBinning)
-        context->pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
 }
 
 }  // namespace
 
 UlxBuckets::UlxBuckets(UlxContext* context)
     : context(context), drawFramebuffer(&context->api.drawFramebuffer) {
-    params.renderMode = context->renderModes.standard;
+    ForgetPunt();
 }
 
 UlxStatus UlxBuckets::Create(UlxContext* context, UlxBuckets** buckets) {
@@ -65,8 +57,7 @@ void UlxBuckets::Destroy() {
 }
 
 void UlxBuckets::ReleaseFramebuffers() {
-    if (params.framebuffer) params.framebuffer->flags &= ~UlxFramebufferFlag::kRendered;
-    context->pendingWorkFlags &= ~UlxPendingWork::kUnbucketed;
+    recorded &= ~UlxRecorded::kUnbucketed;
     for (UlxPatchList UlxPatchLists::*list : UlxPatchLists::kAll) (params.patchPoints.*list).Clear();
     SetAccessFramebuffer(nullptr);
     ResetBucketInfo();
@@ -140,6 +131,12 @@ void UlxBuckets::ResetBucketInfo() {
 
 // --- Accesses
 
+// The next draws may get bins again, and need their copies for the visibility pass from the first one on.
+void UlxBuckets::ForgetPunt() {
+    params.renderMode = context->renderModes.standard;
+    if (params.renderMode == UlxRenderMode::HwVizBinning) recorded |= UlxRecorded::kForVisibility;
+}
+
 // Memory that is referenced from here on belongs to commands without a bucket.
 void UlxBuckets::RenewBucketReference() {
     UlxBucketIdReference*& current = context->cmdMgr->bucketReference;
@@ -163,7 +160,7 @@ void UlxBuckets::SetAccessFramebuffer(UlxFramebufferObject* framebuffer) {
 }
 
 void UlxBuckets::EndAccess() {
-    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) {
+    if (recorded.Has(UlxRecorded::kUnbucketed)) {
         BucketRenderingCmds(true);
     } else {
         SetAccessFramebuffer(nullptr);
@@ -174,7 +171,7 @@ void UlxBuckets::EndAccess() {
 void UlxBuckets::CloseForFlush() {
     UlxFlushHold hold(context->cmdMgr);
     if (!context->cmdMgr->IsRecordOpen()) return EndAccess();
-    if (!(context->pendingWorkFlags & UlxPendingWork::kUnbucketed)) return RenewBucketReference();
+    if (!recorded.Has(UlxRecorded::kUnbucketed)) return RenewBucketReference();
 
     // The access goes on behind the flush, with what validation has found of the draw that it interrupts.
     const u32 written = params.heuristics.flags & UlxPunt::kSurfacesWritten;
@@ -192,8 +189,8 @@ void UlxBuckets::BucketProcessingSetup() {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     UlxReportRendering("RenderStart FBO=%08x", u32(reinterpret_cast<uintptr_t>(framebuffer)));
     context->binLog.DriverFlow("RenderStart Fbo %p", framebuffer);
-    context->pendingWorkFlags |= kPreambles;
-    ForgetPunt(context, &params);
+    recorded |= UlxRecorded::kPreamblesDue;
+    ForgetPunt();
     if (!framebuffer) return;
 
     PrepareFramebuffer(framebuffer);
@@ -308,7 +305,7 @@ u32 UlxBuckets::BucketForAccess() {
 UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
     UlxCmdMgr* cmdMgr = context->cmdMgr;
     UlxFlushHold hold(cmdMgr);
-    context->pendingWorkFlags &= ~UlxPendingWork::kUnbucketed;
+    recorded &= ~UlxRecorded::kUnbucketed;
     UlxFramebufferObject* drawn = context->api.drawFramebuffer;
     const bool renders = params.heuristics.draws != 0 || (params.heuristics.flags & UlxPunt::kInlineBlit);
     if (!accessOpen && renders && drawn) {
@@ -336,17 +333,14 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
         cmdMgr->LoseCommands();
     }
 
-    for (UlxFramebufferObject* touched : {framebuffer, drawn}) {
-        if (touched) touched->flags &= ~UlxFramebufferFlag::kRendered;
-    }
     if (framebuffer) {
         framebuffer->flags |= UlxFramebufferFlag::kBucketed;
         framebuffer->active = 0;
     }
     params.heuristics = {};
-    ForgetPunt(context, &params);
+    ForgetPunt();
     // What follows may begin a bucket, even within the access.
-    context->pendingWorkFlags |= kPreambles;
+    recorded |= UlxRecorded::kPreamblesDue;
     RenewBucketReference();
     if (endOfAccess) SetAccessFramebuffer(nullptr);
     return bucket;
@@ -374,13 +368,11 @@ void UlxBuckets::ProvideImages(UlxRenderBucket* bucket) {
 void UlxBuckets::ForceNewBucketForCurrentRendering(UlxBucketEndReason reason) {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     if (!framebuffer) return;
-    const bool recorded = (framebuffer->flags & UlxFramebufferFlag::kRendered) &&
-                          (context->pendingWorkFlags & UlxPendingWork::kUnbucketed);
-    if (recorded) BucketRenderingCmds(true);
+    if (recorded.Has(UlxRecorded::kUnbucketed)) BucketRenderingCmds(true);
     LeaveBucket(framebuffer, reason);
     AssureOneEmptyBucket();
     EnsureAccess();
-    context->pendingWorkFlags |= kPreambles;
+    recorded |= UlxRecorded::kPreamblesDue;
 }
 
 void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
@@ -416,7 +408,7 @@ UlxStatus UlxBuckets::PrepareMsaaForDirectRender() {
 void UlxBuckets::SetMultiviewState(u32 views) {
     UlxApiState& api = context->api;
     if (views == api.views) return;
-    if ((context->pendingWorkFlags & UlxPendingWork::kUnbucketed) && api.drawFramebuffer) {
+    if (recorded.Has(UlxRecorded::kUnbucketed) && api.drawFramebuffer) {
         BucketRenderingCmds(true);
         LeaveBucket(api.drawFramebuffer, Reason::MultiviewStateChange);
     }
@@ -463,7 +455,7 @@ void UlxBuckets::BucketBltCmds() {
     if (context->gpuScope) context->gpuScope->EndRendering(buckets[id]);
     buckets[id]->AddUnbucketedEntries(UlxCmdBufType::MetaSurfaceClear);
     buckets[id]->AddUnbucketedEntries(UlxCmdBufType::Render);
-    context->pendingWorkFlags |= UlxPendingWork::kBucketedBlit | kPreambles;
+    recorded |= UlxRecorded::kBucketedBlit | UlxRecorded::kPreamblesDue;
     cmdMgr->bucketReference->bucketId = id;
     RenewBucketReference();
 }

@@ -127,7 +127,7 @@ bool UlxBuckets::TransferClearOnlyBucket() {
     if (!CurrentRenderingGoingToReorder() || params.framebuffer != framebuffer) return false;
     const u32 oldId = framebuffer->renderBucketId;
     UlxRenderBucket* bucket = buckets[oldId];
-    if (!bucket->HoldsOnlyClears() || (context->pendingWorkFlags & UlxPendingWork::kUnbucketed)) return false;
+    if (!bucket->HoldsOnlyClears() || recorded.Has(UlxRecorded::kUnbucketed)) return false;
     if (count + 1 >= BucketLimit() || !CanReorderInlineClearBucket(*bucket)) {
         context->binLog.DriverFlow("**Clear only BucketId: %d for Fbo %p not able to be transferred", oldId,
                                    framebuffer);

@@ -25,8 +25,9 @@ using R = UlxFlushReason;
 using Stage = UlxGpuScopeStage;
 namespace Point = UlxGpuScopeFlag;
 constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
-constexpr u64 kRendering = UlxPendingWork::kDraw | UlxPendingWork::kInlineClear | UlxPendingWork::kFlagClear |
-                           UlxPendingWork::kDispatch | UlxPendingWork::kBucketedBlit;
+constexpr UlxRecordedFlags kRendering = UlxRecorded::kDraw | UlxRecorded::kInlineClear |
+                                        UlxRecorded::kFlagClear | UlxRecorded::kDispatch |
+                                        UlxRecorded::kBucketedBlit;
 
 // After these the CPU, or another user of the GPU, looks at what was rendered.
 bool NeedsCacheFlush(UlxFlushReason reason) {
@@ -74,7 +75,7 @@ private:
         }
     };
 
-    bool Has(u64 work) const { return context->pendingWorkFlags & work; }
+    bool Has(UlxRecordedFlags any) const { return buckets->recorded.Has(any); }
 
     void PreserveBackBuffer();
     void Open();
@@ -117,7 +118,7 @@ void Flush::Run() {
     PreserveBackBuffer();
     UlxDbgTraceEntryPointAuto trace("ProcessAndSubmitRendering", kUlxTraceRendering);
     Open();
-    const bool renders = Has(kRendering | UlxPendingWork::kQuery);
+    const bool renders = Has(kRendering | UlxRecorded::kQuery);
     if (renders) RenderBuckets();
     Close(renders);
     ++context->submit.flushInFrame;
@@ -127,7 +128,7 @@ void Flush::Run() {
 // it stores every pixel.
 void Flush::PreserveBackBuffer() {
     UlxBackBuffers* backBuffers = context->backBuffers;
-    if (!Has(UlxPendingWork::kPreservation) || !backBuffers->PreserveSource(UlxSurfaceSide::Draw)) return;
+    if (!backBuffers->IsPreservationDue() || !backBuffers->PreserveSource(UlxSurfaceSide::Draw)) return;
     const u32 id = buckets->FirstDefaultFramebufferBucket();
     if (id == kUlxInvalidBucketId || ChooseMode(id).mode == Mode::Direct) {
         return backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
@@ -145,14 +146,14 @@ void Flush::Open() {
         context->cpuWrites.Clear();
     }
     if (context->gpuScope) context->gpuScope->EndWork(UlxCmdBufType::Blit);
-    if (Has(UlxPendingWork::kAsyncBlit)) {
+    if (Has(UlxRecorded::kAsyncBlit)) {
         const UlxGpuScopeStageAuto stage(context->gpuScope, Point::kBlitPasses, Stage::Blit);
         context->bltLib->InsertBltStaticState(kMain);
         log.DriverFlow("Contains Async IB2");
         context->HwInsertAsyncBltPass();
         context->HwSetRenderMode(Mode::Direct);
     }
-    if (Has(kRendering | UlxPendingWork::kResolvePass)) context->HwInsertStaticState(kMain);
+    if (Has(kRendering | UlxRecorded::kResolvePass)) context->HwInsertStaticState(kMain);
 }
 
 void Flush::MarkSubmission() {
@@ -207,7 +208,7 @@ void Flush::RenderBuckets() {
                          .scope = ScopeFor(*bucket)};
             RenderViewPass(pass);
         }
-        if (id == preserveBucket) context->pendingWorkFlags &= ~UlxPendingWork::kPreservation;
+        if (id == preserveBucket) context->backBuffers->NotePreserved();
         // What this bucket has stored counts for the next, whatever the application has said of the region.
         if (bucket->renderingLayout->activeSurfaces != 0) {
             context->tiledRegion->preservedAtStart = UlxFramebufferAttachments::kAll;
@@ -218,13 +219,12 @@ void Flush::RenderBuckets() {
 void Flush::Close(bool rendered) {
     if (rendered && NeedsCacheFlush(reason)) context->HwInsertCacheFlush(kMain);
     if (context->gpuScope) context->gpuScope->EndWork(UlxCmdBufType::Decompress);
-    if (Has(UlxPendingWork::kResolvePass)) {
+    if (Has(UlxRecorded::kResolvePass)) {
         const UlxGpuScopeStageAuto stage(context->gpuScope, Point::kBlitPasses, Stage::Blit);
         context->HwInsertResolvePass();
     }
-    context->pendingWorkFlags &=
-        ~(UlxPendingWork::kUnsubmitted | UlxPendingWork::kUnbucketed | UlxPendingWork::kTransformFeedback |
-          UlxPendingWork::kInlineBlit | UlxPendingWork::kShaderWrites | UlxPendingWork::kLastWasDispatch);
+    buckets->recorded &= ~(UlxRecorded::kUnsubmitted | UlxRecorded::kUnbucketed | UlxRecorded::kShaderWrites |
+                           UlxRecorded::kDispatchLast);
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
     cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame | (reason == R::Swap ? UlxSubmitFlag::kEndOfFrame : 0);

@@ -279,7 +279,6 @@ void UlxRenderBucket::TransferActiveSurfaceInfo(const UlxRenderBucketParams& par
         multiviewPassCount = std::min(context->HwGetNumOfMultiviewPasses(framebuffer->NumViews()),
                                       UlxFramebufferObject::kViewPasses);
     }
-    if (framebuffer->IsDefault()) context->pendingWorkFlags &= ~UlxPendingWork::kDepthStencilUndefined;
 }
 
 void UlxRenderBucket::AccumulateFoveationParameters() {
