@@ -58,12 +58,11 @@ void PelkContext::HwValidateGfxState(const UlxDrawDescriptor& draw) {
     state->ValidateState(draw);
 }
 
-u32 PelkContext::HwSetSurfacesWritten() {
+UlxPuntFlags PelkContext::HwSetSurfacesWritten() {
     const bool color = !api.rasterizerDiscard && state->linkage.WritesColor() &&
                        PelkBlendControl::kSampleMask.Get(state->blend.blendControl) != 0;
-    return (color ? UlxPunt::kColorWritten : 0) |
-           (state->depthStencil.WritesDepth() ? UlxPunt::kDepthWritten : 0) |
-           (state->depthStencil.WritesStencil() ? UlxPunt::kStencilWritten : 0);
+    return UlxPunt::kColorWritten.If(color) | UlxPunt::kDepthWritten.If(state->depthStencil.WritesDepth()) |
+           UlxPunt::kStencilWritten.If(state->depthStencil.WritesStencil());
 }
 
 void PelkContext::HwPreDraw() {

@@ -267,7 +267,7 @@ void PelkPreemption::InsertRenderPassCheckpoint(UlxRenderBucket* bucket, UlxRend
 }
 
 bool PelkPreemption::StartsWithCheckpoint(const UlxRenderBucket& bucket) const {
-    return (bucket.contents & UlxBucketContent::kDispatchFirst) && context->settings->csPreemptionLevel != 0;
+    return bucket.contents.Has(UlxBucketContent::kDispatchFirst) && context->settings->csPreemptionLevel != 0;
 }
 
 void PelkPreemption::BeginBucket(UlxRenderBucket* bucket, UlxRenderMode mode) {

@@ -48,8 +48,8 @@ protected:
     // What was written before is in memory when the next MemToMem reads it.
     void WriteCacheFlush(Pm4Writer& out) const;
 
-    // Tells the render bucket, by a bit of UlxBucketContent.
-    void NoteInBucket(u32 content) const;
+    // Tells the render bucket.
+    void NoteInBucket(UlxBucketContents content) const;
     UlxStatus StartFollowingGlobalCounter(u32 id = 0);
     void StopFollowingGlobalCounter(u32 id = 0);
 

@@ -110,8 +110,9 @@ void PelkLrzState::CheckWhetherWritesEnd(PelkLrz& lrz) const {
 // Whether channels that earlier draws have written would show through this one.
 bool PelkLrzState::MasksWrittenColor() const {
     const UlxRenderBucket* bucket = context.buckets->BucketOf(&Framebuffer());
-    const u32 contents = context.buckets->params.flags | (bucket ? bucket->contents : 0);
-    if (!(contents & UlxBucketContent::kColorWrites)) return false;
+    const UlxBucketContents contents =
+        context.buckets->params.contents | (bucket ? bucket->contents : UlxBucketContents());
+    if (!contents.Has(UlxBucketContent::kColorWrites)) return false;
     for (u32 target : UlxAttachmentPoints(Framebuffer().DrawnColors())) {
         if (api.colorMasks[target] != kUlxAllChannels) return true;
     }

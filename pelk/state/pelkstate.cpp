@@ -18,7 +18,7 @@ constexpr UlxCmdBufType kRender = UlxCmdBufType::Render;
 // The GL state that each topic depends on.
 constexpr u32 kOfShaders = kProgram | kPatchVertices;
 constexpr u32 kOfNamedConstants =
-    kDepthRange | kAtomicCounters | kFramebuffer | kFramebufferFetch | kDrawParameters;
+    kDepthRange | kNamedConstants | kFramebuffer | kFramebufferFetch | kDrawParameters;
 constexpr u32 kOfVertexFetch = kProgram | kVertexAttribs;
 constexpr u32 kOfFramebuffer = kFramebuffer | kSurfaceCompression;
 constexpr u32 kOfTargets = kOfFramebuffer | kFramebufferSrgb | kDither;
@@ -51,7 +51,8 @@ void PelkState::InBothPasses(const Write& write) {
 [[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     constexpr u32 kOfPunt = kProgram | kFramebuffer;
     const bool newAccess = context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue);
-    if ((newAccess || ((api.gfxDirtyBits | retryBits) & kOfPunt)) && IsPuntToDirectRender()) {
+    if ((newAccess || ((api.gfxDirtyBits | retryBits) & kOfPunt)) &&
+        context.renderModes.IsPuntToDirectRender(context)) {
         context.buckets->ConfigurePuntToDirectRender();
         context.buckets->recorded &= ~UlxRecorded::kForVisibility;
     }
@@ -89,29 +90,6 @@ void PelkState::InBothPasses(const Write& write) {
         InBothPasses([&](UlxCmdBufType type) { vertexFetch.WriteVfdState(type); });
     }
     if (changes.lrz) UpdateLrz(changes);
-}
-
-bool PelkState::IsPuntToDirectRender() const {
-    if (context.renderModes.standard == UlxRenderMode::Direct) return false;
-    const PelkPipeline& pipeline = Pipeline();
-    if (pipeline.Tessellates() || pipeline.Program(UlxShaderStage::Geometry)) return true;
-    for (const UlxProgram* program : pipeline.GfxPrograms()) {
-        const UlxSymbolInfo& symbols = program->result->symbols;
-        if ((settings.puntOnUav && program->tables->usesStorageResources) ||
-            (settings.puntOnStorageBlocks && symbols.storageBlocks.count != 0) ||
-            (settings.puntOnAtomicCounters && symbols.atomicCounters.bufferCount != 0)) {
-            return true;
-        }
-    }
-    if (!settings.allowFramebufferFetchBinned && FragmentResult() && FragmentResult()->fragmentBlends)
-        return true;
-    if (settings.puntOnColorFormat && Framebuffer().HasYuvColor()) return true;
-
-    const UlxRenderingLayout& layout = *Framebuffer().renderingLayouts[0];
-    return settings.forceDirectRendering || !layout.binning.CanBin() ||
-           UlxLayout::SurfaceRequiresPunt(&context, layout) ||
-           (context.buckets->params.heuristics.flags & UlxPunt::kDispatch) ||
-           (context.renderModes.forced && context.renderModes.forcedMode == UlxRenderMode::Direct);
 }
 
 bool PelkState::Succeeds(UlxStatus status, u32 skipReason) {

@@ -22,11 +22,11 @@ constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
 
 // Whether the GPU may pass over second-level buffers whose draws a bin doesn't show: not if they do more.
 bool EnableSkipIb2(const UlxSettings& settings, Mode mode, const UlxRenderBucket& bucket) {
-    const u32 flags = bucket.heuristics.flags;
+    const UlxPuntFlags flags = bucket.heuristics.flags;
     return settings.preDrawMarker && mode == Mode::HwVizBinning && bucket.heuristics.draws != 0 &&
-           !(flags & UlxPunt::kInlineBlit) &&
-           !(bucket.contents & (UlxBucketContent::kQueries | UlxBucketContent::kShaderWrites)) &&
-           (!(flags & UlxPunt::kTransformFeedback) ||
+           !flags.Has(UlxPunt::kInlineClear) &&
+           !bucket.contents.Has(UlxBucketContent::kQueries | UlxBucketContent::kShaderWrites) &&
+           (!flags.Has(UlxPunt::kTransformFeedback) ||
             Mode(settings.allowTransformFeedbackBinned) == Mode::HwVizBinning) &&
            !bucket.perfCounters.AnyBitSet();
 }
@@ -66,7 +66,7 @@ void InsertMultisamplePass(PelkContext* context, UlxRenderBucket* bucket, UlxCmd
 bool IsClearUndefined(const PelkContext* context, const UlxRenderBucket& bucket,
                       UlxFramebufferAttachmentsMask points, UlxFlushReason reason) {
     if (!context->settings->discardUndefinedDepthStencilClears || bucket.clearsHaveQueries ||
-        (bucket.contents & UlxBucketContent::kFramebufferFetch) ||
+        bucket.contents.Has(UlxBucketContent::kFramebufferFetch) ||
         (bucket.renderingLayout->ConvertSurfacesMask(points) & bucket.storedSurfaces)) {
         return false;
     }

@@ -6,10 +6,10 @@
 #include "ulx/context/ulxapistate.h"
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
-#include "ulx/context/ulxrendermodes.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
+#include "ulx/tiling/ulxrendermodes.h"
 #include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxkhrdebug.h"
 

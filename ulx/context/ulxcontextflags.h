@@ -21,7 +21,7 @@ constexpr u32 kScissor = 1u << 11;
 constexpr u32 kMultisample = 1u << 12;
 constexpr u32 kProgram = 1u << 13;
 constexpr u32 kUniformBuffers = 1u << 15;
-constexpr u32 kAtomicCounters = 1u << 16;
+constexpr u32 kNamedConstants = 1u << 16;  // atomic counter buffers, colour matrices of YUV textures
 constexpr u32 kStorageBuffers = 1u << 17;
 constexpr u32 kVertexAttribs = 1u << 18;
 constexpr u32 kVertexBuffers = 1u << 19;
@@ -43,7 +43,7 @@ constexpr u32 kAll = ~0u;
 namespace UlxComputeDirty {
 constexpr u32 kImages = 1u << 0;
 constexpr u32 kTextures = 1u << 1;
-constexpr u32 kAtomicCounters = 1u << 2;
+constexpr u32 kNamedConstants = 1u << 2;  // atomic counter buffers, colour matrices of YUV textures
 constexpr u32 kStorageBuffers = 1u << 3;
 constexpr u32 kProgram = 1u << 5;
 constexpr u32 kUniformBuffers = 1u << 7;

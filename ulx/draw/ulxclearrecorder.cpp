@@ -39,14 +39,12 @@ UlxFramebufferAttachmentsMask ColorPointsOf(const UlxClearParts& parts, u32 leas
     return points;
 }
 
-u32 PuntFlagsOf(const UlxFramebufferObject& framebuffer, UlxFramebufferAttachmentsMask cleared) {
-    u32 flags = UlxPunt::kInlineBlit;
-    if (cleared & Attachments::kColor) flags |= UlxPunt::kColorWritten;
-    if (cleared & Attachments::kDepth) flags |= UlxPunt::kDepthWritten;
-    if (cleared & Attachments::kStencil) flags |= UlxPunt::kStencilWritten;
-    if (!framebuffer.IsDefault()) flags |= UlxPunt::kAttachedObject;
-    if (framebuffer.foveationMethods) flags |= UlxPunt::kFoveated;
-    return flags;
+UlxPuntFlags PuntFlagsOf(const UlxFramebufferObject& framebuffer, UlxFramebufferAttachmentsMask cleared) {
+    using namespace UlxPunt;
+    return kInlineClear | kColorWritten.If(cleared & Attachments::kColor) |
+           kDepthWritten.If(cleared & Attachments::kDepth) |
+           kStencilWritten.If(cleared & Attachments::kStencil) |
+           kAttachedObject.If(!framebuffer.IsDefault()) | kFoveated.If(framebuffer.foveationMethods != 0);
 }
 
 }  // namespace

@@ -51,7 +51,6 @@ public:
 
 private:
     u32 WritableParts() const;
-    bool CanBeInline();
     bool ClampClearRect();
     bool AdjustClearRectForTiledRender();
     void LogSkipped(u32 requested, u32 drawBuffers) const;
@@ -78,17 +77,6 @@ u32 ClearBuilder::WritableParts() const {
     if (api.depthWrites && framebuffer.Depth().SubResource()) writable |= kDepthPart;
     if (u8(api.stencilFront.writeMask) && framebuffer.Stencil().SubResource()) writable |= kStencilPart;
     return writable & ~u32(settings.disableClears);
-}
-
-bool ClearBuilder::CanBeInline() {
-    const UlxRenderModes& modes = context->renderModes;
-    if (modes.standard == UlxRenderMode::Direct ||
-        (modes.forced && modes.forcedMode == UlxRenderMode::Direct) || framebuffer.layerCount != 0 ||
-        (settings.puntOnColorFormat && framebuffer.HasYuvColor())) {
-        return false;
-    }
-    context->buckets->EnsureAccess();
-    return !UlxLayout::SurfaceRequiresPunt(context, *framebuffer.renderingLayouts[0]);
 }
 
 // Attachments that are larger than others are cleared where all of them are. Returns false when nothing is
@@ -186,7 +174,7 @@ UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining)
     if (requested == 0) return UlxStatus::Ok;
 
     UlxFoveation::ValidateFoveationState(context);
-    fill.isInline = inlining == Inlining::Allowed && CanBeInline();
+    fill.isInline = inlining == Inlining::Allowed && context->renderModes.CanClearInline(context);
     if (!ClampClearRect() || (context->tiledRegion->IsActive() && !AdjustClearRectForTiledRender())) {
         LogSkipped(requested, drawBuffers);
         return UlxStatus::Ok;

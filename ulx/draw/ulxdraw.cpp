@@ -170,12 +170,12 @@ void CountDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     const UlxDrawEffects& effects = context->draws.effects;
     UlxRenderBucketParams& access = context->buckets->params;
     UlxPuntHeuristics& heuristics = access.heuristics;
-    access.flags |= effects.contents;
+    access.contents |= effects.contents;
     heuristics.flags |= effects.puntFlags;
     if (!context->activeQueries->CountsSamples()) {
         heuristics.flags &= ~UlxPunt::kSamplesQuery;
     } else if (heuristics.draws == 0 && context->settings->puntOnOcclusionQuery &&
-               !(effects.puntFlags & UlxPunt::kFoveated)) {
+               !effects.puntFlags.Has(UlxPunt::kFoveated)) {
         heuristics.flags |= UlxPunt::kSamplesQuery;
     }
 

@@ -62,10 +62,10 @@ struct UlxIndexData {
 struct UlxDrawEffects {
     UlxRecordedFlags recorded;
     UlxFrameUseFlags frame;
-    u32 puntFlags = 0;  // UlxPunt
-    u32 contents = 0;   // UlxBucketContent
-    u32 written = 0;    // the attachments whose invalidation they end
-    u32 active = 0;     // the attachments that they use
+    UlxPuntFlags puntFlags;
+    UlxBucketContents contents;
+    u32 written = 0;  // the attachments whose invalidation they end
+    u32 active = 0;   // the attachments that they use
     u32 vertexTextureLookups = 0;
     u32 fragmentTextureLookups = 0;
     u32 fragmentLookupsInLoops = 0;
@@ -101,7 +101,7 @@ void Dispatch(UlxContext* context, u32 x, u32 y, u32 z);
 void DispatchIndirect(UlxContext* context, u64 offset);
 
 // The programs in use have changed: they, and all units that they use, are validated again.
-void HwSetProgramState(UlxContext* context);
+void DirtyPrograms(UlxContext* context);
 // Another context may have set their uniforms, units or block bindings.
 void DirtyProgramValues(UlxContext* context);
 // A query has written commands, which the draw framebuffer's bucket is to take.

@@ -47,12 +47,12 @@ void PostDispatch(UlxContext* context) {
     UlxRenderBucketParams& access = context->buckets->params;
     if (async) {
         ++access.heuristics.asyncDispatches;
-        access.flags |= UlxBucketContent::kAsyncCompute;
+        access.contents |= UlxBucketContent::kAsyncCompute;
         // The render stream has seen none of this dispatch's state.
         context->api.computeDirtyBits = UlxComputeDirty::kAll;
     } else {
         access.heuristics.flags |= UlxPunt::kDispatch;
-        if (access.heuristics.draws == 0) access.flags |= UlxBucketContent::kDispatchFirst;
+        if (access.heuristics.draws == 0) access.contents |= UlxBucketContent::kDispatchFirst;
         ++access.heuristics.dispatches;
     }
 }

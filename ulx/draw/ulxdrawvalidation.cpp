@@ -66,8 +66,7 @@ void HoldProgram(UlxContext* context) {
     UlxApiState& api = context->api;
     if (api.heldProgram != api.program) UlxRef(context, std::exchange(api.heldProgram, api.program)).Reset();
     // Another context has linked it again, and the shaders that this one's state names are gone.
-    if (api.program && api.program->linkCount != context->draws.programLinks)
-        UlxDraw::HwSetProgramState(context);
+    if (api.program && api.program->linkCount != context->draws.programLinks) UlxDraw::DirtyPrograms(context);
 }
 
 // False when there is nothing to render to.
@@ -107,66 +106,43 @@ void ValidateDepthRangef(UlxApiState& api) {
 }
 
 void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
-    const UlxSettings& settings = *context->settings;
     const UlxPipeline& pipeline = *context->api.pipeline;
     for (const UlxProgram* program : pipeline.GfxPrograms()) {
-        const UlxSymbolInfo& symbols = program->result->symbols;
-        const bool counters = symbols.atomicCounters.bufferCount != 0;
-        if (program->tables->usesStorageResources || counters) {
-            effects.contents |= UlxBucketContent::kShaderWrites;
-            effects.recorded |= UlxRecorded::kShaderWrites;
-            if (context->api.drawFramebuffer->attached == 0)
-                effects.contents |= UlxBucketContent::kColorWrites;
-        }
-        if (settings.puntOnUav && program->tables->usesStorageResources)
-            effects.puntFlags |= UlxPunt::kShaderImages;
-        if (settings.puntOnStorageBlocks && symbols.storageBlocks.count)
-            effects.puntFlags |= UlxPunt::kStorageBlocks;
-        if (settings.puntOnAtomicCounters && counters) effects.puntFlags |= UlxPunt::kAtomicCounters;
+        const bool counters = program->result->symbols.atomicCounters.bufferCount != 0;
+        if (!program->tables->usesStorageResources && !counters) continue;
+        effects.recorded |= UlxRecorded::kShaderWrites;
+        effects.contents |= UlxBucketContent::kShaderWrites;
+        if (context->api.drawFramebuffer->attached == 0) effects.contents |= UlxBucketContent::kColorWrites;
     }
 
-    auto resultOf = [&](UlxShaderStage stage) {
-        return pipeline.Program(stage) ? pipeline.Program(stage)->result : nullptr;
-    };
-    effects.vertexTextureLookups =
-        resultOf(UlxShaderStage::Vertex)->hwMetadata[UlxCompiledHwShaderType::Vertex]->NumTexSamInst();
-    if (resultOf(UlxShaderStage::TessEvaluation)) effects.puntFlags |= UlxPunt::kTessellation;
-    if (const UlxProgramResult* geometry = resultOf(UlxShaderStage::Geometry)) {
-        effects.puntFlags |= UlxPunt::kGeometryShader;
-        if (context->api.drawFramebuffer->layerCount != 0 && geometry->GsLayeredRendering()) {
-            effects.puntFlags |= UlxPunt::kLayeredOutput;
-        }
-    }
-    if (const UlxProgramResult* fragment = resultOf(UlxShaderStage::Fragment)) {
-        const UlxProgramHwMetadata& shader = *fragment->hwMetadata[UlxCompiledHwShaderType::Fragment];
-        effects.fragmentTextureLookups = shader.NumTexSamInst();
-        effects.fragmentLookupsInLoops = shader.NumTexSamInLoop();
-        if (fragment->fragmentBlends && fragment->advancedBlendMask)
-            effects.puntFlags |= UlxPunt::kAdvancedBlend;
-        if (fragment->fragmentBlends || fragment->usesFramebufferFetch) {
-            effects.contents |= UlxBucketContent::kFramebufferFetch;
-        }
-        for (u32 point = 0; fragment->usesFramebufferFetch && point < kUlxAttachments; ++point) {
-            if (fragment->AttachmentUsesFramebufferFetch(point)) effects.active |= 1u << point;
-        }
+    const UlxProgramResult& vertex = *pipeline.Program(UlxShaderStage::Vertex)->result;
+    effects.vertexTextureLookups = vertex.hwMetadata[UlxCompiledHwShaderType::Vertex]->NumTexSamInst();
+    const UlxProgram* program = pipeline.Program(UlxShaderStage::Fragment);
+    const UlxProgramResult* fragment = program ? program->result : nullptr;
+    if (!fragment) return;
+    const UlxProgramHwMetadata& shader = *fragment->hwMetadata[UlxCompiledHwShaderType::Fragment];
+    effects.fragmentTextureLookups = shader.NumTexSamInst();
+    effects.fragmentLookupsInLoops = shader.NumTexSamInLoop();
+    if (fragment->fragmentBlends || fragment->usesFramebufferFetch)
+        effects.contents |= UlxBucketContent::kFramebufferFetch;
+    for (u32 point = 0; fragment->usesFramebufferFetch && point < kUlxAttachments; ++point) {
+        if (fragment->AttachmentUsesFramebufferFetch(point)) effects.active |= 1u << point;
     }
 }
 
 UlxDrawEffects FindEffects(UlxContext* context) {
     using namespace UlxFramebufferAttachments;
-    const UlxSettings& settings = *context->settings;
     const UlxApiState& api = context->api;
     const UlxFramebufferObject& framebuffer = *api.drawFramebuffer;
-    UlxDrawEffects effects = {.puntFlags = context->HwSetSurfacesWritten()};
+    UlxDrawEffects effects = {.puntFlags =
+                                  context->HwSetSurfacesWritten() | UlxRenderModes::FindPuntFlags(*context)};
     AddProgramEffects(context, effects);
 
     if (api.blendEnables) effects.puntFlags |= UlxPunt::kBlend;
     if (framebuffer.foveationMethods) effects.puntFlags |= UlxPunt::kFoveated;
-    if (settings.puntOnColorFormat && framebuffer.HasYuvColor()) effects.puntFlags |= UlxPunt::kColorFormat;
-    if (settings.forceDirectRendering) effects.puntFlags |= UlxPunt::kForcedDirect;
     if (framebuffer.IsDefault()) {
-        effects.frame =
-            UlxFrameUse::kDrawn | UlxFrameUse::kStencilDrawn.If(effects.puntFlags & UlxPunt::kStencilWritten);
+        effects.frame = UlxFrameUse::kDrawn |
+                        UlxFrameUse::kStencilDrawn.If(effects.puntFlags.Has(UlxPunt::kStencilWritten));
     } else if (framebuffer.attached) {
         effects.puntFlags |= UlxPunt::kAttachedObject;
     }
@@ -178,10 +154,10 @@ UlxDrawEffects FindEffects(UlxContext* context) {
     effects.active |=
         effects.written | (api.depthTest || api.depthWrites ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
     effects.active &= framebuffer.attached;
-    if (effects.puntFlags & UlxPunt::kDepthWritten) {
+    if (effects.puntFlags.Has(UlxPunt::kDepthWritten)) {
         effects.written |= framebuffer.MaskOf(kUlxDepthPoint);
     }
-    if (effects.puntFlags & UlxPunt::kStencilWritten) {
+    if (effects.puntFlags.Has(UlxPunt::kStencilWritten)) {
         effects.written |= framebuffer.MaskOf(kUlxStencilPoint);
     }
     return effects;
@@ -196,8 +172,8 @@ void EndInvalidation(UlxContext* context) {
     }
     if (!((framebuffer.loadInvalidated | framebuffer.storeInvalidated) & effects.written)) return;
     UlxInvalidation::SetInvalidateMasks(context, &framebuffer, true,
-                                        effects.puntFlags & UlxPunt::kDepthWritten,
-                                        effects.puntFlags & UlxPunt::kStencilWritten);
+                                        effects.puntFlags.Has(UlxPunt::kDepthWritten),
+                                        effects.puntFlags.Has(UlxPunt::kStencilWritten));
 }
 
 // One turn from the bound objects to the hardware state. Returns the dirty bits that it has found.
@@ -254,7 +230,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
     bool valid = pipeline && pipeline->IsGfxValid();
     if (!valid && pipeline && pipeline->Program(UlxShaderStage::Vertex)) {
         valid = pipeline->ValidateGfx(context);
-        if (valid) UlxDraw::HwSetProgramState(context);
+        if (valid) UlxDraw::DirtyPrograms(context);
     }
     context->drawSkipMask = UlxWithBits(context->drawSkipMask, UlxDrawSkip::kPipeline, !valid);
     if (!valid || !AcquireDrawBuffer(context)) return false;
@@ -297,7 +273,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
     bool valid = pipeline && pipeline->IsComputeValid();
     if (!valid && pipeline) {
         valid = pipeline->ValidateCompute(context);
-        if (valid) UlxDraw::HwSetProgramState(context);
+        if (valid) UlxDraw::DirtyPrograms(context);
     }
     context->dispatchSkipMask = UlxWithBits(context->dispatchSkipMask, UlxDispatchSkip::kPipeline, !valid);
     if (!valid || context->draws.drawCallCount < settings.firstDrawToExecute) return false;
@@ -339,7 +315,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
     return false;
 }
 
-void UlxDraw::HwSetProgramState(UlxContext* context) {
+void UlxDraw::DirtyPrograms(UlxContext* context) {
     UlxApiState& api = context->api;
     api.gfxDirtyBits |= UlxGfxDirty::kProgram;
     api.computeDirtyBits |= UlxComputeDirty::kProgram;

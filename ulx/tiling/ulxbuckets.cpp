@@ -174,13 +174,14 @@ void UlxBuckets::CloseForFlush() {
     if (!recorded.Has(UlxRecorded::kUnbucketed)) return RenewBucketReference();
 
     // The access goes on behind the flush, with what validation has found of the draw that it interrupts.
-    const u32 written = params.heuristics.flags & UlxPunt::kSurfacesWritten;
-    const u32 flags = params.flags & (UlxBucketContent::kColorWrites | UlxBucketContent::kFramebufferFetch);
+    const UlxPuntFlags written = params.heuristics.flags & UlxPunt::kSurfacesWritten;
+    const UlxBucketContents contents =
+        params.contents & (UlxBucketContent::kColorWrites | UlxBucketContent::kFramebufferFetch);
     const UlxRenderMode mode = params.renderMode;
     BucketRenderingCmds(false);
     RenewBucketReference();
     params.heuristics.flags = written;
-    params.flags |= flags;
+    params.contents |= contents;
     params.renderMode = mode;
 }
 
@@ -263,28 +264,6 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     framebuffer->ClearSkipRects(Attachments::kAll);
 }
 
-UlxRenderMode UlxBuckets::AccessRenderMode() {
-    if (!params.framebuffer) return UlxRenderMode::Direct;
-    const UlxRenderingLayout& layout = *params.framebuffer->renderingLayouts[0];
-    // An inline clear was written for GMEM, whatever the draw before it needed.
-    const bool clears = params.heuristics.flags & UlxPunt::kInlineBlit;
-    if (params.renderMode == UlxRenderMode::Direct && !clears) return UlxRenderMode::Direct;
-    UlxRenderMode mode = context
-                             ->HwDetermineFlushMode(layout, params.heuristics, context->renderModes.standard,
-                                                    kUlxInvalidBucketId)
-                             .mode;
-    // So were draws whose samples have no room in memory, unless a punt has made some.
-    const bool needsGmem = clears || (layout.ResolvesOnStore() && params.heuristics.draws != 0 &&
-                                      !(params.framebuffer->flags & UlxFramebufferFlag::kDirectMultisample) &&
-                                      !(params.heuristics.flags & UlxPunt::kDispatch));
-    if (mode == UlxRenderMode::Direct && needsGmem && layout.binning.CanBin()) mode = UlxRenderMode::Binning;
-    if (mode == UlxRenderMode::HwVizBinning &&
-        context->HwAllocVizStreams(layout.binning.maxGroups) != UlxStatus::Ok) {
-        mode = UlxRenderMode::Binning;
-    }
-    return mode;
-}
-
 u32 UlxBuckets::BucketForAccess() {
     UlxFramebufferObject* framebuffer = params.framebuffer;
     if (!framebuffer) {
@@ -307,7 +286,7 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
     UlxFlushHold hold(cmdMgr);
     recorded &= ~UlxRecorded::kUnbucketed;
     UlxFramebufferObject* drawn = context->api.drawFramebuffer;
-    const bool renders = params.heuristics.draws != 0 || (params.heuristics.flags & UlxPunt::kInlineBlit);
+    const bool renders = params.heuristics.draws != 0 || params.heuristics.flags.Has(UlxPunt::kInlineClear);
     if (!accessOpen && renders && drawn) {
         // A blit has ended the access in the middle of a draw.
         LeaveBucket(drawn, Reason::BltFramebuffer);
@@ -315,13 +294,13 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
     }
     if (!renders && !IsLayoutValid()) SetAccessFramebuffer(nullptr);
     UlxFramebufferObject* framebuffer = params.framebuffer;
-    if (!params.generatingClearPunt) params.renderMode = AccessRenderMode();
+    if (!params.generatingClearPunt) params.renderMode = context->renderModes.ChooseForAccess(context);
 
     const u32 id = BucketForAccess();
     UlxRenderBucket* bucket = Bucket(id);
     if (context->gpuScope) context->gpuScope->EndRendering(bucket);
     if (bucket) {
-        context->binLog.BucketRendering(id, params.heuristics.flags & UlxPunt::kInlineBlit,
+        context->binLog.BucketRendering(id, params.heuristics.flags.Has(UlxPunt::kInlineClear),
                                         params.heuristics.draws, params.heuristics.dispatches, false);
         bucket->BucketRenderingCmds(&params);
         if (framebuffer) ProvideImages(bucket);
@@ -377,7 +356,7 @@ void UlxBuckets::ForceNewBucketForCurrentRendering(UlxBucketEndReason reason) {
 
 void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    if (params.renderMode != UlxRenderMode::Direct && !(params.heuristics.flags & UlxPunt::kDispatch)) {
+    if (params.renderMode != UlxRenderMode::Direct && !params.heuristics.flags.Has(UlxPunt::kDispatch)) {
         // A bucket that is direct already can go on.
         const UlxRenderBucket* bucket = BucketOf(framebuffer);
         const bool continues =
@@ -464,8 +443,8 @@ void UlxBuckets::BucketBltCmds() {
 
 bool UlxBuckets::HasRenderingPendingInActiveBucket() const {
     const UlxRenderBucket* bucket = params.framebuffer ? BucketOf(params.framebuffer) : nullptr;
-    return (params.flags & UlxBucketContent::kColorWrites) ||
-           (bucket && ((bucket->contents & UlxBucketContent::kColorWrites) || bucket->clearedMask != 0));
+    return params.contents.Has(UlxBucketContent::kColorWrites) ||
+           (bucket && (bucket->contents.Has(UlxBucketContent::kColorWrites) || bucket->clearedMask != 0));
 }
 
 void UlxBuckets::AddQueryToActiveBucket(UlxQueryObject* query, u32* commands, u32 dwords) {

@@ -94,8 +94,8 @@ public:
     // A list for each type of the hardware layer's patch points. They outlive all lists that fill them.
     static constexpr u32 kPatchPointTypes = 6;
     UlxPatchList sparePatchPoints[kPatchPointTypes];
-    UlxRenderBucketParams params;
     UlxRecordedFlags recorded = UlxRecorded::kPreamblesDue;
+    UlxRenderBucketParams params;
 
 private:
     explicit UlxBuckets(UlxContext* context);
@@ -118,7 +118,6 @@ private:
     void ProvideImages(UlxRenderBucket* bucket);
     void ReferenceSurfaces(const UlxRenderBucket& bucket);
     u32 BucketForAccess();
-    UlxRenderMode AccessRenderMode();
     void EnterBucket(UlxFramebufferObject* framebuffer, u32 id);
     void RewriteAllState();
     bool HasRenderingPendingInActiveBucket() const;

@@ -118,7 +118,7 @@ bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
 // Whether the clears of the draw framebuffer's bucket may run behind the later buckets.
 bool UlxBuckets::CanReorderInlineClearBucket(const UlxRenderBucket& bucket) {
     UlxBucketEndReason reason;
-    return !bucket.clearsHaveQueries && !(bucket.contents & UlxBucketContent::kQueries) &&
+    return !bucket.clearsHaveQueries && !bucket.contents.Has(UlxBucketContent::kQueries) &&
            CanReorderRendering(context->api.drawFramebuffer, &reason);
 }
 

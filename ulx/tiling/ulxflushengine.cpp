@@ -84,7 +84,7 @@ private:
     void Close(bool rendered);
     void SubmitPart(const Pass& pass, bool inSurface);
 
-    UlxFlushMode ChooseMode(u32 id) const;
+    UlxFlushMode ChooseMode(u32 id) const { return context->renderModes.ChooseForFlush(context, id); }
     void RenderBlits(u32 id);
     void RenderViewPass(Pass& pass);
     bool PrepareViewPass(Pass& pass);
@@ -253,20 +253,6 @@ bool Flush::SplitsAfter(u32 binCount) const {
 
 // --- Buckets
 
-// The hardware layer says what is best; but the commands have to allow it as they were recorded and bucketed.
-UlxFlushMode Flush::ChooseMode(u32 id) const {
-    const UlxRenderBucket& bucket = *buckets->Bucket(id);
-    if (!bucket.framebuffer) return {Mode::Direct, UlxFlushModeReason::Default};
-    UlxFlushMode how =
-        context->HwDetermineFlushMode(*bucket.renderingLayout, bucket.heuristics, bucket.renderMode, id);
-    if (bucket.renderMode == Mode::Direct) {
-        how.mode = Mode::Direct;
-    } else if (how.mode == Mode::Direct ? !bucket.CanRenderDirectly() : bucket.renderMode == Mode::Binning) {
-        how.mode = Mode::Binning;
-    }
-    return how;
-}
-
 void Flush::RenderBlits(u32 id) {
     UlxRenderBucket* bucket = buckets->Bucket(id);
     if (bucket->skipped) {
@@ -321,7 +307,8 @@ bool Flush::PrepareViewPass(Pass& pass) {
                                                         : "GenStore failed, falling back to direct");
         // The preserved contents can't be copied any more, and patches for earlier views can't be made up
         // for.
-        if (!bucket->CanRenderDirectly() || pass.id == preserveBucket || pass.view != 0) return false;
+        if (!UlxRenderModes::CanRenderDirectly(*bucket) || pass.id == preserveBucket || pass.view != 0)
+            return false;
         bucket->renderMode = pass.how.mode = Mode::Direct;
         pass.transfers = {};
     }
@@ -352,7 +339,7 @@ void Flush::RenderBinningPass(const Pass& pass, u32 index, bool last) {
     const Mode mode = pass.how.mode;
     const bool lastBucket = pass.id == buckets->Count() - 1;
     context->HwPreBucketFlush(mode, bucket, index == 0, pass.view);
-    if (index == 0 && pass.view == 0 && (bucket->contents & UlxBucketContent::kAsyncCompute)) {
+    if (index == 0 && pass.view == 0 && bucket->contents.Has(UlxBucketContent::kAsyncCompute)) {
         context->HwInsertAsyncCompute(bucket);
     }
     if (mode == Mode::HwVizBinning) RenderVisibility(pass, index);
@@ -602,12 +589,12 @@ void Flush::LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass) 
         .texturedVertices = work.texturedVertices,
         .textureSampleInstructions = work.textureSampleInstructions,
         .textureSamplesInLoop = work.textureSamplesInLoop,
-        .puntFlags = work.flags,
-        .usesGeometryShader = bool(work.flags & UlxPunt::kGeometryShader),
-        .usesTransformFeedback = bool(work.flags & UlxPunt::kTransformFeedback),
-        .usesCompute = bool(work.flags & UlxPunt::kDispatch),
-        .usesTessellation = bool(work.flags & UlxPunt::kTessellation),
-        .usesInlineBlit = bool(work.flags & UlxPunt::kInlineBlit),
+        .puntFlags = work.flags.bits,
+        .usesGeometryShader = work.flags.Has(UlxPunt::kGeometryShader),
+        .usesTransformFeedback = work.flags.Has(UlxPunt::kTransformFeedback),
+        .usesCompute = work.flags.Has(UlxPunt::kDispatch),
+        .usesTessellation = work.flags.Has(UlxPunt::kTessellation),
+        .usesInlineBlit = work.flags.Has(UlxPunt::kInlineClear),
         .surfaces = {surfaces, layout.surfaceCount},
     });
 }
