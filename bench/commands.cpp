@@ -4,6 +4,7 @@
 #include "bench/ratio.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ void References(benchmark::State& state) {
         for (UlxGfxMem* memory : used) context->cmdMgr->GfxMemReferenced(memory, UlxAccessType::Read);
         context->cmdMgr->ConfirmVizAndRenderEntries();
         if (++draws % drawsAFlush == 0) {
-            context->pendingWorkFlags |= UlxPendingWork::kDraw;
+            context->buckets->recorded |= UlxRecorded::kDraw;
             context->cmdMgr->Flush(UlxFlushReason::Api);
         }
     }

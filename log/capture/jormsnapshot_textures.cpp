@@ -300,9 +300,9 @@ void JormContextSnapshot::WriteMultisampledData(GLenum target, const UlxTextureO
 // last swap has none, and taking its next buffer now would show in the buffer's age and size.
 void JormContextSnapshot::WriteDefaultFrameBufferData(bool keepsContents) const {
     if (!context->drawSurface) return;
-    if (!keepsContents && !(context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired)) return;
+    if (!keepsContents && !context->backBuffers->IsAcquired(UlxSurfaceSide::Draw)) return;
     if (!context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw)) return;
-    if (context->pendingWorkFlags & UlxPendingWork::kPreservation)
+    if (context->backBuffers->IsPreservationDue())
         context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
     const UlxFramebufferObject& framebuffer = *UlxBindings::DefaultFbo(context, GL_DRAW_FRAMEBUFFER);
     WriteResourceMetaData(framebuffer.attachments[0], JormMetadataCommand::SurfaceColor);

@@ -20,7 +20,7 @@ using Record = UlxGpuScopeRecord;
 using Stream = UlxCmdBufType;
 
 bool HasVisibilityPass(const UlxContext* context) {
-    return context->pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    return context->buckets->recorded.Has(UlxRecorded::kForVisibility);
 }
 
 // Whether the surface is still what the framebuffer has there, and is compressed.

@@ -62,7 +62,7 @@ public:
     void HwGeneratePreamble() override;
     void HwGenerateComputePreamble() override;
     bool HwIsStateDirty() const override { return hwDirtyBits != 0; }
-    u32 HwSetSurfacesWritten() override;
+    UlxPuntFlags HwSetSurfacesWritten() override;
     void HwResetPerFlushData() override;
     void HwReorderingMayOccur() override;
     void HwInsertStaticState(UlxCmdBufType) override;
@@ -109,8 +109,6 @@ public:
     u32 HwGmemReservedForCache() const override;
     UlxStatus HwAssignBinsToBinGroups(u32 binsX, u32 binsY, u32* groupCount,
                                       UlxBinGroupLayout* groups) override;
-    UlxFlushMode HwDetermineFlushMode(const UlxRenderingLayout&, const UlxPuntHeuristics&, UlxRenderMode mode,
-                                      u32 bucketId) override;
     UlxStatus HwAllocVizStreams(u32 streams) override;
     void HwResizeVizStream() override;
     void HwCheckTileRect() override;

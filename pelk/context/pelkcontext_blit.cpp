@@ -63,7 +63,7 @@ void RestoreDirtiedBltlibState(PelkContext* context, const BltDirtyState& dirty)
         if (dirty.Intersects(disturbance.registers)) bits |= disturbance.gfxDirtyBits;
     }
     context->api.gfxDirtyBits |= bits;
-    if (bits & UlxGfxDirty::kProgram) UlxDraw::HwSetProgramState(context);
+    if (bits & UlxGfxDirty::kProgram) UlxDraw::DirtyPrograms(context);
     if (dirty.Intersects(kLrzRegisters)) context->hwDirtyBits |= PelkHwDirty::kLrz;
 }
 

@@ -54,12 +54,11 @@ void PelkContext::HwValidateGfxState(const UlxDrawDescriptor& draw) {
     state->ValidateState(draw);
 }
 
-u32 PelkContext::HwSetSurfacesWritten() {
+UlxPuntFlags PelkContext::HwSetSurfacesWritten() {
     const bool color = !api.rasterizerDiscard && state->linkage.WritesColor() &&
                        PelkBlendControl::kSampleMask.Get(state->blend.blendControl) != 0;
-    return (color ? UlxPunt::kColorWritten : 0) |
-           (state->depthStencil.WritesDepth() ? UlxPunt::kDepthWritten : 0) |
-           (state->depthStencil.WritesStencil() ? UlxPunt::kStencilWritten : 0);
+    return UlxPunt::kColorWritten.If(color) | UlxPunt::kDepthWritten.If(state->depthStencil.WritesDepth()) |
+           UlxPunt::kStencilWritten.If(state->depthStencil.WritesStencil());
 }
 
 void PelkContext::HwPreDraw() {
@@ -100,7 +99,7 @@ void PelkContext::Draw(const UlxDrawDescriptor& draw) {
     };
     if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);
-    const bool visibility = pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    const bool visibility = buckets->recorded.Has(UlxRecorded::kForVisibility);
     if (state->vertexFetch.SetIndexOffset(draw.first)) {
         if (visibility) state->vertexFetch.WriteVfdIndexInstanceOffsets(Visibility);
         state->vertexFetch.WriteVfdIndexInstanceOffsets(Render);
@@ -118,7 +117,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     if (!arguments.memory) return FlushStateGroups(Render);
     // The command processor reads the arguments ahead of the shaders that may still be writing them.
     const bool awaitsShaders =
-        (pendingWorkFlags & UlxPendingWork::kShaderWrites) && arguments.memory->IsWrittenCurrentContext(this);
+        buckets->recorded.Has(UlxRecorded::kShaderWrites) && arguments.memory->IsWrittenCurrentContext(this);
     auto write = [&](UlxCmdBufType type, u32 initiator) {
         if (awaitsShaders) {
             HwInsertCacheFlush(type);
@@ -136,7 +135,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
 
     if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);
-    const bool visibility = pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    const bool visibility = buckets->recorded.Has(UlxRecorded::kForVisibility);
     if (visibility) write(Visibility, initiator);
     // The GPU takes the offsets from the arguments.
     ResetStateGroup(Render, PelkSetDrawStateGroupId::VertexOffsets);
@@ -144,7 +143,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     FlushStateGroups(Render);
     write(Render, initiator | PelkDrawInitiator::kUseVisibility(visibility));
     if (gpuScope) gpuScope->SampleDraw();
-    if (awaitsShaders) pendingWorkFlags &= ~UlxPendingWork::kShaderWrites;
+    if (awaitsShaders) buckets->recorded &= ~UlxRecorded::kShaderWrites;
 }
 
 void PelkContext::HwPostDraw() {
@@ -158,7 +157,7 @@ void PelkContext::HwGeneratePreamble() {
     if (stateBuffer) stateBuffer->ClearDirty();
     state->constants.Upload(PelkWork::Draw, PelkConstants::kNamed);
     state->WriteCurrentStates(RenderPreamble);
-    if (pendingWorkFlags & UlxPendingWork::kVizStreamActive) state->WriteCurrentStates(VisibilityPreamble);
+    if (buckets->recorded.Has(UlxRecorded::kForVisibility)) state->WriteCurrentStates(VisibilityPreamble);
     // And so are the preamble's: the next draw must not rebuild them in place.
     if (stateBuffer) stateBuffer->ClearDirty();
 }
@@ -192,7 +191,7 @@ void PelkContext::HwValidateComputeState() {
     const UlxCmdBufType type = UlxDraw::DispatchStream(this);
     if (UlxDraw::FollowsDraw(this)) {
         GenerateGfxPreambleForCsCheckpoint();
-    } else if (!(pendingWorkFlags & UlxPendingWork::kComputePreamble) && preemption->HasCheckpoints() &&
+    } else if (!buckets->recorded.Has(UlxRecorded::kComputePreambleDue) && preemption->HasCheckpoints() &&
                PelkCsPreemptionLevel(settings->csPreemptionLevel) == PelkCsPreemptionLevel::EachDispatch) {
         preemption->GenerateCsCheckpointPreamble();
         preemption->InsertComputeCheckpoint(type, true);

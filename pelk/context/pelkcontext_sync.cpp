@@ -4,6 +4,7 @@
 #include "pelk/packet/pelkregisters.h"
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxrounding.h"
 
 // The GPU's caches don't know of each other, and its parts run ahead of each other: what one writes and
@@ -111,5 +112,5 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
     if (barrier & GL_ELEMENT_ARRAY_BARRIER_BIT) {
         Pm4Emit(cmdMgr, type, Pm4Op::WaitForMe);
     }
-    if (flushed) pendingWorkFlags &= ~UlxPendingWork::kShaderWrites;
+    if (flushed) buckets->recorded &= ~UlxRecorded::kShaderWrites;
 }

@@ -13,6 +13,7 @@
 #include "pelk/tiling/pelktiling.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 
@@ -181,7 +182,7 @@ void PelkPreemption::WriteSetRenderMode(UlxCmdBufType type, UlxRenderMode mode,
     });
     // Dispatches without checkpoints have turned preemption off.
     if (type == UlxCmdBufType::Render && mode == Mode::Direct &&
-        (context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch) &&
+        context->buckets->recorded.Has(UlxRecorded::kDispatchLast) &&
         PelkCsPreemptionLevel(context->settings->csPreemptionLevel) == PelkCsPreemptionLevel::None) {
         WritePreemptEnableLocal(type, true);
     }
@@ -261,7 +262,7 @@ void PelkPreemption::InsertRenderPassCheckpoint(UlxRenderBucket* bucket, UlxRend
 }
 
 bool PelkPreemption::StartsWithCheckpoint(const UlxRenderBucket& bucket) const {
-    return (bucket.contents & UlxBucketContent::kDispatchFirst) &&
+    return bucket.contents.Has(UlxBucketContent::kDispatchFirst) &&
            PelkCsPreemptionLevel(context->settings->csPreemptionLevel) != PelkCsPreemptionLevel::None;
 }
 
@@ -327,7 +328,7 @@ void PelkPreemption::GenerateCsCheckpointPreamble() {
         PelkCsPreemptionLevel(context->settings->csPreemptionLevel) == PelkCsPreemptionLevel::None)
         return;
     constexpr UlxCmdBufType kType = UlxCmdBufType::ComputeCheckpoint;
-    if (context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch) {
+    if (context->buckets->recorded.Has(UlxRecorded::kDispatchLast)) {
         // The dispatch writes its own state behind the checkpoint.
         context->WriteCsStaticState(kType);
     } else {

@@ -181,14 +181,13 @@ UlxStatus PelkTimestampQuery::HwIssueEnd(UlxQueryEndReason reason) {
 
 // It goes behind the work that is recorded, into whichever stream that is.
 UlxStatus PelkTimestampQuery::IssueTimestamp() {
-    namespace Work = UlxPendingWork;
+    using namespace UlxRecorded;
     ULX_TRY(ComputeGpuVirtAddr());
-    const u64 work = context->pendingWorkFlags;
-    const bool rendering =
-        work & (Work::kDraw | Work::kDispatch | Work::kInlineClear | Work::kFlagClear | Work::kBucketedBlit);
-    const UlxCmdBufType stream = rendering                 ? UlxCmdBufType::Render
-                                 : work & Work::kAsyncBlit ? UlxCmdBufType::Blit
-                                                           : UlxCmdBufType::Main;
+    const UlxRecordedFlags recorded = context->buckets->recorded;
+    const bool rendering = recorded.Has(kDraw | kDispatch | kInlineClear | kFlagClear | kBucketedBlit);
+    const UlxCmdBufType stream = rendering                  ? UlxCmdBufType::Render
+                                 : recorded.Has(kAsyncBlit) ? UlxCmdBufType::Blit
+                                                            : UlxCmdBufType::Main;
     u32* commands = nullptr;
     u32 dwords = 0;
     Emit(stream, [&](Pm4Writer& out) {

@@ -51,8 +51,8 @@ void PelkQueryObject::WriteCacheFlush(Pm4Writer& out) const {
     Pelk().WriteSyncEvent(out, Pm4Event::CacheFlush, 0);
 }
 
-void PelkQueryObject::NoteInBucket(u32 content) const {
-    context->buckets->params.flags |= content;
+void PelkQueryObject::NoteInBucket(UlxBucketContents content) const {
+    context->buckets->params.contents |= content;
 }
 
 UlxStatus PelkQueryObject::StartFollowingGlobalCounter(u32 id) {

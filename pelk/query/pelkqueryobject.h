@@ -3,6 +3,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/object/ulxquery.h"
 #include "ulx/stream/ulxemit.h"
+#include "ulx/tiling/ulxbuckets.h"
 
 class PelkContext;
 
@@ -39,7 +40,7 @@ protected:
     template <class Write>
     void Emit(Streams streams, const Write& write) const {
         Emit(streams.render, write);
-        if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) Emit(streams.visibility, write);
+        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) Emit(streams.visibility, write);
     }
 
     // sum += end - begin, all 64-bit fields of the slot. `waits` are further bits of Pm4Op::MemToMem.
@@ -47,8 +48,8 @@ protected:
     // What was written before is in memory when the next MemToMem reads it.
     void WriteCacheFlush(Pm4Writer& out) const;
 
-    // Tells the render bucket, by a bit of UlxBucketContent.
-    void NoteInBucket(u32 content) const;
+    // Tells the render bucket.
+    void NoteInBucket(UlxBucketContents content) const;
     UlxStatus StartFollowingGlobalCounter(u32 id = 0);
     void StopFollowingGlobalCounter(u32 id = 0);
 

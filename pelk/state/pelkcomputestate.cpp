@@ -33,7 +33,7 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
         WriteComputeShader(type);
         if (context.gpuScope) context.gpuScope->ProgramInternal(Pipeline(), type);
     }
-    if (program || lengths || (dirty & (kAtomicCounters | kUniformBuffers | kWorkGroups | kTextures))) {
+    if (program || lengths || (dirty & (kNamedConstants | kUniformBuffers | kWorkGroups | kTextures))) {
         state.constants.Upload(kWork, PelkConstants::kAll);
         state.constants.WriteConstants(type, kWork, PelkConstants::kAll);
     }

@@ -37,7 +37,7 @@ bool PelkLrzState::ValidateLrzState() {
 
     // With a visibility pass, that one writes LRZ for the whole bucket, and the bins only test.
     // There, a later draw may have hidden fragments that count, or have effects, all the same.
-    const bool hasVisibilityPass = context.pendingWorkFlags & UlxPendingWork::kVizStreamActive;
+    const bool hasVisibilityPass = context.buckets->recorded.Has(UlxRecorded::kForVisibility);
     const bool fragmentsCount = CountsSamples() || FragmentShaderWritesMemory();
     const u32 render = buffer | kTest(use.test && !(hasVisibilityPass && fragmentsCount)) |
                        kWrite(use.write && !hasVisibilityPass);
@@ -124,8 +124,9 @@ bool PelkLrzState::LeavesEarlierColor() const {
         state.depthStencil.MayReduceCoverage(shader->Metadata()))
         return true;
     const UlxRenderBucket* bucket = context.buckets->BucketOf(&Framebuffer());
-    const u32 contents = context.buckets->params.flags | (bucket ? bucket->contents : 0);
-    if (!(contents & UlxBucketContent::kColorWrites)) return false;
+    const UlxBucketContents contents =
+        context.buckets->params.contents | (bucket ? bucket->contents : UlxBucketContents());
+    if (!contents.Has(UlxBucketContent::kColorWrites)) return false;
     const UlxFramebufferAttachmentsMask colors = Framebuffer().attached & UlxFramebufferAttachments::kColor;
     if (colors & ~Framebuffer().DrawnColors()) return true;
     for (u32 target : UlxAttachmentPoints(colors)) {

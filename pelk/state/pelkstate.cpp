@@ -18,7 +18,7 @@ constexpr UlxCmdBufType kRender = UlxCmdBufType::Render;
 // The GL state that each topic depends on.
 constexpr u32 kOfShaders = kProgram | kPatchVertices;
 constexpr u32 kOfNamedConstants =
-    kDepthRange | kAtomicCounters | kFramebuffer | kFramebufferFetch | kDrawParameters;
+    kDepthRange | kNamedConstants | kFramebuffer | kFramebufferFetch | kDrawParameters;
 constexpr u32 kOfVertexFetch = kProgram | kVertexAttribs;
 constexpr u32 kOfFramebuffer = kFramebuffer | kSurfaceCompression;
 constexpr u32 kOfTargets = kOfFramebuffer | kFramebufferSrgb | kDither;
@@ -43,17 +43,18 @@ constexpr u32 kOwnSkips = UlxDrawSkip::kImages | UlxDrawSkip::kTessellationBuffe
 template <class Write>
 void PelkState::InBothPasses(const Write& write) {
     write(kRender);
-    if (context.pendingWorkFlags & UlxPendingWork::kVizStreamActive) write(UlxCmdBufType::Visibility);
+    if (context.buckets->recorded.Has(UlxRecorded::kForVisibility)) write(UlxCmdBufType::Visibility);
 }
 
 // Where the topics are optimised with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream,
 // pass and stage become constants, which takes a sixth off a draw with another program.
 [[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     constexpr u32 kOfPunt = kProgram | kFramebuffer;
-    const bool newAccess = context.pendingWorkFlags & UlxPendingWork::kGfxPreamble;
-    if ((newAccess || ((api.gfxDirtyBits | retryBits) & kOfPunt)) && IsPuntToDirectRender()) {
+    const bool newAccess = context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue);
+    if ((newAccess || ((api.gfxDirtyBits | retryBits) & kOfPunt)) &&
+        context.renderModes.IsPuntToDirectRender(context)) {
         context.buckets->ConfigurePuntToDirectRender();
-        context.pendingWorkFlags &= ~UlxPendingWork::kVizStreamActive;
+        context.buckets->recorded &= ~UlxRecorded::kForVisibility;
     }
 
     Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0),
@@ -68,7 +69,7 @@ void PelkState::InBothPasses(const Write& write) {
 
     // From here on nothing fails. Later topics read the shadows of earlier ones.
     const u32 dirty = changes.dirty;
-    if ((context.pendingWorkFlags & UlxPendingWork::kLastWasDispatch) &&
+    if (context.buckets->recorded.Has(UlxRecorded::kDispatchLast) &&
         context.buckets->params.renderMode == UlxRenderMode::Direct) {
         context.preemption->WriteSetRenderMode(kRender, UlxRenderMode::Direct,
                                                PelkPreemptionCounterOffset::Direct);
@@ -89,29 +90,6 @@ void PelkState::InBothPasses(const Write& write) {
         InBothPasses([&](UlxCmdBufType type) { vertexFetch.WriteVfdState(type); });
     }
     if (changes.lrz) UpdateLrz(changes);
-}
-
-bool PelkState::IsPuntToDirectRender() const {
-    if (context.renderModes.standard == UlxRenderMode::Direct) return false;
-    const PelkPipeline& pipeline = Pipeline();
-    if (pipeline.Tessellates() || pipeline.Program(UlxShaderStage::Geometry)) return true;
-    for (const UlxProgram* program : pipeline.GfxPrograms()) {
-        const UlxSymbolInfo& symbols = program->result->symbols;
-        if ((settings.puntOnUav && program->tables->usesStorageResources) ||
-            (settings.puntOnStorageBlocks && symbols.storageBlocks.count != 0) ||
-            (settings.puntOnAtomicCounters && symbols.atomicCounters.bufferCount != 0)) {
-            return true;
-        }
-    }
-    if (!settings.allowFramebufferFetchBinned && FragmentResult() && FragmentResult()->fragmentBlends)
-        return true;
-    if (settings.puntOnColorFormat && Framebuffer().HasYuvColor()) return true;
-
-    const UlxRenderingLayout& layout = *Framebuffer().renderingLayouts[0];
-    return settings.forceDirectRendering || !layout.binning.CanBin() ||
-           UlxLayout::SurfaceRequiresPunt(&context, layout) ||
-           (context.buckets->params.heuristics.flags & UlxPunt::kDispatch) ||
-           (context.renderModes.forced && context.renderModes.forcedMode == UlxRenderMode::Direct);
 }
 
 bool PelkState::Succeeds(UlxStatus status, u32 skipReason) {
@@ -191,7 +169,7 @@ bool PelkState::ValidateTextures(Changes& changes) {
 void PelkState::UpdateShaders(u32 dirty) {
     if (dirty & kProgram) {
         if (shaders.ValidateFragmentShaderWaveSize() ||
-            (context.pendingWorkFlags & UlxPendingWork::kLastWasDispatch)) {
+            (context.buckets->recorded.Has(UlxRecorded::kDispatchLast))) {
             shaders.WriteWaveControl(kRender);
         }
         InBothPasses([&](UlxCmdBufType type) {

@@ -68,7 +68,6 @@ private:
     };
 
     // The steps of ValidateState, in their order.
-    bool IsPuntToDirectRender() const;
     bool ValidateResources(const UlxDrawDescriptor& draw, Changes& changes);
     bool ValidateTextures(Changes& changes);
     bool Succeeds(UlxStatus status, u32 skipReason);

@@ -44,12 +44,13 @@ void WriteScissor(Pm4Writer& out, u32 reg, const UlxRect& rect) {
 bool CapturesFeedback(const UlxSettings& settings, const UlxBinVisit& visit) {
     const bool byVisibilityPass =
         visit.mode == Mode::HwVizBinning && Mode(settings.allowTransformFeedbackBinned) == Mode::HwVizBinning;
-    return visit.first && (visit.bucket->heuristics.flags & UlxPunt::kTransformFeedback) && !byVisibilityPass;
+    return visit.first && visit.bucket->heuristics.flags.Has(UlxPunt::kTransformFeedback) &&
+           !byVisibilityPass;
 }
 
 // The same for statistics: geometry is counted once, fragments in every bin.
 void ConfigureRenderPassPipelineStatsQuery(PelkContext* context, const UlxBinVisit& visit, bool on) {
-    if (!(visit.bucket->contents & UlxBucketContent::kPipelineStatsQuery)) return;
+    if (!visit.bucket->contents.Has(UlxBucketContent::kPipelineStatsQuery)) return;
     if (visit.first && visit.mode != Mode::HwVizBinning) {
         context->HwConfigurePipelineStatsQuery(UlxStatisticsGroup::Geometry, on);
     }
@@ -251,7 +252,7 @@ void PelkContext::HwStoreBin(const UlxBinVisit& visit, UlxSurfaceKind kind) {
 void PelkContext::HwConfigurePreRenderPass(const UlxBinVisit& visit) {
     UlxRenderBucket* bucket = visit.bucket;
     // The preamble of what comes first in the bucket has the last word.
-    const bool dispatchFirst = bucket->contents & UlxBucketContent::kDispatchFirst;
+    const bool dispatchFirst = bucket->contents.Has(UlxBucketContent::kDispatchFirst);
     const bool draws = bucket->heuristics.draws != 0;
     if (draws && dispatchFirst) PelkChain::InsertBucketedIB2Chain(this, bucket, List::RenderPreamble);
     if (bucket->heuristics.dispatches != 0) {

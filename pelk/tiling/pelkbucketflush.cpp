@@ -8,6 +8,7 @@
 #include "pelk/tiling/pelkchain.h"
 #include "pelk/tiling/pelktiling.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/object/ulxquery.h"
 #include "ulx/tiling/ulxtiledregion.h"
 
@@ -21,11 +22,11 @@ constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
 
 // Whether the GPU may pass over second-level buffers whose draws a bin doesn't show: not if they do more.
 bool EnableSkipIb2(const UlxSettings& settings, Mode mode, const UlxRenderBucket& bucket) {
-    const u32 flags = bucket.heuristics.flags;
+    const UlxPuntFlags flags = bucket.heuristics.flags;
     return settings.preDrawMarker && mode == Mode::HwVizBinning && bucket.heuristics.draws != 0 &&
-           !(flags & UlxPunt::kInlineBlit) &&
-           !(bucket.contents & (UlxBucketContent::kQueries | UlxBucketContent::kShaderWrites)) &&
-           (!(flags & UlxPunt::kTransformFeedback) ||
+           !flags.Has(UlxPunt::kInlineClear) &&
+           !bucket.contents.Has(UlxBucketContent::kQueries | UlxBucketContent::kShaderWrites) &&
+           (!flags.Has(UlxPunt::kTransformFeedback) ||
             Mode(settings.allowTransformFeedbackBinned) == Mode::HwVizBinning) &&
            !bucket.perfCounters.AnyBitSet();
 }
@@ -65,15 +66,15 @@ void InsertMultisamplePass(PelkContext* context, UlxRenderBucket* bucket, UlxCmd
 bool IsClearUndefined(const PelkContext* context, const UlxRenderBucket& bucket,
                       UlxFramebufferAttachmentsMask points, UlxFlushReason reason) {
     if (!context->settings->discardUndefinedDepthStencilClears || bucket.clearsHaveQueries ||
-        (bucket.contents & UlxBucketContent::kFramebufferFetch) ||
+        bucket.contents.Has(UlxBucketContent::kFramebufferFetch) ||
         (bucket.renderingLayout->ConvertSurfacesMask(points) & bucket.storedSurfaces)) {
         return false;
     }
     UlxFramebufferAttachmentsMask tested = bucket.drawnMask;
     if (reason == UlxFlushReason::Swap && bucket.framebuffer->IsDefault()) {
-        if (!(context->pendingWorkFlags & UlxPendingWork::kDepthTestAtSwap)) tested &= ~Attachments::kDepth;
-        if (!(context->pendingWorkFlags & UlxPendingWork::kStencilTestAtSwap))
-            tested &= ~Attachments::kStencil;
+        const UlxFrameUseFlags frame = context->backBuffers->frame;
+        if (!frame.Has(UlxFrameUse::kDepthTest)) tested &= ~Attachments::kDepth;
+        if (!frame.Has(UlxFrameUse::kStencilTest)) tested &= ~Attachments::kStencil;
     }
     return !(tested & points);
 }

@@ -1,4 +1,4 @@
-// What this GPU generation adds to a rendering layout, and when it renders one in bins.
+// What this GPU generation adds to a rendering layout.
 
 #include <algorithm>
 #include <new>
@@ -9,14 +9,12 @@
 #include "pelk/tiling/pelkbingroups.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
-#include "ulx/tiling/ulxpuntheuristics.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxmem.h"
 
 namespace {
 
 using Mode = UlxRenderMode;
-using Reason = UlxFlushModeReason;
 
 // The compression flags of one plane of a surface; no size: it has none.
 struct PlaneFlags {
@@ -32,67 +30,6 @@ struct PelkRenderingLayout : UlxRenderingLayout {
 
 const PelkRenderingLayout& Hw(const UlxRenderingLayout& layout) {
     return static_cast<const PelkRenderingLayout&>(layout);
-}
-
-// What a bucket uses that bins can't do, or that the settings keep from them.
-u32 HardPuntFlags(const UlxSettings& settings, u32 flags) {
-    u32 soft = UlxPunt::kInlineBlit | UlxPunt::kClearPunt | UlxPunt::kClearPuntDepth | UlxPunt::kBlend |
-               UlxPunt::kAttachedObject | UlxPunt::kSurfacesWritten | UlxPunt::kFoveated;
-    if (settings.allowFramebufferFetchBinned) soft |= UlxPunt::kAdvancedBlend;
-    if (settings.allowTransformFeedbackBinned) soft |= UlxPunt::kTransformFeedback;
-    if (flags & UlxPunt::kAttachedObject) soft |= UlxPunt::kSamplesQuery;
-    return flags & ~soft;
-}
-
-// Bins pay when much is drawn over the same pixels; the visibility pass pays with much geometry in many bins.
-UlxFlushMode WeighWork(const UlxContext& context, const UlxRenderingLayout& layout,
-                       const UlxPuntHeuristics& work, Mode mode) {
-    const UlxSettings& settings = *context.settings;
-    const bool clearsInGmem = (work.flags & UlxPunt::kInlineBlit) && !(work.flags & UlxPunt::kClearPunt);
-    const bool staysBinned = clearsInGmem || (work.flags & (UlxPunt::kAttachedObject | UlxPunt::kFoveated));
-    if (work.draws == 0) {
-        if (clearsInGmem || (work.flags & UlxPunt::kAttachedObject))
-            return {Mode::Binning, Reason::InlineClear};
-        return {staysBinned ? Mode::Binning : Mode::Direct, Reason::NoDraws};
-    }
-
-    if (!staysBinned) {
-        if (!(work.flags & UlxPunt::kSurfacesWritten)) return {Mode::Direct, Reason::NoSurfacesWritten};
-        if (!(work.flags & (UlxPunt::kClearPuntDepth | UlxPunt::kColorWritten)) &&
-            work.textureSampleInstructions == 0 && work.draws < settings.depthOnlyDirectDrawLimit) {
-            return {Mode::Direct, Reason::DepthOnly};
-        }
-        if (work.texturedVertices != 0 &&
-            work.vertices / work.texturedVertices <= settings.highVertTextureRatioThreshold) {
-            return {Mode::Direct, Reason::HighVertexTextureRatio};
-        }
-    }
-
-    const bool oneBin = layout.binning.binsX == 1 && layout.binning.binsY == 1;
-    if (!oneBin &&
-        (work.vertices >= settings.lowVertexCountLimit || work.draws >= settings.lowDrawCountLimit)) {
-        return {mode, Reason::Default};
-    }
-    if (!staysBinned && !(context.pendingWorkFlags & UlxPendingWork::kTiledRegion) &&
-        !(work.flags & (UlxPunt::kClearPuntDepth | UlxPunt::kBlend))) {
-        const u64 samples = work.textureSampleInstructions;
-        const u64 looped = work.textureSamplesInLoop;
-        const u64 cost = samples >= looped ? settings.loopSampleWeight * looped + (samples - looped)
-                                           : looped / 2 * settings.loopSampleWeight;
-        if (cost / work.draws < settings.lowSamplesPerDrawLimit)
-            return {Mode::Direct, Reason::LowVertexOrBinCount};
-    }
-    constexpr u32 kVerticesOfAQuad = 6;
-    if (oneBin || work.vertices <= kVerticesOfAQuad) return {Mode::Binning, Reason::LowVertexOrBinCount};
-    return {mode, Reason::Default};
-}
-
-Reason WhyNoBins(const UlxRenderingLayout& layout) {
-    if (layout.binning.multiPassFailed) return Reason::BinningConfigFailed;
-    if (!layout.binning.binFits) return Reason::SmallestBinTooLarge;
-    UlxReportRendering(
-        "Direct rendering MSAA surface with downsampling of unsupported format or unaligned dimensions.");
-    return Reason::SurfaceNotAligned;
 }
 
 }  // namespace
@@ -163,36 +100,4 @@ bool PelkContext::HwCanUseMsaaOptimization(const UlxResource* resource,
     const UlxSubResource* image = resource->SubResource(0);
     if (!image || UlxPixelInfo(image->format.pixelFormat).ColorType() == UlxColorType::Float) return true;
     return traits.requestedVersion.major < 3 || traits.requestedVersion.minor < 1;
-}
-
-UlxFlushMode PelkContext::HwDetermineFlushMode(const UlxRenderingLayout& layout,
-                                               const UlxPuntHeuristics& work, UlxRenderMode mode,
-                                               u32 bucketId) {
-    // Only what was recorded for a visibility pass, or for bins, can have them.
-    if (renderModes.standard == Mode::Direct) return {Mode::Direct, Reason::Default};
-    const bool flushes = bucketId != kUlxInvalidBucketId;
-    UlxFlushMode how = {renderModes.forced ? renderModes.forcedMode : mode, Reason::Default};
-
-    if (UlxLayout::SurfaceRequiresPunt(this, layout)) {
-        how = {Mode::Direct, WhyNoBins(layout)};
-    } else if (pendingWorkFlags & UlxPendingWork::kAutoRenderMode) {
-        if (how.mode != Mode::Direct && HardPuntFlags(*settings, work.flags)) {
-            how = {Mode::Direct, Reason::Heuristics};
-        } else if (how.mode != Mode::Direct && flushes && !renderModes.forced) {
-            how = WeighWork(*this, layout, work, how.mode);
-        }
-        if (flushes && renderModes.FindBucketMode(submit.frame, submit.flushInFrame, bucketId, &how.mode)) {
-            how.reason = Reason::PerBucketSetting;
-        }
-    }
-    if (how.mode == Mode::HwVizBinning &&
-        (!layout.binning.groupsFormed || renderModes.standard == Mode::Binning)) {
-        how = {Mode::Binning, Reason::InvalidHwDistribution};
-    }
-
-    if (flushes && how.mode == Mode::Direct && work.draws != 0 && layout.ResolvesOnStore()) {
-        UlxReportPerformance(&khrDebug,
-                             "Punting to direct with MSAA downsample on store optimization enabled");
-    }
-    return how;
 }

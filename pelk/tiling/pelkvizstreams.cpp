@@ -175,9 +175,9 @@ void PelkContext::HwResizeVizStream() {
 void PelkContext::HwInsertVisibilityPass(UlxRenderBucket* bucket, u32 binningPass) {
     const UlxBinningLayout& binning = bucket->renderingLayout->binning;
     // Each binning pass sees all vertices; they are counted and captured in the first.
-    const bool counts = binningPass == 0 && (bucket->contents & UlxBucketContent::kPipelineStatsQuery);
+    const bool counts = binningPass == 0 && bucket->contents.Has(UlxBucketContent::kPipelineStatsQuery);
     const bool captures =
-        binningPass == 0 && (bucket->heuristics.flags & UlxPunt::kTransformFeedback) &&
+        binningPass == 0 && bucket->heuristics.flags.Has(UlxPunt::kTransformFeedback) &&
         UlxRenderMode(settings->allowTransformFeedbackBinned) == UlxRenderMode::HwVizBinning;
 
     tiling->vizStreams.ConfigureVisibilityPass(binning, binning.passes[binningPass]);

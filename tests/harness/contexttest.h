@@ -9,12 +9,13 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
 
 // A device and a context on the GPU of the stand-ins, for tests of what lies below the exported interface:
 //
 //     TEST_F(ContextTest, AFlushSubmitsWhatWasRecorded) {
 //         context->HwInsertWaitForIdle(UlxCmdBufType::Main);
-//         context->pendingWorkFlags |= UlxPendingWork::kDraw;
+//         context->buckets->recorded |= UlxRecorded::kDraw;
 //         pvntest::StartLog();
 //         context->cmdMgr->Flush(UlxFlushReason::Api);
 //         EXPECT_EQ(pvntest::TakeLog().Count(Pm4Op::WaitForIdle), 1u);

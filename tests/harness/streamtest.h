@@ -96,7 +96,7 @@ protected:
         cmd[3] = value;
     }
     static void EndRecord(UlxContext* in, UlxCmdBufType type) {
-        in->pendingWorkFlags |= UlxPendingWork::kDraw;
+        in->buckets->recorded |= UlxRecorded::kDraw;
         in->cmdMgr->ConfirmEntries(type);
     }
     // Records a read of the memory.

@@ -144,8 +144,8 @@ private:
         if (point < kUlxColorAttachments) DescribeColors(&copy);
 
         // The regions that a fresh back buffer needn't load are written now.
-        if (draw.IsDefault() &&
-            !(draw.flags & (UlxFramebufferFlag::kRendered | UlxFramebufferFlag::kBucketed))) {
+        if (draw.IsDefault() && !(draw.flags & UlxFramebufferFlag::kBucketed) &&
+            !context->buckets->recorded.Has(UlxRecorded::kUnbucketed)) {
             draw.ClearSkipRects(draw.MaskOf(point) | 1u << point);
         }
         context->SetError(UlxCopyImage(context, copy));

@@ -43,7 +43,7 @@ void UlxContext::GlBindProgramPipeline(GLuint name) {
     if ((name != 0 && !pipeline) || pipeline.Get() == api.boundPipeline) return;
     const UlxRef previous(this, std::exchange(api.boundPipeline, pipeline.Release()));
     UpdateActivePipeline(this);
-    if (api.pipeline && api.pipeline == api.boundPipeline) UlxDraw::HwSetProgramState(this);
+    if (api.pipeline && api.pipeline == api.boundPipeline) UlxDraw::DirtyPrograms(this);
 }
 
 void UlxContext::GlUseProgramStages(GLuint name, GLbitfield stages, GLuint programName) {
@@ -57,7 +57,7 @@ void UlxContext::GlUseProgramStages(GLuint name, GLbitfield stages, GLuint progr
         bool supplies = result && result->Contains(UlxHwShaderTypeOf(stage));
         pipeline->AttachProgram(this, supplies ? program.Get() : nullptr, stage);
     }
-    if (pipeline.Get() == api.pipeline) UlxDraw::HwSetProgramState(this);
+    if (pipeline.Get() == api.pipeline) UlxDraw::DirtyPrograms(this);
 }
 
 void UlxContext::GlActiveShaderProgram(GLuint name, GLuint program) {

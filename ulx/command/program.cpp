@@ -37,7 +37,7 @@ void UpdateContextProgramStatePostLink(UlxContext* context, UlxProgram* program)
     bool inUse = program == api.program || (api.pipeline && api.pipeline->IsProgramAttached(program));
     if ((!inUse && program != api.heldProgram) || !program->IsLinked(context)) return;
     UpdateActivePipeline(context);
-    UlxDraw::HwSetProgramState(context);
+    UlxDraw::DirtyPrograms(context);
 }
 
 // `program` isn't the current one. The held program shares the reference of api.program while they are the
@@ -220,7 +220,7 @@ void UlxContext::GlUseProgram(GLuint name) {
     const bool known = program.Get() == api.program || (program && program.Get() == api.heldProgram);
     if (program.Get() != api.program) SetCurrentProgram(this, std::move(program));
     if (!known) {
-        if (api.pipeline) UlxDraw::HwSetProgramState(this);
+        if (api.pipeline) UlxDraw::DirtyPrograms(this);
     } else if (device->contextsShare) {
         // What other contexts did to a program shows once it is bound again.
         UlxDraw::DirtyProgramValues(this);

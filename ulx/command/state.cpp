@@ -19,7 +19,7 @@ constexpr u32 kAllDrawBuffers = (1u << kUlxDrawBuffers) - 1;
 
 // What follows from a switch that has just been turned, beyond its dirty bits.
 void CapabilityChanged(UlxContext* context, GLenum capability) {
-    if (capability == GL_PRIMITIVE_RESTART_FIXED_INDEX) UlxDraw::HwSetProgramState(context);
+    if (capability == GL_PRIMITIVE_RESTART_FIXED_INDEX) UlxDraw::DirtyPrograms(context);
     if (capability == GL_DEPTH_TEST || capability == GL_STENCIL_TEST)
         UlxBindings::NoteDepthStencilTests(context);
 }
@@ -60,22 +60,6 @@ UlxWindowBox BoxOf(GLint x, GLint y, GLsizei width, GLsizei height) {
     return {.left = x, .top = end(y, height), .right = end(x, width), .bottom = y};
 }
 
-void HintRenderMode(UlxContext* context, GLenum hint) {
-    UlxReportPerformance(&context->khrDebug, "Attempting to override Shiftpass: %08x", hint);
-    UlxRenderModes& modes = context->renderModes;
-    if (hint == GL_CPU_OPTIMIZED_TOVN) modes.forcedMode = UlxRenderMode::Binning;
-    if (hint == GL_GPU_OPTIMIZED_TOVN) modes.forcedMode = UlxRenderMode::HwVizBinning;
-    if (hint == GL_RENDER_DIRECT_TO_FRAMEBUFFER_TOVN) modes.forcedMode = UlxRenderMode::Direct;
-
-    // Commands that were recorded for direct rendering can't be binned.
-    modes.forced = modes.standard != UlxRenderMode::Direct || modes.forcedMode == UlxRenderMode::Direct;
-    if (!modes.forced) {
-        UlxReportPerformance(&context->khrDebug, "Hint invalid: Direct render forced from panel");
-    } else if (context->settings->forcedRenderMode < u32(UlxRenderMode::Count)) {
-        modes.forcedMode = UlxRenderMode(context->settings->forcedRenderMode);
-    }
-}
-
 }  // namespace
 
 void UlxContext::GlEnable(GLenum capability) {
@@ -83,7 +67,7 @@ void UlxContext::GlEnable(GLenum capability) {
 }
 
 void UlxContext::GlDisable(GLenum capability) {
-    if (capability == GL_BINNING_CONTROL_HINT_TOVN) renderModes.forced = false;
+    if (capability == GL_BINNING_CONTROL_HINT_TOVN) renderModes.ForgetHint();
     SetCapability(this, capability, false);
 }
 
@@ -174,7 +158,7 @@ void UlxContext::GlPrimitiveBoundingBox(GLfloat minX, GLfloat minY, GLfloat minZ
 
 void UlxContext::GlHint(GLenum target, GLenum hint) {
     if (target == GL_GENERATE_MIPMAP_HINT) api.generateMipmapHint = hint;
-    if (target == GL_BINNING_CONTROL_HINT_TOVN && api.binningHintArmed) HintRenderMode(this, hint);
+    if (target == GL_BINNING_CONTROL_HINT_TOVN && api.binningHintArmed) renderModes.Hint(this, hint);
     if (target == GL_FRAGMENT_SHADER_DERIVATIVE_HINT) {
         api.derivativeHint = hint;
         device->shaderCompiler->SetDerivativeHint(hint == GL_NICEST);

@@ -111,10 +111,10 @@ private:
 // commands at hand. Reordered dispatches run in front of such a bucket.
 bool IsPlainBinnedBucket(const UlxContext* context) {
     const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
-    return !(context->buckets->params.flags &
-             (UlxBucketContent::kDispatchFirst | UlxBucketContent::kShaderWrites)) &&
+    return !context->buckets->params.contents.Has(UlxBucketContent::kDispatchFirst |
+                                                  UlxBucketContent::kShaderWrites) &&
            context->renderModes.standard != UlxRenderMode::Direct && bucket &&
-           !(bucket->heuristics.flags & (UlxPunt::kInlineBlit | UlxPunt::kForcedDirect)) &&
+           !bucket->heuristics.flags.Has(UlxPunt::kInlineClear | UlxPunt::kForcedDirect) &&
            bucket->renderMode != UlxRenderMode::Direct;
 }
 
@@ -125,7 +125,8 @@ bool WouldBinsCrossBarrier(const UlxContext* context) {
     const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
     if (open.heuristics.draws == 0 && (!bucket || bucket->heuristics.draws == 0)) return false;
     const auto mayStore = [](const UlxProgram* program) { return program->tables->usesStorageResources; };
-    return ((open.flags | (bucket ? bucket->contents : 0)) & UlxBucketContent::kShaderWrites) ||
+    return (open.contents | (bucket ? bucket->contents : UlxBucketContents()))
+               .Has(UlxBucketContent::kShaderWrites) ||
            std::ranges::any_of(context->api.pipeline->GfxPrograms(), mayStore);
 }
 
@@ -142,7 +143,7 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
 
     const bool binned = IsPlainBinnedBucket(context);
     const bool asyncDispatch =
-        user == UlxBarrierUser::Dispatch && context->pendingWorkFlags & UlxPendingWork::kAsyncCompute;
+        user == UlxBarrierUser::Dispatch && context->buckets->recorded.Has(UlxRecorded::kAsyncCompute);
     const bool drawBehindDispatches =
         user == UlxBarrierUser::Draw && context->settings->dispatchReorderCheck && binned;
     const UlxCmdBufType stream =
@@ -154,7 +155,7 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
         context->cmdMgr->ConfirmEntries(UlxCmdBufType::Render);
     }
     if (barriers & GL_CLIENT_MAPPED_BUFFER_BARRIER_BIT_EXT) {
-        if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) {
+        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) {
             context->HwInsertCacheFlush(UlxCmdBufType::Visibility);
         }
         context->HwInsertCacheFlush(stream);
@@ -163,6 +164,6 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     if (user == UlxBarrierUser::Transfer) context->cmdMgr->ConfirmVizAndRenderEntries();
     if (drawBehindDispatches) {
         context->cmdMgr->ConfirmEntries(stream);
-        context->buckets->params.flags |= UlxBucketContent::kAsyncCompute;
+        context->buckets->params.contents |= UlxBucketContent::kAsyncCompute;
     }
 }

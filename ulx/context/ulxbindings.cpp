@@ -100,9 +100,7 @@ UlxStatus UlxBindings::BindDrawFramebuffer(UlxContext* context, UlxFramebufferOb
 }
 
 void UlxBindings::NoteDepthStencilTests(UlxContext* context) {
-    if (!context->api.drawFramebuffer->IsDefault()) return;
-    if (context->api.depthTest) context->pendingWorkFlags |= UlxPendingWork::kDepthTestAtSwap;
-    if (context->api.stencilTest) context->pendingWorkFlags |= UlxPendingWork::kStencilTestAtSwap;
+    if (context->api.drawFramebuffer->IsDefault()) context->backBuffers->NoteDepthStencilTests();
 }
 
 void UlxBindings::BindReadFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer) {
@@ -148,8 +146,7 @@ UlxFramebufferObject* UlxBindings::AcquireFramebufferContents(UlxContext* contex
     UlxFramebufferObject* framebuffer = AcquireFramebuffer(context, target);
     // Only the draw surface's preservation is ever put off.
     const bool isDrawSurface = target != GL_READ_FRAMEBUFFER || context->readSurface == context->drawSurface;
-    if (framebuffer->IsDefault() && isDrawSurface &&
-        (context->pendingWorkFlags & UlxPendingWork::kPreservation))
+    if (framebuffer->IsDefault() && isDrawSurface && context->backBuffers->IsPreservationDue())
         context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
     return framebuffer;
 }

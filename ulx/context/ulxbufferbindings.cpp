@@ -67,8 +67,8 @@ void UlxBufferBindings::DirtyAssociatedBufferApiState(UlxContext* context, Targe
             api.computeDirtyBits |= UlxComputeDirty::kStorageBuffers;
             break;
         case Target::AtomicCounter:
-            api.gfxDirtyBits |= UlxGfxDirty::kAtomicCounters;
-            api.computeDirtyBits |= UlxComputeDirty::kAtomicCounters;
+            api.gfxDirtyBits |= UlxGfxDirty::kNamedConstants;
+            api.computeDirtyBits |= UlxComputeDirty::kNamedConstants;
             break;
         default:
             break;

@@ -31,8 +31,6 @@
 namespace {
 constexpr UlxGlVersion kVersions[] = {{1, 0}, {1, 1}, {2, 0}, {3, 0}, {3, 1}, {3, 2}};
 
-constexpr u32 kNoForcedRenderMode = 3;
-
 constexpr UlxNamespace* UlxContext::*kPrivateNameSpaces[] = {
     &UlxContext::framebuffers,       &UlxContext::perfMonitors, &UlxContext::queries,
     &UlxContext::transformFeedbacks, &UlxContext::vertexArrays,
@@ -141,15 +139,7 @@ void UlxContext::InitTraits(const UlxContextCreateData& data) {
     traits.protectedContent = data.kernelContextFlags & UlxKernelContextFlags::kProtected;
     traits.preemptionStyle = priority == UlxKernelContextFlags::kPriorityHigh ? 0 : settings->preemptionStyle;
 
-    renderModes.standard =
-        UlxRenderMode(traits.protectedContent ? settings->protectedRenderMode : settings->renderMode);
-    // A visibility pass without draws would find all bins empty, and have their stores left out.
-    if (settings->keepVisibilityStreamInactive && renderModes.standard == UlxRenderMode::HwVizBinning)
-        renderModes.standard = UlxRenderMode::Binning;
-    renderModes.forced = settings->forcedRenderMode != kNoForcedRenderMode;
-    if (renderModes.forced) renderModes.forcedMode = UlxRenderMode(settings->forcedRenderMode);
-    renderModes.CreatePerBucketRenderModeEntries(*settings);
-
+    renderModes.Init(*settings, traits.protectedContent);
     i32 bins =
         i32(settings->binsPerSubmitSwitchFrame ? settings->initialBinsPerSubmit : settings->binsPerSubmit);
     submit.binsPerSubmit = u32(std::abs(bins));
@@ -250,10 +240,6 @@ UlxStatus UlxContext::InitApiState(const UlxContextCreateData& data) {
         UlxCallocArray<UlxCacheInvalidateState::Range>(settings->partialInvalidateQueueSize, UlxMemType::GL);
     if (cpuWrites.ranges) cpuWrites.capacity = settings->partialInvalidateQueueSize;
 
-    if (settings->autoRenderModeSwitch) pendingWorkFlags |= UlxPendingWork::kAutoRenderMode;
-    if (renderModes.standard == UlxRenderMode::HwVizBinning) {
-        pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
-    }
     khrDebug.output = data.debug;
     return khrDebug.Init(&settings->khrDebugFilterMode, settings->maxDebugLoggedMessages,
                          settings->maxDebugMessageLength);

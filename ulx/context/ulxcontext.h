@@ -6,11 +6,11 @@
 #include "ulx/context/ulxapistate.h"
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
-#include "ulx/context/ulxrendermodes.h"
 #include "ulx/device/ulxsettingvalues.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
+#include "ulx/tiling/ulxrendermodes.h"
 #include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxkhrdebug.h"
 
@@ -201,7 +201,7 @@ public:
     UlxNamespace* transformFeedbacks = nullptr;
     UlxNamespace* vertexArrays = nullptr;
 
-    u64 pendingWorkFlags = 0;           // UlxPendingWork
+    bool lost = false;                  // the GPU has given it up
     pvn_syncobj* serverWait = nullptr;  // what the next submission waits for
     u32 drawSkipMask = 0;               // UlxDrawSkip
     u32 dispatchSkipMask = 0;           // UlxDispatchSkip

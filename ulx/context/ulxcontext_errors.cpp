@@ -87,7 +87,7 @@ GLenum UlxContext::GetError() {
 }
 
 void UlxContext::SetContextLost() {
-    pendingWorkFlags |= UlxPendingWork::kContextLost;
+    lost = true;
     device->LoseContexts(shareGroup->Id());
     // The calling thread goes on without the context, which can't do anything any more, and still learns of
     // the loss.

@@ -6,6 +6,7 @@
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxdebug.h"
 
 namespace {
@@ -39,7 +40,7 @@ UlxStatus UlxContext::PvnStatusToUlxStatus(int result) {
 
 UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
     *sync = nullptr;
-    if (pendingWorkFlags & UlxPendingWork::kUnsubmitted) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
+    if (buckets->recorded.Has(UlxRecorded::kUnsubmitted)) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
     int result = device->pvn.syncObjCreate(sync, device->pvnDevice, cmdMgr->PvnContext(),
                                            cmdMgr->GetLastSubmittedTimestamp().id);
     if (result == 0) return UlxStatus::Ok;

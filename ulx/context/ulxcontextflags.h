@@ -5,50 +5,6 @@
 // The bits of a context's flag words. Each word is set where GL calls or commands are recorded and read
 // by the validation before a draw, the hardware layer or the flush.
 
-// UlxContext::pendingWorkFlags: what is recorded but not submitted, and what the next flush must know.
-namespace UlxPendingWork {
-constexpr u64 kDraw = 1ull << 0;
-constexpr u64 kAsyncBlit = 1ull << 1;
-constexpr u64 kInlineClear = 1ull << 2;
-constexpr u64 kQuery = 1ull << 3;
-constexpr u64 kResolvePass = 1ull << 4;
-constexpr u64 kFlagClear = 1ull << 5;  // clear of compression flags or of an LRZ buffer
-constexpr u64 kGfxPreamble = 1ull << 6;
-constexpr u64 kComputePreamble = 1ull << 7;
-constexpr u64 kDrawBufferAcquired = 1ull << 8;  // back buffer of the draw surface
-constexpr u64 kPreservation = 1ull << 9;        // earlier back-buffer contents are still to be loaded
-constexpr u64 kDispatch = 1ull << 11;
-constexpr u64 kUnbucketed = 1ull << 12;  // commands that no render bucket has taken yet
-constexpr u64 kTransformFeedback = 1ull << 13;
-constexpr u64 kBucketedBlit = 1ull << 15;  // a blit with a bucket of its own
-constexpr u64 kInlineBlit = 1ull << 16;    // a blit inside a bucket that has other work
-constexpr u64 kShaderWrites = 1ull << 19;
-constexpr u64 kTiledRegion = 1ull << 20;
-constexpr u64 kTiledRegionCoversAll = 1ull << 21;
-constexpr u64 kDepthStencilUndefined = 1ull << 22;
-constexpr u64 kContextLost = 1ull << 23;
-constexpr u64 kReadBufferAcquired = 1ull << 24;  // back buffer of the read surface
-constexpr u64 kAutoRenderMode = 1ull << 25;      // the flush may choose another mode than the default
-constexpr u64 kLastWasDispatch = 1ull << 26;
-
-// The default framebuffer since the last swap.
-constexpr u64 kDefaultRendered = 1ull << 27;
-constexpr u64 kDefaultColorCleared = 1ull << 28;
-constexpr u64 kDefaultDepthCleared = 1ull << 29;
-constexpr u64 kDefaultStencilCleared = 1ull << 30;
-constexpr u64 kDefaultDepthWritten = 1ull << 31;
-constexpr u64 kDefaultStencilWritten = 1ull << 32;
-
-constexpr u64 kVizStreamActive = 1ull << 34;  // commands also go to the visibility stream
-constexpr u64 kDepthTestAtSwap = 1ull << 36;
-constexpr u64 kStencilTestAtSwap = 1ull << 37;
-constexpr u64 kAsyncCompute = 1ull << 38;  // the current dispatch goes to the asynchronous stream
-
-// Any of these makes a fence wait for the next submission instead of the last one.
-constexpr u64 kUnsubmitted =
-    kDraw | kAsyncBlit | kInlineClear | kQuery | kResolvePass | kFlagClear | kDispatch | kBucketedBlit;
-}  // namespace UlxPendingWork
-
 // UlxApiState::gfxDirtyBits: GL state that changed since the last draw.
 namespace UlxGfxDirty {
 constexpr u32 kDepth = 1u << 0;
@@ -65,7 +21,7 @@ constexpr u32 kScissor = 1u << 11;
 constexpr u32 kMultisample = 1u << 12;
 constexpr u32 kProgram = 1u << 13;
 constexpr u32 kUniformBuffers = 1u << 15;
-constexpr u32 kAtomicCounters = 1u << 16;
+constexpr u32 kNamedConstants = 1u << 16;  // atomic counter buffers, colour matrices of YUV textures
 constexpr u32 kStorageBuffers = 1u << 17;
 constexpr u32 kVertexAttribs = 1u << 18;
 constexpr u32 kVertexBuffers = 1u << 19;
@@ -87,7 +43,7 @@ constexpr u32 kAll = ~0u;
 namespace UlxComputeDirty {
 constexpr u32 kImages = 1u << 0;
 constexpr u32 kTextures = 1u << 1;
-constexpr u32 kAtomicCounters = 1u << 2;
+constexpr u32 kNamedConstants = 1u << 2;  // atomic counter buffers, colour matrices of YUV textures
 constexpr u32 kStorageBuffers = 1u << 3;
 constexpr u32 kProgram = 1u << 5;
 constexpr u32 kUniformBuffers = 1u << 7;

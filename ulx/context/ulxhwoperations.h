@@ -2,6 +2,7 @@
 
 #include "include/gles.h"
 #include "ulx/tiling/ulxhwtilingoperations.h"
+#include "ulx/tiling/ulxrecorded.h"
 #include "ulx/util/ulxenums.h"
 
 enum class UlxStatisticsGroup : u32;
@@ -121,7 +122,7 @@ public:
     virtual void HwOverrideBltLibCreateData(BltCreate*) const {}
 
     // Returns the surfaces that draws write with the validated state: UlxPunt::k...Written.
-    virtual u32 HwSetSurfacesWritten() = 0;
+    virtual UlxPuntFlags HwSetSurfacesWritten() = 0;
 
     virtual u64 HwGMemVirtualBaseAddress() const { return 0; }
     virtual void HwConfigurePipelineStatsQuery(UlxStatisticsGroup, bool on) = 0;

@@ -113,8 +113,8 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
     if (sampler.type == GL_SAMPLER_EXTERNAL_OES &&
         (texture->yuvLayoutChanged.exchange(false) || context->shareGroup->IsShared())) {
         // The shaders' YUV matrices are among the constants that these stand for.
-        api.gfxDirtyBits |= UlxGfxDirty::kAtomicCounters;
-        api.computeDirtyBits |= UlxComputeDirty::kAtomicCounters;
+        api.gfxDirtyBits |= UlxGfxDirty::kNamedConstants;
+        api.computeDirtyBits |= UlxComputeDirty::kNamedConstants;
     }
     const u32 before = StorageStamp(texture);
     ULX_TRY(texture->PreRenderProcessing(context, texture->GetSubResourceRange(unit.sampler)));

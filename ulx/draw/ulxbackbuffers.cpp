@@ -19,17 +19,10 @@
 
 namespace {
 
-namespace Work = UlxPendingWork;
 using Point = UlxFramebufferAttachmentType;
-
-constexpr u64 kAcquired = Work::kDrawBufferAcquired | Work::kReadBufferAcquired;
 
 // What the tap library is told that a buffer holds.
 constexpr u32 kTapColor = 1, kTapDepth = 2, kTapStencil = 4;
-
-u64 AcquiredFlag(UlxSurfaceSide side) {
-    return side == UlxSurfaceSide::Draw ? Work::kDrawBufferAcquired : Work::kReadBufferAcquired;
-}
 
 // The image as the application sees it.
 UlxRect WindowRect(const UlxSubResource& image) {
@@ -90,7 +83,7 @@ UlxFramebufferObject* UlxBackBuffers::DefaultFramebuffer(UlxSurfaceSide side) co
 void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
     context->drawSurface = draw;
     context->readSurface = read;
-    context->pendingWorkFlags &= ~(kAcquired | Work::kPreservation);
+    acquired[0] = acquired[1] = preservationDue = false;
     backBuffer = nullptr;
     std::ranges::fill(preserveSources, nullptr);
     history.SetFullyDirty();  // others may render to the window meanwhile
@@ -100,9 +93,9 @@ void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
 void UlxBackBuffers::ReleaseSurfaces() {
     // The surfaces may be destroyed next, or go to another context, so work on their buffers can't stay
     // unsubmitted, whatever the settings say about flushes.
-    if (context->pendingWorkFlags & kAcquired && !(context->pendingWorkFlags & Work::kContextLost)) {
+    if ((acquired[0] || acquired[1]) && !context->lost) {
         context->cmdMgr->Flush(UlxFlushReason::FboDestroy);
-        if (context->pendingWorkFlags & Work::kPreservation) {
+        if (preservationDue) {
             PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
             context->cmdMgr->Flush(UlxFlushReason::FboDestroy);
         }
@@ -118,14 +111,10 @@ void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
     if (framebuffer == context->api.drawFramebuffer) UlxBindings::NotifyDrawFramebufferChanged(context);
 }
 
-bool UlxBackBuffers::AcquireBackBuffer(UlxSurfaceSide side) {
-    return (context->pendingWorkFlags & AcquiredFlag(side)) || AcquireFromSurface(side);
-}
-
 [[gnu::noinline]] bool UlxBackBuffers::AcquireFromSurface(UlxSurfaceSide side) {
     EglSurface* surface = side == UlxSurfaceSide::Draw ? context->drawSurface : context->readSurface;
     if (!surface) {
-        context->pendingWorkFlags |= AcquiredFlag(side);
+        acquired[u32(side)] = true;
         return true;
     }
 
@@ -138,7 +127,7 @@ bool UlxBackBuffers::AcquireBackBuffer(UlxSurfaceSide side) {
         if (newFrame) surface->ForgetFrameContents();  // the next attempt begins the frame
         return false;
     }
-    context->pendingWorkFlags |= AcquiredFlag(side);
+    acquired[u32(side)] = true;
     if (newFrame) BeginFrame(side, *surface);
     return true;
 }
@@ -211,18 +200,17 @@ void UlxBackBuffers::BeginFrame(UlxSurfaceSide side, const EglSurface& surface) 
     }
 
     UlxFramebufferObject& framebuffer = *DefaultFramebuffer(side);
-    context->pendingWorkFlags &= ~Work::kPreservation;
+    preservationDue = false;
     if (preserves && settings.preserveImmediately) {
         PreserveBackBufferViaBlt(side, false);
     } else if (preserves) {
-        context->pendingWorkFlags |= Work::kPreservation;
+        preservationDue = true;
     } else if (!surface.IsDamageRegionSet()) {
         SkipLoad(framebuffer, Point::Color0);
     }
     if (!settings.preserveDepthStencilAcrossSwaps) {
         SkipLoad(framebuffer, Point::Depth);
         SkipLoad(framebuffer, Point::Stencil);
-        context->pendingWorkFlags |= Work::kDepthStencilUndefined;
     }
     UlxClears::ClearBuffersForDebug(context);
 }
@@ -276,11 +264,11 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
     const bool isDraw = side == UlxSurfaceSide::Draw;
     UlxResource* source = PreserveSource(side);
     const UlxFramebufferAttachment& target = DefaultFramebuffer(side)->attachments[0];
-    const bool redrawn = isDraw && context->pendingWorkFlags & Work::kTiledRegionCoversAll;
+    const bool redrawn = isDraw && frame.Has(UlxFrameUse::kRedrawn);
     // Before the copies, which may flush.
     const UlxSwapHistory::Entry stale = history.Current();
     if (isDraw) history.SetCurrentClean();
-    if (isDraw && !clipToTile) context->pendingWorkFlags &= ~Work::kPreservation;
+    if (isDraw && !clipToTile) preservationDue = false;
     if (redrawn || !source || !source->SubResource(0) || !target.SubResource()) return;
 
     const UlxRect whole = WindowRect(*source->SubResource(0));
@@ -306,7 +294,7 @@ bool UlxBackBuffers::IsSingleBufferFlush(UlxFlushReason reason) const {
 
 // The window system shows one sample a pixel.
 void UlxBackBuffers::PrepareDisplayableSurface(UlxFlushReason reason) {
-    if (!(context->pendingWorkFlags & Work::kDrawBufferAcquired)) return;
+    if (!IsAcquired(UlxSurfaceSide::Draw)) return;
     if (reason != UlxFlushReason::Swap && !IsSingleBufferFlush(reason)) return;
     const UlxFramebufferAttachment& color = DefaultFramebuffer(UlxSurfaceSide::Draw)->attachments[0];
     if (!color.SubResource() || color.SubResource()->samples < 2) return;
@@ -320,10 +308,9 @@ void UlxBackBuffers::InsertWindowFences() {
             context->device->pvn.syncObjWait(fence, kPvnWaitForever);
         }
     };
-    const bool hasDraw = context->pendingWorkFlags & Work::kDrawBufferAcquired;
+    const bool hasDraw = IsAcquired(UlxSurfaceSide::Draw);
     if (hasDraw) insert(UlxSurfaceSide::Draw);
-    if (context->pendingWorkFlags & Work::kReadBufferAcquired &&
-        !(hasDraw && context->readSurface == context->drawSurface)) {
+    if (IsAcquired(UlxSurfaceSide::Read) && !(hasDraw && context->readSurface == context->drawSurface)) {
         insert(UlxSurfaceSide::Read);
     }
 }
@@ -336,9 +323,8 @@ void UlxBackBuffers::NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason) {
 
 // The next use acquires the surface's next buffer.
 void UlxBackBuffers::ForgetDrawBuffer() {
-    const bool isAlsoRead = context->readSurface == context->drawSurface;
-    context->pendingWorkFlags &=
-        ~((isAlsoRead ? kAcquired : Work::kDrawBufferAcquired) | Work::kPreservation);
+    acquired[u32(UlxSurfaceSide::Draw)] = preservationDue = false;
+    if (context->readSurface == context->drawSurface) acquired[u32(UlxSurfaceSide::Read)] = false;
 }
 
 UlxStatus UlxBackBuffers::SwapBuffers() {
@@ -352,8 +338,7 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
     // A frame without rendering is presented too. The surface reports it if there is no buffer.
     AcquireBackBuffer(UlxSurfaceSide::Draw);
     context->cmdMgr->Flush(UlxFlushReason::Swap);
-    const bool lost = context->pendingWorkFlags & Work::kContextLost;
-    if (!lost) {
+    if (!context->lost) {
         DumpFrame();
         AnnounceToTap(backBuffer, kTapColor);
         ForgetDrawBuffer();
@@ -361,7 +346,7 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
     }
     if (tiled) region.StartTileRender(tile, startMask);
     EndFrame();
-    return lost ? UlxStatus::ContextLost : UlxStatus::Ok;
+    return context->lost ? UlxStatus::ContextLost : UlxStatus::Ok;
 }
 
 void UlxBackBuffers::DumpFrame() const {
@@ -383,10 +368,11 @@ void UlxBackBuffers::EndFrame() {
                                     context->settings->duntTestFrameInterval)) {
         UlxDebugAids::RunDuntTest(context);
     }
-    context->pendingWorkFlags &=
-        ~(Work::kTiledRegionCoversAll | Work::kDefaultRendered | Work::kDefaultColorCleared |
-          Work::kDefaultDepthCleared | Work::kDefaultStencilCleared | Work::kDefaultDepthWritten |
-          Work::kDefaultStencilWritten | Work::kDepthTestAtSwap | Work::kStencilTestAtSwap);
-    if (context->api.depthTest) context->pendingWorkFlags |= Work::kDepthTestAtSwap;
-    if (context->api.stencilTest) context->pendingWorkFlags |= Work::kStencilTestAtSwap;
+    frame = {};
+    NoteDepthStencilTests();
+}
+
+void UlxBackBuffers::NoteDepthStencilTests() {
+    frame |= UlxFrameUse::kDepthTest.If(context->api.depthTest) |
+             UlxFrameUse::kStencilTest.If(context->api.stencilTest);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ulx/draw/ulxframeuse.h"
 #include "ulx/draw/ulxswaphistory.h"
 #include "ulx/util/ulxenums.h"
 #include "ulx/util/ulxpreserverects.h"
@@ -22,7 +23,7 @@ struct UlxPreserveMethod {
 //     if (!context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw)) return;
 //
 // A window that preserves its contents comes with the buffer presented last, the preserve source. Copying
-// from it is put off (UlxPendingWork::kPreservation) until rendering shows that the old contents are needed.
+// from it is put off (IsPreservationDue) until rendering shows that the old contents are needed.
 class UlxBackBuffers {
 public:
     explicit UlxBackBuffers(UlxContext* context) : context(context) {}
@@ -35,12 +36,17 @@ public:
 
     // False when the surface gives no buffer. The default framebuffer is without images then, and the next
     // call asks again.
-    bool AcquireBackBuffer(UlxSurfaceSide side);
+    bool AcquireBackBuffer(UlxSurfaceSide side) { return IsAcquired(side) || AcquireFromSurface(side); }
+    // Since the last swap.
+    bool IsAcquired(UlxSurfaceSide side) const { return acquired[u32(side)]; }
     // The context's part of eglSwapBuffers; ContextLost is its only failure.
     UlxStatus SwapBuffers();
 
     // Null unless the window preserves its contents.
     UlxResource* PreserveSource(UlxSurfaceSide side) const { return preserveSources[u32(side)]; }
+    // Whether the draw surface's earlier contents have yet to get into its back buffer, and that they have.
+    bool IsPreservationDue() const { return preservationDue; }
+    void NotePreserved() { preservationDue = false; }
     // For a draw surface that has a preserve source.
     UlxPreserveMethod DeterminePreserveMethod() const;
     // Copies what is stale in the back buffer. With clipToTile, the tiled region that the application renders
@@ -59,6 +65,10 @@ public:
     void InsertWindowFences();
     void NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason);
 
+    // The depth and stencil tests that are on now may be applied to the default framebuffer.
+    void NoteDepthStencilTests();
+    UlxFrameUseFlags frame;
+
 private:
     bool AcquireFromSurface(UlxSurfaceSide side);
     UlxFramebufferObject* DefaultFramebuffer(UlxSurfaceSide side) const;
@@ -75,6 +85,8 @@ private:
     void EndFrame();
 
     UlxContext* const context;
+    bool acquired[2] = {};  // by UlxSurfaceSide
+    bool preservationDue = false;
     UlxResource* backBuffer = nullptr;     // of the draw surface, as acquired last
     UlxResource* preserveSources[2] = {};  // by UlxSurfaceSide
     UlxSwapHistory history;

@@ -8,6 +8,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxinvalidation.h"
+#include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/transfer/ulxbltlib.h"
 
@@ -38,14 +39,12 @@ UlxFramebufferAttachmentsMask ColorPointsOf(const UlxClearParts& parts, u32 leas
     return points;
 }
 
-u32 PuntFlagsOf(const UlxFramebufferObject& framebuffer, UlxFramebufferAttachmentsMask cleared) {
-    u32 flags = UlxPunt::kInlineBlit;
-    if (cleared & Attachments::kColor) flags |= UlxPunt::kColorWritten;
-    if (cleared & Attachments::kDepth) flags |= UlxPunt::kDepthWritten;
-    if (cleared & Attachments::kStencil) flags |= UlxPunt::kStencilWritten;
-    if (!framebuffer.IsDefault()) flags |= UlxPunt::kAttachedObject;
-    if (framebuffer.foveationMethods) flags |= UlxPunt::kFoveated;
-    return flags;
+UlxPuntFlags PuntFlagsOf(const UlxFramebufferObject& framebuffer, UlxFramebufferAttachmentsMask cleared) {
+    using namespace UlxPunt;
+    return kInlineClear | kColorWritten.If(cleared & Attachments::kColor) |
+           kDepthWritten.If(cleared & Attachments::kDepth) |
+           kStencilWritten.If(cleared & Attachments::kStencil) |
+           kAttachedObject.If(!framebuffer.IsDefault()) | kFoveated.If(framebuffer.foveationMethods != 0);
 }
 
 }  // namespace
@@ -80,7 +79,7 @@ void UlxClearRecorder::Outcome::Add(UlxBltStatus status, const UlxBltFillResult&
 
 UlxStatus UlxClearRecorder::Record() {
     const UlxStatus status = fill.isInline ? RecordInline() : RecordDirect();
-    if (parts.HasColors() && !(context->pendingWorkFlags & UlxPendingWork::kTiledRegion)) {
+    if (parts.HasColors() && !context->tiledRegion->IsActive()) {
         context->backBuffers->AddSwapHistoryDirtyRect(fill.rect, fill.isInline);
     }
     return status;
@@ -92,8 +91,6 @@ UlxStatus UlxClearRecorder::RecordDirect() {
     const UlxFramebufferAttachmentsMask points =
         ColorPointsOf(parts) | PointsOf(parts.depth) | PointsOf(parts.stencil);
     NoteCleared(points, false, false);
-    if (framebuffer.IsDefault() && points & ~Attachments::kColor)
-        context->pendingWorkFlags &= ~UlxPendingWork::kDepthStencilUndefined;
     if (parts.depth) NotifyClear(parts.depth);
     return status;
 }
@@ -258,11 +255,9 @@ UlxRenderBucket* UlxClearRecorder::BucketInlineClearCmds(u32* before) {
     const UlxRenderBucket* earlier = buckets.BucketOf(&framebuffer);
     const u32 position = earlier ? earlier->RenderListPosition() : 0;
 
-    context->pendingWorkFlags =
-        (context->pendingWorkFlags | UlxPendingWork::kInlineClear) & ~UlxPendingWork::kLastWasDispatch;
+    buckets.recorded = (buckets.recorded | UlxRecorded::kInlineClear) & ~UlxRecorded::kDispatchLast;
     buckets.params.heuristics.flags |= PuntFlagsOf(framebuffer, unbucketed);
     framebuffer.active |= std::exchange(unbucketed, 0);
-    framebuffer.flags |= UlxFramebufferFlag::kRendered;
     context->cmdMgr->ConfirmVizAndRenderEntries();
     UlxRenderBucket* taker = buckets.BucketRenderingCmds(false);
     *before = taker == earlier ? position : 0;
@@ -281,7 +276,7 @@ void UlxClearRecorder::SetInlineClearOccurred() {
 
 bool UlxClearRecorder::CanEnableClearOnStore(bool ofDepthStencil) const {
     const UlxSettings& settings = *context->settings;
-    const bool isInTile = context->pendingWorkFlags & UlxPendingWork::kTiledRegion;
+    const bool isInTile = context->tiledRegion->IsActive();
     const bool coversBins = isInTile ? fill.coversTile && settings.clearOnStoreInTiles : !fill.partial;
     const auto hasAllBits = [](const UlxBltDepthFill* part) {
         return PointsOf(part) == ReplacedPointsOf(part);
@@ -292,7 +287,7 @@ bool UlxClearRecorder::CanEnableClearOnStore(bool ofDepthStencil) const {
 
 void UlxClearRecorder::SaveClearOnStore() const {
     UlxClearOnStoreInfo info;
-    info.inTiledRegion = context->pendingWorkFlags & UlxPendingWork::kTiledRegion;
+    info.inTiledRegion = context->tiledRegion->IsActive();
     if (isInOneBucket && colors.suitsStores && CanEnableClearOnStore(false)) {
         info.colorMask = ColorPointsOf(parts);
         for (const UlxBltColorFill& color : std::span(parts.colors, parts.colorCount))
@@ -322,9 +317,8 @@ void UlxClearRecorder::SaveClearOnStore() const {
 // place of the attachments.
 bool UlxClearRecorder::CanGenerateClearPunt() const {
     return context->settings->clearPunt && bucket->AcceptsClearPunts() && hadStorage && isInOneBucket &&
-           colors.onGpu && depthStencil.onGpu &&
-           !(context->pendingWorkFlags & UlxPendingWork::kTiledRegion) && bucket->multiviewPassCount < 2 &&
-           !fill.layout->ResolvesOnStore();
+           colors.onGpu && depthStencil.onGpu && !context->tiledRegion->IsActive() &&
+           bucket->multiviewPassCount < 2 && !fill.layout->ResolvesOnStore();
 }
 
 // Returns false when the bucket can't have one.

@@ -51,7 +51,6 @@ public:
 
 private:
     u32 WritableParts() const;
-    bool CanBeInline();
     bool ClampClearRect();
     bool AdjustClearRectForTiledRender();
     void LogSkipped(u32 requested, u32 drawBuffers) const;
@@ -78,17 +77,6 @@ u32 ClearBuilder::WritableParts() const {
     if (api.depthWrites && framebuffer.Depth().SubResource()) writable |= kDepthPart;
     if (u8(api.stencilFront.writeMask) && framebuffer.Stencil().SubResource()) writable |= kStencilPart;
     return writable & ~u32(settings.disableClears);
-}
-
-bool ClearBuilder::CanBeInline() {
-    const UlxRenderModes& modes = context->renderModes;
-    if (modes.standard == UlxRenderMode::Direct ||
-        (modes.forced && modes.forcedMode == UlxRenderMode::Direct) || framebuffer.layerCount != 0 ||
-        (settings.puntOnColorFormat && framebuffer.HasYuvColor())) {
-        return false;
-    }
-    context->buckets->EnsureAccess();
-    return !UlxLayout::SurfaceRequiresPunt(context, *framebuffer.renderingLayouts[0]);
 }
 
 // Attachments that are larger than others are cleared where all of them are. Returns false when nothing is
@@ -177,7 +165,6 @@ UlxBltDepthFill ClearBuilder::DepthFillFor(const UlxFramebufferAttachment& attac
 }
 
 UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining) {
-    using namespace UlxPendingWork;
     fill.callIndex = context->draws.drawCallCount++;
     fill.bottomUp = framebuffer.IsDefault();
     if (framebuffer.IsDefault() && !context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw))
@@ -187,13 +174,13 @@ UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining)
     if (requested == 0) return UlxStatus::Ok;
 
     UlxFoveation::ValidateFoveationState(context);
-    fill.isInline = inlining == Inlining::Allowed && CanBeInline();
-    if (!ClampClearRect() || (context->pendingWorkFlags & kTiledRegion && !AdjustClearRectForTiledRender())) {
+    fill.isInline = inlining == Inlining::Allowed && context->renderModes.CanClearInline(context);
+    if (!ClampClearRect() || (context->tiledRegion->IsActive() && !AdjustClearRectForTiledRender())) {
         LogSkipped(requested, drawBuffers);
         return UlxStatus::Ok;
     }
     fill.partial = fill.rect != framebuffer.Area();
-    if (!fill.isInline && framebuffer.IsDefault() && context->pendingWorkFlags & kPreservation) {
+    if (!fill.isInline && framebuffer.IsDefault() && context->backBuffers->IsPreservationDue()) {
         context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
     }
 
@@ -207,9 +194,9 @@ UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining)
 
     const UlxStatus status = UlxClearRecorder(context, fill, parts).Record();
     if (status == UlxStatus::Ok && framebuffer.IsDefault()) {
-        context->pendingWorkFlags |= (parts.HasColors() ? kDefaultColorCleared : 0) |
-                                     (depth ? kDefaultDepthCleared : 0) |
-                                     (stencil ? kDefaultStencilCleared : 0);
+        context->backBuffers->frame |= UlxFrameUse::kColorCleared.If(parts.HasColors()) |
+                                       UlxFrameUse::kDepthCleared.If(depth) |
+                                       UlxFrameUse::kStencilCleared.If(stencil);
     }
     if (settings.newBucketAfterClear)
         context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::Unknown);
@@ -227,22 +214,22 @@ UlxStatus UlxClears::Clear(UlxContext* context, GLbitfield mask, u32 firstDrawBu
 }
 
 void UlxClears::ClearBuffersForDebug(UlxContext* context) {
-    using namespace UlxPendingWork;
+    using namespace UlxFrameUse;
     const UlxSettings& settings = *context->settings;
-    const u64 pending = context->pendingWorkFlags;
+    const UlxFrameUseFlags frame = context->backBuffers->frame;
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     const bool always = settings.debugClearAlways;
     if (!(settings.debugClearOnAcquire || always) || !framebuffer || !framebuffer->IsDefault() ||
-        pending & kDefaultRendered)
+        frame.Has(kDrawn))
         return;
 
-    const bool isRedrawn = pending & kTiledRegion && pending & kTiledRegionCoversAll;
+    const bool isRedrawn = context->tiledRegion->IsActive() && frame.Has(kRedrawn);
     u32 parts = 0;
-    if ((always || isRedrawn || !(pending & kPreservation)) && !(pending & kDefaultColorCleared))
+    if ((always || isRedrawn || !context->backBuffers->IsPreservationDue()) && !frame.Has(kColorCleared))
         parts |= kColorPart;
     if (always || !settings.preserveDepthStencilAcrossSwaps) {
-        parts |= (pending & kDefaultDepthCleared ? 0 : kDepthPart) |
-                 (pending & kDefaultStencilCleared ? 0 : kStencilPart);
+        parts |=
+            (frame.Has(kDepthCleared) ? 0 : kDepthPart) | (frame.Has(kStencilCleared) ? 0 : kStencilPart);
     }
     parts &= settings.debugClearMask;
 
@@ -257,7 +244,5 @@ void UlxClears::ClearBuffersForDebug(UlxContext* context) {
 }
 
 void UlxClears::SetHwMetaSurfaceClearOccurred(UlxContext* context) {
-    context->pendingWorkFlags |= UlxPendingWork::kFlagClear | UlxPendingWork::kUnbucketed;
-    if (UlxFramebufferObject* framebuffer = context->api.drawFramebuffer)
-        framebuffer->flags |= UlxFramebufferFlag::kRendered;
+    context->buckets->recorded |= UlxRecorded::kFlagClear | UlxRecorded::kUnbucketed;
 }

@@ -16,6 +16,7 @@
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/util/ulxrounding.h"
 
 namespace {
@@ -109,7 +110,7 @@ UlxDrawDescriptor DescribeIndirectDraw(UlxContext* context, UlxPrimType primType
 
 template <class Write>
 void InBothPasses(const UlxContext* context, const Write& write) {
-    if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) write(Visibility);
+    if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) write(Visibility);
     write(Render);
 }
 
@@ -140,11 +141,11 @@ void GeneratePreamble(UlxContext* context) {
     for (u32 attempt = 0; attempt < kMostAttempts; ++attempt) {
         context->buckets->EnsureAccess();
         context->binLog.DriverFlow("Generating preamble");
-        context->pendingWorkFlags &= ~UlxPendingWork::kGfxPreamble;
+        context->buckets->recorded &= ~UlxRecorded::kGfxPreambleDue;
         context->HwGeneratePreamble();
-        if (!(context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) break;
+        if (!context->buckets->recorded.Has(UlxRecorded::kGfxPreambleDue)) break;
     }
-    if (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble) context->cmdMgr->LoseCommands();
+    if (context->buckets->recorded.Has(UlxRecorded::kGfxPreambleDue)) context->cmdMgr->LoseCommands();
     context->cmdMgr->ConfirmEntries(RenderPreamble);
     if (UlxCmdBuf* visibility = context->cmdMgr->CmdBuf(VisibilityPreamble)) visibility->ConfirmEntries();
 }
@@ -169,12 +170,12 @@ void CountDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     const UlxDrawEffects& effects = context->draws.effects;
     UlxRenderBucketParams& access = context->buckets->params;
     UlxPuntHeuristics& heuristics = access.heuristics;
-    access.flags |= effects.contents;
+    access.contents |= effects.contents;
     heuristics.flags |= effects.puntFlags;
     if (!context->activeQueries->CountsSamples()) {
         heuristics.flags &= ~UlxPunt::kSamplesQuery;
     } else if (heuristics.draws == 0 && context->settings->puntOnOcclusionQuery &&
-               !(effects.puntFlags & UlxPunt::kFoveated)) {
+               !effects.puntFlags.Has(UlxPunt::kFoveated)) {
         heuristics.flags |= UlxPunt::kSamplesQuery;
     }
 
@@ -189,13 +190,11 @@ void CountDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     heuristics.textureSampleInstructions += effects.fragmentTextureLookups;
     heuristics.textureSamplesInLoop += effects.fragmentLookupsInLoops;
 
-    UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
-    framebuffer.active |= effects.active;
-    framebuffer.flags |= UlxFramebufferFlag::kRendered;
+    context->api.drawFramebuffer->active |= effects.active;
 }
 
 void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
-    using namespace UlxPendingWork;
+    using namespace UlxRecorded;
     const UlxSettings& settings = *context->settings;
     if (settings.waitForIdleAfterDraw) {
         InBothPasses(context, [&](UlxCmdBufType type) { context->HwInsertWaitForIdle(type); });
@@ -203,17 +202,18 @@ void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     const bool captures = context->api.transformFeedback->IsWriting();
     if (captures) AdvanceTransformFeedback(context, draw);
     context->HwPostDraw();
-    if (context->pendingWorkFlags & kGfxPreamble) GeneratePreamble(context);
+    UlxRecordedFlags& recorded = context->buckets->recorded;
+    if (recorded.Has(kGfxPreambleDue)) GeneratePreamble(context);
     context->cmdMgr->ConfirmVizAndRenderEntries();
 
-    u64& pending = context->pendingWorkFlags;
-    pending = (pending & ~kLastWasDispatch) | kDraw | kUnbucketed | context->draws.effects.pendingWork;
-    if (context->renderModes.standard == UlxRenderMode::HwVizBinning) pending |= kVizStreamActive;
+    recorded = (recorded & ~kDispatchLast) | kDraw | kUnbucketed | context->draws.effects.recorded;
+    if (context->renderModes.standard == UlxRenderMode::HwVizBinning) recorded |= kForVisibility;
     if (captures) {
-        pending |= kTransformFeedback | kShaderWrites;
+        recorded |= kShaderWrites;
         context->buckets->params.heuristics.flags |= UlxPunt::kTransformFeedback;
     }
-    if (!(pending & kTiledRegion)) context->backBuffers->SetSwapHistoryFullyDirty();
+    context->backBuffers->frame |= context->draws.effects.frame;
+    if (!context->tiledRegion->IsActive()) context->backBuffers->SetSwapHistoryFullyDirty();
     CountDraw(context, draw);
 }
 

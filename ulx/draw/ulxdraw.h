@@ -1,8 +1,10 @@
 #pragma once
 
 #include "include/gles.h"
+#include "ulx/draw/ulxframeuse.h"
 #include "ulx/format/ulxcolor.h"
 #include "ulx/format/ulxformat.h"
+#include "ulx/tiling/ulxrecorded.h"
 
 class UlxBufferObject;
 class UlxContext;
@@ -58,11 +60,12 @@ struct UlxIndexData {
 
 // What all draws do to their render bucket as long as the state stays the same.
 struct UlxDrawEffects {
-    u64 pendingWork = 0;  // UlxPendingWork
-    u32 puntFlags = 0;    // UlxPunt
-    u32 contents = 0;     // UlxBucketContent
-    u32 written = 0;      // the attachments whose invalidation they end
-    u32 active = 0;       // the attachments that they use
+    UlxRecordedFlags recorded;
+    UlxFrameUseFlags frame;
+    UlxPuntFlags puntFlags;
+    UlxBucketContents contents;
+    u32 written = 0;  // the attachments whose invalidation they end
+    u32 active = 0;   // the attachments that they use
     u32 vertexTextureLookups = 0;
     u32 fragmentTextureLookups = 0;
     u32 fragmentLookupsInLoops = 0;
@@ -98,7 +101,7 @@ void Dispatch(UlxContext* context, u32 x, u32 y, u32 z);
 void DispatchIndirect(UlxContext* context, u64 offset);
 
 // The programs in use have changed: they, and all units that they use, are validated again.
-void HwSetProgramState(UlxContext* context);
+void DirtyPrograms(UlxContext* context);
 // Another context may have set their uniforms, units or block bindings.
 void DirtyProgramValues(UlxContext* context);
 // A query has written commands, which the draw framebuffer's bucket is to take.

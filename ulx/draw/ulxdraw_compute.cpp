@@ -11,7 +11,7 @@
 
 namespace {
 
-using namespace UlxPendingWork;
+using namespace UlxRecorded;
 
 void PreDispatch(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
@@ -23,39 +23,36 @@ void PreDispatch(UlxContext* context) {
 // As for draws, a flush in the middle asks for the preamble again.
 void GenerateComputePreamble(UlxContext* context) {
     constexpr u32 kMostAttempts = 3;
-    for (u32 attempt = 0; attempt < kMostAttempts && (context->pendingWorkFlags & kComputePreamble);
-         ++attempt) {
+    const UlxRecordedFlags& recorded = context->buckets->recorded;
+    for (u32 attempt = 0; attempt < kMostAttempts && recorded.Has(kComputePreambleDue); ++attempt) {
         context->buckets->EnsureAccess();
         context->binLog.DriverFlow("Generating compute preamble");
-        context->pendingWorkFlags &= ~kComputePreamble;
+        context->buckets->recorded &= ~kComputePreambleDue;
         context->HwGenerateComputePreamble();
     }
-    if (context->pendingWorkFlags & kComputePreamble) context->cmdMgr->LoseCommands();
+    if (recorded.Has(kComputePreambleDue)) context->cmdMgr->LoseCommands();
     context->cmdMgr->ConfirmEntries(UlxCmdBufType::ComputePreamble);
 }
 
 void PostDispatch(UlxContext* context) {
-    u64& pending = context->pendingWorkFlags;
-    const bool async = pending & kAsyncCompute;
+    UlxRecordedFlags& recorded = context->buckets->recorded;
+    const bool async = recorded.Has(kAsyncCompute);
     const UlxCmdBufType stream = UlxDraw::DispatchStream(context);
     if (context->settings->waitForIdleAfterDispatch) context->HwInsertWaitForIdle(stream);
-    if (pending & kComputePreamble) GenerateComputePreamble(context);
+    if (recorded.Has(kComputePreambleDue)) GenerateComputePreamble(context);
     context->cmdMgr->ConfirmEntries(stream);
     context->HwPostDispatch();
-    pending = (pending & ~kAsyncCompute) | kDispatch | kUnbucketed | kShaderWrites | kLastWasDispatch;
-    if (UlxFramebufferObject* framebuffer = context->api.drawFramebuffer) {
-        framebuffer->flags |= UlxFramebufferFlag::kRendered;
-    }
+    recorded = (recorded & ~kAsyncCompute) | kDispatch | kUnbucketed | kShaderWrites | kDispatchLast;
 
     UlxRenderBucketParams& access = context->buckets->params;
     if (async) {
         ++access.heuristics.asyncDispatches;
-        access.flags |= UlxBucketContent::kAsyncCompute;
+        access.contents |= UlxBucketContent::kAsyncCompute;
         // The render stream has seen none of this dispatch's state.
         context->api.computeDirtyBits = UlxComputeDirty::kAll;
     } else {
         access.heuristics.flags |= UlxPunt::kDispatch;
-        if (access.heuristics.draws == 0) access.flags |= UlxBucketContent::kDispatchFirst;
+        if (access.heuristics.draws == 0) access.contents |= UlxBucketContent::kDispatchFirst;
         ++access.heuristics.dispatches;
     }
 }
@@ -85,11 +82,12 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
 }  // namespace
 
 UlxCmdBufType UlxDraw::DispatchStream(const UlxContext* context) {
-    return context->pendingWorkFlags & kAsyncCompute ? UlxCmdBufType::AsyncCompute : UlxCmdBufType::Render;
+    return context->buckets->recorded.Has(kAsyncCompute) ? UlxCmdBufType::AsyncCompute
+                                                         : UlxCmdBufType::Render;
 }
 
 bool UlxDraw::FollowsDraw(const UlxContext* context) {
-    return (context->pendingWorkFlags & (kDraw | kLastWasDispatch)) == kDraw;
+    return (context->buckets->recorded & (kDraw | kDispatchLast)) == kDraw;
 }
 
 void UlxDraw::Dispatch(UlxContext* context, u32 x, u32 y, u32 z) {

@@ -16,6 +16,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxinvalidation.h"
+#include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/util/ulxref.h"
 
 namespace {
@@ -65,8 +66,7 @@ void HoldProgram(UlxContext* context) {
     UlxApiState& api = context->api;
     if (api.heldProgram != api.program) UlxRef(context, std::exchange(api.heldProgram, api.program)).Reset();
     // Another context has linked it again, and the shaders that this one's state names are gone.
-    if (api.program && api.program->linkCount != context->draws.programLinks)
-        UlxDraw::HwSetProgramState(context);
+    if (api.program && api.program->linkCount != context->draws.programLinks) UlxDraw::DirtyPrograms(context);
 }
 
 // False when there is nothing to render to.
@@ -78,8 +78,7 @@ bool AcquireDrawBuffer(UlxContext* context) {
         if (context->device->contextsShare) framebuffer->UpdateAttachmentResources();
         return true;
     }
-    return (context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired) ||
-           context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
+    return context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
 }
 
 // Depth and stencil get memory, and are loaded and stored, once a draw uses them.
@@ -107,70 +106,43 @@ void ValidateDepthRangef(UlxApiState& api) {
 }
 
 void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
-    const UlxSettings& settings = *context->settings;
     const UlxPipeline& pipeline = *context->api.pipeline;
     for (const UlxProgram* program : pipeline.GfxPrograms()) {
-        const UlxSymbolInfo& symbols = program->result->symbols;
-        const bool counters = symbols.atomicCounters.bufferCount != 0;
-        if (program->tables->usesStorageResources || counters) {
-            effects.contents |= UlxBucketContent::kShaderWrites;
-            effects.pendingWork |= UlxPendingWork::kShaderWrites;
-            if (context->api.drawFramebuffer->attached == 0)
-                effects.contents |= UlxBucketContent::kColorWrites;
-        }
-        if (settings.puntOnUav && program->tables->usesStorageResources)
-            effects.puntFlags |= UlxPunt::kShaderImages;
-        if (settings.puntOnStorageBlocks && symbols.storageBlocks.count)
-            effects.puntFlags |= UlxPunt::kStorageBlocks;
-        if (settings.puntOnAtomicCounters && counters) effects.puntFlags |= UlxPunt::kAtomicCounters;
+        const bool counters = program->result->symbols.atomicCounters.bufferCount != 0;
+        if (!program->tables->usesStorageResources && !counters) continue;
+        effects.recorded |= UlxRecorded::kShaderWrites;
+        effects.contents |= UlxBucketContent::kShaderWrites;
+        if (context->api.drawFramebuffer->attached == 0) effects.contents |= UlxBucketContent::kColorWrites;
     }
 
-    auto resultOf = [&](UlxShaderStage stage) {
-        return pipeline.Program(stage) ? pipeline.Program(stage)->result : nullptr;
-    };
-    effects.vertexTextureLookups =
-        resultOf(UlxShaderStage::Vertex)->hwMetadata[UlxCompiledHwShaderType::Vertex]->NumTexSamInst();
-    if (resultOf(UlxShaderStage::TessEvaluation)) effects.puntFlags |= UlxPunt::kTessellation;
-    if (const UlxProgramResult* geometry = resultOf(UlxShaderStage::Geometry)) {
-        effects.puntFlags |= UlxPunt::kGeometryShader;
-        if (context->api.drawFramebuffer->layerCount != 0 && geometry->GsLayeredRendering()) {
-            effects.puntFlags |= UlxPunt::kLayeredOutput;
-        }
-    }
-    if (const UlxProgramResult* fragment = resultOf(UlxShaderStage::Fragment)) {
-        const UlxProgramHwMetadata& shader = *fragment->hwMetadata[UlxCompiledHwShaderType::Fragment];
-        effects.fragmentTextureLookups = shader.NumTexSamInst();
-        effects.fragmentLookupsInLoops = shader.NumTexSamInLoop();
-        if (fragment->fragmentBlends && fragment->advancedBlendMask)
-            effects.puntFlags |= UlxPunt::kAdvancedBlend;
-        if (fragment->fragmentBlends || fragment->usesFramebufferFetch) {
-            effects.contents |= UlxBucketContent::kFramebufferFetch;
-        }
-        for (u32 point = 0; fragment->usesFramebufferFetch && point < kUlxAttachments; ++point) {
-            if (fragment->AttachmentUsesFramebufferFetch(point)) effects.active |= 1u << point;
-        }
+    const UlxProgramResult& vertex = *pipeline.Program(UlxShaderStage::Vertex)->result;
+    effects.vertexTextureLookups = vertex.hwMetadata[UlxCompiledHwShaderType::Vertex]->NumTexSamInst();
+    const UlxProgram* program = pipeline.Program(UlxShaderStage::Fragment);
+    const UlxProgramResult* fragment = program ? program->result : nullptr;
+    if (!fragment) return;
+    const UlxProgramHwMetadata& shader = *fragment->hwMetadata[UlxCompiledHwShaderType::Fragment];
+    effects.fragmentTextureLookups = shader.NumTexSamInst();
+    effects.fragmentLookupsInLoops = shader.NumTexSamInLoop();
+    if (fragment->fragmentBlends || fragment->usesFramebufferFetch)
+        effects.contents |= UlxBucketContent::kFramebufferFetch;
+    for (u32 point = 0; fragment->usesFramebufferFetch && point < kUlxAttachments; ++point) {
+        if (fragment->AttachmentUsesFramebufferFetch(point)) effects.active |= 1u << point;
     }
 }
 
 UlxDrawEffects FindEffects(UlxContext* context) {
     using namespace UlxFramebufferAttachments;
-    const UlxSettings& settings = *context->settings;
     const UlxApiState& api = context->api;
     const UlxFramebufferObject& framebuffer = *api.drawFramebuffer;
-    UlxDrawEffects effects = {.puntFlags = context->HwSetSurfacesWritten()};
+    UlxDrawEffects effects = {.puntFlags =
+                                  context->HwSetSurfacesWritten() | UlxRenderModes::FindPuntFlags(*context)};
     AddProgramEffects(context, effects);
 
     if (api.blendEnables) effects.puntFlags |= UlxPunt::kBlend;
     if (framebuffer.foveationMethods) effects.puntFlags |= UlxPunt::kFoveated;
-    if (settings.puntOnColorFormat && framebuffer.HasYuvColor()) effects.puntFlags |= UlxPunt::kColorFormat;
-    if (settings.forceDirectRendering) effects.puntFlags |= UlxPunt::kForcedDirect;
     if (framebuffer.IsDefault()) {
-        effects.pendingWork |= UlxPendingWork::kDefaultRendered;
-        if (effects.puntFlags & UlxPunt::kDepthWritten)
-            effects.pendingWork |= UlxPendingWork::kDefaultDepthWritten;
-        if (effects.puntFlags & UlxPunt::kStencilWritten) {
-            effects.pendingWork |= UlxPendingWork::kDefaultStencilWritten;
-        }
+        effects.frame = UlxFrameUse::kDrawn |
+                        UlxFrameUse::kStencilDrawn.If(effects.puntFlags.Has(UlxPunt::kStencilWritten));
     } else if (framebuffer.attached) {
         effects.puntFlags |= UlxPunt::kAttachedObject;
     }
@@ -182,10 +154,10 @@ UlxDrawEffects FindEffects(UlxContext* context) {
     effects.active |=
         effects.written | (api.depthTest || api.depthWrites ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
     effects.active &= framebuffer.attached;
-    if (effects.puntFlags & UlxPunt::kDepthWritten) {
+    if (effects.puntFlags.Has(UlxPunt::kDepthWritten)) {
         effects.written |= framebuffer.MaskOf(kUlxDepthPoint);
     }
-    if (effects.puntFlags & UlxPunt::kStencilWritten) {
+    if (effects.puntFlags.Has(UlxPunt::kStencilWritten)) {
         effects.written |= framebuffer.MaskOf(kUlxStencilPoint);
     }
     return effects;
@@ -200,8 +172,8 @@ void EndInvalidation(UlxContext* context) {
     }
     if (!((framebuffer.loadInvalidated | framebuffer.storeInvalidated) & effects.written)) return;
     UlxInvalidation::SetInvalidateMasks(context, &framebuffer, true,
-                                        effects.puntFlags & UlxPunt::kDepthWritten,
-                                        effects.puntFlags & UlxPunt::kStencilWritten);
+                                        effects.puntFlags.Has(UlxPunt::kDepthWritten),
+                                        effects.puntFlags.Has(UlxPunt::kStencilWritten));
 }
 
 // One turn from the bound objects to the hardware state. Returns the dirty bits that it has found.
@@ -216,20 +188,20 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
 
     if (api.gfxDirtyBits & UlxGfxDirty::kDepthRange) ValidateDepthRangef(api);
     if ((api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) ||
-        (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble)) {
+        (context->buckets->recorded.Has(UlxRecorded::kGfxPreambleDue))) {
         UlxFoveation::ValidateFoveationState(context);
     }
     if (settings.markAttachmentsWrittenPerDraw) api.drawFramebuffer->MarkAttachmentsDirty();
     if (settings.commandStreamMarkers & kMarkDraws) {
         WriteDebugMarker(context, UlxCmdBufType::Render, kDrawMarker, api.gfxDirtyBits);
-        if (context->pendingWorkFlags & UlxPendingWork::kVizStreamActive) {
+        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) {
             WriteDebugMarker(context, UlxCmdBufType::Visibility, kDrawMarker, api.gfxDirtyBits);
         }
     }
 
     // The hardware layer has the dirty bits of a validation that failed.
     const u32 dirty = context->HwIsStateDirty() ? UlxGfxDirty::kAll : api.gfxDirtyBits;
-    if (dirty || (context->pendingWorkFlags & UlxPendingWork::kGfxPreamble))
+    if (dirty || context->buckets->recorded.Has(UlxRecorded::kGfxPreambleDue))
         context->HwValidateGfxState(draw);
     return dirty;
 }
@@ -239,7 +211,7 @@ bool ReorderDispatch(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
     UlxBuckets& buckets = *context->buckets;
     if (!settings.dispatchReorderCheck) return false;
-    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) buckets.BucketRenderingCmds(false);
+    if (context->buckets->recorded.Has(UlxRecorded::kUnbucketed)) buckets.BucketRenderingCmds(false);
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     const UlxRenderBucket* bucket = buckets.BucketOf(framebuffer);
     if (bucket && bucket->begun) {
@@ -258,7 +230,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
     bool valid = pipeline && pipeline->IsGfxValid();
     if (!valid && pipeline && pipeline->Program(UlxShaderStage::Vertex)) {
         valid = pipeline->ValidateGfx(context);
-        if (valid) UlxDraw::HwSetProgramState(context);
+        if (valid) UlxDraw::DirtyPrograms(context);
     }
     context->drawSkipMask = UlxWithBits(context->drawSkipMask, UlxDrawSkip::kPipeline, !valid);
     if (!valid || !AcquireDrawBuffer(context)) return false;
@@ -274,7 +246,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         context->SetError(UlxStatus::OutOfMemory);
         return false;
     }
-    if (context->pendingWorkFlags & UlxPendingWork::kTiledRegion) context->HwCheckTileRect();
+    if (context->tiledRegion->IsActive()) context->HwCheckTileRect();
     const bool transferred =
         (api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) && context->buckets->TransferClearOnlyBucket();
     if (transferred || context->draws.validatedCompute || settings.revalidateAllStatePerDraw)
@@ -301,7 +273,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
     bool valid = pipeline && pipeline->IsComputeValid();
     if (!valid && pipeline) {
         valid = pipeline->ValidateCompute(context);
-        if (valid) UlxDraw::HwSetProgramState(context);
+        if (valid) UlxDraw::DirtyPrograms(context);
     }
     context->dispatchSkipMask = UlxWithBits(context->dispatchSkipMask, UlxDispatchSkip::kPipeline, !valid);
     if (!valid || context->draws.drawCallCount < settings.firstDrawToExecute) return false;
@@ -316,11 +288,11 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         UlxBufferBindings::ValidateBufferBindings(context, true, indirect);
 
         buckets.EnsureAccess();
-        context->pendingWorkFlags &= ~UlxPendingWork::kAsyncCompute;
+        context->buckets->recorded &= ~UlxRecorded::kAsyncCompute;
         if (buckets.params.renderMode != UlxRenderMode::Direct) {
             if (ReorderDispatch(context)) {
                 // That stream has none of the state that was written so far.
-                context->pendingWorkFlags |= UlxPendingWork::kAsyncCompute;
+                context->buckets->recorded |= UlxRecorded::kAsyncCompute;
                 api.computeDirtyBits = UlxComputeDirty::kAll;
             } else {
                 buckets.ConfigurePuntToDirectRender(false);
@@ -339,11 +311,11 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         if (context->dispatchSkipMask != 0 || (api.computeDirtyBits == 0 && buckets.IsAccessOpen())) break;
     }
     if (context->dispatchSkipMask == 0) return true;
-    context->pendingWorkFlags &= ~UlxPendingWork::kAsyncCompute;
+    context->buckets->recorded &= ~UlxRecorded::kAsyncCompute;
     return false;
 }
 
-void UlxDraw::HwSetProgramState(UlxContext* context) {
+void UlxDraw::DirtyPrograms(UlxContext* context) {
     UlxApiState& api = context->api;
     api.gfxDirtyBits |= UlxGfxDirty::kProgram;
     api.computeDirtyBits |= UlxComputeDirty::kProgram;
@@ -363,5 +335,5 @@ void UlxDraw::SetQueryIssued(UlxContext* context) {
         AcquireDrawBuffer(context);
         context->buckets->EnsureAccess();
     }
-    context->pendingWorkFlags |= UlxPendingWork::kQuery | UlxPendingWork::kUnbucketed;
+    context->buckets->recorded |= UlxRecorded::kQuery | UlxRecorded::kUnbucketed;
 }

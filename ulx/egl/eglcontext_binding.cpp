@@ -15,7 +15,7 @@ constexpr char kFrameSection[] = "ProcessFrame";
 }
 
 bool EglContext::IsLost() const {
-    return context->pendingWorkFlags & UlxPendingWork::kContextLost;
+    return context->lost;
 }
 
 void EglContext::ProcessContextLost() const {

@@ -7,6 +7,7 @@
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/egl/eglthreadstate.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -116,7 +117,7 @@ EglUlxContextAccess::EglUlxContextAccess() : context(EglThreadState::CurrentUlxC
 EglUlxContextAccess::~EglUlxContextAccess() {
     if (!holdsDummy) return;
     // No other context could wait for commands that stay unsubmitted here.
-    if (context && context->pendingWorkFlags & UlxPendingWork::kUnsubmitted) {
+    if (context && context->buckets->recorded.Has(UlxRecorded::kUnsubmitted)) {
         context->cmdMgr->Flush(UlxFlushReason::GlFinish);
     }
     s_deviceMutex.Unlock();

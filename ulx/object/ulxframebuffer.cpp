@@ -128,11 +128,10 @@ void UlxFramebufferObject::Destroy(UlxContext*) {
 // --- Render passes
 
 void UlxFramebufferObject::Invalidate(UlxBucketEndReason reason, UlxFramebufferAttachmentsMask mask) {
-    const bool recording =
-        (flags & UlxFramebufferFlag::kRendered) ||
-        (this == context->api.drawFramebuffer && (context->pendingWorkFlags & UlxPendingWork::kUnbucketed));
-    if (recording) context->buckets->BucketRenderingCmds(true);
-    if (renderBucketId != kNoBucket) context->buckets->LeaveBucket(this, reason);
+    UlxBuckets& buckets = *context->buckets;
+    const bool isRecording = this == buckets.params.framebuffer || this == context->api.drawFramebuffer;
+    if (isRecording && buckets.recorded.Has(UlxRecorded::kUnbucketed)) buckets.BucketRenderingCmds(true);
+    if (renderBucketId != kNoBucket) buckets.LeaveBucket(this, reason);
     renderingLayouts[0]->valid = false;
     ClearSkipRects(mask);
     loadInvalidated &= ~mask;

@@ -94,7 +94,6 @@ struct UlxFramebufferAttachment {
 
 // UlxFramebufferObject::flags.
 namespace UlxFramebufferFlag {
-constexpr u32 kRendered = 1u << 0;           // commands are recorded that no render bucket has taken
 constexpr u32 kBucketed = 1u << 1;           // its render bucket has commands
 constexpr u32 kDirectMultisample = 1u << 2;  // the multisampled images are in use
 constexpr u32 kDepthUseChanged = 1u << 3;    // since Validate

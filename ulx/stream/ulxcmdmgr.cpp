@@ -164,7 +164,6 @@ UlxStatus UlxCmdMgr::InitCmdBuffers() {
             ULX_TRY(InitCmdBuffer(context, this, stream, &cmdBufs[u32(stream.type)]));
     }
     if (!ReserveIbs(context->settings->maxMainStreamChunks)) return UlxStatus::OutOfMemory;
-    context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
 
     const UlxStatus status = InitScratch();
     if (status != UlxStatus::Ok) {

@@ -249,7 +249,7 @@ private:
 };
 
 // Keeps a record open while it lives, whatever is confirmed meanwhile. A draw, a dispatch, a clear or a blit
-// has one from its first reference until a bucket, or UlxContext::pendingWorkFlags, knows of its commands. A
+// has one from its first reference until a bucket, or UlxBuckets::recorded, knows of its commands. A
 // flush in between leaves these commands, and the memory that they use, to the next submission.
 class UlxOpenRecord {
 public:

@@ -38,15 +38,13 @@ constexpr u32 kBetweenDraws = SetOf(R::Api, R::Swap, R::GlFinish, R::SyncOpCreat
 constexpr u32 kNeverSkipped = SetOf(R::OutOfBuckets, R::OutOfSpace, R::OutOfChunkedPoolSpace);
 
 // Work for which a flush is worth a submission.
-constexpr u64 WorkFor(UlxFlushReason reason) {
-    namespace P = UlxPendingWork;
+constexpr UlxRecordedFlags WorkFor(UlxFlushReason reason) {
+    using namespace UlxRecorded;
     switch (reason) {
-        case R::Swap:
-            return P::kUnsubmitted | P::kPreservation;
         case R::FboChanged:
-            return P::kDraw | P::kInlineClear | P::kQuery | P::kFlagClear | P::kBucketedBlit;
+            return kDraw | kInlineClear | kQuery | kFlagClear | kBucketedBlit;
         default:
-            return P::kUnsubmitted;
+            return kUnsubmitted;
     }
 }
 
@@ -102,20 +100,17 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
 bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
     if (reason == R::Swap) {
         // Earlier contents that the new back buffer needs are work.
-        if (!(context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired)) {
-            context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
-        }
-        if (context->readSurface != context->drawSurface &&
-            !(context->pendingWorkFlags & UlxPendingWork::kReadBufferAcquired)) {
+        context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
+        if (context->readSurface != context->drawSurface)
             context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Read);
-        }
+        if (context->backBuffers->IsPreservationDue()) return true;
     }
     // Memory that was kept for an interrupted record is in use until its timestamp has been submitted.
     if (carriesReferences && IsIn(kBetweenDraws, reason)) return true;
     // The syncs that the context waits for pass only with a submission, and a decompression awaits them.
     if (reason == R::HwDecompress) return true;
     if (lostCommands) return true;  // or the loss would take later commands with it
-    return IsIn(kNeverSkipped, reason) || (context->pendingWorkFlags & WorkFor(reason)) ||
+    return IsIn(kNeverSkipped, reason) || context->buckets->recorded.Has(WorkFor(reason)) ||
            cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries();
 }
 
@@ -144,7 +139,7 @@ void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     UlxFlushEngine::ProcessAndSubmitRendering(context, reason);
     DropUntakenEntries(openRecords != 0);
     ResetStreams();
-    context->pendingWorkFlags |= UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
+    context->buckets->recorded |= UlxRecorded::kGfxPreambleDue | UlxRecorded::kComputePreambleDue;
     flushing = false;
 
     FramebufferDumps dumps(context, reason);

@@ -72,8 +72,8 @@ u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket, 
     if (!context->settings->storeDepthStencilOnlyWhenWritten) return store;
     UlxFramebufferAttachmentsMask kept = Attachments::kColor;
     if (!EndsWithFrame(context, bucket, reason)) {
-        if (bucket.heuristics.flags & UlxPunt::kDepthWritten) kept |= Attachments::kDepth;
-        if (bucket.heuristics.flags & UlxPunt::kStencilWritten) kept |= Attachments::kStencil;
+        if (bucket.heuristics.flags.Has(UlxPunt::kDepthWritten)) kept |= Attachments::kDepth;
+        if (bucket.heuristics.flags.Has(UlxPunt::kStencilWritten)) kept |= Attachments::kStencil;
     }
     return store & layout.ConvertSurfacesMask(kept);
 }

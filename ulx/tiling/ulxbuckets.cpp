@@ -21,24 +21,16 @@ namespace {
 
 using Reason = UlxBucketEndReason;
 namespace Attachments = UlxFramebufferAttachments;
-constexpr u64 kPreambles = UlxPendingWork::kGfxPreamble | UlxPendingWork::kComputePreamble;
 
 UlxBinLogFramebuffer Logged(const UlxFramebufferObject* framebuffer) {
     return {framebuffer, UlxObjectQueries::GetGlObjectName(framebuffer)};
-}
-
-// The next draws may get bins again, and need their copies for the visibility pass from the first one on.
-void ForgetPunt(UlxContext* context, UlxRenderBucketParams* params) {
-    params->renderMode = context->renderModes.standard;
-    if (params->renderMode == UlxRenderMode::HwVizBinning)
-        context->pendingWorkFlags |= UlxPendingWork::kVizStreamActive;
 }
 
 }  // namespace
 
 UlxBuckets::UlxBuckets(UlxContext* context)
     : context(context), drawFramebuffer(&context->api.drawFramebuffer) {
-    params.renderMode = context->renderModes.standard;
+    ForgetPunt();
 }
 
 UlxStatus UlxBuckets::Create(UlxContext* context, UlxBuckets** buckets) {
@@ -65,8 +57,7 @@ void UlxBuckets::Destroy() {
 }
 
 void UlxBuckets::ReleaseFramebuffers() {
-    if (params.framebuffer) params.framebuffer->flags &= ~UlxFramebufferFlag::kRendered;
-    context->pendingWorkFlags &= ~UlxPendingWork::kUnbucketed;
+    recorded &= ~UlxRecorded::kUnbucketed;
     for (UlxPatchList UlxPatchLists::*list : UlxPatchLists::kAll) (params.patchPoints.*list).Clear();
     SetAccessFramebuffer(nullptr);
     ResetBucketInfo();
@@ -140,6 +131,12 @@ void UlxBuckets::ResetBucketInfo() {
 
 // --- Accesses
 
+// The next draws may get bins again, and need their copies for the visibility pass from the first one on.
+void UlxBuckets::ForgetPunt() {
+    params.renderMode = context->renderModes.standard;
+    if (params.renderMode == UlxRenderMode::HwVizBinning) recorded |= UlxRecorded::kForVisibility;
+}
+
 // Memory that is referenced from here on belongs to commands without a bucket.
 void UlxBuckets::RenewBucketReference() {
     UlxBucketIdReference*& current = context->cmdMgr->bucketReference;
@@ -163,7 +160,7 @@ void UlxBuckets::SetAccessFramebuffer(UlxFramebufferObject* framebuffer) {
 }
 
 void UlxBuckets::EndAccess() {
-    if (context->pendingWorkFlags & UlxPendingWork::kUnbucketed) {
+    if (recorded.Has(UlxRecorded::kUnbucketed)) {
         BucketRenderingCmds(true);
     } else {
         SetAccessFramebuffer(nullptr);
@@ -174,16 +171,17 @@ void UlxBuckets::EndAccess() {
 void UlxBuckets::CloseForFlush() {
     UlxFlushHold hold(context->cmdMgr);
     if (!context->cmdMgr->IsRecordOpen()) return EndAccess();
-    if (!(context->pendingWorkFlags & UlxPendingWork::kUnbucketed)) return RenewBucketReference();
+    if (!recorded.Has(UlxRecorded::kUnbucketed)) return RenewBucketReference();
 
     // The access goes on behind the flush, with what validation has found of the draw that it interrupts.
-    const u32 written = params.heuristics.flags & UlxPunt::kSurfacesWritten;
-    const u32 flags = params.flags & (UlxBucketContent::kColorWrites | UlxBucketContent::kFramebufferFetch);
+    const UlxPuntFlags written = params.heuristics.flags & UlxPunt::kSurfacesWritten;
+    const UlxBucketContents contents =
+        params.contents & (UlxBucketContent::kColorWrites | UlxBucketContent::kFramebufferFetch);
     const UlxRenderMode mode = params.renderMode;
     BucketRenderingCmds(false);
     RenewBucketReference();
     params.heuristics.flags = written;
-    params.flags |= flags;
+    params.contents |= contents;
     params.renderMode = mode;
 }
 
@@ -192,8 +190,8 @@ void UlxBuckets::BucketProcessingSetup() {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     UlxReportRendering("RenderStart FBO=%08x", u32(reinterpret_cast<uintptr_t>(framebuffer)));
     context->binLog.DriverFlow("RenderStart Fbo %p", framebuffer);
-    context->pendingWorkFlags |= kPreambles;
-    ForgetPunt(context, &params);
+    recorded |= UlxRecorded::kPreamblesDue;
+    ForgetPunt();
     if (!framebuffer) return;
 
     PrepareFramebuffer(framebuffer);
@@ -266,28 +264,6 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     framebuffer->ClearSkipRects(Attachments::kAll);
 }
 
-UlxRenderMode UlxBuckets::AccessRenderMode() {
-    if (!params.framebuffer) return UlxRenderMode::Direct;
-    const UlxRenderingLayout& layout = *params.framebuffer->renderingLayouts[0];
-    // An inline clear was written for GMEM, whatever the draw before it needed.
-    const bool clears = params.heuristics.flags & UlxPunt::kInlineBlit;
-    if (params.renderMode == UlxRenderMode::Direct && !clears) return UlxRenderMode::Direct;
-    UlxRenderMode mode = context
-                             ->HwDetermineFlushMode(layout, params.heuristics, context->renderModes.standard,
-                                                    kUlxInvalidBucketId)
-                             .mode;
-    // So were draws whose samples have no room in memory, unless a punt has made some.
-    const bool needsGmem = clears || (layout.ResolvesOnStore() && params.heuristics.draws != 0 &&
-                                      !(params.framebuffer->flags & UlxFramebufferFlag::kDirectMultisample) &&
-                                      !(params.heuristics.flags & UlxPunt::kDispatch));
-    if (mode == UlxRenderMode::Direct && needsGmem && layout.binning.CanBin()) mode = UlxRenderMode::Binning;
-    if (mode == UlxRenderMode::HwVizBinning &&
-        context->HwAllocVizStreams(layout.binning.maxGroups) != UlxStatus::Ok) {
-        mode = UlxRenderMode::Binning;
-    }
-    return mode;
-}
-
 u32 UlxBuckets::BucketForAccess() {
     UlxFramebufferObject* framebuffer = params.framebuffer;
     if (!framebuffer) {
@@ -308,9 +284,9 @@ u32 UlxBuckets::BucketForAccess() {
 UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
     UlxCmdMgr* cmdMgr = context->cmdMgr;
     UlxFlushHold hold(cmdMgr);
-    context->pendingWorkFlags &= ~UlxPendingWork::kUnbucketed;
+    recorded &= ~UlxRecorded::kUnbucketed;
     UlxFramebufferObject* drawn = context->api.drawFramebuffer;
-    const bool renders = params.heuristics.draws != 0 || (params.heuristics.flags & UlxPunt::kInlineBlit);
+    const bool renders = params.heuristics.draws != 0 || params.heuristics.flags.Has(UlxPunt::kInlineClear);
     if (!accessOpen && renders && drawn) {
         // A blit has ended the access in the middle of a draw.
         LeaveBucket(drawn, Reason::BltFramebuffer);
@@ -318,13 +294,13 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
     }
     if (!renders && !IsLayoutValid()) SetAccessFramebuffer(nullptr);
     UlxFramebufferObject* framebuffer = params.framebuffer;
-    if (!params.generatingClearPunt) params.renderMode = AccessRenderMode();
+    if (!params.generatingClearPunt) params.renderMode = context->renderModes.ChooseForAccess(context);
 
     const u32 id = BucketForAccess();
     UlxRenderBucket* bucket = Bucket(id);
     if (context->gpuScope) context->gpuScope->EndRendering(bucket);
     if (bucket) {
-        context->binLog.BucketRendering(id, params.heuristics.flags & UlxPunt::kInlineBlit,
+        context->binLog.BucketRendering(id, params.heuristics.flags.Has(UlxPunt::kInlineClear),
                                         params.heuristics.draws, params.heuristics.dispatches, false);
         bucket->BucketRenderingCmds(&params);
         if (framebuffer) ProvideImages(bucket);
@@ -336,17 +312,14 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
         cmdMgr->LoseCommands();
     }
 
-    for (UlxFramebufferObject* touched : {framebuffer, drawn}) {
-        if (touched) touched->flags &= ~UlxFramebufferFlag::kRendered;
-    }
     if (framebuffer) {
         framebuffer->flags |= UlxFramebufferFlag::kBucketed;
         framebuffer->active = 0;
     }
     params.heuristics = {};
-    ForgetPunt(context, &params);
+    ForgetPunt();
     // What follows may begin a bucket, even within the access.
-    context->pendingWorkFlags |= kPreambles;
+    recorded |= UlxRecorded::kPreamblesDue;
     RenewBucketReference();
     if (endOfAccess) SetAccessFramebuffer(nullptr);
     return bucket;
@@ -374,18 +347,16 @@ void UlxBuckets::ProvideImages(UlxRenderBucket* bucket) {
 void UlxBuckets::ForceNewBucketForCurrentRendering(UlxBucketEndReason reason) {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     if (!framebuffer) return;
-    const bool recorded = (framebuffer->flags & UlxFramebufferFlag::kRendered) &&
-                          (context->pendingWorkFlags & UlxPendingWork::kUnbucketed);
-    if (recorded) BucketRenderingCmds(true);
+    if (recorded.Has(UlxRecorded::kUnbucketed)) BucketRenderingCmds(true);
     LeaveBucket(framebuffer, reason);
     AssureOneEmptyBucket();
     EnsureAccess();
-    context->pendingWorkFlags |= kPreambles;
+    recorded |= UlxRecorded::kPreamblesDue;
 }
 
 void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    if (params.renderMode != UlxRenderMode::Direct && !(params.heuristics.flags & UlxPunt::kDispatch)) {
+    if (params.renderMode != UlxRenderMode::Direct && !params.heuristics.flags.Has(UlxPunt::kDispatch)) {
         // A bucket that is direct already can go on.
         const UlxRenderBucket* bucket = BucketOf(framebuffer);
         const bool continues =
@@ -416,7 +387,7 @@ UlxStatus UlxBuckets::PrepareMsaaForDirectRender() {
 void UlxBuckets::SetMultiviewState(u32 views) {
     UlxApiState& api = context->api;
     if (views == api.views) return;
-    if ((context->pendingWorkFlags & UlxPendingWork::kUnbucketed) && api.drawFramebuffer) {
+    if (recorded.Has(UlxRecorded::kUnbucketed) && api.drawFramebuffer) {
         BucketRenderingCmds(true);
         LeaveBucket(api.drawFramebuffer, Reason::MultiviewStateChange);
     }
@@ -463,7 +434,7 @@ void UlxBuckets::BucketBltCmds() {
     if (context->gpuScope) context->gpuScope->EndRendering(buckets[id]);
     buckets[id]->AddUnbucketedEntries(UlxCmdBufType::MetaSurfaceClear);
     buckets[id]->AddUnbucketedEntries(UlxCmdBufType::Render);
-    context->pendingWorkFlags |= UlxPendingWork::kBucketedBlit | kPreambles;
+    recorded |= UlxRecorded::kBucketedBlit | UlxRecorded::kPreamblesDue;
     cmdMgr->bucketReference->bucketId = id;
     RenewBucketReference();
 }
@@ -472,8 +443,8 @@ void UlxBuckets::BucketBltCmds() {
 
 bool UlxBuckets::HasRenderingPendingInActiveBucket() const {
     const UlxRenderBucket* bucket = params.framebuffer ? BucketOf(params.framebuffer) : nullptr;
-    return (params.flags & UlxBucketContent::kColorWrites) ||
-           (bucket && ((bucket->contents & UlxBucketContent::kColorWrites) || bucket->clearedMask != 0));
+    return params.contents.Has(UlxBucketContent::kColorWrites) ||
+           (bucket && (bucket->contents.Has(UlxBucketContent::kColorWrites) || bucket->clearedMask != 0));
 }
 
 void UlxBuckets::AddQueryToActiveBucket(UlxQueryObject* query, u32* commands, u32 dwords) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ulx/tiling/ulxrecorded.h"
 #include "ulx/tiling/ulxrenderbucket.h"
 
 // The render buckets of a context, in the order in which a flush renders them, and the choice of the bucket
@@ -11,7 +12,7 @@
 //
 //     buckets->EnsureAccess();
 //     ... write a draw, confirm it, and count it in buckets->params.heuristics ...
-//     context->pendingWorkFlags |= UlxPendingWork::kUnbucketed;
+//     buckets->recorded |= UlxRecorded::kDraw | UlxRecorded::kUnbucketed;
 //
 // A blit between accesses has a bucket of its own: BucketBltSetup, its commands, BucketBltCmds.
 class UlxBuckets {
@@ -93,6 +94,7 @@ public:
     // A list for each type of the hardware layer's patch points. They outlive all lists that fill them.
     static constexpr u32 kPatchPointTypes = 6;
     UlxPatchList sparePatchPoints[kPatchPointTypes];
+    UlxRecordedFlags recorded = UlxRecorded::kPreamblesDue;
     UlxRenderBucketParams params;
 
 private:
@@ -105,6 +107,7 @@ private:
     u32 BucketLimit() const;
     UlxStatus CreateRenderBucket(u32 id);
     u32 GetNewBucketId();
+    void ForgetPunt();
     void EndAccess();
     void RenewBucketReference();
     void SetAccessFramebuffer(UlxFramebufferObject* framebuffer);
@@ -115,7 +118,6 @@ private:
     void ProvideImages(UlxRenderBucket* bucket);
     void ReferenceSurfaces(const UlxRenderBucket& bucket);
     u32 BucketForAccess();
-    UlxRenderMode AccessRenderMode();
     void EnterBucket(UlxFramebufferObject* framebuffer, u32 id);
     void RewriteAllState();
     bool HasRenderingPendingInActiveBucket() const;

@@ -118,7 +118,7 @@ bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
 // Whether the clears of the draw framebuffer's bucket may run behind the later buckets.
 bool UlxBuckets::CanReorderInlineClearBucket(const UlxRenderBucket& bucket) {
     UlxBucketEndReason reason;
-    return !bucket.clearsHaveQueries && !(bucket.contents & UlxBucketContent::kQueries) &&
+    return !bucket.clearsHaveQueries && !bucket.contents.Has(UlxBucketContent::kQueries) &&
            CanReorderRendering(context->api.drawFramebuffer, &reason);
 }
 
@@ -127,7 +127,7 @@ bool UlxBuckets::TransferClearOnlyBucket() {
     if (!CurrentRenderingGoingToReorder() || params.framebuffer != framebuffer) return false;
     const u32 oldId = framebuffer->renderBucketId;
     UlxRenderBucket* bucket = buckets[oldId];
-    if (!bucket->HoldsOnlyClears() || (context->pendingWorkFlags & UlxPendingWork::kUnbucketed)) return false;
+    if (!bucket->HoldsOnlyClears() || recorded.Has(UlxRecorded::kUnbucketed)) return false;
     if (count + 1 >= BucketLimit() || !CanReorderInlineClearBucket(*bucket)) {
         context->binLog.DriverFlow("**Clear only BucketId: %d for Fbo %p not able to be transferred", oldId,
                                    framebuffer);

@@ -25,8 +25,9 @@ using R = UlxFlushReason;
 using Stage = UlxGpuScopeStage;
 namespace Point = UlxGpuScopeFlag;
 constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
-constexpr u64 kRendering = UlxPendingWork::kDraw | UlxPendingWork::kInlineClear | UlxPendingWork::kFlagClear |
-                           UlxPendingWork::kDispatch | UlxPendingWork::kBucketedBlit;
+constexpr UlxRecordedFlags kRendering = UlxRecorded::kDraw | UlxRecorded::kInlineClear |
+                                        UlxRecorded::kFlagClear | UlxRecorded::kDispatch |
+                                        UlxRecorded::kBucketedBlit;
 
 // After these the CPU, or another user of the GPU, looks at what was rendered.
 bool NeedsCacheFlush(UlxFlushReason reason) {
@@ -74,7 +75,7 @@ private:
         }
     };
 
-    bool Has(u64 work) const { return context->pendingWorkFlags & work; }
+    bool Has(UlxRecordedFlags any) const { return buckets->recorded.Has(any); }
 
     void PreserveBackBuffer();
     void Open();
@@ -83,7 +84,7 @@ private:
     void Close(bool rendered);
     void SubmitPart(const Pass& pass, bool inSurface);
 
-    UlxFlushMode ChooseMode(u32 id) const;
+    UlxFlushMode ChooseMode(u32 id) const { return context->renderModes.ChooseForFlush(context, id); }
     void RenderBlits(u32 id);
     void RenderViewPass(Pass& pass);
     bool PrepareViewPass(Pass& pass);
@@ -117,7 +118,7 @@ void Flush::Run() {
     PreserveBackBuffer();
     UlxDbgTraceEntryPointAuto trace("ProcessAndSubmitRendering", kUlxTraceRendering);
     Open();
-    const bool renders = Has(kRendering | UlxPendingWork::kQuery);
+    const bool renders = Has(kRendering | UlxRecorded::kQuery);
     if (renders) RenderBuckets();
     Close(renders);
     ++context->submit.flushInFrame;
@@ -127,7 +128,7 @@ void Flush::Run() {
 // it stores every pixel.
 void Flush::PreserveBackBuffer() {
     UlxBackBuffers* backBuffers = context->backBuffers;
-    if (!Has(UlxPendingWork::kPreservation) || !backBuffers->PreserveSource(UlxSurfaceSide::Draw)) return;
+    if (!backBuffers->IsPreservationDue() || !backBuffers->PreserveSource(UlxSurfaceSide::Draw)) return;
     const u32 id = buckets->FirstDefaultFramebufferBucket();
     if (id == kUlxInvalidBucketId || ChooseMode(id).mode == Mode::Direct) {
         return backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
@@ -145,14 +146,14 @@ void Flush::Open() {
         context->cpuWrites.Clear();
     }
     if (context->gpuScope) context->gpuScope->EndWork(UlxCmdBufType::Blit);
-    if (Has(UlxPendingWork::kAsyncBlit)) {
+    if (Has(UlxRecorded::kAsyncBlit)) {
         const UlxGpuScopeStageAuto stage(context->gpuScope, Point::kBlitPasses, Stage::Blit);
         context->bltLib->InsertBltStaticState(kMain);
         log.DriverFlow("Contains Async IB2");
         context->HwInsertAsyncBltPass();
         context->HwSetRenderMode(Mode::Direct);
     }
-    if (Has(kRendering | UlxPendingWork::kResolvePass)) context->HwInsertStaticState(kMain);
+    if (Has(kRendering | UlxRecorded::kResolvePass)) context->HwInsertStaticState(kMain);
 }
 
 void Flush::MarkSubmission() {
@@ -207,7 +208,7 @@ void Flush::RenderBuckets() {
                          .scope = ScopeFor(*bucket)};
             RenderViewPass(pass);
         }
-        if (id == preserveBucket) context->pendingWorkFlags &= ~UlxPendingWork::kPreservation;
+        if (id == preserveBucket) context->backBuffers->NotePreserved();
         // What this bucket has stored counts for the next, whatever the application has said of the region.
         if (bucket->renderingLayout->activeSurfaces != 0) {
             context->tiledRegion->preservedAtStart = UlxFramebufferAttachments::kAll;
@@ -218,13 +219,12 @@ void Flush::RenderBuckets() {
 void Flush::Close(bool rendered) {
     if (rendered && NeedsCacheFlush(reason)) context->HwInsertCacheFlush(kMain);
     if (context->gpuScope) context->gpuScope->EndWork(UlxCmdBufType::Decompress);
-    if (Has(UlxPendingWork::kResolvePass)) {
+    if (Has(UlxRecorded::kResolvePass)) {
         const UlxGpuScopeStageAuto stage(context->gpuScope, Point::kBlitPasses, Stage::Blit);
         context->HwInsertResolvePass();
     }
-    context->pendingWorkFlags &=
-        ~(UlxPendingWork::kUnsubmitted | UlxPendingWork::kUnbucketed | UlxPendingWork::kTransformFeedback |
-          UlxPendingWork::kInlineBlit | UlxPendingWork::kShaderWrites | UlxPendingWork::kLastWasDispatch);
+    buckets->recorded &= ~(UlxRecorded::kUnsubmitted | UlxRecorded::kUnbucketed | UlxRecorded::kShaderWrites |
+                           UlxRecorded::kDispatchLast);
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
     cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame | (reason == R::Swap ? UlxSubmitFlag::kEndOfFrame : 0);
@@ -252,20 +252,6 @@ bool Flush::SplitsAfter(u32 binCount) const {
 }
 
 // --- Buckets
-
-// The hardware layer says what is best; but the commands have to allow it as they were recorded and bucketed.
-UlxFlushMode Flush::ChooseMode(u32 id) const {
-    const UlxRenderBucket& bucket = *buckets->Bucket(id);
-    if (!bucket.framebuffer) return {Mode::Direct, UlxFlushModeReason::Default};
-    UlxFlushMode how =
-        context->HwDetermineFlushMode(*bucket.renderingLayout, bucket.heuristics, bucket.renderMode, id);
-    if (bucket.renderMode == Mode::Direct) {
-        how.mode = Mode::Direct;
-    } else if (how.mode == Mode::Direct ? !bucket.CanRenderDirectly() : bucket.renderMode == Mode::Binning) {
-        how.mode = Mode::Binning;
-    }
-    return how;
-}
 
 void Flush::RenderBlits(u32 id) {
     UlxRenderBucket* bucket = buckets->Bucket(id);
@@ -321,7 +307,8 @@ bool Flush::PrepareViewPass(Pass& pass) {
                                                         : "GenStore failed, falling back to direct");
         // The preserved contents can't be copied any more, and patches for earlier views can't be made up
         // for.
-        if (!bucket->CanRenderDirectly() || pass.id == preserveBucket || pass.view != 0) return false;
+        if (!UlxRenderModes::CanRenderDirectly(*bucket) || pass.id == preserveBucket || pass.view != 0)
+            return false;
         bucket->renderMode = pass.how.mode = Mode::Direct;
         pass.transfers = {};
     }
@@ -352,7 +339,7 @@ void Flush::RenderBinningPass(const Pass& pass, u32 index, bool last) {
     const Mode mode = pass.how.mode;
     const bool lastBucket = pass.id == buckets->Count() - 1;
     context->HwPreBucketFlush(mode, bucket, index == 0, pass.view);
-    if (index == 0 && pass.view == 0 && (bucket->contents & UlxBucketContent::kAsyncCompute)) {
+    if (index == 0 && pass.view == 0 && bucket->contents.Has(UlxBucketContent::kAsyncCompute)) {
         context->HwInsertAsyncCompute(bucket);
     }
     if (mode == Mode::HwVizBinning) RenderVisibility(pass, index);
@@ -602,12 +589,12 @@ void Flush::LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass) 
         .texturedVertices = work.texturedVertices,
         .textureSampleInstructions = work.textureSampleInstructions,
         .textureSamplesInLoop = work.textureSamplesInLoop,
-        .puntFlags = work.flags,
-        .usesGeometryShader = bool(work.flags & UlxPunt::kGeometryShader),
-        .usesTransformFeedback = bool(work.flags & UlxPunt::kTransformFeedback),
-        .usesCompute = bool(work.flags & UlxPunt::kDispatch),
-        .usesTessellation = bool(work.flags & UlxPunt::kTessellation),
-        .usesInlineBlit = bool(work.flags & UlxPunt::kInlineBlit),
+        .puntFlags = work.flags.bits,
+        .usesGeometryShader = work.flags.Has(UlxPunt::kGeometryShader),
+        .usesTransformFeedback = work.flags.Has(UlxPunt::kTransformFeedback),
+        .usesCompute = work.flags.Has(UlxPunt::kDispatch),
+        .usesTessellation = work.flags.Has(UlxPunt::kTessellation),
+        .usesInlineBlit = work.flags.Has(UlxPunt::kInlineClear),
         .surfaces = {surfaces, layout.surfaceCount},
     });
 }

@@ -12,16 +12,10 @@ struct UlxBinGroupLayout;
 struct UlxBinVisit;
 class UlxCmdBuf;
 struct UlxMinBinDimension;
-struct UlxPuntHeuristics;
 class UlxRenderBucket;
 struct UlxRenderingLayout;
 class UlxResource;
 struct UlxSubResource;
-
-struct UlxFlushMode {
-    UlxRenderMode mode;
-    UlxFlushModeReason reason;
-};
 
 // What render buckets and their flush ask of the GPU generation: a part of UlxHwOperations, where it says
 // more about them. Commands go to the main stream unless something else is said.
@@ -49,12 +43,8 @@ public:
     virtual UlxStatus HwAssignBinsToBinGroups(u32 binsX, u32 binsY, u32* groupCount,
                                               UlxBinGroupLayout* groups) = 0;
 
-    // --- The choice of the render mode
+    // --- Visibility streams and tiled regions
 
-    // `bucketId` is kUlxInvalidBucketId for commands that are about to be bucketed: only what can't be done
-    // in `mode` counts then, not what is worth it.
-    virtual UlxFlushMode HwDetermineFlushMode(const UlxRenderingLayout&, const UlxPuntHeuristics&,
-                                              UlxRenderMode mode, u32 bucketId) = 0;
     // Makes sure that there are so many visibility streams.
     virtual UlxStatus HwAllocVizStreams(u32 streams) = 0;
     // Gives them the size that the GPU asks for by now.

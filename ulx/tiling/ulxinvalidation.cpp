@@ -1,6 +1,7 @@
 #include "ulx/tiling/ulxinvalidation.h"
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/draw/ulxclears.h"
 #include "ulx/tiling/ulxbuckets.h"
 
@@ -24,11 +25,10 @@ UlxFramebufferAttachmentsMask NamedPoints(std::span<const GLenum> attachments) {
 
 // The window has no contents that the application has made since.
 void NoteWindowUndefined(UlxContext* context, UlxFramebufferAttachmentsMask points) {
-    context->pendingWorkFlags &=
-        ~(UlxPendingWork::kDefaultRendered |
-          (points & Attachments::kColor ? UlxPendingWork::kDefaultColorCleared : 0) |
-          (points & Attachments::kDepth ? UlxPendingWork::kDefaultDepthCleared : 0) |
-          (points & Attachments::kStencil ? UlxPendingWork::kDefaultStencilCleared : 0));
+    context->backBuffers->frame &=
+        ~(UlxFrameUse::kDrawn | UlxFrameUse::kColorCleared.If(points & Attachments::kColor) |
+          UlxFrameUse::kDepthCleared.If(points & Attachments::kDepth) |
+          UlxFrameUse::kStencilCleared.If(points & Attachments::kStencil));
     UlxClears::ClearBuffersForDebug(context);
 }
 
@@ -76,10 +76,7 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
         InvalidateHelper(framebuffer, index, area, !loadsCount);
     if (fullSurface) framebuffer->storeInvalidated |= invalidated;
 
-    if (drawn) {
-        context->pendingWorkFlags |= UlxPendingWork::kUnbucketed;
-        framebuffer->flags |= UlxFramebufferFlag::kRendered;
-    }
+    if (drawn) buckets->recorded |= UlxRecorded::kUnbucketed;
     if (fullSurface && framebuffer->IsDefault()) NoteWindowUndefined(context, points);
 }
 

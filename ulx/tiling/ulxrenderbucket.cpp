@@ -118,7 +118,7 @@ void UlxRenderBucket::Reset() {
     begun = blitOnly = skipped = multisampled = loadsPreservedContents = monitored = false;
     renderMode = UlxRenderMode::Direct;
     heuristics = {};
-    contents = 0;
+    contents = {};
     perfCounters.ResetAllBits();
     multiviewPassCount = 1;
     drawnMask = loadSkipped = invalidatedSurfaces = storedSurfaces = 0;
@@ -164,11 +164,11 @@ void UlxRenderBucket::BucketRenderingCmds(UlxRenderBucketParams* params) {
         AccumulateFoveationParameters();
     }
     // Which preamble comes first depends on the first work of the bucket alone.
-    if (heuristics.draws != 0) params->flags &= ~UlxBucketContent::kDispatchFirst;
+    if (heuristics.draws != 0) params->contents &= ~UlxBucketContent::kDispatchFirst;
     UpdateHeuristics(&heuristics, params->heuristics);
     // Until AcceptClearPunt.
-    if (params->heuristics.flags & UlxPunt::kInlineBlit) heuristics.flags &= ~UlxPunt::kClearPunt;
-    contents |= std::exchange(params->flags, 0);
+    if (params->heuristics.flags.Has(UlxPunt::kInlineClear)) heuristics.flags &= ~UlxPunt::kClearPunt;
+    contents |= std::exchange(params->contents, {});
     perfCounters.SetBitsMask(params->perfCounters);
     params->perfCounters.ResetAllBits();
 
@@ -227,7 +227,7 @@ void UlxRenderBucket::TakePreamble(UlxCmdBufType type) {
 // each bin counts for itself.
 void UlxRenderBucket::TakeRendering(const UlxRenderBucketParams& params) {
     UlxCmdMgr* cmdMgr = context->cmdMgr;
-    const bool clears = params.heuristics.flags & UlxPunt::kInlineBlit;
+    const bool clears = params.heuristics.flags.Has(UlxPunt::kInlineClear);
     context->activeQueries->PauseAllQueries(UlxQueryEndReason::BucketEnd);
     for (Stream type : {Stream::QueryBegin, Stream::Render, Stream::QueryEnd}) {
         const u32 before = RenderListPosition();
@@ -249,7 +249,7 @@ void UlxRenderBucket::TakeRendering(const UlxRenderBucketParams& params) {
 // The framebuffer's regions count from the start of the access. For the bucket they do too, unless one of its
 // draws has used the attachment before.
 void UlxRenderBucket::TransferFboSkipRects(const UlxRenderBucketParams& params) {
-    const bool clears = params.heuristics.flags & UlxPunt::kInlineBlit;
+    const bool clears = params.heuristics.flags.Has(UlxPunt::kInlineClear);
     if (clears) {
         UlxInvalidation::NoteWritten(framebuffer, framebuffer->active);
     } else {
@@ -267,10 +267,10 @@ void UlxRenderBucket::TransferFboSkipRects(const UlxRenderBucketParams& params) 
 
 void UlxRenderBucket::TransferActiveSurfaceInfo(const UlxRenderBucketParams& params) {
     UlxFramebufferAttachmentsMask used = framebuffer->active;
-    if (!(params.heuristics.flags & UlxPunt::kColorWritten)) used &= ~Attachments::kColor;
-    if (params.flags & UlxBucketContent::kFramebufferFetch) used |= framebuffer->attached;
+    if (!params.heuristics.flags.Has(UlxPunt::kColorWritten)) used &= ~Attachments::kColor;
+    if (params.contents.Has(UlxBucketContent::kFramebufferFetch)) used |= framebuffer->attached;
     renderingLayout->activeSurfaces |= renderingLayout->ConvertSurfacesMask(used);
-    if (params.heuristics.flags & UlxPunt::kInlineBlit) clearedMask |= Points(used);
+    if (params.heuristics.flags.Has(UlxPunt::kInlineClear)) clearedMask |= Points(used);
     if (params.heuristics.draws != 0) {
         drawnMask |= Points(used);
         CheckClearOnlyTextures(*framebuffer, Points(used));
@@ -279,7 +279,6 @@ void UlxRenderBucket::TransferActiveSurfaceInfo(const UlxRenderBucketParams& par
         multiviewPassCount = std::min(context->HwGetNumOfMultiviewPasses(framebuffer->NumViews()),
                                       UlxFramebufferObject::kViewPasses);
     }
-    if (framebuffer->IsDefault()) context->pendingWorkFlags &= ~UlxPendingWork::kDepthStencilUndefined;
 }
 
 void UlxRenderBucket::AccumulateFoveationParameters() {
@@ -341,7 +340,7 @@ void UlxRenderBucket::ForgetClears() {
 
 void UlxRenderBucket::DiscardRedundantClears(UlxFramebufferAttachmentsMask cleared) {
     if (!HoldsOnlyClears() || (clearedMask & ~Points(cleared))) return;
-    if (clearsHaveQueries || (contents & UlxBucketContent::kQueries) || perfCounters.AnyBitSet() ||
+    if (clearsHaveQueries || contents.Has(UlxBucketContent::kQueries) || perfCounters.AnyBitSet() ||
         patchPoints.queries.Count() != 0) {
         return;
     }
@@ -381,18 +380,13 @@ void UlxRenderBucket::ProcessClearOnStoreBasedOnLoadStoreMasks(u32 load, u32 sto
 void UlxRenderBucket::AcceptClearPunt(bool clearsDepthStencil) {
     if (!AcceptsClearPunts() || inlineClearCount == 0) return RefuseClearPunts();
     clearPuntEnds[inlineClearCount - 1] = GetBufDescList(List::ClearPunt).Count();
-    heuristics.flags |= UlxPunt::kClearPunt | (clearsDepthStencil ? UlxPunt::kClearPuntDepth : 0);
+    heuristics.flags |= UlxPunt::kClearPunt | UlxPunt::kClearPuntDepth.If(clearsDepthStencil);
 }
 
 void UlxRenderBucket::RefuseClearPunts() {
     refusesClearPunts = true;
     heuristics.flags &= ~(UlxPunt::kClearPunt | UlxPunt::kClearPuntDepth);
     EmptyBufDescList(List::ClearPunt);
-}
-
-bool UlxRenderBucket::CanRenderDirectly() const {
-    if (renderingLayout->activeSurfaces != 0 && renderingLayout->ResolvesOnStore()) return false;
-    return !(heuristics.flags & UlxPunt::kInlineBlit) || (heuristics.flags & UlxPunt::kClearPunt);
 }
 
 // --- Multisample streams

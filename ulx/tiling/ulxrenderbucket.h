@@ -4,7 +4,7 @@
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/tiling/ulxclearonstore.h"
 #include "ulx/tiling/ulxpatchpoint.h"
-#include "ulx/tiling/ulxpuntheuristics.h"
+#include "ulx/tiling/ulxrecorded.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxbitfield.h"
 
@@ -31,28 +31,12 @@ enum class UlxBucketDescList : u32 {
     Count,
 };
 
-// What recorded commands hold, beyond what the punt heuristics say: UlxRenderBucketParams::flags, and of all
-// its accesses together UlxRenderBucket::contents.
-namespace UlxBucketContent {
-constexpr u32 kDispatchFirst = 1u << 0;  // before any draw
-constexpr u32 kTransformFeedbackQuery = 1u << 1;
-constexpr u32 kPipelineStatsQuery = 1u << 2;
-constexpr u32 kOcclusionQuery = 1u << 3;
-constexpr u32 kTimestampQuery = 1u << 4;
-constexpr u32 kColorWrites = 1u << 5;   // or draws whose only effects are those of their shaders
-constexpr u32 kShaderWrites = 1u << 6;  // to images and buffers
-constexpr u32 kAsyncCompute = 1u << 7;
-constexpr u32 kFramebufferFetch = 1u << 8;  // colour attachments are read that may not be written
-
-constexpr u32 kQueries = kTransformFeedbackQuery | kPipelineStatsQuery | kOcclusionQuery | kTimestampQuery;
-}  // namespace UlxBucketContent
-
 // The open access to a framebuffer: what is known of the commands that no bucket has taken yet.
 struct UlxRenderBucketParams {
     UlxFramebufferObject* framebuffer = nullptr;  // with a reference
     UlxRenderMode renderMode = UlxRenderMode::Direct;
     UlxPuntHeuristics heuristics;
-    u32 flags = 0;                // UlxBucketContent
+    UlxBucketContents contents;
     UlxBitField128 perfCounters;  // that monitors count in it
     UlxPatchLists patchPoints;
     // The commands repeat the last inline clear for direct rendering; they go to the ClearPunt list.
@@ -100,7 +84,7 @@ public:
     // --- Inline clears: in GMEM, among the draws
 
     bool HoldsOnlyClears() const {
-        return (heuristics.flags & UlxPunt::kInlineBlit) && heuristics.draws == 0 &&
+        return heuristics.flags.Has(UlxPunt::kInlineClear) && heuristics.draws == 0 &&
                heuristics.dispatches == 0 && heuristics.asyncDispatches == 0;
     }
     u32 RenderListPosition() const { return lists[u32(UlxBucketDescList::Render)].Count(); }
@@ -120,10 +104,8 @@ public:
     void AcceptClearPunt(bool clearsDepthStencil);  // what the ClearPunt list has got since the last one
     void RefuseClearPunts();                        // drops those that there are
     bool UsesClearPunts(UlxRenderMode mode) const {
-        return mode == UlxRenderMode::Direct && (heuristics.flags & UlxPunt::kClearPunt);
+        return mode == UlxRenderMode::Direct && heuristics.flags.Has(UlxPunt::kClearPunt);
     }
-    // Whether commands that were bucketed for bins can do without GMEM.
-    bool CanRenderDirectly() const;
 
     // --- Direct rendering with multisampled images that stand in for single-sampled attachments
 
@@ -143,7 +125,7 @@ public:
     UlxFramebufferObject* framebuffer = nullptr;       // with a reference
     UlxRenderingLayout* renderingLayout = nullptr;     // owned
     UlxPuntHeuristics heuristics;
-    u32 contents = 0;  // UlxBucketContent
+    UlxBucketContents contents;
     UlxBitField128 perfCounters;
     UlxPatchLists patchPoints;
     u32 multiviewPassCount = 1;

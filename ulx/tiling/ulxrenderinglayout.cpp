@@ -236,11 +236,6 @@ bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memor
     return true;
 }
 
-bool SurfaceRequiresPunt(const UlxContext* context, const UlxRenderingLayout& layout) {
-    return context->settings->forceDirectRendering || !layout.binning.CanBin() ||
-           (layout.samples > 1 && context->settings->msaaRttPrepareWhenBinning);
-}
-
 u32 PruneSurfaceMask(u32 surfaces, const UlxRenderingLayout& layout, UlxFramebufferAttachmentsMask keep) {
     keep = (keep & (Attachments::kDepth | Attachments::kStencil)) | (keep & 1 ? Attachments::kColor : 0);
     return surfaces & (layout.ConvertSurfacesMask(keep) | ~layout.AllSurfaces());

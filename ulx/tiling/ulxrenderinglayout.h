@@ -145,9 +145,6 @@ bool IsOutdated(const UlxRenderingLayout& layout, const UlxFramebufferObject& fr
 // A deferred surface has got its memory; changeCount is that of its resource. False for any other surface.
 bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memory, u32 changeCount);
 
-// Whether the settings or the size of its pixels leave no way but to render the layout directly.
-bool SurfaceRequiresPunt(const UlxContext* context, const UlxRenderingLayout& layout);
-
 // Removes the surfaces that `keep` doesn't name from a surface mask. Colour attachment 0 stands for all
 // colour surfaces.
 u32 PruneSurfaceMask(u32 surfaces, const UlxRenderingLayout& layout, UlxFramebufferAttachmentsMask keep);

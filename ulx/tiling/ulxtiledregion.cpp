@@ -22,7 +22,6 @@ UlxFramebufferAttachmentsMask PreservedBy(GLbitfield mask) {
 
 void UlxTiledRegion::StartTileRender(const UlxRect& newTile, GLbitfield preserveMask) {
     context->cmdMgr->Flush(UlxFlushReason::StartOfTiledRender);
-    context->pendingWorkFlags |= UlxPendingWork::kTiledRegion;
     active = true;
     tile = newTile;
     startMask = preserveMask;
@@ -41,7 +40,6 @@ void UlxTiledRegion::EndTileRender(GLbitfield preserveMask) {
     context->cmdMgr->Flush(UlxFlushReason::EndOfTiledRender);
     if (active && (preserved & kAnyColor)) context->backBuffers->AddSwapHistoryDirtyRect(tile, false);
 
-    context->pendingWorkFlags &= ~UlxPendingWork::kTiledRegion;
     active = false;
     preservedAtStart = preservedAtEnd = Attachments::kAll;
     NoteWhetherWindowIsRedrawn(preserved);
@@ -51,10 +49,10 @@ void UlxTiledRegion::EndTileRender(GLbitfield preserveMask) {
 // The window's earlier contents needn't be copied into a back buffer of which nothing is preserved.
 void UlxTiledRegion::NoteWhetherWindowIsRedrawn(UlxFramebufferAttachmentsMask preserved) {
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    context->pendingWorkFlags &= ~UlxPendingWork::kTiledRegionCoversAll;
-    if (framebuffer && framebuffer->IsDefault() && !(preserved & kAnyColor) && coversFramebuffer) {
-        context->pendingWorkFlags |= UlxPendingWork::kTiledRegionCoversAll;
-    }
+    const bool redrawn =
+        framebuffer && framebuffer->IsDefault() && !(preserved & kAnyColor) && coversFramebuffer;
+    UlxFrameUseFlags& frame = context->backBuffers->frame;
+    frame = (frame & ~UlxFrameUse::kRedrawn) | UlxFrameUse::kRedrawn.If(redrawn);
 }
 
 UlxRect UlxTiledRegion::TileInMemory(const UlxFramebufferObject& framebuffer,

@@ -5,8 +5,7 @@
 struct UlxRenderingLayout;
 
 // A rectangle to which the application confines its rendering for a while (glStartTilingTOVN), with its word
-// on which contents it needs before and afterwards. Bins outside the rectangle are skipped. While a region is
-// active, UlxPendingWork::kTiledRegion is set.
+// on which contents it needs before and afterwards. Bins outside the rectangle are skipped.
 class UlxTiledRegion {
 public:
     static constexpr GLbitfield kPreserveAll = ~0u;

@@ -83,12 +83,11 @@ UlxStatus UlxBlits::BlitRect(UlxContext* context, const RectCopy& copy) {
 }
 
 void UlxBlits::SetAsyncBlitOccurred(UlxContext* context) {
-    context->pendingWorkFlags |= UlxPendingWork::kAsyncBlit;
+    context->buckets->recorded |= UlxRecorded::kAsyncBlit;
     context->HwAsyncBltOccurred(context->bltLib->Device()->HwGetDirtyState());
 }
 
 void UlxBlits::SetInlineBlitOccurred(UlxContext* context) {
-    context->pendingWorkFlags |= UlxPendingWork::kInlineBlit;
     const BltDirtyState dirty = context->bltLib->Device()->HwGetDirtyState();
     context->HwInlineBltOccurred(context->buckets->BucketOf(context->api.drawFramebuffer) ? &dirty : nullptr);
 }

@@ -250,8 +250,8 @@ bool UlxBltLib::BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second
 }
 
 void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {
-    using namespace UlxPendingWork;
-    u64& pending = context->pendingWorkFlags;
+    using namespace UlxRecorded;
+    UlxRecordedFlags& recorded = context->buckets->recorded;
     // The device may have put a program there.
     if (shaderGfxMem)
         context->QueuePartialCacheInvalidate(shaderGfxMem->GpuAddress(), shaderGfxMem->RequestedSize());
@@ -261,15 +261,15 @@ void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {
             break;
         case UlxBltType::Bucketed:
         case UlxBltType::BucketedResolve:
-            pending = (pending | kBucketedBlit) & ~kLastWasDispatch;
+            recorded = (recorded | kBucketedBlit) & ~kDispatchLast;
             break;
         case UlxBltType::Inline:
             UlxBlits::SetInlineBlitOccurred(context);
-            pending &= ~kLastWasDispatch;
+            recorded &= ~kDispatchLast;
             break;
         case UlxBltType::Resolve:
         case UlxBltType::Decompress:
-            pending |= kResolvePass;
+            recorded |= kResolvePass;
             break;
         case UlxBltType::MetaSurfaceClear:
             UlxClears::SetHwMetaSurfaceClearOccurred(context);

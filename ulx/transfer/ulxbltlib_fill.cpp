@@ -7,6 +7,7 @@
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltgeometry.h"
@@ -191,13 +192,11 @@ bool GpuFill::PlanColorAsDepth() {
 // A window's stencil that nobody has written since the swap is undefined, and whole pixels are cleared
 // faster.
 bool GpuFill::WantsStencilClearedToo() const {
-    constexpr u64 kStencilInUse =
-        UlxPendingWork::kDefaultStencilCleared | UlxPendingWork::kDefaultStencilWritten;
     const UlxSettings& settings = *context->settings;
     return settings.clearStencilWithDepth && !settings.preserveDepthStencilAcrossSwaps &&
            !depth->clearStencil && depth->format->pixelFormat == ZEB_PIXELFORMAT_D24_UNORM_S8_UINT &&
            depth->framebuffer && depth->framebuffer->IsDefault() &&
-           (context->pendingWorkFlags & kStencilInUse) == 0;
+           !context->backBuffers->frame.Has(UlxFrameUse::kStencilCleared | UlxFrameUse::kStencilDrawn);
 }
 
 bool GpuFill::PlanDepth() {

@@ -24,6 +24,30 @@ constexpr u32 UlxWithBits(u32 word, u32 mask, bool set) {
     return set ? word | mask : word & ~mask;
 }
 
+// A set of flags that combines only with others of its kind:
+//
+//     using UlxPuntFlags = UlxFlags<struct UlxPuntKind>;
+//     constexpr UlxPuntFlags kDispatch = UlxPuntFlags::Bit(0), kBlend = UlxPuntFlags::Bit(13);
+//     if (flags.Has(kDispatch | kBlend)) ...  // any of them
+template <class Kind>
+struct UlxFlags {
+    static constexpr UlxFlags Bit(u32 index) { return {1u << index}; }
+
+    constexpr bool Has(UlxFlags any) const { return (bits & any.bits) != 0; }
+    constexpr bool IsEmpty() const { return bits == 0; }
+    // These if `condition` holds, else none.
+    constexpr UlxFlags If(bool condition) const { return {condition ? bits : 0}; }
+
+    constexpr UlxFlags operator|(UlxFlags other) const { return {bits | other.bits}; }
+    constexpr UlxFlags operator&(UlxFlags other) const { return {bits & other.bits}; }
+    constexpr UlxFlags operator~() const { return {~bits}; }
+    constexpr UlxFlags& operator|=(UlxFlags other) { return *this = *this | other; }
+    constexpr UlxFlags& operator&=(UlxFlags other) { return *this = *this & other; }
+    constexpr bool operator==(const UlxFlags&) const = default;
+
+    u32 bits = 0;
+};
+
 // A set of small numbers (texture units, slots of a namespace), one bit each, held in the object itself.
 // Sets of different widths combine over the words that they share; the others keep their bits.
 template <u32 Bits>

@@ -10,7 +10,7 @@ protected:
     pvntest::Log Run() {
         pvntest::StartLog();
         PelkChain::InsertIndirectBuffer2Chain(pelk(), UlxCmdBufType::Render);
-        context->pendingWorkFlags |= UlxPendingWork::kDraw;
+        context->buckets->recorded |= UlxRecorded::kDraw;
         context->cmdMgr->Flush(UlxFlushReason::GlFinish);
         return pvntest::TakeLog();
     }
@@ -52,7 +52,7 @@ TEST_F(SyncTest, BarriersLetTheStreamGoOn) {
     u32 value = 0;
     for (u32 writers = 1; writers < 16; ++writers) {
         for (u32 barrier : {0, GL_COMMAND_BARRIER_BIT, GL_ELEMENT_ARRAY_BARRIER_BIT}) {
-            context->pendingWorkFlags |= UlxPendingWork::kShaderWrites;
+            context->buckets->recorded |= UlxRecorded::kShaderWrites;
             context->AddSyncEventsForWrite(writers, barrier, UlxCmdBufType::Render);
             ++value;
             context->HwMemWrite(UlxCmdBufType::Render, memory->GpuAddress(), 1, &value);

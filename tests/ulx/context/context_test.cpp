@@ -76,7 +76,7 @@ TEST_F(ContextLifeTest, TraitsComeFromTheRequestAndTheSettings) {
     UlxContext* protectedContext = NewContext({.kernelContextFlags = UlxKernelContextFlags::kProtected});
     EXPECT_EQ(NewContext()->renderModes.standard, UlxRenderMode::Binning);
     EXPECT_EQ(protectedContext->renderModes.standard, UlxRenderMode::HwVizBinning);
-    EXPECT_TRUE(protectedContext->pendingWorkFlags & UlxPendingWork::kVizStreamActive);
+    EXPECT_TRUE(protectedContext->buckets->recorded.Has(UlxRecorded::kForVisibility));
 }
 
 TEST_F(ContextLifeTest, EventsAreLoggedWhereTheSettingsAskForIt) {

@@ -56,10 +56,10 @@ TEST_F(ErrorsTest, ALostGpuIsReportedToTheWholeShareGroup) {
 
     pvntest::LoseDevice(GL_INNOCENT_CONTEXT_RESET);
     context->cmdMgr->GetCmdSpace(UlxCmdBufType::Main, 1)[0] = Pm4Packet(Pm4Op::WaitForIdle, 0);
-    context->pendingWorkFlags |= UlxPendingWork::kDraw;
+    context->buckets->recorded |= UlxRecorded::kDraw;
     context->cmdMgr->Flush(UlxFlushReason::Api);
 
-    EXPECT_TRUE(context->pendingWorkFlags & UlxPendingWork::kContextLost);
+    EXPECT_TRUE(context->lost);
     EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
     EXPECT_EQ(sharing->GetError(), GLenum(GL_OUT_OF_MEMORY));
     EXPECT_EQ(withError->GetError(), GLenum(GL_INVALID_ENUM));

@@ -8,19 +8,19 @@ class SubmitTest : public ContextTest {
 protected:
     // A command that the log shows, in a stream that the flag asks to submit.
     static void Record(UlxContext* in, u32 value, UlxCmdBufType type = UlxCmdBufType::Main,
-                       u64 flag = UlxPendingWork::kDraw) {
+                       UlxRecordedFlags flag = UlxRecorded::kDraw) {
         u32* cmd = in->cmdMgr->GetCmdSpace(type, 2);
         cmd[0] = Pm4WriteRegs(PelkReg::ScopeData, 1);
         cmd[1] = value;
         in->cmdMgr->CmdBuf(type)->ConfirmEntries();
-        in->pendingWorkFlags |= flag;
+        in->buckets->recorded |= flag;
     }
 };
 
 TEST_F(SubmitTest, AFlushSubmitsTheRecordedCommandsOnce) {
     pvntest::StartLog();
-    Record(context, 4, UlxCmdBufType::Decompress, UlxPendingWork::kResolvePass);
-    Record(context, 3, UlxCmdBufType::Blit, UlxPendingWork::kAsyncBlit);
+    Record(context, 4, UlxCmdBufType::Decompress, UlxRecorded::kResolvePass);
+    Record(context, 3, UlxCmdBufType::Blit, UlxRecorded::kAsyncBlit);
     Record(context, 1);
     Record(context, 2);
     context->cmdMgr->Flush(UlxFlushReason::Api);
@@ -32,7 +32,7 @@ TEST_F(SubmitTest, AFlushSubmitsTheRecordedCommandsOnce) {
         if (reg == PelkReg::ScopeData) values.push_back(value);
     }
     EXPECT_EQ(values, std::vector<u32>({1, 2, 3, 4}));
-    EXPECT_FALSE(context->pendingWorkFlags & UlxPendingWork::kUnsubmitted);
+    EXPECT_FALSE(context->buckets->recorded.Has(UlxRecorded::kUnsubmitted));
 }
 
 TEST_F(SubmitTest, ContextsSubmitFromTheirOwnThreads) {

@@ -250,7 +250,7 @@ TEST_F(CmdMgrTest, ConfirmedCommandsWaitUntilTheyAreTaken) {
         target->DecRefCount(own);
         for (auto reason : {UlxFlushReason::OutOfSpace, UlxFlushReason::OutOfBuckets})
             own->cmdMgr->Flush(reason);
-        own->pendingWorkFlags |= UlxPendingWork::kAsyncBlit;
+        own->buckets->recorded |= UlxRecorded::kAsyncBlit;
     }
     pvntest::StartLog();
     Submit(own);

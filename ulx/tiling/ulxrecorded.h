@@ -1,0 +1,93 @@
+#pragma once
+
+#include "ulx/util/ulxbitfield.h"
+
+// What is known of recorded commands. UlxBuckets has it: for all that is recorded, for the open access to a
+// framebuffer, and for each render bucket.
+
+// UlxBuckets::recorded: what a context has recorded since the last flush, and how it goes on recording.
+using UlxRecordedFlags = UlxFlags<struct UlxRecordedKind>;
+namespace UlxRecorded {
+constexpr UlxRecordedFlags kDraw = UlxRecordedFlags::Bit(0);
+constexpr UlxRecordedFlags kDispatch = UlxRecordedFlags::Bit(1);
+constexpr UlxRecordedFlags kInlineClear = UlxRecordedFlags::Bit(2);
+constexpr UlxRecordedFlags kFlagClear = UlxRecordedFlags::Bit(3);  // of compression flags or an LRZ buffer
+constexpr UlxRecordedFlags kQuery = UlxRecordedFlags::Bit(4);
+constexpr UlxRecordedFlags kAsyncBlit = UlxRecordedFlags::Bit(5);     // in front of all buckets
+constexpr UlxRecordedFlags kBucketedBlit = UlxRecordedFlags::Bit(6);  // in a bucket of its own
+constexpr UlxRecordedFlags kResolvePass = UlxRecordedFlags::Bit(7);   // behind all buckets
+// Any of these makes a fence wait for the next submission instead of the last one.
+constexpr UlxRecordedFlags kUnsubmitted =
+    kDraw | kDispatch | kInlineClear | kFlagClear | kQuery | kAsyncBlit | kBucketedBlit | kResolvePass;
+
+constexpr UlxRecordedFlags kUnbucketed = UlxRecordedFlags::Bit(8);     // no render bucket has taken it yet
+constexpr UlxRecordedFlags kShaderWrites = UlxRecordedFlags::Bit(9);   // that the caches may still hold
+constexpr UlxRecordedFlags kDispatchLast = UlxRecordedFlags::Bit(10);  // behind all draws
+
+// The next draw, or dispatch, begins with all of its state.
+constexpr UlxRecordedFlags kGfxPreambleDue = UlxRecordedFlags::Bit(11);
+constexpr UlxRecordedFlags kComputePreambleDue = UlxRecordedFlags::Bit(12);
+constexpr UlxRecordedFlags kPreamblesDue = kGfxPreambleDue | kComputePreambleDue;
+
+constexpr UlxRecordedFlags kForVisibility = UlxRecordedFlags::Bit(13);  // the visibility stream gets a twin
+constexpr UlxRecordedFlags kAsyncCompute = UlxRecordedFlags::Bit(14);   // this dispatch overtakes the draws
+}  // namespace UlxRecorded
+
+// What the commands of an access or a bucket use, as far as the choice between bins and direct rendering goes
+// by it: see UlxRenderModes. The event log has the whole word, so the bits keep their places.
+using UlxPuntFlags = UlxFlags<struct UlxPuntKind>;
+namespace UlxPunt {
+constexpr UlxPuntFlags kDispatch = UlxPuntFlags::Bit(0);
+constexpr UlxPuntFlags kTessellation = UlxPuntFlags::Bit(1);
+constexpr UlxPuntFlags kGeometryShader = UlxPuntFlags::Bit(2);
+constexpr UlxPuntFlags kLayeredOutput = UlxPuntFlags::Bit(3);
+constexpr UlxPuntFlags kTransformFeedback = UlxPuntFlags::Bit(4);
+constexpr UlxPuntFlags kInlineClear = UlxPuntFlags::Bit(5);     // a clear among the draws
+constexpr UlxPuntFlags kClearPunt = UlxPuntFlags::Bit(6);       // all of them also for direct rendering
+constexpr UlxPuntFlags kClearPuntDepth = UlxPuntFlags::Bit(7);  // and some clear depth or stencil
+constexpr UlxPuntFlags kAtomicCounters = UlxPuntFlags::Bit(8);
+constexpr UlxPuntFlags kShaderImages = UlxPuntFlags::Bit(9);
+constexpr UlxPuntFlags kStorageBlocks = UlxPuntFlags::Bit(10);
+constexpr UlxPuntFlags kSamplesQuery = UlxPuntFlags::Bit(11);  // around all draws
+constexpr UlxPuntFlags kAdvancedBlend = UlxPuntFlags::Bit(12);
+constexpr UlxPuntFlags kBlend = UlxPuntFlags::Bit(13);
+constexpr UlxPuntFlags kAttachedObject = UlxPuntFlags::Bit(14);  // it isn't the default framebuffer
+constexpr UlxPuntFlags kColorFormat = UlxPuntFlags::Bit(15);     // one that is better rendered directly
+constexpr UlxPuntFlags kColorWritten = UlxPuntFlags::Bit(16);
+constexpr UlxPuntFlags kDepthWritten = UlxPuntFlags::Bit(17);
+constexpr UlxPuntFlags kStencilWritten = UlxPuntFlags::Bit(18);
+constexpr UlxPuntFlags kSurfacesWritten = kColorWritten | kDepthWritten | kStencilWritten;
+constexpr UlxPuntFlags kForcedDirect = UlxPuntFlags::Bit(20);  // by the settings
+constexpr UlxPuntFlags kFoveated = UlxPuntFlags::Bit(21);
+}  // namespace UlxPunt
+
+// The same with the amount of work.
+struct UlxPuntHeuristics {
+    UlxPuntFlags flags;
+    u32 vertices = 0;
+    u32 draws = 0;
+    u32 dispatches = 0;
+    u32 asyncDispatches = 0;
+    u32 instances = 0;
+    u32 texturedVertices = 0;
+    u32 textureSampleInstructions = 0;
+    u32 textureSamplesInLoop = 0;
+};
+
+// What else an access or a bucket holds, for those that write its surroundings or reorder it.
+using UlxBucketContents = UlxFlags<struct UlxBucketContentKind>;
+namespace UlxBucketContent {
+constexpr UlxBucketContents kDispatchFirst = UlxBucketContents::Bit(0);  // before any draw
+constexpr UlxBucketContents kTransformFeedbackQuery = UlxBucketContents::Bit(1);
+constexpr UlxBucketContents kPipelineStatsQuery = UlxBucketContents::Bit(2);
+constexpr UlxBucketContents kOcclusionQuery = UlxBucketContents::Bit(3);
+constexpr UlxBucketContents kTimestampQuery = UlxBucketContents::Bit(4);
+constexpr UlxBucketContents kQueries =
+    kTransformFeedbackQuery | kPipelineStatsQuery | kOcclusionQuery | kTimestampQuery;
+// Or draws whose only effects are those of their shaders.
+constexpr UlxBucketContents kColorWrites = UlxBucketContents::Bit(5);
+constexpr UlxBucketContents kShaderWrites = UlxBucketContents::Bit(6);  // to images and buffers
+constexpr UlxBucketContents kAsyncCompute = UlxBucketContents::Bit(7);
+// Colour attachments are read that may not be written.
+constexpr UlxBucketContents kFramebufferFetch = UlxBucketContents::Bit(8);
+}  // namespace UlxBucketContent
