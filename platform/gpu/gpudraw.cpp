@@ -108,6 +108,7 @@ void VertexStage::Fetch(const Attribute& attribute, uint32_t element) {
     uint64_t offset = uint64_t(element) * attribute.stride;
     PixelBytes bytes = {};
     if (offset + codec.Bytes() <= attribute.size) {
+        machine.hazards.Note(Path::Vertex, Access::Read, attribute.address + offset, codec.Bytes());
         std::memcpy(bytes.data(),
                     machine.Memory("vertex attribute", attribute.address + offset, codec.Bytes()).data(),
                     codec.Bytes());
@@ -166,6 +167,7 @@ void StreamOut(Machine& machine, std::span<const Vertex> vertices) {
             uint32_t buffer = Bits(entry, 0, 2);
             uint64_t address = machine.ReadAddress(reg::kStreamOutBuffer + buffer * reg::kStreamOutStride) +
                                read(reg::kStreamOutOffset, buffer) + Bits(entry, 2, 9) * sizeof(Word);
+            machine.hazards.Note(Path::StreamOut, Access::Write, address, sizeof(Word));
             std::memcpy(machine.Memory("stream-out", address, sizeof(Word)).data(), &vertex[component],
                         sizeof(Word));
         }
@@ -212,7 +214,9 @@ uint32_t Assembler::Index(uint32_t position) const {
     if (indexBytes == 0) return position;
     uint64_t offset = (uint64_t(call.first) + position) * indexBytes;
     uint32_t index = 0;
-    if (offset + indexBytes <= indices.size()) std::memcpy(&index, &indices[offset], indexBytes);
+    if (offset + indexBytes > indices.size()) return 0;
+    machine.hazards.Note(Path::Vertex, Access::Read, call.indexAddress + offset, indexBytes);
+    std::memcpy(&index, &indices[offset], indexBytes);
     return index;
 }
 
@@ -251,8 +255,7 @@ void Assembler::DrawRun(uint32_t first, uint32_t count, uint32_t instance) {
 }
 
 void Run(Machine& machine, const DrawCall& call, Rect* extent) {
-    // The blit programs come inline and have no address.
-    if (machine.ReadAddress(reg::kVertexCode) < 32) return DrawBlitRectangles(machine, call);
+    if (machine.HasBlitProgram()) return DrawBlitRectangles(machine, call);
 
     uint32_t code = Bits(call.initiator, 0, 6);
     Trace("draw%s: primitive %u, %u vertices from %d, %u instances", extent ? " (visibility pass)" : "", code,

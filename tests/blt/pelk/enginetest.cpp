@@ -197,6 +197,8 @@ void EngineTest::Write(u32 size, const Writer& write) {
     EXPECT_EQ(0u, space.remaining);
     EXPECT_EQ(kGuard, stream.back());
     stream.pop_back();
+    const Words sync = Sync();
+    stream.insert(stream.end(), sync.begin(), sync.end());
 }
 
 void EngineTest::WriteCopy(const BltExecHwCopy& copy) {
