@@ -1,10 +1,10 @@
 // What orders accesses to memory.
 //
 // A wait for idle, or for the value of a timestamp event, finishes all work before it, and the flushes among
-// it. Flushes and invalidates by themselves wait for nothing. Without a wait, these are in order: the stages of
-// the render backend and the resolve engine; stream-out behind stream-out; atomics among themselves; events
-// among themselves; and what a draw fetches before what later draws write. Render modes, yields and checkpoints
-// are no waits, nor is the start of a submission.
+// it. Flushes and invalidates by themselves wait for nothing. Without a wait, these are in order: the stages
+// of the render backend and the resolve engine; stream-out behind stream-out; atomics among themselves;
+// events among themselves; and what a draw fetches before what later draws write. Render modes, yields and
+// checkpoints are no waits, nor is the start of a submission.
 //
 // What the command processor writes is in memory after its own kind of wait, and the prefetch of streams runs
 // ahead until it is held.
@@ -28,13 +28,20 @@ struct PathInfo {
     Hazards::Cache cache;
 };
 constexpr PathInfo kPaths[] = {
-    {"nothing", Hazards::NoCache},       {"state", Hazards::General},
-    {"vertices", Hazards::General},      {"texture", Hazards::General},
-    {"uniform buffer", Hazards::General}, {"storage", Hazards::General},
-    {"atomic", Hazards::General},        {"stream-out", Hazards::General},
-    {"colour buffer", Hazards::Color},   {"depth buffer", Hazards::Depth},
-    {"resolve engine", Hazards::NoCache}, {"event", Hazards::NoCache},
-    {"command processor", Hazards::NoCache}, {"prefetch", Hazards::NoCache},
+    {"nothing", Hazards::NoCache},
+    {"state", Hazards::General},
+    {"vertices", Hazards::General},
+    {"texture", Hazards::General},
+    {"uniform buffer", Hazards::General},
+    {"storage", Hazards::General},
+    {"atomic", Hazards::General},
+    {"stream-out", Hazards::General},
+    {"colour buffer", Hazards::Color},
+    {"depth buffer", Hazards::Depth},
+    {"resolve engine", Hazards::NoCache},
+    {"event", Hazards::NoCache},
+    {"command processor", Hazards::NoCache},
+    {"prefetch", Hazards::NoCache},
 };
 
 Hazards::Cache CacheOf(Path path) {
@@ -135,7 +142,8 @@ void Hazards::CheckBehindWrite(const Cell& cell, Path path, uint64_t word) {
     const bool inOrder = IsInOrderAfterWrite(from, path);
     if (from == Path::Command) {
         if (path == Path::Command) return;
-        if (work > written) return Report("no wait for the command processor's write", cell.write, path, word);
+        if (work > written)
+            return Report("no wait for the command processor's write", cell.write, path, word);
         if (path == Path::Prefetch && work > prefetch)
             return Report("the prefetch may be ahead of the write", cell.write, path, word);
     } else if (!inOrder && work > (from == Path::Event ? std::max(idle, stored) : idle)) {
@@ -168,7 +176,8 @@ void Hazards::CheckBehindCpu(Cell& cell, uint64_t word) {
     std::memcpy(&value, &bytes[offset], 4);
     const uint32_t cached = cell.cached[General];
     if (cached > invalidated[General] && cached > cell.write >> kPathBits && value != cell.value)
-        Report("the CPU has written since, and the cache may hold the old word", cell.read, Path::State, word);
+        Report("the CPU has written since, and the cache may hold the old word", cell.read, Path::State,
+               word);
     cell.value = value;
 }
 
@@ -231,7 +240,8 @@ void Hazards::HoldPrefetch() {
 
 void Hazards::EndSubmission() {
     for (Cache cache : {General, Color, Depth}) {
-        if (lastWrite[cache] > flushIssued[cache]) ReportDirty("isn't flushed at the submission's end, behind", cache);
+        if (lastWrite[cache] > flushIssued[cache])
+            ReportDirty("isn't flushed at the submission's end, behind", cache);
     }
 }
 
@@ -275,7 +285,8 @@ void Hazards::Report(const char* reason, uint32_t earlier, Path path, uint64_t w
     const char *before = NameOf(number), *after = NameOf(now);
     if (!reported.emplace(reason, before, after, from, path).second) return;
     char text[256];
-    std::snprintf(text, sizeof text, "memory order: %s (%s) behind %s (%s) at 0x%llx%s: %s; since then: ", after,
+    std::snprintf(text, sizeof text,
+                  "memory order: %s (%s) behind %s (%s) at 0x%llx%s: %s; since then: ", after,
                   kPaths[uint32_t(path)].name, before, kPaths[uint32_t(from)].name, Number(word * 4),
                   IsInGmem(word) ? " in GMEM" : "", reason);
     faults.push_back(text + Since(number));

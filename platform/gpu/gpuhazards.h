@@ -95,9 +95,10 @@ private:
     // Work and packets are numbered together. A stamp is such a number with a path behind it; 0 is none.
     static constexpr uint32_t kPathBits = 4, kPathMask = (1 << kPathBits) - 1;
     struct Cell {
-        uint32_t write, read;                  // stamps of the last ones
-        std::array<uint32_t, kCaches> cached;  // the last access through each cache; 0: it hasn't got the word
-        uint32_t value;                        // in the general cache
+        uint32_t write, read;  // stamps of the last ones
+        std::array<uint32_t, kCaches>
+            cached;      // the last access through each cache; 0: it hasn't got the word
+        uint32_t value;  // in the general cache
     };
     static constexpr uint32_t kPageWords = 1024;
     struct Page {

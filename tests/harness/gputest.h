@@ -82,7 +82,7 @@ protected:
         return Join({Event(Pm4Event::CacheFlush), Event(Pm4Event::ColorCacheFlush),
                      Event(Pm4Event::DepthCacheFlush), Event(Pm4Event::ColorCacheInvalidate),
                      Event(Pm4Event::DepthCacheInvalidate), Set(PelkReg::CacheInvalidate, {0, 0, 0, 0, kAll}),
-                     Packet(Pm4Op::WaitForIdle)});
+                     Packet(Pm4Op::WaitMemWrites), Packet(Pm4Op::WaitForIdle)});
     }
 
     // Stores `value` in a word of `data`.

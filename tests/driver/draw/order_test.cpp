@@ -1,5 +1,5 @@
-// Commands that share memory. The GPU stand-in carries out one after another, so the pixels show nothing; but it
-// reports, and the fixture then fails the test, where a GPU could work in another order or on old bytes.
+// Commands that share memory. The GPU stand-in carries out one after another, so the pixels show nothing; but
+// it reports, and the fixture then fails the test, where a GPU could work in another order or on old bytes.
 
 #include "tests/harness/renderways.h"
 
@@ -42,8 +42,8 @@ protected:
         glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
     }
     static GLuint BuildCompute(const std::string& declarations, const std::string& body) {
-        return BuildProgram(
-            {{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in;" + declarations + "void main() {" + body + "}"}});
+        return BuildProgram({{GL_COMPUTE_SHADER,
+                              "layout(local_size_x = 1) in;" + declarations + "void main() {" + body + "}"}});
     }
     static void Dispatch(GLuint program) {
         glUseProgram(program);
@@ -82,6 +82,8 @@ TEST_P(OrderTest, ABarrierHoldsForLaterCommands) {
     const GLuint store = BuildCompute("layout(std430, binding = 0) buffer B { uvec4 v[4]; };",
                                       "for (int i = 0; i < 4; ++i) v[i] = uvec4(3, 1, 0, 0);");
     const GLuint nothing = BuildCompute("", "");
+    DrawRect({0, 0, 8, 8}, kRed);
+    const GLuint draw = Integer(GL_CURRENT_PROGRAM);
     const std::function<void()> uses[] = {
         [&] { DrawBuffer(buffer); },
         [&] {
@@ -112,6 +114,7 @@ TEST_P(OrderTest, ABarrierHoldsForLaterCommands) {
             glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, 0);
             glMemoryBarrier(GL_ALL_BARRIER_BITS);
             drawsBetween ? DrawRect({0, 0, 8, 8}, kRed) : Dispatch(nothing);
+            glUseProgram(draw);
             use();
         }
         glFinish();
@@ -122,9 +125,10 @@ TEST_P(OrderTest, DrawsRenderToWhatADispatchReads) {
     const GLuint texture = NewTarget(), target = Integer(GL_FRAMEBUFFER_BINDING);
     Clear(kBlue);
     NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, Words(4));
-    const GLuint sample = BuildCompute("layout(std430, binding = 1) buffer B { vec4 v; };"
-                                       "layout(binding = 0) uniform highp sampler2D t;",
-                                       "v = texelFetch(t, ivec2(3), 0);");
+    const GLuint sample = BuildCompute(
+        "layout(std430, binding = 1) buffer B { vec4 v; };"
+        "layout(binding = 0) uniform highp sampler2D t;",
+        "v = texelFetch(t, ivec2(3), 0);");
     for (GLuint before : {target, 0u}) {
         BindTarget(before);
         glFinish();

@@ -39,7 +39,8 @@ TEST_F(OrderTest, WhatIsMissingBetweenTwoAccessesIsReported) {
         {Join({Store(0, 1), Copy(0, 64)}), "no wait for the command processor's write"},
         {Join({Store(0, 1), Packet(Pm4Op::WaitMemWrites), Copy(0, 64)}), nullptr},
         {Join({Store(0, 1), LoadRegister(0)}), nullptr},
-        {Join({Packet(Pm4Op::EventWrite, {uint32_t(Pm4Event::Timestamp), Low(), High(), 1}), LoadRegister(0)}),
+        {Join(
+             {Packet(Pm4Op::EventWrite, {uint32_t(Pm4Event::Timestamp), Low(), High(), 1}), LoadRegister(0)}),
          "no wait"},
     };
     int number = 0;
