@@ -172,7 +172,12 @@ void PelkContext::HwProcessFrameBufferCachePreBlt(UlxCmdBufType type, bool inBuc
         InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
         InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
     } else if (type == Render || type == Blit || type == Decompress || type == Upsample) {
-        Emit(cmdMgr, type, bucket, [](Pm4Writer& out) {
+        Emit(cmdMgr, type, bucket, [&](Pm4Writer& out) {
+            // A clear may follow draws of the same bucket.
+            if (type == Render) {
+                WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
+                WriteSyncEvent(out, Pm4Event::DepthCacheFlush);
+            }
             out.Packet(Pm4Op::EventWrite, Pm4Event::ColorCacheInvalidate);
             out.Packet(Pm4Op::EventWrite, Pm4Event::DepthCacheInvalidate);
         });

@@ -9,6 +9,8 @@
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/tiling/ulxbuckets.h"
 
 // The packets of draws and dispatches, and what stands around them. While there is a visibility pass, each
@@ -25,6 +27,16 @@ u32 PrimitiveCode(UlxPrimType type) {
     return type <= UlxPrimType::Patches32 ? kFirstPatchCode + u32(type) - u32(UlxPrimType::Patches1) : 0;
 }
 
+// By this submission. The surfaces of the open access aren't referenced yet.
+bool IsRendered(UlxContext* context, const UlxResource* resource, u32 firstLevel, u32 lastLevel) {
+    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    if (UlxDraw::FollowsDraw(context) && framebuffer) {
+        for (u32 point : UlxAttachmentPoints(framebuffer->attached))
+            if (framebuffer->attachments[point].resource == resource) return true;
+    }
+    return resource->IsGfxMemWriteReferenced(context, firstLevel, lastLevel);
+}
+
 // The caches that hold what this submission has rendered to textures.
 struct RenderedTextures {
     bool color = false;
@@ -32,18 +44,51 @@ struct RenderedTextures {
 };
 RenderedTextures FindRenderedTextures(UlxContext* context, const UlxProgram& program) {
     RenderedTextures found;
+    const auto add = [&](const UlxTextureObject* texture, u32 firstLevel, u32 lastLevel) {
+        const UlxSubResource* image = texture ? texture->Image(firstLevel) : nullptr;
+        if (!image || !IsRendered(context, texture->resource, image->level, lastLevel)) return;
+        const UlxPixelFormatInfo& format = UlxPixelInfo(image->format.pixelFormat);
+        (format.HasDepthOrStencil() ? found.depth : found.color) = true;
+    };
     const UlxActiveSamplerInfo& samplers = program.tables->samplers;
     for (const UlxSamplerDesc& sampler : std::span(samplers.descs, samplers.count)) {
         const UlxTextureObject* texture = UlxTextureUnits::CompleteTexture(context, sampler);
-        const UlxSubResource* base = texture ? texture->Image(texture->BaseLevel()) : nullptr;
-        if (!base) continue;
-        if (!texture->resource->IsGfxMemWriteReferenced(context, base->level, texture->MaxRequiredLevel())) {
-            continue;
-        }
-        const UlxPixelFormatInfo& format = UlxPixelInfo(base->format.pixelFormat);
-        (format.HasDepthOrStencil() ? found.depth : found.color) = true;
+        if (texture) add(texture, texture->BaseLevel(), texture->MaxRequiredLevel());
     }
+    if (!program.tables->usesStorageResources) return found;
+    for (const UlxImageUnit& unit : std::span(context->api.imageUnits, context->api.imageUnitsUsed))
+        add(unit.texture, unit.level, unit.level);
     return found;
+}
+
+// Whether the draws that follow a dispatch render to what it may still read.
+bool RendersToWhatIsRead(UlxContext* context) {
+    const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
+    for (u32 point : UlxAttachmentPoints(framebuffer.attached)) {
+        const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
+        const UlxGfxMem* memory =
+            attachment.resource ? attachment.resource->GfxMem(attachment.slot) : nullptr;
+        if (memory && memory->IsReadCurrentContext(context)) return true;
+    }
+    return false;
+}
+
+// Whether the first draw of a transform feedback captures into what earlier commands may still read.
+bool CapturesIntoWhatIsRead(UlxContext* context) {
+    const UlxTransformFeedbackObject& feedback = *context->api.transformFeedback;
+    if (feedback.hasWritten) return false;
+    return std::ranges::any_of(feedback.bindings, [&](const UlxTransformFeedbackObject::Binding& binding) {
+        const UlxGfxMem* memory = binding.buffer ? binding.buffer->resource->GfxMem(0) : nullptr;
+        return memory && memory->IsReadCurrentContext(context);
+    });
+}
+
+[[gnu::noinline]] void AwaitReaders(PelkContext* context) {
+    const bool follows = context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch;
+    if ((follows && RendersToWhatIsRead(context)) ||
+        (context->api.transformFeedback->IsWriting() && CapturesIntoWhatIsRead(context))) {
+        context->InsertWaitForIdle(Render);
+    }
 }
 
 }  // namespace
@@ -62,7 +107,12 @@ UlxPuntFlags PelkContext::HwSetSurfacesWritten() {
 }
 
 void PelkContext::HwPreDraw() {
+    if ((pendingWorkFlags & UlxPendingWork::kLastWasDispatch) || api.transformFeedback->IsWriting())
+        AwaitReaders(this);
     if (settings->debugColorCacheInvalidateBeforeDraw || settings->debugDepthCacheInvalidateBeforeDraw) {
+        // What earlier draws have left there must not be lost.
+        if (settings->debugColorCacheInvalidateBeforeDraw) InsertSyncEvent(Render, Pm4Event::ColorCacheFlush);
+        if (settings->debugDepthCacheInvalidateBeforeDraw) InsertSyncEvent(Render, Pm4Event::DepthCacheFlush);
         InsertCCUCacheInvalidate(Render, settings->debugColorCacheInvalidateBeforeDraw,
                                  settings->debugDepthCacheInvalidateBeforeDraw);
     }
@@ -202,12 +252,15 @@ void PelkContext::HwValidateComputeState() {
 void PelkContext::HwPreDispatch() {
     const UlxCmdBufType type = UlxDraw::DispatchStream(this);
     if (gpuScope) gpuScope->PreWork(type);
-    if (state->compute.TakeTextureChange()) {
+    if (state->compute.TakeTextureChange() || UlxDraw::FollowsDraw(this)) {
         const RenderedTextures rendered =
             FindRenderedTextures(this, *api.pipeline->Program(UlxShaderStage::Compute));
         if (rendered.color) InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
         if (rendered.depth) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
-        if (rendered.color || rendered.depth) InsertWaitForIdle(type);
+        if (rendered.color || rendered.depth) {
+            HwInsertCacheInvalidate(type, 0, 0);
+            InsertWaitForIdle(type);
+        }
     }
     if (UlxDraw::FollowsDraw(this) && preemption->HasCheckpoints() &&
         PelkCsPreemptionLevel(settings->csPreemptionLevel) != PelkCsPreemptionLevel::None) {

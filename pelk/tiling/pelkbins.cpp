@@ -117,6 +117,7 @@ UlxStatus GenerateStoreBy3dPipe(PelkContext* context, UlxBltBinRequest request) 
     const UlxStatus status = context->bltLib->StoreBin(request);
     EmitBinCommands(bucket, type, request.viewIndex, [&](Pm4Writer& out) {
         context->WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
+        out.Packet(Pm4Op::WaitForIdle);  // the next bin takes the place of this one in GMEM
         out.Regs(PelkReg::BinSize, BinSizeOf(*bucket));
     });
     return status;
@@ -147,8 +148,12 @@ UlxStatus PelkContext::HwGenerateLoadBin(UlxRenderBucket* bucket, u32 surfaces, 
         ULX_TRY(bltLib->LoadBin({bucket, byResolveEngine, color, viewPass, UlxHwBltEngine::Resolve}));
         writeBinSize(false);
     }
-    return *by3dPipe ? bltLib->LoadBin({bucket, *by3dPipe, color, viewPass, UlxHwBltEngine::Pipe3D})
-                     : UlxStatus::Ok;
+    if (*by3dPipe == 0) return UlxStatus::Ok;
+    // Bins may overlap at their edges: the last one has stored pixels that its load has brought into the
+    // cache.
+    EmitBinCommands(bucket, color ? UlxCmdBufType::LoadColor : UlxCmdBufType::LoadDepthStencil, viewPass,
+                    [&](Pm4Writer& out) { WriteCacheInvalidate(out); });
+    return bltLib->LoadBin({bucket, *by3dPipe, color, viewPass, UlxHwBltEngine::Pipe3D});
 }
 
 UlxStatus PelkContext::HwGenerateStoreBin(UlxRenderBucket* bucket, u32 surfaces, UlxSurfaceKind kind,

@@ -203,14 +203,14 @@ void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket,
         if (mode == Mode::Direct && active.color) WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
         if (mode == Mode::Direct && active.depthStencil) WriteSyncEvent(out, Pm4Event::DepthCacheFlush);
         WriteSyncEvent(out, Pm4Event::CacheFlush);
-        // The next bucket may sample what this one has rendered.
-        if (layout.activeSurfaces) {
-            WriteCacheInvalidate(out);
-            out.Packet(Pm4Op::WaitForIdle);
-        }
+        // The next bucket may sample what this one has rendered. Blits have a bucket of their own only
+        // because others use their memory.
+        if (layout.activeSurfaces) WriteCacheInvalidate(out);
+        if (layout.activeSurfaces || (bucket->blitOnly && !lastBucket)) out.Packet(Pm4Op::WaitForIdle);
     });
     if (final && viewPass == bucket->multiviewPassCount - 1) {
         InsertMultisamplePass(this, bucket, UlxCmdBufType::Downsample);
+        if (bucket->multisampled && !lastBucket) InsertWaitForIdle(kMain);
         ProcessTimeStampQueries(this, bucket, true);
     }
     preemption->EndBucket(bucket, mode, lastBucket);

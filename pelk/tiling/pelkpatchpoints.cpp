@@ -426,6 +426,12 @@ void PelkContext::HwProcessStorePatchPoints(UlxRenderBucket* bucket, BltPatchDat
 
 // --- Patching
 
+// The prefetch must not have read the streams before.
+static void AwaitPatches(PelkContext* context) {
+    context->HwWaitMemWrites(kMain);
+    Pm4Emit(context->cmdMgr, kMain, Pm4Op::WaitForMe);
+}
+
 UlxStatus PelkContext::HwPatchForDirectRendering(UlxRenderBucket* bucket, u32 viewPass) {
     const UlxPatchList& patches = bucket->patchPoints.directRender;
     if (patches.Count() == 0) return UlxStatus::Ok;
@@ -435,7 +441,7 @@ UlxStatus PelkContext::HwPatchForDirectRendering(UlxRenderBucket* bucket, u32 vi
         if (status == UlxStatus::Ok) status = patch.Prepare(this, bucket);
         if (status == UlxStatus::Ok) patch.Apply(this, viewPass);
     });
-    HwWaitMemWrites(kMain);
+    AwaitPatches(this);
     return status;
 }
 
@@ -446,7 +452,7 @@ void PelkContext::HwPatchForMultiview(UlxRenderBucket* bucket, u32 viewPass) {
     // The last view may still read the constants.
     InsertWaitForIdle(kMain);
     patches.ForEach<ViewPatch>([&](const ViewPatch& patch) { patch.Apply(this, viewPass); });
-    HwWaitMemWrites(kMain);
+    AwaitPatches(this);
     HwInsertCacheInvalidate(kMain, 0, 0);
 }
 
@@ -461,6 +467,8 @@ void PelkContext::HwPatchRenderPassAndStoreForFoveatedRendering(const UlxBinVisi
 
     const ScaledBin bin(visit);
     bool lrz = false;
+    // The last bin may still read the constants.
+    InsertWaitForIdle(kMain);
     bucket.patchPoints.foveation.ForEach<FoveationPatch>([&](const FoveationPatch& patch) {
         if (!scales && IsForShaders(patch)) WriteShaderFoveation(this, bucket, patch);
         if (!scales || IsForShaders(patch) || !(changed || DependsOnOrigin(patch))) return;

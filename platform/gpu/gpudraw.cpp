@@ -100,6 +100,7 @@ void VertexStage::Fetch(const Attribute& attribute, uint32_t element) {
     uint64_t offset = uint64_t(element) * attribute.stride;
     PixelBytes bytes = {};
     if (offset + codec.Bytes() <= attribute.size) {
+        machine.hazards.Note(Path::Vertex, Access::Read, attribute.address + offset, codec.Bytes());
         std::memcpy(bytes.data(),
                     machine.Memory("vertex attribute", attribute.address + offset, codec.Bytes()).data(),
                     codec.Bytes());
@@ -158,6 +159,7 @@ void StreamOut(Machine& machine, std::span<const Vertex> vertices) {
             uint32_t buffer = Bits(entry, 0, 2);
             uint64_t address = machine.ReadAddress(reg::kStreamOutBuffer + buffer * reg::kStreamOutStride) +
                                read(reg::kStreamOutOffset, buffer) + Bits(entry, 2, 9) * sizeof(Word);
+            machine.hazards.Note(Path::StreamOut, Access::Write, address, sizeof(Word));
             std::memcpy(machine.Memory("stream-out", address, sizeof(Word)).data(), &vertex[component],
                         sizeof(Word));
         }
@@ -234,7 +236,9 @@ uint32_t Assembler::Index(uint32_t position) const {
     if (indexBytes == 0) return position;
     uint64_t offset = (uint64_t(call.first) + position) * indexBytes;
     uint32_t index = 0;
-    if (offset + indexBytes <= indices.size()) std::memcpy(&index, &indices[offset], indexBytes);
+    if (offset + indexBytes > indices.size()) return 0;
+    machine.hazards.Note(Path::Vertex, Access::Read, call.indexAddress + offset, indexBytes);
+    std::memcpy(&index, &indices[offset], indexBytes);
     return index;
 }
 
@@ -301,8 +305,7 @@ Topology FindTopology(uint32_t code) {
 }
 
 void Run(Machine& machine, const DrawCall& call, Rect* extent) {
-    // The blit programs come inline and have no address.
-    if (machine.ReadAddress(reg::kVertexCode) < 32) return DrawBlitRectangles(machine, call);
+    if (machine.HasBlitProgram()) return DrawBlitRectangles(machine, call);
 
     // The stages between the vertex shader and the rasterizer.
     constexpr uint32_t kWithGeometry = 1, kWithTessellation = 3;

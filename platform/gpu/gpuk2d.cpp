@@ -14,7 +14,7 @@ namespace {
 enum class Mode { Fill, Direct, Converting, Sampled };
 enum class Combine { None, Blend, Rop };
 
-Surface Buffer(Machine& machine, const char* name, uint32_t first, uint32_t flags) {
+Surface Buffer(Machine& machine, const char* name, Path path, uint32_t first, uint32_t flags) {
     uint32_t info = machine.Read(first);
     SurfaceLayout layout = {.name = name,
                             .tiling = TilingOf(name, Bits(info, 8, 2)),
@@ -22,7 +22,8 @@ Surface Buffer(Machine& machine, const char* name, uint32_t first, uint32_t flag
                             .pitch = Bits(machine.Read(first + 3), 0, 17) * kPitchUnit,
                             .compressed = bool(Bits(info, 12)),
                             .flagAddress = machine.ReadAddress(flags),
-                            .flagPitch = machine.Read(flags + 2) * kPitchUnit};
+                            .flagPitch = machine.Read(flags + 2) * kPitchUnit,
+                            .path = path};
     return Surface(machine, layout,
                    Codec(name, Codec::Unit::Render, Bits(info, 0, 8), Bits(info, 10, 2), Bits(info, 13)));
 }
@@ -48,9 +49,9 @@ public:
         : machine(machine),
           mode(mode),
           control(machine.Read(reg::kK2dControl)),
-          source(mode == Mode::Sampled
-                     ? SampledSource(machine)
-                     : Buffer(machine, "K2D source", reg::kK2dSrcBuffer, reg::kK2dSrcFlagBuffer)),
+          source(mode == Mode::Sampled ? SampledSource(machine)
+                                       : Buffer(machine, "K2D source", Path::Texture, reg::kK2dSrcBuffer,
+                                                reg::kK2dSrcFlagBuffer)),
           destination(destination) {
         if (mode == Mode::Direct && source.Format().Bytes() != destination.Format().Bytes()) {
             throw Fault("K2D: a direct copy from format %u to %u", source.Format().Code(),
@@ -159,7 +160,8 @@ void Blit2d(Machine& machine, std::span<const uint32_t> payload) {
         Rect rect = DestinationRect(payload);
         Trace("K2D: mode %d, control 0x%08x, %d %d to %d %d", int(mode), machine.Read(reg::kK2dControl),
               rect.left, rect.top, rect.right, rect.bottom);
-        Surface destination = Buffer(machine, "K2D destination", reg::kK2dDstBuffer, reg::kK2dDstFlagBuffer);
+        Surface destination =
+            Buffer(machine, "K2D destination", Path::Color, reg::kK2dDstBuffer, reg::kK2dDstFlagBuffer);
         if (mode == Mode::Fill) {
             Fill(machine, reg::kK2dFillColor, destination, rect);
         } else {

@@ -68,7 +68,8 @@ Rect Rect::Enclose(const Rect& other) const {
             std::max(bottom, other.bottom)};
 }
 
-Machine::Machine(FindMemory findMemory) : findMemory(findMemory), registers(reg::kCount), stages(kStages) {}
+Machine::Machine(FindMemory findMemory)
+    : hazards(findMemory), findMemory(findMemory), registers(reg::kCount), stages(kStages) {}
 
 void Machine::BeginSubmission() {
     Trace("submission");
@@ -89,6 +90,18 @@ void Machine::Write(uint32_t reg, uint32_t value) {
     } else if (reg == reg::kStreamOutMap) {
         if (streamOutMapIndex >= streamOutMap.size()) throw Fault("the stream-out map is full");
         streamOutMap[streamOutMapIndex++] = value;
+    }
+}
+
+void Machine::InvalidateCache() {
+    constexpr uint32_t kRange = 2, kAll = 18;
+    uint32_t mode = Read(reg::kCacheInvalidate + 4);
+    if (mode == kRange) {
+        hazards.InvalidateRange(ReadAddress(reg::kCacheInvalidate), ReadAddress(reg::kCacheInvalidate + 2));
+    } else if (mode == kAll) {
+        hazards.Invalidate(Hazards::General);
+    } else {
+        throw Fault("an invalidate of the general cache has mode %u", mode);
     }
 }
 
@@ -123,6 +136,7 @@ void Machine::LoadState(std::span<const uint32_t> payload) {
     if (source == kSourceMemory) {
         uint64_t address = JoinAddress(payload[1] & ~15u, payload[2]);
         words = {reinterpret_cast<const uint32_t*>(Memory("load state", address, size * 4).data()), size};
+        hazards.Note(Path::State, Access::Read, address, size * 4);
     } else if (source != kSourceInline || words.size() != size) {
         throw Fault("load state 0x%08x, type %u: %zu words for %u", payload[0], type, words.size(), size);
     }

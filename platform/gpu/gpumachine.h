@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/gpu/gpufault.h"
+#include "platform/gpu/gpuhazards.h"
 #include "platform/gpu/gpuregisters.h"
 #include "platform/rounding.h"
 
@@ -129,6 +130,10 @@ public:
     Rect ReadRect(uint32_t reg) const;  // two inclusive corners
     void Write(uint32_t reg, uint32_t value);
     const std::vector<uint32_t>& Registers() const { return registers; }
+    void InvalidateCache();  // as the registers for it say
+
+    // The next draw is one of the blit library, whose programs come inline and have no address.
+    bool HasBlitProgram() const { return ReadAddress(reg::kVertexCode) < 32; }
 
     void LoadState(std::span<const uint32_t> payload);
     const StageState& State(Stage stage) const { return stages[uint32_t(stage)]; }
@@ -142,6 +147,7 @@ public:
     std::vector<const char*> TakeLeftOut() { return std::move(leftOut); }
 
     Counts counts = {};
+    Hazards hazards;
     std::array<uint32_t, 64> streamOutMap = {};
 
 private:

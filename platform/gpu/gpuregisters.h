@@ -10,6 +10,7 @@ constexpr uint32_t kCount = 0x10000;
 
 constexpr uint32_t kBankControl = 0x0CC6;
 constexpr uint32_t kTessFactorAddress = 0x0D08;
+constexpr uint32_t kCacheInvalidate = 0x0E91;  // start, end, whether it is a range or all
 
 // K2D, the 2D engine.
 constexpr uint32_t kK2dTexture = 0x2000;  // info, size, address, pitch

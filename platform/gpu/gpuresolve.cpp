@@ -22,6 +22,7 @@ Surface Destination(Machine& machine, uint32_t id, const Surface& source, bool a
     SurfaceLayout layout = {"resolve buffer", Tiling::Linear, machine.ReadAddress(reg::kResolveBuffer + 1),
                             machine.Read(reg::kResolveBuffer + 3) * kPitchUnit,
                             average ? 1 : source.Samples()};
+    layout.path = Path::Resolve;
     Codec codec = source.Format();
     if (!Bits(info, 2)) {
         PlaceInBin(machine, layout);
@@ -67,6 +68,7 @@ void Resolve(Machine& machine) {
           machine.Read(reg::kResolveClearValue), rect.left, rect.top, rect.right, rect.bottom);
 
     Surface source = Source(machine, id);
+    source.ReachBy(Path::Resolve);
     if (!(control & kClearOnly)) {
         Surface destination = Destination(machine, id, source, control & kAverage);
         Copy(source, destination, rect);

@@ -134,6 +134,7 @@ void Shader::Load(uint64_t address) {
     }
     if (first == kDebuggerMark) address += sizeof first;
 
+    machine.hazards.Note(Path::State, Access::Read, address, sizeof header);  // stands for all of the code
     header = Get<KestrixCodeHeader>(machine.Memory(NameOf(stage), address, sizeof header).data());
     if (header.tag != kKestrixCodeTag || header.registers < kKestrixHardwareRegisters ||
         header.registers > kKestrixMaxRegisters || header.counterAddresses >= header.registers ||
@@ -226,13 +227,16 @@ Word* Shader::Indirect(Invocation& invocation, const KestrixInstruction& in) {
 }
 
 // Null beyond the end of a block or an image: such a word reads as 0 and takes no writes.
-uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction& in, uint32_t word) {
+uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction& in, Access access,
+                         uint32_t word) {
     const Word* r = invocation.registers.data();
     uint32_t slot = r[in.a].u;
     uint64_t offset = uint64_t(r[in.b].u) + in.immediate + word * kWordBytes;
-    auto within = [&](const char* what, uint64_t address, uint64_t size) {
-        return offset + kWordBytes <= size ? machine.Memory(what, address + offset, kWordBytes).data()
-                                           : nullptr;
+    const Path path = in.op == Op::Atomic ? Path::Atomic : Path::Storage;
+    auto within = [&](const char* what, Path path, uint64_t address, uint64_t size) -> uint8_t* {
+        if (offset + kWordBytes > size) return nullptr;
+        machine.hazards.Note(path, access, address + offset, kWordBytes);
+        return machine.Memory(what, address + offset, kWordBytes).data();
     };
     switch (KestrixSpace(in.mode)) {
         case KestrixSpace::Uniform: {
@@ -240,12 +244,13 @@ uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction&
             // The largest size that the field holds stands for 64 KiB.
             const StageState& state = machine.State(stage);
             uint32_t size = state.uniformSizes[slot];
-            return within("uniform buffer", state.uniformAddresses[slot], size + (size == UINT16_MAX));
+            return within("uniform buffer", Path::Uniform, state.uniformAddresses[slot],
+                          size + (size == UINT16_MAX));
         }
         case KestrixSpace::Storage: {
             const StorageSlot& storage = machine.Storage(stage, slot);
             uint64_t words = Bits(storage.format[0], 16, 16) | Bits(storage.format[1], 0, 16) << 16;
-            return within("storage buffer", storage.Address(), words * kWordBytes);
+            return within("storage buffer", path, storage.Address(), words * kWordBytes);
         }
         case KestrixSpace::Shared:
             return offset + kWordBytes <= shared.size() ? &shared[offset] : nullptr;
@@ -256,11 +261,12 @@ uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction&
         case KestrixSpace::Counter: {
             const Word* address = r + header.counterAddresses + 2 * (slot % kKestrixCounterBindings);
             uint64_t buffer = JoinAddress(address[0].u, address[1].u);
-            return buffer ? within("atomic counter", buffer, UINT32_MAX) : nullptr;
+            return buffer ? within("atomic counter", path, buffer, UINT32_MAX) : nullptr;
         }
         default: {
             const StorageImage& image = ImageIn(slot, KestrixSpace(in.mode));
-            return image.Format().Bytes() == kWordBytes ? image.At(Get<Int3>(r + in.b)) : nullptr;
+            return image.Format().Bytes() == kWordBytes ? image.At(Get<Int3>(r + in.b), path, access)
+                                                        : nullptr;
         }
     }
 }
@@ -342,17 +348,17 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
                 break;
             }
             for (uint32_t i = 0; i < in.count; ++i) {
-                const uint8_t* word = Address(invocation, in, i);
+                const uint8_t* word = Address(invocation, in, Access::Read, i);
                 d[i].u = word ? Get<uint32_t>(word) : 0;
             }
             break;
         case Op::Store:
             for (uint32_t i = 0; i < in.count && !invocation.helper; ++i) {
-                if (uint8_t* word = Address(invocation, in, i)) Put(word, c[i]);
+                if (uint8_t* word = Address(invocation, in, Access::Write, i)) Put(word, c[i]);
             }
             break;
         case Op::Atomic: {
-            uint8_t* word = Address(invocation, in);
+            uint8_t* word = Address(invocation, in, invocation.helper ? Access::Read : Access::Update);
             d->u = word ? Get<uint32_t>(word) : 0;
             if (word && !invocation.helper) Put(word, Update(KestrixAtomic(in.count), *d, c));
             break;

@@ -73,7 +73,8 @@ private:
     void ExecuteInQuad(std::span<Invocation> quad, uint32_t at);
     Word* Indirect(Invocation& invocation, const KestrixInstruction& in);
 
-    uint8_t* Address(const Invocation& invocation, const KestrixInstruction& in, uint32_t word = 0);
+    uint8_t* Address(const Invocation& invocation, const KestrixInstruction& in, Access access,
+                     uint32_t word = 0);
     Texture& TextureIn(uint32_t slot);
     StorageImage& ImageIn(uint32_t slot, KestrixSpace space);
     Texel Sample(const KestrixInstruction& in, const Word* arguments);

@@ -58,6 +58,7 @@ SurfaceLayout DepthStencilLayout(const Machine& machine, const char* name, uint3
     SurfaceLayout layout = {name, Tiling::MacroTiled, machine.ReadAddress(first + 1),
                             machine.Read(first + 3) * kPitchUnit, TargetSamples(machine)};
     layout.address += LayerOffset(machine, first + 4, layer);
+    layout.path = Path::Depth;
     if (layout.address < kGmemSize) PlaceInBin(machine, layout);
     return layout;
 }
@@ -83,7 +84,7 @@ FlagTile FlagTileOf(uint32_t pixelBytes, uint32_t samples) {
 }
 
 Surface::Surface(Machine& machine, const SurfaceLayout& layout, const Codec& codec)
-    : layout(layout), codec(codec), elementBytes(codec.Bytes() * layout.samples) {
+    : hazards(&machine.hazards), layout(layout), codec(codec), elementBytes(codec.Bytes() * layout.samples) {
     Trace("    %s: 0x%llx, tiling %d, pitch %u, format %u, %u samples, origin %d %d, flags 0x%llx",
           layout.name, Number(layout.address), int(layout.tiling), layout.pitch, codec.Code(), layout.samples,
           layout.originX, layout.originY, Number(layout.compressed ? layout.flagAddress : 0));
@@ -152,13 +153,14 @@ uint8_t* Surface::Element(int x, int y) const {
         layout.pitch, elementBytes, data.size());
 }
 
-uint8_t& Surface::Flag(int x, int y) const {
+uint8_t& Surface::Flag(int x, int y, Access access) const {
     uint32_t column = uint32_t(x) >> std::countr_zero(flagTile.width);
     uint64_t at = uint64_t(uint32_t(y) >> std::countr_zero(flagTile.height)) * layout.flagPitch + column;
     if (column >= layout.flagPitch || at >= flags.size()) {
         throw Fault("%s: the FENK flag of pixel (%d, %d) lies outside the flag buffer at 0x%llx", layout.name,
                     x, y, Number(layout.flagAddress));
     }
+    hazards->Note(layout.path, access, layout.flagAddress + at, 1);
     return flags[at];
 }
 
@@ -181,7 +183,8 @@ PixelBytes Surface::LoadFlagged(int x, int y, uint32_t sample, uint8_t flag) con
 }
 
 PixelBytes Surface::Load(int x, int y, uint32_t sample) const {
-    return LoadFlagged(x, y, sample, layout.compressed ? Flag(x, y) : kFlagPlain);
+    Note(Access::Read, Element(x, y) + sample * codec.Bytes());
+    return LoadFlagged(x, y, sample, layout.compressed ? Flag(x, y, Access::Read) : kFlagPlain);
 }
 
 void Surface::PackTile(int x, int y, uint8_t flag) {
@@ -191,7 +194,9 @@ void Surface::PackTile(int x, int y, uint8_t flag) {
             for (uint32_t sample = 0; sample < layout.samples; ++sample) {
                 PixelBytes pixel = LoadFlagged(column, row, sample, flag);
                 Scramble(pixel);
-                CopyPixel(Element(column, row) + sample * codec.Bytes(), pixel.data(), codec.Bytes());
+                uint8_t* target = Element(column, row) + sample * codec.Bytes();
+                Note(Access::Write, target);
+                CopyPixel(target, pixel.data(), codec.Bytes());
             }
         }
     }
@@ -199,14 +204,15 @@ void Surface::PackTile(int x, int y, uint8_t flag) {
 
 void Surface::Store(int x, int y, uint32_t sample, const PixelBytes& pixel, uint32_t channels) {
     PixelBytes stored = channels == kAllChannels ? pixel : codec.Merge(Load(x, y, sample), pixel, channels);
-    uint8_t* element = Element(x, y);
+    uint8_t* target = Element(x, y) + sample * codec.Bytes();
+    Note(Access::Write, target);
     if (layout.compressed) {
-        uint8_t& flag = Flag(x, y);
+        uint8_t& flag = Flag(x, y, Access::Update);
         if (flag != kFlagPacked) PackTile(x, y, flag);
         flag = kFlagPacked;
         Scramble(stored);
     }
-    CopyPixel(element + sample * codec.Bytes(), stored.data(), codec.Bytes());
+    CopyPixel(target, stored.data(), codec.Bytes());
 }
 
 Texel Surface::Average(int x, int y) const {
@@ -258,6 +264,7 @@ Surface ColorBuffer(Machine& machine, uint32_t target, uint32_t layer) {
     SurfaceLayout layout = {name, TilingOf(name, Bits(info, 8, 2)), machine.ReadAddress(first + 3),
                             machine.Read(first + 1) * kPitchUnit, TargetSamples(machine)};
     layout.address += LayerOffset(machine, first + 2, layer);
+    layout.path = Path::Color;
     if (layout.tiling == Tiling::Gmem) {
         PlaceInBin(machine, layout);
         codec = codec.Unswapped();

@@ -23,6 +23,7 @@ struct SurfaceLayout {
     bool compressed = false;       // FENK: the flags say how each tile is to be read
     uint64_t flagAddress = 0;
     uint32_t flagPitch = 0;
+    Path path = Path::Texture;
 };
 
 // The pixels that one FENK flag stands for.
@@ -41,6 +42,7 @@ public:
 
     const Codec& Format() const { return codec; }
     uint32_t Samples() const { return layout.samples; }
+    void ReachBy(Path path) { layout.path = path; }
 
     PixelBytes Load(int x, int y, uint32_t sample = 0) const;
     void Store(int x, int y, uint32_t sample, const PixelBytes& pixel, uint32_t channels = kAllChannels);
@@ -53,10 +55,14 @@ private:
 
     uint8_t* Element(int x, int y) const;
     uint64_t TiledOffset(uint32_t x, uint32_t y) const;
-    uint8_t& Flag(int x, int y) const;
+    uint8_t& Flag(int x, int y, Access access) const;
+    void Note(Access access, const uint8_t* pixel) const {
+        hazards->Note(layout.path, access, layout.address + (pixel - data.data()), codec.Bytes());
+    }
     PixelBytes LoadFlagged(int x, int y, uint32_t sample, uint8_t flag) const;
     void PackTile(int x, int y, uint8_t flag);
 
+    Hazards* hazards;
     SurfaceLayout layout;
     Codec codec;
     uint32_t elementBytes;  // a pixel with all its samples

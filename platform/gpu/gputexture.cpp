@@ -220,12 +220,23 @@ void Texture::LayOutLevels() {
     }
 }
 
+// What a draw reads of the framebuffer that it renders to is kept in order by the GPU.
+bool Texture::IsOwnTarget(uint64_t address) const {
+    if (stage == Stage::Compute || machine.HasBlitProgram()) return false;
+    if (address - kGmemAddress < kGmemSize) return true;
+    for (uint32_t i = 0; i < Bits(machine.Read(reg::kRenderOutputCount), 0, 4); ++i) {
+        if (machine.ReadAddress(reg::kTargetBuffer + i * reg::kTargetStride + 3) == address) return true;
+    }
+    return false;
+}
+
 Surface& Texture::Slice(Level& level, int slice) {
     std::optional<Surface>& surface = level.slices[slice];
     if (!surface) {
         SurfaceLayout layout = level.layout;
         layout.address += slice * level.sliceStride;
         layout.flagAddress += slice * level.sliceStride;
+        if (IsOwnTarget(layout.address)) layout.path = Path::None;
         surface.emplace(machine, layout, *elementCodec);
     }
     return *surface;
@@ -261,11 +272,10 @@ Texel Texture::Border() {
     BorderForm form = BorderFormOf(*codec);
     uint64_t table =
         machine.ReadAddress(stage == Stage::Compute ? reg::kCsBorderColorAddress : reg::kBorderColorAddress);
+    uint64_t address = table + (sampler[2] & ~127u) + form.offset;
     PixelBytes color;
-    std::memcpy(
-        color.data(),
-        machine.Memory("border colour", table + (sampler[2] & ~127u) + form.offset, color.size()).data(),
-        color.size());
+    machine.hazards.Note(Path::State, Access::Read, address, color.size());
+    std::memcpy(color.data(), machine.Memory("border colour", address, color.size()).data(), color.size());
     return Codec("border colour", Codec::Unit::Texture, form.code).Decode(color);
 }
 
@@ -414,21 +424,24 @@ StorageImage::StorageImage(Machine& machine, Stage stage, uint32_t index, bool i
           slot.layout[1], codec.Code(), size[0], size[1], size[2]);
 }
 
-uint8_t* StorageImage::At(const Int3& position) const {
+uint8_t* StorageImage::At(const Int3& position, Path path, Access access) const {
     if (!IsInside(position, size)) return nullptr;
     uint64_t address = slot.Address() + uint64_t(position[2]) * slot.layout[2] +
                        uint64_t(position[1]) * slot.layout[1] + uint64_t(position[0]) * slot.layout[3];
+    machine.hazards.Note(path, access, address, codec.Bytes());
     return machine.Memory("storage image", address, codec.Bytes()).data();
 }
 
 Texel StorageImage::Read(const Int3& position) const {
     PixelBytes pixel = {};
-    if (const uint8_t* bytes = At(position)) std::memcpy(pixel.data(), bytes, codec.Bytes());
+    if (const uint8_t* bytes = At(position, Path::Storage, Access::Read))
+        std::memcpy(pixel.data(), bytes, codec.Bytes());
     return codec.Decode(pixel);
 }
 
 void StorageImage::Write(const Int3& position, const Texel& texel) const {
-    if (uint8_t* bytes = At(position)) std::memcpy(bytes, codec.Encode(texel).data(), codec.Bytes());
+    if (uint8_t* bytes = At(position, Path::Storage, Access::Write))
+        std::memcpy(bytes, codec.Encode(texel).data(), codec.Bytes());
 }
 
 }  // namespace gpu

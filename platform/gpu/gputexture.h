@@ -66,6 +66,7 @@ private:
     };
 
     void LayOutLevels();
+    bool IsOwnTarget(uint64_t address) const;
     Surface& Slice(Level& level, int slice);
     Texel ReadTexel(Level& level, const Int3& position, uint32_t sample);
     Texel Swizzle(const Texel& texel) const;
@@ -94,7 +95,7 @@ public:
     const Int3& Size() const { return size; }
 
     // Null outside the image.
-    uint8_t* At(const Int3& position) const;
+    uint8_t* At(const Int3& position, Path path, Access access) const;
 
     Texel Read(const Int3& position) const;
     void Write(const Int3& position, const Texel& texel) const;

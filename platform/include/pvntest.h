@@ -78,6 +78,13 @@ void SetPatience(uint32_t milliseconds);
 
 std::vector<std::string> TakeProblems();
 
+// The waits for the GPU to be idle that ran since the last call. Those that no command needed, since nothing
+// after them used what had been used before them, only cost time.
+struct Waits {
+    unsigned total, idle;
+};
+Waits TakeWaits();
+
 struct MemoryInfo {
     uint64_t gpuaddr;
     uint64_t size;

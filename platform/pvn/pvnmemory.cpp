@@ -80,6 +80,7 @@ int Memory::Free(const pvn_memdesc& memory) {
     if (!allocation) return kPvnBadHandle;
     ASAN_UNPOISON_MEMORY_REGION(allocation->cpu, allocation->mapped);
     Retire(allocation->cpu, allocation->mapped);
+    TheGpu().processor.ForgetMemory(memory.gpuaddr, allocation->size);
     live.erase(memory.gpuaddr);
     return 0;
 }

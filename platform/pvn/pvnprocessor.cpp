@@ -61,6 +61,17 @@ constexpr Length kLengths[] = {
     {Pm4Op::RegToMemAtMemOffset, 5, 5, 1},
 };
 
+const char* NameOf(Pm4Op op) {
+    switch (op) {
+#define PELK_PM4_OP(name, code) \
+    case Pm4Op::name:           \
+        return #name;
+        PELK_PM4_OP_LIST(PELK_PM4_OP)
+#undef PELK_PM4_OP
+    }
+    return "";
+}
+
 void CheckParity(uint32_t header, uint32_t meant) {
     if (header != meant) throw Fault("0x%08x: false parity, 0x%08x is meant", header, meant);
 }
@@ -110,6 +121,7 @@ void Processor::Run(const Submission& submission) {
                 RunBuffer(buffer.gpuaddr, buffer.sizedwords);
             }
         }
+        machine.hazards.EndSubmission();
         profile.doneTicks = Ticks();
         for (const pvn_ibdesc& buffer : submission.buffers) {
             if (buffer.flags != kPvnIbProfiling || !(submission.flags & kPvnIssueProfile)) continue;
@@ -126,10 +138,13 @@ void Processor::Run(const Submission& submission) {
                 submission.timestamp, where.c_str(), places.empty() ? 0 : places.back().previousHeader,
                 fault.text);
     }
+    for (const std::string& fault : machine.hazards.TakeFaults())
+        Problem("context %u, timestamp %u: %s", submission.context->id, submission.timestamp, fault.c_str());
 }
 
 void Processor::RunBuffer(uint64_t address, uint32_t size) {
     const uint32_t* words = Memory(address, size);
+    machine.hazards.NotePrefetch(address, uint64_t(size) * 4);
     if (places.size() == kMaxNesting) throw Fault("buffers are nested too deeply");
     places.push_back({.buffer = address});
     for (uint32_t at = 0; at < size;) {
@@ -168,6 +183,7 @@ uint32_t* Processor::Memory(uint64_t address, uint64_t words) {
 void Processor::WriteRegister(uint32_t reg, uint32_t value) {
     if (reg >= gpu::reg::kCount) throw Fault("there's no register 0x%x", reg);
     machine.Write(reg, value);
+    if (reg == gpu::reg::kCacheInvalidate + 4) machine.InvalidateCache();
     if (logging) log.writes.push_back({reg, value});
 }
 
@@ -215,7 +231,7 @@ void Processor::Draw(Pm4Op op, std::span<const uint32_t> payload) {
         bool indexed = op == Pm4Op::DrawIndexedIndirect;
         constexpr uint32_t kArguments = 4, kIndexedArguments = 5;
         const uint32_t* arguments =
-            Memory(Address(payload, indexed ? 4 : 1), indexed ? kIndexedArguments : kArguments);
+            Read(Address(payload, indexed ? 4 : 1), indexed ? kIndexedArguments : kArguments);
         call.count = arguments[0];
         call.instances = arguments[1];
         call.baseVertex = arguments[indexed ? 3 : 2];
@@ -249,6 +265,27 @@ void Processor::RunEngine(const std::function<void()>& work) {
     }
 }
 
+// For faults in the order of accesses. Most packets touch no memory by themselves.
+void Processor::NoteWork(Pm4Op op) {
+    switch (op) {
+        case Pm4Op::Draw:
+        case Pm4Op::DrawIndirect:
+        case Pm4Op::DrawIndexedIndirect:
+            return machine.hazards.Begin(visibility.inPass          ? "visibility draw"
+                                         : machine.HasBlitProgram() ? "blit draw"
+                                                                    : "draw");
+        case Pm4Op::Nop:
+        case Pm4Op::LoadState:
+        case Pm4Op::SetDrawState:
+        case Pm4Op::IndirectBuffer:
+        case Pm4Op::PreemptEnableLocal:
+        case Pm4Op::EventWrite:  // has names of its own
+            return;
+        default:
+            return machine.hazards.Begin(NameOf(op));
+    }
+}
+
 void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
     bool draws = op == Pm4Op::Draw || op == Pm4Op::DrawIndirect || op == Pm4Op::DrawIndexedIndirect;
     if (draws || op == Pm4Op::Dispatch || op == Pm4Op::DispatchIndirect) RunDrawState();
@@ -256,6 +293,7 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
         log.packets.push_back(
             {op, {payload.begin(), payload.end()}, log.submissions.size() - 1, log.writes.size()});
     }
+    NoteWork(op);
     if (draws) return Draw(op, payload);
 
     switch (op) {
@@ -273,10 +311,19 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
             break;
         case Pm4Op::Dispatch:
         case Pm4Op::DispatchIndirect: {
-            const uint32_t* groups = op == Pm4Op::Dispatch ? &payload[1] : Memory(Address(payload, 1), 3);
+            const uint32_t* groups = op == Pm4Op::Dispatch ? &payload[1] : Read(Address(payload, 1), 3);
             RunEngine([&] { gpu::Dispatch(machine, {groups[0], groups[1], groups[2]}); });
             break;
         }
+        case Pm4Op::WaitForIdle:
+            machine.hazards.WaitForIdle();
+            break;
+        case Pm4Op::WaitMemWrites:
+            machine.hazards.WaitForWrites();
+            break;
+        case Pm4Op::WaitForMe:
+            machine.hazards.HoldPrefetch();
+            break;
         case Pm4Op::SetBinData:
             SetBinData(payload);
             break;

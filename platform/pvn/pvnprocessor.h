@@ -35,6 +35,8 @@ public:
 
     void Run(const Submission& submission);
     void Reset();
+    void ForgetMemory(uint64_t address, uint64_t size) { machine.hazards.ForgetMemory(address, size); }
+    gpu::Hazards::Waits TakeWaits() { return machine.hazards.TakeWaits(); }
 
     void StartLog();
     pvntest::Log TakeLog();
@@ -66,6 +68,7 @@ private:
     };
 
     void RunBuffer(uint64_t address, uint32_t size);
+    void NoteWork(Pm4Op op);
     void Execute(Pm4Op op, std::span<const uint32_t> payload);
     void SetDrawState(std::span<const uint32_t> payload);
     void RunDrawState();
@@ -94,6 +97,9 @@ private:
 
     // Live memory, or a fault.
     uint32_t* Memory(uint64_t address, uint64_t words = 1);
+    // The same for what a packet reads or writes, which has to be in order with other accesses.
+    uint32_t* Read(uint64_t address, uint64_t words = 1);
+    uint32_t* Written(uint64_t address, uint64_t words = 1, gpu::Path path = gpu::Path::Command);
 
     gpu::Machine machine;
     std::array<DrawStateGroup, 32> groups = {};

@@ -101,6 +101,12 @@ void SetPatience(uint32_t milliseconds) {
     TheGpu().patience = milliseconds;
 }
 
+Waits TakeWaits() {
+    Lock lock;
+    const auto [total, idle] = TheGpu().processor.TakeWaits();
+    return {total, idle};
+}
+
 std::vector<std::string> TakeProblems() {
     return pvn::TakeProblems();
 }

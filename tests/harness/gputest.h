@@ -50,9 +50,9 @@ protected:
 
     // Submits with the next timestamp, which stays in `timestamp`.
     int Submit(const Words& words, pvn_syncobj* wait = nullptr) {
-        pvn_ibdesc buffer = Buffer(words);
+        pvn_ibdesc buffers[] = {Buffer(words), Buffer(Sync())};
         uint32_t id = ++timestamp;
-        return pvn_command_issueib_sync(device, context, &buffer, 1, &id, 0, wait);
+        return pvn_command_issueib_sync(device, context, buffers, 2, &id, 0, wait);
     }
 
     bool Done() { return pvn_command_checktimestamp(device, context, timestamp); }
@@ -73,6 +73,16 @@ protected:
         Words all;
         for (const Words& packet : packets) all.insert(all.end(), packet.begin(), packet.end());
         return all;
+    }
+
+    static Words Event(Pm4Event event) { return Packet(Pm4Op::EventWrite, {uint32_t(event)}); }
+    // Lets what follows find in memory what has been written so far.
+    static Words Sync() {
+        constexpr uint32_t kAll = 18;
+        return Join({Event(Pm4Event::CacheFlush), Event(Pm4Event::ColorCacheFlush),
+                     Event(Pm4Event::DepthCacheFlush), Event(Pm4Event::ColorCacheInvalidate),
+                     Event(Pm4Event::DepthCacheInvalidate), Set(PelkReg::CacheInvalidate, {0, 0, 0, 0, kAll}),
+                     Packet(Pm4Op::WaitMemWrites), Packet(Pm4Op::WaitForIdle)});
     }
 
     // Stores `value` in a word of `data`.

@@ -6,6 +6,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxdraw.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxvertexdata.h"
 #include "ulx/program/ulxpipeline.h"
@@ -107,6 +108,10 @@ private:
     u32 bits = 0;
 };
 
+bool MayStore(const UlxProgram* program) {
+    return program->tables->usesStorageResources;
+}
+
 // Whether the draw framebuffer's bucket will be rendered in bins, with no dispatch or shader write among the
 // commands at hand. Reordered dispatches run in front of such a bucket.
 bool IsPlainBinnedBucket(const UlxContext* context) {
@@ -118,16 +123,27 @@ bool IsPlainBinnedBucket(const UlxContext* context) {
            bucket->renderMode != UlxRenderMode::Direct;
 }
 
+// Whether any shader has written memory, or is about to write what earlier work may still read. The
+// application names no memory: what isn't bound now may be used by a later command, which finds the barrier
+// behind it.
+bool ConcernsShaders(const UlxContext* context, UlxBarrierUser user) {
+    using namespace UlxPendingWork;
+    if (context->pendingWorkFlags & kShaderWrites) return true;
+    if (!(context->pendingWorkFlags & (kDraw | kDispatch))) return false;
+    return user == UlxBarrierUser::Dispatch ||
+           (user == UlxBarrierUser::Draw &&
+            std::ranges::any_of(context->api.pipeline->GfxPrograms(), MayStore));
+}
+
 // In bins, the draws on both sides of a barrier take turns. That is wrong if shaders on either side store.
 bool WouldBinsCrossBarrier(const UlxContext* context) {
     const UlxRenderBucketParams& open = context->buckets->params;
     if (open.renderMode == UlxRenderMode::Direct) return false;
     const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
     if (open.heuristics.draws == 0 && (!bucket || bucket->heuristics.draws == 0)) return false;
-    const auto mayStore = [](const UlxProgram* program) { return program->tables->usesStorageResources; };
     return (open.contents | (bucket ? bucket->contents : UlxBucketContents()))
                .Has(UlxBucketContent::kShaderWrites) ||
-           std::ranges::any_of(context->api.pipeline->GfxPrograms(), mayStore);
+           std::ranges::any_of(context->api.pipeline->GfxPrograms(), MayStore);
 }
 
 }  // namespace
@@ -139,7 +155,8 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
         context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
     }
     if (barriers & GL_FRAMEBUFFER_BARRIER_BIT) context->api.drawFramebuffer->UpdateAttachmentResources();
-    const u32 writers = Writers(context).Behind(barriers);
+    u32 writers = Writers(context).Behind(barriers);
+    if (ConcernsShaders(context, user)) writers |= UlxWriterBit(UlxAccessType::ByShader);
 
     const bool binned = IsPlainBinnedBucket(context);
     const bool asyncDispatch =
@@ -166,4 +183,24 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
         context->cmdMgr->ConfirmEntries(stream);
         context->buckets->params.contents |= UlxBucketContent::kAsyncCompute;
     }
+}
+
+void UlxBarriers::AwaitReadersOfStorage(UlxContext* context) {
+    const UlxApiState& api = context->api;
+    if (!api.pipeline->Program(UlxShaderStage::Compute)->tables->usesStorageResources) return;
+    const auto isRead = [&](const UlxResource* resource, u32 slot) {
+        const UlxGfxMem* memory = resource ? resource->GfxMem(slot) : nullptr;
+        return memory && memory->IsReadCurrentContext(context);
+    };
+    UlxMutexLock lock(context->shareGroup->mutex);
+    bool waits = false;
+    for (const UlxIndexedBufferBinding& binding :
+         std::span(api.storageBuffers.points, api.storageBuffers.used))
+        waits |= binding.buffer && isRead(binding.buffer->resource, 0);
+    for (const UlxImageUnit& unit : std::span(api.imageUnits, api.imageUnitsUsed)) {
+        const UlxResource* resource = unit.texture ? unit.texture->resource : nullptr;
+        waits |= resource && unit.access != GL_READ_ONLY &&
+                 isRead(resource, resource->CalcSubResIndex(unit.level, unit.layered ? 0 : unit.layer));
+    }
+    if (waits) context->HwInsertWaitForIdle(UlxDraw::DispatchStream(context));
 }

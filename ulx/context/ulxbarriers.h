@@ -12,4 +12,8 @@ namespace UlxBarriers {
 // them.
 void ProcessBarriers(UlxContext* context, UlxBarrierUser user);
 
+// Without a barrier, a dispatch still has to wait for the draws that read what it stores to. Must come before
+// its own references.
+void AwaitReadersOfStorage(UlxContext* context);
+
 }  // namespace UlxBarriers

@@ -155,8 +155,12 @@ void AdvanceTransformFeedback(UlxContext* context, const UlxDrawDescriptor& draw
     const u64 vertices =
         u64(UlxDraw::ClampNumVertices(UlxPrimType(feedback.primitiveMode), draw.count)) * draw.instanceCount;
     feedback.UpdateBufferOffsets(u32(std::min<u64>(vertices, ~0u)));
-    // The next draw may be in another bucket or submission, and has to find how far this one has come.
-    InBothPasses(context, [&](UlxCmdBufType type) { context->HwFlushTransformFeedbackBuffers(type); });
+    // The next draw may be in another bucket or submission, and has to find how far this one has come; or it
+    // draws what was captured.
+    InBothPasses(context, [&](UlxCmdBufType type) {
+        context->HwFlushTransformFeedbackBuffers(type);
+        context->HwInsertWaitForIdle(type);
+    });
     feedback.hasWritten = true;
     context->api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackBuffers;
 }

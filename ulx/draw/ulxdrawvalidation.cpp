@@ -301,7 +301,11 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         if (context->dispatchSkipMask & (UlxDispatchSkip::kTextures | UlxDispatchSkip::kRenderingLayout))
             break;
 
-        if (api.pendingBarriers) UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Dispatch);
+        if (api.pendingBarriers) {
+            UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Dispatch);
+        } else if (UlxDraw::FollowsDraw(context) && turn == 0) {
+            UlxBarriers::AwaitReadersOfStorage(context);
+        }
         if (settings.commandStreamMarkers & kMarkDispatches) {
             WriteDebugMarker(context, UlxDraw::DispatchStream(context), kDispatchMarker,
                              api.computeDirtyBits);

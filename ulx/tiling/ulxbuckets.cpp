@@ -413,6 +413,10 @@ void UlxBuckets::BucketBltSetup() {
     if (!latest || !latest->blitOnly) AssureOneEmptyBucket();
 }
 
+u32 UlxBuckets::NextBltBucketId() const {
+    return count != 0 && buckets[count - 1]->blitOnly ? count - 1 : count;
+}
+
 void UlxBuckets::BucketBltCmds() {
     UlxCmdMgr* cmdMgr = context->cmdMgr;
     UlxFlushHold hold(cmdMgr);

@@ -37,6 +37,7 @@ public:
     bool IsAccessOpen() const { return accessOpen; }
 
     void BucketBltSetup();
+    u32 NextBltBucketId() const;
     void BucketBltCmds();
 
     // What comes next for the framebuffer goes to a new bucket. The event log gets `reason` for the old one.

@@ -249,6 +249,19 @@ bool UlxBltLib::BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second
     return isPending(first) || isPending(second);
 }
 
+UlxBltOrder& UlxBltLib::OrderOf(UlxCmdBufType type) {
+    return type == UlxCmdBufType::Blit ? asyncOrder : bucketedOrder;
+}
+
+UlxBltOrder::Place UlxBltLib::PlaceOfNext(UlxCmdBufType type) const {
+    return {context->cmdMgr->CurrentTimestamp().Position(),
+            type == UlxCmdBufType::Blit ? 0 : context->buckets->NextBltBucketId()};
+}
+
+void UlxBltLib::OrderBlt(UlxCmdBufType type, const UlxGfxMem* source, const UlxBltOrder::Targets& targets) {
+    if (OrderOf(type).Add(PlaceOfNext(type), source, targets)) context->HwInsertWaitForIdle(type);
+}
+
 void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {
     using namespace UlxRecorded;
     UlxRecordedFlags& recorded = context->buckets->recorded;
@@ -283,6 +296,7 @@ void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {
 void UlxBltLib::FinishBlt(UlxBltType type, UlxBltStream* stream, UlxRenderBucket* bucket) {
     PostBlt(type, bucket);
     stream->Confirm();
-    if (type == UlxBltType::Bucketed || type == UlxBltType::BucketedResolve)
-        context->buckets->BucketBltCmds();
+    const bool hasBucket = type == UlxBltType::Bucketed || type == UlxBltType::BucketedResolve;
+    if (hasBucket) context->buckets->BucketBltCmds();
+    if (hasBucket || type == UlxBltType::Async) OrderOf(stream->Type()).End(PlaceOfNext(stream->Type()));
 }

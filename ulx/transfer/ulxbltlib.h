@@ -2,6 +2,7 @@
 
 #include "blt/bltlib.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/transfer/ulxbltorder.h"
 #include "ulx/transfer/ulxbltrequests.h"
 
 class UlxBltStream;
@@ -100,6 +101,9 @@ public:
     bool CanUseAsyncBlt(const UlxGfxMem* dst, const UlxGfxMem* src, bool fromPreviousStore = false) const;
     // Whether commands that aren't submitted yet use either memory.
     bool BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second) const;
+    // Lets the next blit of a stream, asynchronous or in a bucket of its own, wait for earlier ones if it has
+    // to.
+    void OrderBlt(UlxCmdBufType type, const UlxGfxMem* source, const UlxBltOrder::Targets& targets);
     // Tells the context that the commands of a blit are written.
     void PostBlt(UlxBltType type, UlxRenderBucket* bucket = nullptr);
     // The same; then ends their record, and closes the bucket that the blit has of its own.
@@ -115,5 +119,10 @@ private:
     BltStatus DecompressLayer(const UlxBltDecompress& request, u32 layer, UlxBltStream* stream);
 
     UlxContext* const context;
+    UlxBltOrder& OrderOf(UlxCmdBufType type);
+    UlxBltOrder::Place PlaceOfNext(UlxCmdBufType type) const;
+
     UlxGfxMem* shaderGfxMem = nullptr;  // on the GPUs that need it; stays mapped
+    UlxBltOrder asyncOrder;
+    UlxBltOrder bucketedOrder;
 };

@@ -248,6 +248,11 @@ BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
     context->HwProcessFrameBufferCachePreBlt(stream->Type(), inGmem, nullptr,
                                              isAsync ? type : UlxBltType::InlineFill);
     if (context->settings->apiMarkers) context->HwAddClearApiMarker(stream->Type(), fill.callIndex);
+    if (isAsync || type == UlxBltType::Bucketed) {
+        lib.OrderBlt(stream->Type(), nullptr,
+                     {color ? color->resource->GfxMem(color->subResource) : nullptr,
+                      depth ? depth->resource->GfxMem(depth->subResource) : nullptr});
+    }
 
     const UlxAccessType access =
         isAsync ? kUlxAsyncBltWrite : UlxAccessType::Write | UlxAccessType::ByFramebuffer;

@@ -104,6 +104,10 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
         context->HwPreBlt(route.stream);
         context->HwProcessFrameBufferCachePreBlt(route.stream, route.keepsCacheRegister, images.bucket,
                                                  route.type);
+        if (route.type == UlxBltType::BucketedResolve) {
+            context->bltLib->OrderBlt(route.stream, images.srcResource->GfxMem(images.srcSubResource),
+                                      {images.dstResource->GfxMem(images.dstSubResource)});
+        }
         images.srcResource->UpdateGfxMemReference(context->cmdMgr, images.srcSubResource,
                                                   UlxAccessType::Read);
         images.dstResource->UpdateGfxMemReference(context->cmdMgr, images.dstSubResource,

@@ -31,6 +31,7 @@ protected:
                                        PelkCorner::Of(x + kBinWidth - 1, y + kBinHeight - 1)};
                 stream = Join({stream, Set(PelkReg::WindowScissor, corners),
                                Set(PelkReg::ResolveScissor, corners), Set(PelkReg::BinOffset, {corners[0]})});
+                WriteSync();
                 body(x == 0 && y == 0);
             }
         }
@@ -70,6 +71,7 @@ protected:
 
         store.engine = std::ranges::count(engines, wish) ? wish : engines.at(0);
         if (store.engine != Resolve) {
+            WriteSync();
             pvn_deviceinfo info;
             pvn_device_getinfo_ext(device, &info);
             store.srcSurface.plane[0].gpuAddress += info.gmem_gpubaseaddr;

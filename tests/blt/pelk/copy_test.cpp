@@ -251,6 +251,7 @@ TEST_F(Copy, StencilBytesOfMisalignedBuffers) {
                                .depthStencilSelect = BltCopyComponent::Stencil}};
         ASSERT_EQ(Engines{Pipe3D}, EnginesOf(copy));
         WriteCopy(copy);
+        WriteSync();
     }
     BltForEachPixel(rect, [&](u32 y, u32 x) {
         const u32 at = y * in->twin.plane[0].pitch + x;

@@ -181,6 +181,7 @@ std::unique_ptr<Image> EngineTest::NewImage(const ImageDesc& desc, Contents cont
     copy.srcRects = copy.dstRects = {&cells, 1};
     copy.engine = BltLibEngine::Resolve;
     WriteCopy(copy);
+    WriteSync();
     return image;
 }
 
@@ -197,6 +198,11 @@ void EngineTest::Write(u32 size, const Writer& write) {
     EXPECT_EQ(0u, space.remaining);
     EXPECT_EQ(kGuard, stream.back());
     stream.pop_back();
+}
+
+void EngineTest::WriteSync() {
+    const Words sync = Sync();
+    stream.insert(stream.end(), sync.begin(), sync.end());
 }
 
 void EngineTest::WriteCopy(const BltExecHwCopy& copy) {
@@ -222,6 +228,7 @@ EngineTest::Engines EngineTest::EnginesOf(const BltExecHwCopy& copy, BltUnsuppor
 
 testing::AssertionResult EngineTest::Matches(Image& image, std::span<const UlxRect> rects, i32 steps) {
     if (image.gpu.fenkCompressed) {
+        WriteSync();
         BltSurface plain = image.gpu;
         plain.fenkCompressed = false;
         Write(BltExecDecompress{&image.gpu, &plain, BltLibEngine::Resolve});

@@ -71,6 +71,8 @@ protected:
         });
     }
     void WriteCopy(const BltExecHwCopy& copy);
+    // Has what follows come after the blits so far.
+    void WriteSync();
     // Runs the stream behind the static state, and starts a new one.
     void Run();
 

@@ -27,6 +27,7 @@ TEST_P(ShaderWrites, DispatchesKnowTheirGroupsAndBuffers) {
         glBindBufferRange(GL_SHADER_STORAGE_BUFFER, 2, buffer, 0, 20);
         glUniform1ui(Uniform("step_"), 1);
         glDispatchCompute(4, 2, 1);
+        glMemoryBarrier(GL_SHADER_STORAGE_BARRIER_BIT);
         glDispatchCompute(3, 1, 1);
         glBindBufferRange(GL_SHADER_STORAGE_BUFFER, 2, buffer, 256, 32);
         glUniform1ui(Uniform("step_"), 10);
@@ -77,8 +78,10 @@ TEST_P(ShaderWrites, ADispatchAmongUnrelatedDrawsLeavesTheirStateAlone) {
     for (int i = 0; i < 3; ++i) {
         DrawRect({16 * i, 0, 16, 16}, kRed);
         glUseProgram(compute);
-        glDispatchCompute(1, 1, 1);
-        glDispatchCompute(1, 1, 1);
+        for (int j = 0; j < 2; ++j) {
+            glDispatchCompute(1, 1, 1);
+            glMemoryBarrier(GL_SHADER_STORAGE_BARRIER_BIT);
+        }
     }
     EXPECT_TRUE(PixelsAre({0, 0, 48, 16}, kRed, kBlue));
     EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1), Words{36});

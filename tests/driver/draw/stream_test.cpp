@@ -127,7 +127,7 @@ TEST_F(GlTest, EachDispatchCanResumeAtItsCheckpoint) {
     const GLuint program = BuildProgram({{GL_COMPUTE_SHADER, R"(
         layout(local_size_x = 1) in;
         layout(binding = 0) buffer B { uint n; };
-        void main() { ++n; })"}});
+        void main() { atomicAdd(n, 1u); })"}});
     const GLuint buffer = Gen(glGenBuffers);
     glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
     glBufferData(GL_SHADER_STORAGE_BUFFER, 4, nullptr, GL_DYNAMIC_COPY);

@@ -187,29 +187,29 @@ TEST_F(SyncThreadTest, ASettingTurnsFlushesOff) {
     EXPECT_FALSE(pvntest::TakeLog().submissions.empty());
 }
 
-// The stand-in has no caches, so only the commands tell.
-TEST_F(SyncThreadTest, ABarrierCostsACacheFlushOnlyBehindWritesThatItConcerns) {
+TEST_F(SyncThreadTest, ABarrierCostsACacheFlushOnlyBehindShaderWrites) {
     glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
         layout(local_size_x = 1) in;
         layout(binding = 0) buffer Data { uint count; };
-        void main() { ++count; })"}}));
+        void main() { atomicAdd(count, 1u); })"}}));
     GLuint buffer = 0;
     glGenBuffers(1, &buffer);
     glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
     glBufferData(GL_SHADER_STORAGE_BUFFER, 4, nullptr, GL_DYNAMIC_COPY);
-    const auto flushesWith = [](GLbitfield barriers) {
+    const auto flushesWith = [](GLbitfield before, GLbitfield between) {
         glFinish();
         pvntest::StartLog();
+        glMemoryBarrier(before);
         glDispatchCompute(1, 1, 1);
-        glMemoryBarrier(barriers);
+        glMemoryBarrier(between);
         glDispatchCompute(1, 1, 1);
         glFinish();
         return pvntest::TakeLog().Count(Pm4Event::CacheFlush);
     };
-    flushesWith(0);  // the first submission has more
-    const std::size_t plain = flushesWith(0);
-    EXPECT_GT(flushesWith(GL_SHADER_STORAGE_BARRIER_BIT), plain);
-    EXPECT_EQ(flushesWith(GL_UNIFORM_BARRIER_BIT), plain);
+    flushesWith(0, 0);  // the first submission has more
+    const std::size_t plain = flushesWith(0, 0);
+    EXPECT_GT(flushesWith(0, GL_SHADER_STORAGE_BARRIER_BIT), plain);
+    EXPECT_EQ(flushesWith(GL_SHADER_STORAGE_BARRIER_BIT, 0), plain);
 }
 
 }  // namespace

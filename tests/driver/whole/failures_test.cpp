@@ -105,6 +105,8 @@ private:
         glBufferData(GL_UNIFORM_BUFFER, sizeof nothing, nothing, GL_DYNAMIC_DRAW);
         glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, corners);
         glEnableVertexAttribArray(0);
+        // With the other texture still bound it would sample what it renders to.
+        if (!Expect(glGetError() == GL_NO_ERROR)) return;
         glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, indices);
 
         glBindFramebuffer(GL_FRAMEBUFFER, 0);

@@ -1,0 +1,253 @@
+// Commands that share memory. The GPU stand-in carries out one after another, so the pixels show nothing; but
+// it reports, and the fixture then fails the test, where a GPU could work in another order or on old bytes.
+
+#include "tests/harness/renderways.h"
+
+namespace {
+
+using Words = std::vector<GLuint>;
+using Floats = std::vector<float>;
+
+class OrderTest : public RenderWayTest {
+protected:
+    static constexpr int kSize = 256;
+
+    OrderTest() {
+        setup.width = setup.height = 64;
+        setup.window = true;
+    }
+
+    // A texture that is rendered to from now on.
+    GLuint NewTarget() {
+        const GLuint texture = NewTexture(kSize, kSize);
+        NewFramebuffer(texture);
+        glViewport(0, 0, kSize, kSize);
+        return texture;
+    }
+    static void BindTarget(GLuint framebuffer) {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        glViewport(0, 0, framebuffer ? kSize : 64, framebuffer ? kSize : 64);
+    }
+    void Show(GLuint texture) {
+        BindTarget(0);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        UseFragmentShader(
+            "in vec2 uv; uniform sampler2D t; out vec4 color; void main() { color = texture(t, uv); }");
+        DrawQuad();
+    }
+    static void DrawBuffer(GLuint buffer) {
+        glBindBuffer(GL_ARRAY_BUFFER, buffer);
+        glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glEnableVertexAttribArray(0);
+        glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+    }
+    static GLuint BuildCompute(const std::string& declarations, const std::string& body) {
+        return BuildProgram({{GL_COMPUTE_SHADER,
+                              "layout(local_size_x = 1) in;" + declarations + "void main() {" + body + "}"}});
+    }
+    static void Dispatch(GLuint program) {
+        glUseProgram(program);
+        glDispatchCompute(1, 1, 1);
+    }
+};
+
+TEST_P(OrderTest, ADispatchReadsWhatDrawsRender) {
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    const GLuint target = NewFramebuffer(texture);
+    glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, Words(4));
+    const char result[] = "layout(std430, binding = 1) buffer B { vec4 v; };";
+    for (GLuint program :
+         {BuildCompute(std::string(result) + "layout(binding = 0) uniform highp sampler2D t;",
+                       "v = texelFetch(t, ivec2(3), 0);"),
+          BuildCompute(std::string(result) + "layout(binding = 0, rgba8) readonly uniform highp image2D t;",
+                       "v = imageLoad(t, ivec2(3));")}) {
+        for (int round = 0; round < 3; ++round) {
+            BindTarget(target);
+            DrawRect({0, 0, 100, 100}, kRed);
+            if (round == 1) BindTarget(0);
+            Dispatch(program);
+            glMemoryBarrier(GL_SHADER_STORAGE_BARRIER_BIT);
+        }
+        glFinish();
+    }
+}
+
+// The barrier comes before a command that has nothing to do with the buffer.
+TEST_P(OrderTest, ABarrierHoldsForLaterCommands) {
+    const GLuint buffer = NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, Words(16));
+    const GLuint copy = NewBuffer(GL_COPY_WRITE_BUFFER, Words(16));
+    const GLuint store = BuildCompute("layout(std430, binding = 0) buffer B { uvec4 v[4]; };",
+                                      "for (int i = 0; i < 4; ++i) v[i] = uvec4(3, 1, 0, 0);");
+    const GLuint nothing = BuildCompute("", "");
+    DrawRect({0, 0, 8, 8}, kRed);
+    const GLuint draw = Integer(GL_CURRENT_PROGRAM);
+    const std::function<void()> uses[] = {
+        [&] { DrawBuffer(buffer); },
+        [&] {
+            glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffer);
+            glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
+            glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, 0);
+        },
+        [&] {
+            glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
+            UseFragmentShader("uniform U { uvec4 v; }; out vec4 o; void main() { o = vec4(v); }");
+            DrawQuad();
+        },
+        [&] {
+            glBindBuffer(GL_DISPATCH_INDIRECT_BUFFER, buffer);
+            glUseProgram(nothing);
+            glDispatchComputeIndirect(0);
+        },
+        [&] {
+            glBindBuffer(GL_COPY_READ_BUFFER, buffer);
+            glBindBuffer(GL_COPY_WRITE_BUFFER, copy);
+            glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 64);
+        },
+    };
+    for (bool drawsBetween : {true, false}) {
+        for (const auto& use : uses) {
+            glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
+            Dispatch(store);
+            glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, 0);
+            glMemoryBarrier(GL_ALL_BARRIER_BITS);
+            drawsBetween ? DrawRect({0, 0, 8, 8}, kRed) : Dispatch(nothing);
+            glUseProgram(draw);
+            use();
+        }
+        glFinish();
+    }
+}
+
+TEST_P(OrderTest, DrawsRenderToWhatADispatchReads) {
+    const GLuint texture = NewTarget(), target = Integer(GL_FRAMEBUFFER_BINDING);
+    Clear(kBlue);
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, Words(4));
+    const GLuint sample = BuildCompute(
+        "layout(std430, binding = 1) buffer B { vec4 v; };"
+        "layout(binding = 0) uniform highp sampler2D t;",
+        "v = texelFetch(t, ivec2(3), 0);");
+    for (GLuint before : {target, 0u}) {
+        BindTarget(before);
+        glFinish();
+        glBindTexture(GL_TEXTURE_2D, texture);
+        Dispatch(sample);
+        BindTarget(target);
+        DrawRect({0, 0, 100, 100}, kRed);
+    }
+    glFinish();
+}
+
+TEST_P(OrderTest, FeedbackIsReadAndOverwritten) {
+    const char* names[] = {"gl_Position"};
+    const GLuint program = glCreateProgram();
+    glAttachShader(program, CompileShader(GL_VERTEX_SHADER,
+                                          "in vec4 position; void main() { gl_Position = position; }"));
+    glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, "out vec4 o; void main() { o = vec4(1); }"));
+    glBindAttribLocation(program, 0, "position");
+    glTransformFeedbackVaryings(program, 1, names, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(program);
+    const Floats corners = {-1, -1, 0, 1, 1, -1, 0, 1, -1, 1, 0, 1, 1, 1, 0, 1};
+    GLuint from = NewBuffer(GL_ARRAY_BUFFER, corners), to = NewBuffer(GL_ARRAY_BUFFER, corners);
+    const GLuint copy = NewBuffer(GL_COPY_WRITE_BUFFER, Words(16));
+    Clear(kBlue);
+    for (int round = 0; round < 3; ++round) {
+        glUseProgram(program);
+        glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, to);
+        glBeginTransformFeedback(GL_TRIANGLES);
+        glBindBuffer(GL_ARRAY_BUFFER, from);
+        glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glEnableVertexAttribArray(0);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+        glEndTransformFeedback();
+        glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, 0);
+        std::swap(from, to);
+        if (round == 0) continue;
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, from);
+        UseFragmentShader("uniform U { vec4 v; }; out vec4 o; void main() { o = v; }");
+        DrawQuad();
+        glBindBuffer(GL_COPY_READ_BUFFER, from);
+        glBindBuffer(GL_COPY_WRITE_BUFFER, copy);
+        glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 48);
+    }
+    glFinish();
+}
+
+TEST_P(OrderTest, BlitsFollowBlitsAndDraws) {
+    GLuint textures[4], targets[4];
+    for (int i = 0; i < 4; ++i) {
+        textures[i] = NewTarget();
+        targets[i] = Integer(GL_FRAMEBUFFER_BINDING);
+    }
+    BindTarget(targets[0]);
+    Clear(kBlue);
+    DrawRect({0, 0, 100, 100}, kRed);
+    for (int i = 0; i < 3; ++i) {
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, targets[i]);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, targets[i + 1]);
+        glBlitFramebuffer(0, 0, 200, 200, 0, 0, i == 1 ? 100 : 200, 200, GL_COLOR_BUFFER_BIT, GL_LINEAR);
+    }
+    Show(textures[3]);
+    BindTarget(targets[0]);
+    glBindTexture(GL_TEXTURE_2D, textures[1]);
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 128, 128);
+    glGenerateMipmap(GL_TEXTURE_2D);
+    Show(textures[1]);
+
+    NewBuffer(GL_PIXEL_PACK_BUFFER, kSize * kSize * 4, nullptr);
+    BindTarget(targets[0]);
+    glReadPixels(0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, Integer(GL_PIXEL_PACK_BUFFER_BINDING));
+    glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+    Dispatch(BuildCompute("layout(std430, binding = 0) buffer B { uint v[]; };", "v[1] = v[0];"));
+    glFinish();
+}
+
+TEST_P(OrderTest, UploadsGoToWhatIsInUse) {
+    const std::vector<Rgba> pixels(kSize * kSize, kRed);
+    const Floats corners = {-1, -1, 0, 1, 1, -1, 0, 1, -1, 1, 0, 1, 1, 1, 0, 1};
+    const GLuint texture = NewTexture(kSize, kSize, pixels.data());
+    const GLuint buffer = NewBuffer(GL_ARRAY_BUFFER, corners);
+    NewBuffer(GL_COPY_READ_BUFFER, corners);
+    NewBuffer(GL_PIXEL_UNPACK_BUFFER, kSize * kSize * 4, pixels.data());
+    for (int i = 0; i < 2; ++i) {
+        Show(texture);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        DrawBuffer(buffer);
+        glBufferSubData(GL_ARRAY_BUFFER, 0, 16, corners.data());
+        DrawBuffer(buffer);
+        glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_ARRAY_BUFFER, 0, 0, 64);
+        DrawBuffer(buffer);
+    }
+    glFinish();
+}
+
+TEST_P(OrderTest, ClearsComeAmongDraws) {
+    for (bool window : {true, false}) {
+        if (!window) {
+            NewTarget();
+            Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, kSize, kSize);
+        }
+        glEnable(GL_DEPTH_TEST);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        DrawRect({0, 0, 64, 64}, kRed);
+        glEnable(GL_SCISSOR_TEST);
+        for (GLbitfield cleared : {GL_COLOR_BUFFER_BIT, GL_DEPTH_BUFFER_BIT}) {
+            for (int edge : {16, 13}) {
+                glScissor(3 * (edge % 2), 0, edge, edge);
+                glClear(cleared);
+                DrawRect({0, 0, 30, 30}, kGreen, 0.5f);
+            }
+        }
+        glDisable(GL_SCISSOR_TEST);
+        glClear(GL_COLOR_BUFFER_BIT);
+        DrawRect({0, 0, 64, 64}, kGreen, -0.5f);
+        glFinish();
+    }
+}
+
+INSTANTIATE_FOR_WAYS(OrderTest, RenderModes());
+
+}  // namespace

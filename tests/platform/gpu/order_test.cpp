@@ -1,0 +1,78 @@
+#include "tests/harness/gputest.h"
+
+namespace {
+
+// Four pixels of RGBA8, filled or moved by the engines.
+class OrderTest : public GpuTest {
+protected:
+    static constexpr uint32_t kK2dDestination = 0x2110, kK2dSource = 0x2107, kRgba8 = 48;
+
+    // Words of `data`.
+    Words Fill(uint32_t to) { return Join({Buffer(kK2dDestination, to), Blit(0)}); }
+    Words Copy(uint32_t from, uint32_t to) {
+        return Join({Buffer(kK2dSource, from), Buffer(kK2dDestination, to), Blit(1)});
+    }
+    Words LoadRegister(uint32_t word) { return Packet(Pm4Op::MemToReg, {0xC10, Low(word), High()}); }
+
+private:
+    Words Buffer(uint32_t reg, uint32_t word) { return Set(reg, {kRgba8, Low(word), High(), 1}); }
+    static Words Blit(uint32_t mode) { return Packet(Pm4Op::Blit2d, {mode, 0, 3, 0, 3}); }
+};
+
+TEST_F(OrderTest, WhatIsMissingBetweenTwoAccessesIsReported) {
+    constexpr uint32_t kAll = 18;
+    const Words wait = Packet(Pm4Op::WaitForIdle), flush = Event(Pm4Event::ColorCacheFlush),
+                forget = Set(PelkReg::CacheInvalidate, {0, 0, 0, 0, kAll});
+    const struct {
+        Words stream;
+        const char* fault;  // null: everything is in order
+    } cases[] = {
+        {Join({Fill(0), Copy(0, 64)}), "no wait"},
+        {Join({Fill(0), wait, Copy(0, 64)}), "the cache wasn't flushed"},
+        {Join({Fill(0), wait, flush, Copy(0, 64)}), "the cache wasn't flushed"},
+        {Join({Fill(0), flush, wait, Copy(0, 64)}), nullptr},
+        {Join({Copy(0, 64), wait, Fill(0), flush, wait, Copy(0, 128)}), "may hold the word from before"},
+        {Join({Copy(0, 64), wait, Fill(0), flush, forget, wait, Copy(0, 128)}), nullptr},
+        {Join({Copy(0, 64), Fill(0)}), "no wait for the read"},
+        {Join({Copy(0, 64), Fill(64)}), nullptr},  // writes of one pipe
+        {Join({Fill(0), Event(Pm4Event::ColorCacheInvalidate)}), "invalidated, but not flushed"},
+        {Join({Store(0, 1), Copy(0, 64)}), "no wait for the command processor's write"},
+        {Join({Store(0, 1), Packet(Pm4Op::WaitMemWrites), Copy(0, 64)}), nullptr},
+        {Join({Store(0, 1), LoadRegister(0)}), nullptr},
+        {Join(
+             {Packet(Pm4Op::EventWrite, {uint32_t(Pm4Event::Timestamp), Low(), High(), 1}), LoadRegister(0)}),
+         "no wait"},
+    };
+    int number = 0;
+    for (const auto& [stream, fault] : cases) {
+        SCOPED_TRACE(number++);
+        pvntest::Reset();
+        Submit(stream);
+        if (fault) {
+            ExpectProblem(fault);
+        } else {
+            EXPECT_EQ(pvntest::TakeProblems(), std::vector<std::string>());
+        }
+    }
+}
+
+TEST_F(OrderTest, PatchedStreamsAreHeldFromThePrefetch) {
+    *At(data) = Pm4Packet(Pm4Op::Nop, 0);
+    const Words call = Packet(Pm4Op::IndirectBuffer, {Low(), High(), 1}), patch = Store(0, *At(data)),
+                arrived = Packet(Pm4Op::WaitMemWrites);
+    Submit(Join({patch, arrived, call}));
+    ExpectProblem("the prefetch may be ahead");
+    Submit(Join({patch, arrived, Packet(Pm4Op::WaitForMe), call}));
+}
+
+TEST_F(OrderTest, WaitsThatNothingNeededAreCounted) {
+    const Words wait = Packet(Pm4Op::WaitForIdle);
+    Submit(Sync());
+    pvntest::TakeWaits();
+    Submit(Join({wait, Fill(0), Event(Pm4Event::ColorCacheFlush), wait, wait, Copy(0, 64)}));
+    const pvntest::Waits waits = pvntest::TakeWaits();
+    EXPECT_EQ(waits.total, 4u);
+    EXPECT_EQ(waits.idle, 3u);
+}
+
+}  // namespace
