@@ -7,6 +7,7 @@
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
 #include "ulx/context/ulxrendermodes.h"
+#include "ulx/context/ulxsharedchanges.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
@@ -194,6 +195,7 @@ public:
     UlxGpuScope* gpuScope = nullptr;  // null unless the context is being profiled
 
     UlxShareGroup* shareGroup = nullptr;
+    UlxSharedChanges sharedChanges;
     UlxNamespace* framebuffers = nullptr;
     UlxNamespace* perfMonitors = nullptr;
     UlxNamespace* queries = nullptr;
