@@ -1,5 +1,8 @@
 // What a draw costs the CPU, with its share of the flush. The GPU reads the streams outside the measurement.
 
+#include <atomic>
+#include <thread>
+
 #include "bench/driver/glbench.h"
 
 namespace {
@@ -41,6 +44,18 @@ struct Scene : GlBench {
         return time / draws;
     }
 
+    // The same for the draws alone, without what comes between them.
+    template <class Change>
+    double TimeOfDrawAlone(int draws, const Change& change) {
+        double time = 0;
+        for (int i = 0; i < draws; ++i) {
+            change(i & 1);
+            time += TimeOf([] { glDrawArrays(GL_TRIANGLES, 0, 3); });
+        }
+        glFinish();
+        return time / draws;
+    }
+
     template <class Work>
     static double TimeOf(const Work& work) {
         const auto begin = std::chrono::steady_clock::now();
@@ -48,8 +63,42 @@ struct Scene : GlBench {
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
     }
 
+    // Another context of the share group, which is current nowhere.
+    EGLContext NewNeighbour() { return NewContext(context); }
+    void Enter(EGLContext neighbour) { MakeCurrent(neighbour); }
+
     GLuint programs[2];
     GLuint textures[2];
+};
+
+// A thread that changes a texture of the scene whenever it is asked to.
+class Neighbour {
+public:
+    explicit Neighbour(Scene& scene)
+        : thread([this, &scene, context = scene.NewNeighbour()] {
+              scene.Enter(context);
+              glBindTexture(GL_TEXTURE_2D, scene.textures[0]);
+              for (int turn = 1;; ++turn) {
+                  while (asked < turn) std::this_thread::yield();
+                  if (leaves) break;
+                  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, turn & 1 ? GL_REPEAT : GL_CLAMP_TO_EDGE);
+                  done = turn;
+              }
+              eglReleaseThread();
+          }) {}
+    ~Neighbour() {
+        leaves = true;
+        ++asked;
+    }
+
+    void Change() {
+        for (const int turn = ++asked; done < turn;) std::this_thread::yield();
+    }
+
+private:
+    std::atomic<int> asked = 0, done = 0;
+    std::atomic<bool> leaves = false;
+    std::jthread thread;
 };
 
 // As MeasureRatio, for two that tell their own times.
@@ -76,9 +125,10 @@ void MeasureDraw(benchmark::State& state, Scene& scene, double limit, const Chan
 
 void DrawUnchanged(benchmark::State& state) {
     Scene scene;
+    if (state.range(0)) scene.NewNeighbour();
     MeasureDraw(state, scene, 60, [](int) {});
 }
-BENCHMARK(DrawUnchanged);
+BENCHMARK(DrawUnchanged)->ArgName("shared")->Arg(0)->Arg(1);
 
 void DrawWithOtherUniform(benchmark::State& state) {
     Scene scene;
@@ -92,11 +142,34 @@ void DrawWithOtherTexture(benchmark::State& state) {
 }
 BENCHMARK(DrawWithOtherTexture);
 
+// The context changes the texture that it draws with. That others may use it too costs nothing.
+void DrawWithChangedTexture(benchmark::State& state) {
+    Scene scene;
+    if (state.range(0)) scene.NewNeighbour();
+    MeasureDraw(state, scene, 300, [](int turn) {
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, turn ? GL_REPEAT : GL_CLAMP_TO_EDGE);
+    });
+}
+BENCHMARK(DrawWithChangedTexture)->ArgName("shared")->Arg(0)->Arg(1);
+
 void DrawWithOtherProgram(benchmark::State& state) {
     Scene scene;
     MeasureDraw(state, scene, 600, [&](int turn) { glUseProgram(scene.programs[turn]); });
 }
 BENCHMARK(DrawWithOtherProgram);
+
+void DrawBehindAnothersChangeBesideOtherProgram(benchmark::State& state) {
+    Scene scene;
+    Neighbour neighbour(scene);
+    CompareTimes(
+        state, 2,
+        [&] {
+            return scene.TimeOfDrawAlone(kDrawsOfFrame,
+                                         [&](int turn) { glUseProgram(scene.programs[turn]); });
+        },
+        [&] { return scene.TimeOfDrawAlone(kDrawsOfFrame, [&](int) { neighbour.Change(); }); });
+}
+BENCHMARK(DrawBehindAnothersChangeBesideOtherProgram);
 
 void DrawInLongFrameBesideShort(benchmark::State& state) {
     Scene scene;

@@ -23,18 +23,18 @@ namespace {
 class DefaultUnpacking {
 public:
     explicit DefaultUnpacking(UlxApiState& api)
-        : api(api), store(std::exchange(api.unpack, {})), buffer(std::exchange(Binding(), {})) {}
+        : api(api), store(std::exchange(api.unpack, {})), buffer(std::exchange(Binding(), nullptr)) {}
     ~DefaultUnpacking() {
         api.unpack = store;
         Binding() = buffer;
     }
 
 private:
-    UlxBufferBinding& Binding() const { return api.buffers[u32(UlxBufferTargetName::PixelUnpack)]; }
+    UlxBufferObject*& Binding() const { return api.buffers[u32(UlxBufferTargetName::PixelUnpack)]; }
 
     UlxApiState& api;
     const UlxPixelStore store;
-    const UlxBufferBinding buffer;
+    UlxBufferObject* const buffer;
 };
 
 bool IsCompressed(const UlxSubResource& image) {

@@ -100,7 +100,7 @@ UlxStatus PelkContext::HwMsaaUnresolve(const UlxBltMsaaUnresolve& request) {
 
 UlxStatus PelkContext::HwDecompress(const UlxBltDecompress& request) {
     ULX_TRY(UlxBltStatusToUlxStatus(bltLib->Decompress(request)));
-    request.dstResource->HwSetSubResourceCompressed(request.dstSubResource, false);
+    request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, false);
     // Its stream runs behind all buckets, also those that would be recorded from now on. A move or a resolve
     // can't let other contexts in while it waits, and doesn't wait for its own copies either.
     const bool keepsOthersOut = shareGroup->IsShared() && shareGroup->transactions != 0;

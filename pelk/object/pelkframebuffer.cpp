@@ -184,11 +184,11 @@ void PelkFramebufferObject::PrepareImages(u32 point) {
     const bool layered = attachment.kind == UlxFramebufferAttachment::Kind::LayeredTexture;
     resource.ForEachSlot(layered ? resource.Levels(attachment.level, attachment.level) : attachment.Range(),
                          [&](u32 slot) {
-                             resource.HwSetSubResourceCompressed(slot, true);
+                             resource.HwSetSubResourceCompressed(context, slot, true);
                              return true;
                          });
     if (UlxResource* multisampled = MultisampledImage(point))
-        multisampled->HwSetSubResourceCompressed(0, true);
+        multisampled->HwSetSubResourceCompressed(context, 0, true);
 }
 
 void PelkFramebufferObject::ValidateColors(UlxRenderMode mode) {

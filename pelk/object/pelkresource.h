@@ -37,11 +37,13 @@ public:
     void HwInitSubResourceGfxMem(UlxContext*, u32 slot, bool idle) override;
     void HwSetGfxMem(UlxContext*, u32 slot, UlxGfxMem*) override;
     void HwSetupBltSurface(UlxContext*, const UlxBltSurfaceChoice&, BltSurface*) const override;
-    void HwNotifyBlt(u32 slot) override { HwSetSubResourceCompressed(slot, true); }
+    void HwNotifyBlt(UlxContext* context, u32 slot) override {
+        HwSetSubResourceCompressed(context, slot, true);
+    }
     void HwNotifyOverwrite(u32 slot) override;
     bool HwIsCompressed(UlxContext*, u32 slot) const override;
     bool HwCompressionEnabled(u32 slot) const override;
-    void HwSetSubResourceCompressed(u32 slot, bool compressed) override;
+    void HwSetSubResourceCompressed(UlxContext* context, u32 slot, bool compressed) override;
     UlxStatus HwSetAttributeList(UlxContext*, u32 slot,
                                  std::span<const UlxExternalClientHwAttrValuePair>) override;
     UlxStatus HwSetAttribute(UlxContext*, u32 slot, UlxExternalClientHwAttr, u32 value) override;

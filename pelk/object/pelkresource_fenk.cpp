@@ -168,11 +168,11 @@ void PelkResource::HwInitSubResourceGfxMem(UlxContext* context, u32 slot, bool i
     state &= ~UlxResourceState::kMemoryDeferred;
 }
 
-void PelkResource::HwSetGfxMem(UlxContext*, u32 slot, UlxGfxMem* memory) {
+void PelkResource::HwSetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
     const bool first = !std::exchange(memories[slot], memory);
     // What its owner has left in the memory isn't known.
     if (first && memory && memory->IsExternal() && HwCompressionEnabled(slot)) {
-        HwSetSubResourceCompressed(slot, true);
+        HwSetSubResourceCompressed(context, slot, true);
     }
 }
 
@@ -186,9 +186,14 @@ bool PelkResource::HwCompressionEnabled(u32 slot) const {
     return image && image->compressed;
 }
 
-void PelkResource::HwSetSubResourceCompressed(u32 slot, bool compressed) {
-    if (HwCompressionEnabled(slot) && memories[slot]) {
-        Hardware(memories[slot])->SetCompressed(*subResources[slot], compressed);
+void PelkResource::HwSetSubResourceCompressed(UlxContext* context, u32 slot, bool compressed) {
+    if (!HwCompressionEnabled(slot) || !memories[slot] || HwIsCompressed(context, slot) == compressed) return;
+    Hardware(memories[slot])->SetCompressed(*subResources[slot], compressed);
+    // A context that renders to the image takes it for compressed, and one that stores into it for plain.
+    if (flags & UlxResourceFlag::kAdoptsStorage) {
+        context->sharedChanges.NoteBeyondGroup();
+    } else {
+        context->sharedChanges.Note();
     }
 }
 
@@ -260,7 +265,7 @@ UlxStatus PelkResource::HwSetAttribute(UlxContext* context, u32 slot, UlxExterna
     }
     if (attribute == UlxExternalClientHwAttr::FlagUnmapping && memories[slot] && memories[slot]->IsMapped()) {
         memories[slot]->Unmap(context);
-        HwSetSubResourceCompressed(slot, true);
+        HwSetSubResourceCompressed(context, slot, true);
     }
     if (attribute == UlxExternalClientHwAttr::NoFastClears) image->noFastClears = value & 1;
     return UlxStatus::Ok;

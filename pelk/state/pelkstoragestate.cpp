@@ -97,11 +97,13 @@ u32 PelkStorageState::PrepareImage(const UlxImageDesc& record, PelkTextureObject
         api.computeDirtyBits |= UlxComputeDirty::kTextures;
     }
 
+    const UlxSubResource* image = texture.buffer ? nullptr : texture.Image(usage.firstLevel);
+    if (image && api.imageUnits[record.unit].access != GL_READ_ONLY)
+        (void)resource->PrepareWriteAccess(&context, image->slot);  // the next call tells of failures
     UlxStatus status = texture.PreRenderProcessing(&context, texture.GetSubResourceRange(usage));
     if (status != UlxStatus::Ok) return fail(status, UlxDispatchSkip::kImages);
 
     // Compressed pixels make sense only in their own format.
-    const UlxSubResource* image = texture.buffer ? nullptr : texture.Image(usage.firstLevel);
     if (!image || image->format.pixelFormat == usage.format.pixelFormat) return 0;
     resource->ForEachSlot(resource->Levels(usage.firstLevel, usage.firstLevel), [&](u32 slot) {
         status = resource->Decompress(&context, slot);

@@ -43,6 +43,4 @@ void UlxContext::GlBindImageTexture(GLuint index, GLuint name, GLint level, GLbo
     api.dirtyImageUnits.SetBit(index);
     api.gfxDirtyBits |= UlxGfxDirty::kImages;
     api.computeDirtyBits |= UlxComputeDirty::kImages;
-    if (unit.texture && shareGroup->IsShared())
-        UlxTextureUnits::SetTextureObjImageUnitsDirty(this, unit.texture);
 }

@@ -23,6 +23,7 @@ using enum UlxColorIntegers;
 void SetTexParameter(UlxContext* context, GLenum target, GLenum pname, const UlxTexParamsValue& value) {
     UlxTextureObject* texture = UlxTexImages::BoundTexture(context, target);
     if (texture->SetState(pname, value)) {
+        context->sharedChanges.Note();
         UlxTextureUnits::SetTextureObjTextureUnitsDirty(context, texture);
         UlxTextureUnits::SetTextureObjImageUnitsDirty(context, texture);
     }
@@ -48,6 +49,7 @@ UlxRef<UlxSamplerObject> FindSampler(UlxContext* context, GLuint name) {
 void SetSamplerParameter(UlxContext* context, GLuint name, GLenum pname, const UlxTexParamsValue& value) {
     const auto sampler = FindSampler(context, name);
     if (sampler && sampler->SetState(pname, value) != UlxSamplerObject::Change::None) {
+        context->sharedChanges.Note();
         UlxTextureUnits::SetSamplerObjTextureUnitsDirty(context, sampler.Get());
     }
 }
@@ -160,9 +162,7 @@ GLboolean UlxContext::GlIsSampler(GLuint name) {
 void UlxContext::GlBindSampler(GLuint unit, GLuint name) {
     const auto sampler = name ? FindSampler(this, name) : UlxRef<UlxSamplerObject>(this);
     if (unit >= kUlxTextureUnits || (name && !sampler)) return;
-    // Binding it again is how a context learns of changes by others.
-    if (api.textureUnits[unit].sampler != sampler.Get() || shareGroup->IsShared())
-        SetUnitSampler(this, unit, sampler.Get());
+    if (api.textureUnits[unit].sampler != sampler.Get()) SetUnitSampler(this, unit, sampler.Get());
 }
 
 // The extension names the command, but lists no samplers.

@@ -26,19 +26,6 @@ UlxStatus CreateTexture(UlxContext* context, GLuint name, UlxDimensionType dimen
                            texture, context);
 }
 
-// Null unless the texture shows a YUV image.
-const UlxSubResource* YuvImageOf(const UlxTextureObject* texture) {
-    const UlxSubResource* image = texture->Image(0);
-    return image && UlxPixelInfo(image->format.pixelFormat).IsYuv() ? image : nullptr;
-}
-
-// Whether shaders can sample one external texture in the same way as the other.
-bool IsSampledAlike(const UlxTextureObject* a, const UlxTextureObject* b) {
-    const UlxSubResource* first = YuvImageOf(a);
-    const UlxSubResource* second = YuvImageOf(b);
-    return first && second ? first->owner == second->owner : first == second;
-}
-
 UlxTexStorageDesc Levels(GLenum target, GLsizei levels, GLenum internalFormat, GLsizei width, GLsizei height,
                          GLsizei depth) {
     return {.target = target,
@@ -88,12 +75,8 @@ void UlxContext::GlBindTexture(GLenum target, GLuint name) {
         if (status != UlxStatus::Ok) return SetError(status);
     }
     if (texture != current && texture->dimension == dimension) {
-        if (dimension == UlxDimensionType::External && !IsSampledAlike(current, texture))
-            texture->yuvLayoutChanged = true;
         UlxTextureUnits::Bind(this, api.activeTextureUnit, dimension, name ? texture : nullptr, &lock);
     }
-    // A bind is where GL promises to notice what other contexts have done to the texture.
-    if (shareGroup->IsShared()) UlxTextureUnits::SetTextureObjTextureUnitsDirty(this, texture);
 }
 
 void UlxContext::GlGenTextures(GLsizei n, GLuint* names) {

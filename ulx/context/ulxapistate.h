@@ -95,7 +95,6 @@ struct UlxPixelStore {
 struct UlxTextureUnit {
     UlxTextureObject* textures[kUlxTextureTypes] = {};  // one for each dimension type, never null
     UlxSamplerObject* sampler = nullptr;
-    u32 seenStorage = 0;  // of the texture that was last validated there
 };
 
 struct UlxImageUnit {
@@ -105,19 +104,12 @@ struct UlxImageUnit {
     bool layered = false;
     GLenum access = GL_READ_ONLY;
     GLenum format = GL_R32UI;
-    u32 seenStorage = 0;
-};
-
-struct UlxBufferBinding {
-    UlxBufferObject* buffer = nullptr;
-    u32 seenStorage = 0;  // the buffer's storage generation when it was last validated
 };
 
 struct UlxIndexedBufferBinding {
     UlxBufferObject* buffer = nullptr;
     u64 offset = 0;
     u64 size = 0;
-    u32 seenStorage = 0;
 };
 
 // The indexed binding points of one kind; those from `used` on were never bound.
@@ -243,11 +235,10 @@ struct UlxApiState {
     UlxBitField96 completeTextureUnits;
     UlxBitField32 validImageUnits;
 
-    UlxBufferBinding buffers[u32(UlxBufferTargetName::Count)];
+    UlxBufferObject* buffers[u32(UlxBufferTargetName::Count)] = {};
     UlxIndexedBufferBindings<kUlxUniformBufferBindings> uniformBuffers;
     UlxIndexedBufferBindings<kUlxAtomicCounterBindings> atomicCounterBuffers;
     UlxIndexedBufferBindings<kUlxStorageBufferBindings> storageBuffers;
-    bool buffersNeedValidation = false;
 
-    UlxBufferObject* Buffer(UlxBufferTargetName target) const { return buffers[u32(target)].buffer; }
+    UlxBufferObject* Buffer(UlxBufferTargetName target) const { return buffers[u32(target)]; }
 };

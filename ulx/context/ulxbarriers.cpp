@@ -50,7 +50,7 @@ public:
     u32 Behind(GLbitfield barriers) {
         UlxMutexLock lock(context->shareGroup->mutex);
         for (u32 target = 0; target < u32(Target::Count); ++target) {
-            if (barriers & (BarriersOf(Target(target)) | kAllBufferBarriers)) Add(api.buffers[target].buffer);
+            if (barriers & (BarriersOf(Target(target)) | kAllBufferBarriers)) Add(api.buffers[target]);
         }
         if (barriers & GL_VERTEX_ATTRIB_ARRAY_BARRIER_BIT) {
             for (const auto& binding : api.vertexArray->bindings) Add(binding.buffer);
@@ -95,8 +95,7 @@ private:
             if (resource) Add(resource, resource->CalcSubResIndex(unit.level, unit.layered ? 0 : unit.layer));
         }
     }
-    void AddFramebuffer(UlxFramebufferObject& framebuffer) {
-        framebuffer.Validate();
+    void AddFramebuffer(const UlxFramebufferObject& framebuffer) {
         const UlxFramebufferAttachmentsMask unused = framebuffer.Colors() & ~framebuffer.DrawnColors();
         for (u32 point : UlxAttachmentPoints(framebuffer.attached & ~unused)) {
             Add(framebuffer.attachments[point].resource, framebuffer.attachments[point].slot);

@@ -38,6 +38,7 @@ Object* DefaultOf(const UlxNamespace* names) {
 template <class Object>
 void FollowStorage(UlxContext* context, Object* object) {
     ++object->storageVersion;
+    context->sharedChanges.Note();
     UlxApiState& api = context->api;
     if (api.drawFramebuffer && api.drawFramebuffer->MarkBoundObjectDirty(object))
         api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
@@ -183,21 +184,29 @@ bool UlxBindings::IsDrawFboYuv(const UlxContext* context) {
 
 void UlxBindings::NotifyResourceChanged(UlxContext* context, UlxResource* resource) {
     UlxApiState& api = context->api;
+    if (resource->kind == UlxDimensionType::None) UlxBufferBindings::NotifyStorageChanged(context, resource);
     for (UlxFramebufferObject* framebuffer : {api.drawFramebuffer, api.readFramebuffer}) {
         if (framebuffer && !framebuffer->IsDefault() && framebuffer->NotifyResourceChanged(resource))
             api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
     }
+    // A validation that is under way takes another turn.
+    const UlxDimensionType dimension =
+        resource->kind == UlxDimensionType::None ? UlxDimensionType::Buffer : resource->kind;
     for (u32 unit = 0; unit < api.textureUnitsUsed; ++unit) {
-        UlxTextureObject* texture = api.textureUnits[unit].textures[u32(resource->kind)];
+        UlxTextureObject* texture = api.textureUnits[unit].textures[u32(dimension)];
         if (!texture || texture->resource != resource) continue;
         texture->dirty = true;
         api.dirtyTextureUnits.SetBit(unit);
+        api.gfxDirtyBits |= UlxGfxDirty::kTextures;
+        api.computeDirtyBits |= UlxComputeDirty::kTextures;
     }
     for (u32 unit = 0; unit < api.imageUnitsUsed; ++unit) {
         UlxTextureObject* texture = api.imageUnits[unit].texture;
         if (!texture || texture->resource != resource) continue;
         texture->dirty = true;
         api.dirtyImageUnits.SetBit(unit);
+        api.gfxDirtyBits |= UlxGfxDirty::kImages;
+        api.computeDirtyBits |= UlxComputeDirty::kImages;
     }
 }
 
@@ -223,7 +232,7 @@ void UlxBindings::BindVertexArray(UlxContext* context, UlxVertexArrayObject* ver
     UlxApiState& api = context->api;
     if (vertexArray == api.vertexArray) return;
     UlxRebind(context, api.vertexArray, vertexArray);
-    context->shareGroup->buffers->Rebind(context, api.buffers[u32(UlxBufferTargetName::ElementArray)].buffer,
+    context->shareGroup->buffers->Rebind(context, api.buffers[u32(UlxBufferTargetName::ElementArray)],
                                          vertexArray->indexBuffer);
     api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
 }

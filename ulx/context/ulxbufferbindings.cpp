@@ -39,14 +39,6 @@ void ForEachIndexedBinding(UlxApiState& api, const Function& function) {
     }
 }
 
-// Whether the buffer of a binding point has got other memory since the last call.
-template <class Binding>
-bool NoticeNewStorage(Binding& binding) {
-    if (!binding.buffer) return false;
-    const u32 current = binding.buffer->resource->changeCount.load(std::memory_order_relaxed);
-    return std::exchange(binding.seenStorage, current) != current;
-}
-
 }  // namespace
 
 void UlxBufferBindings::DirtyAssociatedBufferApiState(UlxContext* context, Target target) {
@@ -77,12 +69,9 @@ void UlxBufferBindings::DirtyAssociatedBufferApiState(UlxContext* context, Targe
 
 void UlxBufferBindings::SetBindingTarget(UlxContext* context, Target target, UlxBufferObject* buffer) {
     UlxApiState& api = context->api;
-    UlxBufferBinding& binding = api.buffers[u32(target)];
-    // Binding a buffer again is how an application takes notice of what another context has done to it.
-    api.buffersNeedValidation = true;
-    if (binding.buffer != buffer) {
-        context->shareGroup->buffers->Rebind(context, binding.buffer, buffer);
-        binding.seenStorage = 0;
+    UlxBufferObject*& bound = api.buffers[u32(target)];
+    if (bound != buffer) {
+        context->shareGroup->buffers->Rebind(context, bound, buffer);
         if (target == Target::PixelUnpack && buffer && !buffer->resource->GfxMem(0)) {
             buffer->resource->cacheMode = UlxCpuCacheType(context->settings->pixelUnpackBufferCacheMode);
         }
@@ -99,7 +88,6 @@ void UlxBufferBindings::BindIndexedBufferObject(UlxContext* context, Target targ
         UlxRebind(context, binding.buffer, buffer);
         binding.offset = buffer ? offset : 0;
         binding.size = buffer ? size : 0;
-        NoticeNewStorage(binding);
         bindings.used = std::max(bindings.used, index + 1);
     });
     DirtyAssociatedBufferApiState(context, target);
@@ -110,7 +98,7 @@ void UlxBufferBindings::UnbindBuffer(UlxContext* context, UlxBufferObject* buffe
     buffer->Unmap(context);
     api.vertexArray->UnbindSpecificServerVbo(buffer);
     for (u32 target = 0; target < std::size(api.buffers); ++target) {
-        if (api.buffers[target].buffer == buffer) SetBindingTarget(context, Target(target), nullptr);
+        if (api.buffers[target] == buffer) SetBindingTarget(context, Target(target), nullptr);
     }
     ForEachIndexedBinding(api, [&](Target target, UlxIndexedBufferBinding& binding) {
         if (binding.buffer != buffer) return;
@@ -121,20 +109,17 @@ void UlxBufferBindings::UnbindBuffer(UlxContext* context, UlxBufferObject* buffe
 }
 
 void UlxBufferBindings::UnbindAll(UlxContext* context) {
-    for (UlxBufferBinding& binding : context->api.buffers) {
-        if (binding.buffer) context->shareGroup->buffers->Rebind(context, binding.buffer, nullptr);
+    for (UlxBufferObject*& bound : context->api.buffers) {
+        if (bound) context->shareGroup->buffers->Rebind(context, bound, nullptr);
     }
     ForEachIndexedBinding(context->api, [context](Target, UlxIndexedBufferBinding& binding) {
         UlxRebind(context, binding.buffer, nullptr);
     });
 }
 
-// The buffer may serve other targets than the one that it was changed through.
 void UlxBufferBindings::NotifyBufferChanged(UlxContext* context, Target target, UlxBufferObject* buffer) {
     UlxApiState& api = context->api;
-    api.buffersNeedValidation = true;
     DirtyAssociatedBufferApiState(context, target);
-    if (NoticeNewStorage(api.buffers[u32(target)])) DirtyAssociatedBufferApiState(context, Target::Array);
     // Draws may have a copy of a uniform buffer's contents.
     for (const UlxIndexedBufferBinding& binding :
          std::span(api.uniformBuffers.points, api.uniformBuffers.used)) {
@@ -142,21 +127,21 @@ void UlxBufferBindings::NotifyBufferChanged(UlxContext* context, Target target, 
     }
 }
 
-void UlxBufferBindings::ValidateBufferBindings(UlxContext* context, bool isCompute, bool isIndirect) {
+void UlxBufferBindings::NotifyStorageChanged(UlxContext* context, const UlxResource* storage) {
     UlxApiState& api = context->api;
-    if (std::exchange(api.buffersNeedValidation, false)) {
-        // Any of these may be a vertex buffer too.
-        for (UlxBufferBinding& binding : api.buffers) {
-            if (NoticeNewStorage(binding)) DirtyAssociatedBufferApiState(context, Target::Array);
-        }
-        ForEachIndexedBinding(api, [context](Target target, UlxIndexedBufferBinding& binding) {
-            if (NoticeNewStorage(binding)) DirtyAssociatedBufferApiState(context, target);
-        });
-        for (UlxTransformFeedbackObject::Binding& binding : api.transformFeedback->bindings) {
-            if (NoticeNewStorage(binding)) DirtyAssociatedBufferApiState(context, Target::TransformFeedback);
-        }
-    }
+    const auto mark = [&](Target target, const UlxBufferObject* buffer) {
+        if (buffer && buffer->resource == storage) DirtyAssociatedBufferApiState(context, target);
+    };
+    for (const UlxVertexBufferBinding& binding : api.vertexArray->bindings)
+        mark(Target::Array, binding.buffer);
+    ForEachIndexedBinding(
+        api, [&](Target target, const UlxIndexedBufferBinding& binding) { mark(target, binding.buffer); });
+    for (const UlxTransformFeedbackObject::Binding& binding : api.transformFeedback->bindings)
+        mark(Target::TransformFeedback, binding.buffer);
+}
+
+void UlxBufferBindings::ValidateBufferBindings(UlxContext* context, bool isCompute, bool isIndirect) {
     UlxReorderChecks::BufferObjectDisableReorderCheck(context, isCompute, isIndirect);
-    if (!isCompute && api.transformFeedback->IsWriting())
+    if (!isCompute && context->api.transformFeedback->IsWriting())
         UlxReorderChecks::FeedbackOvertakesReadCheck(context);
 }

@@ -3,6 +3,7 @@
 #include "ulx/context/ulxapistate.h"
 
 class UlxContext;
+class UlxResource;
 
 // UlxBufferTargetName::Count for what is no buffer target.
 constexpr UlxBufferTargetName GlBufferTargetToUlxBufferTarget(GLenum target) {
@@ -40,11 +41,12 @@ void UnbindAll(UlxContext* context);
 
 // Marks the state that depends on the buffers of a target.
 void DirtyAssociatedBufferApiState(UlxContext* context, UlxBufferTargetName target);
-// The buffer, reached through `target`, has other contents or other memory.
+// The buffer, reached through `target`, has other contents.
 void NotifyBufferChanged(UlxContext* context, UlxBufferTargetName target, UlxBufferObject* buffer);
+// The buffer that has this storage has other memory, or another size.
+void NotifyStorageChanged(UlxContext* context, const UlxResource* storage);
 
-// Before every draw or dispatch: notices bound buffers whose memory was replaced, if
-// UlxApiState::buffersNeedValidation is set, and runs the reorder check for buffers.
+// Before every draw or dispatch: the reorder check for buffers.
 void ValidateBufferBindings(UlxContext* context, bool isCompute, bool isIndirect);
 
 }  // namespace UlxBufferBindings

@@ -154,10 +154,14 @@ UlxStatus UlxContext::InitShareGroup(const UlxContextCreateData& data) {
     if (std::none_of(std::begin(kVersions), std::end(kVersions), sameVersion)) return UlxStatus::Unsupported;
 
     UlxMutexLock lock(&device->kernelDeviceMutex);
-    if (!data.shareContext) return UlxShareGroup::Create(*settings, device->nextShareGroupId++, &shareGroup);
-    device->contextsShare = true;
-    shareGroup = data.shareContext->shareGroup;
-    shareGroup->Join();
+    if (data.shareContext) {
+        device->contextsShare = true;
+        shareGroup = data.shareContext->shareGroup;
+        shareGroup->Join();
+    } else {
+        ULX_TRY(UlxShareGroup::Create(*settings, device->nextShareGroupId++, &shareGroup));
+    }
+    sharedChanges.Follow(&device->sharedChanges, shareGroup);
     return UlxStatus::Ok;
 }
 

@@ -6,6 +6,7 @@
 #include "ulx/context/ulxapistate.h"
 #include "ulx/context/ulxcontextflags.h"
 #include "ulx/context/ulxhwoperations.h"
+#include "ulx/context/ulxsharedchanges.h"
 #include "ulx/device/ulxsettingvalues.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxblobcache.h"
@@ -195,6 +196,7 @@ public:
     UlxGpuScope* gpuScope = nullptr;  // null unless the context is being profiled
 
     UlxShareGroup* shareGroup = nullptr;
+    UlxSharedChanges sharedChanges;
     UlxNamespace* framebuffers = nullptr;
     UlxNamespace* perfMonitors = nullptr;
     UlxNamespace* queries = nullptr;

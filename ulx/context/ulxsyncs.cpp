@@ -24,7 +24,13 @@ GLenum UlxSyncs::ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject
                                     : GL_WAIT_FAILED;
 }
 
+void UlxSyncs::SubmitEarlierWork(UlxContext* context) {
+    if (context->pendingWorkFlags & UlxPendingWork::kUnsubmitted)
+        context->cmdMgr->Flush(UlxFlushReason::SyncOpWait);
+}
+
 UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) {
+    SubmitEarlierWork(context);
     const UlxPvnJumpTable& pvn = context->device->pvn;
     pvn_syncobj* earlier = context->serverWait;
     pvn_syncobj* all = nullptr;
@@ -38,5 +44,8 @@ UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) 
 
 bool UlxSyncs::InsertFence(UlxContext* context, pvn_syncobj* sync) {
     const UlxDevice& device = *context->device;
-    return device.pvn.commandInsertFence(device.pvnDevice, context->cmdMgr->PvnContext(), sync) == 0;
+    if (device.pvn.commandInsertFence(device.pvnDevice, context->cmdMgr->PvnContext(), sync) != 0)
+        return false;
+    context->cmdMgr->NoteServerWait();
+    return true;
 }

@@ -18,7 +18,9 @@ u32 TimeoutToMilliseconds(u64 nanoseconds);
 GLenum ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject& sync, GLbitfield flags,
                               u32 milliseconds);
 
-// The next submission waits for the sync, and for those added before.
+// In front of a wait of the GPU, which holds back only what comes after it.
+void SubmitEarlierWork(UlxContext* context);
+// The next submission waits for the sync, and for those added before. Earlier work is submitted without.
 UlxStatus SyncAddWait(UlxContext* context, const UlxSyncObject& sync);
 // All submissions from now on wait for it; false when the kernel refuses.
 bool InsertFence(UlxContext* context, pvn_syncobj* sync);

@@ -37,25 +37,6 @@ UlxTextureObject* BoundTexture(const UlxApiState& api, const UlxSamplerDesc& sam
     return api.textureUnits[sampler.unit].textures[u32(sampler.dimension)];
 }
 
-// Changes whenever a descriptor made of the texture would point to the wrong place, in any context.
-u32 StorageStamp(const UlxTextureObject* texture) {
-    constexpr u32 kVersionShift = 16;
-    return (texture->storageVersion.load(std::memory_order_relaxed) << kVersionShift) +
-           (texture->resource ? texture->resource->changeCount.load(std::memory_order_relaxed) : 0);
-}
-
-// For the moment at which a unit's memory is referenced. Another context may have moved the texture since the
-// unit was validated, by no more than sampling it: the validation then takes another turn.
-void RevalidateIfMoved(UlxApiState& api, UlxShaderStage stage, const UlxTextureObject* texture,
-                       u32 seenStorage) {
-    if (seenStorage == StorageStamp(texture)) return;
-    if (stage == UlxShaderStage::Compute) {
-        api.computeDirtyBits |= UlxComputeDirty::kTextures;
-    } else {
-        api.gfxDirtyBits |= UlxGfxDirty::kTextures;
-    }
-}
-
 UlxStatus CreateDefaultTextures(UlxContext* context) {
     for (u32 type = 0; type < kUlxTextureTypes; ++type) {
         ULX_TRY(UlxTextureObject::Create({.context = context, .dimension = UlxDimensionType(type)},
@@ -100,7 +81,6 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
     api.completeTextureUnits.ResetBit(sampler.unit);
     UlxMutexLock lock(context->shareGroup->mutex);
     if (!texture->IsConsistent(unit.sampler)) {
-        unit.seenStorage = StorageStamp(texture);
         const bool readsMemory = IsUlxSamplerTypeInt(sampler.type) || IsUlxSamplerTypeUint(sampler.type) ||
                                  context->HwInvalidTextureAllocRequired();
         return readsMemory ? context->invalidTexture->resource->PrepareGpuAccess(context, 0) : UlxStatus::Ok;
@@ -109,17 +89,12 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
     // A texture that can't be tiled is sampled as it is.
     if (context->settings->retileTexturesOnFirstSample && !texture->buffer)
         (void)texture->resource->Tile(context);
-    // Another context may have taken the note of a change.
-    if (sampler.type == GL_SAMPLER_EXTERNAL_OES &&
-        (texture->yuvLayoutChanged.exchange(false) || context->shareGroup->IsShared())) {
+    if (sampler.type == GL_SAMPLER_EXTERNAL_OES) {
         // The shaders' YUV matrices are among the constants that these stand for.
         api.gfxDirtyBits |= UlxGfxDirty::kNamedConstants;
         api.computeDirtyBits |= UlxComputeDirty::kNamedConstants;
     }
-    const u32 before = StorageStamp(texture);
     ULX_TRY(texture->PreRenderProcessing(context, texture->GetSubResourceRange(unit.sampler)));
-    unit.seenStorage = StorageStamp(texture);
-    if (unit.seenStorage != before) SetTextureObjTextureUnitsDirty(context, texture);
     api.completeTextureUnits.SetBit(sampler.unit);
     return UlxStatus::Ok;
 }
@@ -129,21 +104,15 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxProgram*
     if (program->tables->samplers.count == 0) return UlxStatus::Ok;
     for (const UlxSamplerDesc& sampler : Samplers(program)) {
         const UlxTextureObject* texture = BoundTexture(api, sampler);
-        if (!api.dirtyTextureUnits.IsBitSet(sampler.unit) && !texture->NeedsWorkForEachUse() &&
-            api.textureUnits[sampler.unit].seenStorage == StorageStamp(texture)) {
-            continue;
-        }
+        if (!api.dirtyTextureUnits.IsBitSet(sampler.unit) && !texture->NeedsWorkForEachUse()) continue;
         api.dirtyTextureUnits.SetBit(sampler.unit);
         if (isCompute) {
             api.computeDirtyBits |= UlxComputeDirty::kTextures;
         } else {
             api.gfxDirtyBits |= UlxGfxDirty::kTextures;
         }
-        if (const UlxStatus status = ValidateTextureUnit(context, sampler); status != UlxStatus::Ok) {
-            // The next draw tries again.
-            api.textureUnits[sampler.unit].seenStorage = ~StorageStamp(texture);
-            return status;
-        }
+        // After a failure the unit stays dirty, so that the next draw tries again.
+        ULX_TRY(ValidateTextureUnit(context, sampler));
     }
     // Whatever comes between two draws into one bucket leaves dirty bits.
     if (isCompute || api.gfxDirtyBits) UlxReorderChecks::TexWriteDisableReorderCheck(context, program);
@@ -200,11 +169,8 @@ bool ValidateTextures(UlxContext* context, std::span<UlxProgram* const> programs
 void ValidateProgramImageUnitBoundObjs(UlxContext* context, const UlxProgram* program, bool isCompute) {
     UlxApiState& api = context->api;
     for (const UlxImageDesc& image : Images(program)) {
-        UlxImageUnit& unit = api.imageUnits[image.unit];
-        const u32 stamp = unit.texture ? StorageStamp(unit.texture) : 0;
-        if (std::exchange(unit.seenStorage, stamp) == stamp && !api.dirtyImageUnits.IsBitSet(image.unit))
-            continue;
-        api.dirtyImageUnits.SetBit(image.unit);
+        if (!api.dirtyImageUnits.IsBitSet(image.unit)) continue;
+        const UlxImageUnit& unit = api.imageUnits[image.unit];
         if (isCompute) {
             api.computeDirtyBits |= UlxComputeDirty::kImages;
         } else {
@@ -363,7 +329,6 @@ void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderSt
             const UlxTextureUnit& unit = context->api.textureUnits[sampler.unit];
             texture->resource->UpdatePackedGfxMemReference(
                 context->cmdMgr, texture->GetSubResourceRange(unit.sampler), UlxAccessType::Read);
-            RevalidateIfMoved(context->api, stage, texture, unit.seenStorage);
         } else {
             context->invalidTexture->resource->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
         }
@@ -381,7 +346,6 @@ void UlxTextureUnits::UpdateTexImageTimestamp(UlxContext* context, UlxShaderStag
             const UlxTextureUsage level = {.firstLevel = unit.level, .lastLevel = unit.level};
             unit.texture->resource->UpdatePackedGfxMemReference(
                 context->cmdMgr, unit.texture->GetSubResourceRange(level), ImageAccess(unit.access));
-            RevalidateIfMoved(context->api, stage, unit.texture, unit.seenStorage);
         }
     }
 }

@@ -61,6 +61,19 @@ void StartOver(UlxContext* context, bool compute) {
     context->draws.validatedCompute = compute;
 }
 
+// Another context may have changed any object that this one's state was worked out from.
+[[gnu::cold]] void DistrustAll(UlxContext* context) {
+    UlxApiState& api = context->api;
+    api.gfxDirtyBits = api.computeDirtyBits = ~0u;
+    MarkUnitsOfPrograms(api);
+    if (api.drawFramebuffer) api.drawFramebuffer->FollowOtherContexts();
+}
+
+inline void FollowOtherContexts(UlxContext* context) {
+    if (context->sharedChanges.TakeNotice()) [[unlikely]]
+        DistrustAll(context);
+}
+
 // Deleting the program in use then leaves it to the draws that were validated with it.
 void HoldProgram(UlxContext* context) {
     UlxApiState& api = context->api;
@@ -73,12 +86,7 @@ void HoldProgram(UlxContext* context) {
 bool AcquireDrawBuffer(UlxContext* context) {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     if (!framebuffer) return false;
-    if (!framebuffer->IsDefault()) {
-        // Another context may have replaced the storage of an attachment, and no check need have looked.
-        if (context->device->contextsShare) framebuffer->UpdateAttachmentResources();
-        return true;
-    }
-    return context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
+    return !framebuffer->IsDefault() || context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
 }
 
 // Depth and stencil get memory, and are loaded and stored, once a draw uses them.
@@ -233,7 +241,9 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         if (valid) UlxDraw::DirtyPrograms(context);
     }
     context->drawSkipMask = UlxWithBits(context->drawSkipMask, UlxDrawSkip::kPipeline, !valid);
-    if (!valid || !AcquireDrawBuffer(context)) return false;
+    if (!valid) return false;
+    FollowOtherContexts(context);
+    if (!AcquireDrawBuffer(context)) return false;
     HoldProgram(context);
 
     const UlxSettings& settings = *context->settings;
@@ -258,6 +268,8 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
     for (u32 turn = 0; turn < kMostValidations; ++turn) {
         dirty |= ValidateBoundState(context, draw);
         if (context->drawSkipMask != 0) return false;
+        // Even by sampling a texture another context may have moved it since its unit was validated.
+        FollowOtherContexts(context);
         if (api.gfxDirtyBits == 0 && context->buckets->IsAccessOpen()) break;
     }
     if (dirty & kOfEffects) context->draws.effects = FindEffects(context);
@@ -278,6 +290,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
     context->dispatchSkipMask = UlxWithBits(context->dispatchSkipMask, UlxDispatchSkip::kPipeline, !valid);
     if (!valid || context->draws.drawCallCount < settings.firstDrawToExecute) return false;
     HoldProgram(context);
+    FollowOtherContexts(context);
     // A dispatch needs the framebuffer only for its bucket.
     AcquireDrawBuffer(context);
     if (!context->draws.validatedCompute || settings.revalidateAllStatePerDraw) StartOver(context, true);
@@ -312,6 +325,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         }
         context->dispatchSkipMask &= ~UlxDispatchSkip::kPrivateMemory;
         context->HwValidateComputeState();
+        FollowOtherContexts(context);
         if (context->dispatchSkipMask != 0 || (api.computeDirtyBits == 0 && buckets.IsAccessOpen())) break;
     }
     if (context->dispatchSkipMask == 0) return true;
@@ -336,6 +350,7 @@ void UlxDraw::DirtyProgramValues(UlxContext* context) {
 
 void UlxDraw::SetQueryIssued(UlxContext* context) {
     if (context->api.drawFramebuffer) {
+        FollowOtherContexts(context);
         AcquireDrawBuffer(context);
         context->buckets->EnsureAccess();
     }

@@ -295,6 +295,7 @@ EGLint EglSubDriverHelper::WaitOnNativeFence(void* fence, uint64_t nanoseconds) 
 EGLint EglSubDriverHelper::InsertServerFence(void* fence) {
     UlxContext* context = EglThreadState::CurrentUlxContext();
     if (!context) return EGL_BAD_MATCH;
+    UlxSyncs::SubmitEarlierWork(context);
     return UlxSyncs::InsertFence(context, static_cast<pvn_syncobj*>(fence)) ? EGL_SUCCESS : EGL_BAD_PARAMETER;
 }
 

@@ -5,7 +5,6 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglthreadstate.h"
-#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -21,10 +20,10 @@ public:
                           type == EGL_SYNC_REUSABLE_KHR ? "Flag" : "flags");
         UlxContext* context = EglThreadState::CurrentUlxContext();
         ULX_EGL_REFUSE_IF(!context, EGL_BAD_MATCH, "No current context");
+        UlxSyncs::SubmitEarlierWork(context);
         UlxMutexLock lock(&mutex);
         ULX_EGL_REFUSE_IF(!UlxSyncs::InsertFence(context, kernelSync), EGL_BAD_PARAMETER,
                           "Unable to insert server side fence");
-        context->cmdMgr->NoteServerWait();
         return true;
     }
 

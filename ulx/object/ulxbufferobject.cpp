@@ -4,6 +4,7 @@
 #include <limits>
 #include <tuple>
 
+#include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/memory/ulximportedmemory.h"
@@ -60,8 +61,9 @@ UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferS
     const auto upload = [&] { return Update(context, 0, desc.size, data); };
     if (!CanReuseStore(context, desc.size)) return ReplaceStore(context, desc, upload);
     Unmap(context);
-    ULX_TRY(resource->AdjustSubResourceWidth(0, desc.size));
+    ULX_TRY(resource->AdjustSubResourceWidth(context, 0, desc.size));
     SetStore(context, desc);
+    UlxBindings::NotifyResourceChanged(context, resource);
     return upload();
 }
 
@@ -84,6 +86,7 @@ UlxStatus UlxBufferObject::ReplaceStore(UlxContext* context, const UlxBufferStor
     const UlxStatus status =
         resource->CreateSubResource({.context = context, .width = desc.size, .format = &kBytes}, fill);
     if (status != UlxStatus::Ok) state = before;
+    UlxBindings::NotifyResourceChanged(context, resource);
     return status;
 }
 
@@ -196,7 +199,6 @@ bool UlxBufferObject::RenameForFullMap(UlxContext* context) {
     }
     context->binLog.DriverFlow("Renaming full buffer map: Size: %u", store.size);
     const UlxSurfaceAccessDesc contents = Bytes(memory->CpuAddress(), store.size);
-    context->api.buffersNeedValidation = true;
     return resource->UpdateSubResourceRename(context, 0, &all, &contents, UlxResource::Rename::Forced) ==
            UlxStatus::Ok;
 }

@@ -173,6 +173,8 @@ public:
     // Follows objects that got other storage while nobody told the framebuffer: it wasn't bound, or another
     // context did it.
     void UpdateAttachmentResources();
+    // The same, and images that others have moved: rendering goes on in their new places.
+    void FollowOtherContexts();
     // Has the next Validate look at everything that is attached.
     void MarkAttachmentsDirty();
     // A bit for each draw buffer that isn't GL_NONE.
@@ -301,6 +303,7 @@ private:
     i32 Default(GLenum parameter) const { return defaults[parameter - GL_FRAMEBUFFER_DEFAULT_WIDTH]; }
 
     UlxFramebufferAttachmentsMask objects = 0;             // the points that hold a texture or renderbuffer
+    UlxResource* heldResources[kUlxAttachments] = {};      // what those are rendered to
     GLenum status = GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT;  // what IsComplete found last
     u32 views[kUlxAttachments] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     i32 defaults[kDefaultParameters] = {};  // from GL_FRAMEBUFFER_DEFAULT_WIDTH on

@@ -5,6 +5,7 @@
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtextureobject.h"
+#include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/transfer/ulxblttypes.h"
 
 namespace {
@@ -167,6 +168,10 @@ void UlxFramebufferObject::StoreAttachment(u32 point, const UlxFramebufferAttach
 }
 
 void UlxFramebufferObject::NoteAttachmentChanged(u32 point) {
+    // Recorded commands render to it, whatever other contexts do to the object. Surfaces keep their own.
+    UlxResource* held = attachments[point].object ? attachments[point].resource : nullptr;
+    if (held) held->Hold();
+    if (UlxResource* previous = std::exchange(heldResources[point], held)) previous->Destroy(context);
     attached = UlxWithBits(attached, 1u << point, attachments[point].resource);
     if (point < kUlxColorAttachments) colorTargetCount = std::bit_width(Colors());
     dirty |= DirtyBitOf(point);
@@ -249,7 +254,7 @@ void UlxFramebufferObject::UpdateAttachmentResources() {
     if (this == context->api.drawFramebuffer) context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
 }
 
-// The old resources may be gone already, so that all records are renewed before the rendering is ended.
+// All records are renewed before the rendering is ended, as that looks at them.
 void UlxFramebufferObject::UpdateAttachmentResource(UlxFramebufferAttachmentsMask points) {
     if (!points) return;
     UlxFramebufferAttachmentsMask invalid = 0;
@@ -260,6 +265,13 @@ void UlxFramebufferObject::UpdateAttachmentResource(UlxFramebufferAttachmentsMas
     }
     Invalidate(UlxBucketEndReason::MarkBoundObjectDirty, invalid);
     for (u32 point : UlxAttachmentPoints(points)) DestroyMultisampled(context, &attachments[point]);
+}
+
+void UlxFramebufferObject::FollowOtherContexts() {
+    if (IsDefault()) return;
+    UpdateAttachmentResources();
+    if (renderingLayouts[0]->valid && UlxLayout::IsOutdated(*renderingLayouts[0], *this))
+        Invalidate(UlxBucketEndReason::NotifyResourceChanged, Attachments::kAll);
 }
 
 bool UlxFramebufferObject::NotifyResourceChanged(UlxResource* resource) {

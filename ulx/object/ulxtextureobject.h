@@ -141,8 +141,6 @@ public:
     bool internal = false;
     bool protectedContent = false;
     bool acquiredByCl = false;  // OpenCL has the storage
-    std::atomic<bool> yuvLayoutChanged =
-        false;  // by external storage, so that shaders sample it in another way
 
     GLenum swizzle[4] = {GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
     GLenum depthStencilMode = GL_DEPTH_COMPONENT;
@@ -189,7 +187,7 @@ private:
     UlxMutex* groupMutex = nullptr;
     u32 resourceLevelCount = 0;
     u32 foveationCapacity = 0;  // layers
-    u32 seenStorage = 0;        // the change count of the resource when it was last prepared
+    u32 preparedChanges = 0;    // the change count of the resource when the descriptor was made
     // Owned: an EGL image whose layout the texture pipe can't read. It is copied before each use.
     UlxResource* shadowResource = nullptr;
 

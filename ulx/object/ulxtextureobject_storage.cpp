@@ -270,9 +270,6 @@ UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource
         context->QueuePartialCacheInvalidate(memory->GpuAddress(), memory->Size() - memory->BaseOffset());
     }
 
-    const UlxSubResource* before = Image(0);
-    const bool yuv = UlxPixelInfo(image->format.pixelFormat).IsYuv() ||
-                     (before && UlxPixelInfo(before->format.pixelFormat).IsYuv());
     if (external->flags & UlxResourceFlag::kAdoptsStorage && !external->HwValidateSubResource(image)) {
         *other.shadow.Out() = adopted.Release();
         ULX_TRY(UlxResource::Create(data, other.resource.Out()));
@@ -280,7 +277,6 @@ UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource
         ULX_TRY(other.resource->PrepareGpuAccess(context, 0));
     }
     SwapStorage(context, &other);
-    if (yuv) yuvLayoutChanged = true;
     return UlxStatus::Ok;
 }
 
@@ -320,8 +316,8 @@ UlxStatus UlxTextureObject::PreRenderProcessing(UlxContext* context, const UlxSu
         ULX_TRY(resource->PreparePackedGpuAccess(context, range));
         ULX_TRY(PerformShadowCopy(context));
         changes = resource->changeCount;
-        if (changes != seenStorage) {
-            seenStorage = changes;
+        if (changes != preparedChanges) {
+            preparedChanges = changes;
             dirty = true;
         }
         ULX_TRY(HwPreRenderProcessing(context));

@@ -43,10 +43,7 @@ void UlxTransformFeedbackObject::Destroy(UlxContext*) {
 
 void UlxTransformFeedbackObject::BindBuffer(u32 index, UlxBufferObject* buffer, u32 offset, u32 size) {
     Binding& binding = bindings[index];
-    if (binding.buffer != buffer) {
-        UlxRebind(context, binding.buffer, buffer);
-        binding.seenStorage = buffer ? buffer->resource->changeCount.load() : 0;
-    }
+    if (binding.buffer != buffer) UlxRebind(context, binding.buffer, buffer);
     binding.offset = offset;
     binding.size = size;
 }

@@ -35,8 +35,7 @@ public:
         UlxBufferObject* buffer = nullptr;  // with a reference
         u32 offset = 0;
         u32 size = 0;
-        u32 written = 0;      // bytes since Begin
-        u32 seenStorage = 0;  // the change count of the buffer's resource when it was bound
+        u32 written = 0;  // bytes since Begin
     };
 
     UlxContext* context = nullptr;

@@ -63,11 +63,12 @@ u32 UlxResource::MaxLevelCount(const UlxSettings& settings) const {
 }
 
 void UlxResource::Destroy(UlxContext* context) {
+    if (--holders != 0) return;
     if (companion) companion->Destroy(context);
     for (u32 slot = 0; slot < slotCount; ++slot) {
-        SetSubResource(context, slot, nullptr);
-        // Adopted memory may be there without an image.
-        if (memories[slot]) SetGfxMem(context, slot, nullptr);
+        UlxSubResource* image = std::exchange(subResources[slot], nullptr);
+        if (memories[slot]) ReplaceGfxMem(context, slot, nullptr);
+        FreeSubResource(context, image);
     }
     UlxFree(subResources);
     UlxFree(memories);
@@ -232,7 +233,7 @@ UlxSubResource* UlxResource::AttachSubResource(UlxContext* context, u32 slot, Ul
     if (subResource) subResource->slot = slot;
     UlxSubResource* old = std::exchange(subResources[slot], subResource);
     if (old) SetGfxMem(context, slot, nullptr);
-    NoteChange();
+    NoteChange(context);
     return old;
 }
 
@@ -244,12 +245,13 @@ void UlxResource::DestroySubResource(UlxContext* context, u32 slot) {
     if (SubResource(slot)) SetSubResource(context, slot, nullptr);
 }
 
-UlxStatus UlxResource::AdjustSubResourceWidth(u32 slot, u32 width) {
+UlxStatus UlxResource::AdjustSubResourceWidth(UlxContext* context, u32 slot, u32 width) {
     UlxSubResource* image = SubResource(slot);
     if (!image || image->size < u64(width) * image->height * image->depth) return UlxStatus::Failed;
     image->width = image->planes[0].width = image->planes[0].pitch = width;
     // The memory is the same, so it stays prepared.
     ++changeCount;
+    context->sharedChanges.Note();
     return UlxStatus::Ok;
 }
 

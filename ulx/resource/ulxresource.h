@@ -125,7 +125,9 @@ public:
     // For an object fresh from the factory. After a failure only Destroy may follow.
     UlxStatus Init(const UlxResourceCreateData& data);
 
-    // Releases everything it owns and deletes the object.
+    // A framebuffer holds what is attached, which another context may replace at any time.
+    void Hold() { ++holders; }
+    // Lets go of the object. The last holder releases everything it owns and deletes it.
     virtual void Destroy(UlxContext*);
     virtual ~UlxResource() = default;
 
@@ -175,7 +177,7 @@ public:
     // Copies only what LayOutAlone and packing decide.
     virtual void HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const;
     // A blit has written the image.
-    virtual void HwNotifyBlt(u32 slot) {}
+    virtual void HwNotifyBlt(UlxContext*, u32 slot) {}
     // Something else than draws and clears writes the image.
     virtual void HwNotifyOverwrite(u32 slot) {}
     // The image will be rendered with that many samples.
@@ -183,7 +185,7 @@ public:
     // Whether the memory holds compressed pixels now, and whether it ever may.
     virtual bool HwIsCompressed(UlxContext*, u32 slot) const { return false; }
     virtual bool HwCompressionEnabled(u32 slot) const { return false; }
-    virtual void HwSetSubResourceCompressed(u32 slot, bool compressed) {}
+    virtual void HwSetSubResourceCompressed(UlxContext*, u32 slot, bool compressed) {}
     // Ends with the first value that is refused.
     virtual UlxStatus HwSetAttributeList(UlxContext*, u32 slot,
                                          std::span<const UlxExternalClientHwAttrValuePair>) {
@@ -220,7 +222,7 @@ public:
     UlxStatus CreateSubResource(const UlxSubResourceCreateData& data, UlxImageFill fill = {});
     void DestroySubResource(UlxContext* context, u32 slot);
     // For buffers; Failed when that is more than its memory has room for.
-    UlxStatus AdjustSubResourceWidth(u32 slot, u32 width);
+    UlxStatus AdjustSubResourceWidth(UlxContext* context, u32 slot, u32 width);
     UlxStatus AdjustSubResourceRotationAngle(u32 slot, UlxRotationAngle angle);
     // For a resource that adopts storage: a copy of the description, and a reference on the memory. Null
     // empties the slot. Failed for other resources.
@@ -232,6 +234,9 @@ public:
     // Before commands use the images: gives them memory and completes their contents.
     UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
     UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot);
+    // Before an image is written that other contexts may know. They sample its mip chain as one piece, and
+    // couldn't put that together under the hands of the writer, who does it here.
+    UlxStatus PrepareWriteAccess(UlxContext* context, u32 slot);
     // Before the storage is lent out: a resource with kAdoptsStorage allocates no more.
     UlxStatus PrepareAllImages(UlxContext* context);
     // The commands that are being recorded use them.
@@ -336,13 +341,16 @@ private:
                                                     UlxSubResource* subResource);
     // The same, and the old record is freed.
     void SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource);
+    void ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
+    // The same, and others notice it.
     void SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
     UlxStatus FillOrRestore(UlxContext* context, u32 slot, UlxSubResource* made, UlxImageFill fill);
     // Null when memory is short.
     UlxSubResource* CloneSubResource(const UlxSubResource& subResource) const;
     // Lays a record out as one that has memory of its own.
     UlxStatus LayOutAlone(UlxContext* context, UlxSubResource* subResource);
-    void NoteChange();
+    // Behind every change of a slot.
+    void NoteChange(UlxContext* context);
     // For GPU work that a read has brought about. Other contexts take it for done as soon as the mutex is
     // free.
     static void SubmitIfShared(UlxContext* context);
@@ -355,6 +363,8 @@ private:
     bool IsRangePackable(const UlxSubResourceRange& range) const;
     // To the whole mip chain around the range; without such a chain it stays as it is.
     UlxSubResourceRange ExpandConsistentRange(const UlxSubResourceRange& range) const;
+    // The levels around an image that can be sampled with it.
+    UlxSubResourceRange ChainAround(u32 level) const;
     bool AllocFullConsistentRange(const UlxSettings& settings) const;
     // Creates what the range lacks.
     UlxStatus AllocMipmapArray(UlxContext* context, const UlxSubResourceRange& range);
@@ -400,6 +410,7 @@ private:
     std::atomic<u32> preparedImages[kUlxCubemapFaces] = {};
     bool moving = false;       // the copies of a move ask for a preparation, which has nothing to do
     u32 deferredCopySlot = 0;  // with kCopyPending: the one image that has its contents
+    std::atomic<u32> holders = 1;
 };
 
 // Owns a resource for a scope.

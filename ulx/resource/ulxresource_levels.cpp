@@ -46,6 +46,21 @@ UlxSubResourceRange UlxResource::ExpandConsistentRange(const UlxSubResourceRange
     return range;
 }
 
+UlxSubResourceRange UlxResource::ChainAround(u32 level) const {
+    const auto continues = [this](u32 upper) {
+        const UlxSubResource* base = SubResource(CalcSubResIndex(upper, 0));
+        return base && base->IsDefined() && ForEachSlot(Levels(upper + 1, upper + 1), [&](u32 slot) {
+                   const UlxSubResource* image = subResources[slot];
+                   return image && image->IsDefined() && IsSubResourceConsistentWithBase(*base, *image);
+               });
+    };
+    UlxSubResourceRange chain = Levels(level, level);
+    while (chain.firstLevel > 0 && continues(chain.firstLevel - 1)) --chain.firstLevel;
+    while (chain.endLevel < levelCount && continues(chain.endLevel - 1)) ++chain.endLevel;
+    chain.single = chain.endLevel - chain.firstLevel == 1 && LayerCount() == 1;
+    return chain;
+}
+
 bool UlxResource::AllocFullConsistentRange(const UlxSettings& settings) const {
     if (state & UlxResourceState::kRangePrepared) return false;
     return flags & UlxResourceFlag::kAllLevels ||

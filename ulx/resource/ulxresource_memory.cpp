@@ -6,6 +6,7 @@
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 // How images get memory before the GPU uses them, and how commands refer to it.
 
@@ -17,22 +18,27 @@ u32 LevelBits(u32 firstLevel, u32 endLevel) {
 
 }  // namespace
 
-void UlxResource::NoteChange() {
+void UlxResource::NoteChange(UlxContext* context) {
     ++changeCount;
     preparedChain.store(0, std::memory_order_relaxed);
     for (u32 face = 0; face < LayerCount(); ++face) preparedImages[face].store(0, std::memory_order_relaxed);
+    context->sharedChanges.Note();
 }
 
 void UlxResource::SubmitIfShared(UlxContext* context) {
     if (context->shareGroup->IsShared()) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
 }
 
-void UlxResource::SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
+void UlxResource::ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
     if (memory) memory->IncRefCount();
     UlxGfxMem* old = memories[slot];
     HwSetGfxMem(context, slot, memory);
     if (old) old->DecRefCount(context);
-    NoteChange();
+}
+
+void UlxResource::SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
+    ReplaceGfxMem(context, slot, memory);
+    NoteChange(context);
 }
 
 UlxStatus UlxResource::AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
@@ -159,6 +165,15 @@ UlxStatus UlxResource::PrepareGpuAccess(UlxContext* context, u32 slot) {
     const u32 level = levelMajor ? slot / LayerCount() : slot % levelCount;
     const u32 face = levelMajor ? slot % LayerCount() : slot / levelCount;
     return PreparePackedGpuAccess(context, {level, level + 1, face, face + 1, true});
+}
+
+UlxStatus UlxResource::PrepareWriteAccess(UlxContext* context, u32 slot) {
+    if (slotCount > 1 && SubResource(slot) && context->shareGroup->IsShared()) {
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        // An image that can't be packed works with memory of its own.
+        (void)PreparePackedGpuAccess(context, ChainAround(subResources[slot]->level));
+    }
+    return PrepareGpuAccess(context, slot);
 }
 
 UlxStatus UlxResource::PrepareAllImages(UlxContext* context) {

@@ -169,7 +169,7 @@ UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& 
 
     if (compressed && box.Contains(image->WholeBox())) {
         HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
-        HwSetSubResourceCompressed(slot, false);
+        HwSetSubResourceCompressed(context, slot, false);
     } else if (compressed) {
         ULX_TRY(Decompress(context, slot));
     }
@@ -224,6 +224,7 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         return refuse("Resource usage indicates it may be persistently mapped");
     }
     if (flags & UlxResourceFlag::kProtected) return refuse("Resource usage indicates it is protected memory");
+    if (flags & UlxResourceFlag::kAdoptsStorage) return refuse("Others use the same memory");
     // A render bucket asks for the addresses of its surfaces only when it is flushed.
     if (kind != UlxDimensionType::None && memory->IsWrittenCurrentContext(context)) {
         return refuse("Resource is being rendered to");
@@ -252,8 +253,8 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         if (flagBuffer) flagBuffer->AbortRename(context);
     }
     if (!(state & UlxResourceState::kCopyPending)) ReleasePreviousStores(context, slot);
-    NoteChange();
-    if (kind != UlxDimensionType::None) UlxBindings::NotifyResourceChanged(context, this);
+    NoteChange(context);
+    UlxBindings::NotifyResourceChanged(context, this);
     return status;
 }
 
@@ -300,7 +301,7 @@ UlxStatus UlxResource::ExecuteDeferredSubResourceCopy(UlxContext* context, u32 b
         ReleasePreviousStores(context, packedSlot);
     } else {
         state |= UlxResourceState::kCopyPending;
-        NoteChange();
+        NoteChange(context);
     }
     return status;
 }

@@ -160,7 +160,7 @@ UlxStatus UlxResource::Move::Finish(Order order) {
 }
 
 void UlxResource::Move::Commit(CopyRecord copy) {
-    resource->NoteChange();
+    resource->NoteChange(context);
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         const UlxSubResource* moved = target->SubResource(slot);
         if (!moved) continue;

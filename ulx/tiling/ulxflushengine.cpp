@@ -642,7 +642,7 @@ UlxStatus AllocateAndUpdateDeferredDepthStencil(UlxContext* context, UlxFramebuf
     }
     resource->state &= ~UlxResourceState::kMemoryDeferred;
     if (resource->HwCompressionEnabled(attachment.slot))
-        resource->HwSetSubResourceCompressed(attachment.slot, true);
+        resource->HwSetSubResourceCompressed(context, attachment.slot, true);
     // Fresh memory may have brought commands that clear its flags.
     bucket->AddUnbucketedEntries(UlxCmdBufType::MetaSurfaceClear);
     resource->UpdateGfxMemReference(context->cmdMgr, attachment.slot,

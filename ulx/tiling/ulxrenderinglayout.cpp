@@ -33,6 +33,7 @@ UlxStatus PrepareAttachment(UlxContext* context, const UlxFramebufferObject& fra
         attachment.resource->kind == UlxDimensionType::CubeMap) {
         range = {attachment.level, attachment.level + 1, 0, kUlxCubemapFaces};
     }
+    ULX_TRY(attachment.resource->PrepareWriteAccess(context, attachment.slot));
     return attachment.resource->PreparePackedGpuAccess(context, range);
 }
 

@@ -158,7 +158,7 @@ UlxBltStatus GpuCopy::CopyBltHw() {
     dst.resource->UpdateGfxMemReference(context->cmdMgr, dst.subResource,
                                         isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
     UlxNoteBlitWrite(dst.resource);
-    dst.resource->HwNotifyBlt(dst.subResource);
+    dst.resource->HwNotifyBlt(context, dst.subResource);
     dst.resource->HwNotifyOverwrite(dst.subResource);
 
     BltStatus status = BltStatus::Ok;
@@ -245,9 +245,11 @@ bool IsKeptFromGpu(const UlxSettings& settings, const UlxBltCopy& copy) {
            !mayBeCompressed(copy.dst);
 }
 
-bool Prepare(UlxContext* context, const UlxBltImage& image) {
+using PrepareAccess = UlxStatus (UlxResource::*)(UlxContext*, u32);
+
+bool Prepare(UlxContext* context, const UlxBltImage& image, PrepareAccess access) {
     return image.resource->SubResource(image.subResource) &&
-           image.resource->PrepareGpuAccess(context, image.subResource) == UlxStatus::Ok &&
+           (image.resource->*access)(context, image.subResource) == UlxStatus::Ok &&
            image.resource->GfxMem(image.subResource);
 }
 
@@ -270,7 +272,11 @@ UlxBltStatus UlxBltLib::SubdivideBlt(const UlxBltCopy& copy, u32 levels) {
 
 UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
     UlxMutexLock lock(context->shareGroup->mutex);
-    if (!Prepare(context, copy.src) || !Prepare(context, copy.dst)) return UlxBltStatus::NotDone;
+    // The destination first, as that may move the source too.
+    if (!Prepare(context, copy.dst, &UlxResource::PrepareWriteAccess) ||
+        !Prepare(context, copy.src, &UlxResource::PrepareGpuAccess)) {
+        return UlxBltStatus::NotDone;
+    }
     if (copy.fromPreviousStore && !copy.src.resource->GfxMem(copy.src.subResource)->HasPreviousStore())
         return UlxBltStatus::NotDone;
     if (const char* fault = ProtectionFault(context, copy)) {

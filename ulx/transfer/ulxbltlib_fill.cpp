@@ -133,14 +133,14 @@ bool GpuFill::IsDepthMemoryDeferred() const {
 }
 
 UlxStatus GpuFill::PrepareMemory() {
-    if (color) ULX_TRY(color->resource->PrepareGpuAccess(context, color->subResource));
+    if (color) ULX_TRY(color->resource->PrepareWriteAccess(context, color->subResource));
     if (!depth) return UlxStatus::Ok;
     UlxResource* resource = depth->resource;
     if (IsDepthMemoryDeferred()) {
         resource->state |= UlxResourceState::kMemoryDeferred;
         return UlxStatus::Ok;
     }
-    ULX_TRY(resource->PrepareGpuAccess(context, depth->subResource));
+    ULX_TRY(resource->PrepareWriteAccess(context, depth->subResource));
 
     UlxFramebufferObject* framebuffer = depth->framebuffer;
     const UlxRenderingLayout* layout = framebuffer ? framebuffer->renderingLayouts[0] : nullptr;
@@ -268,8 +268,8 @@ BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
 }
 
 template <class Part>
-void NoteFilled(const UlxBltFill& fill, const Part& part, const BltSurface& surface) {
-    if (surface.fenkCompressed) part.resource->HwSetSubResourceCompressed(part.subResource, true);
+void NoteFilled(UlxContext* context, const UlxBltFill& fill, const Part& part, const BltSurface& surface) {
+    if (surface.fenkCompressed) part.resource->HwSetSubResourceCompressed(context, part.subResource, true);
     if (!fill.isInline) UlxNoteBlitWrite(part.resource);
 }
 
@@ -314,11 +314,11 @@ void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {
     lib.FinishBlt(type, &stream);
     if (status != BltStatus::Ok) return;
     if (color) {
-        NoteFilled(fill, *color, colorExec.dstSurface);
+        NoteFilled(context, fill, *color, colorExec.dstSurface);
         result->color = UlxBltStatus::DoneOnGpu;
     }
     if (depth) {
-        NoteFilled(fill, *depth, depthExec.depthSurface);
+        NoteFilled(context, fill, *depth, depthExec.depthSurface);
         result->depth = UlxBltStatus::DoneOnGpu;
     }
 }
@@ -326,7 +326,7 @@ void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {
 // The CPU can't write compressed images. All recorded work that uses the memory runs before it is mapped.
 template <class Part>
 bool PrepareForCpu(UlxContext* context, const Part& part) {
-    return part.resource->PrepareGpuAccess(context, part.subResource) == UlxStatus::Ok &&
+    return part.resource->PrepareWriteAccess(context, part.subResource) == UlxStatus::Ok &&
            part.resource->Decompress(context, part.subResource) == UlxStatus::Ok;
 }
 

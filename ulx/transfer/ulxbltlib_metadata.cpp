@@ -86,7 +86,7 @@ UlxBltStatus UlxBltLib::FillFlagBuffer(const UlxBltFillFlag& request) {
     context->HwProcessFrameBufferCachePostBlt(stream.Type(), false, nullptr);
     FinishBlt(type, &stream);
     if (status == BltStatus::Ok && request.markCompressed)
-        resource->HwSetSubResourceCompressed(request.subResource, true);
+        resource->HwSetSubResourceCompressed(context, request.subResource, true);
     return UlxGpuBltStatus(status);
 }
 

@@ -34,7 +34,7 @@ constexpr Route RouteOf(UlxBltMsaaResolveType mode) {
 bool Prepare(UlxContext* context, const UlxBltMsaaImages& images) {
     return images.srcResource->SubResource(images.srcSubResource) &&
            images.dstResource->SubResource(images.dstSubResource) &&
-           images.dstResource->PrepareGpuAccess(context, images.dstSubResource) == UlxStatus::Ok &&
+           images.dstResource->PrepareWriteAccess(context, images.dstSubResource) == UlxStatus::Ok &&
            images.srcResource->PrepareGpuAccess(context, images.srcSubResource) == UlxStatus::Ok;
 }
 
@@ -117,7 +117,7 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
         context->HwProcessFrameBufferCachePostBlt(route.stream, false, images.bucket);
     }
     context->bltLib->FinishBlt(route.type, &stream, images.bucket);
-    images.dstResource->HwNotifyBlt(images.dstSubResource);
+    images.dstResource->HwNotifyBlt(context, images.dstSubResource);
     images.dstResource->HwNotifyOverwrite(images.dstSubResource);
     return UlxGpuBltStatus(status);
 }

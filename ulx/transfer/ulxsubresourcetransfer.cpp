@@ -136,10 +136,9 @@ UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, con
     const UlxGfxMem* memory = to.buffer->GfxMem(0);
     if (memory && to.buffer->flags & UlxResourceFlag::kRenamable &&
         (memory->CacheMode() == UlxCpuCacheType::WriteCombined ||
-         memory->CacheMode() == UlxCpuCacheType::Uncached) &&
-        to.buffer->UpdateSubResourceRename(context, 0, nullptr, nullptr, UlxResource::Rename::Forced) ==
-            UlxStatus::Ok) {
-        context->api.buffersNeedValidation = true;
+         memory->CacheMode() == UlxCpuCacheType::Uncached)) {
+        // Without the rename it works all the same.
+        (void)to.buffer->UpdateSubResourceRename(context, 0, nullptr, nullptr, UlxResource::Rename::Forced);
     }
     UlxScopedResource wrapper(context);
     ULX_TRY(WrapPixelBuffer(context, to, wrapper.Out()));
@@ -233,7 +232,9 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
     const UlxSubResource* image = resource->SubResource(slot);
     const bool inPlace = box && *box == kInPlace;
     if (image && !inPlace && (image->size == 0 || (box && box->IsEmpty()))) return UlxStatus::Ok;
-    ULX_TRY(resource->PrepareGpuAccess(context, slot));
+    // Nobody else samples an image that is just being defined.
+    ULX_TRY(resource->GfxMem(slot) ? resource->PrepareWriteAccess(context, slot)
+                                   : resource->PrepareGpuAccess(context, slot));
     UlxGfxMem* memory = resource->GfxMem(slot);
     if (!image || !memory) return UlxStatus::Unsupported;
     const UlxBox region = box ? *box : image->WholeBox();

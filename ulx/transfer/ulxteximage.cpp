@@ -157,6 +157,7 @@ UlxFormat UlxTexImages::FormatOfCopy(const UlxContext* context, const UlxFormat&
 
 void UlxTexImages::NotifyTextureChanged(UlxContext* context, UlxTextureObject* texture) {
     texture->MarkDirty();
+    context->sharedChanges.Note();
     UlxTextureUnits::SetTextureObjTextureUnitsDirty(context, texture);
     UlxTextureUnits::SetTextureObjImageUnitsDirty(context, texture);
 }

@@ -142,6 +142,38 @@ TEST_F(SyncThreadTest, TheThreadMaySignalWhatItsFlushedWorkWaitsFor) {
     EXPECT_TRUE(PixelsAre({0, 0, 8, 16}, kRed, kBlue));
 }
 
+// The thread that is to signal it gets the results of what it has recorded before.
+TEST_F(SyncThreadTest, AServerWaitHoldsBackOnlyWhatComesAfterIt) {
+    pvntest::SetPatience(500);
+    const EGLContext held = NewContext(context);
+    for (const char* const kind : {"reusable", "native", "GL"}) {
+        // The fences are those of a context that the gate holds back.
+        const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+        MakeCurrent(held, NewPbuffer(8, 8));
+        EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
+        Clear(kRed);
+        const EGLSyncKHR native = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
+        const GLsync fence = Fence();
+        glFlush();
+
+        MakeCurrent(context, surface);
+        const GLuint query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+        DrawRect({0, 0, 8, 8}, kRed);
+        glEndQuery(GL_ANY_SAMPLES_PASSED);
+        if (*kind == 'G') {
+            glWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
+        } else {
+            EXPECT_TRUE(eglWaitSyncKHR(display, *kind == 'n' ? native : gate, 0));
+        }
+        EXPECT_EQ(QueryResult(query), 1u) << kind;
+        Clear(kBlue);
+        const GLsync behind = Fence();
+        EXPECT_FALSE(IsSignaled(behind)) << kind;
+        eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR);
+        EXPECT_EQ(ReadPixel(0, 0), kBlue) << kind;
+    }
+}
+
 TEST_F(SyncThreadTest, ASyncMayBeDeletedWhileAnotherThreadWaits) {
     const EGLContext other = NewContext(context);
     pvntest::SetPace(Pace::OnRequest);

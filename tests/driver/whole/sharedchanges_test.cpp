@@ -1,0 +1,678 @@
+#include <algorithm>
+#include <condition_variable>
+#include <cstring>
+#include <functional>
+#include <latch>
+#include <memory>
+#include <mutex>
+#include <random>
+#include <thread>
+
+#include "tests/harness/gltest.h"
+
+// Two contexts take turns with objects that they share. What one of them changes, the other uses next, often
+// without a new bind.
+
+namespace {
+
+constexpr GlRect kPixel = {0, 0, 1, 1};
+
+// A thread with a context that shares the test's objects. It runs one piece of work after the other.
+class Neighbour {
+public:
+    // `enter` makes the context current.
+    explicit Neighbour(const std::function<void()>& enter) : thread([this, enter] { Run(enter); }) {}
+    ~Neighbour() { Post(nullptr); }
+
+    // Both contexts have finished before the work begins and when it has ended.
+    void Do(const std::function<void()>& work) {
+        glFinish();
+        DoBesides([&] { work(), glFinish(); });
+    }
+    // Without a glFinish of either.
+    void DoBesides(const std::function<void()>& work) {
+        std::latch done(1);
+        Post([&] { work(), done.count_down(); });
+        done.wait();
+    }
+
+private:
+    void Post(std::function<void()> work) {
+        {
+            const std::lock_guard lock(mutex);
+            next = std::move(work);
+            posted = true;
+        }
+        changed.notify_one();
+    }
+    void Run(const std::function<void()>& enter) {
+        enter();
+        for (;;) {
+            std::unique_lock lock(mutex);
+            changed.wait(lock, [&] { return posted; });
+            posted = false;
+            const std::function<void()> work = std::move(next);
+            lock.unlock();
+            if (!work) break;
+            work();
+        }
+        eglReleaseThread();
+    }
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::function<void()> next;
+    bool posted = false;
+    std::jthread thread;
+};
+
+class SharedChangesThreadTest : public GlTest {
+protected:
+    void Begin(const std::map<std::string, int64_t>& settings = {}) {
+        neighbour.reset();
+        setup.settings = settings;
+        Restart();
+        neighbour =
+            std::make_unique<Neighbour>([this, shared = NewContext(context), pbuffer = NewPbuffer(64, 64)] {
+                MakeCurrent(shared, pbuffer);
+            });
+    }
+    void TearDown() override {
+        neighbour.reset();
+        GlTest::TearDown();
+    }
+    void Elsewhere(const std::function<void()>& work) { neighbour->Do(work); }
+
+    // One triangle over the viewport, without vertex data of its own.
+    static GLuint UseShaders(const std::string& declarations, const std::string& color,
+                             const std::string& vertexInput = "", const std::string& tint = "vec4(0)") {
+        const GLuint program = BuildProgram(
+            vertexInput + "out vec4 tint; void main() { tint = " + tint +
+                "; gl_Position = vec4(gl_VertexID == 1 ? 3 : -1, gl_VertexID == 2 ? 3 : -1, 0, 1); }",
+            declarations + "in vec4 tint; out vec4 o; void main() { o = " + color + "; }");
+        glUseProgram(program);
+        return program;
+    }
+    static void Draw() { glDrawArrays(GL_TRIANGLES, 0, 3); }
+    static void DrawAndExpect(Rgba expected, const char* what) {
+        Draw();
+        EXPECT_TRUE(PixelsAre(kPixel, expected)) << what;
+    }
+    // A texture whose levels have memory of their own.
+    static GLuint NewChain(int size, Rgba color) {
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        for (int level = 0; size >> level; ++level) DefineLevel(level, size >> level, color);
+        return texture;
+    }
+    static void DefineLevel(int level, int size, Rgba color) {
+        const std::vector<Rgba> pixels(size * size, color);
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    }
+
+    std::unique_ptr<Neighbour> neighbour;
+};
+
+std::vector<GLfloat> Colors(std::size_t count, GLfloat green) {
+    std::vector<GLfloat> colors;
+    for (std::size_t i = 0; i < count; ++i) colors.insert(colors.end(), {1 - green, green, 0, 1});
+    return colors;
+}
+
+TEST_F(SharedChangesThreadTest, BuffersGetOtherStores) {
+    for (const bool binds : {false, true}) {
+        const auto attach = [](GLuint buffer) {
+            glBindBuffer(GL_ARRAY_BUFFER, buffer);
+            glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+            glEnableVertexAttribArray(0);
+        };
+        Begin();
+        UseShaders("", "tint", "layout(location = 0) in vec4 given;", "given");
+        const GLuint vertices = NewBuffer(GL_ARRAY_BUFFER, Colors(3, 0));
+        attach(vertices);
+        DrawAndExpect(kRed, "vertices");
+        Elsewhere([&] {
+            glBindBuffer(GL_ARRAY_BUFFER, vertices);
+            const std::vector<GLfloat> colors = Colors(3000, 1);
+            glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(colors.size() * 4), colors.data(), GL_STATIC_DRAW);
+        });
+        if (binds) attach(vertices);
+        DrawAndExpect(kGreen, "vertices");
+
+        for (const GLenum target : {GL_UNIFORM_BUFFER, GL_SHADER_STORAGE_BUFFER}) {
+            UseShaders(std::string("layout(binding = 1) ") +
+                           (target == GL_UNIFORM_BUFFER ? "uniform" : "readonly buffer") +
+                           " Block { vec4 c; };",
+                       "c");
+            const GLuint buffer = NewBuffer(target, Colors(4, 0));
+            glBindBufferBase(target, 1, buffer);
+            DrawAndExpect(kRed, "block");
+            Elsewhere([&] {
+                glBindBuffer(target, buffer);
+                const std::vector<GLfloat> colors = Colors(3000, 1);
+                glBufferData(target, GLsizeiptr(colors.size() * 4), colors.data(), GL_STATIC_DRAW);
+                // Takes the old memory.
+                NewBuffer(target, Colors(4, 0.2f));
+            });
+            if (binds) glBindBufferBase(target, 1, buffer);
+            DrawAndExpect(kGreen, "block");
+        }
+    }
+}
+
+TEST_F(SharedChangesThreadTest, ShadersStoreIntoTheNewStoreOfABuffer) {
+    Begin();
+    UseShaders("layout(binding = 0) buffer Block { uint stored; };", "vec4((stored = 7u))");
+    const GLuint buffer = NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {1, 2, 3, 4});
+    Draw();
+    GLuint bystander = 0;
+    Elsewhere([&] {
+        glBindBuffer(GL_SHADER_STORAGE_BUFFER, buffer);
+        const std::vector<GLuint> words(5000, 5);
+        glBufferData(GL_SHADER_STORAGE_BUFFER, 20000, words.data(), GL_DYNAMIC_READ);
+        bystander = NewBuffer(GL_COPY_WRITE_BUFFER, std::vector<GLuint>{1, 2, 3, 4});
+    });
+    Draw();
+    glFinish();
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 2), (std::vector<GLuint>{7, 5}));
+    glBindBuffer(GL_COPY_READ_BUFFER, bystander);
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_COPY_READ_BUFFER, 1)[0], 1u);
+}
+
+TEST_F(SharedChangesThreadTest, ASamplerChangesOnAllItsUnits) {
+    Begin();
+    const GLuint program =
+        UseShaders("uniform sampler2D a, b;", "texture(a, vec2(1.25)) + texture(b, vec2(1.25))");
+    glUniform1i(glGetUniformLocation(program, "b"), 1);
+    const Rgba texels[] = {kRed, kGreen, kBlue, kBlack};  // repeated: red; clamped: black
+    NewTexture(2, 2, texels);
+    glActiveTexture(GL_TEXTURE1);
+    NewTexture(2, 2, texels);
+    const GLuint sampler = Gen(glGenSamplers);
+    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glBindSampler(0, sampler);
+    DrawAndExpect(kRed, "repeated");
+    Elsewhere([&] {
+        for (const GLenum wrap : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T})
+            glSamplerParameteri(sampler, wrap, GL_CLAMP_TO_EDGE);
+    });
+    glBindSampler(1, sampler);
+    DrawAndExpect(kBlack, "clamped");
+}
+
+TEST_F(SharedChangesThreadTest, BufferTexturesShowAnotherBuffer) {
+    for (const bool image : {false, true}) {
+        for (const bool binds : {false, true}) {
+            Begin();
+            UseShaders(image ? "layout(binding = 0, rgba32f) readonly uniform highp imageBuffer t;"
+                             : "uniform highp samplerBuffer t;",
+                       image ? "imageLoad(t, 0)" : "texelFetch(t, 0)");
+            const GLuint red = NewBuffer(GL_TEXTURE_BUFFER, Colors(4, 0));
+            const GLuint green = NewBuffer(GL_TEXTURE_BUFFER, Colors(4, 1));
+            const GLuint texture = BindNewTexture(GL_TEXTURE_BUFFER);
+            glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32F, red);
+            const auto bind = [&] {
+                glBindTexture(GL_TEXTURE_BUFFER, texture);
+                glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA32F);
+            };
+            bind();
+            DrawAndExpect(kRed, "first");
+            Elsewhere([&] {
+                glBindTexture(GL_TEXTURE_BUFFER, texture);
+                glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32F, green);
+            });
+            if (binds) bind();
+            DrawAndExpect(kGreen, image ? "image" : "texture");
+            Elsewhere([&] {
+                glBindBuffer(GL_TEXTURE_BUFFER, green);
+                const std::vector<GLfloat> colors = Colors(3000, 0);
+                glBufferData(GL_TEXTURE_BUFFER, GLsizeiptr(colors.size() * 4), colors.data(), GL_STATIC_DRAW);
+            });
+            if (binds) bind();
+            DrawAndExpect(kRed, image ? "image's buffer" : "texture's buffer");
+        }
+    }
+}
+
+// Rendering leaves an image compressed, and a read-back decompresses it.
+TEST_F(SharedChangesThreadTest, ATargetIsReadAndDefinedBetweenDraws) {
+    for (const int size : {16, 64, 256}) {
+        Begin();
+        UseShaders("uniform vec4 color;", "color");
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+        DefineLevel(0, size, kBlue);
+        NewFramebuffer(texture);
+        glViewport(0, 0, size, size);
+        const auto draw = [&](Rgba color) {
+            glUniform4f(0, color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, 1);
+            Draw();
+        };
+        const auto look = [&](Rgba color) {
+            Elsewhere([&] {
+                NewFramebuffer(texture);
+                EXPECT_TRUE(PixelsAre({0, 0, size, size}, color)) << size;
+            });
+        };
+        draw(kRed);
+        look(kRed);
+        draw(kGreen);
+        look(kGreen);
+        Elsewhere([&] {
+            glBindTexture(GL_TEXTURE_2D, texture);
+            DefineLevel(0, size, kYellow);
+        });
+        look(kYellow);
+        draw(kBlue);
+        look(kBlue);
+        EXPECT_TRUE(PixelsAre({0, 0, size, size}, kBlue)) << size;
+    }
+}
+
+TEST_F(SharedChangesThreadTest, ATargetGetsOtherStorageBeforeItsRenderingIsFlushed) {
+    Begin();
+    UseShaders("", "vec4(0, 1, 0, 1)");
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    DefineLevel(0, 64, kBlue);
+    NewFramebuffer(texture);
+    Draw();
+    neighbour->DoBesides([&] {
+        glBindTexture(GL_TEXTURE_2D, texture);
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 32, 32);
+        glFinish();
+    });
+    glFinish();
+    Draw();
+    EXPECT_TRUE(PixelsAre({0, 0, 32, 32}, kGreen));
+}
+
+// The chain lies in several pieces until somebody samples it as a whole.
+TEST_F(SharedChangesThreadTest, ALevelIsSampledWhileAnotherIsRenderedTo) {
+    Begin({{"allocFullMipChainOnFirstUse", 0}});
+    UseShaders("", "vec4(0, 1, 0, 1)");
+    const GLuint texture = NewChain(64, kBlue);
+    NewFramebuffer(texture);
+    Draw();
+    neighbour->DoBesides([&] {
+        UseShaders("uniform sampler2D t;", "textureLod(t, vec2(0), 1.0)");
+        glBindTexture(GL_TEXTURE_2D, texture);
+        DrawAndExpect(kBlue, "level 1");
+    });
+    EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, kGreen));
+}
+
+TEST_F(SharedChangesThreadTest, TheSourceOfAnEglImageKeepsItsMemory) {
+    Begin({{"renameableTextures", 1}, {"renameableImmutableTextures", 1}});
+    UseShaders("uniform sampler2D t;", "texture(t, vec2(0))");
+    const GLuint source = NewEmptyTexture(GL_TEXTURE_2D);
+    DefineLevel(0, 4, kRed);
+    const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                EGLClientBuffer(uintptr_t(source)), nullptr);
+    const GLuint sibling = NewEmptyTexture(GL_TEXTURE_2D);
+    glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+    Draw();
+    glBindTexture(GL_TEXTURE_2D, source);
+    Draw();
+    const std::vector<Rgba> green(16, kGreen);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    glBindTexture(GL_TEXTURE_2D, sibling);
+    DrawAndExpect(kGreen, "sibling");
+}
+
+// Within one context: the image is a target too, and moves when a dispatch stores into it.
+TEST_F(SharedChangesThreadTest, ABarrierBehindAStoreIntoATarget) {
+    for (const int mode : {0, 1, 2}) {
+        Begin({{"renderMode", mode}});
+        const GLuint texture = NewTexture(64, 64);
+        NewFramebuffer(texture);
+        DrawRect({0, 0, 64, 64}, kRed);
+        glFinish();
+        const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+            void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}});
+        glUseProgram(store);
+        glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        NewBuffer(GL_COPY_READ_BUFFER, std::vector<GLuint>(4));
+        NewBuffer(GL_COPY_WRITE_BUFFER, std::vector<GLuint>(4));
+        glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 16);
+        EXPECT_TRUE(PixelsAre({0, 0, 1, 1}, kGreen)) << mode;
+        EXPECT_TRUE(PixelsAre({1, 0, 63, 64}, kRed)) << mode;
+    }
+}
+
+// --- Random turns
+
+// Objects of every kind that draws and dispatches take from a share group, bound in one context. `Change` may
+// run in any context of the group, and leaves what is bound there as it was.
+class Workshop {
+public:
+    explicit Workshop(unsigned seed) : random(seed) {
+        for (GLuint& texture : textures) {
+            texture = NewEmptyTexture(GL_TEXTURE_2D);
+            DefineTexture(texture);
+        }
+        picture = BindNewTexture(GL_TEXTURE_2D);
+        glTexStorage2D(GL_TEXTURE_2D, 3, GL_RGBA8, 64, 64);
+        FillImage(0, 0, 64);
+        for (GLuint& buffer : buffers) {
+            buffer = Gen(glGenBuffers);
+            DefineBuffer(buffer);
+        }
+        texels = BindNewTexture(GL_TEXTURE_BUFFER);
+        glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32F, buffers[kTexels]);
+        sampler = Gen(glGenSamplers);
+        glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        depth = Gen(glGenRenderbuffers);
+        DefineDepth(64);
+
+        BindNewFramebuffer();
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, textures[kTarget], 0);
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
+        glEnable(GL_DEPTH_TEST);
+        glDepthFunc(GL_ALWAYS);
+        glViewport(0, 0, kView, kView);
+        glEnableVertexAttribArray(0);
+        Bind();
+    }
+
+    // With the same arguments each time.
+    void Bind() {
+        for (int unit : {0, 1}) {
+            glActiveTexture(GL_TEXTURE0 + unit);
+            glBindTexture(GL_TEXTURE_2D, textures[unit]);
+        }
+        glBindSampler(1, sampler);
+        glActiveTexture(GL_TEXTURE2);
+        glBindTexture(GL_TEXTURE_BUFFER, texels);
+        glBindImageTexture(0, picture, 0, GL_FALSE, 0, GL_READ_WRITE, GL_RGBA8);
+        glBindImageTexture(1, texels, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA32F);
+        glBindBuffer(GL_ARRAY_BUFFER, buffers[kVertices]);
+        glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffers[kIndices]);
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffers[kUniforms]);
+        glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffers[kStorage]);
+        glBindBufferBase(GL_ATOMIC_COUNTER_BUFFER, 0, buffers[kCounters]);
+        glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, buffers[kCaptured]);
+    }
+
+    // What one of the programs makes of all the objects.
+    std::vector<Rgba> Use(const GLuint (&programs)[3]) {
+        // Draws and dispatches that take turns would look at everything again by themselves.
+        if (Below(5) == 0) way = Below(3);
+        const bool looks = Below(2);
+        glUseProgram(programs[way]);
+        if (way == 0) {
+            glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
+        } else if (way == 1) {
+            glDispatchCompute(1, 1, 1);
+            glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        } else {
+            glEnable(GL_RASTERIZER_DISCARD);
+            glBeginTransformFeedback(GL_POINTS);
+            glDrawArrays(GL_POINTS, 0, 3);
+            glEndTransformFeedback();
+            glDisable(GL_RASTERIZER_DISCARD);
+        }
+        std::vector<Rgba> seen;
+        if (!looks) return seen;  // the next context goes on with what the GPU has written
+        if (way == 0) {
+            seen.resize(kView * kView);
+            glReadPixels(0, 0, kView, kView, GL_RGBA, GL_UNSIGNED_BYTE, seen.data());
+        }
+        for (const int written : {kStorage, kCounters, kCaptured}) {
+            if (way == 0) continue;
+            glBindBuffer(GL_COPY_READ_BUFFER, buffers[written]);
+            const std::vector<Rgba> bytes = ReadBuffer<Rgba>(GL_COPY_READ_BUFFER, 16);
+            seen.insert(seen.end(), bytes.begin(), bytes.end());
+        }
+        return seen;
+    }
+
+    void Change() {
+        GLint unit, drawn, read;
+        glGetIntegerv(GL_ACTIVE_TEXTURE, &unit);
+        glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &drawn);
+        glGetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &read);
+        glActiveTexture(GL_TEXTURE7);
+        ChangeAnything();
+        glActiveTexture(GLenum(unit));
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(drawn));
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(read));
+    }
+
+    int Below(int limit) { return int(random() % unsigned(limit)); }
+
+    static constexpr int kView = 16;
+
+private:
+    enum { kTarget = 2, kTextures = 3 };
+    enum { kVertices, kIndices, kUniforms, kStorage, kCounters, kCaptured, kTexels, kOtherTexels, kBuffers };
+
+    void ChangeAnything() {
+        const GLuint texture = textures[Below(kTextures)];
+        const GLuint buffer = buffers[Below(kBuffers)];
+        glBindTexture(GL_TEXTURE_2D, texture);
+        const auto choose = [this](std::initializer_list<GLint> values) {
+            return values.begin()[Below(int(values.size()))];
+        };
+        switch (Below(14)) {
+            case 0:
+                return DefineTexture(texture);
+            case 1:
+                return FillImage(0, Below(8), 8);
+            case 2:
+                return glGenerateMipmap(GL_TEXTURE_2D);
+            case 3:
+                return glTexParameteri(
+                    GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER,
+                    choose({GL_NEAREST, GL_LINEAR, GL_NEAREST_MIPMAP_NEAREST, GL_LINEAR_MIPMAP_LINEAR}));
+            case 4:
+                return glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_R,
+                                       choose({GL_RED, GL_GREEN, GL_ONE}));
+            case 5:
+                return glSamplerParameteri(sampler, choose({GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T}),
+                                           choose({GL_REPEAT, GL_CLAMP_TO_EDGE, GL_MIRRORED_REPEAT}));
+            case 6:
+            case 7:
+                return DefineBuffer(buffer);
+            case 8: {
+                const std::vector<GLuint> words = Words(buffer, 4);
+                glBindBuffer(GL_COPY_WRITE_BUFFER, buffer);
+                return glBufferSubData(GL_COPY_WRITE_BUFFER, 16, 16, words.data());
+            }
+            case 9:
+                glBindTexture(GL_TEXTURE_BUFFER, texels);
+                return glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32F, buffers[choose({kTexels, kOtherTexels})]);
+            case 10:
+            case 11:
+                return RenderTo(texture);
+            case 12:
+                glBindTexture(GL_TEXTURE_2D, picture);
+                return FillImage(Below(2), 0, 32);
+            default:
+                return DefineDepth(choose({32, 64, 128}));
+        }
+    }
+
+    // Levels of one chain. Only the larger images are compressed when the CPU has written them.
+    void DefineTexture(GLuint texture) {
+        glBindTexture(GL_TEXTURE_2D, texture);
+        const int size = 16 << Below(4);
+        for (int level = 0; size >> level; ++level) {
+            const std::vector<Rgba> pixels = Pixels(size >> level);
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size >> level, size >> level, 0, GL_RGBA,
+                         GL_UNSIGNED_BYTE, pixels.data());
+        }
+    }
+    void FillImage(int level, int corner, int size) {
+        const std::vector<Rgba> pixels = Pixels(size);
+        glTexSubImage2D(GL_TEXTURE_2D, level, corner, corner, size, size, GL_RGBA, GL_UNSIGNED_BYTE,
+                        pixels.data());
+    }
+    std::vector<Rgba> Pixels(int size) {
+        const Rgba first = {uint8_t(random()), uint8_t(random()), uint8_t(random()), 255};
+        std::vector<Rgba> pixels(std::size_t(size) * size, first);
+        for (std::size_t i = 0; i < pixels.size(); ++i) pixels[i].r = uint8_t(pixels[i].r + i);
+        return pixels;
+    }
+    // Numbers that each use can take: small indices, or floats from 0 to 1.
+    std::vector<GLuint> Words(GLuint buffer, int count) {
+        std::vector<GLuint> words(std::size_t(count), 0);
+        for (GLuint& word : words) {
+            const float value = float(Below(256)) / 255;
+            if (buffer == buffers[kIndices]) {
+                word = GLuint(Below(8));
+            } else {
+                std::memcpy(&word, &value, 4);
+            }
+        }
+        return words;
+    }
+    void DefineBuffer(GLuint buffer) {
+        const std::vector<GLuint> words = Words(buffer, 64 << Below(7));
+        glBindBuffer(GL_COPY_WRITE_BUFFER, buffer);
+        glBufferData(GL_COPY_WRITE_BUFFER, GLsizeiptr(words.size() * 4), words.data(), GL_DYNAMIC_DRAW);
+    }
+    void DefineDepth(int size) {
+        glBindRenderbuffer(GL_RENDERBUFFER, depth);
+        glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, size, size);
+    }
+    // Fills the base level, reads it, or copies it from another texture.
+    void RenderTo(GLuint texture) {
+        const GLuint framebuffers[] = {BindNewFramebuffer(), BindNewFramebuffer(GL_READ_FRAMEBUFFER)};
+        glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+        glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                               textures[Below(kTextures)], 0);
+        const GLfloat color[] = {float(Below(9)) / 8, float(Below(9)) / 8, float(Below(9)) / 8, 1};
+        Rgba pixel;
+        if (Below(2)) {
+            glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
+        } else {
+            glClearBufferfv(GL_COLOR, 0, color);
+        }
+        glDeleteFramebuffers(2, framebuffers);
+    }
+
+    std::minstd_rand random;
+    GLuint textures[kTextures], buffers[kBuffers] = {};
+    GLuint picture, texels, sampler, depth;
+    int way = 0;
+};
+
+class RandomTurnsThreadTest : public SharedChangesThreadTest {
+protected:
+    static constexpr int kTurns = 60;
+    enum class Changes { Here, OnAnotherThread, OnThisThread };
+
+    static void BuildPrograms(GLuint (&programs)[3]) {
+        const std::string objects = R"(
+            layout(binding = 0) uniform sampler2D plain;
+            layout(binding = 1) uniform sampler2D sampled;
+            layout(binding = 2) uniform highp samplerBuffer texels;
+            layout(binding = 0, rgba8) readonly uniform highp image2D picture;
+            layout(binding = 1, rgba32f) readonly uniform highp imageBuffer rows;
+            layout(binding = 0) uniform Uniforms { vec4 uniforms[2]; };
+            vec4 Sum(vec2 p) {
+                return textureLod(plain, p / 16.0, 1.0) + textureLod(sampled, p / 8.0, 0.0) + texelFetch(texels, 1) +
+                       imageLoad(picture, ivec2(p)) + imageLoad(rows, 2) + uniforms[1];
+            })";
+        programs[0] = BuildProgram(R"(
+            layout(location = 0) in vec4 given;
+            flat out vec4 tint;
+            void main() {
+                tint = given;
+                int corner = gl_VertexID % 3;
+                gl_Position = vec4(corner == 1 ? 3 : -1, corner == 2 ? 3 : -1, 0, 1);
+            })",
+                                   objects + R"(
+            flat in vec4 tint;
+            layout(binding = 0) readonly buffer Storage { vec4 stored[]; };
+            out vec4 o;
+            void main() { o = fract(0.3 * (Sum(gl_FragCoord.xy) + tint + stored[1])); })");
+        programs[1] = BuildProgram({{GL_COMPUTE_SHADER, objects + R"(
+            layout(local_size_x = 4) in;
+            layout(binding = 0) buffer Storage { vec4 stored[]; };
+            layout(binding = 0, offset = 4) uniform atomic_uint counter;
+            void main() {
+                uint i = gl_LocalInvocationID.x;
+                stored[i] = fract(0.3 * Sum(vec2(i)) + vec4(stored.length()) / 999.0);
+                atomicCounterIncrement(counter);
+            })"}});
+        programs[2] = glCreateProgram();
+        glAttachShader(programs[2], CompileShader(GL_VERTEX_SHADER, objects + R"(
+            layout(location = 0) in vec4 given;
+            out vec4 captured;
+            void main() { captured = given + uniforms[0]; gl_Position = vec4(0); })"));
+        glAttachShader(programs[2], CompileShader(GL_FRAGMENT_SHADER, "void main() {}"));
+        const char* const captured = "captured";
+        glTransformFeedbackVaryings(programs[2], 1, &captured, GL_INTERLEAVED_ATTRIBS);
+        glLinkProgram(programs[2]);
+    }
+
+    // All that the uses have shown.
+    std::vector<std::vector<Rgba>> Run(unsigned seed, Changes changes) {
+        Begin(settings);
+        const EGLContext other = NewContext(context);
+        GLuint programs[3];
+        BuildPrograms(programs);
+        Workshop workshop(seed);
+        std::vector<std::vector<Rgba>> seen;
+        for (int turn = 0; turn < kTurns; ++turn) {
+            const bool binds = workshop.Below(2), finishes = workshop.Below(2);
+            const int count = workshop.Below(3);
+            const auto change = [&] {
+                for (int i = 0; i < count; ++i) workshop.Change();
+            };
+            if (changes == Changes::Here) {
+                change();
+            } else if (changes == Changes::OnThisThread) {
+                MakeCurrent(other);
+                change();
+                MakeCurrent(context, surface);
+            } else if (finishes) {
+                Elsewhere(change);
+            } else {
+                GLsync before = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0), behind;
+                glFlush();
+                neighbour->DoBesides([&] {
+                    glWaitSync(before, 0, GL_TIMEOUT_IGNORED);
+                    change();
+                    behind = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+                    glFlush();
+                });
+                glWaitSync(behind, 0, GL_TIMEOUT_IGNORED);
+                glDeleteSync(before);
+                glDeleteSync(behind);
+            }
+            if (binds) workshop.Bind();
+            seen.push_back(workshop.Use(programs));
+        }
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        return seen;
+    }
+
+    void Compare(unsigned firstSeed, unsigned seeds) {
+        for (unsigned seed = firstSeed; seed < firstSeed + seeds && !HasFailure(); ++seed) {
+            const auto expected = Run(seed, Changes::Here);
+            for (const Changes changes : {Changes::OnAnotherThread, Changes::OnThisThread}) {
+                const auto seen = Run(seed, changes);
+                const auto [is, ought] = std::ranges::mismatch(seen, expected);
+                if (is == seen.end()) continue;
+                const auto [found, wanted] = std::ranges::mismatch(*is, *ought);
+                ADD_FAILURE() << "seed " << seed << ", way " << int(changes) << ", turn " << is - seen.begin()
+                              << ": element " << found - is->begin() << " is " << *found << ", not "
+                              << *wanted;
+            }
+        }
+    }
+
+    std::map<std::string, int64_t> settings;
+};
+
+TEST_F(RandomTurnsThreadTest, TwoContextsDoWhatOneWouldDo) {
+    Compare(1, 4);
+}
+
+}  // namespace
