@@ -353,6 +353,9 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             if (!varyings) throw Fault("%s: the code is that of a fragment shader", NameOf(stage));
             varyings->Interpolate(invocation, in, a, d);
             break;
+        case Op::SampleCount:
+            d->u = TargetSamples(machine);
+            break;
         case Op::IsHelper:
             d->u = invocation.helper;
             break;

@@ -79,6 +79,7 @@ constexpr uint32_t kKestrixUniformBindings = 84, kKestrixStorageBindings = 24;
     X(ImageWrite)    /* of c */                                                                            \
     X(ImageSize)     /* d = width, height, depth or layers */                                              \
     X(Interpolate)   /* d = the varyings from component `immediate` on, at the KestrixPlace `mode` of a */ \
+    X(SampleCount)   /* d = samples of a pixel of the targets */                                           \
     X(IsHelper)      /* d = whether the invocation only serves derivatives */                              \
     X(FetchPixel)    /* d = 4 channels of texture slot a at the fragment's own position and sample */      \
     X(BlendAdvanced) /* d = a over b, by the equation whose bit is set in c */                             \
