@@ -9,9 +9,10 @@
 #include "tests/driver/capture/capturefile.h"
 #include "tests/harness/gltest.h"
 
-// Plays the GL calls of a capture file on the current context. The test fails when a call raises an error, or
-// answers otherwise than it did for the application: so an application that ends with glReadPixels and some
-// queries has said what the replay must come to. EGL calls and metadata are passed over.
+// Plays the GL calls of a capture file on the current context, which stands for the first one of the file;
+// the others are made like it. The test fails when a call raises an error, or answers otherwise than it did
+// for the application: so an application that ends with glReadPixels and some queries has said what the
+// replay must come to. Threads become one, and metadata and all other EGL calls are passed over.
 class Replay {
 public:
     // A snapshot sets the unit of an image like a sampler's. GL refuses that, and takes it from the shader.
@@ -19,6 +20,8 @@ public:
         Replay replay;
         for (const CaptureBlock& block : file.blocks) {
             for (const CaptureRecord& record : block.records) {
+                if (record.Is(UlxLogCall::EglCreateContext)) replay.CreateContext(record.Read());
+                if (record.Is(UlxLogCall::EglMakeCurrent)) replay.MakeCurrent(record.Read().Skip(3).U32());
                 if (!record.isCall || !UlxLogIsGlCall(UlxLogCall(record.id))) continue;
                 const auto command = Commands().find(UlxLogCall(record.id));
                 ASSERT_TRUE(command != Commands().end())
@@ -27,6 +30,7 @@ public:
                              << command->second.name << ", record " << &record - &block.records[0]
                              << (block.isState ? " of the state" : " of a frame"));
                 replay.in = record.Read();
+                replay.deletes = std::string_view(command->second.name).starts_with("Delete");
                 command->second.play(replay);
                 EXPECT_EQ(replay.in.Left(), 0u);
                 const GLenum error = glGetError();
@@ -34,6 +38,7 @@ public:
                 ASSERT_EQ(error, GLenum(GL_NO_ERROR));
             }
         }
+        if (!replay.contexts.empty()) replay.MakeCurrent(replay.contexts.begin()->first);
     }
 
 private:
@@ -43,33 +48,72 @@ private:
     };
     static const std::map<UlxLogCall, Command>& Commands();
 
+    void CreateContext(CaptureCursor record) {
+        const uint32_t share = record.Skip(2).U32();
+        record.Tagged();
+        const uint32_t id = record.U32();
+        if (id == 0) return;
+        EGLContext& own = contexts[id];
+        if (contexts.size() == 1) {
+            own = eglGetCurrentContext();
+            return;
+        }
+        EGLint configId = 0, count = 0;
+        eglQueryContext(eglGetCurrentDisplay(), eglGetCurrentContext(), EGL_CONFIG_ID, &configId);
+        const EGLint withId[] = {EGL_CONFIG_ID, configId, EGL_NONE},
+                     version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_NONE};
+        EGLConfig config;
+        eglChooseConfig(eglGetCurrentDisplay(), withId, &config, 1, &count);
+        own = eglCreateContext(eglGetCurrentDisplay(), config, share ? contexts[share] : EGL_NO_CONTEXT,
+                               version);
+        EXPECT_TRUE(own);
+    }
+    // The thread keeps its context where the application has released it.
+    void MakeCurrent(uint32_t context) {
+        if (context == 0) return;
+        const EGLSurface surface = eglGetCurrentSurface(EGL_DRAW);
+        EXPECT_TRUE(eglMakeCurrent(eglGetCurrentDisplay(), surface, surface, contexts[context]));
+        current = context;
+    }
+
     // `kinds` has a letter for each parameter that is a name, and for such a result; '.' for the others.
     template <class Result, class... Parameters>
     void Call(UlxLogCall call, Result (*function)(Parameters...), std::string kinds) {
         kinds.resize(sizeof...(Parameters) + 1, '.');
         items.clear();
         checks.clear();
+        const std::vector<uint32_t> words = CaptureCursor(in).Words(std::min<size_t>(in.Left() / 4, 2));
         const char* kind = kinds.data();
         [[maybe_unused]] const auto nextKind = [&] { return *kind++; };
         const std::tuple<Parameters...> arguments{Read<Parameters>(nextKind())...};
-        ReadAppendedData(call);
+        ReadAppendedData(call, words);
         if constexpr (std::is_void_v<Result>) {
             std::apply(function, arguments);
         } else if constexpr (std::is_pointer_v<Result>) {
-            mapping = std::apply(function, arguments);
+            std::apply(function, arguments);
             in.Tagged();
         } else if (const uint32_t result = std::apply(function, arguments); *kind == '.') {
             EXPECT_EQ(result, in.U32());
         } else {
-            names[{*kind, in.U32()}] = result;
+            NameFor(*kind, in.U32()) = result;
         }
         for (const auto& check : checks) check();
     }
 
+    GLuint& NameFor(char kind, GLuint recorded) {
+        const bool isShared = !std::strchr("fqvx", kind);
+        return names[{isShared ? 0 : current, kind, recorded}];
+    }
     GLuint OwnName(char kind, GLuint recorded) {
         if (kind == '.' || recorded == 0) return recorded;
-        EXPECT_TRUE(names.contains({kind, recorded})) << "the file has no object " << kind << recorded;
-        return names[{kind, recorded}];
+        GLuint& own = NameFor(kind, recorded);
+        // Of some kinds an application may bind names without having asked for them.
+        if (own == 0 && kind == 'b') glGenBuffers(1, &own);
+        if (own == 0 && kind == 'f') glGenFramebuffers(1, &own);
+        if (own == 0 && kind == 'r') glGenRenderbuffers(1, &own);
+        if (own == 0 && kind == 't') glGenTextures(1, &own);
+        EXPECT_NE(own, 0u) << "the file has no object " << kind << recorded;
+        return own;
     }
 
     template <class T>
@@ -95,7 +139,10 @@ private:
         }
         GLuint* words = reinterpret_cast<GLuint*>(item.data.data());
         if (std::is_const_v<Element>) {
-            for (int i = 0; kind != '.' && i < item.count; ++i) words[i] = OwnName(kind, words[i]);
+            for (int i = 0; kind != '.' && i < item.count; ++i) {
+                const GLuint recorded = std::exchange(words[i], OwnName(kind, words[i]));
+                if (deletes) NameFor(kind, recorded) = 0;
+            }
             return words;
         }
         checks.push_back([this, kind, words, &item, recorded = item] {
@@ -103,34 +150,51 @@ private:
                 EXPECT_EQ(item.As<uint32_t>(), recorded.As<uint32_t>());
                 return;
             }
-            for (int i = 0; i < item.count; ++i) names[{kind, recorded.As<GLuint>()[i]}] = words[i];
+            for (int i = 0; i < item.count; ++i) NameFor(kind, recorded.As<GLuint>()[i]) = words[i];
         });
         std::ranges::fill(item.data, '\xCD');
         return words;
     }
 
-    void ReadAppendedData(UlxLogCall call) {
-        if (call == UlxLogCall::GlUnmapBuffer) {
+    // `words` are the first parameters.
+    void ReadAppendedData(UlxLogCall call, const std::vector<uint32_t>& words) {
+        using enum UlxLogCall;
+        if (call == GlUnmapBuffer || call == GlFlushMappedBufferRange) {
             const CaptureItem bytes = in.Tagged(1);
-            bytes.data.copy(static_cast<char*>(mapping), bytes.data.size());
+            void* mapping = nullptr;
+            glGetBufferPointerv(words[0], GL_BUFFER_MAP_POINTER, &mapping);
+            const size_t offset = call == GlUnmapBuffer ? 0 : words[1];
+            bytes.data.copy(static_cast<char*>(mapping) + offset, bytes.data.size());
         }
-        if (call != UlxLogCall::GlDrawArrays && call != UlxLogCall::GlDrawElements) return;
+        constexpr UlxLogCall kDraws[] = {GlDrawArrays, GlDrawArraysInstanced, GlDrawElements,
+                                         GlDrawElementsInstanced, GlDrawRangeElements};
+        if (!std::ranges::count(kDraws, call)) return;
         const GLint bound = Integer(GL_ARRAY_BUFFER_BINDING);
         glBindBuffer(GL_ARRAY_BUFFER, 0);
         for (uint32_t arrays = in.U32(); arrays > 0; --arrays) {
-            const std::vector<uint32_t> head = in.Words(7);
+            const bool integer = UlxLogCall(in.U32()) == GlVertexAttribIPointer;
+            const std::vector<uint32_t> head = in.Words(3);
+            const GLboolean normalized = !integer && in.U32();
+            const GLsizei stride = in.I32();
+            const uint32_t offset = in.U32();
             const char* data = items.emplace_back(in.Tagged(1)).data.data();
-            glVertexAttribPointer(head[1], head[2], head[3], GLboolean(head[4]), head[5],
-                                  reinterpret_cast<void*>(uintptr_t(data) - head[6]));
+            const auto pointer = reinterpret_cast<void*>(uintptr_t(data) - offset);
+            if (integer) {
+                glVertexAttribIPointer(head[0], head[1], head[2], stride, pointer);
+            } else {
+                glVertexAttribPointer(head[0], head[1], head[2], normalized, stride, pointer);
+            }
         }
         glBindBuffer(GL_ARRAY_BUFFER, bound);
     }
 
     CaptureCursor in{""};
-    std::map<std::pair<char, GLuint>, GLuint> names;  // by kind and recorded name
-    void* mapping = nullptr;                          // the last one
+    std::map<std::tuple<uint32_t, char, GLuint>, GLuint> names;  // by context, kind and recorded name
+    std::map<uint32_t, EGLContext> contexts;                     // by recorded id
+    uint32_t current = 0;
 
     // Of the call being played
+    bool deletes = false;
     std::deque<CaptureItem> items;
     std::vector<const char*> strings;
     std::vector<std::function<void()>> checks;
@@ -148,16 +212,19 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
     // clang-format off
     static const std::map<UlxLogCall, Command> commands = {
         C(GenBuffers, ".b"), C(BindBuffer, ".b"), C(BindBufferBase, "..b"), C(BindBufferRange, "..b"), C(BufferData),
-        C(DeleteBuffers, ".b"), C(MapBufferRange), C(UnmapBuffer), C(GetBufferParameteriv),
+        C(BufferSubData),
+        C(BufferStorageEXT), C(DeleteBuffers, ".b"), C(MapBufferRange), C(UnmapBuffer), C(FlushMappedBufferRange),
+        C(GetBufferParameteriv),
 
-        C(GenTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterfv),
-        C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D),
+        C(GenTextures, ".t"), C(DeleteTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterfv),
+        C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D), C(CompressedTexImage2D),
         C(TexStorage2D), C(TexStorage3D), C(GenerateMipmap), C(PixelStorei),
         C(TexBufferRangeEXT, "..b"), C(GetTexParameterfv), C(BindImageTexture, ".t"),
         C(GenSamplers, ".s"), C(BindSampler, ".s"), C(SamplerParameteri, "s"), C(SamplerParameterf, "s"),
         C(GetSamplerParameterfv, "s"),
 
-        C(GenRenderbuffers, ".r"), C(BindRenderbuffer, ".r"), C(RenderbufferStorage), C(DeleteRenderbuffers, ".r"),
+        C(GenRenderbuffers, ".r"), C(BindRenderbuffer, ".r"), C(RenderbufferStorage), C(RenderbufferStorageMultisample), C(DeleteRenderbuffers, ".r"),
+        C(BlitFramebuffer),
         C(GenFramebuffers, ".f"), C(BindFramebuffer, ".f"), C(DeleteFramebuffers, ".f"), C(ReadBuffer),
         C(DrawBuffers), C(FramebufferTexture2D, "...t"), C(FramebufferTextureLayer, "..t"),
         C(FramebufferTextureMultiviewOVR, "..t"), C(FramebufferTextureMultisampleMultiviewOVR, "..t"),
@@ -168,18 +235,18 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(BindAttribLocation, "p"), C(TransformFeedbackVaryings, "p"), C(LinkProgram, "p"), C(ProgramBinary, "p"),
         C(UseProgram, "p"), C(DeleteProgram, "p"), C(GetProgramiv, "p"), C(GetAttribLocation, "p"),
         C(GetUniformLocation, "p"), C(GetFragDataLocation, "p"), C(GetUniformBlockIndex, "p"),
-        C(UniformBlockBinding, "p"), C(Uniform1i), C(Uniform1iv), C(Uniform2iv), C(Uniform1fv), C(Uniform4fv),
+        C(UniformBlockBinding, "p"), C(Uniform1i), C(Uniform1f), C(Uniform1iv), C(Uniform2iv), C(Uniform1fv), C(Uniform4fv),
         C(Uniform3uiv), C(UniformMatrix2x3fv), C(GetUniformfv, "p"), C(GenProgramPipelines, ".l"),
         C(BindProgramPipeline, "l"), C(UseProgramStages, "l.p"),
 
-        C(GenVertexArrays, ".v"), C(BindVertexArray, "v"), C(EnableVertexAttribArray), C(DisableVertexAttribArray),
+        C(GenVertexArrays, ".v"), C(DeleteVertexArrays, ".v"), C(BindVertexArray, "v"), C(EnableVertexAttribArray), C(DisableVertexAttribArray),
         C(VertexAttribPointer), C(VertexAttribIPointer), C(VertexAttribDivisor), C(VertexAttribFormat),
         C(VertexAttribBinding), C(BindVertexBuffer, ".b"), C(VertexBindingDivisor), C(VertexAttrib4fv),
         C(VertexAttribI4iv), C(GetVertexAttribiv), C(GetVertexAttribIiv),
 
         C(GenQueries, ".q"), C(BeginQuery, ".q"), C(EndQuery), C(IsQuery, "q"), C(GetQueryObjectuiv, "q"),
         C(GenTransformFeedbacks, ".x"), C(BindTransformFeedback, ".x"), C(BeginTransformFeedback),
-        C(PauseTransformFeedback), C(EndTransformFeedback),
+        C(PauseTransformFeedback), C(ResumeTransformFeedback), C(EndTransformFeedback),
 
         C(Enable), C(Disable), C(EnableiEXT), C(DisableiEXT), C(AlphaFuncTOVN), C(BlendColor), C(BlendEquation),
         C(BlendEquationSeparate), C(BlendEquationSeparateiEXT), C(BlendFuncSeparate), C(BlendFuncSeparateiEXT),
@@ -188,7 +255,8 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(SampleCoverage), C(SampleMaski), C(MinSampleShading), C(Scissor), C(Viewport), C(PatchParameteri), C(Hint),
         C(PrimitiveBoundingBoxEXT), C(ClearColor), C(ClearDepthf), C(ClearStencil),
 
-        C(Clear), C(DrawArrays), C(DrawElements), C(ReadPixels), C(GetError), C(GetFloatv), C(GetIntegeri_v),
+        C(Clear), C(DrawArrays), C(DrawArraysInstanced), C(DrawElements), C(DrawElementsInstanced),
+        C(DrawRangeElements), C(LogicOpAMD), C(Flush), C(Finish), C(ReadPixels), C(GetError), C(GetFloatv), C(GetIntegeri_v),
         C(GetIntegerv), C(IsEnabled), C(IsEnabledi),
     };
     // clang-format on
