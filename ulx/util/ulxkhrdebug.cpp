@@ -6,6 +6,7 @@
 #include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxdeferredwork.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -136,6 +137,7 @@ UlxStatus UlxKhrDebug::Init(const u32* newFilterMode, u32 maxMessages, u32 maxMe
 }
 
 UlxKhrDebug::~UlxKhrDebug() {
+    UlxDeferredWork::Drop(this);
     while (groups.count) groups.TakeFirst()->Destroy();
     for (u32 i = 0; i < capacity; ++i) UlxFree(messages[i].text);
     UlxFree(messages);
@@ -223,8 +225,30 @@ void UlxKhrDebug::DropOldestMessage() {
     readIndex = (readIndex + 1) % capacity;
 }
 
+// A message for the application's callback that came up under a lock.
+class HeldMessage : public UlxDeferredWork {
+public:
+    HeldMessage(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,
+                GLuint id, u32 length, const char* text)
+        : UlxDeferredWork(debug),
+          debug(debug),
+          message{UlxStrNDup(text, i32(length)), length, id, severity, type, source} {}
+    ~HeldMessage() override { UlxFree(message.text); }
+    void Run() override;
+
+private:
+    UlxKhrDebug* const debug;
+    const UlxKhrDebugMessage message;  // the length without the terminating zero
+};
+
 static void Deliver(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugType type, GLenum severity,
                     GLuint id, u32 length, const char* text) {
+    if (debug->callback && UlxDeferredWork::MustWait()) {
+        // Without memory the message is lost, as in a full log.
+        if (auto* held = new HeldMessage(debug, source, type, severity, id, length, text))
+            UlxDeferredWork::PutOff(held);
+        return;
+    }
     UlxMutexLock lock(&debug->deliveryMutex);
     if (debug->callback) {
         debug->callback(UlxToGLKHRDebugSource(source), UlxToGLKHRDebugType(type), id, severity,
@@ -243,6 +267,12 @@ static void Deliver(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugTyp
     message.source = source;
     debug->writeIndex = (debug->writeIndex + 1) % debug->capacity;
     ++debug->messageCount;
+}
+
+void HeldMessage::Run() {
+    if (message.text)
+        Deliver(debug, message.source, message.type, message.severity, message.id, message.length,
+                message.text);
 }
 
 static bool IsRecorded(const UlxKhrDebug* debug) {

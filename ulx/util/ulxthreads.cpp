@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <ctime>
 
+#include "ulx/util/ulxdeferredwork.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -24,13 +25,15 @@ UlxMutex* UlxMutex::Create(UlxMutexLevel level, bool skipWhenUncontended) {
 void UlxMutex::LockSlowly() {
     pthread_mutex_lock(&osMutex);
     owner.store(pthread_self(), std::memory_order_relaxed);
-    ++lockCount;
+    if (lockCount++ == 0) UlxDeferredWork::NoteLock();
 }
 
 void UlxMutex::UnlockSlowly() {
     if (!IsHeldByCaller()) return EndSkippedLock();
-    if (--lockCount == 0) owner.store(pthread_t(), std::memory_order_relaxed);
+    const bool last = --lockCount == 0;
+    if (last) owner.store(pthread_t(), std::memory_order_relaxed);
     pthread_mutex_unlock(&osMutex);
+    if (last) UlxDeferredWork::NoteUnlock();
 }
 
 void UlxMutex::WaitForSkippedLocks() const {

@@ -2,6 +2,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <future>
 #include <latch>
 #include <mutex>
 #include <thread>
@@ -302,6 +303,68 @@ TEST_F(SharingTest, AnOpenLinkShowsWhenItsPipelineComesIntoUse) {
     glUseProgram(0);
     DrawQuad();
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+}
+
+// As when the callback takes the lock of a logger that the other thread holds.
+TEST_F(SharingTest, ACallbackMayWaitForAThreadThatUsesTheSameObjects) {
+    const GLuint program = BuildSumProgram();
+    const GLuint texture = NewTexture(kSize, kSize, nullptr, GL_RGB8);
+    const GLuint other = NewTexture(kSize, kSize);
+    MakeCurrent(NewContext(context));  // so that the locks are real ones
+    MakeCurrent(context, surface);
+    struct Logger {
+        std::function<void()> work;
+        std::vector<std::future<void>> finished;
+    } logger = {[&] {
+                    WithNewContext([&] {
+                        glUseProgram(program);
+                        glBindTexture(GL_TEXTURE_2D, texture);
+                        DrawQuad();
+                        BuildSumProgram();
+                    });
+                },
+                {}};
+    glEnable(GL_DEBUG_OUTPUT);
+    glDebugMessageCallback(
+        [](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar* text, const void* parameter) {
+            Logger& logger = *static_cast<Logger*>(const_cast<void*>(parameter));
+            logger.finished.push_back(std::async(std::launch::async, logger.work));
+            EXPECT_EQ(logger.finished.back().wait_for(std::chrono::seconds(10)), std::future_status::ready)
+                << text;
+        },
+        &logger);
+
+    const std::function<void()> calls[] = {
+        [&] {
+            glCopyImageSubData(texture, GL_TEXTURE_2D, 0, 0, 0, 0, other, GL_TEXTURE_2D, 1, 0, 0, 0, 1, 1, 1);
+        },
+        [&] {
+            glCopyImageSubData(texture, GL_TEXTURE_2D, 0, 9, 0, 0, other, GL_TEXTURE_2D, 0, 0, 0, 0, 8, 1, 1);
+        },
+        [&] { glAttachShader(program, program); },
+        [&] { glDetachShader(program, texture + 1000); },
+        [&] { glLinkProgram(program + 1000); },
+        [&] { glBindTexture(GL_TEXTURE_3D, texture); },
+        [&] { glDeleteTextures(-1, &texture); },
+        // Packs the levels for the first draw.
+        [&] {
+            glBindTexture(GL_TEXTURE_2D, other);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+            for (int level = 0; 16 >> level; ++level)
+                glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 16 >> level, 16 >> level, 0, GL_RGBA,
+                             GL_UNSIGNED_BYTE, nullptr);
+            glUseProgram(program);
+            DrawQuad();
+        },
+    };
+    for (const auto& call : calls) {
+        logger.finished.clear();
+        call();
+        EXPECT_FALSE(logger.finished.empty()) << "call " << &call - calls;
+    }
+    glDebugMessageCallback(nullptr, nullptr);
+    while (glGetError() != GL_NO_ERROR) {
+    }
 }
 
 }  // namespace
