@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 namespace gpu {
 namespace {
@@ -73,6 +74,21 @@ Machine::Machine(FindMemory findMemory)
 
 void Machine::BeginSubmission() {
     Trace("submission");
+    gmem.clear();
+}
+
+// Only what belongs to a context is lost, not what the kernel sets.
+void Machine::LoseState() {
+    Trace("preempted");
+    constexpr uint32_t kLeftOver = 0xA5A5A5A5;
+    for (auto [first, end] : {std::pair(0x0900, 0x3000), {0xE000, int(reg::kCount)}})
+        std::fill(registers.begin() + first, registers.begin() + end, kLeftOver);
+    auto overwrite = [](auto& state) {
+        std::memset(static_cast<void*>(&state), uint8_t(kLeftOver), sizeof state);
+    };
+    std::ranges::for_each(stages, overwrite);
+    overwrite(storage);
+    overwrite(streamOutMap);
     gmem.clear();
 }
 

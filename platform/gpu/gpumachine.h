@@ -124,6 +124,9 @@ public:
     // GMEM keeps nothing from one submission to the next, so that a missing load shows.
     void BeginSubmission();
 
+    // Another context has had the GPU, and nobody knows what it has left in registers, state and GMEM.
+    void LoseState();
+
     uint32_t Read(uint32_t reg) const { return registers[reg]; }
     float ReadFloat(uint32_t reg) const { return std::bit_cast<float>(registers[reg]); }
     uint64_t ReadAddress(uint32_t reg) const { return JoinAddress(registers[reg], registers[reg + 1]); }

@@ -37,6 +37,10 @@ void SetScopeArea(uint64_t gpuaddr);
 // that set up no surfaces; at first on.
 void SetPixelWork(bool on);
 
+// Whether another context takes the GPU over wherever the driver lets it. What the commands behind that place
+// need, they then have to bring back themselves. At first off.
+void SetPreemption(bool on);
+
 // The call on a device that fails.
 enum class DeviceCall { None, Open, GetInfo, Close };
 void SetFailingCall(DeviceCall call);

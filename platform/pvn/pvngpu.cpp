@@ -34,6 +34,7 @@ void Gpu::ResetSwitches() {
     chipId = kDefaultChip;
     coherent = true;
     pixelWork = true;
+    preempts = false;
     failingCall = pvntest::DeviceCall::None;
     requestFailsIn = submissionFailsIn = 0;
     pace = pvntest::Pace::AtOnce;

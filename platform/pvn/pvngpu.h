@@ -33,6 +33,7 @@ struct Gpu {
     bool coherent;
     uint64_t scopeArea = 0;
     bool pixelWork;
+    bool preempts;
     pvntest::DeviceCall failingCall;
     unsigned requestFailsIn, submissionFailsIn;
     pvntest::SubmissionFailure submissionFailure;

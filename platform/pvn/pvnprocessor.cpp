@@ -14,6 +14,9 @@ namespace {
 // A submitted buffer, one called from it, draw state, one called there.
 constexpr std::size_t kMaxNesting = 4;
 
+// Flags of a description of how to give way.
+constexpr uint32_t kPostamble = 2, kScopeSaveArea = 4;
+
 // How many payload words a packet can have: from `least` to `most` in steps.
 struct Length {
     Pm4Op op;
@@ -338,7 +341,7 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
             break;
         case Pm4Op::ContextSwitchYield:
         case Pm4Op::ComputeCheckpoint:
-            CheckPreemption(payload);
+            GiveWay(payload);
             break;
         case Pm4Op::SetRenderMode:
             if (payload.size() > 1) CheckPreemption(payload.subspan(1));
@@ -359,10 +362,9 @@ void Processor::Execute(Pm4Op op, std::span<const uint32_t> payload) {
     }
 }
 
-// A preemption record, its use, flags, and what runs when the context is switched out. That never
-// happens here, but the memory has to be there.
-void Processor::CheckPreemption(std::span<const uint32_t> payload) {
-    constexpr uint32_t kPostamble = 2, kScopeSaveArea = 4;
+// A preemption record, what to note there, flags, and what runs when the context gives way. Returns the
+// number of these words.
+std::size_t Processor::CheckPreemption(std::span<const uint32_t> payload) {
     if (payload.size() < 4) throw Fault("preemption is described by %zu words", payload.size());
     if (Address(payload, 0)) Memory(Address(payload, 0));  // blits have no record
     std::size_t next = 4;
@@ -372,6 +374,24 @@ void Processor::CheckPreemption(std::span<const uint32_t> payload) {
         Memory(Address(payload, next + 1), payload[next]);
         next += 3;
     }
+    return next;
+}
+
+// The words behind the description run when the context comes back.
+void Processor::GiveWay(std::span<const uint32_t> payload) {
+    std::size_t described = CheckPreemption(payload);
+    if (!TheGpu().preempts) return;
+    *Memory(Address(payload, 0)) = payload[2];
+    if (payload[3] & kPostamble) RunBuffer(Address(payload, 5), payload[4]);
+
+    machine.LoseState();
+    groups = {};
+    visibility = {};
+    perfCounterBlock = statisticsBlock = 0;
+    const Place& place = places.back();
+    RunBuffer(place.buffer + (place.word + 1 + described) * sizeof(uint32_t), payload.size() - described);
+    // The packet behind this one turns the groups off.
+    RunDrawState();
 }
 
 void Processor::StartLog() {

@@ -74,7 +74,8 @@ private:
     void RunDrawState();
     void Draw(Pm4Op op, std::span<const uint32_t> payload);
     void RunEngine(const std::function<void()>& work);
-    void CheckPreemption(std::span<const uint32_t> payload);
+    std::size_t CheckPreemption(std::span<const uint32_t> payload);
+    void GiveWay(std::span<const uint32_t> payload);
 
     void ExecuteMemory(Pm4Op op, std::span<const uint32_t> payload);
     void StoreRegister(uint32_t selection, uint64_t address);

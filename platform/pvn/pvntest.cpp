@@ -39,6 +39,11 @@ void SetPixelWork(bool on) {
     TheGpu().pixelWork = on;
 }
 
+void SetPreemption(bool on) {
+    Lock lock;
+    TheGpu().preempts = on;
+}
+
 void SetFailingCall(DeviceCall call) {
     Lock lock;
     TheGpu().failingCall = call;

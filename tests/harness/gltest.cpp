@@ -84,6 +84,7 @@ void GlTest::Start() {
     pvntest::Reset();
     windowtest::Reset();
     if (setup.chip) pvntest::SetChip(setup.chip);
+    pvntest::SetPreemption(setup.preempted);
     WriteSettingsFile();
     display = eglGetDisplay(EGL_DEFAULT_DISPLAY);
     ASSERT_TRUE(eglInitialize(display, nullptr, nullptr)) << std::hex << eglGetError();

@@ -42,6 +42,7 @@ struct GlSetup {
     int configId = 0;   // another config instead
     uint32_t chip = 0;  // an id of kestrixchips.h; 0: the usual one
     bool noError = false;
+    bool preempted = false;  // pvntest::SetPreemption
     // By the names of ulxsettings.def: {{"renderMode", 2}, {"lrzMode", 0}}. For texts see SetSetting.
     std::map<std::string, int64_t> settings = {};
 };

@@ -8,6 +8,7 @@ struct RenderWay {
     std::string name;
     std::map<std::string, int64_t> settings;
     uint32_t chip = 0;
+    bool preempted = false;
     // For BlitTest: the context's GPU work must not write the unprotected images of the tests.
     bool protectedContext = false;
 };
@@ -20,6 +21,7 @@ constexpr int kDirect = 0, kHwVizBinning = 1, kBinning = 2;
 // With so little GMEM a bin of colour and depth has at most 128 x 96 pixels.
 inline GlSetup SetupFor(const RenderWay& way, GlSetup setup = {}) {
     setup.chip = way.chip;
+    setup.preempted = way.preempted;
     setup.settings.insert(way.settings.begin(), way.settings.end());
     setup.settings.insert({{"gmemSize", 104}, {"ccuUnitCount", 1}, {"ccuCacheUnitSize", 8192}});
     return setup;
@@ -96,6 +98,13 @@ inline std::vector<RenderWay> AllWays() {
     ways.push_back({"DispatchesAhead", {{"forcedRenderMode", kHwVizBinning}, {"dispatchReorderCheck", 1}}});
     ways.push_back({"NoVisibilityStream", {{"keepVisibilityStreamInactive", 1}}});
     ways.push_back({"OneBin", {{"gmemSize", 1024}}});
+    const std::map<std::string, int64_t> checkpoints = {{"csPreemptionLevel", 2}};  // at each dispatch
+    for (RenderWay way : RenderModes()) {
+        way.name += "Preempted";
+        way.settings.insert(checkpoints.begin(), checkpoints.end());
+        way.preempted = true;
+        ways.push_back(way);
+    }
 #define ADD_CHIP(model, number, revision, id) ways.push_back({"Chip" #id, {}, id});
     KESTRIX_CHIP_LIST(ADD_CHIP)
 #undef ADD_CHIP
