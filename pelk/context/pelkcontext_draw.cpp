@@ -84,7 +84,7 @@ bool CapturesIntoWhatIsRead(UlxContext* context) {
 }
 
 [[gnu::noinline]] void AwaitReaders(PelkContext* context) {
-    const bool follows = context->pendingWorkFlags & UlxPendingWork::kLastWasDispatch;
+    const bool follows = context->buckets->recorded.Has(UlxRecorded::kDispatchLast);
     if ((follows && RendersToWhatIsRead(context)) ||
         (context->api.transformFeedback->IsWriting() && CapturesIntoWhatIsRead(context))) {
         context->InsertWaitForIdle(Render);
@@ -107,7 +107,7 @@ UlxPuntFlags PelkContext::HwSetSurfacesWritten() {
 }
 
 void PelkContext::HwPreDraw() {
-    if ((pendingWorkFlags & UlxPendingWork::kLastWasDispatch) || api.transformFeedback->IsWriting())
+    if (buckets->recorded.Has(UlxRecorded::kDispatchLast) || api.transformFeedback->IsWriting())
         AwaitReaders(this);
     if (settings->debugColorCacheInvalidateBeforeDraw || settings->debugDepthCacheInvalidateBeforeDraw) {
         // What earlier draws have left there must not be lost.

@@ -126,9 +126,9 @@ bool IsPlainBinnedBucket(const UlxContext* context) {
 // application names no memory: what isn't bound now may be used by a later command, which finds the barrier
 // behind it.
 bool ConcernsShaders(const UlxContext* context, UlxBarrierUser user) {
-    using namespace UlxPendingWork;
-    if (context->pendingWorkFlags & kShaderWrites) return true;
-    if (!(context->pendingWorkFlags & (kDraw | kDispatch))) return false;
+    const UlxRecordedFlags recorded = context->buckets->recorded;
+    if (recorded.Has(UlxRecorded::kShaderWrites)) return true;
+    if (!recorded.Has(UlxRecorded::kDraw | UlxRecorded::kDispatch)) return false;
     return user == UlxBarrierUser::Dispatch ||
            (user == UlxBarrierUser::Draw &&
             std::ranges::any_of(context->api.pipeline->GfxPrograms(), MayStore));

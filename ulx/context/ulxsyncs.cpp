@@ -25,7 +25,7 @@ GLenum UlxSyncs::ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject
 }
 
 void UlxSyncs::SubmitEarlierWork(UlxContext* context) {
-    if (context->pendingWorkFlags & UlxPendingWork::kUnsubmitted)
+    if (context->buckets->recorded.Has(UlxRecorded::kUnsubmitted))
         context->cmdMgr->Flush(UlxFlushReason::SyncOpWait);
 }
 

@@ -2,8 +2,8 @@
 
 #include <pthread.h>
 
-// Work that must not be done under a lock of the driver, such as calling the application back: it may wait there
-// for a thread that waits for the lock.
+// Work that must not be done under a lock of the driver, such as calling the application back: it may wait
+// there for a thread that waits for the lock.
 //
 //     if (UlxDeferredWork::MustWait()) return UlxDeferredWork::PutOff(work);
 class UlxDeferredWork {
