@@ -92,8 +92,3 @@ bool UlxOsUtils::PreRotationEnabled() {
     property_get("debug.prerotation.disable", disabled, "0");
     return std::atoi(disabled) != 1;
 }
-
-void UlxGenerateBuildTimestamp(char (&buffer)[kUlxBuildTimestampSize]) {
-    static_assert(sizeof(__DATE__ __TIME__) == kUlxBuildTimestampSize);
-    std::memcpy(buffer, __DATE__ __TIME__, kUlxBuildTimestampSize);
-}
