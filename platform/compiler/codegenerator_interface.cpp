@@ -133,6 +133,7 @@ Value CodeGenerator::Named(ToscNamedConstant id) const {
 void CodeGenerator::SetUniform(const Variable& variable, const Leaf& leaf) {
     const Member& member = leaf.member;
     if (!member.Used()) return;
+    if (member.name == "gl_NumSamples") return code.Emit({.op = Op::SampleCount, .d = leaf.value.reg});
     if (!IsOpaque(member.type)) {
         LoadDriverBlock(kVoskSlotDefaultUniforms, member.offset, leaf.value);
         if (IsBool(member.type)) code.ComputeInto(leaf.value, Op::INotEqual, leaf.value, code.Constant(0));

@@ -403,6 +403,9 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
         case Op::EndPrimitive:
             Host().EndPrimitive();
             break;
+        case Op::SampleCount:
+            d->u = TargetSamples(machine);
+            break;
         case Op::IsHelper:
             d->u = invocation.helper;
             break;

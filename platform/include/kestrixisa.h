@@ -79,6 +79,7 @@ constexpr uint32_t kKestrixUniformBindings = 84, kKestrixStorageBindings = 24;
     X(ImageWrite)    /* of c */                                                                            \
     X(ImageSize)     /* d = width, height, depth or layers */                                              \
     X(Interpolate)   /* d = the varyings from component `immediate` on, at the KestrixPlace `mode` of a */ \
+    X(SampleCount)   /* d = samples of a pixel of the targets */                                           \
     X(IsHelper)      /* d = whether the invocation only serves derivatives */                              \
     X(Layer)         /* d = the layer that the fragment belongs to */                                      \
     X(PrimitiveId)   /* d = the number of the input primitive or patch */                                  \

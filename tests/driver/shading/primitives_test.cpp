@@ -134,7 +134,8 @@ TEST_F(PrimitivesTest, SamplesAreCoveredOneByOne) {
           {"color = vec4(1); for (int i = 0; i < gl_SampleMask.length(); ++i) gl_SampleMask[i] = 1;", 64, 64},
           {"color = vec4(bitCount(gl_SampleMaskIn[0])) / 4.;", 255, 64},
           {"color = vec4(gl_SamplePosition.x < .25);", 64, 64},
-          {"color = vec4(gl_SampleID == 1);", 64, 0}}) {
+          {"color = vec4(gl_SampleID == 1);", 64, 0},
+          {"color = vec4(gl_NumSamples) / 8.;", 128, 64}}) {
         Draw(GL_TRIANGLES, {8.5, -100, 8.5, 100, -100, 0},
              std::string("out vec4 color; void main() {") + c.body + "}");
         EXPECT_NEAR(c.inside, ReadPixel(7, 5).g, 1) << c.body;
