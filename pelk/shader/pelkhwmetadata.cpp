@@ -19,7 +19,7 @@ bool PelkVsHwMetadata::OutputIsHalfPrecision(u32 location) const {
 std::span<const VOSK_IO_SYMBOL> PelkGsHwMetadata::Outputs() const {
     const VOSK_GEOMETRY_STREAM* stream = Stage().streams;
     if (!stream) return {};
-    return {stream->outputs, stream->outputCount};
+    return UlxCompilerArray(stream->outputs, stream->outputCount);
 }
 
 VOSK_GEOMETRY_SYSTEM_OUTPUTS PelkGsHwMetadata::SystemOutputs() const {

@@ -43,7 +43,9 @@ public:
     const VOSK_VERTEX_DATA& Stage() const { return copy.vertex; }
 
     bool IsBinningVariant() const { return copy.variant & kVoskBinningVariant; }
-    std::span<const VOSK_IO_SYMBOL> Outputs() const { return {Stage().outputs, Stage().outputCount}; }
+    std::span<const VOSK_IO_SYMBOL> Outputs() const {
+        return UlxCompilerArray(Stage().outputs, Stage().outputCount);
+    }
     bool OutputIsHalfPrecision(u32 location) const;
 };
 
@@ -58,7 +60,9 @@ public:
     using PelkHwMetadata::PelkHwMetadata;
     const VOSK_TESS_EVALUATION_DATA& Stage() const { return copy.tessEvaluation; }
 
-    std::span<const VOSK_IO_SYMBOL> Outputs() const { return {Stage().outputs, Stage().outputCount}; }
+    std::span<const VOSK_IO_SYMBOL> Outputs() const {
+        return UlxCompilerArray(Stage().outputs, Stage().outputCount);
+    }
 };
 
 class PelkGsHwMetadata : public PelkHwMetadata<VOSK_GEOMETRY_DATA> {
@@ -78,9 +82,11 @@ public:
     using PelkHwMetadata::PelkHwMetadata;
     const VOSK_FRAGMENT_DATA& Stage() const { return copy.fragment; }
 
-    std::span<const VOSK_IO_SYMBOL> Inputs() const { return {Stage().inputs, Stage().inputCount}; }
+    std::span<const VOSK_IO_SYMBOL> Inputs() const {
+        return UlxCompilerArray(Stage().inputs, Stage().inputCount);
+    }
     std::span<const VOSK_IO_SYMBOL> ColorOutputs() const {
-        return {Stage().colorOutputs, Stage().colorOutputCount};
+        return UlxCompilerArray(Stage().colorOutputs, Stage().colorOutputCount);
     }
     // The two bits with which the hardware interpolates an input.
     static u32 InterpMode(const VOSK_IO_SYMBOL& input);

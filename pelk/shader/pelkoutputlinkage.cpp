@@ -8,8 +8,9 @@ constexpr u32 kClipCullSlots = 2;
 }
 
 void PelkOutputLinkage::Add(const PelkShaderOutput& output) {
+    if (count == kEntries) return;
     const u32 entry = count++;
-    if (entry >= kEntries || output.location == kVoskNoLocation) return;
+    if (output.location == kVoskNoLocation) return;
     const u32 half = PelkOutputReg::kRegister(output.reg) | PelkOutputReg::kComponents(output.componentMask);
     regs[entry / 2] |= half << entry % 2 * 16;
     locations[entry / 4] |= (output.location & 0xFF) << entry % 4 * 8;

@@ -10,6 +10,7 @@
 #include "platform/compiler/pipelinecheck.h"
 #include "platform/compiler/records.h"
 #include "platform/compiler/resultmemory.h"
+#include "platform/compiler/unread.h"
 #include "tosc.h"
 
 // The exported functions. Memory that runs out inside them is an error to the caller, never an
@@ -77,6 +78,7 @@ int Link(const Context& context, Program* program, bool wantBinary, TOSC_LINKPRO
     ResultMemory memory(context.client);
     for (const Shader& shader : program->shaders)
         AddHardwareShader(shader, *program, linked, memory, &complete);
+    for (uint32_t i = 0; i < complete.hwShaderCount; ++i) SpoilUnreadFields(complete.hwShaders[i]);
     const std::string& driverData = program->request.driverData;
     complete.driverData = driverData.empty() ? nullptr : memory.Text(driverData);
     complete.driverDataSize = static_cast<uint32_t>(driverData.size());

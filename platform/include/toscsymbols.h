@@ -30,6 +30,8 @@ enum ToscSymbolList : uint32_t {
     kToscListStorageBlocks = 8,
     kToscListBlockUniforms = 9,
     kToscListBufferVariables = 10,
+    kToscListFirstUnread = 11,  // the driver has no use for these
+    kToscListLastUnread = 12,
     kToscListBuiltInInputs = 13,
     kToscListBuiltInOutputs = 14,
     kToscListPatchInputs = 15,

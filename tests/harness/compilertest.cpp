@@ -166,15 +166,17 @@ std::string CompilerTest::Symbols(ToscStage stage, ToscSymbolList list) const {
             text += "[" + std::to_string(symbol.dimensions[d]) + "]";
         auto type = kTypeNames.find(symbol.type);
         text += std::string(" ") + (type == kTypeNames.end() ? "?" : type->second);
-        if (symbol.location >= 0) add("@", symbol.location);
-        if (symbol.binding) add("binding ", symbol.binding);
+        const bool isBlock = list == kToscListUniformBlocks || list == kToscListStorageBlocks;
+        if (!isBlock && symbol.location >= 0) add("@", symbol.location);
+        if (symbol.binding > 0) add("binding ", symbol.binding);
         if (symbol.layout) {
             add("offset ", symbol.layout->offset);
             add("size ", symbol.layout->size);
             if (symbol.layout->matrixStride) add("stride ", symbol.layout->matrixStride);
         }
         if (list == kToscListAtomicCounters) add("offset ", symbol.value);
-        if (symbol.maskOrStride) add("runtime stride ", symbol.maskOrStride);
+        if (list == kToscListStorageBlocks && symbol.maskOrStride)
+            add("runtime stride ", symbol.maskOrStride);
         if (symbol.matrixLayout() == ToscMatrixLayout::RowMajor) text += " row_major";
         if (symbol.flags & kToscSymbolPerPatch) text += " patch";
         if (symbol.flags & kToscSymbolTopLevel) text += " top";

@@ -21,16 +21,16 @@ u32 UlxProgramHwMetadata::SamplerUsageHighWater() const {
 }
 
 u32 UlxProgramHwMetadata::TextureUsageHighWater() const {
-    return HighWater({record->textureMask, record->textureMaskWords});
+    return HighWater(UlxCompilerArray(record->textureMask, record->textureMaskWords));
 }
 
 u32 UlxProgramHwMetadata::UavUsageHighWater() const {
-    return HighWater({record->storageMask, record->storageMaskWords});
+    return HighWater(StorageMask());
 }
 
 u32 UlxProgramHwMetadata::UavUsageLowWater() const {
-    for (u32 word = 0; word < record->storageMaskWords; ++word) {
-        if (u32 mask = record->storageMask[word]) return word * 32 + u32(std::countr_zero(mask));
+    for (u32 word = 0; word < StorageMask().size(); ++word) {
+        if (u32 mask = StorageMask()[word]) return word * 32 + u32(std::countr_zero(mask));
     }
     return 0;
 }
@@ -40,7 +40,7 @@ bool UlxProgramHwMetadata::AnyUAVSet() const {
 }
 
 u32 UlxProgramHwMetadata::UAVUsageMask(u32 word) const {
-    return word < record->storageMaskWords ? record->storageMask[word] : 0;
+    return word < StorageMask().size() ? StorageMask()[word] : 0;
 }
 
 u32 UlxProgramHwMetadata::NumDefCbConstBufferCacheEntries() const {

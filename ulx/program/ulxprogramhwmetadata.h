@@ -5,6 +5,12 @@
 #include "ulx/util/ulxtypes.h"
 #include "voskhwshader.h"
 
+// An array in the compiler's records. One that is missing has no elements, whatever its count says.
+template <class T>
+std::span<const T> UlxCompilerArray(const T* elements, u32 count) {
+    return {elements, elements ? count : 0};
+}
+
 // What the driver asks about one hardware shader of a linked program. The record is the shader compiler's;
 // the hardware layer derives classes that keep a copy of it.
 class UlxProgramHwMetadata {
@@ -48,7 +54,7 @@ public:
     const void* CompilerDefCbHandle() const { return record->compilerConstants; }
 
     std::span<const VOSK_CONSTANT_CACHE_ENTRY> ConstBufferCacheEntries() const {
-        return {record->constantCache, record->constantCacheCount};
+        return UlxCompilerArray(record->constantCache, record->constantCacheCount);
     }
     // Those that load the constants that the compiler defined.
     u32 NumDefCbConstBufferCacheEntries() const;
@@ -59,10 +65,14 @@ public:
         return record->mappedConstantBuffers == kVoskAllSlotsMapped;
     }
     std::span<const VOSK_METADATA_KESTRIX_BOOLEAN_CONSTANT_EXPRESSION> BooleanConstantExpressions() const {
-        return {record->booleanExpressions, record->booleanExpressionCount};
+        return UlxCompilerArray(record->booleanExpressions, record->booleanExpressionCount);
     }
 
 protected:
+    std::span<const u32> StorageMask() const {
+        return UlxCompilerArray(record->storageMask, record->storageMaskWords);
+    }
+
     const VOSK_METADATA_HWSHADER* record;
     u32 extraCodeSize;
 };

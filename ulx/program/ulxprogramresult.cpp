@@ -65,9 +65,10 @@ UlxStatus UlxProgramResult::Init(const UlxSettings& settings) {
 UlxStatus UlxProgramResult::AddToscHwShader(const TOSC_METADATA_HWSHADER* shader,
                                             const UlxSettings& settings) {
     if (!shader || !UlxIsHwShaderSound(*shader, settings)) return UlxStatus::Failed;
+    // Of several shaders of a stage, the last counts.
     const UlxCompiledHwShaderType type = TypeOf(*shader->hardware);
-    if (hwShaders[type]) return UlxStatus::Failed;
     hwShaders[type] = shader;
+    delete hwMetadata[type];
     hwMetadata[type] = new UlxProgramHwMetadata(shader->hardware, linked->extraCodeSize);
     if (!hwMetadata[type]) return UlxStatus::OutOfMemory;
     if (!hwMetadata[type]->ConstantBuffersAreFullyMapped()) constantBuffersFullyMapped = false;
@@ -94,7 +95,7 @@ void UlxProgramResult::ProcessTransformFeedback() {
             default:
                 continue;
         }
-        if (xfb->elementCount) return;
+        if (!XFbElements().empty()) return;
     }
     xfb = nullptr;
     xfbOutputFlags = 0;
@@ -193,11 +194,11 @@ u32 UlxProgramResult::GetMultiviewNumViews() const {
 }
 
 std::span<const VOSK_SO_ELEMENT> UlxProgramResult::XFbElements() const {
-    return xfb ? std::span(xfb->elements, xfb->elementCount) : std::span<const VOSK_SO_ELEMENT>();
+    return xfb ? UlxCompilerArray(xfb->elements, xfb->elementCount) : std::span<const VOSK_SO_ELEMENT>();
 }
 
 std::span<const VOSK_SO_BUFFER> UlxProgramResult::XFbBuffers() const {
-    return xfb ? std::span(xfb->buffers, xfb->bufferCount) : std::span<const VOSK_SO_BUFFER>();
+    return xfb ? UlxCompilerArray(xfb->buffers, xfb->bufferCount) : std::span<const VOSK_SO_BUFFER>();
 }
 
 u32 UlxProgramResult::XFbBufferStride(u32 buffer) const {
@@ -290,7 +291,7 @@ u32 UlxProgramResult::GsInstanceCount() const {
 
 bool UlxProgramResult::GsLayeredRendering() const {
     const VOSK_METADATA_HWSHADER* geometry = Hardware(UlxCompiledHwShaderType::Geometry);
-    return geometry && geometry->geometry.systemOutputCount &&
+    return geometry && geometry->geometry.systemOutputCount && geometry->geometry.systemOutputs &&
            geometry->geometry.systemOutputs->flags & kVoskGeometryWritesLayer;
 }
 

@@ -25,6 +25,12 @@ u64 UlxSymbolBuilder::CountElements(Lists lists) const {
     return count;
 }
 
+u64 UlxSymbolBuilder::CountSymbols(Lists lists) const {
+    u64 count = 0;
+    ForEach(lists, [&](UlxCompiledHwShaderType, const TOSC_GLSL_SYMBOL&) { return ++count != 0; });
+    return count;
+}
+
 UlxStatus UlxSymbolBuilder::PopulateSymbols() {
     bool built =
         PopulateProgramInputSymbols(result.FirstHwShader(), &symbols.inputs) &&

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ulx/program/ulxprogramhwmetadata.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/program/ulxsymbolcheck.h"
 #include "ulx/program/ulxsymboltypes.h"
@@ -65,7 +66,7 @@ private:
         if (!shader) return true;
         for (ToscSymbolList list : lists) {
             for (const TOSC_GLSL_SYMBOL& symbol :
-                 std::span(shader->symbols[list], shader->symbolCounts[list])) {
+                 UlxCompilerArray(shader->symbols[list], shader->symbolCounts[list])) {
                 if (!visit(symbol)) return false;
             }
         }
@@ -87,6 +88,7 @@ private:
     }
     // Of all shaders, with the elements of arrays.
     u64 CountElements(Lists lists) const;
+    u64 CountSymbols(Lists lists) const;
 
     // Makes room for entries and their names. The table is empty until they are filled.
     template <class T>
@@ -157,9 +159,6 @@ private:
         return elements;
     }
     static std::string_view WithoutIndices(std::string_view name) { return name.substr(0, name.find('[')); }
-    static Dimensions DimensionsOf(const TOSC_GLSL_SYMBOL& symbol) {
-        return {symbol.dimensions, symbol.dimensionCount};
-    }
 
     UlxProgramResult& result;
     UlxSymbolInfo& symbols;

@@ -5,7 +5,7 @@
 bool UlxSymbolBuilder::ProcessBufferBlockSymbols() {
     static constexpr ToscSymbolList kLists[] = {kToscListStorageBlocks};
     UlxSymbolTable<UlxBufferBlockSymbol>& table = symbols.storageBlocks;
-    return Reserve(CountElements(kLists), &table) &&
+    return Reserve(CountSymbols(kLists), &table) &&
            ForEach(kLists, [&](UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol) {
                std::string_view name = symbol.name;
                UlxBufferBlockSymbol* block = table.Find(name);
@@ -46,8 +46,9 @@ bool UlxSymbolBuilder::ProcessBufferVariableSymbols() {
                    bool aggregate = symbol.type == ToscType::Aggregate;
                    topLevel = {1, 0};
                    // The outermost of several dimensions, as the innermost is the variable's own.
-                   if (symbol.dimensionCount > (aggregate ? 0 : 1)) {
-                       u32 size = symbol.dimensions[0];
+                   Dimensions dimensions = UlxDimensionsOf(symbol);
+                   if (dimensions.size() > (aggregate ? 0 : 1)) {
+                       u32 size = dimensions[0];
                        topLevel = {size,
                                    size ? symbol.layout->size / size : symbol.layout->block->maskOrStride};
                    }
@@ -79,7 +80,7 @@ const char* UlxSymbolBuilder::BufferVariableName(const TOSC_GLSL_SYMBOL& symbol)
 void UlxSymbolBuilder::AddBufferVariable(UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol,
                                          const UlxArrayLayout& topLevel) {
     const TOSC_GLSL_LAYOUT& layout = *symbol.layout;
-    Dimensions dimensions = DimensionsOf(symbol);
+    Dimensions dimensions = UlxDimensionsOf(symbol);
     u32 innermost = dimensions.empty() ? 1 : dimensions.back();
     u32 stride = 0;
     if (!dimensions.empty()) {

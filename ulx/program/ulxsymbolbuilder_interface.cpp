@@ -7,7 +7,7 @@ template <class T>
 bool UlxSymbolBuilder::ReserveVariables(UlxCompiledHwShaderType type, Lists lists, UlxSymbolTable<T>* table) {
     u64 count = 0;
     ForEachOf(type, lists, [&](const TOSC_GLSL_SYMBOL& symbol) {
-        count += std::max(UlxInterfaceArraySize(symbol), 1u);
+        if (symbol.type != ToscType::Aggregate) count += std::max(UlxInterfaceArraySize(symbol), 1u);
         return true;
     });
     return Reserve(count, table);
@@ -37,7 +37,7 @@ static void DescribeAttribute(const TOSC_GLSL_SYMBOL& symbol, const VOSK_VERTEX_
     input->locationCount = shape.vectors;
     for (u32 i = 0; i < shape.vectors; ++i) {
         input->registers[i] = -1;
-        for (const VOSK_IO_SYMBOL& reg : std::span(vertex.inputs, vertex.inputCount)) {
+        for (const VOSK_IO_SYMBOL& reg : UlxCompilerArray(vertex.inputs, vertex.inputCount)) {
             if (input->location >= 0 && reg.location == u32(input->location) + i)
                 input->registers[i] = i32(reg.reg);
         }

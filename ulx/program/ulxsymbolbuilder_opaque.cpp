@@ -41,7 +41,7 @@ bool UlxSymbolBuilder::ProcessToscSamplerSymbol(UlxCompiledHwShaderType type,
                                                 const TOSC_GLSL_SYMBOL& symbol) {
     UlxSymbolTable<UlxSamplerSymbol>& table = symbols.samplers;
     std::span<UlxSamplerSymbol> elements =
-        Elements(symbol, symbol.name, DimensionsOf(symbol), &table[u32(symbol.location)], &table);
+        Elements(symbol, symbol.name, UlxDimensionsOf(symbol), &table[u32(symbol.location)], &table);
     for (u32 i = 0; i < elements.size(); ++i) {
         UlxSamplerSymbol& sampler = elements[i];
         sampler.binding = u32(symbol.binding) + i * symbol.bindingStep;
@@ -86,7 +86,7 @@ bool UlxSymbolBuilder::PopulateImageSymbols() {
     return Reserve(CountElements(kLists), &table) &&
            ForEach(kLists, [&](UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol) {
                std::span<UlxImageSymbol> elements =
-                   AppendElements(symbol, symbol.name, DimensionsOf(symbol), &table);
+                   AppendElements(symbol, symbol.name, UlxDimensionsOf(symbol), &table);
                for (u32 i = 0; i < elements.size(); ++i) {
                    UlxImageSymbol& image = elements[i];
                    image.binding = u32(symbol.binding) + i * symbol.bindingStep;
@@ -108,7 +108,7 @@ bool UlxSymbolBuilder::PopulateAtomicCounterSymbols() {
     bool built = Reserve(CountElements(kLists), &table) &&
                  ForEach(kLists, [&](UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol) {
                      std::span<UlxAtomicCounterSymbol> elements =
-                         AppendElements(symbol, symbol.name, DimensionsOf(symbol), &table);
+                         AppendElements(symbol, symbol.name, UlxDimensionsOf(symbol), &table);
                      for (UlxAtomicCounterSymbol& counter : elements) {
                          counter.binding = u32(symbol.binding);
                          counter.offset = symbol.value;

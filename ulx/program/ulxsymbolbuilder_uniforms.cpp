@@ -10,7 +10,8 @@ UlxUniformBlockSymbolTable* UlxSymbolBuilder::BlockOf(const TOSC_GLSL_SYMBOL& sy
 
 // Outside blocks every element has a location. In a block, GL shows an array by its first element.
 static u32 ElementsPerEntry(const TOSC_GLSL_SYMBOL& uniform, bool inDefaultBlock) {
-    return inDefaultBlock || uniform.dimensionCount == 0 ? 1 : uniform.dimensions[uniform.dimensionCount - 1];
+    std::span<const u32> dimensions = UlxDimensionsOf(uniform);
+    return inDefaultBlock || dimensions.empty() ? 1 : dimensions.back();
 }
 
 static bool IsInBlockArray(const TOSC_GLSL_SYMBOL& uniform) {
@@ -18,13 +19,10 @@ static bool IsInBlockArray(const TOSC_GLSL_SYMBOL& uniform) {
 }
 
 bool UlxSymbolBuilder::ProcessUniformBlockSymbols() {
-    auto isBlock = [](const TOSC_GLSL_SYMBOL& symbol) {
-        return symbol.arraySize == 0 && (symbol.flags & kToscSymbolActive);
-    };
     static constexpr ToscSymbolList kLists[] = {kToscListUniformBlocks};
     u64 count = 0;
     ForEach(kLists, [&](UlxCompiledHwShaderType, const TOSC_GLSL_SYMBOL& symbol) {
-        count += isBlock(symbol);
+        count += UlxIsActiveBlock(symbol);
         return true;
     });
     UlxSymbolTable<UlxUniformBlockSymbolTable>& blocks = symbols.uniformBlocks;
@@ -33,7 +31,7 @@ bool UlxSymbolBuilder::ProcessUniformBlockSymbols() {
     symbols.namedConstants.storage.slots.Fill(-1);
 
     ForEach(kLists, [&](UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol) {
-        if (!isBlock(symbol)) return true;
+        if (!UlxIsActiveBlock(symbol)) return true;
         std::string_view name = symbol.name;
         UlxBlockStorage* storage;
         if (name == kToscDefaultBlockName) {
@@ -72,7 +70,7 @@ bool UlxSymbolBuilder::ProcessUniformBlockSymbols() {
 bool UlxSymbolBuilder::PopulateNamedUniformSymbols() {
     static constexpr ToscSymbolList kLists[] = {kToscListNamedConstants};
     UlxNamedConstantTable& table = symbols.namedConstants;
-    return Reserve(CountElements(kLists), &table) &&
+    return Reserve(CountSymbols(kLists), &table) &&
            ForEach(kLists, [&](UlxCompiledHwShaderType type, const TOSC_GLSL_SYMBOL& symbol) {
                const TOSC_GLSL_LAYOUT& layout = *symbol.layout;
                if (layout.offset < 0) return true;
@@ -145,7 +143,7 @@ bool UlxSymbolBuilder::AddUniform(UlxCompiledHwShaderType type, const TOSC_GLSL_
         // GL knows the members of all blocks of an array by one name.
         name = memory.Text({WithoutIndices(blockName), name + blockName.size()});
     }
-    Dimensions dimensions = DimensionsOf(symbol);
+    Dimensions dimensions = UlxDimensionsOf(symbol);
     const u32 perEntry = ElementsPerEntry(symbol, inDefaultBlock);
     std::span<UlxUniformSymbol> entries =
         inDefaultBlock ? Elements(symbol, name, dimensions, &(*block)[u32(symbol.location)], block)

@@ -6,6 +6,7 @@
 
 #include "ulx/context/ulxapistate.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/program/ulxprogramhwmetadata.h"
 #include "ulx/program/ulxsymbols.h"
 #include "ulx/program/ulxsymboltypes.h"
 #include "voskhwshader.h"
@@ -31,15 +32,12 @@ bool IsNamedSize(u32 size) {
 }
 
 bool HasSoundArray(const TOSC_GLSL_SYMBOL& symbol) {
-    if (symbol.dimensionCount && !symbol.dimensions) return false;
-    std::span dimensions(symbol.dimensions, symbol.dimensionCount);
     return UlxElementCount(symbol) <= kUlxMaxSymbolEntries &&
-           std::all_of(dimensions.begin(), dimensions.end(), IsNamedSize);
+           std::ranges::all_of(UlxDimensionsOf(symbol), IsNamedSize);
 }
 
 bool IsInterfaceSound(const TOSC_GLSL_SYMBOL& symbol) {
     if ((symbol.flags & kToscSymbolUseAltName) && !symbol.altName) return false;
-    if (symbol.dimensionCount && !symbol.dimensions) return false;
     return UlxInterfaceArraySize(symbol) <= kMaxArraySize;
 }
 
@@ -52,11 +50,12 @@ bool IsAttributeSound(const TOSC_GLSL_SYMBOL& symbol, const UlxSettings& setting
 
 bool IsBlockSound(const TOSC_GLSL_SYMBOL& symbol) {
     if (!symbol.layout) return false;
-    std::string_view name = symbol.name;
-    u32 maxSize =
-        name == kToscDefaultBlockName || name == kToscNamedConstantBlockName ? kMaxOwnBlockSize : ~0u >> 1;
-    return symbol.layout->size <= maxSize && IsSlot(i32(symbol.value), 1, kVoskConstantSlotCount) &&
-           InRange(symbol.binding, 1, kUlxUniformBufferBindings);
+    const std::string_view name = symbol.name;
+    const bool own = name == kToscDefaultBlockName || name == kToscNamedConstantBlockName;
+    const u32 size = symbol.layout->size;
+    return size <= (own ? kMaxOwnBlockSize : ~0u >> 1) &&
+           (size == 0 || IsSlot(i32(symbol.value), 1, kVoskConstantSlotCount)) &&
+           (own || InRange(symbol.binding, 1, kUlxUniformBufferBindings));
 }
 
 bool IsInBlock(const TOSC_GLSL_SYMBOL& symbol) {
@@ -69,20 +68,24 @@ bool IsSamplerSound(const TOSC_GLSL_SYMBOL& symbol) {
         // An array takes a slot for each attachment that it names.
         i64 slots = symbol.flags & kToscSymbolArray ? std::popcount(symbol.maskOrStride) : 1;
         return InRange(symbol.fetchSlot, slots, kUlxTextureSlots) &&
-               InRange(symbol.location, 1, kUlxDrawBuffers);
+               (!(symbol.flags & kToscSymbolFetchLocation) || InRange(symbol.location, 1, kUlxDrawBuffers));
     }
     i64 count = i64(UlxElementCount(symbol));
-    return symbol.location >= 0 && IsSlot(symbol.textureSlot, count, kUlxTextureSlots) &&
-           IsSlot(symbol.samplerSlot, count, kUlxSamplerSlots) &&
-           InRange(symbol.binding, (count - 1) * symbol.bindingStep + 1, kUlxTextureUnits) &&
-           (symbol.type != ToscType::SamplerExternal || InRange(symbol.value, 1, kUlxYuvMatrices));
+    if (symbol.location < 0 ||
+        !InRange(symbol.binding, (count - 1) * symbol.bindingStep + 1, kUlxTextureUnits)) {
+        return false;
+    }
+    // Without a texture slot the stage doesn't use it.
+    return symbol.textureSlot < 0 ||
+           (InRange(symbol.textureSlot, count, kUlxTextureSlots) &&
+            IsSlot(symbol.samplerSlot, count, kUlxSamplerSlots) &&
+            (symbol.type != ToscType::SamplerExternal || InRange(symbol.value, 1, kUlxYuvMatrices)));
 }
 
 bool IsImageSound(const TOSC_GLSL_SYMBOL& symbol) {
     if (!HasSoundArray(symbol)) return false;
     i64 count = i64(UlxElementCount(symbol));
-    return symbol.location >= 0 &&
-           InRange(symbol.binding, (count - 1) * symbol.bindingStep + 1, kUlxImageUnits) &&
+    return InRange(symbol.binding, (count - 1) * symbol.bindingStep + 1, kUlxImageUnits) &&
            IsSlot(symbol.storageSlot, count, kUlxStorageSlots) &&
            IsSlot(symbol.fetchSlot, count, kUlxTextureSlots);
 }
@@ -96,7 +99,9 @@ bool IsUniformSound(const TOSC_GLSL_SYMBOL& symbol) {
 }
 
 bool IsNamedConstantSound(const TOSC_GLSL_SYMBOL& symbol) {
-    return symbol.layout && symbol.namedConstant && u32(*symbol.namedConstant) < kToscNamedConstantCount;
+    if (!symbol.layout) return false;
+    return symbol.layout->offset < 0 ||
+           (symbol.namedConstant && u32(*symbol.namedConstant) < kToscNamedConstantCount);
 }
 
 bool IsAtomicCounterSound(const TOSC_GLSL_SYMBOL& symbol) {
@@ -106,13 +111,14 @@ bool IsAtomicCounterSound(const TOSC_GLSL_SYMBOL& symbol) {
 
 bool IsStorageBlockSound(const TOSC_GLSL_SYMBOL& symbol) {
     return symbol.layout && IsSlot(symbol.storageSlot, 1, kUlxStorageSlots) &&
-           IsSlot(symbol.lengthIndex, 1, kToscMaxRuntimeArrays) &&
+           (!(symbol.flags & kToscSymbolRuntimeSized) ||
+            IsSlot(symbol.lengthIndex, 1, kToscMaxRuntimeArrays)) &&
            InRange(symbol.binding, 1, kUlxStorageBufferBindings);
 }
 
 bool IsBufferVariableSound(const TOSC_GLSL_SYMBOL& symbol) {
-    if (!IsInBlock(symbol) || (symbol.dimensionCount && !symbol.dimensions)) return false;
-    std::span dimensions(symbol.dimensions, symbol.dimensionCount);
+    if (!IsInBlock(symbol)) return false;
+    std::span dimensions = UlxDimensionsOf(symbol);
     std::span named = UlxNamedDimensions(symbol);
     return std::count(dimensions.begin(), dimensions.end(), 0u) <=
                (dimensions.empty() || dimensions[0] ? 0 : 1) &&
@@ -123,7 +129,7 @@ bool IsSymbolSound(ToscSymbolList list, const TOSC_GLSL_SYMBOL& symbol) {
     if (!symbol.name) return false;
     switch (list) {
         case kToscListUniformBlocks:
-            return IsBlockSound(symbol);
+            return !UlxIsActiveBlock(symbol) || IsBlockSound(symbol);
         case kToscListDefaultUniforms:
         case kToscListBlockUniforms:
             return symbol.type == ToscType::Aggregate || IsUniformSound(symbol);
@@ -150,68 +156,55 @@ bool IsArrayThere(u32 count, const T* entries) {
 }
 
 bool IsXfbSound(const VOSK_METADATA_KESTRIX_SO_DATA& xfb) {
-    if (!IsArrayThere(xfb.elementCount, xfb.elements) || !IsArrayThere(xfb.bufferCount, xfb.buffers)) {
-        return false;
-    }
-    std::span elements(xfb.elements, xfb.elementCount);
-    std::span buffers(xfb.buffers, xfb.bufferCount);
     auto known = [](const auto& entry) { return entry.buffer < kXfbBuffers; };
-    return std::all_of(elements.begin(), elements.end(), known) &&
-           std::all_of(buffers.begin(), buffers.end(), known);
+    return std::ranges::all_of(UlxCompilerArray(xfb.elements, xfb.elementCount), known) &&
+           std::ranges::all_of(UlxCompilerArray(xfb.buffers, xfb.bufferCount), known);
 }
 
 // Outputs for the next stage, each of which is an entry of the hardware's linkage.
-bool AreOutputsSound(u32 count, const VOSK_IO_SYMBOL* outputs, const VOSK_CLIP_DATA& clip) {
+bool AreOutputsSound(u32 count, const VOSK_IO_SYMBOL* outputs) {
     constexpr u32 kLinkageEntries = 32;
-    constexpr u32 kClipSlots = 2;
-    return IsArrayThere(count, outputs) && count <= kLinkageEntries && clip.slotCount <= kClipSlots;
+    return UlxCompilerArray(outputs, count).size() <= kLinkageEntries;
 }
 
 bool IsFragmentSound(const VOSK_FRAGMENT_DATA& fragment) {
-    std::span outputs(fragment.colorOutputs, fragment.colorOutputCount);
-    return IsArrayThere(fragment.inputCount, fragment.inputs) &&
-           IsArrayThere(fragment.barycentricMask, fragment.barycentricRegs) &&
-           IsArrayThere(fragment.colorOutputCount, fragment.colorOutputs) &&
-           IsArrayThere(fragment.colorOutputCount, fragment.colorFormats) &&
-           std::all_of(outputs.begin(), outputs.end(),
-                       [](const VOSK_IO_SYMBOL& output) { return output.location < kVoskMaxColorOutputs; }) &&
+    std::span outputs = UlxCompilerArray(fragment.colorOutputs, fragment.colorOutputCount);
+    return (outputs.empty() || fragment.colorFormats) &&
+           std::ranges::all_of(
+               outputs,
+               [](const VOSK_IO_SYMBOL& output) { return output.location < kVoskMaxColorOutputs; }) &&
            IsArrayThere(fragment.setupEntryCount, fragment.setupEntries) &&
            fragment.setupEntryCount <= kVoskMaxSetupEntries;
 }
 
+// Every number that isn't another stage's stands for it.
+bool IsVertexShader(const VOSK_METADATA_HWSHADER& hardware) {
+    return hardware.stage == ToscStage::Vertex || hardware.stage >= ToscStage::None;
+}
+
 bool IsHardwareSound(const VOSK_METADATA_HWSHADER& hardware) {
     if (!IsArrayThere(hardware.codeSize, hardware.code) ||
-        !IsArrayThere(hardware.immediateConstantSize, hardware.immediateConstants) ||
-        !IsArrayThere(hardware.compilerConstantSize, hardware.compilerConstants) ||
-        !IsArrayThere(hardware.textureMaskWords, hardware.textureMask) ||
-        !IsArrayThere(hardware.texelFetchMaskWords, hardware.texelFetchMask) ||
-        !IsArrayThere(hardware.storageMaskWords, hardware.storageMask) ||
-        !IsArrayThere(hardware.constantCacheCount, hardware.constantCache) ||
-        !IsArrayThere(hardware.booleanExpressionCount, hardware.booleanExpressions)) {
+        !IsArrayThere(hardware.compilerConstantSize, hardware.compilerConstants)) {
         return false;
     }
     switch (hardware.stage) {
-        case ToscStage::Vertex: {
-            const VOSK_VERTEX_DATA& vertex = hardware.vertex;
-            return IsArrayThere(vertex.inputCount, vertex.inputs) &&
-                   AreOutputsSound(vertex.outputCount, vertex.outputs, vertex.clip) && IsXfbSound(vertex.xfb);
-        }
+        case ToscStage::TessControl:
+        case ToscStage::Compute:
+            return true;
         case ToscStage::TessEvaluation: {
             const VOSK_TESS_EVALUATION_DATA& evaluation = hardware.tessEvaluation;
-            return AreOutputsSound(evaluation.outputCount, evaluation.outputs, evaluation.clip) &&
-                   IsXfbSound(evaluation.xfb);
+            return AreOutputsSound(evaluation.outputCount, evaluation.outputs) && IsXfbSound(evaluation.xfb);
         }
         case ToscStage::Geometry: {
-            const VOSK_GEOMETRY_DATA& geometry = hardware.geometry;
-            return IsArrayThere(geometry.systemOutputCount, geometry.systemOutputs) && geometry.position &&
-                   geometry.streams &&
-                   AreOutputsSound(geometry.streams->outputCount, geometry.streams->outputs, geometry.clip) &&
-                   IsXfbSound(geometry.xfb);
+            const VOSK_GEOMETRY_STREAM* stream = hardware.geometry.streams;
+            return (!stream || AreOutputsSound(stream->outputCount, stream->outputs)) &&
+                   IsXfbSound(hardware.geometry.xfb);
         }
         case ToscStage::Fragment:
             return IsFragmentSound(hardware.fragment);
         default:
-            return hardware.stage < ToscStage::None;
+            return AreOutputsSound(hardware.vertex.outputCount, hardware.vertex.outputs) &&
+                   IsXfbSound(hardware.vertex.xfb);
     }
 }
 
@@ -223,15 +216,23 @@ u64 UlxProduct(std::span<const u32> dimensions) {
     return product;
 }
 
+std::span<const u32> UlxDimensionsOf(const TOSC_GLSL_SYMBOL& symbol) {
+    return UlxCompilerArray(symbol.dimensions, symbol.dimensionCount);
+}
+
 u64 UlxElementCount(const TOSC_GLSL_SYMBOL& symbol) {
-    return UlxProduct({symbol.dimensions, symbol.dimensionCount});
+    return UlxProduct(UlxDimensionsOf(symbol));
 }
 
 std::span<const u32> UlxNamedDimensions(const TOSC_GLSL_SYMBOL& symbol) {
-    std::span<const u32> dimensions(symbol.dimensions, symbol.dimensionCount);
+    std::span<const u32> dimensions = UlxDimensionsOf(symbol);
     if (!dimensions.empty()) dimensions = dimensions.first(dimensions.size() - 1);
     if (!dimensions.empty() && (symbol.flags & kToscSymbolTopLevel)) dimensions = dimensions.subspan(1);
     return dimensions;
+}
+
+bool UlxIsActiveBlock(const TOSC_GLSL_SYMBOL& symbol) {
+    return symbol.arraySize == 0 && (symbol.flags & kToscSymbolActive);
 }
 
 bool UlxIsNestedSamplers(const TOSC_GLSL_SYMBOL& symbol) {
@@ -240,7 +241,8 @@ bool UlxIsNestedSamplers(const TOSC_GLSL_SYMBOL& symbol) {
 
 u32 UlxInterfaceArraySize(const TOSC_GLSL_SYMBOL& symbol) {
     if ((symbol.flags & kToscSymbolPerVertexArray) && !(symbol.flags & kToscSymbolKeepsOuterArray)) {
-        return symbol.dimensionCount < 2 ? 0 : symbol.dimensions[symbol.dimensionCount - 1];
+        std::span<const u32> dimensions = UlxDimensionsOf(symbol);
+        return dimensions.size() < 2 ? 0 : dimensions.back();
     }
     return symbol.flags & kToscSymbolArray ? symbol.arraySize : 0;
 }
@@ -249,11 +251,12 @@ bool UlxIsHwShaderSound(const TOSC_METADATA_HWSHADER& shader, const UlxSettings&
     if (!shader.hardware || !IsHardwareSound(*shader.hardware) || shader.stage.viewCount > kMaxViews)
         return false;
     for (u32 list = 0; list < kToscListCount; ++list) {
-        if (!IsArrayThere(shader.symbolCounts[list], shader.symbols[list])) return false;
-        for (const TOSC_GLSL_SYMBOL& symbol : std::span(shader.symbols[list], shader.symbolCounts[list])) {
-            bool attribute = list == kToscListInputs && shader.hardware->stage == ToscStage::Vertex;
+        if (kToscListFirstUnread <= list && list <= kToscListLastUnread) continue;
+        const bool attributes = list == kToscListInputs && IsVertexShader(*shader.hardware);
+        for (const TOSC_GLSL_SYMBOL& symbol :
+             UlxCompilerArray(shader.symbols[list], shader.symbolCounts[list])) {
             if (!IsSymbolSound(ToscSymbolList(list), symbol)) return false;
-            if (attribute && !IsAttributeSound(symbol, settings)) return false;
+            if (attributes && !IsAttributeSound(symbol, settings)) return false;
         }
     }
     return true;

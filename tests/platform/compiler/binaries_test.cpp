@@ -30,6 +30,7 @@ size_t Walk(const TOSC_LINKPROGRAM_RESULT& result) {
     for (uint32_t i = 0; i < result.hwShaderCount; ++i) {
         const TOSC_METADATA_HWSHADER& shader = *result.hwShaders[i];
         for (uint32_t list = 0; list < kToscListCount; ++list) {
+            if (kToscListFirstUnread <= list && list <= kToscListLastUnread) continue;
             for (uint32_t j = 0; j < shader.symbolCounts[list]; ++j) {
                 const TOSC_GLSL_SYMBOL& symbol = shader.symbols[list][j];
                 sum += std::strlen(symbol.name);

@@ -57,16 +57,11 @@ TEST_F(DamagedTest, NothingOutOfBoundsIsTaken) {
     const std::pair<const char*, std::function<void()>> cases[] = {
         {"no shader", [&] { result.hwShaderCount = 0; }},
         {"more shaders than a result holds", [&] { result.hwShaderCount = kToscMaxHwShaders + 1; }},
-        {"two shaders of a stage", [&] { Record(kFragment).stage = kVertex; }},
-        {"an unknown stage", [&] { Record(kFragment).stage = ToscStage::None; }},
         {"a shader without a record", [&] { Shader(kVertex).hardware = nullptr; }},
         {"seven views", [&] { Shader(kVertex).stage.viewCount = 7; }},
-        {"a missing list", [&] { Shader(kVertex).symbols[kToscListInputs] = nullptr; }},
-        {"a missing mask",
-         [&] { Record(kFragment).textureMaskWords = 1, Record(kFragment).textureMask = nullptr; }},
         {"a ninth render target", [&] { ColorOutput().location = kVoskMaxColorOutputs; }},
         {"more outputs than can be linked", [&] { Record(kVertex).vertex.outputCount = 33; }},
-        {"missing outputs to capture", [&] { Record(kVertex).vertex.xfb = {.elementCount = 1}; }},
+        {"missing code", [&] { Record(kVertex).code = nullptr; }},
         {"a missing name", [&] { Symbol(kVertex, kToscListInputs).name = nullptr; }},
         {"an attribute's last column", [&] { Symbol(kVertex, kToscListInputs).location = 29; }},
 
@@ -131,6 +126,41 @@ TEST_F(DamagedTest, NothingOutOfBoundsIsTaken) {
         EXPECT_EQ(status, UlxStatus::Failed) << what;
     }
     EXPECT_TRUE(LinkResult(kProgram));
+}
+
+// The records are another library's, which may describe a program in its own way.
+TEST_F(DamagedTest, WhatDoesNoHarmIsTaken) {
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"a second record of a stage", [&] { result.hwShaders[result.hwShaderCount++] = &Shader(kVertex); }},
+        {"a vertex shader with another number", [&] { Record(kVertex).stage = ToscStage(9); }},
+        {"a list that is missing", [&] { Shader(kVertex).symbols[kToscListInputs] = nullptr; }},
+        {"masks that are missing",
+         [&] {
+             Record(kFragment).textureMask = nullptr;
+             Record(kFragment).storageMask = nullptr;
+         }},
+        {"registers that are missing",
+         [&] {
+             Record(kVertex).vertex.inputs = Record(kVertex).vertex.outputs = nullptr;
+             Record(kFragment).fragment.inputs = nullptr;
+             Record(kFragment).fragment.barycentricRegs = nullptr;
+         }},
+        {"captured outputs that are missing", [&] { Record(kVertex).vertex.xfb = {.elementCount = 1}; }},
+        {"an image without a location", [&] { Symbol(kFragment, kToscListImages).location = -1; }},
+        {"a sampler that the stage doesn't use",
+         [&] {
+             Symbol(kFragment, kToscListSamplers).textureSlot = -1;
+             Symbol(kFragment, kToscListSamplers).samplerSlot = 99;
+         }},
+    };
+    for (const auto& [what, change] : cases) {
+        ASSERT_EQ(kToscOk, Link(kProgram)) << log;
+        change();
+        const std::unique_ptr<UlxProgramResult> taken = TakeResult();
+        ASSERT_TRUE(taken) << what;
+        EXPECT_EQ(taken->FirstHwShader(), UlxCompiledHwShaderType::Vertex) << what;
+        EXPECT_GE(taken->FindUniformLocation("tint[1]"), 0) << what;
+    }
 }
 
 TEST_F(DamagedTest, ALinkResultWithoutMemoryIsNone) {
