@@ -310,7 +310,7 @@ void SplitOffset(int* offset, int* base) {
     *offset = SignExtend(*offset >> 1, 6);
 }
 
-// Blue is the mean that red and green were stored as differences from.
+// Red and green were stored at twice their distance from blue.
 Color Contract(const Color& color) {
     return {(color[0] + color[2]) >> 1, (color[1] + color[2]) >> 1, color[2], color[3]};
 }

@@ -99,15 +99,17 @@ TEST_F(BlocksTest, BlocksAreFoundInEveryLevelAndLayer) {
     };
     struct Target {
         GLenum target;
-        int width, height, depth, layer;
-        const char *sampler, *lookup;
+        int width, height, depth;
+        const char *layer, *sampler, *lookup;
     };
     const Target targets[] = {
-        {GL_TEXTURE_2D, 130, 75, 1, 0, "sampler2D", "texelFetch(t, ivec2(at), level)"},
-        {GL_TEXTURE_2D_ARRAY, 40, 130, 3, 2, "sampler2DArray", "texelFetch(t, ivec3(at, 2), level)"},
-        {GL_TEXTURE_CUBE_MAP, 64, 64, 6, 0, "samplerCube",
+        {GL_TEXTURE_2D, 130, 75, 1, "0", "sampler2D", "texelFetch(t, ivec2(at), level)"},
+        {GL_TEXTURE_2D_ARRAY, 40, 130, 3, "2", "sampler2DArray", "texelFetch(t, ivec3(at, 2), level)"},
+        {GL_TEXTURE_3D, 70, 50, 5, "(textureSize(t, level).z - 1)", "sampler3D",
+         "texelFetch(t, ivec3(at, LAYER), level)"},
+        {GL_TEXTURE_CUBE_MAP, 64, 64, 6, "0", "samplerCube",
          "textureLod(t, vec3(1, 1. - (2. * at.yx + 1.) / size), float(level))"},
-        {GL_TEXTURE_CUBE_MAP_ARRAY, 32, 32, 12, 6, "samplerCubeArray",
+        {GL_TEXTURE_CUBE_MAP_ARRAY, 32, 32, 12, "6", "samplerCubeArray",
          "textureLod(t, vec4(1, 1. - (2. * at.yx + 1.) / size, 1), float(level))"},
     };
     const std::string search = R"(
@@ -128,13 +130,18 @@ TEST_F(BlocksTest, BlocksAreFoundInEveryLevelAndLayer) {
                             {GL_COMPRESSED_RGBA_ASTC_12x10, 12, 10}}) {
         for (const Target& t : targets) {
             SCOPED_TRACE(testing::Message() << std::hex << f.format << " " << t.sampler);
+            const bool volume = t.target == GL_TEXTURE_3D;
+            if (volume && f.format == GL_COMPRESSED_R11_EAC) continue;  // not in GL
             const bool flat = t.target == GL_TEXTURE_2D || t.target == GL_TEXTURE_CUBE_MAP;
             const int levels = std::bit_width(unsigned(std::max(t.width, t.height)));
             NewEmptyTexture(t.target, GL_NEAREST_MIPMAP_NEAREST);
-            flat ? glTexStorage2D(t.target, levels, f.format, t.width, t.height)
-                 : glTexStorage3D(t.target, levels, f.format, t.width, t.height, t.depth);
+            if (!volume) {
+                flat ? glTexStorage2D(t.target, levels, f.format, t.width, t.height)
+                     : glTexStorage3D(t.target, levels, f.format, t.width, t.height, t.depth);
+            }
             for (int i = 0; i < levels * t.depth; ++i) {
                 const int level = i / t.depth, layer = i % t.depth;
+                if (volume && layer >= std::max(t.depth >> level, 1)) continue;
                 const int width = std::max(t.width >> level, 1), height = std::max(t.height >> level, 1);
                 Bytes blocks;
                 for (int y = 0; y * f.height < height; ++y) {
@@ -144,6 +151,11 @@ TEST_F(BlocksTest, BlocksAreFoundInEveryLevelAndLayer) {
                     }
                 }
                 const auto size = GLsizei(blocks.size());
+                if (volume && layer == 0) {  // can't have immutable storage
+                    const int depth = std::max(t.depth >> level, 1);
+                    glCompressedTexImage3D(t.target, level, f.format, width, height, depth, 0, size * depth,
+                                           nullptr);
+                }
                 const GLenum image =
                     t.target == GL_TEXTURE_2D ? t.target : GL_TEXTURE_CUBE_MAP_POSITIVE_X + i % 6;
                 flat ? glCompressedTexSubImage2D(image, level, 0, 0, width, height, f.format, size,
@@ -153,7 +165,7 @@ TEST_F(BlocksTest, BlocksAreFoundInEveryLevelAndLayer) {
             }
             UseFragmentShader(Judge("#define SAMPLER " + std::string(t.sampler) + "\n#define LOOKUP " +
                                         t.lookup + "\n#define LEVELS " + std::to_string(levels) +
-                                        "\n#define LAYER " + std::to_string(t.layer) + "\n#define SIZE vec2" +
+                                        "\n#define LAYER " + t.layer + "\n#define SIZE vec2" +
                                         pair(t.width, t.height) + "#define BLOCK ivec2" +
                                         pair(f.width, f.height) + search,
                                     "found()"));
