@@ -89,7 +89,7 @@ void JormContextSnapshot::WriteDeletedObjects() const {
     }
     for (const UlxImageUnit& unit : api.imageUnits) write(unit.texture);
     write(api.renderbuffer);
-    for (const UlxBufferBinding& binding : api.buffers) write(binding.buffer);
+    for (UlxBufferObject* buffer : api.buffers) write(buffer);
     for (const auto& binding : api.uniformBuffers.points) write(binding.buffer);
     for (const auto& binding : api.atomicCounterBuffers.points) write(binding.buffer);
     for (const auto& binding : api.storageBuffers.points) write(binding.buffer);

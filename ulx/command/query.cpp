@@ -90,8 +90,10 @@ void UlxContext::GlEndQuery(GLenum target) {
     const UlxQueryType type = UlxQueryTypeOf(target);
     if (type == UlxQueryType::Count || type == UlxQueryType::Timestamp || !activeQueries->Current(type))
         return;
-    activeQueries->Current(type)->stages = draws.effects.puntFlags;
-    SetError(activeQueries->Current(type)->IssueEnd());
+    UlxQueryObject* query = activeQueries->Current(type);
+    query->hadGeometryShader = draws.effects.puntFlags.Has(UlxPunt::kGeometryShader);
+    query->hadTessellation = draws.effects.puntFlags.Has(UlxPunt::kTessellation);
+    SetError(query->IssueEnd());
     activeQueries->SetCurrent(type, nullptr);
     NoteCurrentQueryChanged(this, type);
 }

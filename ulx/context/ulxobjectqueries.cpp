@@ -9,7 +9,6 @@
 #include "ulx/object/ulxquery.h"
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/stream/ulxcmdmgr.h"
-#include "ulx/tiling/ulxpuntheuristics.h"
 #include "ulx/transfer/ulxteximage.h"
 #include "ulx/util/ulxrounding.h"
 
@@ -64,9 +63,9 @@ u64 QueryResult(UlxContext* context, UlxQueryObject& query) {
         case UlxQueryType::TransformFeedbackPrimitives:
             return std::min<u64>(words[0], std::numeric_limits<u32>::max());
         case UlxQueryType::PrimitivesGenerated:
-            return words[query.stages & UlxPunt::kGeometryShader ? kGeometryPrimitives
-                         : query.stages & UlxPunt::kTessellation ? kTessellationPrimitives
-                                                                 : kVertexPrimitives];
+            return words[query.hadGeometryShader ? kGeometryPrimitives
+                         : query.hadTessellation ? kTessellationPrimitives
+                                                 : kVertexPrimitives];
         case UlxQueryType::TimeElapsed:
             return words[1] - words[0];
         case UlxQueryType::Timestamp:

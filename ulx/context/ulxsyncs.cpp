@@ -7,6 +7,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/object/ulxsync.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
 
 u32 UlxSyncs::TimeoutToMilliseconds(u64 nanoseconds) {
     if (nanoseconds == GL_TIMEOUT_IGNORED) return kPvnWaitForever;

@@ -71,8 +71,9 @@ public:
     u32 counter = 0;
     State state = State::Idle;
     UlxTimestamp issued;  // of the last end
-    // The stages of the last draw before the application's end, as UlxPunt flags.
-    u32 stages = 0;
+    // Which stages the last draw before the application's end had.
+    bool hadGeometryShader = false;
+    bool hadTessellation = false;
     u64 result[12] = {};
 
 protected:
