@@ -134,7 +134,8 @@ public:
     UlxStatus CreateMonitorsInternal(std::span<u32> names);
     // Passes over names without a monitor.
     void DeleteMonitorsInternal(std::span<const u32> names);
-    // Drops its earlier result. InvalidOperation while another one is active.
+    // Drops its earlier result. InvalidOperation while another one is active. When the buffers run out, a
+    // long monitor loses its oldest samples.
     UlxStatus StartMonitorInternal(u32 name);
     // The active monitor stops at the end of the next flush.
     void RequestMonitorStop() { stopRequested = true; }
@@ -260,6 +261,7 @@ private:
     bool hasMonitors = false;
     UlxList<Monitor*> monitors;
     Monitor* activeMonitor = nullptr;
+    bool stopAwaited = false;  // a monitor was started, and the profiler hasn't heard of its end
     bool stopRequested = false;
     void (*onMonitorStopped)() = nullptr;
     bool hasUserMarker = false;

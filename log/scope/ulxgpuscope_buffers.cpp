@@ -204,7 +204,8 @@ void UlxGpuScope::Recycle(Buffer* buffer) {
         UlxGpuScopeMessage(context, "GPU SCOPE: Error: Invalid Packet Type: %d", buffer->invalidRecordType);
     }
     if (buffer->awaitsProfile) (void)context->cmdMgr->Profiling()->RetrieveData(buffer->timestamp, nullptr);
-    if (buffer->monitor) ResetScopeMonitor(buffer->monitor);
+    // Of a result that is complete the rest would mislead.
+    if (buffer->monitor && buffer->monitor != activeMonitor) ResetScopeMonitor(buffer->monitor);
     pool->AddToBusyList(buffer->memory);
     delete buffer;
 }

@@ -93,18 +93,20 @@ UlxStatus UlxGpuScope::StartMonitorInternal(u32 name) {
     // What a deleted monitor has sampled since the last flush is no part of this one.
     SubmitSamples();
     activeMonitor = monitor;
+    stopAwaited = true;
+    stopRequested = false;  // a request that came when nothing ran
     AcquireScopeBuffer();
     return UlxStatus::Ok;
 }
 
 void UlxGpuScope::PostFlush() {
     // A draw that the flush has interrupted is still the monitor's, and no place for the callback.
-    if (activeMonitor && stopRequested && !current && !context->cmdMgr->IsRecordOpen()) StopMonitorInternal();
+    if (stopAwaited && stopRequested && !current && !context->cmdMgr->IsRecordOpen()) StopMonitorInternal();
 }
 
 void UlxGpuScope::StopMonitorInternal() {
     activeMonitor = nullptr;
-    hasUserMarker = stopRequested = false;
+    hasUserMarker = stopAwaited = stopRequested = false;
     if (onMonitorStopped) onMonitorStopped();
 }
 
