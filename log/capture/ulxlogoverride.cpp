@@ -3,7 +3,7 @@
 #include "log/capture/jormtracetransaction.h"
 #include "log/capture/ulxlogprofilertrace.h"
 #include "log/capture/ulxlogwrappers.h"
-#include "ulx/egl/eglapi.h"
+#include "log/trace/eglapitrace.h"
 #include "ulx/entry/ulxglapiparamvalidate.h"
 
 namespace {
@@ -27,8 +27,9 @@ void Install(UlxEntryTable* table, bool (*isWrapped)(UlxLogCall)) {
 
 void Install(EGLULXIF_FUNCS* table, bool (*isWrapped)(UlxLogCall)) {
     table->version = kEglUlxIfVersion;
+    UlxInstallEglCommands(table);
 #define EGL_COMMAND(result, name, command, parameters, arguments) \
-    table->command = isWrapped(UlxLogCall::Egl##name) ? EglApiWrapper::name : EglApi::name;
+    if (isWrapped(UlxLogCall::Egl##name)) table->command = EglApiWrapper::name;
 #include "include/eglulxif.def"
 }
 }  // namespace

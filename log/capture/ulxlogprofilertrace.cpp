@@ -4,7 +4,7 @@
 
 #include "log/capture/jormtracetransaction.h"
 #include "log/capture/ulxlogmanager.h"
-#include "ulx/egl/eglapi.h"
+#include "log/trace/eglapitrace.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/entry/ulxglapiparamvalidate.h"
 #include "ulx/util/ulxosutils.h"
@@ -69,7 +69,7 @@ void Wrapper::GlVertexAttribPointer(UlxDispatch* dispatch, GLuint index, GLint s
 
 EGLBoolean EglApiProfilerTraceWrapper::MakeCurrent(EGLDisplay display, EGLSurface draw, EGLSurface read,
                                                    EGLContext context) {
-    const EGLBoolean result = EglApi::MakeCurrent(display, draw, read, context);
+    const EGLBoolean result = EglApiTrace::MakeCurrent(display, draw, read, context);
     Trace(UlxLogCall::EglMakeCurrent, UlxDispatch::Current(),
           {Handle(display), Handle(draw), Handle(read), Handle(context), {result}});
     return result;

@@ -1,7 +1,7 @@
 #include "log/capture/ulxlogwrappers.h"
 
 #include "log/capture/ulxlogwrappedcall.h"
-#include "ulx/egl/eglapi.h"
+#include "log/trace/eglapitrace.h"
 #include "ulx/entry/ulxglapiparamvalidate.h"
 
 // A command that lacks a row in the capture tables doesn't compile.
@@ -25,8 +25,8 @@ namespace UlxLogForms {
 #include "ulx/glcommands.def"
 
 #define WITHOUT_DISPATCH(...) (nullptr __VA_OPT__(, ) __VA_ARGS__)
-#define EGL_COMMAND(result, name, command, parameters, arguments)                                     \
-    result EglApiWrapper::name parameters {                                                           \
-        return UlxLogWrapper<EglApi::name, UlxLogForms::kEgl##name>::Call WITHOUT_DISPATCH arguments; \
+#define EGL_COMMAND(result, name, command, parameters, arguments)                                          \
+    result EglApiWrapper::name parameters {                                                                \
+        return UlxLogWrapper<EglApiTrace::name, UlxLogForms::kEgl##name>::Call WITHOUT_DISPATCH arguments; \
     }
 #include "include/eglulxif.def"

@@ -2,6 +2,16 @@
 
 #include "include/eglulxif.h"
 
-// Fills the table with functions that put a systrace section around each EGL command. The commands for native
-// displays and buffers have none and stay as they are.
+// The EGL commands, each in a systrace section once UlxLogOverrideEglApiTraceFuncs has turned these on. Those
+// for native displays and buffers have none. Capture runs its commands through them too, so both work at
+// once.
+class EglApiTrace {
+public:
+#define EGL_COMMAND(result, name, command, parameters, arguments) static result name parameters;
+#include "include/eglulxif.def"
+};
+
+// Turns the sections on, and puts the commands that have one into the table.
 void UlxLogOverrideEglApiTraceFuncs(EGLULXIF_FUNCS* table);
+// Puts all commands into the table as they are without capture: with their sections if these are on.
+void UlxInstallEglCommands(EGLULXIF_FUNCS* table);

@@ -24,9 +24,10 @@ ULX_EXPORT int InitUlx(EGLULXIF_FUNCS* egl) {
 }
 
 ULX_EXPORT int InitUlxProfile(EGLULXIF_FUNCS* egl) {
-    // In this order, so that a capture finds the profiler's hooks in the tables.
-    const bool profiling = UlxProfManager::Create(egl) == UlxStatus::Ok;
+    // In this order, so that the profiler's hooks and whatever it installs lie above the wrappers of a
+    // capture.
     const bool capturing =
         UlxLogManager::InitializeFromSettings(egl) == UlxStatus::Ok && UlxLogManager::IsInitialized();
+    const bool profiling = UlxProfManager::Create(egl) == UlxStatus::Ok;
     return profiling || capturing;
 }
