@@ -50,7 +50,6 @@ UlxStatus JormFileWriter::Initialize(FILE* newStream, const Config& newConfig) {
     fileSize = 0;
     blockType = JormBlockType::None;
     origin = ftello64(stream);
-    ULX_TRY(Check(origin >= 0));
     ULX_TRY(WriteFileHeader());
     // A disk that is full already shows now.
     return Flush();
@@ -135,7 +134,7 @@ UlxStatus JormFileWriter::WriteBulk(const JormBulkData& bulk) {
     ULX_TRY(Flush());
     u32 done = u32(UlxLogAppMemory::WriteToFile(fileno(stream), bulk.source, bulk.given));
     fileSize += done;
-    ULX_TRY(Check(fseeko64(stream, origin + i64(fileSize), SEEK_SET) == 0));
+    ULX_TRY(Check(!IsSeekable() || fseeko64(stream, origin + i64(fileSize), SEEK_SET) == 0));
 
     // Left are the padding, what lies behind a gap in the memory, and everything when the stream is no file.
     u32 readable = bulk.given;
@@ -163,6 +162,7 @@ UlxStatus JormFileWriter::Write(const void* data, std::size_t size) {
 }
 
 UlxStatus JormFileWriter::WriteAt(const void* data, std::size_t size, u64 offset) {
+    if (!IsSeekable()) return failed ? kJormWriteFailed : UlxStatus::Ok;
     const auto seek = [this](u64 to) { return fseeko64(stream, origin + i64(to), SEEK_SET) == 0; };
     return Check(!failed && seek(offset) && std::fwrite(data, size, 1, stream) == 1 && seek(fileSize));
 }

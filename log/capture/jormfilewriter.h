@@ -19,6 +19,8 @@ enum class JormBlockType : u16 {
 // Writes a capture file: a header, then blocks of records. docs/tools.md shows the layout. A record that
 // finds no open block opens the next frame's.
 //
+// In a pipe nothing can be written later, so sizes and counts that aren't known in front stay 0 there.
+//
 // The first write that fails ends the writing, for nothing behind a gap could be read: from then on every
 // operation gives kJormWriteFailed. Without a file they give Failed. The logger's mutex guards the writer.
 class JormFileWriter {
@@ -64,14 +66,16 @@ private:
                           const JormBulkData& bulk = {});
     UlxStatus WriteBulk(const JormBulkData& bulk);
     UlxStatus Write(const void* data, std::size_t size);
+    // Does nothing in a stream that can't go back.
     UlxStatus WriteAt(const void* data, std::size_t size, u64 offset);
+    bool IsSeekable() const { return origin >= 0; }
     UlxStatus Check(bool succeeded);
 
     FILE* stream = nullptr;
     Config config = {};
     u32 fileSerial = 0;
     bool failed = false;
-    i64 origin = 0;  // of the header in the stream
+    i64 origin = 0;  // of the header in the stream; negative for a pipe
     u32 frameCount = 0;
     u64 fileSize = 0;
     JormBlockType blockType = JormBlockType::None;
