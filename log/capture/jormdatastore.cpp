@@ -165,14 +165,19 @@ std::optional<DrawExtent> ReadDrawExtent(UlxContext* context, DrawKind kind, Par
         const i32 first = parameters.Read<i32>(), count = parameters.Read<i32>();
         if (first >= 0 && count >= 0) extent.vertices = {u32(first), u32(count)};
     } else {
+        UlxIndexRange stated;
         if (kind.ranged) {
             const u32 start = parameters.Read<u32>(), end = parameters.Read<u32>();
-            if (end >= start) extent.vertices = {start, u64(end) - start + 1};
+            if (end < start) return extent;
+            stated = {start, u64(end) - start + 1};
         }
         const i32 count = parameters.Read<i32>();
         const GLenum type = parameters.Read<GLenum>();
         const IndexParameter indices = parameters.ReadIndices();
-        if (!kind.ranged) {
+        // Many applications state a range without an end, so the indices tell it, unless they are left out.
+        if (indices.tag & kJormTagOmitted) {
+            extent.vertices = stated;
+        } else {
             const std::optional<UlxIndexRange> vertices = VerticesOfIndices(context, indices, count, type);
             if (!vertices) return std::nullopt;
             extent.vertices = *vertices;

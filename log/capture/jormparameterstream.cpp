@@ -17,6 +17,12 @@ u64 CountOf(const UlxLogParameter& array) {
     return u64(std::clamp<i64>(array.count, 0, UINT32_MAX));
 }
 
+// How much of an array the application must have, if its size is meant. Nothing is given by a call that GL
+// has refused, perhaps for that size.
+u64 SourceSize(u64 bytes, u64 given) {
+    return given != 0 ? given : bytes;
+}
+
 // The application's pointers may point anywhere, which pointer arithmetic doesn't allow for.
 const void* Offset(const void* pointer, u64 bytes) {
     return reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(pointer) + uintptr_t(bytes));
@@ -101,7 +107,7 @@ void JormParameterStream::WriteArray(const UlxLogParameter& array) {
     const u64 bytes = CountOf(array) * array.size;
     const u64 given = std::min(CountOf(array), array.given) * array.size;
     if (WriteAsBulk(array, bytes, given)) return;
-    if (u8* elements = BeginArray(array, array.size, bytes)) {
+    if (u8* elements = BeginArray(array, array.size, SourceSize(bytes, given))) {
         UlxLogAppMemory::Copy(elements, array.data, std::size_t(given));
         std::fill(elements + given, elements + bytes, 0);
     }
@@ -110,7 +116,9 @@ void JormParameterStream::WriteArray(const UlxLogParameter& array) {
 // False when the array is to be copied like any other.
 bool JormParameterStream::WriteAsBulk(const UlxLogParameter& array, u64 bytes, u64 given) {
     if (!bulkAllowed || array.kind != Kind::Array || bytes < kSmallestBulk || bytes > INT32_MAX) return false;
-    if (IsOmitted(array) || !array.data || !UlxLogAppMemory::IsPlausible(array.data, bytes)) return false;
+    if (IsOmitted(array) || !array.data ||
+        !UlxLogAppMemory::IsPlausible(array.data, SourceSize(bytes, given)))
+        return false;
     if (!buffer.EnsureSpace(kArrayHeadSize)) return false;
 
     WriteTag(kJormTagArray, array.data);

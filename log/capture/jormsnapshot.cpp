@@ -9,6 +9,7 @@
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglthreadstate.h"
 #include "ulx/entry/ulxdispatch.h"
+#include "ulx/object/ulxnamespace.h"
 
 namespace {
 
@@ -20,6 +21,13 @@ EGLint GetSurfaceAttribute(EGLDisplay display, EGLSurface surface, EGLint attrib
 
 void WriteAttributes(UlxLogParameterStream& stream, const JormEglObjectInfo& info) {
     stream.WriteInt32Array(kUlxLogIn, info.attributes.Count(), info.attributes.Data());
+}
+
+// Adds the names that the application has bound without asking for them.
+void AddBoundNames(const UlxNamespace& names, UlxLogIdPages& table) {
+    const JormArray<u32> bound(names.EnumerateNames(nullptr, 0));
+    const u32 count = std::min<u32>(names.EnumerateNames(bound.Data(), bound.Count()), bound.Count());
+    for (u32 name : std::span(bound.Data(), count)) table.CreateId(name);
 }
 
 }  // namespace
@@ -128,6 +136,11 @@ void JormSnapshot::WriteMetadata(const JormMetadata& record) const {
 
 u32 JormSnapshot::CaptureId(const void* handle) const {
     return logger.idTable.GetId(handle);
+}
+
+JormSnapshot::SpareName JormSnapshot::GetSpareName(const UlxGlObject* object) const {
+    const bool isNew = !nameless.HasEntry(object);
+    return {kJormScratchName - nameless.GetId(object), isNew};
 }
 
 // --- EGL objects
@@ -240,6 +253,10 @@ JormContextSnapshot::JormContextSnapshot(const JormSnapshot& snapshot, UlxLogCon
     : own(own), snapshot(snapshot), dispatch(own.dispatch), context(dispatch->context), api(context->api) {}
 
 void JormContextSnapshot::WriteSharedObjects() const {
+    const UlxShareGroup& names = *context->shareGroup;
+    AddBoundNames(*names.buffers, own.shared->buffers);
+    AddBoundNames(*names.textures, own.shared->textures);
+    AddBoundNames(*names.renderbuffers, own.shared->renderbuffers);
     WriteGlBuffers();
     WriteGlSamplers();
     WriteGlTextures();
@@ -249,6 +266,8 @@ void JormContextSnapshot::WriteSharedObjects() const {
 }
 
 void JormContextSnapshot::WriteOwnObjects() const {
+    AddBoundNames(*context->transformFeedbacks, own.transformFeedbacks);
+    AddBoundNames(*context->framebuffers, own.framebuffers);
     WriteGlPerfMonitors();
     WriteGlVertexArrays();
     WriteGlQueries();
@@ -259,6 +278,7 @@ void JormContextSnapshot::WriteOwnObjects() const {
 void JormContextSnapshot::WriteBindingsAndState() const {
     if (own.shared) WriteGlEglImageTextures();
     WriteGlFrameBuffers();
+    WriteDeletedObjects();
     WriteAPIState();
     WriteDebugMarkers();
 }

@@ -7,13 +7,24 @@
 class JormContextSnapshot;
 class JormLogger;
 class JormProgramQueries;
+class UlxBufferObject;
 class UlxFramebufferObject;
+class UlxGlObject;
 class UlxLogParameterStream;
 class UlxLogTransaction;
+class UlxProgram;
+class UlxRenderbufferObject;
+class UlxSamplerObject;
 class UlxTextureObject;
+class UlxTransformFeedbackObject;
 class UlxVertexArrayObject;
 struct UlxApiState;
 struct UlxFramebufferAttachment;
+struct UlxXFbVaryings;
+
+// Of objects that only the snapshot needs, and that it deletes again. No application has this name, or one of
+// those below it, from where the snapshot counts down for objects that have lost their own.
+constexpr GLuint kJormScratchName = 0xFFFFFFFE;
 
 // Writes the state in which a captured range begins, as the calls that would rebuild it: first the EGL
 // objects, then for each context its GL objects with their contents, and at last its bindings and switches.
@@ -33,6 +44,13 @@ public:
     void RecordCall(UlxLogCall call, Result result, const Inputs& inputs) const;
     void WriteMetadata(const JormMetadata& record) const;
     u32 CaptureId(const void* handle) const;
+
+    // A name that no application has, for an object that has lost its own; the same whenever it is asked for.
+    struct SpareName {
+        GLuint name;
+        bool isNew;  // nobody has asked before
+    };
+    SpareName GetSpareName(const UlxGlObject* object) const;
 
 private:
     class CallRecord;
@@ -55,6 +73,7 @@ private:
 
     JormLogger& logger;
     UlxLogTraceInfo& traceInfo;
+    mutable UlxLogIdTable nameless;
 };
 
 // The transaction of a call that is put together by hand, from its first parameter to its result.
@@ -103,9 +122,18 @@ private:
 
     // objects
     void WriteObjectLabel(GLenum identifier, GLuint name) const;
+    // The name by which the file knows a buffer, texture, renderbuffer or sampler; 0 for null. A deleted one
+    // lives on where it is in use, while its name may have gone to a new object. It is written when it is
+    // asked for first, which takes the binding that its writer uses.
+    GLuint NameOf(UlxGlObject* object) const;
+    void WriteDeletedObjects() const;
     void WriteGlBuffers() const;
+    void WriteGlBuffer(GLuint name, UlxBufferObject* buffer) const;
     void WriteGlSamplers() const;
+    void WriteSamplerStates(GLuint name, const UlxSamplerObject& sampler) const;
     void WriteGlRenderBuffers() const;
+    void WriteGlRenderBuffer(GLuint name, const UlxRenderbufferObject* renderbuffer,
+                             const JormRenderbufferInfo* info) const;
     void WriteGlProgrampipelines() const;
     void WriteGlPerfMonitors() const;
     void WriteGlVertexArrays() const;
@@ -114,6 +142,7 @@ private:
     void WriteGlVertexBindings(const UlxVertexArrayObject& vertexArray) const;
     void WriteGlQueries() const;
     void WriteGlTransformFeedbacks() const;
+    void WriteFeedbackState(const UlxTransformFeedbackObject& feedback) const;
     void WriteGlSyncs() const;
     void WriteGlFrameBuffers() const;
     void WriteFrameBufferDefaultInfo(const UlxFramebufferObject& framebuffer) const;
@@ -122,6 +151,7 @@ private:
 
     // textures
     void WriteGlTextures() const;
+    void WriteGlTexture(GLuint name, const UlxTextureObject& texture, const JormTextureInfo* info) const;
     void WriteGlEglImageTextures() const;
     void WriteTextureStates(GLenum target, const UlxTextureObject& texture) const;
     void WriteTextureStorage(GLenum target, const UlxTextureObject& texture,
@@ -135,13 +165,17 @@ private:
     // programs
     void WriteGlPrograms() const;
     void WriteGlProgram(GLuint name, JormProgramInfo* info) const;
-    void WriteProgramStages(const JormProgramQueries& program, JormProgramInfo& info) const;
+    void WriteProgramLink(const JormProgramQueries& queries, const UlxProgram& program,
+                          JormProgramInfo& info) const;
+    void WriteProgramStages(GLuint program, JormProgramInfo& info) const;
     void WriteGlShaders() const;
     void WriteGlShader(JormShaderInfo& shader) const;
+    void WriteCompiledShader(JormShaderInfo& shader, const JormCompiledSource* source) const;
+    void WriteShaderDeletion(JormShaderInfo& shader) const;
     void WriteProgramLocations(GLuint program, const JormLocationList& locations) const;
     void WriteLocationQuery(UlxLogCall call, GLuint program, const char* name, GLint location,
                             GLenum programInterface = GL_NONE) const;
-    void WriteProgramVaryings(const JormProgramQueries& program) const;
+    bool WriteProgramVaryings(const JormProgramQueries& program, const UlxXFbVaryings& next) const;
     void WriteProgramUniformBlocks(const JormProgramQueries& program) const;
     void WriteProgramAttribs(const JormProgramQueries& program) const;
     void WriteProgramUniforms(const JormProgramQueries& program) const;
@@ -154,11 +188,13 @@ private:
     void WriteDepthStencilState() const;
     void WriteRasterState() const;
     void WriteObjectBindings() const;
+    void WriteProgramInUse() const;
     void WriteTextureUnits() const;
     void WriteBufferBindings() const;
-    void WriteBindBuffers(u32 count, GLenum target, GLenum start, GLenum size) const;
-    void WriteSwitchState(GLenum capability) const;
-    void WriteSwitchStateIf(GLenum capability, bool enabled) const;
+    template <class Binding, std::size_t count>
+    void WriteBindBuffers(GLenum target, const Binding (&points)[count]) const;
+    void WriteSwitchState(GLenum capability, bool enabled) const;
+    void WriteSwitchStates() const;
     GLint GetInt(GLenum name, u32 index = ~0u) const;
 
     const JormSnapshot& snapshot;

@@ -17,8 +17,11 @@
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/object/ulxgenericattributes.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxsync.h"
 #include "ulx/object/ulxtexparams.h"
+#include "ulx/object/ulxtextureobject.h"
+#include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 
@@ -52,13 +55,46 @@ bool HasPlainArrays(const UlxVertexArrayObject& vertexArray) {
     return true;
 }
 
-// Whether the framebuffer has the object of the record. Deleting a texture or renderbuffer takes it from the
-// bound framebuffers, and from the others its name.
-bool IsStillAttached(const UlxFramebufferAttachment& actual, const JormAttachmentInfo& info) {
-    return GetGlObjectName(actual.object) == info.name && !(actual.object && actual.object->Deleted());
+}  // namespace
+
+GLuint JormContextSnapshot::NameOf(UlxGlObject* object) const {
+    if (!object || !object->Deleted()) return GetGlObjectName(object);
+    auto [name, isNew] = snapshot.GetSpareName(object);
+    if (!isNew) return name;
+    switch (object->Type()) {
+        case UlxGlObjectType::Buffer:
+            WriteGlBuffer(name, static_cast<UlxBufferObject*>(object));
+            Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, 0);
+            break;
+        case UlxGlObjectType::Texture:
+            WriteGlTexture(name, static_cast<UlxTextureObject&>(*object), nullptr);
+            break;
+        case UlxGlObjectType::Renderbuffer:
+            WriteGlRenderBuffer(name, static_cast<UlxRenderbufferObject*>(object), nullptr);
+            break;
+        default:
+            ULX_ASSERT(object->Type() == UlxGlObjectType::Sampler);
+            Record::GlGenSamplers(dispatch, 1, &name);
+            WriteSamplerStates(name, static_cast<UlxSamplerObject&>(*object));
+    }
+    return name;
 }
 
-}  // namespace
+// Those that the context has bound. Afterwards a binding can be written without disturbing another.
+void JormContextSnapshot::WriteDeletedObjects() const {
+    const auto write = [&](UlxGlObject* object) { (void)NameOf(object); };
+    for (const UlxTextureUnit& unit : api.textureUnits) {
+        for (UlxTextureObject* texture : unit.textures) write(texture);
+        write(unit.sampler);
+    }
+    for (const UlxImageUnit& unit : api.imageUnits) write(unit.texture);
+    write(api.renderbuffer);
+    for (const UlxBufferBinding& binding : api.buffers) write(binding.buffer);
+    for (const auto& binding : api.uniformBuffers.points) write(binding.buffer);
+    for (const auto& binding : api.atomicCounterBuffers.points) write(binding.buffer);
+    for (const auto& binding : api.storageBuffers.points) write(binding.buffer);
+    for (const auto& binding : api.transformFeedback->bindings) write(binding.buffer);
+}
 
 void JormContextSnapshot::WriteObjectLabel(GLenum identifier, GLuint name) const {
     if (const JormArray<char> label = LabelOf(context, identifier, name))
@@ -74,23 +110,31 @@ void JormContextSnapshot::WriteObjectPtrLabel(const void* handle) const {
 
 void JormContextSnapshot::WriteGlBuffers() const {
     for (GLuint name : own.shared->buffers) {
-        Record::GlGenBuffers(dispatch, 1, &name);
-        Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, name);
-        const auto buffer = context->shareGroup->buffers->Acquire<UlxBufferObject>(context, name);
-        if (buffer && buffer->store.size > 0) {
-            // What is written to a mapping gets into the file when it is flushed or unmapped.
-            const u32 size = buffer->store.size;
-            const u8* contents = buffer->IsMapped() ? nullptr : buffer->Peek(context, 0, size);
-            Record::GlBufferData(dispatch, GL_ARRAY_BUFFER, size, contents, buffer->store.usage);
-            if (buffer->IsMapped()) {
-                const UlxBufferObject::Mapping& mapping = buffer->mapping;
-                Record::GlMapBufferRange(dispatch, GL_ARRAY_BUFFER, mapping.offset, mapping.length,
-                                         mapping.access);
-            }
-        }
+        WriteGlBuffer(name, context->shareGroup->buffers->Acquire<UlxBufferObject>(context, name).Get());
         WriteObjectLabel(GL_BUFFER_OBJECT_EXT, name);
     }
     Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, 0);
+}
+
+// Leaves it bound. What is written to a mapping gets into the file when it is flushed or unmapped.
+void JormContextSnapshot::WriteGlBuffer(GLuint name, UlxBufferObject* buffer) const {
+    Record::GlGenBuffers(dispatch, 1, &name);
+    Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, name);
+    if (!buffer || buffer->store.size == 0) return;
+    const auto& [size, usage, immutable, storageFlags] = buffer->store;
+    const u8* contents = buffer->Peek(context, 0, size);
+    if (immutable) {
+        Record::GlBufferStorageEXT(dispatch, GL_ARRAY_BUFFER, size, contents, storageFlags);
+    } else if (!buffer->IsMapped()) {
+        Record::GlBufferData(dispatch, GL_ARRAY_BUFFER, size, contents, usage);
+    } else {
+        Record::GlBufferData(dispatch, GL_ARRAY_BUFFER, size, nullptr, usage);
+        if (contents) Record::GlBufferSubData(dispatch, GL_ARRAY_BUFFER, 0, size, contents);
+    }
+    if (buffer->IsMapped()) {
+        const UlxBufferObject::Mapping& mapping = buffer->mapping;
+        Record::GlMapBufferRange(dispatch, GL_ARRAY_BUFFER, mapping.offset, mapping.length, mapping.access);
+    }
 }
 
 void JormContextSnapshot::WriteGlSamplers() const {
@@ -98,47 +142,73 @@ void JormContextSnapshot::WriteGlSamplers() const {
         Record::GlGenSamplers(dispatch, 1, &name);
         const auto sampler = context->shareGroup->samplers->Acquire<UlxSamplerObject>(context, name);
         if (!sampler) continue;
-        for (GLenum parameter :
-             {GL_TEXTURE_MAX_ANISOTROPY_EXT, GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_MIN_LOD, GL_TEXTURE_MAX_LOD,
-              GL_TEXTURE_COMPARE_MODE, GL_TEXTURE_COMPARE_FUNC, GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER,
-              GL_TEXTURE_SRGB_DECODE_EXT, GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_R, GL_TEXTURE_WRAP_T}) {
-            UlxTexParamsValue value, initial;
-            sampler->GetState(parameter, &value);
-            UlxSamplerObject::GetDefaultState(parameter, &initial);
-            if (std::ranges::equal(value.u, initial.u)) continue;
-            switch (UlxInfoOfTexParam(parameter).value) {
-                case UlxTexParamInfo::Value::Color:
-                    Record::GlSamplerParameterfv(dispatch, name, parameter, value.f);
-                    break;
-                case UlxTexParamInfo::Value::Float:
-                    Record::GlSamplerParameterf(dispatch, name, parameter, value.f[0]);
-                    break;
-                default:
-                    Record::GlSamplerParameteri(dispatch, name, parameter, value.i[0]);
-            }
-        }
+        WriteSamplerStates(name, *sampler);
         WriteObjectLabel(GL_SAMPLER, name);
     }
 }
 
-// Without their contents.
+void JormContextSnapshot::WriteSamplerStates(GLuint name, const UlxSamplerObject& sampler) const {
+    for (GLenum parameter :
+         {GL_TEXTURE_MAX_ANISOTROPY_EXT, GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_MIN_LOD, GL_TEXTURE_MAX_LOD,
+          GL_TEXTURE_COMPARE_MODE, GL_TEXTURE_COMPARE_FUNC, GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER,
+          GL_TEXTURE_SRGB_DECODE_EXT, GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_R, GL_TEXTURE_WRAP_T}) {
+        UlxTexParamsValue value, initial;
+        sampler.GetState(parameter, &value);
+        UlxSamplerObject::GetDefaultState(parameter, &initial);
+        if (std::ranges::equal(value.u, initial.u)) continue;
+        switch (UlxInfoOfTexParam(parameter).value) {
+            case UlxTexParamInfo::Value::Color:
+                Record::GlSamplerParameterfv(dispatch, name, parameter, value.f);
+                break;
+            case UlxTexParamInfo::Value::Float:
+                Record::GlSamplerParameterf(dispatch, name, parameter, value.f[0]);
+                break;
+            default:
+                Record::GlSamplerParameteri(dispatch, name, parameter, value.i[0]);
+        }
+    }
+}
+
 void JormContextSnapshot::WriteGlRenderBuffers() const {
     for (GLuint name : own.shared->renderbuffers) {
-        Record::GlGenRenderbuffers(dispatch, 1, &name);
-        if (const JormRenderbufferInfo* info = own.shared->renderbuffers.GetInfo(name)) {
-            Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, name);
-            if (info->call == UlxLogCall::GlRenderbufferStorage) {
-                Record::GlRenderbufferStorage(dispatch, GL_RENDERBUFFER, info->internalFormat, info->width,
-                                              info->height);
-            } else {
-                const auto storage = info->call == UlxLogCall::GlRenderbufferStorageMultisample
-                                         ? Record::GlRenderbufferStorageMultisample
-                                         : Record::GlRenderbufferStorageMultisampleEXT;
-                storage(dispatch, GL_RENDERBUFFER, info->samples, info->internalFormat, info->width,
-                        info->height);
-            }
-        }
+        const auto renderbuffer =
+            context->shareGroup->renderbuffers->Acquire<UlxRenderbufferObject>(context, name);
+        WriteGlRenderBuffer(name, renderbuffer.Get(), own.shared->renderbuffers.GetInfo(name));
         WriteObjectLabel(GL_RENDERBUFFER, name);
+    }
+}
+
+void JormContextSnapshot::WriteGlRenderBuffer(GLuint name, const UlxRenderbufferObject* renderbuffer,
+                                              const JormRenderbufferInfo* info) const {
+    using enum UlxLogCall;
+    Record::GlGenRenderbuffers(dispatch, 1, &name);
+    const UlxSubResource* image =
+        renderbuffer && renderbuffer->resource ? renderbuffer->resource->SubResource(0) : nullptr;
+    if (!image) return;
+    Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, name);
+
+    JormRenderbufferInfo storage = {.internalFormat = GLenum(image->format.internalFormat),
+                                    .width = i32(image->width),
+                                    .height = i32(image->height)};
+    if (info && info->Describes(image)) {
+        storage = *info;
+    } else if (renderbuffer->renderToTextureSamples != 0) {
+        storage.call = GlRenderbufferStorageMultisampleEXT;
+        storage.samples = i32(renderbuffer->renderToTextureSamples);
+    } else if (image->samples != 0) {
+        storage.call = GlRenderbufferStorageMultisample;
+        storage.samples = i32(image->samples);
+    } else {
+        storage.call = GlRenderbufferStorage;
+    }
+    if (storage.call == GlRenderbufferStorage) {
+        Record::GlRenderbufferStorage(dispatch, GL_RENDERBUFFER, storage.internalFormat, storage.width,
+                                      storage.height);
+    } else {
+        (storage.call == GlRenderbufferStorageMultisample ? Record::GlRenderbufferStorageMultisample
+                                                          : Record::GlRenderbufferStorageMultisampleEXT)(
+            dispatch, GL_RENDERBUFFER, storage.samples, storage.internalFormat, storage.width,
+            storage.height);
     }
 }
 
@@ -195,7 +265,6 @@ void JormContextSnapshot::WriteGlVertexArrays() const {
     Record::GlBindVertexArray(dispatch, 0);
     WriteGlVertexAttribs(*UlxBindings::DefaultVao(context), false);
     Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, 0);
-    Record::GlBindBuffer(dispatch, GL_ELEMENT_ARRAY_BUFFER, 0);
 }
 
 void JormContextSnapshot::WriteCurrentVertexAttribs() const {
@@ -215,7 +284,7 @@ void JormContextSnapshot::WriteCurrentVertexAttribs() const {
 
 void JormContextSnapshot::WriteGlVertexAttribs(const UlxVertexArrayObject& vertexArray,
                                                bool separateBindings) const {
-    Record::GlBindBuffer(dispatch, GL_ELEMENT_ARRAY_BUFFER, GetGlObjectName(vertexArray.indexBuffer));
+    Record::GlBindBuffer(dispatch, GL_ELEMENT_ARRAY_BUFFER, NameOf(vertexArray.indexBuffer));
     for (u32 index = 0; index < context->settings->maxVertexAttribs; ++index) {
         const UlxVertexAttribute& attribute = vertexArray.attributes[index];
         const auto [size, pixType, normalized, integer] = attribute.element;
@@ -238,7 +307,7 @@ void JormContextSnapshot::WriteGlVertexAttribs(const UlxVertexArrayObject& verte
         // The offset into a buffer that is gone must not pass for an address.
         const void* pointer = binding.fromBuffer && !binding.buffer ? nullptr : binding.pointer;
         if (hasFormat || pointer || binding.buffer || attribute.arrayStride != 0) {
-            Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, GetGlObjectName(binding.buffer));
+            Record::GlBindBuffer(dispatch, GL_ARRAY_BUFFER, NameOf(binding.buffer));
             if (integer) {
                 Record::GlVertexAttribIPointer(dispatch, index, size, type, attribute.arrayStride, pointer);
             } else {
@@ -255,8 +324,7 @@ void JormContextSnapshot::WriteGlVertexBindings(const UlxVertexArrayObject& vert
         const UlxVertexBufferBinding& binding = vertexArray.bindings[index];
         const u64 offset = binding.fromBuffer ? binding.offset : 0;
         if (binding.buffer || offset != 0 || binding.stride != UlxVertexBufferBinding().stride)
-            Record::GlBindVertexBuffer(dispatch, index, GetGlObjectName(binding.buffer), offset,
-                                       binding.stride);
+            Record::GlBindVertexBuffer(dispatch, index, NameOf(binding.buffer), offset, binding.stride);
         if (binding.divisor != 0) Record::GlVertexBindingDivisor(dispatch, index, binding.divisor);
     }
 }
@@ -270,7 +338,7 @@ void JormContextSnapshot::WriteGlPerfMonitors() const {
 
 // A query gets its target by being begun, and for that a replay has to have a framebuffer.
 void JormContextSnapshot::WriteGlQueries() const {
-    GLuint scratch = 0xFFFFFFFE;
+    GLuint scratch = kJormScratchName;
     bool hasScratch = false;
     const auto activeName = [&](GLenum target) {
         const UlxQueryType type = UlxQueryTypeOf(target);
@@ -309,14 +377,19 @@ void JormContextSnapshot::WriteGlQueries() const {
     }
 }
 
-// The buffers of the bound one are part of the API state.
+// The state of the bound one is part of the API state.
 void JormContextSnapshot::WriteGlTransformFeedbacks() const {
     for (GLuint name : own.transformFeedbacks) {
+        if (name == 0) continue;
         Record::GlGenTransformFeedbacks(dispatch, 1, &name);
         Record::GlBindTransformFeedback(dispatch, GL_TRANSFORM_FEEDBACK, name);
+        const auto feedback = context->transformFeedbacks->Acquire<UlxTransformFeedbackObject>(context, name);
+        if (feedback && feedback.Get() != api.transformFeedback) WriteFeedbackState(*feedback);
         WriteObjectLabel(GL_TRANSFORM_FEEDBACK, name);
     }
     Record::GlBindTransformFeedback(dispatch, GL_TRANSFORM_FEEDBACK, 0);
+    const UlxTransformFeedbackObject* initial = UlxBindings::DefaultXFb(context);
+    if (initial != api.transformFeedback) WriteFeedbackState(*initial);
 }
 
 // --- Framebuffers
@@ -332,9 +405,11 @@ void JormContextSnapshot::WriteGlFrameBuffers() const {
         WriteFrameBufferDefaultInfo(*framebuffer);
         const JormFramebufferInfo* info = own.framebuffers.GetInfo(name);
         for (u32 point = 0; info && point < JormFramebufferInfo::kPoints; ++point) {
-            const JormAttachmentInfo& attachment = info->attachments[point];
-            if (!IsStillAttached(framebuffer->AttachmentAt(UlxFramebufferAttachmentType(point)), attachment))
-                continue;
+            JormAttachmentInfo attachment = info->attachments[point];
+            UlxGlObject* actual = framebuffer->AttachmentAt(UlxFramebufferAttachmentType(point)).object;
+            // Deleting a texture or renderbuffer takes it from the bound framebuffers alone.
+            if (GetGlObjectName(actual) != attachment.name) continue;
+            attachment.name = NameOf(actual);
             WriteAttachment(point < kUlxColorAttachments ? GL_COLOR_ATTACHMENT0 + point
                                                          : kOtherPoints[point - kUlxColorAttachments],
                             attachment);

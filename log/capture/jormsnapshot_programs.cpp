@@ -1,12 +1,30 @@
-// The programs and shaders of a snapshot. A program is built again from what it was made of. Then its
-// locations are "asked for", so that a replay can map the recorded ones to those of its own link.
+// The programs and shaders of a snapshot. A program is linked again as it was, which the driver's record of
+// the link tells, and gets what the application has asked of it since. Then its locations are "asked for", so
+// that a replay can map the recorded ones to those of its own link.
 
 #include <cstring>
 
 #include "log/capture/jormprogramqueries.h"
 #include "log/capture/jormsnapshot.h"
 #include "log/capture/ulxlogparameterstream.h"
+#include "ulx/command/programchecks.h"
 #include "ulx/program/ulxsymboltypes.h"
+
+namespace {
+
+// Whether the last link was that of the program's glCreateShaderProgramv.
+bool IsMadeOfSeparableSources(const UlxProgram& program, const JormProgramInfo& info) {
+    if (info.separableSources.Count() == 0) return false;
+    UlxLinkOrigin made;
+    made.shaders[u32(ShaderStageOf(info.separableType))] = info.separableId;
+    return std::ranges::equal(program.origin.shaders, made.shaders);
+}
+
+bool IsLinkedFromShaders(const UlxProgram& program) {
+    return std::ranges::any_of(program.origin.shaders, [](const UlxShaderId& id) { return id.hash != 0; });
+}
+
+}  // namespace
 
 void JormContextSnapshot::WriteGlPrograms() const {
     for (auto* programs : {&own.shared->programs, &own.shared->deletedPrograms}) {
@@ -20,9 +38,11 @@ void JormContextSnapshot::WriteGlPrograms() const {
 }
 
 void JormContextSnapshot::WriteGlProgram(GLuint name, JormProgramInfo* info) const {
-    const JormProgramQueries program(context, name);
-    if (info && info->separableSources.Count() > 0) {
-        // It comes linked, and without a shader from which it could be linked again.
+    const JormProgramQueries queries(context, name);
+    const UlxRef<UlxProgram> program = AcquireProgram(context, name);
+    program->IsLinked(context);  // which completes the record of an open link
+    if (info && IsMadeOfSeparableSources(*program, *info)) {
+        // It comes linked.
         snapshot.RecordCall(UlxLogCall::GlCreateShaderProgramv, name, [&](UlxLogParameterStream& stream) {
             const JormSources& sources = info->separableSources;
             stream.WriteUInt32(kUlxLogIn, info->separableType);
@@ -31,65 +51,119 @@ void JormContextSnapshot::WriteGlProgram(GLuint name, JormProgramInfo* info) con
         });
     } else {
         snapshot.RecordCall(UlxLogCall::GlCreateProgram, name, [](UlxLogParameterStream&) {});
-        for (GLenum parameter : {GL_PROGRAM_BINARY_RETRIEVABLE_HINT, GL_PROGRAM_SEPARABLE}) {
-            if (program.GetProgramAttribute(parameter))
-                Record::GlProgramParameteri(dispatch, name, parameter, GL_TRUE);
-        }
-        if (info) {
-            WriteProgramLocations(name, info->attributeBindings);
-            WriteProgramVaryings(program);
-            WriteProgramStages(program, *info);
-        }
+        if (program->binaryRetrievable)
+            Record::GlProgramParameteri(dispatch, name, GL_PROGRAM_BINARY_RETRIEVABLE_HINT, GL_TRUE);
+        const bool separable = program->result ? program->origin.separable : program->separable;
+        if (separable) Record::GlProgramParameteri(dispatch, name, GL_PROGRAM_SEPARABLE, GL_TRUE);
+        if (info) WriteProgramLink(queries, *program, *info);
+        if (separable != program->separable)
+            Record::GlProgramParameteri(dispatch, name, GL_PROGRAM_SEPARABLE, program->separable);
     }
 
     if (info) {
+        WriteProgramStages(name, *info);
         WriteProgramLocations(name, info->resourceLocations);
         WriteProgramLocations(name, info->fragmentDataLocations);
     }
-    WriteProgramUniforms(program);
-    WriteProgramUniformBlocks(program);
-    WriteProgramAttribs(program);
+    WriteProgramUniforms(queries);
+    WriteProgramUniformBlocks(queries);
+    WriteProgramAttribs(queries);
     WriteObjectLabel(GL_PROGRAM_OBJECT_EXT, name);
+}
+
+void JormContextSnapshot::WriteProgramLink(const JormProgramQueries& queries, const UlxProgram& program,
+                                           JormProgramInfo& info) const {
+    // A location that was bound since the link is for the next one.
+    const auto linkedLocation = [&](const JormLocationInfo& binding) {
+        const GLint location =
+            program.result ? context->GlGetAttribLocation(queries.name, binding.name.Data()) : -1;
+        return location != -1 ? location : binding.location;
+    };
+    for (const JormLocationInfo* binding : info.attributeBindings)
+        Record::GlBindAttribLocation(dispatch, queries.name, linkedLocation(*binding), binding->name.Data());
+    const bool keepsVaryings = WriteProgramVaryings(queries, program.xfbVaryings);
+
+    if (IsLinkedFromShaders(program)) {
+        for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
+            JormShaderInfo* shader = info.stages[stage].shader;
+            const UlxShaderId& id = program.origin.shaders[stage];
+            if (!shader || id.hash == 0) continue;
+            WriteCompiledShader(*shader, own.shared->GetSource(id));
+            Record::GlAttachShader(dispatch, queries.name, shader->name);
+            info.stages[stage].written = true;
+        }
+        Record::GlLinkProgram(dispatch, queries.name);
+    } else if (const JormArray<u8>& binary = info.binary.bytes; binary && program.result) {
+        const auto load = info.binaryIsOes ? Record::GlProgramBinaryOES : Record::GlProgramBinary;
+        load(dispatch, queries.name, info.binary.format, binary.Data(), binary.Count());
+    }
+
+    for (const JormLocationInfo* binding : info.attributeBindings) {
+        if (linkedLocation(*binding) != binding->location)
+            Record::GlBindAttribLocation(dispatch, queries.name, binding->location, binding->name.Data());
+    }
+    if (!keepsVaryings)
+        Record::GlTransformFeedbackVaryings(dispatch, queries.name, program.xfbVaryings.count,
+                                            program.xfbVaryings.names, program.xfbVaryings.bufferMode);
+}
+
+// Attaches and detaches what the application has since the link.
+void JormContextSnapshot::WriteProgramStages(GLuint program, JormProgramInfo& info) const {
+    for (JormProgramStage& stage : info.stages) {
+        JormShaderInfo* shader = stage.shader;
+        if (!shader) continue;
+        const bool isAttached = std::exchange(stage.written, false);
+        if (isAttached && stage.detached) {
+            Record::GlDetachShader(dispatch, program, shader->name);
+        } else if (!isAttached && !stage.detached) {
+            WriteGlShader(*shader);
+            Record::GlAttachShader(dispatch, program, shader->name);
+        }
+        // A deleted one goes right behind the last program that needs it.
+        if (++shader->written.attachments == shader->attachCount && shader->deleted)
+            WriteShaderDeletion(*shader);
+    }
 }
 
 // --- Shaders
 
-void JormContextSnapshot::WriteProgramStages(const JormProgramQueries& program, JormProgramInfo& info) const {
-    if (const JormArray<u8>& binary = info.binary.bytes) {
-        const auto load = info.binaryIsOes ? Record::GlProgramBinaryOES : Record::GlProgramBinary;
-        return load(dispatch, program.name, info.binary.format, binary.Data(), binary.Count());
-    }
-    for (const JormProgramStage& stage : info.stages) {
-        if (!stage.shader) continue;
-        WriteGlShader(*stage.shader);
-        Record::GlAttachShader(dispatch, program.name, stage.shader->name);
-        ++stage.shader->written.attachments;
-    }
-    if (program.GetProgramAttribute(GL_LINK_STATUS)) Record::GlLinkProgram(dispatch, program.name);
-    for (const JormProgramStage& stage : info.stages) {
-        JormShaderInfo* shader = stage.shader;
-        if (!shader) continue;
-        if (stage.detached) Record::GlDetachShader(dispatch, program.name, shader->name);
-        // Right behind the last program that needs it.
-        if (shader->deleted && shader->written.attachments == shader->attachCount) {
-            Record::GlDeleteShader(dispatch, shader->name);
-            shader->written.deletion = true;
-        }
-    }
-}
-
+// The replay's shader gets what the application's has now.
 void JormContextSnapshot::WriteGlShader(JormShaderInfo& shader) const {
-    if (std::exchange(shader.written.creation, true)) return;
-    snapshot.RecordCall(UlxLogCall::GlCreateShader, shader.name,
-                        [&](UlxLogParameterStream& stream) { stream.WriteUInt32(kUlxLogIn, shader.type); });
+    const JormCompiledSource* compiled = shader.compiled ? own.shared->GetSource(shader.compiledId) : nullptr;
+    WriteCompiledShader(shader, compiled);
+    if (std::exchange(shader.written.current, true) || (compiled && !shader.sourceChanged)) return;
     if (const JormSources& sources = shader.sources; sources.Count() > 0) {
         Record::GlShaderSource(dispatch, shader.name, sources.Count(), sources.Strings(), sources.Lengths());
     } else if (const JormArray<u8>& binary = shader.binary.bytes) {
         Record::GlShaderBinary(dispatch, 1, &shader.name, shader.binary.format, binary.Data(),
                                binary.Count());
     }
-    if (shader.compiled) Record::GlCompileShader(dispatch, shader.name);
-    WriteObjectLabel(GL_SHADER_OBJECT_EXT, shader.name);
+    if (shader.compiled && !compiled) Record::GlCompileShader(dispatch, shader.name);
+}
+
+// Makes the shader, and gives it a source for a link. Without one it stays as it is.
+void JormContextSnapshot::WriteCompiledShader(JormShaderInfo& shader,
+                                              const JormCompiledSource* source) const {
+    const bool isNew = !std::exchange(shader.written.creation, true);
+    if (isNew) {
+        snapshot.RecordCall(UlxLogCall::GlCreateShader, shader.name, [&](UlxLogParameterStream& stream) {
+            stream.WriteUInt32(kUlxLogIn, shader.type);
+        });
+    }
+    if (source && std::exchange(shader.written.source, source) != source) {
+        const JormSources& sources = source->sources;
+        Record::GlShaderSource(dispatch, shader.name, sources.Count(), sources.Strings(), sources.Lengths());
+        Record::GlCompileShader(dispatch, shader.name);
+        shader.written.current = false;
+    }
+    if (isNew) WriteObjectLabel(GL_SHADER_OBJECT_EXT, shader.name);
+}
+
+// A program that still has it attached may be linked from it again.
+void JormContextSnapshot::WriteShaderDeletion(JormShaderInfo& shader) const {
+    if (!shader.written.creation || std::exchange(shader.written.deletion, true)) return;
+    WriteGlShader(shader);
+    Record::GlDeleteShader(dispatch, shader.name);
 }
 
 // Those that no program has brought along, and the deletions that are still due.
@@ -98,10 +172,10 @@ void JormContextSnapshot::WriteGlShaders() const {
         const JormShadersInfo* versions = own.shared->shaders.GetInfo(name);
         if (!versions) continue;
         for (JormShaderInfo* shader : *versions) {
-            if (!shader->deleted) {
+            if (shader->deleted) {
+                WriteShaderDeletion(*shader);
+            } else {
                 WriteGlShader(*shader);
-            } else if (shader->written.creation && !shader->written.deletion) {
-                Record::GlDeleteShader(dispatch, shader->name);
             }
             shader->written = {};
         }
@@ -147,11 +221,14 @@ void JormContextSnapshot::WriteProgramAttribs(const JormProgramQueries& program)
     }
 }
 
-void JormContextSnapshot::WriteProgramVaryings(const JormProgramQueries& program) const {
+// Those of the link. False when the application has named others for the next one.
+bool JormContextSnapshot::WriteProgramVaryings(const JormProgramQueries& program,
+                                               const UlxXFbVaryings& next) const {
     const GLint longest = program.GetProgramAttribute(GL_TRANSFORM_FEEDBACK_VARYING_MAX_LENGTH);
+    const GLenum bufferMode = program.GetProgramAttribute(GL_TRANSFORM_FEEDBACK_BUFFER_MODE);
     const JormArray<char*> names(program.GetProgramAttribute(GL_TRANSFORM_FEEDBACK_VARYINGS));
     const JormArray<char> texts(i64(names.Count()) * longest);
-    if (!texts) return;
+    if (!texts) return next.count == 0;
     for (GLint index = 0; index < names.Count(); ++index) {
         names[index] = &texts[index * longest];
         GLsizei size;
@@ -159,8 +236,10 @@ void JormContextSnapshot::WriteProgramVaryings(const JormProgramQueries& program
         context->GlGetTransformFeedbackVarying(program.name, index, longest, nullptr, &size, &type,
                                                names[index]);
     }
-    Record::GlTransformFeedbackVaryings(dispatch, program.name, names.Count(), names.Data(),
-                                        program.GetProgramAttribute(GL_TRANSFORM_FEEDBACK_BUFFER_MODE));
+    Record::GlTransformFeedbackVaryings(dispatch, program.name, names.Count(), names.Data(), bufferMode);
+    const auto isSame = [](const char* a, const char* b) { return std::strcmp(a, b) == 0; };
+    return next.bufferMode == bufferMode &&
+           std::ranges::equal(names, std::span(next.names, next.count), isSame);
 }
 
 // --- Uniforms

@@ -4,14 +4,18 @@
 #include <cstring>
 
 #include "log/capture/jormsnapshot.h"
-#include "log/capture/ulxlogutils.h"
+#include "ulx/context/ulxbufferbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxobjectqueries.h"
 #include "ulx/context/ulxstatequery.h"
 #include "ulx/format/ulxtexturetypes.h"
+#include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxframebuffer.h"
+#include "ulx/object/ulxrenderbuffer.h"
+#include "ulx/object/ulxsamplerobject.h"
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 
 using UlxObjectQueries::GetGlObjectName;
@@ -27,6 +31,34 @@ std::array<GLenum, 4> Factors(const UlxBlendState& blend) {
     return {blend.rgbSource, blend.rgbDestination, blend.alphaSource, blend.alphaDestination};
 }
 
+// The switches as the table of capabilities names them, with the values of a new context.
+struct NewContext {
+    UlxApiState api;
+    struct {
+        bool output = false;
+        bool outputSynchronous = false;
+    } khrDebug;
+};
+
+// Whether the switch is written even if a new context has it so.
+bool IsAlwaysWritten(GLenum capability) {
+    switch (capability) {
+        case GL_ALPHA_TEST_TOVN:
+        case GL_DITHER:
+        case GL_STENCIL_TEST:
+        case GL_DEPTH_TEST:
+        case GL_POLYGON_OFFSET_FILL:
+        case GL_RASTERIZER_DISCARD:
+        case GL_CULL_FACE:
+        case GL_SCISSOR_TEST:
+        case GL_PRIMITIVE_RESTART_FIXED_INDEX:
+        case GL_PERFMON_GLOBAL_MODE_TOVN:
+            return true;
+        default:
+            return false;
+    }
+}
+
 }  // namespace
 
 GLint JormContextSnapshot::GetInt(GLenum name, u32 index) const {
@@ -35,23 +67,17 @@ GLint JormContextSnapshot::GetInt(GLenum name, u32 index) const {
     return value;
 }
 
-void JormContextSnapshot::WriteSwitchState(GLenum capability) const {
-    (GetInt(capability) ? Record::GlEnable : Record::GlDisable)(dispatch, capability);
-}
-
-void JormContextSnapshot::WriteSwitchStateIf(GLenum capability, bool enabled) const {
-    if (bool(GetInt(capability)) == enabled) WriteSwitchState(capability);
+void JormContextSnapshot::WriteSwitchState(GLenum capability, bool enabled) const {
+    (enabled ? Record::GlEnable : Record::GlDisable)(dispatch, capability);
 }
 
 void JormContextSnapshot::WriteAPIState() const {
-    WriteSwitchState(GL_ALPHA_TEST_TOVN);
+    WriteSwitchStates();
     Record::GlAlphaFuncTOVN(dispatch, api.alphaFunction, api.alphaReference);
-    WriteSwitchState(GL_DITHER);
     WriteBlendState();
     WriteDepthStencilState();
     WriteRasterState();
     WriteObjectBindings();
-    WriteSwitchState(GL_PERFMON_GLOBAL_MODE_TOVN);
     WriteTextureUnits();
     for (GLenum name : {GL_UNPACK_ALIGNMENT, GL_UNPACK_ROW_LENGTH, GL_UNPACK_IMAGE_HEIGHT,
                         GL_UNPACK_SKIP_PIXELS, GL_UNPACK_SKIP_ROWS, GL_UNPACK_SKIP_IMAGES, GL_PACK_ALIGNMENT,
@@ -59,16 +85,22 @@ void JormContextSnapshot::WriteAPIState() const {
         Record::GlPixelStorei(dispatch, name, GetInt(name));
     }
     WriteBufferBindings();
+    // Behind all that may make it current once more.
+    if (api.program && api.program->Deleted()) Record::GlDeleteProgram(dispatch, api.program->Name());
 
-    WriteSwitchStateIf(GL_DEBUG_OUTPUT, true);
-    WriteSwitchStateIf(GL_DEBUG_OUTPUT_SYNCHRONOUS, true);
     if (const auto& box = api.boundingBox; box != std::array<float, 8>{-1, -1, -1, 1, 1, 1, 1, 1})
         Record::GlPrimitiveBoundingBoxEXT(dispatch, box[0], box[1], box[2], box[3], box[4], box[5], box[6],
                                           box[7]);
-    WriteSwitchStateIf(GL_BINNING_CONTROL_HINT_TOVN, true);
-    WriteSwitchStateIf(GL_FRAMEBUFFER_SRGB_EXT, false);
-    for (GLenum distance = GL_CLIP_DISTANCE0_EXT; distance <= GL_CLIP_DISTANCE7_EXT; ++distance)
-        WriteSwitchStateIf(distance, true);
+}
+
+void JormContextSnapshot::WriteSwitchStates() const {
+    const NewContext initial;
+#define CAPABILITY(name, member, dirtyBits) \
+    if (context->member != initial.member || IsAlwaysWritten(name)) WriteSwitchState(name, context->member);
+#include "ulx/context/ulxcapabilities.def"
+    if (!api.framebufferFetchCoherent) WriteSwitchState(GL_FRAMEBUFFER_FETCH_NONCOHERENT_TOVN, true);
+    for (u32 distance : UlxSetBits(api.clipDistances))
+        WriteSwitchState(GL_CLIP_DISTANCE0_EXT + distance, true);
 }
 
 void JormContextSnapshot::WriteDebugMarkers() const {
@@ -81,14 +113,13 @@ void JormContextSnapshot::WriteDebugMarkers() const {
 void JormContextSnapshot::WriteBlendState() const {
     const float* color = api.blendColor;
     Record::GlBlendColor(dispatch, color[0], color[1], color[2], color[3]);
-    WriteSwitchStateIf(GL_COLOR_LOGIC_OP_AMD, true);
-    if (api.logicOp) Record::GlLogicOpAMD(dispatch, api.logicOpMode);
+    if (api.logicOp || api.logicOpMode != kGlCopy) Record::GlLogicOpAMD(dispatch, api.logicOpMode);
 
     const auto equationsOf = [&](u32 buffer) {
         return std::pair<GLenum, GLenum>(GetInt(GL_BLEND_EQUATION_RGB, buffer),
                                          GetInt(GL_BLEND_EQUATION_ALPHA, buffer));
     };
-    WriteSwitchStateIf(GL_BLEND, true);
+    if (GetInt(GL_BLEND)) WriteSwitchState(GL_BLEND, true);
     const auto first = Factors(api.blend[0]);
     if (first != Factors({})) Record::GlBlendFuncSeparate(dispatch, first[0], first[1], first[2], first[3]);
     if (const auto [rgb, alpha] = equationsOf(0); IsAdvancedEquation(rgb)) {
@@ -109,13 +140,11 @@ void JormContextSnapshot::WriteBlendState() const {
             Record::GlBlendEquationSeparateiEXT(dispatch, buffer, rgb, alpha);
         }
     }
-    WriteSwitchState(GL_BLEND_ADVANCED_COHERENT_KHR);
 }
 
 void JormContextSnapshot::WriteDepthStencilState() const {
     const std::pair<GLenum, const UlxStencilFace&> faces[] = {{GL_FRONT, api.stencilFront},
                                                               {GL_BACK, api.stencilBack}};
-    WriteSwitchState(GL_STENCIL_TEST);
     // The reference as it was given: glGet limits it to the stencil buffer that happens to be bound.
     for (const auto& [face, stencil] : faces)
         Record::GlStencilFuncSeparate(dispatch, face, stencil.function, stencil.reference, stencil.valueMask);
@@ -124,7 +153,6 @@ void JormContextSnapshot::WriteDepthStencilState() const {
     for (const auto& [face, stencil] : faces)
         Record::GlStencilMaskSeparate(dispatch, face, stencil.writeMask);
 
-    WriteSwitchState(GL_DEPTH_TEST);
     Record::GlDepthFunc(dispatch, api.depthFunction);
     Record::GlDepthRangef(dispatch, api.depthNear, api.depthFar);
     Record::GlDepthMask(dispatch, api.depthWrites);
@@ -132,8 +160,6 @@ void JormContextSnapshot::WriteDepthStencilState() const {
 
 void JormContextSnapshot::WriteRasterState() const {
     Record::GlPolygonOffset(dispatch, api.polygonOffsetFactor, api.polygonOffsetUnits);
-    for (GLenum capability : {GL_POLYGON_OFFSET_FILL, GL_RASTERIZER_DISCARD, GL_CULL_FACE})
-        WriteSwitchState(capability);
     Record::GlCullFace(dispatch, api.cullFaceMode);
     Record::GlFrontFace(dispatch, api.frontFace);
     Record::GlLineWidth(dispatch, api.lineWidth);
@@ -152,14 +178,9 @@ void JormContextSnapshot::WriteRasterState() const {
 
     const UlxMultisampleState& samples = api.multisample;
     const UlxMultisampleState initial;
-    WriteSwitchStateIf(GL_SAMPLE_ALPHA_TO_COVERAGE, true);
-    WriteSwitchStateIf(GL_MULTISAMPLE_EXT, false);
-    WriteSwitchStateIf(GL_SAMPLE_COVERAGE, true);
     if (samples.coverageValue != initial.coverageValue || samples.coverageInvert)
         Record::GlSampleCoverage(dispatch, samples.coverageValue, samples.coverageInvert);
     if (samples.maskValue != initial.maskValue) Record::GlSampleMaski(dispatch, 0, samples.maskValue);
-    WriteSwitchStateIf(GL_SAMPLE_MASK, true);
-    WriteSwitchStateIf(GL_SAMPLE_SHADING, true);
     if (samples.minSampleShading != 0) Record::GlMinSampleShading(dispatch, samples.minSampleShading);
 
     const auto writeBox = [&](GLenum name, UlxGlFunction::Viewport* set) {
@@ -167,7 +188,6 @@ void JormContextSnapshot::WriteRasterState() const {
         UlxStateQuery::GetApiState(context, name, box, UlxGetType::Integer);
         set(dispatch, box[0], box[1], box[2], box[3]);
     };
-    WriteSwitchState(GL_SCISSOR_TEST);
     writeBox(GL_SCISSOR_BOX, Record::GlScissor);
     writeBox(GL_VIEWPORT, Record::GlViewport);
     if (api.patchVertices != 3) Record::GlPatchParameteri(dispatch, GL_PATCH_VERTICES, api.patchVertices);
@@ -178,18 +198,13 @@ void JormContextSnapshot::WriteRasterState() const {
 
 void JormContextSnapshot::WriteObjectBindings() const {
     Record::GlBindVertexArray(dispatch, GetInt(GL_VERTEX_ARRAY_BINDING));
-    WriteSwitchState(GL_PRIMITIVE_RESTART_FIXED_INDEX);
     const float* color = api.clearColor;
     Record::GlClearColor(dispatch, color[0], color[1], color[2], color[3]);
     Record::GlClearDepthf(dispatch, api.clearDepth);
     Record::GlClearStencil(dispatch, api.clearStencil);
 
-    Record::GlUseProgram(dispatch, GetGlObjectName(api.program));
-    if (api.program && api.program->Deleted()) Record::GlDeleteProgram(dispatch, api.program->Name());
-    if (const GLuint pipeline = GetInt(GL_PROGRAM_PIPELINE_BINDING))
-        Record::GlBindProgramPipeline(dispatch, pipeline);
-
-    Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, GetInt(GL_RENDERBUFFER_BINDING));
+    WriteProgramInUse();
+    Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, NameOf(api.renderbuffer));
     Record::GlBindFramebuffer(dispatch, GL_READ_FRAMEBUFFER, api.readFramebuffer->Name());
     Record::GlBindFramebuffer(dispatch, GL_DRAW_FRAMEBUFFER, api.drawFramebuffer->Name());
     Record::GlReadBuffer(dispatch, GetInt(GL_READ_BUFFER));
@@ -197,15 +212,20 @@ void JormContextSnapshot::WriteObjectBindings() const {
         WriteDrawBuffers(*api.drawFramebuffer);
 }
 
+void JormContextSnapshot::WriteProgramInUse() const {
+    Record::GlUseProgram(dispatch, GetGlObjectName(api.program));
+    if (api.boundPipeline) Record::GlBindProgramPipeline(dispatch, api.boundPipeline->Name());
+}
+
 void JormContextSnapshot::WriteTextureUnits() const {
     using enum UlxDimensionType;
     for (u32 index = 0; index < kUlxTextureUnits; ++index) {
         const UlxTextureUnit& unit = api.textureUnits[index];
-        if (unit.sampler) Record::GlBindSampler(dispatch, index, unit.sampler->Name());
+        if (unit.sampler) Record::GlBindSampler(dispatch, index, NameOf(unit.sampler));
         bool isActive = false;
         for (UlxDimensionType dimension : {Tex2D, Tex2DArray, Tex3D, CubeMap, CubeMapArray, External,
                                            Tex2DMultisample, Tex2DMultisampleArray, Buffer}) {
-            const GLuint name = GetGlObjectName(unit.textures[u32(dimension)]);
+            const GLuint name = NameOf(unit.textures[u32(dimension)]);
             if (name == 0) continue;
             if (!std::exchange(isActive, true)) Record::GlActiveTexture(dispatch, GL_TEXTURE0 + index);
             Record::GlBindTexture(dispatch, UlxDimensionTypeToUlxTextureType(dimension), name);
@@ -215,7 +235,7 @@ void JormContextSnapshot::WriteTextureUnits() const {
 
     for (u32 index = 0; index < kUlxImageUnits; ++index) {
         const UlxImageUnit& unit = api.imageUnits[index];
-        if (const GLuint name = GetGlObjectName(unit.texture))
+        if (const GLuint name = NameOf(unit.texture))
             Record::GlBindImageTexture(dispatch, index, name, unit.level, unit.layered, unit.layer,
                                        unit.access, unit.format);
     }
@@ -226,40 +246,48 @@ void JormContextSnapshot::WriteBufferBindings() const {
                           GL_PIXEL_PACK_BUFFER, GL_PIXEL_UNPACK_BUFFER, GL_TRANSFORM_FEEDBACK_BUFFER,
                           GL_UNIFORM_BUFFER, GL_SHADER_STORAGE_BUFFER, GL_DRAW_INDIRECT_BUFFER,
                           GL_TEXTURE_BUFFER, GL_ATOMIC_COUNTER_BUFFER, GL_DISPATCH_INDIRECT_BUFFER}) {
-        if (const GLuint name = GetInt(UlxLogUtils::GetBufferBindingTarget(target)))
+        if (const GLuint name = NameOf(api.Buffer(GlBufferTargetToUlxBufferTarget(target))))
             Record::GlBindBuffer(dispatch, target, name);
     }
-    WriteBindBuffers(kUlxUniformBufferBindings, GL_UNIFORM_BUFFER, GL_UNIFORM_BUFFER_START,
-                     GL_UNIFORM_BUFFER_SIZE);
-    WriteBindBuffers(kUlxAtomicCounterBindings, GL_ATOMIC_COUNTER_BUFFER, GL_ATOMIC_COUNTER_BUFFER_START,
-                     GL_ATOMIC_COUNTER_BUFFER_SIZE);
-    WriteBindBuffers(kUlxStorageBufferBindings, GL_SHADER_STORAGE_BUFFER, GL_SHADER_STORAGE_BUFFER_START,
-                     GL_SHADER_STORAGE_BUFFER_SIZE);
-
-    const UlxTransformFeedbackObject& feedback = *api.transformFeedback;
-    Record::GlBindTransformFeedback(dispatch, GL_TRANSFORM_FEEDBACK, feedback.Name());
-    WriteBindBuffers(kUlxTransformFeedbackBuffers, GL_TRANSFORM_FEEDBACK_BUFFER,
-                     GL_TRANSFORM_FEEDBACK_BUFFER_START, GL_TRANSFORM_FEEDBACK_BUFFER_SIZE);
-    if (!feedback.active) return;
-    Record::GlBeginTransformFeedback(dispatch, own.transformFeedbackMode);
-    if (feedback.paused) Record::GlPauseTransformFeedback(dispatch);
+    WriteBindBuffers(GL_UNIFORM_BUFFER, api.uniformBuffers.points);
+    WriteBindBuffers(GL_ATOMIC_COUNTER_BUFFER, api.atomicCounterBuffers.points);
+    WriteBindBuffers(GL_SHADER_STORAGE_BUFFER, api.storageBuffers.points);
+    Record::GlBindTransformFeedback(dispatch, GL_TRANSFORM_FEEDBACK, api.transformFeedback->Name());
+    WriteFeedbackState(*api.transformFeedback);
 }
 
-void JormContextSnapshot::WriteBindBuffers(u32 count, GLenum target, GLenum start, GLenum size) const {
-    const GLenum binding = UlxLogUtils::GetBufferBindingTarget(target);
-    const GLuint generic = GetInt(binding);
+template <class Binding, std::size_t count>
+void JormContextSnapshot::WriteBindBuffers(GLenum target, const Binding (&points)[count]) const {
+    const GLuint generic = NameOf(api.Buffer(GlBufferTargetToUlxBufferTarget(target)));
     GLuint boundLast = generic;
     for (u32 index = 0; index < count; ++index) {
-        const GLuint name = GetInt(binding, index);
-        if (name == 0) continue;
-        boundLast = name;
-        if (GetInt(start, index) == 0 && GetInt(size, index) == 0) {
-            Record::GlBindBufferBase(dispatch, target, index, name);
+        const Binding& point = points[index];
+        if (!point.buffer) continue;
+        boundLast = NameOf(point.buffer);
+        if (point.offset == 0 && point.size == 0) {
+            Record::GlBindBufferBase(dispatch, target, index, boundLast);
         } else {
-            Record::GlBindBufferRange(dispatch, target, index, name, GetInt(start, index),
-                                      GetInt(size, index));
+            Record::GlBindBufferRange(dispatch, target, index, boundLast, point.offset, point.size);
         }
     }
     // Each of these calls binds the generic point too.
     if (boundLast != generic) Record::GlBindBuffer(dispatch, target, generic);
+}
+
+// For an object that is bound in the replay.
+void JormContextSnapshot::WriteFeedbackState(const UlxTransformFeedbackObject& feedback) const {
+    WriteBindBuffers(GL_TRANSFORM_FEEDBACK_BUFFER, feedback.bindings);
+    if (!feedback.active) return;
+
+    // While it's paused, another program may be in use than the one it has begun with.
+    const UlxPipeline& pipeline = *feedback.pipeline;
+    const UlxProgram* program = pipeline.LastVertexProgram();
+    const JormFeedbackInfo* info = own.transformFeedbacks.GetInfo(feedback.Name());
+    if (!program || !info) return;
+    Record::GlUseProgram(dispatch, pipeline.IsInternal() ? program->Name() : 0);
+    if (!pipeline.IsInternal()) Record::GlBindProgramPipeline(dispatch, pipeline.Name());
+    Record::GlBeginTransformFeedback(dispatch, info->mode);
+    if (!feedback.paused) return;
+    Record::GlPauseTransformFeedback(dispatch);
+    WriteProgramInUse();
 }

@@ -75,24 +75,24 @@ JormArray<u8> ReadClientPixels(UlxContext* context, const UlxTextureObject& text
     return ReadBack(context, {.source = texture.resource, .slot = image.slot}, layout, size);
 }
 
-// The call that uploads an image in its own format: into the storage of an immutable texture, else as a new
+// The call that uploads an image in its own format: into storage that the replay has by then, else as a new
 // level.
-JormTexSubResInfo UploadOf(GLenum target, const UlxTextureObject& texture, const UlxSubResource& image) {
+JormTexSubResInfo UploadOf(GLenum target, const UlxTextureObject& texture, const UlxSubResource& image,
+                           bool intoStorage = false) {
     using enum UlxLogCall;
     constexpr UlxLogCall kCalls[2][2][2] = {
         {{GlTexImage2D, GlTexImage3D}, {GlCompressedTexImage2D, GlCompressedTexImage3D}},
         {{GlTexSubImage2D, GlTexSubImage3D}, {GlCompressedTexSubImage2D, GlCompressedTexSubImage3D}}};
     const bool isCube = target == GL_TEXTURE_CUBE_MAP;
-    return {
-        .call = kCalls[texture.immutable][IsCompressed(image)][UlxHasLayers(texture.dimension) && !isCube],
-        .target = isCube ? UlxCubemapFaceToUlxTextureType(UlxCubemapFace(image.layer)) : target,
-        .level = i32(image.level),
-        .internalFormat = GLenum(image.format.internalFormat),
-        .width = i32(image.width),
-        .height = i32(image.height),
-        .depth = i32(image.depth),
-        .format = ClientFormat(image),
-        .type = ClientType(image)};
+    return {.call = kCalls[intoStorage][IsCompressed(image)][UlxHasLayers(texture.dimension) && !isCube],
+            .target = isCube ? UlxCubemapFaceToUlxTextureType(UlxCubemapFace(image.layer)) : target,
+            .level = i32(image.level),
+            .internalFormat = GLenum(image.format.internalFormat),
+            .width = i32(image.width),
+            .height = i32(image.height),
+            .depth = i32(image.depth),
+            .format = ClientFormat(image),
+            .type = ClientType(image)};
 }
 
 // Calls visit(image) for what the application has defined, face by face within each level.
@@ -105,6 +105,34 @@ void ForEachImage(const UlxTextureObject& texture, const Visit& visit) {
             if (image && image->IsDefined()) visit(*image);
         }
     }
+}
+
+// Whether glGenerateMipmap with this base level gives a level of the image's size, as the texture is now.
+bool IsMipmapOf(const UlxTextureObject& texture, u32 baseLevel, const UlxSubResource& image) {
+    const UlxSubResource* base = texture.Image(baseLevel);
+    if (!base || image.level <= baseLevel || image.level > texture.maxLevel) return false;
+    const auto reduced = [&](u32 size) { return std::max(size >> (image.level - baseLevel), 1u); };
+    return image.width == reduced(base->width) && image.height == reduced(base->height) &&
+           image.depth ==
+               (texture.dimension == UlxDimensionType::Tex3D ? reduced(base->depth) : base->depth) &&
+           image.format == base->format;
+}
+
+// The call that makes the storage of an immutable texture, where none is known.
+JormStorageInfo StorageOf(const UlxTextureObject& texture) {
+    using enum UlxLogCall;
+    constexpr UlxLogCall kCalls[2][2] = {{GlTexStorage2D, GlTexStorage3D},
+                                         {GlTexStorage2DMultisample, GlTexStorage3DMultisample}};
+    const UlxSubResource& image = *texture.Image(0);
+    const bool hasLayers = UlxHasLayers(texture.dimension) && texture.dimension != UlxDimensionType::CubeMap;
+    return {.call = kCalls[image.samples != 0][hasLayers],
+            .levels = i32(texture.immutableLevels),
+            .samples = i32(image.samples),
+            .internalFormat = GLenum(image.format.internalFormat),
+            .width = i32(image.width),
+            .height = i32(image.height),
+            .depth = i32(image.depth),
+            .fixedSampleLocations = GL_TRUE};
 }
 
 UlxTexParamsValue InitialValue(GLenum target, GLenum parameter) {
@@ -120,31 +148,39 @@ UlxTexParamsValue InitialValue(GLenum target, GLenum parameter) {
 }  // namespace
 
 void JormContextSnapshot::WriteGlTextures() const {
-    const DefaultUnpacking unpacking(context->api);
     for (GLuint name : own.shared->textures) {
         if (name == 0) continue;  // stands for all default textures
-        Record::GlGenTextures(dispatch, 1, &name);
         const auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
-        if (!texture) continue;
-        const GLenum target = UlxDimensionTypeToUlxTextureType(texture->dimension);
-        const JormTextureInfo* info = own.shared->textures.GetInfo(name);
-        Record::GlBindTexture(dispatch, target, name);
-        if (target != GL_TEXTURE_BUFFER) {
-            WriteTextureStates(target, *texture);
-            if (info && info->storage.call != UlxLogCall::None) {
-                WriteTextureStorage(target, *texture, info->storage);
-            } else if (!texture->immutable && target != GL_TEXTURE_EXTERNAL_OES &&
-                       !(info && info->eglImage)) {
-                WriteTextureImages(target, *texture, info);
-            }
-        } else if (texture->buffer) {
-            Record::GlTexBufferRangeEXT(dispatch, target, GLenum(texture->bufferFormat.internalFormat),
-                                        texture->buffer->Name(), texture->bufferOffset,
-                                        texture->BufferTextureSize());
+        if (texture) {
+            WriteGlTexture(name, *texture, own.shared->textures.GetInfo(name));
+            WriteObjectLabel(GL_TEXTURE, name);
+        } else {
+            Record::GlGenTextures(dispatch, 1, &name);
         }
-        Record::GlBindTexture(dispatch, target, 0);
-        WriteObjectLabel(GL_TEXTURE, name);
     }
+}
+
+void JormContextSnapshot::WriteGlTexture(GLuint name, const UlxTextureObject& texture,
+                                         const JormTextureInfo* info) const {
+    const DefaultUnpacking unpacking(context->api);
+    const GLenum target = UlxDimensionTypeToUlxTextureType(texture.dimension);
+    Record::GlGenTextures(dispatch, 1, &name);
+    // The name of a deleted buffer may have to be made first.
+    const GLuint buffer = NameOf(texture.buffer);
+    Record::GlBindTexture(dispatch, target, name);
+    if (target != GL_TEXTURE_BUFFER) {
+        WriteTextureStates(target, texture);
+        if (texture.immutable) {
+            const bool isKnown = info && info->storage.call != UlxLogCall::None;
+            WriteTextureStorage(target, texture, isKnown ? info->storage : StorageOf(texture));
+        } else if (target != GL_TEXTURE_EXTERNAL_OES && !(info && info->eglImage)) {
+            WriteTextureImages(target, texture, info);
+        }
+    } else if (buffer != 0) {
+        Record::GlTexBufferRangeEXT(dispatch, target, GLenum(texture.bufferFormat.internalFormat), buffer,
+                                    texture.bufferOffset, texture.BufferTextureSize());
+    }
+    Record::GlBindTexture(dispatch, target, 0);
 }
 
 void JormContextSnapshot::WriteGlEglImageTextures() const {
@@ -203,7 +239,7 @@ void JormContextSnapshot::WriteTextureStorage(GLenum target, const UlxTextureObj
         Record::GlTexStorage3D(dispatch, target, levels, format, width, height, depth);
     }
     ForEachImage(texture, [&](const UlxSubResource& image) {
-        WriteTextureData(texture, UploadOf(target, texture, image));
+        WriteTextureData(texture, UploadOf(target, texture, image, /*intoStorage=*/true));
     });
 }
 
@@ -214,11 +250,14 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
         const UlxSubResource* image = UlxTexImages::Level(texture, call.target, call.level);
         return call.Describes(context, image) ? image : nullptr;
     };
+    // Whether glGenerateMipmap, repeated for this call, gives the image its size.
+    const auto generates = [&](const JormTexSubResInfo& call, const UlxSubResource& image) {
+        return call.mipmapsGenerated && imageOf(call) && IsMipmapOf(texture, call.baseLevel, image);
+    };
     // First what no tracked call accounts for, as the images of glCopyTexImage2D.
     ForEachImage(texture, [&](const UlxSubResource& image) {
         const auto makesImage = [&](const JormTexSubResInfo& call) {
-            const UlxSubResource* made = imageOf(call);
-            return made == &image || (made && call.mipmapsGenerated && call.baseLevel < image.level);
+            return imageOf(call) == &image || generates(call, image);
         };
         if (!info || !info->subResources.FindIf(makesImage))
             WriteTextureData(texture, UploadOf(target, texture, image));
@@ -234,7 +273,14 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
         Record::GlGenerateMipmap(dispatch, target);
         baseLevelChanged = true;
     }
-    if (baseLevelChanged) Record::GlTexParameteri(dispatch, target, GL_TEXTURE_BASE_LEVEL, texture.baseLevel);
+    if (!baseLevelChanged) return;
+    Record::GlTexParameteri(dispatch, target, GL_TEXTURE_BASE_LEVEL, texture.baseLevel);
+    // The application may have changed the mipmaps since, by rendering or by a part of an upload.
+    ForEachImage(texture, [&](const UlxSubResource& image) {
+        const auto generatesImage = [&](const JormTexSubResInfo& call) { return generates(call, image); };
+        if (info->subResources.FindIf(generatesImage))
+            WriteTextureData(texture, UploadOf(target, texture, image, /*intoStorage=*/true));
+    });
 }
 
 void JormContextSnapshot::WriteTextureData(const UlxTextureObject& texture,

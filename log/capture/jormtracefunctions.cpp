@@ -16,6 +16,7 @@
 #include "ulx/egl/eglapi.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/object/ulxrenderbuffer.h"
+#include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/object/ulxvertexdata.h"
 #include "ulx/transfer/ulxteximage.h"
 
@@ -192,11 +193,6 @@ void TexImage3D(const GlCall& call) {
     DefineImage(call, image);
 }
 
-bool HasStorage(const UlxSubResource* image, const JormStorageInfo& storage) {
-    return image && image->format.internalFormat == UlxInternalFormat(storage.internalFormat) &&
-           image->WholeBox() == UlxBox{0, 0, 0, storage.width, storage.height, storage.depth};
-}
-
 void TexStorage(const GlCall& call) {
     const Params p = call.p;
     JormStorageInfo storage = {
@@ -209,8 +205,7 @@ void TexStorage(const GlCall& call) {
         storage.fixedSampleLocations = GLboolean(p.back().UInt());
     }
     const UlxTextureObject* texture = BoundTexture(call);
-    if (!texture || texture->immutableLevels != u32(storage.levels) ||
-        !HasStorage(texture->Image(0), storage))
+    if (!texture || texture->immutableLevels != u32(storage.levels) || !storage.Describes(texture->Image(0)))
         return;
     JormTextureInfo* info = ForceTextureInfo(call, texture);
     if (!info || info->storage.call != None) return;
@@ -237,7 +232,7 @@ void RenderbufferStorage(const GlCall& call) {
                                      .width = size[1].Int(),
                                      .height = size[2].Int()};
     const UlxRenderbufferObject* bound = call.context->api.renderbuffer;
-    if (!bound || !bound->resource || !HasStorage(bound->resource->SubResource(0), storage)) return;
+    if (!bound || !bound->resource || !storage.Describes(bound->resource->SubResource(0))) return;
     if (JormRenderbufferInfo* info = call.shared->renderbuffers.ForceGetInfo(bound->Name())) *info = storage;
 }
 
@@ -302,7 +297,9 @@ void BeginQuery(const GlCall& call) {
 }
 
 void BeginTransformFeedback(const GlCall& call) {
-    call.own.transformFeedbackMode = call.p[0].UInt();
+    const GLuint name = call.context->api.transformFeedback->Name();
+    if (JormFeedbackInfo* info = call.own.transformFeedbacks.ForceGetInfo(name))
+        info->mode = call.p[0].UInt();
 }
 
 void CreateFenceSync(const GlCall& call) {
@@ -329,8 +326,9 @@ void CreateShader(const GlCall& call) {
 void ShaderSource(const GlCall& call) {
     const Params p = call.p;
     JormShaderInfo* shader = call.shared->GetShaderInfo(p[0].UInt());
-    if (shader && p[1].Int() > 0 && p[2].Pointer())
-        shader->sources.CopyShaderSource(p[1].Int(), p[2].Pointer<const char*>(), p[3].Pointer<i32>());
+    if (!shader || p[1].Int() < 1 || !p[2].Pointer()) return;
+    shader->sources.CopyShaderSource(p[1].Int(), p[2].Pointer<const char*>(), p[3].Pointer<i32>());
+    shader->sourceChanged = true;
 }
 
 // `p` holds the parameters (format, binary, length).
@@ -345,8 +343,47 @@ void ShaderBinary(const GlCall& call) {
     }
 }
 
+// Keeps those that a shader was compiled from last, or that a program is linked from.
+void ForgetSources(const GlCall& call) {
+    UlxLogGlSharedTraceInfo& shared = *call.shared;
+    const auto need = [&](const UlxShaderId& id) {
+        if (JormCompiledSource* source = shared.GetSource(id)) source->needed = true;
+    };
+    for (GLuint name : shared.shaders) {
+        const JormShadersInfo* versions = shared.shaders.GetInfo(name);
+        if (!versions) continue;
+        for (const JormShaderInfo* shader : *versions) {
+            if (!shader->deleted || shader->attachCount != 0) need(shader->compiledId);
+        }
+    }
+    for (auto* programs : {&shared.programs, &shared.deletedPrograms}) {
+        for (GLuint name : *programs) {
+            const UlxRef<UlxProgram> program = AcquireProgram(call.context, name);
+            if (!program) continue;
+            program->IsLinked(call.context);  // a link that is still open has no record yet
+            for (const UlxShaderId& id : program->origin.shaders) need(id);
+        }
+    }
+    for (JormCompiledSource* source : shared.sources) {
+        if (!std::exchange(source->needed, false)) shared.sources.Delete(source);
+    }
+    shared.mostSources = std::max(shared.mostSources, 2 * shared.sources.count);
+}
+
 void CompileShader(const GlCall& call) {
-    if (JormShaderInfo* shader = call.shared->GetShaderInfo(call.p[0].UInt())) shader->compiled = true;
+    JormShaderInfo* shader = call.shared->GetShaderInfo(call.p[0].UInt());
+    const UlxRef<UlxShader> compiled = AcquireShader(call.context, call.p[0].UInt());
+    if (!shader || !compiled) return;
+    shader->compiled = true;
+    shader->compiledId = compiled->CompiledId();
+    shader->sourceChanged = false;
+    if (call.shared->GetSource(shader->compiledId)) return;
+    if (call.shared->sources.count >= call.shared->mostSources) ForgetSources(call);
+    if (JormCompiledSource* source = call.shared->sources.Adopt(new JormCompiledSource)) {
+        source->id = shader->compiledId;
+        const JormSources& sources = shader->sources;
+        source->sources.CopyShaderSource(sources.Count(), sources.Strings(), sources.Lengths());
+    }
 }
 
 void DeleteShader(const GlCall& call) {
@@ -377,6 +414,10 @@ void CreateShaderProgram(const GlCall& call) {
     if (!program) return;
     program->separableType = call.p[0].UInt();
     program->separableSources.CopyShaderSource(call.p[1].Int(), call.p[2].Pointer<const char*>(), nullptr);
+    const UlxRef<UlxProgram> created = AcquireProgram(call.context, call.p[3].UInt());
+    if (!created) return;
+    created->IsLinked(call.context);
+    program->separableId = created->origin.shaders[u32(ShaderStageOf(program->separableType))];
 }
 
 // A program outlives its deletion while a context or a pipeline uses it.
@@ -409,9 +450,6 @@ void AttachShader(const GlCall& call) {
     if (stage.shader) --stage.shader->attachCount;
     stage = {shader};
     ++shader->attachCount;
-    // The program is going to be linked from its shaders, whatever it was made of so far.
-    program->binary = {};
-    program->separableSources.Clear();
 }
 
 // The stage keeps the shader, which the program may have been linked from.
@@ -433,7 +471,6 @@ void ProgramBinary(const GlCall& call) {
     call.context->GlGetProgramiv(call.p[0].UInt(), GL_LINK_STATUS, &linked);
     program->binary = linked ? BinaryOf(call.p.last(3)) : JormBinary();
     program->binaryIsOes = call.id == GlProgramBinaryOES;
-    if (linked) program->separableSources.Clear();
 }
 
 void SetLocation(JormLocationList& list, const GlCall& call, const char* given, GLint location,

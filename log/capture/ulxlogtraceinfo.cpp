@@ -18,6 +18,11 @@ bool JormTexSubResInfo::Describes(const UlxContext* context, const UlxSubResourc
                                                              asked.format, asked.type, false, false);
 }
 
+bool JormStorageInfo::Describes(const UlxSubResource* image) const {
+    return image && image->format.internalFormat == UlxInternalFormat(internalFormat) &&
+           image->WholeBox() == UlxBox{0, 0, 0, width, height, depth};
+}
+
 void JormSources::CopyShaderSource(i32 count, const char* const* newStrings, const i32* newLengths) {
     Clear();
     const auto given = JormArray<const char*>::CopyOf(newStrings, count);
@@ -47,6 +52,10 @@ JormShaderInfo* UlxLogGlSharedTraceInfo::GetShaderInfo(GLuint name) {
     const JormShadersInfo* versions = shaders.GetInfo(name);
     JormShaderInfo* last = versions ? versions->Last() : nullptr;
     return last && last->name == name ? last : nullptr;
+}
+
+JormCompiledSource* UlxLogGlSharedTraceInfo::GetSource(const UlxShaderId& id) const {
+    return sources.FindIf([&](const JormCompiledSource& source) { return source.id == id; });
 }
 
 void UlxLogGlSharedTraceInfo::RetireShaders(GLuint name) {

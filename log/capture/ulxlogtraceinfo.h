@@ -5,7 +5,7 @@
 #include "log/capture/jormarray.h"
 #include "log/capture/ulxlogcall.h"
 #include "log/capture/ulxlogids.h"
-#include "ulx/program/ulxshaderstages.h"
+#include "ulx/program/ulxshadersource.h"
 
 class UlxContext;
 struct UlxDispatch;
@@ -122,6 +122,9 @@ struct JormTexSubResInfo {
 
 // The arguments of a glTexStorage* or glRenderbufferStorage* call.
 struct JormStorageInfo {
+    // Whether the call has made this first image.
+    bool Describes(const UlxSubResource* image) const;
+
     UlxLogCall call = UlxLogCall::None;
     i32 levels = 1;
     i32 samples = 0;
@@ -180,6 +183,14 @@ struct JormBinary {
     JormArray<u8> bytes;
 };
 
+// What shaders were compiled from. A shader may have got another source since, and been compiled again, while
+// the driver's record of a link still names this one.
+struct JormCompiledSource {
+    UlxShaderId id;
+    JormSources sources;
+    bool needed = false;  // see ForgetSources
+};
+
 struct JormShaderInfo {
     GLuint name = 0;  // see UlxLogGlSharedTraceInfo::RetireShaders
     GLenum type = GL_NONE;
@@ -187,6 +198,8 @@ struct JormShaderInfo {
     JormBinary binary;
     u32 attachCount = 0;  // the stages of programs that hold it
     bool compiled = false;
+    UlxShaderId compiledId;      // of the last compile
+    bool sourceChanged = false;  // since then
     bool deleted = false;
 
     // What the running snapshot has written of it.
@@ -194,6 +207,8 @@ struct JormShaderInfo {
         bool creation = false;
         bool deletion = false;
         u32 attachments = 0;
+        const JormCompiledSource* source = nullptr;  // that it was compiled from last
+        bool current = false;                        // it is as the application has it
     };
     Written written;
 };
@@ -205,6 +220,7 @@ using JormShadersInfo = JormRecordList<JormShaderInfo>;
 struct JormProgramStage {
     JormShaderInfo* shader = nullptr;
     bool detached = false;
+    bool written = false;  // by the running snapshot, for the link
 };
 
 // A location that the application has bound or asked for.
@@ -216,7 +232,8 @@ struct JormLocationInfo {
 };
 using JormLocationList = JormRecordList<JormLocationInfo>;
 
-// A program is made of separable sources if it has any, else of its binary, else of its stages.
+// What a program may have been made of. Which of it, the driver's record of its last link tells
+// (UlxLinkOrigin).
 struct JormProgramInfo {
     ~JormProgramInfo();
 
@@ -225,6 +242,7 @@ struct JormProgramInfo {
     bool binaryIsOes = false;
     GLenum separableType = GL_NONE;
     JormSources separableSources;
+    UlxShaderId separableId;
     JormLocationList attributeBindings;
     JormLocationList resourceLocations;
     JormLocationList fragmentDataLocations;
@@ -234,6 +252,10 @@ struct JormProgramInfo {
 
 struct JormQueryInfo {
     GLenum target = GL_NONE;
+};
+
+struct JormFeedbackInfo {
+    GLenum mode = GL_POINTS;  // of its last glBeginTransformFeedback
 };
 
 struct JormVertexArrayInfo {
@@ -247,12 +269,16 @@ struct UlxLogGlSharedTraceInfo {
     // The name has gone to a new shader or program. A deleted shader that had it is forgotten, or, if a
     // program needs it, gets a name that no application has: else a replay would take it for the new object.
     void RetireShaders(GLuint name);
+    // Null when it isn't known.
+    JormCompiledSource* GetSource(const UlxShaderId& id) const;
 
     u32 contextCount = 0;
     GLuint lastRetiredName = 0xFFFFFFFF;
     bool written = false;  // by the running snapshot
     UlxLogIdHashTable<UlxLogNoInfo> buffers;
     UlxLogIdHashTable<JormShadersInfo> shaders;  // outlive the programs
+    JormRecordList<JormCompiledSource> sources;
+    u32 mostSources = 64;  // before those that nobody needs are forgotten
     UlxLogIdHashTable<JormProgramInfo> programs;
     UlxLogIdHashTable<JormProgramInfo> deletedPrograms;  // but still in use
     UlxLogIdHashTable<UlxLogNoInfo> programPipelines;
@@ -277,9 +303,8 @@ struct UlxLogContextTraceInfo {
     UlxLogIdHashTable<JormFramebufferInfo> framebuffers;
     UlxLogIdHashTable<UlxLogNoInfo> perfMonitors;
     UlxLogIdHashTable<JormQueryInfo> queries;
-    UlxLogIdHashTable<UlxLogNoInfo> transformFeedbacks;
+    UlxLogIdHashTable<JormFeedbackInfo> transformFeedbacks;
     UlxLogIdHashTable<JormVertexArrayInfo> vertexArrays;
-    GLenum transformFeedbackMode = GL_POINTS;
 };
 
 class UlxLogTraceInfo {

@@ -35,11 +35,12 @@ PixelArraySize GetPixelArraySize(const UlxPixelStore& store, i32 width, i32 heig
     const u32 rowLength = u32(store.rowLength ? store.rowLength : width);
     const u32 rows = u32(store.imageHeight ? store.imageHeight : height);
     const u64 rowSize = UlxAlignUp<u64>(u64(pixelSize) * rowLength, std::max(store.alignment, 1));
-    const i32 recorded = i32(rowSize * rows * u32(depth));
-    if (width < 1 || height < 1 || depth < 1) return {recorded, 0};
+    const i32 wholeImages = i32(rowSize * rows * u32(depth));
+    if (width < 1 || height < 1 || depth < 1) return {wholeImages, 0};
 
     const u64 lastRow = (u64(store.skipImages) + depth - 1) * rows + store.skipRows + height - 1;
-    return {recorded, lastRow * rowSize + (u64(store.skipPixels) + width) * pixelSize};
+    const u64 given = lastRow * rowSize + (u64(store.skipPixels) + width) * pixelSize;
+    return {std::max<i64>(wholeImages, i64(given)), given};
 }
 
 UlxPixelStore WithoutImages(UlxPixelStore store) {

@@ -29,7 +29,7 @@ u32 GetVertexAttribSize(const UlxDispatch* dispatch, u32 index);
 
 // The client pixels of a command under the context's pixel storage.
 struct PixelArraySize {
-    i32 recorded;  // whole rows and images with their padding, the skipped ones not counted
+    i64 recorded;  // whole rows and images with their padding, and more where skipped pixels come first
     u64 given;     // up to the last pixel that GL touches: the application's memory may end there
 };
 PixelArraySize GetPixelArraySize2dPack(const UlxDispatch* dispatch, i32 width, i32 height, GLenum format,

@@ -96,7 +96,7 @@ TEST_F(DrawDataTest, ADrawCarriesTheVerticesThatItReaches) {
         CASE(GlDrawElementsBaseVertex, 1, 7, glDrawElementsBaseVertex(kMode, 3, kShort, shorts, -2)),
         CASE(GlDrawElementsInstancedBaseVertex, 23, 7,
              glDrawElementsInstancedBaseVertex(kMode, 3, kShort, shorts, 2, 20)),
-        CASE(GlDrawRangeElements, 2, 11, glDrawRangeElements(kMode, 2, 12, 3, kShort, shorts)),
+        CASE(GlDrawRangeElements, 3, 7, glDrawRangeElements(kMode, 2, ~0u, 3, kShort, shorts)),
         CASE(GlDrawRangeElementsBaseVertex, 103, 7,
              glDrawRangeElementsBaseVertex(kMode, 3, 9, 3, kShort, shorts, 100)),
         // Draws that make no sense

@@ -69,7 +69,7 @@ TEST_F(CaptureTest, ArraysHaveTheCountsOfTheirRules) {
         CASE(GlTexImage2D, 8, 18, stored(GL_UNPACK_ALIGNMENT, 1, rgb3x2)),
         CASE(GlTexImage2D, 8, 32, stored(GL_UNPACK_ROW_LENGTH, 5, rgb3x2)),
         CASE(GlTexImage2D, 8, 24, stored(GL_UNPACK_IMAGE_HEIGHT, 3, rgb3x2)),
-        CASE(GlTexImage2D, 8, 24, stored(GL_UNPACK_SKIP_ROWS, 3, rgb3x2)),
+        CASE(GlTexImage2D, 8, 57, stored(GL_UNPACK_SKIP_ROWS, 3, rgb3x2)),
         CASE(GlTexImage3D, 9, 72, stored(GL_UNPACK_IMAGE_HEIGHT, 3, rgb3x2x2)),
         CASE(GlTexSubImage3D, 10, 8, glTexSubImage3D(k3D, 0, 1, 1, 0, 1, 1, 2, GL_RGB, kBytes, ints)),
         CASE(GlReadPixels, 6, 32, stored(GL_PACK_ALIGNMENT, 8, [] { glReadPixels(0, 0, 3, 2, GL_RGBA, kBytes, ints); })),

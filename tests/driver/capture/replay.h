@@ -27,6 +27,7 @@ public:
                              << command->second.name << ", record " << &record - &block.records[0]
                              << (block.isState ? " of the state" : " of a frame"));
                 replay.in = record.Read();
+                replay.deletes = std::string_view(command->second.name).starts_with("Delete");
                 command->second.play(replay);
                 EXPECT_EQ(replay.in.Left(), 0u);
                 const GLenum error = glGetError();
@@ -49,14 +50,15 @@ private:
         kinds.resize(sizeof...(Parameters) + 1, '.');
         items.clear();
         checks.clear();
+        const std::vector<uint32_t> words = CaptureCursor(in).Words(std::min<size_t>(in.Left() / 4, 2));
         const char* kind = kinds.data();
         [[maybe_unused]] const auto nextKind = [&] { return *kind++; };
         const std::tuple<Parameters...> arguments{Read<Parameters>(nextKind())...};
-        ReadAppendedData(call);
+        ReadAppendedData(call, words);
         if constexpr (std::is_void_v<Result>) {
             std::apply(function, arguments);
         } else if constexpr (std::is_pointer_v<Result>) {
-            mapping = std::apply(function, arguments);
+            std::apply(function, arguments);
             in.Tagged();
         } else if (const uint32_t result = std::apply(function, arguments); *kind == '.') {
             EXPECT_EQ(result, in.U32());
@@ -68,8 +70,14 @@ private:
 
     GLuint OwnName(char kind, GLuint recorded) {
         if (kind == '.' || recorded == 0) return recorded;
-        EXPECT_TRUE(names.contains({kind, recorded})) << "the file has no object " << kind << recorded;
-        return names[{kind, recorded}];
+        GLuint& own = names[{kind, recorded}];
+        // Of some kinds an application may bind names without having asked for them.
+        if (own == 0 && kind == 'b') glGenBuffers(1, &own);
+        if (own == 0 && kind == 'f') glGenFramebuffers(1, &own);
+        if (own == 0 && kind == 'r') glGenRenderbuffers(1, &own);
+        if (own == 0 && kind == 't') glGenTextures(1, &own);
+        EXPECT_NE(own, 0u) << "the file has no object " << kind << recorded;
+        return own;
     }
 
     template <class T>
@@ -95,7 +103,10 @@ private:
         }
         GLuint* words = reinterpret_cast<GLuint*>(item.data.data());
         if (std::is_const_v<Element>) {
-            for (int i = 0; kind != '.' && i < item.count; ++i) words[i] = OwnName(kind, words[i]);
+            for (int i = 0; kind != '.' && i < item.count; ++i) {
+                const GLuint recorded = std::exchange(words[i], OwnName(kind, words[i]));
+                if (deletes) names.erase({kind, recorded});
+            }
             return words;
         }
         checks.push_back([this, kind, words, &item, recorded = item] {
@@ -109,28 +120,43 @@ private:
         return words;
     }
 
-    void ReadAppendedData(UlxLogCall call) {
-        if (call == UlxLogCall::GlUnmapBuffer) {
+    // `words` are the first parameters.
+    void ReadAppendedData(UlxLogCall call, const std::vector<uint32_t>& words) {
+        using enum UlxLogCall;
+        if (call == GlUnmapBuffer || call == GlFlushMappedBufferRange) {
             const CaptureItem bytes = in.Tagged(1);
-            bytes.data.copy(static_cast<char*>(mapping), bytes.data.size());
+            void* mapping = nullptr;
+            glGetBufferPointerv(words[0], GL_BUFFER_MAP_POINTER, &mapping);
+            const size_t offset = call == GlUnmapBuffer ? 0 : words[1];
+            bytes.data.copy(static_cast<char*>(mapping) + offset, bytes.data.size());
         }
-        if (call != UlxLogCall::GlDrawArrays && call != UlxLogCall::GlDrawElements) return;
+        constexpr UlxLogCall kDraws[] = {GlDrawArrays, GlDrawArraysInstanced, GlDrawElements,
+                                         GlDrawElementsInstanced, GlDrawRangeElements};
+        if (!std::ranges::count(kDraws, call)) return;
         const GLint bound = Integer(GL_ARRAY_BUFFER_BINDING);
         glBindBuffer(GL_ARRAY_BUFFER, 0);
         for (uint32_t arrays = in.U32(); arrays > 0; --arrays) {
-            const std::vector<uint32_t> head = in.Words(7);
+            const bool integer = UlxLogCall(in.U32()) == GlVertexAttribIPointer;
+            const std::vector<uint32_t> head = in.Words(3);
+            const GLboolean normalized = !integer && in.U32();
+            const GLsizei stride = in.I32();
+            const uint32_t offset = in.U32();
             const char* data = items.emplace_back(in.Tagged(1)).data.data();
-            glVertexAttribPointer(head[1], head[2], head[3], GLboolean(head[4]), head[5],
-                                  reinterpret_cast<void*>(uintptr_t(data) - head[6]));
+            const auto pointer = reinterpret_cast<void*>(uintptr_t(data) - offset);
+            if (integer) {
+                glVertexAttribIPointer(head[0], head[1], head[2], stride, pointer);
+            } else {
+                glVertexAttribPointer(head[0], head[1], head[2], normalized, stride, pointer);
+            }
         }
         glBindBuffer(GL_ARRAY_BUFFER, bound);
     }
 
     CaptureCursor in{""};
     std::map<std::pair<char, GLuint>, GLuint> names;  // by kind and recorded name
-    void* mapping = nullptr;                          // the last one
 
     // Of the call being played
+    bool deletes = false;
     std::deque<CaptureItem> items;
     std::vector<const char*> strings;
     std::vector<std::function<void()>> checks;
@@ -148,16 +174,19 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
     // clang-format off
     static const std::map<UlxLogCall, Command> commands = {
         C(GenBuffers, ".b"), C(BindBuffer, ".b"), C(BindBufferBase, "..b"), C(BindBufferRange, "..b"), C(BufferData),
-        C(DeleteBuffers, ".b"), C(MapBufferRange), C(UnmapBuffer), C(GetBufferParameteriv),
+        C(BufferSubData),
+        C(BufferStorageEXT), C(DeleteBuffers, ".b"), C(MapBufferRange), C(UnmapBuffer), C(FlushMappedBufferRange),
+        C(GetBufferParameteriv),
 
-        C(GenTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterfv),
-        C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D),
+        C(GenTextures, ".t"), C(DeleteTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterfv),
+        C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D), C(CompressedTexImage2D),
         C(TexStorage2D), C(TexStorage3D), C(GenerateMipmap), C(PixelStorei),
         C(TexBufferRangeEXT, "..b"), C(GetTexParameterfv), C(BindImageTexture, ".t"),
         C(GenSamplers, ".s"), C(BindSampler, ".s"), C(SamplerParameteri, "s"), C(SamplerParameterf, "s"),
         C(GetSamplerParameterfv, "s"),
 
         C(GenRenderbuffers, ".r"), C(BindRenderbuffer, ".r"), C(RenderbufferStorage), C(DeleteRenderbuffers, ".r"),
+        C(BlitFramebuffer),
         C(GenFramebuffers, ".f"), C(BindFramebuffer, ".f"), C(DeleteFramebuffers, ".f"), C(ReadBuffer),
         C(DrawBuffers), C(FramebufferTexture2D, "...t"), C(FramebufferTextureLayer, "..t"),
         C(FramebufferTextureMultiviewOVR, "..t"), C(FramebufferTextureMultisampleMultiviewOVR, "..t"),
@@ -168,18 +197,18 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(BindAttribLocation, "p"), C(TransformFeedbackVaryings, "p"), C(LinkProgram, "p"), C(ProgramBinary, "p"),
         C(UseProgram, "p"), C(DeleteProgram, "p"), C(GetProgramiv, "p"), C(GetAttribLocation, "p"),
         C(GetUniformLocation, "p"), C(GetFragDataLocation, "p"), C(GetUniformBlockIndex, "p"),
-        C(UniformBlockBinding, "p"), C(Uniform1i), C(Uniform1iv), C(Uniform2iv), C(Uniform1fv), C(Uniform4fv),
+        C(UniformBlockBinding, "p"), C(Uniform1i), C(Uniform1f), C(Uniform1iv), C(Uniform2iv), C(Uniform1fv), C(Uniform4fv),
         C(Uniform3uiv), C(UniformMatrix2x3fv), C(GetUniformfv, "p"), C(GenProgramPipelines, ".l"),
         C(BindProgramPipeline, "l"), C(UseProgramStages, "l.p"),
 
-        C(GenVertexArrays, ".v"), C(BindVertexArray, "v"), C(EnableVertexAttribArray), C(DisableVertexAttribArray),
+        C(GenVertexArrays, ".v"), C(DeleteVertexArrays, ".v"), C(BindVertexArray, "v"), C(EnableVertexAttribArray), C(DisableVertexAttribArray),
         C(VertexAttribPointer), C(VertexAttribIPointer), C(VertexAttribDivisor), C(VertexAttribFormat),
         C(VertexAttribBinding), C(BindVertexBuffer, ".b"), C(VertexBindingDivisor), C(VertexAttrib4fv),
         C(VertexAttribI4iv), C(GetVertexAttribiv), C(GetVertexAttribIiv),
 
         C(GenQueries, ".q"), C(BeginQuery, ".q"), C(EndQuery), C(IsQuery, "q"), C(GetQueryObjectuiv, "q"),
         C(GenTransformFeedbacks, ".x"), C(BindTransformFeedback, ".x"), C(BeginTransformFeedback),
-        C(PauseTransformFeedback), C(EndTransformFeedback),
+        C(PauseTransformFeedback), C(ResumeTransformFeedback), C(EndTransformFeedback),
 
         C(Enable), C(Disable), C(EnableiEXT), C(DisableiEXT), C(AlphaFuncTOVN), C(BlendColor), C(BlendEquation),
         C(BlendEquationSeparate), C(BlendEquationSeparateiEXT), C(BlendFuncSeparate), C(BlendFuncSeparateiEXT),
@@ -188,7 +217,8 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(SampleCoverage), C(SampleMaski), C(MinSampleShading), C(Scissor), C(Viewport), C(PatchParameteri), C(Hint),
         C(PrimitiveBoundingBoxEXT), C(ClearColor), C(ClearDepthf), C(ClearStencil),
 
-        C(Clear), C(DrawArrays), C(DrawElements), C(ReadPixels), C(GetError), C(GetFloatv), C(GetIntegeri_v),
+        C(Clear), C(DrawArrays), C(DrawArraysInstanced), C(DrawElements), C(DrawElementsInstanced),
+        C(DrawRangeElements), C(LogicOpAMD), C(Flush), C(Finish), C(ReadPixels), C(GetError), C(GetFloatv), C(GetIntegeri_v),
         C(GetIntegerv), C(IsEnabled), C(IsEnabledi),
     };
     // clang-format on
