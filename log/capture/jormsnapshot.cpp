@@ -73,6 +73,10 @@ void JormSnapshot::WriteCurrentState() {
     ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         WriteMakeCurrent(gl.own);
         gl.WriteBindingsAndState();
+        // A context that nobody has current may be taken by another thread next.
+        const auto context = EglDisplay::AcquireOnAnyDisplay<EglContext>(gl.own.context);
+        if (context->binding.Thread() == 0)
+            EglApiWrapper::MakeCurrent(gl.own.display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     });
     WriteDeferDestroyImage();
     (void)file.EndBlock();

@@ -14,6 +14,7 @@ class UlxLogParameterStream;
 class UlxLogTransaction;
 class UlxProgram;
 class UlxRenderbufferObject;
+class UlxResource;
 class UlxSamplerObject;
 class UlxTextureObject;
 class UlxTransformFeedbackObject;
@@ -159,6 +160,7 @@ private:
     void WriteTextureImages(GLenum target, const UlxTextureObject& texture,
                             const JormTextureInfo* info) const;
     void WriteTextureData(const UlxTextureObject& texture, const JormTexSubResInfo& info) const;
+    void WriteRenderbufferData(GLuint name, UlxResource* resource) const;
     void WriteMultisampledData(GLenum target, const UlxTextureObject& texture) const;
     void WriteResourceMetaData(const UlxFramebufferAttachment& attachment, JormMetadataCommand command) const;
 

@@ -210,6 +210,7 @@ void JormContextSnapshot::WriteGlRenderBuffer(GLuint name, const UlxRenderbuffer
             dispatch, GL_RENDERBUFFER, storage.samples, storage.internalFormat, storage.width,
             storage.height);
     }
+    WriteRenderbufferData(name, renderbuffer->resource);
 }
 
 void JormContextSnapshot::WriteGlProgrampipelines() const {

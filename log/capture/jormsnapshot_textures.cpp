@@ -60,8 +60,8 @@ JormArray<u8> ReadBack(UlxContext* context, UlxSubResourceRead read, UlxSurfaceA
 }
 
 // The data of a call that uploads the image in this format and type, or its blocks if it is compressed.
-JormArray<u8> ReadClientPixels(UlxContext* context, const UlxTextureObject& texture,
-                               const UlxSubResource& image, GLenum format, GLenum type) {
+JormArray<u8> ReadClientPixels(UlxContext* context, UlxResource* resource, const UlxSubResource& image,
+                               GLenum format, GLenum type) {
     if (!IsCompressed(image) && (format == GL_NONE || type == GL_NONE)) return {};
     const UlxFormat client = IsCompressed(image) ? image.format
                                                  : UlxTransferFormat(context, image.format.internalFormat,
@@ -72,7 +72,7 @@ JormArray<u8> ReadClientPixels(UlxContext* context, const UlxTextureObject& text
     if (reach == 0 || reach > kUlxLargestTransfer) return {};
     // With the padding of the last row.
     const u64 size = UlxAlignUp(reach, layout.rowPitch);
-    return ReadBack(context, {.source = texture.resource, .slot = image.slot}, layout, size);
+    return ReadBack(context, {.source = resource, .slot = image.slot}, layout, size);
 }
 
 // The call that uploads an image in its own format: into storage that the replay has by then, else as a new
@@ -286,7 +286,7 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
 void JormContextSnapshot::WriteTextureData(const UlxTextureObject& texture,
                                            const JormTexSubResInfo& info) const {
     const UlxSubResource& image = *UlxTexImages::Level(texture, info.target, info.level);
-    const JormArray<u8> pixels = ReadClientPixels(context, texture, image, info.format, info.type);
+    const JormArray<u8> pixels = ReadClientPixels(context, texture.resource, image, info.format, info.type);
     const auto upload = [&](auto* command, auto... arguments) {
         command(dispatch, info.target, info.level, arguments..., pixels.Data());
     };
@@ -324,13 +324,55 @@ void JormContextSnapshot::WriteTextureData(const UlxTextureObject& texture,
     }
 }
 
+// No call uploads into a renderbuffer, so a replay copies the pixels from a texture.
+void JormContextSnapshot::WriteRenderbufferData(GLuint name, UlxResource* resource) const {
+    const UlxSubResource& image = *resource->SubResource(0);
+    // What was never rendered to has no memory, and into several samples nothing can be copied.
+    if (image.samples != 0 || !resource->GfxMem(0)) return;
+    const DefaultUnpacking unpacking(context->api);
+    const GLenum internalFormat = GLenum(image.format.internalFormat);
+    const GLenum format = ClientFormat(image), type = ClientType(image);
+    const GLsizei width = image.width, height = image.height;
+    const JormArray<u8> pixels = ReadClientPixels(context, resource, image, format, type);
+    if (!pixels) return;
+
+    GLenum point = GL_COLOR_ATTACHMENT0;
+    GLbitfield buffers = GL_COLOR_BUFFER_BIT;
+    if (format == GL_DEPTH_COMPONENT) {
+        point = GL_DEPTH_ATTACHMENT;
+        buffers = GL_DEPTH_BUFFER_BIT;
+    } else if (format == GL_STENCIL_INDEX) {
+        point = GL_STENCIL_ATTACHMENT;
+        buffers = GL_STENCIL_BUFFER_BIT;
+    } else if (format == GL_DEPTH_STENCIL) {
+        point = GL_DEPTH_STENCIL_ATTACHMENT;
+        buffers = GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT;
+    }
+    GLuint texture = kJormScratchName;
+    GLuint framebuffers[] = {kJormScratchName, kJormScratchName - 1};
+    Record::GlGenTextures(dispatch, 1, &texture);
+    Record::GlBindTexture(dispatch, GL_TEXTURE_2D, texture);
+    Record::GlTexStorage2D(dispatch, GL_TEXTURE_2D, 1, internalFormat, width, height);
+    Record::GlTexSubImage2D(dispatch, GL_TEXTURE_2D, 0, 0, 0, width, height, format, type, pixels.Data());
+    Record::GlGenFramebuffers(dispatch, 2, framebuffers);
+    Record::GlBindFramebuffer(dispatch, GL_READ_FRAMEBUFFER, framebuffers[0]);
+    Record::GlFramebufferTexture2D(dispatch, GL_READ_FRAMEBUFFER, point, GL_TEXTURE_2D, texture, 0);
+    Record::GlBindFramebuffer(dispatch, GL_DRAW_FRAMEBUFFER, framebuffers[1]);
+    Record::GlFramebufferRenderbuffer(dispatch, GL_DRAW_FRAMEBUFFER, point, GL_RENDERBUFFER, name);
+    Record::GlBlitFramebuffer(dispatch, 0, 0, width, height, 0, 0, width, height, buffers, GL_NEAREST);
+    Record::GlBindFramebuffer(dispatch, GL_FRAMEBUFFER, 0);
+    Record::GlDeleteFramebuffers(dispatch, 2, framebuffers);
+    Record::GlBindTexture(dispatch, GL_TEXTURE_2D, 0);
+    Record::GlDeleteTextures(dispatch, 1, &texture);
+}
+
 // --- Pixels that no call can load
 
 void JormContextSnapshot::WriteMultisampledData(GLenum target, const UlxTextureObject& texture) const {
     const UlxSubResource* image = texture.Image(0);
     if (!image) return;
     const GLenum format = ClientFormat(*image), type = ClientType(*image);
-    const JormArray<u8> pixels = ReadClientPixels(context, texture, *image, format, type);
+    const JormArray<u8> pixels = ReadClientPixels(context, texture.resource, *image, format, type);
     const u32 size = pixels.Count();
     JormMetadata record;
     JormMetadataStream& stream = JormBeginMetadata(

@@ -7,8 +7,10 @@
 #include <thread>
 
 #include "androidlog.h"
+#include "cutils.h"
 #include "tests/driver/capture/capturetest.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/util/ulxdebug.h"
 
 // Which calls go into which file, and what becomes of a capture that can't be written.
 
@@ -298,6 +300,31 @@ TEST_F(CaptureFilesTest, AProfilersSnapshotStopsAThreadBetweenTwoCallsOrFiltersI
         for (std::size_t i = 1; i < marks.size(); ++i) ASSERT_EQ(marks[i], marks[i - 1] + 1);
         EXPECT_EQ(file.Calls(Call::GlFlush).size(), 1u);
     }
+}
+
+TEST_F(CaptureFilesTest, AProfilerACaptureAndTheEglSectionsWorkAtOnce) {
+    WritePhoneFile(kPropertyFile, "debug.egl.profiler=1\n" + std::string(kTraceTagsProperty) + "=" +
+                                      std::to_string(kTraceTagGraphics));
+    WritePhoneFile(kTraceFile, "");
+    setup.settings["eglTraceEnabled"] = 1;
+    setup.settings["tracingGroups"] = kUlxTraceApi;
+    setup.settings["debugGroups"] = kUlxDebugProfiler;
+    std::vector<UlxProfFunc> events;
+    profilertest::onUpdate = [&](UlxProfFunc event) { events.push_back(event); };
+    const CaptureFile file = Capture([&] {
+        DrawFrames(1, 1);
+        PROFILER_SERVICE(EnableOverrides)();
+        DrawFrames(2, 2);
+        EXPECT_EQ(std::ranges::count(events, UlxProfFunc::EglMakeCurrent), 1);
+        EXPECT_EQ(std::ranges::count(events, UlxProfFunc::EglSwapBuffers), 2);
+    });
+    EXPECT_EQ(MarksOf(file), (Marks{11, 12, 13, 21, 22, 23}));
+    EXPECT_EQ(file.Calls(Call::EglSwapBuffers).size(), 2u);
+    profilertest::onUpdate = nullptr;
+    const std::string trace = ReadPhoneFile(kTraceFile);
+    EXPECT_NE(trace.find("begin eglSwapBuffers"), std::string::npos);
+    EXPECT_EQ(TimesLogged("Initialize Profiler"), 1);
+    RemovePhoneFile(kPropertyFile);
 }
 
 // What it loaded, every application would inherit.

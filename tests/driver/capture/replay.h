@@ -9,9 +9,10 @@
 #include "tests/driver/capture/capturefile.h"
 #include "tests/harness/gltest.h"
 
-// Plays the GL calls of a capture file on the current context. The test fails when a call raises an error, or
-// answers otherwise than it did for the application: so an application that ends with glReadPixels and some
-// queries has said what the replay must come to. EGL calls and metadata are passed over.
+// Plays the GL calls of a capture file on the current context, which stands for the first one of the file;
+// the others are made like it. The test fails when a call raises an error, or answers otherwise than it did
+// for the application: so an application that ends with glReadPixels and some queries has said what the
+// replay must come to. Threads become one, and metadata and all other EGL calls are passed over.
 class Replay {
 public:
     // A snapshot sets the unit of an image like a sampler's. GL refuses that, and takes it from the shader.
@@ -19,6 +20,8 @@ public:
         Replay replay;
         for (const CaptureBlock& block : file.blocks) {
             for (const CaptureRecord& record : block.records) {
+                if (record.Is(UlxLogCall::EglCreateContext)) replay.CreateContext(record.Read());
+                if (record.Is(UlxLogCall::EglMakeCurrent)) replay.MakeCurrent(record.Read().Skip(3).U32());
                 if (!record.isCall || !UlxLogIsGlCall(UlxLogCall(record.id))) continue;
                 const auto command = Commands().find(UlxLogCall(record.id));
                 ASSERT_TRUE(command != Commands().end())
@@ -35,6 +38,7 @@ public:
                 ASSERT_EQ(error, GLenum(GL_NO_ERROR));
             }
         }
+        if (!replay.contexts.empty()) replay.MakeCurrent(replay.contexts.begin()->first);
     }
 
 private:
@@ -43,6 +47,34 @@ private:
         std::function<void(Replay&)> play;
     };
     static const std::map<UlxLogCall, Command>& Commands();
+
+    void CreateContext(CaptureCursor record) {
+        const uint32_t share = record.Skip(2).U32();
+        record.Tagged();
+        const uint32_t id = record.U32();
+        if (id == 0) return;
+        EGLContext& own = contexts[id];
+        if (contexts.size() == 1) {
+            own = eglGetCurrentContext();
+            return;
+        }
+        EGLint configId = 0, count = 0;
+        eglQueryContext(eglGetCurrentDisplay(), eglGetCurrentContext(), EGL_CONFIG_ID, &configId);
+        const EGLint withId[] = {EGL_CONFIG_ID, configId, EGL_NONE},
+                     version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_NONE};
+        EGLConfig config;
+        eglChooseConfig(eglGetCurrentDisplay(), withId, &config, 1, &count);
+        own = eglCreateContext(eglGetCurrentDisplay(), config, share ? contexts[share] : EGL_NO_CONTEXT,
+                               version);
+        EXPECT_TRUE(own);
+    }
+    // The thread keeps its context where the application has released it.
+    void MakeCurrent(uint32_t context) {
+        if (context == 0) return;
+        const EGLSurface surface = eglGetCurrentSurface(EGL_DRAW);
+        EXPECT_TRUE(eglMakeCurrent(eglGetCurrentDisplay(), surface, surface, contexts[context]));
+        current = context;
+    }
 
     // `kinds` has a letter for each parameter that is a name, and for such a result; '.' for the others.
     template <class Result, class... Parameters>
@@ -63,14 +95,18 @@ private:
         } else if (const uint32_t result = std::apply(function, arguments); *kind == '.') {
             EXPECT_EQ(result, in.U32());
         } else {
-            names[{*kind, in.U32()}] = result;
+            NameFor(*kind, in.U32()) = result;
         }
         for (const auto& check : checks) check();
     }
 
+    GLuint& NameFor(char kind, GLuint recorded) {
+        const bool isShared = !std::strchr("fqvx", kind);
+        return names[{isShared ? 0 : current, kind, recorded}];
+    }
     GLuint OwnName(char kind, GLuint recorded) {
         if (kind == '.' || recorded == 0) return recorded;
-        GLuint& own = names[{kind, recorded}];
+        GLuint& own = NameFor(kind, recorded);
         // Of some kinds an application may bind names without having asked for them.
         if (own == 0 && kind == 'b') glGenBuffers(1, &own);
         if (own == 0 && kind == 'f') glGenFramebuffers(1, &own);
@@ -105,7 +141,7 @@ private:
         if (std::is_const_v<Element>) {
             for (int i = 0; kind != '.' && i < item.count; ++i) {
                 const GLuint recorded = std::exchange(words[i], OwnName(kind, words[i]));
-                if (deletes) names.erase({kind, recorded});
+                if (deletes) NameFor(kind, recorded) = 0;
             }
             return words;
         }
@@ -114,7 +150,7 @@ private:
                 EXPECT_EQ(item.As<uint32_t>(), recorded.As<uint32_t>());
                 return;
             }
-            for (int i = 0; i < item.count; ++i) names[{kind, recorded.As<GLuint>()[i]}] = words[i];
+            for (int i = 0; i < item.count; ++i) NameFor(kind, recorded.As<GLuint>()[i]) = words[i];
         });
         std::ranges::fill(item.data, '\xCD');
         return words;
@@ -153,7 +189,9 @@ private:
     }
 
     CaptureCursor in{""};
-    std::map<std::pair<char, GLuint>, GLuint> names;  // by kind and recorded name
+    std::map<std::tuple<uint32_t, char, GLuint>, GLuint> names;  // by context, kind and recorded name
+    std::map<uint32_t, EGLContext> contexts;                     // by recorded id
+    uint32_t current = 0;
 
     // Of the call being played
     bool deletes = false;
@@ -185,7 +223,7 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(GenSamplers, ".s"), C(BindSampler, ".s"), C(SamplerParameteri, "s"), C(SamplerParameterf, "s"),
         C(GetSamplerParameterfv, "s"),
 
-        C(GenRenderbuffers, ".r"), C(BindRenderbuffer, ".r"), C(RenderbufferStorage), C(DeleteRenderbuffers, ".r"),
+        C(GenRenderbuffers, ".r"), C(BindRenderbuffer, ".r"), C(RenderbufferStorage), C(RenderbufferStorageMultisample), C(DeleteRenderbuffers, ".r"),
         C(BlitFramebuffer),
         C(GenFramebuffers, ".f"), C(BindFramebuffer, ".f"), C(DeleteFramebuffers, ".f"), C(ReadBuffer),
         C(DrawBuffers), C(FramebufferTexture2D, "...t"), C(FramebufferTextureLayer, "..t"),

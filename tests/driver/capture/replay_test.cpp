@@ -11,25 +11,30 @@ namespace {
 
 constexpr int kTile = 8, kTilesPerRow = 6;
 
-// Frames of random steps on a few textures, buffers, vertex arrays, framebuffers and programs, which have names
-// from a small pool. At its end a frame draws a tile from each of them. The same seed gives the same frames.
+// Frames of random steps on a few textures, buffers, vertex arrays, framebuffers and programs, which have
+// names from a small pool. At its end a frame draws a tile from each of them. The same seed gives the same
+// frames.
 class RandomApplication {
 public:
-    explicit RandomApplication(uint32_t seed) : random(seed) {}
+    using Work = std::function<void()>;
+    // `inOtherContext` runs some work in a context that shares objects with the current one.
+    RandomApplication(uint32_t seed, const std::function<void(const Work&)>& inOtherContext)
+        : random(seed), inOtherContext(inOtherContext) {}
 
     void Start() {
         const char* const kinds[][2] = {{"sampler2D", "uv"},
                                         {"samplerCube", "vec3(1, uv * 2.0 - 1.0).yzx"},
                                         {"sampler2DArray", "vec3(uv, 1)"},
                                         {"sampler3D", "vec3(uv, 0.6)"}};
-        vertexShader = Compile(glCreateShader(GL_VERTEX_SHADER),
-                               "layout(location = 0) in vec2 position; out vec2 uv;"
-                               "void main() { uv = position * 0.5 + 0.5; gl_Position = vec4(position, 0, 1); }");
+        vertexShader =
+            Compile(glCreateShader(GL_VERTEX_SHADER),
+                    "layout(location = 0) in vec2 position; out vec2 uv;"
+                    "void main() { uv = position * 0.5 + 0.5; gl_Position = vec4(position, 0, 1); }");
         fragmentShader = glCreateShader(GL_FRAGMENT_SHADER);
         for (const auto& [sampler, coordinates] : kinds) {
-            Compile(fragmentShader, std::string("in vec2 uv; out vec4 color; uniform float level; uniform highp ") +
-                                        sampler + " picture; void main() { color = textureLod(picture, " +
-                                        coordinates + ", level); }");
+            Compile(fragmentShader,
+                    std::string("in vec2 uv; out vec4 color; uniform float level; uniform highp ") + sampler +
+                        " picture; void main() { color = textureLod(picture, " + coordinates + ", level); }");
             const GLuint program = glCreateProgram();
             for (GLuint shader : {vertexShader, fragmentShader}) glAttachShader(program, shader);
             glLinkProgram(program);
@@ -55,7 +60,11 @@ public:
                     LinkProgram();
                     break;
                 case 6:
-                    DeleteSomething();
+                    if (Chance(50)) {
+                        DeleteSomething();
+                    } else {
+                        inOtherContext([&] { DeleteSomething(); });
+                    }
                     break;
                 case 7:
                     UpdateTexture();
@@ -143,7 +152,8 @@ private:
             glTexSubImage3D(kTargets[texture.kind], level, 1, 0, 0, 1, 2, 1, GL_RGBA, GL_UNSIGNED_BYTE,
                             ClientPixels(1, 2, 1));
         } else {
-            const GLenum image = texture.kind == 1 ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + Below(6) : GL_TEXTURE_2D;
+            const GLenum image =
+                texture.kind == 1 ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + Below(6) : GL_TEXTURE_2D;
             glTexSubImage2D(image, level, 1, 0, 1, 2, GL_RGBA, GL_UNSIGNED_BYTE, ClientPixels(1, 2, 0));
         }
     }
@@ -204,8 +214,8 @@ private:
     // All have the same two shaders, whose source may change before the next link, or without one.
     void LinkProgram() {
         const auto color = [&] { return std::to_string(Below(6) / 5.0f); };
-        Compile(fragmentShader, "out vec4 color; uniform float blue; void main() { color = vec4(" +
-                                    color() + ", " + color() + ", blue, 1); }");
+        Compile(fragmentShader, "out vec4 color; uniform float blue; void main() { color = vec4(" + color() +
+                                    ", " + color() + ", blue, 1); }");
         if (Chance(30)) return;
         const GLuint program = programs.size() < 5 ? glCreateProgram() : AnyKeyOf(programs);
         GLint attached = 0;
@@ -246,18 +256,21 @@ private:
             ++tile;
         };
         const std::vector<float> corners = {-1, -1, 1, -1, -1, 1, 1, 1};
+        const auto showBoundTexture = [&](int kind, int level) {
+            nextTile();
+            glUseProgram(showTexture[kind]);
+            glUniform1f(glGetUniformLocation(showTexture[kind], "level"), float(level));
+            glEnableVertexAttribArray(0);
+            glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, AtEndOfMemory(corners));
+            const uint8_t order[] = {0, 1, 2, 3};
+            glDrawRangeElements(GL_TRIANGLE_STRIP, 0, ~0u, 4, GL_UNSIGNED_BYTE, order);
+        };
+        // The other context may have deleted those that are still bound.
+        for (int kind = 0; kind < 4; ++kind) showBoundTexture(kind, 0);
         for (const auto& [name, texture] : textures) {
-            glUseProgram(showTexture[texture.kind]);
             glBindTexture(kTargets[texture.kind], name);
-            for (int level = 0; level < (texture.hasMipmaps ? 2 : 1); ++level) {
-                nextTile();
-                glUniform1f(glGetUniformLocation(showTexture[texture.kind], "level"), float(level));
-                glEnableVertexAttribArray(0);
-                glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, AtEndOfMemory(corners));
-                const uint8_t order[] = {0, 1, 2, 3};
-                glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, 0);
-                glDrawRangeElements(GL_TRIANGLE_STRIP, 0, ~0u, 4, GL_UNSIGNED_BYTE, order);
-            }
+            showBoundTexture(texture.kind, 0);
+            if (texture.hasMipmaps) showBoundTexture(texture.kind, 1);
         }
         for (const auto& [name, exists] : vertexArrays) {
             if (programs.empty()) break;
@@ -280,6 +293,7 @@ private:
     }
 
     std::mt19937 random;
+    const std::function<void(const Work&)> inOtherContext;
     std::map<GLuint, Texture> textures;
     std::map<GLuint, bool> vertexArrays, framebuffers, programs;
     std::vector<GLuint> showTexture;  // by kind
@@ -298,7 +312,12 @@ TEST_F(ReplayTest, RandomFramesLookTheSameFromTheirStartAndFromMidRun) {
             setup.settings["captureEnabled"] = 1;
             SetSetting("captureWindow", window);
             const CaptureFile file = Capture([&] {
-                RandomApplication application(seed);
+                const EGLContext other = NewContext(context);
+                RandomApplication application(seed, [&](const RandomApplication::Work& work) {
+                    MakeCurrent(other);
+                    work();
+                    MakeCurrent(context, surface);
+                });
                 application.Start();
                 for (int frame = 0; frame < 4 && !HasFatalFailure(); ++frame) {
                     application.Frame();

@@ -475,6 +475,84 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
         }));
 }
 
+// Each of these was bound when it got its buffers, and none is at the start of the range.
+TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
+    GLuint feedbacks[2], captured[3], drawing, capturing, renderbuffer;
+    const std::vector<float> leftHalf = {-1, -1, 0, -1, -1, 1, 0, 1};
+    ExpectReplayToAgree(CaptureByProfiler(
+        [&] {
+            drawing =
+                BuildProgram("layout(location = 0) in vec2 p; void main() { gl_Position = vec4(p, 0, 1); }",
+                             "out vec4 color; void main() { color = vec4(1); }");
+            capturing =
+                BuildProgram("layout(location = 0) in vec2 p; out vec2 moved; void main() { moved = p; }",
+                             "void main() {}");
+            const char* varying = "moved";
+            glTransformFeedbackVaryings(capturing, 1, &varying, GL_INTERLEAVED_ATTRIBS);
+            glLinkProgram(capturing);
+
+            const GLuint framebuffer = BindNewFramebuffer();
+            renderbuffer = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 16, 16);
+            Clear(kBlue);
+            DrawRect({0, 0, 4, 4}, kYellow);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glDeleteFramebuffers(1, &framebuffer);
+
+            // The default vertex array reads an index buffer.
+            NewBuffer<uint8_t>(GL_ELEMENT_ARRAY_BUFFER, {3, 2, 1, 0});
+            NewBuffer(GL_ARRAY_BUFFER, leftHalf);
+            glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+            glEnableVertexAttribArray(0);
+
+            // One transform feedback has begun, with a program that isn't in use any more.
+            for (GLuint& buffer : captured) buffer = NewBuffer(GL_COPY_WRITE_BUFFER, 32, nullptr);
+            glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, captured[2]);
+            glGenTransformFeedbacks(2, feedbacks);
+            for (int i : {0, 1}) {
+                glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, feedbacks[i]);
+                glBindBufferRange(GL_TRANSFORM_FEEDBACK_BUFFER, 0, captured[i], 0, 32);
+            }
+            glUseProgram(capturing);
+            glBeginTransformFeedback(GL_POINTS);
+            glPauseTransformFeedback();
+            glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, feedbacks[0]);
+            glUseProgram(drawing);
+
+            glBindVertexArray(Gen(glGenVertexArrays));
+        },
+        [&] {
+            glBindVertexArray(0);
+            Clear(kBlack);
+            glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_BYTE, nullptr);
+            EXPECT_TRUE(PixelsAre({0, 0, 8, 16}, kWhite, kBlack));
+
+            glUseProgram(capturing);
+            const GLuint order[] = {feedbacks[1], feedbacks[0], 0};
+            for (GLuint feedback : order) {
+                glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, feedback);
+                if (feedback == feedbacks[1]) {
+                    glResumeTransformFeedback();
+                } else {
+                    glBeginTransformFeedback(GL_POINTS);
+                }
+                glDrawArrays(GL_POINTS, 0, 4);
+                glEndTransformFeedback();
+            }
+            glUseProgram(drawing);
+            for (GLuint buffer : captured) {
+                Clear(kBlack);
+                glBindBuffer(GL_ARRAY_BUFFER, buffer);
+                glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+                glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+                EXPECT_TRUE(PixelsAre({0, 0, 8, 16}, kWhite, kBlack));
+            }
+
+            BindNewFramebuffer();
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
+            EXPECT_TRUE(PixelsAre({0, 0, 4, 4}, kYellow, kBlue));
+        }));
+}
+
 TEST_F(SnapshotTest, TheApplicationKeepsItsErrorsAndItsUnusedNames) {
     GLuint buffer, vertexArray, pipeline, framebuffer;
     CaptureSecondFrame(

@@ -238,4 +238,21 @@ TEST_F(ProfilerCaptureTest, AStreamOfTheProfilerKeepsWhatItHadAndStaysOpen) {
     __real_free(bytes);
 }
 
+// There the sizes that aren't known in front stay 0.
+TEST_F(ProfilerCaptureTest, ACaptureCanGoIntoAPipe) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    FILE* stream = fdopen(ends[1], "w");
+    ASSERT_EQ(Manager::StartLoggingFile(stream, {}), kOk);
+    EglApiWrapper::QueryApi();
+    EXPECT_EQ(Manager::StopLogging(), kOk);
+    std::fclose(stream);
+    char bytes[200];
+    const std::string_view all(bytes, std::size_t(std::max<ssize_t>(read(ends[0], bytes, sizeof bytes), 0)));
+    close(ends[0]);
+    EXPECT_TRUE(all.starts_with("JORM"));
+    EXPECT_TRUE(all.ends_with(std::string(8, '\xEE')));
+    EXPECT_GT(all.size(), 32u + 10u + 8u);
+}
+
 }  // namespace

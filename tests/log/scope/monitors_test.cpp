@@ -140,6 +140,28 @@ TEST_F(MonitorsTest, ResultsGoWithARestartOrWhenThePoolNeedsTheirBuffers) {
     EXPECT_EQ(Records(names[0]), "");
 }
 
+// The buffers are enough for eight flushes.
+TEST_F(MonitorsTest, ALongMonitorRunsUntilItsStopWhichIsAnsweredOnce) {
+    Enable(Mode::MonitorDraws);
+    int stops = 0;
+    onStop = [&] { ++stops; };
+    scope->RequestMonitorStop();  // nothing runs yet
+    ASSERT_EQ(scope->StartMonitorInternal(names[0]), UlxStatus::Ok);
+    for (int flush = 0; flush < 20; ++flush) {
+        Clear();
+        Flush();
+    }
+    EXPECT_EQ(stops, 0);
+    EXPECT_EQ(scope->StartMonitorInternal(names[1]), UlxStatus::InvalidOperation);
+    scope->RequestMonitorStop();
+    for (int flush = 0; flush < 2; ++flush) {
+        Clear();
+        Flush();
+    }
+    EXPECT_EQ(stops, 1);
+    EXPECT_NE(Records(names[0]), "");
+}
+
 // Its samples are recorded, and run whatever becomes of it.
 TEST_F(MonitorsTest, AMonitorOrItsScopeMayGoAtAnyTime) {
     Enable(Mode::MonitorDraws);
