@@ -19,6 +19,10 @@ EGLint GetSurfaceAttribute(EGLDisplay display, EGLSurface surface, EGLint attrib
     return EglApi::QuerySurface(display, surface, attribute, &value) ? value : 0;
 }
 
+EGLContext ContextOf(const JormContextSnapshot* gl) {
+    return gl ? gl->own.context : EGL_NO_CONTEXT;
+}
+
 void WriteAttributes(UlxLogParameterStream& stream, const JormEglObjectInfo& info) {
     stream.WriteInt32Array(kUlxLogIn, info.attributes.Count(), info.attributes.Data());
 }
@@ -48,8 +52,8 @@ void JormSnapshot::WriteCurrentState() {
     WriteEglDisplays();
     WriteEglSurfaces();
     WriteEglContexts();
-    WriteEglSyncs(EGL_NO_CONTEXT, nullptr);
-    WriteEglImages(EGL_NO_CONTEXT);
+    WriteEglSyncs(nullptr);
+    WriteEglImages(nullptr);
 
     for (UlxLogGlSharedTraceInfo* shared : traceInfo.shareGroups) shared->written = false;
     // One context reads the objects of its group, and must find what the others have rendered to them.
@@ -67,8 +71,8 @@ void JormSnapshot::WriteCurrentState() {
         }
         if (own.shared && !std::exchange(own.shared->written, true)) gl.WriteSharedObjects();
         gl.WriteOwnObjects();
-        WriteEglSyncs(own.context, &gl);
-        WriteEglImages(own.context);
+        WriteEglSyncs(&gl);
+        WriteEglImages(&gl);
     });
     ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         WriteMakeCurrent(gl.own);
@@ -142,7 +146,7 @@ u32 JormSnapshot::CaptureId(const void* handle) const {
     return logger.idTable.GetId(handle);
 }
 
-JormSnapshot::SpareName JormSnapshot::GetSpareName(const UlxGlObject* object) const {
+JormSnapshot::SpareName JormSnapshot::GetSpareName(const void* object) const {
     const bool isNew = !nameless.HasEntry(object);
     return {kJormScratchName - nameless.GetId(object), isNew};
 }
@@ -216,26 +220,33 @@ void JormSnapshot::WriteEglContext(EGLContext handle, JormContextInfo& info) {
     });
 }
 
-void JormSnapshot::WriteEglSyncs(EGLContext context, const JormContextSnapshot* labels) {
+void JormSnapshot::WriteEglSyncs(const JormContextSnapshot* gl) {
     for (const auto& entry : traceInfo.egl.syncs) {
         const JormSyncInfo* info = entry.value;
-        if (!info || info->context != context || !SelectThread(info->threadId)) continue;
+        if (!info || info->context != ContextOf(gl) || !SelectThread(info->threadId)) continue;
         RecordCall(info->call, entry.handle, [&](UlxLogParameterStream& stream) {
             stream.WriteIdVoidPtr(kUlxLogIn, info->display);
             stream.WriteUInt32(kUlxLogIn, info->type);
             WriteAttributes(stream, *info);
         });
-        if (labels && info->type == EGL_SYNC_FENCE_KHR) labels->WriteObjectPtrLabel(entry.handle);
+        if (gl && info->type == EGL_SYNC_FENCE_KHR) gl->WriteObjectPtrLabel(entry.handle);
     }
 }
 
-void JormSnapshot::WriteEglImages(EGLContext context) {
+void JormSnapshot::WriteEglImages(const JormContextSnapshot* gl) {
     for (const auto& entry : traceInfo.egl.images) {
         const JormImageInfo* info = entry.value;
-        if (!info || info->context != context || !SelectThread(info->threadId)) continue;
+        if (!info || info->context != ContextOf(gl) || !SelectThread(info->threadId)) continue;
+        const GLuint texture = gl ? gl->WriteEglImageSource(entry.handle, *info) : 0;
         RecordCall(UlxLogCall::EglCreateImage, entry.handle, [&](UlxLogParameterStream& stream) {
             stream.WriteIdVoidPtr(kUlxLogIn, info->display);
             stream.WriteIdVoidPtr(kUlxLogIn, info->context);
+            if (texture != 0) {
+                stream.WriteUInt32(kUlxLogIn, EGL_GL_TEXTURE_2D_KHR);
+                stream.WriteIdVoidPtrConditional(kUlxLogIn, reinterpret_cast<void*>(std::uintptr_t(texture)),
+                                                 false);
+                return WriteAttributes(stream, {});
+            }
             stream.WriteUInt32(kUlxLogIn, info->target);
             // The buffer of the other targets is a GL name.
             stream.WriteIdVoidPtrConditional(kUlxLogIn, info->buffer,

@@ -51,7 +51,7 @@ public:
         GLuint name;
         bool isNew;  // nobody has asked before
     };
-    SpareName GetSpareName(const UlxGlObject* object) const;
+    SpareName GetSpareName(const void* object) const;
 
 private:
     class CallRecord;
@@ -67,9 +67,9 @@ private:
     void WriteEglSurfaces();
     void WriteEglContexts();
     void WriteEglContext(EGLContext handle, JormContextInfo& info);
-    // Those that were made with this context, or without any.
-    void WriteEglSyncs(EGLContext context, const JormContextSnapshot* labels);
-    void WriteEglImages(EGLContext context);
+    // Those that were made with this context, or, for null, without any.
+    void WriteEglSyncs(const JormContextSnapshot* gl);
+    void WriteEglImages(const JormContextSnapshot* gl);
     void WriteDeferDestroyImage() const;
 
     JormLogger& logger;
@@ -115,6 +115,9 @@ public:
     void WriteBindingsAndState() const;
 
     void WriteObjectPtrLabel(const void* handle) const;
+    // What an EGL image was made of may be gone, or have other storage by now. Then this writes a texture
+    // with the image's pixels, to be used in its place, and returns its name; else 0.
+    GLuint WriteEglImageSource(EGLImageKHR image, const JormImageInfo& info) const;
 
     UlxLogContextTraceInfo& own;
 
@@ -161,6 +164,7 @@ private:
                             const JormTextureInfo* info) const;
     void WriteTextureData(const UlxTextureObject& texture, const JormTexSubResInfo& info) const;
     void WriteRenderbufferData(GLuint name, UlxResource* resource) const;
+    bool WriteCopyTexture(GLuint name, UlxResource* resource) const;
     void WriteMultisampledData(GLenum target, const UlxTextureObject& texture) const;
     void WriteResourceMetaData(const UlxFramebufferAttachment& attachment, JormMetadataCommand command) const;
 

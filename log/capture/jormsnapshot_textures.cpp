@@ -10,6 +10,7 @@
 #include "ulx/format/ulxtexturetypes.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtexparams.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
@@ -23,18 +24,18 @@ namespace {
 class DefaultUnpacking {
 public:
     explicit DefaultUnpacking(UlxApiState& api)
-        : api(api), store(std::exchange(api.unpack, {})), buffer(std::exchange(Binding(), nullptr)) {}
+        : api(api), store(std::exchange(api.unpack, {})), buffer(std::exchange(Binding(), {})) {}
     ~DefaultUnpacking() {
         api.unpack = store;
         Binding() = buffer;
     }
 
 private:
-    UlxBufferObject*& Binding() const { return api.buffers[u32(UlxBufferTargetName::PixelUnpack)]; }
+    UlxBufferBinding& Binding() const { return api.buffers[u32(UlxBufferTargetName::PixelUnpack)]; }
 
     UlxApiState& api;
     const UlxPixelStore store;
-    UlxBufferObject* const buffer;
+    const UlxBufferBinding buffer;
 };
 
 bool IsCompressed(const UlxSubResource& image) {
@@ -93,6 +94,13 @@ JormTexSubResInfo UploadOf(GLenum target, const UlxTextureObject& texture, const
             .depth = i32(image.depth),
             .format = ClientFormat(image),
             .type = ClientType(image)};
+}
+
+bool HasMemoryOf(const UlxResource& resource, const UlxResource& other) {
+    for (u32 slot = 0; slot < resource.slotCount; ++slot) {
+        if (resource.GfxMem(slot) == other.GfxMem(0)) return true;
+    }
+    return false;
 }
 
 // Calls visit(image) for what the application has defined, face by face within each level.
@@ -195,6 +203,35 @@ void JormContextSnapshot::WriteGlEglImageTextures() const {
         // The API state binds only what isn't a default texture.
         Record::GlBindTexture(dispatch, target, 0);
     }
+}
+
+GLuint JormContextSnapshot::WriteEglImageSource(EGLImageKHR image, const JormImageInfo& info) const {
+    if (!own.shared || info.target == EGL_NATIVE_BUFFER_ANDROID) return 0;
+    const UlxShareGroup& group = *context->shareGroup;
+    const GLuint name = GLuint(reinterpret_cast<std::uintptr_t>(info.buffer));
+    const auto texture = group.textures->Acquire<UlxTextureObject>(context, name);
+    const auto renderbuffer = group.renderbuffers->Acquire<UlxRenderbufferObject>(context, name);
+    const UlxResource* source = nullptr;
+    if (info.target == EGL_GL_RENDERBUFFER_KHR) {
+        source = renderbuffer ? renderbuffer->resource : nullptr;
+    } else {
+        source = texture ? texture->resource : nullptr;
+    }
+
+    // The application may have destroyed the image itself, so the pixels are those of a texture that shows
+    // it.
+    for (GLuint user : own.shared->textures) {
+        const JormTextureInfo* shown = own.shared->textures.GetInfo(user);
+        if (!shown || shown->eglImage != image) continue;
+        const auto showing = group.textures->Acquire<UlxTextureObject>(context, user);
+        if (!showing || !showing->resource || !showing->resource->SubResource(0)) continue;
+        if (source && HasMemoryOf(*source, *showing->resource)) return 0;
+        const GLuint copy = snapshot.GetSpareName(showing->resource).name;
+        const bool isWritten = WriteCopyTexture(copy, showing->resource);
+        Record::GlBindTexture(dispatch, GL_TEXTURE_2D, 0);
+        return isWritten ? copy : 0;
+    }
+    return 0;
 }
 
 void JormContextSnapshot::WriteTextureStates(GLenum target, const UlxTextureObject& texture) const {
@@ -324,18 +361,31 @@ void JormContextSnapshot::WriteTextureData(const UlxTextureObject& texture,
     }
 }
 
+// A texture with the pixels of the resource's first image, which stays bound. False when they can't be had.
+bool JormContextSnapshot::WriteCopyTexture(GLuint name, UlxResource* resource) const {
+    const DefaultUnpacking unpacking(context->api);
+    const UlxSubResource& image = *resource->SubResource(0);
+    const GLenum format = ClientFormat(image), type = ClientType(image);
+    const GLsizei width = image.width, height = image.height;
+    const JormArray<u8> pixels = ReadClientPixels(context, resource, image, format, type);
+    if (!pixels) return false;
+    Record::GlGenTextures(dispatch, 1, &name);
+    Record::GlBindTexture(dispatch, GL_TEXTURE_2D, name);
+    Record::GlTexStorage2D(dispatch, GL_TEXTURE_2D, 1, GLenum(image.format.internalFormat), width, height);
+    Record::GlTexSubImage2D(dispatch, GL_TEXTURE_2D, 0, 0, 0, width, height, format, type, pixels.Data());
+    return true;
+}
+
 // No call uploads into a renderbuffer, so a replay copies the pixels from a texture.
 void JormContextSnapshot::WriteRenderbufferData(GLuint name, UlxResource* resource) const {
     const UlxSubResource& image = *resource->SubResource(0);
     // What was never rendered to has no memory, and into several samples nothing can be copied.
     if (image.samples != 0 || !resource->GfxMem(0)) return;
-    const DefaultUnpacking unpacking(context->api);
-    const GLenum internalFormat = GLenum(image.format.internalFormat);
-    const GLenum format = ClientFormat(image), type = ClientType(image);
-    const GLsizei width = image.width, height = image.height;
-    const JormArray<u8> pixels = ReadClientPixels(context, resource, image, format, type);
-    if (!pixels) return;
+    GLuint texture = kJormScratchName;
+    if (!WriteCopyTexture(texture, resource)) return;
 
+    const GLenum format = ClientFormat(image);
+    const GLsizei width = image.width, height = image.height;
     GLenum point = GL_COLOR_ATTACHMENT0;
     GLbitfield buffers = GL_COLOR_BUFFER_BIT;
     if (format == GL_DEPTH_COMPONENT) {
@@ -348,12 +398,7 @@ void JormContextSnapshot::WriteRenderbufferData(GLuint name, UlxResource* resour
         point = GL_DEPTH_STENCIL_ATTACHMENT;
         buffers = GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT;
     }
-    GLuint texture = kJormScratchName;
     GLuint framebuffers[] = {kJormScratchName, kJormScratchName - 1};
-    Record::GlGenTextures(dispatch, 1, &texture);
-    Record::GlBindTexture(dispatch, GL_TEXTURE_2D, texture);
-    Record::GlTexStorage2D(dispatch, GL_TEXTURE_2D, 1, internalFormat, width, height);
-    Record::GlTexSubImage2D(dispatch, GL_TEXTURE_2D, 0, 0, 0, width, height, format, type, pixels.Data());
     Record::GlGenFramebuffers(dispatch, 2, framebuffers);
     Record::GlBindFramebuffer(dispatch, GL_READ_FRAMEBUFFER, framebuffers[0]);
     Record::GlFramebufferTexture2D(dispatch, GL_READ_FRAMEBUFFER, point, GL_TEXTURE_2D, texture, 0);
@@ -388,9 +433,9 @@ void JormContextSnapshot::WriteMultisampledData(GLenum target, const UlxTextureO
 // last swap has none, and taking its next buffer now would show in the buffer's age and size.
 void JormContextSnapshot::WriteDefaultFrameBufferData(bool keepsContents) const {
     if (!context->drawSurface) return;
-    if (!keepsContents && !context->backBuffers->IsAcquired(UlxSurfaceSide::Draw)) return;
+    if (!keepsContents && !(context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired)) return;
     if (!context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw)) return;
-    if (context->backBuffers->IsPreservationDue())
+    if (context->pendingWorkFlags & UlxPendingWork::kPreservation)
         context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
     const UlxFramebufferObject& framebuffer = *UlxBindings::DefaultFbo(context, GL_DRAW_FRAMEBUFFER);
     WriteResourceMetaData(framebuffer.attachments[0], JormMetadataCommand::SurfaceColor);

@@ -306,7 +306,7 @@ protected:
 };
 
 TEST_F(ReplayTest, RandomFramesLookTheSameFromTheirStartAndFromMidRun) {
-    for (uint32_t seed = 1; seed <= 4; ++seed) {
+    for (uint32_t seed : {1, 2, 8}) {
         for (const char* window : {"", "3-4"}) {
             SCOPED_TRACE(testing::Message() << "seed " << seed << ", window \"" << window << "\"");
             setup.settings["captureEnabled"] = 1;

@@ -692,6 +692,28 @@ TEST_F(SnapshotTest, AnEglImageStaysAsLongAsATextureShowsIt) {
     EXPECT_EQ(file.Calls(GlObjectLabelKHR).at(0).Skip(3).Tagged().data, "source");
 }
 
+// The name of the source has gone to another texture, and the image itself is destroyed.
+TEST_F(SnapshotTest, AnEglImageOutlivesWhatItWasMadeOf) {
+    const CaptureFile file = CaptureSecondFrame([&] {
+        const Rgba pixels[] = {kRed, kGreen, kBlue, kYellow};
+        const GLuint source = NewTexture(2, 2, pixels);
+        const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                    EGLClientBuffer(uintptr_t(source)), nullptr);
+        NewEmptyTexture(GL_TEXTURE_2D);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+        EXPECT_TRUE(eglDestroyImageKHR(display, image));
+        glDeleteTextures(1, &source);
+        glBindTexture(GL_TEXTURE_2D, source);
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 2, 2);
+    });
+    const GLuint madeOf = file.Calls(EglCreateImage).at(0).Skip(3).U32();
+    const auto names = file.Calls(GlGenTextures);
+    ASSERT_EQ(names.size(), 3u);
+    EXPECT_EQ(CaptureCursor(names[2]).Skip(1).Tagged().As<GLuint>(), std::vector{madeOf});
+    EXPECT_EQ(file.Calls(GlTexSubImage2D).back().Skip(8).Tagged(1).As<Rgba>(),
+              (std::vector{kRed, kGreen, kBlue, kYellow}));
+}
+
 TEST_F(SnapshotTest, EachRangeHasEachObjectOnce) {
     SetSetting("captureWindow", "2,4");
     const std::vector<CaptureFile> files = CaptureAll([&] {

@@ -70,6 +70,7 @@ TEST_F(CompilerTest, ShadersThatDontFitTogetherDontLink) {
           {ToscStage::Compute, "#version 310 es\nlayout(local_size_x = 1) in; void main() {}"}},
          "compute shader"},
         {{{ToscStage::Compute, "#version 310 es\nvoid main() {}"}}, "no work group size"},
+        {{{ToscStage::TessControl, "#version 320 es\nvoid main() {}"}}, "layout(vertices=...)"},
         {{{ToscStage::Compute,
            "#version 310 es\nlayout(local_size_x = 64, local_size_y = 17) in; void main() {}"}},
          "too many invocations in a work group: 1088"},
