@@ -121,8 +121,9 @@ UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
     ULX_TRY(InitPools(data));
     ULX_TRY(InitDefaultObjects(data));
     ULX_TRY(InitApiState(data));
-    if (!traits.internal && !settings->gpuScopePropertyControl) ULX_TRY(CreateGpuScope({}));
-    if (data.shareContext) shareGroup->WaitForOthers();
+    if (!traits.internal && !data.helper && !settings->gpuScopePropertyControl) ULX_TRY(CreateGpuScope({}));
+    // The thread of a helper is already at work on the objects.
+    if (data.shareContext && !data.helper) shareGroup->WaitForOthers();
     initialized = true;
     return UlxStatus::Ok;
 }
@@ -280,6 +281,7 @@ void UlxContext::ReleaseBindings() {
 
 // Undoes Init, as far as it came.
 void UlxContext::Destroy() {
+    if (helper) helper->Destroy();
     // A context that was never complete has recorded nothing, and may lack what a flush needs.
     if (initialized) cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
     DestroyGpuScope();

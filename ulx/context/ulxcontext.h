@@ -58,6 +58,7 @@ struct UlxContextCreateData {
     bool debug = false;
     bool noError = false;
     bool internal = false;       // the EGL back end's own context, which renders nothing
+    bool helper = false;         // see UlxHelperContext
     u32 kernelContextFlags = 0;  // see UlxKernelContextFlags
 };
 
@@ -197,6 +198,7 @@ public:
 
     UlxShareGroup* shareGroup = nullptr;
     UlxSharedChanges sharedChanges;
+    UlxContext* helper = nullptr;  // owned; see UlxHelperContext
     UlxNamespace* framebuffers = nullptr;
     UlxNamespace* perfMonitors = nullptr;
     UlxNamespace* queries = nullptr;

@@ -404,6 +404,10 @@ UlxTimestamp UlxGfxMem::CurrentTimestamp(UlxContext* context, UlxAccessType whic
     return chosen ? chosen->LatestUse(context, UlxAccessType::ReadWrite) : UlxTimestamp();
 }
 
+UlxTimestamp UlxGfxMem::LastWrite(UlxContext* context) const {
+    return store ? store->LatestUse(context, UlxAccessType::Read) : UlxTimestamp();
+}
+
 i32 UlxGfxMem::TimestampAge(UlxContext* context) const {
     return context->cmdMgr->TimestampAge(CurrentTimestamp(context));
 }

@@ -199,6 +199,7 @@ public:
 
     // The context's latest use; without an id if it never used the memory.
     UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
+    UlxTimestamp LastWrite(UlxContext* context) const;
     // Flushes since then; -2 when that can't be told.
     i32 TimestampAge(UlxContext* context) const;
 

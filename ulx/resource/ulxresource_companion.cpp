@@ -1,4 +1,5 @@
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
 #include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/transfer/ulxbltrequests.h"
@@ -30,6 +31,10 @@ UlxStatus UlxResource::CreateSingleSampledResource(UlxContext* context) {
 }
 
 UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
+    if (resolve != UlxBltMsaaResolveType::Inline && state & UlxResourceState::kWritten) {
+        if (const UlxHelperContext helper(context, *this); helper)
+            return SingleSampledResource(helper.Get(), UlxBltMsaaResolveType::Bucketed);
+    }
     const UlxGroupTransaction transaction(context);
     const UlxSubResource* image = SubResource(0);
     if (!image || image->samples < 2) return companion;

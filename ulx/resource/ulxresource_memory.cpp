@@ -1,4 +1,5 @@
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
@@ -137,6 +138,11 @@ void UlxResource::PublishPrepared() {
 
 UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range) {
     if (IsPrepared(range) || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
+    const auto isFree = [this](u32 slot) { return !memories[slot]; };
+    if (!range.single && !moving && !ForEachSlot(AllImages(), isFree)) {
+        if (const UlxHelperContext helper(context, *this); helper)
+            return PreparePackedGpuAccess(helper.Get(), range);
+    }
 
     // Another context of the share group may be about to do the same, or to lend the storage out.
     const UlxGroupTransaction transaction(context);

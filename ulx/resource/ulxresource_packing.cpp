@@ -1,4 +1,5 @@
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxbitfield.h"
@@ -68,6 +69,8 @@ UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool
     const u32 newFlags = UlxWithBits(flags, UlxResourceFlag::kTiled, tiled);
     if (newFlags == flags) return UlxStatus::Ok;
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
+    if (const UlxHelperContext helper(context, *this); helper)
+        return CopySubResourcesForTilingChange(helper.Get(), tiled);
     ULX_TRY(MoveAllImages(context, newFlags, cacheMode));
     context->buckets->DisableReorderForCurrentRendering(UlxBucketEndReason::NotifyResourceChanged);
     return UlxStatus::Ok;

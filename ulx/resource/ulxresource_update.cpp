@@ -5,6 +5,7 @@
 #include "blt/bltformat.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
@@ -122,6 +123,7 @@ UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const v
 UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
     UlxMutexLock lock(context->shareGroup->mutex);
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
+    if (const UlxHelperContext helper(context, *this); helper) return Decompress(helper.Get(), slot);
     // The decompression is waited for under the mutex, so whatever could hold it back has to pass first.
     if (const UlxGroupRelease release(context); release) context->cmdMgr->Flush(UlxFlushReason::HwDecompress);
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;

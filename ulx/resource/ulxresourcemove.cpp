@@ -120,40 +120,23 @@ bool UlxResource::Move::NeedsCopy(u32 slot) const {
     return target->SubResource(slot) && from && from != target->memories[slot];
 }
 
-// Without any work of the GPU, or a wait for it.
-bool UlxResource::Move::CanCopyOnCpu(u32 slot) const {
-    const UlxGfxMem* to = target->memories[slot];
-    return !(newFlags & UlxResourceFlag::kProtected) && !resource->HwIsCompressed(context, slot) &&
-           !target->HwIsCompressed(context, slot) && to && !to->IsBusy(context) &&
-           !UlxIsInUse(resource->memories[slot]->UsageStatus(context, UlxAccessType::Read));
-}
-
 UlxStatus UlxResource::Move::Finish(Order order) {
-    // Other contexts use the new memory at once, so the copies shouldn't queue up behind a sync. The CPU does
-    // all or none: it would have to wait for a GPU copy into the same memory.
-    bool onCpu = context->shareGroup->IsShared() && context->cmdMgr->MayBeHeldBack();
-    for (u32 slot = 0; slot < target->slotCount; ++slot) {
-        if (!NeedsCopy(slot)) continue;
-        ULX_TRY(target->AllocGfxMem(context, slot));
-        onCpu = onCpu && CanCopyOnCpu(slot);
-    }
-
     bool copied = false;
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         if (!NeedsCopy(slot)) continue;
+        ULX_TRY(target->AllocGfxMem(context, slot));
         const UlxGfxMem* from = resource->memories[slot];
         ULX_TRY(UlxBlits::BltSubResource(context, {.source = resource,
                                                    .sourceSlot = slot,
                                                    .destination = target.Get(),
                                                    .destinationSlot = slot,
-                                                   .onCpu = onCpu,
                                                    .ignoreSourceUse = order == Order::BehindWrites &&
                                                                       !from->IsWrittenCurrentContext(context),
                                                    .ignoreDestinationUse = order != Order::InBucket,
                                                    .neverAsync = order == Order::InBucket}));
         copied = true;
     }
-    if (copied && !onCpu) SubmitIfShared(context);
+    if (copied) SubmitIfShared(context);
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);
     return UlxStatus::Ok;

@@ -41,7 +41,6 @@ private:
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
     bool NeedsCopy(u32 slot) const;
-    bool CanCopyOnCpu(u32 slot) const;
 
     UlxContext* const context;
     UlxResource* const resource;

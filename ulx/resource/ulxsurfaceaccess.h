@@ -65,7 +65,6 @@ struct UlxSubResourceCopy {
     UlxResource* destination = nullptr;
     u32 destinationSlot = 0;
     bool convertSrgb = false;  // filter linear colours, and store them as each format wants
-    bool onCpu = false;
 
     // Whether the copy may run beside the rendering is decided by the memory that it touches, but for:
     bool ignoreSourceUse = false;

@@ -142,8 +142,15 @@ public:
     bool WaitForAllSubmitted();
     // The application has made the GPU wait for a sync. Until the next flush has retired, the context's work
     // may be held back for any length of time.
-    void NoteServerWait() { serverWaitPosition = currentPosition; }
+    void NoteServerWait() {
+        if (!MayBeHeldBack()) heldBackFrom = currentPosition;
+        serverWaitPosition = currentPosition;
+    }
     bool MayBeHeldBack() { return serverWaitPosition != 0 && UlxIsInUse(StatusOf(serverWaitPosition)); }
+    // The same for the work of one of the context's timestamps.
+    bool MayBeHeldBack(const UlxTimestamp& timestamp) {
+        return timestamp.id != 0 && timestamp.Position() >= heldBackFrom && MayBeHeldBack();
+    }
 
     // The same for callers that may have no context: `current` is the one of this thread, or null.
     static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
@@ -157,6 +164,7 @@ public:
 
     u32 PvnDevice() const { return pvnDevice; }
     u32 PvnContext() const { return pvnContext; }
+    u32 PvnContextFlags() const { return pvnContextFlags; }
 
 private:
     friend class UlxFlushHold;
@@ -245,7 +253,8 @@ private:
     Position issuedPosition = 0;     // the latest that the kernel has; set before currentPosition moves on
     Position submittedPosition = 0;  // the latest with work
     Position retiredPosition = 0;
-    u64 serverWaitPosition = 0;
+    u64 serverWaitPosition = 0;  // of the latest wait
+    u64 heldBackFrom = 0;        // the first work behind one that hasn't passed
 };
 
 // Keeps a record open while it lives, whatever is confirmed meanwhile. A draw, a dispatch, a clear or a blit

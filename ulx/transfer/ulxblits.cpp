@@ -60,7 +60,6 @@ UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy
                 .ignoreUse = copy.ignoreDestinationUse},
         .halveDepth = src->depth > dst->depth,
         .neverAsync = copy.neverAsync,
-        .onCpu = copy.onCpu,
     };
     request.linearFilter = request.src.box != request.dst.box;
     request.raw = request.exact = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&

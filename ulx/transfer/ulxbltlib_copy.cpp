@@ -294,7 +294,7 @@ UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
     const bool isProtected = IsProtected(copy.dst);
     // The internal context has no stream for blits.
     if (context->traits.internal) return isProtected ? UlxBltStatus::NotDone : CopyBltSw(copy);
-    bool onGpu = isProtected || !(copy.onCpu || IsKeptFromGpu(*context->settings, copy));
+    bool onGpu = isProtected || !IsKeptFromGpu(*context->settings, copy);
     if (onGpu && context->traits.protectedContent && !isProtected) {
         UlxReportPerformance(&context->khrDebug,
                              "Low perf software blt due to unprotected destination but content protection "

@@ -126,7 +126,6 @@ struct UlxBltCopy {
     bool halveDepth = false;         // each slice is the mean of two in the source: a mip level of a volume
     bool fromPreviousStore = false;  // the source is the memory that a rename replaced
     bool neverAsync = false;         // it gets a bucket of its own
-    bool onCpu = false;              // unless the destination is protected
 
     BltCopyComponent depthStencilSelect = BltCopyComponent::All;
     UlxBltBlend blend;

@@ -164,7 +164,8 @@ TEST_F(HeldBackThreadTest, PackingBehindWritesOfTheGpu) {
 // since the glFinish in HoldBack. The other thread must not depend on a copy that this brings about.
 
 TEST_F(HeldBackThreadTest, PackingAtTheFirstUse) {
-    for (const bool byGlSync : {false, true}) {
+    enum Wait { Reusable, Gl, Native };
+    for (const Wait wait : {Reusable, Gl, Native}) {
         RestartWith({{"allocFullMipChainOnFirstUse", 0}});
         const std::vector<Rgba> pixels = RandomPixels(kSize * kSize);
         const GLuint texture = NewMipmappedTexture(pixels);
@@ -173,21 +174,64 @@ TEST_F(HeldBackThreadTest, PackingAtTheFirstUse) {
         const auto sample = [&] { DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize); };
         HoldBack(
             [&] {
-                if (!byGlSync) return sample();
+                if (wait == Reusable) return sample();
                 // The gate holds this context, whose fence holds a second one.
                 Clear(kBlue);
                 const GLsync fence = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+                const EGLSyncKHR native = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
                 glFlush();
                 MakeCurrent(relay, relaySurface);
-                glWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
+                if (wait == Gl) glWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
+                if (wait == Native) EXPECT_TRUE(eglWaitSyncKHR(display, native, 0));
                 glBindTexture(GL_TEXTURE_2D, texture);
                 sample();
             },
             [&] {
                 glBindTexture(GL_TEXTURE_2D, texture);
-                EXPECT_TRUE(Same(Sampled(kSize, kSize), pixels)) << byGlSync;
+                EXPECT_TRUE(Same(Sampled(kSize, kSize), pixels)) << wait;
             });
     }
+}
+
+// Only the GPU can read what it has compressed.
+TEST_F(HeldBackThreadTest, PackingARenderedLevelAtTheFirstUse) {
+    RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+    const GLuint texture = NewMipmappedTexture(std::vector(kSize * kSize, kBlue));
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+    glTexImage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    NewFramebuffer(texture);
+    DrawRect(kAll, kRed);
+    const std::vector<Rgba> blue(kSize * kSize / 4, kBlue);
+    glTexImage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize / 2, kSize / 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 1000);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    HoldBack([&] { DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize); },
+             [&] {
+                 glBindTexture(GL_TEXTURE_2D, texture);
+                 EXPECT_TRUE(Same(Sampled(kSize, kSize), std::vector(kSize * kSize, kRed)));
+                 EXPECT_EQ(Sampled(1, 1, 1)[0], kBlue);
+             });
+}
+
+TEST_F(HeldBackThreadTest, ResolvingAtTheFirstRead) {
+    const GLuint renderbuffer = NewRenderbuffer(GL_RGBA8, kSize, kSize, 4);
+    const auto attach = [&] {
+        const GLuint framebuffer = BindNewFramebuffer();
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
+        return framebuffer;
+    };
+    const auto blit = [&] {
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        glBlitFramebuffer(0, 0, kSize, kSize, 0, 0, kSize, kSize, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    };
+    attach();
+    DrawRect(kAll, kRed);
+    HoldBack(blit, [&] {
+        attach();
+        blit();
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, 0);
+        EXPECT_TRUE(PixelsAre(kAll, kRed));
+    });
 }
 
 TEST_F(HeldBackThreadTest, TheOtherLevelsAfterARename) {

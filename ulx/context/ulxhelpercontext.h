@@ -1,0 +1,31 @@
+#pragma once
+
+#include "ulx/util/ulxtypes.h"
+
+class UlxContext;
+class UlxResource;
+
+// Does GPU work that the other contexts of a share group take for done: moves, decompressions and resolves
+// that a mere read has brought about. The application may have its context wait for a sync, and hold back
+// whatever that submits; then another one does the work at once. It is made when it's first needed, and
+// belongs to the context.
+//
+//     if (const UlxHelperContext helper(context, *this); helper) return Decompress(helper.Get(), slot);
+//
+// This thread's holds on the group's mutex are given up at the beginning and at the end, so that images may
+// have moved afterwards. Null when nothing holds the context back, for a resource that held-back work is to
+// write, inside a UlxGroupTransaction, and without memory.
+class UlxHelperContext {
+public:
+    UlxHelperContext(UlxContext* context, const UlxResource& resource);
+    ~UlxHelperContext();  // the GPU has done the work
+    UlxHelperContext(const UlxHelperContext&) = delete;
+    UlxHelperContext& operator=(const UlxHelperContext&) = delete;
+
+    UlxContext* Get() const { return helper; }
+    explicit operator bool() const { return helper; }
+
+private:
+    UlxContext* const context;
+    UlxContext* helper = nullptr;
+};
