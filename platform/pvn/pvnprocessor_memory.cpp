@@ -96,7 +96,7 @@ void Processor::ExecuteMemory(Pm4Op op, std::span<const uint32_t> payload) {
             CountGlobally(payload);
             break;
         default:
-            break;  // steers what isn't modelled: waits, preemption, caches
+            break;  // steers what isn't modelled
     }
 }
 
