@@ -6,6 +6,7 @@
 
 #include "platform/gpu/gpuengines.h"
 #include "platform/gpu/gpurasterizer.h"
+#include "platform/gpu/gpustages.h"
 
 namespace gpu {
 namespace {

@@ -1,13 +1,12 @@
 #include <algorithm>
 
-#include "platform/gpu/gpuvertex.h"
+#include "platform/gpu/gpustages.h"
 
 namespace gpu {
 
 GeometryStage::GeometryStage(Machine& machine, bool tessellates, PrimitiveStage& next)
     : PrimitiveInputs(machine, tessellates ? kEvaluationOutputs : kVertexOutputs,
                       tessellates ? reg::kTesSystemValues : reg::kVertexSystemValues, tessellates ? 0 : 16),
-      counts(machine.counts),
       next(next),
       shader(machine, Stage::Geometry, reg::kGsCode, this),
       invocation(shader.NewInvocation()),
@@ -36,7 +35,7 @@ void GeometryStage::Take(const AssembledPrimitive& input) {
         emitted = 0;
         shader.Run({&invocation, 1});
         EndPrimitive();
-        ++counts.statistics[kGeometryInvocations];
+        ++machine.counts.statistics[kGeometryInvocations];
     }
 }
 
@@ -49,7 +48,7 @@ void GeometryStage::EmitVertex(const Invocation& from) {
     std::array<Vertex, 3> vertices;
     std::copy_n(strip.end() - corners, corners, vertices.begin());
     if (corners == 3 && strip.size() % 2 == 0) std::swap(vertices[0], vertices[1]);
-    ++counts.statistics[kGeometryPrimitives];
+    ++machine.counts.statistics[kGeometryPrimitives];
     uint32_t layer = layerRegister == kNoRegister ? 0 : from.registers[layerRegister].u;
     if (layer < layers) next.Take({{vertices.data(), corners}, primitive.id, layer});
 }

@@ -1,13 +1,12 @@
 #include <cstring>
 
-#include "platform/gpu/gpuvertex.h"
+#include "platform/gpu/gpustages.h"
 
 namespace gpu {
 
 TessellationStage::TessellationStage(Machine& machine, uint32_t domain, uint32_t patchesInPiece,
                                      PrimitiveStage& next)
     : PrimitiveInputs(machine, kVertexOutputs, reg::kVertexSystemValues, 16),
-      gpu(machine),
       next(next),
       domain(TessDomain(domain)),
       spacing(TessSpacing(Bits(machine.Read(reg::kTessControl), 21, 2))),
@@ -31,7 +30,8 @@ TessLevels TessellationStage::ReadLevels(uint32_t patch) {
     uint32_t outer = kOuter[uint32_t(domain)], inner = kInner[uint32_t(domain)];
     uint32_t size = (1 + outer + inner) * sizeof(float);
     const uint8_t* levels =
-        gpu.Memory("tessellation levels", gpu.ReadAddress(reg::kTessFactorAddress) + patch * size, size)
+        machine
+            .Memory("tessellation levels", machine.ReadAddress(reg::kTessFactorAddress) + patch * size, size)
             .data() +
         sizeof(float);
     TessLevels result = {};
@@ -43,13 +43,14 @@ TessLevels TessellationStage::ReadLevels(uint32_t patch) {
 void TessellationStage::Take(const AssembledPrimitive& input) {
     primitive = input;
     uint32_t patch = patches++ % patchesInPiece;
-    uint32_t controlValues = gpu.Read(reg::kTcsSystemValues), values = gpu.Read(reg::kTesSystemValues);
+    uint32_t controlValues = machine.Read(reg::kTcsSystemValues),
+             values = machine.Read(reg::kTesSystemValues);
     for (uint32_t i = 0; i < controlInvocations.size(); ++i) {
         controlInvocations[i].Set(Bits(controlValues, 0, 8), {{i}});
         controlInvocations[i].Set(Bits(controlValues, 8, 8), {{patch}});
     }
     control.Run(controlInvocations);
-    ++gpu.counts.statistics[kControlPatches];
+    ++machine.counts.statistics[kControlPatches];
 
     const Tessellation tessellation = Tessellate(domain, spacing, kind, ReadLevels(patch));
     std::vector<Vertex> vertices(tessellation.vertices.size());
@@ -61,7 +62,7 @@ void TessellationStage::Take(const AssembledPrimitive& input) {
         evaluation.Run({&evaluationInvocation, 1});
         outputs.Take(evaluationInvocation, vertices[i]);
     }
-    gpu.counts.statistics[kEvaluationInvocations] += vertices.size();
+    machine.counts.statistics[kEvaluationInvocations] += vertices.size();
 
     uint32_t corners = kind == TessPrimitive::Points ? 1 : kind == TessPrimitive::Lines ? 2 : 3;
     std::array<Vertex, 3> assembled;

@@ -1,7 +1,5 @@
 #include "platform/gpu/gpuvertex.h"
 
-#include <algorithm>
-
 namespace gpu {
 
 VertexOutputs::VertexOutputs(const Machine& machine, const OutputRegisters& from) {
@@ -21,25 +19,6 @@ VertexOutputs::VertexOutputs(const Machine& machine, const OutputRegisters& from
 
 void VertexOutputs::Take(const Invocation& invocation, Vertex& vertex) const {
     for (auto [reg, component] : components) vertex[component] = invocation.registers[reg];
-}
-
-// Null beyond the primitive's vertices, and for what the stage before doesn't write.
-const Word* PrimitiveInputs::Input(uint32_t vertex, uint32_t byte) const {
-    uint32_t component = byte / sizeof(Word);
-    if (byte >= kKestrixVertexPosition) {
-        bool isPointSize = byte >= kKestrixVertexPointSize;
-        uint32_t location = Bits(machine.Read(from.systemOutputs), isPointSize ? 8 : 0, 8);
-        component = location + (byte - (isPointSize ? kKestrixVertexPointSize : kKestrixVertexPosition)) / 4;
-    }
-    return vertex < primitive.vertices.size() && component < kVaryingComponents
-               ? &primitive.vertices[vertex][component]
-               : nullptr;
-}
-
-uint32_t PrimitiveInputs::PrimitiveId() const {
-    if (!passesId || !Bits(machine.Read(reg::kPrimitiveControl), 9))
-        throw Fault("a shader asks for the primitive's id, but the stage before doesn't get it");
-    return primitive.id;
 }
 
 }  // namespace gpu
