@@ -24,18 +24,18 @@ namespace {
 class DefaultUnpacking {
 public:
     explicit DefaultUnpacking(UlxApiState& api)
-        : api(api), store(std::exchange(api.unpack, {})), buffer(std::exchange(Binding(), {})) {}
+        : api(api), store(std::exchange(api.unpack, {})), buffer(std::exchange(Binding(), nullptr)) {}
     ~DefaultUnpacking() {
         api.unpack = store;
         Binding() = buffer;
     }
 
 private:
-    UlxBufferBinding& Binding() const { return api.buffers[u32(UlxBufferTargetName::PixelUnpack)]; }
+    UlxBufferObject*& Binding() const { return api.buffers[u32(UlxBufferTargetName::PixelUnpack)]; }
 
     UlxApiState& api;
     const UlxPixelStore store;
-    const UlxBufferBinding buffer;
+    UlxBufferObject* const buffer;
 };
 
 bool IsCompressed(const UlxSubResource& image) {
@@ -433,9 +433,9 @@ void JormContextSnapshot::WriteMultisampledData(GLenum target, const UlxTextureO
 // last swap has none, and taking its next buffer now would show in the buffer's age and size.
 void JormContextSnapshot::WriteDefaultFrameBufferData(bool keepsContents) const {
     if (!context->drawSurface) return;
-    if (!keepsContents && !(context->pendingWorkFlags & UlxPendingWork::kDrawBufferAcquired)) return;
+    if (!keepsContents && !context->backBuffers->IsAcquired(UlxSurfaceSide::Draw)) return;
     if (!context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw)) return;
-    if (context->pendingWorkFlags & UlxPendingWork::kPreservation)
+    if (context->backBuffers->IsPreservationDue())
         context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
     const UlxFramebufferObject& framebuffer = *UlxBindings::DefaultFbo(context, GL_DRAW_FRAMEBUFFER);
     WriteResourceMetaData(framebuffer.attachments[0], JormMetadataCommand::SurfaceColor);

@@ -203,8 +203,9 @@ TEST_P(CopyTest, ImageCopiesMoveBits) {
 TEST_P(CopyTest, StagedUploadsMoveBits) {
     const Picture<Rgba> src = RandomPicture(kWidth, kHeight);
     Picture<Rgba> dst(kWidth, kHeight, kTransparent);
-    const GLuint texture = NewTexture(kWidth, kHeight, dst.pixels.data(), GL_RGBA8_SNORM),
-                 to = NewTexture(kWidth, kHeight);
+    const GLuint to = NewTexture(kWidth, kHeight);
+    const GLuint texture = NewTexture(kWidth, kHeight, nullptr, GL_RGBA8_SNORM);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kWidth, kHeight, GL_RGBA, GL_BYTE, dst.pixels.data());
     CopyImage(texture, {0, 0, kWidth, kHeight}, to, 0, 0);
     glBindTexture(GL_TEXTURE_2D, texture);
     glPixelStorei(GL_UNPACK_ROW_LENGTH, kWidth);

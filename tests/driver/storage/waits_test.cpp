@@ -182,7 +182,9 @@ TEST_F(HeldBackThreadTest, PackingAtTheFirstUse) {
                 glFlush();
                 MakeCurrent(relay, relaySurface);
                 if (wait == Gl) glWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
-                if (wait == Native) EXPECT_TRUE(eglWaitSyncKHR(display, native, 0));
+                if (wait == Native) {
+                    EXPECT_TRUE(eglWaitSyncKHR(display, native, 0));
+                }
                 glBindTexture(GL_TEXTURE_2D, texture);
                 sample();
             },
