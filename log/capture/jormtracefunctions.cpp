@@ -377,7 +377,7 @@ void CompileShader(const GlCall& call) {
     shader->compiled = true;
     shader->compiledId = compiled->CompiledId();
     shader->sourceChanged = false;
-    if (call.shared->GetSource(shader->compiledId)) return;
+    if (shader->compiledId.hash == 0 || call.shared->GetSource(shader->compiledId)) return;
     if (call.shared->sources.count >= call.shared->mostSources) ForgetSources(call);
     if (JormCompiledSource* source = call.shared->sources.Adopt(new JormCompiledSource)) {
         source->id = shader->compiledId;

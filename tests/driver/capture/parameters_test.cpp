@@ -178,6 +178,18 @@ TEST_F(CaptureTest, ThePaddingBehindTheLastPixelIsNotRead) {
               std::string(21, 0x5A) + std::string(3, 0));
 }
 
+// As the size of the whole image says, there are 32 MiB.
+TEST_F(CaptureTest, APartOfALargeImageIsRecordedWhereTheRestIsMissing) {
+    const CaptureFile file = Capture([&] {
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, 1024);
+        glPixelStorei(GL_UNPACK_IMAGE_HEIGHT, 8192);
+        glTexImage3D(GL_TEXTURE_3D, 0, GL_RGBA8, 4, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     AtEndOfMemory(std::vector<uint8_t>(4096 + 16, 0x5A)));
+    });
+    EXPECT_TRUE(
+        file.Calls(GlTexImage3D).at(0).Skip(9).Tagged(1).data.starts_with(std::string(4096 + 16, 0x5A)));
+}
+
 // These go to the file straight from the application.
 TEST_F(CaptureTest, LargeArraysAreRecordedLikeSmallOnes) {
     std::vector<char> bytes(1500 * 501 * 3);
