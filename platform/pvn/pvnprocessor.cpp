@@ -117,6 +117,7 @@ void Processor::Run(const Submission& submission) {
     places.clear();
     conditionalWords = 0;
     visibility = {};
+    subdrawSize = 0;
     machine.BeginSubmission();
     try {
         for (const pvn_ibdesc& buffer : submission.buffers) {
