@@ -24,12 +24,6 @@ using Point = UlxFramebufferAttachmentType;
 // What the tap library is told that a buffer holds.
 constexpr u32 kTapColor = 1, kTapDepth = 2, kTapStencil = 4;
 
-// The image as the application sees it.
-UlxRect WindowRect(const UlxSubResource& image) {
-    const bool sideways = UlxIsSideways(image.rotation);
-    return {0, 0, i32(sideways ? image.height : image.width), i32(sideways ? image.width : image.height)};
-}
-
 // Without a resource the point is emptied.
 bool Attach(UlxFramebufferObject& framebuffer, Point point, UlxResource* resource, u32 samples = 0) {
     using Kind = UlxFramebufferAttachment::Kind;
@@ -228,7 +222,7 @@ void UlxBackBuffers::AddSwapHistoryBackBuffer() {
     const UlxGfxMem* memory = backBuffer->GfxMem(0);
     if (!memory || !memory->GpuAddress()) return history.SetFullyDirty();
     const UlxSubResource& image = *backBuffer->SubResource(0);
-    const UlxRect window = WindowRect(image);
+    const UlxRect window = UlxBlits::WindowRect(image);
     history.AddBackBuffer({.surface = context->drawSurface,
                            .gpuAddress = memory->GpuAddress(),
                            .bytes = memory->Size() - memory->BaseOffset(),
@@ -271,8 +265,8 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
     if (isDraw && !clipToTile) preservationDue = false;
     if (redrawn || !source || !source->SubResource(0) || !target.SubResource()) return;
 
-    const UlxRect whole = WindowRect(*source->SubResource(0));
-    const UlxRect extent = WindowRect(*target.SubResource());
+    const UlxRect whole = UlxBlits::WindowRect(*source->SubResource(0));
+    const UlxRect extent = UlxBlits::WindowRect(*target.SubResource());
     const UlxTiledRegion& region = *context->tiledRegion;
     for (const UlxRect& rect : isDraw && !stale.fullyDirty ? stale.Rects() : std::span(&whole, 1)) {
         const UlxBlits::RectCopy copy = {.source = source,

@@ -68,6 +68,9 @@ bool EglGlSourcedImage::TakeStorage(UlxContext* context, u32 name, const EGLint*
     }
     const u32 slot = source ? source->CalcSubResIndex(level, Face()) : 0;
     ULX_EGL_REFUSE_IF(!source || !source->SubResource(slot), EGL_BAD_PARAMETER, "Incomplete GL object");
+    // A sibling has one sample a pixel, and nothing would write the companion that it got.
+    ULX_EGL_REFUSE_IF(source->SubResource(slot)->samples != 0, EGL_BAD_PARAMETER,
+                      "A multisampled renderbuffer can't be the source of an image");
     return Adopt(context, source, slot);
 }
 

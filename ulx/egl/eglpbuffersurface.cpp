@@ -73,7 +73,7 @@ UlxStatus EglPbufferSurface::AllocateImage(UlxContext* context) {
     if (width == 0 || height == 0) return UlxStatus::Ok;
     const bool srgb = colorSpace == EGL_GL_COLORSPACE_SRGB_KHR;
     const UlxFormat format =
-        EglResources::ResolveGpuFormat(context, srgb ? SrgbForm(config.colorFormat) : config.colorFormat);
+        EglResources::ResolveFormat(context, srgb ? SrgbForm(config.colorFormat) : config.colorFormat);
     ULX_TRY(color->CreateSubResource({.context = context,
                                       .width = u32(width),
                                       .height = u32(height),
@@ -162,10 +162,10 @@ EglColorBuffers EglPbufferSurface::GetResource(UlxContext* context, EglBufferUse
 bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {
     UlxMutexLock lock(&mutex);
     ULX_EGL_REFUSE_IF(boundToTexture, EGL_BAD_ACCESS, "Buffer is already bound to a texture");
-    UlxContext* context = eglContext.GetUlxContext();
-    // Before OpenGL ES 3 there are no multisampled textures.
-    textureIsSingleSampled = config.IsMultisampled() && context->traits.requestedVersion.major < 3;
-    boundToTexture = UlxBindings::BindTexImage(context, this, &textureName) == UlxStatus::Ok;
+    // A GL_TEXTURE_2D has one sample a pixel.
+    textureIsSingleSampled = config.IsMultisampled();
+    boundToTexture =
+        UlxBindings::BindTexImage(eglContext.GetUlxContext(), this, &textureName) == UlxStatus::Ok;
     if (!boundToTexture) textureIsSingleSampled = false;
     return boundToTexture;
 }

@@ -1,15 +1,25 @@
 #include "ulx/egl/eglsurface.h"
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglresources.h"
 #include "ulx/egl/eglthreadstate.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxblttypes.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
 #include "ulx/util/ulxmem.h"
 
 namespace {
+
+UlxResource* SingleSampled(UlxContext* context, UlxResource* resource) {
+    const UlxSubResource* image = resource ? resource->SubResource(0) : nullptr;
+    return image && image->samples != 0
+               ? resource->SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream)
+           : image ? resource
+                   : nullptr;
+}
 
 // The whole image as linear rows in `memory`.
 UlxSurfaceAccessDesc LinearCopyOf(const UlxSubResource& image, void* memory) {
@@ -249,12 +259,26 @@ bool EglSurface::UpdateAuxResource(UlxContext* context, const UlxResource& color
     return true;
 }
 
-// The colour buffer as the CPU and the window system see it; null when it has no image.
+// The colour buffer as the CPU and the window system see it; null when it has no image. A window's new buffer
+// is free when its fence is signalled, and begins with the last frame if the window preserves it.
 UlxResource* EglSurface::GetSingleSampledResource(UlxContext* context, EglBufferUse use) {
-    UlxResource* color = GetResource(context, use).color;
-    if (!color || !color->SubResource(0)) return nullptr;
-    if (color->SubResource(0)->samples == 0) return color;
-    return color->SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream);
+    const bool newFrame = !hasFrameContents;
+    const EglColorBuffers buffers = GetResource(context, use);
+    UlxResource* color = SingleSampled(context, buffers.color);
+    if (!color) return nullptr;
+    if (pvn_syncobj* fence = GetFenceSyncObj()) context->device->pvn.syncObjWait(fence, kPvnWaitForever);
+    UlxResource* lastFrame = newFrame ? SingleSampled(context, buffers.preserveSource) : nullptr;
+    if (!lastFrame) return color;
+    const UlxRect extent = UlxBlits::WindowRect(*color->SubResource(0));
+    const UlxStatus status =
+        UlxBlits::BlitRect(context, {.source = lastFrame,
+                                     .destination = color,
+                                     .region = UlxBlits::WindowRect(*lastFrame->SubResource(0)),
+                                     .destinationExtent = &extent,
+                                     .bottomUp = true});
+    if (status == UlxStatus::Ok) return color;
+    hasFrameContents = false;  // the next attempt copies them
+    return nullptr;
 }
 
 bool EglSurface::CopyBuffers(EglContext* current, EGLNativePixmapType pixmap) {

@@ -70,8 +70,8 @@ constexpr Stream kStreams[] = {
 
 bool IsWanted(UlxCmdBufType type, const UlxContext* context) {
     if (type == T::Main) return true;
-    // The internal context renders nothing.
-    if (context->traits.internal) return false;
+    // The internal context renders nothing, but decompresses and resolves what the CPU is to read.
+    if (context->traits.internal) return type == T::Decompress;
     switch (type) {
         case T::Visibility:
         case T::VisibilityPreamble:

@@ -23,6 +23,9 @@ struct RectCopy {
 };
 UlxStatus BlitRect(UlxContext* context, const RectCopy& copy);
 
+// The extent of an image of a window, as BlitRect counts it: upright.
+UlxRect WindowRect(const UlxSubResource& image);
+
 // The blit library has written commands beside the rendering, or among its draws.
 void SetAsyncBlitOccurred(UlxContext* context);
 void SetInlineBlitOccurred(UlxContext* context);

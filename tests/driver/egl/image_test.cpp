@@ -99,6 +99,8 @@ TEST_F(ImageTest, ALevelFaceSliceOrRenderbufferIsAnImage) {
     EXPECT_EQ(Sample(), kBlue);
     EXPECT_EQ(*reinterpret_cast<Rgba*>(Query(level, EGL_BITMAP_POINTER_KHR)), kRed);
 
+    glRenderbufferStorageMultisample(GL_RENDERBUFFER, 4, GL_RGBA8, 32, 32);
+    EXPECT_EGL_ERROR(Create(EGL_GL_RENDERBUFFER_KHR, renderbuffer), EGL_BAD_PARAMETER);
     EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, 0), EGL_BAD_PARAMETER);
     EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, 999), EGL_BAD_PARAMETER);
     EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, names[1]), EGL_BAD_PARAMETER);

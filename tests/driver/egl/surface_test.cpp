@@ -1,8 +1,10 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstring>
+#include <thread>
 
 #include "tests/harness/gltest.h"
 
@@ -79,27 +81,37 @@ TEST_F(SurfaceTest, AnSrgbSurfaceEncodes) {
 
 TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
     EXPECT_EGL_ERROR(eglBindTexImage(display, surface, EGL_BACK_BUFFER), EGL_BAD_MATCH);
-    const EGLSurface source =
-        NewPbuffer(16, 16, {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA, EGL_TEXTURE_TARGET, EGL_TEXTURE_2D});
-    MakeCurrent(context, source);
-    Clear(kGreen);
-    MakeCurrent(context, surface);
-    UseFragmentShader("uniform sampler2D t; in vec2 uv; out vec4 o; void main() { o = texture(t, uv); }");
-    BindNewTexture(GL_TEXTURE_2D);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    for (int samples : {0, 4}) {
+        Restart({.samples = samples});
+        const EGLSurface source =
+            NewPbuffer(16, 16, {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA, EGL_TEXTURE_TARGET, EGL_TEXTURE_2D});
+        MakeCurrent(context, source);
+        Clear(kGreen);
+        MakeCurrent(context, surface);
+        UseFragmentShader("uniform sampler2D t; in vec2 uv; out vec4 o; void main() { o = texture(t, uv); }");
+        BindNewTexture(GL_TEXTURE_2D);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
 
-    ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
-    EXPECT_EGL_ERROR(eglBindTexImage(display, source, EGL_BACK_BUFFER), EGL_BAD_ACCESS);
-    EXPECT_TRUE(eglReleaseTexImage(display, source, EGL_BACK_BUFFER));
-    ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
-    EXPECT_TRUE(eglDestroySurface(display, source));  // the texture keeps the pixels, and nothing leaks
-    DrawQuad();
-    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+        ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+        EXPECT_EGL_ERROR(eglBindTexImage(display, source, EGL_BACK_BUFFER), EGL_BAD_ACCESS);
+        EXPECT_TRUE(eglReleaseTexImage(display, source, EGL_BACK_BUFFER));
+        ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+        EXPECT_TRUE(eglDestroySurface(display, source));  // the texture keeps the pixels, and nothing leaks
+        DrawQuad();
+        EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    }
 }
 
 TEST_F(SurfaceTest, ALockedSurfaceIsReadAndWrittenByTheCpu) {
-    for (bool window : {false, true}) {
-        Restart({.window = window});
+    // Those of 512 pixels are compressed.
+    for (const GlSetup& next : {GlSetup{},
+                                {.window = true},
+                                {.samples = 4},
+                                {.window = true, .samples = 4},
+                                {.width = 512, .height = 512},
+                                {.width = 512, .height = 512, .samples = 4}}) {
+        Restart(next);
+        Clear(kBlue);
         Clear(kRed);
         EXPECT_EGL_ERROR(eglLockSurfaceKHR(display, surface, nullptr), EGL_BAD_ACCESS);
         MakeCurrent(EGL_NO_CONTEXT);
@@ -117,7 +129,35 @@ TEST_F(SurfaceTest, ALockedSurfaceIsReadAndWrittenByTheCpu) {
         EXPECT_TRUE(eglUnlockSurfaceKHR(display, surface));
         EXPECT_EGL_ERROR(eglUnlockSurfaceKHR(display, surface), EGL_BAD_ACCESS);
         MakeCurrent(context, surface);
-        EXPECT_TRUE(PixelsAre({0, 62, 10, 1}, kBlue, kRed));
+        EXPECT_TRUE(PixelsAre({0, setup.height - 2, 10, 1}, kBlue, kRed)) << setup.width << setup.samples;
+    }
+}
+
+TEST_F(SurfaceTest, ALockTellsWhereTheChannelsAre) {
+    constexpr EGLint kSizes[] = {EGL_RED_SIZE, EGL_GREEN_SIZE, EGL_BLUE_SIZE};
+    constexpr EGLint kOffsets[] = {EGL_BITMAP_PIXEL_RED_OFFSET_KHR, EGL_BITMAP_PIXEL_GREEN_OFFSET_KHR,
+                                   EGL_BITMAP_PIXEL_BLUE_OFFSET_KHR};
+    for (int id : {1, 6, 12, 15, 23, 35, 37, 42, 47}) {
+        for (bool window : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "config " << id << ", window " << window);
+            Restart({.window = window, .configId = id});
+            Clear({255, 0, 255, 255});
+            MakeCurrent(EGL_NO_CONTEXT);
+            ASSERT_TRUE(eglLockSurfaceKHR(display, surface, nullptr));
+            EGLAttribKHR address = 0;
+            eglQuerySurface64KHR(display, surface, EGL_BITMAP_POINTER_KHR, &address);
+            uint32_t pixel = 0;
+            std::memcpy(&pixel, reinterpret_cast<void*>(address),
+                        Query(surface, EGL_BITMAP_PIXEL_SIZE_KHR) / 8);
+            for (int channel = 0; channel < 3; ++channel) {
+                EGLint size;
+                eglGetConfigAttrib(display, config, kSizes[channel], &size);
+                const uint32_t all = (1u << size) - 1;
+                EXPECT_EQ(pixel >> Query(surface, kOffsets[channel]) & all, channel == 1 ? 0 : all)
+                    << channel;
+            }
+            EXPECT_TRUE(eglUnlockSurfaceKHR(display, surface));
+        }
     }
 }
 
@@ -128,6 +168,10 @@ TEST_F(SurfaceTest, ASurfaceIsCopiedToAPixmap) {
         EXPECT_EGL_ERROR(eglCopyBuffers(display, surface, 0), EGL_BAD_NATIVE_PIXMAP);
         ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
         EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(63, 63), &kYellow, sizeof(Rgba)), 0);
+        Clear(kBlue);
+        MakeCurrent(EGL_NO_CONTEXT);
+        ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
+        EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(63, 63), &kBlue, sizeof(Rgba)), 0);
     }
 }
 
@@ -295,6 +339,44 @@ TEST_F(SurfaceTest, TheGpuWaitsForTheAcquireFence) {
     eventfd_write(fence, 1);
     close(fence);
     EXPECT_TRUE(PresentedPixelsAre({}, kRed, kGreen));
+}
+
+TEST_F(SurfaceTest, TheCpuGetsTheLastFrameOfAPreservedWindowOnceItsNextBufferIsFree) {
+    for (int samples : {0, 4}) {
+        for (bool copied : {false, true}) {
+            Restart({.window = true, .samples = samples});
+            ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+            Clear(kRed);
+            Swap();
+            Clear(kGreen);
+            Swap();
+            MakeCurrent(EGL_NO_CONTEXT);
+            const int fence = eventfd(0, 0);
+            windowtest::SetAcquireFence(kWindow, dup(fence));
+            std::atomic<bool> isFree = false;
+            const std::jthread windowSystem([&] {
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                isFree = true;
+                eventfd_write(fence, 1);
+            });
+            Rgba pixel = {};
+            if (copied) {
+                ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
+                std::memcpy(&pixel, windowtest::PixmapContents(5).Pixel(9, 9), sizeof pixel);
+            } else {
+                EGLAttribKHR address = 0;
+                ASSERT_TRUE(eglLockSurfaceKHR(display, surface, nullptr));
+                ASSERT_TRUE(eglQuerySurface64KHR(display, surface, EGL_BITMAP_POINTER_KHR, &address));
+                pixel = *reinterpret_cast<Rgba*>(address);
+                EXPECT_TRUE(eglUnlockSurfaceKHR(display, surface));
+            }
+            EXPECT_TRUE(isFree);
+            EXPECT_EQ(pixel, kGreen);
+            MakeCurrent(context, surface);
+            EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+            close(fence);
+        }
+    }
 }
 
 TEST_F(SurfaceTest, AWindowMayGoRightAfterUnflushedRendering) {
