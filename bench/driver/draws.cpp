@@ -71,7 +71,7 @@ struct Scene : GlBench {
     GLuint textures[2];
 };
 
-// A thread that changes a texture of the scene whenever it is asked to.
+// A thread that takes turns with the scene's, and may change a texture of the scene in its turn.
 class Neighbour {
 public:
     explicit Neighbour(Scene& scene)
@@ -81,7 +81,10 @@ public:
               for (int turn = 1;; ++turn) {
                   while (asked < turn) std::this_thread::yield();
                   if (leaves) break;
-                  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, turn & 1 ? GL_REPEAT : GL_CLAMP_TO_EDGE);
+                  if (changes) {
+                      wrap = wrap == GL_REPEAT ? GL_CLAMP_TO_EDGE : GL_REPEAT;
+                      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
+                  }
                   done = turn;
               }
               eglReleaseThread();
@@ -91,13 +94,15 @@ public:
         ++asked;
     }
 
-    void Change() {
+    void TakeTurn(bool withChange) {
+        changes = withChange;
         for (const int turn = ++asked; done < turn;) std::this_thread::yield();
     }
 
 private:
     std::atomic<int> asked = 0, done = 0;
-    std::atomic<bool> leaves = false;
+    std::atomic<bool> leaves = false, changes = false;
+    GLint wrap = GL_REPEAT;
     std::jthread thread;
 };
 
@@ -159,17 +164,21 @@ void DrawWithOtherProgram(benchmark::State& state) {
 BENCHMARK(DrawWithOtherProgram);
 
 void DrawBehindAnothersChangeBesideOtherProgram(benchmark::State& state) {
+    constexpr int kDraws = 100;  // the threads may take long to take turns
     Scene scene;
     Neighbour neighbour(scene);
     CompareTimes(
         state, 2,
         [&] {
-            return scene.TimeOfDrawAlone(kDrawsOfFrame,
-                                         [&](int turn) { glUseProgram(scene.programs[turn]); });
+            return scene.TimeOfDrawAlone(kDraws, [&](int turn) {
+                neighbour.TakeTurn(false);
+                glUseProgram(scene.programs[turn]);
+            });
         },
-        [&] { return scene.TimeOfDrawAlone(kDrawsOfFrame, [&](int) { neighbour.Change(); }); });
+        [&] { return scene.TimeOfDrawAlone(kDraws, [&](int) { neighbour.TakeTurn(true); }); });
 }
-BENCHMARK(DrawBehindAnothersChangeBesideOtherProgram);
+// The first rounds are slower for both.
+BENCHMARK(DrawBehindAnothersChangeBesideOtherProgram)->Iterations(10);
 
 void DrawInLongFrameBesideShort(benchmark::State& state) {
     Scene scene;
