@@ -42,6 +42,8 @@ struct BltSurface {
     bool fenkCompressed = false;  // the flag buffers are valid
     bool fenkOptionA = false;     // variants of the compression
     bool fenkOptionB = false;
+    // Without either the engines write a compressed surface as plain pixels.
+    bool HasFenkOption() const { return fenkCompressed && (fenkOptionA || fenkOptionB); }
     bool premultipliedAlpha = false;
 
     // All of the image, in rows of the memory.

@@ -103,7 +103,10 @@ bool KnowsFormats(const BltExecHwCopy& copy) {
         return UlxPixelInfo(format).compressed || isFloatLuminance(format) ||
                UlxIsOneOf(format, {FORMAT(AYUV), FORMAT(R8_UNORM_SRGB)});
     };
-    const bool needsRaw = BltIsTypeless(src) || BltIsTypeless(dst) ||
+    // The engine would take the padding for alpha.
+    const bool needsAlpha = AreInOneGroup(src, dst) && !UlxPixelInfo(src).Has(UlxPixelChannel::Alpha) &&
+                            UlxPixelInfo(dst).Has(UlxPixelChannel::Alpha);
+    const bool needsRaw = BltIsTypeless(src) || BltIsTypeless(dst) || needsAlpha ||
                           UlxIsOneOf(src, {FORMAT(R9G9B9E5_SHAREDEXP), FORMAT(R8G8B8X8_UNORM),
                                            FORMAT(B5G5R5X1_UNORM), FORMAT(R5G5B5X1_UNORM)});
     return (copy.options.raw || !needsRaw) && !isUnknown(src) && !isUnknown(dst) &&

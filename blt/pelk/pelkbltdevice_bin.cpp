@@ -18,8 +18,14 @@ bool MovesBits(const BltSurface& src, const BltSurface& dst) {
 
 // --- Loads
 
+bool HasThreeBytes(_ZEBPIXELFORMAT format) {
+    return UlxPixelInfo(format).renderCode == UlxPixelInfo(ZEB_PIXELFORMAT_R8G8B8_UNORM).renderCode;
+}
+
+// The resolve engine moves pixels as they are, and GMEM has none of three bytes.
 bool PelkCanUseResolveLoadBin(const BltExecLoad& load) {
-    return load.srcSurface.numSamples == load.dstSurface.numSamples &&
+    return !HasThreeBytes(load.srcSurface.format) &&
+           load.srcSurface.numSamples == load.dstSurface.numSamples &&
            PelkPlanesAligned(load.rect ? *load.rect : PelkPlaneRect(load.srcSurface), load.srcSurface.format);
 }
 
@@ -71,10 +77,8 @@ bool StoresDepth(const BltExecStore& store) {
 
 bool PelkCanUseResolveStore(const BltExecStore& store) {
     const _ZEBPIXELFORMAT format = store.dstSurface.format;
-    const bool hasThreeBytes =
-        UlxPixelInfo(format).renderCode == UlxPixelInfo(ZEB_PIXELFORMAT_R8G8B8_UNORM).renderCode;
     const bool keepsSamples = store.srcSurface.numSamples == store.dstSurface.numSamples;
-    return (keepsSamples ? !hasThreeBytes : PelkResolveEngineAverages(format)) &&
+    return (keepsSamples ? !HasThreeBytes(format) : PelkResolveEngineAverages(format)) &&
            PelkPlanesAligned(RectOf(store), format);
 }
 

@@ -147,7 +147,7 @@ void PelkPregeneratedBlt::SetBufferInfo(const BltSurface& first, const BltSurfac
     Patch(DepthBuffer, depthFormat);
     Patch(RasterDepthFormat, depthFormat);
     Patch(RenderControl,
-          first.fenkOptionA ? ResolveFenkControl(first, depthFormat != PelkDepthFormat::None) : 0);
+          first.HasFenkOption() ? ResolveFenkControl(first, depthFormat != PelkDepthFormat::None) : 0);
     Patch(RenderDstSamples, DstSamples(first.numSamples));
     for (u32 reg : {K2dDstBuffer, K2dRasterDstInfo}) Patch(reg, PelkK2dWriter::BufferInfo(first, alternate));
     if (!second) return;

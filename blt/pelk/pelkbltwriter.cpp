@@ -133,6 +133,8 @@ void PelkBltWriter::RasterSetup(const PelkBltRasterState& state) {
                                      kDepthFenkB(state.depthFenkB) | kColorFenkA(state.colorFenkA) |
                                      kColorFenkB(state.colorFenkB));
     Regs(PelkReg::FsRotation, 0);
+    // Its program was loaded before the rectangles were known.
+    if (state.program) Regs(PelkReg::FsConfig, state.program->FragmentControl());
 }
 
 void PelkBltWriter::SetTextureSampler(u32 unit, const PelkBltTexSamplerState& state) {

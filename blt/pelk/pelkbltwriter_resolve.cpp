@@ -9,7 +9,7 @@ using namespace PelkBltValue;
 u32 PelkBltValue::ResolveInfo(const BltSurface& surface) {
     using namespace PelkResolveBuffer;
     return kTileMode(surface.inTileMemory ? PelkTileMode::Linear : PelkTileModeOf(surface)) |
-           kInMemory(!surface.inTileMemory) | kFenk(surface.fenkCompressed && surface.fenkOptionA);
+           kInMemory(!surface.inTileMemory) | kFenk(surface.HasFenkOption());
 }
 
 u32 PelkBltValue::ResolveFenkControl(const BltSurface& surface, bool asDepth) {

@@ -142,7 +142,7 @@ namespace PelkStageCaches {
 constexpr Pm4Field kEnable{0}, kConstantOffset{1, 7}, kInstructionOffset{8, 7};
 }
 namespace PelkStagePreload {
-constexpr Pm4Field kUsesUavs{0}, kLength{1, 8};  // 64 bytes a unit
+constexpr Pm4Field kUsesUavs{0}, kLength{1, 8};  // 128 bytes a unit
 }
 namespace PelkOutputCount {
 constexpr Pm4Field kEntries{0, 6}, kGsMiscFlagsReg{6, 8};

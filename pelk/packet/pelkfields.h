@@ -151,7 +151,7 @@ constexpr u32 kIdentitySwizzle = kSwizzle(0 | 1 << 3 | 2 << 6 | 3 << 9);
 constexpr Pm4Field kLastLevel{16, 4};  // counted from the first
 constexpr u32 kMultiPlane = 1u << 16 | 1u << 18;
 constexpr Pm4Field kWidth{0, 15}, kHeight{15, 15};
-constexpr Pm4Field kFetchSize{0, 4}, kPitch{7, 21}, kType{29, 3};
+constexpr Pm4Field kFetchSize{0, 4}, kBelowPitch{0, 7}, kPitch{7, 21}, kType{29, 3};
 constexpr Pm4Field kIsBuffer{4}, kElementOffset{16, 12};
 constexpr u32 kType2D = 1, kTypeCube = 2, kType3D = 3, kTypeBuffer = 4;
 constexpr Pm4Field kSliceSize{0, 23}, kMinSliceSize{23, 4}, kAllLevelsTiled{27}, kFenk{28};

@@ -148,8 +148,8 @@ void PelkPipeline::SetUpSlot(const PelkContext& context, HwType type, const Pelk
                        PelkStageCaches::kInstructionOffset(instructions.offset);
     if (!shader) return;
     slot.setup = shader->UpdateCacheDistribution(context, instructions);
-    slot.preload = PelkStagePreload::kUsesUavs(shader->UsesUavs()) |
-                   PelkStagePreload::kLength(2 * slot.setup.preloadUnits);
+    slot.preload =
+        PelkStagePreload::kUsesUavs(shader->UsesUavs()) | PelkStagePreload::kLength(slot.setup.preloadUnits);
     slot.savedConstants = constants.size;
 }
 

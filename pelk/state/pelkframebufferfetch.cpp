@@ -144,6 +144,7 @@ void PelkFramebufferFetch::PointAtGmem(u32 attachment, PelkRegTpTexMemObjDesc* d
     if (attachment < kDepth) kFormat.Set(format, PelkZebFormatToTpFormat(surface.gmemFormat, false));
     kSwizzle.Set(format, SwizzleThatUndoes(UlxChannelOrder(kSwap.Get(format)), kSwizzle.Get(format)));
     descriptor->size = kWidth(layout.binning.binWidth) | kHeight(layout.binning.binHeight);
+    kBelowPitch.Set(descriptor->pitch, 0);  // the alignment of pixels in memory
     kPitch.Set(descriptor->pitch, plane.pitch);
     kFenk.Set(descriptor->sliceSize, false);
     descriptor->addressLow = u32(address);

@@ -208,6 +208,11 @@ void DrawBlitRectangles(Machine& machine, const DrawCall& call) {
                     Bits(call.initiator, 0, 6), number);
     }
 
+    for (Stage stage : {Stage::Vertex, Stage::Fragment}) machine.CheckPreload(stage);
+    if (Bits(machine.Read(reg::kRasterPassControl), 11) != Bits(machine.Read(reg::kFragmentConfig), 19)) {
+        throw Fault("blit: the rasteriser and the fragment stage don't agree on whether the copy overlaps");
+    }
+
     Blitter blitter(machine, kPrograms[number]);
     for (uint32_t vertex = 0; vertex + 1 < call.count; vertex += 2) {
         blitter.DrawRectangle(ConstantVector(machine, Stage::Vertex, firstVector + vertex),

@@ -214,7 +214,7 @@ void FragmentStage::ShadeQuad(const Primitive& current, int x, int y,
         for (uint32_t i = 0; i < lanes.size(); ++i) {
             lanes[i].sample = sample;
             if (!inQuads && !(passed[i] & mask)) continue;
-            SetInputs(lanes[i], passed[i] & mask ? covered[i] & mask : 0);
+            SetInputs(lanes[i], passed[i] & mask ? covered[i] & backend.SampleMask() & mask : 0);
             if (!inQuads) shader->Run({&lanes[i], 1});
         }
         if (inQuads) shader->Run(lanes);

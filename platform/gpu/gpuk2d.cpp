@@ -96,12 +96,11 @@ Texel Copier::Sample(double x, double y) const {
                Mix(fetch(left, top + 1), fetch(left + 1, top + 1), across), down);
 }
 
-// The formats of a direct copy differ at most in their swap and in whether they have alpha.
+// The formats of a direct copy differ at most in their swap and in whether they have alpha. What pads a pixel
+// without becomes the alpha.
 PixelBytes Copier::Move(int x, int y) const {
     const Codec &from = source.Format(), &to = destination.Format();
-    if (from == to) return source.Load(x, y);
-    if (from.Code() == to.Code()) return to.Pack(from.Unpack(source.Load(x, y)));
-    return to.Encode(source.Read(x, y));
+    return from == to ? source.Load(x, y) : to.Pack(from.Unpack(source.Load(x, y)));
 }
 
 void Copier::Write(int x, int y, const Texel& color) {

@@ -174,7 +174,28 @@ void Machine::LoadState(std::span<const uint32_t> payload) {
                   [&](uint32_t i) { return std::span(stage.constants).subspan(4 * i, 4); });
     } else if (size != 0) {
         stage.codeHead = {words[0], words[1]};
+        stage.codeUnits = first + size / unitWords;
     }
+}
+
+void Machine::CheckPreload(Stage stage) const {
+    constexpr uint32_t kCacheUnits = 64;
+    constexpr Stage kInRegisters[] = {Stage::Vertex,         Stage::Fragment, Stage::TessControl,
+                                      Stage::TessEvaluation, Stage::Geometry, Stage::Compute};
+    uint32_t index = std::ranges::find(kInRegisters, stage) - kInRegisters;
+    uint32_t length = Bits(registers[reg::kPreload + index], 1, 8), loaded = State(stage).codeUnits;
+    if (length == 0) return;
+    if (length != loaded)
+        throw Fault("stage %u: %u units of code to preload, %u loaded", index, length, loaded);
+
+    uint32_t first = Bits(registers[reg::kCacheConfig + index], 8, 7), end = kCacheUnits;
+    for (uint32_t other = 0; stage != Stage::Compute && other < uint32_t(Stage::Compute); ++other) {
+        uint32_t config = registers[reg::kCacheConfig + other];
+        if (Bits(config, 0) && Bits(config, 8, 7) > first) end = std::min(end, Bits(config, 8, 7));
+    }
+    if (first + length > end)
+        throw Fault("stage %u: %u units of code from %u on, but its share ends at %u", index, length, first,
+                    end);
 }
 
 // A stage has 4 units of sizes, and 20 of addresses of which the last 4 are the compiler's own.

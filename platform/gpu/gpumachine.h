@@ -76,6 +76,7 @@ struct StageState {
     std::array<std::array<uint32_t, 12>, kSlots> textures;
     std::array<uint32_t, kConstantVectors * 4> constants;
     std::array<uint32_t, 2> codeHead;  // tells the blit programs apart
+    uint32_t codeUnits;                // of 32 words
     std::array<uint16_t, kUniformBuffers> uniformSizes;
     std::array<uint64_t, kUniformBuffers> uniformAddresses;
 };
@@ -139,6 +140,8 @@ public:
     bool HasBlitProgram() const { return ReadAddress(reg::kVertexCode) < 32; }
 
     void LoadState(std::span<const uint32_t> payload);
+    // The code that a stage is to find in the instruction cache has to be there, within the stage's share.
+    void CheckPreload(Stage stage) const;
     const StageState& State(Stage stage) const { return stages[uint32_t(stage)]; }
     const StorageSlot& Storage(Stage stage, uint32_t slot) const;
 

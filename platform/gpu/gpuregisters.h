@@ -119,6 +119,7 @@ constexpr uint32_t kVsOutputCount = 0xE592;
 constexpr uint32_t kVsOutputRegisters = 0xE593;  // 16 bits an output
 constexpr uint32_t kVsOutputLocations = 0xE5A3;  // 8 bits an output
 constexpr uint32_t kVertexCode = 0xE5AC;
+constexpr uint32_t kFragmentConfig = 0xE5C0;
 constexpr uint32_t kFragmentCode = 0xE5C3;
 constexpr uint32_t kFsOutputControl = 0xE5CA;
 constexpr uint32_t kFsOutputRegisters = 0xE5CB;
@@ -137,6 +138,9 @@ constexpr uint32_t kCsBorderColorAddress = 0xE762;
 constexpr uint32_t kFsRotation = 0xE764;
 constexpr uint32_t kFsSystemInputs = 0xE786;      // registers: face, sample id, coverage, sample position
 constexpr uint32_t kFragmentCoordinate = 0xE788;  // registers: x and y in byte 2, z and w in byte 3
+constexpr uint32_t kCacheConfig =
+    0xE78B;                            // for each stage: vertex, fragment, tessellation, geometry, compute
+constexpr uint32_t kPreload = 0xE791;  // the same
 constexpr uint32_t kCsLocalSize = 0xE7B0;
 constexpr uint32_t kCsSystemValues = 0xE7B7;  // registers: local id in byte 0, group id in byte 3
 

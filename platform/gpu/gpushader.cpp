@@ -104,6 +104,7 @@ void ShaderHost::EndPrimitive() {
 
 Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost* host)
     : machine(machine), stage(stage), host(host) {
+    machine.CheckPreload(stage);
     Load(machine.ReadAddress(codeRegister) & ~uint64_t(31));
 
     // With room behind the last register for the longest operand, only what an instruction names has to be

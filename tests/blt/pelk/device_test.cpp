@@ -81,8 +81,8 @@ TEST_F(Device, DirtyStateFollowsTheWordsWritten) {
     EXPECT_EQ(std::set<u32>(), dirtyBits());
 
     Write(fill);
-    EXPECT_EQ((std::set<u32>{14, 19, 21, 22, 24, 25, 26,  40,  42,  61,  62,  63,  64, 69,
-                             76, 78, 79, 80, 81, 83, 102, 104, 105, 131, 132, 133, 207}),
+    EXPECT_EQ((std::set<u32>{14, 19, 21, 22, 24, 25, 26, 40,  42,  61,  62,  63,  64,  69,
+                             76, 78, 79, 80, 81, 83, 98, 102, 104, 105, 131, 132, 133, 207}),
               dirtyBits());
 
     // A program's commands are recorded once, but dirty their registers every time.
