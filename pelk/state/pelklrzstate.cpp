@@ -155,7 +155,12 @@ void PelkLrzState::WriteLrzState(UlxCmdBufType type, bool withBuffer) {
         out.Regs(PelkReg::LrzControl, Control(pass));
         out.Regs(PelkReg::RasterBinControl, pass == PelkPass::Visibility ? visibilityBinControl : 0);
         bufferPosition = out.Size();
-        if (lrz) out.Regs(PelkReg::LrzBuffer, buffer);
+        if (!lrz) return;
+        out.Regs(PelkReg::LrzBuffer, buffer);
+        // A polygon offset counts in its steps. The bins get it with the depth buffer, of which the
+        // visibility pass has only this.
+        if (pass == PelkPass::Visibility)
+            out.Regs(PelkReg::RasterDepthFormat, Framebuffer().depthStencil.depthFormat);
     });
 
     if (pass == PelkPass::Render && Framebuffer().foveationMethods &&

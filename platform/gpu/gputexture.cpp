@@ -171,6 +171,9 @@ Int3 Texture::Size(uint32_t level) const {
 void Texture::LayOutLevels() {
     const char* name = "texture";
     Tiling tiling = TilingOf(name, Bits(descriptor[0], 0, 2));
+    if (tiling == Tiling::Gmem && Bits(descriptor[2], 0, 7)) {
+        throw Fault("texture: its pixels in GMEM have an alignment as in memory");
+    }
     bool compressed = Bits(descriptor[3], 28) && tiling != Tiling::Gmem;
     bool smallLevelsTiled = Bits(descriptor[3], 27);
     uint32_t elementBytes = elementCodec->Bytes() * samples, pitch = Bits(descriptor[2], 7, 21);

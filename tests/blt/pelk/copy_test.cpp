@@ -132,6 +132,21 @@ TEST_F(Copy, ColorsAreConverted) {
     for (BltLibEngine engine : {K2D, Pipe3D}) EXPECT_GE(used[engine], 30u);
 }
 
+// Whatever pads the pixels of the source, the copy is opaque.
+TEST_F(Copy, PaddingIsNoAlpha) {
+    for (auto [src, dst] : {std::pair{FORMAT(R8G8B8X8_UNORM), FORMAT(R8G8B8A8_UNORM)},
+                            {FORMAT(B8G8R8X8_UNORM), FORMAT(R8G8B8A8_UNORM)},
+                            {FORMAT(X8R8G8B8_UNORM), FORMAT(B8G8R8A8_UNORM)},
+                            {FORMAT(R8G8B8X8_UNORM_SRGB), FORMAT(R8G8B8A8_UNORM_SRGB)},
+                            {FORMAT(B8G8R8X8_UNORM_SRGB), FORMAT(B8G8R8A8_UNORM_SRGB)},
+                            {FORMAT(R10G10B10X2_UNORM), FORMAT(R10G10B10A2_UNORM)},
+                            {FORMAT(R5G5B5X1_UNORM), FORMAT(R5G5B5A1_UNORM)}}) {
+        Job job = {{.format = src}, {.format = dst}, {0, 0, 32, 8}, {0, 0, 32, 8}};
+        job.steps = 1;
+        EXPECT_FALSE(Check(job).empty()) << src;
+    }
+}
+
 // By factors whose sample positions are exact, so that no engine has to choose between two texels.
 TEST_F(Copy, ScaledAndFiltered) {
     constexpr _ZEBPIXELFORMAT kFormats[] = {FORMAT(R8G8B8A8_UNORM), FORMAT(R8G8B8X8_UNORM),

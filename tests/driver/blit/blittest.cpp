@@ -5,7 +5,7 @@
 namespace {
 // Values of the settings.
 constexpr int kPipe3d = 0, kK2d = 2;
-constexpr int kCompressionOff = 1;
+constexpr int kCompressionOff = 1, kOptionB = 3;
 constexpr int kAllOnCpu = 7;
 
 constexpr uint32_t kAlder = 0x04010100, kCedar = 0x04030100;
@@ -44,6 +44,7 @@ const std::vector<RenderWay> kWays = {
       {"bltColorFillEngine", kK2d},
       {"bltCopyEngine", kK2d},
       {"bltResolveEngine", kK2d}}},
+    {"CompressedByOptionB", {{"colorFenkMode", kOptionB}, {"depthFenkMode", kOptionB}}},
     {"Cpu", {{"preferSwBltFlags", kAllOnCpu}, {"colorFenkMode", kCompressionOff}}},
     {.name = "Protected", .protectedContext = true},
     {"BinsOnAlder",

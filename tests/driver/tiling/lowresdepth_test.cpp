@@ -257,6 +257,63 @@ TEST_P(LowResDepthTest, LayersStayApart) {
     }
 }
 
+// A geometry shader can send a draw to any layer, while the buffer is that of one.
+TEST_P(LowResDepthTest, LayersThatAShaderPicksStayApart) {
+    const auto attachLayers = [&](GLenum point, GLenum format) {
+        const GLuint layers = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, format, setup.width, setup.height, 2);
+        glFramebufferTexture(GL_FRAMEBUFFER, point, layers, 0);
+        return layers;
+    };
+    BindNewFramebuffer();
+    const GLuint colors = attachLayers(GL_COLOR_ATTACHMENT0, GL_RGBA8);
+    attachLayers(GL_DEPTH_ATTACHMENT, kDepthFormat);
+    const GLint layered = Integer(GL_FRAMEBUFFER_BINDING);
+    const GLuint toSecond = BuildProgram({{GL_VERTEX_SHADER, kQuadVertexShader},
+                                          {GL_GEOMETRY_SHADER, R"(
+        layout(triangles) in;
+        layout(triangle_strip, max_vertices = 3) out;
+        void main() {
+            for (int i = 0; i < 3; ++i) {
+                gl_Layer = 1;
+                gl_Position = gl_in[i].gl_Position;
+                EmitVertex();
+            }
+        })"},
+                                          {GL_FRAGMENT_SHADER, R"(
+        out vec4 color;
+        void main() { color = vec4(0, 1, 0, 1); })"}});
+    glEnable(GL_DEPTH_TEST);
+    for (const bool secondFirst : {false, true}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, layered);
+        Clear(kBlack);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        const auto drawSecond = [&](float z) { glUseProgram(toSecond), DrawQuad(z); };
+        if (secondFirst) drawSecond(kNear);
+        DrawRect(Whole(), kRed, kBetween);
+        if (!secondFirst) drawSecond(kFar);
+        BindNewFramebuffer();
+        for (const GLint layer : {0, 1}) {
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, colors, 0, layer);
+            EXPECT_TRUE(PixelsAre(Whole(), layer ? kGreen : kRed)) << secondFirst;
+        }
+    }
+}
+
+// The units of a polygon offset are those of the depth buffer, and of no other that was drawn to before.
+TEST_P(LowResDepthTest, KnowsHowFarAPolygonOffsetMoves) {
+    NewTarget(GL_DEPTH_COMPONENT32F);
+    DrawRect(Whole(), kRed);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    NewTarget(GL_DEPTH_COMPONENT16);
+    glPolygonOffset(0, 0x3000);
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    DrawRect(Whole(), kRed, kNear);
+    glDisable(GL_POLYGON_OFFSET_FILL);
+    DrawRect(Whole(), kGreen, kNear / 2);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 // Its blocks have other sizes with samples.
 TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
     const GLuint color = NewTexture(setup.width, setup.height);

@@ -235,6 +235,25 @@ TEST_P(ScenesTest, APreservedWindowKeepsItsPictureHoweverItIsTurned) {
     }
 }
 
+// Three bytes a pixel, which GMEM doesn't have.
+TEST_P(ScenesTest, APackedWindowKeepsItsPicture) {
+    setup.window = true;
+    setup.width = 208;  // on the grid of the resolve engine, which could load it otherwise
+    setup.height = 152;
+    for (int id : {37, 39}) {
+        SCOPED_TRACE(id);
+        setup.configId = id;
+        Restart();
+        Clear(kBlue);
+        DrawRect(kLeft, kYellow);
+        glFlush();
+        DrawRect(kRight, kGreen);
+        EXPECT_TRUE(PixelsAre(kLeft, kYellow));
+        EXPECT_TRUE(PixelsAre(kRight, kGreen));
+        EXPECT_TRUE(PixelsAre({0, 0, 10, 152}, kBlue));
+    }
+}
+
 TEST_P(ScenesTest, EachViewGoesToItsLayer) {
     constexpr int kViews = 2;
     GLuint textures[2];
