@@ -100,13 +100,17 @@ UlxStatus PelkContext::HwMsaaUnresolve(const UlxBltMsaaUnresolve& request) {
 
 UlxStatus PelkContext::HwDecompress(const UlxBltDecompress& request) {
     ULX_TRY(UlxBltStatusToUlxStatus(bltLib->Decompress(request)));
+    // At once, as others may render to the image while its decompression is waited for.
     request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, false);
     // Its stream runs behind all buckets, also those that would be recorded from now on. A move or a resolve
     // can't let other contexts in while it waits, and doesn't wait for its own copies either.
     const bool keepsOthersOut = shareGroup->IsShared() && shareGroup->transactions != 0;
+    const u32 lostBefore = cmdMgr->LostFlushes();
     cmdMgr->Flush(UlxFlushReason::HwDecompress,
                   keepsOthersOut ? UlxCmdMgr::Wait::Never : UlxCmdMgr::Wait::ByReason);
-    return UlxStatus::Ok;
+    if (cmdMgr->LostFlushes() == lostBefore) return UlxStatus::Ok;
+    request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, true);
+    return UlxStatus::OutOfMemory;
 }
 
 void PelkContext::HwInlineBltOccurred(const BltDirtyState* dirty) {

@@ -36,10 +36,10 @@ public:
     bool Reading(const UlxBufferObject* buffer) const {
         return buffer && buffer->IsBufferWrittenInCurrentContext(context) && Writing(buffer);
     }
-    bool Writing(const UlxBufferObject* buffer) const {
-        return buffer &&
-               (buffer->resource->ReferencedAfterBucketId(context, 0, bucketId, UlxAccessType::Read) ||
-                buffer->resource->ReferencedAfterBucketId(context, 0, bucketId, UlxAccessType::Write));
+    bool Writing(const UlxBufferObject* buffer) const { return buffer && Writing(*buffer->resource); }
+    bool Writing(const UlxResource& storage) const {
+        return storage.ReferencedAfterBucketId(context, 0, bucketId, UlxAccessType::Read) ||
+               storage.ReferencedAfterBucketId(context, 0, bucketId, UlxAccessType::Write);
     }
 
     bool OfProgram(const UlxProgram* program) const {
@@ -62,13 +62,18 @@ public:
 
     bool OfVertices() const {
         const UlxVertexArrayObject& array = *context->api.vertexArray;
-        const UlxTransformFeedbackObject& feedback = *context->api.transformFeedback;
         return std::ranges::any_of(array.bindings,
                                    [&](const auto& binding) { return Reading(binding.buffer); }) ||
-               Reading(array.indexBuffer) ||
-               (feedback.IsWriting() && std::ranges::any_of(feedback.bindings, [&](const auto& binding) {
-                    return Writing(binding.buffer);
-                }));
+               Reading(array.indexBuffer);
+    }
+
+    // Each capture goes on where the one before it has stopped, as the object's filled sizes tell.
+    bool OfFeedback() const {
+        const UlxTransformFeedbackObject& feedback = *context->api.transformFeedback;
+        return feedback.IsWriting() && (Writing(*feedback.filledSizes) ||
+                                        std::ranges::any_of(feedback.bindings, [&](const auto& binding) {
+                                            return Writing(binding.buffer);
+                                        }));
     }
 
 private:
@@ -89,9 +94,9 @@ bool CanChangeStencil(const UlxStencilFace& face) {
     const UlxBufferObject* arguments =
         api.Buffer(isCompute ? UlxBufferTargetName::DispatchIndirect : UlxBufferTargetName::DrawIndirect);
     return (isIndirect && conflicts.Reading(arguments)) ||
-           (isCompute
-                ? ofProgram(api.pipeline->Program(UlxShaderStage::Compute))
-                : std::ranges::any_of(api.pipeline->GfxPrograms(), ofProgram) || conflicts.OfVertices());
+           (isCompute ? ofProgram(api.pipeline->Program(UlxShaderStage::Compute))
+                      : std::ranges::any_of(api.pipeline->GfxPrograms(), ofProgram) ||
+                            conflicts.OfVertices() || conflicts.OfFeedback());
 }
 
 }  // namespace

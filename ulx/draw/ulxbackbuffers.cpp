@@ -15,6 +15,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxbltstream.h"
 #include "ulx/util/ulxosutils.h"
 
 namespace {
@@ -122,7 +123,12 @@ void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
         return false;
     }
     acquired[u32(side)] = true;
-    if (newFrame) BeginFrame(side, *surface);
+    if (newFrame) {
+        BeginFrame(side, *surface);
+    } else if (side == UlxSurfaceSide::Draw) {
+        // Another context may have drawn it, or this one before a swap that changes nothing.
+        frame |= UlxFrameUse::kStencilDrawn;
+    }
     return true;
 }
 
@@ -195,14 +201,16 @@ void UlxBackBuffers::BeginFrame(UlxSurfaceSide side, const EglSurface& surface) 
 
     UlxFramebufferObject& framebuffer = *DefaultFramebuffer(side);
     preservationDue = false;
-    if (preserves && settings.preserveImmediately) {
+    // In a flush the CPU couldn't wait for the buffer.
+    const bool byCpu = settings.preferSwBltFlags & UlxPreferSwBlt::kCopy;
+    if (preserves && (settings.preserveImmediately || byCpu)) {
         PreserveBackBufferViaBlt(side, false);
     } else if (preserves) {
         preservationDue = true;
     } else if (!surface.IsDamageRegionSet()) {
         SkipLoad(framebuffer, Point::Color0);
     }
-    if (!settings.preserveDepthStencilAcrossSwaps) {
+    if (DepthStencilEndsWithFrame()) {
         SkipLoad(framebuffer, Point::Depth);
         SkipLoad(framebuffer, Point::Stencil);
     }
@@ -279,6 +287,11 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
     }
 }
 
+void UlxBackBuffers::PreserveBefore(const UlxResource* written) {
+    if (preservationDue && DefaultFramebuffer(UlxSurfaceSide::Draw)->attachments[0].resource == written)
+        PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
+}
+
 // --- Flushes and swaps
 
 bool UlxBackBuffers::IsSingleBufferFlush(UlxFlushReason reason) const {
@@ -341,6 +354,11 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
     if (tiled) region.StartTileRender(tile, startMask);
     EndFrame();
     return context->lost ? UlxStatus::ContextLost : UlxStatus::Ok;
+}
+
+bool UlxBackBuffers::DepthStencilEndsWithFrame() const {
+    const EglSurface* surface = context->drawSurface;
+    return !context->settings->preserveDepthStencilAcrossSwaps && surface && surface->IsPostable();
 }
 
 void UlxBackBuffers::DumpFrame() const {

@@ -41,6 +41,8 @@ public:
     bool IsAcquired(UlxSurfaceSide side) const { return acquired[u32(side)]; }
     // The context's part of eglSwapBuffers; ContextLost is its only failure.
     UlxStatus SwapBuffers();
+    // Whether a swap leaves the draw surface's depth and stencil undefined.
+    bool DepthStencilEndsWithFrame() const;
 
     // Null unless the window preserves its contents.
     UlxResource* PreserveSource(UlxSurfaceSide side) const { return preserveSources[u32(side)]; }
@@ -52,6 +54,8 @@ public:
     // Copies what is stale in the back buffer. With clipToTile, the tiled region that the application renders
     // is left out, and the preservation stays pending.
     void PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTile);
+    // Does so if the image, which the CPU is about to write, is a back buffer that still lacks them.
+    void PreserveBefore(const UlxResource* written);
 
     // What rendering to the default framebuffer has changed; nothing happens while another one is bound.
     void AddSwapHistoryDirtyRect(const UlxRect& rect, bool includeCurrent);

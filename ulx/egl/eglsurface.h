@@ -39,6 +39,8 @@ public:
 
     // What the GPU waits for before it touches the colour buffer, or null. It stays the surface's.
     virtual pvn_syncobj* GetFenceSyncObj() const { return nullptr; }
+    // A swap shows the colour buffer and begins a new frame; on other surfaces it changes nothing.
+    virtual bool IsPostable() const { return false; }
     virtual bool IsDamageRegionSet() const { return false; }
     virtual bool IsSingleBufferModeEnabled() const { return false; }
     // The rendering for a single-buffered window was submitted.

@@ -15,6 +15,7 @@ public:
 
     EglColorBuffers GetResource(UlxContext* context, EglBufferUse use) override;
     pvn_syncobj* GetFenceSyncObj() const override { return bufferFence; }
+    bool IsPostable() const override { return true; }
     bool IsDamageRegionSet() const override { return frame.damageRegionSet; }
     bool IsSingleBufferModeEnabled() const override;
     void NotifyFlushComplete(UlxContext* context) override;

@@ -97,6 +97,8 @@ public:
     // what would have to wait for unsubmitted commands is refused.
     bool CanFlush() const { return !flushing && flushHolds == 0; }
     bool IsFlushing() const { return flushing; }
+    // Counts the flushes that were not run, or not as a whole: their commands are lost.
+    u32 LostFlushes() const { return lostFlushes; }
     // The main stream has reached its limit; a flush that writes it should submit a part.
     bool IsMainStreamFull() const { return cmdBufs[u32(UlxCmdBufType::Main)]->IsFull(); }
 
@@ -231,6 +233,7 @@ private:
     bool carriesReferences = false;  // of a record that the last flush has interrupted
     u32 smallSubmissions = 0;        // in a row, that used little of the room for references
     bool lostCommands = false;
+    u32 lostFlushes = 0;
     bool lostOpenRecord = false;  // among them are some of the record that is being written
     UlxGfxMem* scratch = nullptr;
     u32* scratchCpu = nullptr;

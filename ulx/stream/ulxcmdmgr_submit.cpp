@@ -238,6 +238,7 @@ UlxStatus UlxCmdMgr::Submit(u64 position) {
     }
     if (last) {
         if (lostCommands) {
+            ++lostFlushes;
             // Nor is anything run that still waits for a bucket: it may have gaps.
             DropUntakenEntries(false);
             lostOpenRecord |= openRecords != 0;

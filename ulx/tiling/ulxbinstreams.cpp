@@ -4,6 +4,7 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxflushengine.h"
@@ -45,7 +46,7 @@ u32 NeedsBinningLoad(UlxContext* context, UlxRenderBucket* bucket) {
 bool EndsWithFrame(const UlxContext* context, const UlxRenderBucket& bucket, UlxFlushReason reason) {
     const UlxFramebufferObject* framebuffer = bucket.framebuffer;
     if (reason != UlxFlushReason::Swap || !framebuffer->IsDefault() ||
-        context->settings->preserveDepthStencilAcrossSwaps ||
+        !context->backBuffers->DepthStencilEndsWithFrame() ||
         context->buckets->BucketOf(framebuffer) != &bucket) {
         return false;
     }

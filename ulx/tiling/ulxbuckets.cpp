@@ -237,7 +237,11 @@ void UlxBuckets::RewriteAllState() {
 void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     UlxBinLog& log = context->binLog;
     const u32 id = framebuffer->renderBucketId;
-    if (id >= count) return log.DriverFlow("Setting up new access to Fbo %p", framebuffer);
+    if (id >= count) {
+        // Others may have given invalidated attachments new contents. Those of the window are its own.
+        if (!framebuffer->IsDefault()) UlxInvalidation::ForgetAll(framebuffer);
+        return log.DriverFlow("Setting up new access to Fbo %p", framebuffer);
+    }
 
     if (id == count - 1 && !context->settings->noLatestBucketContinuation) {
         log.DriverFlow("Returned to Fbo, continuing with BucketId: %d", id);
@@ -260,8 +264,7 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     LeaveBucket(framebuffer, reason);
     if (independent) return;
     // A later bucket may have given invalidated attachments new contents.
-    UlxInvalidation::NoteWritten(framebuffer, Attachments::kAll);
-    framebuffer->ClearSkipRects(Attachments::kAll);
+    UlxInvalidation::ForgetAll(framebuffer);
 }
 
 u32 UlxBuckets::BucketForAccess() {

@@ -153,12 +153,13 @@ bool UlxBuckets::TransferClearOnlyBucket() {
 }
 
 // Draws name their surfaces only when the framebuffer's state is written, and clears in GMEM name none; but
-// the bucket's stores write them all the same.
+// the bucket's stores write them all the same. The stores have no part in a record that may still be open.
 void UlxBuckets::ReferenceSurfaces(const UlxRenderBucket& bucket) {
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
         if (!(layout.activeSurfaces >> i & 1)) continue;
-        context->cmdMgr->GfxMemReferenced(layout.surfaces[i].memory,
-                                          UlxAccessType::Write | UlxAccessType::ByFramebuffer);
+        context->cmdMgr->GfxMemReferenced(layout.surfaces[i].memory, UlxAccessType::Write |
+                                                                         UlxAccessType::ByFramebuffer |
+                                                                         UlxAccessType::Confirmed);
     }
 }

@@ -96,6 +96,11 @@ void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMas
     Forget(framebuffer, points & kDepthAndStencil ? points | Attachments::kDepthStencil : points);
 }
 
+void ForgetAll(UlxFramebufferObject* framebuffer) {
+    Forget(framebuffer, Attachments::kAll);
+    framebuffer->ClearSkipRects(Attachments::kAll);
+}
+
 UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer) {
     constexpr u32 kOverwritten = UlxResourceState::kWrittenByAsyncBlit;
     UlxFramebufferAttachmentsMask overwritten = 0;

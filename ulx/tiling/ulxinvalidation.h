@@ -21,6 +21,9 @@ void SetInvalidateMasks(const UlxContext* context, UlxFramebufferObject* framebu
 // The same for a clear of these points.
 void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask points);
 
+// All contents count again, also those that were to be skipped by the next load.
+void ForgetAll(UlxFramebufferObject* framebuffer);
+
 // Forgets the invalidation of attachments that an upload or a blit has written since; returns those.
 UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer);
 

@@ -332,6 +332,8 @@ bool PrepareForCpu(UlxContext* context, const Part& part) {
 
 UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxBltColorFill& color) {
     const UlxDbgTraceEntryPointAuto trace("ColorFillSw", kUlxTraceRendering);
+    // A clear among the draws leaves that to the flush, which comes too late for the CPU.
+    context->backBuffers->PreserveBefore(color.resource);
     LogClear(context, "Color", fill, color, false, BltLibEngine::Pipe3D);
     if (!PrepareForCpu(context, color)) return UlxBltStatus::NotDone;
     const UlxMappedImage mapped(context, color.resource, color.subResource, UlxAccessType::ReadWrite);

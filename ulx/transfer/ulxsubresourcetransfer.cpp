@@ -176,6 +176,7 @@ UlxStatus Stage(UlxContext* context, const UlxFormat& format, UlxBltImage* sourc
                                                 .depth = staged.box.Depth(),
                                                 .format = &format}));
     ULX_TRY(staged.resource->PrepareGpuAccess(context, 0));
+    // The GPU begins with the rendering at once, and the copy needs no bucket behind it.
     context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     ULX_TRY(ConvertingBlt(context, *source, staged));
     *source = staged;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <functional>
 #include <thread>
 
 #include "tests/harness/gltest.h"
@@ -52,6 +53,38 @@ TEST_F(SurfaceTest, TheLargestPbufferTellsTheSizeThatItGot) {
     pvntest::SetLargestAllocation(3 << 19);
     EXPECT_EGL_ERROR(NewPbuffer(1024, 512), EGL_BAD_ALLOC);
     EXPECT_EQ(Query(NewPbuffer(1024, 512, {EGL_LARGEST_PBUFFER, EGL_TRUE}), EGL_HEIGHT), 256);
+}
+
+// Nobody may lose what a surface's depth and stencil hold before a swap that begins a new frame.
+TEST_F(SurfaceTest, DepthAndStencilLastUntilAWindowIsSwapped) {
+    const auto swap = [&] { Swap(); };
+    const auto change = [&] { MakeCurrent(NewContext(), surface); };
+    const auto nothing = [] {};
+    struct Case {
+        bool window;
+        std::function<void()> between;
+    };
+    for (const auto& [window, between] :
+         {Case{false, swap}, {false, change}, {true, change}, {true, nothing}}) {
+        for (bool clearsDepth : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "window " << window << ", clears depth " << clearsDepth);
+            Restart({.window = window, .settings = {{"forcedRenderMode", 1}}});
+            glClearStencil(1);
+            glClearDepthf(0.25f);
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            DrawRect({0, 0, 32, 64}, kRed);
+            between();
+            glClearDepthf(1);
+            if (clearsDepth) glClear(GL_DEPTH_BUFFER_BIT);
+            glEnable(GL_STENCIL_TEST);
+            glStencilFunc(GL_EQUAL, 1, 0xFF);
+            glEnable(GL_DEPTH_TEST);
+            DrawRect({32, 0, 32, 64}, kGreen, -0.75f);
+            DrawRect({32, 0, 16, 64}, kBlue, -0.25f);
+            EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed));
+            EXPECT_TRUE(PixelsAre({32, 0, 32, 64}, kGreen));
+        }
+    }
 }
 
 TEST_F(SurfaceTest, EveryRgbConfigRendersToAPbufferAndAWindow) {
@@ -204,6 +237,10 @@ std::vector<GlSetup> WindowSetups() {
     setups.push_back({.samples = 4, .settings = {{"msaaBackBufferResolve", 0}}});
     setups.push_back({.settings = {{"preserveImmediately", 1}}});
     setups.push_back({.settings = {{"skipEmptyFlushes", 0}}});
+    // The CPU takes over clears, or copies.
+    for (int byCpu : {1, 4})
+        setups.push_back({.settings = {{"preferSwBltFlags", byCpu}, {"colorFenkMode", 0}}});
+    setups.push_back({.settings = {{"preferSwBltFlags", 1}}});
     for (GlSetup& setup : setups) {
         setup.window = true;
         setup.height = 40;

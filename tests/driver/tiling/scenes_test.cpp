@@ -135,6 +135,64 @@ TEST_P(ScenesTest, FeedbackIsWrittenAndCountedOnce) {
         EXPECT_EQ(ReadPixel(10 + 20 * point, 75), point == 5 || point == 6 ? kBlack : kWhite) << point;
 }
 
+// The object counts on, whatever order the framebuffers are rendered in.
+TEST_P(ScenesTest, FeedbackGoesOnAfterAReturnToAnEarlierFramebuffer) {
+    const GLuint program =
+        BuildProgram("flat out int number; void main() { number = gl_VertexID; gl_Position = vec4(9); }",
+                     "void main() {}");
+    const char* name = "number";
+    glTransformFeedbackVaryings(program, 1, &name, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(program);
+    const auto capture = [&](std::initializer_list<int> vertices) {
+        NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, std::vector<GLuint>(5, 99));
+        glUseProgram(program);
+        glBeginTransformFeedback(GL_POINTS);
+        for (int vertex : vertices) glDrawArrays(GL_POINTS, vertex, 1);
+        glEndTransformFeedback();
+    };
+    Clear(kBlue);
+    DrawRect(kLeft, kRed);
+    NewTarget();
+    Clear(kBlue);
+    capture({7, 8});
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    capture({1, 2, 3, 4});
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_TRANSFORM_FEEDBACK_BUFFER, 5), (std::vector<GLuint>{1, 2, 3, 4, 99}));
+}
+
+// What one framebuffer has invalidated, another one may define.
+TEST_P(ScenesTest, AnInvalidatedImageIsDefinedThroughAnotherFramebuffer) {
+    const GLuint source = NewFramebuffer(NewTexture(200, 150));
+    Clear(kBlue);
+    for (int between = 0; between < 4; ++between) {
+        const GLuint first = NewFramebuffer(NewTexture(200, 150));
+        const GLuint stencil = Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, 200, 150);
+        glClearStencil(0);
+        glClear(GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        DrawRect(kLeft, kRed);
+        if (between == 3) glFlush();
+        const GLenum attachment = GL_DEPTH_STENCIL_ATTACHMENT;
+        glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &attachment);
+
+        NewFramebuffer(NewTexture(200, 150));
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, stencil);
+        glClearStencil(5);
+        glClear(GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+
+        glBindFramebuffer(GL_FRAMEBUFFER, first);
+        if (between == 1) glQueryCounterEXT(Gen(glGenQueries), GL_TIMESTAMP_EXT);
+        if (between == 2) glFlush();
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
+        glBlitFramebuffer(0, 0, 200, 150, 0, 0, 200, 150, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, first);
+        glEnable(GL_STENCIL_TEST);
+        glStencilFunc(GL_EQUAL, 5, 0xFF);
+        DrawRect(kRight, kGreen);
+        glDisable(GL_STENCIL_TEST);
+        EXPECT_TRUE(PixelsAre(kRight, kGreen, kBlue)) << between;
+    }
+}
+
 // As particles do: the buffer that was just drawn from gets its next contents in the same pass.
 TEST_P(ScenesTest, FeedbackComesAfterTheDrawsThatReadItsBuffer) {
     const GLuint update = BuildProgram(

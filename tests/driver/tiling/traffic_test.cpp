@@ -1,6 +1,7 @@
 // What binning is for: which pixels travel between memory and GMEM, and how often.
 
 #include <filesystem>
+#include <functional>
 #include <random>
 
 #include "pelk/packet/pelkregisters.h"
@@ -86,6 +87,45 @@ TEST_F(TrafficTest, WhatIsClearedIsNotLoadedAndWhatIsInvalidatedNotStored) {
                   Draw();
               }),
               (Traffic{0, kPixels, kPixels, kPixels}));
+}
+
+// Whatever a frame consists of, the swap behind its flush has nothing left to submit.
+TEST_F(TrafficTest, WorkIsSubmittedOnce) {
+    const GLuint texture = NewTexture(64, 64), other = NewFramebuffer(texture);
+    const GLuint framebuffer = NewTarget(64, 64);
+    const std::function<void()> works[] = {
+        [] {},
+        [&] { Draw(); },
+        [] { glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT); },
+        [&] {
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            Draw();
+        },
+        [&] {
+            Draw();
+            glBindFramebuffer(GL_FRAMEBUFFER, other);
+            Draw();
+        },
+        [&] {
+            glBindFramebuffer(GL_READ_FRAMEBUFFER, other);
+            glBlitFramebuffer(0, 0, 8, 8, 0, 0, 8, 8, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        },
+        [&] { QueryAround(GL_ANY_SAMPLES_PASSED, [&] { Draw(); }); },
+        [&] {
+            Draw();
+            ReadPixels({0, 0, 64, 64});
+        },
+    };
+    for (const auto& work : works) {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        glFinish();
+        pvntest::StartLog();
+        work();
+        glFlush();
+        glFlush();
+        Swap();
+        EXPECT_EQ(pvntest::TakeLog().submissions.size(), &work == works ? 0u : 1u) << &work - works;
+    }
 }
 
 TEST_F(TrafficTest, SettingsLeaveTransfersOut) {

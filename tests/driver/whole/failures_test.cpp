@@ -207,6 +207,40 @@ TEST(FailureTest, TheDeviceMayBeLostAtEachSubmission) {
     EXPECT_GT(reports, 0u);
 }
 
+// A lost submission costs its contents, which can be given anew.
+TEST_F(GlTest, ImagesRecoverFromARefusedSubmission) {
+    constexpr int kSide = 128;
+    const std::vector<Rgba> blue(kSide * kSide, kBlue);
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Restart({.width = kSide, .height = kSide});
+        const GLuint texture = NewTexture(kSide, kSide), framebuffer = NewFramebuffer(texture);
+        Clear(kWhite);  // the flags of the compression say it alone
+        const GLuint show = UseFragmentShader(
+            "uniform sampler2D s; out vec4 c; void main() { c = texelFetch(s, ivec2(gl_FragCoord), 0); }");
+        const auto showsBlue = [&] {
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glUseProgram(show);
+            DrawQuad();
+            return PixelsAre(Whole(), kBlue);
+        };
+        pvntest::FailSubmission(n);
+        glFlush();
+        ReadPixels(Whole());
+        if (!pvntest::FailSubmission(0)) break;
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        // What only the read has lost is there for the next one.
+        if (n > 1) {
+            EXPECT_TRUE(PixelsAre(Whole(), kWhite));
+        }
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSide, kSide, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+        EXPECT_TRUE(showsBlue()) << n;
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        Clear(kRed);
+        DrawRect(Whole(), kBlue);
+        EXPECT_TRUE(showsBlue()) << n;
+    }
+}
+
 // The window grows, so the frame needs a new depth buffer right after its dequeue.
 TEST_F(GlTest, APreservedWindowKeepsItsContentsWhenTheFirstAttemptAtAFrameFails) {
     unsigned retried = 0;
