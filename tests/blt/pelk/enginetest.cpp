@@ -173,7 +173,9 @@ std::unique_ptr<Image> EngineTest::NewImage(const ImageDesc& desc, Contents cont
     // Copying the image onto itself leaves it compressed, so that a blit that forgets the flags goes wrong.
     std::memset(start, kFlagPlain, flagBytes);
     image->gpu.plane[0].flagAddress = memory.gpuaddr;
-    image->gpu.fenkCompressed = image->gpu.fenkOptionA = image->gpu.fenkOptionB = true;
+    image->gpu.fenkCompressed = true;
+    image->gpu.fenkOptionA = !OneIn(3);
+    image->gpu.fenkOptionB = !image->gpu.fenkOptionA || OneIn(2);
     const UlxRect cells =
         BltRectInMemory({0, 0, UlxAlignUp(i32(desc.width), 16), UlxAlignUp(i32(desc.height), 4)}, surface);
     BltExecHwCopy copy;
