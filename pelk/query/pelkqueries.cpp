@@ -53,6 +53,11 @@ constexpr u32 kIgnoredEventValue = 0xDEAD;
 constexpr u32 kGeometryStatistics = 9;
 constexpr u32 kClipperInvocations = 7;  // which the result repeats at its end
 
+// The slot may have been another query's, whose sum the command processor has written.
+void WriteWaitForSlot(Pm4Writer& out, UlxQueryBeginReason reason) {
+    if (reason == UlxQueryBeginReason::Application) out.Packet(Pm4Op::WaitMemWrites);
+}
+
 }  // namespace
 
 // --- Occlusion
@@ -71,8 +76,10 @@ UlxStatus PelkOcclusionQuery::HwIssueBegin(UlxQueryBeginReason reason) {
     NoteInBucket(UlxBucketContent::kOcclusionQuery);
     ULX_TRY(ComputeGpuVirtAddr());
     ULX_TRY(StartFollowingGlobalCounter());
-    Emit(StreamsFor(reason).render,
-         [&](Pm4Writer& out) { WriteSample(out, SlotAddress(offsetof(OcclusionSlot, begin))); });
+    Emit(StreamsFor(reason).render, [&](Pm4Writer& out) {
+        WriteWaitForSlot(out, reason);
+        WriteSample(out, SlotAddress(offsetof(OcclusionSlot, begin)));
+    });
     return UlxStatus::Ok;
 }
 
@@ -113,8 +120,10 @@ UlxStatus PelkTransformFeedbackQuery::HwIssueBegin(UlxQueryBeginReason reason) {
     NoteInBucket(UlxBucketContent::kTransformFeedbackQuery);
     ULX_TRY(ComputeGpuVirtAddr());
     ULX_TRY(StartFollowingGlobalCounter());
-    Emit(StreamsFor(reason),
-         [&](Pm4Writer& out) { WriteSample(out, SlotAddress(offsetof(FeedbackSlot, begin))); });
+    Emit(StreamsFor(reason), [&](Pm4Writer& out) {
+        WriteWaitForSlot(out, reason);
+        WriteSample(out, SlotAddress(offsetof(FeedbackSlot, begin)));
+    });
     return UlxStatus::Ok;
 }
 

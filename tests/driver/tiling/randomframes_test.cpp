@@ -66,6 +66,17 @@ protected:
             uniform sampler2D source;
             out vec4 color;
             void main() { color = texelFetch(source, ivec2(gl_FragCoord.xy), 0); })");
+        captureProgram =
+            BuildProgram("flat out uint id; void main() { id = uint(gl_VertexID); gl_Position = vec4(9); }",
+                         "void main() {}");
+        const char* name = "id";
+        glTransformFeedbackVaryings(captureProgram, 1, &name, GL_INTERLEAVED_ATTRIBS);
+        glLinkProgram(captureProgram);
+        for (Capture& capture : captures) {
+            capture.object = Gen(glGenTransformFeedbacks);
+            glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, capture.object);
+        }
+        DefineCaptures();
         for (Target& target : targets) Renew(target);
     }
 
@@ -202,9 +213,71 @@ protected:
             r, [&](int i, int x, int y) { target.color[i] = bound->color[y * bound->width + x]; });
     }
 
+    // New buffers, and no capture that goes on.
+    void DefineCaptures() {
+        for (Capture& capture : captures) {
+            glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, capture.object);
+            if (std::exchange(capture.isPaused, false)) glEndTransformFeedback();
+            capture.ids.assign(kCaptured, 99);
+            glDeleteBuffers(1, &capture.buffer);
+            capture.buffer = NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, capture.ids);
+            capture.written = 0;
+        }
+    }
+
+    // Vertices go to a buffer, whatever the framebuffer, and the rest of them perhaps after other steps.
+    void CaptureVertices() {
+        Capture& capture = captures[Below(2)];
+        story << "capture " << &capture - captures << (capture.isPaused ? " goes on {" : " {");
+        glUseProgram(captureProgram);
+        glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, capture.object);
+        if (capture.isPaused) {
+            glResumeTransformFeedback();
+        } else {
+            glBeginTransformFeedback(GL_POINTS);
+            capture.written = 0;
+        }
+        const GLuint query = BeginNewQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+        GLuint written = 0;
+        for (int draws = 1 + Below(4); draws != 0; --draws) {
+            const int first = Below(50), count = 1 + Below(3);
+            glDrawArrays(GL_POINTS, first, count);
+            for (int i = 0; i < count && capture.written < kCaptured; ++i, ++written)
+                capture.ids[capture.written++] = GLuint(first + i);
+            if (OneIn(4)) Bind(targets[Below(int(targets.size()))]);
+        }
+        glEndQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+        queries.push_back({query, written});
+        capture.isPaused = OneIn(2);
+        capture.isPaused ? glPauseTransformFeedback() : glEndTransformFeedback();
+        story << "} ";
+    }
+
+    // What the commands of a submission should have made is undefined if the kernel refuses it, until it is
+    // made anew.
+    void LoseSubmission() {
+        story << "lose {";
+        pvntest::FailSubmission(1 + Below(3));
+        for (int steps = 1 + Below(4); steps != 0; --steps) AnyHarmlessStep();
+        glFinish();
+        const bool isLost = pvntest::FailSubmission(0);
+        story << "} ";
+        if (!isLost) return;
+        while (glGetError() != GL_NO_ERROR) continue;
+        for (auto [query, result] : std::exchange(queries, {})) glDeleteQueries(1, &query);
+        DefineCaptures();
+        for (Target& target : targets) {
+            Bind(target);
+            const bool uploads = target.texture && OneIn(2);
+            if (uploads) Upload(target, target.Whole());
+            ClearParts(target.Whole(),
+                       GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | (uploads ? 0 : GL_COLOR_BUFFER_BIT));
+        }
+    }
+
     // Things that end a bucket, or a flush, and change no pixel.
     void Interrupt() {
-        switch (Below(5)) {
+        switch (Below(6)) {
             case 0:
                 story << "dispatch; ";
                 glUseProgram(computeProgram);
@@ -223,6 +296,12 @@ protected:
             case 3:
                 story << "read; ";
                 return void(ReadPixel(0, 0));
+            case 4: {
+                story << "timestamp; ";
+                const GLuint query = Gen(glGenQueries);
+                glQueryCounterEXT(query, GL_TIMESTAMP_EXT);
+                return glDeleteQueries(1, &query);
+            }
         }
         story << "flush; ";
         glFlush();
@@ -251,7 +330,15 @@ protected:
         const GlRect r = OneIn(2) ? bound->Whole() : AnyRect(bound->width, bound->height);
         glInvalidateSubFramebuffer(GL_FRAMEBUFFER, 2, bound->texture ? named : window, r.x, r.y, r.width,
                                    r.height);
+        if (!bound->texture || OneIn(2)) return ClearParts(r, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        story << "through another framebuffer: ";
+        const GLuint other = BindNewFramebuffer();
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
+                                  bound->depthStencil);
         ClearParts(r, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        Bind(*bound);
+        if (bound->samples == 0 && OneIn(2)) CopyFromOther(true);
+        glDeleteFramebuffers(1, &other);
     }
 
     // Only draws count, wherever they go and whatever comes between them.
@@ -280,7 +367,10 @@ protected:
         queries.push_back({query, passed});
     }
 
-    void AnyStep() {
+    void AnyStep() { OneIn(25) ? LoseSubmission() : AnyHarmlessStep(); }
+
+    void AnyHarmlessStep() {
+        if (OneIn(15)) return CaptureVertices();
         const int choice = Below(100);
         if (choice < 20) return Bind(targets[Below(int(targets.size()))]);
         if (choice < 35) return AnyClear();
@@ -309,9 +399,15 @@ protected:
                 << at % target.width << ", " << at / target.width << " after " << story.str();
         }
         glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
-        for (auto [query, passed] : std::exchange(queries, {})) {
-            ASSERT_EQ(QueryResult(query), passed) << "query " << query << " after " << story.str();
+        for (auto [query, result] : std::exchange(queries, {})) {
+            ASSERT_EQ(QueryResult(query), result) << "query " << query << " after " << story.str();
             glDeleteQueries(1, &query);
+        }
+        for (Capture& capture : captures) {
+            if (capture.isPaused) continue;  // its buffer is in use
+            glBindBuffer(GL_COPY_READ_BUFFER, capture.buffer);
+            ASSERT_EQ(ReadBuffer<GLuint>(GL_COPY_READ_BUFFER, kCaptured), capture.ids)
+                << "capture " << &capture - captures << " after " << story.str();
         }
         story << "verified; ";
     }
@@ -321,7 +417,17 @@ protected:
     Target* bound = nullptr;
     GLuint copyProgram = 0;
     GLuint computeProgram = 0;
-    std::vector<std::pair<GLuint, bool>> queries;
+    std::vector<std::pair<GLuint, GLuint>> queries;  // and what they should tell
+
+    static constexpr GLuint kCaptured = 16;  // vertices that a buffer has room for
+    struct Capture {
+        GLuint object = 0, buffer = 0;
+        std::vector<GLuint> ids;
+        GLuint written = 0;
+        bool isPaused = false;
+    };
+    Capture captures[2];
+    GLuint captureProgram = 0;
     std::ostringstream story;
 };
 
