@@ -212,9 +212,9 @@ TEST_F(GlTest, ImagesRecoverFromARefusedSubmission) {
     constexpr int kSide = 128;
     const std::vector<Rgba> blue(kSide * kSide, kBlue);
     for (unsigned n = 1; !HasFailure(); ++n) {
-        Restart({.width = kSide, .height = kSide});
+        Restart({.width = kSide, .height = kSide, .settings = {{"renderMode", 0}}});
         const GLuint texture = NewTexture(kSide, kSide), framebuffer = NewFramebuffer(texture);
-        Clear(kWhite);  // the flags of the compression say it alone
+        Clear(kWhite);  // in direct rendering only the flags of the compression say it
         const GLuint show = UseFragmentShader(
             "uniform sampler2D s; out vec4 c; void main() { c = texelFetch(s, ivec2(gl_FragCoord), 0); }");
         const auto showsBlue = [&] {
