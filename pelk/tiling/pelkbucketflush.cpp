@@ -203,10 +203,9 @@ void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket,
         if (mode == Mode::Direct && active.color) WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
         if (mode == Mode::Direct && active.depthStencil) WriteSyncEvent(out, Pm4Event::DepthCacheFlush);
         WriteSyncEvent(out, Pm4Event::CacheFlush);
-        // The next bucket may sample what this one has rendered. Blits have a bucket of their own only
-        // because others use their memory.
+        // The next bucket may sample what this one has rendered, or clear what its dispatches still read.
         if (layout.activeSurfaces) WriteCacheInvalidate(out);
-        if (layout.activeSurfaces || (bucket->blitOnly && !lastBucket)) out.Packet(Pm4Op::WaitForIdle);
+        if (layout.activeSurfaces || !lastBucket) out.Packet(Pm4Op::WaitForIdle);
     });
     if (final && viewPass == bucket->multiviewPassCount - 1) {
         InsertMultisamplePass(this, bucket, UlxCmdBufType::Downsample);

@@ -11,6 +11,7 @@
 #include "ulx/object/ulxvertexdata.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxthreads.h"
@@ -107,10 +108,6 @@ private:
     u32 bits = 0;
 };
 
-bool MayStore(const UlxProgram* program) {
-    return program->tables->usesStorageResources;
-}
-
 // Whether the draw framebuffer's bucket will be rendered in bins, with no dispatch or shader write among the
 // commands at hand. Reordered dispatches run in front of such a bucket.
 bool IsPlainBinnedBucket(const UlxContext* context) {
@@ -131,7 +128,7 @@ bool ConcernsShaders(const UlxContext* context, UlxBarrierUser user) {
     if (!recorded.Has(UlxRecorded::kDraw | UlxRecorded::kDispatch)) return false;
     return user == UlxBarrierUser::Dispatch ||
            (user == UlxBarrierUser::Draw &&
-            std::ranges::any_of(context->api.pipeline->GfxPrograms(), MayStore));
+            std::ranges::any_of(context->api.pipeline->GfxPrograms(), UlxBarriers::MayStore));
 }
 
 // In bins, the draws on both sides of a barrier take turns. That is wrong if shaders on either side store.
@@ -142,7 +139,7 @@ bool WouldBinsCrossBarrier(const UlxContext* context) {
     if (open.heuristics.draws == 0 && (!bucket || bucket->heuristics.draws == 0)) return false;
     return (open.contents | (bucket ? bucket->contents : UlxBucketContents()))
                .Has(UlxBucketContent::kShaderWrites) ||
-           std::ranges::any_of(context->api.pipeline->GfxPrograms(), MayStore);
+           std::ranges::any_of(context->api.pipeline->GfxPrograms(), UlxBarriers::MayStore);
 }
 
 }  // namespace
@@ -184,18 +181,25 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     }
 }
 
+bool UlxBarriers::MayStore(const UlxProgram* program) {
+    return program->tables->usesStorageResources || program->result->symbols.atomicCounters.bufferCount != 0;
+}
+
 void UlxBarriers::AwaitReadersOfStorage(UlxContext* context) {
     const UlxApiState& api = context->api;
-    if (!api.pipeline->Program(UlxShaderStage::Compute)->tables->usesStorageResources) return;
+    if (!MayStore(api.pipeline->Program(UlxShaderStage::Compute))) return;
     const auto isRead = [&](const UlxResource* resource, u32 slot) {
         const UlxGfxMem* memory = resource ? resource->GfxMem(slot) : nullptr;
         return memory && memory->IsReadCurrentContext(context);
     };
     UlxMutexLock lock(context->shareGroup->mutex);
-    bool waits = false;
-    for (const UlxIndexedBufferBinding& binding :
-         std::span(api.storageBuffers.points, api.storageBuffers.used))
-        waits |= binding.buffer && isRead(binding.buffer->resource, 0);
+    const auto isBufferRead = [&](const UlxIndexedBufferBinding& binding) {
+        return binding.buffer && isRead(binding.buffer->resource, 0);
+    };
+    bool waits =
+        std::ranges::any_of(std::span(api.storageBuffers.points, api.storageBuffers.used), isBufferRead) ||
+        std::ranges::any_of(std::span(api.atomicCounterBuffers.points, api.atomicCounterBuffers.used),
+                            isBufferRead);
     for (const UlxImageUnit& unit : std::span(api.imageUnits, api.imageUnitsUsed)) {
         const UlxResource* resource = unit.texture ? unit.texture->resource : nullptr;
         waits |= resource && unit.access != GL_READ_ONLY &&

@@ -1,6 +1,7 @@
 #pragma once
 
 class UlxContext;
+class UlxProgram;
 
 // What is about to use memory behind a barrier.
 enum class UlxBarrierUser { Transfer, Draw, Dispatch };
@@ -11,6 +12,9 @@ namespace UlxBarriers {
 // Turns the bits that glMemoryBarrier has left in UlxApiState::pendingBarriers into commands, and clears
 // them.
 void ProcessBarriers(UlxContext* context, UlxBarrierUser user);
+
+// Whether the program's shaders may write memory: images, storage buffers or atomic counters.
+bool MayStore(const UlxProgram* program);
 
 // Without a barrier, a dispatch still has to wait for the draws that read what it stores to. Must come before
 // its own references.

@@ -116,8 +116,7 @@ void ValidateDepthRangef(UlxApiState& api) {
 void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
     const UlxPipeline& pipeline = *context->api.pipeline;
     for (const UlxProgram* program : pipeline.GfxPrograms()) {
-        const bool counters = program->result->symbols.atomicCounters.bufferCount != 0;
-        if (!program->tables->usesStorageResources && !counters) continue;
+        if (!UlxBarriers::MayStore(program)) continue;
         effects.recorded |= UlxRecorded::kShaderWrites;
         effects.contents |= UlxBucketContent::kShaderWrites;
         if (context->api.drawFramebuffer->attached == 0) effects.contents |= UlxBucketContent::kColorWrites;

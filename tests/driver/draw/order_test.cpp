@@ -129,13 +129,15 @@ TEST_P(OrderTest, DrawsRenderToWhatADispatchReads) {
         "layout(std430, binding = 1) buffer B { vec4 v; };"
         "layout(binding = 0) uniform highp sampler2D t;",
         "v = texelFetch(t, ivec2(3), 0);");
-    for (GLuint before : {target, 0u}) {
-        BindTarget(before);
-        glFinish();
-        glBindTexture(GL_TEXTURE_2D, texture);
-        Dispatch(sample);
-        BindTarget(target);
-        DrawRect({0, 0, 100, 100}, kRed);
+    for (bool clears : {false, true}) {
+        for (GLuint before : {target, 0u}) {
+            BindTarget(before);
+            glFinish();
+            glBindTexture(GL_TEXTURE_2D, texture);
+            Dispatch(sample);
+            BindTarget(target);
+            clears ? Clear(kGreen) : DrawRect({0, 0, 100, 100}, kRed);
+        }
     }
     glFinish();
 }
@@ -245,6 +247,30 @@ TEST_P(OrderTest, ClearsComeAmongDraws) {
         glClear(GL_COLOR_BUFFER_BIT);
         DrawRect({0, 0, 64, 64}, kGreen, -0.5f);
         glFinish();
+    }
+}
+
+// Counters are written like storage buffers. In bins, a later draw would count before an earlier one reads.
+TEST_P(OrderTest, CountingFollowsWhatReadsTheCounters) {
+    NewTarget();
+    const GLuint buffer = NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, Words(4));
+    glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
+    const std::string counter = "layout(binding = 0) uniform atomic_uint n;";
+    const GLuint dispatch = BuildCompute(counter, "atomicCounterIncrement(n);");
+    for (bool byDraw : {false, true}) {
+        glBufferSubData(GL_ATOMIC_COUNTER_BUFFER, 0, 16, Words(4).data());
+        UseFragmentShader(
+            "uniform U { uvec4 v; }; out vec4 o; void main() { o = vec4(v.x != 0u, 1, 0, 1); }");
+        DrawQuad();
+        if (byDraw) {
+            glMemoryBarrier(GL_ATOMIC_COUNTER_BARRIER_BIT);
+            glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+            UseFragmentShader(counter + "void main() { atomicCounterIncrement(n); }");
+            DrawQuad();
+        } else {
+            Dispatch(dispatch);
+        }
+        EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen));
     }
 }
 
