@@ -400,8 +400,11 @@ void JormContextSnapshot::WriteGlFrameBuffers() const {
                                        GL_DEPTH_STENCIL_ATTACHMENT};
     for (GLuint name : own.framebuffers) {
         Record::GlGenFramebuffers(dispatch, 1, &name);
-        Record::GlBindFramebuffer(dispatch, GL_FRAMEBUFFER, name);
         const auto framebuffer = context->framebuffers->Acquire<UlxFramebufferObject>(context, name);
+        // A deleted renderbuffer takes the binding when it is written.
+        for (u32 point = 0; framebuffer && point < JormFramebufferInfo::kPoints; ++point)
+            (void)NameOf(framebuffer->AttachmentAt(UlxFramebufferAttachmentType(point)).object);
+        Record::GlBindFramebuffer(dispatch, GL_FRAMEBUFFER, name);
         if (!framebuffer) continue;
         WriteFrameBufferDefaultInfo(*framebuffer);
         const JormFramebufferInfo* info = own.framebuffers.GetInfo(name);

@@ -264,9 +264,9 @@ bool EglSurface::UpdateAuxResource(UlxContext* context, const UlxResource& color
 UlxResource* EglSurface::GetSingleSampledResource(UlxContext* context, EglBufferUse use) {
     const bool newFrame = !hasFrameContents;
     const EglColorBuffers buffers = GetResource(context, use);
+    if (pvn_syncobj* fence = GetFenceSyncObj()) context->device->pvn.syncObjWait(fence, kPvnWaitForever);
     UlxResource* color = SingleSampled(context, buffers.color);
     if (!color) return nullptr;
-    if (pvn_syncobj* fence = GetFenceSyncObj()) context->device->pvn.syncObjWait(fence, kPvnWaitForever);
     UlxResource* lastFrame = newFrame ? SingleSampled(context, buffers.preserveSource) : nullptr;
     if (!lastFrame) return color;
     const UlxRect extent = UlxBlits::WindowRect(*color->SubResource(0));

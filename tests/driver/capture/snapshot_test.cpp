@@ -477,7 +477,7 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
 
 // Each of these was bound when it got its buffers, and none is at the start of the range.
 TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
-    GLuint feedbacks[2], captured[3], drawing, capturing, renderbuffer;
+    GLuint feedbacks[2], captured[3], drawing, capturing, renderbuffer, keeper;
     const std::vector<float> leftHalf = {-1, -1, 0, -1, -1, 1, 0, 1};
     ExpectReplayToAgree(CaptureByProfiler(
         [&] {
@@ -497,6 +497,13 @@ TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
             DrawRect({0, 0, 4, 4}, kYellow);
             glBindFramebuffer(GL_FRAMEBUFFER, 0);
             glDeleteFramebuffers(1, &framebuffer);
+
+            // A framebuffer keeps a renderbuffer that is deleted while another one is bound.
+            keeper = BindNewFramebuffer();
+            const GLuint deleted = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 16, 16);
+            Clear(kGreen);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glDeleteRenderbuffers(1, &deleted);
 
             // The default vertex array reads an index buffer.
             NewBuffer<uint8_t>(GL_ELEMENT_ARRAY_BUFFER, {3, 2, 1, 0});
@@ -550,6 +557,8 @@ TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
             BindNewFramebuffer();
             glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
             EXPECT_TRUE(PixelsAre({0, 0, 4, 4}, kYellow, kBlue));
+            glBindFramebuffer(GL_FRAMEBUFFER, keeper);
+            EXPECT_TRUE(PixelsAre(Whole(), kGreen));
         }));
 }
 
