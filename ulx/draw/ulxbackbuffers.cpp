@@ -292,6 +292,14 @@ void UlxBackBuffers::PreserveBefore(const UlxResource* written) {
         PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
 }
 
+void UlxBackBuffers::AwaitBuffer(const UlxResource* used) const {
+    for (UlxSurfaceSide side : {UlxSurfaceSide::Draw, UlxSurfaceSide::Read}) {
+        pvn_syncobj* fence = IsAcquired(side) ? UlxBindings::GetFenceSyncObj(context, side) : nullptr;
+        if (fence && DefaultFramebuffer(side)->attachments[0].resource == used)
+            context->device->pvn.syncObjWait(fence, kPvnWaitForever);
+    }
+}
+
 // --- Flushes and swaps
 
 bool UlxBackBuffers::IsSingleBufferFlush(UlxFlushReason reason) const {

@@ -56,6 +56,8 @@ public:
     void PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTile);
     // Does so if the image, which the CPU is about to write, is a back buffer that still lacks them.
     void PreserveBefore(const UlxResource* written);
+    // Before the CPU uses an image: the window system may still have a back buffer. The GPU waits by itself.
+    void AwaitBuffer(const UlxResource* used) const;
 
     // What rendering to the default framebuffer has changed; nothing happens while another one is bound.
     void AddSwapHistoryDirtyRect(const UlxRect& rect, bool includeCurrent);

@@ -4,6 +4,7 @@
 #include "ulx/context/ulxactivequeries.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxdebug.h"
@@ -63,6 +64,7 @@ UlxQueryPause::~UlxQueryPause() {
 
 UlxMappedImage::UlxMappedImage(UlxContext* context, UlxResource* resource, u32 slot, UlxAccessType access)
     : context(context), memory(resource->GfxMem(slot)) {
+    context->backBuffers->AwaitBuffer(resource);
     if (memory) base = static_cast<u8*>(memory->Map(context, 0, 0, access));
     if (!base || !UlxHas(access, UlxAccessType::Write)) return;
     UlxNoteBlitWrite(resource);

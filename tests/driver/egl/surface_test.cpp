@@ -378,6 +378,22 @@ TEST_F(SurfaceTest, TheGpuWaitsForTheAcquireFence) {
     EXPECT_TRUE(PresentedPixelsAre({}, kRed, kGreen));
 }
 
+TEST_F(SurfaceTest, AClearByTheCpuWaitsForTheAcquireFence) {
+    Restart({.window = true, .settings = {{"preferSwBltFlags", 1}}});
+    const int fence = eventfd(0, 0);
+    windowtest::SetAcquireFence(kWindow, dup(fence));
+    std::atomic<bool> isFree = false;
+    const std::jthread windowSystem([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        isFree = true;
+        eventfd_write(fence, 1);
+    });
+    ClearRect({0, 0, 32, 64}, kGreen);
+    EXPECT_TRUE(isFree);
+    EXPECT_EQ(ReadPixel(5, 5), kGreen);
+    close(fence);
+}
+
 TEST_F(SurfaceTest, TheCpuGetsTheLastFrameOfAPreservedWindowOnceItsNextBufferIsFree) {
     for (int samples : {0, 4}) {
         for (bool copied : {false, true}) {
