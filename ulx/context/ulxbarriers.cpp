@@ -131,13 +131,15 @@ bool ConcernsShaders(const UlxContext* context, UlxBarrierUser user) {
             std::ranges::any_of(context->api.pipeline->GfxPrograms(), UlxBarriers::MayStore));
 }
 
-// In bins, the draws on both sides of a barrier take turns. That is wrong if shaders on either side store.
-bool WouldBinsCrossBarrier(const UlxContext* context) {
+// In bins, the draws on both sides of a barrier take turns. That is wrong if shaders on either side store; in
+// front of a transfer, the next draw isn't known yet.
+bool WouldBinsCrossBarrier(const UlxContext* context, UlxBarrierUser user) {
     const UlxRenderBucketParams& open = context->buckets->params;
     if (open.renderMode == UlxRenderMode::Direct) return false;
     const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
     if (open.heuristics.draws == 0 && (!bucket || bucket->heuristics.draws == 0)) return false;
-    return (open.contents | (bucket ? bucket->contents : UlxBucketContents()))
+    return user == UlxBarrierUser::Transfer ||
+           (open.contents | (bucket ? bucket->contents : UlxBucketContents()))
                .Has(UlxBucketContent::kShaderWrites) ||
            std::ranges::any_of(context->api.pipeline->GfxPrograms(), UlxBarriers::MayStore);
 }
@@ -147,7 +149,7 @@ bool WouldBinsCrossBarrier(const UlxContext* context) {
 void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     const GLbitfield barriers = std::exchange(context->api.pendingBarriers, 0);
     if (barriers == 0) return;
-    if (user == UlxBarrierUser::Draw && WouldBinsCrossBarrier(context)) {
+    if (user != UlxBarrierUser::Dispatch && WouldBinsCrossBarrier(context, user)) {
         context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
     }
     if (barriers & GL_FRAMEBUFFER_BARRIER_BIT) context->api.drawFramebuffer->UpdateAttachmentResources();

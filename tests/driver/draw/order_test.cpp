@@ -257,20 +257,26 @@ TEST_P(OrderTest, CountingFollowsWhatReadsTheCounters) {
     glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
     const std::string counter = "layout(binding = 0) uniform atomic_uint n;";
     const GLuint dispatch = BuildCompute(counter, "atomicCounterIncrement(n);");
-    for (bool byDraw : {false, true}) {
+    NewBuffer(GL_COPY_READ_BUFFER, Words(4));
+    NewBuffer(GL_COPY_WRITE_BUFFER, Words(4));
+    enum By { kDispatch, kDraw, kDrawBehindCopy };
+    for (By by : {kDispatch, kDraw, kDrawBehindCopy}) {
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
         glBufferSubData(GL_ATOMIC_COUNTER_BUFFER, 0, 16, Words(4).data());
         UseFragmentShader(
             "uniform U { uvec4 v; }; out vec4 o; void main() { o = vec4(v.x != 0u, 1, 0, 1); }");
         DrawQuad();
-        if (byDraw) {
+        if (by != kDispatch) {
             glMemoryBarrier(GL_ATOMIC_COUNTER_BARRIER_BIT);
+            if (by == kDrawBehindCopy)
+                glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 16);
             glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
             UseFragmentShader(counter + "void main() { atomicCounterIncrement(n); }");
             DrawQuad();
         } else {
             Dispatch(dispatch);
         }
-        EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen));
+        EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen)) << by;
     }
 }
 
