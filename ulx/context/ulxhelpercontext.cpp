@@ -9,12 +9,17 @@
 
 namespace {
 
-// Its contents are this context's own affair until the sync has passed.
-bool IsWrittenByHeldBackWork(UlxContext* context, const UlxResource& resource) {
-    return !resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
+// Whether there are contents that other contexts may use already. What held-back work is to write is this
+// context's own affair until the sync has passed.
+bool HasContentsForOthers(UlxContext* context, const UlxResource& resource) {
+    bool hasMemory = false;
+    const bool isWritten = resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
         const UlxGfxMem* memory = resource.GfxMem(slot);
-        return !memory || !context->cmdMgr->MayBeHeldBack(memory->LastWrite(context));
+        if (!memory) return true;
+        hasMemory = true;
+        return !context->cmdMgr->MayBeHeldBack(memory->LastWrite(context));
     });
+    return hasMemory && isWritten;
 }
 
 }  // namespace
@@ -22,8 +27,9 @@ bool IsWrittenByHeldBackWork(UlxContext* context, const UlxResource& resource) {
 UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource) : context(context) {
     const UlxShareGroup& group = *context->shareGroup;
     if (!group.IsShared() || !context->cmdMgr->MayBeHeldBack()) return;
-    if (group.mutex->IsHeldByCaller() && group.transactions != 0) return;
-    if (IsWrittenByHeldBackWork(context, resource)) return;
+    // Another context may be giving the resource other memory.
+    const UlxMutexLock lock(group.mutex);
+    if (group.transactions != 0 || !HasContentsForOthers(context, resource)) return;
     if (!context->helper) {
         const UlxGroupRelease release(context);
         // Without it the context does the work itself.

@@ -13,8 +13,8 @@ class UlxResource;
 //     if (const UlxHelperContext helper(context, *this); helper) return Decompress(helper.Get(), slot);
 //
 // This thread's holds on the group's mutex are given up at the beginning and at the end, so that images may
-// have moved afterwards. Null when nothing holds the context back, for a resource that held-back work is to
-// write, inside a UlxGroupTransaction, and without memory.
+// have moved afterwards. Null when nothing holds the context back, for a resource that has no contents yet or
+// that held-back work is to write, inside a UlxGroupTransaction, and without memory.
 class UlxHelperContext {
 public:
     UlxHelperContext(UlxContext* context, const UlxResource& resource);

@@ -138,8 +138,7 @@ void UlxResource::PublishPrepared() {
 
 UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range) {
     if (IsPrepared(range) || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
-    const auto isFree = [this](u32 slot) { return !memories[slot]; };
-    if (!range.single && !moving && !ForEachSlot(AllImages(), isFree)) {
+    if (!range.single) {
         if (const UlxHelperContext helper(context, *this); helper)
             return PreparePackedGpuAccess(helper.Get(), range);
     }
