@@ -34,7 +34,12 @@ public:
         : context(context), bucketId(context->api.drawFramebuffer->renderBucketId) {}
 
     bool Reading(const UlxBufferObject* buffer) const {
-        return buffer && buffer->IsBufferWrittenInCurrentContext(context) && Writing(buffer);
+        return buffer && buffer->IsBufferWrittenInCurrentContext(context) &&
+               (Writing(buffer) || IsUsedInBucket(*buffer, UlxAccessType::Write));
+    }
+    bool Storing(const UlxBufferObject* buffer) const {
+        return buffer && (Writing(buffer) || IsUsedInBucket(*buffer, UlxAccessType::Read) ||
+                          IsUsedInBucket(*buffer, UlxAccessType::Write));
     }
     bool Writing(const UlxBufferObject* buffer) const { return buffer && Writing(*buffer->resource); }
     bool Writing(const UlxResource& storage) const {
@@ -48,12 +53,12 @@ public:
         const UlxSymbolInfo& symbols = program->result->symbols;
         for (u32 i = 0; i < kUlxAtomicCounterBindings; ++i) {
             if (symbols.atomicCounters.buffers[i].counterCount &&
-                Writing(api.atomicCounterBuffers.points[i].buffer)) {
+                Storing(api.atomicCounterBuffers.points[i].buffer)) {
                 return true;
             }
         }
         for (const UlxBufferBlockSymbol& block : symbols.storageBlocks) {
-            if (Writing(api.storageBuffers.points[block.binding].buffer)) return true;
+            if (Storing(api.storageBuffers.points[block.binding].buffer)) return true;
         }
         return std::ranges::any_of(
             std::span(program->tables->uniformBlockBindings, symbols.uniformBlocks.count),
@@ -77,6 +82,12 @@ public:
     }
 
 private:
+    // A barrier between two draws of the bucket may have gone to a later one.
+    bool IsUsedInBucket(const UlxBufferObject& buffer, UlxAccessType access) const {
+        const UlxGfxMem* memory = buffer.resource->GfxMem(0);
+        return memory && memory->GetLastReferencingBucketId(context, access) == bucketId;
+    }
+
     UlxContext* const context;
     const u32 bucketId;
 };

@@ -253,14 +253,15 @@ TEST_P(OrderTest, ClearsComeAmongDraws) {
 // Counters are written like storage buffers. In bins, a later draw would count before an earlier one reads.
 TEST_P(OrderTest, CountingFollowsWhatReadsTheCounters) {
     NewTarget();
+    const GLuint target = Integer(GL_FRAMEBUFFER_BINDING);
     const GLuint buffer = NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, Words(4));
     glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
     const std::string counter = "layout(binding = 0) uniform atomic_uint n;";
     const GLuint dispatch = BuildCompute(counter, "atomicCounterIncrement(n);");
     NewBuffer(GL_COPY_READ_BUFFER, Words(4));
     NewBuffer(GL_COPY_WRITE_BUFFER, Words(4));
-    enum By { kDispatch, kDraw, kDrawBehindCopy };
-    for (By by : {kDispatch, kDraw, kDrawBehindCopy}) {
+    enum By { kDispatch, kDraw, kDrawBehindCopy, kDrawBehindOtherTarget };
+    for (By by : {kDispatch, kDraw, kDrawBehindCopy, kDrawBehindOtherTarget}) {
         glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
         glBufferSubData(GL_ATOMIC_COUNTER_BUFFER, 0, 16, Words(4).data());
         UseFragmentShader(
@@ -270,6 +271,11 @@ TEST_P(OrderTest, CountingFollowsWhatReadsTheCounters) {
             glMemoryBarrier(GL_ATOMIC_COUNTER_BARRIER_BIT);
             if (by == kDrawBehindCopy)
                 glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 16);
+            if (by == kDrawBehindOtherTarget) {
+                BindTarget(0);
+                DrawRect({0, 0, 8, 8}, kRed);
+                BindTarget(target);
+            }
             glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
             UseFragmentShader(counter + "void main() { atomicCounterIncrement(n); }");
             DrawQuad();
