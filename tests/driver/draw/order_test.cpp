@@ -286,6 +286,25 @@ TEST_P(OrderTest, CountingFollowsWhatReadsTheCounters) {
     }
 }
 
+// The clear may only set the image's compression flags, and leave its bucket without any rendering.
+TEST_P(OrderTest, AnImageIsReadThatWasOnlyCleared) {
+    const GLuint texture = NewTarget(), target = Integer(GL_FRAMEBUFFER_BINDING);
+    NewTarget();
+    const GLuint copy = Integer(GL_FRAMEBUFFER_BINDING);
+    for (bool byBlit : {false, true}) {
+        Show(texture);
+        BindTarget(target);
+        Clear(kWhite);
+        if (byBlit) {
+            glBindFramebuffer(GL_DRAW_FRAMEBUFFER, copy);
+            glBlitFramebuffer(0, 0, 200, 200, 0, 0, 100, 200, GL_COLOR_BUFFER_BIT, GL_LINEAR);
+        } else {
+            Show(texture);
+        }
+        glFinish();
+    }
+}
+
 INSTANTIATE_FOR_WAYS(OrderTest, RenderModes());
 
 }  // namespace

@@ -671,8 +671,9 @@ protected:
     std::map<std::string, int64_t> settings;
 };
 
+// --gtest_shuffle --gtest_repeat=N tries other turns.
 TEST_F(RandomTurnsThreadTest, TwoContextsDoWhatOneWouldDo) {
-    Compare(1, 4);
+    Compare(GTEST_FLAG_GET(shuffle) ? unsigned(testing::UnitTest::GetInstance()->random_seed()) : 1, 4);
 }
 
 }  // namespace
