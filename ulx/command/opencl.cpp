@@ -1,8 +1,7 @@
-#include <algorithm>
-
 #include "include/clglinterop.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/egl/eglthreadstate.h"
 #include "ulx/format/ulxinternalformatinfo.h"
 #include "ulx/format/ulxtexturetypes.h"
 #include "ulx/object/ulxbufferobject.h"
@@ -13,7 +12,8 @@
 #include "ulx/transfer/ulxpixeltransfer.h"
 
 // Lending the storage of GL objects to an OpenCL driver. It gets linear images in memory that the CPU doesn't
-// cache, and they stay where they are until it gives them back.
+// cache. Until it gives them back, GL goes on using the same memory for all that fits. A buffer or
+// renderbuffer that needs more gets it, and the old memory stays OpenCL's; for a texture that is an error.
 
 namespace {
 
@@ -25,6 +25,12 @@ constexpr int kClInvalidValue = -30;
 bool IsStoredAsGlSays(const UlxContext* context, const UlxSubResource& image) {
     return image.format.pixelFormat ==
            UlxResolveFormat(context, {.internalFormat = image.format.sizedInternalFormat}).pixelFormat;
+}
+
+// What the application has recorded on this thread writes to where the images are before they are lent.
+void SubmitRecorded(const UlxContext* context) {
+    UlxContext* current = EglThreadState::CurrentUlxContext();
+    if (current && current != context) current->cmdMgr->Flush(UlxFlushReason::BltDependency);
 }
 
 UlxStatus Settle(UlxContext* context, UlxResource* resource, u32 slot) {
@@ -42,13 +48,28 @@ UlxStatus Settle(UlxContext* context, UlxResource* resource, u32 slot) {
     return UlxStatus::Ok;
 }
 
-// The image must exist. The share group keeps a reference on the object for OpenCL.
+bool Remember(UlxShareGroup& group, UlxGlObject* object, UlxGfxMem* memory) {
+    for (UlxLentObject* lent : group.lentToCl) {
+        if (lent->object == object && lent->memory == memory) return ++lent->uses;
+    }
+    UlxLentObject* lent = new UlxLentObject{object, memory, 1};
+    if (!lent || !group.lentToCl.Append(lent)) {
+        delete lent;
+        return false;
+    }
+    object->IncRefCount();
+    memory->IncRefCount();
+    return true;
+}
+
+// The image must exist. The share group keeps it for OpenCL.
 int Lend(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 slot, pvn_memdesc* memory) {
     UlxShareGroup& group = *context->shareGroup;
     UlxMutexLock lock(group.mutex);
-    if (Settle(context, resource, slot) != UlxStatus::Ok || !group.lentToCl.Append(object))
+    if (Settle(context, resource, slot) != UlxStatus::Ok ||
+        !Remember(group, object, resource->GfxMem(slot))) {
         return kClOutOfHostMemory;
-    object->IncRefCount();
+    }
     resource->flags &= ~UlxResourceFlag::kRenamable;
     if (!(resource->flags & UlxResourceFlag::kAdoptsStorage)) {
         resource->flags |= UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl;
@@ -57,21 +78,41 @@ int Lend(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 sl
     return kClSuccess;
 }
 
-// By its name at the time, which the application may have deleted or given to another object since.
+// OpenCL gives an object back by the name that it had. By that name it may have taken other objects too, and
+// other memory of the same one; which of them it means can't be told, so all are kept until the last is given
+// back. Null when there is none to release.
 template <class Object>
-void TakeBack(UlxContext* context, UlxGlObjectType type, GLuint name) {
-    UlxShareGroup& group = *context->shareGroup;
-    UlxRef<Object> object(context);
+UlxLentObject* TakeReturned(UlxShareGroup& group, UlxGlObjectType type, GLuint name) {
+    UlxLentObject* returned = nullptr;
     UlxMutexLock lock(group.mutex);
-    for (UlxGlObject* lent : group.lentToCl) {
-        if (!object && lent->Type() == type && lent->Name() == name)
-            *object.Out() = static_cast<Object*>(lent);
+    for (UlxLentObject* lent : group.lentToCl) {
+        if (lent->object->Type() != type || lent->object->Name() != name) continue;
+        if (lent->uses > 0) return nullptr;
+        returned = lent;
     }
-    if (!object || !group.lentToCl.Remove(object.Get()) || group.lentToCl.Find(object.Get())) return;
+    if (!returned) return nullptr;
+    group.lentToCl.Remove(returned);
+    Object* object = static_cast<Object*>(returned->object);
     if constexpr (requires { object->acquiredByCl; }) object->acquiredByCl = false;
     if (object->resource && object->resource->flags & UlxResourceFlag::kLentToCl) {
         object->resource->flags &= ~(UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl);
     }
+    return returned;
+}
+
+template <class Object>
+void TakeBack(UlxContext* context, UlxGlObjectType type, GLuint name) {
+    UlxShareGroup& group = *context->shareGroup;
+    {
+        UlxMutexLock lock(group.mutex);
+        for (UlxLentObject* lent : group.lentToCl) {
+            if (lent->object->Type() != type || lent->object->Name() != name || lent->uses == 0) continue;
+            --lent->uses;
+            break;
+        }
+    }
+    // The mutex comes after the lock of a namespace, which the release may take.
+    while (UlxLentObject* lent = TakeReturned<Object>(group, type, name)) lent->Release(context);
 }
 
 // The members that the records of textures and renderbuffers share.
@@ -92,6 +133,7 @@ int LendImage(UlxContext* context, UlxGlObject* object, UlxResource* resource, u
 }  // namespace
 
 int UlxContext::GlCreateFromBufferTVN(GLuint name, gl2_buffer_object_data_t* data) {
+    SubmitRecorded(this);
     const auto buffer = shareGroup->buffers->Acquire<UlxBufferObject>(this, name);
     if (!buffer || buffer->store.size == 0) return kClInvalidValue;
     // A mapping is in the memory that the buffer would have to leave.
@@ -105,11 +147,14 @@ int UlxContext::GlCreateFromBufferTVN(GLuint name, gl2_buffer_object_data_t* dat
 }
 
 int UlxContext::GlCreateFromTextureTVN(GLuint name, GLenum target, gl2_texture_object_data_t* data) {
+    SubmitRecorded(this);
     const auto texture = shareGroup->textures->Acquire<UlxTextureObject>(this, name);
     const UlxSubResource* image =
         texture ? texture->Image(0, u32(UlxTextureTypeToUlxCubemapFace(target))) : nullptr;
     if (!image) return kClInvalidValue;
-    // While it is lent, the texture can't be packed for sampling any more.
+    // While it is lent, the texture can't be packed for sampling any more. It may be complete only with
+    // parameters that are set later.
+    if (texture->resource->PrepareWriteAccess(this, image->slot) != UlxStatus::Ok) return kClOutOfHostMemory;
     if (texture->IsConsistent(nullptr) && texture->resource->PreparePackedGpuAccess(
                                               this, texture->GetSubResourceRange(nullptr)) != UlxStatus::Ok) {
         return kClOutOfHostMemory;
@@ -126,6 +171,7 @@ int UlxContext::GlCreateFromTextureTVN(GLuint name, GLenum target, gl2_texture_o
 }
 
 int UlxContext::GlCreateFromRenderbufferTVN(GLuint name, gl2_renderbuffer_object_data_t* data) {
+    SubmitRecorded(this);
     const auto renderbuffer = shareGroup->renderbuffers->Acquire<UlxRenderbufferObject>(this, name);
     return renderbuffer ? LendImage(this, renderbuffer.Get(), renderbuffer->resource, 0, data)
                         : kClInvalidValue;

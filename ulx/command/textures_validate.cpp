@@ -218,7 +218,7 @@ UlxStatus TexImageValidate(UlxContext* context, const UlxTexImageCheck& check) {
                           UlxIsLevelOf(SizeLimit(*context->settings, texture->dimension), image.level);
     if (!inBounds)
         ULX_REPORT(InvalidValue, "bounded target %d is outside the texture dimensions", image.target);
-    ULX_REFUSE_IF(texture->acquiredByCl, InvalidOperation,
+    ULX_REFUSE_IF(image.defineLevel && texture->acquiredByCl, InvalidOperation,
                   "texture object at target %d is currently acquired by OpenCL", image.target);
     if (!inBounds) return UlxStatus::InvalidValue;
 

@@ -1,6 +1,8 @@
 #include "ulx/context/ulxsharegroup.h"
 
 #include "ulx/device/ulxsettings.h"
+#include "ulx/memory/ulxgfxmem.h"
+#include "ulx/object/ulxglobject.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/util/ulxmem.h"
 
@@ -11,6 +13,12 @@ constexpr UlxNamespace* UlxShareGroup::*kNameSpaces[] = {
     &UlxShareGroup::textures,      &UlxShareGroup::scopeMonitors, &UlxShareGroup::memoryObjects,
     &UlxShareGroup::semaphores,
 };
+}
+
+void UlxLentObject::Release(UlxContext* context) {
+    object->DecRefCount(context);
+    memory->DecRefCount(context);
+    delete this;
 }
 
 UlxStatus UlxShareGroup::Create(const UlxSettings& settings, u32 id, UlxShareGroup** group) {
@@ -53,7 +61,7 @@ void UlxShareGroup::Leave(UlxContext* context) {
         for (auto names : kNameSpaces) (this->*names)->RemoveUser();
         return;
     }
-    for (UlxGlObject* object : lentToCl) object->DecRefCount(context);
+    for (UlxLentObject* lent : lentToCl) lent->Release(context);
     // Objects hold objects of other kinds, so all names go before the first namespace does.
     for (auto names : kNameSpaces) {
         if (this->*names) (this->*names)->RemoveAllNames(context);

@@ -6,10 +6,20 @@
 #include "ulx/util/ulxtypes.h"
 
 class UlxContext;
+class UlxGfxMem;
 class UlxGlObject;
 class UlxMutex;
 class UlxNamespace;
 struct UlxSettings;
+
+// What OpenCL has taken: an object, and the memory that it had then. GL may have given it other memory since.
+struct UlxLentObject {
+    UlxGlObject* object = nullptr;  // with a reference, as the memory
+    UlxGfxMem* memory = nullptr;
+    u32 uses = 0;  // how often it was taken and not given back
+
+    void Release(UlxContext* context);
+};
 
 // The objects that contexts created with each other have in common. It lives from its first context to
 // its last. Contexts join and leave under the device's kernel device mutex.
@@ -42,8 +52,7 @@ public:
     UlxMutex* mutex = nullptr;
     // How many UlxGroupTransaction the holder of the mutex has open.
     u32 transactions = 0;
-    // An entry, with a reference, for each time that OpenCL has taken an object. Guarded by the mutex.
-    UlxList<UlxGlObject*> lentToCl;
+    UlxList<UlxLentObject*> lentToCl;  // owned; guarded by the mutex
 
 private:
     UlxShareGroup() = default;

@@ -6,6 +6,7 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/memory/ulximportedmemory.h"
 #include "ulx/object/ulxexternalmemory.h"
@@ -59,12 +60,24 @@ void UlxBufferObject::Destroy(UlxContext* context) {
 UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc,
                                            const void* data) {
     const auto upload = [&] { return Update(context, 0, desc.size, data); };
-    if (!CanReuseStore(context, desc.size)) return ReplaceStore(context, desc, upload);
+    // OpenCL has the memory too, so that it can't be left to the commands that still use it.
+    if (IsLentWithRoomFor(desc.size)) {
+        ULX_TRY(UlxTransfer::UpdateSubResource(context, resource, 0, &UlxTransfer::kInPlace, nullptr));
+    }
+    // OpenCL may give it back at any time.
+    const UlxMutexLock lock(resource->flags & UlxResourceFlag::kLentToCl ? context->shareGroup->mutex
+                                                                         : nullptr);
+    const bool lent = IsLentWithRoomFor(desc.size);
+    if (!lent && !CanReuseStore(context, desc.size)) return ReplaceStore(context, desc, upload);
     Unmap(context);
     ULX_TRY(resource->AdjustSubResourceWidth(context, 0, desc.size));
-    SetStore(context, desc);
+    SetStore(context, desc, lent);
     UlxBindings::NotifyResourceChanged(context, resource);
     return upload();
+}
+
+bool UlxBufferObject::IsLentWithRoomFor(u32 size) const {
+    return resource->flags & UlxResourceFlag::kLentToCl && size <= resource->SubResource(0)->size;
 }
 
 // Memory that commands still use stays theirs: the application may write the new store without waiting. And a
@@ -80,8 +93,8 @@ bool UlxBufferObject::CanReuseStore(UlxContext* context, u32 size) const {
 UlxStatus UlxBufferObject::ReplaceStore(UlxContext* context, const UlxBufferStoreDesc& desc,
                                         UlxImageFill fill) {
     Unmap(context);
-    auto state = std::tie(store, shared, onMemoryObject, resource->flags);
-    const std::tuple<UlxBufferStoreDesc, bool, bool, u32> before = state;
+    auto state = std::tie(store, shared, onMemoryObject, acquiredByCl, resource->flags);
+    const std::tuple<UlxBufferStoreDesc, bool, bool, bool, u32> before = state;
     SetStore(context, desc);
     const UlxStatus status =
         resource->CreateSubResource({.context = context, .width = desc.size, .format = &kBytes}, fill);
@@ -90,10 +103,12 @@ UlxStatus UlxBufferObject::ReplaceStore(UlxContext* context, const UlxBufferStor
     return status;
 }
 
-void UlxBufferObject::SetStore(UlxContext* context, const UlxBufferStoreDesc& desc) {
+void UlxBufferObject::SetStore(UlxContext* context, const UlxBufferStoreDesc& desc, bool lent) {
     store = desc;
     shared = onMemoryObject = false;
-    resource->flags = (context->settings->renameableBuffers ? UlxResourceFlag::kRenamable : 0) |
+    acquiredByCl = lent;
+    const u32 renamable = context->settings->renameableBuffers ? UlxResourceFlag::kRenamable : 0;
+    resource->flags = (lent ? UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl : renamable) |
                       (desc.storageFlags & GL_MAP_PERSISTENT_BIT_EXT ? UlxResourceFlag::kStaysMapped : 0);
 }
 

@@ -72,10 +72,11 @@ public:
 private:
     UlxBufferObject() : UlxGlObject(UlxGlObjectType::Buffer) {}
 
+    bool IsLentWithRoomFor(u32 size) const;
     bool CanReuseStore(UlxContext* context, u32 size) const;
     UlxStatus ReplaceStore(UlxContext* context, const UlxBufferStoreDesc& desc,
                            UlxFunctionRef<UlxStatus()> fill);
-    void SetStore(UlxContext* context, const UlxBufferStoreDesc& desc);
+    void SetStore(UlxContext* context, const UlxBufferStoreDesc& desc, bool lent = false);
     UlxStatus SynchronizeForMap(UlxContext* context, GLbitfield access, u64 offset, u32 length);
     bool RenameForFullMap(UlxContext* context);
 };

@@ -140,7 +140,7 @@ public:
     bool immutable = false;
     bool internal = false;
     bool protectedContent = false;
-    bool acquiredByCl = false;  // OpenCL has the storage
+    bool acquiredByCl = false;  // OpenCL has the storage, so that it can't be replaced
 
     GLenum swizzle[4] = {GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
     GLenum depthStencilMode = GL_DEPTH_COMPONENT;

@@ -84,6 +84,7 @@ bool UlxTextureObject::HasForeignStorage() const {
 
 // What the texture has shown so far is copied, but for the level that is about to be replaced.
 UlxStatus UlxTextureObject::CopyToOwnResource(UlxContext* context, u32 replacedLevel, Storage* own) {
+    if (acquiredByCl) return UlxStatus::InvalidOperation;
     // The invalid texture is read in formats of any size, which its tiles wouldn't fit.
     const bool expectsMipmaps = vote == Vote::None ? context->mipmapVotes > 0 : vote == Vote::SeveralLevels;
     UlxScopedResource& made = own->resource;
@@ -141,8 +142,7 @@ UlxStatus UlxTextureObject::SpecifyLevel(UlxContext* context, const UlxSubResour
     UlxSubResource* image = Image(data.level, data.layer);
     UlxStatus status = UlxStatus::Ok;
     if (IsLevelDifferent(data)) {
-        // The new image could get no memory, and OpenCL would lose the old one.
-        if (resource->flags & UlxResourceFlag::kLentToCl) return UlxStatus::InvalidOperation;
+        if (acquiredByCl) return UlxStatus::InvalidOperation;
         NotifyStorageChanged(context);
         status = resource->CreateSubResource(data, fill);
         if (status != UlxStatus::Ok) NotifyStorageChanged(context);
@@ -171,6 +171,7 @@ void UlxTextureObject::UpdateMipmapVote(UlxContext* context, u32 level) {
 
 UlxStatus UlxTextureObject::MakeImmutable(UlxContext* context, const UlxSubResourceCreateData& base,
                                           u32 levels, const UlxExternalMemory* memory, u64 offset) {
+    if (acquiredByCl) return UlxStatus::InvalidOperation;
     Storage other(context);
     UlxScopedResource& made = other.resource;
     ULX_TRY(UlxResource::Create(
@@ -249,7 +250,7 @@ UlxStatus UlxTextureObject::CreateSmallerLevels(UlxContext* context, u32 face, u
 UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource* external,
                                                 UlxDimensionType kind) {
     const UlxSubResource* image = external->SubResource(0);
-    if (!image || std::max(image->width, image->height) > settings->maxTextureSize ||
+    if (acquiredByCl || !image || std::max(image->width, image->height) > settings->maxTextureSize ||
         !context->device->formatUtils->HwIsSampleable(image->format.pixelFormat, image->samples,
                                                       image->tileMode)) {
         return UlxStatus::InvalidOperation;

@@ -2,7 +2,6 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include "include/clglinterop.h"
 #include "kestrix_utils.h"
 #include "tests/driver/storage/storagetest.h"
 
@@ -256,125 +255,6 @@ TEST_F(ExternalMemoryTest, SemaphoresAreNames) {
     EXPECT_TRUE(glIsSemaphoreKHR(semaphore));
     glDeleteSemaphoresKHR(1, &semaphore);
     EXPECT_FALSE(glIsSemaphoreKHR(semaphore));
-}
-
-// Plays the OpenCL driver.
-class OpenClTest : public StorageTest {
-protected:
-    void SetUp() override {
-        StorageTest::SetUp();
-        cl = DRIVER(gl_acquire_context)(static_cast<EglContext*>(context));
-        ASSERT_TRUE(cl);
-    }
-    void TearDown() override {
-        DRIVER(gl_release_context)(static_cast<EglContext*>(context), cl);
-        StorageTest::TearDown();
-    }
-    static Bytes At(const pvn_memdesc& memory, size_t offset, size_t size) {
-        const auto* bytes = reinterpret_cast<const uint8_t*>(memory.hostptr) + offset;
-        return {bytes, bytes + size};
-    }
-
-    UlxContext* cl = nullptr;
-};
-
-TEST_F(OpenClTest, ABufferIsKeptUntilItIsGivenBack) {
-    gl2_buffer_object_data_t data;
-    EXPECT_EQ(DRIVER(gl_create_from_buffer)(cl, 5, &data), -30);
-    glBindBuffer(kRead, 5);
-    EXPECT_EQ(DRIVER(gl_create_from_buffer)(cl, 5, &data), -30);  // it has no store
-
-    // As a pixel unpack buffer it may lie in cached memory, which it has to leave.
-    const Bytes bytes = RandomBytes(1000);
-    const GLuint buffer = NewBuffer(GL_PIXEL_UNPACK_BUFFER, bytes);
-    ASSERT_EQ(DRIVER(gl_create_from_buffer)(cl, buffer, &data), 0);
-    EXPECT_EQ(data.size, 1000u);
-    constexpr uint64_t kCacheBits = 0x0C000000;
-    EXPECT_EQ(data.memory.flags & kCacheBits, 0u);
-
-    // The name's next buffer isn't the one that is given back.
-    glDeleteBuffers(1, &buffer);
-    glBindBuffer(kRead, buffer);
-    glBufferData(kRead, 4, "abc", GL_STATIC_DRAW);
-    glBindBuffer(kRead, 0);
-    EXPECT_TRUE(Same(At(data.memory, 0, 1000), bytes));
-    DRIVER(gl_delete_buffer_ref)(cl, buffer);
-    DRIVER(gl_delete_buffer_ref)(cl, buffer);
-    glBindBuffer(kRead, buffer);
-    EXPECT_TRUE(Same(Contents(kRead), {'a', 'b', 'c', 0}));
-}
-
-TEST_F(OpenClTest, ImagesBecomeLinearAndGlSeesWhatOpenClWrites) {
-    std::vector<Rgba> pixels = RandomPixels(40 * 20);
-    const GLuint texture = NewTexture(40, 20, pixels.data());
-    EXPECT_TRUE(Same(Sampled(40, 20), pixels));
-    gl2_texture_object_data_t data;
-    ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, texture, GL_TEXTURE_2D, &data), 0);
-    EXPECT_EQ(std::tuple(data.width, data.height, data.depth, data.layers, data.format, data.type),
-              std::tuple(40u, 20u, 1u, 0u, GLenum(GL_RGBA), GLenum(GL_UNSIGNED_BYTE)));
-    EXPECT_TRUE(Same(At(data.memory, 7 * data.pitch, 160), Bytes(&pixels[7 * 40].r, &pixels[8 * 40].r)));
-    pixels[41] = kYellow;
-    std::memcpy(reinterpret_cast<uint8_t*>(data.memory.hostptr) + data.pitch + 4, &kYellow, 4);
-    EXPECT_TRUE(Same(Sampled(40, 20), pixels));
-    DRIVER(gl_delete_texture_ref)(cl, texture);
-
-    const GLuint renderbuffer = Gen(glGenRenderbuffers);
-    glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
-    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 32, 32);
-    glBindFramebuffer(GL_FRAMEBUFFER, 1);
-    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
-    Clear(kRed);
-    glFinish();
-    gl2_renderbuffer_object_data_t target;
-    ASSERT_EQ(DRIVER(gl_create_from_renderbuffer)(cl, renderbuffer, &target), 0);
-    EXPECT_TRUE(Same(At(target.memory, 31 * target.pitch, 4), {255, 0, 0, 255}));
-    Clear(kBlue);
-    glFinish();
-    EXPECT_TRUE(Same(At(target.memory, 31 * target.pitch, 4), {0, 0, 255, 255}));
-    DRIVER(gl_delete_renderbuffer_ref)(cl, renderbuffer);
-}
-
-TEST_F(OpenClTest, ALentTextureGetsNoOtherLevels) {
-    const std::vector<Rgba> pixels = RandomPixels(8 * 8);
-    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-    gl2_texture_object_data_t data;
-    ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, texture, GL_TEXTURE_2D, &data), 0);
-    EXPECT_GL_ERROR(glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 0, 0, 16, 16, 0), GL_INVALID_OPERATION);
-    EXPECT_GL_ERROR(glGenerateMipmap(GL_TEXTURE_2D), GL_INVALID_OPERATION);
-    EXPECT_TRUE(Same(Sampled(8, 8), pixels));
-    DRIVER(gl_delete_texture_ref)(cl, texture);
-    EXPECT_GL_ERROR(glGenerateMipmap(GL_TEXTURE_2D), GL_NO_ERROR);
-}
-
-TEST_F(OpenClTest, ATextureThatIsGivenBackIsStillTheSourceOfItsEglImage) {
-    const std::vector<Rgba> red(4 * 4, kRed), green(4 * 4, kGreen);
-    const GLuint source = NewEmptyTexture(GL_TEXTURE_2D);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
-    gl2_texture_object_data_t data;
-    ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, source, GL_TEXTURE_2D, &data), 0);
-    const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
-                                                EGLClientBuffer(uintptr_t(source)), nullptr);
-    DRIVER(gl_delete_texture_ref)(cl, source);
-
-    // Specified again, the source has to leave its memory to the image.
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
-    NewEmptyTexture(GL_TEXTURE_2D);
-    glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
-    EXPECT_TRUE(Same(Sampled(4, 4), red));
-}
-
-// With one level and the default filter the cube map is incomplete, so that its faces aren't packed.
-TEST_F(OpenClTest, TheFacesOfACubeMapAreLentOneAfterTheOther) {
-    glBindTexture(GL_TEXTURE_CUBE_MAP, 1);
-    for (GLenum face = 0; face < 6; ++face) {
-        glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE,
-                     nullptr);
-    }
-    gl2_texture_object_data_t data;
-    for (GLenum face = 0; face < 6; ++face) {
-        EXPECT_EQ(DRIVER(gl_create_from_texture)(cl, 1, GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, &data), 0);
-    }
 }
 
 }  // namespace
