@@ -29,7 +29,6 @@ public:
         all->fetch_add(1, std::memory_order_release);
     }
 
-    bool HasNews() const { return ByOthers() != seen; }
     // Whether there was news. There is none afterwards.
     bool TakeNotice() {
         const u32 changes = ByOthers();
