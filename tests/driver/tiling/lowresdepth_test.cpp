@@ -11,6 +11,8 @@ constexpr float kNear = -0.5f, kBetween = 0, kFar = 0.5f;
 
 class LowResDepthTest : public RenderWayTest {
 protected:
+    LowResDepthTest() { setup.height = 48; }  // two bins
+
     // Colour and depth textures, cleared to black and the far end.
     struct Target {
         GLuint depth, framebuffer;
@@ -44,25 +46,25 @@ TEST_P(LowResDepthTest, ForgetsWhatIsWrittenBesidesTheDraws) {
         {"blit",
          [&] {
              glBindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
-             glBlitFramebuffer(0, 0, 200, 150, 0, 0, 200, 150, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+             glBlitFramebuffer(0, 0, 200, 48, 0, 0, 200, 48, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
              glBindFramebuffer(GL_READ_FRAMEBUFFER, target.framebuffer);
          }},
         {"copy",
          [&] {
              glCopyImageSubData(source.depth, GL_TEXTURE_2D, 0, 0, 0, 0, target.depth, GL_TEXTURE_2D, 0, 0, 0,
-                                0, 200, 150, 1);
+                                0, 200, 48, 1);
          }},
         {"upload", [&] { UploadDepth(target.depth, Whole()); }},
         {"upload in parts",
          [&] {
-             UploadDepth(target.depth, {0, 0, 200, 75});
-             UploadDepth(target.depth, {0, 75, 200, 75});
+             UploadDepth(target.depth, {0, 0, 200, 24});
+             UploadDepth(target.depth, {0, 24, 200, 24});
          }},
         {"pixel buffer",
          [&] {
-             NewBuffer(GL_PIXEL_UNPACK_BUFFER, std::vector<GLuint>(200 * 150, 0xE0000000));
+             NewBuffer(GL_PIXEL_UNPACK_BUFFER, std::vector<GLuint>(200 * 48, 0xE0000000));
              glBindTexture(GL_TEXTURE_2D, target.depth);
-             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 200, 150, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, nullptr);
+             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 200, 48, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, nullptr);
              glBindBuffer(GL_PIXEL_UNPACK_BUFFER, 0);
          }},
         {"idle upload",
@@ -122,7 +124,7 @@ TEST_P(LowResDepthTest, KeepsFragmentsThatStillCount) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
     EXPECT_EQ(QueryResult(query), 1u);
     glBindBuffer(GL_ATOMIC_COUNTER_BUFFER, counter);
-    EXPECT_EQ(ReadBuffer<GLuint>(GL_ATOMIC_COUNTER_BUFFER, 1)[0], 200u * 150u);
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_ATOMIC_COUNTER_BUFFER, 1)[0], 200u * 48u);
 }
 
 // Blue stays in sight behind the second draw, and also where a third between them is hidden.
@@ -215,7 +217,7 @@ TEST_P(LowResDepthTest, KeepsWhatNearerDrawsDoNotWrite) {
     DrawRect(Whole(), kGreen, kNear);
     glDisable(GL_SAMPLE_MASK);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
-    glBlitFramebuffer(0, 0, 200, 150, 0, 0, 200, 150, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBlitFramebuffer(0, 0, 200, 48, 0, 0, 200, 48, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
     glReadBuffer(GL_COLOR_ATTACHMENT0);
     EXPECT_TRUE(PixelsAre(Whole(), {0, 128, 128, 255}, 1));
@@ -240,14 +242,14 @@ TEST_P(LowResDepthTest, LayersStayApart) {
         glClearDepthf(1);
         attach(1);
         if (greater) {
-            DrawRect({0, 0, 200, 75}, kRed, -0.9f);
+            DrawRect({0, 0, 200, 24}, kRed, -0.9f);
             glDepthFunc(GL_GREATER);
-            DrawRect({0, 0, 200, 75}, kGreen, -0.7f);
+            DrawRect({0, 0, 200, 24}, kGreen, -0.7f);
             glDepthFunc(GL_LESS);
-            EXPECT_TRUE(PixelsAre({0, 0, 200, 75}, kGreen));
+            EXPECT_TRUE(PixelsAre({0, 0, 200, 24}, kGreen));
         }
-        const std::vector<GLuint> far(200 * 150, 0xE0000000);
-        glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 1, 200, 150, 1, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT,
+        const std::vector<GLuint> far(200 * 48, 0xE0000000);
+        glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 1, 200, 48, 1, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT,
                         far.data());
         attach(0);
         glClear(GL_DEPTH_BUFFER_BIT);
@@ -331,10 +333,10 @@ TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
         attach(samples);
         Clear(kBlack);
         glClear(GL_DEPTH_BUFFER_BIT);
-        DrawRect({0, 0, 100, 150}, kRed, kNear);
+        DrawRect({0, 0, 100, 48}, kRed, kNear);
         attach(4 - samples);
         DrawRect(Whole(), kGreen, kFar);
-        EXPECT_TRUE(PixelsAre({0, 0, 100, 150}, kRed, kGreen)) << samples;
+        EXPECT_TRUE(PixelsAre({0, 0, 100, 48}, kRed, kGreen)) << samples;
     }
 }
 
