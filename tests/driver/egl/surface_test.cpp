@@ -28,6 +28,25 @@ protected:
         Clear(color);
         glDisable(GL_SCISSOR_TEST);
     }
+
+    // The window system still has the window's next buffer, for a moment.
+    class BufferInUse {
+    public:
+        BufferInUse() { windowtest::SetAcquireFence(kWindow, dup(fence)); }
+        ~BufferInUse() {
+            windowSystem.join();
+            close(fence);
+        }
+        std::atomic<bool> isFree = false;
+
+    private:
+        const int fence = eventfd(0, 0);
+        std::jthread windowSystem{[this] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            isFree = true;
+            eventfd_write(fence, 1);
+        }};
+    };
 };
 
 TEST_F(SurfaceTest, PbufferAttributesAreChecked) {
@@ -380,18 +399,10 @@ TEST_F(SurfaceTest, TheGpuWaitsForTheAcquireFence) {
 
 TEST_F(SurfaceTest, AClearByTheCpuWaitsForTheAcquireFence) {
     Restart({.window = true, .settings = {{"preferSwBltFlags", 1}}});
-    const int fence = eventfd(0, 0);
-    windowtest::SetAcquireFence(kWindow, dup(fence));
-    std::atomic<bool> isFree = false;
-    const std::jthread windowSystem([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        isFree = true;
-        eventfd_write(fence, 1);
-    });
+    const BufferInUse buffer;
     ClearRect({0, 0, 32, 64}, kGreen);
-    EXPECT_TRUE(isFree);
+    EXPECT_TRUE(buffer.isFree);
     EXPECT_EQ(ReadPixel(5, 5), kGreen);
-    close(fence);
 }
 
 TEST_F(SurfaceTest, TheCpuGetsTheLastFrameOfAPreservedWindowOnceItsNextBufferIsFree) {
@@ -404,14 +415,7 @@ TEST_F(SurfaceTest, TheCpuGetsTheLastFrameOfAPreservedWindowOnceItsNextBufferIsF
             Clear(kGreen);
             Swap();
             MakeCurrent(EGL_NO_CONTEXT);
-            const int fence = eventfd(0, 0);
-            windowtest::SetAcquireFence(kWindow, dup(fence));
-            std::atomic<bool> isFree = false;
-            const std::jthread windowSystem([&] {
-                std::this_thread::sleep_for(std::chrono::milliseconds(5));
-                isFree = true;
-                eventfd_write(fence, 1);
-            });
+            const BufferInUse buffer;
             Rgba pixel = {};
             if (copied) {
                 ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
@@ -423,11 +427,10 @@ TEST_F(SurfaceTest, TheCpuGetsTheLastFrameOfAPreservedWindowOnceItsNextBufferIsF
                 pixel = *reinterpret_cast<Rgba*>(address);
                 EXPECT_TRUE(eglUnlockSurfaceKHR(display, surface));
             }
-            EXPECT_TRUE(isFree);
+            EXPECT_TRUE(buffer.isFree);
             EXPECT_EQ(pixel, kGreen);
             MakeCurrent(context, surface);
             EXPECT_TRUE(PixelsAre(Whole(), kGreen));
-            close(fence);
         }
     }
 }
