@@ -77,6 +77,8 @@ protected:
             glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, capture.object);
         }
         DefineCaptures();
+        blockTexture = NewEmptyTexture(GL_TEXTURE_2D);
+        DefineBlocks();
         for (Target& target : targets) Renew(target);
     }
 
@@ -202,6 +204,40 @@ protected:
             r, [&](int i, int x, int y) { bound->color[i] = source.color[y * source.width + x]; });
     }
 
+    // A compressed block of one colour.
+    std::array<uint16_t, 8> AnyBlock(int index) {
+        const Rgba color = blocks[index] = AnyColor();
+        const auto wide = [](uint8_t value) { return uint16_t(value * 257); };
+        return {0xFDFC, 0xFFFF, 0xFFFF, 0xFFFF, wide(color.r), wide(color.g), wide(color.b), wide(color.a)};
+    }
+    void DefineBlocks() {
+        std::array<uint16_t, 8> data[kBlockRows * kBlockRows];
+        for (int i = 0; i < kBlockRows * kBlockRows; ++i) data[i] = AnyBlock(i);
+        glBindTexture(GL_TEXTURE_2D, blockTexture);
+        glCompressedTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGBA_ASTC_8x8, kBlockRows * 8, kBlockRows * 8,
+                               0, sizeof data, data);
+    }
+
+    // Draws with the compressed texture, perhaps with a new block in it.
+    void SampleBlocks() {
+        story << "blocks; ";
+        glBindTexture(GL_TEXTURE_2D, blockTexture);
+        if (OneIn(2)) {
+            const int x = Below(kBlockRows), y = Below(kBlockRows);
+            const auto data = AnyBlock(y * kBlockRows + x);
+            glCompressedTexSubImage2D(GL_TEXTURE_2D, 0, x * 8, y * 8, 8, 8, GL_COMPRESSED_RGBA_ASTC_8x8,
+                                      sizeof data, data.data());
+        }
+        const GlRect r =
+            AnyRect(std::min(kBlockRows * 8, bound->width), std::min(kBlockRows * 8, bound->height));
+        glUseProgram(copyProgram);
+        glViewport(r.x, r.y, r.width, r.height);
+        DrawQuad();
+        glViewport(0, 0, bound->width, bound->height);
+        bound->ForEachPixel(
+            r, [&](int i, int x, int y) { bound->color[i] = blocks[y / 8 * kBlockRows + x / 8]; });
+    }
+
     void CopyToOther() {
         Target& target = Other();
         story << "copy to " << &target - targets.data() << "; ";
@@ -266,6 +302,7 @@ protected:
         while (glGetError() != GL_NO_ERROR) continue;
         for (auto [query, result] : std::exchange(queries, {})) glDeleteQueries(1, &query);
         DefineCaptures();
+        DefineBlocks();
         for (Target& target : targets) {
             Bind(target);
             const bool uploads = target.texture && OneIn(2);
@@ -371,6 +408,7 @@ protected:
 
     void AnyHarmlessStep() {
         if (OneIn(15)) return CaptureVertices();
+        if (OneIn(15)) return SampleBlocks();
         const int choice = Below(100);
         if (choice < 20) return Bind(targets[Below(int(targets.size()))]);
         if (choice < 35) return AnyClear();
@@ -417,6 +455,9 @@ protected:
     Target* bound = nullptr;
     GLuint copyProgram = 0;
     GLuint computeProgram = 0;
+    static constexpr int kBlockRows = 6;
+    GLuint blockTexture = 0;
+    Rgba blocks[kBlockRows * kBlockRows];
     std::vector<std::pair<GLuint, GLuint>> queries;  // and what they should tell
 
     static constexpr GLuint kCaptured = 16;  // vertices that a buffer has room for
