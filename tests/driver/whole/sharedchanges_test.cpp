@@ -353,6 +353,8 @@ public:
             texture = NewEmptyTexture(GL_TEXTURE_2D);
             DefineTexture(texture);
         }
+        blocks = NewEmptyTexture(GL_TEXTURE_2D);
+        DefineBlocks();
         picture = BindNewTexture(GL_TEXTURE_2D);
         glTexStorage2D(GL_TEXTURE_2D, 3, GL_RGBA8, 64, 64);
         FillImage(0, 0, 64);
@@ -386,6 +388,8 @@ public:
         glBindSampler(1, sampler);
         glActiveTexture(GL_TEXTURE2);
         glBindTexture(GL_TEXTURE_BUFFER, texels);
+        glActiveTexture(GL_TEXTURE3);
+        glBindTexture(GL_TEXTURE_2D, blocks);
         glBindImageTexture(0, picture, 0, GL_FALSE, 0, GL_READ_WRITE, GL_RGBA8);
         glBindImageTexture(1, texels, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA32F);
         glBindBuffer(GL_ARRAY_BUFFER, buffers[kVertices]);
@@ -489,6 +493,7 @@ private:
             case 11:
                 return RenderTo(texture);
             case 12:
+                DefineBlocks();
                 glBindTexture(GL_TEXTURE_2D, picture);
                 return FillImage(Below(2), 0, 32);
             default:
@@ -505,6 +510,15 @@ private:
             glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size >> level, size >> level, 0, GL_RGBA,
                          GL_UNSIGNED_BYTE, pixels.data());
         }
+    }
+    // Any bytes are compressed blocks of some colours.
+    void DefineBlocks() {
+        const int size = 8 << ++blockRounds % 5;
+        std::vector<uint8_t> bytes(size * size / 2);
+        for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = uint8_t(i * 7 + blockRounds * 13);
+        glBindTexture(GL_TEXTURE_2D, blocks);
+        glCompressedTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB8_ETC2, size, size, 0,
+                               GLsizei(bytes.size()), bytes.data());
     }
     void FillImage(int level, int corner, int size) {
         const std::vector<Rgba> pixels = Pixels(size);
@@ -557,7 +571,8 @@ private:
 
     std::minstd_rand random;
     GLuint textures[kTextures], buffers[kBuffers] = {};
-    GLuint picture, texels, sampler, depth;
+    GLuint blocks, picture, texels, sampler, depth;
+    int blockRounds = 0;
     int way = 0;
 };
 
@@ -571,12 +586,13 @@ protected:
             layout(binding = 0) uniform sampler2D plain;
             layout(binding = 1) uniform sampler2D sampled;
             layout(binding = 2) uniform highp samplerBuffer texels;
+            layout(binding = 3) uniform sampler2D blocks;
             layout(binding = 0, rgba8) readonly uniform highp image2D picture;
             layout(binding = 1, rgba32f) readonly uniform highp imageBuffer rows;
             layout(binding = 0) uniform Uniforms { vec4 uniforms[2]; };
             vec4 Sum(vec2 p) {
                 return textureLod(plain, p / 16.0, 1.0) + textureLod(sampled, p / 8.0, 0.0) + texelFetch(texels, 1) +
-                       imageLoad(picture, ivec2(p)) + imageLoad(rows, 2) + uniforms[1];
+                       textureLod(blocks, p / 16.0, 0.0) + imageLoad(picture, ivec2(p)) + imageLoad(rows, 2) + uniforms[1];
             })";
         programs[0] = BuildProgram(R"(
             layout(location = 0) in vec4 given;
