@@ -131,7 +131,7 @@ void UlxRenderModes::Init(const UlxSettings& settings, bool protectedContent) {
     forced = settings.forcedRenderMode != kNoForcedRenderMode;
     if (forced) forcedMode = Mode(settings.forcedRenderMode);
     adapts = settings.autoRenderModeSwitch;
-    ReadBucketModes(settings);
+    CreatePerBucketRenderModeEntries(settings);
 }
 
 void UlxRenderModes::Hint(UlxContext* context, GLenum hint) {
@@ -150,7 +150,7 @@ void UlxRenderModes::Hint(UlxContext* context, GLenum hint) {
 }
 
 // "0:1:B,0:2:D": flush in the frame, bucket in the flush, and the first letter of the mode.
-void UlxRenderModes::ReadBucketModes(const UlxSettings& settings) {
+void UlxRenderModes::CreatePerBucketRenderModeEntries(const UlxSettings& settings) {
     UlxFree(bucketModes);
     bucketModes = nullptr;
     bucketModeCount = 0;

@@ -58,7 +58,7 @@ private:
         UlxRenderMode mode;
     };
 
-    void ReadBucketModes(const UlxSettings& settings);
+    void CreatePerBucketRenderModeEntries(const UlxSettings& settings);
     bool IsDirectForced() const { return forced && forcedMode == UlxRenderMode::Direct; }
     UlxFlushMode DetermineFlushMode(const UlxContext& context, const UlxRenderingLayout& layout,
                                     const UlxPuntHeuristics& work, UlxRenderMode mode, u32 bucketId) const;
