@@ -172,6 +172,8 @@ UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& 
     if (compressed && box.Contains(image->WholeBox())) {
         HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
         HwSetSubResourceCompressed(context, slot, false);
+        // A framebuffer that renders to the image takes it for compressed.
+        context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
     } else if (compressed) {
         ULX_TRY(Decompress(context, slot));
     }

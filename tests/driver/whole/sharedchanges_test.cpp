@@ -265,6 +265,14 @@ TEST_F(SharedChangesThreadTest, ATargetIsReadAndDefinedBetweenDraws) {
         draw(kBlue);
         look(kBlue);
         EXPECT_TRUE(PixelsAre({0, 0, size, size}, kBlue)) << size;
+        // Also by the context that renders to it, and the CPU writes where the GPU is idle.
+        draw(kRed);
+        glFinish();
+        DefineLevel(0, size, kYellow);
+        glViewport(0, 0, 8, size);
+        draw(kGreen);
+        EXPECT_TRUE(PixelsAre({0, 0, 8, size}, kGreen)) << size;
+        EXPECT_TRUE(PixelsAre({8, 0, size - 8, size}, kYellow)) << size;
     }
 }
 
