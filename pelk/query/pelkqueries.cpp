@@ -44,6 +44,7 @@ struct StatisticsSlot {
         u64 sum;
         u64 padding;
     } entries[PelkGlobalCounters::kStatistics];
+    u64 generatedPrimitives;
 };
 
 constexpr u32 kSampleCountCopy = 2;  // of PelkReg::SampleCountControl
@@ -51,7 +52,19 @@ constexpr u32 kSampleCountCopy = 2;  // of PelkReg::SampleCountControl
 constexpr u32 kIgnoredEventValue = 0xDEAD;
 
 constexpr u32 kGeometryStatistics = 9;
-constexpr u32 kClipperInvocations = 7;  // which the result repeats at its end
+
+// The statistic that counts the primitives a stage hands to the rasterizer.
+u32 PrimitiveStatistic(UlxShaderStage stage) {
+    constexpr u32 kInputPrimitives = 1, kGeometryPrimitives = 6, kClipperInvocations = 7;
+    switch (stage) {
+        case UlxShaderStage::Geometry:
+            return kGeometryPrimitives;
+        case UlxShaderStage::TessEvaluation:
+            return kClipperInvocations;
+        default:
+            return kInputPrimitives;
+    }
+}
 
 // The slot may have been another query's, whose sum the command processor has written.
 void WriteWaitForSlot(Pm4Writer& out, UlxQueryBeginReason reason) {
@@ -256,6 +269,11 @@ void PelkPipelineStatsQuery::WriteSnapshot(Pm4Writer& out, const Group& group, E
             PelkGlobalCounters::WriteCredit(out, *follower, i * u32(sizeof(StatisticsSlot::Entry)),
                                             counters.PipeStatsBlockGpuVirtAddr(i));
         }
+        if (group.kind == UlxStatisticsGroup::Geometry) {
+            PelkGlobalCounters::WriteCredit(
+                out, *follower, offsetof(StatisticsSlot, generatedPrimitives),
+                counters.PipeStatsBlockGpuVirtAddr(PrimitiveStatistic(follower->primitiveStage)));
+        }
     }
     if (edge == Edge::Begin || followers.count > 1) {
         out.Packet(Pm4Op::GlobalCounters, Pm4CounterCommand::ContinueStatistics, group.blocks);
@@ -304,6 +322,6 @@ UlxStatus PelkPipelineStatsQuery::HwIssueEnd(UlxQueryEndReason reason) {
 UlxStatus PelkPipelineStatsQuery::HwGetData() {
     const StatisticsSlot& slot = CurrentSlot<StatisticsSlot>();
     for (u32 i = 0; i < PelkGlobalCounters::kStatistics; ++i) result[i] = slot.entries[i].sum;
-    result[PelkGlobalCounters::kStatistics] = result[kClipperInvocations];
+    result[PelkGlobalCounters::kStatistics] = slot.generatedPrimitives;
     return UlxStatus::Ok;
 }

@@ -91,8 +91,6 @@ void UlxContext::GlEndQuery(GLenum target) {
     if (type == UlxQueryType::Count || type == UlxQueryType::Timestamp || !activeQueries->Current(type))
         return;
     UlxQueryObject* query = activeQueries->Current(type);
-    query->hadGeometryShader = draws.effects.puntFlags.Has(UlxPunt::kGeometryShader);
-    query->hadTessellation = draws.effects.puntFlags.Has(UlxPunt::kTessellation);
     SetError(query->IssueEnd());
     activeQueries->SetCurrent(type, nullptr);
     NoteCurrentQueryChanged(this, type);

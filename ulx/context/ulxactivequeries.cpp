@@ -14,6 +14,12 @@ void UlxActiveQueries::SetCurrent(UlxQueryType type, UlxQueryObject* query) {
     UlxRebind(context, current[u32(type)], query);
 }
 
+void UlxActiveQueries::ChangePrimitiveStage(UlxShaderStage stage) {
+    PauseAllQueries(UlxQueryEndReason::Blit);
+    Current(UlxQueryType::PrimitivesGenerated)->primitiveStage = stage;
+    ContinueAllQueries(UlxQueryBeginReason::AfterBlit);
+}
+
 // In global mode a monitor counts all that the GPU does. A query that is just beginning isn't active yet.
 bool UlxActiveQueries::IsInterruptible(const UlxQueryObject& query) const {
     return query.state == UlxQueryObject::State::Active &&

@@ -36,6 +36,13 @@ public:
     }
     // Holds a reference on it.
     void SetCurrent(UlxQueryType type, UlxQueryObject* query);
+    // In front of a draw with that last stage before the rasterizer. The GPU counts the primitives of each
+    // stage apart.
+    void CountPrimitivesOf(UlxShaderStage stage) {
+        const UlxQueryObject* query = Current(UlxQueryType::PrimitivesGenerated);
+        if (query && query->primitiveStage != stage) [[unlikely]]
+            ChangePrimitiveStage(stage);
+    }
 
     UlxPerfMonitorObject* activeMonitor = nullptr;  // with a reference
     // The context's own timestamp query, which gives the GPU's time; null when the settings leave it out.
@@ -43,6 +50,7 @@ public:
 
 private:
     bool IsInterruptible(const UlxQueryObject& query) const;
+    void ChangePrimitiveStage(UlxShaderStage stage);
 
     UlxContext* const context;
     UlxList<UlxQueryObject*> list;

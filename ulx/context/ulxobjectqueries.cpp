@@ -45,10 +45,8 @@ u64 GetTextureBufferStateValues(const UlxTextureObject& texture, GLenum paramete
     }
 }
 
-// The words of a pipeline-statistics result that count the primitives of the last vertex stage.
-constexpr u32 kVertexPrimitives = 1;
-constexpr u32 kGeometryPrimitives = 6;
-constexpr u32 kTessellationPrimitives = 11;
+// The word of a pipeline-statistics result that counts the primitives of the last vertex stage.
+constexpr u32 kGeneratedPrimitives = 11;
 
 u64 QueryResult(UlxContext* context, UlxQueryObject& query) {
     if (query.state == UlxQueryObject::State::Issued)
@@ -63,9 +61,7 @@ u64 QueryResult(UlxContext* context, UlxQueryObject& query) {
         case UlxQueryType::TransformFeedbackPrimitives:
             return std::min<u64>(words[0], std::numeric_limits<u32>::max());
         case UlxQueryType::PrimitivesGenerated:
-            return words[query.hadGeometryShader ? kGeometryPrimitives
-                         : query.hadTessellation ? kTessellationPrimitives
-                                                 : kVertexPrimitives];
+            return words[kGeneratedPrimitives];
         case UlxQueryType::TimeElapsed:
             return words[1] - words[0];
         case UlxQueryType::Timestamp:

@@ -114,7 +114,13 @@ void InBothPasses(const UlxContext* context, const Write& write) {
     write(Render);
 }
 
+UlxShaderStage LastVertexStage(UlxPuntFlags draw) {
+    if (draw.Has(UlxPunt::kGeometryShader)) return UlxShaderStage::Geometry;
+    return draw.Has(UlxPunt::kTessellation) ? UlxShaderStage::TessEvaluation : UlxShaderStage::Vertex;
+}
+
 void PreDraw(UlxContext* context) {
+    context->activeQueries->CountPrimitivesOf(LastVertexStage(context->draws.effects.puntFlags));
     const UlxSettings& settings = *context->settings;
     if (settings.waitForIdleBeforeDraw || settings.invalidateCachesBeforeDraw) {
         InBothPasses(context, [&](UlxCmdBufType type) {

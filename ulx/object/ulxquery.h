@@ -5,6 +5,7 @@
 #include "ulx/object/ulxglobject.h"
 
 struct UlxBufferDesc;
+enum class UlxShaderStage : u32;
 
 // Query objects: what the GPU counts or times between two points of the command stream.
 
@@ -71,9 +72,9 @@ public:
     u32 counter = 0;
     State state = State::Idle;
     UlxTimestamp issued;  // of the last end
-    // Which stages the last draw before the application's end had.
-    bool hadGeometryShader = false;
-    bool hadTessellation = false;
+    // The last stage in front of the rasterizer that the draws since the latest begin have.
+    // PrimitivesGenerated counts what that stage makes.
+    UlxShaderStage primitiveStage = {};
     u64 result[12] = {};
 
 protected:

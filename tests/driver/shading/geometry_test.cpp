@@ -200,6 +200,53 @@ TEST_P(GeometryTest, AQueryCountsWhatTheShaderHasMade) {
     EXPECT_EQ(QueryResult(queries[1]), 2u);
 }
 
+// Each kind of draw makes another number of primitives of two points.
+TEST_P(GeometryTest, AQueryAddsUpDrawsWithDifferentLastStages) {
+    const std::string fragment = "void main() {}";
+    const struct {
+        GLuint program;
+        GLenum mode;
+        GLuint primitives;
+    } draws[] = {
+        {BuildProgram(kVertexNumbers, fragment), GL_POINTS, 2},
+        {Build(kVertexNumbers,
+               "layout(points) in; layout(points, max_vertices = 3) out;"
+               "void main() { for (int i = 0; i < 3; ++i) { gl_Position = vec4(1); EmitVertex(); } }",
+               fragment),
+         GL_POINTS, 2 * 3},
+        {BuildProgram(
+             {{GL_VERTEX_SHADER, kVertexNumbers},
+              {GL_TESS_CONTROL_SHADER,
+               "layout(vertices = 1) out; void main() {"
+               "  gl_TessLevelOuter[0] = 5.; gl_TessLevelOuter[1] = 1.; }"},
+              {GL_TESS_EVALUATION_SHADER, "layout(isolines) in; void main() { gl_Position = vec4(1); }"},
+              {GL_FRAGMENT_SHADER, fragment}}),
+         GL_PATCHES, 2 * 5},
+    };
+    glPatchParameteri(GL_PATCH_VERTICES, 1);
+    for (const std::vector<int>& order :
+         std::vector<std::vector<int>>{{0, 1}, {1, 0}, {0, 2, 1}, {2, 2, 0, 1, 1, 0}}) {
+        for (const bool discards : {false, true}) {
+            if (discards) glEnable(GL_RASTERIZER_DISCARD);
+            for (const bool flushes : {false, true}) {
+                GLuint expected = 0;
+                const GLuint counted = QueryAround(GL_PRIMITIVES_GENERATED, [&] {
+                    for (const int i : order) {
+                        glUseProgram(draws[i].program);
+                        glDrawArrays(draws[i].mode, 0, 2);
+                        expected += draws[i].primitives;
+                        if (flushes) glFlush();
+                    }
+                });
+                EXPECT_EQ(counted, expected)
+                    << order.size() << " draws, the first " << order[0] << (flushes ? ", flushed" : "")
+                    << (discards ? ", discarded" : "");
+            }
+            glDisable(GL_RASTERIZER_DISCARD);
+        }
+    }
+}
+
 TEST_P(GeometryTest, InterfacesOfEveryShapeArrive) {
     const std::string types = "precision highp float; precision highp int; struct S { vec2 a; float b[2]; };";
     const GLuint program = Build(
