@@ -43,11 +43,14 @@ void StoreVec4(benchmark::State& state, const char* name) {
     UlxProgram* program = MakeProgram(context, 10);
     if (program->Link(context) != UlxStatus::Ok) return state.SkipWithError(program->infoLog.Text());
     static const float kValues[2][4] = {{1, 2, 3, 4}, {5, 6, 7, 8}};
-    i32 location = program->result->FindUniformLocation(name);
+    i32 location = program->Linked()->result->FindUniformLocation(name);
     u32 turn = 0;
     MeasureRatio(
         state, {.limit = 6, .calls = 1000}, [] { BareCall(); },
-        [&] { program->SetUniformState(context, location, 1, kValues[turn ^= 1], UlxBaseType::Float, 4); });
+        [&] {
+            program->Linked()->SetUniformState(context, location, 1, kValues[turn ^= 1], UlxBaseType::Float,
+                                               4);
+        });
     program->Destroy(context);
 }
 BENCHMARK_CAPTURE(StoreVec4, in_one_shader, "value7");

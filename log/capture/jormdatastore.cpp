@@ -7,6 +7,7 @@
 #include "log/capture/ulxlogutils.h"
 #include "ulx/context/ulxbufferbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxbufferobject.h"
@@ -107,9 +108,8 @@ public:
     explicit ClientArrays(UlxContext* context) {
         // A link that is still open decides what the inputs are.
         const UlxPipeline* pipeline = context->api.pipeline;
-        if (UlxProgram* program = UlxStageProgram(pipeline, UlxShaderStage::Vertex)) {
-            program->IsLinked(context);
-        }
+        if (pipeline) pipeline->SettleLinks(context);
+        if (UlxHasNewerLinks(pipeline)) UlxDrawValidation::TakeNewerLinks(context);
         const UlxVertexArrayObject& vertexArray = *context->api.vertexArray;
         for (const UlxAttributeDesc& input : vertexArray.ShaderInputs(false)) {
             const UlxVertexAttribute& attribute = vertexArray.attributes[input.location];

@@ -225,12 +225,12 @@ void JormContextSnapshot::WriteGlProgrampipelines() const {
         Record::GlGenProgramPipelines(dispatch, 1, &name);
         const auto pipeline = context->shareGroup->pipelines->Acquire<UlxPipeline>(context, name);
         if (!pipeline) continue;
-        if (const UlxProgram* active = pipeline->ActiveProgram())
-            Record::GlActiveShaderProgram(dispatch, name, active->Name());
+        if (const GLuint active = UlxProgramNameOf(pipeline->ActiveProgram()))
+            Record::GlActiveShaderProgram(dispatch, name, active);
         if (pipeline->ValidateStatus()) Record::GlValidateProgramPipeline(dispatch, name);
         for (auto [stage, bit] : kStages) {
-            if (const UlxProgram* program = pipeline->Program(stage))
-                Record::GlUseProgramStages(dispatch, name, bit, program->Name());
+            if (const GLuint program = UlxProgramNameOf(pipeline->Program(stage)))
+                Record::GlUseProgramStages(dispatch, name, bit, program);
         }
         WriteObjectLabel(GL_PROGRAM_PIPELINE_OBJECT_EXT, name);
     }

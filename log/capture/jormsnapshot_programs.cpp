@@ -13,15 +13,15 @@
 namespace {
 
 // Whether the last link was that of the program's glCreateShaderProgramv.
-bool IsMadeOfSeparableSources(const UlxProgram& program, const JormProgramInfo& info) {
+bool IsMadeOfSeparableSources(const UlxLinkOrigin& origin, const JormProgramInfo& info) {
     if (info.separableSources.Count() == 0) return false;
     UlxLinkOrigin made;
     made.shaders[u32(ShaderStageOf(info.separableType))] = info.separableId;
-    return std::ranges::equal(program.origin.shaders, made.shaders);
+    return std::ranges::equal(origin.shaders, made.shaders);
 }
 
-bool IsLinkedFromShaders(const UlxProgram& program) {
-    return std::ranges::any_of(program.origin.shaders, [](const UlxShaderId& id) { return id.hash != 0; });
+bool IsLinkedFromShaders(const UlxLinkOrigin& origin) {
+    return std::ranges::any_of(origin.shaders, [](const UlxShaderId& id) { return id.hash != 0; });
 }
 
 }  // namespace
@@ -41,7 +41,8 @@ void JormContextSnapshot::WriteGlProgram(GLuint name, JormProgramInfo* info) con
     const JormProgramQueries queries(context, name);
     const UlxRef<UlxProgram> program = AcquireProgram(context, name);
     program->IsLinked(context);  // which completes the record of an open link
-    if (info && IsMadeOfSeparableSources(*program, *info)) {
+    const UlxLinkOrigin origin = program->Origin(context);
+    if (info && IsMadeOfSeparableSources(origin, *info)) {
         // It comes linked.
         snapshot.RecordCall(UlxLogCall::GlCreateShaderProgramv, name, [&](UlxLogParameterStream& stream) {
             const JormSources& sources = info->separableSources;
@@ -53,7 +54,7 @@ void JormContextSnapshot::WriteGlProgram(GLuint name, JormProgramInfo* info) con
         snapshot.RecordCall(UlxLogCall::GlCreateProgram, name, [](UlxLogParameterStream&) {});
         if (program->binaryRetrievable)
             Record::GlProgramParameteri(dispatch, name, GL_PROGRAM_BINARY_RETRIEVABLE_HINT, GL_TRUE);
-        const bool separable = program->result ? program->origin.separable : program->separable;
+        const bool separable = program->Linked() ? origin.separable : program->separable;
         if (separable) Record::GlProgramParameteri(dispatch, name, GL_PROGRAM_SEPARABLE, GL_TRUE);
         if (info) WriteProgramLink(queries, *program, *info);
         if (separable != program->separable)
@@ -76,24 +77,25 @@ void JormContextSnapshot::WriteProgramLink(const JormProgramQueries& queries, co
     // A location that was bound since the link is for the next one.
     const auto linkedLocation = [&](const JormLocationInfo& binding) {
         const GLint location =
-            program.result ? context->GlGetAttribLocation(queries.name, binding.name.Data()) : -1;
+            program.Linked() ? context->GlGetAttribLocation(queries.name, binding.name.Data()) : -1;
         return location != -1 ? location : binding.location;
     };
     for (const JormLocationInfo* binding : info.attributeBindings)
         Record::GlBindAttribLocation(dispatch, queries.name, linkedLocation(*binding), binding->name.Data());
     const bool keepsVaryings = WriteProgramVaryings(queries, program.xfbVaryings);
 
-    if (IsLinkedFromShaders(program)) {
+    const UlxLinkOrigin origin = program.Origin(context);
+    if (IsLinkedFromShaders(origin)) {
         for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
             JormShaderInfo* shader = info.stages[stage].shader;
-            const UlxShaderId& id = program.origin.shaders[stage];
+            const UlxShaderId& id = origin.shaders[stage];
             if (!shader || id.hash == 0) continue;
             WriteCompiledShader(*shader, own.shared->GetSource(id));
             Record::GlAttachShader(dispatch, queries.name, shader->name);
             info.stages[stage].written = true;
         }
         Record::GlLinkProgram(dispatch, queries.name);
-    } else if (const JormArray<u8>& binary = info.binary.bytes; binary && program.result) {
+    } else if (const JormArray<u8>& binary = info.binary.bytes; binary && program.Linked()) {
         const auto load = info.binaryIsOes ? Record::GlProgramBinaryOES : Record::GlProgramBinary;
         load(dispatch, queries.name, info.binary.format, binary.Data(), binary.Count());
     }

@@ -281,10 +281,10 @@ void JormContextSnapshot::WriteFeedbackState(const UlxTransformFeedbackObject& f
 
     // While it's paused, another program may be in use than the one it has begun with.
     const UlxPipeline& pipeline = *feedback.pipeline;
-    const UlxProgram* program = pipeline.LastVertexProgram();
+    const UlxLinkedProgram* program = pipeline.LastVertexProgram();
     const JormFeedbackInfo* info = own.transformFeedbacks.GetInfo(feedback.Name());
     if (!program || !info) return;
-    Record::GlUseProgram(dispatch, pipeline.IsInternal() ? program->Name() : 0);
+    Record::GlUseProgram(dispatch, pipeline.IsInternal() ? UlxProgramNameOf(program) : 0);
     if (!pipeline.IsInternal()) Record::GlBindProgramPipeline(dispatch, pipeline.Name());
     Record::GlBeginTransformFeedback(dispatch, info->mode);
     if (!feedback.paused) return;

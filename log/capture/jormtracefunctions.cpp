@@ -361,7 +361,8 @@ void ForgetSources(const GlCall& call) {
             const UlxRef<UlxProgram> program = AcquireProgram(call.context, name);
             if (!program) continue;
             program->IsLinked(call.context);  // a link that is still open has no record yet
-            for (const UlxShaderId& id : program->origin.shaders) need(id);
+            const UlxLinkOrigin origin = program->Origin(call.context);
+            for (const UlxShaderId& id : origin.shaders) need(id);
         }
     }
     for (JormCompiledSource* source : shared.sources) {
@@ -417,7 +418,7 @@ void CreateShaderProgram(const GlCall& call) {
     const UlxRef<UlxProgram> created = AcquireProgram(call.context, call.p[3].UInt());
     if (!created) return;
     created->IsLinked(call.context);
-    program->separableId = created->origin.shaders[u32(ShaderStageOf(program->separableType))];
+    program->separableId = created->Origin(call.context).shaders[u32(ShaderStageOf(program->separableType))];
 }
 
 // A program outlives its deletion while a context or a pipeline uses it.

@@ -207,10 +207,8 @@ u32 GetClearValueCount(GLenum buffer) {
 
 u32 GetUniformCount(const UlxDispatch* dispatch, GLuint name, i32 location) {
     UlxContext* context = dispatch->context;
-    UlxRef<UlxProgram> program = AcquireProgram(context, name);
+    const UlxRef<UlxLinkedProgram> program = AcquireLinkedProgram(context, name);
     if (!program) return 0;
-    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
-    if (!program->result) return 0;
     const UlxUniformBlockSymbolTable& uniforms = program->result->symbols.uniforms;
     if (u32(location) >= uniforms.count || !uniforms[u32(location)].name) return 0;
     return uniforms[u32(location)].shape.Values();

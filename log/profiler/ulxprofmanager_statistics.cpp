@@ -153,8 +153,8 @@ int UlxProfManager::GetShaderStat(u32 programName, u32 shaderName, UlxShaderStat
         return id == UlxShaderStatId::Statistics ? int(sizeof(UlxShaderStatistics)) : kRefused;
     }
 
-    const UlxProgramHwMetadata* compiled =
-        program->result ? program->result->hwMetadata[UlxHwShaderTypeOf(shader->Stage())] : nullptr;
+    const UlxRef<UlxLinkedProgram> linked = program->AcquireLinked(context);
+    const UlxProgramHwMetadata* compiled = linked->result->hwMetadata[UlxHwShaderTypeOf(shader->Stage())];
     Output output(buffer, size);
     switch (id) {
         case UlxShaderStatId::Statistics:

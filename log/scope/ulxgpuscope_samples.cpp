@@ -250,10 +250,9 @@ void UlxGpuScope::SampleWork(Drawtype drawtype, UlxCmdBufType type) {
 
 void UlxGpuScope::ProgramInternal(const UlxPipeline& pipeline, UlxCmdBufType type) {
     if (!Samples(kProgramRecord)) return;
-    const UlxProgram* active = pipeline.ActiveProgram();
-    u32 words[kUlxGpuScopeProgramDwords] = {u32(Record::Program), UlxObjectQueries::GetGlObjectName(active)};
+    u32 words[kUlxGpuScopeProgramDwords] = {u32(Record::Program), UlxProgramNameOf(pipeline.ActiveProgram())};
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
-        const UlxProgram* program = pipeline.Program(UlxShaderStage(stage));
+        const UlxLinkedProgram* program = pipeline.Program(UlxShaderStage(stage));
         words[2 + stage] = program ? program->origin.shaders[stage].hash : 0;
     }
     WriteRecord(type, words);

@@ -42,7 +42,7 @@ struct RenderedTextures {
     bool color = false;
     bool depth = false;
 };
-RenderedTextures FindRenderedTextures(UlxContext* context, const UlxProgram& program) {
+RenderedTextures FindRenderedTextures(UlxContext* context, const UlxLinkedProgram& program) {
     RenderedTextures found;
     const auto add = [&](const UlxTextureObject* texture, u32 firstLevel, u32 lastLevel) {
         const UlxSubResource* image = texture ? texture->Image(firstLevel) : nullptr;

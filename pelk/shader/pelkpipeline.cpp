@@ -56,8 +56,8 @@ bool PelkPipeline::OutputsPointsize() const {
 
 u32 PelkPipeline::GfxGenerations() const {
     u32 sum = 0;
-    for (const UlxProgram* program : GfxPrograms())
-        sum += static_cast<const PelkProgram*>(program)->Generation();
+    for (const UlxLinkedProgram* program : GfxPrograms())
+        sum += static_cast<const PelkLinkedProgram*>(program)->Generation();
     return sum;
 }
 
@@ -115,7 +115,7 @@ UlxStatus PelkPipeline::HwComputeValidate(UlxContext* context) {
 void PelkPipeline::FindNeeds(PelkWork work) {
     PelkPipelineNeeds& all = needs[u32(work)] = {};
     for (Stage stage : PelkStagesOf(work)) {
-        const PelkProgram* program = StageProgram(stage);
+        const PelkLinkedProgram* program = StageProgram(stage);
         if (!program) continue;
         const u32 index = u32(stage);
         const u32 samplers = program->tables->samplers.textureSlotCounts[index];
@@ -221,7 +221,7 @@ PelkCacheShares PelkPipeline::ValidateGfxConstCacheDistribution(const UlxSetting
     if (IsInternal() && !settings.noDynamicConstCacheSplit) {
         UlxPerHwShader<u32> needs = {};
         for (Stage stage : PelkStagesOf(PelkWork::Draw)) {
-            const PelkProgram* program = StageProgram(stage);
+            const PelkLinkedProgram* program = StageProgram(stage);
             if (!program && stage != Stage::Fragment) continue;
             const i32 vectors = program ? std::max(program->MaxVec4ConstantUsedInStage(stage), 0) : 0;
             needs[UlxHwShaderTypeOf(stage)] =

@@ -63,8 +63,8 @@ struct PelkPipelineNeeds {
 // shader.
 class PelkPipeline final : public UlxPipeline {
 public:
-    const PelkProgram* StageProgram(UlxShaderStage stage) const {
-        return static_cast<const PelkProgram*>(Program(stage));
+    const PelkLinkedProgram* StageProgram(UlxShaderStage stage) const {
+        return static_cast<const PelkLinkedProgram*>(Program(stage));
     }
     // Null when the stage has none.
     const PelkHwShader* Shader(UlxShaderStage stage) const { return Shader(stage, UlxHwShaderTypeOf(stage)); }
@@ -131,7 +131,7 @@ private:
                                         : UlxCompiledHwShaderType::BinningVertex;
     }
     const PelkHwShader* Shader(UlxShaderStage stage, UlxCompiledHwShaderType type) const {
-        const PelkProgram* program = StageProgram(stage);
+        const PelkLinkedProgram* program = StageProgram(stage);
         return program ? program->Shader(type) : nullptr;
     }
     u32 GfxGenerations() const;

@@ -19,7 +19,7 @@ struct StageBuffers {
     PelkContext* context;
     const PelkStageInfo* info;
     const UlxProgramHwMetadata* shader;
-    const PelkProgram* program;
+    const PelkLinkedProgram* program;
     UlxCompiledHwShaderType type;  // under which the program describes it
     const PelkUploadedConstants* uploads;
     u32 booleans;  // see EvaluateBooleans
@@ -111,7 +111,8 @@ u32 EvaluateBooleans(const StageBuffers& stage) {
         const UlxCBufferDescriptor* buffer = stage.Find(expression.buffer);
         u32 word;
         if (buffer && expression.resultBit < 32 && ReadWord(stage, *buffer, expression.offset, &word)) {
-            results |= u32(PelkProgram::EvalBoolConstExpression(expression, word)) << expression.resultBit;
+            results |= u32(PelkLinkedProgram::EvalBoolConstExpression(expression, word))
+                       << expression.resultBit;
         }
     }
     return results;

@@ -11,18 +11,18 @@
 
 using HwType = UlxCompiledHwShaderType;
 
-void PelkProgram::Destroy(UlxContext* context) {
+void PelkLinkedProgram::Destroy(UlxContext* context) {
     DestroyShaders(context);
-    UlxProgram::Destroy(context);
+    UlxLinkedProgram::Destroy(context);
 }
 
-void PelkProgram::DestroyShaders(UlxContext* context) {
+void PelkLinkedProgram::DestroyShaders(UlxContext* context) {
     for (PelkHwShader*& shader : hwShaders.values) {
         if (shader) std::exchange(shader, nullptr)->Destroy(context);
     }
 }
 
-UlxStatus PelkProgram::HwProcessProgramResult(UlxContext* context) {
+UlxStatus PelkLinkedProgram::HwProcessProgramResult(UlxContext* context) {
     DestroyShaders(context);
     ++generation;
     UlxStatus status = CreateShaders(static_cast<PelkContext*>(context));
@@ -30,7 +30,7 @@ UlxStatus PelkProgram::HwProcessProgramResult(UlxContext* context) {
     return status;
 }
 
-UlxStatus PelkProgram::CreateShaders(PelkContext* context) {
+UlxStatus PelkLinkedProgram::CreateShaders(PelkContext* context) {
     const bool separate =
         context->settings->separateBinningVsRecord && result->Contains(HwType::BinningVertex);
     const HwType binningRecordType = separate ? HwType::BinningVertex : HwType::Vertex;
@@ -46,7 +46,7 @@ UlxStatus PelkProgram::CreateShaders(PelkContext* context) {
 }
 
 template <class StageShader>
-UlxStatus PelkProgram::CreateShader(PelkContext* context, HwType slot, HwType recordType) {
+UlxStatus PelkLinkedProgram::CreateShader(PelkContext* context, HwType slot, HwType recordType) {
     const UlxProgramHwMetadata* metadata = result->hwMetadata[recordType];
     if (!metadata) return UlxStatus::Ok;
     auto* fragment = static_cast<const PelkHwFragmentShader*>(hwShaders[HwType::Fragment]);
@@ -61,22 +61,22 @@ UlxStatus PelkProgram::CreateShader(PelkContext* context, HwType slot, HwType re
     });
 }
 
-void PelkProgram::HwCsWorkGroupSize(u32* size) const {
+void PelkLinkedProgram::HwCsWorkGroupSize(u32* size) const {
     auto* shader = static_cast<const PelkHwComputeShader*>(hwShaders[HwType::Compute]);
     if (shader) std::ranges::copy(shader->Metadata().Stage().localSize, size);
 }
 
-i32 PelkProgram::MaxVec4ConstantUsedInStage(UlxShaderStage stage) const {
+i32 PelkLinkedProgram::MaxVec4ConstantUsedInStage(UlxShaderStage stage) const {
     const PelkHwShader* shader = hwShaders[UlxHwShaderTypeOf(stage)];
     return shader ? shader->Metadata().MaxVec4ConstantUsed() : -1;
 }
 
-void PelkProgram::ClearSpecializationInfo() {
+void PelkLinkedProgram::ClearSpecializationInfo() {
     // Contexts that draw with the same program at once leave it alone as long as nothing is specialized.
     if (specializationUnits.AnyBitSet()) specializationUnits.ResetAllBits();
 }
 
-void PelkProgram::UpdateSpecializationInfo(const UlxColor& borderColor, const UlxSamplerDesc& sampler) {
+void PelkLinkedProgram::UpdateSpecializationInfo(const UlxColor& borderColor, const UlxSamplerDesc& sampler) {
     if (!specializationUnits.AnyBitSet()) {
         std::ranges::copy(borderColor.f, specializationColor);
         specialization = {
@@ -91,7 +91,7 @@ void PelkProgram::UpdateSpecializationInfo(const UlxColor& borderColor, const Ul
     specializationUnits.SetBit(sampler.unit);
 }
 
-bool PelkProgram::CheckSpecializationInfo(UlxContext* context) {
+bool PelkLinkedProgram::CheckSpecializationInfo(UlxContext* context) {
     const bool active = specializationUnits.AnyBitSet();
     if (active == specializationActive) return false;
     specializationActive = active;
@@ -107,8 +107,8 @@ bool PelkProgram::CheckSpecializationInfo(UlxContext* context) {
     return generation != before;
 }
 
-bool PelkProgram::EvalBoolConstExpression(const VOSK_METADATA_KESTRIX_BOOLEAN_CONSTANT_EXPRESSION& expression,
-                                          u32 value) {
+bool PelkLinkedProgram::EvalBoolConstExpression(
+    const VOSK_METADATA_KESTRIX_BOOLEAN_CONSTANT_EXPRESSION& expression, u32 value) {
     enum Operation : u32 {
         BitSet,
         BitClear,
@@ -156,4 +156,8 @@ bool PelkProgram::EvalBoolConstExpression(const VOSK_METADATA_KESTRIX_BOOLEAN_CO
         default: return false;
     }
     // clang-format on
+}
+
+UlxLinkedProgram* PelkProgram::HwCreateLinkedProgram() const {
+    return new PelkLinkedProgram;
 }

@@ -7,9 +7,8 @@ struct UlxColor;
 
 // A linked program with a hardware shader for each of its stages, and a second vertex shader for the
 // visibility pass.
-class PelkProgram : public UlxProgram {
+class PelkLinkedProgram : public UlxLinkedProgram {
 public:
-    void Destroy(UlxContext* context) override;
     // After a failure the program has no shaders.
     UlxStatus HwProcessProgramResult(UlxContext* context) override;
     void HwCsWorkGroupSize(u32* size) const override;
@@ -32,6 +31,9 @@ public:
     static bool EvalBoolConstExpression(const VOSK_METADATA_KESTRIX_BOOLEAN_CONSTANT_EXPRESSION& expression,
                                         u32 value);
 
+protected:
+    void Destroy(UlxContext* context) override;
+
 private:
     void DestroyShaders(UlxContext* context);
     UlxStatus CreateShaders(PelkContext* context);
@@ -45,4 +47,9 @@ private:
     bool specializationActive = false;
     UlxBitField96 specializationUnits;
     float specializationColor[4] = {};
+};
+
+class PelkProgram : public UlxProgram {
+public:
+    UlxLinkedProgram* HwCreateLinkedProgram() const override;
 };

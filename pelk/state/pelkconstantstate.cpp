@@ -14,7 +14,7 @@ void PelkConstantState::Upload(PelkWork work, u32 kinds) {
     kinds |= ~current[u32(work)];
     // A flush from here on takes them back, but leaves the copies to the record that is being written.
     current[u32(work)] = PelkConstants::kAll;
-    for (const UlxProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
+    for (const UlxLinkedProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
         const UlxProgramTables& tables = *program->tables;
         const bool named = tables.namedConstants && (kinds & PelkConstants::kNamed);
         const bool uniforms = tables.uniforms && (kinds & PelkConstants::kDefaultUniforms);
@@ -42,7 +42,7 @@ u8* PelkConstantState::AllocateCBuffer(UlxChunkedMemPool* pool, u32 bytes, Copy*
     return buffer;
 }
 
-Copy PelkConstantState::UpdateCBuffer(const UlxProgram& program) {
+Copy PelkConstantState::UpdateCBuffer(const UlxLinkedProgram& program) {
     const UlxCBufferDescriptor& buffer = *program.tables->uniforms;
     Copy copy;
     if (u8* to = AllocateCBuffer(context.defaultUniformMemPool, buffer.shadowSize, &copy)) {
@@ -52,7 +52,7 @@ Copy PelkConstantState::UpdateCBuffer(const UlxProgram& program) {
     return copy;
 }
 
-Copy PelkConstantState::ValidateNamedUniformConstants(const UlxProgram& program) {
+Copy PelkConstantState::ValidateNamedUniformConstants(const UlxLinkedProgram& program) {
     Copy copy;
     if (u8* to = AllocateCBuffer(context.namedUniformMemPool, program.NamedCBuffer()->shadowSize, &copy)) {
         state.namedConstants.Fill(program, to, copy.gpuAddress);
@@ -61,7 +61,7 @@ Copy PelkConstantState::ValidateNamedUniformConstants(const UlxProgram& program)
 }
 
 void PelkConstantState::ReferenceAtomicCounters(PelkWork work) {
-    for (const UlxProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
+    for (const UlxLinkedProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
         const UlxAtomicCounterTable& counters = program->result->symbols.atomicCounters;
         if (counters.bufferCount == 0) continue;
         for (u32 binding = 0; binding < kUlxAtomicCounterBindings; ++binding) {

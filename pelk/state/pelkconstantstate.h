@@ -17,8 +17,8 @@ public:
 
 private:
     u8* AllocateCBuffer(UlxChunkedMemPool* pool, u32 bytes, PelkUploadedConstants::Copy* copy);
-    PelkUploadedConstants::Copy UpdateCBuffer(const UlxProgram& program);
-    PelkUploadedConstants::Copy ValidateNamedUniformConstants(const UlxProgram& program);
+    PelkUploadedConstants::Copy UpdateCBuffer(const UlxLinkedProgram& program);
+    PelkUploadedConstants::Copy ValidateNamedUniformConstants(const UlxLinkedProgram& program);
     void ReferenceAtomicCounters(PelkWork work);
 
     PelkStageConstants uploads;

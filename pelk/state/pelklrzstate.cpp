@@ -136,7 +136,7 @@ bool PelkLrzState::LeavesEarlierColor() const {
 }
 
 bool PelkLrzState::HasLayers() const {
-    const UlxProgram* geometry = Pipeline().Program(UlxShaderStage::Geometry);
+    const UlxLinkedProgram* geometry = Pipeline().Program(UlxShaderStage::Geometry);
     return Framebuffer().layerCount != 0 && geometry && geometry->result->GsLayeredRendering();
 }
 

@@ -36,7 +36,7 @@ public:
 };
 
 // Long, so kept out of the flattened PelkState::ValidateState.
-[[gnu::noinline]] void PelkNamedConstants::Fill(const UlxProgram& program, u8* buffer, u64 gpuAddress) {
+[[gnu::noinline]] void PelkNamedConstants::Fill(const UlxLinkedProgram& program, u8* buffer, u64 gpuAddress) {
     const UlxCBufferDescriptor& layout = *program.NamedCBuffer();
     std::memset(buffer, 0, layout.shadowSize);
     for (const UlxNamedConstantSymbol& symbol : program.result->symbols.namedConstants) {
@@ -50,7 +50,7 @@ public:
     }
 }
 
-void PelkNamedConstants::UpdateNamedConstant(const UlxProgram& program, ToscNamedConstant id,
+void PelkNamedConstants::UpdateNamedConstant(const UlxLinkedProgram& program, ToscNamedConstant id,
                                              const Place& place) {
     switch (id) {
         case YuvMatrices:
@@ -195,7 +195,7 @@ void PelkNamedConstants::ValidateTessGsNamedConstants(ToscNamedConstant id, cons
     }
 }
 
-void PelkNamedConstants::ValidateYuvConversionConstants(const UlxProgram& program, ToscNamedConstant id,
+void PelkNamedConstants::ValidateYuvConversionConstants(const UlxLinkedProgram& program, ToscNamedConstant id,
                                                         const Place& place) {
     const UlxActiveSamplerInfo& samplers = program.tables->samplers;
     const u32 stage = u32(place.Stage());
@@ -221,7 +221,7 @@ void PelkNamedConstants::ValidateAtomicCounterNamedConstants(bool wide, const Pl
     }
 }
 
-void PelkNamedConstants::UpdateRuntimeArrayLengths(const UlxProgram& program, const Place& place) {
+void PelkNamedConstants::UpdateRuntimeArrayLengths(const UlxLinkedProgram& program, const Place& place) {
     for (const UlxBufferBlockSymbol& block : program.result->symbols.storageBlocks) {
         if (!block.runtimeSized || block.lengthIndex < 0) continue;
         if (block.slots[UlxHwShaderTypeOf(place.Stage())] < 0) continue;

@@ -152,8 +152,8 @@ bool PelkState::ValidateTextures(Changes& changes) {
     if (changes.dirty & kTextures) textures.ValidateTexSamplers(kWork);
 
     if (changes.dirty & (kProgram | kTextures)) {
-        for (UlxProgram* program : Pipeline().GfxPrograms()) {
-            if (static_cast<PelkProgram*>(program)->CheckSpecializationInfo(&context))
+        for (UlxLinkedProgram* program : Pipeline().GfxPrograms()) {
+            if (static_cast<PelkLinkedProgram*>(program)->CheckSpecializationInfo(&context))
                 changes.dirty |= kProgram;
             // The matrices follow the textures.
             changes.namedConstants |= program->result->usesExternalSampler;

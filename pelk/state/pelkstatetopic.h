@@ -23,7 +23,7 @@ protected:
     PelkPipeline& Pipeline() const { return *static_cast<PelkPipeline*>(api.pipeline); }
     // Null without a fragment stage.
     const UlxProgramResult* FragmentResult() const {
-        const UlxProgram* program = Pipeline().Program(UlxShaderStage::Fragment);
+        const UlxLinkedProgram* program = Pipeline().Program(UlxShaderStage::Fragment);
         return program ? program->result : nullptr;
     }
     // Of the framebuffer, as PelkRenderTargetState has found them; 0 without multisampling.

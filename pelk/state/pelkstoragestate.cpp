@@ -20,7 +20,7 @@ constexpr u32 kImageSkips =
 template <class Function>
 void ForEachStorageBlock(const UlxPipeline& pipeline, PelkWork work, const Function& function) {
     for (UlxShaderStage stage : PelkStagesOf(work)) {
-        const UlxProgram* program = pipeline.Program(stage);
+        const UlxLinkedProgram* program = pipeline.Program(stage);
         if (!program) continue;
         for (const UlxBufferBlockSymbol& block : program->result->symbols.storageBlocks) {
             const i32 slot = block.slots[UlxHwShaderTypeOf(stage)];
@@ -34,7 +34,7 @@ void ForEachStorageBlock(const UlxPipeline& pipeline, PelkWork work, const Funct
 bool PelkStorageState::ValidateImgTexObjects(PelkWork work) {
     UlxBitField32 processed;
     u32 failure = 0;
-    for (const UlxProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
+    for (const UlxLinkedProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
         const UlxActiveImageInfo& images = program->tables->images;
         for (const UlxImageDesc& record : std::span(images.descs, images.count)) {
             if (!failure && api.dirtyImageUnits.IsBitSet(record.unit)) failure = ValidateImage(record, work);
@@ -115,7 +115,7 @@ u32 PelkStorageState::PrepareImage(const UlxImageDesc& record, PelkTextureObject
 bool PelkStorageState::UsesStorageBlocks(PelkWork work) const {
     return std::ranges::any_of(
         api.pipeline->ProgramsOf(work == PelkWork::Dispatch),
-        [](const UlxProgram* program) { return program->result->symbols.storageBlocks.count != 0; });
+        [](const UlxLinkedProgram* program) { return program->result->symbols.storageBlocks.count != 0; });
 }
 
 bool PelkStorageState::ValidateBufferBlocks(PelkWork work) {

@@ -43,13 +43,13 @@ bool NeedsSpecialization(const UlxSamplerDesc& record, const UlxTextureObject& t
 void PelkTextureState::ValidateTexSamplers(PelkWork work) {
     UlxBitField96 processed;
     UlxMutexLock lock(context.shareGroup->mutex);
-    for (UlxProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
-        ValidateTexSamplersCommon(*static_cast<PelkProgram*>(program), &processed);
+    for (UlxLinkedProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
+        ValidateTexSamplersCommon(*static_cast<PelkLinkedProgram*>(program), &processed);
     }
     api.dirtyTextureUnits.ResetBitsMask(processed);
 }
 
-void PelkTextureState::ValidateTexSamplersCommon(PelkProgram& program, UlxBitField96* processed) {
+void PelkTextureState::ValidateTexSamplersCommon(PelkLinkedProgram& program, UlxBitField96* processed) {
     const UlxActiveSamplerInfo& samplers = program.tables->samplers;
     program.ClearSpecializationInfo();
     for (const UlxSamplerDesc& record : std::span(samplers.descs, samplers.count)) {

@@ -4,7 +4,7 @@
 #include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/draw/ulxdraw.h"
+#include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxframebuffer.h"
@@ -42,7 +42,7 @@ bool IsIndexType(GLenum type) {
 
 // The link result of a stage of the pipeline in use; null when there is no such stage.
 const UlxProgramResult* ResultOf(const UlxContext* context, UlxShaderStage stage) {
-    const UlxProgram* program = UlxStageProgram(context->api.pipeline, stage);
+    const UlxLinkedProgram* program = UlxStageProgram(context->api.pipeline, stage);
     return program ? program->result : nullptr;
 }
 
@@ -88,7 +88,8 @@ UlxStatus CountedFeedbackParamValidate(UlxContext* context, const Draw& draw) {
         "with geometry shader extension disabled, draw primitive mode %d is not identicalto transform "
         "feedback primitive mode",
         draw.mode);
-    const UlxProgram* program = context->api.pipeline ? context->api.pipeline->LastVertexProgram() : nullptr;
+    const UlxLinkedProgram* program =
+        context->api.pipeline ? context->api.pipeline->LastVertexProgram() : nullptr;
     if (!program) return UlxStatus::Ok;
 
     const u64 vertices =
@@ -159,7 +160,7 @@ UlxStatus CheckAdvancedBlendEquation(UlxContext* context) {
     return UlxStatus::Ok;
 }
 
-UlxStatus SamplersParamValidate(UlxContext* context, const UlxProgram& program) {
+UlxStatus SamplersParamValidate(UlxContext* context, const UlxLinkedProgram& program) {
     const UlxActiveSamplerInfo& samplers = program.tables->samplers;
     ULX_REFUSE_IF(!samplers.unitsConsistent || !program.tables->images.unitsConsistent, InvalidOperation,
                   "a shader program has invalid image information or invalid sampler information");
@@ -181,12 +182,12 @@ UlxStatus SamplersParamValidate(UlxContext* context, const UlxProgram& program) 
 UlxStatus SamplersAndYuvParamValidate(UlxContext* context) {
     const UlxApiState& api = context->api;
     UlxStatus status = UlxStatus::Ok;
-    for (const UlxProgram* program : api.pipeline->GfxPrograms()) {
+    for (const UlxLinkedProgram* program : api.pipeline->GfxPrograms()) {
         if (SamplersParamValidate(context, *program) != UlxStatus::Ok) status = UlxStatus::InvalidOperation;
     }
     const bool yuvTarget = UlxBindings::IsDrawFboYuv(context);
-    UlxProgram* fragment = api.pipeline->Program(UlxShaderStage::Fragment);
-    if (fragment && fragment->IsProgramOutputYuvColor(context) != yuvTarget) {
+    UlxLinkedProgram* fragment = api.pipeline->Program(UlxShaderStage::Fragment);
+    if (fragment && fragment->IsProgramOutputYuvColor() != yuvTarget) {
         ULX_REPORT(
             InvalidOperation,
             "Mistmatch between shader output layout and fbo internal color format, To enable YUV rendering "
@@ -199,6 +200,8 @@ UlxStatus SamplersAndYuvParamValidate(UlxContext* context) {
 }
 
 UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
+    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
+        UlxDrawValidation::TakeNewerLinks(context);
     const UlxApiState& api = context->api;
     ULX_REFUSE_IF(draw.count < 0 || draw.instances < 0, InvalidValue,
                   "draw indices count %d or number of instances primCount %d is negative", draw.count,
@@ -260,9 +263,13 @@ UlxStatus IndirectDrawParamValidate(UlxContext* context, GLenum mode, const void
 }
 
 UlxStatus ComputeProgramParamValidate(UlxContext* context) {
-    UlxProgram* program = UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute);
+    const UlxPipeline* pipeline = context->api.pipeline;
+    if (pipeline) pipeline->SettleLinks(context);
+    if (UlxHasNewerLinks(pipeline)) [[unlikely]]
+        UlxDrawValidation::TakeNewerLinks(context);
+    const UlxLinkedProgram* program = UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute);
     ULX_REFUSE_IF(
-        !program || !program->IsLinked(context), InvalidOperation,
+        !program || !program->IsStillLinked(), InvalidOperation,
         "No active program object for the compute shader stage or the program linked unsuccessfully");
     return UlxStatus::Ok;
 }

@@ -1,4 +1,5 @@
 #include "ulx/command/ulxglcheck.h"
+#include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/program/ulxpipeline.h"
@@ -43,7 +44,9 @@ UlxStatus UlxGlCheck::BeginTransformFeedback(UlxContext* context, GLenum mode) {
     ULX_REFUSE_IF(!UlxIsOneOf(mode, {GL_POINTS, GL_LINES, GL_TRIANGLES}), InvalidEnum,
                   "primitiveMode %d must be GL_TRIANGLE, GL_LINES, or GL_POINTS", mode);
     const UlxTransformFeedbackObject& feedback = *context->api.transformFeedback;
-    const UlxProgram* program = context->api.pipeline ? context->api.pipeline->LastVertexProgram() : nullptr;
+    if (UlxHasNewerLinks(context->api.pipeline)) UlxDrawValidation::TakeNewerLinks(context);
+    const UlxLinkedProgram* program =
+        context->api.pipeline ? context->api.pipeline->LastVertexProgram() : nullptr;
     ULX_REFUSE_IF(!program || feedback.active || program->result->XFbBuffers().empty(), InvalidOperation,
                   "transform feedback is active for the current transform feedback object");
     for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {

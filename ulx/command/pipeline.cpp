@@ -1,5 +1,4 @@
 #include "ulx/command/programchecks.h"
-#include "ulx/context/ulxobjectqueries.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/program/ulxpipeline.h"
@@ -15,8 +14,6 @@ UlxRef<UlxPipeline> CreateAndInitPipeline(UlxContext* context, GLuint name) {
         context->SetError(context->shareGroup->pipelines->AcquireOrCreate(context, name, true, &pipeline));
     return pipeline;
 }
-
-using UlxObjectQueries::GetGlObjectName;
 }  // namespace
 
 void UlxContext::GlGenProgramPipelines(GLsizei n, GLuint* pipelines) {
@@ -42,27 +39,28 @@ void UlxContext::GlBindProgramPipeline(GLuint name) {
     if (pipeline) pipeline->SettleLinks(this);
     if ((name != 0 && !pipeline) || pipeline.Get() == api.boundPipeline) return;
     const UlxRef previous(this, std::exchange(api.boundPipeline, pipeline.Release()));
-    UpdateActivePipeline(this);
+    UlxPipeline::UpdateActive(this);
     if (api.pipeline && api.pipeline == api.boundPipeline) UlxDraw::DirtyPrograms(this);
 }
 
 void UlxContext::GlUseProgramStages(GLuint name, GLbitfield stages, GLuint programName) {
     UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
     if (!pipeline) return;
-    UlxRef<UlxProgram> program = AcquireProgram(this, programName);
-    const UlxProgramResult* result = program && program->IsLinked(this) ? program->result : nullptr;
+    const UlxRef<UlxProgram> program = AcquireProgram(this, programName);
+    const bool isLinked = program && program->IsLinked(this);
+    const UlxRef<UlxLinkedProgram> linked = AcquireLinkedProgram(this, isLinked ? programName : 0);
     for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
         if (!(stages & kShaderStages[i].bit)) continue;
         const auto stage = UlxShaderStage(i);
-        bool supplies = result && result->Contains(UlxHwShaderTypeOf(stage));
-        pipeline->AttachProgram(this, supplies ? program.Get() : nullptr, stage);
+        bool supplies = linked && linked->result->Contains(UlxHwShaderTypeOf(stage));
+        pipeline->AttachProgram(this, supplies ? linked.Get() : nullptr, stage);
     }
     if (pipeline.Get() == api.pipeline) UlxDraw::DirtyPrograms(this);
 }
 
 void UlxContext::GlActiveShaderProgram(GLuint name, GLuint program) {
     if (UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name)) {
-        pipeline->SetActiveProgram(this, AcquireProgram(this, program).Get());
+        pipeline->SetActiveProgram(this, AcquireLinkedProgram(this, program).Get());
     }
 }
 
@@ -73,10 +71,10 @@ void UlxContext::GlValidateProgramPipeline(GLuint name) {
 void UlxContext::GlGetProgramPipelineiv(GLuint name, GLenum pname, GLint* value) {
     UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
     if (!pipeline) return;
-    if (pname == GL_ACTIVE_PROGRAM) *value = GetGlObjectName(pipeline->ActiveProgram());
+    if (pname == GL_ACTIVE_PROGRAM) *value = GLint(UlxProgramNameOf(pipeline->ActiveProgram()));
     if (pname == GL_VALIDATE_STATUS) *value = pipeline->ValidateStatus();
     if (pname == GL_INFO_LOG_LENGTH) *value = GLint(pipeline->infoLog.Length());
-    if (IsShaderType(pname)) *value = GetGlObjectName(pipeline->Program(ShaderStageOf(pname)));
+    if (IsShaderType(pname)) *value = GLint(UlxProgramNameOf(pipeline->Program(ShaderStageOf(pname))));
 }
 
 void UlxContext::GlGetProgramPipelineInfoLog(GLuint name, GLsizei bufSize, GLsizei* length, GLchar* log) {

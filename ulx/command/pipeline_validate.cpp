@@ -29,7 +29,7 @@ UlxStatus UlxGlCheck::UseProgramStages(UlxContext* context, GLuint pipeline, GLb
     if (name != 0) {
         UlxRef<UlxProgram> program(context);
         ULX_TRY(LinkedProgramParamValidate(context, name, &program));
-        ULX_REFUSE_IF(!program->origin.separable, InvalidOperation,
+        ULX_REFUSE_IF(!program->Origin(context).separable, InvalidOperation,
                       "program %d was linked without the GL_PROGRAM_SEPARABLE parameter set", name);
     }
     return PipelineParamValidate(context, pipeline);

@@ -36,7 +36,7 @@ void UpdateContextProgramStatePostLink(UlxContext* context, UlxProgram* program)
     const UlxApiState& api = context->api;
     bool inUse = program == api.program || (api.pipeline && api.pipeline->IsProgramAttached(program));
     if ((!inUse && program != api.heldProgram) || !program->IsLinked(context)) return;
-    UpdateActivePipeline(context);
+    UlxPipeline::UpdateActive(context);
     UlxDraw::DirtyPrograms(context);
 }
 
@@ -48,7 +48,7 @@ void SetCurrentProgram(UlxContext* context, UlxRef<UlxProgram> program) {
     api.program = program.Get() == api.heldProgram ? api.heldProgram : program.Release();
     if (previous && previous.Get() == api.heldProgram)
         api.heldProgram = previous->Deleted() ? nullptr : previous.Release();
-    UpdateActivePipeline(context);
+    UlxPipeline::UpdateActive(context);
 }
 
 void LinkProgram(UlxContext* context, UlxProgram* program) {
@@ -63,14 +63,13 @@ UlxRef<UlxProgram> AcquireProgram(UlxContext* context, GLuint name) {
     return AcquireOfType<UlxProgram>(context, name, UlxGlObjectType::Program);
 }
 
-UlxRef<UlxShader> AcquireShader(UlxContext* context, GLuint name) {
-    return AcquireOfType<UlxShader>(context, name, UlxGlObjectType::Shader);
+UlxRef<UlxLinkedProgram> AcquireLinkedProgram(UlxContext* context, GLuint name) {
+    const UlxRef<UlxProgram> program = AcquireProgram(context, name);
+    return program ? program->AcquireLinked(context) : UlxRef<UlxLinkedProgram>(context);
 }
 
-void UpdateActivePipeline(UlxContext* context) {
-    UlxApiState& api = context->api;
-    UlxPipeline* own = api.program ? api.program->internalPipeline : nullptr;
-    api.pipeline = own ? own : api.boundPipeline;
+UlxRef<UlxShader> AcquireShader(UlxContext* context, GLuint name) {
+    return AcquireOfType<UlxShader>(context, name, UlxGlObjectType::Shader);
 }
 
 // ---- Life ----
@@ -199,6 +198,7 @@ void UlxContext::GlProgramBinary(GLuint name, GLenum, const void* binary, GLsize
 
 void UlxContext::GlGetProgramBinary(GLuint name, GLsizei bufSize, GLsizei* length, GLenum* format,
                                     void* binary) {
+    const UlxNamespaceLock noNewLink(*shareGroup->programs);
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
     if (!program) return;
     std::span<const u8> bytes = program->GetProgramBinary(this);
@@ -219,7 +219,7 @@ void UlxContext::GlUseProgram(GLuint name) {
     // The hardware state may still be that of the program, if the last draw validated it.
     const bool known = program.Get() == api.program || (program && program.Get() == api.heldProgram);
     if (program.Get() != api.program) SetCurrentProgram(this, std::move(program));
-    if (!known) {
+    if (!known || UlxDrawValidation::ProgramLink(this) != draws.programLinks) {
         if (api.pipeline) UlxDraw::DirtyPrograms(this);
     } else if (device->contextsShare) {
         // What other contexts did to a program shows once it is bound again.
@@ -252,6 +252,7 @@ void UlxContext::GlGetShaderiv(GLuint name, GLenum pname, GLint* value) {
 }
 
 void UlxContext::GlGetProgramiv(GLuint name, GLenum pname, GLint* value) {
+    const UlxNamespaceLock noNewLink(*shareGroup->programs);
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
     if (!program) return;
     const bool linked = program->IsLinked(this);
@@ -275,14 +276,14 @@ void UlxContext::GlGetProgramiv(GLuint name, GLenum pname, GLint* value) {
             *value = program->binaryRetrievable;
             break;
         case GL_PROGRAM_SEPARABLE:
-            *value = program->origin.separable;
+            *value = program->Origin(this).separable;
             break;
         case GL_PROGRAM_BINARY_LENGTH:
             *value = GLint(program->GetProgramBinary(this).size());
             break;
         case GL_COMPUTE_WORK_GROUP_SIZE:
             if (!program->shaders[u32(UlxShaderStage::Compute)]) return SetError(UlxStatus::InvalidOperation);
-            program->HwCsWorkGroupSize(reinterpret_cast<u32*>(value));
+            if (program->Linked()) program->Linked()->HwCsWorkGroupSize(reinterpret_cast<u32*>(value));
             break;
         default:
             *value = program->GetLinkedParameter(this, pname);
@@ -295,6 +296,7 @@ void UlxContext::GlGetShaderInfoLog(GLuint name, GLsizei bufSize, GLsizei* lengt
 }
 
 void UlxContext::GlGetProgramInfoLog(GLuint name, GLsizei bufSize, GLsizei* length, GLchar* log) {
+    const UlxNamespaceLock noNewLink(*shareGroup->programs);
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
     if (program) program->IsLinked(this);  // a pending link may yet fail, and say why
     UlxCopyText(program ? program->infoLog.Text() : nullptr, bufSize, length, log);
@@ -308,6 +310,7 @@ void UlxContext::GlGetShaderSource(GLuint name, GLsizei bufSize, GLsizei* length
 }
 
 void UlxContext::GlGetAttachedShaders(GLuint name, GLsizei maxCount, GLsizei* count, GLuint* shaders) {
+    const UlxNamespaceLock lock(*shareGroup->programs);
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
     if (!program) return;
     u32 written = program->GetAttachedShaders(u32(std::max(maxCount, 0)), shaders);

@@ -42,7 +42,9 @@ UlxStatus AttachmentParamValidate(UlxContext* context, GLuint programName, GLuin
 bool IsProgramInUseByTransformFeedback(UlxContext* context, const UlxProgram* program) {
     bool used = false;
     context->transformFeedbacks->ForEachObject<UlxTransformFeedbackObject>([&](const auto* feedback) {
-        used |= feedback->pipeline && feedback->pipeline->LastVertexProgram() == program;
+        const UlxLinkedProgram* captured =
+            feedback->pipeline ? feedback->pipeline->LastVertexProgram() : nullptr;
+        used |= captured && captured->IsOf(program);
     });
     return used;
 }
@@ -50,9 +52,9 @@ bool IsProgramInUseByTransformFeedback(UlxContext* context, const UlxProgram* pr
 // The shaders of a separable program are often detached after the link.
 bool HasStage(UlxContext* context, UlxProgram* program, UlxShaderStage stage) {
     if (!program->IsLinked(context)) return false;
-    bool byResult = program->origin.separable && stage != UlxShaderStage::Compute;
-    return byResult ? program->result->Contains(UlxHwShaderTypeOf(stage))
-                    : bool(program->shaders[u32(stage)]);
+    const UlxRef<UlxLinkedProgram> linked = program->AcquireLinked(context);
+    bool byResult = linked->origin.separable && stage != UlxShaderStage::Compute;
+    return byResult ? linked->result->Contains(UlxHwShaderTypeOf(stage)) : bool(program->shaders[u32(stage)]);
 }
 
 UlxStatus ProgramBinaryParamValidate(UlxContext* context, GLuint name, const UlxProgram* program,
@@ -204,7 +206,10 @@ UlxStatus UlxGlCheck::ProgramBinary(UlxContext* context, GLuint name, GLenum for
     UlxRef<UlxProgram> program(context);
     ULX_TRY(ProgramParamValidate(context, name, &program));
     UlxStatus status = ProgramBinaryParamValidate(context, name, program.Get(), format);
-    if (status != UlxStatus::Ok) program->infoLog.Set("Invalid parameters for program binary load\n");
+    if (status != UlxStatus::Ok) {
+        const UlxNamespaceLock lock(*context->shareGroup->programs);
+        program->infoLog.Set("Invalid parameters for program binary load\n");
+    }
     return status;
 }
 

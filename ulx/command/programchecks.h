@@ -2,6 +2,7 @@
 
 #include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
@@ -18,9 +19,14 @@ inline bool IsShaderOrProgram(const UlxContext* context, GLuint name) {
 }
 
 // The program that the glUniform commands reach; null when there is none.
-inline UlxProgram* CurrentProgram(const UlxContext* context) {
+inline UlxLinkedProgram* CurrentProgram(UlxContext* context) {
+    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
+        UlxDrawValidation::TakeNewerLinks(context);
     return context->api.pipeline ? context->api.pipeline->ActiveProgram() : nullptr;
 }
+
+// The program as it was linked last; empty when it never was.
+UlxRef<UlxLinkedProgram> AcquireLinkedProgram(UlxContext* context, GLuint name);
 
 // AcquireProgram and AcquireShader as checks, which refuse the names that give nothing.
 UlxStatus ProgramParamValidate(UlxContext* context, GLuint name, UlxRef<UlxProgram>* program);
@@ -59,6 +65,3 @@ constexpr UlxShaderStage ShaderStageOf(GLenum type) {
 constexpr bool IsShaderType(GLenum type) {
     return kShaderStages[u32(ShaderStageOf(type))].type == type;
 }
-
-// Draws use the current program's own pipeline, or else the bound one.
-void UpdateActivePipeline(UlxContext* context);

@@ -72,10 +72,11 @@ void UlxContext::GlGetActiveUniformBlockName(GLuint name, GLuint index, GLsizei 
 }
 
 void UlxContext::GlUniformBlockBinding(GLuint name, GLuint index, GLuint binding) {
+    const UlxNamespaceLock noNewLink(*shareGroup->programs);
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
     if (!program || binding >= kUlxUniformBufferBindings) return;
     if (index >= u32(program->GetProgramInterface(this, GL_UNIFORM_BLOCK, GL_ACTIVE_RESOURCES))) return;
-    program->UboBinding(index, binding);
+    program->Linked()->UboBinding(index, binding);
     api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
     api.computeDirtyBits |= UlxComputeDirty::kUniformBuffers;
 }

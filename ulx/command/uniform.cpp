@@ -8,14 +8,15 @@
 namespace {
 
 // The program that a glUniform command reaches. Location -1 stands for an unused uniform and reaches none.
-UlxProgram* CheckUniformLocation(UlxContext* context, GLint location) {
+UlxLinkedProgram* CheckUniformLocation(UlxContext* context, GLint location) {
     if (location != -1) return CurrentProgram(context);
     context->ReportIgnoredCall("location of the uniform is -1");
     return nullptr;
 }
 
 template <UlxBaseType kBase, u32 kComponents>
-void SetVectors(UlxContext* context, UlxProgram* program, GLint location, GLsizei count, const void* values) {
+void SetVectors(UlxContext* context, UlxLinkedProgram* program, GLint location, GLsizei count,
+                const void* values) {
     if (!program || count <= 0) return;
     if constexpr (kBase == UlxBaseType::Int && kComponents == 1) {
         // A unit that doesn't exist is refused there.
@@ -26,18 +27,19 @@ void SetVectors(UlxContext* context, UlxProgram* program, GLint location, GLsize
     }
 }
 
-void SetMatrices(UlxContext* context, UlxProgram* program, GLint location, GLsizei count, GLboolean transpose,
-                 const GLfloat* values) {
+void SetMatrices(UlxContext* context, UlxLinkedProgram* program, GLint location, GLsizei count,
+                 GLboolean transpose, const GLfloat* values) {
     if (program && count > 0)
         program->SetUniformStateMatrix(context, location, u32(count), values, transpose);
 }
 
 void GetUniform(UlxContext* context, GLuint name, GLint location, UlxGetType type, void* values) {
-    UlxRef<UlxProgram> program = AcquireProgram(context, name);
-    if (!program) return;
-    const UlxSamplerDesc* sampler = program->FindSampler(context, location);
-    const UlxImageDesc* image = program->FindImage(context, location);
-    if (!sampler && !image) return program->GetUniform(context, location, type, values);
+    const UlxRef<UlxProgram> program = AcquireProgram(context, name);
+    if (!program || !program->IsLinked(context)) return;
+    const UlxRef<UlxLinkedProgram> linked = program->AcquireLinked(context);
+    const UlxSamplerDesc* sampler = linked->FindSampler(location);
+    const UlxImageDesc* image = linked->FindImage(location);
+    if (!sampler && !image) return linked->GetUniform(location, type, values);
     ConvertApiState(sampler ? &sampler->unit : &image->unit, 1, UlxGetType::Integer, UlxStateMeaning::Number,
                     type, values);
 }
@@ -59,16 +61,17 @@ void GetUniform(UlxContext* context, GLuint name, GLint location, UlxGetType typ
     }                                                                                                      \
     void UlxContext::GlProgramUniform##suffix##v(GLuint program, GLint location, GLsizei count,            \
                                                  const T* values) {                                        \
-        SetVectors<base, components>(this, AcquireProgram(this, program).Get(), location, count, values);  \
+        SetVectors<base, components>(this, AcquireLinkedProgram(this, program).Get(), location, count,     \
+                                     values);                                                              \
     }
-#define UNIFORM_MATRIX(suffix, type)                                                                 \
-    void UlxContext::GlUniform##suffix(GLint location, GLsizei count, GLboolean transpose,           \
-                                       const GLfloat* values) {                                      \
-        SetMatrices(this, CheckUniformLocation(this, location), location, count, transpose, values); \
-    }                                                                                                \
-    void UlxContext::GlProgramUniform##suffix(GLuint program, GLint location, GLsizei count,         \
-                                              GLboolean transpose, const GLfloat* values) {          \
-        SetMatrices(this, AcquireProgram(this, program).Get(), location, count, transpose, values);  \
+#define UNIFORM_MATRIX(suffix, type)                                                                      \
+    void UlxContext::GlUniform##suffix(GLint location, GLsizei count, GLboolean transpose,                \
+                                       const GLfloat* values) {                                           \
+        SetMatrices(this, CheckUniformLocation(this, location), location, count, transpose, values);      \
+    }                                                                                                     \
+    void UlxContext::GlProgramUniform##suffix(GLuint program, GLint location, GLsizei count,              \
+                                              GLboolean transpose, const GLfloat* values) {               \
+        SetMatrices(this, AcquireLinkedProgram(this, program).Get(), location, count, transpose, values); \
     }
 #include "ulx/command/uniformcommands.def"
 

@@ -7,35 +7,32 @@
 namespace {
 
 constexpr char kNoCurrentProgram[] = "program used to locate the uniform is not a program object";
-constexpr char kNoLinkResult[] = "program has not been linked or linked unsuccessfully";
 
 // The number, vector or matrix at a location; null for samplers, images and unused locations.
-const UlxUniformSymbol* ValueAt(const UlxProgram* program, GLint location) {
-    if (!program->result) return nullptr;
+const UlxUniformSymbol* ValueAt(const UlxLinkedProgram* program, GLint location) {
     const UlxUniformBlockSymbolTable& uniforms = program->result->symbols.uniforms;
     return u32(location) < uniforms.count && uniforms[u32(location)].name ? &uniforms[u32(location)]
                                                                           : nullptr;
 }
 
 // For a location that has no value: only samplers can be loaded, with glUniform1i(v).
-UlxStatus OpaqueUniformParamValidate(UlxContext* context, UlxProgram* program, UlxBaseType base,
+UlxStatus OpaqueUniformParamValidate(UlxContext* context, UlxLinkedProgram* program, UlxBaseType base,
                                      u32 components, GLint location) {
     if (location == -1) return UlxStatus::Ok;
     ULX_REFUSE_IF(location < 0, InvalidOperation, "location of the uniform variable is negative");
-    ULX_REFUSE_IF(program->FindImage(context, location), InvalidOperation,
+    ULX_REFUSE_IF(program->FindImage(location), InvalidOperation,
                   "location of the uniform variable refers to an image uniform");
-    if (program->FindSampler(context, location)) {
+    if (program->FindSampler(location)) {
         ULX_REFUSE_IF(base != UlxBaseType::Int, InvalidOperation,
                       "sampler is loaded using a data type that is not an integer");
         ULX_REFUSE_IF(components != 1, InvalidOperation,
                       "sampler is loaded using a command other than glUniform1i or glUniform1iv");
         return UlxStatus::Ok;
     }
-    ULX_REFUSE_IF(!program->result, InvalidOperation, kNoLinkResult);
     ULX_REFUSE(InvalidOperation, "unable to locate uniform variable from location %d", location);
 }
 
-[[gnu::always_inline]] inline UlxStatus UniformParamValidate(UlxContext* context, UlxProgram* program,
+[[gnu::always_inline]] inline UlxStatus UniformParamValidate(UlxContext* context, UlxLinkedProgram* program,
                                                              UlxBaseType base, u32 components, GLint location,
                                                              GLsizei count) {
     ULX_REFUSE_IF(count < 0, InvalidValue, "the number of elements to be modified %d is negative", count);
@@ -54,8 +51,8 @@ UlxStatus OpaqueUniformParamValidate(UlxContext* context, UlxProgram* program, U
     return UlxStatus::Ok;
 }
 
-UlxStatus UniformMatrixParamValidate(UlxContext* context, UlxProgram* program, GLenum type, GLint location,
-                                     GLsizei count) {
+UlxStatus UniformMatrixParamValidate(UlxContext* context, UlxLinkedProgram* program, GLenum type,
+                                     GLint location, GLsizei count) {
     ULX_REFUSE_IF(count < 0, InvalidValue, "number of matrices to modify %d is negative", count);
     ULX_REFUSE_IF(!program, InvalidOperation, kNoCurrentProgram);
     if (const UlxUniformSymbol* uniform = ValueAt(program, location)) {
@@ -69,10 +66,8 @@ UlxStatus UniformMatrixParamValidate(UlxContext* context, UlxProgram* program, G
     }
     if (location == -1) return UlxStatus::Ok;
     ULX_REFUSE_IF(location < 0, InvalidOperation, "location of the uniform matrix is negative");
-    ULX_REFUSE_IF(program->FindSampler(context, location) || program->FindImage(context, location),
-                  InvalidOperation,
+    ULX_REFUSE_IF(program->FindSampler(location) || program->FindImage(location), InvalidOperation,
                   "location of the uniform matrix refers to an image uniform or sampler uniform");
-    ULX_REFUSE_IF(!program->result, InvalidOperation, kNoLinkResult);
     ULX_REFUSE(InvalidOperation, "unable to locate uniform matrix from location %d", location);
 }
 
@@ -80,14 +75,15 @@ UlxStatus ProgramUniformParamValidate(UlxContext* context, GLuint name, UlxBaseT
                                       GLint location, GLsizei count) {
     UlxRef<UlxProgram> program(context);
     ULX_TRY(UsableProgramParamValidate(context, name, &program));
-    return UniformParamValidate(context, program.Get(), base, components, location, count);
+    return UniformParamValidate(context, program->AcquireLinked(context).Get(), base, components, location,
+                                count);
 }
 
 UlxStatus ProgramUniformMatrixParamValidate(UlxContext* context, GLuint name, GLenum type, GLint location,
                                             GLsizei count) {
     UlxRef<UlxProgram> program(context);
     ULX_TRY(UsableProgramParamValidate(context, name, &program));
-    return UniformMatrixParamValidate(context, program.Get(), type, location, count);
+    return UniformMatrixParamValidate(context, program->AcquireLinked(context).Get(), type, location, count);
 }
 
 UlxStatus GetUniformParamValidate(UlxContext* context, GLuint name, GLint location,
@@ -95,9 +91,11 @@ UlxStatus GetUniformParamValidate(UlxContext* context, GLuint name, GLint locati
     UlxRef<UlxProgram> program(context);
     ULX_TRY(ProgramParamValidate(context, name, &program));
     ULX_REFUSE_IF(location < 0, InvalidOperation, "uniform variable location %d is negative", location);
-    const bool opaque = program->FindSampler(context, location) || program->FindImage(context, location);
-    ULX_REFUSE_IF(!program->result, InvalidOperation, kNotLinked, name);
-    const UlxUniformSymbol* uniform = ValueAt(program.Get(), location);
+    const bool isLinked = program->IsLinked(context);
+    const UlxRef<UlxLinkedProgram> linked = program->AcquireLinked(context);
+    ULX_REFUSE_IF(!linked, InvalidOperation, kNotLinked, name);
+    const bool opaque = isLinked && (linked->FindSampler(location) || linked->FindImage(location));
+    const UlxUniformSymbol* uniform = ValueAt(linked.Get(), location);
     ULX_REFUSE_IF(!uniform && !opaque, InvalidOperation,
                   "location %d does not correspond to a valid uniform in program %d", location, name);
     const GLsizei size = uniform ? GLsizei(uniform->shape.SizeInBytes()) : GLsizei(sizeof(GLint));

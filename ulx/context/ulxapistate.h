@@ -207,7 +207,7 @@ struct UlxApiState {
     u32 viewPasses = 1;
 
     // Objects in use.
-    // What draws: the bound pipeline, or the program's own. Those two keep it alive; this is no reference.
+    // What draws: the bound pipeline, or the program's own. Set by UlxPipeline::UpdateActive alone.
     UlxPipeline* pipeline = nullptr;
     UlxPipeline* boundPipeline = nullptr;
     UlxProgram* program = nullptr;  // made current by glUseProgram

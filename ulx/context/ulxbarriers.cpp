@@ -183,7 +183,7 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     }
 }
 
-bool UlxBarriers::MayStore(const UlxProgram* program) {
+bool UlxBarriers::MayStore(const UlxLinkedProgram* program) {
     return program->tables->usesStorageResources || program->result->symbols.atomicCounters.bufferCount != 0;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 class UlxContext;
-class UlxProgram;
+class UlxLinkedProgram;
 
 // What is about to use memory behind a barrier.
 enum class UlxBarrierUser { Transfer, Draw, Dispatch };
@@ -14,7 +14,7 @@ namespace UlxBarriers {
 void ProcessBarriers(UlxContext* context, UlxBarrierUser user);
 
 // Whether the program's shaders may write memory: images, storage buffers or atomic counters.
-bool MayStore(const UlxProgram* program);
+bool MayStore(const UlxLinkedProgram* program);
 
 // Without a barrier, a dispatch still has to wait for the draws that read what it stores to. Must come before
 // its own references.

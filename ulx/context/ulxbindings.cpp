@@ -50,8 +50,8 @@ void FollowStorage(UlxContext* context, Object* object) {
 template <class Predicate>
 bool AnyProgram(const UlxContext* context, const Predicate& has) {
     for (u32 stage = 0; context->api.pipeline && stage < kUlxShaderStageCount; ++stage) {
-        const UlxProgram* program = context->api.pipeline->Program(UlxShaderStage(stage));
-        if (program && program->result && has(*program->result)) return true;
+        const UlxLinkedProgram* program = context->api.pipeline->Program(UlxShaderStage(stage));
+        if (program && has(*program->result)) return true;
     }
     return false;
 }

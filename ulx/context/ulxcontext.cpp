@@ -266,11 +266,13 @@ UlxStatus UlxContext::SetupDefaultApiState() {
 void UlxContext::ReleaseBindings() {
     if (api.transformFeedback) UlxBindings::UnbindAllTransformFeedbackBuffers(this);
     if (api.vertexArray) UlxBufferBindings::UnbindAll(this);
-    api.pipeline = nullptr;
-    UlxRebind(this, api.boundPipeline, nullptr);
     if (api.heldProgram == api.program) api.heldProgram = nullptr;
-    UlxRebind(this, api.program, nullptr);
     UlxRebind(this, api.heldProgram, nullptr);
+    {
+        const UlxRef program(this, std::exchange(api.program, nullptr));
+        const UlxRef pipeline(this, std::exchange(api.boundPipeline, nullptr));
+        if (api.pipeline) UlxPipeline::UpdateActive(this);
+    }
     UlxTextureUnits::Destroy(this);
     UlxRebind(this, api.renderbuffer, nullptr);
     UlxRebind(this, api.drawFramebuffer, nullptr);

@@ -47,8 +47,8 @@ public:
                storage.ReferencedAfterBucketId(context, 0, bucketId, UlxAccessType::Write);
     }
 
-    bool OfProgram(const UlxProgram* program) const {
-        if (!program || !program->result) return false;
+    bool OfProgram(const UlxLinkedProgram* program) const {
+        if (!program) return false;
         const UlxApiState& api = context->api;
         const UlxSymbolInfo& symbols = program->result->symbols;
         for (u32 i = 0; i < kUlxAtomicCounterBindings; ++i) {
@@ -101,7 +101,7 @@ bool CanChangeStencil(const UlxStencilFace& face) {
 [[gnu::noinline]] bool HasBufferConflicts(UlxContext* context, bool isCompute, bool isIndirect) {
     const UlxApiState& api = context->api;
     const BufferConflicts conflicts(context);
-    const auto ofProgram = [&](const UlxProgram* program) { return conflicts.OfProgram(program); };
+    const auto ofProgram = [&](const UlxLinkedProgram* program) { return conflicts.OfProgram(program); };
     const UlxBufferObject* arguments =
         api.Buffer(isCompute ? UlxBufferTargetName::DispatchIndirect : UlxBufferTargetName::DrawIndirect);
     return (isIndirect && conflicts.Reading(arguments)) ||
@@ -112,7 +112,7 @@ bool CanChangeStencil(const UlxStencilFace& face) {
 
 }  // namespace
 
-void UlxReorderChecks::TexWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program) {
+void UlxReorderChecks::TexWriteDisableReorderCheck(UlxContext* context, const UlxLinkedProgram* program) {
     if (!IsGoingToReorder(context)) return;
     UlxMutexLock lock(context->shareGroup->mutex);
     for (const UlxSamplerDesc& sampler :
@@ -125,7 +125,7 @@ void UlxReorderChecks::TexWriteDisableReorderCheck(UlxContext* context, const Ul
     }
 }
 
-void UlxReorderChecks::ImgWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program) {
+void UlxReorderChecks::ImgWriteDisableReorderCheck(UlxContext* context, const UlxLinkedProgram* program) {
     if (!IsGoingToReorder(context)) return;
     UlxMutexLock lock(context->shareGroup->mutex);
     const UlxApiState& api = context->api;

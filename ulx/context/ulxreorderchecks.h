@@ -1,7 +1,7 @@
 #pragma once
 
 class UlxContext;
-class UlxProgram;
+class UlxLinkedProgram;
 struct UlxApiState;
 
 // A draw may be recorded into an earlier render bucket of its framebuffer, and so run before buckets that
@@ -9,8 +9,8 @@ struct UlxApiState;
 // and starts a new bucket if it finds one.
 namespace UlxReorderChecks {
 
-void TexWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program);
-void ImgWriteDisableReorderCheck(UlxContext* context, const UlxProgram* program);
+void TexWriteDisableReorderCheck(UlxContext* context, const UlxLinkedProgram* program);
+void ImgWriteDisableReorderCheck(UlxContext* context, const UlxLinkedProgram* program);
 void BufferObjectDisableReorderCheck(UlxContext* context, bool isCompute, bool isIndirect);
 // Within a bucket, too: feedback is written in the first pass over the draws, and would overtake what the
 // later bins read for the earlier draws.

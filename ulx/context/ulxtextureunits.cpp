@@ -19,18 +19,16 @@ namespace {
 
 using namespace UlxTextureUnits;
 
-std::span<const UlxSamplerDesc> Samplers(const UlxProgram* program) {
+std::span<const UlxSamplerDesc> Samplers(const UlxLinkedProgram* program) {
     return {program->tables->samplers.descs, program->tables->samplers.count};
 }
 
-std::span<const UlxImageDesc> Images(const UlxProgram* program) {
+std::span<const UlxImageDesc> Images(const UlxLinkedProgram* program) {
     return {program->tables->images.descs, program->tables->images.count};
 }
 
-// Null for a stage without a linked program.
-UlxProgram* StageProgram(const UlxContext* context, UlxShaderStage stage) {
-    UlxProgram* program = UlxStageProgram(context->api.pipeline, stage);
-    return program && program->tables ? program : nullptr;
+UlxLinkedProgram* StageProgram(const UlxContext* context, UlxShaderStage stage) {
+    return UlxStageProgram(context->api.pipeline, stage);
 }
 
 UlxTextureObject* BoundTexture(const UlxApiState& api, const UlxSamplerDesc& sampler) {
@@ -99,7 +97,8 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
     return UlxStatus::Ok;
 }
 
-UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxProgram* program, bool isCompute) {
+UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxLinkedProgram* program,
+                                          bool isCompute) {
     UlxApiState& api = context->api;
     if (program->tables->samplers.count == 0) return UlxStatus::Ok;
     for (const UlxSamplerDesc& sampler : Samplers(program)) {
@@ -119,7 +118,7 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxProgram*
     return UlxStatus::Ok;
 }
 
-[[gnu::cold]] void DumpTextures(UlxContext* context, const UlxProgram* program) {
+[[gnu::cold]] void DumpTextures(UlxContext* context, const UlxLinkedProgram* program) {
     const UlxSettings& settings = *context->settings;
     const u32 draw = context->draws.drawCallCount;
     if (draw < settings.dumpStartDraw ||
@@ -149,24 +148,24 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxProgram*
 }
 
 // False when the draw or dispatch has to be skipped.
-bool ValidateTextures(UlxContext* context, std::span<UlxProgram* const> programs, bool isCompute) {
+bool ValidateTextures(UlxContext* context, std::span<UlxLinkedProgram* const> programs, bool isCompute) {
     if (std::exchange(context->api.textureSettingsChanged, false))
         SetAllTextureObjsAndTextureUnitsDirty(context);
     bool usable = true;
-    for (const UlxProgram* program : programs) {
+    for (const UlxLinkedProgram* program : programs) {
         const UlxStatus status = ValidateProgramTexUnitBoundObjs(context, program, isCompute);
         if (status == UlxStatus::OutOfMemory) context->SetError(status);
         usable = usable && status == UlxStatus::Ok;
     }
     if (usable && context->settings->dumpTextures) {
-        for (const UlxProgram* program : programs) DumpTextures(context, program);
+        for (const UlxLinkedProgram* program : programs) DumpTextures(context, program);
     }
     return usable;
 }
 
 // --- Images
 
-void ValidateProgramImageUnitBoundObjs(UlxContext* context, const UlxProgram* program, bool isCompute) {
+void ValidateProgramImageUnitBoundObjs(UlxContext* context, const UlxLinkedProgram* program, bool isCompute) {
     UlxApiState& api = context->api;
     for (const UlxImageDesc& image : Images(program)) {
         if (!api.dirtyImageUnits.IsBitSet(image.unit)) continue;
@@ -287,7 +286,7 @@ void UlxTextureUnits::ValidateTexUnitBoundObjs(UlxContext* context) {
 }
 
 void UlxTextureUnits::ValidateComputeTexUnitBoundObjs(UlxContext* context) {
-    UlxProgram* program = StageProgram(context, UlxShaderStage::Compute);
+    UlxLinkedProgram* program = StageProgram(context, UlxShaderStage::Compute);
     context->dispatchSkipMask &= ~UlxDispatchSkip::kTextures;
     if (program && !ValidateTextures(context, {&program, 1}, true)) {
         context->dispatchSkipMask |= UlxDispatchSkip::kTextures;
@@ -295,13 +294,13 @@ void UlxTextureUnits::ValidateComputeTexUnitBoundObjs(UlxContext* context) {
 }
 
 void UlxTextureUnits::ValidateImageUnitBoundObjs(UlxContext* context) {
-    for (const UlxProgram* program : context->api.pipeline->GfxPrograms()) {
+    for (const UlxLinkedProgram* program : context->api.pipeline->GfxPrograms()) {
         if (!Images(program).empty()) ValidateProgramImageUnitBoundObjs(context, program, false);
     }
 }
 
 void UlxTextureUnits::ValidateComputeImageUnitBoundObjs(UlxContext* context) {
-    const UlxProgram* program = StageProgram(context, UlxShaderStage::Compute);
+    const UlxLinkedProgram* program = StageProgram(context, UlxShaderStage::Compute);
     if (program && !Images(program).empty()) ValidateProgramImageUnitBoundObjs(context, program, true);
 }
 
@@ -321,7 +320,7 @@ UlxTextureUsage UlxTextureUnits::ImageUsage(const UlxContext* context, const Ulx
 }
 
 void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderStage stage) {
-    const UlxProgram* program = StageProgram(context, stage);
+    const UlxLinkedProgram* program = StageProgram(context, stage);
     if (!program) return;
     UlxMutexLock lock(context->shareGroup->mutex);
     for (const UlxSamplerDesc& sampler : Samplers(program)) {
@@ -337,7 +336,7 @@ void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderSt
 }
 
 void UlxTextureUnits::UpdateTexImageTimestamp(UlxContext* context, UlxShaderStage stage) {
-    const UlxProgram* program = StageProgram(context, stage);
+    const UlxLinkedProgram* program = StageProgram(context, stage);
     if (!program) return;
     for (const UlxImageDesc& image : Images(program)) {
         const UlxImageUnit& unit = context->api.imageUnits[image.unit];
@@ -350,12 +349,12 @@ void UlxTextureUnits::UpdateTexImageTimestamp(UlxContext* context, UlxShaderStag
     }
 }
 
-UlxStatus UlxTextureUnits::Uniform1iv(UlxContext* context, UlxProgram* program, i32 location, u32 count,
+UlxStatus UlxTextureUnits::Uniform1iv(UlxContext* context, UlxLinkedProgram* program, i32 location, u32 count,
                                       const i32* values) {
-    if (program->FindSampler(context, location)) {
+    if (program->FindSampler(location)) {
         return program->SamplerArrayBindTexUnits(context, location, count, values);
     }
-    if (program->FindImage(context, location))
+    if (program->FindImage(location))
         return program->ImageArrayBindImgUnits(context, location, count, values);
     program->SetUniformState(context, location, count, values, UlxBaseType::Int, 1);
     return UlxStatus::Ok;

@@ -4,7 +4,7 @@
 #include "ulx/program/ulxshaderstages.h"
 
 class UlxNamespaceLock;
-class UlxProgram;
+class UlxLinkedProgram;
 struct UlxImageUnit;
 struct UlxSamplerDesc;
 
@@ -49,6 +49,7 @@ void UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderStage stage);
 void UpdateTexImageTimestamp(UlxContext* context, UlxShaderStage stage);
 
 // glUniform1i and its relatives: samplers and images take the values as units.
-UlxStatus Uniform1iv(UlxContext* context, UlxProgram* program, i32 location, u32 count, const i32* values);
+UlxStatus Uniform1iv(UlxContext* context, UlxLinkedProgram* program, i32 location, u32 count,
+                     const i32* values);
 
 }  // namespace UlxTextureUnits

@@ -26,9 +26,8 @@ using enum UlxCmdBufType;
 // ---- Before a draw
 
 bool NeedsVertexBase(const UlxApiState& api) {
-    const UlxProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Vertex);
-    return program && program->result &&
-           (program->result->VsNeedsVertexId() || program->result->VsUsesDrawParams());
+    const UlxLinkedProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Vertex);
+    return program && (program->result->VsNeedsVertexId() || program->result->VsUsesDrawParams());
 }
 
 // The GPU counts the vertex ids of each draw from 0.

@@ -8,6 +8,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/object/ulxvertexdata.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
@@ -44,8 +45,7 @@ void WriteDebugMarker(UlxContext* context, UlxCmdBufType type, u32 marker, u32 d
 void MarkUnitsOfPrograms(UlxApiState& api) {
     if (!api.pipeline) return;
     for (bool compute : {false, true}) {
-        for (const UlxProgram* program : api.pipeline->ProgramsOf(compute)) {
-            if (!program->tables) continue;
+        for (const UlxLinkedProgram* program : api.pipeline->ProgramsOf(compute)) {
             api.dirtyTextureUnits.SetBitsMask(program->tables->samplers.units);
             api.dirtyImageUnits.SetBitsMask(program->tables->images.units);
         }
@@ -78,8 +78,6 @@ inline void FollowOtherContexts(UlxContext* context) {
 void HoldProgram(UlxContext* context) {
     UlxApiState& api = context->api;
     if (api.heldProgram != api.program) UlxRef(context, std::exchange(api.heldProgram, api.program)).Reset();
-    // Another context has linked it again, and the shaders that this one's state names are gone.
-    if (api.program && api.program->linkCount != context->draws.programLinks) UlxDraw::DirtyPrograms(context);
 }
 
 // False when there is nothing to render to.
@@ -108,14 +106,14 @@ void MarkDepthStencilUse(UlxContext* context) {
 
 // Shaders that read the depth range get it with their uniforms.
 void ValidateDepthRangef(UlxApiState& api) {
-    for (const UlxProgram* program : api.pipeline->GfxPrograms()) {
+    for (const UlxLinkedProgram* program : api.pipeline->GfxPrograms()) {
         if (program->result->usesDepthRange) api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
     }
 }
 
 void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
     const UlxPipeline& pipeline = *context->api.pipeline;
-    for (const UlxProgram* program : pipeline.GfxPrograms()) {
+    for (const UlxLinkedProgram* program : pipeline.GfxPrograms()) {
         if (!UlxBarriers::MayStore(program)) continue;
         effects.recorded |= UlxRecorded::kShaderWrites;
         effects.contents |= UlxBucketContent::kShaderWrites;
@@ -124,7 +122,7 @@ void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
 
     const UlxProgramResult& vertex = *pipeline.Program(UlxShaderStage::Vertex)->result;
     effects.vertexTextureLookups = vertex.hwMetadata[UlxCompiledHwShaderType::Vertex]->NumTexSamInst();
-    const UlxProgram* program = pipeline.Program(UlxShaderStage::Fragment);
+    const UlxLinkedProgram* program = pipeline.Program(UlxShaderStage::Fragment);
     const UlxProgramResult* fragment = program ? program->result : nullptr;
     if (!fragment) return;
     const UlxProgramHwMetadata& shader = *fragment->hwMetadata[UlxCompiledHwShaderType::Fragment];
@@ -232,6 +230,8 @@ bool ReorderDispatch(UlxContext* context) {
 }  // namespace
 
 bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescriptor& draw) {
+    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
+        UlxDrawValidation::TakeNewerLinks(context);
     UlxApiState& api = context->api;
     UlxPipeline* pipeline = api.pipeline;
     bool valid = pipeline && pipeline->IsGfxValid();
@@ -277,6 +277,8 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
 }
 
 bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
+    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
+        UlxDrawValidation::TakeNewerLinks(context);
     const UlxSettings& settings = *context->settings;
     UlxApiState& api = context->api;
     UlxBuckets& buckets = *context->buckets;
@@ -332,12 +334,25 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
     return false;
 }
 
+void UlxDrawValidation::TakeNewerLinks(UlxContext* context) {
+    // Transform feedback goes on with the program that it began with.
+    if (context->api.transformFeedback->active) return;
+    UlxPipeline::UpdateActive(context);
+    UlxDraw::DirtyPrograms(context);
+}
+
+u32 UlxDrawValidation::ProgramLink(const UlxContext* context) {
+    const UlxApiState& api = context->api;
+    return api.program && api.pipeline && api.pipeline->IsInternal() ? api.pipeline->ActiveProgram()->number
+                                                                     : 0;
+}
+
 void UlxDraw::DirtyPrograms(UlxContext* context) {
     UlxApiState& api = context->api;
     api.gfxDirtyBits |= UlxGfxDirty::kProgram;
     api.computeDirtyBits |= UlxComputeDirty::kProgram;
     if (api.heldProgram != api.program) UlxRebind(context, api.heldProgram, nullptr);
-    context->draws.programLinks = api.program ? api.program->linkCount : 0;
+    context->draws.programLinks = UlxDrawValidation::ProgramLink(context);
     MarkUnitsOfPrograms(api);
 }
 

@@ -11,4 +11,10 @@ namespace UlxDrawValidation {
 bool ValidateGfxState(UlxContext* context, const UlxDrawDescriptor& draw);
 bool ValidateCsState(UlxContext* context, bool indirect);
 
+// For UlxHasNewerLinks: takes the programs in use as another context has linked them. Draws and uniform
+// commands begin with it, and keep what they have then.
+void TakeNewerLinks(UlxContext* context);
+// Which link of the current program is in use; 0: there is no such program.
+u32 ProgramLink(const UlxContext* context);
+
 }  // namespace UlxDrawValidation

@@ -80,8 +80,9 @@ void UlxTransformFeedbackObject::Resume() {
 }
 
 void UlxTransformFeedbackObject::UpdateBufferOffsets(u32 vertices) {
-    const UlxProgram* program = context->api.pipeline ? context->api.pipeline->LastVertexProgram() : nullptr;
-    if (!IsWriting() || !program || !program->result) return;
+    const UlxLinkedProgram* program =
+        context->api.pipeline ? context->api.pipeline->LastVertexProgram() : nullptr;
+    if (!IsWriting() || !program) return;
     for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {
         u64 written = bindings[i].written + u64(vertices) * program->result->XFbBufferStride(i);
         bindings[i].written = u32(std::min<u64>(written, ~0u));

@@ -134,7 +134,7 @@ void UlxVertexArrayObject::SetIndexBuffer(UlxBufferObject* buffer) {
 
 std::span<const UlxAttributeDesc> UlxVertexArrayObject::ShaderInputs(bool binning) const {
     const UlxPipeline* pipeline = context->api.pipeline;
-    const UlxProgram* program = UlxStageProgram(pipeline, UlxShaderStage::Vertex);
+    const UlxLinkedProgram* program = UlxStageProgram(pipeline, UlxShaderStage::Vertex);
     if (!program || !program->tables) return {};
     const UlxActiveAttribInfo& inputs =
         binning ? program->tables->binningAttributes : program->tables->attributes;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <utility>
 
 #include "ulx/util/ulxtypes.h"
 
@@ -19,6 +20,10 @@ public:
         Append(newText);
     }
     void Append(std::string_view more);
+    void Swap(UlxInfoLog* other) {
+        std::swap(text, other->text);
+        std::swap(length, other->length);
+    }
 
     const char* Text() const { return text; }  // null: none
     u32 Length() const { return length; }      // with the terminator; 0: nobody has written a log

@@ -4,114 +4,139 @@
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/program/ulxshader.h"
 #include "ulx/program/ulxshadercompiler.h"
 #include "ulx/util/ulxmem.h"
 
-UlxStatus UlxPipeline::Create(UlxContext* context, UlxProgram* owner, UlxPipeline** pipeline) {
+UlxStatus UlxPipeline::Create(UlxContext* context, UlxLinkedProgram* program, UlxPipeline** pipeline) {
     *pipeline = nullptr;
     UlxPipeline* created = context->device->hwFactory->HwCreatePipeline();
     if (!created) return UlxStatus::OutOfMemory;
-    created->owner = owner;
     created->compiler = context->device->shaderCompiler;
-    return UlxFinishCreate(created->HwInit(context), created, pipeline, context);
+    const UlxStatus status = created->HwInit(context);
+    if (status == UlxStatus::Ok && program) created->SetUpInternal(context, program);
+    return UlxFinishCreate(status, created, pipeline, context);
 }
 
 void UlxPipeline::Destroy(UlxContext* context) {
-    for (UlxProgram* program : programs) Release(context, program);
+    for (UlxLinkedProgram* program : programs) Release(context, program);
     Release(context, activeProgram);
     delete this;
 }
 
-void UlxPipeline::Hold(UlxProgram* program) {
-    if (program && program != owner) program->IncRefCount();
+void UlxPipeline::Hold(UlxLinkedProgram* program) {
+    if (!program) return;
+    program->IncRefCount();
+    // The program itself holds its internal pipelines.
+    if (!isInternal) program->program->IncRefCount();
 }
 
-void UlxPipeline::Release(UlxContext* context, UlxProgram* program) {
-    if (program && program != owner) program->DecRefCount(context);
+void UlxPipeline::Release(UlxContext* context, UlxLinkedProgram* program) {
+    if (!program) return;
+    UlxProgram* owner = isInternal ? nullptr : program->program;
+    program->DecRefCount(context);
+    if (owner) owner->DecRefCount(context);
 }
 
-void UlxPipeline::SetupInternalPipeline(UlxContext* context) {
-    const UlxProgramResult& result = *owner->result;
+void UlxPipeline::SetUpInternal(UlxContext* context, UlxLinkedProgram* program) {
+    isInternal = true;
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
-        programs[stage] = result.Contains(UlxHwShaderTypeOf(UlxShaderStage(stage))) ? owner : nullptr;
+        if (program->result->Contains(UlxHwShaderTypeOf(UlxShaderStage(stage))))
+            AttachProgram(context, program, UlxShaderStage(stage));
     }
-    activeProgram = owner;
-    ProgramListUpdate();
+    SetActiveProgram(context, program);
     if (gfxProgramCount != 0) ValidateGfx(context);
     if (Program(UlxShaderStage::Compute)) ValidateCompute(context);
+    if (gfxProgramCount != 0) ValidateGlGfx(context);
+    isSettled = true;
 }
 
-void UlxPipeline::OwnerGone() {
-    std::fill(std::begin(programs), std::end(programs), nullptr);
-    activeProgram = nullptr;
-    ProgramListUpdate();
-}
-
-void UlxPipeline::AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage) {
-    UlxProgram*& place = programs[u32(stage)];
+void UlxPipeline::AttachProgram(UlxContext* context, UlxLinkedProgram* program, UlxShaderStage stage) {
+    UlxLinkedProgram*& place = programs[u32(stage)];
     if (place == program) return;
     Hold(program);
-    UlxProgram* earlier = std::exchange(place, program);
-    (stage == UlxShaderStage::Compute ? validComputeLinks : validGfxLinks) = 0;
+    UlxLinkedProgram* earlier = std::exchange(place, program);
+    (stage == UlxShaderStage::Compute ? computeValid : gfxValid) = false;
     ProgramListUpdate();
     Release(context, earlier);
 }
 
-void UlxPipeline::SetActiveProgram(UlxContext* context, UlxProgram* program) {
+void UlxPipeline::SetActiveProgram(UlxContext* context, UlxLinkedProgram* program) {
     Hold(program);
     Release(context, std::exchange(activeProgram, program));
 }
 
 void UlxPipeline::SettleLinks(UlxContext* context) const {
-    for (UlxProgram* program : programs) {
-        if (program) program->IsLinked(context);
+    for (UlxLinkedProgram* program : programs) {
+        if (program) program->program->IsLinked(context);
     }
 }
 
 bool UlxPipeline::IsProgramAttached(const UlxProgram* program) const {
-    return std::find(std::begin(programs), std::end(programs), program) != std::end(programs);
+    return std::ranges::any_of(
+        programs, [&](const UlxLinkedProgram* linked) { return linked && linked->IsOf(program); });
+}
+
+void UlxPipeline::UpdateActive(UlxContext* context) {
+    UlxApiState& api = context->api;
+    UlxRef<UlxPipeline> unused(context);
+    {
+        const UlxNamespaceLock lock(*context->shareGroup->programs);
+        UlxPipeline* own = api.program ? api.program->InternalPipeline() : nullptr;
+        if (own) ++own->users;
+        UlxPipeline* earlier = std::exchange(api.pipeline, own ? own : api.boundPipeline);
+        if (earlier && earlier->isInternal && --earlier->users == 0 && !earlier->ofLastLink)
+            unused = UlxRef(context, earlier);
+    }
+    if (api.pipeline && !api.pipeline->isInternal) api.pipeline->FollowLinks(context);
+}
+
+bool UlxPipeline::HasNewerLinks() const {
+    // An internal pipeline has one program.
+    if (activeProgram && activeProgram->IsReplaced()) return true;
+    return !isInternal && std::ranges::any_of(programs, [](const UlxLinkedProgram* program) {
+        return program && program->IsReplaced();
+    });
+}
+
+void UlxPipeline::FollowLinks(UlxContext* context) {
+    auto newest = [&](const UlxLinkedProgram* program) { return program->program->AcquireLinked(context); };
+    for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
+        if (programs[stage] && programs[stage]->IsReplaced())
+            AttachProgram(context, newest(programs[stage]).Get(), UlxShaderStage(stage));
+    }
+    if (activeProgram && activeProgram->IsReplaced()) SetActiveProgram(context, newest(activeProgram).Get());
 }
 
 void UlxPipeline::ProgramListUpdate() {
     gfxProgramCount = 0;
     for (u32 stage = 0; stage < kGfxStageCount; ++stage) {
-        UlxProgram** end = gfxPrograms + gfxProgramCount;
+        UlxLinkedProgram** end = gfxPrograms + gfxProgramCount;
         if (programs[stage] && std::find(gfxPrograms, end, programs[stage]) == end) {
             gfxPrograms[gfxProgramCount++] = programs[stage];
         }
     }
 }
 
-u32 UlxPipeline::GfxLinks() const {
-    u32 links = 0;
-    for (const UlxProgram* program : GfxPrograms()) links += program->linkCount;
-    return links;
-}
-u32 UlxPipeline::ComputeLinks() const {
-    const UlxProgram* program = Program(UlxShaderStage::Compute);
-    return program ? program->linkCount : 0;
-}
-
 bool UlxPipeline::ValidateGfx(UlxContext* context) {
-    if (IsGfxValid()) return true;
+    if (IsGfxValid() || isSettled) return gfxValid;
     infoLog.Clear();
     validated = HwGfxValidate(context) == UlxStatus::Ok && ValidateGfxPipeline(context);
-    if (validated) validGfxLinks = GfxLinks();
-    return validated;
+    return gfxValid = validated;
 }
 
 bool UlxPipeline::ValidateCompute(UlxContext* context) {
-    if (IsComputeValid()) return true;
+    if (IsComputeValid() || isSettled) return computeValid;
     infoLog.Clear();
     validated = Program(UlxShaderStage::Compute) && HwComputeValidate(context) == UlxStatus::Ok &&
                 ValidateComputePipeline(context);
-    if (validated) validComputeLinks = ComputeLinks();
-    return validated;
+    return computeValid = validated;
 }
 
 bool UlxPipeline::ValidateGl(UlxContext* context) {
@@ -123,7 +148,7 @@ bool UlxPipeline::ValidateGl(UlxContext* context) {
 }
 
 bool UlxPipeline::ValidateGlGfx(UlxContext* context) {
-    if (IsGfxValid()) return validated;
+    if (IsGfxValid() || isSettled) return validated;
     infoLog.Clear();
     return validated = ValidateGfxPipeline(context);
 }
@@ -131,7 +156,7 @@ bool UlxPipeline::ValidateGlGfx(UlxContext* context) {
 bool UlxPipeline::ValidateGfxPipeline(UlxContext* context) {
     const TOSC_LINKPROGRAM_RESULT* linked[kGfxStageCount];
     for (u32 i = 0; i < gfxProgramCount; ++i) {
-        const UlxProgram* program = gfxPrograms[i];
+        const UlxLinkedProgram* program = gfxPrograms[i];
         if (!CanServe(context, program)) return false;
         // A program serves all its stages, or its outputs would go nowhere.
         for (u32 stage = 0; stage < kGfxStageCount; ++stage) {
@@ -144,22 +169,22 @@ bool UlxPipeline::ValidateGfxPipeline(UlxContext* context) {
 }
 
 bool UlxPipeline::ValidateComputePipeline(UlxContext* context) {
-    UlxProgram* program = Program(UlxShaderStage::Compute);
+    UlxLinkedProgram* program = Program(UlxShaderStage::Compute);
     if (!program || !CanServe(context, program)) return false;
     const TOSC_LINKPROGRAM_RESULT* linked = &program->result->Linked();
     return CheckWithCompiler(context, {&program, 1}, &linked);
 }
 
-bool UlxPipeline::CanServe(const UlxContext* context, const UlxProgram* program) const {
-    return program->result && (program->origin.separable || context->api.boundPipeline != this);
+bool UlxPipeline::CanServe(const UlxContext* context, const UlxLinkedProgram* program) const {
+    return program->origin.separable || context->api.boundPipeline != this;
 }
 
-bool UlxPipeline::CheckWithCompiler(const UlxContext* context, std::span<UlxProgram* const> checked,
+bool UlxPipeline::CheckWithCompiler(const UlxContext* context, std::span<UlxLinkedProgram* const> checked,
                                     const TOSC_LINKPROGRAM_RESULT* const* linked) {
     if (context->settings->skipCompilerPipelineValidation) return true;
     if (compiler->ValidatePrograms({linked, checked.size()}, &infoLog)) return true;
-    for (const UlxProgram* program : checked) {
-        for (const UlxShader* shader : program->shaders) {
+    for (const UlxLinkedProgram* program : checked) {
+        for (const UlxShader* shader : program->program->shaders) {
             if (shader) compiler->LogSource(shader->Stage(), shader->Source());
         }
     }
@@ -167,19 +192,19 @@ bool UlxPipeline::CheckWithCompiler(const UlxContext* context, std::span<UlxProg
 }
 
 bool UlxPipeline::IsFbAttachmentUsedForFramebufferFetch(u32 attachment) const {
-    const UlxProgram* program = Program(UlxShaderStage::Fragment);
-    if (!program || !program->result) return false;
+    const UlxLinkedProgram* program = Program(UlxShaderStage::Fragment);
+    if (!program) return false;
     return program->result->AttachmentUsesFramebufferFetch(attachment) ||
            (attachment == 0 && UsesAdvancedBlending());
 }
 
 bool UlxPipeline::UsesAdvancedBlending() const {
-    const UlxProgram* program = Program(UlxShaderStage::Fragment);
+    const UlxLinkedProgram* program = Program(UlxShaderStage::Fragment);
     return program && program->UsesAdvancedBlending();
 }
 
 bool UlxPipeline::UsesFramebufferFetch() const {
-    const UlxProgram* program = Program(UlxShaderStage::Fragment);
+    const UlxLinkedProgram* program = Program(UlxShaderStage::Fragment);
     return program && program->UsesFramebufferFetch();
 }
 

@@ -6,52 +6,63 @@
 #include "ulx/program/ulxinfolog.h"
 #include "ulx/program/ulxshaderstages.h"
 
+class UlxLinkedProgram;
 class UlxProgram;
 class UlxShaderCompiler;
 struct TOSC_LINKPROGRAM_RESULT;
 
-// A GL program pipeline: a program for each shader stage. Everything is drawn through one: an application's,
-// or the one that every linked program has for itself, which has no name.
+// A GL program pipeline: a linked program for each shader stage. Everything is drawn through one: an
+// application's, or the internal one that each link of a program makes, which has no name and doesn't change.
 //
 //     pipeline->AttachProgram(context, program, UlxShaderStage::Vertex);
 //     if (pipeline->ValidateGfx(context)) ...  // before a draw
 class UlxPipeline : public UlxGlObject {
 public:
-    // With an owner: the pipeline of that program alone, which it doesn't keep alive.
-    static UlxStatus Create(UlxContext* context, UlxProgram* owner, UlxPipeline** pipeline);
+    // With a program: the internal pipeline of that link.
+    static UlxStatus Create(UlxContext* context, UlxLinkedProgram* program, UlxPipeline** pipeline);
     static UlxStatus Create(UlxContext* context, UlxPipeline** pipeline) {
         return Create(context, nullptr, pipeline);
     }
     void Destroy(UlxContext* context) override;
-    // Takes the stages that the owner has been linked with.
-    void SetupInternalPipeline(UlxContext* context);
-    void OwnerGone();  // it is being destroyed
 
     // Null takes the stage's program out. The pipeline keeps its programs alive.
-    void AttachProgram(UlxContext* context, UlxProgram* program, UlxShaderStage stage);
+    void AttachProgram(UlxContext* context, UlxLinkedProgram* program, UlxShaderStage stage);
     // The program that the glUniform commands reach.
-    void SetActiveProgram(UlxContext* context, UlxProgram* program);
-    // Takes the pending links of its programs into use. Without checks, a draw wouldn't.
+    void SetActiveProgram(UlxContext* context, UlxLinkedProgram* program);
+    // Settles the pending links of its programs. Without checks, a draw wouldn't.
     void SettleLinks(UlxContext* context) const;
 
-    bool IsInternal() const { return owner; }
+    // Makes the context draw with the current program as it was linked last, or else with the bound pipeline
+    // and its programs as they were linked last.
+    static void UpdateActive(UlxContext* context);
+    // Whether that would change something because another context has linked a program.
+    bool HasNewerLinks() const;
+    // For an internal pipeline that a newer link takes the place of. True: no context draws with it, so that
+    // the program's reference is the caller's to drop. Otherwise the last of them does so. The caller has the
+    // lock of the programs' names.
+    bool LoseProgram() {
+        ofLastLink = false;
+        return users == 0;
+    }
+
+    bool IsInternal() const { return isInternal; }
     bool IsProgramAttached(const UlxProgram* program) const;
     // Null: the stage has none, and the hardware layer does without.
-    UlxProgram* Program(UlxShaderStage stage) const { return programs[u32(stage)]; }
-    UlxProgram* ActiveProgram() const { return activeProgram; }
+    UlxLinkedProgram* Program(UlxShaderStage stage) const { return programs[u32(stage)]; }
+    UlxLinkedProgram* ActiveProgram() const { return activeProgram; }
     bool IsTessellating() const {
         return Program(UlxShaderStage::TessControl) && Program(UlxShaderStage::TessEvaluation);
     }
     // The program of the last stage before the rasterizer, whose outputs transform feedback captures.
-    UlxProgram* LastVertexProgram() const {
-        if (UlxProgram* geometry = Program(UlxShaderStage::Geometry)) return geometry;
+    UlxLinkedProgram* LastVertexProgram() const {
+        if (UlxLinkedProgram* geometry = Program(UlxShaderStage::Geometry)) return geometry;
         return Program(IsTessellating() ? UlxShaderStage::TessEvaluation : UlxShaderStage::Vertex);
     }
     // The programs of the graphics stages, each once, in the order of the stages.
-    std::span<UlxProgram* const> GfxPrograms() const { return {gfxPrograms, gfxProgramCount}; }
+    std::span<UlxLinkedProgram* const> GfxPrograms() const { return {gfxPrograms, gfxProgramCount}; }
     // Those, or the program of the compute stage.
-    std::span<UlxProgram* const> ProgramsOf(bool compute) const {
-        UlxProgram* const* program = programs + u32(UlxShaderStage::Compute);
+    std::span<UlxLinkedProgram* const> ProgramsOf(bool compute) const {
+        UlxLinkedProgram* const* program = programs + u32(UlxShaderStage::Compute);
         return compute ? std::span(program, *program ? 1 : 0) : GfxPrograms();
     }
 
@@ -61,8 +72,8 @@ public:
     // For the application, which wants to read the reasons: validates again unless all is valid.
     bool ValidateGl(UlxContext* context);
     bool ValidateGlGfx(UlxContext* context);
-    bool IsGfxValid() const { return validGfxLinks != 0 && validGfxLinks == GfxLinks(); }
-    bool IsComputeValid() const { return validComputeLinks != 0 && validComputeLinks == ComputeLinks(); }
+    bool IsGfxValid() const { return gfxValid; }
+    bool IsComputeValid() const { return computeValid; }
     bool ValidateStatus() const { return validated; }
 
     // The attachments are numbered as those of UlxProgramResult.
@@ -93,33 +104,42 @@ protected:
 private:
     static constexpr u32 kGfxStageCount = 5;  // those before Compute
 
-    void Hold(UlxProgram* program);
-    void Release(UlxContext* context, UlxProgram* program);
+    void SetUpInternal(UlxContext* context, UlxLinkedProgram* program);
+    void Hold(UlxLinkedProgram* program);
+    void Release(UlxContext* context, UlxLinkedProgram* program);
     void ProgramListUpdate();
-    u32 GfxLinks() const;
-    u32 ComputeLinks() const;
+    void FollowLinks(UlxContext* context);
 
     bool ValidateGfxPipeline(UlxContext* context);
     bool ValidateComputePipeline(UlxContext* context);
-    bool CanServe(const UlxContext* context, const UlxProgram* program) const;
-    bool CheckWithCompiler(const UlxContext* context, std::span<UlxProgram* const> checked,
+    bool CanServe(const UlxContext* context, const UlxLinkedProgram* program) const;
+    bool CheckWithCompiler(const UlxContext* context, std::span<UlxLinkedProgram* const> checked,
                            const TOSC_LINKPROGRAM_RESULT* const* linked);
 
-    UlxProgram* programs[kUlxShaderStageCount] = {};
-    UlxProgram* gfxPrograms[kGfxStageCount] = {};
+    UlxLinkedProgram* programs[kUlxShaderStageCount] = {};
+    UlxLinkedProgram* gfxPrograms[kGfxStageCount] = {};
     u32 gfxProgramCount = 0;
-    UlxProgram* activeProgram = nullptr;
-    UlxProgram* owner = nullptr;
+    UlxLinkedProgram* activeProgram = nullptr;
     UlxShaderCompiler* compiler = nullptr;
 
-    // How often the programs had been linked altogether when they were found valid; 0: they weren't, or are
-    // others now.
-    u32 validGfxLinks = 0;
-    u32 validComputeLinks = 0;
+    // An internal pipeline is the program's while it is that of the last link. The contexts that draw with it
+    // share the program's reference, so that glUseProgram needs no atomic operation for it. Guarded by the
+    // lock of the programs' names.
+    bool isInternal = false;
+    bool isSettled = false;  // an internal pipeline is validated once, as contexts share it
+    bool ofLastLink = true;
+    u32 users = 0;
+
+    bool gfxValid = false;
+    bool computeValid = false;
     bool validated = false;  // what GL reports
 };
 
+inline bool UlxHasNewerLinks(const UlxPipeline* pipeline) {
+    return pipeline && pipeline->HasNewerLinks();
+}
+
 // As UlxPipeline::Program, for a context that may have no pipeline.
-inline UlxProgram* UlxStageProgram(const UlxPipeline* pipeline, UlxShaderStage stage) {
+inline UlxLinkedProgram* UlxStageProgram(const UlxPipeline* pipeline, UlxShaderStage stage) {
     return pipeline ? pipeline->Program(stage) : nullptr;
 }

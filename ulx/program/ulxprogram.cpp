@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
+#include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/program/ulxshader.h"
@@ -25,7 +27,8 @@ void UlxProgram::Destroy(UlxContext* context) {
         if (shader) shader->DecRefCount(context);
     }
     if (internalPipeline) {
-        internalPipeline->OwnerGone();
+        // A transform feedback object may go on to hold the pipeline.
+        linkedProgram->program = nullptr;
         internalPipeline->DecRefCount(context);
     }
     for (UlxAttribBinding* binding : attribBindings) {
@@ -33,10 +36,17 @@ void UlxProgram::Destroy(UlxContext* context) {
         delete binding;
     }
     delete pendingLink.load();
-    delete tables;
-    delete result;
-    delete specializedResult;
     delete this;
+}
+
+UlxRef<UlxLinkedProgram> UlxProgram::AcquireLinked(UlxContext* context) const {
+    const UlxNamespaceLock lock(*context->shareGroup->programs);
+    return UlxRef<UlxLinkedProgram>::Share(context, linkedProgram);
+}
+
+UlxLinkOrigin UlxProgram::Origin(UlxContext* context) const {
+    const UlxNamespaceLock lock(*context->shareGroup->programs);
+    return linkedProgram ? linkedProgram->origin : UlxLinkOrigin();
 }
 
 void UlxProgram::AttachShader(UlxContext* context, UlxShader* shader) {
@@ -74,4 +84,19 @@ UlxStatus UlxProgram::BindAttribLocation(const char* name, u32 location) {
     if (binding) UlxFree(binding->name);
     delete binding;
     return UlxStatus::OutOfMemory;
+}
+
+UlxHeldShaders::UlxHeldShaders(UlxContext* context, const UlxProgram& program) : context(context) {
+    const UlxNamespaceLock lock(*context->shareGroup->programs);
+    for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) Hold(stage, program.shaders[stage]);
+}
+
+UlxHeldShaders::~UlxHeldShaders() {
+    for (UlxShader* shader : shaders) {
+        if (shader) shader->DecRefCount(context);
+    }
+}
+
+void UlxHeldShaders::Hold(u32 stage, UlxShader* shader) {
+    UlxRebind(context, shaders[stage], shader);
 }

@@ -4,21 +4,15 @@
 
 #include "ulx/object/ulxglobject.h"
 #include "ulx/program/ulxinfolog.h"
-#include "ulx/program/ulxprograminfo.h"
-#include "ulx/program/ulxshadersource.h"
-#include "ulx/program/ulxsymboltypes.h"
+#include "ulx/program/ulxlinkedprogram.h"
 #include "ulx/program/ulxxfbvaryings.h"
 #include "ulx/util/ulxlinkedlist.h"
+#include "ulx/util/ulxref.h"
 
 class UlxBlobKey;
 class UlxPipeline;
-class UlxProgramResult;
 class UlxShader;
 class UlxShaderCompiler;
-enum class ToscNamedConstant : u32;
-struct UlxSymbol;
-struct UlxUniformSymbol;
-enum class UlxGetType : u32;
 struct UlxToscCompileProgramData;
 
 // An attribute location that the next link is to honour.
@@ -27,35 +21,22 @@ struct UlxAttribBinding {
     u32 location;
 };
 
-// A value that the hardware layer fixes for a specialized link.
-struct UlxSpecialization {
-    u32 stages = 0;  // a bit for each UlxShaderStage
-    u32 parameter = 0;
-    const void* data = nullptr;
-    u32 dataSize = 0;
-};
-
-// What a link was made from.
-struct UlxLinkOrigin {
-    bool separable = false;
-    UlxShaderId shaders[kUlxShaderStageCount] = {};  // hash 0: no such shader, or not known
-};
-
-// A GL program object: the shaders attached to it, what the application asked of the next link, and the
-// result of the last one with the tables derived from it.
+// A GL program object: the shaders attached to it, what the application asked of the next link, and what the
+// last one has made.
 //
 //     program->AttachShader(context, shader);
-//     if (program->Link(context) == UlxStatus::Ok) program->SetUniformState(context, location, 1, ...);
+//     if (program->Link(context) == UlxStatus::Ok) program->Linked()->SetUniformState(context, location,
+//     ...);
 //
-// A link or a program binary that fails leaves the earlier result in use, uniforms included.
+// A link or a program binary that fails leaves the earlier result in use, uniforms included. One that
+// succeeds exchanges it at its end, under the lock of the programs' names. So other threads see the program
+// linked all the while.
 class UlxProgram : public UlxGlObject {
 public:
     static UlxStatus Create(UlxContext* context, UlxProgram** program);
     void Destroy(UlxContext* context) override;
     virtual UlxStatus HwInit(UlxContext* context) { return UlxStatus::Ok; }
-    // Makes hardware shaders of a new link result.
-    virtual UlxStatus HwProcessProgramResult(UlxContext* context) = 0;
-    virtual void HwCsWorkGroupSize(u32* size) const {}
+    virtual UlxLinkedProgram* HwCreateLinkedProgram() const = 0;
 
     // A shader takes the place of another one of its stage.
     void AttachShader(UlxContext* context, UlxShader* shader);
@@ -68,41 +49,22 @@ public:
 
     UlxStatus Link(UlxContext* context);
     UlxStatus LoadProgramBinary(UlxContext* context, std::span<const u8> binary);
-    // What LoadProgramBinary takes; empty for a program that isn't linked.
+    // What LoadProgramBinary takes; empty for a program that isn't linked. Use it under the lock of the
+    // names.
     std::span<const u8> GetProgramBinary(UlxContext* context);
     // The status of a link may be left open until somebody asks.
-    bool IsLinked(UlxContext* context) { return pendingLink ? AcquireLinkStatus(context) : linked; }
+    bool IsLinked(UlxContext* context) { return pendingLink ? AcquireLinkStatus(context) : linked.load(); }
     // False also while a deferred link is open.
     bool IsKnownLinked() const { return !pendingLink && linked; }
     bool Validate(UlxContext* context) { return validated = IsLinked(context); }
 
-    // Links again with the value in `specialization`, and takes the hardware shaders of these stages (a bit
-    // for each UlxShaderStage) from that link, until they are restored.
-    UlxStatus SpecializedLink(UlxContext* context, u32 stages);
-    UlxStatus RestoreUnspecializedProgramResult(UlxContext* context);
-
-    // ---- Uniforms, in ulxprogram_uniforms.cpp and ulxprogram_units.cpp. What a location doesn't hold is
-    // ignored: the arguments were checked before.
-
-    // `type` and `components` tell what the data is made of. An array gets at most its own size.
-    void SetUniformState(UlxContext* context, i32 location, u32 count, const void* data, UlxBaseType type,
-                         u32 components);
-    // One matrix after the other, each column by column, or transposed.
-    void SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data,
-                               bool transpose);
-    // The built-in depth range is the context's, so it goes into a context's own copy of the default block.
-    void WriteDepthRange(u8* copy, float near, float far) const;
-    void GetUniform(UlxContext* context, i32 location, UlxGetType type, void* out);
-
-    // Samplers and images are set to units. InvalidValue, recorded as the context's error: there is no such
-    // unit.
-    UlxStatus SamplerArrayBindTexUnits(UlxContext* context, i32 location, u32 count, const i32* units);
-    UlxStatus ImageArrayBindImgUnits(UlxContext* context, i32 location, u32 count, const i32* units);
-    // Null when the location isn't one of a sampler or an image.
-    UlxSamplerDesc* FindSampler(UlxContext* context, i32 location);
-    UlxImageDesc* FindImage(UlxContext* context, i32 location);
-    bool IsUniformArrayLocation(UlxContext* context, i32 location);  // an array of samplers or images
-    bool UsesTexelFetch(UlxContext* context, u32 unit);              // through any sampler of that unit
+    // What the last successful link has made, also after a failed one; null: there was none. Other threads
+    // may link the program again, so it is used under the lock of the names, or with a reference.
+    UlxLinkedProgram* Linked() const { return linkedProgram; }
+    UlxRef<UlxLinkedProgram> AcquireLinked(UlxContext* context) const;
+    UlxLinkOrigin Origin(UlxContext* context) const;  // of that one
+    // The pipeline of the program alone, for when it is made current by itself. Null as above.
+    UlxPipeline* InternalPipeline() const { return internalPipeline; }
 
     // ---- Queries on the linked program, in ulxprogram_queries*.cpp. They take the arguments of the GL
     // commands, already checked, and settle a pending link. A program that isn't linked has no resources.
@@ -136,67 +98,62 @@ public:
     // GL_TRANSFORM_FEEDBACK_...
     i32 GetLinkedParameter(UlxContext* context, GLenum property);
 
-    bool IsProgramOutputYuvColor(UlxContext* context);
-    // Without a look at the link status, which might replace the shaders in the middle of a draw. The first
-    // two: whether the program reads the colour that it blends with, and whether it reads an attachment at
-    // all.
-    bool UsesAdvancedBlending() const;
-    bool UsesFramebufferFetch() const;
-    u32 CsSharedVariablesBufferSize() const;
-    // In the shadow copy of the named constants; -1: the shader doesn't use it.
-    i32 NamedConstantOffset(ToscNamedConstant constant, UlxCompiledHwShaderType type) const;
-    UlxCBufferDescriptor* NamedCBuffer() const { return tables ? tables->namedConstants : nullptr; }
-    UlxCBufferDescriptor* LookupCBufferDescriptor(u32 slot, UlxCompiledHwShaderType type) const;
-
-    void UboBinding(u32 blockIndex, u32 binding) { tables->uniformBlockBindings[blockIndex] = binding; }
-
     UlxShader* shaders[kUlxShaderStageCount] = {};  // by UlxShaderStage
     UlxList<UlxAttribBinding*> attribBindings;
     UlxXFbVaryings xfbVaryings;
-    UlxSpecialization specialization;
     UlxShaderCompiler* compiler = nullptr;
 
-    bool linked = false;
+    std::atomic<bool> linked = false;
     bool separable = false;  // as asked for the next link
     bool validated = false;
     bool binaryRetrievable = false;
 
     // A link that nobody has asked about yet. It stays until its outcome can be read by every context.
     std::atomic<UlxToscCompileProgramData*> pendingLink = nullptr;
-    // What the last successful link made; these stay in use after a failed one.
-    UlxProgramResult* result = nullptr;
-    UlxProgramTables* tables = nullptr;
-    UlxLinkOrigin origin;
-    u32 linkCount = 0;  // of those that have replaced the hardware shaders
-    UlxInfoLog infoLog;
-
-    UlxPipeline* internalPipeline = nullptr;  // used when the program is made current by itself
+    UlxInfoLog infoLog;  // of the last link; read and written under the lock of the names
 
 protected:
     UlxProgram() : UlxGlObject(UlxGlObjectType::Program, Deletion::KeepsName) {}
     ~UlxProgram() override = default;
 
 private:
-    UlxStatus LinkShaders(UlxContext* context);
-    void GenerateProgramInfoLog();
-    void ForgetLink();
+    struct Outcome;
+
+    UlxStatus LinkShaders(UlxContext* context, Outcome* outcome);
+    UlxStatus LoadBinary(UlxContext* context, std::span<const u8> binary, Outcome* outcome);
     bool AcquireLinkStatus(UlxContext* context);
-    UlxLinkOrigin AttachedOrigin() const;
-    bool Install(UlxContext* context, UlxToscCompileProgramData* newLink, const UlxXFbVaryings& varyings,
-                 UlxLinkOrigin newOrigin);
-    bool SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* log);
-    void ExchangeSpecializedShaders();
+    UlxStatus MakeLinked(UlxContext* context, UlxToscCompileProgramData* newLink,
+                         const UlxXFbVaryings& varyings, const UlxLinkOrigin& origin, Outcome* outcome);
+    UlxStatus Conclude(UlxContext* context, UlxStatus status, Outcome* outcome);
 
-    const UlxUniformSymbol* FindUniform(i32 location) const;
-    [[gnu::noinline]] bool StoreValues(const UlxUniformSymbol& uniform, u32 count, const u32* from,
-                                       UlxBaseType type);
-    static u32 ClampCount(u32 count, const UlxSymbol& symbol);
-
-    UlxBlobKey GenerateBlobCacheKey(const UlxContext* context) const;
-    bool LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key);
-    void SaveBinaryToBlobCache(const UlxContext* context, const UlxBlobKey& key) const;
+    UlxBlobKey GenerateBlobCacheKey(const UlxContext* context,
+                                    std::span<UlxShader* const> linkedShaders) const;
+    bool LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key, const UlxLinkOrigin& origin,
+                                 Outcome* outcome);
+    void SaveBinaryToBlobCache(const UlxContext* context, const UlxBlobKey& key,
+                               const Outcome& outcome) const;
 
     UlxLinkOrigin pendingOrigin;
-    UlxProgramResult* specializedResult = nullptr;
-    u32 specializedStages = 0;  // whose hardware shaders the two results have exchanged
+    UlxLinkedProgram* linkedProgram = nullptr;
+    UlxPipeline* internalPipeline = nullptr;  // holds that one
+    u32 linkCount = 0;                        // of the successful ones
+};
+
+// Shaders by their stages, kept alive for a link while other threads may detach them.
+class UlxHeldShaders {
+public:
+    explicit UlxHeldShaders(UlxContext* context) : context(context) {}
+    // Those attached to the program.
+    UlxHeldShaders(UlxContext* context, const UlxProgram& program);
+    ~UlxHeldShaders();
+    UlxHeldShaders(const UlxHeldShaders&) = delete;
+    UlxHeldShaders& operator=(const UlxHeldShaders&) = delete;
+
+    void Hold(u32 stage, UlxShader* shader);
+    UlxShader* operator[](u32 stage) const { return shaders[stage]; }
+    std::span<UlxShader* const, kUlxShaderStageCount> All() const { return shaders; }
+
+private:
+    UlxContext* context;
+    UlxShader* shaders[kUlxShaderStageCount] = {};
 };

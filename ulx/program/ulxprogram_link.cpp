@@ -51,196 +51,197 @@ bool ValidateXFbVaryingsPostLink(const UlxProgramResult& result, const UlxXFbVar
     return true;
 }
 
-// The shaders that a program was linked from. The application may have changed them or let them go since;
-// those in the blob cache are as good.
-class LinkedShaders {
-public:
-    LinkedShaders(UlxContext* context, const UlxProgram& program) : context(context) {
-        const UlxSettings& settings = *context->settings;
-        bool caches =
-            settings.programBlobCache && !settings.disableProgramBinaries && !program.origin.separable;
-        for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
-            const UlxShaderId& id = program.origin.shaders[i];
-            if (id.hash == 0) continue;
-            if (program.shaders[i] && program.shaders[i]->CompiledId() == id) {
-                shaders[i] = program.shaders[i];
-            } else if (caches) {
-                // A shader that the cache lacks stays null.
-                (void)UlxShader::Restore(context, UlxShaderStage(i), id, &restored[i]);
-                shaders[i] = restored[i];
-            }
-        }
-    }
-    ~LinkedShaders() {
-        for (UlxShader* shader : restored) {
-            if (shader) shader->Destroy(context);
-        }
-    }
-    LinkedShaders(const LinkedShaders&) = delete;
-    LinkedShaders& operator=(const LinkedShaders&) = delete;
-
-    UlxShader* shaders[kUlxShaderStageCount] = {};
-
-private:
-    UlxContext* context;
-    UlxShader* restored[kUlxShaderStageCount] = {};
-};
+std::span<const u8> BinaryOf(const UlxLinkedProgram& program) {
+    return {static_cast<const u8*>(program.result->GetBinary()), program.result->GetBinaryLength()};
+}
 
 }  // namespace
 
+// What a link or a program binary leads to. The program stays as it was until all of it is there.
+struct UlxProgram::Outcome {
+    explicit Outcome(UlxContext* context) : pipeline(context) {}
+
+    UlxInfoLog log;
+    UlxRef<UlxPipeline> pipeline;  // made of the new result
+    // Left to whoever asks for the status first.
+    UlxToscCompileProgramData* open = nullptr;
+    UlxLinkOrigin openOrigin;
+    // A binary brings its own.
+    UlxXFbVaryings varyings;
+    bool replacesVaryings = false;
+    bool settlesOpenLink = false;  // which it has used up
+};
+
 UlxStatus UlxProgram::Link(UlxContext* context) {
-    UlxStatus status = LinkShaders(context);
-    if (status != UlxStatus::Ok && context->settings->logLinkFailures) infoLog.WriteToSystemLog();
-    return status;
+    Outcome outcome(context);
+    return Conclude(context, LinkShaders(context, &outcome), &outcome);
 }
 
-UlxStatus UlxProgram::LinkShaders(UlxContext* context) {
+UlxStatus UlxProgram::LinkShaders(UlxContext* context, Outcome* outcome) {
     const UlxSettings& settings = *context->settings;
-    ForgetLink();
     if (!xfbVaryings.ValidateXFbVaryingsPreLink()) return UlxStatus::Failed;
-    if (!ReadyForLink(context, shaders, separable)) {
-        GenerateProgramInfoLog();
+    const UlxHeldShaders attached(context, *this);
+    if (!ReadyForLink(context, attached.All(), separable)) {
+        for (const UlxShader* shader : attached.All()) {
+            if (shader && shader->infoLog.Text()) outcome->log.Append(shader->infoLog.Text());
+        }
         return UlxStatus::Failed;
     }
 
+    UlxLinkOrigin from = {.separable = separable};
+    for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
+        if (attached[i]) from.shaders[i] = attached[i]->CompiledId();
+    }
     const bool caches = settings.programBlobCache && !settings.disableProgramBinaries && !separable;
-    if (caches && LoadBinaryFromBlobCache(context, GenerateBlobCacheKey(context))) return UlxStatus::Ok;
-    UlxToscCompileProgramData* newLink = compiler->CompileProgram(context, *this, shaders, nullptr, &infoLog);
-    if (!newLink) return UlxStatus::Failed;
-    if (settings.deferredCompileStatus && xfbVaryings.count == 0) {
-        pendingLink = newLink;
-        pendingOrigin = AttachedOrigin();
+    if (caches &&
+        LoadBinaryFromBlobCache(context, GenerateBlobCacheKey(context, attached.All()), from, outcome)) {
         return UlxStatus::Ok;
     }
-    linked = Install(context, newLink, xfbVaryings, AttachedOrigin());
-    if (!linked) return UlxStatus::Failed;
-    if (caches) SaveBinaryToBlobCache(context, GenerateBlobCacheKey(context));
+    UlxToscCompileProgramData* newLink =
+        compiler->CompileProgram(context, *this, attached.All(), nullptr, &outcome->log);
+    if (!newLink) return UlxStatus::Failed;
+    if (settings.deferredCompileStatus && xfbVaryings.count == 0) {
+        outcome->open = newLink;
+        outcome->openOrigin = from;
+        return UlxStatus::Ok;
+    }
+    ULX_TRY(MakeLinked(context, newLink, xfbVaryings, from, outcome));
+    if (caches) SaveBinaryToBlobCache(context, GenerateBlobCacheKey(context, attached.All()), *outcome);
     return UlxStatus::Ok;
 }
 
-void UlxProgram::GenerateProgramInfoLog() {
-    for (const UlxShader* shader : shaders) {
-        if (shader && shader->infoLog.Text()) infoLog.Append(shader->infoLog.Text());
-    }
+UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8> binary) {
+    Outcome outcome(context);
+    return Conclude(context, LoadBinary(context, binary, &outcome), &outcome);
 }
 
-void UlxProgram::ForgetLink() {
-    infoLog.Clear();
-    delete pendingLink.exchange(nullptr);
-    linked = false;
+UlxStatus UlxProgram::LoadBinary(UlxContext* context, std::span<const u8> binary, Outcome* outcome) {
+    if (!xfbVaryings.ValidateXFbVaryingsPreLink()) return UlxStatus::Failed;
+    compiler->Log("\n==== glProgramBinary ====\nProgram ID: %u\n", Name());
+    UlxToscCompileProgramData* loaded =
+        compiler->LoadProgramBinaryBlob(binary, &outcome->varyings, &outcome->log);
+    if (!loaded) return UlxStatus::Failed;
+
+    outcome->replacesVaryings = outcome->varyings.count != 0;
+    if (context->settings->deferredCompileStatus && !outcome->replacesVaryings && xfbVaryings.count == 0) {
+        outcome->open = loaded;
+        outcome->openOrigin = {.separable = separable};
+        return UlxStatus::Ok;
+    }
+    return MakeLinked(context, loaded, outcome->replacesVaryings ? outcome->varyings : xfbVaryings,
+                      {.separable = separable}, outcome);
 }
 
 bool UlxProgram::AcquireLinkStatus(UlxContext* context) {
     // Two contexts may ask at once.
-    UlxNamespaceLock lock(*context->shareGroup->programs);
+    const UlxNamespaceLock lock(*context->shareGroup->programs);
     if (pendingLink) {
-        linked = Install(context, pendingLink, xfbVaryings, pendingOrigin);
-        if (!linked && context->settings->logLinkFailures) infoLog.WriteToSystemLog();
-        pendingLink = nullptr;
+        Outcome outcome(context);
+        outcome.settlesOpenLink = true;
+        // The status shows in `linked`.
+        (void)Conclude(context, MakeLinked(context, pendingLink, xfbVaryings, pendingOrigin, &outcome),
+                       &outcome);
     }
     return linked;
 }
 
-UlxLinkOrigin UlxProgram::AttachedOrigin() const {
-    UlxLinkOrigin attached = {.separable = separable};
-    for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
-        if (shaders[i]) attached.shaders[i] = shaders[i]->CompiledId();
-    }
-    return attached;
-}
-
-// Takes the new link into use, or leaves everything as it is but the log.
-bool UlxProgram::Install(UlxContext* context, UlxToscCompileProgramData* newLink,
-                         const UlxXFbVaryings& varyings, UlxLinkOrigin newOrigin) {
+// Makes what draws need of the new link, which it takes over.
+UlxStatus UlxProgram::MakeLinked(UlxContext* context, UlxToscCompileProgramData* newLink,
+                                 const UlxXFbVaryings& varyings, const UlxLinkOrigin& origin,
+                                 Outcome* outcome) {
     const UlxSettings& settings = *context->settings;
-    UlxProgramResult* newResult = nullptr;
-    UlxProgramTables* newTables = nullptr;
-    if (UlxProgramResult::Create(newLink, settings, &newResult) == UlxStatus::Failed) {
-        infoLog.Append("The program has a binding, a size or a count beyond those of the GPU.\n");
-    } else if (newResult && !ValidateXFbVaryingsPostLink(*newResult, varyings, settings)) {
-        infoLog.Append("Transform feedback can't capture all of these outputs.\n");
-    } else if (newResult) {
-        newTables = UlxProgramTables::Create(*newResult, settings);
+    UlxProgramResult* result = nullptr;
+    const UlxStatus status = UlxProgramResult::Create(newLink, settings, &result);
+    if (status == UlxStatus::Failed)
+        outcome->log.Append("The program has a binding, a size or a count beyond those of the GPU.\n");
+    if (status != UlxStatus::Ok) return UlxStatus::Failed;
+
+    const auto made = UlxRef<UlxLinkedProgram>::Share(context, HwCreateLinkedProgram());
+    if (!made) {
+        delete result;
+        return UlxStatus::Failed;
     }
-    if (newTables && !internalPipeline &&
-        UlxPipeline::Create(context, this, &internalPipeline) == UlxStatus::Ok) {
-        internalPipeline->IncRefCount();
+    made->program = this;
+    made->programName = Name();
+    made->result = result;
+    made->origin = origin;
+    if (!ValidateXFbVaryingsPostLink(*result, varyings, settings)) {
+        outcome->log.Append("Transform feedback can't capture all of these outputs.\n");
+        return UlxStatus::Failed;
     }
+    made->tables = UlxProgramTables::Create(*result, settings);
+    if (!made->tables || made->HwProcessProgramResult(context) != UlxStatus::Ok) return UlxStatus::Failed;
+    UlxPipeline* pipeline = nullptr;
+    if (UlxPipeline::Create(context, made.Get(), &pipeline) != UlxStatus::Ok) return UlxStatus::Failed;
+    outcome->pipeline = UlxRef<UlxPipeline>::Share(context, pipeline);
+    compiler->DumpBinaries(result->Linked());
+    return UlxStatus::Ok;
+}
 
-    bool installed = false;
-    if (newTables && internalPipeline) {
-        auto exchange = [&] {
-            std::swap(result, newResult);
-            std::swap(tables, newTables);
-            std::swap(origin, newOrigin);
-        };
-        exchange();
-        installed = HwProcessProgramResult(context) == UlxStatus::Ok;
-        if (installed) {
-            // The specialized shaders belong to the old result, too.
-            delete std::exchange(specializedResult, nullptr);
-            specializedStages = 0;
-            compiler->DumpBinaries(result->Linked());
-        } else {
-            exchange();
-            if (result) context->SetError(HwProcessProgramResult(context));
-        }
-        // The old shaders, too, have come back at other addresses.
-        if (result) {
-            ++linkCount;
-            internalPipeline->SetupInternalPipeline(context);
-        }
+// Shows all contexts how the link has ended.
+UlxStatus UlxProgram::Conclude(UlxContext* context, UlxStatus status, Outcome* outcome) {
+    if (status != UlxStatus::Ok && context->settings->logLinkFailures) outcome->log.WriteToSystemLog();
+    const UlxNamespaceLock lock(*context->shareGroup->programs);
+    infoLog.Swap(&outcome->log);
+    if (outcome->pipeline) {
+        if (linkedProgram) linkedProgram->replaced.store(true, std::memory_order_relaxed);
+        // Who draws with the old one keeps it.
+        UlxPipeline* old = std::exchange(internalPipeline, outcome->pipeline.Release());
+        if (old && old->LoseProgram()) outcome->pipeline = UlxRef(context, old);
+        linkedProgram = internalPipeline->ActiveProgram();
+        linkedProgram->number = ++linkCount;
+        if (outcome->replacesVaryings) xfbVaryings.Swap(&outcome->varyings);
     }
-    delete newTables;
-    delete newResult;
-    return installed;
+    // Who asks without the lock looks for an open link first.
+    if (!outcome->open) linked = status == UlxStatus::Ok;
+    pendingOrigin = outcome->openOrigin;
+    UlxToscCompileProgramData* earlier = pendingLink.exchange(outcome->open);
+    if (!outcome->settlesOpenLink) delete earlier;
+    return status;
 }
 
-UlxStatus UlxProgram::SpecializedLink(UlxContext* context, u32 stages) {
-    UlxInfoLog log;
-    bool done = SpecializeShaders(context, stages, &log);
-    if (!done && context->settings->logLinkFailures) log.WriteToSystemLog();
-    return done ? UlxStatus::Ok : UlxStatus::Failed;
+std::span<const u8> UlxProgram::GetProgramBinary(UlxContext* context) {
+    if (!IsLinked(context)) return {};
+    return BinaryOf(*linkedProgram);
 }
 
-bool UlxProgram::SpecializeShaders(UlxContext* context, u32 stages, UlxInfoLog* log) {
-    LinkedShaders linkedShaders(context, *this);
-    if (!result || context->specializedLinks != 0) return false;
-    if (!ReadyForLink(context, linkedShaders.shaders, origin.separable)) return false;
-    ++context->specializedLinks;
-    UlxToscCompileProgramData* newLink =
-        compiler->CompileProgram(context, *this, linkedShaders.shaders, &specialization, log);
-    if (!newLink) return false;
-    UlxReportRendering("ShaderSpecialization On");
-
-    UlxProgramResult* newResult;
-    if (UlxProgramResult::Create(newLink, *context->settings, &newResult) != UlxStatus::Ok) return false;
-    ExchangeSpecializedShaders();
-    std::swap(specializedResult, newResult);
-    specializedStages = stages;
-    ExchangeSpecializedShaders();
-    bool done = HwProcessProgramResult(context) == UlxStatus::Ok;
-    if (!done) context->SetError(RestoreUnspecializedProgramResult(context));
-    delete newResult;
-    return done;
+UlxBlobKey UlxProgram::GenerateBlobCacheKey(const UlxContext* context,
+                                            std::span<UlxShader* const> linkedShaders) const {
+    UlxBlobKey key(*context->device->environment);
+    for (const UlxShader* shader : linkedShaders) {
+        if (!shader) continue;
+        UlxDigest options;
+        compiler->AddOptions(*context, shader->Stage(), &options);
+        key.Append(shader->CompiledId().hash);
+        key.Prove(shader->CompiledId().digest);
+        key.Prove(options.Value());
+    }
+    key.Append(xfbVaryings.bufferMode);
+    key.Append(xfbVaryings.count);
+    for (u32 i = 0; i < xfbVaryings.count; ++i) key.Append(std::string_view(xfbVaryings.names[i]));
+    for (const UlxAttribBinding* binding : attribBindings) {
+        key.Append(std::string_view(binding->name));
+        key.Append(binding->location);
+    }
+    return key;
 }
 
-UlxStatus UlxProgram::RestoreUnspecializedProgramResult(UlxContext* context) {
-    ExchangeSpecializedShaders();
-    specializedStages = 0;
-    return HwProcessProgramResult(context);
+bool UlxProgram::LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key,
+                                         const UlxLinkOrigin& origin, Outcome* outcome) {
+    UlxBlob binary;
+    if (!context->blobCache.Load(key, &binary)) return false;
+    UlxXFbVaryings stored;
+    UlxToscCompileProgramData* loaded = compiler->LoadProgramBinaryBlob(binary.Bytes(), &stored, nullptr);
+    if (loaded && MakeLinked(context, loaded, xfbVaryings, origin, outcome) == UlxStatus::Ok) return true;
+    outcome->log.Clear();  // the shaders are linked now
+    return false;
 }
 
-void UlxProgram::ExchangeSpecializedShaders() {
-    using enum UlxCompiledHwShaderType;
-    auto exchange = [&](UlxShaderStage stage, UlxCompiledHwShaderType type) {
-        if (specializedStages >> u32(stage) & 1) {
-            std::swap(result->hwMetadata[type], specializedResult->hwMetadata[type]);
-        }
-    };
-    exchange(UlxShaderStage::Vertex, Vertex);
-    exchange(UlxShaderStage::Vertex, BinningVertex);
-    exchange(UlxShaderStage::Fragment, Fragment);
-    exchange(UlxShaderStage::Geometry, Geometry);
-    exchange(UlxShaderStage::TessEvaluation, TessEvaluation);
+void UlxProgram::SaveBinaryToBlobCache(const UlxContext* context, const UlxBlobKey& key,
+                                       const Outcome& outcome) const {
+    const std::span<const u8> binary = BinaryOf(*outcome.pipeline->ActiveProgram());
+    if (u32 stored = context->blobCache.Store(key, binary)) {
+        compiler->Log("Cached program binary size: CompressedLength = %u, unCompressedLength = %u \n", stored,
+                      u32(binary.size()) + UlxBlobCache::kTailSize);
+    }
 }

@@ -1,6 +1,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxcopytext.h"
@@ -153,7 +156,8 @@ u32 CountBufferVariables(const UlxProgramResult& result, const UlxBufferBlockSym
 
 // The program has to be linked. Returns initial values only when there is no such resource.
 Resource Describe(const UlxProgram& program, GLenum interface, u32 index) {
-    const UlxProgramResult& result = *program.result;
+    const UlxLinkedProgram& linked = *program.Linked();
+    const UlxProgramResult& result = *linked.result;
     const UlxSymbolInfo& symbols = result.symbols;
     switch (interface) {
         case GL_UNIFORM:
@@ -161,7 +165,7 @@ Resource Describe(const UlxProgram& program, GLenum interface, u32 index) {
             return DescribeUniform(result, result.activeUniforms[index]);
         case GL_UNIFORM_BLOCK:
             if (index >= symbols.uniformBlocks.count) break;
-            return DescribeBlock(symbols.uniformBlocks[index], program.tables->uniformBlockBindings[index]);
+            return DescribeBlock(symbols.uniformBlocks[index], linked.tables->uniformBlockBindings[index]);
         case GL_ATOMIC_COUNTER_BUFFER:
             return DescribeCounterBuffer(result, index);
         case GL_PROGRAM_INPUT:
@@ -291,18 +295,21 @@ GLenum TranslateProperty(std::span<const OldName> names, GLenum old) {
 }  // namespace
 
 i32 UlxProgram::GetProgramResource(UlxContext* context, GLenum interface, u32 index, GLenum property) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     return PropertyOf(IsLinked(context) ? Describe(*this, interface, index) : Resource(), property);
 }
 
 void UlxProgram::GetProgramResourceName(UlxContext* context, GLenum interface, u32 index, i32 bufSize,
                                         i32* length, char* name) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     UlxCopyText(IsLinked(context) ? Describe(*this, interface, index).name : nullptr, bufSize, length, name);
 }
 
 u32 UlxProgram::GetProgramResourceActiveVariables(UlxContext* context, GLenum interface, u32 index, u32 max,
                                                   i32* variables) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     if (!IsLinked(context)) return 0;
-    const UlxSymbolInfo& symbols = result->symbols;
+    const UlxSymbolInfo& symbols = linkedProgram->result->symbols;
     u32 count = 0;
     auto add = [&](i32 variable) {
         if (count < max) variables[count++] = variable;
@@ -327,12 +334,14 @@ u32 UlxProgram::GetProgramResourceActiveVariables(UlxContext* context, GLenum in
 }
 
 u32 UlxProgram::GetProgramResourceIndex(UlxContext* context, GLenum interface, const char* name) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     if (!name || !IsLinked(context)) return GL_INVALID_INDEX;
-    const UlxSymbolInfo& symbols = result->symbols;
+    const UlxProgramResult& result = *linkedProgram->result;
+    const UlxSymbolInfo& symbols = result.symbols;
     auto activeIndex = [](const UlxSymbol* symbol) { return symbol ? symbol->activeIndex : -1; };
     switch (interface) {
         case GL_UNIFORM:
-            return u32(IndexIn(result->activeUniforms, result->activeUniforms.Find(name)));
+            return u32(IndexIn(result.activeUniforms, result.activeUniforms.Find(name)));
         case GL_UNIFORM_BLOCK:
             return u32(IndexIn(symbols.uniformBlocks, symbols.uniformBlocks.Find(name)));
         case GL_PROGRAM_INPUT:
@@ -352,23 +361,26 @@ u32 UlxProgram::GetProgramResourceIndex(UlxContext* context, GLenum interface, c
 }
 
 i32 UlxProgram::GetProgramResourceLocation(UlxContext* context, GLenum interface, const char* name) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     if (!name || !IsLinked(context)) return -1;
     auto location = [](const UlxSymbol* symbol) { return symbol ? symbol->location : -1; };
     switch (interface) {
         case GL_UNIFORM:
             return FindUniformLocation(context, name);
         case GL_PROGRAM_INPUT:
-            return location(result->symbols.inputs.Find(name));
+            return location(linkedProgram->result->symbols.inputs.Find(name));
         case GL_PROGRAM_OUTPUT:
-            return location(result->symbols.outputs.Find(name));
+            return location(linkedProgram->result->symbols.outputs.Find(name));
         default:
             return -1;
     }
 }
 
 i32 UlxProgram::GetProgramInterface(UlxContext* context, GLenum interface, GLenum property) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     if (!IsLinked(context)) return 0;
-    const UlxSymbolInfo& symbols = result->symbols;
+    const UlxProgramResult& result = *linkedProgram->result;
+    const UlxSymbolInfo& symbols = result.symbols;
     struct {
         u32 resources = 0;
         u32 maxNameLength = 0;
@@ -376,7 +388,7 @@ i32 UlxProgram::GetProgramInterface(UlxContext* context, GLenum interface, GLenu
     } answer;
     switch (interface) {
         case GL_UNIFORM:
-            answer = {result->activeUniforms.count, result->activeUniforms.maxNameLength};
+            answer = {result.activeUniforms.count, result.activeUniforms.maxNameLength};
             break;
         case GL_UNIFORM_BLOCK:
             answer = {symbols.uniformBlocks.count, symbols.uniformBlocks.maxNameLength};
@@ -399,7 +411,7 @@ i32 UlxProgram::GetProgramInterface(UlxContext* context, GLenum interface, GLenu
         case GL_SHADER_STORAGE_BLOCK:
             answer = {symbols.storageBlocks.count, symbols.storageBlocks.maxNameLength};
             for (const UlxBufferBlockSymbol& block : symbols.storageBlocks) {
-                answer.maxVariables = std::max(answer.maxVariables, CountBufferVariables(*result, block));
+                answer.maxVariables = std::max(answer.maxVariables, CountBufferVariables(result, block));
             }
             break;
         case GL_TRANSFORM_FEEDBACK_VARYING:
@@ -423,25 +435,30 @@ i32 UlxProgram::GetProgramInterface(UlxContext* context, GLenum interface, GLenu
 
 void UlxProgram::GetActiveAttrib(UlxContext* context, u32 index, i32 bufSize, i32* length, i32* size,
                                  GLenum* type, char* name) {
-    bool hasAttributes = IsLinked(context) && result->Contains(UlxCompiledHwShaderType::Vertex);
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
+    bool hasAttributes =
+        IsLinked(context) && linkedProgram->result->Contains(UlxCompiledHwShaderType::Vertex);
     Report(hasAttributes ? Describe(*this, GL_PROGRAM_INPUT, index) : Resource(), bufSize, length, size, type,
            name);
 }
 
 void UlxProgram::GetActiveUniform(UlxContext* context, u32 index, i32 bufSize, i32* length, i32* size,
                                   GLenum* type, char* name) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     Report(IsLinked(context) ? Describe(*this, GL_UNIFORM, index) : Resource(), bufSize, length, size, type,
            name);
 }
 
 void UlxProgram::XFbGetVaryingInfo(UlxContext* context, u32 index, i32 bufSize, i32* length, i32* size,
                                    GLenum* type, char* name) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     Report(IsLinked(context) ? Describe(*this, GL_TRANSFORM_FEEDBACK_VARYING, index) : Resource(), bufSize,
            length, size, type, name);
 }
 
 void UlxProgram::GetActiveUniforms(UlxContext* context, i32 count, const u32* indices, GLenum property,
                                    i32* values) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     GLenum translated = TranslateProperty(kUniformProperties, property);
     if (!translated || !IsLinked(context)) return;
     for (i32 i = 0; i < count; ++i)
@@ -453,6 +470,7 @@ bool UlxProgram::IsUniformBlockProperty(GLenum property) {
 }
 
 void UlxProgram::GetActiveUniformBlock(UlxContext* context, u32 index, GLenum property, i32* values) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     GLenum translated = TranslateProperty(kUniformBlockProperties, property);
     if (translated == GL_ACTIVE_VARIABLES) {
         GetProgramResourceActiveVariables(context, GL_UNIFORM_BLOCK, index, ~0u, values);
@@ -462,23 +480,28 @@ void UlxProgram::GetActiveUniformBlock(UlxContext* context, u32 index, GLenum pr
 }
 
 void UlxProgram::UniformIndices(UlxContext* context, i32 count, const char* const* names, u32* indices) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     if (!IsLinked(context)) return;
     for (i32 i = 0; i < count; ++i) indices[i] = GetProgramResourceIndex(context, GL_UNIFORM, names[i]);
 }
 
 i32 UlxProgram::FindAttributeLocation(UlxContext* context, const char* name) {
-    return IsLinked(context) ? result->FindAttributeLocation(name) : -1;
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
+    return IsLinked(context) ? linkedProgram->result->FindAttributeLocation(name) : -1;
 }
 
 i32 UlxProgram::FindUniformLocation(UlxContext* context, const char* name) {
-    return IsLinked(context) && !IsBuiltIn(name) ? result->FindUniformLocation(name) : -1;
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
+    return IsLinked(context) && !IsBuiltIn(name) ? linkedProgram->result->FindUniformLocation(name) : -1;
 }
 
 i32 UlxProgram::FragmentColorLocation(UlxContext* context, const char* name) {
-    return IsLinked(context) ? result->FragmentColorLocation(name) : -1;
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
+    return IsLinked(context) ? linkedProgram->result->FragmentColorLocation(name) : -1;
 }
 
 i32 UlxProgram::GetLinkedParameter(UlxContext* context, GLenum parameter) {
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     bool isLinked = IsLinked(context);
     switch (parameter) {
         // What the next link is to capture, whether there was one or not.
@@ -501,30 +524,31 @@ i32 UlxProgram::GetLinkedParameter(UlxContext* context, GLenum parameter) {
             return GetProgramInterface(context, GL_ATOMIC_COUNTER_BUFFER, GL_ACTIVE_RESOURCES);
     }
     if (!isLinked) return 0;
-    bool hasAttributes = result->Contains(UlxCompiledHwShaderType::Vertex);
+    const UlxProgramResult& result = *linkedProgram->result;
+    bool hasAttributes = result.Contains(UlxCompiledHwShaderType::Vertex);
     switch (parameter) {
         case GL_ACTIVE_ATTRIBUTES:
-            return hasAttributes ? i32(result->symbols.inputs.activeCount) : 0;
+            return hasAttributes ? i32(result.symbols.inputs.activeCount) : 0;
         case GL_ACTIVE_ATTRIBUTE_MAX_LENGTH:
-            return hasAttributes ? i32(result->symbols.inputs.maxNameLength) : 0;
+            return hasAttributes ? i32(result.symbols.inputs.maxNameLength) : 0;
         case GL_TESS_CONTROL_OUTPUT_VERTICES:
-            return i32(result->TessNumOutputVertices());
+            return i32(result.TessNumOutputVertices());
         case GL_TESS_GEN_MODE:
-            return i32(result->TessGenMode());
+            return i32(result.TessGenMode());
         case GL_TESS_GEN_SPACING:
-            return i32(result->TessGenSpacing());
+            return i32(result.TessGenSpacing());
         case GL_TESS_GEN_VERTEX_ORDER:
-            return i32(result->TessGenVertexOrder());
+            return i32(result.TessGenVertexOrder());
         case GL_TESS_GEN_POINT_MODE:
-            return result->TessGenPointMode();
+            return result.TessGenPointMode();
         case GL_GEOMETRY_VERTICES_OUT:
-            return i32(result->GsMaxOutputVertices());
+            return i32(result.GsMaxOutputVertices());
         case GL_GEOMETRY_INPUT_TYPE:
-            return i32(result->GsInputPrimType());
+            return i32(result.GsInputPrimType());
         case GL_GEOMETRY_OUTPUT_TYPE:
-            return i32(result->GsOutputPrimType());
+            return i32(result.GsOutputPrimType());
         case GL_GEOMETRY_SHADER_INVOCATIONS:
-            return i32(result->GsInstanceCount());
+            return i32(result.GsInstanceCount());
         default:
             return 0;
     }

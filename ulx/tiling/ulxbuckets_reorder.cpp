@@ -38,7 +38,7 @@ struct DispatchConflicts {
                                      [&](u32 slot) { return !Of(resource.GfxMem(slot), writes); });
     }
 
-    bool OfProgram(const UlxProgram& program) const {
+    bool OfProgram(const UlxLinkedProgram& program) const {
         const UlxApiState& api = context->api;
         const UlxProgramTables& tables = *program.tables;
         const UlxSymbolInfo& symbols = program.result->symbols;
@@ -107,7 +107,7 @@ void UlxBuckets::DisableReorderForCurrentRendering(UlxBucketEndReason reason) {
 bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
     const UlxApiState& api = context->api;
     const UlxRenderBucket* bucket = Bucket(bucketId);
-    const UlxProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Compute);
+    const UlxLinkedProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Compute);
     if (!bucket || !bucket->begun || bucket->renderMode == UlxRenderMode::Direct ||
         bucket->heuristics.draws == 0 || !program) {
         return false;

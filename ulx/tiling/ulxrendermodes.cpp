@@ -29,14 +29,14 @@ UlxPuntFlags UsedByPrograms(const UlxContext& context) {
     const UlxSettings& settings = *context.settings;
     const UlxPipeline& pipeline = *context.api.pipeline;
     UlxPuntFlags used;
-    for (const UlxProgram* program : pipeline.GfxPrograms()) {
+    for (const UlxLinkedProgram* program : pipeline.GfxPrograms()) {
         const UlxSymbolInfo& symbols = program->result->symbols;
         used |= kShaderImages.If(settings.puntOnUav && program->tables->usesStorageResources) |
                 kStorageBlocks.If(settings.puntOnStorageBlocks && symbols.storageBlocks.count != 0) |
                 kAtomicCounters.If(settings.puntOnAtomicCounters && symbols.atomicCounters.bufferCount != 0);
     }
     if (pipeline.IsTessellating()) used |= kTessellation;
-    if (const UlxProgram* geometry = pipeline.Program(UlxShaderStage::Geometry)) {
+    if (const UlxLinkedProgram* geometry = pipeline.Program(UlxShaderStage::Geometry)) {
         const bool isLayered =
             context.api.drawFramebuffer->layerCount != 0 && geometry->result->GsLayeredRendering();
         used |= kGeometryShader | kLayeredOutput.If(isLayered);

@@ -194,6 +194,57 @@ TEST_F(SharingTest, AProgramInUseFollowsWhatAnotherThreadDoesToIt) {
     EXPECT_TRUE(PixelsAre(Whole(), kYellow));
 }
 
+// The others draw with the shaders of one link or the next, never with a mixture, and see no error.
+TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
+    const std::string declarations = R"(
+        layout(location = 0) uniform float blue;
+        layout(location = 4) uniform sampler2D image;
+        out vec4 o;)";
+    const std::string fragments[] = {
+        declarations + "void main() { o = vec4(1, 0, blue, 1) + 0.0 * texture(image, vec2(0)); }",
+        declarations + "void main() { o = 0.0 * texture(image, vec2(0)) + vec4(0, 1, blue, 1); }",
+    };
+    const GLuint program = BuildProgram(kQuadVertexShader, fragments[0]);
+    std::atomic<bool> linking = true;
+    auto use = [&](auto step) {
+        WithNewContext([&] {
+            for (int round = 0; linking || round < 4; ++round) step(round);
+            EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        });
+    };
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 2; ++i) {
+            threads.emplace_back(use, [&](int round) {
+                if (round % 3 == 0) glUseProgram(program);
+                DrawQuad();
+                const Rgba color = ReadPixel(0, 0);
+                EXPECT_EQ(color.r + color.g, 255) << color;
+            });
+        }
+        threads.emplace_back(use, [&](int round) {
+            if (round % 3 == 0) glUseProgram(program);
+            glUniform1f(0, float(round % 2));
+            glProgramUniform1i(program, 4, round % 4);
+        });
+        threads.emplace_back(use, [&](int) {
+            GLint linked = GL_FALSE, uniforms = 0, size;
+            GLenum type;
+            GLchar text[64];
+            glGetProgramiv(program, GL_LINK_STATUS, &linked);
+            EXPECT_TRUE(linked);
+            glGetProgramiv(program, GL_ACTIVE_UNIFORMS, &uniforms);
+            EXPECT_EQ(uniforms, 2);
+            EXPECT_EQ(glGetAttribLocation(program, "position"), 0);
+            glGetActiveAttrib(program, 0, sizeof text, nullptr, &size, &type, text);
+            EXPECT_STREQ(text, "position");
+            glGetProgramInfoLog(program, sizeof text, nullptr, text);
+        });
+        for (int i = 1; i < 60; ++i) Relink(program, fragments[i % 2]);
+        linking = false;
+    }
+}
+
 TEST_F(SharingTest, EachThreadDrawsWithItsOwnDepthRange) {
     const GLuint program = UseFragmentShader(R"(
         out vec4 o;

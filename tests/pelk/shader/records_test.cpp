@@ -66,11 +66,12 @@ protected:
     // The program gets shaders made from the record as `edit` leaves it.
     void Edit(HwType type, const std::function<void(VOSK_METADATA_HWSHADER&)>& edit) {
         UlxProgram* program = context->api.program;
-        auto& record = const_cast<VOSK_METADATA_HWSHADER&>(*program->result->hwMetadata[type]->HwMetadata());
+        auto& record =
+            const_cast<VOSK_METADATA_HWSHADER&>(*program->Linked()->result->hwMetadata[type]->HwMetadata());
         const std::size_t size = offsetof(VOSK_METADATA_HWSHADER, vertex);
         const std::string before(reinterpret_cast<const char*>(&record), size);
         edit(record);
-        EXPECT_EQ(program->HwProcessProgramResult(context), UlxStatus::Ok);
+        EXPECT_EQ(program->Linked()->HwProcessProgramResult(context), UlxStatus::Ok);
         // The compiler frees the arrays that it finds here.
         before.copy(reinterpret_cast<char*>(&record), size);
     }
@@ -145,7 +146,7 @@ TEST(BooleanExpressions, EachOperationComparesInItsType) {
         std::string results;
         for (u32 operation = 16; operation < 32; ++operation) {
             const Expression expression = {.reference = c.reference, .operation = operation};
-            results += PelkProgram::EvalBoolConstExpression(expression, c.value) ? '1' : '0';
+            results += PelkLinkedProgram::EvalBoolConstExpression(expression, c.value) ? '1' : '0';
         }
         EXPECT_EQ(results, c.results) << std::hex << c.value << ", " << c.reference;
     }
@@ -217,7 +218,7 @@ TEST_F(Records, EarlyTextureFetchesAreWrittenOrRefused) {
     EXPECT_EQ(Reg(PelkReg::FsSetup + 2), 0x07C41901u);
 
     entries[0].words[0] = 127;
-    EXPECT_EQ(context->api.program->HwProcessProgramResult(context), UlxStatus::Failed);
+    EXPECT_EQ(context->api.program->Linked()->HwProcessProgramResult(context), UlxStatus::Failed);
     Edit(HwType::Fragment, [&](auto& record) {
         record.fragment.setupEntries = nullptr;
         record.fragment.setupEntryCount = 0;
@@ -298,7 +299,7 @@ TEST_F(Records, AShadowMapWithLitSurroundingsSpecializesTheShaderWhileItIsSample
     context->GlTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, lit);
     context->shareGroup->textures->Lookup<UlxTextureObject>(1)->checksSpecialization = true;
 
-    auto record = [&] { return context->api.program->result->hwMetadata[HwType::Fragment]; };
+    auto record = [&] { return context->api.program->Linked()->result->hwMetadata[HwType::Fragment]; };
     const UlxProgramHwMetadata* ordinary = record();
     for (GLint function : {GL_LESS, GL_LEQUAL, GL_LEQUAL, GL_GREATER}) {
         context->GlTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, function);
@@ -363,7 +364,7 @@ TEST_F(Records, TheShaderOfTheVisibilityPassFetchesOnlyItsOwnInputs) {
     context->GlVertexAttribIPointer(1, 2, GL_INT, 24, nullptr);
     context->GlEnableVertexAttribArray(1);
     Draw();
-    UlxActiveAttribInfo& inputs = context->api.program->tables->binningAttributes;
+    UlxActiveAttribInfo& inputs = context->api.program->Linked()->tables->binningAttributes;
     ASSERT_EQ(inputs.count, 2u);
     inputs.descs[0] = inputs.descs[--inputs.count];
     inputs.descs[0].reg = 40;

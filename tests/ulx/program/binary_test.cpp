@@ -103,17 +103,18 @@ protected:
         const float values[64] = {1, 2, 3};
         const i32 units[4] = {1, 2, 3, 4};
         Resources(program);
-        for (u32 i = 0; i < program->result->symbols.uniforms.count; ++i) {
+        for (u32 i = 0; i < program->Linked()->result->symbols.uniforms.count; ++i) {
             for (u32 size = 1; size <= 4; ++size) {
-                program->SetUniformState(context, i32(i), 4, values, UlxBaseType::Float, size);
+                program->Linked()->SetUniformState(context, i32(i), 4, values, UlxBaseType::Float, size);
             }
-            program->SetUniformStateMatrix(context, i32(i), 4, values, true);
+            program->Linked()->SetUniformStateMatrix(context, i32(i), 4, values, true);
             float read[16];
-            program->GetUniform(context, i32(i), UlxGetType::Float, read);
+            program->Linked()->GetUniform(i32(i), UlxGetType::Float, read);
         }
         for (i32 location = 0; location < 32; ++location) {
-            EXPECT_EQ(program->SamplerArrayBindTexUnits(context, location, 4, units), UlxStatus::Ok);
-            EXPECT_EQ(program->ImageArrayBindImgUnits(context, location, 4, units), UlxStatus::Ok);
+            EXPECT_EQ(program->Linked()->SamplerArrayBindTexUnits(context, location, 4, units),
+                      UlxStatus::Ok);
+            EXPECT_EQ(program->Linked()->ImageArrayBindImgUnits(context, location, 4, units), UlxStatus::Ok);
         }
     }
     bool Load(UlxProgram* program, const std::string& binary) {
@@ -278,7 +279,7 @@ TEST_F(BinaryTest, WhatSharesACacheKeyIsToldApart) {
     std::string binaries[2];
     for (u32 i : {0, 1, 0}) {
         UlxProgram* painted = Link({{kVertex, kPlainVertex}, fragments[i]});
-        EXPECT_EQ(painted->origin.shaders[u32(kFragment)].hash, 0xB4F3662B);
+        EXPECT_EQ(painted->Origin(context).shaders[u32(kFragment)].hash, 0xB4F3662B);
         if (binaries[i].empty()) binaries[i] = Binary(painted);
         EXPECT_EQ(Binary(painted), binaries[i]);
     }
@@ -321,9 +322,9 @@ TEST_F(BinaryTest, ForgedBinariesDoNoHarm) {
             header.checksum = tosc::Checksum(forged);
             forged.insert(0, reinterpret_cast<const char*>(&header), sizeof header);
 
-            const UlxProgramResult* result = program->result;
+            const UlxLinkedProgram* linked = program->Linked();
             if (!Load(program, forged)) {
-                ASSERT_EQ(program->result, result);
+                ASSERT_EQ(program->Linked(), linked);
                 continue;
             }
             ++taken;

@@ -25,13 +25,13 @@ constexpr char kCompute320[] = "#version 320 es\nlayout(local_size_x = 4) in; vo
 // A program of a hardware layer that may refuse a link.
 class PickyProgram final : public PelkProgram {
 public:
-    UlxStatus HwProcessProgramResult(UlxContext* context) override {
-        processed.push_back(result);
-        return refuse && processed.size() == 1 ? UlxStatus::Failed
-                                               : PelkProgram::HwProcessProgramResult(context);
+    UlxLinkedProgram* HwCreateLinkedProgram() const override {
+        struct Refused final : PelkLinkedProgram {
+            UlxStatus HwProcessProgramResult(UlxContext*) override { return UlxStatus::Failed; }
+        };
+        return refuse ? new Refused : PelkProgram::HwCreateLinkedProgram();
     }
     bool refuse = false;
-    std::vector<UlxProgramResult*> processed;
 };
 
 }  // namespace
@@ -39,13 +39,13 @@ public:
 class LinkTest : public ProgramTest {
 protected:
     std::string UniformValues(const UlxProgram* program) {
-        const UlxCBufferDescriptor* uniforms = program->tables->uniforms;
+        const UlxCBufferDescriptor* uniforms = program->Linked()->tables->uniforms;
         return {reinterpret_cast<const char*>(uniforms->shadow), uniforms->shadowSize};
     }
     void SetTint(UlxProgram* program, float red) {
         const float tint[] = {red, 0, 0, 1};
-        program->SetUniformState(context, program->result->FindUniformLocation("tint"), 1, tint,
-                                 UlxBaseType::Float, 4);
+        program->Linked()->SetUniformState(context, program->Linked()->result->FindUniformLocation("tint"), 1,
+                                           tint, UlxBaseType::Float, 4);
     }
 };
 
@@ -76,7 +76,7 @@ TEST_F(LinkTest, OnlyCompiledAndCompleteSetsOfShadersLink) {
         EXPECT_EQ(program->Link(context) == UlxStatus::Ok, c.links)
             << c.shaders.size() << Log(program->infoLog);
         EXPECT_EQ(program->IsLinked(context), c.links);
-        EXPECT_EQ(program->origin.separable, c.links && c.separable);
+        EXPECT_EQ(program->Origin(context).separable, c.links && c.separable);
         EXPECT_EQ(compilerCalls.linked, int(c.links));
         const UlxShader* shader = program->shaders[u32(kFragment)];
         EXPECT_EQ(Log(program->infoLog), shader && !c.links ? Log(shader->infoLog) : "");
@@ -122,7 +122,7 @@ TEST_F(LinkTest, TransformFeedbackCapturesWhatThereIsAndFits) {
 TEST_F(LinkTest, AFailedLinkLeavesTheProgramInUse) {
     UlxProgram* program = Link({{kVertex, kVertex300}, {kFragment, kTintedFragment}});
     SetTint(program, 0.5f);
-    const UlxProgramResult* result = program->result;
+    const UlxLinkedProgram* linked = program->Linked();
     const std::string values = UniformValues(program);
 
     Attach(program,
@@ -133,7 +133,7 @@ TEST_F(LinkTest, AFailedLinkLeavesTheProgramInUse) {
     EXPECT_EQ(program->Link(context), UlxStatus::Failed);
     EXPECT_NE(program->infoLog.Length(), 0u);
     EXPECT_FALSE(program->IsLinked(context));
-    EXPECT_EQ(program->result, result);
+    EXPECT_EQ(program->Linked(), linked);
     EXPECT_EQ(UniformValues(program), values);
 
     // Once it links again, its uniforms are new.
@@ -147,14 +147,11 @@ TEST_F(LinkTest, ALinkThatTheHardwareLayerRefusesIsTakenBack) {
     program->compiler = device->shaderCompiler;
     Attach(program, {{kVertex, kVertex300}, {kFragment, kTintedFragment}});
     ASSERT_EQ(program->Link(context), UlxStatus::Ok);
-    UlxProgramResult* result = program->result;
+    const UlxLinkedProgram* linked = program->Linked();
     program->refuse = true;
-    program->processed.clear();
     EXPECT_EQ(program->Link(context), UlxStatus::Failed);
     EXPECT_FALSE(program->IsLinked(context));
-    EXPECT_EQ(program->result, result);
-    ASSERT_EQ(program->processed.size(), 2u);
-    EXPECT_EQ(program->processed[1], result);
+    EXPECT_EQ(program->Linked(), linked);
     program->Destroy(context);
 }
 
@@ -192,7 +189,7 @@ TEST_F(LinkTest, ProgramsAndShadersLiveAsLongAsTheyAreUsed) {
     program->IncRefCount();  // as the other context's current program
     Delete(program);
     EXPECT_TRUE(names->Lookup(name));
-    EXPECT_TRUE(program->internalPipeline->ValidateGfx(other));
+    EXPECT_TRUE(program->InternalPipeline()->IsGfxValid());
     EXPECT_TRUE(names->Lookup(shaderNames[1]));
     program->DecRefCount(other);
     EXPECT_FALSE(names->Lookup(name));
@@ -204,9 +201,9 @@ TEST_F(LinkTest, TheStatusMayBeSettledLater) {
     UlxProgram* program = NewProgram();
     Attach(program, {{kVertex, kVertex300}, {kFragment, kTintedFragment}});
     EXPECT_EQ(program->Link(context), UlxStatus::Ok);
-    EXPECT_FALSE(program->result);
+    EXPECT_FALSE(program->Linked());
     EXPECT_TRUE(program->IsLinked(context));
-    EXPECT_TRUE(program->result);
+    EXPECT_TRUE(program->Linked());
 
     // What the library refuses is known at once, and so is what transform feedback can't capture.
     const char* names[] = {"nothing"};
@@ -219,9 +216,9 @@ TEST_F(LinkTest, ASpecializedLinkLendsItsShaders) {
     UlxProgram* program = Link({{kVertex, kVertex300}, {kFragment, kTintedFragment}});
     Attach(program, {});
     using enum UlxCompiledHwShaderType;
-    const auto plain = program->result->hwMetadata;
+    const auto plain = program->Linked()->result->hwMetadata;
     const float border[4] = {1, 1, 1, 1};
-    program->specialization = {
+    program->Linked()->specialization = {
         .stages = 1u << u32(kFragment), .parameter = 7, .data = border, .dataSize = 16};
     compilerCalls.onLink = [&](const TOSC_LINKPROGRAM_DATA& request) {
         ASSERT_TRUE(request.specialization);
@@ -230,20 +227,21 @@ TEST_F(LinkTest, ASpecializedLinkLendsItsShaders) {
         EXPECT_EQ(value.parameter, 7u);
         EXPECT_EQ(value.data, border);
     };
-    EXPECT_EQ(program->SpecializedLink(context, program->specialization.stages), UlxStatus::Ok);
-    EXPECT_NE(program->result->hwMetadata[Fragment], plain[Fragment]);
-    EXPECT_EQ(program->result->hwMetadata[Vertex], plain[Vertex]);
-    EXPECT_EQ(program->RestoreUnspecializedProgramResult(context), UlxStatus::Ok);
-    EXPECT_EQ(program->result->hwMetadata[Fragment], plain[Fragment]);
+    EXPECT_EQ(program->Linked()->SpecializedLink(context, program->Linked()->specialization.stages),
+              UlxStatus::Ok);
+    EXPECT_NE(program->Linked()->result->hwMetadata[Fragment], plain[Fragment]);
+    EXPECT_EQ(program->Linked()->result->hwMetadata[Vertex], plain[Vertex]);
+    EXPECT_EQ(program->Linked()->RestoreUnspecializedProgramResult(context), UlxStatus::Ok);
+    EXPECT_EQ(program->Linked()->result->hwMetadata[Fragment], plain[Fragment]);
 
     // The value isn't for ordinary links, and a context does it once.
     compilerCalls.onLink = [](const TOSC_LINKPROGRAM_DATA& request) { EXPECT_FALSE(request.specialization); };
     UlxProgram* other = NewProgram();
-    other->specialization = program->specialization;
     Attach(other, {{kVertex, kVertex300}, {kFragment, kTintedFragment}});
     Settings().programBlobCache = false;
     EXPECT_EQ(other->Link(context), UlxStatus::Ok);
-    EXPECT_EQ(program->SpecializedLink(context, program->specialization.stages), UlxStatus::Failed);
-    EXPECT_EQ(program->result->hwMetadata[Fragment], plain[Fragment]);
+    EXPECT_EQ(program->Linked()->SpecializedLink(context, program->Linked()->specialization.stages),
+              UlxStatus::Failed);
+    EXPECT_EQ(program->Linked()->result->hwMetadata[Fragment], plain[Fragment]);
     EXPECT_TRUE(program->IsLinked(context));
 }

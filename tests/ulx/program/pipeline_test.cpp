@@ -66,14 +66,14 @@ TEST_F(PipelineTest, StagesMustFitTogether) {
              {"a program that isn't linked", NewProgram(), fragment, false, false},
          }) {
         context->api.boundPipeline = c.bound ? pipeline : nullptr;
-        pipeline->AttachProgram(context, c.vertex, kVertex);
-        pipeline->AttachProgram(context, c.fragment, kFragment);
+        pipeline->AttachProgram(context, c.vertex ? c.vertex->Linked() : nullptr, kVertex);
+        pipeline->AttachProgram(context, c.fragment ? c.fragment->Linked() : nullptr, kFragment);
         EXPECT_EQ(pipeline->ValidateGl(context), c.valid) << c.name;
         EXPECT_EQ(pipeline->ValidateGfx(context), c.valid) << c.name << Log(pipeline->infoLog);
         EXPECT_EQ(pipeline->ValidateStatus(), c.valid) << c.name;
     }
-    pipeline->AttachProgram(context, vertex, kVertex);
-    pipeline->AttachProgram(context, other, kFragment);
+    pipeline->AttachProgram(context, vertex->Linked(), kVertex);
+    pipeline->AttachProgram(context, other->Linked(), kFragment);
     EXPECT_FALSE(pipeline->ValidateGl(context));
     EXPECT_NE(Log(pipeline->infoLog), "");
 }
@@ -81,10 +81,10 @@ TEST_F(PipelineTest, StagesMustFitTogether) {
 TEST_F(PipelineTest, OnlyWhatChangedIsValidated) {
     UlxProgram* vertex = LinkSeparable({{kVertex, kVertex310}});
     UlxProgram* compute = LinkSeparable({{kCompute, kCompute310}});
-    pipeline->AttachProgram(context, vertex, kVertex);
+    pipeline->AttachProgram(context, vertex->Linked(), kVertex);
     EXPECT_TRUE(pipeline->ValidateGfx(context));
     EXPECT_FALSE(pipeline->ValidateCompute(context));
-    pipeline->AttachProgram(context, compute, kCompute);
+    pipeline->AttachProgram(context, compute->Linked(), kCompute);
     EXPECT_TRUE(pipeline->ValidateCompute(context));
     compilerCalls = {};
     EXPECT_TRUE(pipeline->ValidateGfx(context) && pipeline->ValidateCompute(context));
@@ -92,9 +92,16 @@ TEST_F(PipelineTest, OnlyWhatChangedIsValidated) {
 
     // A program may have been linked again, from other shaders.
     ASSERT_EQ(vertex->Link(context), UlxStatus::Ok);
+    EXPECT_TRUE(pipeline->HasNewerLinks());
+    context->api.boundPipeline = pipeline;
+    UlxPipeline::UpdateActive(context);
+    EXPECT_FALSE(pipeline->HasNewerLinks());
     int calls = compilerCalls.validated;
     EXPECT_TRUE(pipeline->ValidateGfx(context) && pipeline->ValidateCompute(context));
     EXPECT_EQ(compilerCalls.validated, calls + 1);
+
+    context->api.boundPipeline = nullptr;
+    UlxPipeline::UpdateActive(context);
 
     // The application asks about both at once; one of them is enough.
     pipeline->AttachProgram(context, nullptr, kVertex);
@@ -105,38 +112,39 @@ TEST_F(PipelineTest, ItHoldsItsPrograms) {
     UlxProgram* program = Link({{kVertex, kVertex310}, {kFragment, kFragment310}});
     const std::size_t before = LiveHeapAllocations();
     UlxProgram* compute = LinkSeparable({{kCompute, kCompute310}});
-    for (UlxShaderStage stage : {kVertex, kFragment}) pipeline->AttachProgram(context, program, stage);
-    pipeline->AttachProgram(context, compute, kCompute);
-    pipeline->SetActiveProgram(context, compute);
+    for (UlxShaderStage stage : {kVertex, kFragment})
+        pipeline->AttachProgram(context, program->Linked(), stage);
+    pipeline->AttachProgram(context, compute->Linked(), kCompute);
+    pipeline->SetActiveProgram(context, compute->Linked());
     EXPECT_EQ(pipeline->GfxPrograms().size(), 1u);
     Delete(compute);
     pipeline->AttachProgram(context, nullptr, kCompute);
-    EXPECT_TRUE(pipeline->ActiveProgram()->IsLinked(context));
+    EXPECT_TRUE(pipeline->ActiveProgram()->IsStillLinked());
     pipeline->SetActiveProgram(context, nullptr);
     EXPECT_EQ(LiveHeapAllocations(), before);
 }
 
 TEST_F(PipelineTest, AProgramHasAPipelineOfItsOwn) {
     UlxProgram* program = Link({{kCompute, kCompute310}});
-    UlxPipeline* own = program->internalPipeline;
+    UlxPipeline* own = program->InternalPipeline();
     EXPECT_TRUE(own->IsInternal());
-    EXPECT_EQ(own->ActiveProgram(), program);
-    EXPECT_EQ(own->Program(kCompute), program);
+    EXPECT_EQ(own->ActiveProgram(), program->Linked());
+    EXPECT_EQ(own->Program(kCompute), program->Linked());
     EXPECT_EQ(own->Program(kVertex), nullptr);
     EXPECT_TRUE(own->IsComputeValid());
     u32 size[3] = {};
-    program->HwCsWorkGroupSize(size);
+    program->Linked()->HwCsWorkGroupSize(size);
     EXPECT_EQ(size[0] * size[1] * size[2], 8u);
 
-    // It follows its program through the next link, and survives it for who draws with it.
+    // The next link brings another one. The first stays as it is for who draws with it.
     own->IncRefCount();
     Attach(program, {{kVertex, kVertex310}, {kFragment, kFragment310}});
     ASSERT_EQ(program->Link(context), UlxStatus::Ok);
-    EXPECT_EQ(program->internalPipeline, own);
-    EXPECT_EQ(own->Program(kCompute), nullptr);
-    EXPECT_TRUE(own->IsGfxValid());
+    EXPECT_NE(program->InternalPipeline(), own);
+    EXPECT_TRUE(program->InternalPipeline()->IsGfxValid());
+    EXPECT_TRUE(own->HasNewerLinks());
     Delete(program);
-    EXPECT_FALSE(own->ValidateGfx(context));
+    EXPECT_TRUE(own->ValidateCompute(context));
     own->DecRefCount(context);
 }
 
@@ -157,7 +165,7 @@ TEST_F(PipelineTest, ItKnowsWhichAttachmentsAreRead) {
               "void main() { c = vec4(1.0); }",
               true, false, true},
          }) {
-        pipeline->AttachProgram(context, LinkSeparable({{kFragment, c.fragment}}), kFragment);
+        pipeline->AttachProgram(context, LinkSeparable({{kFragment, c.fragment}})->Linked(), kFragment);
         EXPECT_EQ(pipeline->IsFbAttachmentUsedForFramebufferFetch(0), c.first) << c.fragment;
         EXPECT_EQ(pipeline->IsFbAttachmentUsedForFramebufferFetch(1), c.second) << c.fragment;
         EXPECT_EQ(pipeline->UsesAdvancedBlending(), c.blends) << c.fragment;

@@ -190,7 +190,7 @@ TEST_F(QueriesTest, ResourcesAndTheirProperties) {
     }
 
     // The binding of a uniform block is the program's, that of a storage block the shader's.
-    program->UboBinding(1, 9);
+    program->Linked()->UboBinding(1, 9);
     EXPECT_EQ(program->GetProgramResource(context, GL_UNIFORM_BLOCK, 1, GL_BUFFER_BINDING), 9);
 }
 
@@ -305,8 +305,8 @@ TEST_F(QueriesTest, CapturedOutputs) {
     }
     EXPECT_EQ(program->GetLinkedParameter(context, GL_TRANSFORM_FEEDBACK_VARYING_MAX_LENGTH), 14);
     // A vertex output that the geometry shader doesn't pass on can't be captured.
-    EXPECT_FALSE(program->result->FindVaryingSymbol("passed"));
-    EXPECT_EQ(program->result->XFbBufferStride(0), 4u * (4 + 4 + 3 + 1 + 3 + 2));
+    EXPECT_FALSE(program->Linked()->result->FindVaryingSymbol("passed"));
+    EXPECT_EQ(program->Linked()->result->XFbBufferStride(0), 4u * (4 + 4 + 3 + 1 + 3 + 2));
 }
 
 TEST_F(QueriesTest, ParametersOfTheStages) {
@@ -346,8 +346,8 @@ TEST_F(QueriesTest, ParametersOfTheStages) {
         EXPECT_EQ(plain->GetLinkedParameter(context, c.parameter), c.plain) << std::hex << c.parameter;
         EXPECT_EQ(full->GetLinkedParameter(context, c.parameter), c.full) << std::hex << c.parameter;
     }
-    EXPECT_TRUE(full->result->GsLayeredRendering());
-    EXPECT_FALSE(plain->result->GsLayeredRendering());
+    EXPECT_TRUE(full->Linked()->result->GsLayeredRendering());
+    EXPECT_FALSE(plain->Linked()->result->GsLayeredRendering());
 }
 
 TEST_F(QueriesTest, AProgramThatIsNotLinkedHasNoResources) {
@@ -368,8 +368,6 @@ TEST_F(QueriesTest, AProgramThatIsNotLinkedHasNoResources) {
     EXPECT_EQ(size, 3);
     EXPECT_EQ(program->GetLinkedParameter(context, GL_ACTIVE_UNIFORMS), 0);
     EXPECT_EQ(program->FindUniformLocation(context, "x"), -1);
-    EXPECT_EQ(program->NamedConstantOffset(ToscNamedConstant::DepthRange, UlxCompiledHwShaderType::Fragment),
-              -1);
 }
 
 TEST_F(QueriesTest, AttributesGoWhereTheyWereBoundLast) {
@@ -394,13 +392,15 @@ TEST_F(QueriesTest, WhereTheHardwareLayerFindsConstants) {
         {kFragment,
          "#version 300 es\nprecision highp float; out vec4 color; void main() { color = gl_FragCoord; }"},
     });
-    EXPECT_EQ(program->LookupCBufferDescriptor(0, Vertex), &program->tables->cbuffers[0]);
-    EXPECT_EQ(program->LookupCBufferDescriptor(kVoskSlotDefaultUniforms, Vertex), program->tables->uniforms);
-    EXPECT_EQ(program->LookupCBufferDescriptor(kVoskSlotDefaultUniforms, Fragment), nullptr);
-    EXPECT_EQ(program->LookupCBufferDescriptor(kVoskSlotNamedConstants, Fragment), program->NamedCBuffer());
+    EXPECT_EQ(program->Linked()->LookupCBufferDescriptor(0, Vertex), &program->Linked()->tables->cbuffers[0]);
+    EXPECT_EQ(program->Linked()->LookupCBufferDescriptor(kVoskSlotDefaultUniforms, Vertex),
+              program->Linked()->tables->uniforms);
+    EXPECT_EQ(program->Linked()->LookupCBufferDescriptor(kVoskSlotDefaultUniforms, Fragment), nullptr);
+    EXPECT_EQ(program->Linked()->LookupCBufferDescriptor(kVoskSlotNamedConstants, Fragment),
+              program->Linked()->NamedCBuffer());
 
-    EXPECT_EQ(program->NamedConstantOffset(ToscNamedConstant::FragCoordOrientation, Fragment), 0);
-    EXPECT_GT(program->NamedConstantOffset(ToscNamedConstant::FragCoordOrigin, Fragment), 0);
-    EXPECT_EQ(program->NamedConstantOffset(ToscNamedConstant::FragCoordOrigin, Vertex), -1);
-    EXPECT_EQ(program->NamedConstantOffset(ToscNamedConstant::DepthRange, Fragment), -1);
+    EXPECT_EQ(program->Linked()->NamedConstantOffset(ToscNamedConstant::FragCoordOrientation, Fragment), 0);
+    EXPECT_GT(program->Linked()->NamedConstantOffset(ToscNamedConstant::FragCoordOrigin, Fragment), 0);
+    EXPECT_EQ(program->Linked()->NamedConstantOffset(ToscNamedConstant::FragCoordOrigin, Vertex), -1);
+    EXPECT_EQ(program->Linked()->NamedConstantOffset(ToscNamedConstant::DepthRange, Fragment), -1);
 }

@@ -6,18 +6,18 @@
 
 class UniformsTest : public ProgramTest {
 protected:
-    i32 Location(const char* name) { return program->result->FindUniformLocation(name); }
+    i32 Location(const char* name) { return program->Linked()->result->FindUniformLocation(name); }
     template <class T>
     void Set(const char* name, std::vector<T> values, u32 components, u32 count = 1) {
         constexpr UlxBaseType kType = std::is_same_v<T, float> ? UlxBaseType::Float
                                       : std::is_same_v<T, i32> ? UlxBaseType::Int
                                                                : UlxBaseType::UInt;
-        program->SetUniformState(context, Location(name), count, values.data(), kType, components);
+        program->Linked()->SetUniformState(context, Location(name), count, values.data(), kType, components);
     }
     // The words that a shader sees from there on.
     std::vector<u32> Words(const char* name, UlxCompiledHwShaderType type, u32 count) {
-        const UlxUniformSymbol& uniform = program->result->symbols.uniforms[u32(Location(name))];
-        const UlxCBufferDescriptor& cbuffer = *program->tables->uniforms;
+        const UlxUniformSymbol& uniform = program->Linked()->result->symbols.uniforms[u32(Location(name))];
+        const UlxCBufferDescriptor& cbuffer = *program->Linked()->tables->uniforms;
         std::vector<u32> words(count);
         std::memcpy(words.data(), cbuffer.shadow + cbuffer.offsets[type] + uniform.offsets[type], count * 4);
         return words;
@@ -67,11 +67,11 @@ TEST_F(UniformsTest, EachShaderThatUsesAUniformGetsIt) {
 
     // Rows that come one after the other, each of three columns.
     const float rows[] = {1, 2, 3, 4, 5, 6};
-    program->SetUniformStateMatrix(context, Location("matrix"), 1, rows, true);
+    program->Linked()->SetUniformStateMatrix(context, Location("matrix"), 1, rows, true);
     for (UlxCompiledHwShaderType type : {Vertex, Fragment}) {
         EXPECT_EQ(Floats("matrix", type, 6), (std::vector<float>{1, 4, 2, 5, 3, 6}));
     }
-    program->SetUniformStateMatrix(context, Location("matrix"), 1, rows, false);
+    program->Linked()->SetUniformStateMatrix(context, Location("matrix"), 1, rows, false);
     EXPECT_EQ(Floats("matrix", Vertex, 6), std::vector<float>(rows, rows + 6));
 
     Changed();
@@ -83,10 +83,10 @@ TEST_F(UniformsTest, EachShaderThatUsesAUniformGetsIt) {
 
     // What doesn't fit its location is ignored.
     Set<float>("both", {9}, 1);
-    program->SetUniformStateMatrix(context, Location("both"), 1, rows, false);
-    program->SetUniformState(context, -1, 1, rows, UlxBaseType::Float, 4);
-    program->SetUniformState(context, 10000, 1, rows, UlxBaseType::Float, 4);
-    program->SetUniformState(context, Location("both"), 0, nullptr, UlxBaseType::Float, 4);
+    program->Linked()->SetUniformStateMatrix(context, Location("both"), 1, rows, false);
+    program->Linked()->SetUniformState(context, -1, 1, rows, UlxBaseType::Float, 4);
+    program->Linked()->SetUniformState(context, 10000, 1, rows, UlxBaseType::Float, 4);
+    program->Linked()->SetUniformState(context, Location("both"), 0, nullptr, UlxBaseType::Float, 4);
     EXPECT_FALSE(Changed());
 }
 
@@ -119,7 +119,7 @@ TEST_F(UniformsTest, AShaderMayWantAllAsFloats) {
         EXPECT_EQ(Floats(c.name, Vertex, 1)[0], c.asFloat) << c.name;
         EXPECT_EQ(Words(c.name, Fragment, 1)[0], c.word) << c.name;
         i32 read = 0;
-        program->GetUniform(context, Location(c.name), UlxGetType::Integer, &read);
+        program->Linked()->GetUniform(Location(c.name), UlxGetType::Integer, &read);
         EXPECT_EQ(read, c.read) << c.name;
     }
 }
@@ -130,26 +130,27 @@ TEST_F(UniformsTest, SamplersKeepTheirUnitsConsistent) {
                      "precision highp float; uniform sampler2D plane[3]; uniform samplerCube cube;"
                      "void main() { gl_FragColor = texture2D(plane[0], vec2(0)) +"
                      "  texture2D(plane[2], vec2(0)) + textureCube(cube, vec3(0)); }"}});
-    const UlxActiveSamplerInfo& samplers = program->tables->samplers;
+    const UlxActiveSamplerInfo& samplers = program->Linked()->tables->samplers;
     EXPECT_FALSE(samplers.unitsConsistent);  // all start with unit 0
     auto bind = [&](const char* name, std::vector<i32> units) {
-        return program->SamplerArrayBindTexUnits(context, Location(name), u32(units.size()), units.data());
+        return program->Linked()->SamplerArrayBindTexUnits(context, Location(name), u32(units.size()),
+                                                           units.data());
     };
     EXPECT_EQ(bind("cube", {95}), UlxStatus::Ok);
     EXPECT_TRUE(samplers.unitsConsistent);
     EXPECT_TRUE(context->api.dirtyTextureUnits.IsBitSet(95));
     EXPECT_EQ(bind("plane[2]", {7, 8, 9}), UlxStatus::Ok);
-    EXPECT_EQ(program->FindSampler(context, Location("plane[2]"))->unit, 7u);
-    EXPECT_EQ(program->FindSampler(context, Location("cube"))->unit, 95u);
+    EXPECT_EQ(program->Linked()->FindSampler(Location("plane[2]"))->unit, 7u);
+    EXPECT_EQ(program->Linked()->FindSampler(Location("cube"))->unit, 95u);
     EXPECT_EQ(samplers.units.SetBitsCount(), 3u);  // 0, 7, 95
 
     for (i32 unit : {-1, 96}) {
         EXPECT_EQ(bind("plane", {1, unit}), UlxStatus::InvalidValue);
         EXPECT_EQ(context->GetError(), GLenum(GL_INVALID_VALUE));
     }
-    EXPECT_EQ(program->FindSampler(context, Location("plane"))->unit, 0u);
-    EXPECT_TRUE(program->IsUniformArrayLocation(context, Location("plane[1]")));
-    EXPECT_FALSE(program->IsUniformArrayLocation(context, Location("cube")));
+    EXPECT_EQ(program->Linked()->FindSampler(Location("plane"))->unit, 0u);
+    EXPECT_TRUE(program->Linked()->IsUniformArrayLocation(Location("plane[1]")));
+    EXPECT_FALSE(program->Linked()->IsUniformArrayLocation(Location("cube")));
 }
 
 TEST_F(UniformsTest, TexelFetchesFollowTheirSamplersUnit) {
@@ -158,9 +159,10 @@ TEST_F(UniformsTest, TexelFetchesFollowTheirSamplersUnit) {
                      "#version 300 es\nuniform sampler2D sampled, fetched; out lowp vec4 o;"
                      "void main() { o = texture(sampled, vec2(0)) + texelFetch(fetched, ivec2(0), 0); }"}});
     const i32 unit = 5;
-    EXPECT_EQ(program->SamplerArrayBindTexUnits(context, Location("fetched"), 1, &unit), UlxStatus::Ok);
-    EXPECT_TRUE(program->UsesTexelFetch(context, 5));
-    EXPECT_FALSE(program->UsesTexelFetch(context, 0));
+    EXPECT_EQ(program->Linked()->SamplerArrayBindTexUnits(context, Location("fetched"), 1, &unit),
+              UlxStatus::Ok);
+    EXPECT_TRUE(program->Linked()->UsesTexelFetch(5));
+    EXPECT_FALSE(program->Linked()->UsesTexelFetch(0));
 }
 
 TEST_F(UniformsTest, StagesUseTheirOwnSlots) {
@@ -175,8 +177,8 @@ TEST_F(UniformsTest, StagesUseTheirOwnSlots) {
                "layout(std140, binding = 5) uniform Block { vec4 value; };"
                "void main() { color = texture(both, vec2(imageSize(image))) * value;"
                "  imageStore(image, ivec2(0), uvec4(0)); }"}});
-    const UlxProgramTables& tables = *program->tables;
-    const UlxSamplerDesc* both = program->FindSampler(context, Location("both"));
+    const UlxProgramTables& tables = *program->Linked()->tables;
+    const UlxSamplerDesc* both = program->Linked()->FindSampler(Location("both"));
     EXPECT_EQ(both->stages, 1u << u32(kVertex) | 1u << u32(kFragment));
     EXPECT_EQ(both->textureSlots[u32(kFragment)], 0);
     EXPECT_EQ(both->textureSlots[u32(kVertex)], 1);
@@ -184,7 +186,7 @@ TEST_F(UniformsTest, StagesUseTheirOwnSlots) {
     EXPECT_EQ(tables.samplers.textureSlotCounts[u32(kVertex)], 2u);
     EXPECT_EQ(tables.samplers.textureSlotCounts[u32(kFragment)], 1u);
 
-    const UlxImageDesc* image = program->FindImage(context, Location("image"));
+    const UlxImageDesc* image = program->Linked()->FindImage(Location("image"));
     EXPECT_EQ(image->stages, 1u << u32(kFragment));
     EXPECT_EQ(image->unit, 3u);
     EXPECT_TRUE(image->storage);

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "ulx/context/ulxrefusal.h"
-#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxlinkedprogram.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxdebug.h"
 
@@ -32,8 +32,7 @@ UlxStatus BindUnits(UlxContext* context, Info* info, Desc* first, std::span<cons
 
 }  // namespace
 
-UlxSamplerDesc* UlxProgram::FindSampler(UlxContext* context, i32 location) {
-    if (!IsLinked(context)) return nullptr;
+UlxSamplerDesc* UlxLinkedProgram::FindSampler(i32 location) const {
     UlxSamplerDesc* end = tables->samplers.descs + tables->samplers.count;
     UlxSamplerDesc* desc =
         std::lower_bound(tables->samplers.descs, end, location,
@@ -41,37 +40,36 @@ UlxSamplerDesc* UlxProgram::FindSampler(UlxContext* context, i32 location) {
     return desc != end && desc->location == location ? desc : nullptr;
 }
 
-bool UlxProgram::UsesTexelFetch(UlxContext* context, u32 unit) {
-    return IsLinked(context) && std::ranges::any_of(std::span(tables->samplers.descs, tables->samplers.count),
-                                                    [&](const UlxSamplerDesc& each) {
-                                                        return each.texelFetch && each.unit == unit;
-                                                    });
+bool UlxLinkedProgram::UsesTexelFetch(u32 unit) const {
+    return std::ranges::any_of(
+        std::span(tables->samplers.descs, tables->samplers.count),
+        [&](const UlxSamplerDesc& each) { return each.texelFetch && each.unit == unit; });
 }
 
-UlxImageDesc* UlxProgram::FindImage(UlxContext* context, i32 location) {
-    const UlxImageSymbol* image = IsLinked(context) ? result->GetImageSymbolFromLocation(location) : nullptr;
+UlxImageDesc* UlxLinkedProgram::FindImage(i32 location) const {
+    const UlxImageSymbol* image = result->GetImageSymbolFromLocation(location);
     return image ? &tables->images.descs[image - result->symbols.images.entries] : nullptr;
 }
 
-UlxStatus UlxProgram::SamplerArrayBindTexUnits(UlxContext* context, i32 location, u32 count,
-                                               const i32* units) {
-    UlxSamplerDesc* sampler = FindSampler(context, location);
+UlxStatus UlxLinkedProgram::SamplerArrayBindTexUnits(UlxContext* context, i32 location, u32 count,
+                                                     const i32* units) {
+    UlxSamplerDesc* sampler = FindSampler(location);
     if (!sampler) return UlxStatus::Ok;
     count = ClampCount(count, *result->GetSamplerSymbolFromLocation(u32(location)));
     return BindUnits(context, &tables->samplers, sampler, {units, count}, kUlxTextureUnits,
                      &context->api.dirtyTextureUnits);
 }
 
-UlxStatus UlxProgram::ImageArrayBindImgUnits(UlxContext* context, i32 location, u32 count, const i32* units) {
-    UlxImageDesc* image = FindImage(context, location);
+UlxStatus UlxLinkedProgram::ImageArrayBindImgUnits(UlxContext* context, i32 location, u32 count,
+                                                   const i32* units) {
+    UlxImageDesc* image = FindImage(location);
     if (!image) return UlxStatus::Ok;
     count = ClampCount(count, *result->GetImageSymbolFromLocation(location));
     return BindUnits(context, &tables->images, image, {units, count}, kUlxImageUnits,
                      &context->api.dirtyImageUnits);
 }
 
-bool UlxProgram::IsUniformArrayLocation(UlxContext* context, i32 location) {
-    if (!IsLinked(context)) return false;
+bool UlxLinkedProgram::IsUniformArrayLocation(i32 location) const {
     const UlxSymbol* symbol = result->GetSamplerSymbolFromLocation(u32(location));
     if (!symbol) symbol = result->GetImageSymbolFromLocation(location);
     return symbol && symbol->arraySize != 0;

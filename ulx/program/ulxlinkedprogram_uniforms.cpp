@@ -4,7 +4,7 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxstateconversion.h"
-#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxlinkedprogram.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxdebug.h"
@@ -99,23 +99,23 @@ void MarkChanged(UlxContext* context) {
 
 }  // namespace
 
-const UlxUniformSymbol* UlxProgram::FindUniform(i32 location) const {
-    if (!tables || !tables->uniforms) return nullptr;
+const UlxUniformSymbol* UlxLinkedProgram::FindUniform(i32 location) const {
+    if (!tables->uniforms) return nullptr;
     const UlxUniformBlockSymbolTable& uniforms = result->symbols.uniforms;
     if (u32(location) >= uniforms.count) return nullptr;
     const UlxUniformSymbol* uniform = &uniforms[u32(location)];
     return uniform->name ? uniform : nullptr;
 }
 
-u32 UlxProgram::ClampCount(u32 count, const UlxSymbol& symbol) {
+u32 UlxLinkedProgram::ClampCount(u32 count, const UlxSymbol& symbol) {
     u32 elements = symbol.arraySize ? symbol.arraySize - symbol.elementIndex : 1;
     if (count <= elements) return count;
     if (UlxDebugOn(kUlxDebugApi)) UlxDbgOutputMsg("Clamping count to %u\n", elements);
     return elements;
 }
 
-void UlxProgram::SetUniformState(UlxContext* context, i32 location, u32 count, const void* data,
-                                 UlxBaseType type, u32 components) {
+void UlxLinkedProgram::SetUniformState(UlxContext* context, i32 location, u32 count, const void* data,
+                                       UlxBaseType type, u32 components) {
     const UlxUniformSymbol* uniform = FindUniform(location);
     if (!uniform || uniform->shape.vectors != 1 || uniform->shape.components != components) return;
     bool isVec4 = components == 4 && count == 1 && type == UlxBaseType::Float &&
@@ -126,7 +126,8 @@ void UlxProgram::SetUniformState(UlxContext* context, i32 location, u32 count, c
 }
 
 // Any number of values, in the form in which each shader wants them.
-bool UlxProgram::StoreValues(const UlxUniformSymbol& uniform, u32 count, const u32* from, UlxBaseType type) {
+bool UlxLinkedProgram::StoreValues(const UlxUniformSymbol& uniform, u32 count, const u32* from,
+                                   UlxBaseType type) {
     const bool isBool = uniform.shape.base == UlxBaseType::Bool;
     bool changed = false;
     count = ClampCount(count, uniform);
@@ -147,8 +148,8 @@ bool UlxProgram::StoreValues(const UlxUniformSymbol& uniform, u32 count, const u
     return changed;
 }
 
-void UlxProgram::SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data,
-                                       bool transpose) {
+void UlxLinkedProgram::SetUniformStateMatrix(UlxContext* context, i32 location, u32 count, const float* data,
+                                             bool transpose) {
     const UlxUniformSymbol* uniform = FindUniform(location);
     if (!uniform || !uniform->shape.IsMatrix()) return;
     count = ClampCount(count, *uniform);
@@ -162,7 +163,7 @@ void UlxProgram::SetUniformStateMatrix(UlxContext* context, i32 location, u32 co
     if (changed) MarkChanged(context);
 }
 
-void UlxProgram::WriteDepthRange(u8* copy, float near, float far) const {
+void UlxLinkedProgram::WriteDepthRange(u8* copy, float near, float far) const {
     auto write = [&](i32 location, float value) {
         const UlxUniformSymbol* uniform = FindUniform(location);
         if (!uniform || uniform->type != GL_FLOAT) return;  // a program binary may say anything
@@ -176,8 +177,8 @@ void UlxProgram::WriteDepthRange(u8* copy, float near, float far) const {
     write(result->depthRangeDiff, far - near);
 }
 
-void UlxProgram::GetUniform(UlxContext* context, i32 location, UlxGetType type, void* out) {
-    const UlxUniformSymbol* uniform = IsLinked(context) ? FindUniform(location) : nullptr;
+void UlxLinkedProgram::GetUniform(i32 location, UlxGetType type, void* out) const {
+    const UlxUniformSymbol* uniform = FindUniform(location);
     if (!uniform) return;
     bool read = false;
     ForEachCopy(*tables->uniforms, uniform, 1, [&](UlxCompiledHwShaderType shader, const u32* values, u32) {
