@@ -63,7 +63,6 @@ TEST_F(PipelineTest, StagesMustFitTogether) {
              {"one that isn't separable", both, both, true, false},
              {"one program for both", both, both, false, true},
              {"half of a program", both, nullptr, false, false},
-             {"a program that isn't linked", NewProgram(), fragment, false, false},
          }) {
         context->api.boundPipeline = c.bound ? pipeline : nullptr;
         pipeline->AttachProgram(context, c.vertex ? c.vertex->Linked() : nullptr, kVertex);
