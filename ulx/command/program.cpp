@@ -165,12 +165,14 @@ void UlxContext::GlShaderBinary(GLsizei, const GLuint*, GLenum, const void*, GLs
 void UlxContext::GlReleaseShaderCompiler() {}
 
 void UlxContext::GlBindAttribLocation(GLuint name, GLuint index, const GLchar* attribute) {
+    const UlxNamespaceLock lock(*shareGroup->programs);
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
     if (program && attribute) SetError(program->BindAttribLocation(attribute, index));
 }
 
 void UlxContext::GlTransformFeedbackVaryings(GLuint name, GLsizei count, const GLchar* const* varyings,
                                              GLenum bufferMode) {
+    const UlxNamespaceLock lock(*shareGroup->programs);
     if (UlxRef<UlxProgram> program = AcquireProgram(this, name)) {
         SetError(program->xfbVaryings.Set(u32(std::max(count, 0)), varyings, bufferMode));
     }

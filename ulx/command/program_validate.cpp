@@ -217,6 +217,7 @@ UlxStatus UlxGlCheck::GetProgramBinary(UlxContext* context, GLuint name, GLsizei
                                        void*) {
     UlxRef<UlxProgram> program(context);
     ULX_TRY(LinkedProgramParamValidate(context, name, &program));
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     const i64 size = i64(program->GetProgramBinary(context).size());
     ULX_REFUSE_IF(size == 0 || size > bufSize, InvalidOperation,
                   "program binary length is zero or the bufSize %d is less than the program binary length",

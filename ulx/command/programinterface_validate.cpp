@@ -86,7 +86,7 @@ UlxStatus UniformBlockParamValidate(UlxContext* context, GLuint name, GLuint ind
 
 // Also after a later link that failed.
 bool HasLinkResult(UlxContext* context, const UlxRef<UlxProgram>& program) {
-    return program->IsLinked(context) || program->AcquireLinked(context);
+    return bool(program->AcquireLinked(context));
 }
 
 }  // namespace

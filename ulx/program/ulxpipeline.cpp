@@ -46,6 +46,7 @@ void UlxPipeline::Release(UlxContext* context, UlxLinkedProgram* program) {
 
 void UlxPipeline::SetUpInternal(UlxContext* context, UlxLinkedProgram* program) {
     isInternal = true;
+    ofLastLink = true;
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
         if (program->result->Contains(UlxHwShaderTypeOf(UlxShaderStage(stage))))
             AttachProgram(context, program, UlxShaderStage(stage));
@@ -97,12 +98,9 @@ void UlxPipeline::UpdateActive(UlxContext* context) {
     if (api.pipeline && !api.pipeline->isInternal) api.pipeline->FollowLinks(context);
 }
 
-bool UlxPipeline::HasNewerLinks() const {
-    // An internal pipeline has one program.
-    if (activeProgram && activeProgram->IsReplaced()) return true;
-    return !isInternal && std::ranges::any_of(programs, [](const UlxLinkedProgram* program) {
-        return program && program->IsReplaced();
-    });
+bool UlxPipeline::IsAnyReplaced() const {
+    const auto isReplaced = [](const UlxLinkedProgram* program) { return program && program->IsReplaced(); };
+    return isReplaced(activeProgram) || std::ranges::any_of(programs, isReplaced);
 }
 
 void UlxPipeline::FollowLinks(UlxContext* context) {

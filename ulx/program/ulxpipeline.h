@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <span>
 
 #include "ulx/object/ulxglobject.h"
@@ -36,12 +37,14 @@ public:
     // and its programs as they were linked last.
     static void UpdateActive(UlxContext* context);
     // Whether that would change something because another context has linked a program.
-    bool HasNewerLinks() const;
+    bool HasNewerLinks() const {
+        return !ofLastLink.load(std::memory_order_relaxed) && (isInternal || IsAnyReplaced());
+    }
     // For an internal pipeline that a newer link takes the place of. True: no context draws with it, so that
     // the program's reference is the caller's to drop. Otherwise the last of them does so. The caller has the
     // lock of the programs' names.
     bool LoseProgram() {
-        ofLastLink = false;
+        ofLastLink.store(false, std::memory_order_relaxed);
         return users == 0;
     }
 
@@ -108,6 +111,7 @@ private:
     void Hold(UlxLinkedProgram* program);
     void Release(UlxContext* context, UlxLinkedProgram* program);
     void ProgramListUpdate();
+    bool IsAnyReplaced() const;
     void FollowLinks(UlxContext* context);
 
     bool ValidateGfxPipeline(UlxContext* context);
@@ -123,11 +127,11 @@ private:
     UlxShaderCompiler* compiler = nullptr;
 
     // An internal pipeline is the program's while it is that of the last link. The contexts that draw with it
-    // share the program's reference, so that glUseProgram needs no atomic operation for it. Guarded by the
-    // lock of the programs' names.
+    // share the program's reference, so that glUseProgram needs no atomic operation for it. `users` and
+    // `ofLastLink` change under the lock of the programs' names.
     bool isInternal = false;
     bool isSettled = false;  // an internal pipeline is validated once, as contexts share it
-    bool ofLastLink = true;
+    std::atomic<bool> ofLastLink = false;
     u32 users = 0;
 
     bool gfxValid = false;

@@ -39,7 +39,8 @@ void UlxProgram::Destroy(UlxContext* context) {
     delete this;
 }
 
-UlxRef<UlxLinkedProgram> UlxProgram::AcquireLinked(UlxContext* context) const {
+UlxRef<UlxLinkedProgram> UlxProgram::AcquireLinked(UlxContext* context) {
+    IsLinked(context);
     const UlxNamespaceLock lock(*context->shareGroup->programs);
     return UlxRef<UlxLinkedProgram>::Share(context, linkedProgram);
 }

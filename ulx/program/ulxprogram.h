@@ -59,9 +59,10 @@ public:
     bool Validate(UlxContext* context) { return validated = IsLinked(context); }
 
     // What the last successful link has made, also after a failed one; null: there was none. Other threads
-    // may link the program again, so it is used under the lock of the names, or with a reference.
+    // may link the program again, so it is used under the lock of the names, or with a reference. Who takes
+    // one settles a pending link.
     UlxLinkedProgram* Linked() const { return linkedProgram; }
-    UlxRef<UlxLinkedProgram> AcquireLinked(UlxContext* context) const;
+    UlxRef<UlxLinkedProgram> AcquireLinked(UlxContext* context);
     UlxLinkOrigin Origin(UlxContext* context) const;  // of that one
     // The pipeline of the program alone, for when it is made current by itself. Null as above.
     UlxPipeline* InternalPipeline() const { return internalPipeline; }

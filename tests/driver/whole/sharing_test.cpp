@@ -194,54 +194,84 @@ TEST_F(SharingTest, AProgramInUseFollowsWhatAnotherThreadDoesToIt) {
     EXPECT_TRUE(PixelsAre(Whole(), kYellow));
 }
 
-// The others draw with the shaders of one link or the next, never with a mixture, and see no error.
+// The others draw with the shaders of one link or another, never with a mixture. A link that fails changes
+// nothing for them, and only who asks for the program by its name gets an error then.
 TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
     const std::string declarations = R"(
         layout(location = 0) uniform float blue;
         layout(location = 4) uniform sampler2D image;
         out vec4 o;)";
-    const std::string fragments[] = {
-        declarations + "void main() { o = vec4(1, 0, blue, 1) + 0.0 * texture(image, vec2(0)); }",
-        declarations + "void main() { o = 0.0 * texture(image, vec2(0)) + vec4(0, 1, blue, 1); }",
-    };
-    const GLuint program = BuildProgram(kQuadVertexShader, fragments[0]);
-    std::atomic<bool> linking = true;
-    auto use = [&](auto step) {
-        WithNewContext([&] {
-            for (int round = 0; linking || round < 4; ++round) step(round);
-            EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
-        });
-    };
-    {
+    const std::string red =
+        declarations + "void main() { o = vec4(1, 0, blue, 1) + 0.0 * texture(image, vec2(0)); }";
+    const std::string green =
+        declarations + "void main() { o = 0.0 * texture(image, vec2(0)) + vec4(0, 1, blue, 1); }";
+    const std::string broken = "in vec4 missing; out vec4 o; void main() { o = missing; }";
+    const GLuint program = BuildProgram(kQuadVertexShader, red);
+    glProgramParameteri(program, GL_PROGRAM_SEPARABLE, GL_TRUE);
+    glLinkProgram(program);
+    std::vector<uint8_t> binary(1 << 16);
+    GLsizei length = 0;
+    GLenum format = 0;
+    glGetProgramBinary(program, GLsizei(binary.size()), &length, &format, binary.data());
+
+    for (const bool someFail : {false, true}) {
+        std::latch ready(5);
+        std::atomic<bool> linking = true;
         std::vector<std::jthread> threads;
-        for (int i = 0; i < 2; ++i) {
-            threads.emplace_back(use, [&](int round) {
-                if (round % 3 == 0) glUseProgram(program);
-                DrawQuad();
-                const Rgba color = ReadPixel(0, 0);
-                EXPECT_EQ(color.r + color.g, 255) << color;
+        auto start = [&](auto prepare, auto step) {
+            threads.emplace_back([&, prepare, step] {
+                WithNewContext([&] {
+                    prepare();
+                    ready.arrive_and_wait();
+                    while (linking) step();
+                    const GLenum error = glGetError();
+                    EXPECT_TRUE(someFail || error == GL_NO_ERROR) << error;
+                });
             });
+        };
+        auto use = [&] { glUseProgram(program); };
+        auto draw = [&] {
+            DrawQuad();
+            const Rgba color = ReadPixel(0, 0);
+            EXPECT_EQ(color.r + color.g, 255) << color;
+        };
+        start(use, [&] { draw(), use(), draw(); });
+        start(
+            [&] {
+                const GLuint pipeline = Gen(glGenProgramPipelines);
+                glUseProgramStages(pipeline, GL_ALL_SHADER_BITS, program);
+                glBindProgramPipeline(pipeline);
+            },
+            draw);
+        start(use, [&] {
+            glUniform1f(0, 1);
+            glUniform1i(4, 1);
+            glProgramUniform1f(program, 0, 0);
+            glProgramUniform1i(program, 4, 2);
+        });
+        start([] {},
+              [&] {
+                  GLint linked = GL_FALSE, uniforms = 0, size;
+                  GLenum type;
+                  GLchar text[64] = "";
+                  uint8_t bytes[1 << 16];
+                  glGetProgramiv(program, GL_LINK_STATUS, &linked);
+                  glGetProgramiv(program, GL_ACTIVE_UNIFORMS, &uniforms);
+                  glGetActiveAttrib(program, 0, sizeof text, nullptr, &size, &type, text);
+                  EXPECT_TRUE(someFail || (linked && uniforms == 2 && text == std::string("position")));
+                  glGetProgramInfoLog(program, sizeof text, nullptr, text);
+                  glGetProgramBinary(program, sizeof bytes, nullptr, &type, bytes);
+              });
+
+        ready.arrive_and_wait();
+        for (int i = 0; i < 45; ++i) {
+            if (i % 3 == 0) Relink(program, green);
+            if (i % 3 == 1) glProgramBinary(program, format, binary.data(), length);
+            if (i % 3 == 2) Relink(program, someFail ? broken : red);
         }
-        threads.emplace_back(use, [&](int round) {
-            if (round % 3 == 0) glUseProgram(program);
-            glUniform1f(0, float(round % 2));
-            glProgramUniform1i(program, 4, round % 4);
-        });
-        threads.emplace_back(use, [&](int) {
-            GLint linked = GL_FALSE, uniforms = 0, size;
-            GLenum type;
-            GLchar text[64];
-            glGetProgramiv(program, GL_LINK_STATUS, &linked);
-            EXPECT_TRUE(linked);
-            glGetProgramiv(program, GL_ACTIVE_UNIFORMS, &uniforms);
-            EXPECT_EQ(uniforms, 2);
-            EXPECT_EQ(glGetAttribLocation(program, "position"), 0);
-            glGetActiveAttrib(program, 0, sizeof text, nullptr, &size, &type, text);
-            EXPECT_STREQ(text, "position");
-            glGetProgramInfoLog(program, sizeof text, nullptr, text);
-        });
-        for (int i = 1; i < 60; ++i) Relink(program, fragments[i % 2]);
         linking = false;
+        threads.clear();
+        Relink(program, red);
     }
 }
 
