@@ -6,6 +6,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/util/ulxdeferredwork.h"
 
 // KHR_debug, object labels, and the markers of EXT_debug_marker.
 
@@ -86,6 +87,7 @@ void UlxContext::GlDebugMessageInsert(GLenum source, GLenum type, GLuint id, GLe
 }
 
 void UlxContext::GlDebugMessageCallback(GLDEBUGPROC callback, const void* userParam) {
+    if (callback) UlxDeferredWork::Expect();
     khrDebug.callback = callback;
     khrDebug.userParam = userParam;
 }

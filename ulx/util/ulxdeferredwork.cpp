@@ -14,20 +14,27 @@ std::uintptr_t HeldMutexes() {
     return reinterpret_cast<std::uintptr_t>(s_heldMutexes.Get());
 }
 
+constinit std::atomic<bool> s_expected = false;
 constinit pthread_mutex_t s_listMutex = PTHREAD_MUTEX_INITIALIZER;
 constinit std::atomic<UlxDeferredWork*> s_first = nullptr;
 }  // namespace
+
+void UlxDeferredWork::Expect() {
+    s_expected = true;
+}
 
 bool UlxDeferredWork::MustWait() {
     return HeldMutexes() != 0;
 }
 
 void UlxDeferredWork::NoteLock() {
+    if (!s_expected.load(std::memory_order_relaxed)) return;
     s_heldMutexes.Set(reinterpret_cast<void*>(HeldMutexes() + 1));
 }
 
 void UlxDeferredWork::NoteUnlock() {
-    // A mutex that was locked before the library's constructors ran isn't counted.
+    if (!s_expected.load(std::memory_order_relaxed)) return;
+    // One that was locked before anybody counted isn't there.
     const std::uintptr_t held = HeldMutexes();
     if (held != 0) s_heldMutexes.Set(reinterpret_cast<void*>(held - 1));
     if (held > 1 || !s_first.load(std::memory_order_relaxed)) return;

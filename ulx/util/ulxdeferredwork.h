@@ -8,6 +8,8 @@
 //     if (UlxDeferredWork::MustWait()) return UlxDeferredWork::PutOff(work);
 class UlxDeferredWork {
 public:
+    // To be called before there may be work to put off. Until then no thread counts its mutexes.
+    static void Expect();
     // Whether the calling thread holds a UlxMutex.
     static bool MustWait();
     // Runs and deletes the work as soon as the calling thread holds none any more.
