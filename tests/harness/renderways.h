@@ -36,6 +36,10 @@ inline std::vector<RenderWay> RenderModes() {
             {"HwVizBinning", {{"forcedRenderMode", kHwVizBinning}}}};
 }
 
+// Dispatches run in front of their bucket's draws.
+inline const RenderWay kDispatchesAhead = {
+    "DispatchesAhead", {{"forcedRenderMode", kHwVizBinning}, {"dispatchReorderCheck", 1}}};
+
 // Draws get their state in draw-state groups that are recorded for bins, and the flush chooses the mode.
 // These are the other routes: through a visibility pass to narrow bins, and in the stream of a context that
 // renders directly.
@@ -95,7 +99,7 @@ inline std::vector<RenderWay> AllWays() {
                      {"binRenderOrder", 0},
                      {"commandStreamMarkers", 15},
                      {"preemptionLevel", 1}}});
-    ways.push_back({"DispatchesAhead", {{"forcedRenderMode", kHwVizBinning}, {"dispatchReorderCheck", 1}}});
+    ways.push_back(kDispatchesAhead);
     ways.push_back({"NoVisibilityStream", {{"keepVisibilityStreamInactive", 1}}});
     ways.push_back({"OneBin", {{"gmemSize", 1024}}});
     const std::map<std::string, int64_t> checkpoints = {{"csPreemptionLevel", 2}};  // at each dispatch

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "ulx/command/bufferchecks.h"
-#include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
@@ -185,7 +184,6 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
     const BufferCopy copy = {UlxBoundBuffer(this, readTarget), UlxBoundBuffer(this, writeTarget),
                              u32(readOffset), u32(writeOffset), u32(size)};
     if (!copy.from || !copy.to || size == 0) return;
-    UlxBarriers::ProcessBarriers(this, UlxBarrierUser::Transfer);
     if (copy.from->shared && !settings->skipSharedBufferCacheOps) {
         HwInsertCacheFlush(UlxCmdBufType::Main);
         HwInsertCacheInvalidate(UlxCmdBufType::Main, 0, 0);

@@ -127,20 +127,6 @@ bool ConcernsShaders(const UlxContext* context, UlxBarrierUser user) {
     if (recorded.Has(UlxRecorded::kShaderWrites)) return true;
     if (!recorded.Has(UlxRecorded::kDraw | UlxRecorded::kDispatch)) return false;
     return user == UlxBarrierUser::Dispatch ||
-           (user == UlxBarrierUser::Draw &&
-            std::ranges::any_of(context->api.pipeline->GfxPrograms(), UlxBarriers::MayStore));
-}
-
-// In bins, the draws on both sides of a barrier take turns. That is wrong if shaders on either side store; in
-// front of a transfer, the next draw isn't known yet.
-bool WouldBinsCrossBarrier(const UlxContext* context, UlxBarrierUser user) {
-    const UlxRenderBucketParams& open = context->buckets->params;
-    if (open.renderMode == UlxRenderMode::Direct) return false;
-    const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
-    if (open.heuristics.draws == 0 && (!bucket || bucket->heuristics.draws == 0)) return false;
-    return user == UlxBarrierUser::Transfer ||
-           (open.contents | (bucket ? bucket->contents : UlxBucketContents()))
-               .Has(UlxBucketContent::kShaderWrites) ||
            std::ranges::any_of(context->api.pipeline->GfxPrograms(), UlxBarriers::MayStore);
 }
 
@@ -148,10 +134,8 @@ bool WouldBinsCrossBarrier(const UlxContext* context, UlxBarrierUser user) {
 
 void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     const GLbitfield barriers = std::exchange(context->api.pendingBarriers, 0);
-    if (barriers == 0) return;
-    if (user != UlxBarrierUser::Dispatch && WouldBinsCrossBarrier(context, user)) {
-        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
-    }
+    context->buckets->NoteBarrier();
+    if (user == UlxBarrierUser::Draw) StayBehindBarriers(context, false);
     if (barriers & GL_FRAMEBUFFER_BARRIER_BIT) context->api.drawFramebuffer->UpdateAttachmentResources();
     u32 writers = Writers(context).Behind(barriers);
     if (ConcernsShaders(context, user)) writers |= UlxWriterBit(UlxAccessType::ByShader);
@@ -175,12 +159,15 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
         }
         context->HwInsertCacheFlush(stream);
     }
-    // A draw or dispatch confirms these commands with its own, but a transfer may write to another stream.
-    if (user == UlxBarrierUser::Transfer) context->cmdMgr->ConfirmVizAndRenderEntries();
     if (drawBehindDispatches) {
         context->cmdMgr->ConfirmEntries(stream);
         context->buckets->params.contents |= UlxBucketContent::kAsyncCompute;
     }
+}
+
+void UlxBarriers::StayBehindBarriers(UlxContext* context, bool isCompute) {
+    if (context->buckets->WouldCrossBarrier(isCompute))
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::BufferObjectDependency);
 }
 
 bool UlxBarriers::MayStore(const UlxLinkedProgram* program) {

@@ -34,12 +34,7 @@ public:
         : context(context), bucketId(context->api.drawFramebuffer->renderBucketId) {}
 
     bool Reading(const UlxBufferObject* buffer) const {
-        return buffer && buffer->IsBufferWrittenInCurrentContext(context) &&
-               (Writing(buffer) || IsUsedInBucket(*buffer, UlxAccessType::Write));
-    }
-    bool Storing(const UlxBufferObject* buffer) const {
-        return buffer && (Writing(buffer) || IsUsedInBucket(*buffer, UlxAccessType::Read) ||
-                          IsUsedInBucket(*buffer, UlxAccessType::Write));
+        return buffer && buffer->IsBufferWrittenInCurrentContext(context) && Writing(buffer);
     }
     bool Writing(const UlxBufferObject* buffer) const { return buffer && Writing(*buffer->resource); }
     bool Writing(const UlxResource& storage) const {
@@ -53,12 +48,12 @@ public:
         const UlxSymbolInfo& symbols = program->result->symbols;
         for (u32 i = 0; i < kUlxAtomicCounterBindings; ++i) {
             if (symbols.atomicCounters.buffers[i].counterCount &&
-                Storing(api.atomicCounterBuffers.points[i].buffer)) {
+                Writing(api.atomicCounterBuffers.points[i].buffer)) {
                 return true;
             }
         }
         for (const UlxBufferBlockSymbol& block : symbols.storageBlocks) {
-            if (Storing(api.storageBuffers.points[block.binding].buffer)) return true;
+            if (Writing(api.storageBuffers.points[block.binding].buffer)) return true;
         }
         return std::ranges::any_of(
             std::span(program->tables->uniformBlockBindings, symbols.uniformBlocks.count),
@@ -82,12 +77,6 @@ public:
     }
 
 private:
-    // A barrier between two draws of the bucket may have gone to a later one.
-    bool IsUsedInBucket(const UlxBufferObject& buffer, UlxAccessType access) const {
-        const UlxGfxMem* memory = buffer.resource->GfxMem(0);
-        return memory && memory->GetLastReferencingBucketId(context, access) == bucketId;
-    }
-
     UlxContext* const context;
     const u32 bucketId;
 };

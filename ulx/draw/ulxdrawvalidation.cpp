@@ -260,7 +260,11 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         (api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) && context->buckets->TransferClearOnlyBucket();
     if (transferred || context->draws.validatedCompute || settings.revalidateAllStatePerDraw)
         StartOver(context, false);
-    if (api.pendingBarriers) UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Draw);
+    if (api.pendingBarriers) {
+        UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Draw);
+    } else if (context->buckets->recorded.Has(UlxRecorded::kBarrier)) {
+        UlxBarriers::StayBehindBarriers(context, false);
+    }
     if (api.vertexArray->usesClientArrays) api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
 
     u32 dirty = 0;
@@ -300,6 +304,9 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         UlxTextureUnits::ValidateComputeTexUnitBoundObjs(context);
         UlxTextureUnits::ValidateComputeImageUnitBoundObjs(context);
         UlxBufferBindings::ValidateBufferBindings(context, true, indirect);
+
+        if (context->buckets->recorded.Has(UlxRecorded::kBarrier))
+            UlxBarriers::StayBehindBarriers(context, true);
 
         buckets.EnsureAccess();
         context->buckets->recorded &= ~UlxRecorded::kAsyncCompute;

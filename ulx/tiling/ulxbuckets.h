@@ -66,6 +66,12 @@ public:
     // looked at, so that the draws to come join it. True when it did; all state has to be written again then.
     bool TransferClearOnlyBucket();
 
+    // A barrier has come for all that is recorded.
+    void NoteBarrier();
+    // Whether the draw or dispatch at hand would share a bucket with work from before a barrier that has to
+    // stand between them.
+    bool WouldCrossBarrier(bool isCompute) const;
+
     // --- Clears
 
     // The attachments are about to be cleared completely: earlier clears in the bucket may go.

@@ -1,8 +1,10 @@
 // When commands may join a bucket that others have followed since, and so run before those.
 
+#include <algorithm>
 #include <span>
 #include <utility>
 
+#include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
@@ -113,6 +115,31 @@ bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
         return false;
     }
     return !DispatchConflicts{context, bucketId}.OfProgram(*program);
+}
+
+// Where commands run only once, the barrier's own stand among them.
+void UlxBuckets::NoteBarrier() {
+    const auto mark = [this](UlxBucketContents& contents, const UlxPuntHeuristics& work) {
+        if (work.draws == 0 && work.dispatches == 0) return;
+        contents |= UlxBucketContent::kBeforeBarrier;
+        recorded |= UlxRecorded::kBarrier;
+    };
+    const bool direct = params.renderMode == UlxRenderMode::Direct;
+    const UlxRenderBucket* current = direct ? BucketOf(*drawFramebuffer) : nullptr;
+    if (!direct) mark(params.contents, params.heuristics);
+    for (u32 id = 0; id < count; ++id) {
+        if (buckets[id] != current) mark(buckets[id]->contents, buckets[id]->heuristics);
+    }
+}
+
+bool UlxBuckets::WouldCrossBarrier(bool isCompute) const {
+    const UlxRenderBucket* bucket = BucketOf(*drawFramebuffer);
+    // A dispatch runs ahead of a bucket with bins, or not in it.
+    if (isCompute && !(bucket && bucket->renderMode == UlxRenderMode::Direct)) return false;
+    const UlxBucketContents contents = params.contents | (bucket ? bucket->contents : UlxBucketContents());
+    if (!contents.Has(UlxBucketContent::kBeforeBarrier)) return false;
+    return contents.Has(UlxBucketContent::kShaderWrites) || (bucket && bucket->heuristics.dispatches != 0) ||
+           std::ranges::any_of(context->api.pipeline->ProgramsOf(isCompute), UlxBarriers::MayStore);
 }
 
 // Whether the clears of the draw framebuffer's bucket may run behind the later buckets.

@@ -31,6 +31,7 @@ constexpr UlxRecordedFlags kPreamblesDue = kGfxPreambleDue | kComputePreambleDue
 
 constexpr UlxRecordedFlags kForVisibility = UlxRecordedFlags::Bit(13);  // the visibility stream gets a twin
 constexpr UlxRecordedFlags kAsyncCompute = UlxRecordedFlags::Bit(14);   // this dispatch overtakes the draws
+constexpr UlxRecordedFlags kBarrier = UlxRecordedFlags::Bit(15);  // see UlxBucketContent::kBeforeBarrier
 }  // namespace UlxRecorded
 
 // What the commands of an access or a bucket use, as far as the choice between bins and direct rendering goes
@@ -90,4 +91,7 @@ constexpr UlxBucketContents kShaderWrites = UlxBucketContents::Bit(6);  // to im
 constexpr UlxBucketContents kAsyncCompute = UlxBucketContents::Bit(7);
 // Colour attachments are read that may not be written.
 constexpr UlxBucketContents kFramebufferFetch = UlxBucketContents::Bit(8);
+// A barrier has come since, and its commands aren't among these: no store may share the bucket with what is
+// on the barrier's other side.
+constexpr UlxBucketContents kBeforeBarrier = UlxBucketContents::Bit(9);
 }  // namespace UlxBucketContent

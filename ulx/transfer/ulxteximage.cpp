@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxfoveation.h"
@@ -86,7 +85,6 @@ UlxStatus CopyFromReadBuffer(UlxContext* context, UlxTextureObject* texture,
     copy.dst = {.resource = texture->resource, .subResource = level->slot, .box = written.Box()};
     copy.src.keepSrgb = UlxIsSrgb(copy.src);
     copy.dst.keepSrgb = UlxIsSrgb(copy.dst);
-    UlxBarriers::ProcessBarriers(context, UlxBarrierUser::Transfer);
     return UlxCopyImage(context, copy);
 }
 

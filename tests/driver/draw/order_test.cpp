@@ -81,6 +81,10 @@ TEST_P(OrderTest, ABarrierHoldsForLaterCommands) {
     const GLuint copy = NewBuffer(GL_COPY_WRITE_BUFFER, Words(16));
     const GLuint store = BuildCompute("layout(std430, binding = 0) buffer B { uvec4 v[4]; };",
                                       "for (int i = 0; i < 4; ++i) v[i] = uvec4(3, 1, 0, 0);");
+    const GLuint load = BuildCompute(
+        "layout(std430, binding = 0) buffer B { uvec4 v[4]; };"
+        "layout(std430, binding = 1) buffer C { uvec4 w; };",
+        "w = v[2];");
     const GLuint nothing = BuildCompute("", "");
     DrawRect({0, 0, 8, 8}, kRed);
     const GLuint draw = Integer(GL_CURRENT_PROGRAM);
@@ -106,14 +110,33 @@ TEST_P(OrderTest, ABarrierHoldsForLaterCommands) {
             glBindBuffer(GL_COPY_WRITE_BUFFER, copy);
             glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 64);
         },
+        [&] {
+            glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
+            glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 1, copy);
+            Dispatch(load);
+        },
     };
-    for (bool drawsBetween : {true, false}) {
+    NewTarget();
+    const GLuint target = Integer(GL_FRAMEBUFFER_BINDING);
+    BindTarget(0);
+    const std::function<void()> others[] = {
+        [&] {
+            DrawRect({0, 0, 8, 8}, kRed);
+        },
+        [&] { Dispatch(nothing); },
+        [&] {
+            BindTarget(target);
+            Dispatch(nothing);
+            BindTarget(0);
+        },
+    };
+    for (const auto& other : others) {
         for (const auto& use : uses) {
             glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
             Dispatch(store);
             glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, 0);
             glMemoryBarrier(GL_ALL_BARRIER_BITS);
-            drawsBetween ? DrawRect({0, 0, 8, 8}, kRed) : Dispatch(nothing);
+            other();
             glUseProgram(draw);
             use();
         }
@@ -250,40 +273,83 @@ TEST_P(OrderTest, ClearsComeAmongDraws) {
     }
 }
 
-// Counters are written like storage buffers. In bins, a later draw would count before an earlier one reads.
-TEST_P(OrderTest, CountingFollowsWhatReadsTheCounters) {
+// Counters are written like storage buffers. In bins, a later draw runs before an earlier one has finished,
+// and so it may need a bucket of its own, whatever has come between.
+TEST_P(OrderTest, ABarrierHoldsBetweenDrawsOfATarget) {
     NewTarget();
     const GLuint target = Integer(GL_FRAMEBUFFER_BINDING);
     const GLuint buffer = NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, Words(4));
     glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
     const std::string counter = "layout(binding = 0) uniform atomic_uint n;";
-    const GLuint dispatch = BuildCompute(counter, "atomicCounterIncrement(n);");
+    const GLuint texture = NewTexture(8, 8);
+    const GLuint upload = NewBuffer(GL_COPY_WRITE_BUFFER, Words(4));
     NewBuffer(GL_COPY_READ_BUFFER, Words(4));
-    NewBuffer(GL_COPY_WRITE_BUFFER, Words(4));
-    enum By { kDispatch, kDraw, kDrawBehindCopy, kDrawBehindOtherTarget };
-    for (By by : {kDispatch, kDraw, kDrawBehindCopy, kDrawBehindOtherTarget}) {
-        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-        glBufferSubData(GL_ATOMIC_COUNTER_BUFFER, 0, 16, Words(4).data());
-        UseFragmentShader(
-            "uniform U { uvec4 v; }; out vec4 o; void main() { o = vec4(v.x != 0u, 1, 0, 1); }");
+    const GLuint nothing = BuildCompute("", "");
+    const auto copy = [] { glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 16); };
+    const std::pair<const char*, std::function<void()>> others[] = {
+        {"nothing", [] {}},
+        {"draw",
+         [&] {
+             DrawRect({0, 0, 8, 8}, kGreen);
+         }},
+        {"dispatch", [&] { Dispatch(nothing); }},
+        {"copy", copy},
+        {"copy at another target",
+         [&] {
+             BindTarget(0);
+             copy();
+         }},
+        {"draw to another target",
+         [&] {
+             BindTarget(0);
+             DrawRect({0, 0, 8, 8}, kRed);
+         }},
+        {"dispatch at another target",
+         [&] {
+             BindTarget(0);
+             Dispatch(nothing);
+         }},
+        {"upload",
+         [&] {
+             glBindBuffer(GL_COPY_WRITE_BUFFER, upload);
+             glBufferSubData(GL_COPY_WRITE_BUFFER, 0, 16, Words(4).data());
+             glBindTexture(GL_TEXTURE_2D, texture);
+             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
+         }},
+    };
+    const auto count = [&] {
+        glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+        UseFragmentShader(counter + "void main() { atomicCounterIncrement(n); }");
         DrawQuad();
-        if (by != kDispatch) {
-            glMemoryBarrier(GL_ATOMIC_COUNTER_BARRIER_BIT);
-            if (by == kDrawBehindCopy)
-                glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 16);
-            if (by == kDrawBehindOtherTarget) {
-                BindTarget(0);
-                DrawRect({0, 0, 8, 8}, kRed);
-                BindTarget(target);
-            }
-            glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
-            UseFragmentShader(counter + "void main() { atomicCounterIncrement(n); }");
-            DrawQuad();
-        } else {
-            Dispatch(dispatch);
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    };
+    const auto show = [&](const char* expected) {
+        UseFragmentShader("uniform U { uvec4 v; }; out vec4 o; void main() { o = vec4(v.x != " +
+                          std::string(expected) + ", 1, 0, 1); }");
+        DrawQuad();
+    };
+    for (bool countsFirst : {false, true}) {
+        for (const auto& [name, other] : others) {
+            glBufferSubData(GL_ATOMIC_COUNTER_BUFFER, 0, 16, Words(4).data());
+            countsFirst ? count() : show("0u");
+            glMemoryBarrier(GL_ATOMIC_COUNTER_BARRIER_BIT | GL_UNIFORM_BARRIER_BIT);
+            other();
+            BindTarget(target);
+            countsFirst ? show("65536u") : count();
+            EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen))
+                << name << (countsFirst ? ", counts first" : "");
         }
-        EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen)) << by;
     }
+}
+
+// A dispatch runs ahead of binned draws only if they don't read what it stores.
+TEST_P(OrderTest, ADispatchCountsBehindWhatReadsTheCounters) {
+    NewTarget();
+    glBindBufferBase(GL_UNIFORM_BUFFER, 0, NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, Words(4)));
+    UseFragmentShader("uniform U { uvec4 v; }; out vec4 o; void main() { o = vec4(v.x != 0u, 1, 0, 1); }");
+    DrawQuad();
+    Dispatch(BuildCompute("layout(binding = 0) uniform atomic_uint n;", "atomicCounterIncrement(n);"));
+    EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen));
 }
 
 // The clear may only set the image's compression flags, and leave its bucket without any rendering.
@@ -305,6 +371,11 @@ TEST_P(OrderTest, AnImageIsReadThatWasOnlyCleared) {
     }
 }
 
-INSTANTIATE_FOR_WAYS(OrderTest, RenderModes());
+std::vector<RenderWay> Ways() {
+    std::vector<RenderWay> ways = RenderModes();
+    ways.push_back(kDispatchesAhead);
+    return ways;
+}
+INSTANTIATE_FOR_WAYS(OrderTest, Ways());
 
 }  // namespace
