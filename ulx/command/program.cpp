@@ -3,7 +3,7 @@
 
 #include "ulx/command/programchecks.h"
 #include "ulx/device/ulxdevice.h"
-#include "ulx/draw/ulxdraw.h"
+#include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxcopytext.h"
@@ -61,6 +61,11 @@ void LinkProgram(UlxContext* context, UlxProgram* program) {
 
 UlxRef<UlxProgram> AcquireProgram(UlxContext* context, GLuint name) {
     return AcquireOfType<UlxProgram>(context, name, UlxGlObjectType::Program);
+}
+
+UlxLinkedProgram* CurrentProgram(UlxContext* context) {
+    if (UlxHasNewerLinks(context->api.pipeline)) UlxDrawValidation::TakeNewerLinks(context);
+    return context->api.pipeline ? context->api.pipeline->ActiveProgram() : nullptr;
 }
 
 UlxRef<UlxLinkedProgram> AcquireLinkedProgram(UlxContext* context, GLuint name) {

@@ -2,7 +2,6 @@
 
 #include "ulx/command/ulxglcheck.h"
 #include "ulx/context/ulxsharegroup.h"
-#include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
@@ -19,10 +18,11 @@ inline bool IsShaderOrProgram(const UlxContext* context, GLuint name) {
 }
 
 // The program that the glUniform commands reach; null when there is none.
-inline UlxLinkedProgram* CurrentProgram(UlxContext* context) {
-    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
-        UlxDrawValidation::TakeNewerLinks(context);
-    return context->api.pipeline ? context->api.pipeline->ActiveProgram() : nullptr;
+UlxLinkedProgram* CurrentProgram(UlxContext* context);
+// The same at a glance, for commands that are called by the thousand. Null also when it takes a closer look.
+inline UlxLinkedProgram* KnownCurrentProgram(const UlxContext* context) {
+    const UlxPipeline* pipeline = context->api.pipeline;
+    return pipeline && pipeline->IsOfLastLink() ? pipeline->ActiveProgram() : nullptr;
 }
 
 // The program as it was linked last; empty when it never was.

@@ -27,6 +27,22 @@ void SetVectors(UlxContext* context, UlxLinkedProgram* program, GLint location, 
     }
 }
 
+// Apart from the usual case, which so saves no registers.
+template <UlxBaseType kBase, u32 kComponents>
+[[gnu::noinline]] void SetVectorsSlowly(UlxContext* context, GLint location, GLsizei count,
+                                        const void* values) {
+    SetVectors<kBase, kComponents>(context, CheckUniformLocation(context, location), location, count, values);
+}
+
+template <UlxBaseType kBase, u32 kComponents>
+[[gnu::always_inline]] inline void SetVectors(UlxContext* context, GLint location, GLsizei count,
+                                              const void* values) {
+    UlxLinkedProgram* program = KnownCurrentProgram(context);
+    if (!program || location == -1) [[unlikely]]
+        return SetVectorsSlowly<kBase, kComponents>(context, location, count, values);
+    SetVectors<kBase, kComponents>(context, program, location, count, values);
+}
+
 void SetMatrices(UlxContext* context, UlxLinkedProgram* program, GLint location, GLsizei count,
                  GLboolean transpose, const GLfloat* values) {
     if (program && count > 0)
@@ -46,23 +62,23 @@ void GetUniform(UlxContext* context, GLuint name, GLint location, UlxGetType typ
 
 }  // namespace
 
-#define UNIFORM_VECTOR(suffix, base, T, components, parameters, ...)                                       \
-    void UlxContext::GlUniform##suffix(GLint location, UNIFORM_PARAMETERS parameters) {                    \
-        const T values[] = {__VA_ARGS__};                                                                  \
-        SetVectors<base, components>(this, CheckUniformLocation(this, location), location, 1, values);     \
-    }                                                                                                      \
-    void UlxContext::GlUniform##suffix##v(GLint location, GLsizei count, const T* values) {                \
-        SetVectors<base, components>(this, CheckUniformLocation(this, location), location, count, values); \
-    }                                                                                                      \
-    void UlxContext::GlProgramUniform##suffix(GLuint program, GLint location,                              \
-                                              UNIFORM_PARAMETERS parameters) {                             \
-        const T values[] = {__VA_ARGS__};                                                                  \
-        GlProgramUniform##suffix##v(program, location, 1, values);                                         \
-    }                                                                                                      \
-    void UlxContext::GlProgramUniform##suffix##v(GLuint program, GLint location, GLsizei count,            \
-                                                 const T* values) {                                        \
-        SetVectors<base, components>(this, AcquireLinkedProgram(this, program).Get(), location, count,     \
-                                     values);                                                              \
+#define UNIFORM_VECTOR(suffix, base, T, components, parameters, ...)                                   \
+    void UlxContext::GlUniform##suffix(GLint location, UNIFORM_PARAMETERS parameters) {                \
+        const T values[] = {__VA_ARGS__};                                                              \
+        SetVectors<base, components>(this, location, 1, values);                                       \
+    }                                                                                                  \
+    void UlxContext::GlUniform##suffix##v(GLint location, GLsizei count, const T* values) {            \
+        SetVectors<base, components>(this, location, count, values);                                   \
+    }                                                                                                  \
+    void UlxContext::GlProgramUniform##suffix(GLuint program, GLint location,                          \
+                                              UNIFORM_PARAMETERS parameters) {                         \
+        const T values[] = {__VA_ARGS__};                                                              \
+        GlProgramUniform##suffix##v(program, location, 1, values);                                     \
+    }                                                                                                  \
+    void UlxContext::GlProgramUniform##suffix##v(GLuint program, GLint location, GLsizei count,        \
+                                                 const T* values) {                                    \
+        SetVectors<base, components>(this, AcquireLinkedProgram(this, program).Get(), location, count, \
+                                     values);                                                          \
     }
 #define UNIFORM_MATRIX(suffix, type)                                                                      \
     void UlxContext::GlUniform##suffix(GLint location, GLsizei count, GLboolean transpose,                \

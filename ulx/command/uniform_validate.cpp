@@ -51,6 +51,19 @@ UlxStatus OpaqueUniformParamValidate(UlxContext* context, UlxLinkedProgram* prog
     return UlxStatus::Ok;
 }
 
+// Apart from the usual case, which so saves no registers.
+[[gnu::noinline]] UlxStatus SlowUniformParamValidate(UlxContext* context, UlxBaseType base, u32 components,
+                                                     GLint location, GLsizei count) {
+    return UniformParamValidate(context, CurrentProgram(context), base, components, location, count);
+}
+
+[[gnu::always_inline]] inline UlxStatus UniformParamValidate(UlxContext* context, UlxBaseType base,
+                                                             u32 components, GLint location, GLsizei count) {
+    if (UlxLinkedProgram* program = KnownCurrentProgram(context)) [[likely]]
+        return UniformParamValidate(context, program, base, components, location, count);
+    return SlowUniformParamValidate(context, base, components, location, count);
+}
+
 UlxStatus UniformMatrixParamValidate(UlxContext* context, UlxLinkedProgram* program, GLenum type,
                                      GLint location, GLsizei count) {
     ULX_REFUSE_IF(count < 0, InvalidValue, "number of matrices to modify %d is negative", count);
@@ -109,10 +122,10 @@ UlxStatus GetUniformParamValidate(UlxContext* context, GLuint name, GLint locati
 #define UNIFORM_VECTOR(suffix, base, T, components, parameters, ...)                                         \
     UlxStatus UlxGlCheck::Uniform##suffix(UlxContext* context, GLint location,                               \
                                           UNIFORM_PARAMETERS parameters) {                                   \
-        return UniformParamValidate(context, CurrentProgram(context), base, components, location, 1);        \
+        return UniformParamValidate(context, base, components, location, 1);                                 \
     }                                                                                                        \
     UlxStatus UlxGlCheck::Uniform##suffix##v(UlxContext* context, GLint location, GLsizei count, const T*) { \
-        return UniformParamValidate(context, CurrentProgram(context), base, components, location, count);    \
+        return UniformParamValidate(context, base, components, location, count);                             \
     }                                                                                                        \
     UlxStatus UlxGlCheck::ProgramUniform##suffix(UlxContext* context, GLuint program, GLint location,        \
                                                  UNIFORM_PARAMETERS parameters) {                            \

@@ -37,9 +37,9 @@ public:
     // and its programs as they were linked last.
     static void UpdateActive(UlxContext* context);
     // Whether that would change something because another context has linked a program.
-    bool HasNewerLinks() const {
-        return !ofLastLink.load(std::memory_order_relaxed) && (isInternal || IsAnyReplaced());
-    }
+    bool HasNewerLinks() const { return !IsOfLastLink() && (isInternal || IsAnyReplaced()); }
+    // An application's pipeline never is.
+    bool IsOfLastLink() const { return ofLastLink.load(std::memory_order_relaxed); }
     // For an internal pipeline that a newer link takes the place of. True: no context draws with it, so that
     // the program's reference is the caller's to drop. Otherwise the last of them does so. The caller has the
     // lock of the programs' names.
