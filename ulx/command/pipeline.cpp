@@ -1,5 +1,5 @@
 #include "ulx/command/programchecks.h"
-#include "ulx/draw/ulxdraw.h"
+#include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogramresult.h"
@@ -65,7 +65,15 @@ void UlxContext::GlActiveShaderProgram(GLuint name, GLuint program) {
 }
 
 void UlxContext::GlValidateProgramPipeline(GLuint name) {
-    if (UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name)) pipeline->ValidateGl(this);
+    const UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
+    if (!pipeline) return;
+    pipeline->SettleLinks(this);
+    if (pipeline.Get() != api.pipeline) {
+        pipeline->FollowLinks(this);
+    } else if (pipeline->HasNewerLinks()) {
+        UlxDrawValidation::TakeNewerLinks(this);
+    }
+    pipeline->ValidateGl(this);
 }
 
 void UlxContext::GlGetProgramPipelineiv(GLuint name, GLenum pname, GLint* value) {

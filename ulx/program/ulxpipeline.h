@@ -36,7 +36,9 @@ public:
     // Makes the context draw with the current program as it was linked last, or else with the bound pipeline
     // and its programs as they were linked last.
     static void UpdateActive(UlxContext* context);
-    // Whether that would change something because another context has linked a program.
+    // For a pipeline of the application that isn't in use.
+    void FollowLinks(UlxContext* context);
+    // Whether UpdateActive would change something because another context has linked a program.
     bool HasNewerLinks() const { return !IsOfLastLink() && (isInternal || IsAnyReplaced()); }
     // An application's pipeline never is.
     bool IsOfLastLink() const { return ofLastLink.load(std::memory_order_relaxed); }
@@ -112,7 +114,6 @@ private:
     void Release(UlxContext* context, UlxLinkedProgram* program);
     void ProgramListUpdate();
     bool IsAnyReplaced() const;
-    void FollowLinks(UlxContext* context);
 
     bool ValidateGfxPipeline(UlxContext* context);
     bool ValidateComputePipeline(UlxContext* context);

@@ -121,6 +121,32 @@ TEST_F(ProgramTest, APipelineDrawsUnlessAProgramIsCurrent) {
     EXPECT_GL_ERROR(glBindProgramPipeline(pipeline), GL_INVALID_OPERATION);
 }
 
+TEST_F(ProgramTest, APipelineIsValidatedWithItsProgramsAsTheyWereLinkedLast) {
+    const GLuint program = glCreateProgram();
+    glProgramParameteri(program, GL_PROGRAM_SEPARABLE, GL_TRUE);
+    glAttachShader(program, CompileShader(GL_VERTEX_SHADER, kQuadVertexShader));
+    glLinkProgram(program);
+    const GLuint pipeline = Gen(glGenProgramPipelines);
+    glUseProgramStages(pipeline, GL_VERTEX_SHADER_BIT, program);
+    auto isValid = [&] {
+        GLint valid;
+        glValidateProgramPipeline(pipeline);
+        glGetProgramPipelineiv(pipeline, GL_VALIDATE_STATUS, &valid);
+        return valid;
+    };
+    for (const GLuint bound : {0u, pipeline}) {
+        glBindProgramPipeline(bound);
+        EXPECT_TRUE(isValid());
+        // It has to serve both of its stages then.
+        const GLuint fragment = CompileShader(GL_FRAGMENT_SHADER, Painting("vec4(1)"));
+        glAttachShader(program, fragment);
+        glLinkProgram(program);
+        EXPECT_FALSE(isValid());
+        glDetachShader(program, fragment);
+        glLinkProgram(program);
+    }
+}
+
 TEST_F(ProgramTest, UniformsTakeTheirOwnTypeOnly) {
     const GLuint program = UseFragmentShader(Painting(
         "vec4(f[0] + f[2] + m[1][2]) + vec4(b) + vec4(u, 0, 0) + texture(t, vec2(0))",
