@@ -55,7 +55,7 @@ private:
     struct Leaf {
         const Member& member;
         Value value;
-        uint32_t firstVector;
+        uint32_t component;  // of an input or output: the varying component at which it begins
 
         uint32_t Vectors() const { return value.count / ComponentCount(member.type); }
         Value Vector(uint32_t i) const {

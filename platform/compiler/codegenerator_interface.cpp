@@ -52,7 +52,8 @@ void CodeGenerator::ForEachLeaf(Id id, Value registers, VariableKind kind,
         if (module.Type(module.WithoutArrays(typeId)).op != spv::OpTypeStruct) {
             auto found = members.find(name);
             if (found == members.end()) return;
-            action({*found->second, value, instance * value.count / ComponentCount(found->second->type)});
+            const Member& member = *found->second;
+            action({member, value, member.slot + instance * variable->blockSize / kWordBytes});
         } else if (type.IsArray()) {
             bool ofBlocks = module.IsBlock(type.element);
             for (uint32_t i = 0; i < std::min(type.length, value.count); ++i) {
@@ -155,8 +156,8 @@ void CodeGenerator::Interpolate(Value to, uint32_t location, KestrixPlace place,
 void CodeGenerator::InterpolateLeaf(const Leaf& leaf, KestrixPlace place, Value argument) {
     if (leaf.member.slot < 0 || !leaf.member.Used()) return;
     for (uint32_t i = 0; i < leaf.Vectors(); ++i) {
-        Interpolate(leaf.Vector(i), kVectorComponents * (leaf.member.slot + leaf.firstVector + i), place,
-                    argument, leaf.member.flags);
+        Interpolate(leaf.Vector(i), leaf.component + i * kVectorComponents, place, argument,
+                    leaf.member.flags);
     }
 }
 
@@ -346,8 +347,11 @@ void CodeGenerator::WriteOutput(const Leaf& leaf) {
         WriteDistances(leaf, shader.DistanceCount("gl_ClipDistance"));
     } else if (member.slot >= 0) {
         for (uint32_t i = 0; i < leaf.Vectors(); ++i) {
-            const VOSK_IO_SYMBOL* output = find(member.slot + leaf.firstVector + i);
-            if (output) code.Move({output->reg, leaf.Vector(i).count}, leaf.Vector(i));
+            uint32_t component = leaf.component + i * kVectorComponents;
+            const VOSK_IO_SYMBOL* output = find(component / kVectorComponents);
+            if (output)
+                code.Move({output->reg + component % kVectorComponents, leaf.Vector(i).count},
+                          leaf.Vector(i));
         }
     }
 }

@@ -29,20 +29,20 @@ bool CodeGenerator::DeclareVertices(Id id, Id type, VariableKind kind) {
     if (isOutput ? !isControl : shader.stage == ToscStage::Vertex || shader.stage >= ToscStage::Fragment)
         return false;
 
-    Pointer& pointer = pointers[id] = {.type = type, .variable = id, .packing = {.vectors = true}};
+    Pointer& pointer = pointers[id] = {.type = type, .variable = id};
     const std::string name = PublicName(module.Name(id));
     const Variable* variable = FindVariable(id, kind);
-    uint32_t flags = variable ? variable->flags : 0, vector = 0;
+    uint32_t flags = variable ? variable->flags : 0;
     bool isBuiltIn = true;
     if (name == "gl_in" || name == "gl_out") {
         flags = kPerVertex;
     } else if (auto row = std::ranges::find(kPatchBuiltIns, name, &PatchBuiltIn::name);
                row != std::end(kPatchBuiltIns)) {
         flags = kPerPatch;
-        vector = row->first;
+        pointer.offset = row->first * kVectorBytes;
     } else if (flags & (kPerVertex | kPerPatch)) {
         isBuiltIn = false;
-        vector = std::max(variable->members.at(0).slot, 0);
+        pointer.offset = std::max(variable->members.at(0).slot, 0) * kWordBytes;
     } else {
         return false;
     }
@@ -52,11 +52,11 @@ bool CodeGenerator::DeclareVertices(Id id, Id type, VariableKind kind) {
         pointer.space = KestrixSpace::Memory;
         pointer.slot = Named(N::TessBuffer0Address);
         pointer.dynamicOffset = patch;
-        if (!isBuiltIn) vector += pointer.selectsVertex ? kPatchVertexBuiltInVectors : kPatchBuiltInVectors;
-        pointer.offset = vector * kVectorBytes;
+        uint32_t builtIn = pointer.selectsVertex ? kPatchVertexBuiltInVectors : kPatchBuiltInVectors;
+        if (!isBuiltIn) pointer.offset += builtIn * kVectorBytes;
     } else {
         pointer.space = KestrixSpace::InputVertex;
-        pointer.offset = isBuiltIn ? kKestrixVertexPosition : vector * kVectorBytes;
+        if (isBuiltIn) pointer.offset = kKestrixVertexPosition;
     }
     return true;
 }

@@ -1,3 +1,4 @@
+#include <map>
 #include <utility>
 
 #include "platform/compiler/codegenerator.h"
@@ -200,34 +201,42 @@ void HardwareRecordBuilder::SetConstants(const TOSC_METADATA_HWSHADER& symbols) 
     record->highestConstant = static_cast<int32_t>(end) - 1;
 }
 
+VOSK_IO_SYMBOL MakeSymbol(uint32_t reg, uint32_t components, uint32_t firstComponent, bool flat = false) {
+    VOSK_IO_SYMBOL symbol{};
+    symbol.componentCount = components;
+    symbol.componentMask = (1u << components) - 1;
+    symbol.reg = reg;
+    symbol.interpolation = flat ? VoskInterpolation::Flat : VoskInterpolation::Smooth;
+    symbol.location = firstComponent / kVectorComponents;
+    symbol.componentLocation = firstComponent;
+    return symbol;
+}
+
 // One entry for each vector of a value, from location `first` on.
 void HardwareRecordBuilder::AddVectors(const Member& member, int32_t first,
                                        std::vector<VOSK_IO_SYMBOL>* symbols) {
-    uint32_t components = ComponentCount(member.type);
-    bool flat = member.flags & kFlat;
     for (uint32_t i = 0; i < member.VectorsPerVertex(); ++i) {
-        VOSK_IO_SYMBOL symbol{};
-        symbol.componentCount = components;
-        symbol.componentMask = (1u << components) - 1;
-        symbol.reg = registers.Vector();
-        symbol.interpolation = flat ? VoskInterpolation::Flat : VoskInterpolation::Smooth;
-        symbol.location = first + i;
-        symbol.componentLocation = kVectorComponents * symbol.location;
-        symbols->push_back(symbol);
+        symbols->push_back(MakeSymbol(registers.Vector(), ComponentCount(member.type),
+                                      kVectorComponents * (first + i), member.flags & kFlat));
     }
 }
 
 HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA& clip) {
     Outputs outputs;
-    uint32_t vectors = 0;
+    std::map<uint32_t, uint32_t> written;  // varying vectors, and how many components up to the last written
     for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Output || variable.flags & (kBuiltIn | kPerPatch)) continue;
         for (const Member& member : variable.members) {
             if (member.slot < 0) continue;
-            AddVectors(member, member.slot, &outputs.varyings);
-            vectors = std::max(vectors, member.slot + member.VectorsPerVertex());
+            for (uint32_t first : variable.ComponentsOf(member)) {
+                uint32_t& components = written[first / kVectorComponents];
+                components = std::max(components, first % kVectorComponents + ComponentCount(member.type));
+            }
         }
     }
+    for (auto [vector, components] : written)
+        outputs.varyings.push_back(MakeSymbol(registers.Vector(), components, kVectorComponents * vector));
+    uint32_t vectors = written.empty() ? 0 : written.rbegin()->first + 1;
     // The visibility pass needs varyings only to do the transform feedback.
     if (binning && linked.xfb.empty()) outputs.varyings.clear();
     outputs.vertexSize = (vectors + 2) * kVectorComponents;
@@ -275,9 +284,9 @@ VOSK_METADATA_KESTRIX_SO_DATA HardwareRecordBuilder::MakeXfb() {
     for (const XfbCapture& capture : linked.xfb) {
         if (buffers.empty() || !interleaved) buffers.push_back({0, static_cast<uint32_t>(buffers.size())});
         VOSK_SO_BUFFER& buffer = buffers.back();
-        for (uint32_t i = 0; i < capture.vectorCount; ++i) {
-            elements.push_back(
-                {0, capture.vector + i, 0, capture.componentCount, buffer.buffer, buffer.stride});
+        for (uint32_t first : capture.components) {
+            elements.push_back({0, first / kVectorComponents, first % kVectorComponents,
+                                capture.componentCount, buffer.buffer, buffer.stride});
             buffer.stride += capture.componentCount * sizeof(uint32_t);
         }
     }
@@ -316,20 +325,12 @@ void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
 }
 
 void HardwareRecordBuilder::SetTessControl(VOSK_TESS_CONTROL_DATA& control) {
-    uint32_t vertexVectors = 0, patchVectors = 0;
-    for (const Variable& variable : shader.variables) {
-        if (variable.kind != VariableKind::Output || variable.flags & kBuiltIn) continue;
-        uint32_t& vectors = variable.flags & kPerPatch ? patchVectors : vertexVectors;
-        for (const Member& member : variable.members) {
-            if (member.slot >= 0) vectors = std::max(vectors, member.slot + member.VectorsPerVertex());
-        }
-    }
     control.inputFlags = Uses("gl_PrimitiveID") ? kVoskTessReadsPrimitiveId : 0;
     control.patchIdReg = registers.Scalar();
     control.invocationIdReg = registers.Scalar();
     control.outputVertexCount = shader.vertexCount;
-    control.outputSize = (kPatchVertexBuiltInVectors + vertexVectors) * kVectorBytes;
-    control.patchOffset = (kPatchBuiltInVectors + patchVectors) * kVectorBytes;
+    control.outputSize = (kPatchVertexBuiltInVectors + linked.patchVertexVectors) * kVectorBytes;
+    control.patchOffset = (kPatchBuiltInVectors + linked.patchVectors) * kVectorBytes;
     control.localPatchSize =
         (control.patchOffset + control.outputVertexCount * control.outputSize) / kWordBytes;
 }
@@ -400,11 +401,17 @@ void HardwareRecordBuilder::SetFragment(VOSK_FRAGMENT_DATA& fragment) {
 
 void HardwareRecordBuilder::SetFragmentVaryings(VOSK_FRAGMENT_DATA& fragment) {
     std::vector<VOSK_IO_SYMBOL> inputs;
+    std::map<uint32_t, uint32_t> vectorRegs;  // by varying vector
     for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Input || variable.flags & kBuiltIn) continue;
         for (const Member& member : variable.members) {
             if (member.slot < 0 || !member.Used()) continue;
-            AddVectors(member, member.slot, &inputs);
+            for (uint32_t first : variable.ComponentsOf(member)) {
+                auto [vector, isNew] = vectorRegs.try_emplace(first / kVectorComponents);
+                if (isNew) vector->second = registers.Vector();
+                inputs.push_back(MakeSymbol(vector->second + first % kVectorComponents,
+                                            ComponentCount(member.type), first, member.flags & kFlat));
+            }
             if (member.flags & kFlat) continue;
             VoskBarycentric where = member.flags & kSample     ? VoskBarycentric::Sample
                                     : member.flags & kCentroid ? VoskBarycentric::Centroid

@@ -203,7 +203,14 @@ void InterfaceBuilder::AddMembers(Variable* variable, const TType& type, const s
     if (variable->kind >= VariableKind::UniformBlock) {
         variable->instances = Dimensions(type);
         AddUniformBlockMembers(variable, type, prefix);
-    } else if (type.getBasicType() == EbtBlock) {
+        return;
+    }
+    if (variable->kind <= VariableKind::Output) {
+        place.packing = ElpStd140;
+        uint32_t start = 0;
+        variable->blockSize = AlignUp(PlaceField(type, ElpStd140, false, &start), kVectorBytes);
+    }
+    if (type.getBasicType() == EbtBlock) {
         place.flags |= kInBlock;
         AddFields(variable, type, prefix, &path, place);
     } else {

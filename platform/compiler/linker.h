@@ -29,15 +29,16 @@ struct VaryingLayout {
 
 // One captured output of transform feedback.
 struct XfbCapture {
-    int32_t vector = 0;           // first varying vector
-    uint32_t componentCount = 0;  // in each vector
-    uint32_t vectorCount = 0;
+    std::vector<uint32_t> components;  // the varying components at which its vectors begin
+    uint32_t componentCount = 0;       // of each vector
 };
 
 // What a link finds out beside the "linked" members of the shaders.
 struct LinkedProgram {
     VaryingLayout varyings;
     std::vector<XfbCapture> xfb;
+    // What a control shader hands on, beside built-in values.
+    uint32_t patchVertexVectors = 0, patchVectors = 0;
 };
 
 // Makes one program of its shaders: sorts them by stage, checks that they fit together and keep

@@ -92,6 +92,8 @@ private:
     struct Shared {
         Variable* output;  // one of them may be missing at the ends of a separable program
         Variable* input;
+
+        const Variable& Declared() const { return output ? *output : *input; }
     };
     // An output that transform feedback takes; of an array one element, unless the index is -1.
     struct Captured {
@@ -104,6 +106,7 @@ private:
     void LinkFragmentOutputs(Shader& fragment);
     void LinkInterface(Shader* producer, Shader* consumer);
     std::vector<Shared> Match(Shader* producer, Shader* consumer);
+    uint32_t PlaceShared(std::span<const Shared> shared, bool open, bool perPatch, uint32_t most);
     void PlaceBuiltIns(const Shader* producer, const Shader* fragment, uint32_t vectors);
     static Captured FindOutput(const Shader& shader, const std::string& name);
     void FindCapturedOutputs(const Shader& producer);

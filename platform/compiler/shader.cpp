@@ -19,4 +19,15 @@ uint32_t Member::VectorsPerVertex() const {
     return flags & kPerVertex && !dimensions.empty() ? count / std::max(dimensions[0], 1u) : count;
 }
 
+std::vector<uint32_t> Variable::ComponentsOf(const Member& member) const {
+    std::vector<uint32_t> components(member.VectorsPerVertex());
+    bool inArray = member.flags & kBlockArray && !member.dimensions.empty();
+    uint32_t perBlock = components.size() / (inArray ? std::max(member.dimensions[0], 1u) : 1);
+    for (uint32_t i = 0; i < components.size(); ++i) {
+        components[i] =
+            member.slot + i / perBlock * blockSize / kWordBytes + i % perBlock * kVectorComponents;
+    }
+    return components;
+}
+
 }  // namespace tosc

@@ -52,15 +52,15 @@ struct Member {
     uint32_t flags = 0;
     std::vector<uint32_t> dimensions;  // outermost first; an outermost 0 is unsized
     uint32_t usedComponents = 0;       // built-in variables: mask
-    uint32_t offset = 0;               // in the block; of an atomic counter, in its buffer
+    uint32_t offset = 0;               // in the block, input or output; of an atomic counter, in its buffer
     uint32_t size = 0;                 // with all elements
     uint32_t matrixStride = 0;
     bool rowMajor = false;
 
     // Where GL sees it; -1: nowhere. Linked, but in an input or output block whose members declare it.
     int32_t location = -1;
-    // Linked: the first varying vector of an input or output, or the hardware slot of an opaque value; -1:
-    // none.
+    // Linked: the first varying component of an input or output, the render target of a fragment output, or
+    // the hardware slot of an opaque value; -1: none.
     int32_t slot = -1;
 
     bool Used() const { return flags & kUsed; }
@@ -84,7 +84,7 @@ struct Variable {
     int32_t location = -1;  // as declared
     int32_t binding = -1;
     std::vector<uint32_t> instances;  // dimensions of an array of blocks
-    uint32_t blockSize = 0;
+    uint32_t blockSize = 0;  // bytes; of an input or output, what it takes for one vertex, or one block of it
     uint32_t runtimeArrayOffset = 0;  // of a storage block that ends in one
     uint32_t runtimeArrayStride = 0;
     std::vector<Member> members;
@@ -96,6 +96,8 @@ struct Variable {
     std::vector<int32_t> lengthIndices;
 
     bool Used() const { return flags & kUsed; }
+    // Of an input or output, the varying component at which each vector of a member begins.
+    std::vector<uint32_t> ComponentsOf(const Member& member) const;
     uint32_t InstanceCount() const {
         uint32_t count = 1;
         for (uint32_t size : instances) count *= size;

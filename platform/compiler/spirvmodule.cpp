@@ -18,8 +18,7 @@ std::string Text(const SpirvInstruction& instruction, size_t first) {
     return OriginalName({text, strnlen(text, words.size_bytes())});
 }
 
-MemoryLayout VectorLayout(uint32_t length, Packing packing) {
-    if (packing.vectors) return {kVectorBytes, kVectorBytes, kWordBytes};
+MemoryLayout VectorLayout(uint32_t length) {
     return {length * kWordBytes, length == 2 ? 2 * kWordBytes : kVectorBytes, kWordBytes};
 }
 
@@ -141,20 +140,19 @@ std::string SpirvModule::MemberName(Id structure, uint32_t member) const {
 }
 
 Packing SpirvModule::PackingOf(Id structure, uint32_t member, Packing outer) const {
-    return {outer.std430, rowMajorMembers.contains({structure, member}), outer.vectors};
+    return {outer.std430, rowMajorMembers.contains({structure, member})};
 }
 
 MemoryLayout SpirvModule::LayoutOf(Id id, Packing packing) const {
     const SpirvType& type = Type(id);
     if (type.IsArray()) return ArrayLayout(LayoutOf(type.element, packing), type.length, packing);
-    if (type.op == spv::OpTypeVector) return VectorLayout(type.length, packing);
+    if (type.op == spv::OpTypeVector) return VectorLayout(type.length);
     if (type.op == spv::OpTypeMatrix) {
         uint32_t columns = type.length, rows = Type(type.element).length;
         if (packing.rowMajor) std::swap(columns, rows);
-        return ArrayLayout(VectorLayout(rows, packing), columns, packing);
+        return ArrayLayout(VectorLayout(rows), columns, packing);
     }
-    if (type.op != spv::OpTypeStruct)
-        return packing.vectors ? VectorLayout(1, packing) : MemoryLayout{kWordBytes, kWordBytes, 0};
+    if (type.op != spv::OpTypeStruct) return {kWordBytes, kWordBytes, 0};
 
     MemoryLayout layout{0, packing.std430 ? kWordBytes : kVectorBytes, 0};
     for (uint32_t i = 0; i < type.members.size(); ++i) {
@@ -168,7 +166,7 @@ MemoryLayout SpirvModule::LayoutOf(Id id, Packing packing) const {
 
 uint32_t SpirvModule::OffsetOf(Id structure, uint32_t member, Packing outer) const {
     // A shader may declare the block of built-in values again, with some of them.
-    if (outer.vectors && MemberName(structure, member) == "gl_PointSize") return kVectorBytes;
+    if (MemberName(structure, member) == "gl_PointSize") return kVectorBytes;
     for (uint32_t i = 0, offset = 0;; ++i) {
         MemoryLayout layout = LayoutOf(Type(structure).members.at(i), PackingOf(structure, i, outer));
         offset = AlignUp(offset, layout.alignment);

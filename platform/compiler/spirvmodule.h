@@ -42,11 +42,10 @@ struct SpirvType {
 };
 
 // How values lie in a block. The module itself has no offsets for the shared and packed layouts, which are
-// std140 here.
+// std140 here. So are inputs and outputs.
 struct Packing {
     bool std430 = false;
     bool rowMajor = false;
-    bool vectors = false;  // every value takes whole vectors, as inputs and outputs do
 };
 struct MemoryLayout {
     uint32_t size, alignment;

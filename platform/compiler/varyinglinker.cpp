@@ -1,6 +1,7 @@
 #include <charconv>
 
 #include "platform/compiler/linkstep.h"
+#include "platform/compiler/varyinggrid.h"
 
 namespace tosc {
 namespace {
@@ -13,14 +14,26 @@ uint32_t VectorCount(const Variable& variable) {
     return count;
 }
 
-// Gives the members of an input or output consecutive vectors, and locations if it declares one.
-void Place(Variable* variable, uint32_t vector) {
+// What a varying takes for one vertex.
+VaryingBox BoxOf(const Variable& variable) {
+    uint32_t width = 1, blocks = 1;
+    for (const Member& member : variable.members) {
+        uint32_t first = member.offset / kWordBytes % kVectorComponents;
+        width = std::max(width, first + ComponentCount(member.type));
+        if (member.flags & kBlockArray) blocks = member.dimensions.at(0);
+    }
+    return {std::min(width, kVectorComponents), blocks * DivideRoundUp(variable.blockSize, kVectorBytes)};
+}
+
+// Gives a varying its place, from `component` on, and its members their locations if it declares one.
+void Place(Variable* variable, uint32_t component) {
     if (!variable) return;
-    uint32_t offset = 0;
+    int32_t location = variable->location;
     for (Member& member : variable->members) {
-        member.slot = static_cast<int32_t>(vector + offset);
-        if (variable->location >= 0) member.location = static_cast<int32_t>(variable->location + offset);
-        offset += member.VectorsPerVertex();
+        member.slot = static_cast<int32_t>(component + member.offset / kWordBytes);
+        if (variable->location < 0) continue;
+        member.location = location;
+        location += static_cast<int32_t>(member.VectorsPerVertex());
     }
 }
 
@@ -101,11 +114,12 @@ void VaryingLinker::LinkFragmentOutputs(Shader& fragment) {
     for (Variable& variable : fragment.variables) {
         if (variable.kind != VariableKind::Output) continue;
         if (variable.flags & kBuiltIn) {
-            if (variable.name == "gl_FragData" || variable.name == "gl_FragColor") Place(&variable, 0);
+            if (variable.name == "gl_FragData" || variable.name == "gl_FragColor")
+                variable.members.at(0).slot = 0;
             continue;
         }
         variable.location = std::max(variable.location, 0);
-        Place(&variable, variable.location);
+        for (Member& member : variable.members) member.slot = member.location = variable.location;
         if (variable.Used()) {
             Check("fragment outputs", variable.location + VectorCount(variable),
                   std::min(limits.Get(kToscLimitDrawBuffers), kVoskMaxColorOutputs));
@@ -168,34 +182,41 @@ std::vector<VaryingLinker::Shared> VaryingLinker::Match(Shader* producer, Shader
 
 void VaryingLinker::LinkInterface(Shader* producer, Shader* consumer) {
     std::vector<Shared> shared = Match(producer, consumer);
-    auto declared = [](const Shared& pair) -> const Variable& {
-        return pair.output ? *pair.output : *pair.input;
-    };
     // Another program may be linked to an open end: both must come to the same places by themselves.
-    std::sort(shared.begin(), shared.end(),
-              [&](const Shared& a, const Shared& b) { return declared(a).name < declared(b).name; });
+    std::ranges::sort(shared, {}, [](const Shared& pair) { return pair.Declared().name; });
     bool open = !producer || !consumer;
-    Locations vertexVectors, patchVectors;
-    auto vectors = [&](const Variable& variable) -> Locations& {
-        return variable.flags & kPerPatch ? patchVectors : vertexVectors;
-    };
-    for (bool explicitly : {true, false}) {
-        for (const Shared& pair : shared) {
-            const Variable& variable = declared(pair);
-            if ((open && variable.location >= 0) != explicitly) continue;
-            uint32_t count = VectorCount(variable);
-            uint32_t first = explicitly ? variable.location : vectors(variable).TakeFirstFree(count);
-            if (explicitly) vectors(variable).Take(first, count);
-            Place(pair.output, first);
-            Place(pair.input, first);
-        }
+    uint32_t most = std::min(limits.Get(kToscLimitVaryingVectors), kMaxVaryingVectors),
+             mostPerPatch = limits.Get(kToscLimitTessPatchComponents) / kVectorComponents;
+    uint32_t vectors = PlaceShared(shared, open, false, most),
+             patchVectors = PlaceShared(shared, open, true, mostPerPatch);
+    Check("varying vectors", vectors, most);
+    Check("per-patch vectors", patchVectors, mostPerPatch);
+    if (producer && producer->stage == ToscStage::TessControl) {
+        linked.patchVertexVectors = vectors;
+        linked.patchVectors = patchVectors;
     }
-    Check("varying vectors", vertexVectors.End(),
-          std::min(limits.Get(kToscLimitVaryingVectors), kMaxVaryingVectors));
-    Check("per-patch vectors", patchVectors.End(), limits.Get(kToscLimitTessPatchComponents) / 4);
-    if (!consumer || consumer->stage == ToscStage::Fragment) {
-        PlaceBuiltIns(producer, consumer, vertexVectors.End());
+    if (!consumer || consumer->stage == ToscStage::Fragment) PlaceBuiltIns(producer, consumer, vectors);
+}
+
+// Returns how many vectors the varyings take. At an open end, a declared location is that of a whole vector.
+uint32_t VaryingLinker::PlaceShared(std::span<const Shared> shared, bool open, bool perPatch, uint32_t most) {
+    std::vector<VaryingBox> boxes;
+    std::vector<const Shared*> owners;
+    for (const Shared& pair : shared) {
+        const Variable& variable = pair.Declared();
+        if (bool(variable.flags & kPerPatch) != perPatch) continue;
+        VaryingBox& box = boxes.emplace_back(BoxOf(variable));
+        owners.push_back(&pair);
+        if (!open || variable.location < 0) continue;
+        box.width = kVectorComponents;
+        box.component = static_cast<int32_t>(kVectorComponents * variable.location);
     }
+    uint32_t vectors = PackVaryings(boxes, most);
+    for (size_t i = 0; i < boxes.size(); ++i) {
+        Place(owners[i]->output, boxes[i].component);
+        Place(owners[i]->input, boxes[i].component);
+    }
+    return vectors;
 }
 
 void VaryingLinker::PlaceBuiltIns(const Shader* producer, const Shader* fragment, uint32_t vectors) {
@@ -257,12 +278,14 @@ void VaryingLinker::FindCapturedOutputs(const Shader& producer) {
 void VaryingLinker::PlaceCapturedOutputs() {
     for (const Captured& output : captured) {
         const Member& member = *output.member;
-        XfbCapture capture{member.slot, ComponentCount(member.type), member.VectorsPerVertex()};
-        if (member.name == "gl_Position") capture.vector = static_cast<int32_t>(linked.varyings.position);
-        if (member.name == "gl_PointSize") capture.vector = linked.varyings.pointSize;
+        XfbCapture capture{output.owner->ComponentsOf(member), ComponentCount(member.type)};
+        if (member.name == "gl_Position") capture.components = {kVectorComponents * linked.varyings.position};
+        if (member.name == "gl_PointSize")
+            capture.components = {kVectorComponents * linked.varyings.pointSize};
         if (output.index >= 0) {
-            capture.vectorCount = tosc::VectorCount(member.type);
-            capture.vector += output.index * static_cast<int32_t>(capture.vectorCount);
+            uint32_t count = tosc::VectorCount(member.type);
+            auto first = capture.components.begin() + output.index * count;
+            capture.components = {first, first + count};
         }
         linked.xfb.push_back(capture);
     }

@@ -1,4 +1,5 @@
 #include <set>
+#include <span>
 
 #include "kestrixisa.h"
 #include "tests/harness/compilertest.h"
@@ -81,14 +82,20 @@ TEST_F(CompilerTest, FragmentShadersSayWhatTheyReadAndWrite) {
         EXPECT_EQ(hardware.fragment.outputFlags, c.outputFlags);
         EXPECT_EQ(hardware.fragment.controlFlags, c.controlFlags);
         EXPECT_EQ(hardware.mayDiscard, c.discards);
-        // The vertex shader feeds what the fragment shader reads, and nothing lies on top of another.
+        // The vertex shader feeds just what the fragment shader reads, and nothing lies on top of another.
+        std::multiset<uint32_t> written, read;
+        auto add = [](std::multiset<uint32_t>& components, uint32_t first, uint32_t count) {
+            for (uint32_t i = 0; i < count; ++i) components.insert(first + i);
+        };
         const VOSK_VERTEX_DATA& vertex = Hardware(kVertex).vertex;
-        std::set<uint32_t> places = {vertex.positionLocation, vertex.pointSizeLocation};
-        for (uint32_t i = 0; i < vertex.outputCount; ++i) places.insert(vertex.outputs[i].location * 4);
-        EXPECT_EQ(places.size(), 2 + hardware.fragment.inputCount);
-        for (uint32_t i = 0; i < hardware.fragment.inputCount; ++i) {
-            EXPECT_TRUE(places.count(hardware.fragment.inputs[i].componentLocation));
-        }
+        for (const VOSK_IO_SYMBOL& output : std::span(vertex.outputs, vertex.outputCount))
+            add(written, 4 * output.location, output.componentCount);
+        for (const VOSK_IO_SYMBOL& input : std::span(hardware.fragment.inputs, hardware.fragment.inputCount))
+            add(read, input.componentLocation, input.componentCount);
+        EXPECT_EQ(written, read);
+        add(written, vertex.positionLocation, 4);
+        add(written, vertex.pointSizeLocation, 1);
+        EXPECT_EQ(std::set(written.begin(), written.end()).size(), written.size());
     }
 }
 

@@ -50,6 +50,26 @@ TEST_F(CompilerTest, UniformsKeepDeclaredLocationsAndBindings) {
     }
 }
 
+// They leave one component of 12 vectors free.
+TEST_F(CompilerTest, VaryingsArePackedIntoVectors) {
+    const std::string declarations =
+        " float i; DIR float h[2]; DIR float g[3]; DIR vec2 f; DIR vec2 e[4]; DIR vec2 d[6]; DIR mat2x3 c;"
+        "DIR mat3 b; DIR vec4 a;";
+    auto declare = [&](const std::string& direction) {
+        return "#version 300 es\nprecision highp float;\n#define DIR " + direction + "\nDIR" + declarations;
+    };
+    const std::string vertex = declare("out") + "void main() { gl_Position = a; }",
+                      fragment = declare("in") +
+                                 "out vec4 o; void main() { o = vec4(i, h[0], g[0], 1) + a;"
+                                 "  o.xy += f + e[0] + d[0]; o.xyz += c[0] + b[0]; }";
+    for (uint32_t vectors : {12, 11}) {
+        limits[kToscLimitVaryingVectors] = vectors;
+        EXPECT_EQ(Link({{kVertex, vertex.c_str()}, {kFragment, fragment.c_str()}}),
+                  vectors == 12 ? kToscOk : kToscLinkFailed)
+            << log;
+    }
+}
+
 TEST_F(CompilerTest, TransformFeedbackTakesTheOutputsInOrder) {
     const std::vector<Source> sources = {
         {kVertex,
