@@ -3,20 +3,11 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxframebuffer.h"
+#include "ulx/util/ulxosutils.h"
 
 // The getters of state, strings and errors.
 
 using UlxStateQuery::GetApiState;
-
-#define ULX_BUILD_BANNER "V@1.0 (Date:" __DATE__ ")"
-
-static const char* VersionText(UlxGlVersion version) {
-    if (version.major == 1) return "OpenGL ES 1.1 " ULX_BUILD_BANNER;
-    if (version.major == 2) return "OpenGL ES 2.0 " ULX_BUILD_BANNER;
-    if (version.minor == 0) return "OpenGL ES 3.0 " ULX_BUILD_BANNER;
-    if (version.minor == 1) return "OpenGL ES 3.1 " ULX_BUILD_BANNER;
-    return "OpenGL ES 3.2 " ULX_BUILD_BANNER;
-}
 
 void UlxContext::GlGetBooleanv(GLenum name, GLboolean* values) {
     GetApiState(this, name, values, UlxGetType::Boolean);
@@ -67,7 +58,7 @@ const GLubyte* UlxContext::GlGetString(GLenum name) {
     const char* text = nullptr;
     if (name == GL_VENDOR) text = "Tovan";
     if (name == GL_RENDERER) text = device->rendererName;
-    if (name == GL_VERSION) text = VersionText(traits.version);
+    if (name == GL_VERSION) text = UlxVersionText(traits.version.major, traits.version.minor);
     if (name == GL_EXTENSIONS) text = settings->glExtensions.text;
     if (name == GL_SHADING_LANGUAGE_VERSION) {
         text = traits.version.minor == 2 ? "OpenGL ES GLSL ES 3.20" : "OpenGL ES GLSL ES 3.10";

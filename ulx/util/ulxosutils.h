@@ -85,3 +85,5 @@ public:
 // When this build was made, "Jan  2 202603:04:05": a tag of everything that another build mustn't read.
 constexpr u32 kUlxBuildTimestampSize = 20;
 void UlxGenerateBuildTimestamp(char (&buffer)[kUlxBuildTimestampSize]);
+// What GL_VERSION says in a context of that version, with the day of the build.
+const char* UlxVersionText(u32 major, u32 minor);
