@@ -87,7 +87,10 @@ void UlxContext::GlDebugMessageInsert(GLenum source, GLenum type, GLuint id, GLe
 }
 
 void UlxContext::GlDebugMessageCallback(GLDEBUGPROC callback, const void* userParam) {
-    if (callback) UlxDeferredWork::Expect();
+    if (callback && !khrDebug.callback) {
+        UlxDeferredWork::Expect();
+        shareGroup->StopSkippingLocks();
+    }
     khrDebug.callback = callback;
     khrDebug.userParam = userParam;
 }

@@ -46,6 +46,10 @@ UlxStatus UlxShareGroup::Create(const UlxSettings& settings, u32 id, UlxShareGro
 
 void UlxShareGroup::Join() {
     ++contexts;
+    StopSkippingLocks();
+}
+
+void UlxShareGroup::StopSkippingLocks() {
     mutex->IncContentionCount();
     for (auto names : kNameSpaces) (this->*names)->AddUser();
 }

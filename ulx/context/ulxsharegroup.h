@@ -29,6 +29,9 @@ public:
     // A new context joins early in its creation, and waits for the others at the end.
     void Join();
     void WaitForOthers() const;
+    // From now on a context takes the group's locks even while it is alone, as it has to for a debug
+    // callback: messages that come up under a lock wait for its end, and a skipped one has none.
+    void StopSkippingLocks();
     // The last context to leave releases the objects and the group.
     void Leave(UlxContext* context);
 

@@ -448,4 +448,34 @@ TEST_F(SharingTest, ACallbackMayWaitForAThreadThatUsesTheSameObjects) {
     }
 }
 
+// While a context is alone, what it locks keeps nobody out, and a thread that comes would wait for it in
+// vain.
+TEST_F(SharingTest, ACallbackOfALoneContextMayWaitForOneThatJoins) {
+    using Clock = std::chrono::steady_clock;
+    constexpr auto kNoStall = std::chrono::milliseconds(500);
+    struct Join {
+        std::function<void()> work;
+        Clock::duration time;
+    } join = {[&] { WithNewContext([] {}); }, {}};
+    glEnable(GL_DEBUG_OUTPUT);
+    glDebugMessageCallback(
+        [](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar*, const void* parameter) {
+            Join& join = *static_cast<Join*>(const_cast<void*>(parameter));
+            const Clock::time_point start = Clock::now();
+            std::thread(join.work).join();
+            join.time = Clock::now() - start;
+        },
+        &join);
+    // A busy machine may take its time now and then.
+    for (int attempt = 0; attempt < 5; ++attempt) {
+        join.time = {};
+        glAttachShader(1000, 1000);
+        EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
+        ASSERT_NE(join.time, Clock::duration());
+        if (join.time < kNoStall) break;
+    }
+    EXPECT_LT(join.time, kNoStall);
+    glDebugMessageCallback(nullptr, nullptr);
+}
+
 }  // namespace
