@@ -79,6 +79,7 @@ void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
     context->drawSurface = draw;
     context->readSurface = read;
     acquired[0] = acquired[1] = preservationDue = false;
+    beginsWithFlush[0] = beginsWithFlush[1] = false;
     backBuffer = nullptr;
     std::ranges::fill(preserveSources, nullptr);
     history.SetFullyDirty();  // others may render to the window meanwhile
@@ -272,6 +273,7 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
     if (isDraw) history.SetCurrentClean();
     if (isDraw && !clipToTile) preservationDue = false;
     if (redrawn || !source || !source->SubResource(0) || !target.SubResource()) return;
+    beginsWithFlush[u32(side)] = true;
 
     const UlxRect whole = UlxBlits::WindowRect(*source->SubResource(0));
     const UlxRect extent = UlxBlits::WindowRect(*target.SubResource());
@@ -285,6 +287,11 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
                                          .bottomUp = true};
         context->SetError(UlxBlits::BlitRect(context, copy));
     }
+}
+
+void UlxBackBuffers::NotePreserved() {
+    preservationDue = false;
+    beginsWithFlush[u32(UlxSurfaceSide::Draw)] = true;
 }
 
 void UlxBackBuffers::PreserveBefore(const UlxResource* written) {
@@ -330,16 +337,27 @@ void UlxBackBuffers::InsertWindowFences() {
     }
 }
 
+// Without its earlier contents a frame hasn't begun. The next use of the surface begins it anew.
+void UlxBackBuffers::NoteSubmission(bool lost) {
+    for (UlxSurfaceSide side : {UlxSurfaceSide::Draw, UlxSurfaceSide::Read}) {
+        if (!std::exchange(beginsWithFlush[u32(side)], false) || !lost) continue;
+        (side == UlxSurfaceSide::Draw ? context->drawSurface : context->readSurface)->ForgetFrameContents();
+        ForgetBuffer(side);
+        history.SetFullyDirty();
+    }
+}
+
 void UlxBackBuffers::NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason) {
     if (!IsSingleBufferFlush(reason)) return;
     context->drawSurface->NotifyFlushComplete(context);
-    ForgetDrawBuffer();
+    ForgetBuffer(UlxSurfaceSide::Draw);
 }
 
-// The next use acquires the surface's next buffer.
-void UlxBackBuffers::ForgetDrawBuffer() {
-    acquired[u32(UlxSurfaceSide::Draw)] = preservationDue = false;
-    if (context->readSurface == context->drawSurface) acquired[u32(UlxSurfaceSide::Read)] = false;
+// The next use asks the surface for its buffer again.
+void UlxBackBuffers::ForgetBuffer(UlxSurfaceSide side) {
+    acquired[u32(side)] = false;
+    if (context->readSurface == context->drawSurface) acquired[0] = acquired[1] = false;
+    if (!IsAcquired(UlxSurfaceSide::Draw)) preservationDue = false;
 }
 
 UlxStatus UlxBackBuffers::SwapBuffers() {
@@ -351,12 +369,15 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
     if (tiled) region.EndTileRender(UlxTiledRegion::kPreserveAll);
 
     // A frame without rendering is presented too. The surface reports it if there is no buffer.
-    AcquireBackBuffer(UlxSurfaceSide::Draw);
+    const bool hasBuffer = AcquireBackBuffer(UlxSurfaceSide::Draw);
     context->cmdMgr->Flush(UlxFlushReason::Swap);
+    // When the frame has been lost, at least what it preserves is presented.
+    if (hasBuffer && !IsAcquired(UlxSurfaceSide::Draw) && AcquireBackBuffer(UlxSurfaceSide::Draw))
+        context->cmdMgr->Flush(UlxFlushReason::Swap);
     if (!context->lost) {
         DumpFrame();
         AnnounceToTap(backBuffer, kTapColor);
-        ForgetDrawBuffer();
+        ForgetBuffer(UlxSurfaceSide::Draw);
         UlxGpuScope::EndFrame(context);
     }
     if (tiled) region.StartTileRender(tile, startMask);

@@ -48,7 +48,7 @@ public:
     UlxResource* PreserveSource(UlxSurfaceSide side) const { return preserveSources[u32(side)]; }
     // Whether the draw surface's earlier contents have yet to get into its back buffer, and that they have.
     bool IsPreservationDue() const { return preservationDue; }
-    void NotePreserved() { preservationDue = false; }
+    void NotePreserved();
     // For a draw surface that has a preserve source.
     UlxPreserveMethod DeterminePreserveMethod() const;
     // Copies what is stale in the back buffer. With clipToTile, the tiled region that the application renders
@@ -66,9 +66,10 @@ public:
     // Notes the area up to the scissor box's far corner as one to preserve, if the window preserves any.
     void AddPreserveRects();
 
-    // Steps of a flush: before its rendering, in front of its submission, and at its very end.
+    // Steps of a flush: before its rendering, in front of its submission, behind it, and at its very end.
     void PrepareDisplayableSurface(UlxFlushReason reason);
     void InsertWindowFences();
+    void NoteSubmission(bool lost);
     void NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason);
 
     // The depth and stencil tests that are on now may be applied to the default framebuffer.
@@ -86,14 +87,15 @@ private:
     void AddSwapHistoryBackBuffer();
     void AnnounceToTap(const UlxResource* resource, u32 attachments) const;
     bool IsSingleBufferFlush(UlxFlushReason reason) const;
-    void ForgetDrawBuffer();
+    void ForgetBuffer(UlxSurfaceSide side);
     void DumpFrame() const;
     void EndFrame();
 
     UlxContext* const context;
     bool acquired[2] = {};  // by UlxSurfaceSide
     bool preservationDue = false;
-    UlxResource* backBuffer = nullptr;     // of the draw surface, as acquired last
+    bool beginsWithFlush[2] = {};       // by UlxSurfaceSide: the next submission brings the earlier contents
+    UlxResource* backBuffer = nullptr;  // of the draw surface, as acquired last
     UlxResource* preserveSources[2] = {};  // by UlxSurfaceSide
     UlxSwapHistory history;
     UlxPreserveRectManager preserveRectManager;

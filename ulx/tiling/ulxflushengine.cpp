@@ -115,12 +115,14 @@ private:
 };
 
 void Flush::Run() {
+    const u32 lostBefore = cmdMgr->LostFlushes();
     PreserveBackBuffer();
     UlxDbgTraceEntryPointAuto trace("ProcessAndSubmitRendering", kUlxTraceRendering);
     Open();
     const bool renders = Has(kRendering | UlxRecorded::kQuery);
     if (renders) RenderBuckets();
     Close(renders);
+    context->backBuffers->NoteSubmission(cmdMgr->LostFlushes() != lostBefore);
     ++context->submit.flushInFrame;
 }
 

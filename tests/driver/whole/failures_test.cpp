@@ -287,4 +287,56 @@ TEST_F(GlTest, ABlendingBlitThatFailsHalfwayBlendsEachPixelOnce) {
     EXPECT_GT(completed, 0u);
 }
 
+// A lost flush may have been the one that was to bring them into the new back buffer.
+TEST_F(GlTest, APreservedWindowKeepsItsContentsWhenAFlushIsLost) {
+    const auto draw = [this] { DrawRect({0, 0, 1, 1}, kRed); };
+    const struct {
+        const char* name;
+        std::function<void()> lost;
+    } cases[] = {
+        {"a flush",
+         [&] {
+             draw();
+             glFlush();
+         }},
+        {"a swap",
+         [&] {
+             draw();
+             Swap();
+         }},
+        {"a swap without a frame", [&] { Swap(); }},
+        {"a read", [&] { ReadPixel(0, 0); }},
+        {"a draw and a read",
+         [&] {
+             draw();
+             ReadPixel(0, 0);
+         }},
+        {"a release",
+         [&] {
+             draw();
+             MakeCurrent(EGL_NO_CONTEXT);
+             MakeCurrent(context, surface);
+         }},
+    };
+    const std::pair<std::string, int64_t> settings[] = {
+        {"forcedRenderMode", 0}, {"forcedRenderMode", 1}, {"preserveImmediately", 1}};
+    for (const auto& setting : settings) {
+        for (const auto& c : cases) {
+            for (unsigned n = 1;; ++n) {
+                Restart({.width = kSize, .height = kSize, .window = true, .settings = {setting}});
+                eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
+                Clear(kBlue);
+                Swap();
+                pvntest::FailSubmission(n);
+                c.lost();
+                if (!pvntest::FailSubmission(0)) break;
+                EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+                Swap();
+                EXPECT_EQ(PresentedPixels()[kSize - 1], kBlue)
+                    << c.name << ", " << n << ", " << setting.first << " " << setting.second;
+            }
+        }
+    }
+}
+
 }  // namespace
