@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <optional>
 
 #include "platform/gpu/gpublocks.h"
@@ -200,80 +201,109 @@ int Weight(Number number, const ColorRange& range) {
 }
 
 struct WeightGrid {
-    int width, height;
+    Int3 size;
     bool twoPlanes;
     const ColorRange* range;
 
-    uint32_t Count() const { return width * height * (twoPlanes ? 2 : 1); }
+    uint32_t Count() const { return size[0] * size[1] * size[2] * (twoPlanes ? 2 : 1); }
 };
 
-std::optional<WeightGrid> GridOf(uint32_t mode) {
-    uint32_t a = Bits(mode, 5, 2), b = Bits(mode, 7, 2), fineness = Bits(mode, 4);
-    bool fine = Bits(mode, 9), twoPlanes = Bits(mode, 10);
-    int width, height;
+// The size of the grid follows from the fields of the block mode. The last of them has another meaning in
+// most modes.
+std::optional<Int3> FlatGridSize(uint32_t mode, int a, int b, int c) {
     if (Bits(mode, 0, 2)) {
-        fineness |= Bits(mode, 0, 2) << 1;
-        width = b + 4, height = a + 2;
         switch (Bits(mode, 2, 2)) {
-            case 1:
-                width = b + 8;
-                break;
-            case 2:
-                width = a + 2, height = b + 8;
-                break;
-            case 3:
-                if (Bits(mode, 8))
-                    width = (b & 1) + 2, height = a + 2;
-                else
-                    width = a + 2, height = (b & 1) + 6;
-                break;
-        }
-    } else {
-        fineness |= Bits(mode, 2, 2) << 1;
-        switch (b) {
             case 0:
-                width = 12, height = a + 2;
-                break;
+                return Int3{b + 4, a + 2, 1};
             case 1:
-                width = a + 2, height = 12;
-                break;
+                return Int3{b + 8, a + 2, 1};
             case 2:
-                width = a + 6, height = Bits(mode, 9, 2) + 6;
-                fine = twoPlanes = false;
-                break;
+                return Int3{a + 2, b + 8, 1};
             default:
-                if (a > 1) return {};
-                width = a ? 10 : 6, height = a ? 6 : 10;
+                return b & 2 ? Int3{(b & 1) + 2, a + 2, 1} : Int3{a + 2, (b & 1) + 6, 1};
         }
     }
+    switch (b) {
+        case 0:
+            return Int3{12, a + 2, 1};
+        case 1:
+            return Int3{a + 2, 12, 1};
+        case 2:
+            return Int3{a + 6, c + 6, 1};
+        default:
+            if (a > 1) return {};
+            return a ? Int3{10, 6, 1} : Int3{6, 10, 1};
+    }
+}
+std::optional<Int3> VolumeGridSize(uint32_t mode, int a, int b, int c) {
+    if (Bits(mode, 0, 2)) return Int3{a + 2, b + 2, int(Bits(mode, 2, 2)) + 2};
+    switch (b) {
+        case 0:
+            return Int3{6, c + 2, a + 2};
+        case 1:
+            return Int3{a + 2, 6, c + 2};
+        case 2:
+            return Int3{a + 2, c + 2, 6};
+        default:
+            if (a == 3) return {};
+            return Int3{a == 0 ? 6 : 2, a == 1 ? 6 : 2, a == 2 ? 6 : 2};
+    }
+}
+
+std::optional<WeightGrid> GridOf(uint32_t mode, bool volume) {
+    const int a = Bits(mode, 5, 2), b = Bits(mode, 7, 2), c = Bits(mode, 9, 2);
+    const bool isCommon = Bits(mode, 0, 2);  // the other modes are for longer grids
+    const uint32_t fineness = Bits(mode, isCommon ? 0 : 2, 2) << 1 | Bits(mode, 4);
     if (fineness < 2) return {};
-    return WeightGrid{width, height, twoPlanes, &kWeightRanges[fine][fineness - 2]};
+    const bool hasFlags = isCommon || b == 3 || (!volume && b < 2);  // in `c`; else it is part of the size
+    const bool fine = hasFlags && c & 1, twoPlanes = hasFlags && c & 2;
+    const std::optional<Int3> size = volume ? VolumeGridSize(mode, a, b, c) : FlatGridSize(mode, a, b, c);
+    if (!size) return {};
+    return WeightGrid{*size, twoPlanes, &kWeightRanges[fine][fineness - 2]};
 }
 
 // The weight of a texel, between those of the grid around it.
 int Infill(const WeightGrid& grid, const std::array<int, kMostWeights>& weights, int plane,
-           const BlockFormat& format, int x, int y) {
-    auto scale = [](int at, int size, int gridSize) {
-        return ((1024 + size / 2) / (size - 1) * at * (gridSize - 1) + 32) >> 6;
-    };
-    int s = scale(x, format.width, grid.width), t = scale(y, format.height, grid.height);
-    int fs = s & 15, ft = t & 15, both = (fs * ft + 8) >> 4, planes = grid.twoPlanes ? 2 : 1;
-    auto at = [&](int right, int down) {
-        int column = (s >> 4) + right, row = (t >> 4) + down;
+           const BlockFormat& format, const Int3& texel) {
+    Int3 first, rest;  // the corner of the cell that the texel lies in, and how far it is from there
+    for (int i = 0; i < 3; ++i) {
+        const int size = format.size[i];
+        const int place =
+            size == 1 ? 0 : ((1024 + size / 2) / (size - 1) * texel[i] * (grid.size[i] - 1) + 32) >> 6;
+        first[i] = place >> 4;
+        rest[i] = place & 15;
+    }
+    auto at = [&](const Int3& corner) {
         // Beyond the edges only with a factor of 0.
-        return column < grid.width && row < grid.height
-                   ? weights[(row * grid.width + column) * planes + plane]
-                   : 0;
+        for (int i = 0; i < 3; ++i) {
+            if (corner[i] >= grid.size[i]) return 0;
+        }
+        const int index = (corner[2] * grid.size[1] + corner[1]) * grid.size[0] + corner[0];
+        return weights[index * (grid.twoPlanes ? 2 : 1) + plane];
     };
-    return (at(0, 0) * (16 - fs - ft + both) + at(1, 0) * (fs - both) + at(0, 1) * (ft - both) +
-            at(1, 1) * both + 8) >>
-           4;
+
+    if (!format.IsVolume()) {
+        const auto [s, t, r] = first;
+        const int fs = rest[0], ft = rest[1], both = (fs * ft + 8) >> 4;
+        return (at({s, t, r}) * (16 - fs - ft + both) + at({s + 1, t, r}) * (fs - both) +
+                at({s, t + 1, r}) * (ft - both) + at({s + 1, t + 1, r}) * both + 8) >>
+               4;
+    }
+    // From corner to corner of a tetrahedron, along the axis first on which the texel is farthest.
+    Int3 axes = {0, 1, 2};
+    std::ranges::stable_sort(axes, std::greater(), [&](int axis) { return rest[axis]; });
+    int sum = at(first) * (16 - rest[axes[0]]) + 8;
+    for (int i = 0; i < 3; ++i) {
+        ++first[axes[i]];
+        sum += at(first) * (rest[axes[i]] - (i < 2 ? rest[axes[i + 1]] : 0));
+    }
+    return sum >> 4;
 }
 
 // Which of the partitions a texel belongs to, from a number that stands for a pattern.
-uint32_t PartitionOf(uint32_t seed, uint32_t count, uint32_t x, uint32_t y, bool smallBlock) {
+uint32_t PartitionOf(uint32_t seed, uint32_t count, const Int3& texel, bool smallBlock) {
     if (count == 1) return 0;
-    if (smallBlock) x *= 2, y *= 2;
+    const int scale = smallBlock ? 2 : 1, x = texel[0] * scale, y = texel[1] * scale, z = texel[2] * scale;
     seed += (count - 1) * 1024;
     uint32_t hash = seed;
     hash ^= hash >> 15;
@@ -287,10 +317,14 @@ uint32_t PartitionOf(uint32_t seed, uint32_t count, uint32_t x, uint32_t y, bool
 
     uint32_t first = seed & 2 ? 4 : 5, second = count == 3 ? 6 : 5;
     if (!(seed & 1)) std::swap(first, second);
+    const uint32_t third = seed & 16 ? first : second;
+    constexpr int kInwards[kMostPartitions] = {26, 30, 18, 22};
     uint32_t values[kMostPartitions];
     for (uint32_t i = 0; i < kMostPartitions; ++i) {
         uint32_t across = Bits(hash, 8 * i, 4), down = Bits(hash, 8 * i + 4, 4);
-        values[i] = (across * across >> first) * x + (down * down >> second) * y + (hash >> (14 - 4 * i));
+        uint32_t inwards = std::rotr(hash, kInwards[i]) & 15;
+        values[i] = (across * across >> first) * x + (down * down >> second) * y +
+                    (inwards * inwards >> third) * z + (hash >> (14 - 4 * i));
         values[i] = i < count ? values[i] & 63 : 0;
     }
     return std::ranges::max_element(values) - values;
@@ -487,13 +521,19 @@ float FromLogarithm(int value) {
 }
 
 // All texels have one colour. False when the block is malformed.
-bool DecodeVoid(const BitString& bits, bool srgb, Texel* color) {
-    bool halves = bits.Get(9, 1);
-    uint32_t extent[4];
-    for (uint32_t i = 0; i < 4; ++i) extent[i] = bits.Get(12 + 13 * i, 13);
-    bool unbounded = std::ranges::all_of(extent, [](uint32_t at) { return at == 0x1FFF; });
-    if (!unbounded && (extent[0] >= extent[1] || extent[2] >= extent[3])) return false;
-    if (bits.Get(10, 2) != 3 || (halves && srgb)) return false;
+bool DecodeVoid(const BitString& bits, bool volume, bool srgb, Texel* color) {
+    const bool halves = bits.Get(9, 1);
+    // The colour holds between two coordinates on each axis, or everywhere if all their bits are set.
+    const uint32_t axes = volume ? 3 : 2, width = volume ? 9 : 13, first = 64 - 2 * axes * width;
+    bool unbounded = true, ordered = true;
+    for (uint32_t i = 0; i < axes; ++i) {
+        uint32_t low = bits.Get(first + 2 * i * width, width),
+                 high = bits.Get(first + (2 * i + 1) * width, width);
+        unbounded &= (low & high) == Largest(width);
+        ordered &= low < high;
+    }
+    if (!unbounded && !ordered) return false;
+    if ((!volume && bits.Get(10, 2) != 3) || (halves && srgb)) return false;
     for (uint32_t c = 0; c < 4; ++c) {
         uint32_t value = bits.Get(64 + 16 * c, 16);
         color->f[c] = halves ? HalfToFloat(value) : srgb ? FromByte(value >> 8, c) : FromWord(value);
@@ -507,9 +547,12 @@ public:
 
     // False when the block is malformed.
     bool Read() {
-        std::optional<WeightGrid> found = GridOf(bits.Get(0, 11));
-        if (!found || found->width > format.width || found->height > format.height) return false;
+        std::optional<WeightGrid> found = GridOf(bits.Get(0, 11), format.IsVolume());
+        if (!found) return false;
         grid = *found;
+        for (int i = 0; i < 3; ++i) {
+            if (grid.size[i] > format.size[i]) return false;
+        }
         partitions = bits.Get(11, 2) + 1;
         if (grid.Count() > kMostWeights || (grid.twoPlanes && partitions == kMostPartitions)) return false;
         const uint32_t weightBits = grid.range->range.Size(grid.Count());
@@ -520,9 +563,8 @@ public:
         return ReadColors(kBlockBits - weightBits);
     }
 
-    Texel At(int x, int y, bool srgb) const {
-        bool small = format.width * format.height < 31;
-        const Ends& end = ends[PartitionOf(bits.Get(13, 10), partitions, x, y, small)];
+    Texel At(const Int3& at, bool srgb) const {
+        const Ends& end = ends[PartitionOf(bits.Get(13, 10), partitions, at, format.Texels() < 31)];
         if (srgb && end.highRange) return kMagenta;
         Texel texel;
         for (int c = 0; c < 4; ++c) {
@@ -530,7 +572,7 @@ public:
             auto widen = [&](int value) {
                 return logarithm ? value << 4 : value << 8 | (srgb ? 128 : value);
             };
-            int weight = Infill(grid, weights, grid.twoPlanes && c == secondPlane, format, x, y);
+            int weight = Infill(grid, weights, grid.twoPlanes && c == secondPlane, format, at);
             int value =
                 (widen(end.colors[0][c]) * (64 - weight) + widen(end.colors[1][c]) * weight + 32) >> 6;
             texel.f[c] = srgb ? FromByte(value >> 8, c) : logarithm ? FromLogarithm(value) : FromWord(value);
@@ -595,7 +637,7 @@ void DecodeAstc(const BlockFormat& format, const PixelBytes& block, bool srgb, s
     const BitString bits(block);
     if (bits.Get(0, 9) == kVoidMode) {
         Texel color;
-        std::ranges::fill(texels, DecodeVoid(bits, srgb, &color) ? color : kMagenta);
+        std::ranges::fill(texels, DecodeVoid(bits, format.IsVolume(), srgb, &color) ? color : kMagenta);
         return;
     }
     Block decoded(format, bits);
@@ -603,8 +645,9 @@ void DecodeAstc(const BlockFormat& format, const PixelBytes& block, bool srgb, s
         std::ranges::fill(texels, kMagenta);
         return;
     }
-    for (int i = 0; i < format.width * format.height; ++i)
-        texels[i] = decoded.At(i % format.width, i / format.width, srgb);
+    const auto [width, height, depth] = format.size;
+    for (int i = 0; i < width * height * depth; ++i)
+        texels[i] = decoded.At({i % width, i / width % height, i / (width * height)}, srgb);
 }
 
 }  // namespace gpu

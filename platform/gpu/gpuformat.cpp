@@ -122,7 +122,7 @@ Codec::Codec(const char* what, Unit unit, uint32_t code, uint32_t swap, bool srg
     if (format == std::end(kFormats)) {
         if (kFirstYuv <= code && code <= kLastYuv) throw NotExecuted{"YUV formats"};
         if (kFirstBlock <= code && code <= kLastBlock)
-            throw NotExecuted{"block formats other than ETC, EAC and 2D ASTC"};
+            throw NotExecuted{"block formats other than ETC, EAC and ASTC"};
         throw Fault("%s: there's no format %u", what, code);
     }
     type = format->type;

@@ -215,7 +215,7 @@ void Texture::LayOutLevels() {
             address += level.sliceStride * level.size[2];
         } else {
             bool tiled = level.layout.tiling == Tiling::MacroTiled;
-            int blockHeight = blockFormat ? blockFormat->height : 1;
+            int blockHeight = blockFormat ? blockFormat->size[1] : 1;
             uint64_t rows =
                 AlignUp((level.size[1] + blockHeight - 1) / blockHeight, tiled ? kTiledHeightAlignment : 1);
             address += flagSizes[i] + rows * level.layout.pitch;
@@ -247,17 +247,16 @@ Surface& Texture::Slice(Level& level, int slice) {
 
 Texel Texture::ReadTexel(Level& level, const Int3& position, uint32_t sample) {
     const auto [x, y, z] = position;
-    const Surface& surface = Slice(level, z);
-    if (!blockFormat) return surface.Read(x, y, sample);
+    if (!blockFormat) return Slice(level, z).Read(x, y, sample);
 
-    const int width = blockFormat->width, height = blockFormat->height;
-    const int column = x / width, row = y / height;
-    std::vector<Texel>& block = level.blocks[uint64_t(z) << 32 | row << 16 | column];
+    const auto [width, height, depth] = blockFormat->size;
+    const int column = x / width, row = y / height, slice = z / depth;
+    std::vector<Texel>& block = level.blocks[uint64_t(slice) << 32 | row << 16 | column];
     if (block.empty()) {
-        block.resize(width * height);
-        blockFormat->Decode(surface.Load(column, row), codec->IsSrgb(), block);
+        block.resize(blockFormat->Texels());
+        blockFormat->Decode(Slice(level, slice).Load(column, row), codec->IsSrgb(), block);
     }
-    return block[y % height * width + x % width];
+    return block[(z % depth * height + y % height) * width + x % width];
 }
 
 Texel Texture::Swizzle(const Texel& texel) const {

@@ -9,7 +9,6 @@
 namespace gpu {
 
 using Vec3 = std::array<float, 3>;
-using Int3 = std::array<int, 3>;
 
 // `a` for weight 0, whatever `b` is.
 Texel Mix(const Texel& a, const Texel& b, float weight);

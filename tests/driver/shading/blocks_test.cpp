@@ -91,6 +91,62 @@ TEST_F(BlocksTest, EveryModeOfABlockIsDecoded) {
     }
 }
 
+TEST_F(BlocksTest, BlocksOfVolumesAreDecoded) {
+    struct Case {
+        GLenum format;
+        int size;
+        const char *block, *condition;  // of t(x, y, z)
+    };
+    for (const Case& c :
+         {// Two opposite corners have a weight. What lies between three others is on a tetrahedron.
+          Case{GL_COMPRESSED_RGBA_ASTC_3x3x3_OES, 3, "130001fe8180000001000000000700e0",
+               "is(0, 0, 0, 255, 64, 128) && is(1, 1, 1, 255, 64, 128) && is(2, 2, 2, 255, 64, 128) && "
+               "is(1, 1, 0, 127.5, 64, 64) && is(2, 1, 1, 127.5, 64, 64) && is(2, 1, 0, 0, 64, 0)"},
+          // Two partitions; one colour.
+          {GL_COMPRESSED_RGBA_ASTC_4x4x4_OES, 4, "13a802e0ff1f00000000000000000000",
+           "t(0, 1, 0).r == 1. && t(0, 1, 3).r == 0."},
+          {GL_COMPRESSED_RGBA_ASTC_6x6x6_OES, 6, "fcfdffffffffffff0080ffff00000040",
+           "t(5, 5, 5) == vec4(.5, 1, 0, .25)"}}) {
+        NewEmptyTexture(GL_TEXTURE_3D);
+        glCompressedTexImage3D(GL_TEXTURE_3D, 0, c.format, c.size, c.size, c.size, 0, 16,
+                               FromHex(c.block).data());
+        EXPECT_TRUE(
+            Holds("#define t(x, y, z) texelFetch(image, ivec3(x, y, z), 0)\n"
+                  "#define is(x, y, z, r, g, b) (distance(t(x, y, z) * 255., vec4(r, g, b, 255)) < .2)\n"
+                  "uniform highp sampler3D image;",
+                  c.condition))
+            << c.block;
+    }
+
+    // The number of its level and block is the red of a texel. Each pixel looks at a row in every level.
+    constexpr int kSize[] = {10, 7, 8};
+    NewEmptyTexture(GL_TEXTURE_3D, GL_NEAREST_MIPMAP_NEAREST);
+    for (int level = 0; level < 4; ++level) {
+        int size[3], blocks[3];
+        for (int i = 0; i < 3; ++i) {
+            size[i] = std::max(kSize[i] >> level, 1);
+            blocks[i] = (size[i] + 2) / 3;
+        }
+        Bytes bytes;
+        for (int i = 0; i < blocks[0] * blocks[1] * blocks[2]; ++i) {
+            const Bytes block = Plain(GL_COMPRESSED_RGBA_ASTC_3x3x3_OES, uint8_t(50 * level + i));
+            bytes.insert(bytes.end(), block.begin(), block.end());
+        }
+        glCompressedTexImage3D(GL_TEXTURE_3D, level, GL_COMPRESSED_RGBA_ASTC_3x3x3_OES, size[0], size[1],
+                               size[2], 0, GLsizei(bytes.size()), bytes.data());
+    }
+    EXPECT_TRUE(
+        Holds("uniform highp sampler3D image;"
+              "bool found() { for (int level = 0; level < 4; ++level) {"
+              "  ivec3 size = textureSize(image, level), count = (size + 2) / 3;"
+              "  for (int x = 0; x < size.x; ++x) {"
+              "    ivec3 at = min(ivec3(x, gl_FragCoord), size - 1), block = at / 3;"
+              "    int number = 50 * level + (block.z * count.y + block.y) * count.x + block.x;"
+              "    if (abs(texelFetch(image, at, level).r * 255. - float(number)) > .1) return false; } }"
+              "  return true; }",
+              "found()"));
+}
+
 // The red of a texel tells its block, layer or face, and level. Each pixel tries a texel of its row's level.
 TEST_F(BlocksTest, BlocksAreFoundInEveryLevelAndLayer) {
     struct Format {
