@@ -111,6 +111,8 @@ UlxStatus GenerateStoreBy3dPipe(PelkContext* context, UlxBltBinRequest request) 
     EmitBinCommands(bucket, type, request.viewIndex, [&](Pm4Writer& out) {
         if (resolvesDepth) context->tiling->WriteLrzFlush(out, PelkLrzControl::kFastClear(true));
         context->WriteCacheInvalidate(out, context->HwGMemVirtualBaseAddress(), context->settings->gmemSize);
+        // The resolve engine may have stored into this memory since it was last drawn to.
+        out.Packet(Pm4Op::EventWrite, Pm4Event::ColorCacheInvalidate);
         out.Regs(PelkReg::BinSize, PelkBinSize::kDirect(true));
     });
     request.engine = UlxHwBltEngine::Pipe3D;

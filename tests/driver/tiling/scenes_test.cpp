@@ -74,6 +74,20 @@ TEST_P(ScenesTest, SamplesInGmemAreResolvedAndSpreadAgain) {
     EXPECT_TRUE(PixelsAre({0, 20, 200, 10}, kBlue));
 }
 
+// Bins of one channel are resolved by a draw, and stored as they are past the colour cache.
+TEST_P(ScenesTest, ATextureIsRenderedWithAndWithoutSamplesInTurn) {
+    const GLuint texture = NewTexture(setup.width, setup.height, nullptr, GL_R8);
+    const GLuint plain = NewFramebuffer(texture), multisampled = BindNewFramebuffer();
+    glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0, 4);
+    Clear(kBlack);
+    for (int i = 0; i < 4; ++i) {
+        glBindFramebuffer(GL_FRAMEBUFFER, i % 2 ? plain : multisampled);
+        DrawRect({0, 20 * i, 200, 20}, kRed);
+        glFlush();
+    }
+    EXPECT_TRUE(PixelsAre({0, 0, 200, 80}, kRed, kBlack));
+}
+
 TEST_P(ScenesTest, MipmapsAreThoseOfWhatWasDrawnBefore) {
     const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
     glTexStorage2D(GL_TEXTURE_2D, 3, GL_RGBA8, setup.width, setup.height);
