@@ -63,7 +63,9 @@ void UlxCmdBuf::Destroy() {
 
 u32* UlxCmdBuf::GetSpaceInNextChunk(u32 dwords, bool mustSucceed) {
     if (!cmdMgr->HasLostCommands()) {
-        bool full = IsFull() && cmdMgr->CanFlush();
+        // No flush shortens a record that is held open, such as a blit of thousands of layers.
+        const bool holdsRecord = cmdMgr->HoldsRecord() && recordStart == chunks.First();
+        bool full = IsFull() && cmdMgr->CanFlush() && !holdsRecord;
         if (full && !mustSucceed) return nullptr;
         // Complete commands that no flush could take yet are no reason to lose the next one.
         full = full && !HasUnbucketedEntries();

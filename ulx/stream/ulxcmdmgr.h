@@ -71,6 +71,7 @@ public:
     const u64& ReferencePeriod() const { return referencePeriod; }
     // Whether a flush now would come in the middle of a record.
     bool IsRecordOpen() const;
+    bool HoldsRecord() const { return openRecords != 0; }  // by a UlxOpenRecord
 
     // There was no memory for a command. The next submission isn't run, since what follows may build on what
     // is missing, and the context reports GL_OUT_OF_MEMORY.

@@ -103,7 +103,7 @@ BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
                               request.dst.resource->GfxMem(request.dst.subResource);
     for (u32 index = 0; index < plan.LayerCount(); ++index) {
         // A layer may be written that the last step still reads.
-        if (withinMemory && (index || pass)) context->HwInsertWaitForIdle(stream->Type());
+        if (withinMemory && (index || pass)) stream->AwaitIdle();
         UlxBltCopyPlan::Step step;
         plan.Describe(pass, index, &step);
         step.src.fenkCompressed &= !readsUncompressed;
@@ -149,8 +149,7 @@ UlxBltStatus GpuCopy::CopyBltHw() {
     context->HwPreBlt(stream.Type());
     if (!isAsync) AwaitShaderWrites();
     context->HwProcessFrameBufferCachePreBlt(stream.Type(), false, nullptr, UlxBltType::Async);
-    lib.OrderBlt(stream.Type(), src.resource->GfxMem(src.subResource),
-                 {dst.resource->GfxMem(dst.subResource)});
+    lib.OrderBlt(&stream, src.resource->GfxMem(src.subResource), {dst.resource->GfxMem(dst.subResource)});
 
     UlxAccessType read = isAsync ? kUlxAsyncBltRead : UlxAccessType::Read;
     if (request.fromPreviousStore) read |= UlxAccessType::PreviousStore;

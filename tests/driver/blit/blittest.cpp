@@ -28,6 +28,8 @@ const std::vector<RenderWay> kWays = {
       {"renderStreamMaxChunks", 3},
       {"blitStreamChunkDwords", 512},
       {"blitStreamMaxChunks", 3},
+      {"metaClearStreamChunkDwords", 512},
+      {"decompressStreamChunkDwords", 512},
       {"binMaxWidth", 64}}},
     {"Direct", {{"renderMode", kDirect}, {"bltSubdivideMinBytes", 1000}}},
     {"DirectOn3dPipe",

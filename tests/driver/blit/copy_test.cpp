@@ -264,19 +264,47 @@ TEST_P(CopyTest, CompressedBlocksAreTexelsOfTheirSize) {
 }
 
 TEST_P(CopyTest, LayersAreReadBeforeTheyAreOverwritten) {
-    const Picture<Rgba> layers = RandomPicture(32, 4 * 16);
-    const GLuint texture = NewLayers(GL_TEXTURE_2D_ARRAY, GL_RGBA8, 32, 16, 4);
-    glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 32, 16, 4, GL_RGBA, GL_UNSIGNED_BYTE,
+    constexpr int kW = 32, kH = 16, kLayers = 8;
+    Picture<Rgba> layers = RandomPicture(kW, kLayers * kH);
+    const GLuint texture = NewLayers(GL_TEXTURE_2D_ARRAY, GL_RGBA8, kW, kH, kLayers);
+    glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, kW, kH, kLayers, GL_RGBA, GL_UNSIGNED_BYTE,
                     layers.pixels.data());
-    glCopyImageSubData(texture, GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, texture, GL_TEXTURE_2D_ARRAY, 0, 0, 0, 1, 32,
-                       16, 3);
+    for (int i = 0; i < 10; ++i) {
+        const int count = Random(2, kLayers - 1), from = Random(0, kLayers - count),
+                  to = (from + Random(1, kLayers - count)) % (kLayers - count + 1);
+        glCopyImageSubData(texture, GL_TEXTURE_2D_ARRAY, 0, 0, 0, from, texture, GL_TEXTURE_2D_ARRAY, 0, 1, 0,
+                           to, kW - 1, kH, count);
+        const Picture<Rgba> before = layers;
+        layers.Change({1, kH * to, kW - 1, kH * count},
+                      [&](Rgba& pixel, int x, int y) { pixel = before.At(x - 1, y + kH * (from - to)); });
+    }
     NewFramebuffer(NewTexture(1, 1));
-    for (int layer = 1; layer < 4; ++layer) {
-        Picture<Rgba> expected(32, 16);
+    for (int layer = 0; layer < kLayers; ++layer) {
+        Picture<Rgba> expected(kW, kH);
         expected.Change(expected.Whole(),
-                        [&](Rgba& pixel, int x, int y) { pixel = layers.At(x, 16 * (layer - 1) + y); });
+                        [&](Rgba& pixel, int x, int y) { pixel = layers.At(x, kH * layer + y); });
         glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
         EXPECT_TRUE(ReadsAs(expected)) << layer;
+    }
+}
+
+// Their commands may be longer than a stream usually gets.
+TEST_P(CopyTest, ManyLayersAtOnce) {
+    constexpr int kLayers = 60;
+    const auto newCleared = [](Rgba color) {
+        const GLuint texture = NewLayers(GL_TEXTURE_2D_ARRAY, GL_RGBA8, 8, 4, kLayers);
+        BindNewFramebuffer();
+        glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0);
+        Clear(color);
+        return texture;
+    };
+    const GLuint from = newCleared(kWhite), to = newCleared(kRed);
+    glCopyImageSubData(from, GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, to, GL_TEXTURE_2D_ARRAY, 0, 1, 1, 0, 5, 3,
+                       kLayers);
+    for (int layer : {0, kLayers - 1}) {
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, to, 0, layer);
+        EXPECT_TRUE(PixelsAre({1, 1, 5, 3}, kWhite)) << layer;
+        EXPECT_EQ(ReadPixel(0, 0), kRed) << layer;
     }
 }
 
