@@ -79,6 +79,7 @@ void UlxContext::GlUniformBlockBinding(GLuint name, GLuint index, GLuint binding
     program->Linked()->UboBinding(index, binding);
     api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
     api.computeDirtyBits |= UlxComputeDirty::kUniformBuffers;
+    sharedChanges.Note();
 }
 
 void UlxContext::GlGetProgramInterfaceiv(GLuint name, GLenum interface, GLenum pname, GLint* value) {

@@ -8,6 +8,7 @@
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxunorderedwrites.h"
 
 // The values live in the shadow copy of the default block, once for each hardware shader that uses them, in
 // the form in which that shader wants them.
@@ -118,6 +119,7 @@ void UlxLinkedProgram::SetUniformState(UlxContext* context, i32 location, u32 co
                                        UlxBaseType type, u32 components) {
     const UlxUniformSymbol* uniform = FindUniform(location);
     if (!uniform || uniform->shape.vectors != 1 || uniform->shape.components != components) return;
+    const UlxUnorderedWrites unordered;
     bool isVec4 = components == 4 && count == 1 && type == UlxBaseType::Float &&
                   uniform->shape.base == UlxBaseType::Float;
     bool changed = isVec4 ? StoreVec4(*tables->uniforms, *uniform, data)
@@ -155,6 +157,7 @@ void UlxLinkedProgram::SetUniformStateMatrix(UlxContext* context, i32 location, 
     count = ClampCount(count, *uniform);
     if (count == 0) return;
     auto from = reinterpret_cast<const u32*>(data);
+    const UlxUnorderedWrites unordered;
     bool changed = false;
     ForEachCopy(*tables->uniforms, uniform, count, [&](UlxCompiledHwShaderType, u32* to, u32 elements) {
         changed |= transpose ? CopyTransposed(to, from, elements, uniform->shape)

@@ -4,6 +4,7 @@
 #include "ulx/program/ulxlinkedprogram.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxunorderedwrites.h"
 
 // The texture and image units of a program's samplers and images.
 
@@ -16,6 +17,7 @@ UlxStatus BindUnits(UlxContext* context, Info* info, Desc* first, std::span<cons
     for (i32 unit : units) {
         ULX_REFUSE_IF(u32(unit) >= unitCount, InvalidValue, "there is no unit %d", unit);
     }
+    const UlxUnorderedWrites unordered;
     bool changed = false;
     Desc* end = info->descs + info->count;
     for (Desc* desc = first; desc != end && desc->name == first->name && !units.empty(); ++desc) {
@@ -26,7 +28,9 @@ UlxStatus BindUnits(UlxContext* context, Info* info, Desc* first, std::span<cons
         dirtyUnits->SetBit(unit);
         changed = true;
     }
-    if (changed) info->UpdateUnits();
+    if (!changed) return UlxStatus::Ok;
+    info->UpdateUnits();
+    context->sharedChanges.Note();
     return UlxStatus::Ok;
 }
 

@@ -129,13 +129,14 @@ template <u32 kUnits, class Desc>
 bool ListUnits(const Desc* descs, u32 count, UlxBitField<kUnits>* units) {
     GLenum types[kUnits] = {};
     bool consistent = true;
-    units->ResetAllBits();
+    UlxBitField<kUnits> named;
     for (const Desc* desc = descs; desc != descs + count; ++desc) {
         GLenum& type = types[desc->unit];
         if (type != 0 && type != desc->type) consistent = false;
         type = desc->type;
-        units->SetBit(desc->unit);
+        named.SetBit(desc->unit);
     }
+    *units = named;
     return consistent;
 }
 

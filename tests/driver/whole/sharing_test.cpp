@@ -1,4 +1,5 @@
 #include <atomic>
+#include <barrier>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -192,6 +193,25 @@ TEST_F(SharingTest, AProgramInUseFollowsWhatAnotherThreadDoesToIt) {
     });
     DrawQuad();
     EXPECT_TRUE(PixelsAre(Whole(), kYellow));
+
+    // Nor does anything keep the texture of a unit that the program doesn't read any more.
+    std::barrier turn(2);
+    const std::jthread other([&] {
+        WithNewContext([&] {
+            turn.arrive_and_wait();
+            turn.arrive_and_wait();
+            glProgramUniform1i(program, glGetUniformLocation(program, "image"), 0);
+            turn.arrive_and_wait();
+            turn.arrive_and_wait();
+        });
+    });
+    turn.arrive_and_wait();
+    DrawQuad();
+    turn.arrive_and_wait();
+    turn.arrive_and_wait();
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), {0, 0, 255, 0}));
+    turn.arrive_and_wait();
 }
 
 // The others draw with the shaders of one link or another, never with a mixture. A link that fails changes
