@@ -170,17 +170,19 @@ void UlxContext::GlShaderBinary(GLsizei, const GLuint*, GLenum, const void*, GLs
 void UlxContext::GlReleaseShaderCompiler() {}
 
 void UlxContext::GlBindAttribLocation(GLuint name, GLuint index, const GLchar* attribute) {
-    const UlxNamespaceLock lock(*shareGroup->programs);
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
-    if (program && attribute) SetError(program->BindAttribLocation(attribute, index));
+    if (!program || !attribute) return;
+    const UlxMutexLock noLink(&program->nextLink);
+    SetError(program->BindAttribLocation(attribute, index));
 }
 
 void UlxContext::GlTransformFeedbackVaryings(GLuint name, GLsizei count, const GLchar* const* varyings,
                                              GLenum bufferMode) {
-    const UlxNamespaceLock lock(*shareGroup->programs);
-    if (UlxRef<UlxProgram> program = AcquireProgram(this, name)) {
-        SetError(program->xfbVaryings.Set(u32(std::max(count, 0)), varyings, bufferMode));
-    }
+    UlxRef<UlxProgram> program = AcquireProgram(this, name);
+    if (!program) return;
+    const UlxMutexLock noLink(&program->nextLink);
+    const UlxNamespaceLock noQuery(*shareGroup->programs);
+    SetError(program->xfbVaryings.Set(u32(std::max(count, 0)), varyings, bufferMode));
 }
 
 void UlxContext::GlProgramParameteri(GLuint name, GLenum pname, GLint value) {

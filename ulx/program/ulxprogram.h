@@ -8,6 +8,7 @@
 #include "ulx/program/ulxxfbvaryings.h"
 #include "ulx/util/ulxlinkedlist.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 class UlxBlobKey;
 class UlxPipeline;
@@ -100,6 +101,9 @@ public:
     i32 GetLinkedParameter(UlxContext* context, GLenum property);
 
     UlxShader* shaders[kUlxShaderStageCount] = {};  // by UlxShaderStage
+    // What the next link goes by. Who changes it holds the mutex, and then, for the sake of queries, the lock
+    // of the names. A link takes its time, so it holds the mutex alone while it reads.
+    UlxMutex nextLink{UlxMutexLevel::Object};
     UlxList<UlxAttribBinding*> attribBindings;
     UlxXFbVaryings xfbVaryings;
     UlxShaderCompiler* compiler = nullptr;
@@ -120,6 +124,7 @@ protected:
 private:
     struct Outcome;
 
+    bool CopyXFbVaryings(UlxXFbVaryings* copy);
     UlxStatus LinkShaders(UlxContext* context, Outcome* outcome);
     UlxStatus LoadBinary(UlxContext* context, std::span<const u8> binary, Outcome* outcome);
     bool AcquireLinkStatus(UlxContext* context);
@@ -127,10 +132,9 @@ private:
                          const UlxXFbVaryings& varyings, const UlxLinkOrigin& origin, Outcome* outcome);
     UlxStatus Conclude(UlxContext* context, UlxStatus status, Outcome* outcome);
 
-    UlxBlobKey GenerateBlobCacheKey(const UlxContext* context,
-                                    std::span<UlxShader* const> linkedShaders) const;
-    bool LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key, const UlxLinkOrigin& origin,
-                                 Outcome* outcome);
+    UlxBlobKey GenerateBlobCacheKey(const UlxContext* context, std::span<UlxShader* const> linkedShaders);
+    bool LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key, const UlxXFbVaryings& varyings,
+                                 const UlxLinkOrigin& origin, Outcome* outcome);
     void SaveBinaryToBlobCache(const UlxContext* context, const UlxBlobKey& key,
                                const Outcome& outcome) const;
 
