@@ -241,6 +241,7 @@ void UlxContext::GlUseProgram(GLuint name) {
 void UlxContext::GlGetShaderiv(GLuint name, GLenum pname, GLint* value) {
     UlxRef<UlxShader> shader = AcquireShader(this, name);
     if (!shader) return;
+    const UlxMutexLock noCompile(&shader->mutex);
     switch (pname) {
         case GL_SHADER_TYPE:
             *value = GLint(kShaderStages[u32(shader->Stage())].type);
@@ -301,6 +302,7 @@ void UlxContext::GlGetProgramiv(GLuint name, GLenum pname, GLint* value) {
 
 void UlxContext::GlGetShaderInfoLog(GLuint name, GLsizei bufSize, GLsizei* length, GLchar* log) {
     UlxRef<UlxShader> shader = AcquireShader(this, name);
+    const UlxMutexLock noCompile(shader ? &shader->mutex : nullptr);
     UlxCopyText(shader ? shader->infoLog.Text() : nullptr, bufSize, length, log);
 }
 
@@ -314,6 +316,7 @@ void UlxContext::GlGetProgramInfoLog(GLuint name, GLsizei bufSize, GLsizei* leng
 void UlxContext::GlGetShaderSource(GLuint name, GLsizei bufSize, GLsizei* length, GLchar* buffer) {
     UlxRef<UlxShader> shader = AcquireShader(this, name);
     if (!shader) return;
+    const UlxMutexLock noCompile(&shader->mutex);
     const UlxShaderSource& source = shader->Source();
     UlxCopyText(source.CText(), bufSize, length, source.Exists() ? buffer : nullptr);
 }

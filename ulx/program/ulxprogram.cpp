@@ -88,16 +88,29 @@ UlxStatus UlxProgram::BindAttribLocation(const char* name, u32 location) {
 }
 
 UlxHeldShaders::UlxHeldShaders(UlxContext* context, const UlxProgram& program) : context(context) {
-    const UlxNamespaceLock lock(*context->shareGroup->programs);
-    for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) Hold(stage, program.shaders[stage]);
+    {
+        const UlxNamespaceLock lock(*context->shareGroup->programs);
+        std::ranges::copy(program.shaders, shaders);
+        for (UlxShader* shader : shaders) {
+            if (shader) shader->IncRefCount();
+        }
+    }
+    // A compile may take long, and others need the names meanwhile.
+    for (UlxShader* shader : shaders) {
+        if (shader) shader->mutex.Lock();
+    }
 }
 
 UlxHeldShaders::~UlxHeldShaders() {
     for (UlxShader* shader : shaders) {
-        if (shader) shader->DecRefCount(context);
+        if (!shader) continue;
+        shader->mutex.Unlock();
+        shader->DecRefCount(context);
     }
 }
 
 void UlxHeldShaders::Hold(u32 stage, UlxShader* shader) {
-    UlxRebind(context, shaders[stage], shader);
+    shader->IncRefCount();
+    shader->mutex.Lock();
+    shaders[stage] = shader;
 }

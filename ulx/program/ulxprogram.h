@@ -101,8 +101,8 @@ public:
     i32 GetLinkedParameter(UlxContext* context, GLenum property);
 
     UlxShader* shaders[kUlxShaderStageCount] = {};  // by UlxShaderStage
-    // What the next link goes by. Who changes it holds the mutex, and then, for the sake of queries, the lock
-    // of the names. A link takes its time, so it holds the mutex alone while it reads.
+    // What the next link goes by. A link holds the mutex from its start to its end, and so does who changes
+    // these. The lock of the names comes after it, and serves queries.
     UlxMutex nextLink{UlxMutexLevel::Object};
     UlxList<UlxAttribBinding*> attribBindings;
     UlxXFbVaryings xfbVaryings;
@@ -124,7 +124,6 @@ protected:
 private:
     struct Outcome;
 
-    bool CopyXFbVaryings(UlxXFbVaryings* copy);
     UlxStatus LinkShaders(UlxContext* context, Outcome* outcome);
     UlxStatus LoadBinary(UlxContext* context, std::span<const u8> binary, Outcome* outcome);
     bool AcquireLinkStatus(UlxContext* context);
@@ -132,9 +131,10 @@ private:
                          const UlxXFbVaryings& varyings, const UlxLinkOrigin& origin, Outcome* outcome);
     UlxStatus Conclude(UlxContext* context, UlxStatus status, Outcome* outcome);
 
-    UlxBlobKey GenerateBlobCacheKey(const UlxContext* context, std::span<UlxShader* const> linkedShaders);
-    bool LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key, const UlxXFbVaryings& varyings,
-                                 const UlxLinkOrigin& origin, Outcome* outcome);
+    UlxBlobKey GenerateBlobCacheKey(const UlxContext* context,
+                                    std::span<UlxShader* const> linkedShaders) const;
+    bool LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key, const UlxLinkOrigin& origin,
+                                 Outcome* outcome);
     void SaveBinaryToBlobCache(const UlxContext* context, const UlxBlobKey& key,
                                const Outcome& outcome) const;
 
@@ -144,7 +144,7 @@ private:
     u32 linkCount = 0;                        // of the successful ones
 };
 
-// Shaders by their stages, kept alive for a link while other threads may detach them.
+// Shaders by their stages, kept for a link as they are while other threads may detach or compile them.
 class UlxHeldShaders {
 public:
     explicit UlxHeldShaders(UlxContext* context) : context(context) {}
@@ -154,7 +154,7 @@ public:
     UlxHeldShaders(const UlxHeldShaders&) = delete;
     UlxHeldShaders& operator=(const UlxHeldShaders&) = delete;
 
-    void Hold(u32 stage, UlxShader* shader);
+    void Hold(u32 stage, UlxShader* shader);  // there is none yet
     UlxShader* operator[](u32 stage) const { return shaders[stage]; }
     std::span<UlxShader* const, kUlxShaderStageCount> All() const { return shaders; }
 

@@ -73,14 +73,14 @@ struct UlxProgram::Outcome {
 };
 
 UlxStatus UlxProgram::Link(UlxContext* context) {
+    const UlxMutexLock lock(&nextLink);
     Outcome outcome(context);
     return Conclude(context, LinkShaders(context, &outcome), &outcome);
 }
 
 UlxStatus UlxProgram::LinkShaders(UlxContext* context, Outcome* outcome) {
     const UlxSettings& settings = *context->settings;
-    UlxXFbVaryings captured;
-    if (!CopyXFbVaryings(&captured) || !captured.ValidateXFbVaryingsPreLink()) return UlxStatus::Failed;
+    if (!xfbVaryings.ValidateXFbVaryingsPreLink()) return UlxStatus::Failed;
     const UlxHeldShaders attached(context, *this);
     if (!ReadyForLink(context, attached.All(), separable)) {
         for (const UlxShader* shader : attached.All()) {
@@ -94,46 +94,43 @@ UlxStatus UlxProgram::LinkShaders(UlxContext* context, Outcome* outcome) {
         if (attached[i]) from.shaders[i] = attached[i]->CompiledId();
     }
     const bool caches = settings.programBlobCache && !settings.disableProgramBinaries && !separable;
-    if (caches && LoadBinaryFromBlobCache(context, GenerateBlobCacheKey(context, attached.All()), captured,
-                                          from, outcome)) {
+    if (caches &&
+        LoadBinaryFromBlobCache(context, GenerateBlobCacheKey(context, attached.All()), from, outcome)) {
         return UlxStatus::Ok;
     }
-    UlxToscCompileProgramData* newLink;
-    {
-        const UlxMutexLock lock(&nextLink);
-        newLink = compiler->CompileProgram(context, *this, attached.All(), nullptr, &outcome->log);
-    }
+    UlxToscCompileProgramData* newLink =
+        compiler->CompileProgram(context, *this, attached.All(), nullptr, &outcome->log);
     if (!newLink) return UlxStatus::Failed;
-    if (settings.deferredCompileStatus && captured.count == 0) {
+    if (settings.deferredCompileStatus && xfbVaryings.count == 0) {
         outcome->open = newLink;
         outcome->openOrigin = from;
         return UlxStatus::Ok;
     }
-    ULX_TRY(MakeLinked(context, newLink, captured, from, outcome));
+    ULX_TRY(MakeLinked(context, newLink, xfbVaryings, from, outcome));
     if (caches) SaveBinaryToBlobCache(context, GenerateBlobCacheKey(context, attached.All()), *outcome);
     return UlxStatus::Ok;
 }
 
 UlxStatus UlxProgram::LoadProgramBinary(UlxContext* context, std::span<const u8> binary) {
+    const UlxMutexLock lock(&nextLink);
     Outcome outcome(context);
     return Conclude(context, LoadBinary(context, binary, &outcome), &outcome);
 }
 
 UlxStatus UlxProgram::LoadBinary(UlxContext* context, std::span<const u8> binary, Outcome* outcome) {
-    UlxXFbVaryings captured;
-    if (!CopyXFbVaryings(&captured) || !captured.ValidateXFbVaryingsPreLink()) return UlxStatus::Failed;
+    if (!xfbVaryings.ValidateXFbVaryingsPreLink()) return UlxStatus::Failed;
     compiler->Log("\n==== glProgramBinary ====\nProgram ID: %u\n", Name());
     UlxToscCompileProgramData* loaded =
         compiler->LoadProgramBinaryBlob(binary, &outcome->varyings, &outcome->log);
     if (!loaded) return UlxStatus::Failed;
 
     outcome->replacesVaryings = outcome->varyings.count != 0;
-    if (context->settings->deferredCompileStatus && !outcome->replacesVaryings && captured.count == 0) {
+    if (context->settings->deferredCompileStatus && !outcome->replacesVaryings && xfbVaryings.count == 0) {
         outcome->open = loaded;
         outcome->openOrigin = {.separable = separable};
         return UlxStatus::Ok;
     }
-    return MakeLinked(context, loaded, outcome->replacesVaryings ? outcome->varyings : captured,
+    return MakeLinked(context, loaded, outcome->replacesVaryings ? outcome->varyings : xfbVaryings,
                       {.separable = separable}, outcome);
 }
 
@@ -185,7 +182,6 @@ UlxStatus UlxProgram::MakeLinked(UlxContext* context, UlxToscCompileProgramData*
 // Shows all contexts how the link has ended.
 UlxStatus UlxProgram::Conclude(UlxContext* context, UlxStatus status, Outcome* outcome) {
     if (status != UlxStatus::Ok && context->settings->logLinkFailures) outcome->log.WriteToSystemLog();
-    const UlxMutexLock noLink(outcome->replacesVaryings ? &nextLink : nullptr);
     const UlxNamespaceLock lock(*context->shareGroup->programs);
     infoLog.Swap(&outcome->log);
     if (outcome->pipeline) {
@@ -210,15 +206,8 @@ std::span<const u8> UlxProgram::GetProgramBinary(UlxContext* context) {
     return BinaryOf(*linkedProgram);
 }
 
-// Another thread may name others while a link goes on.
-bool UlxProgram::CopyXFbVaryings(UlxXFbVaryings* copy) {
-    const UlxMutexLock lock(&nextLink);
-    return copy->Set(xfbVaryings.count, xfbVaryings.names, xfbVaryings.bufferMode) == UlxStatus::Ok;
-}
-
 UlxBlobKey UlxProgram::GenerateBlobCacheKey(const UlxContext* context,
-                                            std::span<UlxShader* const> linkedShaders) {
-    const UlxMutexLock lock(&nextLink);
+                                            std::span<UlxShader* const> linkedShaders) const {
     UlxBlobKey key(*context->device->environment);
     for (const UlxShader* shader : linkedShaders) {
         if (!shader) continue;
@@ -239,13 +228,12 @@ UlxBlobKey UlxProgram::GenerateBlobCacheKey(const UlxContext* context,
 }
 
 bool UlxProgram::LoadBinaryFromBlobCache(UlxContext* context, const UlxBlobKey& key,
-                                         const UlxXFbVaryings& varyings, const UlxLinkOrigin& origin,
-                                         Outcome* outcome) {
+                                         const UlxLinkOrigin& origin, Outcome* outcome) {
     UlxBlob binary;
     if (!context->blobCache.Load(key, &binary)) return false;
     UlxXFbVaryings stored;
     UlxToscCompileProgramData* loaded = compiler->LoadProgramBinaryBlob(binary.Bytes(), &stored, nullptr);
-    if (loaded && MakeLinked(context, loaded, varyings, origin, outcome) == UlxStatus::Ok) return true;
+    if (loaded && MakeLinked(context, loaded, xfbVaryings, origin, outcome) == UlxStatus::Ok) return true;
     outcome->log.Clear();  // the shaders are linked now
     return false;
 }

@@ -1,10 +1,8 @@
 #include "ulx/program/ulxshader.h"
 
 #include "ulx/context/ulxcontext.h"
-#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
-#include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxshadercompiler.h"
 #include "ulx/util/ulxmem.h"
 
@@ -30,6 +28,7 @@ void UlxShader::Destroy(UlxContext*) {
 
 UlxStatus UlxShader::SetSourceStrings(u32 count, const char* const* strings, const i32* lengths) {
     if (!strings) return UlxStatus::Ok;
+    const UlxMutexLock lock(&mutex);
     if (inBlobCache && !compiled && !replacedSource.Exists()) replacedSource.TakeFrom(&source);
     return source.Set(count, strings, lengths);
 }
@@ -43,6 +42,7 @@ void UlxShader::DiscardCompiled() {
 
 UlxStatus UlxShader::Compile(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
+    const UlxMutexLock lock(&mutex);
     DiscardCompiled();
     infoLog.Clear();
     failureUnreported = false;
@@ -67,16 +67,15 @@ UlxStatus UlxShader::Compile(UlxContext* context) {
     return UlxStatus::Ok;
 }
 
-// Here and below: contexts that link different programs with this shader may ask at once.
 bool UlxShader::CompileStatus(const UlxContext* context) {
-    UlxNamespaceLock lock(*context->shareGroup->programs);
+    const UlxMutexLock lock(&mutex);
     if (failureUnreported && context->settings->logCompileFailures) infoLog.WriteToSystemLog();
     failureUnreported = false;
     return compiled || inBlobCache;
 }
 
 TOSC_METADATA_IRSHADER* UlxShader::Compiled(const UlxContext* context) {
-    UlxNamespaceLock lock(*context->shareGroup->programs);
+    const UlxMutexLock lock(&mutex);
     if (!compiled && inBlobCache && !LoadBinaryFromBlobCache(context)) {
         const UlxShaderSource& from = replacedSource.Exists() ? replacedSource : source;
         compiledId = IdentifyCompile(context, from);

@@ -4,6 +4,7 @@
 #include "ulx/object/ulxglobject.h"
 #include "ulx/program/ulxinfolog.h"
 #include "ulx/program/ulxshadersource.h"
+#include "ulx/util/ulxthreads.h"
 
 class UlxBlobKey;
 class UlxShaderCompiler;
@@ -32,6 +33,9 @@ public:
     const UlxShaderId& CompiledId() const { return compiledId; }  // of the last compile
 
     UlxInfoLog infoLog;
+    // For whoever compiles the shader, links with it or reads its source and log, as another thread may do
+    // the same. The members above hold it themselves.
+    UlxMutex mutex{UlxMutexLevel::Object};
 
 private:
     UlxShader(UlxShaderStage stage, UlxShaderCompiler* compiler)

@@ -233,13 +233,17 @@ TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
     GLsizei length = 0;
     GLenum format = 0;
     glGetProgramBinary(program, GLsizei(binary.size()), &length, &format, binary.data());
+    GLuint vertex;
+    GLchar source[4096];
+    glGetAttachedShaders(program, 1, nullptr, &vertex);
+    glGetShaderSource(vertex, sizeof source, nullptr, source);
 
     for (const bool someFail : {false, true}) {
-        std::latch ready(5);
+        std::latch ready(6);
         std::atomic<bool> linking = true;
         std::vector<std::jthread> threads;
         auto start = [&](auto prepare, auto step) {
-            threads.emplace_back([&, prepare, step] {
+            threads.emplace_back([&, prepare, step]() mutable {
                 WithNewContext([&] {
                     prepare();
                     ready.arrive_and_wait();
@@ -249,6 +253,7 @@ TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
                 });
             });
         };
+        auto nothing = [] {};
         auto use = [&] { glUseProgram(program); };
         auto draw = [&] {
             DrawQuad();
@@ -269,19 +274,29 @@ TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
             glProgramUniform1f(program, 0, 0);
             glProgramUniform1i(program, 4, 2);
         });
-        start([] {},
-              [&] {
-                  GLint linked = GL_FALSE, uniforms = 0, size;
-                  GLenum type;
-                  GLchar text[64] = "";
-                  uint8_t bytes[1 << 16];
-                  glGetProgramiv(program, GL_LINK_STATUS, &linked);
-                  glGetProgramiv(program, GL_ACTIVE_UNIFORMS, &uniforms);
-                  glGetActiveAttrib(program, 0, sizeof text, nullptr, &size, &type, text);
-                  EXPECT_TRUE(someFail || (linked && uniforms == 2 && text == std::string("position")));
-                  glGetProgramInfoLog(program, sizeof text, nullptr, text);
-                  glGetProgramBinary(program, sizeof bytes, nullptr, &type, bytes);
-              });
+        // What the next link goes by.
+        start(nothing, [&, turn = 0]() mutable {
+            const GLchar* const captured[] = {"gl_Position"};
+            glTransformFeedbackVaryings(program, ++turn % 2, captured, GL_INTERLEAVED_ATTRIBS);
+            glBindAttribLocation(program, 1, ("unused" + std::to_string(turn % 99)).c_str());
+            const GLchar* const strings[] = {source};
+            glShaderSource(vertex, 1, strings, nullptr);
+            glCompileShader(vertex);
+        });
+        start(nothing, [&] {
+            GLint linked = GL_FALSE, uniforms = 0, size;
+            GLenum type;
+            GLchar text[64] = "";
+            uint8_t bytes[1 << 16];
+            glGetProgramiv(program, GL_LINK_STATUS, &linked);
+            glGetProgramiv(program, GL_ACTIVE_UNIFORMS, &uniforms);
+            glGetActiveAttrib(program, 0, sizeof text, nullptr, &size, &type, text);
+            EXPECT_TRUE(someFail || (linked && uniforms == 2 && text == std::string("position")));
+            glGetProgramInfoLog(program, sizeof text, nullptr, text);
+            glGetProgramBinary(program, sizeof bytes, nullptr, &type, bytes);
+            glGetShaderInfoLog(vertex, sizeof text, nullptr, text);
+            glGetShaderSource(vertex, sizeof text, nullptr, text);
+        });
 
         ready.arrive_and_wait();
         for (int i = 0; i < 45; ++i) {
