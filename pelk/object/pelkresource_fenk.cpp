@@ -151,11 +151,9 @@ void PelkResource::HwInitSubResourceGfxMem(UlxContext* context, u32 slot, bool i
     if (!context->settings->gpuFlagBufferInit && !(flags & UlxResourceFlag::kProtected)) {
         status = CpuFlagBufferInit(context, slot, 0, image->depth, kUlxFlagUncompressed, idle);
     } else {
-        // The window's depth buffer gets its memory in the midst of a flush, too late for asynchronous blits.
-        const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-        const bool withBucket = IsDepthOrStencil(*image) && state & UlxResourceState::kMemoryDeferred &&
-                                context->renderModes.standard != UlxRenderMode::Direct && framebuffer &&
-                                framebuffer->Name() == 0;
+        // What its bucket turns out to store gets memory in the midst of a flush, too late for asynchronous
+        // blits.
+        const bool withBucket = state & UlxResourceState::kMemoryDeferred && context->cmdMgr->IsFlushing();
         status = PelkBlits::ClearFlagBuffer(
             static_cast<PelkContext*>(context),
             {.resource = this,

@@ -91,6 +91,20 @@ TEST_F(ProtectedTest, RenderingNeedsNoHelpOfTheCpu) {
     }
 }
 
+// The depth buffer gets memory when its bins are stored, whatever is bound by then.
+TEST_F(ProtectedTest, DepthOutlastsAFlushFromAnotherFramebuffer) {
+    glEnable(GL_DEPTH_TEST);
+    Clear(kBlue);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    DrawRect({0, 0, 16, 64}, kRed, -0.5f);
+    NewFramebuffer(NewProtectedTexture(64));
+    glFinish();
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    DrawRect(Whole(), kGreen);
+    Swap();
+    EXPECT_TRUE(PresentedPixelsAre({0, 0, 16, 64}, kRed, kGreen));
+}
+
 // The GPU of a protected context can write no other memory.
 TEST_F(ProtectedTest, AllBuffersOfASurfaceAreProtected) {
     StartProtected({.width = 512, .height = 512, .samples = 4, .settings = {{"protectedRenderMode", 0}}});
