@@ -163,6 +163,7 @@ UlxStatus UlxContext::InitShareGroup(const UlxContextCreateData& data) {
         ULX_TRY(UlxShareGroup::Create(*settings, device->nextShareGroupId++, &shareGroup));
     }
     sharedChanges.Follow(&device->sharedChanges, shareGroup);
+    cpuWrites.ofOthers.Follow(&device->cpuWrites, shareGroup);
     return UlxStatus::Ok;
 }
 

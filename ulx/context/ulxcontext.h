@@ -100,7 +100,8 @@ struct UlxCacheInvalidateState {
     Range* ranges = nullptr;
     u32 count = 0;
     u32 capacity = 0;
-    bool all = false;  // more ranges than there is room for
+    bool all = false;           // more ranges than there is room for, or those of another context
+    UlxSharedChanges ofOthers;  // who has written may have nothing to submit
 
     bool IsEmpty() const { return count == 0 && !all; }
     void InvalidateAll() { all = true; }

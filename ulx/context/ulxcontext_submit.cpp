@@ -80,6 +80,7 @@ void UlxContext::UpdateTimestampGranularity(u32 binsPerSubmit, u32 viewPasses) {
 }
 
 void UlxContext::QueuePartialCacheInvalidate(u64 gpuAddress, u64 size) {
+    cpuWrites.ofOthers.NoteBeyondGroup();
     if (cpuWrites.count < cpuWrites.capacity) {
         cpuWrites.ranges[cpuWrites.count++] = {gpuAddress, size};
     } else {

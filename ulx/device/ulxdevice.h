@@ -60,6 +60,7 @@ public:
     u32 nextShareGroupId = 0;
     std::atomic<bool> contextsShare = false;  // set once a context was created with a share context
     std::atomic<u32> sharedChanges = 0;       // see UlxSharedChanges
+    std::atomic<u32> cpuWrites = 0;           // to GPU memory, by all contexts
 
     // Held while a share group is created, joined or left. Take it before the lock of the context list.
     UlxMutex kernelDeviceMutex{UlxMutexLevel::Egl};

@@ -143,6 +143,7 @@ void Flush::PreserveBackBuffer() {
 void Flush::Open() {
     context->HwPreIB1Setup(Mode::Direct);
     MarkSubmission();
+    if (context->cpuWrites.ofOthers.TakeNotice()) context->cpuWrites.InvalidateAll();
     if (!context->cpuWrites.IsEmpty()) {
         context->HwInsertRootCacheInvalidate(&context->cpuWrites);
         context->cpuWrites.Clear();

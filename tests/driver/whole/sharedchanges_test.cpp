@@ -276,6 +276,27 @@ TEST_F(SharedChangesThreadTest, ATargetIsReadAndDefinedBetweenDraws) {
     }
 }
 
+// By the CPU, so that the other context has nothing to submit. The GPU's cache still has the old bytes.
+TEST_F(SharedChangesThreadTest, ABufferIsWrittenBehindADispatchThatHasReadIt) {
+    Begin();
+    const GLuint buffer = NewBuffer(GL_SHADER_STORAGE_BUFFER, Colors(1, 0));
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        layout(binding = 0) readonly buffer Block { vec4 c; };
+        layout(binding = 1) buffer Copy { vec4 copy; };
+        void main() { copy = c; })"}}));
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, std::vector<GLuint>(4));
+    glDispatchCompute(1, 1, 1);
+    Elsewhere([&] {
+        glBindBuffer(GL_SHADER_STORAGE_BUFFER, buffer);
+        const std::vector<GLfloat> green = Colors(1, 1);
+        glBufferSubData(GL_SHADER_STORAGE_BUFFER, 0, 16, green.data());
+    });
+    glDispatchCompute(1, 1, 1);
+    EXPECT_EQ(ReadBuffer<GLfloat>(GL_SHADER_STORAGE_BUFFER, 4), Colors(1, 1));
+}
+
 TEST_F(SharedChangesThreadTest, ATargetGetsOtherStorageBeforeItsRenderingIsFlushed) {
     Begin();
     UseShaders("", "vec4(0, 1, 0, 1)");
@@ -469,7 +490,11 @@ private:
         const auto choose = [this](std::initializer_list<GLint> values) {
             return values.begin()[Below(int(values.size()))];
         };
-        switch (Below(14)) {
+        const int hunt = Below(14);
+        std::fprintf(stderr, "  change %d texture %d buffer %d\n", hunt,
+                     int(std::find(textures, textures + 3, texture) - textures),
+                     int(std::find(buffers, buffers + kBuffers, buffer) - buffers));
+        switch (hunt) {
             case 0:
                 return DefineTexture(texture);
             case 1:
@@ -646,6 +671,8 @@ protected:
         for (int turn = 0; turn < kTurns; ++turn) {
             const bool binds = workshop.Below(2), finishes = workshop.Below(2);
             const int count = workshop.Below(3);
+            std::fprintf(stderr, "turn %d way %d binds %d finishes %d\n", turn, int(changes), binds,
+                         finishes);
             const auto change = [&] {
                 for (int i = 0; i < count; ++i) workshop.Change();
             };
