@@ -220,7 +220,6 @@ public:
     u32 hwDirtyBits = 0;        // PelkHwDirty
     u32 largeTextureCount = 0;  // allocated so far: they take turns in where they begin
 
-    void InsertWaitForIdle(UlxCmdBufType);
     // An event after which the GPU stores `value` in the context's sync memory, as flushes of caches must.
     void InsertSyncEvent(UlxCmdBufType, Pm4Event event, u32 value = 0);
     void InsertCCUCacheInvalidate(UlxCmdBufType, bool color, bool depth);

@@ -87,7 +87,7 @@ bool CapturesIntoWhatIsRead(UlxContext* context) {
     const bool follows = context->buckets->recorded.Has(UlxRecorded::kDispatchLast);
     if ((follows && RendersToWhatIsRead(context)) ||
         (context->api.transformFeedback->IsWriting() && CapturesIntoWhatIsRead(context))) {
-        context->InsertWaitForIdle(Render);
+        context->HwInsertWaitForIdle(Render);
     }
 }
 
@@ -171,7 +171,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     auto write = [&](UlxCmdBufType type, u32 initiator) {
         if (awaitsShaders) {
             HwInsertCacheFlush(type);
-            InsertWaitForIdle(type);
+            HwInsertWaitForIdle(type);
         }
         if (draw.indexed) {
             Pm4Emit(cmdMgr, type, Pm4Op::DrawIndexedIndirect, initiator, Pm4Address{indexData.gpuAddress},
@@ -259,7 +259,7 @@ void PelkContext::HwPreDispatch() {
         if (rendered.depth) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
         if (rendered.color || rendered.depth) {
             HwInsertCacheInvalidate(type, 0, 0);
-            InsertWaitForIdle(type);
+            HwInsertWaitForIdle(type);
         }
     }
     if (UlxDraw::FollowsDraw(this) && preemption->HasCheckpoints() &&

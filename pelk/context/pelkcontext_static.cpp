@@ -60,7 +60,7 @@ void InitAndWriteHlsqContextSwitchSpSwRegs(PelkContext& context, UlxCmdBufType t
 
 void PelkContext::WriteStaticRegisters(UlxCmdBufType type) {
     // The GPU is idle when it comes back from a preemption.
-    if (type != PreemptionPreamble && type != ComputeCheckpoint) InsertWaitForIdle(type);
+    if (type != PreemptionPreamble && type != ComputeCheckpoint) HwInsertWaitForIdle(type);
     Pm4EmitAll(cmdMgr, type, [&](Pm4Writer& out) { WriteFixedValues(out, *settings, workarounds); });
     tiling->WriteVisibilityResultsLoad(type);
     state->shaders.WriteTessBuffers(type);
@@ -120,13 +120,13 @@ void PelkContext::HwInsertDuntBadIB() {
             return Pm4EmitRegs(cmdMgr, Main, PelkReg::WaveControl, ~0u);
         case LoadAndHangRegister:
             Pm4Emit(cmdMgr, Main, Pm4Op::LoadState, kLoadFromMemory, kUnmapped);
-            InsertWaitForIdle(Main);
+            HwInsertWaitForIdle(Main);
             return provoke(1u << 18);
         case WriteToUnmapped:
             Pm4Emit(cmdMgr, Main, Pm4Op::MemWrite, Pm4Address{0xFFF0});
             return Pm4Emit(cmdMgr, Main, Pm4Op::MemWrite, Pm4Address{0});
         case HangRegister:
-            InsertWaitForIdle(Main);
+            HwInsertWaitForIdle(Main);
             for (u32 bit : {20, 26, 18}) provoke(1u << bit);
             return;
         case Nothing:

@@ -21,13 +21,8 @@ bool IsBucketStream(UlxCmdBufType type) {
 }
 }  // namespace
 
-void PelkContext::InsertWaitForIdle(UlxCmdBufType type) {
-    Pm4Emit(cmdMgr, type, Pm4Op::WaitForIdle);
-}
-
 void PelkContext::HwInsertWaitForIdle(UlxCmdBufType type) {
-    InsertWaitForIdle(type);
-    cmdMgr->ConfirmEntries(type);
+    Pm4Emit(cmdMgr, type, Pm4Op::WaitForIdle);
 }
 
 void PelkContext::HwWaitMemWrites(UlxCmdBufType type) {
@@ -59,7 +54,7 @@ void PelkContext::HwInsertRootCacheInvalidate(const UlxCacheInvalidateState* sta
             HwInsertCacheInvalidate(UlxCmdBufType::Main, address, size);
         }
     }
-    InsertWaitForIdle(UlxCmdBufType::Main);
+    HwInsertWaitForIdle(UlxCmdBufType::Main);
 }
 
 void PelkContext::WriteSyncEvent(Pm4Writer& out, Pm4Event event, u32 value) {
@@ -108,7 +103,7 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
         flushed = true;
         wait = true;
     }
-    if (wait) InsertWaitForIdle(type);
+    if (wait) HwInsertWaitForIdle(type);
     if (barrier & GL_ELEMENT_ARRAY_BARRIER_BIT) {
         Pm4Emit(cmdMgr, type, Pm4Op::WaitForMe);
     }

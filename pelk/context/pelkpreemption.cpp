@@ -272,6 +272,8 @@ void PelkPreemption::BeginBucket(UlxRenderBucket* bucket, UlxRenderMode mode) {
     enabledStreams |= 1u << u32(UlxCmdBufType::Visibility);
     if (StartsWithCheckpoint(*bucket)) {
         InsertComputeCheckpoint(kMain, false, bucket);
+        // The bucket's preambles have all but this.
+        context->HwInsertStaticState(kMain);
     } else if (mode == Mode::HwVizBinning) {
         WriteSetRenderMode(kMain, mode, Counter::Visibility);
     }

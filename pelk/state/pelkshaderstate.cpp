@@ -31,7 +31,7 @@ UlxStatus PelkShaderState::ValidateTessBuffers() {
 
 void PelkShaderState::WriteTessBuffers(UlxCmdBufType type) {
     if (type != UlxCmdBufType::PreemptionPreamble && type != UlxCmdBufType::ComputeCheckpoint) {
-        context.InsertWaitForIdle(type);
+        context.HwInsertWaitForIdle(type);
     }
     Pm4EmitRegs(context.cmdMgr, type, PelkReg::TessFactorAddress, Pm4RegisterAddress(TessFactorAddress()));
     for (UlxGfxMem* memory : {tessParameters, tessFactors}) {

@@ -209,7 +209,7 @@ void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket,
     });
     if (final && viewPass == bucket->multiviewPassCount - 1) {
         InsertMultisamplePass(this, bucket, UlxCmdBufType::Downsample);
-        if (bucket->multisampled && !lastBucket) InsertWaitForIdle(kMain);
+        if (bucket->multisampled && !lastBucket) HwInsertWaitForIdle(kMain);
         ProcessTimeStampQueries(this, bucket, true);
     }
     preemption->EndBucket(bucket, mode, lastBucket);

@@ -450,7 +450,7 @@ void PelkContext::HwPatchForMultiview(UlxRenderBucket* bucket, u32 viewPass) {
     if (patches.Count() == 0) return;
     binLog.DriverFlow("Num multiview patch points = %d", patches.Count());
     // The last view may still read the constants.
-    InsertWaitForIdle(kMain);
+    HwInsertWaitForIdle(kMain);
     patches.ForEach<ViewPatch>([&](const ViewPatch& patch) { patch.Apply(this, viewPass); });
     AwaitPatches(this);
     HwInsertCacheInvalidate(kMain, 0, 0);
@@ -468,7 +468,7 @@ void PelkContext::HwPatchRenderPassAndStoreForFoveatedRendering(const UlxBinVisi
     const ScaledBin bin(visit);
     bool lrz = false;
     // The last bin may still read the constants.
-    InsertWaitForIdle(kMain);
+    HwInsertWaitForIdle(kMain);
     bucket.patchPoints.foveation.ForEach<FoveationPatch>([&](const FoveationPatch& patch) {
         if (!scales && IsForShaders(patch)) WriteShaderFoveation(this, bucket, patch);
         if (!scales || IsForShaders(patch) || !(changed || DependsOnOrigin(patch))) return;

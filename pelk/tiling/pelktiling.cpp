@@ -71,7 +71,7 @@ void PelkTiling::InsertRbCcuCntl(UlxCmdBufType type, bool binned, CcuWrite when)
     const u32 value = binned ? rbCcuCntlBinned : rbCcuCntlDirect;
     if (when != CcuWrite::Always && value == rbCcuCntl) return;
     rbCcuCntl = value;
-    if (when == CcuWrite::IfChangedAfterIdle) context->InsertWaitForIdle(type);
+    if (when == CcuWrite::IfChangedAfterIdle) context->HwInsertWaitForIdle(type);
     Pm4EmitRegs(context->cmdMgr, type, PelkReg::CacheControl, value);
 }
 

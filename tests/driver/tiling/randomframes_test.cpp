@@ -77,6 +77,16 @@ protected:
             glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, capture.object);
         }
         DefineCaptures();
+        const std::string image =
+            "layout(binding = 0, rgba8) writeonly uniform highp image2D image;"
+            "layout(location = 0) uniform vec4 color;";
+        storeProgram = BuildProgram(kQuadVertexShader, image + R"(
+            out vec4 drawn;
+            void main() { imageStore(image, ivec2(gl_FragCoord.xy), color.bgra); drawn = color; })");
+        dispatchProgram = BuildProgram({{GL_COMPUTE_SHADER, image + R"(
+            layout(local_size_x = 1) in;
+            layout(location = 1) uniform ivec2 corner;
+            void main() { imageStore(image, corner + ivec2(gl_GlobalInvocationID), color); })"}});
         blockTexture = NewEmptyTexture(GL_TEXTURE_2D);
         DefineBlocks();
         for (Target& target : targets) Renew(target);
@@ -202,6 +212,31 @@ protected:
         }
         bound->ForEachPixel(
             r, [&](int i, int x, int y) { bound->color[i] = source.color[y * source.width + x]; });
+    }
+
+    // A draw or a dispatch stores into the colour buffer of another target.
+    void StoreIntoOther() {
+        Target& other = Other();
+        const bool draws = OneIn(2);
+        const Rgba color = AnyColor();
+        story << (draws ? "draw into " : "dispatch into ") << &other - targets.data() << "; ";
+        const GlRect r = AnyRect(std::min(other.width, bound->width), std::min(other.height, bound->height));
+        glMemoryBarrier(GL_SHADER_IMAGE_ACCESS_BARRIER_BIT);
+        glBindImageTexture(0, other.texture, 0, false, 0, GL_WRITE_ONLY, GL_RGBA8);
+        glUseProgram(draws ? storeProgram : dispatchProgram);
+        glUniform4f(0, color.r / 255.f, color.g / 255.f, color.b / 255.f, color.a / 255.f);
+        if (draws) {
+            glViewport(r.x, r.y, r.width, r.height);
+            DrawQuad();
+            glViewport(0, 0, bound->width, bound->height);
+            bound->ForEachPixel(r, [&](int i, int, int) { bound->color[i] = color; });
+        } else {
+            glUniform2i(1, r.x, r.y);
+            glDispatchCompute(GLuint(r.width), GLuint(r.height), 1);
+        }
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        const Rgba stored = draws ? Rgba{color.b, color.g, color.r, color.a} : color;
+        other.ForEachPixel(r, [&](int i, int, int) { other.color[i] = stored; });
     }
 
     // A compressed block of one colour.
@@ -409,6 +444,7 @@ protected:
     void AnyHarmlessStep() {
         if (OneIn(15)) return CaptureVertices();
         if (OneIn(15)) return SampleBlocks();
+        if (OneIn(12)) return StoreIntoOther();
         const int choice = Below(100);
         if (choice < 20) return Bind(targets[Below(int(targets.size()))]);
         if (choice < 35) return AnyClear();
@@ -455,6 +491,7 @@ protected:
     Target* bound = nullptr;
     GLuint copyProgram = 0;
     GLuint computeProgram = 0;
+    GLuint storeProgram = 0, dispatchProgram = 0;
     static constexpr int kBlockRows = 6;
     GLuint blockTexture = 0;
     Rgba blocks[kBlockRows * kBlockRows];

@@ -246,6 +246,19 @@ TEST_P(ScenesTest, ABarrierHoldsAcrossBins) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+// The GPU may have worked for others at the start of a bucket.
+TEST_P(ScenesTest, PatchesAreDrawnBehindADispatch) {
+    NewTarget();
+    const GLuint program = BuildColorProgram(Stages::Tessellation);
+    Clear(kBlue);
+    DrawRect(program, kLeft, kRed, 0, Stages::Tessellation);
+    glFlush();
+    Dispatch();
+    DrawRect(program, kRight, kGreen, 0, Stages::Tessellation);
+    EXPECT_TRUE(PixelsAre(kLeft, kRed));
+    EXPECT_TRUE(PixelsAre(kRight, kGreen));
+}
+
 TEST_P(ScenesTest, EachFragmentIsShadedOnce) {
     NewIndexedBuffer(GL_ATOMIC_COUNTER_BUFFER, 0, {0});
     Clear(kBlue);

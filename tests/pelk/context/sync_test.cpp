@@ -58,6 +58,7 @@ TEST_F(SyncTest, BarriersLetTheStreamGoOn) {
             context->HwMemWrite(UlxCmdBufType::Render, memory->GpuAddress(), 1, &value);
             context->cmdMgr->GfxMemReferenced(memory, UlxAccessType::Write);
             context->HwInsertWaitForIdle(UlxCmdBufType::Render);
+            context->cmdMgr->ConfirmEntries(UlxCmdBufType::Render);
             pvntest::Log log = Run();
             EXPECT_EQ(log.Count(Pm4Op::WaitMem), writers > 1 && !(writers & 2));
             EXPECT_EQ(log.Count(Pm4Op::WaitForMe), writers > 1 && barrier == GL_ELEMENT_ARRAY_BARRIER_BIT);
@@ -67,6 +68,14 @@ TEST_F(SyncTest, BarriersLetTheStreamGoOn) {
         }
     }
     memory->DecRefCount(context);
+}
+
+// Else a flush in the middle of a draw would take half of it.
+TEST_F(SyncTest, AWaitAmongCommandsLeavesTheirRecordOpen) {
+    context->HwInsertWaitForIdle(UlxCmdBufType::Render);
+    EXPECT_FALSE(context->cmdMgr->CmdBuf(UlxCmdBufType::Render)->HasUnbucketedEntries());
+    context->cmdMgr->ConfirmEntries(UlxCmdBufType::Render);
+    EXPECT_TRUE(context->cmdMgr->CmdBuf(UlxCmdBufType::Render)->HasUnbucketedEntries());
 }
 
 TEST(WorkaroundsTest, ErrataFollowFromTheChipAndTheSettings) {

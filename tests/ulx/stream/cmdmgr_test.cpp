@@ -261,7 +261,10 @@ TEST_F(CmdMgrTest, ConfirmedCommandsWaitUntilTheyAreTaken) {
 TEST_F(CmdMgrTest, CommandsWithoutWorkDontFillAStreamForGood) {
     Settings().blitStreamChunkDwords = 64;
     UlxContext* own = NewContext();
-    for (u32 i = 0; i < 5000; ++i) own->HwInsertWaitForIdle(UlxCmdBufType::Blit);
+    for (u32 i = 0; i < 5000; ++i) {
+        own->HwInsertWaitForIdle(UlxCmdBufType::Blit);
+        own->cmdMgr->ConfirmEntries(UlxCmdBufType::Blit);
+    }
     EXPECT_EQ(own->GetError(), GLenum(GL_NO_ERROR));
 }
 
