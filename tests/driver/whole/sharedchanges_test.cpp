@@ -490,11 +490,7 @@ private:
         const auto choose = [this](std::initializer_list<GLint> values) {
             return values.begin()[Below(int(values.size()))];
         };
-        const int hunt = Below(14);
-        std::fprintf(stderr, "  change %d texture %d buffer %d\n", hunt,
-                     int(std::find(textures, textures + 3, texture) - textures),
-                     int(std::find(buffers, buffers + kBuffers, buffer) - buffers));
-        switch (hunt) {
+        switch (Below(14)) {
             case 0:
                 return DefineTexture(texture);
             case 1:
@@ -671,8 +667,6 @@ protected:
         for (int turn = 0; turn < kTurns; ++turn) {
             const bool binds = workshop.Below(2), finishes = workshop.Below(2);
             const int count = workshop.Below(3);
-            std::fprintf(stderr, "turn %d way %d binds %d finishes %d\n", turn, int(changes), binds,
-                         finishes);
             const auto change = [&] {
                 for (int i = 0; i < count; ++i) workshop.Change();
             };
