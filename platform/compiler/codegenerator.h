@@ -14,7 +14,7 @@ namespace tosc {
 // What a control shader leaves of a patch: its levels, bounding box and per-patch outputs, and behind them
 // the vertices. Each of these begins with so many vectors for the built-in values.
 constexpr uint32_t kPatchBuiltInVectors = 8;
-constexpr uint32_t kPatchVertexBuiltInVectors = 2;
+constexpr uint32_t kPatchVertexBuiltInVectors = sizeof(KestrixVertexBuiltIns) / kVectorBytes;
 
 // Turns the SPIR-V of a shader into the GPU's code (kestrixisa.h), now that the link has given each variable
 // its place. Nothing is optimised. The language has no recursion, so every value and variable has registers

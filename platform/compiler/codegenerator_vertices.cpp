@@ -56,7 +56,7 @@ bool CodeGenerator::DeclareVertices(Id id, Id type, VariableKind kind) {
         if (!isBuiltIn) pointer.offset += builtIn * kVectorBytes;
     } else {
         pointer.space = KestrixSpace::InputVertex;
-        if (isBuiltIn) pointer.offset = kKestrixVertexPosition;
+        if (isBuiltIn) pointer.offset = kKestrixVertexBuiltIns;
     }
     return true;
 }

@@ -16,6 +16,11 @@ inline std::string PublicName(const std::string& symbol) {
     return symbol.starts_with(kPrivatePrefix) ? "gl_" + symbol.substr(kPrivatePrefix.size()) : symbol;
 }
 
+inline std::string PrivateName(std::string_view text) {
+    std::string name(text);
+    return name.replace(name.find("gl_"), 3, kPrivatePrefix);
+}
+
 // Put in front of a name of the shader's that glslang takes for a word of the language.
 constexpr std::string_view kFreedNamePrefix = "tosc1_";
 

@@ -239,7 +239,6 @@ HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA
     uint32_t vectors = written.empty() ? 0 : written.rbegin()->first + 1;
     // The visibility pass needs varyings only to do the transform feedback.
     if (binning && linked.xfb.empty()) outputs.varyings.clear();
-    outputs.vertexSize = (vectors + 2) * kVectorComponents;
     VaryingLayout layout = linked.varyings;
     if (!IsLastBeforeFragment()) {
         uint32_t next = vectors + DivideRoundUp(shader.DistanceCount("gl_ClipDistance") +
@@ -263,6 +262,7 @@ HardwareRecordBuilder::Outputs HardwareRecordBuilder::MakeOutputs(VOSK_CLIP_DATA
     clip.clipMask = (1u << clipDistances) - 1;
     clip.cullMask = ((1u << distances) - 1) & ~clip.clipMask;
     clip.slotCount = DivideRoundUp(distances, kVectorComponents);
+    outputs.vertexSize = (vectors + 2 + clip.slotCount) * kVectorComponents;
     std::vector<uint32_t> regs, locations, masks;
     for (uint32_t i = 0; i < clip.slotCount; ++i) {
         regs.push_back(registers.Vector());

@@ -160,7 +160,7 @@ void InterfaceBuilder::AddFields(Variable* variable, const TType& type, const st
         if (place.packing != ElpNone) size = PlaceField(*field.type, place.packing, inner.rowMajor, &offset);
         inner.offset = place.offset + offset;
         path->push_back(index++);
-        std::string name = prefix + field.type->getFieldName().c_str();
+        std::string name = prefix + PublicName(field.type->getFieldName().c_str());
         if (place.flags & kTopLevel && field.type->isStruct()) {
             AddMember(variable, *field.type, name, *path, inner).type = ToscType::Aggregate;
         }
@@ -268,7 +268,7 @@ void InterfaceBuilder::AddBuiltIns(const std::string& symbol, const TType& type)
     variable.kind = qualifier.isPipeInput()    ? VariableKind::Input
                     : qualifier.isPipeOutput() ? VariableKind::Output
                                                : VariableKind::Uniform;
-    variable.name = type.getBasicType() == EbtBlock ? type.getTypeName().c_str() : PublicName(symbol);
+    variable.name = PublicName(type.getBasicType() == EbtBlock ? type.getTypeName().c_str() : symbol);
     variable.flags = kBuiltIn | kUsed;
     symbolName = symbol;
     outerArray.clear();
@@ -280,7 +280,7 @@ void InterfaceBuilder::AddBuiltIns(const std::string& symbol, const TType& type)
             place.flags |= kPerVertex;
             outerArray = {static_cast<uint32_t>(std::max(type.getOuterArraySize(), 0))};
         }
-        std::string prefix = IsAnonymous(symbol.c_str()) ? "" : std::string(type.getTypeName().c_str()) + ".";
+        std::string prefix = IsAnonymous(symbol.c_str()) ? "" : variable.name + ".";
         AddFields(&variable, type, prefix, &path, place);
     } else {
         AddValue(&variable, type, variable.name, &path, place);

@@ -94,6 +94,10 @@ constexpr char kPrivateNames[] =
     "#define gl_LastFragDepthARM tosc_LastFragDepthARM\n"
     "#define gl_LastFragStencilARM tosc_LastFragStencilARM\n";
 
+// The distances are also members of gl_in and gl_out, which get a second block for them.
+constexpr std::string_view kDistances[] = {"gl_ClipDistance", "gl_CullDistance"};
+constexpr std::string_view kVertexBlock = "gl_PerVertex", kDistanceBlock = "tosc_PerVertex";
+
 // Reserved from version 300 on, but glslang knows them always.
 constexpr std::string_view kLaterWords[] = {"active", "common", "filter", "partition"};
 
@@ -143,6 +147,12 @@ private:
             std::string name(extension.name);
             result.preamble += "#undef " + name + "\n";
             if (offered) result.preamble += "#define " + name + " 1\n";
+            // The declarations of their distances may come before the line that allows arrays of vertices.
+            bool allowsVertexArrays = extension.feature == kToscFeatureGeometryShader ||
+                                      extension.feature == kToscFeatureTessellationShader ||
+                                      extension.feature == kToscFeatureAndroidExtensionPack;
+            if (offered && allowsVertexArrays && HasVertexArrays() && source.find(name) != source.npos)
+                result.preamble += "#extension " + name + " : enable\n";
         }
         result.preamble += kForeignMacros;
         result.preamble += "#extension GL_EXT_spirv_intrinsics : disable\n";
@@ -152,6 +162,7 @@ private:
     // At a name, a keyword or a number.
     void Word() {
         std::string_view name = NameAt(at);
+        if (name == kVertexBlock && RedeclareVertices()) return;
         if (at == lastFragDataDeclaration && result.framebufferFetch && version < 300)
             result.text += "varying ";
         bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
@@ -160,7 +171,8 @@ private:
         if (version == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
             result.text += kFreedNamePrefix;
         }
-        result.text += fetched ? "out" : yuv ? "location = 0" : AsParsed(name);
+        bool vertices = (name == "gl_in" || name == "gl_out") && PicksDistance(at + name.size());
+        result.text += fetched ? "out" : yuv ? "location = 0" : vertices ? PrivateName(name) : AsParsed(name);
         result.yuvOutput |= yuv;
         at += name.size();
         if (fetched) inFetchedOutput = true;
@@ -178,16 +190,69 @@ private:
             result.text.replace(result.text.size() - name.size(), name.size(), "1");
             at += kLength.size();
         } else if (name == "gl_SampleMask" && source.substr(at).starts_with("[")) {
-            size_t end = at;
-            int open = 0;
-            do {
-                open += source[end] == '[' ? 1 : source[end] == ']' ? -1 : 0;
-            } while (++end < source.size() && open > 0);
+            size_t end = EndOfIndex(at);
             std::string_view index = source.substr(at, end - at);
             if (index.find_first_not_of("[0123456789]") == index.npos) return;
             result.text += "[0]";
             at = end;
         }
+    }
+
+    // Behind the bracket that closes the one at `start`.
+    size_t EndOfIndex(size_t start) const {
+        int open = 0;
+        do {
+            open += source[start] == '[' ? 1 : source[start] == ']' ? -1 : 0;
+        } while (++start < source.size() && open > 0);
+        return start;
+    }
+
+    size_t SkipSpaces(size_t start) const {
+        return std::min(source.find_first_not_of(" \t\r\n", start), source.size());
+    }
+
+    bool HasVertexArrays() const { return ToscStage::TessControl <= stage && stage <= ToscStage::Geometry; }
+
+    // Behind the name of an array of vertices.
+    bool PicksDistance(size_t start) const {
+        start = SkipSpaces(start);
+        if (!source.substr(start).starts_with('[')) return false;
+        start = SkipSpaces(EndOfIndex(start));
+        return source.substr(start).starts_with('.') &&
+               std::ranges::count(kDistances, NameAt(SkipSpaces(start + 1)));
+    }
+
+    // What stands behind a block's members, of which one is at `member`: the name of its instance, if any.
+    std::string_view InstanceAround(size_t member) const {
+        size_t block = source.rfind(kVertexBlock, member), close = source.find('}', block);
+        if (block == std::string_view::npos || close == std::string_view::npos || close < member) return {};
+        return source.substr(close + 1, source.find(';', close) - close - 1);
+    }
+
+    // At the name of the block of a vertex's built-in values, which the shader may declare again. Distances
+    // get declarations of their own, in front of the others. False when there are none.
+    bool RedeclareVertices() {
+        size_t open = SkipSpaces(at + kVertexBlock.size()), close = source.find('}', open);
+        if (!source.substr(open).starts_with('{') || close == std::string_view::npos) return false;
+        const std::string direction = " " + std::string(lastName) + " ", instance(InstanceAround(open));
+        const bool isArray = instance.find("gl_") != std::string::npos;
+        std::string distances, others;
+        for (size_t next = open + 1, end; next < close; next = end) {
+            end = std::min(source.find(';', next), close - 1) + 1;
+            std::string member(source.substr(next, end - next));
+            bool isDistance = std::ranges::any_of(
+                kDistances, [&](std::string_view name) { return member.find(name) != std::string::npos; });
+            (isDistance ? distances : others) += member + (isDistance && !isArray ? direction : "");
+        }
+        if (distances.empty()) return false;
+        if (others.find(';') == others.npos) others = "highp vec4 gl_Position;";  // it can't be empty
+        if (isArray) {
+            distances =
+                std::string(kDistanceBlock) + "{" + distances + "}" + PrivateName(instance) + ";" + direction;
+        }
+        result.text += distances + std::string(kVertexBlock) + "{" + others + "}" + instance;
+        at = close + 1 + instance.size();
+        return true;
     }
 
     void OtherCharacter(char c) {
@@ -294,7 +359,8 @@ private:
         };
         for (size_t i = source.find(name); i != std::string_view::npos; i = source.find(name, i + 1)) {
             size_t start = wordBefore(i, type);
-            if (start == std::string_view::npos) continue;
+            if (start == std::string_view::npos || InstanceAround(i).find("gl_") != std::string_view::npos)
+                continue;
             return std::min(
                 {start, wordBefore(start, "lowp"), wordBefore(start, "mediump"), wordBefore(start, "highp")});
         }
@@ -305,15 +371,32 @@ private:
         return FindDeclaration("float", name) == std::string_view::npos ? type + " " + name + "[8]; " : "";
     }
 
+    // The distances of the vertices in gl_in or gl_out.
+    std::string DeclareVertices(const std::string& direction) const {
+        const std::string name = "gl_" + direction;
+        for (std::string_view distance : kDistances) {
+            for (size_t i = source.find(distance); i != std::string_view::npos;
+                 i = source.find(distance, i + 1)) {
+                if (InstanceAround(i).find(name) != std::string_view::npos) return "";
+            }
+        }
+        return direction + " " + std::string(kDistanceBlock) +
+               " { highp float gl_ClipDistance[8]; highp float gl_CullDistance[8]; } " + PrivateName(name) +
+               "[]; ";
+    }
+
     std::string Declarations(Support support) {
         bool fragment = stage == ToscStage::Fragment;
         bool version100 = version < 300;
         std::string input = version100 ? "varying " : "in ";
         switch (support) {
             case Support::ClipCullDistance: {
-                if (stage == ToscStage::Compute || stage == ToscStage::TessControl) return "";
+                if (stage == ToscStage::Compute) return "";
+                std::string vertices = HasVertexArrays() ? DeclareVertices("in") : "";
+                if (stage == ToscStage::TessControl) return vertices + DeclareVertices("out");
                 std::string type = fragment ? "in highp float" : "out highp float";
-                return DeclareDistances(type, "gl_ClipDistance") + DeclareDistances(type, "gl_CullDistance");
+                return vertices + DeclareDistances(type, "gl_ClipDistance") +
+                       DeclareDistances(type, "gl_CullDistance");
             }
             case Support::FramebufferFetch:
                 result.framebufferFetch = fragment;

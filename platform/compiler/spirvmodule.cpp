@@ -4,6 +4,7 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "kestrixisa.h"
 #include "platform/compiler/glslnames.h"
 #include "platform/compiler/shader.h"
 
@@ -27,6 +28,18 @@ MemoryLayout ArrayLayout(MemoryLayout element, uint32_t length, Packing packing)
     uint32_t stride = AlignUp(element.size, alignment);
     return {stride * length, alignment, stride};
 }
+
+// A shader may declare their block again, with only some of them.
+struct VertexBuiltIn {
+    std::string_view name;
+    uint32_t offset;
+};
+constexpr VertexBuiltIn kVertexBuiltIns[] = {
+    {"gl_Position", offsetof(KestrixVertexBuiltIns, position)},
+    {"gl_PointSize", offsetof(KestrixVertexBuiltIns, pointSize)},
+    {"gl_ClipDistance", offsetof(KestrixVertexBuiltIns, clipDistances)},
+    {"gl_CullDistance", offsetof(KestrixVertexBuiltIns, cullDistances)},
+};
 
 }  // namespace
 
@@ -56,7 +69,7 @@ SpirvModule::SpirvModule(std::span<const uint32_t> words) {
                 names[instruction[0]] = Text(instruction, 1);
                 break;
             case spv::OpMemberName:
-                memberNames[{instruction[0], instruction[1]}] = Text(instruction, 2);
+                AddMemberName({instruction[0], instruction[1]}, Text(instruction, 2));
                 break;
             case spv::OpDecorate:
                 if (instruction[1] == spv::DecorationBlock) blocks.insert(instruction[0]);
@@ -77,6 +90,12 @@ SpirvModule::SpirvModule(std::span<const uint32_t> words) {
                 }
         }
     }
+}
+
+void SpirvModule::AddMemberName(std::pair<Id, uint32_t> member, const std::string& name) {
+    memberNames[member] = name;
+    const VertexBuiltIn* builtIn = std::ranges::find(kVertexBuiltIns, PublicName(name), &VertexBuiltIn::name);
+    if (builtIn != std::end(kVertexBuiltIns)) vertexBuiltIns[member] = builtIn->offset;
 }
 
 // A type can name only earlier ones, so that no walk through types runs in a circle.
@@ -140,7 +159,9 @@ std::string SpirvModule::MemberName(Id structure, uint32_t member) const {
 }
 
 Packing SpirvModule::PackingOf(Id structure, uint32_t member, Packing outer) const {
-    return {outer.std430, rowMajorMembers.contains({structure, member})};
+    // The distances lie side by side.
+    return {outer.std430 || vertexBuiltIns.contains({structure, member}),
+            rowMajorMembers.contains({structure, member})};
 }
 
 MemoryLayout SpirvModule::LayoutOf(Id id, Packing packing) const {
@@ -165,8 +186,8 @@ MemoryLayout SpirvModule::LayoutOf(Id id, Packing packing) const {
 }
 
 uint32_t SpirvModule::OffsetOf(Id structure, uint32_t member, Packing outer) const {
-    // A shader may declare the block of built-in values again, with some of them.
-    if (MemberName(structure, member) == "gl_PointSize") return kVectorBytes;
+    auto builtIn = vertexBuiltIns.find({structure, member});
+    if (builtIn != vertexBuiltIns.end()) return builtIn->second;
     for (uint32_t i = 0, offset = 0;; ++i) {
         MemoryLayout layout = LayoutOf(Type(structure).members.at(i), PackingOf(structure, i, outer));
         offset = AlignUp(offset, layout.alignment);

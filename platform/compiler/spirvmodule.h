@@ -76,6 +76,7 @@ public:
     uint32_t WordOf(Id structure, uint32_t member) const;                   // in registers
 
 private:
+    void AddMemberName(std::pair<Id, uint32_t> member, const std::string& name);
     void AddType(const SpirvInstruction& instruction);
 
     std::vector<SpirvInstruction> instructions;
@@ -86,6 +87,7 @@ private:
     std::map<std::pair<Id, uint32_t>, std::string> memberNames;
     std::set<Id> blocks, storageBlocks;
     std::set<std::pair<Id, uint32_t>> rowMajorMembers;
+    std::map<std::pair<Id, uint32_t>, uint32_t> vertexBuiltIns;  // offsets in a KestrixVertexBuiltIns
 };
 
 }  // namespace tosc

@@ -1,4 +1,5 @@
 #include <charconv>
+#include <numeric>
 
 #include "platform/compiler/linkstep.h"
 #include "platform/compiler/varyinggrid.h"
@@ -282,6 +283,12 @@ void VaryingLinker::PlaceCapturedOutputs() {
         if (member.name == "gl_Position") capture.components = {kVectorComponents * linked.varyings.position};
         if (member.name == "gl_PointSize")
             capture.components = {kVectorComponents * linked.varyings.pointSize};
+        for (const char* name : {"gl_ClipDistance", "gl_CullDistance"}) {
+            if (member.name != name) continue;
+            uint32_t first = kVectorComponents * linked.varyings.clip;
+            if (member.name == "gl_CullDistance") first += linked.varyings.clipDistances;
+            std::iota(capture.components.begin(), capture.components.end(), first);
+        }
         if (output.index >= 0) {
             uint32_t count = tosc::VectorCount(member.type);
             auto first = capture.components.begin() + output.index * count;

@@ -10,8 +10,6 @@ namespace {
 enum VaryingMode { kSmooth, kFlat, kZero, kOne };
 enum Replacement { kKept, kPointS, kPointT, kPointOneMinusT };
 
-constexpr uint32_t kDistances = 8;
-
 // Registers with 2 bits for each varying component.
 uint32_t ComponentField(const Machine& machine, uint32_t first, uint32_t component) {
     return Bits(machine.Read(first + component / 16), component % 16 * 2, 2);

@@ -22,6 +22,8 @@ protected:
     AssembledPrimitive primitive = {};
 
 private:
+    uint32_t BuiltInComponent(uint32_t byte) const;
+
     const OutputRegisters& from;
     bool passesId;
 };

@@ -8,6 +8,8 @@ namespace gpu {
 constexpr uint32_t kVaryingComponents = 128;
 using Vertex = std::array<Word, kVaryingComponents>;
 
+constexpr uint32_t kDistances = 8;  // to clip and to cull by
+
 // The registers that tell where such a stage has its outputs.
 struct OutputRegisters {
     uint32_t count, registers, locations;

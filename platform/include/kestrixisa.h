@@ -121,9 +121,15 @@ enum class KestrixSpace : uint16_t {
     Memory,
 };
 
-// An input vertex begins with its varyings. These follow, wherever the stage before has put them.
-constexpr uint32_t kKestrixVertexPosition = 512;
-constexpr uint32_t kKestrixVertexPointSize = kKestrixVertexPosition + 16;
+// The built-in values of a vertex in gl_in or gl_out. An input vertex begins with its varyings, and these
+// follow, wherever the stage before has put them.
+struct KestrixVertexBuiltIns {
+    float position[4];
+    float pointSize[4];  // one of them
+    float clipDistances[8];
+    float cullDistances[8];
+};
+constexpr uint32_t kKestrixVertexBuiltIns = 512;
 
 enum class KestrixAtomic : uint32_t { Add, SMin, UMin, SMax, UMax, And, Or, Xor, Exchange, CompareExchange };
 

@@ -163,4 +163,67 @@ TEST_F(VaryingsTest, SmallOnesShareVectors) {
     }
 }
 
+// Each stage reads what the one before has written. The last clips with it.
+TEST_F(VaryingsTest, DistancesPassThroughEveryStage) {
+    const std::string head =
+        "#version 320 es\n#extension GL_EXT_clip_cull_distance : require\nprecision highp float;";
+    const std::string redeclared =
+        "gl_PerVertex { vec4 gl_Position; float gl_ClipDistance[6]; float gl_CullDistance[2]; }";
+    const auto copy = [](const std::string& to, const std::string& from) {
+        std::string text;
+        for (const char* each :
+             {"gl_Position", "gl_ClipDistance[0]", "gl_ClipDistance[5]", "gl_CullDistance[1]"})
+            text += to + each + " = " + from + "." + each + ";";
+        return text;
+    };
+    const std::string
+        vertex = head +
+                 "in vec4 position; void main() { gl_Position = position; gl_ClipDistance[0] = "
+                 "position.x; gl_ClipDistance[5] = .5 - position.y;"
+                 "  gl_CullDistance[1] = position.z; }",
+        control = head + "layout(vertices = 3) out; void main() {" +
+                  copy("gl_out[gl_InvocationID].", "gl_in[gl_InvocationID]") +
+                  "gl_TessLevelOuter = float[](1., 1., 1., 1.); gl_TessLevelInner = float[](1., 1.); }",
+        evaluation = head +
+                     "layout(triangles) in; void main() {"
+                     "  int i = gl_TessCoord.x == 1. ? 0 : gl_TessCoord.y == 1. ? 1 : 2;" +
+                     copy("", "gl_in[i]") + "}",
+        geometry = head + "layout(triangles) in; layout(triangle_strip, max_vertices = 3) out; in " +
+                   redeclared + " gl_in[]; out " + redeclared +
+                   "; void main() { for (int i = 0; i < gl_in.length(); ++i) {" + copy("", "gl_in[i]") +
+                   "EmitVertex(); } }",
+        fragment = Judge("", "true");
+    const GLuint programs[] = {
+        BuildProgram(vertex, fragment),
+        BuildProgram(
+            {{GL_VERTEX_SHADER, vertex}, {GL_GEOMETRY_SHADER, geometry}, {GL_FRAGMENT_SHADER, fragment}}),
+        BuildProgram({{GL_VERTEX_SHADER, vertex},
+                      {GL_TESS_CONTROL_SHADER, control},
+                      {GL_TESS_EVALUATION_SHADER, evaluation},
+                      {GL_FRAGMENT_SHADER, fragment}}),
+        BuildProgram({{GL_VERTEX_SHADER, vertex},
+                      {GL_TESS_CONTROL_SHADER, control},
+                      {GL_TESS_EVALUATION_SHADER, evaluation},
+                      {GL_GEOMETRY_SHADER, geometry},
+                      {GL_FRAGMENT_SHADER, fragment}}),
+    };
+    glEnable(GL_CLIP_DISTANCE0_EXT);
+    glEnable(GL_CLIP_DISTANCE5_EXT);
+    glPatchParameteri(GL_PATCH_VERTICES, 3);
+    for (const GLuint& program : programs) {
+        SCOPED_TRACE(&program - programs);
+        const bool tessellates = &program >= &programs[2];
+        glUseProgram(program);
+        for (const float z : {-.5f, .5f}) {
+            Clear(kBlue);
+            const float corners[] = {-1, -1, z, 3, -1, z, -1, 3, z};
+            NewBuffer(GL_ARRAY_BUFFER, sizeof corners, corners);
+            glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, 0, nullptr);
+            glEnableVertexAttribArray(0);
+            glDrawArrays(tessellates ? GL_PATCHES : GL_TRIANGLES, 0, 3);
+            EXPECT_TRUE(z < 0 ? PixelsAre(Whole(), kBlue) : PixelsAre({32, 0, 32, 48}, kGreen, kBlue));
+        }
+    }
+}
+
 }  // namespace
