@@ -131,6 +131,8 @@ void FastClearLrz(PelkContext* context, const PelkLrz& lrz, UlxCmdBufType type) 
         out.Regs(PelkReg::LrzBuffer, Pm4RegisterAddress(lrz.memory->GpuAddress()),
                  u8(lrz.pitch / kLrzPitchUnit), Pm4RegisterAddress(lrz.fastClearMemory->GpuAddress()));
         out.Packet(Pm4Op::EventWrite, Pm4Event::LrzClear);
+        // A bucket begins with a flush, but the submission may have none.
+        if (type == UlxCmdBufType::Blit) WriteLrzFlush(context, out, 0);
     });
     if (type == UlxCmdBufType::Blit) {
         UlxBlits::SetAsyncBlitOccurred(context);

@@ -2,9 +2,9 @@
 //
 // A wait for idle, or for the value of a timestamp event, finishes all work before it, and the flushes among
 // it. Flushes and invalidates by themselves wait for nothing. Without a wait, these are in order: the stages
-// of the render backend and the resolve engine; stream-out behind stream-out; atomics among themselves;
-// events among themselves; and what a draw fetches before what later draws write. Render modes, yields and
-// checkpoints are no waits, nor is the start of a submission.
+// of the render backend and the resolve engine; stream-out behind stream-out; atomics among themselves; the
+// low-resolution depth test among itself; events among themselves; and what a draw fetches before what later
+// draws write. Render modes, yields and checkpoints are no waits, nor is the start of a submission.
 //
 // What the command processor writes is in memory after its own kind of wait, and the prefetch of streams runs
 // ahead until it is held.
@@ -38,6 +38,8 @@ constexpr PathInfo kPaths[] = {
     {"stream-out", Hazards::General},
     {"colour buffer", Hazards::Color},
     {"depth buffer", Hazards::Depth},
+    {"LRZ", Hazards::Lrz},
+    {"visibility", Hazards::NoCache},
     {"resolve engine", Hazards::NoCache},
     {"event", Hazards::NoCache},
     {"command processor", Hazards::NoCache},
@@ -54,8 +56,8 @@ bool IsInBackend(Path path) {
 
 bool IsInOrderAfterWrite(Path earlier, Path later) {
     if (IsInBackend(earlier) && IsInBackend(later)) return true;
-    return earlier == later &&
-           (earlier == Path::StreamOut || earlier == Path::Atomic || earlier == Path::Event);
+    return earlier == later && (earlier == Path::StreamOut || earlier == Path::Atomic ||
+                                earlier == Path::Lrz || earlier == Path::Event);
 }
 
 bool IsInOrderAfterRead(Path earlier, Path later) {
@@ -239,7 +241,7 @@ void Hazards::HoldPrefetch() {
 }
 
 void Hazards::EndSubmission() {
-    for (Cache cache : {General, Color, Depth}) {
+    for (Cache cache : {General, Color, Depth, Lrz}) {
         if (lastWrite[cache] > flushIssued[cache])
             ReportDirty("isn't flushed at the submission's end, behind", cache);
     }
@@ -295,7 +297,7 @@ void Hazards::Report(const char* reason, uint32_t earlier, Path path, uint64_t w
 void Hazards::ReportDirty(const char* reason, Cache cache) {
     const char* before = NameOf(lastWrite[cache]);
     if (!reported.emplace(reason, before, NameOf(now), Path::None, Path::None).second) return;
-    constexpr const char* kNames[] = {"general", "colour", "depth"};
+    constexpr const char* kNames[] = {"general", "colour", "depth", "LRZ"};
     faults.push_back("memory order: the " + std::string(kNames[cache]) + " cache " + reason + " " + before +
                      "; since then: " + Since(lastWrite[cache]));
 }

@@ -16,20 +16,22 @@ namespace gpu {
 
 // How a command reaches memory.
 enum class Path : uint8_t {
-    None,       // isn't looked at
-    State,      // code, descriptors, constants and border colours, which the GPU loads itself
-    Vertex,     // attributes and indices
-    Texture,    // also what K2D reads
-    Uniform,    // uniform buffers
-    Storage,    // storage buffers and images
-    Atomic,     // their atomic updates
-    StreamOut,  // transform feedback
-    Color,      // colour buffers, and what K2D writes
-    Depth,      // depth and stencil buffers
-    Resolve,    // the resolve engine
-    Event,      // what events store: counts, sizes, timestamps
-    Command,    // the command processor
-    Prefetch,   // its prefetch, which reads streams ahead
+    None,        // isn't looked at
+    State,       // code, descriptors, constants and border colours, which the GPU loads itself
+    Vertex,      // attributes and indices
+    Texture,     // also what K2D reads
+    Uniform,     // uniform buffers
+    Storage,     // storage buffers and images; also what a visibility pass notes
+    Atomic,      // their atomic updates
+    StreamOut,   // transform feedback
+    Color,       // colour buffers, and what K2D writes
+    Depth,       // depth and stencil buffers
+    Lrz,         // the low-resolution depth buffer, and its fast clears
+    Visibility,  // what a bin's draws learn from the visibility pass
+    Resolve,     // the resolve engine
+    Event,       // what events store: counts, sizes, timestamps
+    Command,     // the command processor
+    Prefetch,    // its prefetch, which reads streams ahead
 };
 
 enum class Access { Read, Write, Update };
@@ -67,7 +69,7 @@ public:
     // Streams are long, and the GPU writes little of them: nothing else is looked at.
     void NotePrefetch(uint64_t address, uint64_t bytes);
 
-    enum Cache : int8_t { General, Color, Depth, kCaches, NoCache = -1 };
+    enum Cache : int8_t { General, Color, Depth, Lrz, kCaches, NoCache = -1 };
     void Flush(Cache cache);
     void Invalidate(Cache cache);
     void InvalidateRange(uint64_t start, uint64_t end);  // of the general cache

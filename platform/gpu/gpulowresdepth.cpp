@@ -18,9 +18,12 @@ bool GoesTowardsOne(uint32_t control) {
     return Bits(control, 2);
 }
 
+uint64_t ClearedPartsAddress(const Machine& machine) {
+    return machine.ReadAddress(reg::kLrzBuffer + 3);
+}
+
 std::span<uint8_t> ClearedParts(Machine& machine) {
-    return machine.Memory("cleared parts of LRZ", machine.ReadAddress(reg::kLrzBuffer + 3), kParts)
-        .first(kParts);
+    return machine.Memory("cleared parts of LRZ", ClearedPartsAddress(machine), kParts).first(kParts);
 }
 
 std::array<double, 4> Corners(const Rect& pixels, const Plane& depth) {
@@ -30,7 +33,7 @@ std::array<double, 4> Corners(const Rect& pixels, const Plane& depth) {
 
 }  // namespace
 
-LowResDepth::LowResDepth(Machine& machine) : control(machine.Read(reg::kLrzControl)) {
+LowResDepth::LowResDepth(Machine& machine) : machine(machine), control(machine.Read(reg::kLrzControl)) {
     constexpr int kWidths[] = {8, 8, 4, 4}, kHeights[] = {8, 4, 4, 2};  // by samples
     uint32_t samples = Bits(machine.Read(reg::kRasterSamples), 0, 2);
     blockWidth = kWidths[samples];
@@ -41,7 +44,7 @@ LowResDepth::LowResDepth(Machine& machine) : control(machine.Read(reg::kLrzContr
     if (Bits(control, 3)) clearedParts = ClearedParts(machine);
 }
 
-uint16_t* LowResDepth::At(const Rect& pixels) {
+uint16_t* LowResDepth::At(const Rect& pixels, Access access) {
     uint64_t column = uint64_t(pixels.left / blockWidth) * sizeof(uint16_t);
     uint64_t offset = pixels.top / blockHeight * pitch + column;
     if (column >= pitch || offset >= elements.size())
@@ -49,6 +52,8 @@ uint16_t* LowResDepth::At(const Rect& pixels) {
     if (!clearedParts.empty()) {
         if (offset / kPartSize >= kParts) throw Fault("LRZ: the buffer is too large for fast clears");
         uint8_t& state = clearedParts[offset / kPartSize];
+        machine.hazards.Note(Path::Lrz, state == kInUse ? Access::Read : Access::Update,
+                             ClearedPartsAddress(machine) + offset / kPartSize, 1);
         if (state > kClearedToZero) throw Fault("LRZ: the buffer was never cleared");
         if (state != kInUse) {
             std::span<uint8_t> part = elements.subspan(offset / kPartSize * kPartSize);
@@ -57,6 +62,7 @@ uint16_t* LowResDepth::At(const Rect& pixels) {
             state = kInUse;
         }
     }
+    machine.hazards.Note(Path::Lrz, access, machine.ReadAddress(reg::kLrzBuffer) + offset, sizeof(uint16_t));
     return reinterpret_cast<uint16_t*>(&elements[offset]);
 }
 
@@ -74,12 +80,13 @@ double LowResDepth::Farthest(const Rect& pixels, const Plane& depth) const {
 
 // The roundings keep what is as near as the element, or all but so.
 bool LowResDepth::Hides(const Rect& pixels, const Plane& depth) {
-    double nearest = Nearest(pixels, depth);
-    return GoesTowardsOne(control) ? std::ceil(nearest) < *At(pixels) : std::floor(nearest) > *At(pixels);
+    const double nearest = Nearest(pixels, depth);
+    const uint16_t farthest = *At(pixels, Access::Read);
+    return GoesTowardsOne(control) ? std::ceil(nearest) < farthest : std::floor(nearest) > farthest;
 }
 
 void LowResDepth::Cover(const Rect& block, const Plane& depth) {
-    uint16_t& element = *At(block);
+    uint16_t& element = *At(block, Access::Update);
     double farthest = Farthest(block, depth);
     element = GoesTowardsOne(control) ? std::max(element, uint16_t(std::floor(farthest)))
                                       : std::min(element, uint16_t(std::ceil(farthest)));
@@ -87,6 +94,7 @@ void LowResDepth::Cover(const Rect& block, const Plane& depth) {
 
 void ClearLowResDepth(Machine& machine) {
     bool towardsOne = GoesTowardsOne(machine.Read(reg::kLrzControl));
+    machine.hazards.Note(Path::Lrz, Access::Write, ClearedPartsAddress(machine), kParts);
     std::ranges::fill(ClearedParts(machine), towardsOne ? kClearedToZero : kClearedToOne);
 }
 

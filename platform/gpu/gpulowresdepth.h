@@ -32,11 +32,12 @@ public:
     }
 
 private:
-    uint16_t* At(const Rect& pixels);
+    uint16_t* At(const Rect& pixels, Access access);
     // Of what the primitive has in the pixels.
     double Nearest(const Rect& pixels, const Plane& depth) const;
     double Farthest(const Rect& pixels, const Plane& depth) const;
 
+    Machine& machine;
     uint32_t control;
     int blockWidth, blockHeight;
     uint64_t pitch = 0;

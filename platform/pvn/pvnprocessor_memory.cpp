@@ -32,6 +32,12 @@ const char* NameOf(Pm4Event event) {
             return "invalidate colour";
         case Pm4Event::DepthCacheInvalidate:
             return "invalidate depth";
+        case Pm4Event::LrzClear:
+            return "clear LRZ";
+        case Pm4Event::LrzFlush:
+            return "flush LRZ";
+        case Pm4Event::VisibilityPassEnd:
+            return "end of the visibility pass";
         case Pm4Event::Timestamp:
             return "timestamp";
         default:
@@ -260,8 +266,11 @@ void Processor::Event(std::span<const uint32_t> payload) {
         case Pm4Event::ColorCacheFlush:
             machine.hazards.Flush(Hazards::Color);
             break;
-        case Pm4Event::Timestamp:
         case Pm4Event::LrzFlush:
+            machine.hazards.Flush(Hazards::Lrz);
+            machine.hazards.Invalidate(Hazards::Lrz);
+            break;
+        case Pm4Event::Timestamp:
         case Pm4Event::Dummy:
             break;
         default: {

@@ -56,16 +56,19 @@ void Processor::EndVisibilityPass() {
 
         uint32_t size = ReadRegister(PelkReg::VisibilitySizes + i);
         uint32_t filled = std::min(visibility.bytes, size);
+        Memory(AddressIn(PelkReg::VisibilityStreams + 2 * i),
+               size / 4);  // has to be there, however little it takes
         std::copy_n(words.begin(), std::min<size_t>(words.size(), filled / 4),
-                    Memory(AddressIn(PelkReg::VisibilityStreams + 2 * i), size / 4));
+                    Written(AddressIn(PelkReg::VisibilityStreams + 2 * i), filled / 4, gpu::Path::Storage));
         WriteRegister(PelkReg::VisibilityFilled + i, filled);
         WriteRegister(PelkReg::VisibilityResults + i, anyVisible);
-        *Memory(AddressIn(PelkReg::VisibilityReportAddress) + 4 * i) = filled;
+        *Written(AddressIn(PelkReg::VisibilityReportAddress) + 4 * i, 1, gpu::Path::Storage) = filled;
     }
 }
 
 void Processor::SetBinData(std::span<const uint32_t> payload) {
     visibility.stream = gpu::JoinAddress(payload[1], payload[2]);
+    machine.hazards.Note(gpu::Path::Visibility, gpu::Access::Read, Address(payload, 3), 4);
     visibility.streamWords = *Memory(Address(payload, 3)) / 4;
     visibility.binIndex = Bits(payload[0], 22, 5);
     visibility.nextDraw = 0;
@@ -78,7 +81,9 @@ bool Processor::IsVisibleInBin(const gpu::DrawCall& call) {
     const uint32_t* words = Memory(visibility.stream, visibility.streamWords);
     uint32_t at = ++visibility.nextDraw;
     if (at > words[0]) throw Fault("the bin has more draws than the %u of its visibility pass", words[0]);
-    return at >= visibility.streamWords || Bits(words[at], visibility.binIndex);
+    if (at >= visibility.streamWords) return true;
+    machine.hazards.Note(gpu::Path::Visibility, gpu::Access::Read, visibility.stream + at * 4, 4);
+    return Bits(words[at], visibility.binIndex);
 }
 
 }  // namespace pvn

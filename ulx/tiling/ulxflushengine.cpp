@@ -91,7 +91,7 @@ private:
     UlxStatus PatchForDirectRendering(const Pass& pass);
     void ReferenceSurfaces(const Pass& pass);
     void RenderBinningPass(const Pass& pass, u32 index, bool last);
-    void RenderVisibility(const Pass& pass, u32 index);
+    void RenderVisibility(const Pass& pass, u32 index, bool lastBucket);
     void RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const UlxBinData* next);
     void LoadBin(const Pass& pass, const UlxBinVisit& visit, const Transfer& kind);
     void StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinData* next);
@@ -345,7 +345,7 @@ void Flush::RenderBinningPass(const Pass& pass, u32 index, bool last) {
     if (index == 0 && pass.view == 0 && bucket->contents.Has(UlxBucketContent::kAsyncCompute)) {
         context->HwInsertAsyncCompute(bucket);
     }
-    if (mode == Mode::HwVizBinning) RenderVisibility(pass, index);
+    if (mode == Mode::HwVizBinning) RenderVisibility(pass, index, lastBucket);
     context->HwConfigureRenderPasses(bucket, mode);
 
     const UlxBinningLayout& binning = pass.Layout().binning;
@@ -390,7 +390,7 @@ void Flush::RenderBinningPass(const Pass& pass, u32 index, bool last) {
     if (lastView && !(pass.endsFlush && last) && SplitsAfter(0)) SubmitPart(pass, !last);
 }
 
-void Flush::RenderVisibility(const Pass& pass, u32 index) {
+void Flush::RenderVisibility(const Pass& pass, u32 index, bool lastBucket) {
     log.DriverFlow("Contains visibility Pass");
     {
         const UlxGpuScopeStageAuto stage(pass.scope, Point::kBinningPass, Stage::Binning);
@@ -404,6 +404,7 @@ void Flush::RenderVisibility(const Pass& pass, u32 index) {
     }
     if (!context->submit.separateBinningPass || !cmdMgr->CanSubmitPart()) return;
     log.DriverFlow("Submitting binning pass separate from render pass");
+    context->HwPostBucketFlush(pass.how.mode, pass.bucket, false, lastBucket, pass.view);
     SubmitPart(pass, true);
     context->HwPreBucketFlush(pass.how.mode, pass.bucket, false, pass.view);
 }
