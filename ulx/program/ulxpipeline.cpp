@@ -104,6 +104,8 @@ bool UlxPipeline::IsAnyReplaced() const {
 }
 
 void UlxPipeline::FollowLinks(UlxContext* context) {
+    // The stages of a program follow it to one and the same link.
+    const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     auto newest = [&](const UlxLinkedProgram* program) { return program->program->AcquireLinked(context); };
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
         if (programs[stage] && programs[stage]->IsReplaced())

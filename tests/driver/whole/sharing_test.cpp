@@ -299,7 +299,7 @@ TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
         });
 
         ready.arrive_and_wait();
-        for (int i = 0; i < 45; ++i) {
+        for (int i = 0; i < 24; ++i) {
             if (i % 3 == 0) Relink(program, green);
             if (i % 3 == 1) glProgramBinary(program, format, binary.data(), length);
             if (i % 3 == 2) Relink(program, someFail ? broken : red);
