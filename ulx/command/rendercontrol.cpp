@@ -46,4 +46,8 @@ void UlxContext::GlTextureFoveationParametersTOVN(GLuint name, GLuint layer, GLu
 
 void UlxContext::GlTextureBarrier() {
     api.pendingBarriers |= GL_FRAMEBUFFER_BARRIER_BIT;
+    // Bins have what they render in GMEM, and textures in memory.
+    const bool isOpen =
+        buckets->recorded.Has(UlxRecorded::kUnbucketed) && buckets->params.framebuffer == api.drawFramebuffer;
+    if (isOpen || buckets->BucketOf(api.drawFramebuffer)) buckets->ConfigurePuntToDirectRender();
 }

@@ -352,6 +352,20 @@ TEST_P(OrderTest, ADispatchCountsBehindWhatReadsTheCounters) {
     EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen));
 }
 
+TEST_P(OrderTest, BehindATextureBarrierDrawsReadWhatTheyRenderTo) {
+    const GLuint texture = NewTarget();
+    Clear(kBlue);
+    DrawRect({0, 0, 100, 100}, {255, 51, 0, 255});
+    glTextureBarrier();
+    DrawRect({200, 200, 8, 8}, kBlue);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    UseFragmentShader(
+        "uniform highp sampler2D t; out vec4 o;"
+        "void main() { o = texelFetch(t, ivec2(gl_FragCoord.xy), 0).grba; }");
+    DrawQuad(-1, -1, 0, 0);
+    EXPECT_TRUE(PixelsAre({0, 0, 100, 100}, {51, 255, 0, 255}, kBlue));
+}
+
 // The clear may only set the image's compression flags, and leave its bucket without any rendering.
 TEST_P(OrderTest, AnImageIsReadThatWasOnlyCleared) {
     const GLuint texture = NewTarget(), target = Integer(GL_FRAMEBUFFER_BINDING);
