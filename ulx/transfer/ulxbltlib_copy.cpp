@@ -99,11 +99,13 @@ void GpuCopy::AwaitShaderWrites() const {
 }
 
 BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
-    const bool withinMemory = request.src.resource->GfxMem(request.src.subResource) ==
-                              request.dst.resource->GfxMem(request.dst.subResource);
+    const UlxBltImage &src = request.src, &dst = request.dst;
+    // The images of one resource lie apart; those of two may be the same memory.
+    const bool mayOverlap = src.resource->GfxMem(src.subResource) == dst.resource->GfxMem(dst.subResource) &&
+                            (src.resource != dst.resource || src.subResource == dst.subResource);
     for (u32 index = 0; index < plan.LayerCount(); ++index) {
         // A layer may be written that the last step still reads.
-        if (withinMemory && (index || pass)) stream->AwaitIdle();
+        if (mayOverlap && (index || pass)) stream->AwaitIdle();
         UlxBltCopyPlan::Step step;
         plan.Describe(pass, index, &step);
         step.src.fenkCompressed &= !readsUncompressed;
