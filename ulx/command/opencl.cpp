@@ -14,6 +14,7 @@
 // Lending the storage of GL objects to an OpenCL driver. It gets linear images in memory that the CPU doesn't
 // cache. Until it gives them back, GL goes on using the same memory for all that fits. A buffer or
 // renderbuffer that needs more gets it, and the old memory stays OpenCL's; for a texture that is an error.
+// OpenCL may take an object at any time, also while other threads have recorded commands that write to it.
 
 namespace {
 
@@ -33,48 +34,79 @@ void SubmitRecorded(const UlxContext* context) {
     if (current && current != context) current->cmdMgr->Flush(UlxFlushReason::BltDependency);
 }
 
-UlxStatus Settle(UlxContext* context, UlxResource* resource, u32 slot) {
+bool HasOtherWriters(UlxContext* context, const UlxResource& resource) {
+    return !resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
+        const UlxGfxMem* memory = resource.GfxMem(slot);
+        return !memory || memory->UsageStatus(context, UlxAccessType::Read) != UlxTimestampStatus::Pending ||
+               memory->IsWrittenCurrentContext(context);
+    });
+}
+
+// Afterwards the resource is as OpenCL wants it, or it will move to `next` when others have submitted their
+// commands for it.
+UlxStatus Settle(UlxContext* context, UlxResource* resource, u32 slot, UlxScopedResource* next) {
     ULX_TRY(resource->PrepareAllImages(context));
-    const u32 changes = resource->changeCount;
-    if (resource->SubResource(slot)->tileMode != UlxTileMode::Linear) ULX_TRY(resource->Detile(context));
     const UlxGfxMem* memory = resource->GfxMem(slot);
-    // Depth images are never linear.
-    if (!memory || resource->SubResource(slot)->tileMode != UlxTileMode::Linear)
-        return UlxStatus::Unsupported;
-    if (!memory->IsExternal() && UlxIsCpuCached(memory->CacheMode())) {
-        ULX_TRY(resource->RenameSubResourceToWriteCombine(context));
+    if (!memory) return UlxStatus::Unsupported;
+    const bool isTiled = resource->SubResource(slot)->tileMode != UlxTileMode::Linear;
+    const bool isCached = !memory->IsExternal() && UlxIsCpuCached(memory->CacheMode());
+    if (!isTiled && !isCached) return UlxStatus::Ok;
+    if (HasOtherWriters(context, *resource)) {
+        return resource->LayOutLinearCopy(
+            context, isCached ? UlxCpuCacheType::WriteCombined : resource->cacheMode, next->Out());
     }
-    if (resource->changeCount != changes) context->cmdMgr->Flush(UlxFlushReason::GlFinish);
+    if (isTiled) ULX_TRY(resource->Detile(context));
+    if (isCached) ULX_TRY(resource->RenameSubResourceToWriteCombine(context));
+    context->cmdMgr->Flush(UlxFlushReason::GlFinish);
     return UlxStatus::Ok;
 }
 
-bool Remember(UlxShareGroup& group, UlxGlObject* object, UlxGfxMem* memory) {
+// The entry that was added or counts once more; null when memory is short.
+UlxLentObject* Remember(UlxShareGroup& group, UlxGlObject* object, UlxGfxMem* memory) {
     for (UlxLentObject* lent : group.lentToCl) {
-        if (lent->object == object && lent->memory == memory) return ++lent->uses;
+        if (lent->object != object || lent->memory != memory) continue;
+        ++lent->uses;
+        return lent;
     }
-    UlxLentObject* lent = new UlxLentObject{object, memory, 1};
+    UlxLentObject* lent = new UlxLentObject{.object = object, .memory = memory, .uses = 1};
     if (!lent || !group.lentToCl.Append(lent)) {
         delete lent;
-        return false;
+        return nullptr;
     }
     object->IncRefCount();
     memory->IncRefCount();
-    return true;
+    return lent;
 }
 
+struct LentImage {
+    pvn_memdesc memory;
+    u32 pitch;
+    u32 slicePitch;
+};
+
 // The image must exist. The share group keeps it for OpenCL.
-int Lend(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 slot, pvn_memdesc* memory) {
+int Lend(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 slot, LentImage* image) {
     UlxShareGroup& group = *context->shareGroup;
     UlxMutexLock lock(group.mutex);
-    if (Settle(context, resource, slot) != UlxStatus::Ok ||
-        !Remember(group, object, resource->GfxMem(slot))) {
-        return kClOutOfHostMemory;
+    UlxScopedResource next(context);
+    UlxResource* storage = group.NextStorageOf(resource);
+    if (!storage) {
+        if (Settle(context, resource, slot, &next) != UlxStatus::Ok) return kClOutOfHostMemory;
+        storage = next.Get() ? next.Get() : resource;
     }
+    // Depth images are never linear.
+    if (storage->SubResource(slot)->tileMode != UlxTileMode::Linear) return kClOutOfHostMemory;
+    UlxLentObject* lent = Remember(group, object, storage->GfxMem(slot));
+    if (!lent) return kClOutOfHostMemory;
+    if (next.Get()) group.MoveLater(lent, resource, next.Release());
+
     resource->flags &= ~UlxResourceFlag::kRenamable;
     if (!(resource->flags & UlxResourceFlag::kAdoptsStorage)) {
         resource->flags |= UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl;
     }
-    *memory = resource->GfxMem(slot)->PopulateMemDesc(resource->AllocOffset(slot));
+    const UlxSubResourcePlane& plane = storage->SubResource(slot)->planes[0];
+    *image = {storage->GfxMem(slot)->PopulateMemDesc(storage->AllocOffset(slot)), plane.pitch,
+              u32(plane.layerSize)};
     return kClSuccess;
 }
 
@@ -120,11 +152,13 @@ template <class Record>
 int LendImage(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 slot, Record* record) {
     const UlxSubResource* image = resource ? resource->SubResource(slot) : nullptr;
     if (!image || !IsStoredAsGlSays(context, *image)) return kClInvalidValue;
-    if (const int result = Lend(context, object, resource, slot, &record->memory); result != kClSuccess)
-        return result;
+    LentImage lent;
+    if (const int result = Lend(context, object, resource, slot, &lent); result != kClSuccess) return result;
+    record->memory = lent.memory;
+    record->pitch = lent.pitch;
+    if constexpr (requires { record->slicePitch; }) record->slicePitch = lent.slicePitch;
     record->width = image->width;
     record->height = image->height;
-    record->pitch = image->planes[0].pitch;
     record->format = u32(UlxInternalInfo(image->format.internalFormat).clientFormat);
     record->type = u32(UlxInternalInfo(image->format.sizedInternalFormat).clientType);
     return kClSuccess;
@@ -139,8 +173,10 @@ int UlxContext::GlCreateFromBufferTVN(GLuint name, gl2_buffer_object_data_t* dat
     // A mapping is in the memory that the buffer would have to leave.
     const UlxGfxMem* memory = buffer->resource->GfxMem(0);
     if (buffer->IsMapped() && UlxIsCpuCached(memory->CacheMode())) return kClInvalidValue;
-    if (const int result = Lend(this, buffer.Get(), buffer->resource, 0, &data->memory); result != kClSuccess)
+    LentImage lent;
+    if (const int result = Lend(this, buffer.Get(), buffer->resource, 0, &lent); result != kClSuccess)
         return result;
+    data->memory = lent.memory;
     data->size = buffer->store.size;
     buffer->acquiredByCl = true;
     return kClSuccess;
@@ -165,7 +201,6 @@ int UlxContext::GlCreateFromTextureTVN(GLuint name, GLenum target, gl2_texture_o
     }
     data->depth = image->depth;
     data->layers = target == GL_TEXTURE_2D_ARRAY ? image->depth : 0;
-    data->slicePitch = u32(image->planes[0].layerSize);
     texture->acquiredByCl = true;
     return kClSuccess;
 }

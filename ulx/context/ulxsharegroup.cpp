@@ -1,9 +1,11 @@
 #include "ulx/context/ulxsharegroup.h"
 
+#include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxmem.h"
 
 namespace {
@@ -13,9 +15,56 @@ constexpr UlxNamespace* UlxShareGroup::*kNameSpaces[] = {
     &UlxShareGroup::textures,      &UlxShareGroup::scopeMonitors, &UlxShareGroup::memoryObjects,
     &UlxShareGroup::semaphores,
 };
+
+// What the context has mapped has to stay where it is.
+bool CanTakeAlong(UlxContext* context, const UlxResource& resource) {
+    bool isWriter = false, isMapped = false;
+    resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
+        const UlxGfxMem* memory = resource.GfxMem(slot);
+        if (!memory || memory->LastWrite(context).id == 0) return true;
+        isWriter = true;
+        isMapped |= memory->IsMapped();
+        return true;
+    });
+    return isWriter && !isMapped;
+}
+
+}  // namespace
+
+void UlxShareGroup::MoveLater(UlxLentObject* lent, UlxResource* resource, UlxResource* nextStorage) {
+    lent->resource = resource;
+    lent->changeCount = resource->changeCount;
+    lent->nextStorage = nextStorage;
+    ++waitingToMove;
+}
+
+UlxResource* UlxShareGroup::NextStorageOf(const UlxResource* resource) const {
+    for (const UlxLentObject* lent : lentToCl) {
+        if (lent->nextStorage && lent->resource == resource) return lent->nextStorage;
+    }
+    return nullptr;
+}
+
+void UlxShareGroup::MoveWaitingObjects(UlxContext* context) {
+    if (mutex->IsHeldByCaller()) return;  // in the middle of work on some object
+    const UlxMutexLock lock(mutex);
+    for (UlxLentObject* lent : lentToCl) {
+        if (!lent->nextStorage || !CanTakeAlong(context, *lent->resource)) continue;
+        --waitingToMove;
+        UlxResource* next = std::exchange(lent->nextStorage, nullptr);
+        if (lent->resource->changeCount == lent->changeCount) {
+            context->SetError(lent->resource->MoveToLinearCopy(context, next));
+        } else {
+            next->Destroy(context);  // GL has other storage by now
+        }
+    }
 }
 
 void UlxLentObject::Release(UlxContext* context) {
+    if (nextStorage) {
+        --context->shareGroup->waitingToMove;
+        nextStorage->Destroy(context);
+    }
     object->DecRefCount(context);
     memory->DecRefCount(context);
     delete this;

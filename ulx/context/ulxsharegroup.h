@@ -10,6 +10,7 @@ class UlxGfxMem;
 class UlxGlObject;
 class UlxMutex;
 class UlxNamespace;
+class UlxResource;
 struct UlxSettings;
 
 // What OpenCL has taken: an object, and the memory that it had then. GL may have given it other memory since.
@@ -17,6 +18,12 @@ struct UlxLentObject {
     UlxGlObject* object = nullptr;  // with a reference, as the memory
     UlxGfxMem* memory = nullptr;
     u32 uses = 0;  // how often it was taken and not given back
+
+    // OpenCL may take an object for which others have recorded commands that write to it. GL goes on with the
+    // old memory then, until these are submitted, and moves to what OpenCL has got.
+    UlxResource* resource = nullptr;     // of the object
+    u32 changeCount = 0;                 // that it had then
+    UlxResource* nextStorage = nullptr;  // owned; null when GL is there
 
     void Release(UlxContext* context);
 };
@@ -56,12 +63,22 @@ public:
     // How many UlxGroupTransaction the holder of the mutex has open.
     u32 transactions = 0;
     UlxList<UlxLentObject*> lentToCl;  // owned; guarded by the mutex
+    // An object that others still write to. One of them takes it along when it submits its commands.
+    void MoveLater(UlxLentObject* lent, UlxResource* resource, UlxResource* nextStorage);
+    UlxResource* NextStorageOf(const UlxResource* resource) const;  // null when it isn't waiting
+    void MoveLentObjects(UlxContext* context) {
+        if (waitingToMove.load(std::memory_order_relaxed) != 0) [[unlikely]]
+            MoveWaitingObjects(context);
+    }
 
 private:
     UlxShareGroup() = default;
     ~UlxShareGroup() = default;
+    friend struct UlxLentObject;
+    void MoveWaitingObjects(UlxContext* context);
 
     u32 id = 0;
     std::atomic<u32> contexts = 1;
-    UlxMutex* namesMutex = nullptr;  // one lock for all names, where the settings ask for it
+    std::atomic<u32> waitingToMove = 0;  // lent objects
+    UlxMutex* namesMutex = nullptr;      // one lock for all names, where the settings ask for it
 };

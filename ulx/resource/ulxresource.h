@@ -282,6 +282,10 @@ public:
     UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
     // All images leave memory that the CPU caches.
     UlxStatus RenameSubResourceToWriteCombine(UlxContext* context);
+    // Both in two steps, for images that other contexts still write to: a resource with the memory that they
+    // are to have, and later the move, which takes it over.
+    UlxStatus LayOutLinearCopy(UlxContext* context, UlxCpuCacheType cacheMode, UlxResource** copy);
+    UlxStatus MoveToLinearCopy(UlxContext* context, UlxResource* copy);
 
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
     // sample a pixel. Null for other resources, and when memory is short.

@@ -60,8 +60,22 @@ UlxStatus UlxResource::CompressSubResource(UlxContext* context, u32 slot) {
 UlxStatus UlxResource::MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode) {
     Move move(context, this);
     ULX_TRY(move.Begin(newFlags, newCacheMode));
-    ULX_TRY(move.Add(AllImages()));
-    if (IsRangePackable(packedRange)) ULX_TRY(move.PackRange(packedRange));
+    ULX_TRY(move.AddAllAsPacked());
+    return move.Finish(Move::Order::InBucket);
+}
+
+UlxStatus UlxResource::LayOutLinearCopy(UlxContext* context, UlxCpuCacheType newCacheMode,
+                                        UlxResource** copy) {
+    if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
+    Move move(context, this);
+    ULX_TRY(move.Begin(flags & ~UlxResourceFlag::kTiled, newCacheMode));
+    ULX_TRY(move.AddAllAsPacked());
+    return move.EndBeforeCopies(copy);
+}
+
+UlxStatus UlxResource::MoveToLinearCopy(UlxContext* context, UlxResource* copy) {
+    Move move(context, this);
+    move.Resume(flags & ~UlxResourceFlag::kTiled, copy);
     return move.Finish(Move::Order::InBucket);
 }
 

@@ -28,6 +28,20 @@ UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
                   target.Out());
 }
 
+void UlxResource::Move::Resume(u32 flags, UlxResource* earlierTarget) {
+    resource->moving = true;
+    newFlags = flags;
+    *target.Out() = earlierTarget;
+}
+
+UlxStatus UlxResource::Move::EndBeforeCopies(UlxResource** releasedTarget) {
+    for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        if (NeedsCopy(slot)) ULX_TRY(target->AllocGfxMem(context, slot));
+    }
+    *releasedTarget = target.Release();
+    return UlxStatus::Ok;
+}
+
 UlxStatus UlxResource::Move::Add(u32 slot) {
     const UlxSubResource* image = resource->SubResource(slot);
     if (!image || target->SubResource(slot)) return UlxStatus::Ok;
@@ -42,6 +56,12 @@ UlxStatus UlxResource::Move::Add(const UlxSubResourceRange& range) {
     UlxStatus status = UlxStatus::Ok;
     resource->ForEachSlot(range, [&](u32 slot) { return (status = Add(slot)) == UlxStatus::Ok; });
     return status;
+}
+
+UlxStatus UlxResource::Move::AddAllAsPacked() {
+    ULX_TRY(Add(resource->AllImages()));
+    return resource->IsRangePackable(resource->packedRange) ? PackRange(resource->packedRange)
+                                                            : UlxStatus::Ok;
 }
 
 void UlxResource::Move::LayOutPacked(const UlxSubResourceRange& range) {

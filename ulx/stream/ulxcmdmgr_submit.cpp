@@ -5,6 +5,7 @@
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxdebugaids.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
@@ -82,6 +83,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     if (!CanFlush()) return;
     context->binLog.Flush(reason);
     // These steps record like any other, and may need flushes of their own.
+    if (IsIn(kBetweenDraws, reason)) context->shareGroup->MoveLentObjects(context);
     context->backBuffers->PrepareDisplayableSurface(reason);
     const bool hasWork = !context->settings->skipEmptyFlushes || HasWork(reason);
 

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "include/clglinterop.h"
 #include "tests/driver/storage/storagetest.h"
 
@@ -324,6 +326,44 @@ TEST_F(OpenClTest, AMipChainThatIsLentBeforeItIsSampled) {
     }
     EXPECT_TRUE(Same(At(data.memory, 5 * data.pitch, 64), Bytes(&pixels[5 * 16].r, &pixels[6 * 16].r)));
     DRIVER(gl_delete_texture_ref)(cl, texture);
+}
+
+// OpenCL may take an object at any time. Only its use of the contents has to wait for those who write them.
+TEST_F(OpenClTest, WhatAnotherThreadHasRecordedIsNotLost) {
+    RestartOpenCl({{"bufferCacheMode", 2}});
+    Bytes bytes = RandomBytes(1000);
+    const GLuint buffer = NewBuffer(kWrite, Bytes(1000));
+    NewBuffer(kRead, bytes);
+    glFinish();
+    glCopyBufferSubData(kRead, kWrite, 0, 0, 1000);
+    gl2_buffer_object_data_t data;
+    const auto take = [&] { EXPECT_EQ(DRIVER(gl_create_from_buffer)(cl, buffer, &data), 0); };
+    std::thread(take).join();
+    std::thread(take).join();
+    bytes[7] = 7;
+    glBufferSubData(kWrite, 7, 1, &bytes[7]);
+    glFinish();
+    EXPECT_TRUE(Same(At(data.memory, 0, 1000), bytes));
+    Write(data.memory, Bytes(1000, 5));
+    EXPECT_TRUE(Same(Contents(kWrite), Bytes(1000, 5)));
+    DRIVER(gl_delete_buffer_ref)(cl, buffer);
+    DRIVER(gl_delete_buffer_ref)(cl, buffer);
+
+    BindNewFramebuffer();
+    const GLuint renderbuffer = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 32, 32);
+    Clear(kRed);
+    glFinish();
+    DrawRect({0, 0, 32, 32}, kBlue);
+    gl2_renderbuffer_object_data_t target;
+    std::thread([&] { EXPECT_EQ(DRIVER(gl_create_from_renderbuffer)(cl, renderbuffer, &target), 0); }).join();
+    DrawRect({0, 0, 9, 9}, kGreen);
+    glFinish();
+    EXPECT_TRUE(Same(At(target.memory, 31 * target.pitch, 4), {0, 0, 255, 255}));
+    EXPECT_TRUE(Same(At(target.memory, 8 * target.pitch + 32, 4), {0, 255, 0, 255}));
+    DrawRect({9, 0, 9, 9}, kGreen);
+    glFinish();
+    EXPECT_TRUE(Same(At(target.memory, 8 * target.pitch + 64, 4), {0, 255, 0, 255}));
+    DRIVER(gl_delete_renderbuffer_ref)(cl, renderbuffer);
 }
 
 }  // namespace
