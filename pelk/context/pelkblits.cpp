@@ -229,6 +229,7 @@ void PelkBlits::ClearLrz(PelkContext* context, const LrzClear& clear) {
         if (hasDirection) lrz.greater = greater;
         lrz.flags = hasDirection ? PelkLrzFlag::kHasDirection : 0;
         lrz.drawnSamples = 0;
+        lrz.lostFlushes = context->cmdMgr->LostFlushes();
     }
     if (hasDirection && PelkLrzMode(context->settings->lrzMode) != PelkLrzMode::WithoutFastClears &&
         lrz.depth < 2 && lrz.size <= kMaxFastClearedLrzBytes) {

@@ -6,6 +6,7 @@
 #include "ulx/context/ulxreorderchecks.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 
 namespace {
@@ -56,6 +57,11 @@ bool PelkLrzState::ValidateLrzState() {
 PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
     using enum PelkCompare;
     const PelkDepthStencilState& tests = state.depthStencil;
+    if (lrz.lostFlushes != context.cmdMgr->LostFlushes()) {
+        // The clear may have been among the commands.
+        lrz.flags |= PelkLrzFlag::kInvalid;
+        return {.greater = lrz.greater};
+    }
     if (!tests.TestsDepth()) {
         CheckWhetherWritesEnd(lrz);
         return {.greater = lrz.greater};

@@ -14,9 +14,9 @@ public:
     static UlxStatus Create(PelkContext* context, PelkTiling** tiling);
     void Destroy();
 
-    // The CCU lies elsewhere in GMEM while bins are rendered. Writes its register if the value changes,
-    // after a wait for idle if asked; or in any case.
-    enum class CcuWrite { Always, IfChangedAfterIdle, IfChanged };
+    // The CCU lies elsewhere in GMEM while bins are rendered. Writes its register in any case; or only if the
+    // value changes, after a wait for idle.
+    enum class CcuWrite { Always, IfChangedAfterIdle };
     void InsertRbCcuCntl(UlxCmdBufType type, bool binned, CcuWrite when);
     // The value that the register has at the end of the commands so far, and that for each way of rendering.
     u32 rbCcuCntl = 0;

@@ -340,6 +340,18 @@ TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
     }
 }
 
+TEST_P(LowResDepthTest, IsUnknownWhenItsClearWasLost) {
+    NewFramebuffer(NewTexture(setup.width, setup.height));
+    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height);
+    glEnable(GL_DEPTH_TEST);
+    pvntest::FailSubmission(1);
+    EXPECT_GL_ERROR((glClear(GL_DEPTH_BUFFER_BIT), glFinish()), GL_OUT_OF_MEMORY);
+    DrawRect(Whole(), kRed);  // what this leaves is undefined
+    glClear(GL_DEPTH_BUFFER_BIT);
+    DrawRect(Whole(), kGreen);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 INSTANTIATE_FOR_WAYS(LowResDepthTest, RenderModes());
 
 }  // namespace
