@@ -258,9 +258,8 @@ UlxBltOrder::Place UlxBltLib::PlaceOfNext(UlxCmdBufType type) const {
             type == UlxCmdBufType::Blit ? 0 : context->buckets->NextBltBucketId()};
 }
 
-void UlxBltLib::OrderBlt(UlxBltStream* stream, const UlxGfxMem* source, const UlxBltOrder::Targets& targets) {
-    const UlxCmdBufType type = stream->Type();
-    if (OrderOf(type).Add(PlaceOfNext(type), source, targets)) stream->AwaitIdle();
+void UlxBltLib::OrderBlt(UlxCmdBufType type, const UlxGfxMem* source, const UlxBltOrder::Targets& targets) {
+    if (OrderOf(type).Add(PlaceOfNext(type), source, targets)) context->HwInsertWaitForIdle(type);
 }
 
 void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {

@@ -105,7 +105,7 @@ BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
                             (src.resource != dst.resource || src.subResource == dst.subResource);
     for (u32 index = 0; index < plan.LayerCount(); ++index) {
         // A layer may be written that the last step still reads.
-        if (mayOverlap && (index || pass)) stream->AwaitIdle();
+        if (mayOverlap && (index || pass)) context->HwInsertWaitForIdle(stream->Type());
         UlxBltCopyPlan::Step step;
         plan.Describe(pass, index, &step);
         step.src.fenkCompressed &= !readsUncompressed;
@@ -151,7 +151,8 @@ UlxBltStatus GpuCopy::CopyBltHw() {
     context->HwPreBlt(stream.Type());
     if (!isAsync) AwaitShaderWrites();
     context->HwProcessFrameBufferCachePreBlt(stream.Type(), false, nullptr, UlxBltType::Async);
-    lib.OrderBlt(&stream, src.resource->GfxMem(src.subResource), {dst.resource->GfxMem(dst.subResource)});
+    lib.OrderBlt(stream.Type(), src.resource->GfxMem(src.subResource),
+                 {dst.resource->GfxMem(dst.subResource)});
 
     UlxAccessType read = isAsync ? kUlxAsyncBltRead : UlxAccessType::Read;
     if (request.fromPreviousStore) read |= UlxAccessType::PreviousStore;

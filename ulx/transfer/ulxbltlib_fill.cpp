@@ -249,7 +249,7 @@ BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
                                              isAsync ? type : UlxBltType::InlineFill);
     if (context->settings->apiMarkers) context->HwAddClearApiMarker(stream->Type(), fill.callIndex);
     if (isAsync || type == UlxBltType::Bucketed) {
-        lib.OrderBlt(stream, nullptr,
+        lib.OrderBlt(stream->Type(), nullptr,
                      {color ? color->resource->GfxMem(color->subResource) : nullptr,
                       depth ? depth->resource->GfxMem(depth->subResource) : nullptr});
     }

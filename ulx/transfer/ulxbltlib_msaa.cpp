@@ -105,7 +105,7 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
         context->HwProcessFrameBufferCachePreBlt(route.stream, route.keepsCacheRegister, images.bucket,
                                                  route.type);
         if (route.type == UlxBltType::BucketedResolve) {
-            context->bltLib->OrderBlt(&stream, images.srcResource->GfxMem(images.srcSubResource),
+            context->bltLib->OrderBlt(route.stream, images.srcResource->GfxMem(images.srcSubResource),
                                       {images.dstResource->GfxMem(images.dstSubResource)});
         }
         images.srcResource->UpdateGfxMemReference(context->cmdMgr, images.srcSubResource,

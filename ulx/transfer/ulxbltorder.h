@@ -7,7 +7,7 @@ class UlxGfxMem;
 // Tells which blits have to wait for the ones before them in the same stream. The GPU keeps their writes in
 // order; but a blit may read before an earlier one has written, or write what that one still reads.
 //
-//     if (order.Add(place, source, {texture, nullptr})) stream->AwaitIdle();
+//     if (order.Add(place, source, {texture, nullptr})) context->HwInsertWaitForIdle(type);
 class UlxBltOrder {
 public:
     // Where the blit stands. The GPU is idle between two places.

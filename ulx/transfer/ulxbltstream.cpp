@@ -33,14 +33,6 @@ void UlxBltStream::SkipRest(const BltCmdBufDesc& space) {
     for (u32 i = 0; i < space.remaining; ++i) context->HwAddNop(space.cursor + i, 0);
 }
 
-void UlxBltStream::AwaitIdle() {
-    // What has to come behind a blit of this engine is a wait and no more.
-    constexpr BltLibEngine kEngine = BltLibEngine::Resolve;
-    BltCmdBufDesc space;
-    if (Reserve(device->SizeOfPostBltSync(kEngine), &space) == BltStatus::Ok)
-        device->ExecPostBltSync(space.cursor, kEngine);
-}
-
 BltStatus UlxBltStream::WriteStaticSetup(bool inGmem) {
     return Write(BltStaticSetup{.skipCacheRegister = inGmem,
                                 .skipStaticRegisters = !context->settings->bltStaticRegisters});

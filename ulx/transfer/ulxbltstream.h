@@ -58,8 +58,6 @@ public:
         SkipRest(space);
         return status;
     }
-    // What follows waits for all work before it. The record goes on, unlike behind HwInsertWaitForIdle.
-    void AwaitIdle();
     // `inGmem`: the blits work on a bin, where the cache of the render targets has to stay where it is.
     BltStatus WriteStaticSetup(bool inGmem);
     // The same if the engine needs it.
