@@ -56,6 +56,10 @@ void PelkResource::HwCopySubResource(UlxSubResource* to, const UlxSubResource* f
     to->flags |= UlxSubResourceFlag::kHardwarePart;
 }
 
+void PelkResource::HwSwapSubResources(UlxSubResource* a, UlxSubResource* b) const {
+    std::swap(*static_cast<PelkSubResource*>(a), *static_cast<PelkSubResource*>(b));
+}
+
 void PelkResource::HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const {
     UlxResource::HwCopyLayout(to, from);
     const PelkSubResource& source = *static_cast<const PelkSubResource*>(from);

@@ -33,6 +33,7 @@ public:
     // `to` holds no LRZ memory.
     void HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const override;
     void HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const override;
+    void HwSwapSubResources(UlxSubResource* a, UlxSubResource* b) const override;
 
     void HwInitSubResourceGfxMem(UlxContext*, u32 slot, bool idle) override;
     void HwSetGfxMem(UlxContext*, u32 slot, UlxGfxMem*) override;

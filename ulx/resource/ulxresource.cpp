@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
@@ -12,6 +13,7 @@
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 UlxStatus UlxResource::Create(const UlxResourceCreateData& data, UlxResource** resource) {
     *resource = nullptr;
@@ -160,7 +162,6 @@ UlxStatus UlxResource::FillOrRestore(UlxContext* context, u32 slot, UlxSubResour
         return status;
     }
 
-    SetSubResource(context, slot, nullptr);
     // The rest of its mip chain may have moved meanwhile.
     if (old && PackedGfxMem() != memory.Get()) old->flags &= ~UlxSubResourceFlag::kPacked;
     SetSubResource(context, slot, old);
@@ -230,8 +231,14 @@ void UlxResource::FreeSubResource(UlxContext* context, UlxSubResource* subResour
 }
 
 UlxSubResource* UlxResource::AttachSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
     if (subResource) subResource->slot = slot;
-    UlxSubResource* old = std::exchange(subResources[slot], subResource);
+    UlxSubResource* old = subResource;
+    if (subResource && subResources[slot]) {
+        HwSwapSubResources(subResources[slot], subResource);
+    } else {
+        old = std::exchange(subResources[slot], subResource);
+    }
     if (old) SetGfxMem(context, slot, nullptr);
     NoteChange(context);
     return old;

@@ -174,6 +174,7 @@ public:
     // Adds what is compressed to the description of a surface.
     virtual void HwSetupBltSurface(UlxContext*, const UlxBltSurfaceChoice&, BltSurface*) const {}
     virtual void HwCopySubResource(UlxSubResource* to, const UlxSubResource* from) const { *to = *from; }
+    virtual void HwSwapSubResources(UlxSubResource* a, UlxSubResource* b) const { std::swap(*a, *b); }
     // Copies only what LayOutAlone and packing decide.
     virtual void HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const;
     // A blit has written the image.
@@ -340,7 +341,8 @@ private:
     UlxStatus InitSubResource(const UlxSubResourceCreateData& data, UlxSubResource* subResource);
     void SetupSubResourcePlanes(UlxContext* context, UlxSubResource* subResource) const;
     void FreeSubResource(UlxContext* context, UlxSubResource* subResource) const;
-    // Returns the slot's old record. The slot lets go of the memory that was made for it.
+    // Returns a record with what the slot held. The slot lets go of the memory that was made for it. It keeps
+    // the record that it has, for other contexts may be looking at that.
     [[nodiscard]] UlxSubResource* AttachSubResource(UlxContext* context, u32 slot,
                                                     UlxSubResource* subResource);
     // The same, and the old record is freed.

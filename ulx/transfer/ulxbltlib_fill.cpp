@@ -6,6 +6,7 @@
 #include "blt/bltrects.h"
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -15,6 +16,7 @@
 #include "ulx/transfer/ulxbltstream.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -383,7 +385,11 @@ UlxBltFillResult UlxBltLib::Fill(const UlxBltFill& fill, const UlxBltColorFill* 
         isForbidden(depth) || onCpu & UlxPreferSwBlt::kDepthFill ? nullptr : depth;
 
     UlxBltFillResult result = {.resolveEngineOffered = true, .alignedToBins = true};
-    if (gpuColor || gpuDepth) GpuFill(context, fill, gpuColor, gpuDepth).FillHw(clearOnStore, &result);
+    if (gpuColor || gpuDepth) {
+        // Another context may be defining an image anew.
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        GpuFill(context, fill, gpuColor, gpuDepth).FillHw(clearOnStore, &result);
+    }
     // A punt may never run.
     if (fill.clearPunt) return result;
     if (color && result.color == UlxBltStatus::NotDone) result.color = ColorFillSw(context, fill, *color);
