@@ -26,8 +26,8 @@ struct UlxAttribBinding {
 // last one has made.
 //
 //     program->AttachShader(context, shader);
-//     if (program->Link(context) == UlxStatus::Ok) program->Linked()->SetUniformState(context, location,
-//     ...);
+//     if (program->Link(context) == UlxStatus::Ok)
+//         program->Linked()->SetUniformState(context, location, ...);
 //
 // A link or a program binary that fails leaves the earlier result in use, uniforms included. One that
 // succeeds exchanges it at its end, under the lock of the programs' names. So other threads see the program
@@ -68,7 +68,7 @@ public:
     // The pipeline of the program alone, for when it is made current by itself. Null as above.
     UlxPipeline* InternalPipeline() const { return internalPipeline; }
 
-    // ---- Queries on the linked program, in ulxprogram_queries*.cpp. They take the arguments of the GL
+    // ---- Queries on the linked program, in ulxprogram_queries.cpp. They take the arguments of the GL
     // commands, already checked, and settle a pending link. A program that isn't linked has no resources.
 
     // GL_ACTIVE_RESOURCES, GL_MAX_NAME_LENGTH or GL_MAX_NUM_ACTIVE_VARIABLES of an interface.

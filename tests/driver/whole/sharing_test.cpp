@@ -282,6 +282,7 @@ TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
             const GLchar* const strings[] = {source};
             glShaderSource(vertex, 1, strings, nullptr);
             glCompileShader(vertex);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));  // or the links would have to wait
         });
         start(nothing, [&] {
             GLint linked = GL_FALSE, uniforms = 0, size;
