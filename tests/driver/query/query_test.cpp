@@ -230,4 +230,27 @@ TEST_F(QueryTest, DisabledQueriesReadZeroAtOnce) {
     EXPECT_EQ(Result(query), 0u);
 }
 
+// The commands that end the query may be those that a full stream has no room for.
+TEST_F(QueryTest, FeedbackIsCountedOnceInStreamsOfAnyLength) {
+    for (int dwords = 240; dwords < 300; dwords += 3) {
+        Restart({.settings = {{"renderStreamChunkDwords", dwords},
+                              {"renderStreamMaxChunks", 3},
+                              {"vizStreamChunkDwords", dwords},
+                              {"vizStreamMaxChunks", 3}}});
+        const GLuint program =
+            BuildProgram("void main() { gl_Position = vec4(0, 0, 0, 1); }", "void main() {}");
+        const char* name = "gl_Position";
+        glTransformFeedbackVaryings(program, 1, &name, GL_INTERLEAVED_ATTRIBS);
+        glLinkProgram(program);
+        glUseProgram(program);
+        NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, std::vector<GLuint>(200));
+        const GLuint query = BeginNewQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+        glBeginTransformFeedback(GL_TRIANGLES);
+        for (int i = 0; i < 12; ++i) glDrawArrays(GL_TRIANGLES, 0, 3);
+        glEndTransformFeedback();
+        glEndQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+        EXPECT_EQ(QueryResult(query), 12u) << dwords;
+    }
+}
+
 }  // namespace
