@@ -29,7 +29,7 @@ bool CodeGenerator::DeclareVertices(Id id, Id type, VariableKind kind) {
     if (isOutput ? !isControl : shader.stage == ToscStage::Vertex || shader.stage >= ToscStage::Fragment)
         return false;
 
-    Pointer& pointer = pointers[id] = {.type = type, .variable = id};
+    Pointer& pointer = pointers[id] = {.type = type, .variable = id, .packing = {.varying = true}};
     const std::string name = PublicName(module.Name(id));
     const Variable* variable = FindVariable(id, kind);
     uint32_t flags = variable ? variable->flags : 0;
@@ -42,7 +42,8 @@ bool CodeGenerator::DeclareVertices(Id id, Id type, VariableKind kind) {
         pointer.offset = row->first * kVectorBytes;
     } else if (flags & (kPerVertex | kPerPatch)) {
         isBuiltIn = false;
-        pointer.offset = std::max(variable->members.at(0).slot, 0) * kWordBytes;
+        const Member& member = variable->members.at(0);
+        if (member.slot >= 0) pointer.offset = member.slot * kWordBytes - member.offset;
     } else {
         return false;
     }

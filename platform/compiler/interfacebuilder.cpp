@@ -7,6 +7,7 @@
 #include "platform/compiler/accesscollector.h"
 #include "platform/compiler/glsltypes.h"
 #include "platform/compiler/shader.h"
+#include "platform/compiler/varyinggrid.h"
 
 using namespace glslang;
 
@@ -42,6 +43,7 @@ private:
     struct Place {
         TLayoutPacking packing = ElpNone;
         bool rowMajor = false;
+        bool varying = false;  // among the vectors of an input or output
         uint32_t offset = 0;
         uint32_t flags = 0;  // for the members made
         int location = -1;   // in an input or output block
@@ -78,6 +80,22 @@ uint32_t PlaceField(const TType& field, TLayoutPacking packing, bool rowMajor, u
     return size;
 }
 
+VaryingBox BoxOf(const TType& type);
+
+std::vector<VaryingBox> FieldBoxes(const TType& structure) {
+    std::vector<VaryingBox> boxes;
+    for (const TTypeLoc& field : *structure.getStruct()) boxes.push_back(BoxOf(*field.type));
+    return boxes;
+}
+
+VaryingBox BoxOf(const TType& type) {
+    if (type.isArray()) return ArrayBox(BoxOf(TType(type, 0)), std::max(type.getOuterArraySize(), 1));
+    if (type.isMatrix()) return {uint32_t(type.getMatrixRows()), uint32_t(type.getMatrixCols())};
+    if (!type.isStruct()) return {uint32_t(type.getVectorSize()), 1};
+    std::vector<VaryingBox> fields = FieldBoxes(type);
+    return StructureBox(fields);
+}
+
 bool IsRowMajor(const TType& type, bool inherited) {
     TLayoutMatrix own = type.getQualifier().layoutMatrix;
     return own == ElmNone ? inherited : own == ElmRowMajor;
@@ -96,12 +114,12 @@ Member& InterfaceBuilder::AddMember(Variable* variable, const TType& type, const
     member.flags = place.flags | access.flags;
     member.usedComponents = access.components;
     member.location = place.location;
+    member.offset = place.offset;
     if (IsImage(member.type)) {
         member.flags |= (qualifier.readonly ? kReadOnly : 0) | (qualifier.writeonly ? kWriteOnly : 0);
     }
     if (type.isAtomic()) member.offset = std::max(qualifier.layoutOffset, 0);
     if (place.packing != ElpNone) {
-        member.offset = place.offset;
         member.rowMajor = type.isMatrix() && place.rowMajor;
         int size = 0, stride = 0;
         TIntermediate::getMemberAlignment(type, size, stride, place.packing, place.rowMajor);
@@ -131,6 +149,7 @@ void InterfaceBuilder::AddValue(Variable* variable, const TType& type, const std
         int count = place.flags & kTopLevel ? 1 : std::max(type.getOuterArraySize(), 1);
         place.flags &= ~kTopLevel;
         TType element(type, 0);
+        if (place.varying) stride = BoxOf(element).height * kVectorBytes;
         for (int i = 0; i < count && memberCount <= kMaxMembers; ++i) {
             AddValue(variable, element, name + Subscript(i), path, place);
             place.offset += stride;
@@ -146,6 +165,11 @@ void InterfaceBuilder::AddFields(Variable* variable, const TType& type, const st
                                  Place place) {
     uint32_t offset = 0;
     int index = 0, location = place.location;
+    std::vector<VaryingBox> boxes;
+    if (place.varying) {
+        boxes = FieldBoxes(type);
+        StructureBox(boxes);
+    }
     for (const TTypeLoc& field : *type.getStruct()) {
         Place inner = place;
         // Only the direct members of a block declare one.
@@ -158,6 +182,7 @@ void InterfaceBuilder::AddFields(Variable* variable, const TType& type, const st
         inner.rowMajor = IsRowMajor(*field.type, place.rowMajor);
         uint32_t size = 0;
         if (place.packing != ElpNone) size = PlaceField(*field.type, place.packing, inner.rowMajor, &offset);
+        if (place.varying) offset = boxes[index].component * kWordBytes;
         inner.offset = place.offset + offset;
         path->push_back(index++);
         std::string name = prefix + PublicName(field.type->getFieldName().c_str());
@@ -206,9 +231,8 @@ void InterfaceBuilder::AddMembers(Variable* variable, const TType& type, const s
         return;
     }
     if (variable->kind <= VariableKind::Output) {
-        place.packing = ElpStd140;
-        uint32_t start = 0;
-        variable->blockSize = AlignUp(PlaceField(type, ElpStd140, false, &start), kVectorBytes);
+        place.varying = true;
+        variable->blockSize = BoxOf(type).height * kVectorBytes;
     }
     if (type.getBasicType() == EbtBlock) {
         place.flags |= kInBlock;

@@ -160,12 +160,32 @@ std::string SpirvModule::MemberName(Id structure, uint32_t member) const {
 
 Packing SpirvModule::PackingOf(Id structure, uint32_t member, Packing outer) const {
     // The distances lie side by side.
-    return {outer.std430 || vertexBuiltIns.contains({structure, member}),
-            rowMajorMembers.contains({structure, member})};
+    bool isBuiltIn = vertexBuiltIns.contains({structure, member});
+    return {outer.std430 || isBuiltIn, rowMajorMembers.contains({structure, member}),
+            outer.varying && !isBuiltIn};
+}
+
+VaryingBox SpirvModule::BoxOf(Id id) const {
+    const SpirvType& type = Type(id);
+    if (type.IsArray()) return ArrayBox(BoxOf(type.element), type.length);
+    if (type.op == spv::OpTypeMatrix) return {Type(type.element).length, type.length};
+    if (type.op != spv::OpTypeStruct) return {std::max(type.length, 1u), 1};
+    std::vector<VaryingBox> members = MemberBoxes(id);
+    return StructureBox(members);
+}
+
+std::vector<VaryingBox> SpirvModule::MemberBoxes(Id structure) const {
+    std::vector<VaryingBox> boxes;
+    for (Id member : Type(structure).members) boxes.push_back(BoxOf(member));
+    return boxes;
 }
 
 MemoryLayout SpirvModule::LayoutOf(Id id, Packing packing) const {
     const SpirvType& type = Type(id);
+    if (packing.varying) {
+        uint32_t size = BoxOf(id).height * kVectorBytes;
+        return {size, kWordBytes, size / std::max(type.length, 1u)};
+    }
     if (type.IsArray()) return ArrayLayout(LayoutOf(type.element, packing), type.length, packing);
     if (type.op == spv::OpTypeVector) return VectorLayout(type.length);
     if (type.op == spv::OpTypeMatrix) {
@@ -188,6 +208,11 @@ MemoryLayout SpirvModule::LayoutOf(Id id, Packing packing) const {
 uint32_t SpirvModule::OffsetOf(Id structure, uint32_t member, Packing outer) const {
     auto builtIn = vertexBuiltIns.find({structure, member});
     if (builtIn != vertexBuiltIns.end()) return builtIn->second;
+    if (outer.varying) {
+        std::vector<VaryingBox> members = MemberBoxes(structure);
+        StructureBox(members);
+        return members.at(member).component * kWordBytes;
+    }
     for (uint32_t i = 0, offset = 0;; ++i) {
         MemoryLayout layout = LayoutOf(Type(structure).members.at(i), PackingOf(structure, i, outer));
         offset = AlignUp(offset, layout.alignment);

@@ -10,6 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "platform/compiler/varyinggrid.h"
+
 // A SPIR-V module of the front end, taken apart. It may come from a damaged binary: whatever is missing or
 // out of range throws a std::exception.
 
@@ -42,10 +44,11 @@ struct SpirvType {
 };
 
 // How values lie in a block. The module itself has no offsets for the shared and packed layouts, which are
-// std140 here. So are inputs and outputs.
+// std140 here.
 struct Packing {
     bool std430 = false;
     bool rowMajor = false;
+    bool varying = false;  // as inputs and outputs share vectors
 };
 struct MemoryLayout {
     uint32_t size, alignment;
@@ -76,6 +79,8 @@ public:
     uint32_t WordOf(Id structure, uint32_t member) const;                   // in registers
 
 private:
+    VaryingBox BoxOf(Id type) const;
+    std::vector<VaryingBox> MemberBoxes(Id structure) const;
     void AddMemberName(std::pair<Id, uint32_t> member, const std::string& name);
     void AddType(const SpirvInstruction& instruction);
 

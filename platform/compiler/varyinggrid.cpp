@@ -1,12 +1,15 @@
 #include "platform/compiler/varyinggrid.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <vector>
 
 #include "platform/compiler/shader.h"
 
 namespace tosc {
 namespace {
+
+constexpr uint32_t kMostVectors = 1u << 16;  // of a damaged binary
 
 class Grid {
 public:
@@ -87,6 +90,19 @@ uint32_t PackVaryings(std::span<VaryingBox> boxes, uint32_t most) {
         if (std::ranges::all_of(free, [&](VaryingBox* box) { return grid.Place(*box); })) break;
     }
     return least;
+}
+
+VaryingBox ArrayBox(const VaryingBox& element, uint32_t length) {
+    if (uint64_t{element.height} * length > kMostVectors) throw std::out_of_range("varying");
+    return {element.width, element.height * length};
+}
+
+VaryingBox StructureBox(std::span<VaryingBox> members) {
+    uint32_t vectors = PackVaryings(members, kMostVectors), width = 0;
+    if (vectors > kMostVectors) throw std::out_of_range("varying");
+    for (const VaryingBox& member : members)
+        width = std::max(width, member.component % kVectorComponents + member.width);
+    return {width, vectors};
 }
 
 }  // namespace tosc

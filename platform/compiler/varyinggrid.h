@@ -16,4 +16,8 @@ struct VaryingBox {
 // needed; when it is more than `most`, the places mean nothing.
 uint32_t PackVaryings(std::span<VaryingBox> boxes, uint32_t most);
 
+// The boxes of an array, and of a structure, whose members get their places in it.
+VaryingBox ArrayBox(const VaryingBox& element, uint32_t length);
+VaryingBox StructureBox(std::span<VaryingBox> members);
+
 }  // namespace tosc

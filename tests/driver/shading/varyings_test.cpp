@@ -24,6 +24,10 @@ std::vector<Varying> Varyings() {
 const Varying kMembers[] = {{"", "float", "a", "20."},
                             {"", "S", "s", "S(21., vec2(22, 23), float[](24., 25.))"},
                             {"", "float", "b", "26."},
+                            {"", "float[9]", "d", "float[](1., 2., 3., 4., 5., 6., 7., 8., 9.)"},
+                            {"flat", "int[9]", "e", "int[](2, 3, 4, 5, 6, 7, 8, 9, 10)"},
+                            {"", "float[9]", "f", "float[](3., 4., 5., 6., 7., 8., 9., 10., 11.)"},
+                            {"", "float[9]", "g", "float[](4., 5., 6., 7., 8., 9., 10., 11., 12.)"},
                             {"flat", "ivec3", "c", "ivec3(27, 28, 29)"}};
 
 const std::map<GLenum, GLbitfield> kStageBits = {{GL_VERTEX_SHADER, GL_VERTEX_SHADER_BIT},
