@@ -61,6 +61,7 @@ public:
     std::atomic<bool> contextsShare = false;  // set once a context was created with a share context
     std::atomic<u32> sharedChanges = 0;       // see UlxSharedChanges
     std::atomic<u32> cpuWrites = 0;           // to GPU memory, by all contexts
+    std::atomic<u32> lastingWriteMaps = 0;    // of buffers that the application may write at any moment
 
     // Held while a share group is created, joined or left. Take it before the lock of the context list.
     UlxMutex kernelDeviceMutex{UlxMutexLevel::Egl};

@@ -7,6 +7,7 @@
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/memory/ulximportedmemory.h"
 #include "ulx/object/ulxexternalmemory.h"
@@ -181,7 +182,9 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
     const UlxAccessType wait =
         unsynchronized || invalidates ? UlxAccessType::Unsynchronized : UlxAccessType::None;
     void* pointer = memory->Map(context, offset, length, UlxAccessType::ReadWrite | wait);
-    if (pointer) mapping = {pointer, access, offset, length};
+    if (!pointer) return nullptr;
+    mapping = {pointer, access, offset, length};
+    if (mapping.AllowsWritesAtAnyTime()) ++context->device->lastingWriteMaps;
     return pointer;
 }
 
@@ -231,6 +234,7 @@ void UlxBufferObject::Unmap(UlxContext* context) {
     // The memory remembers only its latest mapping, which may have been the driver's own.
     if (store.storageFlags & GL_MAP_PERSISTENT_BIT_EXT) FlushRange(context, 0, mapping.length);
     resource->GfxMem(0)->Unmap(context);
+    if (mapping.AllowsWritesAtAnyTime()) --context->device->lastingWriteMaps;
     mapping = {};
 }
 

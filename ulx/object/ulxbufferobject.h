@@ -62,6 +62,10 @@ public:
         GLbitfield access = 0;
         u64 offset = 0;
         u32 length = 0;
+
+        bool AllowsWritesAtAnyTime() const {
+            return access & GL_MAP_PERSISTENT_BIT_EXT && access & GL_MAP_WRITE_BIT;
+        }
     };
     Mapping mapping;
 

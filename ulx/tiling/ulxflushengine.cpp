@@ -8,6 +8,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxdebugaids.h"
 #include "ulx/context/ulxobjectqueries.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -143,7 +144,8 @@ void Flush::PreserveBackBuffer() {
 void Flush::Open() {
     context->HwPreIB1Setup(Mode::Direct);
     MarkSubmission();
-    if (context->cpuWrites.ofOthers.TakeNotice()) context->cpuWrites.InvalidateAll();
+    if (context->cpuWrites.ofOthers.TakeNotice() || context->device->lastingWriteMaps != 0)
+        context->cpuWrites.InvalidateAll();
     if (!context->cpuWrites.IsEmpty()) {
         context->HwInsertRootCacheInvalidate(&context->cpuWrites);
         context->cpuWrites.Clear();

@@ -126,6 +126,30 @@ TEST_F(BufferTest, AnImmutableStoreCanStayMapped) {
     EXPECT_TRUE(BufferParameter(kRead, GL_BUFFER_MAPPED));
 }
 
+// Nothing tells the driver of the writes. The GPU's cache has the bytes of the dispatch before.
+TEST_F(BufferTest, TheGpuSeesWhatIsWrittenToALastingMapping) {
+    const GLbitfield flags = GL_MAP_WRITE_BIT | GL_MAP_PERSISTENT_BIT_EXT | GL_MAP_COHERENT_BIT_EXT;
+    glBindBuffer(GL_SHADER_STORAGE_BUFFER, 1);
+    glBufferStorageEXT(GL_SHADER_STORAGE_BUFFER, 4, nullptr, flags);
+    auto* word = static_cast<GLuint*>(glMapBufferRange(GL_SHADER_STORAGE_BUFFER, 0, 4, flags));
+    ASSERT_TRUE(word);
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, 1);
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, {0, 0, 0});
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        layout(location = 0) uniform int i;
+        layout(binding = 0) readonly buffer Mapped { uint word; };
+        layout(binding = 1, std430) buffer Seen { uint seen[]; };
+        void main() { seen[i] = word; })"}}));
+    for (GLint i = 0; i < 3; ++i) {
+        *word = GLuint(i + 5);
+        glUniform1i(0, i);
+        glDispatchCompute(1, 1, 1);
+        glFinish();
+    }
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 3), (std::vector<GLuint>{5, 6, 7}));
+}
+
 // In every way of writing a buffer, whether the copy that reads it is recorded or submitted.
 TEST_F(BufferTest, CommandsKeepTheContentsThatTheyWereGiven) {
     constexpr int kSize = 40000;  // more than one copy by the GPU takes
