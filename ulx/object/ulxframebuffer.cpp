@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxhwfactory.h"
 #include "ulx/device/ulxsettings.h"
@@ -14,6 +15,7 @@
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltrequests.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxref.h"
 
 namespace {
 
@@ -115,6 +117,7 @@ UlxStatus UlxFramebufferObject::Init(UlxContext* owner) {
 void UlxFramebufferObject::Destroy(UlxContext*) {
     for (u32 point = 0; point < kUlxAttachments; ++point) StoreAttachment(point, {});
     if (readCompanion) readCompanion->DecRefCount(context);
+    for (UlxGfxMem*& memory : heldMemory) UlxRebind(context, memory, nullptr);
     for (UlxRenderingLayout* layout : renderingLayouts) UlxLayout::DestroyRenderingLayout(layout);
     if (binStreams) binStreams->Destroy();
     for (auto& passes : loadStoreCmdBufs) {
@@ -143,6 +146,13 @@ void UlxFramebufferObject::ClearSkipRects(UlxFramebufferAttachmentsMask mask) {
         loadSkipRects[bit].Clear();
         storeSkipRects[bit].Clear();
     }
+}
+
+void UlxFramebufferObject::HoldLayoutMemory() {
+    const UlxRenderingLayout& layout = *renderingLayouts[0];
+    const u32 count = context->shareGroup->IsShared() ? layout.surfaceCount : 0;
+    for (u32 i = 0; i < std::size(heldMemory); ++i)
+        UlxRebind(context, heldMemory[i], i < count ? layout.surfaces[i].memory : nullptr);
 }
 
 bool UlxFramebufferObject::InvalidateRequired() const {

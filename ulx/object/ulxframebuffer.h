@@ -271,6 +271,9 @@ public:
     // The layout in use, and those before it.
     static constexpr u32 kRenderingLayouts = 5;
     UlxRenderingLayout* renderingLayouts[kRenderingLayouts] = {};
+    // While contexts share images, one may get other memory before a render bucket holds that of the first
+    // layout. So the framebuffer holds it too, up to its next layout.
+    void HoldLayoutMemory();
 
     UlxBinStreams* binStreams = nullptr;  // owned: what the load and store streams were made for
 
@@ -304,6 +307,7 @@ private:
 
     UlxFramebufferAttachmentsMask objects = 0;             // the points that hold a texture or renderbuffer
     UlxResource* heldResources[kUlxAttachments] = {};      // what those are rendered to
+    UlxGfxMem* heldMemory[kUlxAttachments] = {};           // of the surfaces of the first layout
     GLenum status = GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT;  // what IsComplete found last
     u32 views[kUlxAttachments] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     i32 defaults[kDefaultParameters] = {};  // from GL_FRAMEBUFFER_DEFAULT_WIDTH on

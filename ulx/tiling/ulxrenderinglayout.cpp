@@ -205,6 +205,7 @@ void UpdateRenderingLayout(UlxContext* context, UlxFramebufferObject* framebuffe
     }
 
     const bool described = DescribeSurfaces(context, framebuffer, layout) == UlxStatus::Ok;
+    framebuffer->HoldLayoutMemory();
     context->binLog.BinningConfigFinalize({framebuffer, framebuffer->Name()}, layout->width, layout->height,
                                           layout->samples);
     if (described && UlxBins::CalcBinDimension(context, framebuffer) == UlxStatus::Ok) {
