@@ -39,7 +39,8 @@ enum class Access { Read, Write, Update };
 // A GPU carries out commands side by side, and its caches don't know of each other. This one runs them one
 // after another and has no caches, so it keeps account instead: who has touched each word last, and through
 // which cache. An access that a GPU might carry out too early, or on old bytes, because no wait, flush or
-// invalidate stands before it, is a fault.
+// invalidate stands before it, is a fault. A store that changes nothing isn't noted: GL lets shaders store
+// the same word in any order.
 //
 //     hazards.Begin("draw");
 //     hazards.Note(Path::Color, Access::Write, address, 4);

@@ -229,15 +229,17 @@ Word* Shader::Indirect(Invocation& invocation, const KestrixInstruction& in) {
 
 // Null beyond the end of a block or an image: such a word reads as 0 and takes no writes.
 uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction& in, Access access,
-                         uint32_t word) {
+                         uint32_t word, const Word* stored) {
     const Word* r = invocation.registers.data();
     uint32_t slot = r[in.a].u;
     uint64_t offset = uint64_t(r[in.b].u) + in.immediate + word * kWordBytes;
     const Path path = in.op == Op::Atomic ? Path::Atomic : Path::Storage;
     auto within = [&](const char* what, Path path, uint64_t address, uint64_t size) -> uint8_t* {
         if (offset + kWordBytes > size) return nullptr;
-        machine.hazards.Note(path, access, address + offset, kWordBytes);
-        return machine.Memory(what, address + offset, kWordBytes).data();
+        uint8_t* place = machine.Memory(what, address + offset, kWordBytes).data();
+        if (!stored || Get<uint32_t>(place) != stored->u)
+            machine.hazards.Note(path, access, address + offset, kWordBytes);
+        return place;
     };
     switch (KestrixSpace(in.mode)) {
         case KestrixSpace::Uniform: {
@@ -355,7 +357,7 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             break;
         case Op::Store:
             for (uint32_t i = 0; i < in.count && !invocation.helper; ++i) {
-                if (uint8_t* word = Address(invocation, in, Access::Write, i)) Put(word, c[i]);
+                if (uint8_t* word = Address(invocation, in, Access::Write, i, &c[i])) Put(word, c[i]);
             }
             break;
         case Op::Atomic: {

@@ -73,8 +73,9 @@ private:
     void ExecuteInQuad(std::span<Invocation> quad, uint32_t at);
     Word* Indirect(Invocation& invocation, const KestrixInstruction& in);
 
+    // `stored` is what a write leaves there.
     uint8_t* Address(const Invocation& invocation, const KestrixInstruction& in, Access access,
-                     uint32_t word = 0);
+                     uint32_t word = 0, const Word* stored = nullptr);
     Texture& TextureIn(uint32_t slot);
     StorageImage& ImageIn(uint32_t slot, KestrixSpace space);
     Texel Sample(const KestrixInstruction& in, const Word* arguments);

@@ -426,12 +426,14 @@ StorageImage::StorageImage(Machine& machine, Stage stage, uint32_t index, bool i
           slot.layout[1], codec.Code(), size[0], size[1], size[2]);
 }
 
-uint8_t* StorageImage::At(const Int3& position, Path path, Access access) const {
+uint8_t* StorageImage::At(const Int3& position, Path path, Access access, const PixelBytes* stored) const {
     if (!IsInside(position, size)) return nullptr;
     uint64_t address = slot.Address() + uint64_t(position[2]) * slot.layout[2] +
                        uint64_t(position[1]) * slot.layout[1] + uint64_t(position[0]) * slot.layout[3];
-    machine.hazards.Note(path, access, address, codec.Bytes());
-    return machine.Memory("storage image", address, codec.Bytes()).data();
+    uint8_t* place = machine.Memory("storage image", address, codec.Bytes()).data();
+    if (!stored || std::memcmp(place, stored->data(), codec.Bytes()) != 0)
+        machine.hazards.Note(path, access, address, codec.Bytes());
+    return place;
 }
 
 Texel StorageImage::Read(const Int3& position) const {
@@ -442,8 +444,9 @@ Texel StorageImage::Read(const Int3& position) const {
 }
 
 void StorageImage::Write(const Int3& position, const Texel& texel) const {
-    if (uint8_t* bytes = At(position, Path::Storage, Access::Write))
-        std::memcpy(bytes, codec.Encode(texel).data(), codec.Bytes());
+    const PixelBytes pixel = codec.Encode(texel);
+    if (uint8_t* bytes = At(position, Path::Storage, Access::Write, &pixel))
+        std::memcpy(bytes, pixel.data(), codec.Bytes());
 }
 
 }  // namespace gpu

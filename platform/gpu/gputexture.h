@@ -94,7 +94,8 @@ public:
     const Int3& Size() const { return size; }
 
     // Null outside the image.
-    uint8_t* At(const Int3& position, Path path, Access access) const;
+    // `stored` is what a write leaves there.
+    uint8_t* At(const Int3& position, Path path, Access access, const PixelBytes* stored = nullptr) const;
 
     Texel Read(const Int3& position) const;
     void Write(const Int3& position, const Texel& texel) const;

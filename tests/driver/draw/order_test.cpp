@@ -390,6 +390,19 @@ std::vector<RenderWay> Ways() {
     ways.push_back(kDispatchesAhead);
     return ways;
 }
+// Without a barrier, as the order makes no difference.
+TEST_P(OrderTest, FragmentsOfSeveralDrawsStoreTheSameWord) {
+    NewTarget();
+    const GLuint marks = NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, Words(4));
+    UseFragmentShader(
+        "layout(std430, binding = 0) buffer B { uint mark; }; out vec4 color;"
+        "void main() { mark = 7u; color = vec4(1); }");
+    DrawQuad();
+    DrawQuad();
+    glBindBuffer(GL_COPY_READ_BUFFER, marks);
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_COPY_READ_BUFFER, 1), Words{7});
+}
+
 INSTANTIATE_FOR_WAYS(OrderTest, Ways());
 
 }  // namespace
