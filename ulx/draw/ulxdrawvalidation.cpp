@@ -343,7 +343,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
 
 void UlxDrawValidation::TakeNewerLinks(UlxContext* context) {
     // Transform feedback goes on with the program that it began with.
-    if (context->api.transformFeedback->active) return;
+    if (context->api.transformFeedback->pipeline == context->api.pipeline) return;
     UlxPipeline::UpdateActive(context);
     UlxDraw::DirtyPrograms(context);
 }

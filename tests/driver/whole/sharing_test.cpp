@@ -214,6 +214,29 @@ TEST_F(SharingTest, AProgramInUseFollowsWhatAnotherThreadDoesToIt) {
     turn.arrive_and_wait();
 }
 
+// It keeps its own program as it was, and no other.
+TEST_F(SharingTest, APausedTransformFeedbackHoldsUpNoLinkOfAnotherProgram) {
+    const GLuint captured = BuildColorProgram(Stages::None);
+    glTransformFeedbackVaryings(captured, 1, std::array{"gl_Position"}.data(), GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(captured);
+    glUseProgram(captured);
+    NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, std::vector<GLuint>(64));
+    glBeginTransformFeedback(GL_TRIANGLES);
+    glPauseTransformFeedback();
+    const GLuint program = UseFragmentShader("out vec4 o; void main() { o = vec4(1, 0, 0, 1); }");
+    DrawQuad();
+    std::jthread([&] {
+        WithNewContext([&] {
+            glLinkProgram(captured);
+            Relink(program, "out vec4 o; void main() { o = vec4(0, 1, 0, 1); }");
+        });
+    }).join();
+    glUseProgram(program);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    glEndTransformFeedback();
+}
+
 // The others draw with the shaders of one link or another, never with a mixture. A link that fails changes
 // nothing for them, and only who asks for the program by its name gets an error then.
 TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
