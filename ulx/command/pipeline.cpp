@@ -82,7 +82,8 @@ void UlxContext::GlGetProgramPipelineiv(GLuint name, GLenum pname, GLint* value)
     if (pname == GL_ACTIVE_PROGRAM) *value = GLint(UlxProgramNameOf(pipeline->ActiveProgram()));
     if (pname == GL_VALIDATE_STATUS) *value = pipeline->ValidateStatus();
     if (pname == GL_INFO_LOG_LENGTH) *value = GLint(pipeline->infoLog.Length());
-    if (IsShaderType(pname)) *value = GLint(UlxProgramNameOf(pipeline->Program(ShaderStageOf(pname))));
+    if (IsShaderType(pname))
+        *value = GLint(UlxProgramNameOf(pipeline->AttachedProgram(ShaderStageOf(pname))));
 }
 
 void UlxContext::GlGetProgramPipelineInfoLog(GLuint name, GLsizei bufSize, GLsizei* length, GLchar* log) {

@@ -25,7 +25,7 @@ UlxStatus UlxPipeline::Create(UlxContext* context, UlxLinkedProgram* program, Ul
 }
 
 void UlxPipeline::Destroy(UlxContext* context) {
-    for (UlxLinkedProgram* program : programs) Release(context, program);
+    for (UlxLinkedProgram* program : attached) Release(context, program);
     Release(context, activeProgram);
     delete this;
 }
@@ -59,7 +59,7 @@ void UlxPipeline::SetUpInternal(UlxContext* context, UlxLinkedProgram* program) 
 }
 
 void UlxPipeline::AttachProgram(UlxContext* context, UlxLinkedProgram* program, UlxShaderStage stage) {
-    UlxLinkedProgram*& place = programs[u32(stage)];
+    UlxLinkedProgram*& place = attached[u32(stage)];
     if (place == program) return;
     Hold(program);
     UlxLinkedProgram* earlier = std::exchange(place, program);
@@ -74,14 +74,14 @@ void UlxPipeline::SetActiveProgram(UlxContext* context, UlxLinkedProgram* progra
 }
 
 void UlxPipeline::SettleLinks(UlxContext* context) const {
-    for (UlxLinkedProgram* program : programs) {
+    for (UlxLinkedProgram* program : attached) {
         if (program) program->program->IsLinked(context);
     }
 }
 
 bool UlxPipeline::IsProgramAttached(const UlxProgram* program) const {
     return std::ranges::any_of(
-        programs, [&](const UlxLinkedProgram* linked) { return linked && linked->IsOf(program); });
+        attached, [&](const UlxLinkedProgram* linked) { return linked && linked->IsOf(program); });
 }
 
 void UlxPipeline::UpdateActive(UlxContext* context) {
@@ -100,7 +100,7 @@ void UlxPipeline::UpdateActive(UlxContext* context) {
 
 bool UlxPipeline::IsAnyReplaced() const {
     const auto isReplaced = [](const UlxLinkedProgram* program) { return program && program->IsReplaced(); };
-    return isReplaced(activeProgram) || std::ranges::any_of(programs, isReplaced);
+    return isReplaced(activeProgram) || std::ranges::any_of(attached, isReplaced);
 }
 
 void UlxPipeline::FollowLinks(UlxContext* context) {
@@ -108,13 +108,18 @@ void UlxPipeline::FollowLinks(UlxContext* context) {
     const UlxNamespaceLock noNewLink(*context->shareGroup->programs);
     auto newest = [&](const UlxLinkedProgram* program) { return program->program->AcquireLinked(context); };
     for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
-        if (programs[stage] && programs[stage]->IsReplaced())
-            AttachProgram(context, newest(programs[stage]).Get(), UlxShaderStage(stage));
+        if (attached[stage] && attached[stage]->IsReplaced())
+            AttachProgram(context, newest(attached[stage]).Get(), UlxShaderStage(stage));
     }
     if (activeProgram && activeProgram->IsReplaced()) SetActiveProgram(context, newest(activeProgram).Get());
 }
 
 void UlxPipeline::ProgramListUpdate() {
+    for (u32 stage = 0; stage < kUlxShaderStageCount; ++stage) {
+        UlxLinkedProgram* program = attached[stage];
+        const bool supplies = program && program->result->Contains(UlxHwShaderTypeOf(UlxShaderStage(stage)));
+        programs[stage] = supplies ? program : nullptr;
+    }
     gfxProgramCount = 0;
     for (u32 stage = 0; stage < kGfxStageCount; ++stage) {
         UlxLinkedProgram** end = gfxPrograms + gfxProgramCount;

@@ -54,6 +54,8 @@ public:
     bool IsProgramAttached(const UlxProgram* program) const;
     // Null: the stage has none, and the hardware layer does without.
     UlxLinkedProgram* Program(UlxShaderStage stage) const { return programs[u32(stage)]; }
+    // The same, also when the program's last link has left the stage out. A later one may bring it back.
+    UlxLinkedProgram* AttachedProgram(UlxShaderStage stage) const { return attached[u32(stage)]; }
     UlxLinkedProgram* ActiveProgram() const { return activeProgram; }
     bool IsTessellating() const {
         return Program(UlxShaderStage::TessControl) && Program(UlxShaderStage::TessEvaluation);
@@ -121,7 +123,8 @@ private:
     bool CheckWithCompiler(const UlxContext* context, std::span<UlxLinkedProgram* const> checked,
                            const TOSC_LINKPROGRAM_RESULT* const* linked);
 
-    UlxLinkedProgram* programs[kUlxShaderStageCount] = {};
+    UlxLinkedProgram* attached[kUlxShaderStageCount] = {};  // with references
+    UlxLinkedProgram* programs[kUlxShaderStageCount] = {};  // those of them that have the stage
     UlxLinkedProgram* gfxPrograms[kGfxStageCount] = {};
     u32 gfxProgramCount = 0;
     UlxLinkedProgram* activeProgram = nullptr;

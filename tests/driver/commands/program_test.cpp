@@ -147,6 +147,35 @@ TEST_F(ProgramTest, APipelineIsValidatedWithItsProgramsAsTheyWereLinkedLast) {
     }
 }
 
+TEST_F(ProgramTest, APipelineDoesWithoutAStageThatALinkLeavesOut) {
+    const GLuint program = glCreateProgram();
+    glProgramParameteri(program, GL_PROGRAM_SEPARABLE, GL_TRUE);
+    glBindAttribLocation(program, 0, "position");
+    glAttachShader(program, CompileShader(GL_VERTEX_SHADER, kQuadVertexShader));
+    glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, Painting("vec4(0, 1, 0, 1)")));
+    const GLuint geometry = CompileShader(GL_GEOMETRY_SHADER, R"(
+        layout(triangles) in;
+        layout(triangle_strip, max_vertices = 3) out;
+        void main() {
+            for (int i = 0; i < 3; ++i) {
+                gl_Position = gl_in[i].gl_Position * vec4(0.5, 0.5, 1, 1);
+                EmitVertex();
+            }
+        })");
+    glAttachShader(program, geometry);
+    glLinkProgram(program);
+    const GLuint pipeline = Gen(glGenProgramPipelines);
+    glUseProgramStages(pipeline, GL_ALL_SHADER_BITS, program);
+    glBindProgramPipeline(pipeline);
+    for (const bool shrinks : {false, true}) {
+        (shrinks ? glAttachShader : glDetachShader)(program, geometry);
+        glLinkProgram(program);
+        Clear(kBlack);
+        DrawQuad();
+        EXPECT_TRUE(PixelsAre(shrinks ? GlRect{16, 16, 32, 32} : Whole(), kGreen, kBlack));
+    }
+}
+
 TEST_F(ProgramTest, UniformsTakeTheirOwnTypeOnly) {
     const GLuint program = UseFragmentShader(Painting(
         "vec4(f[0] + f[2] + m[1][2]) + vec4(b) + vec4(u, 0, 0) + texture(t, vec2(0))",
