@@ -50,9 +50,8 @@ void SetMatrices(UlxContext* context, UlxLinkedProgram* program, GLint location,
 }
 
 void GetUniform(UlxContext* context, GLuint name, GLint location, UlxGetType type, void* values) {
-    const UlxRef<UlxProgram> program = AcquireProgram(context, name);
-    if (!program || !program->IsLinked(context)) return;
-    const UlxRef<UlxLinkedProgram> linked = program->AcquireLinked(context);
+    const UlxRef<UlxLinkedProgram> linked = AcquireLinkedProgram(context, name);
+    if (!linked) return;
     const UlxSamplerDesc* sampler = linked->FindSampler(location);
     const UlxImageDesc* image = linked->FindImage(location);
     if (!sampler && !image) return linked->GetUniform(location, type, values);

@@ -210,6 +210,13 @@ TEST_F(ProgramTest, UniformsTakeTheirOwnTypeOnly) {
     EXPECT_EQ(unit, 95);
     glUseProgram(0);
     EXPECT_GL_ERROR(glUniform1f(-1, 0), GL_INVALID_OPERATION);
+
+    // A link that fails leaves the values.
+    const GLint location = at("f[2]");
+    glProgramBinary(program, GL_PROGRAM_BINARY_TOVN, values, sizeof values);
+    EXPECT_EQ(Parameter(program, GL_LINK_STATUS), GL_FALSE);
+    glGetUniformfv(program, location, read.data());
+    EXPECT_EQ(read[0], 2);
 }
 
 TEST_F(ProgramTest, PropertiesOfAResourceFillTheBufferAndNoMore) {
