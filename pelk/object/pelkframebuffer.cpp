@@ -8,6 +8,7 @@
 #include "pelk/object/pelkresource.h"
 #include "pelk/packet/pelkregisters.h"
 #include "pelk/tiling/pelkpatchpoints.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -67,6 +68,8 @@ struct FlagBuffer {
 };
 
 FlagBuffer FlagsOf(const UlxFramebufferObject& framebuffer, UlxRenderMode mode, u32 point) {
+    // Other contexts may be giving the image other memory.
+    const UlxMutexLock lock(framebuffer.context->shareGroup->mutex);
     const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
     const UlxResource* multisampled =
         mode == UlxRenderMode::Direct ? framebuffer.MultisampledImage(point) : nullptr;

@@ -5,6 +5,7 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/object/ulxtextureobject.h"
@@ -140,6 +141,9 @@ UlxRect UlxFramebufferObject::Area() {
 
 void UlxFramebufferObject::Validate() {
     constexpr u32 kUseChanged = UlxFramebufferFlag::kDepthUseChanged | UlxFramebufferFlag::kStencilUseChanged;
+    if (!dirty && !(flags & kUseChanged)) return;
+    // Other contexts may be giving the images other memory.
+    const UlxMutexLock lock(context->shareGroup->mutex);
     if (dirty) {
         // Once the bits are cleared, IsComplete would trust an answer from before the change.
         IsComplete();
@@ -151,7 +155,7 @@ void UlxFramebufferObject::Validate() {
             context->cmdMgr->LoseCommands();
         }
     }
-    if (dirty || (flags & kUseChanged)) HwValidate();
+    HwValidate();
     dirty = 0;
     flags &= ~kUseChanged;
 }

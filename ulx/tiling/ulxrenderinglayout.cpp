@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
@@ -204,8 +205,12 @@ void UpdateRenderingLayout(UlxContext* context, UlxFramebufferObject* framebuffe
         layout->layers = UlxDivideRoundUp(views, context->HwGetNumOfMultiviewPasses(views));
     }
 
-    const bool described = DescribeSurfaces(context, framebuffer, layout) == UlxStatus::Ok;
-    framebuffer->HoldLayoutMemory();
+    bool described;
+    {
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        described = DescribeSurfaces(context, framebuffer, layout) == UlxStatus::Ok;
+        framebuffer->HoldLayoutMemory();
+    }
     context->binLog.BinningConfigFinalize({framebuffer, framebuffer->Name()}, layout->width, layout->height,
                                           layout->samples);
     if (described && UlxBins::CalcBinDimension(context, framebuffer) == UlxStatus::Ok) {
