@@ -34,7 +34,7 @@ GLuint NameNewObject(UlxContext* context, UlxStatus created, UlxGlObject* object
 // A program that draws are using, or have validated last, has another link result.
 void UpdateContextProgramStatePostLink(UlxContext* context, UlxProgram* program) {
     const UlxApiState& api = context->api;
-    bool inUse = program == api.program || (api.pipeline && api.pipeline->IsProgramAttached(program));
+    bool inUse = program == api.program || (api.pipeline && api.pipeline->Uses(program));
     if ((!inUse && program != api.heldProgram) || !program->IsLinked(context)) return;
     UlxPipeline::UpdateActive(context);
     UlxDraw::DirtyPrograms(context);

@@ -77,11 +77,12 @@ void UlxPipeline::SettleLinks(UlxContext* context) const {
     for (UlxLinkedProgram* program : attached) {
         if (program) program->program->IsLinked(context);
     }
+    if (activeProgram) activeProgram->program->IsLinked(context);
 }
 
-bool UlxPipeline::IsProgramAttached(const UlxProgram* program) const {
-    return std::ranges::any_of(
-        attached, [&](const UlxLinkedProgram* linked) { return linked && linked->IsOf(program); });
+bool UlxPipeline::Uses(const UlxProgram* program) const {
+    const auto isOf = [&](const UlxLinkedProgram* linked) { return linked && linked->IsOf(program); };
+    return isOf(activeProgram) || std::ranges::any_of(attached, isOf);
 }
 
 void UlxPipeline::UpdateActive(UlxContext* context) {

@@ -51,7 +51,7 @@ public:
     }
 
     bool IsInternal() const { return isInternal; }
-    bool IsProgramAttached(const UlxProgram* program) const;
+    bool Uses(const UlxProgram* program) const;  // in a stage, or for the glUniform commands
     // Null: the stage has none, and the hardware layer does without.
     UlxLinkedProgram* Program(UlxShaderStage stage) const { return programs[u32(stage)]; }
     // The same, also when the program's last link has left the stage out. A later one may bring it back.

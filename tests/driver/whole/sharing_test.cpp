@@ -443,6 +443,15 @@ TEST_F(SharingTest, AnOpenLinkShowsWhenItsPipelineComesIntoUse) {
     glUseProgram(0);
     DrawQuad();
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+
+    // A program that no stage has gets its uniforms through the pipeline all the same.
+    Relink(other, "uniform float red; out vec4 o; void main() { o = vec4(red, 0, 0, 1); }");
+    glActiveShaderProgram(pipeline, other);
+    glLinkProgram(other);
+    glUniform1f(0, 1);
+    glUseProgram(other);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
 }
 
 // As when the callback takes the lock of a logger that the other thread holds.
