@@ -48,7 +48,7 @@ void UlxContext::GlUseProgramStages(GLuint name, GLbitfield stages, GLuint progr
     if (!pipeline) return;
     const UlxRef<UlxProgram> program = AcquireProgram(this, programName);
     const bool isLinked = program && program->IsLinked(this);
-    const UlxRef<UlxLinkedProgram> linked = AcquireLinkedProgram(this, isLinked ? programName : 0);
+    const auto linked = isLinked ? program->AcquireLinked(this) : UlxRef<UlxLinkedProgram>(this);
     for (u32 i = 0; i < kUlxShaderStageCount; ++i) {
         if (!(stages & kShaderStages[i].bit)) continue;
         const auto stage = UlxShaderStage(i);
@@ -58,10 +58,11 @@ void UlxContext::GlUseProgramStages(GLuint name, GLbitfield stages, GLuint progr
     if (pipeline.Get() == api.pipeline) UlxDraw::DirtyPrograms(this);
 }
 
-void UlxContext::GlActiveShaderProgram(GLuint name, GLuint program) {
-    if (UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name)) {
-        pipeline->SetActiveProgram(this, AcquireLinkedProgram(this, program).Get());
-    }
+void UlxContext::GlActiveShaderProgram(GLuint name, GLuint programName) {
+    const UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
+    if (!pipeline) return;
+    const UlxRef<UlxProgram> program = AcquireProgram(this, programName);
+    pipeline->SetActiveProgram(this, program ? program->AcquireLinked(this).Get() : nullptr);
 }
 
 void UlxContext::GlValidateProgramPipeline(GLuint name) {

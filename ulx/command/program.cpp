@@ -188,6 +188,7 @@ void UlxContext::GlTransformFeedbackVaryings(GLuint name, GLsizei count, const G
 void UlxContext::GlProgramParameteri(GLuint name, GLenum pname, GLint value) {
     UlxRef<UlxProgram> program = AcquireProgram(this, name);
     if (!program) return;
+    const UlxMutexLock noLink(&program->nextLink);
     if (pname == GL_PROGRAM_BINARY_RETRIEVABLE_HINT) program->binaryRetrievable = value & 1;
     if (pname == GL_PROGRAM_SEPARABLE) program->separable = value & 1;
 }

@@ -141,7 +141,8 @@ UlxStatus UlxGlCheck::GetTransformFeedbackVarying(UlxContext* context, GLuint na
     ULX_REFUSE_IF(bufSize < 0, InvalidValue, "character bufsize %d is negative", bufSize);
     UlxRef<UlxProgram> program = AcquireProgram(context, name);
     ULX_REFUSE_IF(
-        !program || index >= program->xfbVaryings.count, InvalidValue,
+        !program || index >= u32(program->GetLinkedParameter(context, GL_TRANSFORM_FEEDBACK_VARYINGS)),
+        InvalidValue,
         "program %d is not a program object, or varying variable index %d is greater than or equal to "
         "GL_TRANSFORM_FEEDBACK_VARYINGS",
         name, index);

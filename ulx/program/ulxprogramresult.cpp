@@ -172,6 +172,7 @@ const UlxSamplerSymbol* UlxProgramResult::GetSamplerSymbolFromLocation(u32 locat
 }
 
 const UlxImageSymbol* UlxProgramResult::GetImageSymbolFromLocation(i32 location) const {
+    if (location < 0) return nullptr;  // as that of images without one
     for (const UlxImageSymbol& image : symbols.images) {
         if (image.location == location) return &image;
     }
