@@ -364,7 +364,11 @@ void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
         const UlxRenderBucket* bucket = BucketOf(framebuffer);
         const bool continues =
             bucket && bucket->renderMode == UlxRenderMode::Direct && params.heuristics.draws == 0;
-        if (context->settings->newBucketOnPunt && !continues) ForceNewBucketForCurrentRendering(Reason::Punt);
+        // Earlier draws stay in bins if their samples have no room in memory.
+        const bool mustEnd = params.heuristics.draws != 0 && framebuffer->NumSamples() > 1 &&
+                             !(framebuffer->flags & UlxFramebufferFlag::kDirectMultisample);
+        if (mustEnd || (context->settings->newBucketOnPunt && !continues))
+            ForceNewBucketForCurrentRendering(Reason::Punt);
     }
     params.renderMode = UlxRenderMode::Direct;
 

@@ -217,6 +217,9 @@ UlxPuntFlags UlxRenderModes::FindPuntFlags(const UlxContext& context) {
 
 bool UlxRenderModes::IsPuntToDirectRender(const UlxContext& context) const {
     if (standard == Mode::Direct) return false;
+    // A dispatch has made the access direct, and perhaps gone with a flush since. It prepared nothing for
+    // draws.
+    if (context.buckets->params.renderMode == Mode::Direct) return true;
     const UlxPuntFlags used = FindPuntFlags(context) | (context.buckets->params.heuristics.flags & kDispatch);
     return !Unbinnable(*context.settings, used).IsEmpty() || IsDirectForced() ||
            SurfaceRequiresPunt(*context.settings, *context.api.drawFramebuffer->renderingLayouts[0]);

@@ -74,6 +74,32 @@ TEST_P(ScenesTest, SamplesInGmemAreResolvedAndSpreadAgain) {
     EXPECT_TRUE(PixelsAre({0, 20, 200, 10}, kBlue));
 }
 
+// A dispatch has the rendering around it done directly. Draws need room for their samples then, also when the
+// dispatch joins them, and when it is gone with a flush that comes between its barrier and the draw.
+TEST_F(GlTest, SamplesHaveRoomBesideDispatches) {
+    for (const std::map<std::string, int64_t>& settings :
+         {std::map<std::string, int64_t>{{"newBucketOnPunt", 0}},
+          {{"renderStreamChunkDwords", 128}, {"renderStreamMaxChunks", 2}}}) {
+        Restart({.settings = settings});
+        const GLuint dispatched =
+            BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}});
+        for (int earlier = 0; earlier < 20; ++earlier) {
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            for (int i = 0; i < earlier; ++i) DrawRect({i, 0, 1, 1}, kBlue);
+            BindNewFramebuffer();
+            glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                                                 NewTexture(64, 64), 0, 4);
+            Clear(kBlack);
+            if (earlier % 2 != 0) DrawRect({0, 0, 32, 32}, kRed);
+            glUseProgram(dispatched);
+            glDispatchCompute(1, 1, 1);
+            glMemoryBarrier(GL_ALL_BARRIER_BITS);
+            DrawRect({0, 0, 32, 64}, kRed);
+            EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed, kBlack)) << earlier;
+        }
+    }
+}
+
 // Bins of one channel are resolved by a draw, and stored as they are past the colour cache.
 TEST_P(ScenesTest, ATextureIsRenderedWithAndWithoutSamplesInTurn) {
     const GLuint texture = NewTexture(setup.width, setup.height, nullptr, GL_R8);
