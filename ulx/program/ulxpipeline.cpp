@@ -185,12 +185,15 @@ bool UlxPipeline::CanServe(const UlxContext* context, const UlxLinkedProgram* pr
     return program->origin.separable || context->api.boundPipeline != this;
 }
 
-bool UlxPipeline::CheckWithCompiler(const UlxContext* context, std::span<UlxLinkedProgram* const> checked,
+bool UlxPipeline::CheckWithCompiler(UlxContext* context, std::span<UlxLinkedProgram* const> checked,
                                     const TOSC_LINKPROGRAM_RESULT* const* linked) {
     if (context->settings->skipCompilerPipelineValidation) return true;
     if (compiler->ValidatePrograms({linked, checked.size()}, &infoLog)) return true;
+    // The link that makes an internal pipeline has just logged its sources.
+    if (isInternal || !context->settings->shaderCompilerLog) return false;
     for (const UlxLinkedProgram* program : checked) {
-        for (const UlxShader* shader : program->program->shaders) {
+        const UlxHeldShaders shaders(context, *program->program);
+        for (const UlxShader* shader : shaders.All()) {
             if (shader) compiler->LogSource(shader->Stage(), shader->Source());
         }
     }

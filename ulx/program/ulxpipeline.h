@@ -120,7 +120,7 @@ private:
     bool ValidateGfxPipeline(UlxContext* context);
     bool ValidateComputePipeline(UlxContext* context);
     bool CanServe(const UlxContext* context, const UlxLinkedProgram* program) const;
-    bool CheckWithCompiler(const UlxContext* context, std::span<UlxLinkedProgram* const> checked,
+    bool CheckWithCompiler(UlxContext* context, std::span<UlxLinkedProgram* const> checked,
                            const TOSC_LINKPROGRAM_RESULT* const* linked);
 
     UlxLinkedProgram* attached[kUlxShaderStageCount] = {};  // with references

@@ -17,8 +17,7 @@ constexpr u64 kUlxMaxSymbolEntries = 1u << 20;
 
 // Of an array, outermost first.
 std::span<const u32> UlxDimensionsOf(const TOSC_GLSL_SYMBOL& symbol);
-// One without a size counts as 1; what passes 32 bits is cut to
-// 2^32.
+// One without a size counts as 1; what passes 32 bits is cut to 2^32.
 u64 UlxProduct(std::span<const u32> dimensions);
 // 1 when the symbol isn't an array.
 u64 UlxElementCount(const TOSC_GLSL_SYMBOL& symbol);
