@@ -66,9 +66,10 @@ u32 PrimitiveStatistic(UlxShaderStage stage) {
     }
 }
 
-// The slot may have been another query's, whose sum the command processor has written.
-void WriteWaitForSlot(Pm4Writer& out, UlxQueryBeginReason reason) {
-    if (reason == UlxQueryBeginReason::Application) out.Packet(Pm4Op::WaitMemWrites);
+// The slot may have been another query's, whose sum the command processor has written. What the application's
+// own begin has waited for doesn't count if its submission was lost.
+void WriteWaitForSlot(Pm4Writer& out) {
+    out.Packet(Pm4Op::WaitMemWrites);
 }
 
 }  // namespace
@@ -90,7 +91,7 @@ UlxStatus PelkOcclusionQuery::HwIssueBegin(UlxQueryBeginReason reason) {
     ULX_TRY(ComputeGpuVirtAddr());
     ULX_TRY(StartFollowingGlobalCounter());
     Emit(StreamsFor(reason).render, [&](Pm4Writer& out) {
-        WriteWaitForSlot(out, reason);
+        WriteWaitForSlot(out);
         WriteSample(out, SlotAddress(offsetof(OcclusionSlot, begin)));
     });
     return UlxStatus::Ok;
@@ -134,7 +135,7 @@ UlxStatus PelkTransformFeedbackQuery::HwIssueBegin(UlxQueryBeginReason reason) {
     ULX_TRY(ComputeGpuVirtAddr());
     ULX_TRY(StartFollowingGlobalCounter());
     Emit(StreamsFor(reason), [&](Pm4Writer& out) {
-        WriteWaitForSlot(out, reason);
+        WriteWaitForSlot(out);
         WriteSample(out, SlotAddress(offsetof(FeedbackSlot, begin)));
     });
     return UlxStatus::Ok;

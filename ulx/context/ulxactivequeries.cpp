@@ -2,6 +2,7 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/object/ulxperfmonitor.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxref.h"
 
 void UlxActiveQueries::ReleaseQueries() {
@@ -30,6 +31,8 @@ bool UlxActiveQueries::IsInterruptible(const UlxQueryObject& query) const {
 // command manager's affair.
 void UlxActiveQueries::PauseAllQueries(UlxQueryEndReason reason) {
     if (pauses++ != 0) return;
+    // A flush for command space would leave out their ends, or begin them a second time.
+    const UlxFlushHold hold(context->cmdMgr);
     for (UlxQueryObject* query : list) {
         if (IsInterruptible(*query)) (void)query->HwIssueEnd(reason);
     }
@@ -38,10 +41,8 @@ void UlxActiveQueries::PauseAllQueries(UlxQueryEndReason reason) {
 void UlxActiveQueries::ContinueAllQueries(UlxQueryBeginReason reason) {
     if (reason != UlxQueryBeginReason::AfterFlush) --pauses;
     if (pauses != 0) return;
-    // A flush for command space would begin them a second time.
-    ++pauses;
+    const UlxFlushHold hold(context->cmdMgr);
     for (UlxQueryObject* query : list) {
         if (IsInterruptible(*query)) (void)query->HwIssueBegin(reason);
     }
-    --pauses;
 }

@@ -6,6 +6,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxdebug.h"
 
@@ -55,7 +56,12 @@ void UlxBltStream::Confirm() {
 }
 
 UlxQueryPause::UlxQueryPause(UlxContext* context, bool wanted) : context(wanted ? context : nullptr) {
-    if (wanted) context->activeQueries->PauseAllQueries(UlxQueryEndReason::Blit);
+    if (!wanted) return;
+    context->activeQueries->PauseAllQueries(UlxQueryEndReason::Blit);
+    if (context->activeQueries->IsEmpty()) return;
+    // A flush in the middle of the blit must not carry the ends over to the next submission, without begins.
+    context->cmdMgr->ConfirmVizAndRenderEntries();
+    context->buckets->recorded |= UlxRecorded::kUnbucketed;
 }
 
 UlxQueryPause::~UlxQueryPause() {

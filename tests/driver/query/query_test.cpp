@@ -253,4 +253,30 @@ TEST_F(QueryTest, FeedbackIsCountedOnceInStreamsOfAnyLength) {
     }
 }
 
+// Neither are clears, in whose midst the stream fills up.
+TEST_F(QueryTest, ClearsAreNotCountedInStreamsOfAnyLength) {
+    for (int dwords = 200; dwords < 260; dwords += 12) {
+        Restart({.width = 200,
+                 .height = 150,
+                 .settings = {{"renderStreamChunkDwords", dwords},
+                              {"renderStreamMaxChunks", 6},
+                              {"gmemSize", 104},
+                              {"ccuUnitCount", 1},
+                              {"ccuCacheUnitSize", 8192}}});
+        DrawRect({0, 0, 200, 150}, kGreen);
+        for (int i = 0; i < 8; ++i) {
+            const GLuint query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            glEnable(GL_SCISSOR_TEST);
+            for (int x = 0; x <= i; ++x) {
+                glScissor(x, 0, 4, 4);
+                glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            }
+            glDisable(GL_SCISSOR_TEST);
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+            DrawRect({0, 0, 200, 150}, kGreen);
+            EXPECT_EQ(QueryResult(query), 0u) << dwords << " " << i;
+        }
+    }
+}
+
 }  // namespace
