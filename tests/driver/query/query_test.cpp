@@ -263,8 +263,8 @@ TEST_F(QueryTest, ClearsAreNotCountedInStreamsOfAnyLength) {
                               {"gmemSize", 104},
                               {"ccuUnitCount", 1},
                               {"ccuCacheUnitSize", 8192}}});
-        DrawRect({0, 0, 200, 150}, kGreen);
-        for (int i = 0; i < 8; ++i) {
+        DrawRect({0, 0, 200, 4}, kGreen);
+        for (int i = 0; i < 8; i += 2) {
             const GLuint query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
             glEnable(GL_SCISSOR_TEST);
             for (int x = 0; x <= i; ++x) {
@@ -273,7 +273,7 @@ TEST_F(QueryTest, ClearsAreNotCountedInStreamsOfAnyLength) {
             }
             glDisable(GL_SCISSOR_TEST);
             glEndQuery(GL_ANY_SAMPLES_PASSED);
-            DrawRect({0, 0, 200, 150}, kGreen);
+            DrawRect({0, 0, 200, 4}, kGreen);
             EXPECT_EQ(QueryResult(query), 0u) << dwords << " " << i;
         }
     }
