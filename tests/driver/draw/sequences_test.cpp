@@ -1,14 +1,12 @@
 // The driver writes only what has changed. Whatever comes between two draws, the second has all its state.
 
-#include <random>
-
 #include "tests/driver/draw/drawtest.h"
 
 namespace {
 
 using Settings = std::map<std::string, int64_t>;
 
-class Sequences : public GlTest {
+class Sequences : public GlTest, protected Choices {
 protected:
     // What random changes of state, draws, clears, blits and flushes leave in two framebuffers.
     std::vector<Rgba> Play(uint32_t seed, const Settings& settings, uint32_t chip) {
@@ -28,11 +26,6 @@ protected:
     }
 
 private:
-    GLint Pick(uint32_t count) { return GLint(random() % count); }
-    template <class T, std::size_t count>
-    T OneOf(const T (&values)[count]) {
-        return values[Pick(count)];
-    }
     float Fraction() { return float(Pick(256)) / 255; }
     std::vector<float> Fractions(std::size_t count) {
         std::vector<float> values(count);
@@ -148,7 +141,6 @@ private:
         }
     }
 
-    std::mt19937 random;
     GLuint programs[3], program, compute;
     GLuint blocks[2];
     GLuint textures[2], rendered;

@@ -1,13 +1,11 @@
 // What shaders store, with barriers around it, among commands that have nothing to do with it: everything
 // sees the stores before it, and none behind it.
 
-#include <random>
-
-#include "tests/harness/renderways.h"
+#include "tests/driver/draw/drawtest.h"
 
 namespace {
 
-class StoresTest : public RenderWayTest {
+class StoresTest : public RenderWayTest, protected Choices {
 protected:
     static constexpr int kSize = 160;
 
@@ -35,12 +33,6 @@ protected:
     }
 
 private:
-    GLint Pick(uint32_t count) { return GLint(random() % count); }
-    template <class T, std::size_t count>
-    T OneOf(const T (&values)[count]) {
-        return values[Pick(count)];
-    }
-
     static void Bind(GLuint framebuffer) {
         glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
         glViewport(0, 0, framebuffer ? kSize : 64, framebuffer ? kSize : 64);
@@ -128,7 +120,6 @@ private:
         }
     }
 
-    std::mt19937 random;
     GLuint storing[2], reading[3], dispatched[4];
     GLuint buffers[2], textures[2], framebuffers[3];
 };
