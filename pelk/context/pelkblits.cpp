@@ -10,6 +10,7 @@
 #include "pelk/packet/pelkdrawfields.h"
 #include "pelk/packet/pelkfields.h"
 #include "pelk/packet/pelkregisters.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxclears.h"
 #include "ulx/format/ulxpixelformatinfo.h"
@@ -201,6 +202,15 @@ UlxStatus PelkBlits::ClearFlagBuffer(PelkContext* context, const UlxBltFillFlag&
     return UlxStatus::Ok;
 }
 
+UlxStatus PelkBlits::InitFlagBuffer(PelkContext* context, UlxResource* resource, u32 slot,
+                                    UlxCmdBufType type) {
+    return ClearFlagBuffer(context, {.resource = resource,
+                                     .subResource = slot,
+                                     .endSlice = resource->SubResource(slot)->depth,
+                                     .value = kUlxFlagUncompressed,
+                                     .cmdBufType = type});
+}
+
 void PelkBlits::ClearLrz(PelkContext* context, const LrzClear& clear) {
     PelkLrz& lrz = static_cast<PelkResource*>(clear.resource)->HwSubResource(clear.slot)->lrz;
     const UlxCmdBufType type = clear.withBucket ? UlxCmdBufType::MetaSurfaceClear : UlxCmdBufType::Blit;
@@ -229,7 +239,7 @@ void PelkBlits::ClearLrz(PelkContext* context, const LrzClear& clear) {
         if (hasDirection) lrz.greater = greater;
         lrz.flags = hasDirection ? PelkLrzFlag::kHasDirection : 0;
         lrz.drawnSamples = 0;
-        lrz.lostFlushes = context->cmdMgr->LostFlushes();
+        lrz.lostFlushes = context->device->lostFlushes;
     }
     if (hasDirection && PelkLrzMode(context->settings->lrzMode) != PelkLrzMode::WithoutFastClears &&
         lrz.depth < 2 && lrz.size <= kMaxFastClearedLrzBytes) {

@@ -9,6 +9,8 @@ namespace PelkBlits {
 
 // UlxBltLib::FillFlagBuffer, ordered behind the recorded work that uses the image.
 UlxStatus ClearFlagBuffer(PelkContext* context, const UlxBltFillFlag& request);
+// Lets the GPU take the whole image for uncompressed.
+UlxStatus InitFlagBuffer(PelkContext* context, UlxResource* resource, u32 slot, UlxCmdBufType type);
 
 struct LrzClear {
     UlxResource* resource = nullptr;

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "pelk/context/pelkflagclears.h"
 #include "pelk/context/pelkstatebuffer.h"
 #include "pelk/context/pelkworkarounds.h"
 #include "pelk/packet/pelkpm4.h"
@@ -115,6 +116,9 @@ public:
     bool HwCanAllowPartialResolveClears(UlxRect*) const override;
     void HwPreIB1Setup(UlxRenderMode) override;
     void HwSetRenderMode(UlxRenderMode) override;
+    void HwPostSubmit() override { flagClears.NoteSubmission(); }
+    bool HwHasLostCommands() const override { return flagClears.HasLost(); }
+    void HwRepeatLostCommands() override { flagClears.RepeatLost(); }
     void HwInsertAsyncBltPass() override;
     void HwInsertResolvePass() override;
     void HwInsertVizPreamble(UlxRenderBucket*) override;
@@ -217,6 +221,7 @@ public:
     PelkGlobalCounters* globalCounters = nullptr;
     // Null when the settings keep all draw state in the render stream.
     PelkStateBuffer* stateBuffer = nullptr;
+    PelkFlagClears flagClears{this};
     u32 hwDirtyBits = 0;        // PelkHwDirty
     u32 largeTextureCount = 0;  // allocated so far: they take turns in where they begin
 

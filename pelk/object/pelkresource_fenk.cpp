@@ -154,13 +154,10 @@ void PelkResource::HwInitSubResourceGfxMem(UlxContext* context, u32 slot, bool i
         // What its bucket turns out to store gets memory in the midst of a flush, too late for asynchronous
         // blits.
         const bool withBucket = state & UlxResourceState::kMemoryDeferred && context->cmdMgr->IsFlushing();
-        status = PelkBlits::ClearFlagBuffer(
-            static_cast<PelkContext*>(context),
-            {.resource = this,
-             .subResource = slot,
-             .endSlice = image->depth,
-             .value = kUlxFlagUncompressed,
-             .cmdBufType = withBucket ? UlxCmdBufType::MetaSurfaceClear : UlxCmdBufType::Blit});
+        auto* hardware = static_cast<PelkContext*>(context);
+        status = PelkBlits::InitFlagBuffer(
+            hardware, this, slot, withBucket ? UlxCmdBufType::MetaSurfaceClear : UlxCmdBufType::Blit);
+        hardware->flagClears.Note(this, slot);
     }
     if (status != UlxStatus::Ok) context->SetError(UlxStatus::OutOfMemory);
     state &= ~UlxResourceState::kMemoryDeferred;

@@ -41,7 +41,7 @@ struct PelkLrz {
     UlxGfxMem* fastClearMemory = nullptr;  // notes which parts are still cleared
     bool greater = false;                  // draws keep the pixels that lie behind
     u32 stencilMask = 0;                   // which the draws so far have written
-    u32 lostFlushes = 0;                   // UlxCmdMgr::LostFlushes, at the last clear
+    u32 lostFlushes = 0;                   // UlxDevice::lostFlushes, at the last clear
 };
 
 // What this GPU generation has to know of an image besides.

@@ -4,6 +4,7 @@
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkpatchpoints.h"
 #include "ulx/context/ulxreorderchecks.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -57,7 +58,7 @@ bool PelkLrzState::ValidateLrzState() {
 PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
     using enum PelkCompare;
     const PelkDepthStencilState& tests = state.depthStencil;
-    if (lrz.lostFlushes != context.cmdMgr->LostFlushes()) {
+    if (lrz.lostFlushes != context.device->lostFlushes) {
         // The clear may have been among the commands.
         lrz.flags |= PelkLrzFlag::kInvalid;
         return {.greater = lrz.greater};

@@ -101,6 +101,7 @@ inline std::vector<RenderWay> AllWays() {
                      {"preemptionLevel", 1}}});
     ways.push_back(kDispatchesAhead);
     ways.push_back({"NoVisibilityStream", {{"keepVisibilityStreamInactive", 1}}});
+    ways.push_back({"FlagsClearedByTheGpu", {{"gpuFlagBufferInit", 1}}});
     ways.push_back({"OneBin", {{"gmemSize", 1024}}});
     const std::map<std::string, int64_t> checkpoints = {{"csPreemptionLevel", 2}};  // at each dispatch
     for (RenderWay way : RenderModes()) {

@@ -152,5 +152,4 @@ public:
     virtual void HwWriteWaStaticState(UlxCmdBufType) {}
     virtual void HwSetUserClipPlane(u32 plane, const float* equation) {}
     virtual void HwSetUserClipPlaneMask(u32 plane, bool enable) {}
-    virtual void HwPostSubmit() {}
 };

@@ -60,6 +60,7 @@ public:
     u32 nextShareGroupId = 0;
     std::atomic<bool> contextsShare = false;  // set once a context was created with a share context
     std::atomic<u32> sharedChanges = 0;       // see UlxSharedChanges
+    std::atomic<u32> lostFlushes = 0;         // of all contexts, see UlxCmdMgr::LostFlushes
     std::atomic<u32> cpuWrites = 0;           // to GPU memory, by all contexts
     std::atomic<u32> lastingWriteMaps = 0;    // of buffers that the application may write at any moment
 

@@ -186,6 +186,7 @@ private:
     bool HasWork(UlxFlushReason reason);
     void SkipFlush(UlxFlushReason reason);
     void RunFlush(UlxFlushReason reason);
+    void SubmitRecorded(UlxFlushReason reason);
     void ResetStreams();
     void InitSubmitDesc(u64 position);
     bool ReserveIbs(u32 count);

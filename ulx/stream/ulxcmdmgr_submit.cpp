@@ -133,6 +133,13 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 }
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
+    const u32 lostBefore = lostFlushes;
+    SubmitRecorded(reason);
+    // Other contexts may go on with what is to be repeated.
+    if (lostFlushes != lostBefore && context->HwHasLostCommands()) SubmitRecorded(reason);
+}
+
+void UlxCmdMgr::SubmitRecorded(UlxFlushReason reason) {
     context->buckets->CloseForFlush();
     flushing = true;
     ++referencePeriod;
@@ -241,6 +248,7 @@ UlxStatus UlxCmdMgr::Submit(u64 position) {
     if (last) {
         if (lostCommands) {
             ++lostFlushes;
+            ++context->device->lostFlushes;
             // Nor is anything run that still waits for a bucket: it may have gaps.
             DropUntakenEntries(false);
             lostOpenRecord |= openRecords != 0;

@@ -150,6 +150,7 @@ void Flush::Open() {
         context->HwInsertRootCacheInvalidate(&context->cpuWrites);
         context->cpuWrites.Clear();
     }
+    context->HwRepeatLostCommands();
     if (context->gpuScope) context->gpuScope->EndWork(UlxCmdBufType::Blit);
     if (Has(UlxRecorded::kAsyncBlit)) {
         const UlxGpuScopeStageAuto stage(context->gpuScope, Point::kBlitPasses, Stage::Blit);

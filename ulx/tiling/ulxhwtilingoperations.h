@@ -60,6 +60,12 @@ public:
 
     virtual void HwPreIB1Setup(UlxRenderMode) = 0;
     virtual void HwSetRenderMode(UlxRenderMode) = 0;
+    // A lost flush can have had commands that all later work builds on. The next one repeats them, in front
+    // of everything else.
+    virtual bool HwHasLostCommands() const = 0;
+    virtual void HwRepeatLostCommands() = 0;
+    // Behind each submission, also one that the kernel has refused.
+    virtual void HwPostSubmit() = 0;
     // They chain what was recorded in other streams.
     virtual void HwInsertAsyncBltPass() = 0;
     virtual void HwInsertResolvePass() = 0;

@@ -341,15 +341,29 @@ TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
 }
 
 TEST_P(LowResDepthTest, IsUnknownWhenItsClearWasLost) {
-    NewFramebuffer(NewTexture(setup.width, setup.height));
-    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height);
-    glEnable(GL_DEPTH_TEST);
-    pvntest::FailSubmission(1);
-    EXPECT_GL_ERROR((glClear(GL_DEPTH_BUFFER_BIT), glFinish()), GL_OUT_OF_MEMORY);
-    DrawRect(Whole(), kRed);  // what this leaves is undefined
-    glClear(GL_DEPTH_BUFFER_BIT);
-    DrawRect(Whole(), kGreen);
-    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    const EGLContext other = NewContext(context);
+    for (const EGLContext next : {other, context}) {
+        MakeCurrent(context, surface);
+        const GLuint color = NewTexture(setup.width, setup.height), depth = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexStorage2D(GL_TEXTURE_2D, 1, kDepthFormat, setup.width, setup.height);
+        const auto attach = [&] {
+            NewFramebuffer(color);
+            glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, depth, 0);
+            glEnable(GL_DEPTH_TEST);
+        };
+        attach();
+        pvntest::FailSubmission(1);
+        EXPECT_GL_ERROR((glClear(GL_DEPTH_BUFFER_BIT), glFinish()), GL_OUT_OF_MEMORY);
+        if (next == other) {
+            MakeCurrent(other);
+            glViewport(0, 0, setup.width, setup.height);
+            attach();
+        }
+        DrawRect(Whole(), kRed);  // what this leaves is undefined
+        glClear(GL_DEPTH_BUFFER_BIT);
+        DrawRect(Whole(), kGreen);
+        EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    }
 }
 
 INSTANTIATE_FOR_WAYS(LowResDepthTest, RenderModes());

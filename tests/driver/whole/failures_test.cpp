@@ -241,6 +241,36 @@ TEST_F(GlTest, ImagesRecoverFromARefusedSubmission) {
     }
 }
 
+// The GPU clears the compression flags of new images here, and no context can use an image without. The
+// thread with the lost submission does nothing more.
+TEST_F(GlTest, NewImagesOutlastARefusedSubmissionInEachThread) {
+    constexpr int kSide = 128;
+    const std::vector<Rgba> blue(kSide * kSide, kBlue);
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Restart({.width = kSide, .height = kSide, .settings = {{"gpuFlagBufferInit", 1}}});
+        const EGLContext other = NewContext(context);
+        UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
+        pvntest::FailSubmission(n);
+        const GLuint texture = NewTexture(kSide, kSide);
+        DrawQuad();  // gives the texture its memory
+        glFinish();
+        if (!pvntest::FailSubmission(0)) break;
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        const auto uploadAnew = [&] {
+            glBindTexture(GL_TEXTURE_2D, texture);
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSide, kSide, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+            NewFramebuffer(texture);
+            EXPECT_TRUE(PixelsAre(Whole(), kBlue)) << n;
+        };
+        std::thread([&] {
+            MakeCurrent(other);
+            uploadAnew();
+            eglReleaseThread();
+        }).join();
+        uploadAnew();
+    }
+}
+
 // The window grows, so the frame needs a new depth buffer right after its dequeue.
 TEST_F(GlTest, APreservedWindowKeepsItsContentsWhenTheFirstAttemptAtAFrameFails) {
     unsigned retried = 0;
