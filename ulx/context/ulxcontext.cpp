@@ -293,6 +293,7 @@ void UlxContext::Destroy() {
     {
         UlxMutexLock lock(&device->kernelDeviceMutex);
         device->DetachContext(this);
+        unsubmittedMoves.NoteFlush(this, false);
         ReleaseBindings();
         if (genericAttributes) genericAttributes->Destroy();
         for (auto names : kPrivateNameSpaces) {

@@ -11,6 +11,7 @@
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
+#include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/tiling/ulxrendermodes.h"
 #include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxkhrdebug.h"
@@ -215,6 +216,7 @@ public:
     UlxBuckets* buckets = nullptr;
     UlxTiledRegion* tiledRegion = nullptr;
     UlxCacheInvalidateState cpuWrites;
+    UlxUnsubmittedMoves unsubmittedMoves;
 
     UlxBlobCache blobCache;
     u32 constantStorageSizes[kUlxShaderStageCount] = {};  // that the hardware has for each UlxShaderStage

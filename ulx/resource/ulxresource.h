@@ -287,6 +287,8 @@ public:
     // are to have, and later the move, which takes it over.
     UlxStatus LayOutLinearCopy(UlxContext* context, UlxCpuCacheType cacheMode, UlxResource** copy);
     UlxStatus MoveToLinearCopy(UlxContext* context, UlxResource* copy);
+    // Back to the places that they had; `previous` describes them, and is taken over.
+    void MoveBack(UlxContext* context, UlxResource* previous);
 
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
     // sample a pixel. Null for other resources, and when memory is short.

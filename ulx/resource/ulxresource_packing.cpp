@@ -79,6 +79,13 @@ UlxStatus UlxResource::MoveToLinearCopy(UlxContext* context, UlxResource* copy) 
     return move.Finish(Move::Order::InBucket);
 }
 
+void UlxResource::MoveBack(UlxContext* context, UlxResource* previous) {
+    Move move(context, this);
+    move.Resume(UlxWithBits(flags, UlxResourceFlag::kTiled, previous->flags & UlxResourceFlag::kTiled),
+                previous);
+    move.Commit(&UlxResource::HwCopyLayout);
+}
+
 UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool tiled) {
     const u32 newFlags = UlxWithBits(flags, UlxResourceFlag::kTiled, tiled);
     if (newFlags == flags) return UlxStatus::Ok;

@@ -140,8 +140,7 @@ bool UlxResource::Move::NeedsCopy(u32 slot) const {
     return target->SubResource(slot) && from && from != target->memories[slot];
 }
 
-UlxStatus UlxResource::Move::Finish(Order order) {
-    bool copied = false;
+UlxStatus UlxResource::Move::CopyPixels(Order order) {
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         if (!NeedsCopy(slot)) continue;
         ULX_TRY(target->AllocGfxMem(context, slot));
@@ -154,11 +153,47 @@ UlxStatus UlxResource::Move::Finish(Order order) {
                                                                       !from->IsWrittenCurrentContext(context),
                                                    .ignoreDestinationUse = order != Order::InBucket,
                                                    .neverAsync = order == Order::InBucket}));
-        copied = true;
+        hasCopied = true;
     }
-    if (copied) SubmitIfShared(context);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::Move::Finish(Order order) {
+    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
+    const u32 lostBefore = cmdMgr.LostFlushes();
+    ULX_TRY(CopyPixels(order));
+    const UlxTimestamp end = cmdMgr.CurrentTimestamp();
+    if (hasCopied) SubmitIfShared(context);
+    if (cmdMgr.LostFlushes() != lostBefore) return UlxStatus::OutOfMemory;
+
+    UlxResource* previous = nullptr;
+    if (hasCopied && cmdMgr.IsTimestampCurrent(end)) ULX_TRY(DescribeOldPlaces(&previous));
+    const u32 oldCount = resource->changeCount;
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);
+    if (previous) context->unsubmittedMoves.Add(context, resource, previous, oldCount);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::Move::DescribeOldPlaces(UlxResource** previous) const {
+    UlxScopedResource places(context);
+    ULX_TRY(Create({.context = context,
+                    .kind = resource->kind,
+                    .levelCount = resource->levelCount,
+                    .flags = resource->flags | UlxResourceFlag::kAdoptsStorage,
+                    .cacheMode = resource->cacheMode,
+                    .memoryType = resource->memoryType},
+                   places.Out()));
+    places->levelMajor = resource->levelMajor;
+    places->packedRange = resource->packedRange;
+    for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        if (!target->SubResource(slot)) continue;
+        UlxSubResource* image = places->CloneSubResource(*resource->subResources[slot]);
+        if (!image) return UlxStatus::OutOfMemory;
+        places->SetSubResource(context, slot, image);
+        places->SetGfxMem(context, slot, resource->memories[slot]);
+    }
+    *previous = places.Release();
     return UlxStatus::Ok;
 }
 

@@ -34,14 +34,15 @@ public:
     // Where the copies run, among the commands that use the old memory.
     enum class Order { BehindWrites, BehindUses, InBucket };
     UlxStatus Finish(Order order);
-    // The end of a move without copies, which may have changed formats and sample counts too.
-    void Commit() { Commit(&UlxResource::HwCopySubResource); }
+    // The end of a move without copies. The first may have changed formats and sample counts too.
+    using CopyRecord = void (UlxResource::*)(UlxSubResource*, const UlxSubResource*) const;
+    void Commit(CopyRecord copy = &UlxResource::HwCopySubResource);
 
     UlxResource* Target() const { return target.Get(); }
 
 private:
-    using CopyRecord = void (UlxResource::*)(UlxSubResource*, const UlxSubResource*) const;
-    void Commit(CopyRecord copy);
+    UlxStatus CopyPixels(Order order);
+    UlxStatus DescribeOldPlaces(UlxResource** previous) const;
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
     bool NeedsCopy(u32 slot) const;
@@ -51,4 +52,5 @@ private:
     const UlxGroupTransaction transaction;
     UlxScopedResource target;
     u32 newFlags = 0;
+    bool hasCopied = false;
 };

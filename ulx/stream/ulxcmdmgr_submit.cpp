@@ -135,8 +135,10 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     const u32 lostBefore = lostFlushes;
     SubmitRecorded(reason);
+    const bool isLost = lostFlushes != lostBefore;
+    context->unsubmittedMoves.NoteFlush(context, isLost);
     // Other contexts may go on with what is to be repeated.
-    if (lostFlushes != lostBefore && context->HwHasLostCommands()) SubmitRecorded(reason);
+    if (isLost && context->HwHasLostCommands()) SubmitRecorded(reason);
 }
 
 void UlxCmdMgr::SubmitRecorded(UlxFlushReason reason) {

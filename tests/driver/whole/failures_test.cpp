@@ -271,6 +271,36 @@ TEST_F(GlTest, NewImagesOutlastARefusedSubmissionInEachThread) {
     }
 }
 
+// The draws only sample the texture, but make its levels move together.
+TEST_F(GlTest, TexturesOutlastARefusedSubmissionThatMovesThem) {
+    constexpr int kSide = 64;
+    const std::vector<Rgba> blue(kSide * kSide, kBlue);
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Restart({.width = kSide, .height = kSide});
+        BindNewTexture(GL_TEXTURE_2D);
+        for (int level = 0; kSide >> level != 0; ++level) {
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, kSide >> level, kSide >> level, 0, GL_RGBA,
+                         GL_UNSIGNED_BYTE, blue.data());
+        }
+        UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
+        glFinish();
+        pvntest::FailSubmission(n);
+        for (const GLint lastLevel : {1, 3, 5}) {
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, lastLevel);
+            DrawQuad();
+        }
+        glFinish();
+        if (!pvntest::FailSubmission(0)) break;
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        for (const GLint level : {0, 2, 6}) {
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, level);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, level);
+            DrawQuad();
+            EXPECT_TRUE(PixelsAre(Whole(), kBlue)) << n << ", level " << level;
+        }
+    }
+}
+
 // The window grows, so the frame needs a new depth buffer right after its dequeue.
 TEST_F(GlTest, APreservedWindowKeepsItsContentsWhenTheFirstAttemptAtAFrameFails) {
     unsigned retried = 0;
