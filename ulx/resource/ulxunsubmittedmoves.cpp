@@ -1,7 +1,10 @@
 #include "ulx/resource/ulxunsubmittedmoves.h"
 
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxthreads.h"
 
 UlxUnsubmittedMoves::~UlxUnsubmittedMoves() {
     ULX_ASSERT(moves.count == 0);
@@ -16,6 +19,7 @@ void UlxUnsubmittedMoves::Add(UlxContext* context, UlxResource* resource, UlxRes
 }
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
     while (Entry* entry = moves.TakeLast()) {
         UlxResource* resource = entry->resource;
         // What the application has defined anew since then stays.
