@@ -5,10 +5,6 @@
 #include "blt/bltrects.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 
-// The cells that the resolve engine writes as a whole.
-constexpr i32 kCellWidth = 16;
-constexpr i32 kCellHeight = 4;
-
 static bool HasWholeByteChannels(const UlxPixelFormatInfo& info) {
     return !info.IsYuv() && std::all_of(info.fields, info.fields + info.fieldCount, [](auto& field) {
         return field.offset % 8 == 0 && field.bits % 8 == 0;
@@ -16,8 +12,8 @@ static bool HasWholeByteChannels(const UlxPixelFormatInfo& info) {
 }
 
 bool PelkRectAligned(const UlxRect& rect) {
-    return rect.left % kCellWidth == 0 && rect.right % kCellWidth == 0 && rect.top % kCellHeight == 0 &&
-           rect.bottom % kCellHeight == 0;
+    return rect.left % kPelkResolveCellWidth == 0 && rect.right % kPelkResolveCellWidth == 0 &&
+           rect.top % kPelkResolveCellHeight == 0 && rect.bottom % kPelkResolveCellHeight == 0;
 }
 
 bool PelkPlanesAligned(const UlxRect& rect, _ZEBPIXELFORMAT format) {

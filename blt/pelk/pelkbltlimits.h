@@ -16,13 +16,16 @@ constexpr u32 kPelkBltTextureAlignment = 64;  // of addresses, in bytes
 constexpr u32 kPelkBltColorBufferAlignment = 64;
 constexpr u32 kPelkBltSurfaceWidthAlignment = 64;
 
+// The cells that the resolve engine writes as a whole.
+constexpr i32 kPelkResolveCellWidth = 16;
+constexpr i32 kPelkResolveCellHeight = 4;
+
 // Pairs of source and destination rectangles for which a number of command words has room.
 constexpr u32 PelkBltMaxRects(u32 words, u32 wordsPerRect) {
     return wordsPerRect ? words / (2 * wordsPerRect) : 0;
 }
 
-// Whether a rectangle consists of the cells that the resolve engine writes as a whole; and whether its chroma
-// does, too.
+// Whether a rectangle consists of such cells; and whether its chroma does, too.
 bool PelkRectAligned(const UlxRect& rect);
 bool PelkPlanesAligned(const UlxRect& rect, _ZEBPIXELFORMAT format);
 

@@ -4,6 +4,7 @@
 #include <limits>
 #include <span>
 
+#include "blt/pelk/pelkbltlimits.h"
 #include "kestrix_utils.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelksubresource.h"
@@ -33,7 +34,8 @@ void AlignPlane(const UlxSubResource& image, u32 index, UlxSubResourcePlane* pla
         UlxDivideRoundUp(plane->width, pixelsInElement), plane->height, index, format, image.SampleCount(),
         tiled, tiled ? kUtilsTiled : kUtilsLinear, kUtilsThreshold, &width, &height);
     plane->width = width;
-    plane->height = height;
+    // Bins of several samples are stored by the resolve engine alone, in whole cells.
+    plane->height = image.samples != 0 ? UlxAlignUp(height, u32(kPelkResolveCellHeight)) : height;
 }
 
 }  // namespace

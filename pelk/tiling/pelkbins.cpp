@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "blt/pelk/pelkbltlimits.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/context/pelkpreemption.h"
 #include "pelk/packet/pelkdrawfields.h"
@@ -24,11 +25,9 @@ using Kind = UlxSurfaceKind;
 namespace Attachments = UlxFramebufferAttachments;
 constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
 
-// The resolve engine moves blocks of so many pixels.
-constexpr i32 kResolveWidth = 16;
-constexpr i32 kResolveHeight = 4;
-
-UlxRect GetAlignedResolveRect(const UlxRect& rect, i32 width = kResolveWidth, i32 height = kResolveHeight) {
+// Around the cells that the rectangle touches.
+UlxRect GetAlignedResolveRect(const UlxRect& rect, i32 width = kPelkResolveCellWidth,
+                              i32 height = kPelkResolveCellHeight) {
     return {rect.left / width * width, rect.top / height * height, UlxAlignUp(rect.right, width),
             UlxAlignUp(rect.bottom, height)};
 }
@@ -308,8 +307,8 @@ bool PelkContext::HwCanAllowPartialResolveClears(UlxRect* rect) const {
     }
     const UlxRect area = api.drawFramebuffer->Area();
     const bool sideways = UlxIsSideways(api.drawFramebuffer->RotationAngle());
-    *rect =
-        sideways ? GetAlignedResolveRect(*rect, kResolveHeight, kResolveWidth) : GetAlignedResolveRect(*rect);
+    *rect = sideways ? GetAlignedResolveRect(*rect, kPelkResolveCellHeight, kPelkResolveCellWidth)
+                     : GetAlignedResolveRect(*rect);
     UlxClampRect(rect, area.right, area.bottom);
     return true;
 }

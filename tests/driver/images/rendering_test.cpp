@@ -210,6 +210,25 @@ TEST_P(Attachments, SamplesAreResolvedWhereverTheyAreKept) {
     }
 }
 
+// Too narrow for tiles, and within a query only bins can do the clear.
+TEST_P(Attachments, ANarrowMultisampledTextureIsClearedBetweenDraws) {
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
+    glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_R8, 5, 11, true);
+    const GLuint resolved = NewFramebuffer(NewTexture(5, 11, nullptr, GL_R8));
+    BindNewFramebuffer();
+    glFramebufferTexture(kFb, kColor0, texture, 0);
+    AttachRenderbuffer(GL_DEPTH_ATTACHMENT, NewRenderbuffer(GL_DEPTH_COMPONENT16, 5, 11, 4));
+    glViewport(0, 0, 5, 11);
+    BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+    DrawRect({0, 0, 5, 11}, kRed);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+    glBlitFramebuffer(0, 0, 5, 11, 0, 0, 5, 11, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(kFb, resolved);
+    EXPECT_TRUE(PixelsAre({0, 0, 5, 11}, kRed));
+}
+
 TEST_P(Attachments, AMultisampledRenderbufferCanBeResized) {
     const GLuint resolved = NewFramebuffer(NewTexture(64, 64));
     const GLuint framebuffer = BindNewFramebuffer();
