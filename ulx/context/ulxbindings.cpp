@@ -271,9 +271,9 @@ UlxStatus UlxBindings::BindTexImage(UlxContext* context, EglSurface* surface, u3
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxBindings::ReleaseTexImage(UlxContext* context, u32 textureName) {
+UlxStatus UlxBindings::ReleaseTexImage(UlxContext* context, u32 textureName, EglSurface* surface) {
     const UlxTexImages::NamedTexture texture(context, textureName);
-    if (!texture.object || !texture.object->resource) return UlxStatus::Ok;
+    if (!texture.object || !texture.object->Shows(context, surface)) return UlxStatus::Ok;
     ULX_TRY(texture.object->ReleaseTexImage(context));
     UlxTextureUnits::SetTextureObjTextureUnitsDirty(context, texture.object);
     return UlxStatus::Ok;

@@ -51,8 +51,9 @@ UlxRenderbufferObject* GetRenderbufferObject(const UlxContext* context, GLenum t
 UlxStatus GetSamplerObject(UlxContext* context, u32 name, UlxRef<UlxSamplerObject>* sampler);
 
 // eglBindTexImage: the 2D texture of the active unit shows the surface, until ReleaseTexImage of its name.
+// Left alone is a texture that has got other contents meanwhile.
 UlxStatus BindTexImage(UlxContext* context, EglSurface* surface, u32* textureName);
-UlxStatus ReleaseTexImage(UlxContext* context, u32 textureName);
+UlxStatus ReleaseTexImage(UlxContext* context, u32 textureName, EglSurface* surface);
 
 // Acquires the back buffer behind the default framebuffer of a target, unless the context has it.
 void AcquireDefaultFboBuffers(UlxContext* context, GLenum target);

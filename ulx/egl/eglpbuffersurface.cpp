@@ -173,8 +173,9 @@ bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {
 bool EglPbufferSurface::ReleaseTexImage(EglContext& context) {
     UlxMutexLock lock(&mutex);
     if (!boundToTexture) return true;
-    ULX_EGL_REFUSE_IF(UlxBindings::ReleaseTexImage(context.GetUlxContext(), textureName) != UlxStatus::Ok,
-                      EGL_BAD_ACCESS, "Ulx Context ReleaseTexImage failed");
+    ULX_EGL_REFUSE_IF(
+        UlxBindings::ReleaseTexImage(context.GetUlxContext(), textureName, this) != UlxStatus::Ok,
+        EGL_BAD_ACCESS, "Ulx Context ReleaseTexImage failed");
     boundToTexture = false;
     textureIsSingleSampled = false;
     return true;

@@ -111,6 +111,7 @@ public:
     // Uses the storage of an EGL image or a pbuffer.
     UlxStatus MapExternalResource(UlxContext* context, UlxResource* external, UlxDimensionType dimension);
     UlxStatus BindTexImage(UlxContext* context, EglSurface* surface);
+    bool Shows(UlxContext* context, EglSurface* surface) const;
     UlxStatus ReleaseTexImage(UlxContext* context) { return ReclaimResource(context, 0); }
     // For buffer textures. Size 0: the whole buffer.
     void AttachBuffer(UlxContext* context, UlxBufferObject* buffer, const UlxFormat& format, u64 offset,

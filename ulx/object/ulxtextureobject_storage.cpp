@@ -286,6 +286,11 @@ UlxStatus UlxTextureObject::BindTexImage(UlxContext* context, EglSurface* surfac
     return color ? MapExternalResource(context, color, UlxDimensionType::Tex2D) : UlxStatus::Failed;
 }
 
+bool UlxTextureObject::Shows(UlxContext* context, EglSurface* surface) const {
+    const UlxResource* color = surface->GetResource(context, EglBufferUse::Read).color;
+    return resource && color && resource->GfxMem(0) && resource->GfxMem(0) == color->GfxMem(0);
+}
+
 UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {
     if (!shadowResource) return UlxStatus::Ok;
     ULX_TRY(resource->PrepareCpuAccess(context, 0, UlxAccessType::Write));
