@@ -41,16 +41,11 @@ void SkipLoad(UlxFramebufferObject& framebuffer, Point point) {
     framebuffer.loadSkipRects[list].AddRect({0, 0, i32(image->width), i32(image->height)});
 }
 
-// A multisampled colour buffer needn't be in memory if its samples stay in GMEM and are resolved on the way
-// out. Replaces the buffers by their single-sampled companions then, and returns the samples to render with.
+// A multisampled colour buffer needn't be in memory if it is resolved on store. Replaces the buffers by their
+// single-sampled companions then, and returns the samples to render with.
 u32 UseSingleSampledBuffers(UlxContext* context, EglColorBuffers* buffers) {
-    const UlxSettings& settings = *context->settings;
+    if (!context->backBuffers->ResolvesOnStore(*buffers->color)) return 0;
     const u32 samples = buffers->color->SubResource(0)->samples;
-    if (samples < 2 || !settings.msaaBackBufferResolve ||
-        (settings.noMsaaResolveAbove2Samples && samples > 2) ||
-        !context->HwCanUseMsaaOptimization(buffers->color, Point::Color0)) {
-        return 0;
-    }
     for (UlxResource** buffer : {&buffers->color, &buffers->preserveSource}) {
         UlxResource* multisampled = *buffer;
         if (!multisampled) continue;
@@ -62,6 +57,14 @@ u32 UseSingleSampledBuffers(UlxContext* context, EglColorBuffers* buffers) {
 }
 
 }  // namespace
+
+bool UlxBackBuffers::ResolvesOnStore(const UlxResource& color) const {
+    const UlxSettings& settings = *context->settings;
+    const u32 samples = color.SubResource(0)->samples;
+    return samples >= 2 && settings.msaaBackBufferResolve &&
+           !(settings.noMsaaResolveAbove2Samples && samples > 2) &&
+           context->HwCanUseMsaaOptimization(&color, Point::Color0);
+}
 
 UlxStatus UlxBackBuffers::Init() {
     const u32 capacity = context->settings->maxMergedRects;

@@ -37,6 +37,8 @@ public:
     // False when the surface gives no buffer. The default framebuffer is without images then, and the next
     // call asks again.
     bool AcquireBackBuffer(UlxSurfaceSide side) { return IsAcquired(side) || AcquireFromSurface(side); }
+    // Whether the samples of a multisampled colour buffer stay in GMEM and are resolved on the way out.
+    bool ResolvesOnStore(const UlxResource& color) const;
     // Since the last swap.
     bool IsAcquired(UlxSurfaceSide side) const { return acquired[u32(side)]; }
     // The context's part of eglSwapBuffers; ContextLost is its only failure.

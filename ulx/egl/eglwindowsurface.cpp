@@ -8,8 +8,10 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglresources.h"
+#include "ulx/egl/eglthreadstate.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/util/ulxmem.h"
@@ -117,11 +119,19 @@ bool EglWindowSurface::ObjGetAttribute(EGLint attribute, EGLint* value) {
             frame.bufferAgeQueried = SwapBehavior() == EGL_BUFFER_DESTROYED
                                          ? native->Query(attribute, value) == EGL_SUCCESS
                                          : EglSurface::ObjGetAttribute(attribute, value);
+            if (SwapBehavior() == EGL_BUFFER_DESTROYED && !KeepsBufferContents()) *value = 0;
             return frame.bufferAgeQueried;
         default:
             return native->Query(attribute, value) == EGL_SUCCESS ||
                    EglSurface::ObjGetAttribute(attribute, value);
     }
+}
+
+// A frame whose samples lie in memory is resolved as a whole, over whatever the buffer has held.
+bool EglWindowSurface::KeepsBufferContents() const {
+    return !config.IsMultisampled() ||
+           (current.multisampled &&
+            EglThreadState::CurrentUlxContext()->backBuffers->ResolvesOnStore(*current.multisampled));
 }
 
 bool EglWindowSurface::SetRuntimeAttribute(EGLint attribute, EGLint value) {

@@ -49,6 +49,7 @@ private:
 
     EGLint QueryNative(EGLint attribute, EGLint otherwise) const;
     EGLint SwapBehavior() const { return QueryNative(EGL_SWAP_BEHAVIOR, swapBehavior); }
+    bool KeepsBufferContents() const;
     bool UpdateResource(UlxContext* context);
     bool UpdateMsaaResource(UlxContext* context);
     static void DestroyMsaaResource(UlxContext* context, BufferSet* buffers);
