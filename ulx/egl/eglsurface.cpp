@@ -13,12 +13,11 @@
 
 namespace {
 
-UlxResource* SingleSampled(UlxContext* context, UlxResource* resource) {
+UlxResource* SingleSampled(UlxContext* context, UlxResource* resource, UlxBltMsaaResolveType resolve) {
     const UlxSubResource* image = resource ? resource->SubResource(0) : nullptr;
-    return image && image->samples != 0
-               ? resource->SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream)
-           : image ? resource
-                   : nullptr;
+    return image && image->samples != 0 ? resource->SingleSampledResource(context, resolve)
+           : image                      ? resource
+                                        : nullptr;
 }
 
 // The whole image as linear rows in `memory`.
@@ -265,10 +264,14 @@ UlxResource* EglSurface::GetSingleSampledResource(UlxContext* context, EglBuffer
     const bool newFrame = !hasFrameContents;
     const EglColorBuffers buffers = GetResource(context, use);
     if (pvn_syncobj* fence = GetFenceSyncObj()) context->device->pvn.syncObjWait(fence, kPvnWaitForever);
-    UlxResource* color = SingleSampled(context, buffers.color);
-    if (!color) return nullptr;
-    UlxResource* lastFrame = newFrame ? SingleSampled(context, buffers.preserveSource) : nullptr;
-    if (!lastFrame) return color;
+    using enum UlxBltMsaaResolveType;
+    UlxResource* lastFrame =
+        newFrame ? SingleSampled(context, buffers.preserveSource, ResolveStream) : nullptr;
+    // A resolve would come behind the copy, with samples that nobody has rendered.
+    UlxResource* color = SingleSampled(context, buffers.color, lastFrame ? Inline : ResolveStream);
+    if (!color || !lastFrame) return color;
+    // Rendering begins the frame by itself: it may need the samples.
+    if (use == EglBufferUse::Read) hasFrameContents = false;
     const UlxRect extent = UlxBlits::WindowRect(*color->SubResource(0));
     const UlxStatus status =
         UlxBlits::BlitRect(context, {.source = lastFrame,

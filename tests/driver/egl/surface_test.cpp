@@ -147,7 +147,11 @@ TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
         ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
         EXPECT_EGL_ERROR(eglBindTexImage(display, source, EGL_BACK_BUFFER), EGL_BAD_ACCESS);
         EXPECT_TRUE(eglReleaseTexImage(display, source, EGL_BACK_BUFFER));
+        const EGLSurface earlier =
+            NewPbuffer(16, 16, {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA, EGL_TEXTURE_TARGET, EGL_TEXTURE_2D});
+        ASSERT_TRUE(eglBindTexImage(display, earlier, EGL_BACK_BUFFER));
         ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+        EXPECT_TRUE(eglReleaseTexImage(display, earlier, EGL_BACK_BUFFER));
         EXPECT_TRUE(eglDestroySurface(display, source));  // the texture keeps the pixels, and nothing leaks
         DrawQuad();
         EXPECT_TRUE(PixelsAre(Whole(), kGreen));
@@ -352,6 +356,16 @@ TEST_F(SurfaceTest, APartialUpdateKeepsWhatTheBufferHadOutsideTheDamage) {
     }
 }
 
+// Samples that lie in memory are those of another frame.
+TEST_F(SurfaceTest, AWindowWithoutItsSamplesHasNoAge) {
+    Restart({.window = true, .samples = 4, .settings = {{"msaaBackBufferResolve", 0}}});
+    for (int frame = 0; frame < 5; ++frame) {
+        EXPECT_EQ(Query(surface, EGL_BUFFER_AGE_KHR), 0);
+        Clear(kBlue);
+        Swap();
+    }
+}
+
 TEST_F(SurfaceTest, ASingleBufferedWindowShowsEachFlush) {
     const EGLint single[] = {EGL_RENDER_BUFFER, EGL_SINGLE_BUFFER, EGL_NONE};
     MakeCurrent(context, eglCreateWindowSurface(display, config, kWindow, single));
@@ -407,14 +421,14 @@ TEST_F(SurfaceTest, AClearByTheCpuWaitsForTheAcquireFence) {
 
 TEST_F(SurfaceTest, TheCpuGetsTheLastFrameOfAPreservedWindowOnceItsNextBufferIsFree) {
     for (int samples : {0, 4}) {
-        for (bool copied : {false, true}) {
+        for (auto [copied, besideAContext] : {std::pair(false, false), {true, false}, {true, true}}) {
             Restart({.window = true, .samples = samples});
             ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
             Clear(kRed);
             Swap();
             Clear(kGreen);
             Swap();
-            MakeCurrent(EGL_NO_CONTEXT);
+            MakeCurrent(besideAContext ? NewContext() : EGL_NO_CONTEXT);
             const BufferInUse buffer;
             Rgba pixel = {};
             if (copied) {
