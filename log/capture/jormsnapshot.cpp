@@ -283,6 +283,7 @@ void JormContextSnapshot::WriteSharedObjects() const {
 void JormContextSnapshot::WriteOwnObjects() const {
     AddBoundNames(*context->transformFeedbacks, own.transformFeedbacks);
     AddBoundNames(*context->framebuffers, own.framebuffers);
+    WriteDefaultTextures();
     WriteGlPerfMonitors();
     WriteGlVertexArrays();
     WriteGlQueries();

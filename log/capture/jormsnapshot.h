@@ -156,6 +156,9 @@ private:
     // textures
     void WriteGlTextures() const;
     void WriteGlTexture(GLuint name, const UlxTextureObject& texture, const JormTextureInfo* info) const;
+    void WriteDefaultTextures() const;
+    void WriteBoundTexture(GLenum target, const UlxTextureObject& texture, const JormTextureInfo* info) const;
+    void WriteTextureBuffer(const UlxTextureObject& texture) const;
     void WriteGlEglImageTextures() const;
     void WriteTextureStates(GLenum target, const UlxTextureObject& texture) const;
     void WriteTextureStorage(GLenum target, const UlxTextureObject& texture,

@@ -132,8 +132,11 @@ void JormContextSnapshot::WriteGlBuffer(GLuint name, UlxBufferObject* buffer) co
         if (contents) Record::GlBufferSubData(dispatch, GL_ARRAY_BUFFER, 0, size, contents);
     }
     if (buffer->IsMapped()) {
+        // What the application has flushed since it mapped the buffer must stay.
+        constexpr GLbitfield kInvalidates = GL_MAP_INVALIDATE_RANGE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT;
         const UlxBufferObject::Mapping& mapping = buffer->mapping;
-        Record::GlMapBufferRange(dispatch, GL_ARRAY_BUFFER, mapping.offset, mapping.length, mapping.access);
+        Record::GlMapBufferRange(dispatch, GL_ARRAY_BUFFER, mapping.offset, mapping.length,
+                                 mapping.access & ~kInvalidates);
     }
 }
 
@@ -428,7 +431,10 @@ void JormContextSnapshot::WriteGlFrameBuffers() const {
         WriteObjectLabel(GL_FRAMEBUFFER, name);
     }
     Record::GlBindFramebuffer(dispatch, GL_FRAMEBUFFER, 0);
-    WriteFrameBufferDefaultInfo(*UlxBindings::DefaultFbo(context, GL_DRAW_FRAMEBUFFER));
+    const UlxFramebufferObject& window = *UlxBindings::DefaultFbo(context, GL_DRAW_FRAMEBUFFER);
+    WriteFrameBufferDefaultInfo(window);
+    constexpr GLenum kNone = GL_NONE;
+    if (window.drawBuffers == 0) Record::GlDrawBuffers(dispatch, 1, &kNone);
 }
 
 void JormContextSnapshot::WriteFrameBufferDefaultInfo(const UlxFramebufferObject& framebuffer) const {

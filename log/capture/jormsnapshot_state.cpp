@@ -107,6 +107,12 @@ void JormContextSnapshot::WriteDebugMarkers() const {
     for (const char* marker : context->groupMarkers) {
         if (marker) Record::GlPushGroupMarkerEXT(dispatch, GLsizei(std::strlen(marker)), marker);
     }
+    // The top group comes first, and the last one is there from the start.
+    for (const UlxListNode* node = context->khrDebug.groups.tail->prev; node; node = node->prev) {
+        const auto& group = *static_cast<const UlxKhrDebugGroup*>(node->data);
+        Record::GlPushDebugGroupKHR(dispatch, group.source, group.id, GLsizei(std::strlen(group.message)),
+                                    group.message);
+    }
 }
 
 // The commands without an index set all draw buffers, so the others are compared with the first.

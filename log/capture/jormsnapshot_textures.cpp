@@ -1,9 +1,12 @@
 // The textures of a snapshot, and the pixels that it reads back from the GPU.
 
+#include <cstring>
+
 #include "log/capture/jormsnapshot.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
@@ -50,6 +53,11 @@ GLenum ClientType(const UlxSubResource& image) {
     return GLenum(UlxFormatUtils::ImplementationDependentPixType(&image.format));
 }
 
+// GL reads stencil indices as integers, but takes them only as bytes.
+GLenum UploadType(const UlxSubResource& image) {
+    return ClientFormat(image) == GL_STENCIL_INDEX ? GL_UNSIGNED_BYTE : ClientType(image);
+}
+
 // Reads the whole image into memory of `size` bytes. What can't be read, as protected content, stays zero.
 JormArray<u8> ReadBack(UlxContext* context, UlxSubResourceRead read, UlxSurfaceAccessDesc layout, u64 size) {
     JormArray<u8> pixels(size);
@@ -57,6 +65,26 @@ JormArray<u8> ReadBack(UlxContext* context, UlxSubResourceRead read, UlxSurfaceA
     read.box = read.source->SubResource(read.slot)->WholeBox();
     read.destination = &layout;
     if (pixels) (void)UlxTransfer::ReadSubResource(context, read);
+    return pixels;
+}
+
+// An upload has the depth and the stencil of a pixel side by side, in a word each; the image has them in two
+// planes.
+JormArray<u8> ReadDepthAndStencil(UlxContext* context, const UlxSubResourceRead& read,
+                                  const UlxSubResource& image) {
+    const u64 count = u64(image.width) * image.height * image.depth;
+    JormArray<u8> pixels(count * 2 * sizeof(u32));
+    for (u32 plane = 0; plane < 2 && pixels; ++plane) {
+        UlxFormat format;
+        context->device->formatUtils->GetPlaneFormat(&image.format, plane, &format);
+        const u32 size = UlxElementSize(format.pixelFormat);
+        const JormArray<u8> values =
+            ReadBack(context, read,
+                     {image.width, image.height, image.depth, image.width * size, image.height, &format},
+                     count * size);
+        for (u64 i = 0; values && i < count; ++i)
+            std::memcpy(&pixels[(2 * i + plane) * sizeof(u32)], &values[i * size], size);
+    }
     return pixels;
 }
 
@@ -71,9 +99,10 @@ JormArray<u8> ReadClientPixels(UlxContext* context, UlxResource* resource, const
     const u64 reach = GlPixelBufferToUlxSurfaceAccessDesc(
         context, {UlxPixelStoreTarget::Unpack, &client, image.width, image.height, image.depth}, &layout);
     if (reach == 0 || reach > kUlxLargestTransfer) return {};
+    const UlxSubResourceRead read = {.source = resource, .slot = image.slot};
+    if (type == GL_FLOAT_32_UNSIGNED_INT_24_8_REV) return ReadDepthAndStencil(context, read, image);
     // With the padding of the last row.
-    const u64 size = UlxAlignUp(reach, layout.rowPitch);
-    return ReadBack(context, {.source = resource, .slot = image.slot}, layout, size);
+    return ReadBack(context, read, layout, UlxAlignUp(reach, layout.rowPitch));
 }
 
 // The call that uploads an image in its own format: into storage that the replay has by then, else as a new
@@ -93,7 +122,7 @@ JormTexSubResInfo UploadOf(GLenum target, const UlxTextureObject& texture, const
             .height = i32(image.height),
             .depth = i32(image.depth),
             .format = ClientFormat(image),
-            .type = ClientType(image)};
+            .type = UploadType(image)};
 }
 
 bool HasMemoryOf(const UlxResource& resource, const UlxResource& other) {
@@ -170,25 +199,45 @@ void JormContextSnapshot::WriteGlTextures() const {
 
 void JormContextSnapshot::WriteGlTexture(GLuint name, const UlxTextureObject& texture,
                                          const JormTextureInfo* info) const {
-    const DefaultUnpacking unpacking(context->api);
     const GLenum target = UlxDimensionTypeToUlxTextureType(texture.dimension);
     Record::GlGenTextures(dispatch, 1, &name);
-    // The name of a deleted buffer may have to be made first.
-    const GLuint buffer = NameOf(texture.buffer);
     Record::GlBindTexture(dispatch, target, name);
-    if (target != GL_TEXTURE_BUFFER) {
-        WriteTextureStates(target, texture);
-        if (texture.immutable) {
-            const bool isKnown = info && info->storage.call != UlxLogCall::None;
-            WriteTextureStorage(target, texture, isKnown ? info->storage : StorageOf(texture));
-        } else if (target != GL_TEXTURE_EXTERNAL_OES && !(info && info->eglImage)) {
-            WriteTextureImages(target, texture, info);
-        }
-    } else if (buffer != 0) {
-        Record::GlTexBufferRangeEXT(dispatch, target, GLenum(texture.bufferFormat.internalFormat), buffer,
-                                    texture.bufferOffset, texture.BufferTextureSize());
-    }
+    WriteBoundTexture(target, texture, info);
     Record::GlBindTexture(dispatch, target, 0);
+}
+
+// Those that have no name of their own are bound in the replay as long as no other is.
+void JormContextSnapshot::WriteDefaultTextures() const {
+    for (const UlxTextureObject* texture : context->defaultTextures) {
+        if (texture)
+            WriteBoundTexture(UlxDimensionTypeToUlxTextureType(texture->dimension), *texture, nullptr);
+    }
+}
+
+void JormContextSnapshot::WriteBoundTexture(GLenum target, const UlxTextureObject& texture,
+                                            const JormTextureInfo* info) const {
+    const DefaultUnpacking unpacking(context->api);
+    if (target == GL_TEXTURE_BUFFER) return WriteTextureBuffer(texture);
+    WriteTextureStates(target, texture);
+    if (texture.immutable) {
+        const bool isKnown = info && info->storage.call != UlxLogCall::None;
+        WriteTextureStorage(target, texture, isKnown ? info->storage : StorageOf(texture));
+    } else if (target != GL_TEXTURE_EXTERNAL_OES && !(info && info->eglImage)) {
+        WriteTextureImages(target, texture, info);
+    }
+}
+
+// A texture of the whole buffer grows with it, and may have been made before the buffer's storage.
+void JormContextSnapshot::WriteTextureBuffer(const UlxTextureObject& texture) const {
+    const GLuint buffer = NameOf(texture.buffer);
+    const GLenum format = GLenum(texture.bufferFormat.internalFormat);
+    if (buffer == 0) return;
+    if (texture.bufferWhole) {
+        Record::GlTexBufferEXT(dispatch, GL_TEXTURE_BUFFER, format, buffer);
+    } else {
+        Record::GlTexBufferRangeEXT(dispatch, GL_TEXTURE_BUFFER, format, buffer, texture.bufferOffset,
+                                    texture.BufferTextureSize());
+    }
 }
 
 void JormContextSnapshot::WriteGlEglImageTextures() const {
@@ -365,7 +414,7 @@ void JormContextSnapshot::WriteTextureData(const UlxTextureObject& texture,
 bool JormContextSnapshot::WriteCopyTexture(GLuint name, UlxResource* resource) const {
     const DefaultUnpacking unpacking(context->api);
     const UlxSubResource& image = *resource->SubResource(0);
-    const GLenum format = ClientFormat(image), type = ClientType(image);
+    const GLenum format = ClientFormat(image), type = UploadType(image);
     const GLsizei width = image.width, height = image.height;
     const JormArray<u8> pixels = ReadClientPixels(context, resource, image, format, type);
     if (!pixels) return false;

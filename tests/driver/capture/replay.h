@@ -220,7 +220,7 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(GenTextures, ".t"), C(DeleteTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterfv),
         C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D), C(CompressedTexImage2D),
         C(TexStorage2D), C(TexStorage3D), C(GenerateMipmap), C(PixelStorei),
-        C(TexBufferRangeEXT, "..b"), C(GetTexParameterfv), C(BindImageTexture, ".t"),
+        C(TexBufferEXT, "..b"), C(TexBufferRangeEXT, "..b"), C(GetTexParameterfv), C(BindImageTexture, ".t"),
         C(GenSamplers, ".s"), C(BindSampler, ".s"), C(SamplerParameteri, "s"), C(SamplerParameterf, "s"),
         C(GetSamplerParameterfv, "s"),
 
@@ -256,6 +256,7 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(SampleCoverage), C(SampleMaski), C(MinSampleShading), C(Scissor), C(Viewport), C(PatchParameteri), C(Hint),
         C(PrimitiveBoundingBoxEXT), C(ClearColor), C(ClearDepthf), C(ClearStencil),
 
+        C(PushDebugGroupKHR),
         C(Clear), C(DrawArrays), C(DrawArraysInstanced), C(DrawElements), C(DrawElementsInstanced),
         C(DrawRangeElements), C(LogicOpAMD), C(Flush), C(Finish), C(ReadPixels), C(GetError), C(GetFloatv), C(GetIntegeri_v),
         C(GetIntegerv), C(IsEnabled), C(IsEnabledi),

@@ -147,6 +147,19 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
         storage2d(GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE),
         storage2d(GL_RGB10_A2, GL_RGBA, GL_UNSIGNED_INT_2_10_10_10_REV),
         storage2d(GL_DEPTH24_STENCIL8, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8),
+        storage2d(GL_DEPTH32F_STENCIL8, GL_DEPTH_STENCIL, GL_FLOAT_32_UNSIGNED_INT_24_8_REV),
+        {"usampler2D", "uv, 0.0",
+         [](const uint8_t* bytes) {
+             NewEmptyTexture(GL_TEXTURE_2D);
+             glTexStorage2D(GL_TEXTURE_2D, 1, GL_STENCIL_INDEX8, 4, 4);
+             glTexSubImage2D(GL_TEXTURE_2D, 0, 1, 1, 2, 3, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, bytes);
+         }},
+        // No texture is bound, so this one has no name.
+        {"sampler2D", "uv, 0.0",
+         [](const uint8_t* bytes) {
+             glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+             glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, bytes);
+         }},
         {"sampler3D", "uv.xyx, 0.0",
          [](const uint8_t* bytes) {
              NewEmptyTexture(GL_TEXTURE_3D, GL_NEAREST);
@@ -189,7 +202,7 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
                 c.define(Noise(unit).data());
                 programs.push_back(UseFragmentShader(
                     std::string("in vec2 uv; out vec4 color; uniform highp ") + c.sampler +
-                    " picture; void main() { color = textureLod(picture, " + c.coordinates + "); }"));
+                    " picture; void main() { color = vec4(textureLod(picture, " + c.coordinates + ")); }"));
                 glUniform1i(glGetUniformLocation(programs.back(), "picture"), unit);
                 ASSERT_EQ(glGetError(), GLenum(GL_NO_ERROR)) << unit;
             }
@@ -213,12 +226,13 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
 }
 
 TEST_F(SnapshotTest, BufferTexturesAndImageUnitsShowWhatTheyShowed) {
-    GLuint layers;
+    GLuint layers, growing;
     ExpectReplayToAgree(
         [&] {
-            const GLuint buffer = NewBuffer(GL_TEXTURE_BUFFER, Noise());
+            growing = NewBuffer(GL_TEXTURE_BUFFER, 0, nullptr);
             glBindTexture(GL_TEXTURE_BUFFER, Gen(glGenTextures));
-            glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA8, buffer);
+            glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA8, growing);
+            const GLuint buffer = NewBuffer(GL_TEXTURE_BUFFER, Noise());
             glActiveTexture(GL_TEXTURE1);
             glBindTexture(GL_TEXTURE_BUFFER, Gen(glGenTextures));
             glTexBufferRange(GL_TEXTURE_BUFFER, GL_RG8, buffer, 256, 64);
@@ -242,6 +256,8 @@ TEST_F(SnapshotTest, BufferTexturesAndImageUnitsShowWhatTheyShowed) {
                 })");
         },
         [&] {
+            glBindBuffer(GL_TEXTURE_BUFFER, growing);
+            glBufferData(GL_TEXTURE_BUFFER, 4096, Noise().data(), GL_STATIC_DRAW);
             DrawQuad();
             const Rgba expected = {Noise()[2], Noise()[257], Noise(2)[2048], Noise(2)[1027]};
             EXPECT_EQ(ReadPixels(Whole()).at(0), expected);
@@ -277,6 +293,21 @@ TEST_F(SnapshotTest, AMultiviewFramebufferKeepsItsViews) {
                 EXPECT_TRUE(PixelsAre({0, 0, 4, 4}, color)) << layer;
             }
         });
+}
+
+// The replay maps the buffer again behind its contents.
+TEST_F(SnapshotTest, AMappingKeepsWhatWasFlushed) {
+    const CaptureFile file = CaptureSecondFrame([&] {
+        constexpr GLbitfield kFresh = GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_INVALIDATE_RANGE_BIT;
+        NewBuffer(GL_ARRAY_BUFFER, 8, nullptr);
+        void* bytes =
+            glMapBufferRange(GL_ARRAY_BUFFER, 0, 8, GL_MAP_WRITE_BIT | GL_MAP_FLUSH_EXPLICIT_BIT | kFresh);
+        std::memcpy(bytes, "flushed", 8);
+        glFlushMappedBufferRange(GL_ARRAY_BUFFER, 0, 8);
+    });
+    EXPECT_EQ(file.Calls(GlBufferSubData).at(0).Skip(3).Tagged(1).data, std::string("flushed", 8));
+    EXPECT_EQ(file.Calls(GlMapBufferRange).at(0).Skip(3).U32(),
+              GLbitfield(GL_MAP_WRITE_BIT | GL_MAP_FLUSH_EXPLICIT_BIT));
 }
 
 TEST_F(SnapshotTest, CompressedImagesComeWithTheirBlocks) {
@@ -432,14 +463,19 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, NewBuffer(GL_ARRAY_BUFFER, Noise()));
             glBeginTransformFeedback(GL_LINES);
             glPauseTransformFeedback();
+
+            const GLenum none = GL_NONE;
+            glDrawBuffers(1, &none);
+            glPushDebugGroup(GL_DEBUG_SOURCE_APPLICATION, 1, -1, "outer");
+            glPushDebugGroup(GL_DEBUG_SOURCE_THIRD_PARTY, 2, -1, "inner");
         },
         [&] {
             GLfloat floats[8];
             GLint integers[4];
-            for (GLenum name :
-                 {GL_BLEND_EQUATION_RGB, GL_STENCIL_BACK_REF, GL_STENCIL_BACK_VALUE_MASK,
-                  GL_STENCIL_PASS_DEPTH_FAIL, GL_DEPTH_RANGE, GL_SAMPLE_COVERAGE_INVERT, GL_SCISSOR_BOX,
-                  GL_VIEWPORT, GL_PRIMITIVE_BOUNDING_BOX, GL_DITHER, GL_TRANSFORM_FEEDBACK_PAUSED}) {
+            for (GLenum name : {GL_BLEND_EQUATION_RGB, GL_STENCIL_BACK_REF, GL_STENCIL_BACK_VALUE_MASK,
+                                GL_STENCIL_PASS_DEPTH_FAIL, GL_DEPTH_RANGE, GL_SAMPLE_COVERAGE_INVERT,
+                                GL_SCISSOR_BOX, GL_VIEWPORT, GL_PRIMITIVE_BOUNDING_BOX, GL_DITHER,
+                                GL_TRANSFORM_FEEDBACK_PAUSED, GL_DRAW_BUFFER0, GL_DEBUG_GROUP_STACK_DEPTH}) {
                 glGetFloatv(name, floats);
             }
             for (GLuint buffer = 0; buffer < 4; ++buffer) {
