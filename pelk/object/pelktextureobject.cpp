@@ -91,16 +91,11 @@ bool PelkTextureObject::SamplesPackedStencil() const {
 void PelkTextureObject::UpdateTexRegs(UlxContext* context, const UlxSamplerDesc* samplerDesc) {
     const UlxSubResource* base = Image(buffer ? 0 : BaseLevel());
     if (!base) return;
-    UlxTextureUsage usage = {.firstLevel = BaseLevel(),
-                             .lastLevel = MaxRequiredLevel(),
-                             .endLayer = base->depth,
-                             .format = buffer ? bufferFormat : base->format,
-                             .dimension = dimension};
-    // The resource holds just the level that the EGL image shows.
-    if (hasImageUsage && imageUsage.firstLayer < imageUsage.endLayer && imageUsage.endLayer <= base->depth) {
-        usage.firstLayer = imageUsage.firstLayer;
-        usage.endLayer = imageUsage.endLayer;
-    }
+    const UlxTextureUsage usage = {.firstLevel = BaseLevel(),
+                                   .lastLevel = MaxRequiredLevel(),
+                                   .endLayer = base->depth,
+                                   .format = buffer ? bufferFormat : base->format,
+                                   .dimension = dimension};
     // Aside, as another context may be building the same one or copying it.
     PelkRegTpTexMemObjDesc built;
     UpdateMemObj(context, usage, Use::Sampled, samplerDesc, &built);

@@ -19,7 +19,6 @@ void UlxContext::GlEGLImageTargetTexture2DOES(GLenum target, GLeglImageOES handl
     UlxTextureObject* texture = UlxTexImages::BoundTexture(this, target);
     const UlxStatus status = texture->MapExternalResource(this, image->GetResource(), texture->dimension);
     if (status != UlxStatus::Ok) return SetError(status);
-    texture->hasImageUsage = image->GetResourceUsage(&texture->imageUsage);
     UlxTexImages::NotifyTextureChanged(this, texture);
 }
 

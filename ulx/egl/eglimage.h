@@ -3,7 +3,6 @@
 #include "ulx/egl/egldisplay.h"
 
 class UlxResource;
-struct UlxTextureUsage;
 
 // An EGL image: one picture whose memory several textures, renderbuffers and other APIs share. Its resource
 // has that picture as its only sub-resource. The kinds of images, in eglimagesources.h, differ in where the
@@ -21,8 +20,6 @@ public:
 
     // Never null. The image keeps the calling thread's context alive from now on, as its latest user.
     UlxResource* GetResource();
-    // False when the image is all of its resource; else `usage` tells the slice that it is.
-    virtual bool GetResourceUsage(UlxTextureUsage* usage) const { return false; }
     virtual u32 GetLayerCount() const { return 1; }
     bool IsProtected() const { return isProtected; }
     virtual EGLClientBuffer GetNativeBufferFromImage() const { return nullptr; }

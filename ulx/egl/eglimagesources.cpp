@@ -18,6 +18,11 @@
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
 
+static void KeepSlice(UlxSubResource* image, u32 slice) {
+    for (UlxSubResourcePlane& plane : image->planes) plane.offset += slice * plane.layerSize;
+    image->depth = 1;
+}
+
 EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& context, EGLenum target,
                                            EGLClientBuffer buffer, const EGLint* attributes) {
     const uintptr_t name = reinterpret_cast<uintptr_t>(buffer);
@@ -116,20 +121,16 @@ bool EglGlSourcedImage::Adopt(UlxContext* context, UlxResource* source, u32 slot
                       "App requested access to protected content but resource is not protected");
     isProtected = sourceProtected;  // an image is no way around the protection
     if (!CreateResource(context, UlxResourceFlag::kAdoptsStorage)) return false;
+    // Whether a volume is compressed is known of all its slices together.
+    ULX_EGL_REFUSE_IF(target == EGL_GL_TEXTURE_3D_KHR && source->HwCompressionEnabled(slot) &&
+                          source->Detile(context) != UlxStatus::Ok,
+                      EGL_BAD_ALLOC, "Couldn't give the texture a layout that slices can share");
     ULX_EGL_REFUSE_IF(source->PrepareAllImages(context) != UlxStatus::Ok ||
                           resource->AdoptSubResource(context, source, slot) != UlxStatus::Ok,
                       EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");
+    if (target == EGL_GL_TEXTURE_3D_KHR) KeepSlice(resource->SubResource(0), zOffset);
     // From here on the source's memory mustn't move, not even when OpenCL gives it back.
     source->flags = (source->flags | UlxResourceFlag::kAdoptsStorage) & ~UlxResourceFlag::kLentToCl;
-    return true;
-}
-
-bool EglGlSourcedImage::GetResourceUsage(UlxTextureUsage* usage) const {
-    if (zOffset == 0) return false;
-    *usage = {.firstLayer = zOffset,
-              .endLayer = zOffset + 1,
-              .format = resource->SubResource(0)->format,
-              .dimension = resource->kind};
     return true;
 }
 

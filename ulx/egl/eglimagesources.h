@@ -18,7 +18,6 @@ public:
                                    EGLClientBuffer buffer, const EGLint* attributes);
 
     bool ObjSetAttribute(EGLint attribute, EGLint value) override;
-    bool GetResourceUsage(UlxTextureUsage* usage) const override;
 
 private:
     using EglImage::EglImage;

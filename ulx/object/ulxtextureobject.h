@@ -9,7 +9,7 @@ class UlxExternalMemory;
 class UlxMutex;
 struct UlxSettings;
 
-// A part of a texture's storage that is used by itself: by an image unit, or as an EGL image.
+// A part of a texture's storage that is used by itself, as by an image unit.
 struct UlxTextureUsage {
     u32 firstLevel = 0;
     u32 lastLevel = 0;
@@ -131,8 +131,6 @@ public:
     UlxResource* resource = nullptr;      // owned, but for that of a buffer texture
     UlxSamplerObject* sampler = nullptr;  // owned: the texture's own state
     std::atomic<u32> storageVersion = 0;  // see UlxBindings::UpdateBoundFramebuffer
-    bool hasImageUsage = false;           // it covers only a part of an EGL image's storage
-    UlxTextureUsage imageUsage;
 
     // Shaders may have its border colour built in. Nothing in GL asks for that, and it is safe only for
     // programs that one context alone draws with: their shaders are replaced without a lock.

@@ -50,13 +50,11 @@ struct UlxTextureObject::Storage {
 
     UlxScopedResource resource;
     UlxScopedResource shadow;
-    bool hasImageUsage = false;
 };
 
 void UlxTextureObject::SwapStorage(UlxContext* context, Storage* other) {
     std::swap(resource, *other->resource.Out());
     std::swap(shadowResource, *other->shadow.Out());
-    std::swap(hasImageUsage, other->hasImageUsage);
     NotifyStorageChanged(context);
 }
 

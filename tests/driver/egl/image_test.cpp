@@ -114,6 +114,30 @@ TEST_F(ImageTest, ALevelFaceSliceOrRenderbufferIsAnImage) {
     EXPECT_EGL_ERROR(Create(EGL_GL_TEXTURE_2D_KHR, names[0], {EGL_PROTECTED_CONTENT_EXT, 1}), EGL_BAD_ACCESS);
 }
 
+TEST_F(ImageTest, ASliceIsRenderedToAndReadAloneWhileTheSourceGoesOn) {
+    constexpr int kSize = 64, kSlices = 3;
+    const std::vector<Rgba> blue(kSize * kSize * kSlices, kBlue);
+    const GLuint volume = BindNewTexture(GL_TEXTURE_3D);
+    glTexStorage3D(GL_TEXTURE_3D, 1, GL_RGBA8, kSize, kSize, kSlices);
+    glTexSubImage3D(GL_TEXTURE_3D, 0, 0, 0, 0, kSize, kSize, kSlices, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+    const GLuint last = TextureOf(Create(EGL_GL_TEXTURE_3D_KHR, volume, {EGL_GL_TEXTURE_ZOFFSET_KHR, 2}));
+    const GLuint ofSlice = NewFramebuffer(last), ofSource = BindNewFramebuffer();
+    const auto drawSlice = [&](int slice, Rgba color) {
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, volume, 0, slice);
+        DrawRect({0, 0, kSize, kSize}, color);
+    };
+    drawSlice(0, kYellow);
+    glBindFramebuffer(GL_FRAMEBUFFER, ofSlice);
+    EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kBlue));
+    DrawRect({0, 0, kSize, kSize}, kRed);
+    glBindFramebuffer(GL_FRAMEBUFFER, ofSource);
+    drawSlice(1, kGreen);
+    for (int slice = 0; slice < kSlices; ++slice) {
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, volume, 0, slice);
+        EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, std::array{kYellow, kGreen, kRed}[slice])) << slice;
+    }
+}
+
 TEST_F(ImageTest, ASourceThatIsSpecifiedAgainLeavesTheImageAlone) {
     const GLuint source = BindNewTexture(GL_TEXTURE_2D);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
