@@ -89,7 +89,9 @@ u32 PelkStorageState::PrepareImage(const UlxImageDesc& record, PelkTextureObject
     UlxResource* resource = texture.resource;
     // Storage slots address rows of texels.
     if (record.storage && !texture.buffer && (resource->flags & UlxResourceFlag::kTiled)) {
-        const UlxStatus status = resource->Detile(&context);
+        UlxStatus status = resource->Detile(&context);
+        // Others share the memory, and know it as it is.
+        if (status == UlxStatus::Unsupported) status = UlxStatus::InvalidOperation;
         if (status != UlxStatus::Ok) return fail(status, UlxDispatchSkip::kTilingChange);
         texture.MarkDirty();
         UlxTextureUnits::SetTextureObjTextureUnitsDirty(&context, &texture);

@@ -12,6 +12,7 @@
 #include "ulx/egl/eglimageformats.h"
 #include "ulx/egl/eglresources.h"
 #include "ulx/egl/eglthreadstate.h"
+#include "ulx/format/ulxformatutils.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtextureobject.h"
@@ -115,16 +116,26 @@ bool EglGlSourcedImage::IsTextureComplete(UlxTextureObject& texture) const {
     return texture.IsConsistent(nullptr) || (defined && level == 0 && source->HasSingleMipLevel());
 }
 
+// What is shared never moves again. Shaders store into linear images alone, and of a volume it is only known
+// whether any slice is compressed.
+bool EglGlSourcedImage::LayOutForSharing(UlxContext* context, UlxResource* source, u32 slot) const {
+    const bool mayBeStoredTo =
+        source->memoryType == UlxMemType::GLTextureImmutable &&
+        UlxFormatUtils::IsGlImageUnitSupported(source->SubResource(slot)->format.internalFormat);
+    const bool hasCompressedSlices = target == EGL_GL_TEXTURE_3D_KHR && source->HwCompressionEnabled(slot);
+    if (!mayBeStoredTo && !hasCompressedSlices) return true;
+    const UlxStatus status = source->Detile(context);
+    return status == UlxStatus::Ok || (status == UlxStatus::Unsupported && !hasCompressedSlices);
+}
+
 bool EglGlSourcedImage::Adopt(UlxContext* context, UlxResource* source, u32 slot) {
     const bool sourceProtected = source->flags & UlxResourceFlag::kProtected;
     ULX_EGL_REFUSE_IF(isProtected && !sourceProtected, EGL_BAD_ACCESS,
                       "App requested access to protected content but resource is not protected");
     isProtected = sourceProtected;  // an image is no way around the protection
     if (!CreateResource(context, UlxResourceFlag::kAdoptsStorage)) return false;
-    // Whether a volume is compressed is known of all its slices together.
-    ULX_EGL_REFUSE_IF(target == EGL_GL_TEXTURE_3D_KHR && source->HwCompressionEnabled(slot) &&
-                          source->Detile(context) != UlxStatus::Ok,
-                      EGL_BAD_ALLOC, "Couldn't give the texture a layout that slices can share");
+    ULX_EGL_REFUSE_IF(!LayOutForSharing(context, source, slot), EGL_BAD_ALLOC,
+                      "Couldn't give the texture a layout that can be shared");
     ULX_EGL_REFUSE_IF(source->PrepareAllImages(context) != UlxStatus::Ok ||
                           resource->AdoptSubResource(context, source, slot) != UlxStatus::Ok,
                       EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");

@@ -25,6 +25,7 @@ private:
     u32 Face() const;
     bool IsTextureComplete(UlxTextureObject& texture) const;
     bool TakeStorage(UlxContext* context, u32 name, const EGLint* attributes);
+    bool LayOutForSharing(UlxContext* context, UlxResource* source, u32 slot) const;
     bool Adopt(UlxContext* context, UlxResource* source, u32 slot);
 
     u32 level = 0;

@@ -138,6 +138,33 @@ TEST_F(ImageTest, ASliceIsRenderedToAndReadAloneWhileTheSourceGoesOn) {
     }
 }
 
+TEST_F(ImageTest, ShadersStoreIntoATextureThroughEachOfItsNames) {
+    const GLuint source = NewTexture(32, 32);
+    const GLuint sibling = TextureOf(Create(EGL_GL_TEXTURE_2D_KHR, source));
+    const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 32, local_size_y = 32) in;
+        layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+        layout(location = 0) uniform vec4 color;
+        void main() { imageStore(image, ivec2(gl_LocalInvocationID), color); })"}});
+    const auto storeInto = [&](GLuint texture, GLfloat red) {
+        glUseProgram(store);
+        glUniform4f(0, red, 1 - red, 0, 1);
+        glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    };
+    storeInto(source, 1);
+    EXPECT_EQ(Sample(), kRed);
+    storeInto(sibling, 0);
+    glBindTexture(GL_TEXTURE_2D, source);
+    EXPECT_EQ(Sample(), kGreen);
+
+    // Rendered to in tiles, and it can't move any more.
+    const GLuint renderbuffer = NewRenderbuffer(GL_RGBA8, 32, 32);
+    const GLuint tiled = TextureOf(Create(EGL_GL_RENDERBUFFER_KHR, renderbuffer));
+    EXPECT_GL_ERROR(storeInto(tiled, 1), GL_INVALID_OPERATION);
+}
+
 TEST_F(ImageTest, ASourceThatIsSpecifiedAgainLeavesTheImageAlone) {
     const GLuint source = BindNewTexture(GL_TEXTURE_2D);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
