@@ -287,8 +287,9 @@ public:
     // are to have, and later the move, which takes it over.
     UlxStatus LayOutLinearCopy(UlxContext* context, UlxCpuCacheType cacheMode, UlxResource** copy);
     UlxStatus MoveToLinearCopy(UlxContext* context, UlxResource* copy);
-    // Back to the places that they had; `previous` describes them, and is taken over.
-    void MoveBack(UlxContext* context, UlxResource* previous);
+    // The copies of the last move are lost. The next preparation puts the images back where they were, as
+    // `places` has them, which is taken over.
+    void NoteLostMove(UlxContext* context, UlxResource* places);
 
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
     // sample a pixel. Null for other resources, and when memory is short.
@@ -394,6 +395,7 @@ private:
     // A slot that has the memory of the packed range, or kNoSlot.
     u32 PackedSlot() const;
     UlxGfxMem* PackedGfxMem() const { return GfxMem(PackedSlot()); }
+    void UndoLostMove(UlxContext* context);
     UlxStatus RepackRange(UlxContext* context, const UlxSubResourceRange& range);
     UlxStatus UnpackRange(UlxContext* context);
     UlxStatus MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode);
@@ -418,6 +420,8 @@ private:
     std::atomic<u32> preparedImages[kUlxCubemapFaces] = {};
     bool moving = false;       // the copies of a move ask for a preparation, which has nothing to do
     u32 deferredCopySlot = 0;  // with kCopyPending: the one image that has its contents
+    UlxResource* placesBeforeLostMove = nullptr;  // owned
+    u32 countAtLostMove = 0;                      // changeCount
     std::atomic<u32> holders = 1;
 };
 

@@ -1,5 +1,7 @@
+#include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxbitfield.h"
@@ -79,10 +81,21 @@ UlxStatus UlxResource::MoveToLinearCopy(UlxContext* context, UlxResource* copy) 
     return move.Finish(Move::Order::InBucket);
 }
 
-void UlxResource::MoveBack(UlxContext* context, UlxResource* previous) {
+void UlxResource::NoteLostMove(UlxContext* context, UlxResource* places) {
+    if (placesBeforeLostMove) placesBeforeLostMove->Destroy(context);
+    placesBeforeLostMove = places;
+    NoteChange(context);
+    countAtLostMove = changeCount;
+    UlxBindings::NotifyResourceChanged(context, this);
+}
+
+void UlxResource::UndoLostMove(UlxContext* context) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    UlxResource* places = std::exchange(placesBeforeLostMove, nullptr);
+    if (!places) return;
+    if (changeCount != countAtLostMove) return places->Destroy(context);
     Move move(context, this);
-    move.Resume(UlxWithBits(flags, UlxResourceFlag::kTiled, previous->flags & UlxResourceFlag::kTiled),
-                previous);
+    move.Resume(UlxWithBits(flags, UlxResourceFlag::kTiled, places->flags & UlxResourceFlag::kTiled), places);
     move.Commit(&UlxResource::HwCopyLayout);
 }
 

@@ -15,6 +15,7 @@ UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
     : context(context), resource(resource), transaction(context), target(context) {}
 
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
+    resource->UndoLostMove(context);
     ULX_TRY(resource->ExecuteDeferredSubResourceCopy(context));
     resource->moving = true;
     newFlags = flags;
@@ -166,16 +167,16 @@ UlxStatus UlxResource::Move::Finish(Order order) {
     if (hasCopied) SubmitIfShared(context);
     if (cmdMgr.LostFlushes() != lostBefore) return UlxStatus::OutOfMemory;
 
-    UlxResource* previous = nullptr;
-    if (hasCopied && cmdMgr.IsTimestampCurrent(end)) ULX_TRY(DescribeOldPlaces(&previous));
+    UlxResource* places = nullptr;
+    if (hasCopied && cmdMgr.IsTimestampCurrent(end)) ULX_TRY(DescribePlaces(&places));
     const u32 oldCount = resource->changeCount;
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);
-    if (previous) context->unsubmittedMoves.Add(context, resource, previous, oldCount);
+    if (places) context->unsubmittedMoves.Add(context, resource, places, oldCount);
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxResource::Move::DescribeOldPlaces(UlxResource** previous) const {
+UlxStatus UlxResource::Move::DescribePlaces(UlxResource** result) const {
     UlxScopedResource places(context);
     ULX_TRY(Create({.context = context,
                     .kind = resource->kind,
@@ -186,14 +187,14 @@ UlxStatus UlxResource::Move::DescribeOldPlaces(UlxResource** previous) const {
                    places.Out()));
     places->levelMajor = resource->levelMajor;
     places->packedRange = resource->packedRange;
-    for (u32 slot = 0; slot < target->slotCount; ++slot) {
-        if (!target->SubResource(slot)) continue;
+    for (u32 slot = 0; slot < resource->slotCount; ++slot) {
+        if (!resource->SubResource(slot)) continue;
         UlxSubResource* image = places->CloneSubResource(*resource->subResources[slot]);
         if (!image) return UlxStatus::OutOfMemory;
         places->SetSubResource(context, slot, image);
         places->SetGfxMem(context, slot, resource->memories[slot]);
     }
-    *previous = places.Release();
+    *result = places.Release();
     return UlxStatus::Ok;
 }
 

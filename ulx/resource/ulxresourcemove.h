@@ -42,7 +42,7 @@ public:
 
 private:
     UlxStatus CopyPixels(Order order);
-    UlxStatus DescribeOldPlaces(UlxResource** previous) const;
+    UlxStatus DescribePlaces(UlxResource** result) const;
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
     bool NeedsCopy(u32 slot) const;

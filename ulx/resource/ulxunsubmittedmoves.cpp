@@ -10,29 +10,28 @@ UlxUnsubmittedMoves::~UlxUnsubmittedMoves() {
     ULX_ASSERT(moves.count == 0);
 }
 
-void UlxUnsubmittedMoves::Add(UlxContext* context, UlxResource* resource, UlxResource* previous,
-                              u32 oldCount) {
-    auto* entry = new Entry{resource, previous, oldCount, resource->changeCount};
+void UlxUnsubmittedMoves::Add(UlxContext* context, UlxResource* resource, UlxResource* places, u32 oldCount) {
+    for (Entry* entry : moves) {
+        if (entry->resource != resource || entry->newCount != oldCount) continue;
+        entry->newCount = resource->changeCount;
+        return places->Destroy(context);
+    }
+    auto* entry = new Entry{resource, places, resource->changeCount};
     if (entry && moves.Append(entry)) return resource->Hold();
     delete entry;
-    previous->Destroy(context);
+    places->Destroy(context);
 }
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
     const UlxMutexLock lock(context->shareGroup->mutex);
-    while (Entry* entry = moves.TakeLast()) {
-        UlxResource* resource = entry->resource;
+    while (Entry* entry = moves.TakeFirst()) {
         // What the application has defined anew since then stays.
-        if (isLost && resource->changeCount == entry->newCount) {
-            resource->MoveBack(context, entry->previous);
-            for (Entry* earlier : moves) {
-                if (earlier->resource == resource && earlier->newCount == entry->oldCount)
-                    earlier->newCount = resource->changeCount;
-            }
+        if (isLost && entry->resource->changeCount == entry->newCount) {
+            entry->resource->NoteLostMove(context, entry->places);
         } else {
-            entry->previous->Destroy(context);
+            entry->places->Destroy(context);
         }
-        resource->Destroy(context);
+        entry->resource->Destroy(context);
         delete entry;
     }
 }

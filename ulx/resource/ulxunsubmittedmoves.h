@@ -11,9 +11,9 @@ class UlxUnsubmittedMoves {
 public:
     ~UlxUnsubmittedMoves();
 
-    // Behind the move. `previous`, which is taken over, has the old places; `oldCount` is the resource's
-    // changeCount in front of the move.
-    void Add(UlxContext* context, UlxResource* resource, UlxResource* previous, u32 oldCount);
+    // Behind the move. `places`, which is taken over, has the images as they were, and `oldCount` is the
+    // resource's changeCount in front of the move.
+    void Add(UlxContext* context, UlxResource* resource, UlxResource* places, u32 oldCount);
     void NoteFlush(UlxContext* context, bool isLost) {
         if (moves.count != 0) [[unlikely]]
             End(context, isLost);
@@ -22,10 +22,10 @@ public:
 private:
     struct Entry {
         UlxResource* resource;  // held
-        UlxResource* previous;  // owned
-        u32 oldCount, newCount;
+        UlxResource* places;    // owned; in front of its first move
+        u32 newCount;
     };
     void End(UlxContext* context, bool isLost);
 
-    UlxList<Entry*> moves;  // owned, the oldest first
+    UlxList<Entry*> moves;  // owned
 };

@@ -19,10 +19,12 @@ struct Target {
     std::vector<Rgba> color = std::vector<Rgba>(width * height);
     std::vector<int> depth = std::vector<int>(width * height);  // eighths
     std::vector<int> stencil = std::vector<int>(width * height);
+    bool isWritten = false;  // since LoseSubmission began
 
     GlRect Whole() const { return {0, 0, width, height}; }
     template <class Function>
     void ForEachPixel(GlRect rect, const Function& function) {
+        isWritten = true;
         for (int y = rect.y; y < rect.y + rect.height; ++y) {
             for (int x = rect.x; x < rect.x + rect.width; ++x) function(y * width + x, x, y);
         }
@@ -328,6 +330,8 @@ protected:
     // made anew.
     void LoseSubmission() {
         story << "lose {";
+        glFinish();
+        for (Target& target : targets) target.isWritten = false;
         pvntest::FailSubmission(1 + Below(3));
         for (int steps = 1 + Below(4); steps != 0; --steps) AnyHarmlessStep();
         glFinish();
@@ -339,6 +343,7 @@ protected:
         DefineCaptures();
         DefineBlocks();
         for (Target& target : targets) {
+            if (!target.isWritten) continue;
             Bind(target);
             const bool uploads = target.texture && OneIn(2);
             if (uploads) Upload(target, target.Whole());
