@@ -293,8 +293,9 @@ void UlxContext::GlGetProgramiv(GLuint name, GLenum pname, GLint* value) {
             *value = GLint(program->GetProgramBinary(this).size());
             break;
         case GL_COMPUTE_WORK_GROUP_SIZE:
-            if (!program->shaders[u32(UlxShaderStage::Compute)]) return SetError(UlxStatus::InvalidOperation);
-            if (program->Linked()) program->Linked()->HwCsWorkGroupSize(reinterpret_cast<u32*>(value));
+            if (!linked || !program->Linked()->result->Contains(UlxCompiledHwShaderType::Compute))
+                return SetError(UlxStatus::InvalidOperation);
+            program->Linked()->HwCsWorkGroupSize(reinterpret_cast<u32*>(value));
             break;
         default:
             *value = program->GetLinkedParameter(this, pname);

@@ -49,12 +49,10 @@ bool IsProgramInUseByTransformFeedback(UlxContext* context, const UlxProgram* pr
     return used;
 }
 
-// The shaders of a separable program are often detached after the link.
+// The shaders may have been detached after the link, and a program binary comes without any.
 bool HasStage(UlxContext* context, UlxProgram* program, UlxShaderStage stage) {
-    if (!program->IsLinked(context)) return false;
-    const UlxRef<UlxLinkedProgram> linked = program->AcquireLinked(context);
-    bool byResult = linked->origin.separable && stage != UlxShaderStage::Compute;
-    return byResult ? linked->result->Contains(UlxHwShaderTypeOf(stage)) : bool(program->shaders[u32(stage)]);
+    return program->IsLinked(context) &&
+           program->AcquireLinked(context)->result->Contains(UlxHwShaderTypeOf(stage));
 }
 
 UlxStatus ProgramBinaryParamValidate(UlxContext* context, GLuint name, const UlxProgram* program,

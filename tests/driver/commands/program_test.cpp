@@ -94,6 +94,27 @@ TEST_F(ProgramTest, ABinaryDrawsAsItsProgramDid) {
     EXPECT_TRUE(PixelsAre(Whole(), kYellow));
 }
 
+TEST_F(ProgramTest, AStageIsKnownWithoutItsShader) {
+    const GLuint program =
+        BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 3, local_size_y = 5) in; void main() {}"}});
+    GLuint shader;
+    glGetAttachedShaders(program, 1, nullptr, &shader);
+    glDetachShader(program, shader);
+
+    std::vector<char> binary(Parameter(program, GL_PROGRAM_BINARY_LENGTH));
+    GLenum format;
+    glGetProgramBinary(program, GLsizei(binary.size()), nullptr, &format, binary.data());
+    const GLuint copy = glCreateProgram();
+    glProgramBinary(copy, format, binary.data(), GLsizei(binary.size()));
+    for (GLuint each : {program, copy}) {
+        std::array<GLint, 3> size = {};
+        glGetProgramiv(each, GL_COMPUTE_WORK_GROUP_SIZE, size.data());
+        EXPECT_EQ(size, (std::array{3, 5, 1}));
+        GLint vertices;
+        EXPECT_GL_ERROR(glGetProgramiv(each, GL_GEOMETRY_VERTICES_OUT, &vertices), GL_INVALID_OPERATION);
+    }
+}
+
 TEST_F(ProgramTest, APipelineDrawsUnlessAProgramIsCurrent) {
     const GLuint vertex = Separable(
         GL_VERTEX_SHADER, "layout(location = 0) in vec4 position; void main() { gl_Position = position; }");
