@@ -121,6 +121,12 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     EShLanguage language = kLanguages[static_cast<uint32_t>(stage)];
     ParserSource prepared = PrepareSource(source, stage, limits);
     TBuiltInResource resources = limits.ForParser();
+    if (ToscStage::TessControl <= stage && stage <= ToscStage::Geometry) {
+        // In front of the version stands what the preprocessor leaves of the preamble.
+        const std::string expanded = Preprocessed(prepared, "gl_C", language, resources);
+        const size_t version = expanded.find("#version");
+        if (version != expanded.npos) prepared.text = PickDistances(expanded.substr(version));
+    }
     glslang::TShader parser(language);
     const char* text = prepared.text.c_str();
     parser.setStrings(&text, 1);

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstring>
 #include <map>
+#include <utility>
 
 #include "platform/compiler/glslnames.h"
 #include "platform/compiler/limits.h"
@@ -112,6 +113,19 @@ bool IsNameCharacter(char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
 }
 
+// Behind the bracket that closes the one at `start`.
+size_t EndOfIndex(std::string_view text, size_t start) {
+    int open = 0;
+    do {
+        open += text[start] == '[' ? 1 : text[start] == ']' ? -1 : 0;
+    } while (++start < text.size() && open > 0);
+    return start;
+}
+
+size_t SkipSpaces(std::string_view text, size_t start) {
+    return std::min(text.find_first_not_of(" \t\r\n", start), text.size());
+}
+
 class Adapter {
 public:
     Adapter(std::string_view source, ToscStage stage, const Limits& limits)
@@ -171,8 +185,7 @@ private:
         if (version == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
             result.text += kFreedNamePrefix;
         }
-        bool vertices = (name == "gl_in" || name == "gl_out") && PicksDistance(at + name.size());
-        result.text += fetched ? "out" : yuv ? "location = 0" : vertices ? PrivateName(name) : AsParsed(name);
+        result.text += fetched ? "out" : yuv ? "location = 0" : AsParsed(name);
         result.yuvOutput |= yuv;
         at += name.size();
         if (fetched) inFetchedOutput = true;
@@ -190,7 +203,7 @@ private:
             result.text.replace(result.text.size() - name.size(), name.size(), "1");
             at += kLength.size();
         } else if (name == "gl_SampleMask" && source.substr(at).starts_with("[")) {
-            size_t end = EndOfIndex(at);
+            size_t end = EndOfIndex(source, at);
             std::string_view index = source.substr(at, end - at);
             if (index.find_first_not_of("[0123456789]") == index.npos) return;
             result.text += "[0]";
@@ -198,29 +211,7 @@ private:
         }
     }
 
-    // Behind the bracket that closes the one at `start`.
-    size_t EndOfIndex(size_t start) const {
-        int open = 0;
-        do {
-            open += source[start] == '[' ? 1 : source[start] == ']' ? -1 : 0;
-        } while (++start < source.size() && open > 0);
-        return start;
-    }
-
-    size_t SkipSpaces(size_t start) const {
-        return std::min(source.find_first_not_of(" \t\r\n", start), source.size());
-    }
-
     bool HasVertexArrays() const { return ToscStage::TessControl <= stage && stage <= ToscStage::Geometry; }
-
-    // Behind the name of an array of vertices.
-    bool PicksDistance(size_t start) const {
-        start = SkipSpaces(start);
-        if (!source.substr(start).starts_with('[')) return false;
-        start = SkipSpaces(EndOfIndex(start));
-        return source.substr(start).starts_with('.') &&
-               std::ranges::count(kDistances, NameAt(SkipSpaces(start + 1)));
-    }
 
     // What stands behind a block's members, of which one is at `member`: the name of its instance, if any.
     std::string_view InstanceAround(size_t member) const {
@@ -232,7 +223,7 @@ private:
     // At the name of the block of a vertex's built-in values, which the shader may declare again. Distances
     // get declarations of their own, in front of the others. False when there are none.
     bool RedeclareVertices() {
-        size_t open = SkipSpaces(at + kVertexBlock.size()), close = source.find('}', open);
+        size_t open = SkipSpaces(source, at + kVertexBlock.size()), close = source.find('}', open);
         if (!source.substr(open).starts_with('{') || close == std::string_view::npos) return false;
         const std::string direction = " " + std::string(lastName) + " ", instance(InstanceAround(open));
         const bool isArray = instance.find("gl_") != std::string::npos;
@@ -255,7 +246,18 @@ private:
         return true;
     }
 
+    // At a backslash: whether it has joined two lines. glslang does that from version 300 on only. The line
+    // break moves behind the joined line, so that messages keep their line numbers.
+    bool JoinLines() {
+        const size_t lineBreak = at + (source.substr(at + 1).starts_with('\r') ? 2 : 1);
+        if (version >= 300 || !source.substr(lineBreak).starts_with('\n')) return false;
+        at = lineBreak + 1;
+        ++joinedLines;
+        return true;
+    }
+
     void OtherCharacter(char c) {
+        if (c == '\\' && JoinLines()) return;
         if (inFetchedOutput && depth == 0 && std::strchr(";,[", c)) {
             result.fetchedOutputs.emplace(lastName);
             inFetchedOutput = c == ',';
@@ -267,6 +269,7 @@ private:
         begun |= !isSpace;
         if (c == '\n' && (at == 0 || source[at - 1] != '\\')) inMacro = false;
         Copy(at + 1);
+        if (c == '\n') result.text.append(std::exchange(joinedLines, 0), '\n');
     }
 
     std::string_view NameAt(size_t start) const {
@@ -424,6 +427,7 @@ private:
     std::string_view lastName;
     bool inFetchedOutput = false;
     bool inMacro = false;
+    size_t joinedLines = 0;
     bool yuvTarget = false;
     // The branches of the preprocessor's conditions around the current line, and around the declarations.
     std::u32string branch;
@@ -433,6 +437,24 @@ private:
 };
 
 }  // namespace
+
+std::string PickDistances(std::string expanded) {
+    for (const std::string_view name : {"gl_in", "gl_out"}) {
+        for (size_t at = expanded.find(name); at != expanded.npos; at = expanded.find(name, at + 1)) {
+            const std::string_view text = expanded;
+            const size_t index = SkipSpaces(text, at + name.size());
+            if (!text.substr(index).starts_with('[')) continue;
+            const size_t dot = SkipSpaces(text, EndOfIndex(text, index));
+            const std::string_view member = text.substr(SkipSpaces(text, dot + 1));
+            const bool isDistance = std::ranges::any_of(kDistances, [&](std::string_view distance) {
+                return member.starts_with(PrivateName(distance));
+            });
+            if (text.substr(dot).starts_with('.') && isDistance)
+                expanded.replace(at, name.size(), PrivateName(name));
+        }
+    }
+    return expanded;
+}
 
 ParserSource PrepareSource(std::string_view source, ToscStage stage, const Limits& limits) {
     return Adapter(source, stage, limits).Run();

@@ -24,4 +24,8 @@ struct ParserSource {
 // into declarations that glslang can parse.
 ParserSource PrepareSource(std::string_view source, ToscStage stage, const Limits& limits);
 
+// The distances of the vertices in gl_in and gl_out are declared apart from their other members. Which one an
+// expression means shows only when its macros are expanded, so this takes the text from the preprocessor.
+std::string PickDistances(std::string expanded);
+
 }  // namespace tosc

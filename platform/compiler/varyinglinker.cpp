@@ -270,6 +270,10 @@ void VaryingLinker::FindCapturedOutputs(const Shader& producer) {
                   " shader");
         } else if (output.index >= 0 && output.index >= static_cast<int64_t>(output.member->ElementCount())) {
             Error("transform feedback output '" + name + "' lies outside its array");
+        } else if (std::ranges::any_of(captured, [&](const Captured& other) {
+                       return other.member == output.member && other.index == output.index;
+                   })) {
+            Error("transform feedback output '" + name + "' is asked for twice");
         } else {
             captured.push_back(output);
         }

@@ -189,9 +189,10 @@ TEST_F(VaryingsTest, DistancesPassThroughEveryStage) {
                   copy("gl_out[gl_InvocationID].", "gl_in[gl_InvocationID]") +
                   "gl_TessLevelOuter = float[](1., 1., 1., 1.); gl_TessLevelInner = float[](1., 1.); }",
         evaluation = head +
+                     "\n#define VERTEX(i) gl_in[i]\n"
                      "layout(triangles) in; void main() {"
                      "  int i = gl_TessCoord.x == 1. ? 0 : gl_TessCoord.y == 1. ? 1 : 2;" +
-                     copy("", "gl_in[i]") + "}",
+                     copy("", "VERTEX(i)") + "}",
         geometry = head + "layout(triangles) in; layout(triangle_strip, max_vertices = 3) out; in " +
                    redeclared + " gl_in[]; out " + redeclared +
                    "; void main() { for (int i = 0; i < gl_in.length(); ++i) {" + copy("", "gl_in[i]") +

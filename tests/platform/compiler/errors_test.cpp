@@ -134,12 +134,24 @@ TEST_F(CompilerTest, ShadersThatDontFitTogetherDontLink) {
         {{{kVertex, "varying vec2 v[2]; void main() { v[0] = vec2(1.0); }"}, {kFragment, kPlainFragment}},
          "outside its array",
          {.xfbVaryings = {"v[2]"}}},
+        {{{kVertex, "varying vec2 v[2]; void main() { v[0] = vec2(1.0); }"}, {kFragment, kPlainFragment}},
+         "asked for twice",
+         {.xfbVaryings = {"v[1]", "v[0]", "v[1]"}}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.log);
         EXPECT_EQ(Link(c.sources, c.options), kToscLinkFailed);
         EXPECT_NE(log.find(c.log), std::string::npos) << log;
         EXPECT_EQ(result.hwShaderCount, 0u);
+    }
+}
+
+TEST_F(CompilerTest, ABackslashJoinsLinesInEveryVersion) {
+    for (const std::string version : {"", "#version 300 es"}) {
+        const std::string source = version + "\n#define A vec4(1, \\\r\n2, \\\n3, 4)\nvoid main() { A; ";
+        EXPECT_NE(Compile({kVertex, (source + "}").c_str()}), "") << log;
+        EXPECT_EQ(Compile({kVertex, (source + "q; }").c_str()}), "");
+        EXPECT_NE(log.find("0:5: 'q'"), std::string::npos) << log;
     }
 }
 
