@@ -9,6 +9,9 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/program/ulxlinkedprogram.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogramresult.h"
 #include "ulx/tiling/ulxrenderbucket.h"
 #include "ulx/transfer/ulxbltlib.h"
 
@@ -199,10 +202,10 @@ void PelkContext::HwProcessFrameBufferCachePostBlt(UlxCmdBufType type, bool inBu
 }
 
 void PelkContext::HwFlushTransformFeedbackBuffers(UlxCmdBufType type) {
-    const UlxTransformFeedbackObject* feedback = api.transformFeedback;
+    const UlxLinkedProgram* program = api.pipeline ? api.pipeline->LastVertexProgram() : nullptr;
+    if (!program) return;
     for (u32 slot = 0; slot < kUlxTransformFeedbackBuffers; ++slot) {
-        const UlxTransformFeedbackObject::Binding& binding = feedback->bindings[slot];
-        if (binding.buffer && binding.written)
+        if (api.transformFeedback->bindings[slot].buffer && program->result->XFbBufferStride(slot) != 0)
             Pm4Emit(cmdMgr, type, Pm4Op::EventWrite, u32(Pm4Event::StreamOutSize0) + slot);
     }
 }

@@ -103,6 +103,25 @@ TEST_P(GeometryTest, StripsAreTakenApartAndCounted) {
     EXPECT_EQ(generated, 4u);
 }
 
+// A point is less than the triangle that it becomes, and of an indirect draw nobody knows the vertices.
+TEST_P(GeometryTest, FeedbackGoesOnBehindWhatTheShaderHasMade) {
+    const GLuint program =
+        Build(kVertexNumbers,
+              "layout(points) in; layout(triangle_strip, max_vertices = 3) out; flat in int v[];"
+              "flat out int number; void main() { gl_Position = vec4(0);"
+              "  for (int i = 0; i < 3; ++i) { number = 10 * v[0] + i; EmitVertex(); } }",
+              "void main() {}");
+    glBindVertexArray(Gen(glGenVertexArrays));
+    NewBuffer(GL_DRAW_INDIRECT_BUFFER, Words{1, 1, 2, 0});
+    EXPECT_EQ(Capture(program, "number", GL_TRIANGLES, 12,
+                      [] {
+                          glDrawArrays(GL_POINTS, 1, 1);
+                          glDrawArraysIndirect(GL_POINTS, nullptr);
+                          glDrawArrays(GL_POINTS, 3, 2);
+                      }),
+              (Words{10, 11, 12, 20, 21, 22, 30, 31, 32, 40, 41, 42}));
+}
+
 // A frame around the middle of each point, in the layer that its number says.
 TEST_P(GeometryTest, LayersAreRenderedApart) {
     const std::string quads =
