@@ -73,10 +73,11 @@ bool RendersToWhatIsRead(UlxContext* context) {
     return false;
 }
 
-// Whether the first draw of a transform feedback captures into what earlier commands may still read.
+// Whether the first draw of a transform feedback, or behind its pause, captures into what earlier commands
+// may still read.
 bool CapturesIntoWhatIsRead(UlxContext* context) {
     const UlxTransformFeedbackObject& feedback = *context->api.transformFeedback;
-    if (feedback.hasWritten) return false;
+    if (feedback.hasWrittenSincePause) return false;
     return std::ranges::any_of(feedback.bindings, [&](const UlxTransformFeedbackObject::Binding& binding) {
         const UlxGfxMem* memory = binding.buffer ? binding.buffer->resource->GfxMem(0) : nullptr;
         return memory && memory->IsReadCurrentContext(context);

@@ -166,7 +166,7 @@ void AdvanceTransformFeedback(UlxContext* context, const UlxDrawDescriptor& draw
         context->HwFlushTransformFeedbackBuffers(type);
         context->HwInsertWaitForIdle(type);
     });
-    feedback.hasWritten = true;
+    feedback.hasWritten = feedback.hasWrittenSincePause = true;
     context->api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackBuffers;
 }
 

@@ -62,7 +62,7 @@ void UlxTransformFeedbackObject::Begin(GLenum mode) {
     primitiveMode = mode;
     UlxRebind(context, pipeline, context->api.pipeline);
     active = true;
-    paused = hasWritten = false;
+    paused = hasWritten = hasWrittenSincePause = false;
     for (Binding& binding : bindings) binding.written = 0;
 }
 
@@ -73,6 +73,7 @@ void UlxTransformFeedbackObject::End() {
 
 void UlxTransformFeedbackObject::Pause() {
     paused = true;
+    hasWrittenSincePause = false;
 }
 
 void UlxTransformFeedbackObject::Resume() {

@@ -41,7 +41,8 @@ public:
     UlxContext* context = nullptr;
     bool active = false;
     bool paused = false;
-    bool hasWritten = false;  // since Begin
+    bool hasWritten = false;            // since Begin
+    bool hasWrittenSincePause = false;  // while paused, others may use the buffers
     GLenum primitiveMode = GL_POINTS;
     UlxPipeline* pipeline = nullptr;  // that was in use at Begin, with a reference until End
     Binding bindings[kUlxTransformFeedbackBuffers];

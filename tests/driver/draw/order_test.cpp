@@ -200,6 +200,38 @@ TEST_P(OrderTest, FeedbackIsReadAndOverwritten) {
     glFinish();
 }
 
+// Nothing else may use the buffer while the feedback is active, but what it is paused for may.
+TEST_P(OrderTest, APausedFeedbackOverwritesWhatWasRead) {
+    const char* name = "gl_Position";
+    const GLuint capture = BuildProgram("void main() { gl_Position = vec4(1); }", "void main() {}");
+    glTransformFeedbackVaryings(capture, 1, &name, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(capture);
+    const std::string block = "uniform U { vec4 v[4]; };";
+    const GLuint draw = BuildProgram(kQuadVertexShader, block + "out vec4 o; void main() { o = v[1]; }");
+    const GLuint dispatch = BuildCompute(block + "buffer B { vec4 b; };", "b = v[1];");
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, Words(4));
+    const GLuint captured = NewBuffer(GL_ARRAY_BUFFER, Floats(16));
+    const GLuint feedback = Gen(glGenTransformFeedbacks);
+    for (const GLuint reader : {draw, dispatch}) {
+        glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, feedback);
+        glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, captured);
+        glUseProgram(capture);
+        glBeginTransformFeedback(GL_POINTS);
+        glDrawArrays(GL_POINTS, 0, 1);
+        glPauseTransformFeedback();
+        glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, 0);
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, captured);
+        reader == draw ? (glUseProgram(draw), DrawQuad()) : Dispatch(dispatch);
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, 0);
+        glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, feedback);
+        glUseProgram(capture);
+        glResumeTransformFeedback();
+        glDrawArrays(GL_POINTS, 0, 1);
+        glEndTransformFeedback();
+    }
+    glFinish();
+}
+
 TEST_P(OrderTest, BlitsFollowBlitsAndDraws) {
     GLuint textures[4], targets[4];
     for (int i = 0; i < 4; ++i) {
