@@ -237,11 +237,13 @@ void UlxBuckets::RewriteAllState() {
 void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     UlxBinLog& log = context->binLog;
     const u32 id = framebuffer->renderBucketId;
-    if (id >= count) {
-        // Others may have given invalidated attachments new contents. Those of the window are its own.
-        if (!framebuffer->IsDefault()) UlxInvalidation::ForgetAll(framebuffer);
-        return log.DriverFlow("Setting up new access to Fbo %p", framebuffer);
+    // Others may have given invalidated attachments new contents. Those of the window are its own.
+    if (!framebuffer->IsDefault()) {
+        UlxInvalidation::ForgetAll(framebuffer);
+        if (UlxRenderBucket* bucket = BucketOf(framebuffer))
+            bucket->NoteOverwritten(~(bucket->drawnMask | bucket->clearedMask));
     }
+    if (id >= count) return log.DriverFlow("Setting up new access to Fbo %p", framebuffer);
 
     if (id == count - 1 && !context->settings->noLatestBucketContinuation) {
         log.DriverFlow("Returned to Fbo, continuing with BucketId: %d", id);

@@ -233,6 +233,22 @@ TEST_P(ScenesTest, AnInvalidatedImageIsDefinedThroughAnotherFramebuffer) {
     }
 }
 
+// The framebuffer that is bound during the copy isn't the only one to need the new contents.
+TEST_P(ScenesTest, AnInvalidatedImageIsCopiedToBehindAnotherFramebuffer) {
+    const std::vector<Rgba> blue(200 * 150, kBlue);
+    const GLuint source = NewTexture(200, 150, blue.data());
+    const GLuint texture = NewTarget();
+    const GLint first = Integer(GL_FRAMEBUFFER_BINDING);
+    const GLenum attachment = GL_COLOR_ATTACHMENT0;
+    glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &attachment);
+    NewFramebuffer(texture);
+    glCopyImageSubData(source, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, 0, 0, 0, 200, 150, 1);
+    glQueryCounterEXT(Gen(glGenQueries), GL_TIMESTAMP_EXT);
+    glBindFramebuffer(GL_FRAMEBUFFER, first);
+    DrawRect(kLeft, kRed);
+    EXPECT_TRUE(PixelsAre(kLeft, kRed, kBlue));
+}
+
 // As particles do: the buffer that was just drawn from gets its next contents in the same pass.
 TEST_P(ScenesTest, FeedbackComesAfterTheDrawsThatReadItsBuffer) {
     const GLuint update = BuildProgram(
