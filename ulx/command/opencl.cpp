@@ -191,9 +191,13 @@ int UlxContext::GlCreateFromTextureTVN(GLuint name, GLenum target, gl2_texture_o
     // While it is lent, the texture can't be packed for sampling any more. It may be complete only with
     // parameters that are set later.
     if (texture->resource->PrepareWriteAccess(this, image->slot) != UlxStatus::Ok) return kClOutOfHostMemory;
-    if (texture->IsConsistent(nullptr) && texture->resource->PreparePackedGpuAccess(
-                                              this, texture->GetSubResourceRange(nullptr)) != UlxStatus::Ok) {
-        return kClOutOfHostMemory;
+    {
+        UlxMutexLock lock(shareGroup->mutex);
+        if (texture->IsConsistent(nullptr) &&
+            texture->resource->PreparePackedGpuAccess(this, texture->GetSubResourceRange(nullptr)) !=
+                UlxStatus::Ok) {
+            return kClOutOfHostMemory;
+        }
     }
     if (const int result = LendImage(this, texture.Get(), texture->resource, image->slot, data);
         result != kClSuccess) {

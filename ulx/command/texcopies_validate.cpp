@@ -80,8 +80,9 @@ bool MatchesTarget(const UlxCopiedImage& side) {
     return !side.texture || side.texture->dimension == UlxTextureTypeToUlxDimensionType(side.target);
 }
 
-bool IsComplete(const UlxCopiedImage& side) {
-    return !side.texture || (side.texture->resource && side.texture->IsConsistent(nullptr));
+bool IsComplete(UlxContext* context, const UlxCopiedImage& side) {
+    UlxMutexLock lock(context->shareGroup->mutex);
+    return !side.texture || side.texture->IsConsistent(nullptr);
 }
 
 bool HasLevel(const UlxCopiedImage& side) {
@@ -109,8 +110,10 @@ UlxStatus CheckCopiedObjects(UlxContext* context, const UlxCopiedImage& src, con
                   dst.target);
     ULX_REFUSE_IF(!HasValidTarget(src), InvalidEnum, "srcTarget %d is an invalid enum", src.target);
     ULX_REFUSE_IF(!HasValidTarget(dst), InvalidEnum, "dstTarget %d is an invalid enum", dst.target);
-    ULX_REFUSE_IF(!IsComplete(src), InvalidOperation, "srcTarget %d texture is not complete", src.target);
-    ULX_REFUSE_IF(!IsComplete(dst), InvalidOperation, "dstTarget %d texture is not complete", dst.target);
+    ULX_REFUSE_IF(!IsComplete(context, src), InvalidOperation, "srcTarget %d texture is not complete",
+                  src.target);
+    ULX_REFUSE_IF(!IsComplete(context, dst), InvalidOperation, "dstTarget %d texture is not complete",
+                  dst.target);
     return UlxStatus::Ok;
 }
 

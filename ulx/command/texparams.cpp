@@ -132,6 +132,7 @@ void UlxContext::GlExtGetTexLevelParameterivTOVN(GLuint name, GLenum face, GLint
     if (!answered || !texture || !texture->resource) {
         *params = 0;
     } else if (pname == GL_TEXTURE_OBJECT_VALID_TOVN) {
+        UlxMutexLock lock(shareGroup->mutex);
         *params = texture->IsConsistent(nullptr);
     } else if (const UlxSubResource* image = UlxTexImages::Level(*texture, face, level)) {
         *params = GLint(UlxFormatUtils::ImplementationDependentPixFormat(&image->format));

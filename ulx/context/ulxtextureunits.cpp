@@ -11,6 +11,7 @@
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramresult.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxthreads.h"
@@ -193,7 +194,6 @@ UlxAccessType ImageAccess(GLenum access) {
 
 void ReferenceFetchedAttachments(UlxContext* context) {
     const UlxPipeline* pipeline = context->api.pipeline;
-    if (!pipeline->UsesAdvancedBlending() && !pipeline->UsesFramebufferFetch()) return;
     const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
     const u32 depthStencil = UlxFramebufferAttachments::kDepth | UlxFramebufferAttachments::kStencil;
     for (const u32 point :
@@ -332,7 +332,9 @@ void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderSt
             context->invalidTexture->resource->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
         }
     }
-    if (stage == UlxShaderStage::Fragment) ReferenceFetchedAttachments(context);
+    const UlxProgramResult& result = *program->result;
+    if (stage == UlxShaderStage::Fragment && (result.usesFramebufferFetch || result.fragmentBlends))
+        ReferenceFetchedAttachments(context);
 }
 
 void UlxTextureUnits::UpdateTexImageTimestamp(UlxContext* context, UlxShaderStage stage) {

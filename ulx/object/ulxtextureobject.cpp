@@ -38,7 +38,6 @@ UlxStatus UlxTextureObject::Init(const UlxTextureObjectCreateData& data) {
     resourceLevelCount = data.levelCount;
     internal = data.internal;
     settings = data.context->settings;
-    groupMutex = data.context->shareGroup->mutex;
     ULX_TRY(UlxSamplerObject::Create(data.context, &sampler));
     if (dimension == UlxDimensionType::Buffer || dimension == UlxDimensionType::External) {
         sampler->minFilter = GL_LINEAR;
@@ -250,7 +249,6 @@ u32 UlxTextureObject::MaxRequiredLevel() const {
 
 bool UlxTextureObject::IsConsistent(const UlxSamplerObject* unitSampler) {
     if (!resource) return false;
-    UlxMutexLock lock(groupMutex);
     if (unitSampler) return CheckTexSamplerConsistency(*unitSampler);
     // A buffer gets and loses its store without telling its textures.
     if (verified.withOwnSampler && !buffer && !settings->textureCompletenessRecheck) return true;

@@ -70,7 +70,8 @@ public:
     static void GetDefaultState(GLenum parameter, UlxTexParamsValue* value);
     static void GetDefaultLevelState(GLenum parameter, u64* value);
 
-    // Whether it can be sampled: with its own sampler state when there is no sampler object.
+    // Whether it can be sampled: with its own sampler state when there is no sampler object. The caller has
+    // the lock of the share group.
     bool IsConsistent(const UlxSamplerObject* sampler);
     bool IsImageConsistent(const UlxTextureUsage& usage) const;
     // Whether the six faces of a level are alike; true for other textures than cube maps.
@@ -183,7 +184,6 @@ private:
     UlxStatus PerformShadowCopy(UlxContext* context);
 
     const UlxSettings* settings = nullptr;
-    UlxMutex* groupMutex = nullptr;
     u32 resourceLevelCount = 0;
     u32 foveationCapacity = 0;  // layers
     u32 preparedChanges = 0;    // the change count of the resource when the descriptor was made
