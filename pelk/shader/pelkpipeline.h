@@ -1,7 +1,6 @@
 #pragma once
 
-#include <cstring>
-#include <type_traits>
+#include <bit>
 
 #include "pelk/shader/pelkcachedistribution.h"
 #include "pelk/shader/pelkprogram.h"
@@ -39,9 +38,15 @@ struct PelkTextureCounts {
         textures[u32(stage)] = u8(count);
         stages |= 1u << u32(stage);
     }
-    bool operator==(const PelkTextureCounts& other) const { return !std::memcmp(this, &other, sizeof other); }
+    // As two numbers, for memcmp would wait for counts that were only just stored.
+    bool operator==(const PelkTextureCounts& other) const {
+        struct Words {
+            u64 low, high;
+            bool operator==(const Words&) const = default;
+        };
+        return std::bit_cast<Words>(*this) == std::bit_cast<Words>(other);
+    }
 };
-static_assert(std::has_unique_object_representations_v<PelkTextureCounts>);
 
 // What the stages of a draw or of a dispatch need together. Sets of stages have a bit for each
 // UlxShaderStage.

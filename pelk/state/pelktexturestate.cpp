@@ -41,15 +41,16 @@ bool NeedsSpecialization(const UlxSamplerDesc& record, const UlxTextureObject& t
 }  // namespace
 
 void PelkTextureState::ValidateTexSamplers(PelkWork work) {
-    UlxBitField96 processed;
+    const std::span programs = api.pipeline->ProgramsOf(work == PelkWork::Dispatch);
     UlxMutexLock lock(context.shareGroup->mutex);
-    for (UlxLinkedProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
-        ValidateTexSamplersCommon(*static_cast<PelkLinkedProgram*>(program), &processed);
-    }
-    api.dirtyTextureUnits.ResetBitsMask(processed);
+    for (UlxLinkedProgram* program : programs)
+        ValidateTexSamplersCommon(*static_cast<PelkLinkedProgram*>(program));
+    // Only now, for programs may share a unit.
+    for (const UlxLinkedProgram* program : programs)
+        api.dirtyTextureUnits.ResetBitsMask(program->tables->samplers.units);
 }
 
-void PelkTextureState::ValidateTexSamplersCommon(PelkLinkedProgram& program, UlxBitField96* processed) {
+void PelkTextureState::ValidateTexSamplersCommon(PelkLinkedProgram& program) {
     const UlxActiveSamplerInfo& samplers = program.tables->samplers;
     program.ClearSpecializationInfo();
     for (const UlxSamplerDesc& record : std::span(samplers.descs, samplers.count)) {
@@ -67,18 +68,16 @@ void PelkTextureState::ValidateTexSamplersCommon(PelkLinkedProgram& program, Ulx
         if (sampler.dirty) sampler.UpdateRegs(&context);
         UpdateTextureSampler(record, texture, sampler);
     }
-    processed->SetBitsMask(samplers.units);
 }
 
 void PelkTextureState::UpdateTextureSampler(const UlxSamplerDesc& record, const PelkTextureObject& texture,
                                             const PelkSamplerObject& sampler) {
-    PelkRegTpTexMemObjDesc descriptor = texture.descriptor;
+    u32 format = texture.descriptor.format;
     // texelFetch decodes whatever the sampler says.
-    if (sampler.srgbDecode == GL_SKIP_DECODE_EXT && !record.texelFetch) {
-        PelkTextureDesc::kSrgb.Set(descriptor.format, false);
-    }
+    if (sampler.srgbDecode == GL_SKIP_DECODE_EXT && !record.texelFetch)
+        PelkTextureDesc::kSrgb.Set(format, false);
     Sampler words = {{sampler.regs.filter, sampler.regs.lod}};
-    if (PelkTextureDesc::kSamples.Get(descriptor.format) != 0) {
+    if (PelkTextureDesc::kSamples.Get(format) != 0) {
         using namespace PelkSamplerDesc;
         words.words[0] &= ~(kLinearMipmaps.Mask() | kMagFilter.Mask() | kMinFilter.Mask());
         words.words[1] |= kNoMipmaps(true);
@@ -89,13 +88,13 @@ void PelkTextureState::UpdateTextureSampler(const UlxSamplerDesc& record, const 
         if (record.textureSlots[index] < 0) continue;
         const u32 slot = u32(record.textureSlots[index]);
         Stage& stage = stages[index];
-        stage.textures[slot].descriptor = descriptor;
+        stage.textures[slot].descriptor = texture.descriptor;
+        stage.textures[slot].descriptor.format = format;
         stage.samplers[slot] = words;
         Pm4Field{slot}.Set(stage.borderSlots, border);
         if (!border) continue;
         stage.samplers[slot].words[2] = BorderIndex(UlxShaderStage(index), slot) * sizeof stage.borders[slot];
-        sampler.GetBorderColorDesc(&texture, PelkTextureDesc::kFormat.Get(descriptor.format),
-                                   &stage.borders[slot]);
+        sampler.GetBorderColorDesc(&texture, PelkTextureDesc::kFormat.Get(format), &stage.borders[slot]);
     }
 }
 

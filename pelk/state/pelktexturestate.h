@@ -47,7 +47,7 @@ private:
         PelkRegTpBorderColorDesc borders[kUlxTextureSlots];
     };
 
-    void ValidateTexSamplersCommon(PelkLinkedProgram& program, UlxBitField96* processed);
+    void ValidateTexSamplersCommon(PelkLinkedProgram& program);
     void UpdateTextureSampler(const UlxSamplerDesc& record, const PelkTextureObject& texture,
                               const PelkSamplerObject& sampler);
     void Upload(PelkWork work);
