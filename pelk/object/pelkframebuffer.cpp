@@ -68,8 +68,6 @@ struct FlagBuffer {
 };
 
 FlagBuffer FlagsOf(const UlxFramebufferObject& framebuffer, UlxRenderMode mode, u32 point) {
-    // Other contexts may be giving the image other memory.
-    const UlxMutexLock lock(framebuffer.context->shareGroup->mutex);
     const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
     const UlxResource* multisampled =
         mode == UlxRenderMode::Direct ? framebuffer.MultisampledImage(point) : nullptr;
@@ -266,9 +264,12 @@ void PelkFramebufferObject::AddPivoPatchPoints(u32* words, u64 gpuAddress, u32 s
     const UlxRenderingLayout* layout = renderingLayouts[0];
     PelkDepthStencilBufferRegs direct = {};
     PelkDepthFlagBufferRegs directFlags = {};
-    GetDepthBufInfo(layout, UlxRenderMode::Direct, &direct);
-    GetStencilBufInfo(layout, UlxRenderMode::Direct, &direct);
-    GetDepthFlagBufferInfo(layout, UlxRenderMode::Direct, &directFlags);
+    {
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        GetDepthBufInfo(layout, UlxRenderMode::Direct, &direct);
+        GetStencilBufInfo(layout, UlxRenderMode::Direct, &direct);
+        GetDepthFlagBufferInfo(layout, UlxRenderMode::Direct, &directFlags);
+    }
 
     auto* pelk = static_cast<PelkContext*>(context);
     const bool depthKnown = !IsDeferred(*layout, DepthBufferPoint(*layout));

@@ -18,7 +18,8 @@ public:
     // `asStateGroup` they become a draw-state group if the settings allow that.
     void Write(UlxCmdBufType type, bool asStateGroup);
 
-    // Of colour attachment `index`.
+    // Where attachments are rendered. The caller has the lock of the share group, as other contexts may be
+    // giving the images other memory. These two are of colour attachment `index`.
     void GetColorBufInfo(UlxRenderMode mode, u32 index, u32 plane, PelkRenderTargetRegs* regs) const;
     void GetColorFlagBufferInfo(UlxRenderMode mode, u32 index, PelkColorFlagBufferRegs* regs) const;
     // The first fills `depth` and `depthFormat` of the block, the second `stencil`.

@@ -3,7 +3,9 @@
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkframebuffer.h"
 #include "pelk/tiling/pelkpatchpoints.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 // The fields that follow the context's switches.
@@ -65,6 +67,7 @@ void PelkRenderTargetState::AddPelkRtPivoPatchPoint(const PelkStateSpace& space,
     const PelkFramebufferObject& framebuffer = Framebuffer();
     PelkRenderTargetRegs targets[kUlxColorAttachments] = {};
     PelkColorFlagBufferRegs flags[kUlxColorAttachments] = {};
+    const UlxMutexLock lock(context.shareGroup->mutex);
     for (u32 i : UlxAttachmentPoints(framebuffer.DrawnColors())) {
         framebuffer.GetColorFlagBufferInfo(UlxRenderMode::Direct, i, &flags[i]);
         const u32 planes =

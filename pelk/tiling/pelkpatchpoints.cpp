@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <memory>
 
 #include "blt/bltrequests.h"
 #include "pelk/context/pelkcontext.h"
@@ -11,10 +12,12 @@
 #include "pelk/packet/pelkfields.h"
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelktiling.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxflushengine.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -28,12 +31,12 @@ static_assert(u32(PatchType::Count) == UlxBuckets::kPatchPointTypes);
 template <class Record>
 Record* Add(PelkContext* context, UlxPatchList UlxPatchLists::*list) {
     UlxPatchList& spares = context->buckets->sparePatchPoints[u32(Record::kType)];
-    Record* record = spares.Count() != 0 ? static_cast<Record*>(spares.TakeFirst()) : new Record;
+    Record* record =
+        spares.Count() != 0 ? std::construct_at(static_cast<Record*>(spares.TakeFirst())) : new Record;
     if (!record) {
         context->cmdMgr->LoseCommands();
         return nullptr;
     }
-    *record = Record();
     record->spares = &spares;
     record->renderRecord = context->cmdMgr->RenderRecord();
     (context->buckets->params.patchPoints.*list).Append(record);
@@ -106,6 +109,7 @@ struct DepthStencilPatch : ViewPatch {
             UlxFlushEngine::AllocateAndUpdateDeferredDepthStencil(context, point, bucket);
         if (status != UlxStatus::Ok) return status == UlxStatus::BadData ? UlxStatus::Ok : status;
         const auto* framebuffer = static_cast<const PelkFramebufferObject*>(bucket->framebuffer);
+        const UlxMutexLock lock(context->shareGroup->mutex);
         if (point == Point::Depth) {
             framebuffer->GetDepthBufInfo(bucket->renderingLayout, UlxRenderMode::Direct, &regs);
             framebuffer->GetDepthFlagBufferInfo(bucket->renderingLayout, UlxRenderMode::Direct, &flags);
