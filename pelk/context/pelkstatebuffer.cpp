@@ -34,7 +34,7 @@ void PelkStateBuffer::FlushDrawStateGroups(UlxCmdBufType type) {
     u32 dwords = kPelkDrawStateEntryDwords * u32(std::popcount(groupsToWrite));
     u32* cmd = context->cmdMgr->GetCmdSpace(type, 1 + dwords);
     *cmd++ = Pm4Packet(Pm4Op::SetDrawState, dwords);
-    const UlxGfxMem* referenced = nullptr;  // most groups lie in one chunk
+    const UlxGfxMem* referenced = context->chunkedMemPool->ReferencedMemory();  // most groups lie there
     for (size_t id : UlxSetBits(groupsToWrite)) {
         const Group& group = groups[id];
         std::memcpy(cmd, group.entry, sizeof group.entry);

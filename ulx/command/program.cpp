@@ -14,8 +14,10 @@ namespace {
 
 template <class T>
 UlxRef<T> AcquireOfType(UlxContext* context, GLuint name, UlxGlObjectType type) {
-    UlxRef<UlxGlObject> object = context->shareGroup->programs->Acquire<UlxGlObject>(context, name);
-    return UlxRef<T>(context, object && object->Type() == type ? static_cast<T*>(object.Release()) : nullptr);
+    const UlxNamespace& names = *context->shareGroup->programs;
+    const UlxNamespaceLock lock(names);
+    UlxGlObject* object = names.Lookup(name);
+    return UlxRef<T>::Share(context, object && object->Type() == type ? static_cast<T*>(object) : nullptr);
 }
 
 // Gives a fresh object its name; 0 after a failure, which is recorded.

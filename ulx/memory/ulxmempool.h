@@ -145,6 +145,10 @@ public:
     }
     // Keeps the pieces handed out last for one more submission.
     void ReferenceMempoolChunk();
+    // The memory of the latest pieces, if the record that is being written references it already; else null.
+    const UlxGfxMem* ReferencedMemory() const {
+        return referencedIn == referencePeriod ? current->gfxMem : nullptr;
+    }
 
     u32 GarbageCollect(bool aggressive) { return pool->GarbageCollect(aggressive); }
 

@@ -13,8 +13,8 @@ static u32 Order(const UlxBucketIdReference* bucket) {
     return bucket->bucketId == kUlxUnassignedBucketId ? 1 : bucket->bucketId + 2;
 }
 
-void UlxLatestBuckets::Add(UlxBucketIdReference* bucket) {
-    if (!bucket || bucket == buckets[0] || bucket == buckets[1]) return;
+void UlxLatestBuckets::AddNew(UlxBucketIdReference* bucket) {
+    if (!bucket) return;
     UlxBucketIdReference*& place = Order(buckets[0]) <= Order(buckets[1]) ? buckets[0] : buckets[1];
     bucket->IncRefCount();
     if (place) place->DecRefCount();

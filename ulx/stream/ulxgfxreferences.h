@@ -8,7 +8,9 @@ class UlxMemStore;
 // The latest render buckets, two at most, that use memory in one way.
 class UlxLatestBuckets {
 public:
-    void Add(UlxBucketIdReference* bucket);
+    void Add(UlxBucketIdReference* bucket) {
+        if (!Contains(bucket)) AddNew(bucket);
+    }
     // kUlxInvalidBucketId when there is none.
     u32 LatestId() const;
     bool Contains(const UlxBucketIdReference* bucket) const {
@@ -18,6 +20,8 @@ public:
     void StartAnew(UlxBucketIdReference* bucket);
 
 private:
+    void AddNew(UlxBucketIdReference* bucket);
+
     UlxBucketIdReference* buckets[2] = {};
 };
 
