@@ -1,6 +1,7 @@
 #include "ulx/draw/ulxclearrecorder.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
@@ -167,8 +168,10 @@ UlxStatus UlxClearRecorder::FillLayers(const UlxBltColorFill* color, const UlxBl
     const bool clearOnStore = inGmem && CanEnableClearOnStore(depth != nullptr);
     UlxBltColorFill colorLayer = color ? *color : UlxBltColorFill();
     UlxBltDepthFill depthLayer = depth ? *depth : UlxBltDepthFill();
-    // The commands of a whole part go to one bucket.
-    const UlxOpenRecord record(context->cmdMgr);
+    // The commands of a whole part go to one bucket. Others are complete with each fill, which may begin with
+    // a flush: were that lost, an open record would take later commands with it.
+    std::optional<UlxOpenRecord> record;
+    if (fill.isInline) record.emplace(context->cmdMgr);
     Outcome colorOutcome, depthOutcome;
     for (const UlxClearedImages::Run& run :
          UlxClearedImages(framebuffer, color ? color->drawBuffer : PointOf(*depth))) {

@@ -347,6 +347,21 @@ TEST_F(GlTest, ABlendingBlitThatFailsHalfwayBlendsEachPixelOnce) {
     EXPECT_GT(completed, 0u);
 }
 
+// The copy of the earlier contents goes first, and is submitted before the clear is written.
+TEST_F(GlTest, AClearThatFailsTakesNoLaterDrawAlong) {
+    Restart({.window = true, .settings = {{"renderMode", 0}}});
+    eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
+    Clear(kBlue);
+    Swap();
+    pvntest::FailSubmission(1);
+    Clear(kRed);
+    EXPECT_TRUE(pvntest::FailSubmission(0));
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+    DrawRect(Whole(), kGreen);
+    Swap();
+    EXPECT_TRUE(PresentedPixelsAre({}, kRed, kGreen));
+}
+
 // A lost flush may have been the one that was to bring them into the new back buffer.
 TEST_F(GlTest, APreservedWindowKeepsItsContentsWhenAFlushIsLost) {
     const auto draw = [this] { DrawRect({0, 0, 1, 1}, kRed); };
