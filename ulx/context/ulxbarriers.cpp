@@ -119,6 +119,13 @@ bool IsPlainBinnedBucket(const UlxContext* context) {
            bucket->renderMode != UlxRenderMode::Direct;
 }
 
+// Whether dispatches run in front of all that the draw framebuffer's bucket has, also of its visibility pass.
+bool HasOvertakingDispatches(const UlxContext* context) {
+    const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
+    return context->buckets->params.contents.Has(UlxBucketContent::kAsyncCompute) ||
+           (bucket && bucket->contents.Has(UlxBucketContent::kAsyncCompute));
+}
+
 // Whether any shader has written memory, or is about to write what earlier work may still read. The
 // application names no memory: what isn't bound now may be used by a later command, which finds the barrier
 // behind it.
@@ -143,15 +150,16 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     const bool binned = IsPlainBinnedBucket(context);
     const bool asyncDispatch =
         user == UlxBarrierUser::Dispatch && context->buckets->recorded.Has(UlxRecorded::kAsyncCompute);
-    const bool drawBehindDispatches =
-        user == UlxBarrierUser::Draw && context->settings->dispatchReorderCheck && binned;
+    const bool drawBehindDispatches = user == UlxBarrierUser::Draw &&
+                                      context->settings->dispatchReorderCheck &&
+                                      (binned || HasOvertakingDispatches(context));
     const UlxCmdBufType stream =
         asyncDispatch || drawBehindDispatches ? UlxCmdBufType::AsyncCompute : UlxCmdBufType::Render;
 
     context->AddSyncEventsForWrite(writers, barriers, stream);
-    if (asyncDispatch && !binned) {
+    if ((asyncDispatch || drawBehindDispatches) && !binned) {
         context->AddSyncEventsForWrite(writers, barriers, UlxCmdBufType::Render);
-        context->cmdMgr->ConfirmEntries(UlxCmdBufType::Render);
+        if (asyncDispatch) context->cmdMgr->ConfirmEntries(UlxCmdBufType::Render);
     }
     if (barriers & GL_CLIENT_MAPPED_BUFFER_BARRIER_BIT_EXT) {
         if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) {

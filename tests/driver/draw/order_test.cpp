@@ -200,6 +200,30 @@ TEST_P(OrderTest, FeedbackIsReadAndOverwritten) {
     glFinish();
 }
 
+// The visibility pass reads the arguments, too. The barrier starts a new bucket for the second draw.
+TEST_P(OrderTest, DispatchesWriteTheArgumentsOfDraws) {
+    const GLuint store =
+        BuildCompute("layout(std430) buffer B { uint b[4]; };", "b[0] += 1u; b[1] = 1u; b[2] = b[3] = 0u;");
+    const GLuint draw = BuildProgram("void main() { gl_PointSize = 1.0; gl_Position = vec4(0, 0, 0, 1); }",
+                                     "out vec4 o; void main() { o = vec4(1); }");
+    glBindVertexArray(Gen(glGenVertexArrays));
+    glBindBuffer(GL_DRAW_INDIRECT_BUFFER, NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, Words(4)));
+    NewTarget();
+    Clear(kBlue);
+    const GLuint first = Integer(GL_FRAMEBUFFER_BINDING);
+    NewTarget();
+    const GLuint target = Integer(GL_FRAMEBUFFER_BINDING);
+    BindTarget(first);
+    for (int round = 0; round < 2; ++round) {
+        Dispatch(store);
+        glMemoryBarrier(GL_COMMAND_BARRIER_BIT);
+        BindTarget(target);
+        glUseProgram(draw);
+        glDrawArraysIndirect(GL_POINTS, nullptr);
+    }
+    glFinish();
+}
+
 // Nothing else may use the buffer while the feedback is active, but what it is paused for may.
 TEST_P(OrderTest, APausedFeedbackOverwritesWhatWasRead) {
     const char* name = "gl_Position";
