@@ -161,8 +161,12 @@ bool FillLrz(PelkContext* context, const PelkLrz& lrz, const PelkBlits::LrzClear
         };
         if (context->bltLib->ClearMetaSurface(request) == UlxBltStatus::NotDone) return false;
     }
-    if (type == UlxCmdBufType::Blit)
+    if (type == UlxCmdBufType::Blit) {
         Pm4EmitAll(context->cmdMgr, type, [&](Pm4Writer& out) { WriteLrzFlush(context, out, 0); });
+    } else {
+        context->HwInsertWaitForIdle(
+            type);  // a bucket without bins may begin with draws that test against it
+    }
     return true;
 }
 

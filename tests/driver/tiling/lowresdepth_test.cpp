@@ -340,6 +340,16 @@ TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
     }
 }
 
+// When the CPU clears the depth buffer, LRZ's own clear is all that the GPU does in front of the draw.
+TEST_F(GlTest, DrawsWaitForTheClearOfLowResDepth) {
+    Restart({.settings = {{"preferSwBltFlags", 2}}});
+    glEnable(GL_DEPTH_TEST);
+    glClearDepthf(0.25f);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    DrawRect(Whole(), kGreen, -0.8f);
+    glFinish();
+}
+
 TEST_P(LowResDepthTest, IsUnknownWhenItsClearWasLost) {
     const EGLContext other = NewContext(context);
     for (const EGLContext next : {other, context}) {
