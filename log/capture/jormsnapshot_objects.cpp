@@ -185,10 +185,11 @@ void JormContextSnapshot::WriteGlRenderBuffer(GLuint name, const UlxRenderbuffer
                                               const JormRenderbufferInfo* info) const {
     using enum UlxLogCall;
     Record::GlGenRenderbuffers(dispatch, 1, &name);
-    const UlxSubResource* image =
-        renderbuffer && renderbuffer->resource ? renderbuffer->resource->SubResource(0) : nullptr;
-    if (!image) return;
+    if (!renderbuffer) return;
+    // Without storage it can be attached already.
     Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, name);
+    const UlxSubResource* image = renderbuffer->resource ? renderbuffer->resource->SubResource(0) : nullptr;
+    if (!image) return;
 
     JormRenderbufferInfo storage = {.internalFormat = GLenum(image->format.internalFormat),
                                     .width = i32(image->width),
@@ -344,14 +345,14 @@ void JormContextSnapshot::WriteGlPerfMonitors() const {
 void JormContextSnapshot::WriteGlQueries() const {
     GLuint scratch = kJormScratchName;
     bool hasScratch = false;
-    const auto activeName = [&](GLenum target) {
+    const auto active = [&](GLenum target) {
         const UlxQueryType type = UlxQueryTypeOf(target);
-        return type != UlxQueryType::Count ? GetGlObjectName(context->activeQueries->Current(type)) : 0;
+        return type != UlxQueryType::Count ? context->activeQueries->Current(type) : nullptr;
     };
     for (GLuint name : own.queries) {
         Record::GlGenQueries(dispatch, 1, &name);
         const JormQueryInfo* info = own.queries.GetInfo(name);
-        if (!info || activeName(info->target) == name) continue;
+        if (!info || GetGlObjectName(active(info->target)) == name) continue;
         if (!std::exchange(hasScratch, true)) {
             Record::GlGenRenderbuffers(dispatch, 1, &scratch);
             Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, scratch);
@@ -373,11 +374,18 @@ void JormContextSnapshot::WriteGlQueries() const {
     }
     for (GLenum target :
          {GL_ANY_SAMPLES_PASSED, GL_ANY_SAMPLES_PASSED_CONSERVATIVE, GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN,
-          GL_PRIMITIVES_GENERATED, GL_TIME_ELAPSED_EXT, GL_TIMESTAMP_EXT, GL_GPU_DISJOINT_EXT}) {
-        const GLuint name = activeName(target);
-        if (name == 0) continue;
+          GL_PRIMITIVES_GENERATED, GL_TIME_ELAPSED_EXT}) {
+        const UlxQueryObject* query = active(target);
+        if (!query) continue;
+        // A deleted one goes on until it is ended.
+        GLuint name = query->Deleted() ? snapshot.GetSpareName(query).name : query->Name();
+        if (query->Deleted()) Record::GlGenQueries(dispatch, 1, &name);
         Record::GlBeginQuery(dispatch, target, name);
-        WriteObjectLabel(GL_QUERY_OBJECT_EXT, name);
+        if (query->Deleted()) {
+            Record::GlDeleteQueries(dispatch, 1, &name);
+        } else {
+            WriteObjectLabel(GL_QUERY_OBJECT_EXT, name);
+        }
     }
 }
 

@@ -245,7 +245,7 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(VertexAttribBinding), C(BindVertexBuffer, ".b"), C(VertexBindingDivisor), C(VertexAttrib4fv),
         C(VertexAttribI4iv), C(GetVertexAttribiv), C(GetVertexAttribIiv),
 
-        C(GenQueries, ".q"), C(BeginQuery, ".q"), C(EndQuery), C(IsQuery, "q"), C(GetQueryObjectuiv, "q"),
+        C(GenQueries, ".q"), C(BeginQuery, ".q"), C(EndQuery), C(IsQuery, "q"), C(DeleteQueries, ".q"), C(GetQueryObjectuiv, "q"),
         C(GenTransformFeedbacks, ".x"), C(BindTransformFeedback, ".x"), C(BeginTransformFeedback),
         C(PauseTransformFeedback), C(ResumeTransformFeedback), C(EndTransformFeedback),
 

@@ -435,10 +435,13 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             glBeginQuery(GL_ANY_SAMPLES_PASSED, finished = Gen(glGenQueries));
             glEndQuery(GL_ANY_SAMPLES_PASSED);
             glBeginQuery(GL_ANY_SAMPLES_PASSED, Gen(glGenQueries));
+            glQueryCounterEXT(Gen(glGenQueries), GL_TIMESTAMP_EXT);
+            const GLuint deleted = BeginNewQuery(GL_TIME_ELAPSED_EXT);
+            glDeleteQueries(1, &deleted);
 
             // A framebuffer that isn't bound, whose depth and first colour attachment have been taken away.
-            const GLuint deleted = NewTexture(4, 4), depthStencil = Gen(glGenRenderbuffers);
-            layered = NewFramebuffer(deleted);
+            const GLuint deletedTexture = NewTexture(4, 4), depthStencil = Gen(glGenRenderbuffers);
+            layered = NewFramebuffer(deletedTexture);
             const GLuint array = NewEmptyTexture(GL_TEXTURE_2D_ARRAY, GL_NEAREST_MIPMAP_NEAREST);
             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 3);
             glTexParameteri(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_SWIZZLE_G, GL_ONE);
@@ -448,7 +451,10 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
                                       depthStencil);
             glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, 0);
-            glDeleteTextures(1, &deleted);
+            const GLuint withoutStorage = Gen(glGenRenderbuffers);
+            glBindRenderbuffer(GL_RENDERBUFFER, withoutStorage);
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT3, GL_RENDERBUFFER, withoutStorage);
+            glDeleteTextures(1, &deletedTexture);
             const GLenum drawn[] = {GL_NONE, GL_NONE, GL_COLOR_ATTACHMENT2};
             glDrawBuffers(3, drawn);
             glReadBuffer(GL_COLOR_ATTACHMENT2);
@@ -498,10 +504,12 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
 
             glIsQuery(finished);
             glEndQuery(GL_ANY_SAMPLES_PASSED);
+            glEndQuery(GL_TIME_ELAPSED_EXT);
             glEndTransformFeedback();
 
             glBindFramebuffer(GL_FRAMEBUFFER, layered);
-            for (GLenum point : {GL_COLOR_ATTACHMENT0, GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT})
+            for (GLenum point :
+                 {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT3, GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT})
                 glGetFramebufferAttachmentParameteriv(GL_FRAMEBUFFER, point,
                                                       GL_FRAMEBUFFER_ATTACHMENT_OBJECT_TYPE, integers);
             glGetFramebufferAttachmentParameteriv(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT2,
