@@ -11,11 +11,11 @@
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglimageformats.h"
 #include "ulx/egl/eglresources.h"
-#include "ulx/egl/eglthreadstate.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtextureobject.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
 
@@ -41,11 +41,11 @@ bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attribut
     ULX_EGL_REFUSE_IF(!context, EGL_BAD_ALLOC, "Couldn't make a context to prepare the image in");
     const bool taken = TakeStorage(context, name, attributes);
 
-    // Nobody else would submit what the preparation has recorded in a context that isn't current.
+    // Copies to where the image lies now have to run before others use it.
     if (inUse) {
         owner.DestroySharedUlxContext(context);
-    } else if (context != EglThreadState::CurrentUlxContext()) {
-        owner.Flush();
+    } else {
+        context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     }
     if (taken) SetCurrentContext(&owner);
     return taken;

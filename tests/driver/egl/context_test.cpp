@@ -256,6 +256,25 @@ TEST_F(ContextThreadTest, ATextureKeepsItsPixelsWhenAnotherThreadPacksItForAnIma
     EXPECT_EQ(ReadPixel(5, 5), kRed);
 }
 
+// Nothing that its creation has moved may come behind what others do with it.
+TEST_F(ContextThreadTest, AnotherThreadRendersToANewImageAtOnce) {
+    const std::vector<Rgba> blue(64 * 64, kBlue);
+    const GLuint source = NewTexture(64, 64, blue.data());
+    const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                EGLClientBuffer(uintptr_t(source)), nullptr);
+    std::thread([&] {
+        MakeCurrent(NewContext());
+        const GLuint sibling = NewEmptyTexture(GL_TEXTURE_2D);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+        NewFramebuffer(sibling);
+        Clear(kRed);
+        glFinish();
+        eglReleaseThread();
+    }).join();
+    NewFramebuffer(source);
+    EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, kRed));
+}
+
 TEST_F(ContextThreadTest, WhatIsCurrentOnAnotherThreadSurvivesTermination) {
     std::promise<void> bound, terminated;
     std::thread other([&] {
