@@ -212,6 +212,8 @@ bool EglTovnImage::InitializeUlxResource(UlxContext* context) {
         return false;
     ULX_EGL_REFUSE_IF(resource->PreparePackedGpuAccess(context, EglResources::kOnlyImage) != UlxStatus::Ok,
                       EGL_BAD_ACCESS, "Failure initializing the UlxResource for the EglTovnImage");
+    // The GPU may have to clear the compression flags first, too.
+    context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     return true;
 }
 

@@ -256,23 +256,36 @@ TEST_F(ContextThreadTest, ATextureKeepsItsPixelsWhenAnotherThreadPacksItForAnIma
     EXPECT_EQ(ReadPixel(5, 5), kRed);
 }
 
-// Nothing that its creation has moved may come behind what others do with it.
+// What its creation has moved or cleared may not come behind what others do with it.
 TEST_F(ContextThreadTest, AnotherThreadRendersToANewImageAtOnce) {
-    const std::vector<Rgba> blue(64 * 64, kBlue);
-    const GLuint source = NewTexture(64, 64, blue.data());
-    const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
-                                                EGLClientBuffer(uintptr_t(source)), nullptr);
-    std::thread([&] {
-        MakeCurrent(NewContext());
-        const GLuint sibling = NewEmptyTexture(GL_TEXTURE_2D);
-        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
-        NewFramebuffer(sibling);
-        Clear(kRed);
-        glFinish();
-        eglReleaseThread();
-    }).join();
-    NewFramebuffer(source);
-    EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, kRed));
+    constexpr EGLint kRgba8888 = 0x3122;
+    // clang-format off
+    const EGLint compressed[] = {
+        EGL_WIDTH, 64, EGL_HEIGHT, 64, EGL_IMAGE_FORMAT_TOVN, kRgba8888,
+        EGL_FORMAT_FLAG_TOVN, EGL_FORMAT_FLAG_COMPRESSED_TOVN, EGL_NONE};
+    // clang-format on
+    for (const bool ofTexture : {false, true}) {
+        Restart({.settings = {{"gpuFlagBufferInit", 1}}});
+        const std::vector<Rgba> blue(64 * 64, kBlue);
+        const EGLClientBuffer source = EGLClientBuffer(uintptr_t(NewTexture(64, 64, blue.data())));
+        const EGLImageKHR image =
+            ofTexture ? eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR, source, nullptr)
+                      : eglCreateImageKHR(display, nullptr, EGL_NEW_IMAGE_TOVN, nullptr, compressed);
+        const auto attach = [&] {
+            const GLuint sibling = NewEmptyTexture(GL_TEXTURE_2D);
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            NewFramebuffer(sibling);
+        };
+        std::thread([&] {
+            MakeCurrent(NewContext());
+            attach();
+            Clear(kRed);
+            glFinish();
+            eglReleaseThread();
+        }).join();
+        attach();
+        EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, kRed)) << ofTexture;
+    }
 }
 
 TEST_F(ContextThreadTest, WhatIsCurrentOnAnotherThreadSurvivesTermination) {
