@@ -204,15 +204,17 @@ void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType 
     if (context && context->settings->cpuCacheInvalidateEnable && owner.invalidateCaches) {
         owner.invalidateCaches(owner.owner);
     }
-    mappedStart = std::min(baseOffset + offset, size);
-    mappedLength = size - mappedStart;
-    if (length != 0) mappedLength = std::min(mappedLength, length);
+    // Another share group, with a mutex of its own, may map another part of an EGL image's memory meanwhile.
+    const u64 start = std::min(baseOffset + offset, size);
+    const u64 bytes = length != 0 ? std::min(size - start, length) : size - start;
+    mappedStart = start;
+    mappedLength = bytes;
     mappedAccess = access;
 
     u8* base = AcquireCpuBaseAddress(context);
     if (!base) return nullptr;
-    FlushRange(context, mappedStart, mappedLength, CacheFlushDirection::GpuToCpu);
-    return (shadow ? shadow : base) + mappedStart;
+    FlushRange(context, start, bytes, CacheFlushDirection::GpuToCpu);
+    return (shadow ? shadow : base) + start;
 }
 
 // The kernel, or a tap library in its place, learns of the range and the access of a context's mapping.
