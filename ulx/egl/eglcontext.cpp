@@ -269,6 +269,9 @@ void EglContext::DestroyUlxContext() {
 UlxContext* EglContext::CreateInShareList(UlxContextCreateData data) {
     data.index = shareList->TakeSlot();
     if (data.index == EglShareList::kNoSlot) return nullptr;
+    // Alone, it may have put off what the new context takes for done, such as moves of images.
+    if (data.shareContext && data.shareContext == EglThreadState::CurrentUlxContext())
+        data.shareContext->cmdMgr->Flush(UlxFlushReason::BltDependency);
     data.device = Session().device;
     data.version = {u32(majorVersion), u32(minorVersion)};
     data.kernelContextFlags |= GetPvnContextPriority() | GetPvnPreemptionStyle();
