@@ -41,7 +41,7 @@ bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attribut
     ULX_EGL_REFUSE_IF(!context, EGL_BAD_ALLOC, "Couldn't make a context to prepare the image in");
     const bool taken = TakeStorage(context, name, attributes);
 
-    // Copies to where the image lies now have to run before others use it.
+    // Nobody else may submit what a failed attempt has recorded.
     if (inUse) {
         owner.DestroySharedUlxContext(context);
     } else {
@@ -140,6 +140,11 @@ bool EglGlSourcedImage::Adopt(UlxContext* context, UlxResource* source, u32 slot
                           resource->AdoptSubResource(context, source, slot) != UlxStatus::Ok,
                       EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");
     if (target == EGL_GL_TEXTURE_3D_KHR) KeepSlice(resource->SubResource(0), zOffset);
+    // Copies to where the image lies now have to run before others use it.
+    const u32 lostBefore = context->cmdMgr->LostFlushes();
+    context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    ULX_EGL_REFUSE_IF(context->cmdMgr->LostFlushes() != lostBefore, EGL_BAD_ALLOC,
+                      "The kernel refused the work that prepares the image");
     // From here on the source's memory mustn't move, not even when OpenCL gives it back.
     source->flags = (source->flags | UlxResourceFlag::kAdoptsStorage) & ~UlxResourceFlag::kLentToCl;
     return true;

@@ -67,7 +67,7 @@ u32 UlxResource::MaxLevelCount(const UlxSettings& settings) const {
 void UlxResource::Destroy(UlxContext* context) {
     if (--holders != 0) return;
     if (companion) companion->Destroy(context);
-    if (placesBeforeLostMove) placesBeforeLostMove->Destroy(context);
+    while (lostCopies) std::exchange(lostCopies, lostCopies->next)->Destroy(context);
     for (u32 slot = 0; slot < slotCount; ++slot) {
         UlxSubResource* image = std::exchange(subResources[slot], nullptr);
         if (memories[slot]) ReplaceGfxMem(context, slot, nullptr);
@@ -135,7 +135,6 @@ u32 UlxResource::AdjustSampleCount(UlxContext* context, const UlxFormat& format,
 UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data, UlxImageFill fill) {
     const u32 slot = CalcSubResIndex(data.level, data.layer);
     if (slot >= slotCount) return UlxStatus::Failed;
-    UndoLostMove(data.context);
     // An image that may have to come back needs its contents.
     if (fill) ULX_TRY(ExecuteDeferredSubResourceCopy(data.context));
     UlxSubResource* made = HwAllocSubResource();

@@ -17,6 +17,7 @@ struct UlxSettings;
 struct UlxBox;
 struct UlxClearValues;
 class UlxCmdMgr;
+struct UlxImageCopies;
 class UlxResource;
 struct UlxSurfaceAccessDesc;
 
@@ -287,9 +288,8 @@ public:
     // are to have, and later the move, which takes it over.
     UlxStatus LayOutLinearCopy(UlxContext* context, UlxCpuCacheType cacheMode, UlxResource** copy);
     UlxStatus MoveToLinearCopy(UlxContext* context, UlxResource* copy);
-    // The copies of the last move are lost. The next preparation puts the images back where they were, as
-    // `places` has them, which is taken over.
-    void NoteLostMove(UlxContext* context, UlxResource* places);
+    // Copies of a move are lost, which are taken over. The next preparation repeats them.
+    void NoteLostCopies(UlxContext* context, UlxImageCopies* copies);
 
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
     // sample a pixel. Null for other resources, and when memory is short.
@@ -395,7 +395,7 @@ private:
     // A slot that has the memory of the packed range, or kNoSlot.
     u32 PackedSlot() const;
     UlxGfxMem* PackedGfxMem() const { return GfxMem(PackedSlot()); }
-    void UndoLostMove(UlxContext* context);
+    UlxStatus RepeatLostCopies(UlxContext* context);
     UlxStatus RepackRange(UlxContext* context, const UlxSubResourceRange& range);
     UlxStatus UnpackRange(UlxContext* context);
     UlxStatus MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode);
@@ -420,8 +420,7 @@ private:
     std::atomic<u32> preparedImages[kUlxCubemapFaces] = {};
     bool moving = false;       // the copies of a move ask for a preparation, which has nothing to do
     u32 deferredCopySlot = 0;  // with kCopyPending: the one image that has its contents
-    UlxResource* placesBeforeLostMove = nullptr;  // owned
-    u32 countAtLostMove = 0;                      // changeCount
+    UlxImageCopies* lostCopies = nullptr;  // owned, the oldest first
     std::atomic<u32> holders = 1;
 };
 

@@ -147,7 +147,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     const UlxGroupTransaction transaction(context);
     if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
-    UndoLostMove(context);
+    ULX_TRY(RepeatLostCopies(context));
     if (!PackedGfxMem()) packedRange = {};
     ULX_TRY(ExecuteDeferredSubResourceCopy(context));
 

@@ -1,8 +1,9 @@
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
-#include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresourcemove.h"
+#include "ulx/resource/ulxunsubmittedmoves.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxbitfield.h"
 
@@ -78,25 +79,37 @@ UlxStatus UlxResource::LayOutLinearCopy(UlxContext* context, UlxCpuCacheType new
 UlxStatus UlxResource::MoveToLinearCopy(UlxContext* context, UlxResource* copy) {
     Move move(context, this);
     move.Resume(flags & ~UlxResourceFlag::kTiled, copy);
-    return move.Finish(Move::Order::InBucket);
+    return move.FinishInAnyCase();
 }
 
-void UlxResource::NoteLostMove(UlxContext* context, UlxResource* places) {
-    if (placesBeforeLostMove) placesBeforeLostMove->Destroy(context);
-    placesBeforeLostMove = places;
+void UlxResource::NoteLostCopies(UlxContext* context, UlxImageCopies* copies) {
+    UlxImageCopies** end = &lostCopies;
+    while (*end) end = &(*end)->next;
+    *end = copies;
+    copies->next = nullptr;
     NoteChange(context);
-    countAtLostMove = changeCount;
     UlxBindings::NotifyResourceChanged(context, this);
 }
 
-void UlxResource::UndoLostMove(UlxContext* context) {
-    const UlxMutexLock lock(context->shareGroup->mutex);
-    UlxResource* places = std::exchange(placesBeforeLostMove, nullptr);
-    if (!places) return;
-    if (changeCount != countAtLostMove) return places->Destroy(context);
-    Move move(context, this);
-    move.Resume(UlxWithBits(flags, UlxResourceFlag::kTiled, places->flags & UlxResourceFlag::kTiled), places);
-    move.Commit(&UlxResource::HwCopyLayout);
+UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
+    if (!lostCopies) return UlxStatus::Ok;
+    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
+    const u32 lostBefore = cmdMgr.LostFlushes();
+    for (const UlxImageCopies* copies = lostCopies; copies; copies = copies->next)
+        ULX_TRY(copies->Record(context));
+    const UlxTimestamp end = cmdMgr.CurrentTimestamp();
+    SubmitIfShared(context);
+    if (cmdMgr.LostFlushes() != lostBefore) return UlxStatus::OutOfMemory;
+
+    while (UlxImageCopies* copies = lostCopies) {
+        lostCopies = copies->next;
+        if (cmdMgr.IsTimestampCurrent(end)) {
+            context->unsubmittedMoves.Add(copies);
+        } else {
+            copies->Destroy(context);
+        }
+    }
+    return UlxStatus::Ok;
 }
 
 UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool tiled) {

@@ -15,7 +15,7 @@ UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
     : context(context), resource(resource), transaction(context), target(context) {}
 
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
-    resource->UndoLostMove(context);
+    ULX_TRY(resource->RepeatLostCopies(context));
     ULX_TRY(resource->ExecuteDeferredSubResourceCopy(context));
     resource->moving = true;
     newFlags = flags;
@@ -142,6 +142,9 @@ bool UlxResource::Move::NeedsCopy(u32 slot) const {
 }
 
 UlxStatus UlxResource::Move::CopyPixels(Order order) {
+    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
+    const u32 lostBefore = cmdMgr.LostFlushes();
+    bool copied = false;
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         if (!NeedsCopy(slot)) continue;
         ULX_TRY(target->AllocGfxMem(context, slot));
@@ -154,47 +157,51 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
                                                                       !from->IsWrittenCurrentContext(context),
                                                    .ignoreDestinationUse = order != Order::InBucket,
                                                    .neverAsync = order == Order::InBucket}));
-        hasCopied = true;
+        copied = true;
     }
-    return UlxStatus::Ok;
+    const UlxTimestamp end = cmdMgr.CurrentTimestamp();
+    if (copied) SubmitIfShared(context);
+    hasUnsubmittedCopies = copied && cmdMgr.IsTimestampCurrent(end);
+    return cmdMgr.LostFlushes() == lostBefore ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
 UlxStatus UlxResource::Move::Finish(Order order) {
-    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
-    const u32 lostBefore = cmdMgr.LostFlushes();
     ULX_TRY(CopyPixels(order));
-    const UlxTimestamp end = cmdMgr.CurrentTimestamp();
-    if (hasCopied) SubmitIfShared(context);
-    if (cmdMgr.LostFlushes() != lostBefore) return UlxStatus::OutOfMemory;
-
-    UlxResource* places = nullptr;
-    if (hasCopied && cmdMgr.IsTimestampCurrent(end)) ULX_TRY(DescribePlaces(&places));
-    const u32 oldCount = resource->changeCount;
+    if (hasUnsubmittedCopies) ULX_TRY(KeepSource());
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);
-    if (places) context->unsubmittedMoves.Add(context, resource, places, oldCount);
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxResource::Move::DescribePlaces(UlxResource** result) const {
-    UlxScopedResource places(context);
+UlxStatus UlxResource::Move::FinishInAnyCase() {
+    UlxStatus status = CopyPixels(Order::InBucket);
+    if (status != UlxStatus::Ok) status = CopyPixels(Order::InBucket);
+    Commit(&UlxResource::HwCopyLayout);
+    return status;
+}
+
+UlxStatus UlxResource::Move::KeepSource() {
+    UlxScopedResource from(context);
     ULX_TRY(Create({.context = context,
                     .kind = resource->kind,
                     .levelCount = resource->levelCount,
                     .flags = resource->flags | UlxResourceFlag::kAdoptsStorage,
                     .cacheMode = resource->cacheMode,
                     .memoryType = resource->memoryType},
-                   places.Out()));
-    places->levelMajor = resource->levelMajor;
-    places->packedRange = resource->packedRange;
-    for (u32 slot = 0; slot < resource->slotCount; ++slot) {
-        if (!resource->SubResource(slot)) continue;
-        UlxSubResource* image = places->CloneSubResource(*resource->subResources[slot]);
+                   from.Out()));
+    from->levelMajor = resource->levelMajor;
+    for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        if (!NeedsCopy(slot)) continue;
+        UlxSubResource* image = from->CloneSubResource(*resource->subResources[slot]);
         if (!image) return UlxStatus::OutOfMemory;
-        places->SetSubResource(context, slot, image);
-        places->SetGfxMem(context, slot, resource->memories[slot]);
+        from->SetSubResource(context, slot, image);
+        from->SetGfxMem(context, slot, resource->memories[slot]);
     }
-    *result = places.Release();
+    auto* copies = new UlxImageCopies{.owner = resource, .from = from.Get(), .to = target.Get()};
+    if (!copies) return UlxStatus::OutOfMemory;
+    (void)from.Release();
+    target->Hold();
+    context->unsubmittedMoves.Add(copies);
     return UlxStatus::Ok;
 }
 

@@ -34,15 +34,19 @@ public:
     // Where the copies run, among the commands that use the old memory.
     enum class Order { BehindWrites, BehindUses, InBucket };
     UlxStatus Finish(Order order);
-    // The end of a move without copies. The first may have changed formats and sample counts too.
-    using CopyRecord = void (UlxResource::*)(UlxSubResource*, const UlxSubResource*) const;
-    void Commit(CopyRecord copy = &UlxResource::HwCopySubResource);
+    // For memory that others use already: the images go there even if the copies are lost twice.
+    UlxStatus FinishInAnyCase();
+    // The end of a move without copies, which may have changed formats and sample counts too.
+    void Commit() { Commit(&UlxResource::HwCopySubResource); }
 
     UlxResource* Target() const { return target.Get(); }
 
 private:
+    using CopyRecord = void (UlxResource::*)(UlxSubResource*, const UlxSubResource*) const;
+    void Commit(CopyRecord copy);
     UlxStatus CopyPixels(Order order);
-    UlxStatus DescribePlaces(UlxResource** result) const;
+    // For as long as the copies may be lost.
+    UlxStatus KeepSource();
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
     bool NeedsCopy(u32 slot) const;
@@ -52,5 +56,5 @@ private:
     const UlxGroupTransaction transaction;
     UlxScopedResource target;
     u32 newFlags = 0;
-    bool hasCopied = false;
+    bool hasUnsubmittedCopies = false;
 };

@@ -1,37 +1,57 @@
 #include "ulx/resource/ulxunsubmittedmoves.h"
 
+#include <utility>
+
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxthreads.h"
 
-UlxUnsubmittedMoves::~UlxUnsubmittedMoves() {
-    ULX_ASSERT(moves.count == 0);
+UlxStatus UlxImageCopies::Record(UlxContext* context) const {
+    UlxStatus status = UlxStatus::Ok;
+    from->ForEachSlot(from->AllImages(), [&](u32 slot) {
+        if (from->SubResource(slot)) {
+            status = UlxBlits::BltSubResource(context, {.source = from,
+                                                        .sourceSlot = slot,
+                                                        .destination = to,
+                                                        .destinationSlot = slot,
+                                                        .neverAsync = true});
+        }
+        return status == UlxStatus::Ok;
+    });
+    return status;
 }
 
-void UlxUnsubmittedMoves::Add(UlxContext* context, UlxResource* resource, UlxResource* places, u32 oldCount) {
-    for (Entry* entry : moves) {
-        if (entry->resource != resource || entry->newCount != oldCount) continue;
-        entry->newCount = resource->changeCount;
-        return places->Destroy(context);
-    }
-    auto* entry = new Entry{resource, places, resource->changeCount};
-    if (entry && moves.Append(entry)) return resource->Hold();
-    delete entry;
-    places->Destroy(context);
+void UlxImageCopies::Destroy(UlxContext* context) {
+    from->Destroy(context);
+    to->Destroy(context);
+    delete this;
+}
+
+UlxUnsubmittedMoves::~UlxUnsubmittedMoves() {
+    ULX_ASSERT(!first);
+}
+
+void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
+    copies->owner->Hold();
+    copies->next = nullptr;
+    (first ? last->next : first) = copies;
+    last = copies;
 }
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
     const UlxMutexLock lock(context->shareGroup->mutex);
-    while (Entry* entry = moves.TakeFirst()) {
-        // What the application has defined anew since then stays.
-        if (isLost && entry->resource->changeCount == entry->newCount) {
-            entry->resource->NoteLostMove(context, entry->places);
+    for (UlxImageCopies* copies = std::exchange(first, nullptr); copies;) {
+        UlxImageCopies* next = copies->next;
+        UlxResource* owner = copies->owner;
+        if (isLost) {
+            owner->NoteLostCopies(context, copies);
         } else {
-            entry->places->Destroy(context);
+            copies->Destroy(context);
         }
-        entry->resource->Destroy(context);
-        delete entry;
+        owner->Destroy(context);
+        copies = next;
     }
 }

@@ -1,31 +1,37 @@
 #pragma once
 
-#include "ulx/util/ulxlinkedlist.h"
+#include "ulx/util/ulxtypes.h"
 
 class UlxContext;
 class UlxResource;
 
-// The moves of images whose copies a context has recorded for its next flush. If that is lost, the old memory
-// still has the pixels, and the images go back there.
+// The copies by which images of a resource have got to other memory.
+struct UlxImageCopies {
+    UlxResource* owner;  // whose images they are; held only by UlxUnsubmittedMoves
+    UlxResource* from;   // held, as is `to`: the images in front of the move and behind it
+    UlxResource* to;
+    UlxImageCopies* next;
+
+    UlxStatus Record(UlxContext* context) const;
+    void Destroy(UlxContext* context);
+};
+
+// The moves whose copies a context has recorded for its next flush. If that is lost, the copies are repeated
+// when the images are next prepared, as the old memory is still there.
 class UlxUnsubmittedMoves {
 public:
     ~UlxUnsubmittedMoves();
 
-    // Behind the move. `places`, which is taken over, has the images as they were, and `oldCount` is the
-    // resource's changeCount in front of the move.
-    void Add(UlxContext* context, UlxResource* resource, UlxResource* places, u32 oldCount);
+    // Takes them over.
+    void Add(UlxImageCopies* copies);
     void NoteFlush(UlxContext* context, bool isLost) {
-        if (moves.count != 0) [[unlikely]]
+        if (first) [[unlikely]]
             End(context, isLost);
     }
 
 private:
-    struct Entry {
-        UlxResource* resource;  // held
-        UlxResource* places;    // owned; in front of its first move
-        u32 newCount;
-    };
     void End(UlxContext* context, bool isLost);
 
-    UlxList<Entry*> moves;  // owned
+    UlxImageCopies* first = nullptr;  // the oldest
+    UlxImageCopies* last = nullptr;
 };

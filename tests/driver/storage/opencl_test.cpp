@@ -366,4 +366,24 @@ TEST_F(OpenClTest, WhatAnotherThreadHasRecordedIsNotLost) {
     DRIVER(gl_delete_renderbuffer_ref)(cl, renderbuffer);
 }
 
+// It moves to where OpenCL has it when the thread that writes to it submits.
+TEST_F(OpenClTest, ALentImageIsSharedEvenIfTheSubmissionThatMovesItIsRefused) {
+    BindNewFramebuffer();
+    const GLuint renderbuffer = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 32, 32);
+    Clear(kRed);
+    glFinish();
+    DrawRect({0, 0, 32, 32}, kBlue);
+    gl2_renderbuffer_object_data_t target;
+    std::thread([&] { EXPECT_EQ(DRIVER(gl_create_from_renderbuffer)(cl, renderbuffer, &target), 0); }).join();
+    pvntest::FailSubmission(1);
+    glFinish();
+    EXPECT_TRUE(pvntest::FailSubmission(0));
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+    EXPECT_EQ(ReadPixel(5, 5), kRed);
+    Write(target.memory, Bytes(4, 7));
+    EXPECT_EQ(ReadPixel(0, 0), (Rgba{7, 7, 7, 7}));
+    DRIVER(gl_delete_renderbuffer_ref)(cl, renderbuffer);
+    EXPECT_EQ(ReadPixel(0, 0), (Rgba{7, 7, 7, 7}));
+}
+
 }  // namespace

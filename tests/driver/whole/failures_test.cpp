@@ -271,7 +271,8 @@ TEST_F(GlTest, NewImagesOutlastARefusedSubmissionInEachThread) {
     }
 }
 
-// The draws only sample the texture, but make its levels move together.
+// The draws only sample the texture, but make its levels move together. One that is specified anew meanwhile
+// changes nothing for the others.
 TEST_F(GlTest, TexturesOutlastARefusedSubmissionThatMovesThem) {
     constexpr int kSide = 64;
     const std::vector<Rgba> blue(kSide * kSide, kBlue);
@@ -288,6 +289,8 @@ TEST_F(GlTest, TexturesOutlastARefusedSubmissionThatMovesThem) {
         for (const GLint lastLevel : {1, 3, 5}) {
             glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, lastLevel);
             DrawQuad();
+            glTexImage2D(GL_TEXTURE_2D, 4, GL_RGBA8, kSide >> 4, kSide >> 4, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                         blue.data());
         }
         glFinish();
         if (!pvntest::FailSubmission(0)) break;
@@ -297,6 +300,41 @@ TEST_F(GlTest, TexturesOutlastARefusedSubmissionThatMovesThem) {
             glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, level);
             DrawQuad();
             EXPECT_TRUE(PixelsAre(Whole(), kBlue)) << n << ", level " << level;
+        }
+    }
+}
+
+// Its levels may have to move before others can share them. Then there is no image, or one with the pixels.
+TEST_F(GlTest, ATextureOutlastsARefusedSubmissionThatMakesItAnEglImage) {
+    constexpr int kSide = 64;
+    const std::vector<Rgba> blue(kSide * kSide, kBlue);
+    for (const bool immutable : {false, true}) {
+        for (unsigned n = 1; !HasFailure(); ++n) {
+            Restart({.width = kSide, .height = kSide});
+            const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 1);
+            if (immutable) glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, kSide, kSide);
+            for (int level = 0; level < 2; ++level) {
+                const int side = kSide >> level;
+                if (!immutable) {
+                    glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, side, side, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                                 nullptr);
+                }
+                glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, side, side, GL_RGBA, GL_UNSIGNED_BYTE,
+                                blue.data());
+            }
+            glFinish();
+            pvntest::FailSubmission(n);
+            const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                        EGLClientBuffer(uintptr_t(texture)), nullptr);
+            if (!pvntest::FailSubmission(0)) {
+                EXPECT_TRUE(image);
+                break;
+            }
+            EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+            UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
+            DrawQuad();
+            EXPECT_TRUE(PixelsAre(Whole(), kBlue)) << immutable << ", " << n;
         }
     }
 }
