@@ -37,7 +37,7 @@ UlxStatus PelkHwVertexShader::Init(const PelkHwShaderCreateData& data) {
     const UlxSettings& settings = *data.context->settings;
     const VOSK_VERTEX_DATA& vertex = metadata.Stage();
     config |= PelkStageConfig::kBit0(TessConfigBit0(settings) || settings.vsConfigBit0);
-    systemOutputs.SetClipCull(vertex.clip, vertex.clip.cullMask);
+    systemOutputs.SetClipCull(vertex.clip);
     systemOutputs.SetLocations(
         LocationIf(vertex.outputFlags & kVoskWritesPosition, vertex.positionLocation),
         LocationIf(vertex.outputFlags & kVoskWritesPointSize, vertex.pointSizeLocation));
@@ -62,7 +62,6 @@ void PelkHwVertexShader::WriteRegs(Pm4Writer& out, const PelkStageSetup& setup) 
     const PelkOutputLinkage& linkage = setup.outputs ? *setup.outputs : outputs;
     out.Regs(PelkReg::VsClipCullEnable, systemOutputs.clipCullEnable);
     out.Regs(PelkReg::VsClipCullLocations, systemOutputs.clipCullLocations);
-    out.Regs(PelkReg::VsClipCullMasks, systemOutputs.clipCullMasks);
     out.Regs(PelkReg::VsSystemOutputs, systemOutputs.systemLocations);
     out.Regs(PelkReg::VsConfig, setup.config);
     out.Regs(PelkReg::VsOutputCount, PelkOutputCount::kEntries(linkage.Count()));
@@ -96,7 +95,7 @@ UlxStatus PelkHwTessEvalShader::Init(const PelkHwShaderCreateData& data) {
     ULX_TRY(CommonInit(data, u32(data.metadata->HwShaderLenInBytes() - metadata.HwShaderLenInBytes())));
     const VOSK_TESS_EVALUATION_DATA& tes = metadata.Stage();
     config |= PelkStageConfig::kBit0(TessConfigBit0(*data.context->settings));
-    systemOutputs.SetClipCull(tes.clip, tes.clip.clipMask | tes.clip.cullMask);
+    systemOutputs.SetClipCull(tes.clip);
     systemOutputs.SetLocations(LocationIf(tes.outputFlags & kVoskWritesPosition, tes.positionLocation),
                                LocationIf(tes.outputFlags & kVoskWritesPointSize, tes.pointSizeLocation));
     tessControl = PelkTessControl::kSpacing(tes.spacing) |
@@ -138,7 +137,6 @@ void PelkHwTessEvalShader::WriteRegs(Pm4Writer& out, const PelkStageSetup& setup
     out.Regs(PelkReg::TesClipCullEnable, systemOutputs.clipCullEnable);
     out.Regs(PelkReg::TesClipCullLocations, systemOutputs.clipCullLocations);
     out.Regs(PelkReg::TesSystemOutputs, systemOutputs.systemLocations);
-    out.Regs(PelkReg::TesClipCullMasks, systemOutputs.clipCullMasks);
     out.Regs(PelkReg::TesPointSizeControl, systemOutputs.primitiveOutputs);
 }
 
@@ -153,7 +151,7 @@ UlxStatus PelkHwGeometryShader::Init(const PelkHwShaderCreateData& data) {
                       PelkGsPrimitiveControl::kBit25(data.context->settings->gsPrimCtlBit25);
     vertexControl = PelkGsVertexControl::kLastVertex(geometry.maxOutputVertices - 1) |
                     PelkGsVertexControl::kBits11To18.Mask();
-    systemOutputs.SetClipCull(geometry.clip, geometry.clip.clipMask | geometry.clip.cullMask);
+    systemOutputs.SetClipCull(geometry.clip);
     systemOutputs.SetLocations(
         LocationIf(metadata.OutputsPosition(), geometry.positionLocation),
         LocationIf(geometry.outputFlags & kVoskWritesPointSize, geometry.pointSizeLocation));
@@ -211,7 +209,6 @@ void PelkHwGeometryShader::WriteRegs(Pm4Writer& out, const PelkStageSetup& setup
     out.Regs(PelkReg::LayerViewportRegisters, layerRegs);
     out.Regs(PelkReg::GsClipCullEnable, systemOutputs.clipCullEnable);
     out.Regs(PelkReg::GsClipCullLocations, systemOutputs.clipCullLocations);
-    out.Regs(PelkReg::GsClipCullMasks, systemOutputs.clipCullMasks);
     out.Regs(PelkReg::GsPointSizeControl, systemOutputs.primitiveOutputs);
     out.Regs(PelkReg::GsSystemOutputs, systemOutputs.systemLocations);
     out.Regs(PelkReg::GsVertexControl, vertexControl);

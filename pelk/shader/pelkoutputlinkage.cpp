@@ -47,15 +47,12 @@ void PelkOutputLinkage::Write(Pm4Writer& out, u32 regsRegister, u32 locationsReg
     out.Regs(locationsRegister, std::span(locations, UlxDivideRoundUp(count, 4)));
 }
 
-void PelkSystemOutputRegs::SetClipCull(const VOSK_CLIP_DATA& clip, u32 cullMask) {
+void PelkSystemOutputRegs::SetClipCull(const VOSK_CLIP_DATA& clip) {
     using namespace PelkClipCullLocations;
     auto location = [&](u32 slot) {
         return slot < clip.slotCount ? PelkClipCullOutput(clip, slot).location : kPelkNoLocation;
     };
-    if (clip.slotCount != 0) {
-        clipCullEnable = kEnable(clip.clipMask | clip.cullMask);
-        clipCullMasks = PelkClipCullMasks::kClip(clip.clipMask) | PelkClipCullMasks::kCull(cullMask);
-    }
+    if (clip.slotCount != 0) clipCullEnable = kEnable(clip.clipMask | clip.cullMask);
     clipCullLocations = clipCullEnable | kSlot0(location(0)) | kSlot1(location(1));
 }
 

@@ -39,13 +39,12 @@ private:
 // The registers by which the stage in front of the rasterizer tells of its position, point size and clip and
 // cull distances.
 struct PelkSystemOutputRegs {
-    void SetClipCull(const VOSK_CLIP_DATA& clip, u32 cullMask);
+    void SetClipCull(const VOSK_CLIP_DATA& clip);
     // kVoskNoLocation for what isn't written.
     void SetLocations(u32 position, u32 pointSize);
 
     u32 clipCullEnable = 0;
     u32 clipCullLocations = 0;
-    u32 clipCullMasks = 0;
     u32 systemLocations = 0;
     u32 primitiveOutputs = 0;
 };

@@ -16,6 +16,11 @@ bool ReadsPrimitiveId(const TessShader* shader) {
     return shader && (shader->Metadata().Stage().inputFlags & kVoskTessReadsPrimitiveId);
 }
 
+u32 ClipCullMasks(const VOSK_CLIP_DATA& clip, u32 cullMask) {
+    if (clip.slotCount == 0) return 0;
+    return PelkClipCullMasks::kClip(clip.clipMask) | PelkClipCullMasks::kCull(cullMask);
+}
+
 PelkStageLinks::PassRegs ComputePassRegs(const PelkPipeline& pipeline, PelkPass pass) {
     using namespace PelkVertexSystemValues;
     // Pipelines with these stages have no visibility pass.
@@ -51,6 +56,7 @@ PelkStageLinks::PassRegs ComputePassRegs(const PelkPipeline& pipeline, PelkPass 
                 kGsInvocationId(kNone),
                 kPrimitiveIdToFs(idToFragment),
             },
+        .clipCullMasks = {ClipCullMasks(vertex.clip, vertex.clip.cullMask)},
     };
     if (control) {
         const VOSK_TESS_CONTROL_DATA& tcs = control->Metadata().Stage();
@@ -60,11 +66,13 @@ PelkStageLinks::PassRegs ComputePassRegs(const PelkPipeline& pipeline, PelkPass 
                                kTesPatchId(tes.patchIdReg) |
                                kTessCoordX(PelkRegisterIf(tes.tessCoordFlags & 1, tes.tessCoordXReg)) |
                                kTessCoordY(PelkRegisterIf(tes.tessCoordFlags & 2, tes.tessCoordYReg));
+        regs.clipCullMasks[1] = ClipCullMasks(tes.clip, tes.clip.clipMask | tes.clip.cullMask);
     }
     if (geometry) {
         const VOSK_GEOMETRY_DATA& gs = geometry->Metadata().Stage();
         regs.systemValues[3] = kGsInvocationId(
             PelkRegisterIf(gs.inputFlags & kVoskGeometryReadsInvocationId, gs.invocationIdReg));
+        regs.clipCullMasks[2] = ClipCullMasks(gs.clip, gs.clip.clipMask | gs.clip.cullMask);
     }
     return regs;
 }
@@ -75,6 +83,9 @@ PelkStageLinks PelkStageLinks::Of(const PelkPipeline& pipeline, const UlxSetting
     PelkStageLinks links = {
         .passes = {ComputePassRegs(pipeline, PelkPass::Render),
                    ComputePassRegs(pipeline, PelkPass::Visibility)},
+        .rasterizedStage = pipeline.GeometryShader() ? 2u
+                           : pipeline.Tessellates()  ? 1u
+                                                     : 0u,
         .readsPrimitiveIdAfterControl = ReadsPrimitiveId(pipeline.TessEvalShader()) ||
                                         ReadsPrimitiveId(pipeline.GeometryShader()) ||
                                         ReadsPrimitiveId(pipeline.FragmentShader()),
@@ -82,6 +93,15 @@ PelkStageLinks PelkStageLinks::Of(const PelkPipeline& pipeline, const UlxSetting
     links.ValidatePrimitiveThreshold(settings);
     links.ValidatePcDrawcallCntl(pipeline);
     return links;
+}
+
+void PelkStageLinks::KeepClipDistances(u32 enabled) {
+    using namespace PelkClipCullMasks;
+    for (PassRegs& regs : passes) {
+        u32& masks = regs.clipCullMasks[rasterizedStage];
+        const u32 disabled = kClip.Get(masks) & ~enabled;
+        masks &= ~(kClip(disabled) | kCull(disabled));
+    }
 }
 
 void PelkStageLinks::ValidatePrimitiveThreshold(const UlxSettings& settings) {

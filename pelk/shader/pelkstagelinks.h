@@ -16,11 +16,15 @@ struct PelkStageLinks {
         u32 primitiveControl = 0;
         u32 primitiveIdLocation = 0;
         u32 systemValues[5] = {};
+        u32 clipCullMasks[3] = {};  // of the vertex, evaluation and geometry stage
     };
     const PassRegs& Pass(PelkPass pass) const { return passes[u32(pass)]; }
+    // Takes the other clip distances from the rasterizer. Cull distances need no enable.
+    void KeepClipDistances(u32 enabled);
 
     PassRegs passes[2];
     u32 primitiveThreshold = 0;
+    u32 rasterizedStage = 0;                    // whose clipCullMasks the rasterizer goes by
     u32 drawCallControl = 0;                    // the fields of a draw initiator that tell which stages run
     bool readsPrimitiveIdAfterControl = false;  // a stage behind tessellation control reads gl_PrimitiveID
 

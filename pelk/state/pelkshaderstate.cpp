@@ -74,6 +74,7 @@ bool PelkShaderState::ValidateFragmentShaderWaveSize() {
 void PelkShaderState::ValidateShaderRegs() {
     const PelkPipeline& pipeline = Pipeline();
     links = pipeline.Links();
+    links.KeepClipDistances(api.clipDistances);
 
     gsConfig = tcsConfig = tessControl = 0;
     if (const PelkHwGeometryShader* geometry = pipeline.GeometryShader()) {
@@ -108,6 +109,7 @@ void PelkShaderState::WriteShaderState(UlxCmdBufType type) {
     context.EmitState(type, PelkSetDrawStateGroupId::ShaderControl, [&](Pm4Writer& out) {
         out.Regs(PelkReg::PrimitiveIdLocation, links.Pass(pass).primitiveIdLocation);
         out.Regs(PelkReg::VertexSystemValues, links.Pass(pass).systemValues);
+        out.Regs(PelkReg::VsClipCullMasks, links.Pass(pass).clipCullMasks);
         out.Regs(PelkReg::GsConfig, gsConfig);
         out.Regs(PelkReg::TcsConfig, tcsConfig);
         out.Regs(PelkReg::TessControl, tessControl);

@@ -40,7 +40,8 @@ void CapabilityChanged(UlxContext* context, GLenum capability) {
             break;
         case GL_CLIP_DISTANCE0_EXT ... GL_CLIP_DISTANCE7_EXT: {
             const u32 plane = capability - GL_CLIP_DISTANCE0_EXT;
-            if (api.Change(api.clipDistances, UlxWithBits(api.clipDistances, 1u << plane, enable), 0)) {
+            if (api.Change(api.clipDistances, UlxWithBits(api.clipDistances, 1u << plane, enable),
+                           UlxGfxDirty::kPatchVertices)) {
                 context->HwSetUserClipPlaneMask(plane, enable);
             }
         }

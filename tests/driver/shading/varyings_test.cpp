@@ -217,7 +217,7 @@ TEST_F(VaryingsTest, DistancesPassThroughEveryStage) {
     glPatchParameteri(GL_PATCH_VERTICES, 3);
     for (const GLuint& program : programs) {
         SCOPED_TRACE(&program - programs);
-        const bool tessellates = &program >= &programs[2];
+        const GLenum mode = &program >= &programs[2] ? GL_PATCHES : GL_TRIANGLES;
         glUseProgram(program);
         for (const float z : {-.5f, .5f}) {
             Clear(kBlue);
@@ -225,9 +225,14 @@ TEST_F(VaryingsTest, DistancesPassThroughEveryStage) {
             NewBuffer(GL_ARRAY_BUFFER, sizeof corners, corners);
             glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, 0, nullptr);
             glEnableVertexAttribArray(0);
-            glDrawArrays(tessellates ? GL_PATCHES : GL_TRIANGLES, 0, 3);
+            glDrawArrays(mode, 0, 3);
             EXPECT_TRUE(z < 0 ? PixelsAre(Whole(), kBlue) : PixelsAre({32, 0, 32, 48}, kGreen, kBlue));
         }
+        // Between two draws, one distance stops clipping.
+        glDisable(GL_CLIP_DISTANCE0_EXT);
+        glDrawArrays(mode, 0, 3);
+        EXPECT_TRUE(PixelsAre({0, 0, 64, 48}, kGreen, kBlue));
+        glEnable(GL_CLIP_DISTANCE0_EXT);
     }
 }
 
