@@ -146,7 +146,9 @@ UlxStatus UlxGfxMem::AllocateShadow() {
 
 void UlxGfxMem::DecRefCount(UlxContext* context) {
     if (refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-    if (context && context->settings->flushBeforeGpuMemDestroy) context->cmdMgr->Flush(UlxFlushReason::Debug);
+    // A context that has left its share group is ending, and can't flush any more.
+    if (context && context->shareGroup && context->settings->flushBeforeGpuMemDestroy)
+        context->cmdMgr->Flush(UlxFlushReason::Debug);
     // The outside owner learns that its memory is free; let the GPU get done with it first.
     if (external && context) {
         UlxReportRendering("Destroy - WaitOnTimestamp");
@@ -162,7 +164,7 @@ void UlxGfxMem::DecRefCount(UlxContext* context) {
 UlxGfxMem::~UlxGfxMem() = default;
 
 void UlxGfxMem::FreeAllocationOnTimestampCommon(UlxContext* context, UlxMemStore* dropped) {
-    if (context && !external && context->settings->flushBeforeGpuMemFree) {
+    if (context && context->shareGroup && !external && context->settings->flushBeforeGpuMemFree) {
         context->cmdMgr->Flush(UlxFlushReason::GfxMemDestroy);
     }
     if (context && !external && context->cmdMgr && dropped->IsUsedByOthers(context)) {

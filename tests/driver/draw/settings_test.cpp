@@ -117,6 +117,15 @@ TEST_F(DrawSettings, MarkersNumberTheDrawsAndDispatches) {
     EXPECT_EQ(markers, (decltype(markers){{kDraw, 1}, {kDraw, 2}, {kDispatch, 3}, {kDispatch, 4}}));
 }
 
+// Also of what lives as long as the context.
+TEST_F(DrawSettings, FlushBeforeMemoryIsReleased) {
+    for (const char* setting : {"flushBeforeGpuMemFree", "flushBeforeGpuMemDestroy"}) {
+        Restart({.settings = {{setting, 1}}});
+        DrawRect(Whole(), kRed);
+        EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    }
+}
+
 TEST_F(DrawSettings, ChangeTheViewportWords) {
     auto word = [&](const Settings& settings, uint32_t reg) {
         const pvntest::Log log = Play(settings);
