@@ -33,7 +33,7 @@ bool UlxBlobCache::Load(const UlxBlobKey& key, UlxBlob* binary) const {
     if (!value.Extend(u32(valueSize))) return false;
     // The entry may have been replaced since.
     valueSize = get(key.Bytes().data(), long(key.Bytes().size()), value.Data(), long(value.Size()));
-    if (valueSize <= long(kSizeSize) || u32(valueSize) > value.Size()) return false;
+    if (valueSize <= long(kSizeSize) || valueSize > long(value.Size())) return false;
 
     u32 plainSize;
     std::memcpy(&plainSize, value.Data(), kSizeSize);

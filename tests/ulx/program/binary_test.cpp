@@ -248,6 +248,8 @@ TEST_F(BinaryTest, LinkedProgramsComeFromTheBlobCache) {
     for (auto& [key, blob] : blobs) blob.resize(blob.size() - 10);
     EXPECT_EQ(Binary(Link(shaders)), Binary(program));
     EXPECT_EQ(compilerCalls.linked, 1);
+    context->blobCache.get = [](const void*, long, void*, long) { return long(~0u) + 2; };
+    EXPECT_EQ(Binary(Link(shaders)), Binary(program));
 
     // Separable programs aren't kept.
     blobs.clear();
