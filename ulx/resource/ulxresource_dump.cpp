@@ -14,8 +14,9 @@
 
 namespace {
 
-constexpr UlxFormat kTgaFormat = {UlxInternalFormat::RGBA8, UlxInternalFormat::RGBA8,
-                                  ZEB_PIXELFORMAT_R8G8B8A8_UNORM};
+// The file format has blue first.
+constexpr UlxFormat kTgaFormat = {UlxInternalFormat::BGRA8_EXT, UlxInternalFormat::BGRA8_EXT,
+                                  ZEB_PIXELFORMAT_B8G8R8A8_UNORM};
 constexpr u32 kTgaPixelSize = 4;
 
 void WriteTgaHeader(FILE* file, u32 width, u32 height) {

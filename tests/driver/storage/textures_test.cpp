@@ -591,7 +591,10 @@ TEST_F(TextureTest, TheTexturesOfADrawAreDumped) {
         if (name.ends_with(".tga")) {
             const std::string file = ReadPhoneFile("/data/vendor/gpu/" + name);
             EXPECT_EQ(file.substr(12, 5), std::string("\5\0\3\0\40", 5));
-            EXPECT_EQ(file.substr(18), std::string(reinterpret_cast<const char*>(pixels.data()), 5 * 3 * 4));
+            Pixels blueFirst = pixels;
+            for (Rgba& pixel : blueFirst) std::swap(pixel.r, pixel.b);
+            EXPECT_EQ(file.substr(18),
+                      std::string(reinterpret_cast<const char*>(blueFirst.data()), 5 * 3 * 4));
         }
         std::filesystem::remove(entry);
     }
