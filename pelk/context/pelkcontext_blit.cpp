@@ -102,9 +102,14 @@ UlxStatus PelkContext::HwMsaaUnresolve(const UlxBltMsaaUnresolve& request) {
 }
 
 UlxStatus PelkContext::HwDecompress(const UlxBltDecompress& request) {
+    // Its other layers are compressed again when another context renders to them now.
+    const UlxGfxMem* memory = request.dstResource->GfxMem(request.dstSubResource);
+    const bool staysCompressed =
+        shareGroup->IsShared() && memory && UlxIsInUse(memory->UsageStatus(this, UlxAccessType::Read));
     ULX_TRY(UlxBltStatusToUlxStatus(bltLib->Decompress(request)));
     // At once, as others may render to the image while its decompression is waited for.
-    request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, false);
+    if (!staysCompressed)
+        request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, false);
     // Its stream runs behind all buckets, also those that would be recorded from now on. A move or a resolve
     // can't let other contexts in while it waits, and doesn't wait for its own copies either.
     const bool keepsOthersOut = shareGroup->IsShared() && shareGroup->transactions != 0;

@@ -329,6 +329,24 @@ TEST_F(SharedChangesThreadTest, ALevelIsSampledWhileAnotherIsRenderedTo) {
     EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, kGreen));
 }
 
+// To read a layer means to decompress the whole level.
+TEST_F(SharedChangesThreadTest, ALayerIsRenderedToWhileAnotherIsRead) {
+    Begin();
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 64, 64, 2);
+    const auto clear = [&](int layer, Rgba color) {
+        BindNewFramebuffer();
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+        Clear(color);
+    };
+    clear(1, kRed);
+    neighbour->DoBesides([&] {
+        clear(0, kGreen);
+        EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    });
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+}
+
 TEST_F(SharedChangesThreadTest, TheSourceOfAnEglImageKeepsItsMemory) {
     Begin({{"renameableTextures", 1}, {"renameableImmutableTextures", 1}});
     UseShaders("uniform sampler2D t;", "texture(t, vec2(0))");
