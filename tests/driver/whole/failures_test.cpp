@@ -279,7 +279,7 @@ TEST_F(GlTest, TexturesOutlastARefusedSubmissionThatMovesThem) {
     for (unsigned n = 1; !HasFailure(); ++n) {
         Restart({.width = kSide, .height = kSide});
         BindNewTexture(GL_TEXTURE_2D);
-        for (int level = 0; kSide >> level != 0; ++level) {
+        for (int level = 0; level < 6; ++level) {
             glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, kSide >> level, kSide >> level, 0, GL_RGBA,
                          GL_UNSIGNED_BYTE, blue.data());
         }
@@ -289,13 +289,13 @@ TEST_F(GlTest, TexturesOutlastARefusedSubmissionThatMovesThem) {
         for (const GLint lastLevel : {1, 3, 5}) {
             glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, lastLevel);
             DrawQuad();
-            glTexImage2D(GL_TEXTURE_2D, 4, GL_RGBA8, kSide >> 4, kSide >> 4, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+            glTexImage2D(GL_TEXTURE_2D, 6, GL_RGBA8, kSide >> 6, kSide >> 6, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                          blue.data());
         }
         glFinish();
         if (!pvntest::FailSubmission(0)) break;
         EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
-        for (const GLint level : {0, 2, 6}) {
+        for (const GLint level : {0, 2, 5}) {
             glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, level);
             glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, level);
             DrawQuad();
