@@ -190,7 +190,7 @@ public:
     UlxRect Area();
 
     // 0 without multisampling.
-    u32 GetGlSamples() const { return attached ? attachments[std::countr_zero(attached)].GlSamples() : 0; }
+    u32 GetGlSamples() const;
     u32 NumSamples() const;  // at least 1
     // Rendered with several samples, but to GL its images have one (multisampled render-to-texture).
     bool IsImplicitlyMultisampled() const;

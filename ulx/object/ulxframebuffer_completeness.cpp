@@ -160,6 +160,12 @@ void UlxFramebufferObject::Validate() {
     flags &= ~kUseChanged;
 }
 
+u32 UlxFramebufferObject::GetGlSamples() const {
+    if (attached) return attachments[std::countr_zero(attached)].GlSamples();
+    const u32 asked = u32(Default(GL_FRAMEBUFFER_DEFAULT_SAMPLES));
+    return asked ? std::bit_ceil(asked) : 0;
+}
+
 u32 UlxFramebufferObject::NumSamples() const {
     return std::max(GetGlSamples(), 1u);
 }

@@ -311,6 +311,23 @@ TEST_P(Attachments, AClearOfALayeredFramebufferReachesEveryLayer) {
     }
 }
 
+TEST_P(Attachments, AFramebufferWithoutImagesHasTheSamplesThatItWasGiven) {
+    UseFragmentShader(R"(
+        layout(std430, binding = 0) buffer Block { uint covered; };
+        void main() { atomicAdd(covered, uint(bitCount(gl_SampleMaskIn[0]))); })");
+    BindNewFramebuffer();
+    glFramebufferParameteri(kFb, GL_FRAMEBUFFER_DEFAULT_WIDTH, 40);
+    glFramebufferParameteri(kFb, GL_FRAMEBUFFER_DEFAULT_HEIGHT, 10);
+    for (const auto& [asked, given] : {std::pair{3, 4}, {0, 0}, {2, 2}}) {
+        glFramebufferParameteri(kFb, GL_FRAMEBUFFER_DEFAULT_SAMPLES, asked);
+        EXPECT_EQ(Integer(GL_SAMPLES), given);
+        NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+        DrawQuad();
+        glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);
+        EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1)[0], 400u * std::max(given, 1));
+    }
+}
+
 TEST_P(Attachments, UnitsNoticeWhatChangesInTheirTexturesAndSamplers) {
     const Rgba texels[] = {kRed, kGreen};
     NewTexture(2, 1, texels);
