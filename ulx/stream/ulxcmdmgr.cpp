@@ -8,6 +8,7 @@
 #include "ulx/memory/ulxmemstore.h"
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 #include "ulx/stream/ulxcmddump.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxmem.h"
 
@@ -213,8 +214,9 @@ u32* UlxCmdMgr::GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords) {
 }
 
 void UlxCmdMgr::LoseCommands() {
-    // What a flush writes isn't part of the record that is open meanwhile.
-    if (!flushing) lostOpenRecord = true;
+    // What a flush writes isn't part of the record that is open meanwhile. And what a bucket fails to take
+    // was complete, unless a flush has interrupted it.
+    if (!flushing && (flushHolds == 0 || IsRecordOpen())) lostOpenRecord = true;
     if (lostCommands) return;
     lostCommands = true;
     context->SetErrorWithMessage(UlxStatus::OutOfMemory, kUlxDebugInternal, UlxKhrDebugType::Error,
@@ -293,6 +295,7 @@ void UlxCmdMgr::AddLumoGfxMemReference(const UlxMemStore* store, UlxAccessType a
 // it; but a record that the flush has interrupted may still be on its way. Active queries begin again after
 // every flush.
 void UlxCmdMgr::DropUntakenEntries(bool keepOpenRecord) {
+    if (!keepOpenRecord) context->buckets->DropUntakenPatchPoints();
     for (UlxCmdBuf* cmdBuf : cmdBufs) {
         if (!cmdBuf || cmdBuf->Type() == T::Main) continue;
         bool beginsQueries = cmdBuf->Type() == T::QueryBegin || cmdBuf->Type() == T::VisibilityQueryBegin ||

@@ -58,9 +58,13 @@ void UlxBuckets::Destroy() {
 
 void UlxBuckets::ReleaseFramebuffers() {
     recorded &= ~UlxRecorded::kUnbucketed;
-    for (UlxPatchList UlxPatchLists::*list : UlxPatchLists::kAll) (params.patchPoints.*list).Clear();
+    DropUntakenPatchPoints();
     SetAccessFramebuffer(nullptr);
     ResetBucketInfo();
+}
+
+void UlxBuckets::DropUntakenPatchPoints() {
+    for (UlxPatchList UlxPatchLists::*list : UlxPatchLists::kAll) (params.patchPoints.*list).Clear();
 }
 
 // --- The table

@@ -97,6 +97,8 @@ public:
     // Before and after a flush.
     void CloseForFlush();
     void ResetBucketInfo();
+    // Together with the commands that they lie in.
+    void DropUntakenPatchPoints();
 
     // A list for each type of the hardware layer's patch points. They outlive all lists that fill them.
     static constexpr u32 kPatchPointTypes = 6;

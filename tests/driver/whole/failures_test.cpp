@@ -207,6 +207,23 @@ TEST(FailureTest, TheDeviceMayBeLostAtEachSubmission) {
     EXPECT_GT(reports, 0u);
 }
 
+// Whatever a failure has left half-written goes with the next flush.
+TEST_F(GlTest, AFailedAllocationCostsNothingBehindTheNextFlush) {
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        SCOPED_TRACE(n);
+        Restart({.settings = {{"forcedRenderMode", 0}}});
+        const GLuint program = BuildColorProgram(Stages::None);
+        FailHeapAllocation(n);
+        DrawRect(program, {0, 0, 1, 1}, kRed);
+        glFlush();
+        if (!FailHeapAllocation(0)) break;
+        glGetError();
+        DrawRect(program, Whole(), kBlue);
+        EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+}
+
 // A lost submission costs its contents, which can be given anew.
 TEST_F(GlTest, ImagesRecoverFromARefusedSubmission) {
     constexpr int kSide = 128;
