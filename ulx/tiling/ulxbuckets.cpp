@@ -259,8 +259,7 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
         log.DriverFlow("Reordering not enabled, setting up new access to Fbo %p", framebuffer);
     }
     Reason reason = Reason::FboSwitch;
-    const bool independent = CanReorderRendering(framebuffer, &reason);
-    if (independent && context->settings->bucketReordering) {
+    if (CanReorderRendering(framebuffer, &reason) && context->settings->bucketReordering) {
         log.DriverFlow(
             "Can potentially reorder to BucketId: %d because there is no FBO dependency. Final decision will "
             "be made at bucketing time",
@@ -268,9 +267,6 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
         return RewriteAllState();
     }
     LeaveBucket(framebuffer, reason);
-    if (independent) return;
-    // A later bucket may have given invalidated attachments new contents.
-    UlxInvalidation::ForgetAll(framebuffer);
 }
 
 u32 UlxBuckets::BucketForAccess() {
