@@ -164,8 +164,8 @@ bool FillLrz(PelkContext* context, const PelkLrz& lrz, const PelkBlits::LrzClear
     if (type == UlxCmdBufType::Blit) {
         Pm4EmitAll(context->cmdMgr, type, [&](Pm4Writer& out) { WriteLrzFlush(context, out, 0); });
     } else {
-        context->HwInsertWaitForIdle(
-            type);  // a bucket without bins may begin with draws that test against it
+        // A bucket without bins may begin with draws that test against it.
+        context->HwInsertWaitForIdle(type);
     }
     return true;
 }
