@@ -61,6 +61,7 @@ constexpr Extension kExtensions[] = {
     {"GL_EXT_shader_non_constant_global_initializers", kToscFeatureNonConstantGlobalInitializers},
     {"GL_EXT_clip_cull_distance", kToscFeatureClipCullDistance, Support::ClipCullDistance},
     {"GL_EXT_shader_framebuffer_fetch", kToscFeatureFramebufferFetch, Support::FramebufferFetch},
+    {"GL_TOVN_shader_framebuffer_fetch_noncoherent", kToscFeatureFramebufferFetch, Support::FramebufferFetch},
     {"GL_ARM_shader_framebuffer_fetch_depth_stencil", kToscFeatureFramebufferFetchDepthStencil,
      Support::FetchDepthStencil},
     {"GL_NV_shader_noperspective_interpolation", kAlwaysOffered},
@@ -177,6 +178,7 @@ private:
     void Word() {
         std::string_view name = NameAt(at);
         if (name == kVertexBlock && RedeclareVertices()) return;
+        if (name == "layout" && result.framebufferFetch && CoherentLayout()) return;
         if (at == lastFragDataDeclaration && result.framebufferFetch && version < 300)
             result.text += "varying ";
         bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
@@ -193,6 +195,23 @@ private:
         lineStart = false;
         begun = true;
         if (name.starts_with("gl_SampleMask")) SampleMask(name);
+    }
+
+    // At a layout: copies it without the word that lets fetches wait for a barrier, which glslang doesn't
+    // know. Here they see the latest pixels anyway. False when the layout hasn't got the word.
+    bool CoherentLayout() {
+        constexpr std::string_view kWord = "noncoherent";
+        const size_t close = std::min(source.find(')', at), source.size());
+        std::string layout(source.substr(at, close - at));
+        const size_t word = layout.find(kWord);
+        if (word == layout.npos) return false;
+        const size_t comma = layout.find(',', word);
+        // The last one goes with the comma or the bracket in front of it.
+        const size_t start = comma == layout.npos ? layout.find_last_of("(,", word) : word;
+        layout.erase(start, comma == layout.npos ? comma : comma + 1 - start);
+        if (layout.find('(') != layout.npos) result.text += layout + ")";
+        at = std::min(close + 1, source.size());
+        return true;
     }
 
     // Behind the name of one of these arrays. They have one element, but glslang doesn't know their length

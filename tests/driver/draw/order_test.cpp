@@ -422,6 +422,24 @@ TEST_P(OrderTest, BehindATextureBarrierDrawsReadWhatTheyRenderTo) {
     EXPECT_TRUE(PixelsAre({0, 0, 100, 100}, {51, 255, 0, 255}, kBlue));
 }
 
+TEST_P(OrderTest, BehindAFetchBarrierDrawsFetchWhatOthersHaveDrawn) {
+    NewTarget();
+    UseFragmentShader(R"(#version 320 es
+        #extension GL_TOVN_shader_framebuffer_fetch_noncoherent : require
+        layout(noncoherent, location = 0) inout highp vec4 color;
+        void main() { color = color.gbra; })");
+    glEnable(GL_FRAMEBUFFER_FETCH_NONCOHERENT_TOVN);
+    Clear(kRed);
+    for (const Rgba color : {kBlue, kGreen, kRed}) {
+        DrawQuad();
+        glFramebufferFetchBarrierTOVN();
+        if (color == kGreen) {
+            EXPECT_TRUE(PixelsAre({0, 0, 100, 100}, kGreen));
+        }
+    }
+    EXPECT_TRUE(PixelsAre({0, 0, 100, 100}, kRed));
+}
+
 // The clear may only set the image's compression flags, and leave its bucket without any rendering.
 TEST_P(OrderTest, AnImageIsReadThatWasOnlyCleared) {
     const GLuint texture = NewTarget(), target = Integer(GL_FRAMEBUFFER_BINDING);
