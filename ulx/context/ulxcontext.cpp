@@ -103,7 +103,9 @@ UlxStatus UlxContext::Create(const UlxContextCreateData& data, UlxContext** cont
     *context = nullptr;
     UlxContext* made = data.device->hwFactory->HwCreateContext();
     if (!made) return UlxStatus::OutOfMemory;
-    return UlxFinishCreate(made->Init(data), made, context);
+    ULX_TRY(UlxFinishCreate(made->Init(data), made, context));
+    if (data.shareContext && !data.helper) data.shareContext->unsubmittedMoves.RunFor(made);
+    return UlxStatus::Ok;
 }
 
 UlxStatus UlxContext::Init(const UlxContextCreateData& data) {

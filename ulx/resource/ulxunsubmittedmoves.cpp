@@ -5,6 +5,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxthreads.h"
@@ -39,6 +40,15 @@ void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
     copies->next = nullptr;
     (first ? last->next : first) = copies;
     last = copies;
+}
+
+void UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
+    const UlxMutexLock lock(newContext->shareGroup->mutex);
+    if (!first) return;
+    for (const UlxImageCopies* copies = first; copies; copies = copies->next)
+        (void)copies->Record(newContext);
+    newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    newContext->cmdMgr->WaitForAllSubmitted();
 }
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {

@@ -24,6 +24,9 @@ public:
 
     // Takes them over.
     void Add(UlxImageCopies* copies);
+    // Copies the images for a new context of the group, as the one that has moved them may be busy on another
+    // thread. That one copies them again when it submits.
+    void RunFor(UlxContext* newContext) const;
     void NoteFlush(UlxContext* context, bool isLost) {
         if (first) [[unlikely]]
             End(context, isLost);

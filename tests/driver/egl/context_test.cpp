@@ -259,21 +259,24 @@ TEST_F(ContextThreadTest, ATextureKeepsItsPixelsWhenAnotherThreadPacksItForAnIma
 // The draw only samples the levels, but makes them move together.
 TEST_F(ContextThreadTest, ANewContextFindsWhatTheFirstHasMovedButNotSubmitted) {
     const std::vector<Rgba> red(64 * 64, kRed);
-    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
-    for (int level = 0; level <= 6; ++level) {
-        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 64 >> level, 64 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
-                     red.data());
+    for (const bool madeByItsThread : {false, true}) {
+        Restart();
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        for (int level = 0; level <= 6; ++level) {
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 64 >> level, 64 >> level, 0, GL_RGBA,
+                         GL_UNSIGNED_BYTE, red.data());
+        }
+        glFinish();
+        UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
+        DrawQuad();
+        const EGLContext other = madeByItsThread ? nullptr : NewContext(context);
+        std::thread([&] {
+            MakeCurrent(other ? other : NewContext(context));
+            NewFramebuffer(texture);
+            EXPECT_TRUE(PixelsAre(Whole(), kRed)) << madeByItsThread;
+            eglReleaseThread();
+        }).join();
     }
-    glFinish();
-    UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
-    DrawQuad();
-    const EGLContext other = NewContext(context);
-    std::thread([&] {
-        MakeCurrent(other);
-        NewFramebuffer(texture);
-        EXPECT_TRUE(PixelsAre(Whole(), kRed));
-        eglReleaseThread();
-    }).join();
 }
 
 // What its creation has moved or cleared may not come behind what others do with it.
