@@ -116,7 +116,9 @@ UlxStatus PelkResource::HwNotifyMSAARenderToTexture(UlxContext* context, u32 slo
 }
 
 void PelkResource::HwNotifyOverwrite(u32 slot) {
-    if (PelkSubResource* image = HwSubResource(slot)) image->lrz.flags |= PelkLrzFlag::kInvalid;
+    PelkSubResource* image = HwSubResource(slot);
+    if (image && UlxPixelInfo(image->format.pixelFormat).HasDepthOrStencil())
+        image->lrz.flags |= PelkLrzFlag::kInvalid;
 }
 
 void PelkResource::HwNotifyClear(UlxContext* context, const UlxClearValues& values,

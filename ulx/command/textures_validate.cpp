@@ -14,6 +14,7 @@
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -78,8 +79,11 @@ UlxStatus CheckUpdate(UlxContext* context, const UlxTextureObject& texture, cons
     const UlxTexRegion& region = check.image.region;
     ULX_REFUSE_IF(!texture.resource, InvalidOperation, "texture resource is NULL, no level was specifed");
     const UlxSubResource* level = UlxTexImages::Level(texture, check.image.target, check.image.level);
-    ULX_REFUSE_IF(!level || !level->IsDefined(), InvalidOperation,
-                  "texture resource sub resource is not specified");
+    const auto isDefined = [&] {
+        const UlxMutexLock lock(context->shareGroup->mutex);  // another upload may be moving the image
+        return level && level->IsDefined();
+    };
+    ULX_REFUSE_IF(!isDefined(), InvalidOperation, "texture resource sub resource is not specified");
     ULX_REFUSE_IF(!region.FitsIn(*level), InvalidValue,
                   "texture level created is outside the texture bounds");
 

@@ -225,7 +225,7 @@ u8* UlxGfxMem::AcquireCpuBaseAddress(UlxContext* context) {
     if (context) {
         UlxGfxMemMapData data = {.pvnContext = PvnContextOf(context),
                                  .memory = &store->memory,
-                                 .access = u32(mappedAccess),
+                                 .access = u32(mappedAccess.load()),
                                  .start = mappedStart,
                                  .length = mappedLength};
         device->pvn.gfxMemoryMap(&data);

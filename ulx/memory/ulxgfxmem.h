@@ -262,9 +262,10 @@ private:
     UlxCpuCacheType previousCacheMode = UlxCpuCacheType::Default;
     bool external = false;
     bool renamable = false;
-    bool mapped = false;
-    UlxAccessType mappedAccess = UlxAccessType::None;
-    u64 mappedStart = 0;  // in the whole allocation
-    u64 mappedLength = 0;
+    // Of the latest mapping, as threads may write to different parts at the same time.
+    std::atomic<bool> mapped = false;
+    std::atomic<UlxAccessType> mappedAccess = UlxAccessType::None;
+    std::atomic<u64> mappedStart = 0;  // in the whole allocation
+    std::atomic<u64> mappedLength = 0;
     u8* shadow = nullptr;  // what the CPU sees of Shadowed memory
 };

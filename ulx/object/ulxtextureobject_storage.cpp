@@ -1,5 +1,6 @@
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/egl/eglsurface.h"
@@ -59,7 +60,10 @@ void UlxTextureObject::SwapStorage(UlxContext* context, Storage* other) {
 }
 
 void UlxTextureObject::NotifyStorageChanged(UlxContext* context) {
-    MarkDirty();
+    {
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        MarkDirty();
+    }
     if (!internal) UlxBindings::UpdateBoundFramebuffer(context, this);
 }
 

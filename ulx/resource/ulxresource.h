@@ -402,7 +402,9 @@ private:
     UlxStatus CopySubResourcesForTilingChange(UlxContext* context, bool tiled);
 
     UlxStatus WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
-                          const UlxSurfaceAccessDesc& source, bool compressed);
+                          const UlxSurfaceAccessDesc& source, bool mayBeCompressed);
+    UlxStatus PrepareToWritePixels(UlxContext* context, u32 slot, bool whole, bool mayBeCompressed);
+    void AwaitPixelWriters(UlxContext* context) const;
     UlxStatus StagePixels(UlxContext* context, u32 slot, const UlxBox& box,
                           const UlxSurfaceAccessDesc& source);
     UlxStatus FillRenamedMemory(UlxContext* context, u32 slot, const UlxBox* box,
@@ -418,6 +420,9 @@ private:
     // each level: of which all faces are packed, and for each face, whose image has memory.
     std::atomic<u32> preparedChain = 0;
     std::atomic<u32> preparedImages[kUlxCubemapFaces] = {};
+    // Threads that write pixels into the images without the group's mutex, as that takes its time. They begin
+    // under it, and no image moves before they are done.
+    std::atomic<u32> pixelWriters = 0;
     bool moving = false;       // the copies of a move ask for a preparation, which has nothing to do
     u32 deferredCopySlot = 0;  // with kCopyPending: the one image that has its contents
     UlxImageCopies* lostCopies = nullptr;  // owned, the oldest first

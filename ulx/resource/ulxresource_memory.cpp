@@ -144,6 +144,8 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     }
 
     // Another context of the share group may be about to do the same, or to lend the storage out.
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    AwaitPixelWriters(context);
     const UlxGroupTransaction transaction(context);
     if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;

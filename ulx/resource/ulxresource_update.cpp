@@ -17,6 +17,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
 
@@ -151,33 +152,61 @@ UlxStatus UlxResource::PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccess
 UlxStatus UlxResource::UpdateSubResourceDirect(UlxContext* context, u32 slot, const UlxBox& box,
                                                const UlxSurfaceAccessDesc& source) {
     context->binLog.UpdateSubresource("Direct", {this, memoryType}, slot);
-    const UlxStatus status = WritePixels(context, slot, box, source, HwIsCompressed(context, slot));
+    const UlxStatus status = WritePixels(context, slot, box, source, true);
     if (status != UlxStatus::Ok) context->binLog.DriverFlow("DIRECT update failed");
     return status;
 }
 
 UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
-                                   const UlxSurfaceAccessDesc& source, bool compressed) {
+                                   const UlxSurfaceAccessDesc& source, bool mayBeCompressed) {
     const UlxSubResource* image = SubResource(slot);
     if (!image || box.IsEmpty()) return UlxStatus::Ok;
-    if (!memories[slot]) return UlxStatus::OutOfMemory;
     UlxBltCopyHostPtr request = {.dst = {.resource = this, .subResource = slot, .box = box}};
     UploadSource upload(context, source);
     ULX_TRY(upload.Open(*image, &request));
     if (kind == UlxDimensionType::None) {
+        if (!memories[slot]) return UlxStatus::OutOfMemory;
         return WriteBytes(context, memories[slot], AllocOffset(slot) + u32(box.x0), request.srcAddress,
                           box.Width());
     }
 
-    if (compressed && box.Contains(image->WholeBox())) {
+    ULX_TRY(PrepareToWritePixels(context, slot, box.Contains(image->WholeBox()), mayBeCompressed));
+    const UlxBltStatus status = context->bltLib->CopyHostPtrBlt(request);
+    --pixelWriters;
+    return UlxBltStatusToUlxStatus(status);
+}
+
+// On success the caller is one of the pixelWriters, and the GPU doesn't use the memory.
+UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, bool whole, bool mayBeCompressed) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    if (whole && mayBeCompressed && HwIsCompressed(context, slot)) {
         HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
         HwSetSubResourceCompressed(context, slot, false);
         // A framebuffer that renders to the image takes it for compressed.
         context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
-    } else if (compressed) {
-        ULX_TRY(Decompress(context, slot));
     }
-    return UlxBltStatusToUlxStatus(context->bltLib->CopyHostPtrBlt(request));
+    u32 changes;
+    do {
+        changes = changeCount;
+        if (!whole && mayBeCompressed) ULX_TRY(Decompress(context, slot));
+        const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
+        if (!memory) return UlxStatus::OutOfMemory;
+        if (UlxIsInUse(memory->UsageStatus(context, UlxAccessType::ReadWrite))) {
+            const UlxGroupRelease release(context);
+            memory->WaitOnTimestamp(context);
+        }
+    } while (changes != changeCount);
+    ++pixelWriters;
+    return UlxStatus::Ok;
+}
+
+// Under the group's mutex, which it lets go of while it waits.
+void UlxResource::AwaitPixelWriters(UlxContext* context) const {
+    constexpr u32 kMicroseconds = 50;
+    while (pixelWriters != 0) {
+        const UlxGroupRelease release(context);
+        UlxOsUtils::Usleep(kMicroseconds);
+    }
 }
 
 UlxStatus UlxResource::UpdateSubResourceDeferred(UlxContext* context, u32 slot, const UlxBox& box,

@@ -43,7 +43,8 @@ public:
           host(host),
           address(address),
           mapped(context, image.resource, image.subResource,
-                 isUpload ? UlxAccessType::Write : UlxAccessType::Read) {}
+                 // An upload has waited already, when others could still move the image.
+                 isUpload ? UlxAccessType::Write | UlxAccessType::Unsynchronized : UlxAccessType::Read) {}
 
     UlxBltStatus Run();
 

@@ -13,6 +13,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
 
 namespace {
@@ -208,6 +209,12 @@ UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSur
     return UlxBltStatusToUlxStatus(context->bltLib->ReadHostPtrBlt(request));
 }
 
+// Others may move the image meanwhile.
+UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u32 slot) {
+    const UlxMutexLock lock(resource.kind == UlxDimensionType::None ? nullptr : context->shareGroup->mutex);
+    return UlxRef<UlxGfxMem>::Share(context, resource.GfxMem(slot));
+}
+
 }  // namespace
 
 UlxTransfer::RenameAdvice UlxTransfer::CanUpdateWithRename(const UlxContext* context,
@@ -232,11 +239,11 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
                                          const UlxBox* box, const UlxSurfaceAccessDesc* source) {
     const UlxSubResource* image = resource->SubResource(slot);
     const bool inPlace = box && *box == kInPlace;
-    if (image && !inPlace && (image->size == 0 || (box && box->IsEmpty()))) return UlxStatus::Ok;
+    if (image && !inPlace && (image->WholeBox().IsEmpty() || (box && box->IsEmpty()))) return UlxStatus::Ok;
     // Nobody else samples an image that is just being defined.
-    ULX_TRY(resource->GfxMem(slot) ? resource->PrepareWriteAccess(context, slot)
-                                   : resource->PrepareGpuAccess(context, slot));
-    UlxGfxMem* memory = resource->GfxMem(slot);
+    ULX_TRY(HoldMemory(context, *resource, slot) ? resource->PrepareWriteAccess(context, slot)
+                                                 : resource->PrepareGpuAccess(context, slot));
+    const auto memory = HoldMemory(context, *resource, slot);
     if (!image || !memory) return UlxStatus::Unsupported;
     const UlxBox region = box ? *box : image->WholeBox();
     // The contents count again, though the application may have invalidated them.

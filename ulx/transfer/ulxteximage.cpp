@@ -14,6 +14,7 @@
 #include "ulx/transfer/ulximagecopy.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -154,7 +155,10 @@ UlxFormat UlxTexImages::FormatOfCopy(const UlxContext* context, const UlxFormat&
 }
 
 void UlxTexImages::NotifyTextureChanged(UlxContext* context, UlxTextureObject* texture) {
-    texture->MarkDirty();
+    {
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        texture->MarkDirty();
+    }
     context->sharedChanges.Note();
     UlxTextureUnits::SetTextureObjTextureUnitsDirty(context, texture);
     UlxTextureUnits::SetTextureObjImageUnitsDirty(context, texture);

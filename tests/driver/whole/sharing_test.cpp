@@ -334,6 +334,43 @@ TEST_F(SharingTest, AThreadLinksAProgramThatOthersDrawWithSetAndQuery) {
     }
 }
 
+// The first upload gives the texture its memory, and the next one brings its levels together.
+TEST_F(SharingTest, ThreadsUploadTheLayersOfOneTexture) {
+    constexpr int kLayers = 4, kLevels = 5, kLargest = 64;
+    const Rgba colors[kLayers] = {kRed, kGreen, kBlue, kWhite};
+    for (int round = 0; round < 6; ++round) {
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+        for (int level = 0; level < kLevels; ++level) {
+            glTexImage3D(GL_TEXTURE_2D_ARRAY, level, GL_RGBA8, kLargest >> level, kLargest >> level, kLayers,
+                         0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        }
+        glFinish();
+        std::latch start(kLayers);
+        std::vector<std::jthread> threads;
+        for (int layer = 0; layer < kLayers; ++layer) {
+            threads.emplace_back([&, layer] {
+                WithNewContext([&] {
+                    const std::vector<Rgba> pixels(kLargest * kLargest, colors[layer]);
+                    glBindTexture(GL_TEXTURE_2D_ARRAY, texture);
+                    start.arrive_and_wait();
+                    for (int level = 0; level < kLevels; ++level) {
+                        glTexSubImage3D(GL_TEXTURE_2D_ARRAY, level, 0, 0, layer, kLargest >> level,
+                                        kLargest >> level, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+                    }
+                    glFinish();
+                });
+            });
+        }
+        threads.clear();
+        BindNewFramebuffer();
+        for (int i = 0; i < kLayers * kLevels; ++i) {
+            const int level = i / kLayers, layer = i % kLayers, size = kLargest >> level;
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, level, layer);
+            EXPECT_TRUE(PixelsAre({0, 0, size, size}, colors[layer])) << level << ", " << layer;
+        }
+    }
+}
+
 TEST_F(SharingTest, EachThreadDrawsWithItsOwnDepthRange) {
     const GLuint program = UseFragmentShader(R"(
         out vec4 o;
