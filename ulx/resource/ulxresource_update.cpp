@@ -200,13 +200,12 @@ UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, bool 
     return UlxStatus::Ok;
 }
 
-// Under the group's mutex, which it lets go of while it waits.
+// No more of them begin as long as the caller holds the mutex too. To finish they need neither it nor the
+// GPU.
 void UlxResource::AwaitPixelWriters(UlxContext* context) const {
     constexpr u32 kMicroseconds = 50;
-    while (pixelWriters != 0) {
-        const UlxGroupRelease release(context);
-        UlxOsUtils::Usleep(kMicroseconds);
-    }
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    while (pixelWriters != 0) UlxOsUtils::Usleep(kMicroseconds);
 }
 
 UlxStatus UlxResource::UpdateSubResourceDeferred(UlxContext* context, u32 slot, const UlxBox& box,
