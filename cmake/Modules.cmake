@@ -27,10 +27,12 @@ target_include_directories(ulx_flags INTERFACE ${CMAKE_BINARY_DIR}/generated)
 file(MAKE_DIRECTORY ${ULX_IMAGE}/data/vendor/gpu ${ULX_IMAGE}/data/misc/gpu ${ULX_IMAGE}/vendor/lib/egl
                     ${ULX_IMAGE}/system/lib)
 
-# Flags of the driver's own code: what can fail says so by its result, nothing throws.
+# Flags of the driver's own code: what can fail says so by its result, nothing throws. A draw runs through more code
+# than the first cache holds; with the alignment its speed depends less on where the functions happen to lie.
 add_library(ulx_driver_flags INTERFACE)
 target_link_libraries(ulx_driver_flags INTERFACE ulx_flags)
-target_compile_options(ulx_driver_flags INTERFACE -fno-exceptions -fcheck-new -fvisibility=hidden)
+target_compile_options(ulx_driver_flags INTERFACE -fno-exceptions -fcheck-new -fvisibility=hidden
+                                                  -falign-functions=32)
 
 set_property(GLOBAL PROPERTY ULX_MODULES)
 
