@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cstring>
+#include <latch>
 #include <thread>
 
 #include "cutils.h"
@@ -169,8 +170,10 @@ TEST_F(ProfilerTest, EntriesStatisticsAndMonitorsWorkWhileAnotherThreadRenders) 
     static int stops;
     stops = 0;
     driver.setProcAddress(UlxProfFunc::StopMonitorCallback, [] { ++stops; });
+    std::latch othersContext(1);  // its creation may bring a flush, which a monitor would record
     std::jthread other([&](std::stop_token stop) {
         const EGLContext shared = NewContext(context);
+        othersContext.count_down();
         const EGLSurface pbuffer = NewPbuffer(16, 16);
         while (!stop.stop_requested()) {
             MakeCurrent(shared, pbuffer);
@@ -181,6 +184,7 @@ TEST_F(ProfilerTest, EntriesStatisticsAndMonitorsWorkWhileAnotherThreadRenders) 
         eglReleaseThread();
     });
 
+    othersContext.wait();
     constexpr uint32_t kMonitorDraws = 7, kNoScope = 1, kBadCount = 7, kRefused = 8;
     const uint32_t group = 0, countable = 0;
     uint32_t monitor = 0;
