@@ -30,6 +30,18 @@ protected:
         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
         return texture;
     }
+    // A red renderbuffer, 32 x 32, that this thread has drawn blue, but not submitted, when another lends it.
+    GLuint LendWhatIsDrawn(gl2_renderbuffer_object_data_t* data) {
+        BindNewFramebuffer();
+        const GLuint renderbuffer = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 32, 32);
+        Clear(kRed);
+        glFinish();
+        DrawRect({0, 0, 32, 32}, kBlue);
+        std::thread([&] {
+            EXPECT_EQ(DRIVER(gl_create_from_renderbuffer)(cl, renderbuffer, data), 0);
+        }).join();
+        return renderbuffer;
+    }
     static Bytes At(const pvn_memdesc& memory, size_t offset, size_t size) {
         const auto* bytes = reinterpret_cast<const uint8_t*>(memory.hostptr) + offset;
         return {bytes, bytes + size};
@@ -349,13 +361,8 @@ TEST_F(OpenClTest, WhatAnotherThreadHasRecordedIsNotLost) {
     DRIVER(gl_delete_buffer_ref)(cl, buffer);
     DRIVER(gl_delete_buffer_ref)(cl, buffer);
 
-    BindNewFramebuffer();
-    const GLuint renderbuffer = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 32, 32);
-    Clear(kRed);
-    glFinish();
-    DrawRect({0, 0, 32, 32}, kBlue);
     gl2_renderbuffer_object_data_t target;
-    std::thread([&] { EXPECT_EQ(DRIVER(gl_create_from_renderbuffer)(cl, renderbuffer, &target), 0); }).join();
+    const GLuint renderbuffer = LendWhatIsDrawn(&target);
     DrawRect({0, 0, 9, 9}, kGreen);
     glFinish();
     EXPECT_TRUE(Same(At(target.memory, 31 * target.pitch, 4), {0, 0, 255, 255}));
@@ -368,13 +375,8 @@ TEST_F(OpenClTest, WhatAnotherThreadHasRecordedIsNotLost) {
 
 // It moves to where OpenCL has it when the thread that writes to it submits.
 TEST_F(OpenClTest, ALentImageIsSharedEvenIfTheSubmissionThatMovesItIsRefused) {
-    BindNewFramebuffer();
-    const GLuint renderbuffer = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 32, 32);
-    Clear(kRed);
-    glFinish();
-    DrawRect({0, 0, 32, 32}, kBlue);
     gl2_renderbuffer_object_data_t target;
-    std::thread([&] { EXPECT_EQ(DRIVER(gl_create_from_renderbuffer)(cl, renderbuffer, &target), 0); }).join();
+    const GLuint renderbuffer = LendWhatIsDrawn(&target);
     pvntest::FailSubmission(1);
     glFinish();
     EXPECT_TRUE(pvntest::FailSubmission(0));
