@@ -119,6 +119,24 @@ UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const v
     return UlxStatus::Ok;
 }
 
+// Null when the resource can have other memory.
+const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
+    const bool isBuffer = resource.kind == UlxDimensionType::None;
+    if (!isBuffer && resource.kind != UlxDimensionType::Tex2D) return "only 1d and 2d allocations supported";
+    if (resource.flags & UlxResourceFlag::kStaysMapped) {
+        return "Resource usage indicates it may be persistently mapped";
+    }
+    if (resource.flags & UlxResourceFlag::kProtected) {
+        return "Resource usage indicates it is protected memory";
+    }
+    if (resource.flags & UlxResourceFlag::kAdoptsStorage) return "Others use the same memory";
+    // They look up its address without a lock.
+    if (context->shareGroup->IsShared()) return "Other contexts may use the memory";
+    // A render bucket asks for the addresses of its surfaces only when it is flushed.
+    if (!isBuffer && memory.IsWrittenCurrentContext(context)) return "Resource is being rendered to";
+    return nullptr;
+}
+
 }  // namespace
 
 UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
@@ -249,17 +267,15 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         context->binLog.DriverFlow("RENAME FAILED...%s", reason);
         return UlxStatus::Failed;
     };
-    if (kind != UlxDimensionType::None && kind != UlxDimensionType::Tex2D) {
-        return refuse("only 1d and 2d allocations supported");
-    }
-    if (flags & UlxResourceFlag::kStaysMapped) {
-        return refuse("Resource usage indicates it may be persistently mapped");
-    }
-    if (flags & UlxResourceFlag::kProtected) return refuse("Resource usage indicates it is protected memory");
-    if (flags & UlxResourceFlag::kAdoptsStorage) return refuse("Others use the same memory");
-    // A render bucket asks for the addresses of its surfaces only when it is flushed.
-    if (kind != UlxDimensionType::None && memory->IsWrittenCurrentContext(context)) {
-        return refuse("Resource is being rendered to");
+    if (const char* reason = ReasonAgainstRename(context, *this, *memory)) return refuse(reason);
+    // The CPU copies the rest of a buffer. The GPU would still be at it when the application writes there
+    // through an unsynchronized mapping.
+    const u8* oldBytes = nullptr;
+    if (kind == UlxDimensionType::None && !(box && box->Contains(subResources[slot]->WholeBox()))) {
+        if (UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read)))
+            return refuse("Buffer is being written to");
+        oldBytes = memory->Peek(context, AllocOffset(slot), subResources[slot]->width);
+        if (!oldBytes) return refuse("Buffer can't be read");
     }
 
     // A rename lets go of the store that the one before it has left behind.
@@ -278,7 +294,15 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         return refuse("out of renames");
     }
 
-    const UlxStatus status = FillRenamedMemory(context, slot, box, source);
+    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
+    const u32 lostBefore = cmdMgr.LostFlushes();
+    UlxStatus status =
+        oldBytes ? WriteBytes(context, memory, AllocOffset(slot), oldBytes, subResources[slot]->width)
+                 : UlxStatus::Ok;
+    if (status == UlxStatus::Ok) status = FillRenamedMemory(context, slot, box, source);
+    // The old memory is kept until the kernel has taken the copies from it.
+    if (memory->IsWrittenCurrentContext(context)) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    if (cmdMgr.LostFlushes() != lostBefore) status = UlxStatus::OutOfMemory;
     if (status != UlxStatus::Ok) {
         state &= ~UlxResourceState::kCopyPending;
         memory->AbortRename(context);
@@ -299,15 +323,14 @@ UlxStatus UlxResource::FillRenamedMemory(UlxContext* context, u32 slot, const Ul
         ++imagesInMemory;
     }
     if (source) ULX_TRY(WritePixels(context, slot, *box, *source, false));
+    if (kind == UlxDimensionType::None) return UlxStatus::Ok;
     ULX_TRY(CopyNonUpdatedRects(context, slot, box));
     if (imagesInMemory == 1) return UlxStatus::Ok;
 
     state |= UlxResourceState::kCopyPending;
     deferredCopySlot = slot;
-    // A new first level is often followed by glGenerateMipmap, which makes the copies needless. But put
-    // off, they might fall to a context that a sync holds back, while another one samples the levels.
-    const bool defers = slot == 0 && !context->shareGroup->IsShared();
-    return defers ? UlxStatus::Ok : ExecuteDeferredSubResourceCopy(context);
+    // A new first level is often followed by glGenerateMipmap, which makes the copies needless.
+    return slot == 0 ? UlxStatus::Ok : ExecuteDeferredSubResourceCopy(context);
 }
 
 UlxStatus UlxResource::ExecuteDeferredSubResourceCopy(UlxContext* context, u32 baseSlot) {
@@ -317,6 +340,8 @@ UlxStatus UlxResource::ExecuteDeferredSubResourceCopy(UlxContext* context, u32 b
     const u32 packedSlot = PackedSlot();
     if (packedSlot == kNoSlot) return UlxStatus::Ok;
 
+    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
+    const u32 lostBefore = cmdMgr.LostFlushes();
     UlxStatus status = UlxStatus::Ok;
     if (baseSlot != deferredCopySlot || context->settings->forceDeferredSubResourceCopy) {
         if (baseSlot != kNoSlot) {
@@ -327,7 +352,8 @@ UlxStatus UlxResource::ExecuteDeferredSubResourceCopy(UlxContext* context, u32 b
                 status = CopyNonUpdatedRects(context, slot, nullptr);
             return status == UlxStatus::Ok;
         });
-        SubmitIfShared(context);
+        context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+        if (cmdMgr.LostFlushes() != lostBefore) status = UlxStatus::OutOfMemory;
     }
     if (status == UlxStatus::Ok) {
         ReleasePreviousStores(context, packedSlot);

@@ -228,6 +228,22 @@ TEST_F(BufferTest, UpdatesOfABusyBufferDontWait) {
     }
 }
 
+TEST_F(BufferTest, AnUnsynchronizedMappingLiesBesideAnUpdate) {
+    for (const auto& settings : {{}, kWithRenames}) {
+        RestartWith(settings);
+        Bytes bytes = RandomBytes(256);
+        NewBuffer(kRead, bytes);
+        NewBuffer(kWrite, bytes);
+        pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+        glCopyBufferSubData(kRead, kWrite, 0, 0, 256);
+        glBufferSubData(kRead, 0, 16, &(bytes[0] = 1));
+        void* mapped = glMapBufferRange(kRead, 128, 1, GL_MAP_WRITE_BIT | GL_MAP_UNSYNCHRONIZED_BIT);
+        *static_cast<uint8_t*>(mapped) = ++bytes[128];
+        glUnmapBuffer(kRead);
+        EXPECT_TRUE(Same(Contents(kRead), bytes));
+    }
+}
+
 TEST_F(BufferTest, DrawsFollowABufferThatIsChangedThroughAnotherTarget) {
     const GLuint program =
         BuildProgram("in vec2 position; void main() { gl_Position = vec4(position, 0, 1); }",

@@ -321,6 +321,48 @@ TEST_F(GlTest, TexturesOutlastARefusedSubmissionThatMovesThem) {
     }
 }
 
+// What the GPU still reads gets fresh memory for an update, and the rest of the contents has to follow.
+TEST_F(GlTest, WhatAnUpdateLeavesOutOutlastsARefusedSubmission) {
+    constexpr int kSide = 64, kLevels = 3, kPixels = kSide * kSide;
+    const std::vector<Rgba> blue(kPixels, kBlue), red(kPixels, kRed);
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Restart({.settings = {{"renameableImmutableTextures", 1}, {"renameableBuffers", 1}}});
+        UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        glTexStorage2D(GL_TEXTURE_2D, kLevels, GL_RGBA8, kSide, kSide);
+        const auto upload = [&](int level, int width, const std::vector<Rgba>& pixels) {
+            glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, width, kSide >> level, GL_RGBA, GL_UNSIGNED_BYTE,
+                            pixels.data());
+        };
+        for (int level = 0; level < kLevels; ++level) upload(level, kSide >> level, blue);
+        NewBuffer(GL_COPY_READ_BUFFER, blue);
+        NewBuffer(GL_COPY_WRITE_BUFFER, blue);
+        const auto use = [&] {
+            DrawQuad();
+            glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, kPixels);
+        };
+        glFinish();
+        pvntest::FailSubmission(n);
+        use();
+        glBufferSubData(GL_COPY_READ_BUFFER, 0, 4, red.data());
+        upload(0, 1, red);
+        use();
+        EXPECT_TRUE(
+            glMapBufferRange(GL_COPY_READ_BUFFER, 0, 4, GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_RANGE_BIT));
+        upload(1, 1, red);
+        glFinish();
+        glUnmapBuffer(GL_COPY_READ_BUFFER);
+        if (!pvntest::FailSubmission(0)) break;
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        EXPECT_EQ(ReadBuffer<Rgba>(GL_COPY_READ_BUFFER, kPixels)[1], kBlue) << n;
+        for (int level = 0; level < kLevels; ++level) {
+            BindNewFramebuffer();
+            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, level);
+            EXPECT_TRUE(PixelsAre({1, 0, (kSide >> level) - 1, kSide >> level}, kBlue)) << n << ", " << level;
+        }
+    }
+}
+
 // Its levels may have to move before others can share them. Then there is no image, or one with the pixels.
 TEST_F(GlTest, ATextureOutlastsARefusedSubmissionThatMakesItAnEglImage) {
     constexpr int kSide = 64;

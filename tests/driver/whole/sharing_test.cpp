@@ -371,6 +371,31 @@ TEST_F(SharingTest, ThreadsUploadTheLayersOfOneTexture) {
     }
 }
 
+// The thread that updates hasn't flushed.
+TEST_F(SharingTest, AnUpdateOfAPartLeavesTheRestToOtherThreads) {
+    Restart({.settings = {{"renameableImmutableTextures", 1}, {"renameableBuffers", 1}}});
+    const std::vector<Rgba> blue(kSize * kSize, kBlue);
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+    const GLuint buffer = NewBuffer(GL_COPY_READ_BUFFER, blue);
+    NewBuffer(GL_COPY_WRITE_BUFFER, blue);
+    UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
+    NewContext(context);  // the group is shared at the updates
+    DrawQuad();
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, kSize, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+    glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 4);
+    glBufferSubData(GL_COPY_READ_BUFFER, 0, 4, &kBlue);
+    std::thread([&] {
+        WithNewContext([&] {
+            glBindBuffer(GL_COPY_READ_BUFFER, buffer);
+            EXPECT_EQ(ReadBuffer<Rgba>(GL_COPY_READ_BUFFER, blue.size()), blue);
+            NewFramebuffer(texture);
+            EXPECT_TRUE(PixelsAre({1, 0, kSize - 1, kSize}, kBlue));
+        });
+    }).join();
+}
+
 TEST_F(SharingTest, EachThreadDrawsWithItsOwnDepthRange) {
     const GLuint program = UseFragmentShader(R"(
         out vec4 o;
