@@ -87,6 +87,12 @@ UlxStatus UlxClearRecorder::Record() {
 }
 
 UlxStatus UlxClearRecorder::RecordDirect() {
+    // While a window's depth buffer has no memory, no reference tells that recorded draws use it.
+    const auto awaitsMemory = [](const UlxBltDepthFill* part) {
+        return part && part->resource->state & UlxResourceState::kMemoryDeferred;
+    };
+    if (awaitsMemory(parts.depth) || awaitsMemory(parts.stencil))
+        context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     const UlxStatus status = ClearInternal();
     // The images hold the clear now, so that bins have to load them.
     const UlxFramebufferAttachmentsMask points =

@@ -111,6 +111,17 @@ TEST_P(Attachments, ATestMayBeEnabledWhileAnotherFramebufferIsBound) {
     }
 }
 
+// The depth buffer of the surface has no memory yet.
+TEST_P(Attachments, AClearComesBehindTheFirstDraw) {
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_ALWAYS);
+    DrawRect(Whole(), kRed, -0.5f);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glDepthFunc(GL_LESS);
+    DrawRect(Whole(), kGreen);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 TEST_P(Attachments, RenderingFollowsNewStorage) {
     const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
     const auto specify = [](int size) {
