@@ -211,7 +211,7 @@ void UlxBackBuffers::BeginFrame(UlxSurfaceSide side, const EglSurface& surface) 
         PreserveBackBufferViaBlt(side, false);
     } else if (preserves) {
         preservationDue = true;
-    } else if (!surface.IsDamageRegionSet()) {
+    } else if (!surface.ShowsEarlierContents()) {
         SkipLoad(framebuffer, Point::Color0);
     }
     if (DepthStencilEndsWithFrame()) {
@@ -232,12 +232,14 @@ void UlxBackBuffers::AnnounceToTap(const UlxResource* resource, u32 attachments)
 
 void UlxBackBuffers::AddSwapHistoryBackBuffer() {
     const UlxGfxMem* memory = backBuffer->GfxMem(0);
-    if (!memory || !memory->GpuAddress()) return history.SetFullyDirty();
+    const u64 address = memory ? memory->GpuAddress() : 0;
+    // Buffers that get their memory later can't be told apart.
+    if (!address) history.SetFullyDirty();
     const UlxSubResource& image = *backBuffer->SubResource(0);
     const UlxRect window = UlxBlits::WindowRect(image);
     history.AddBackBuffer({.surface = context->drawSurface,
-                           .gpuAddress = memory->GpuAddress(),
-                           .bytes = memory->Size() - memory->BaseOffset(),
+                           .gpuAddress = address,
+                           .bytes = address ? memory->Size() - memory->BaseOffset() : 0,
                            .width = u32(window.right),
                            .height = u32(window.bottom),
                            .rotation = image.rotation});

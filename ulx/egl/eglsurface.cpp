@@ -267,8 +267,8 @@ UlxResource* EglSurface::GetSingleSampledResource(UlxContext* context, EglBuffer
     using enum UlxBltMsaaResolveType;
     UlxResource* lastFrame =
         newFrame ? SingleSampled(context, buffers.preserveSource, ResolveStream) : nullptr;
-    // A resolve would come behind the copy, with samples that nobody has rendered.
-    UlxResource* color = SingleSampled(context, buffers.color, lastFrame ? Inline : ResolveStream);
+    // A resolve would bring samples that nobody has rendered.
+    UlxResource* color = SingleSampled(context, buffers.color, newFrame ? Inline : ResolveStream);
     if (!color || !lastFrame) return color;
     // Rendering begins the frame by itself: it may need the samples.
     if (use == EglBufferUse::Read) hasFrameContents = false;

@@ -120,6 +120,7 @@ bool EglWindowSurface::ObjGetAttribute(EGLint attribute, EGLint* value) {
                                          ? native->Query(attribute, value) == EGL_SUCCESS
                                          : EglSurface::ObjGetAttribute(attribute, value);
             if (SwapBehavior() == EGL_BUFFER_DESTROYED && !KeepsBufferContents()) *value = 0;
+            frame.hasBufferAge = frame.bufferAgeQueried && *value > 0;
             return frame.bufferAgeQueried;
         default:
             return native->Query(attribute, value) == EGL_SUCCESS ||

@@ -16,7 +16,7 @@ public:
     EglColorBuffers GetResource(UlxContext* context, EglBufferUse use) override;
     pvn_syncobj* GetFenceSyncObj() const override { return bufferFence; }
     bool IsPostable() const override { return true; }
-    bool IsDamageRegionSet() const override { return frame.damageRegionSet; }
+    bool ShowsEarlierContents() const override { return frame.damageRegionSet || frame.hasBufferAge; }
     bool IsSingleBufferModeEnabled() const override;
     void NotifyFlushComplete(UlxContext* context) override;
 
@@ -40,6 +40,7 @@ private:
         bool bufferHeld = false;
         bool dequeueFailed = false;
         bool bufferAgeQueried = false;
+        bool hasBufferAge = false;  // and was told so
         bool damageRegionSet = false;
     };
 

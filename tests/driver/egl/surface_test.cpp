@@ -338,22 +338,42 @@ TEST_P(WindowTest, AWindowMayChangeItsSizeBetweenFrames) {
     }
 }
 
-TEST_F(SurfaceTest, APartialUpdateKeepsWhatTheBufferHadOutsideTheDamage) {
+TEST_F(SurfaceTest, ABufferWithAnAgeKeepsWhatIsNotDrawnAgain) {
     for (int mode : {0, 1, 2}) {
-        Restart({.window = true, .settings = {{"forcedRenderMode", mode}}});
-        EGLint damage[] = {0, 0, 0, 10, 8, 4, 10, 10, 30, 20, 4, 4};
-        EXPECT_EGL_ERROR(eglSetDamageRegionKHR(display, surface, damage, 3), EGL_BAD_ACCESS);
-        while (Query(surface, EGL_BUFFER_AGE_KHR) == 0) {
-            Clear(kBlue);
+        for (bool damaged : {false, true}) {
+            Restart({.window = true, .samples = damaged ? 0 : 4, .settings = {{"forcedRenderMode", mode}}});
+            EGLint damage[] = {0, 0, 0, 10, 8, 4, 10, 10, 30, 20, 4, 4};
+            EXPECT_EGL_ERROR(eglSetDamageRegionKHR(display, surface, damage, 3), EGL_BAD_ACCESS);
+            while (Query(surface, EGL_BUFFER_AGE_KHR) == 0) {
+                Clear(kBlue);
+                Swap();
+            }
+            EXPECT_EQ(Query(surface, EGL_BUFFER_AGE_KHR), 3);
+            if (damaged) {
+                ASSERT_TRUE(eglSetDamageRegionKHR(display, surface, damage, 3));
+                EXPECT_EGL_ERROR(eglSetDamageRegionKHR(display, surface, damage, 3), EGL_BAD_ACCESS);
+            } else {
+                ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
+                EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(9, 9), &kBlue, sizeof(Rgba)), 0);
+            }
+            DrawRect({8, 4, 10, 10}, kRed);
             Swap();
+            EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue)) << mode << damaged;
         }
-        EXPECT_EQ(Query(surface, EGL_BUFFER_AGE_KHR), 3);
-        ASSERT_TRUE(eglSetDamageRegionKHR(display, surface, damage, 3));
-        EXPECT_EGL_ERROR(eglSetDamageRegionKHR(display, surface, damage, 3), EGL_BAD_ACCESS);
-        DrawRect({8, 4, 10, 10}, kRed);
-        Swap();
-        EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue)) << mode;
     }
+}
+
+// The first buffer has memory when its frame begins, and the second one hasn't.
+TEST_F(SurfaceTest, APreservedWindowKeepsFramesWhoseSamplesGetMemoryLate) {
+    Restart({.window = true, .samples = 4, .settings = {{"msaaBackBufferResolve", 0}}});
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    ReadPixel(0, 0);
+    Clear(kBlue);
+    Swap();
+    DrawRect({8, 4, 10, 10}, kRed);
+    Swap();
+    Swap();
+    EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
 }
 
 // Samples that lie in memory are those of another frame.
