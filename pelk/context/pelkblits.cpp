@@ -10,6 +10,7 @@
 #include "pelk/packet/pelkdrawfields.h"
 #include "pelk/packet/pelkfields.h"
 #include "pelk/packet/pelkregisters.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxclears.h"
@@ -18,6 +19,7 @@
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -93,6 +95,7 @@ bool FlagClear::Begin() {
 bool FlagClear::Clear(u32 point, std::optional<u8> flag) {
     const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
     if (!flag) return false;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     for (const UlxClearedImages::Run& run : UlxClearedImages(framebuffer, point)) {
         if (!Qualifies(attachment, run.slot) || !Begin() ||
             attachment.resource->PrepareGpuAccess(context, run.slot) != UlxStatus::Ok)

@@ -3,9 +3,11 @@
 #include "pelk/context/pelkcontext.h"
 #include "pelk/state/pelkstate.h"
 #include "ulx/context/ulxactivequeries.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -112,6 +114,7 @@ void PelkFsFboLinkage::LinkTargets(const PelkHwFragmentShader* shader) {
 }
 
 u32 PelkFsFboLinkage::ColorFenkEnables() const {
+    const UlxMutexLock lock(context.shareGroup->mutex);  // another context may be moving an image
     u32 compressed = 0;
     for (u32 i : UlxAttachmentPoints(Framebuffer().DrawnColors())) {
         const PelkSubResource* image = RenderedImage(Framebuffer(), i);

@@ -103,9 +103,10 @@ UlxStatus UlxContext::Create(const UlxContextCreateData& data, UlxContext** cont
     *context = nullptr;
     UlxContext* made = data.device->hwFactory->HwCreateContext();
     if (!made) return UlxStatus::OutOfMemory;
-    ULX_TRY(UlxFinishCreate(made->Init(data), made, context));
-    if (data.shareContext && !data.helper) data.shareContext->unsubmittedMoves.RunFor(made);
-    return UlxStatus::Ok;
+    UlxStatus status = made->Init(data);
+    if (status == UlxStatus::Ok && data.shareContext && !data.helper)
+        status = data.shareContext->unsubmittedMoves.RunFor(made);
+    return UlxFinishCreate(status, made, context);
 }
 
 UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
@@ -296,6 +297,7 @@ void UlxContext::Destroy() {
         UlxMutexLock lock(&device->kernelDeviceMutex);
         device->DetachContext(this);
         unsubmittedMoves.NoteFlush(this, false);
+        imageWrites.Clear(this);
         ReleaseBindings();
         if (genericAttributes) genericAttributes->Destroy();
         for (auto names : kPrivateNameSpaces) {

@@ -217,6 +217,7 @@ public:
     UlxTiledRegion* tiledRegion = nullptr;
     UlxCacheInvalidateState cpuWrites;
     UlxUnsubmittedMoves unsubmittedMoves;
+    UlxImageWrites imageWrites;
 
     UlxBlobCache blobCache;
     u32 constantStorageSizes[kUlxShaderStageCount] = {};  // that the hardware has for each UlxShaderStage

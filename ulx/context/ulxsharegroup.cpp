@@ -115,6 +115,7 @@ void UlxShareGroup::Leave(UlxContext* context) {
         return;
     }
     for (UlxLentObject* lent : lentToCl) lent->Release(context);
+    earlyMoves.Clear(context);
     // Objects hold objects of other kinds, so all names go before the first namespace does.
     for (auto names : kNameSpaces) {
         if (this->*names) (this->*names)->RemoveAllNames(context);

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "ulx/resource/ulximagewrites.h"
 #include "ulx/util/ulxlinkedlist.h"
 #include "ulx/util/ulxtypes.h"
 
@@ -62,6 +63,7 @@ public:
     UlxMutex* mutex = nullptr;
     // How many UlxGroupTransaction the holder of the mutex has open.
     u32 transactions = 0;
+    UlxEarlyMoves earlyMoves;
     UlxList<UlxLentObject*> lentToCl;  // owned; guarded by the mutex
     // An object that others still write to. One of them takes it along when it submits its commands.
     void MoveLater(UlxLentObject* lent, UlxResource* resource, UlxResource* nextStorage);

@@ -147,6 +147,7 @@ public:
     void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
     // The context, if there is one, serves the release of the memory.
     void DecRefCount(UlxContext* context);
+    u32 HolderCount() const { return refCount.load(std::memory_order_acquire); }
 
     // Waits until the GPU is done with the memory as far as the access asks for it. `length` 0 means up to
     // the end. Null when the memory can't be seen by the CPU, or when it would take a flush that can't

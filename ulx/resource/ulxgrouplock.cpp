@@ -14,10 +14,12 @@ UlxGroupTransaction::~UlxGroupTransaction() {
     group.mutex->Unlock();
 }
 
-UlxGroupRelease::UlxGroupRelease(const UlxContext* context) : group(*context->shareGroup) {
+UlxGroupRelease::UlxGroupRelease(UlxContext* context) : context(context), group(*context->shareGroup) {
     for (; group.mutex->IsHeldByCaller() && group.transactions == 0; ++holds) group.mutex->Unlock();
 }
 
 UlxGroupRelease::~UlxGroupRelease() {
+    if (holds == 0) return;
     for (; holds != 0; --holds) group.mutex->Lock();
+    context->imageWrites.TakeAlong(context);
 }

@@ -23,10 +23,11 @@ private:
 };
 
 // Gives up all of this thread's holds on the mutex for as long as it lives, so that images may have moved
-// afterwards. False, and without effect, inside a transaction and when the mutex was skipped.
+// afterwards, with what the context has written to them. False, and without effect, inside a transaction and
+// when the mutex was skipped.
 class UlxGroupRelease {
 public:
-    explicit UlxGroupRelease(const UlxContext* context);
+    explicit UlxGroupRelease(UlxContext* context);
     ~UlxGroupRelease();
     UlxGroupRelease(const UlxGroupRelease&) = delete;
     UlxGroupRelease& operator=(const UlxGroupRelease&) = delete;
@@ -34,6 +35,7 @@ public:
     explicit operator bool() const { return holds != 0; }
 
 private:
+    UlxContext* const context;
     UlxShareGroup& group;
     u32 holds = 0;
 };

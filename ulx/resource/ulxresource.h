@@ -130,6 +130,7 @@ public:
     void Hold() { ++holders; }
     // Lets go of the object. The last holder releases everything it owns and deletes it.
     virtual void Destroy(UlxContext*);
+    bool HasOneHolder() const { return holders == 1; }
     virtual ~UlxResource() = default;
 
     // The operations of the hardware layer. Those with a body are for GPUs that lack the feature.
@@ -282,6 +283,8 @@ public:
     // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
     UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
     UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
+    // All images leave their memory, which another context is going to overwrite.
+    UlxStatus MoveAway(UlxContext* context);
     // All images leave memory that the CPU caches.
     UlxStatus RenameSubResourceToWriteCombine(UlxContext* context);
     // Both in two steps, for images that other contexts still write to: a resource with the memory that they

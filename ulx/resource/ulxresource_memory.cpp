@@ -137,7 +137,9 @@ void UlxResource::PublishPrepared() {
 }
 
 UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range) {
-    if (IsPrepared(range) || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
+    if (IsPrepared(range)) return UlxStatus::Ok;
+    context->imageWrites.TakeAlong(context);
+    if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single) {
         if (const UlxHelperContext helper(context, *this); helper)
             return PreparePackedGpuAccess(helper.Get(), range);
@@ -161,7 +163,8 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     }
     ULX_TRY(AllocGfxMemForRange(context, wanted));
     state |= UlxResourceState::kRangePrepared;
-    PublishPrepared();
+    // Contexts that may have writes to take along have to come here first.
+    if (!context->shareGroup->earlyMoves.Concern(this)) PublishPrepared();
     return UlxStatus::Ok;
 }
 

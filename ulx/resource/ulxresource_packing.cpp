@@ -125,6 +125,11 @@ UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool
     return UlxStatus::Ok;
 }
 
+UlxStatus UlxResource::MoveAway(UlxContext* context) {
+    if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
+    return MoveAllImages(context, flags, cacheMode);
+}
+
 UlxStatus UlxResource::RenameSubResourceToWriteCombine(UlxContext* context) {
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
     return MoveAllImages(context, flags, UlxCpuCacheType::WriteCombined);

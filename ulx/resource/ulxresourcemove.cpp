@@ -167,9 +167,17 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
 
 UlxStatus UlxResource::Move::Finish(Order order) {
     ULX_TRY(CopyPixels(order));
-    if (hasUnsubmittedCopies) ULX_TRY(KeepSource());
+    UlxImageCopies* copies = nullptr;
+    if (hasUnsubmittedCopies) {
+        ULX_TRY(KeepSource(&copies));
+        context->unsubmittedMoves.Add(copies);
+    }
+    const bool isShared = context->shareGroup->IsShared();
+    if (isShared) ULX_TRY(KeepSource(&copies));
+    context->imageWrites.Follow(context, *resource, *target.Get());
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);
+    if (isShared) context->shareGroup->earlyMoves.Add(context, copies);
     return UlxStatus::Ok;
 }
 
@@ -180,7 +188,7 @@ UlxStatus UlxResource::Move::FinishInAnyCase() {
     return status;
 }
 
-UlxStatus UlxResource::Move::KeepSource() {
+UlxStatus UlxResource::Move::KeepSource(UlxImageCopies** copies) const {
     UlxScopedResource from(context);
     ULX_TRY(Create({.context = context,
                     .kind = resource->kind,
@@ -197,11 +205,10 @@ UlxStatus UlxResource::Move::KeepSource() {
         from->SetSubResource(context, slot, image);
         from->SetGfxMem(context, slot, resource->memories[slot]);
     }
-    auto* copies = new UlxImageCopies{.owner = resource, .from = from.Get(), .to = target.Get()};
-    if (!copies) return UlxStatus::OutOfMemory;
+    *copies = new UlxImageCopies{.owner = resource, .from = from.Get(), .to = target.Get()};
+    if (!*copies) return UlxStatus::OutOfMemory;
     (void)from.Release();
     target->Hold();
-    context->unsubmittedMoves.Add(copies);
     return UlxStatus::Ok;
 }
 

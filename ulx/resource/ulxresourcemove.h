@@ -45,8 +45,8 @@ private:
     using CopyRecord = void (UlxResource::*)(UlxSubResource*, const UlxSubResource*) const;
     void Commit(CopyRecord copy);
     UlxStatus CopyPixels(Order order);
-    // For as long as the copies may be lost.
-    UlxStatus KeepSource();
+    // For as long as the copies may be lost, or others may write to the old memory.
+    UlxStatus KeepSource(UlxImageCopies** copies) const;
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
     bool NeedsCopy(u32 slot) const;

@@ -22,6 +22,25 @@ UlxStatus UlxImageCopies::Record(UlxContext* context) const {
         }
         return status == UlxStatus::Ok;
     });
+    context->imageWrites.Forget(context, *to);
+    return status;
+}
+
+UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer) const {
+    const bool isThere = owner->GfxMem(slot) == to->GfxMem(slot);
+    const bool hasAllFaces = from->kind == UlxDimensionType::CubeMap && endLayer - firstLayer > 1;
+    const u32 level = from->SubResource(slot)->level;
+    UlxStatus status = UlxStatus::Ok;
+    for (u32 face = 0; face < (hasAllFaces ? kUlxCubemapFaces : 1) && status == UlxStatus::Ok; ++face) {
+        const u32 image = hasAllFaces ? from->CalcSubResIndex(level, face) : slot;
+        status = UlxBlits::BltSubResource(context, {.source = from,
+                                                    .sourceSlot = image,
+                                                    .destination = isThere ? owner : to,
+                                                    .destinationSlot = image,
+                                                    .firstLayer = firstLayer,
+                                                    .endLayer = endLayer,
+                                                    .neverAsync = true});
+    }
     return status;
 }
 
@@ -42,13 +61,16 @@ void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
     last = copies;
 }
 
-void UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
+UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
-    if (!first) return;
+    if (!first) return UlxStatus::Ok;
     for (const UlxImageCopies* copies = first; copies; copies = copies->next)
-        (void)copies->Record(newContext);
+        ULX_TRY(copies->Record(newContext));
+    for (const UlxImageCopies* copies = first; copies; copies = copies->next)
+        ULX_TRY(copies->owner->MoveAway(newContext));
     newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);
     newContext->cmdMgr->WaitForAllSubmitted();
+    return newContext->cmdMgr->LostFlushes() == 0 ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {

@@ -7,12 +7,14 @@ class UlxResource;
 
 // The copies by which images of a resource have got to other memory.
 struct UlxImageCopies {
-    UlxResource* owner;  // whose images they are; held only by UlxUnsubmittedMoves
+    UlxResource* owner;  // whose images they are; held only by the lists of moves
     UlxResource* from;   // held, as is `to`: the images in front of the move and behind it
     UlxResource* to;
     UlxImageCopies* next;
 
     UlxStatus Record(UlxContext* context) const;
+    // Of one image, to where it is by now.
+    UlxStatus RecordLayers(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer) const;
     void Destroy(UlxContext* context);
 };
 
@@ -24,9 +26,9 @@ public:
 
     // Takes them over.
     void Add(UlxImageCopies* copies);
-    // Copies the images for a new context of the group, as the one that has moved them may be busy on another
-    // thread. That one copies them again when it submits.
-    void RunFor(UlxContext* newContext) const;
+    // For a new context of the group, as the one that has moved the images may be busy on another thread.
+    // They move once more, since that one is going to copy them to where they are now.
+    UlxStatus RunFor(UlxContext* newContext) const;
     void NoteFlush(UlxContext* context, bool isLost) {
         if (first) [[unlikely]]
             End(context, isLost);

@@ -93,6 +93,10 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     } else {
         SkipFlush(reason);
     }
+    if (IsIn(kBetweenDraws, reason) && !context->imageWrites.IsEmpty()) {
+        context->imageWrites.TakeAlong(context);
+        RunFlush(R::BltDependency);
+    }
     if (wait == Wait::ByReason && UlxFlushEngine::WaitForFlushCompletion(reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
     context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);
@@ -137,6 +141,7 @@ void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     SubmitRecorded(reason);
     const bool isLost = lostFlushes != lostBefore;
     context->unsubmittedMoves.NoteFlush(context, isLost);
+    context->imageWrites.NoteFlush(context);
     // Other contexts may go on with what is to be repeated.
     if (isLost && context->HwHasLostCommands()) SubmitRecorded(reason);
 }

@@ -185,8 +185,10 @@ void UlxBuckets::ReferenceSurfaces(const UlxRenderBucket& bucket) {
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
         if (!(layout.activeSurfaces >> i & 1)) continue;
-        context->cmdMgr->GfxMemReferenced(layout.surfaces[i].memory, UlxAccessType::Write |
-                                                                         UlxAccessType::ByFramebuffer |
-                                                                         UlxAccessType::Confirmed);
+        const UlxRenderSurfaceDesc& surface = layout.surfaces[i];
+        context->cmdMgr->GfxMemReferenced(
+            surface.memory, UlxAccessType::Write | UlxAccessType::ByFramebuffer | UlxAccessType::Confirmed);
+        context->imageWrites.Note(context, surface.memory, surface.slot, surface.firstLayer,
+                                  surface.endLayer);
     }
 }

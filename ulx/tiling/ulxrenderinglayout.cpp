@@ -61,6 +61,9 @@ void AddSurface(UlxContext* context, const UlxFramebufferObject& framebuffer, u3
     surface.deferred = !surface.memory;
     surface.attachment = Point(point);
     surface.plane = plane;
+    surface.slot = attachment.slot;
+    surface.firstLayer = attachment.layer;
+    surface.endLayer = attachment.layer + std::max({attachment.layerCount, framebuffer.NumViews(), 1u});
     surface.format = format.pixelFormat;
     surface.tileMode = image.tileMode;
     surface.samples = image.SampleCount();

@@ -35,6 +35,9 @@ struct UlxRenderSurfaceDesc {
     bool deferred;      // depth or stencil that gets memory when it is first loaded or stored
     UlxFramebufferAttachmentType attachment;
     u32 plane;  // of the image, where depth and stencil have one each
+    u32 slot;   // of the image in its resource; of a layered cube map, the first face
+    u32 firstLayer;
+    u32 endLayer;
 
     _ZEBPIXELFORMAT format;
     UlxTileMode tileMode;

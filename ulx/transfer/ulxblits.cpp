@@ -61,6 +61,10 @@ UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy
         .halveDepth = src->depth > dst->depth,
         .neverAsync = copy.neverAsync,
     };
+    for (UlxBltImage* image : {&request.src, &request.dst}) {
+        image->box.z0 = i32(copy.firstLayer);
+        image->box.z1 = i32(std::min(u32(image->box.z1), copy.endLayer));
+    }
     request.linearFilter = request.src.box != request.dst.box;
     request.raw = request.exact = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&
                                   src->format.pixelFormat == dst->format.pixelFormat &&

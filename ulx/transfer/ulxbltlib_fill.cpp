@@ -272,7 +272,10 @@ BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
 template <class Part>
 void NoteFilled(UlxContext* context, const UlxBltFill& fill, const Part& part, const BltSurface& surface) {
     if (surface.fenkCompressed) part.resource->HwSetSubResourceCompressed(context, part.subResource, true);
-    if (!fill.isInline) UlxNoteBlitWrite(part.resource);
+    if (fill.isInline) return;
+    context->imageWrites.Note(context, part.resource->GfxMem(part.subResource), part.subResource, part.layer,
+                              part.layer + 1);
+    UlxNoteBlitWrite(part.resource);
 }
 
 void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {

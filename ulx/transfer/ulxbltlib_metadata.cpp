@@ -85,8 +85,11 @@ UlxBltStatus UlxBltLib::FillFlagBuffer(const UlxBltFillFlag& request) {
     }
     context->HwProcessFrameBufferCachePostBlt(stream.Type(), false, nullptr);
     FinishBlt(type, &stream);
-    if (status == BltStatus::Ok && request.markCompressed)
+    if (status == BltStatus::Ok && request.markCompressed) {
         resource->HwSetSubResourceCompressed(context, request.subResource, true);
+        context->imageWrites.Note(context, resource->GfxMem(request.subResource), request.subResource,
+                                  request.firstSlice, request.endSlice);
+    }
     return UlxGpuBltStatus(status);
 }
 

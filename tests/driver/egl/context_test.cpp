@@ -257,7 +257,7 @@ TEST_F(ContextThreadTest, ATextureKeepsItsPixelsWhenAnotherThreadPacksItForAnIma
 }
 
 // The draw only samples the levels, but makes them move together.
-TEST_F(ContextThreadTest, ANewContextFindsWhatTheFirstHasMovedButNotSubmitted) {
+TEST_F(ContextThreadTest, ANewContextUsesWhatTheFirstHasMovedButNotSubmitted) {
     const std::vector<Rgba> red(64 * 64, kRed);
     for (const bool madeByItsThread : {false, true}) {
         Restart();
@@ -267,15 +267,33 @@ TEST_F(ContextThreadTest, ANewContextFindsWhatTheFirstHasMovedButNotSubmitted) {
                          GL_UNSIGNED_BYTE, red.data());
         }
         glFinish();
+        const auto attach = [&](int level) {
+            BindNewFramebuffer();
+            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, level);
+        };
+        const auto clear = [&](int level, Rgba color) { attach(level), Clear(color); };
+        clear(1, kBlue);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
         UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
         DrawQuad();
+        clear(2, kGreen);
         const EGLContext other = madeByItsThread ? nullptr : NewContext(context);
         std::thread([&] {
             MakeCurrent(other ? other : NewContext(context));
-            NewFramebuffer(texture);
+            attach(0);
             EXPECT_TRUE(PixelsAre(Whole(), kRed)) << madeByItsThread;
+            clear(3, kYellow);
+            glViewport(0, 0, 8, 8);
+            DrawRect({0, 0, 4, 4}, kWhite);
             eglReleaseThread();
         }).join();
+        const Rgba expected[] = {kRed, kBlue, kGreen, kYellow, kRed};
+        for (const int level : {3, 2, 1, 0, 4}) {
+            attach(level);
+            EXPECT_EQ(ReadPixel((64 >> level) - 1, 0), expected[level]) << level << madeByItsThread;
+        }
+        attach(3);
+        EXPECT_EQ(ReadPixel(0, 0), kWhite) << madeByItsThread;
     }
 }
 

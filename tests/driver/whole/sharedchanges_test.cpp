@@ -365,6 +365,89 @@ TEST_F(SharedChangesThreadTest, TheSourceOfAnEglImageKeepsItsMemory) {
     DrawAndExpect(kGreen, "sibling");
 }
 
+// An immutable texture becomes linear, and so moves, with its first store and its first EGL image.
+TEST_F(SharedChangesThreadTest, ATextureMovesWhileAnotherContextHasWorkForIt) {
+    constexpr int kSize = 64;
+    static constexpr struct {
+        GLenum target;
+        bool hasImage;  // else a store moves the texture
+        GLint level, layer;
+        GLint movedLevel, movedLayer;
+    } kCases[] = {
+        {GL_TEXTURE_2D, false, 1, 0, 0, 0},       {GL_TEXTURE_2D, true, 0, 0, 1, 0},
+        {GL_TEXTURE_2D_ARRAY, false, 1, 0, 1, 1}, {GL_TEXTURE_3D, false, 0, 3, 0, 2},
+        {GL_TEXTURE_CUBE_MAP, false, 0, 4, 0, 3}, {GL_TEXTURE_CUBE_MAP, true, 0, 4, 0, 3},
+    };
+    for (const auto& c : kCases) {
+        for (const bool copies : {false, true}) {
+            SCOPED_TRACE(testing::Message() << std::hex << c.target << c.hasImage << copies);
+            Begin();
+            const GLuint texture = NewEmptyTexture(c.target);
+            if (c.target == GL_TEXTURE_2D || c.target == GL_TEXTURE_CUBE_MAP) {
+                glTexStorage2D(c.target, 2, GL_RGBA8, kSize, kSize);
+            } else {
+                glTexStorage3D(c.target, 2, GL_RGBA8, kSize, kSize, 4);
+            }
+            const auto attach = [&](GLint level, GLint layer) {
+                BindNewFramebuffer();
+                if (c.target == GL_TEXTURE_2D || c.target == GL_TEXTURE_CUBE_MAP) {
+                    glFramebufferTexture2D(
+                        GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0,
+                        c.target == GL_TEXTURE_2D ? c.target : GL_TEXTURE_CUBE_MAP_POSITIVE_X + layer,
+                        texture, level);
+                } else {
+                    glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, level, layer);
+                }
+            };
+            attach(c.movedLevel, c.movedLayer);
+            Clear(kBlue);
+            glFinish();
+
+            attach(c.level, c.layer);
+            if (copies) {
+                const std::vector<Rgba> red(32 * 32, kRed);
+                glCopyImageSubData(NewTexture(32, 32, red.data()), GL_TEXTURE_2D, 0, 0, 0, 0, texture,
+                                   c.target, c.level, 0, 0, c.layer, 32, 32, 1);
+            } else {
+                Clear(kRed);
+            }
+            neighbour->DoBesides([&] {
+                if (c.hasImage) {
+                    const EGLint level[] = {EGL_GL_TEXTURE_LEVEL_KHR, c.movedLevel, EGL_NONE};
+                    EXPECT_TRUE(eglCreateImageKHR(display, eglGetCurrentContext(),
+                                                  c.target == GL_TEXTURE_2D
+                                                      ? EGL_GL_TEXTURE_2D_KHR
+                                                      : EGL_GL_TEXTURE_CUBE_MAP_NEGATIVE_Y_KHR,
+                                                  EGLClientBuffer(uintptr_t(texture)), level));
+                    attach(c.movedLevel, c.movedLayer);
+                    DrawRect({0, 0, 1, 1}, kGreen);
+                    return glFinish();
+                }
+                glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+                    layout(local_size_x = 1) in;
+                    layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+                    void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}}));
+                glBindImageTexture(0, texture, c.movedLevel, GL_FALSE, c.movedLayer, GL_WRITE_ONLY, GL_RGBA8);
+                glDispatchCompute(1, 1, 1);
+                glFinish();
+            });
+            // Before anything is submitted.
+            DrawRect({8, 8, 1, 1}, kWhite);
+            glFinish();
+            const auto check = [&] {
+                attach(c.level, c.layer);
+                EXPECT_EQ(ReadPixel(31, 31), kRed);
+                EXPECT_EQ(ReadPixel(8, 8), kWhite);
+                attach(c.movedLevel, c.movedLayer);
+                EXPECT_EQ(ReadPixel(0, 0), kGreen);
+                EXPECT_EQ(ReadPixel(31, 31), kBlue);
+            };
+            check();
+            neighbour->Do(check);
+        }
+    }
+}
+
 // Within one context: the image is a target too, and moves when a dispatch stores into it.
 TEST_F(SharedChangesThreadTest, ABarrierBehindAStoreIntoATarget) {
     for (const int mode : {0, 1, 2}) {

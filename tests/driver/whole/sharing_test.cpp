@@ -6,6 +6,7 @@
 #include <future>
 #include <latch>
 #include <mutex>
+#include <random>
 #include <thread>
 
 #include "tests/harness/gltest.h"
@@ -394,6 +395,100 @@ TEST_F(SharingTest, AnUpdateOfAPartLeavesTheRestToOtherThreads) {
             EXPECT_TRUE(PixelsAre({1, 0, kSize - 1, kSize}, kBlue));
         });
     }).join();
+}
+
+// The first store into the texture moves all layers, whatever the other threads are about to do with theirs.
+TEST_F(SharingTest, EachThreadChangesALayerOfItsOwn) {
+    constexpr int kThreads = 3, kLevels = 3, kLargest = 32;
+    const bool isShuffled = GTEST_FLAG_GET(shuffle);
+    const unsigned seed = isShuffled ? unsigned(testing::UnitTest::GetInstance()->random_seed()) : 1;
+    const auto work = [&](GLuint texture, int layer, std::mt19937& random) {
+        const GLuint painter = BuildColorProgram(Stages::None);
+        const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+            uniform ivec2 first;
+            uniform vec4 color;
+            void main() { imageStore(image, first + ivec2(gl_WorkGroupID.xy), color); })"}});
+        std::vector<Rgba> images[kLevels];
+        BindNewFramebuffer();
+        glBindTexture(GL_TEXTURE_2D_ARRAY, texture);
+        const auto below = [&](int limit) { return int(random() % unsigned(limit)); };
+        const auto attach = [&](int level) {
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, level, layer);
+            glViewport(0, 0, kLargest >> level, kLargest >> level);
+        };
+        const auto check = [&](int level) {
+            attach(level);
+            EXPECT_EQ(ReadPixels({0, 0, kLargest >> level, kLargest >> level}), images[level])
+                << "layer " << layer << ", level " << level;
+        };
+        for (int level = 0; level < kLevels; ++level) {
+            images[level].resize(std::size_t(kLargest >> level) * (kLargest >> level), kBlack);
+            attach(level);
+            Clear(kBlack);
+        }
+        for (int step = 0; step < 24 && !HasFailure(); ++step) {
+            const int level = below(kLevels), size = kLargest >> level;
+            GlRect rect = {below(size), below(size), 0, 0};
+            rect.width = 1 + below(size - rect.x);
+            rect.height = 1 + below(size - rect.y);
+            const Rgba mixed = {uint8_t(below(256)), uint8_t(below(256)), uint8_t(below(256)), 255};
+            const Rgba color = below(2) ? mixed : kWhite;
+            const int way = below(6);
+            if (way == 0) {
+                attach(level);
+                DrawRect(painter, rect, color);
+            } else if (way == 1) {
+                attach(level);
+                if (below(2)) {
+                    rect = {0, 0, size, size};
+                } else {
+                    glEnable(GL_SCISSOR_TEST);
+                }
+                glScissor(rect.x, rect.y, rect.width, rect.height);
+                Clear(color);
+                glDisable(GL_SCISSOR_TEST);
+            } else if (way == 2) {
+                const std::vector<Rgba> pixels(std::size_t(rect.width) * rect.height, color);
+                glTexSubImage3D(GL_TEXTURE_2D_ARRAY, level, rect.x, rect.y, layer, rect.width, rect.height, 1,
+                                GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+            } else if (way == 3) {
+                glUseProgram(store);
+                glUniform2i(glGetUniformLocation(store, "first"), rect.x, rect.y);
+                glUniform4f(glGetUniformLocation(store, "color"), color.r / 255.0f, color.g / 255.0f,
+                            color.b / 255.0f, 1);
+                glBindImageTexture(0, texture, level, GL_FALSE, layer, GL_WRITE_ONLY, GL_RGBA8);
+                glDispatchCompute(GLuint(rect.width), GLuint(rect.height), 1);
+                glMemoryBarrier(GL_ALL_BARRIER_BITS);
+            } else if (way == 4) {
+                check(level);
+                continue;
+            } else {
+                glFlush();
+                continue;
+            }
+            for (int y = rect.y; y < rect.y + rect.height; ++y)
+                std::fill_n(images[level].begin() + y * size + rect.x, rect.width, color);
+        }
+        glFinish();
+        for (int level = 0; level < kLevels; ++level) check(level);
+    };
+    for (unsigned round = 0; round < 6 && !HasFailure(); ++round) {
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, kLevels, GL_RGBA8, kLargest, kLargest, kThreads);
+        std::latch start(kThreads);
+        std::vector<std::jthread> threads;
+        for (int layer = 0; layer < kThreads; ++layer) {
+            threads.emplace_back([&, layer] {
+                WithNewContext([&] {
+                    std::mt19937 random(seed * 100 + round * 10 + unsigned(layer));
+                    start.arrive_and_wait();
+                    work(texture, layer, random);
+                });
+            });
+        }
+    }
 }
 
 TEST_F(SharingTest, EachThreadDrawsWithItsOwnDepthRange) {

@@ -1,0 +1,161 @@
+#include "ulx/resource/ulximagewrites.h"
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/resource/ulxunsubmittedmoves.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/util/ulxdebug.h"
+#include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
+
+// --- Moves
+
+namespace {
+
+u32 HoldsOn(const UlxGfxMem* memory, const UlxResource& images) {
+    u32 count = 0;
+    for (u32 slot = 0; slot < images.slotCount; ++slot) count += images.GfxMem(slot) == memory;
+    return count;
+}
+
+}  // namespace
+
+UlxEarlyMoves::~UlxEarlyMoves() {
+    ULX_ASSERT(!first);
+}
+
+void UlxEarlyMoves::Add(UlxContext* context, UlxImageCopies* move) {
+    move->owner->Hold();
+    move->next = first;
+    first = move;
+    ++count;
+    DropSettled(context);
+}
+
+const UlxImageCopies* UlxEarlyMoves::Find(const UlxGfxMem* memory, u32 slot) const {
+    const UlxImageCopies* move = first;
+    while (move && move->from->GfxMem(slot) != memory) move = move->next;
+    return move;
+}
+
+bool UlxEarlyMoves::Concern(const UlxResource* resource) const {
+    const UlxImageCopies* move = first;
+    while (move && move->owner != resource) move = move->next;
+    return move;
+}
+
+// Whoever may still write to memory holds it.
+bool UlxEarlyMoves::IsSettled(const UlxImageCopies& move) const {
+    if (move.owner->HasOneHolder()) return true;
+    for (u32 slot = 0; slot < move.from->slotCount; ++slot) {
+        const UlxGfxMem* memory = move.from->GfxMem(slot);
+        if (!memory) continue;
+        u32 known = HoldsOn(memory, *move.owner);
+        for (const UlxImageCopies* other = first; other; other = other->next)
+            known += HoldsOn(memory, *other->from);
+        if (memory->HolderCount() != known) return false;
+    }
+    return true;
+}
+
+void UlxEarlyMoves::Drop(UlxContext* context, UlxImageCopies** link) {
+    UlxImageCopies* move = *link;
+    *link = move->next;
+    --count;
+    move->owner->Destroy(context);
+    move->Destroy(context);
+}
+
+void UlxEarlyMoves::DropSettled(UlxContext* context) {
+    for (UlxImageCopies** link = &first; *link;) {
+        if (IsSettled(**link)) {
+            Drop(context, link);
+        } else {
+            link = &(*link)->next;
+        }
+    }
+}
+
+void UlxEarlyMoves::Clear(UlxContext* context) {
+    while (first) Drop(context, &first);
+}
+
+// --- Writes
+
+UlxImageWrites::~UlxImageWrites() {
+    ULX_ASSERT(!first);
+}
+
+void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer) {
+    if (!memory) return;
+    if (first && first->memory == memory && first->slot == slot && first->firstLayer <= firstLayer &&
+        first->endLayer >= endLayer) {
+        return;
+    }
+    auto* write = new Write{nullptr, slot, firstLayer, endLayer, first};
+    if (!write) return;
+    UlxRebind(context, write->memory, memory);
+    first = write;
+}
+
+template <class Condition>
+void UlxImageWrites::DropIf(UlxContext* context, const Condition& condition) {
+    for (Write** link = &first; Write* write = *link;) {
+        if (condition(*write)) {
+            *link = write->next;
+            write->memory->DecRefCount(context);
+            delete write;
+        } else {
+            link = &write->next;
+        }
+    }
+}
+
+void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const UlxResource& to) {
+    Forget(context, to);
+    for (Write* write = first; write; write = write->next) {
+        if (to.GfxMem(write->slot) && from.GfxMem(write->slot) == write->memory)
+            UlxRebind(context, write->memory, to.GfxMem(write->slot));
+    }
+}
+
+void UlxImageWrites::Forget(UlxContext* context, const UlxResource& images) {
+    DropIf(context, [&](const Write& write) { return images.GfxMem(write.slot) == write.memory; });
+}
+
+void UlxImageWrites::TakeAlong(UlxContext* context) {
+    UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
+    if (!first || !moves.Any() || context->cmdMgr->IsFlushing()) return;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    for (Write** link = &first; Write* write = *link;) {
+        const UlxImageCopies* move = moves.Find(write->memory, write->slot);
+        if (!move) {
+            link = &write->next;
+            continue;
+        }
+        *link = write->next;
+        // The copy may let go of the mutex. What is held isn't settled.
+        UlxScopedResource owner(context);
+        *owner.Out() = move->owner;
+        owner->Hold();
+        const UlxRef<UlxGfxMem> memory(context, write->memory);
+        context->SetError(move->RecordLayers(context, write->slot, write->firstLayer, write->endLayer));
+        delete write;
+        link = &first;  // the copy is a write itself, and has had its own effects on the list
+    }
+    moves.DropSettled(context);
+}
+
+void UlxImageWrites::NoteFlush(UlxContext* context) {
+    if (!first) return;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
+    DropIf(context, [&](const Write& write) {
+        return !write.memory->IsWrittenCurrentContext(context) && !moves.Find(write.memory, write.slot);
+    });
+}
+
+void UlxImageWrites::Clear(UlxContext* context) {
+    DropIf(context, [](const Write&) { return true; });
+}

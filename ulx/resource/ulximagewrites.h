@@ -1,0 +1,72 @@
+#pragma once
+
+#include <atomic>
+
+#include "ulx/util/ulxtypes.h"
+
+class UlxContext;
+class UlxGfxMem;
+class UlxResource;
+struct UlxImageCopies;
+
+// An image may move while another context has recorded commands that write to it, or to a neighbour in the
+// same memory. They write where it was. So a context knows which layers it writes, and copies them to where
+// they lie by then: before it uses the image again, or else behind the submission of the commands.
+
+// The moves of a share group's images from memory that somebody may still write to. Guarded by the group's
+// mutex.
+class UlxEarlyMoves {
+public:
+    ~UlxEarlyMoves();
+
+    // Without the mutex.
+    bool Any() const { return count.load(std::memory_order_relaxed) != 0; }
+    // Takes over what says where the images were and are.
+    void Add(UlxContext* context, UlxImageCopies* move);
+    // Null when the image hasn't left that memory.
+    const UlxImageCopies* Find(const UlxGfxMem* memory, u32 slot) const;
+    bool Concern(const UlxResource* resource) const;
+    // Forgets moves from memory that nobody else holds any more, and those of deleted resources.
+    void DropSettled(UlxContext* context);
+    void Clear(UlxContext* context);
+
+private:
+    bool IsSettled(const UlxImageCopies& move) const;
+    void Drop(UlxContext* context, UlxImageCopies** link);
+
+    UlxImageCopies* first = nullptr;
+    std::atomic<u32> count = 0;
+};
+
+// What the commands write that a context has recorded and not submitted.
+class UlxImageWrites {
+public:
+    ~UlxImageWrites();
+
+    // Layers of an image, or slices of a volume. Without memory to note them, they are lost if another
+    // context moves the image meanwhile.
+    void Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer);
+    // The context has moved images itself, behind its writes.
+    void Follow(UlxContext* context, const UlxResource& from, const UlxResource& to);
+    // The writes to these images are copies that another context can do without.
+    void Forget(UlxContext* context, const UlxResource& images);
+    // Records copies of what goes to memory that images have left.
+    void TakeAlong(UlxContext* context);
+    // Keeps what is still to be taken along, and the writes of a record that the flush has interrupted.
+    void NoteFlush(UlxContext* context);
+    void Clear(UlxContext* context);
+    bool IsEmpty() const { return !first; }
+
+private:
+    struct Write {
+        UlxGfxMem* memory;  // held
+        u32 slot;
+        u32 firstLayer;
+        u32 endLayer;
+        Write* next;
+    };
+    template <class Condition>
+    void DropIf(UlxContext* context, const Condition& condition);
+
+    Write* first = nullptr;  // the latest
+};
