@@ -86,9 +86,7 @@ UlxStatus UlxShaderSource::LoadSubstitute(const char* stageName) {
     std::rewind(file);
     auto content = static_cast<char*>(UlxCalloc(u32(fileSize) + 1, 0, UlxMemType::GLShader));
     if (content && fileSize >= 0) {
-        i32 length = i32(std::fread(content, 1, u32(fileSize), file));
-        // Without memory the application's source stays.
-        (void)Set(1, &content, &length);
+        Replace({content, std::fread(content, 1, u32(fileSize), file)});
     }
     UlxFree(content);
     std::fclose(file);
@@ -107,7 +105,13 @@ void UlxShaderSource::Paint() {
     UlxOsUtils::Snprintf(shader, sizeof shader,
                          "void main(void) { gl_FragColor = vec4(%1.2f, %1.2f, %1.2f, 1.0); }", hue[0] * shade,
                          hue[1] * shade, hue[2] * shade);
-    const char* string = shader;
-    // Without memory the application's source stays.
-    (void)Set(1, &string, nullptr);
+    Replace(shader);
+}
+
+// Without memory the application's source stays.
+void UlxShaderSource::Replace(std::string_view substitute) {
+    const char* string = substitute.data();
+    const i32 length = i32(substitute.size());
+    UlxShaderSource made;
+    if (made.Set(1, &string, &length) == UlxStatus::Ok) TakeFrom(&made);
 }

@@ -42,6 +42,7 @@ public:
 private:
     UlxStatus LoadSubstitute(const char* stageName);
     void Paint();
+    void Replace(std::string_view substitute);
 
     char* text = nullptr;
     u32 size = 0;

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <thread>
 
+#include "tests/harness/allocations.h"
 #include "tests/harness/phonefiles.h"
 #include "tests/ulx/program/programtest.h"
 #include "ulx/program/ulxshadercompiler.h"
@@ -160,6 +161,15 @@ TEST_F(ShaderTest, SourcesAreSubstitutedFromFiles) {
     EXPECT_EQ(painted[10], "void main(void) { gl_FragColor = vec4(0.50, 0.50, 0.00, 1.0); }");
     EXPECT_EQ(painted[24], painted[0]);
     EXPECT_EQ(Compile(kVertex, kPlainVertex)->Source().Text(), kPlainVertex);
+
+    // Without memory the application's source stays.
+    UlxShaderSource source;
+    const char* const original = kPlainFragment;
+    EXPECT_EQ(source.Set(1, &original, nullptr), UlxStatus::Ok);
+    FailHeapAllocation(1);
+    source.SubstituteShader(kFragment, UlxShaderSubstitutionMode::ReplaceOrPaint);
+    EXPECT_TRUE(FailHeapAllocation(0));
+    EXPECT_EQ(source.Text(), kPlainFragment);
 }
 
 TEST_F(ShaderTest, TheCompilerKnowsFourGenerations) {
