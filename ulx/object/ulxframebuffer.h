@@ -156,8 +156,6 @@ public:
     bool HasStencil() const { return attached & UlxFramebufferAttachments::kStencil; }
     bool HasYuvColor() const;   // in the first colour attachment
     u32 GetStencilMax() const;  // the largest stencil value; 0 without an image
-    // Stencil is attached, and not from the object that gives depth.
-    bool HasSeparateStencil() const;
     bool IsSameDepthStencil() const { return Depth().IsSameImage(Stencil()); }
     // The bit that stands for a point in masks: kDepthStencil where depth and stencil are one image.
     UlxFramebufferAttachmentsMask MaskOf(u32 point) const;

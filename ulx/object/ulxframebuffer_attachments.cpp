@@ -122,10 +122,6 @@ UlxStatus UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFrameb
     return UlxStatus::Ok;
 }
 
-bool UlxFramebufferObject::HasSeparateStencil() const {
-    return HasStencil() && (!HasDepth() || Depth().object != Stencil().object);
-}
-
 UlxFramebufferAttachmentsMask UlxFramebufferObject::MaskOf(u32 point) const {
     return point >= kUlxDepthPoint && IsSameDepthStencil() ? Attachments::kDepthStencil : 1u << point;
 }
