@@ -2,7 +2,6 @@
 
 #include "blt/pelk/pelkbltcopy.h"
 #include "blt/pelk/pelkbltdevice.h"
-#include "ulx/util/ulxoneof.h"
 
 namespace {
 

@@ -124,7 +124,8 @@ UlxStatus PelkHwFragmentShader::ProcessFsInputSymbols() {
     };
     for (const VOSK_IO_SYMBOL& input : metadata.Inputs()) {
         for (u32 i = 0; i < std::min(input.componentCount, 4u); ++i) {
-            if (!read(u64(input.componentLocation) + i, metadata.InterpMode(input))) return UlxStatus::Failed;
+            if (!read(u64(input.componentLocation) + i, PelkFsHwMetadata::InterpMode(input)))
+                return UlxStatus::Failed;
         }
     }
     if (!metadata.Reads(kVoskFragmentReadsPointCoord)) return UlxStatus::Ok;

@@ -97,8 +97,7 @@ UlxDrawDescriptor DescribeIndirectDraw(UlxContext* context, UlxPrimType primType
     } arguments = {};
     UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::DrawIndirect);
     if (UlxGfxMem* memory = buffer ? buffer->Memory(context) : nullptr) {
-        const UlxTimestampStatus status = memory->UsageStatus(context, UlxAccessType::Read);
-        const bool stalls = status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy;
+        const bool stalls = UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
         const bool reads = !stalls || (!indexed && NeedsVertexBase(context->api));
         const u8* bytes = reads ? buffer->Peek(context, offset, sizeof arguments) : nullptr;
         if (bytes) std::memcpy(&arguments, bytes, sizeof arguments);

@@ -185,7 +185,7 @@ bool UlxGfxMem::WaitForAccess(UlxContext* context, UlxAccessType access) {
         }
         context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
     }
-    if (status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy) {
+    if (UlxIsInUse(status)) {
         UlxReportRendering("Map - WaitOnTimestamp");
         WaitOnTimestamp(context);
     }

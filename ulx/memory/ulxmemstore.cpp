@@ -75,8 +75,7 @@ bool UlxMemStore::Free(UlxContext* context, bool wait) {
     UlxTimestamp last;
     UlxTimestamp use;
     for (u32 i = 0; GetUse(i, UlxAccessType::ReadWrite, &use); ++i) {
-        UlxTimestampStatus status = StatusOfUse(context, i, use);
-        if (status != UlxTimestampStatus::Pending && status != UlxTimestampStatus::Busy) continue;
+        if (!UlxIsInUse(StatusOfUse(context, i, use))) continue;
         if (external || last.id != 0) {
             if (!wait) return false;
             UlxReportPerformance(context ? &context->khrDebug : nullptr,
@@ -234,8 +233,7 @@ UlxTimestampStatus UlxMemStore::Status(UlxContext* context, UlxAccessType access
 }
 
 bool UlxMemStore::IsBusy(UlxContext* context) {
-    UlxTimestampStatus status = Status(context, UlxAccessType::ReadWrite);
-    return status == UlxTimestampStatus::Pending || status == UlxTimestampStatus::Busy;
+    return UlxIsInUse(Status(context, UlxAccessType::ReadWrite));
 }
 
 void UlxMemStore::Wait(UlxContext* context) {

@@ -8,8 +8,7 @@ UlxStatus UlxSyncObject::Create(UlxContext* context, GLenum condition, GLbitfiel
                                 UlxSyncObject** sync) {
     *sync = nullptr;
     pvn_syncobj* kernelSync = nullptr;
-    UlxStatus status = context->CreateSyncObj(&kernelSync);
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(context->CreateSyncObj(&kernelSync));
     *sync = new UlxSyncObject(context->device, condition, flags, kernelSync);
     if (*sync) return UlxStatus::Ok;
     context->device->pvn.syncObjDestroy(kernelSync);

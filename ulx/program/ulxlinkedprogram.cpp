@@ -6,7 +6,6 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/program/ulxprogram.h"
-#include "ulx/program/ulxprogramhwmetadata.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/program/ulxshader.h"
 #include "ulx/program/ulxshadercompiler.h"

@@ -8,7 +8,6 @@
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
-#include "ulx/program/ulxprogramhwmetadata.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/program/ulxshader.h"
 #include "ulx/program/ulxshadercompiler.h"

@@ -29,7 +29,7 @@ UlxStatus UlxResource::Init(const UlxResourceCreateData& data) {
     cacheMode = data.cacheMode;
     memoryType = data.memoryType;
     levelMajor = UlxSubResourceMipOrder(settings.subResourceMipOrder) != UlxSubResourceMipOrder::ByLayer;
-    if (const UlxStatus status = HwInit(data); status != UlxStatus::Ok) return status;
+    ULX_TRY(HwInit(data));
 
     const u32 limit = MaxLevelCount(settings);
     const bool hasLevels = kind != UlxDimensionType::None && kind != UlxDimensionType::External;

@@ -83,8 +83,7 @@ UlxStatus UlxResource::AllocMipmapArray(UlxContext* context, const UlxSubResourc
         for (data.layer = range.firstLayer; data.layer < range.endLayer; ++data.layer) {
             const u32 slot = CalcSubResIndex(data.level, data.layer);
             if (SubResource(slot)) continue;
-            const UlxStatus status = CreateSubResource(data);
-            if (status != UlxStatus::Ok) return status;
+            ULX_TRY(CreateSubResource(data));
             subResources[slot]->flags &= ~UlxSubResourceFlag::kDefined;
         }
         data.width = UlxNextLevelSize(data.width);

@@ -176,9 +176,8 @@ UlxStatus UlxCmdMgr::InitCmdBuffers() {
 }
 
 UlxStatus UlxCmdMgr::InitScratch() {
-    UlxStatus status = UlxGfxMem::Create(
-        {.context = context, .size = kUlxLongestPacket * 4, .type = UlxMemType::GLCommand}, &scratch);
-    if (status != UlxStatus::Ok) return status;
+    ULX_TRY(UlxGfxMem::Create(
+        {.context = context, .size = kUlxLongestPacket * 4, .type = UlxMemType::GLCommand}, &scratch));
     scratchCpu =
         static_cast<u32*>(scratch->Map(context, 0, 0, UlxAccessType::Write | UlxAccessType::Unsynchronized));
     return scratchCpu ? UlxStatus::Ok : UlxStatus::OutOfMemory;

@@ -161,7 +161,7 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
         }
         status = TimestampStatus(device, current, timestamp);
     }
-    if (status != UlxTimestampStatus::Busy && status != UlxTimestampStatus::Pending) return;
+    if (!UlxIsInUse(status)) return;
     // A timestamp that stays pending hides earlier ones: what was submitted before may use the same memory.
     if (own) return current->cmdMgr->WaitFor(timestamp.Position());
 

@@ -1,6 +1,5 @@
 #include <map>
 
-#include "tests/harness/allocations.h"
 #include "tests/harness/streamtest.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/memory/ulxmemstore.h"

@@ -1,6 +1,5 @@
 #include "tests/ulx/program/programtest.h"
 
-#include "tests/harness/allocations.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/memory/ulxmempool.h"
 #include "ulx/object/ulxnamespace.h"
