@@ -34,16 +34,13 @@ void SubmitRecorded(const UlxContext* context) {
     if (current && current != context) current->cmdMgr->Flush(UlxFlushReason::BltDependency);
 }
 
-bool HasOtherWriters(UlxContext* context, const UlxResource& resource) {
-    return !resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
-        const UlxGfxMem* memory = resource.GfxMem(slot);
-        return !memory || memory->UsageStatus(context, UlxAccessType::Read) != UlxTimestampStatus::Pending ||
-               memory->IsWrittenCurrentContext(context);
-    });
+bool HasOtherWriters(UlxContext* context, const UlxGfxMem& memory) {
+    return memory.UsageStatus(context, UlxAccessType::Read) == UlxTimestampStatus::Pending &&
+           !memory.IsWrittenCurrentContext(context);
 }
 
-// Afterwards the resource is as OpenCL wants it, or it will move to `next` when others have submitted their
-// commands for it.
+// Afterwards the resource is as OpenCL wants it, or it is a buffer that will move to `next` when others have
+// submitted their commands for it. Whoever writes to an image follows it by himself.
 UlxStatus Settle(UlxContext* context, UlxResource* resource, u32 slot, UlxScopedResource* next) {
     ULX_TRY(resource->PrepareAllImages(context));
     const UlxGfxMem* memory = resource->GfxMem(slot);
@@ -51,10 +48,8 @@ UlxStatus Settle(UlxContext* context, UlxResource* resource, u32 slot, UlxScoped
     const bool isTiled = resource->SubResource(slot)->tileMode != UlxTileMode::Linear;
     const bool isCached = !memory->IsExternal() && UlxIsCpuCached(memory->CacheMode());
     if (!isTiled && !isCached) return UlxStatus::Ok;
-    if (HasOtherWriters(context, *resource)) {
-        return resource->LayOutLinearCopy(
-            context, isCached ? UlxCpuCacheType::WriteCombined : resource->cacheMode, next->Out());
-    }
+    if (resource->kind == UlxDimensionType::None && HasOtherWriters(context, *memory))
+        return resource->LayOutWriteCombinedCopy(context, next->Out());
     if (isTiled) ULX_TRY(resource->Detile(context));
     if (isCached) ULX_TRY(resource->RenameSubResourceToWriteCombine(context));
     context->cmdMgr->Flush(UlxFlushReason::GlFinish);

@@ -17,16 +17,9 @@ constexpr UlxNamespace* UlxShareGroup::*kNameSpaces[] = {
 };
 
 // What the context has mapped has to stay where it is.
-bool CanTakeAlong(UlxContext* context, const UlxResource& resource) {
-    bool isWriter = false, isMapped = false;
-    resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
-        const UlxGfxMem* memory = resource.GfxMem(slot);
-        if (!memory || memory->LastWrite(context).id == 0) return true;
-        isWriter = true;
-        isMapped |= memory->IsMapped();
-        return true;
-    });
-    return isWriter && !isMapped;
+bool CanTakeAlong(UlxContext* context, const UlxResource& buffer) {
+    const UlxGfxMem* memory = buffer.GfxMem(0);
+    return memory && memory->LastWrite(context).id != 0 && !memory->IsMapped();
 }
 
 }  // namespace
@@ -45,7 +38,7 @@ UlxResource* UlxShareGroup::NextStorageOf(const UlxResource* resource) const {
     return nullptr;
 }
 
-void UlxShareGroup::MoveWaitingObjects(UlxContext* context) {
+void UlxShareGroup::MoveWaitingBuffers(UlxContext* context) {
     if (mutex->IsHeldByCaller()) return;  // in the middle of work on some object
     const UlxMutexLock lock(mutex);
     for (UlxLentObject* lent : lentToCl) {
@@ -53,7 +46,7 @@ void UlxShareGroup::MoveWaitingObjects(UlxContext* context) {
         --waitingToMove;
         UlxResource* next = std::exchange(lent->nextStorage, nullptr);
         if (lent->resource->changeCount == lent->changeCount) {
-            context->SetError(lent->resource->MoveToLinearCopy(context, next));
+            context->SetError(lent->resource->MoveToCopy(context, next));
         } else {
             next->Destroy(context);  // GL has other storage by now
         }

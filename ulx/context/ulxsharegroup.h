@@ -20,9 +20,9 @@ struct UlxLentObject {
     UlxGfxMem* memory = nullptr;
     u32 uses = 0;  // how often it was taken and not given back
 
-    // OpenCL may take an object for which others have recorded commands that write to it. GL goes on with the
+    // OpenCL may take a buffer for which others have recorded commands that write to it. GL goes on with the
     // old memory then, until these are submitted, and moves to what OpenCL has got.
-    UlxResource* resource = nullptr;     // of the object
+    UlxResource* resource = nullptr;     // of the buffer
     u32 changeCount = 0;                 // that it had then
     UlxResource* nextStorage = nullptr;  // owned; null when GL is there
 
@@ -65,22 +65,22 @@ public:
     u32 transactions = 0;
     UlxEarlyMoves earlyMoves;
     UlxList<UlxLentObject*> lentToCl;  // owned; guarded by the mutex
-    // An object that others still write to. One of them takes it along when it submits its commands.
+    // A buffer that others still write to. One of them takes it along when it submits its commands.
     void MoveLater(UlxLentObject* lent, UlxResource* resource, UlxResource* nextStorage);
     UlxResource* NextStorageOf(const UlxResource* resource) const;  // null when it isn't waiting
-    void MoveLentObjects(UlxContext* context) {
+    void MoveLentBuffers(UlxContext* context) {
         if (waitingToMove.load(std::memory_order_relaxed) != 0) [[unlikely]]
-            MoveWaitingObjects(context);
+            MoveWaitingBuffers(context);
     }
 
 private:
     UlxShareGroup() = default;
     ~UlxShareGroup() = default;
     friend struct UlxLentObject;
-    void MoveWaitingObjects(UlxContext* context);
+    void MoveWaitingBuffers(UlxContext* context);
 
     u32 id = 0;
     std::atomic<u32> contexts = 1;
-    std::atomic<u32> waitingToMove = 0;  // lent objects
+    std::atomic<u32> waitingToMove = 0;  // lent buffers
     UlxMutex* namesMutex = nullptr;      // one lock for all names, where the settings ask for it
 };

@@ -61,7 +61,7 @@ void UlxBufferObject::Destroy(UlxContext* context) {
 UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc,
                                            const void* data) {
     const auto upload = [&] { return Update(context, 0, desc.size, data); };
-    if (acquiredByCl) context->shareGroup->MoveLentObjects(context);
+    if (acquiredByCl) context->shareGroup->MoveLentBuffers(context);
     // OpenCL has the memory too, so that it can't be left to the commands that still use it.
     if (IsLentWithRoomFor(desc.size)) {
         ULX_TRY(UlxTransfer::UpdateSubResource(context, resource, 0, &UlxTransfer::kInPlace, nullptr));

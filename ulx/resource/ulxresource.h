@@ -287,10 +287,10 @@ public:
     UlxStatus MoveAway(UlxContext* context);
     // All images leave memory that the CPU caches.
     UlxStatus RenameSubResourceToWriteCombine(UlxContext* context);
-    // Both in two steps, for images that other contexts still write to: a resource with the memory that they
-    // are to have, and later the move, which takes it over.
-    UlxStatus LayOutLinearCopy(UlxContext* context, UlxCpuCacheType cacheMode, UlxResource** copy);
-    UlxStatus MoveToLinearCopy(UlxContext* context, UlxResource* copy);
+    // The same in two steps, for a buffer that other contexts still write to: a resource with the memory that
+    // it is to have, and later the move, which takes it over.
+    UlxStatus LayOutWriteCombinedCopy(UlxContext* context, UlxResource** copy);
+    UlxStatus MoveToCopy(UlxContext* context, UlxResource* copy);
     // Copies of a move are lost, which are taken over. The next preparation repeats them.
     void NoteLostCopies(UlxContext* context, UlxImageCopies* copies);
 

@@ -69,21 +69,6 @@ UlxStatus UlxResource::MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCa
     return move.Finish(Move::Order::InBucket);
 }
 
-UlxStatus UlxResource::LayOutLinearCopy(UlxContext* context, UlxCpuCacheType newCacheMode,
-                                        UlxResource** copy) {
-    if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
-    Move move(context, this);
-    ULX_TRY(move.Begin(flags & ~UlxResourceFlag::kTiled, newCacheMode));
-    ULX_TRY(move.AddAllAsPacked());
-    return move.EndBeforeCopies(copy);
-}
-
-UlxStatus UlxResource::MoveToLinearCopy(UlxContext* context, UlxResource* copy) {
-    Move move(context, this);
-    move.Resume(flags & ~UlxResourceFlag::kTiled, copy);
-    return move.FinishInAnyCase();
-}
-
 void UlxResource::NoteLostCopies(UlxContext* context, UlxImageCopies* copies) {
     UlxImageCopies** end = &lostCopies;
     while (*end) end = &(*end)->next;
@@ -133,4 +118,18 @@ UlxStatus UlxResource::MoveAway(UlxContext* context) {
 UlxStatus UlxResource::RenameSubResourceToWriteCombine(UlxContext* context) {
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
     return MoveAllImages(context, flags, UlxCpuCacheType::WriteCombined);
+}
+
+UlxStatus UlxResource::LayOutWriteCombinedCopy(UlxContext* context, UlxResource** copy) {
+    if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
+    Move move(context, this);
+    ULX_TRY(move.Begin(flags, UlxCpuCacheType::WriteCombined));
+    ULX_TRY(move.Add(0));
+    return move.EndBeforeCopies(copy);
+}
+
+UlxStatus UlxResource::MoveToCopy(UlxContext* context, UlxResource* copy) {
+    Move move(context, this);
+    move.Resume(copy);
+    return move.FinishInAnyCase();
 }

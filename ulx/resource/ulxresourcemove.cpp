@@ -29,9 +29,9 @@ UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
                   target.Out());
 }
 
-void UlxResource::Move::Resume(u32 flags, UlxResource* earlierTarget) {
+void UlxResource::Move::Resume(UlxResource* earlierTarget) {
     resource->moving = true;
-    newFlags = flags;
+    newFlags = resource->flags;
     *target.Out() = earlierTarget;
 }
 

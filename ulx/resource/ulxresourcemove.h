@@ -21,7 +21,7 @@ public:
     // What the resource is to have afterwards.
     UlxStatus Begin(u32 flags, UlxCpuCacheType cacheMode);
     // Goes on with the target of an earlier move, which has ended in front of its copies.
-    void Resume(u32 flags, UlxResource* earlierTarget);
+    void Resume(UlxResource* earlierTarget);
     UlxStatus EndBeforeCopies(UlxResource** releasedTarget);
     // Images that move. They leave the packed range; those that had memory get their own.
     UlxStatus Add(u32 slot);

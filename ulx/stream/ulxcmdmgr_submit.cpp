@@ -83,7 +83,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     if (!CanFlush()) return;
     context->binLog.Flush(reason);
     // These steps record like any other, and may need flushes of their own.
-    if (IsIn(kBetweenDraws, reason)) context->shareGroup->MoveLentObjects(context);
+    if (IsIn(kBetweenDraws, reason)) context->shareGroup->MoveLentBuffers(context);
     context->backBuffers->PrepareDisplayableSurface(reason);
     const bool hasWork = !context->settings->skipEmptyFlushes || HasWork(reason);
 

@@ -159,8 +159,10 @@ UlxBltStatus GpuCopy::CopyBltHw() {
     src.resource->UpdateGfxMemReference(context->cmdMgr, src.subResource, read);
     dst.resource->UpdateGfxMemReference(context->cmdMgr, dst.subResource,
                                         isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
-    context->imageWrites.Note(context, dst.resource->GfxMem(dst.subResource), dst.subResource,
-                              u32(dst.box.z0), u32(dst.box.z1));
+    if (dst.resource->kind != UlxDimensionType::None) {
+        context->imageWrites.Note(context, dst.resource->GfxMem(dst.subResource), dst.subResource,
+                                  u32(dst.box.z0), u32(dst.box.z1));
+    }
     UlxNoteBlitWrite(dst.resource);
     dst.resource->HwNotifyBlt(context, dst.subResource);
     dst.resource->HwNotifyOverwrite(dst.subResource);

@@ -1,3 +1,4 @@
+#include <future>
 #include <thread>
 
 #include "include/clglinterop.h"
@@ -373,7 +374,40 @@ TEST_F(OpenClTest, WhatAnotherThreadHasRecordedIsNotLost) {
     DRIVER(gl_delete_renderbuffer_ref)(cl, renderbuffer);
 }
 
-// It moves to where OpenCL has it when the thread that writes to it submits.
+// They submit one after the other.
+TEST_F(OpenClTest, LayersThatTwoThreadsHaveDrawnAreNotLost) {
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 32, 32, 2);
+    const auto clear = [&](int layer, Rgba color) {
+        BindNewFramebuffer();
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+        Clear(color);
+    };
+    clear(0, kRed);
+    glFinish();
+    clear(0, kBlue);
+    std::promise<void> drawn, submitted;
+    std::thread other([&] {
+        MakeCurrent(NewContext(context));
+        clear(1, kGreen);
+        drawn.set_value();
+        submitted.get_future().wait();
+        eglReleaseThread();
+    });
+    drawn.get_future().wait();
+    gl2_texture_object_data_t data;
+    std::thread([&] {
+        EXPECT_EQ(DRIVER(gl_create_from_texture)(cl, texture, GL_TEXTURE_2D_ARRAY, &data), 0);
+    }).join();
+    glFinish();
+    submitted.set_value();
+    other.join();
+    EXPECT_TRUE(Same(At(data.memory, 31 * data.pitch, 4), {0, 0, 255, 255}));
+    EXPECT_TRUE(Same(At(data.memory, data.slicePitch + 31 * data.pitch, 4), {0, 255, 0, 255}));
+    DRIVER(gl_delete_texture_ref)(cl, texture);
+}
+
+// What the refused commands were to draw is lost, and no more.
 TEST_F(OpenClTest, ALentImageIsSharedEvenIfTheSubmissionThatMovesItIsRefused) {
     gl2_renderbuffer_object_data_t target;
     const GLuint renderbuffer = LendWhatIsDrawn(&target);
