@@ -1,7 +1,5 @@
 // Clears and glReadPixels.
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 
@@ -35,8 +33,8 @@ void ClearColorBuffer(UlxContext* context, u32 drawBuffer, UlxColorType type, co
 
 void DumpReadBuffer(UlxContext* context, const UlxFramebufferObject& framebuffer) {
     char name[128];
-    UlxOsUtils::Snprintf(name, sizeof name, "UlxReadPixelsDump_%d_%p_%d_", getpid(), context,
-                         context->api.pixelReads);
+    UlxOsUtils::Snprintf(name, sizeof name, "UlxReadPixelsDump_%u_%p_%d_", UlxOsUtils::GetProcessID(),
+                         context, context->api.pixelReads);
     const UlxFramebufferAttachment& source = *framebuffer.ReadAttachment();
     source.resource->Dump(context, name, source.Range(), framebuffer.IsDefault());
 }
