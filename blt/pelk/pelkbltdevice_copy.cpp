@@ -57,8 +57,6 @@ u32 PelkBltDevice::HwGetEngineSupportCopy(BltEngines engines, const BltExecHwCop
                                           BltUnsupportedOp* reason) {
     const BltCopyOptions& options = copy.options;
     const BltSurface &src = *copy.srcSurface, &dst = *copy.dstSurface;
-    BltUnsupportedOp unasked;
-    if (!reason) reason = &unasked;
     *reason = BltUnsupportedOp::None;
     if (!IsReachable(src, options.srcIsBuffer) || !IsReachable(dst, options.dstIsBuffer)) return 0;
     if (!KeepsDepthValues(copy)) return 0;
