@@ -19,8 +19,7 @@ enum class JormMetadataCommand : u32 {
     // Display, image, width, height, pixel format, bytes per pixel.
     EglImageDescription = 0x2'0007,
     // Target, texture, width, height, depth, internal format, GL format, GL type, size of a layer of an
-    // array,
-    // size, the resolved pixels.
+    // array, size, the resolved pixels.
     MultisampledTexture = 0x2'0008,
 
     // Display, config or surface, a count of words, and the attribute list with its EGL_NONE.

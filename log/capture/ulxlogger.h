@@ -101,7 +101,7 @@ public:
     virtual UlxStatus StartLoggingName(const char* path, const UlxLogStartData& start) {
         return UlxStatus::Failed;
     }
-    // The stream must be seekable, and stays the caller's to close.
+    // The stream stays the caller's to close.
     virtual UlxStatus StartLoggingFile(FILE* stream, const UlxLogStartData& start) {
         return UlxStatus::Failed;
     }
