@@ -7,8 +7,9 @@
 // The stand-in for a profiler library does what a test tells it to. The test is linked with it, so the driver
 // finds it by its name as soon as the property debug.egl.profiler is set.
 //
-//     profilertest::onUpdate = [](UlxProfFunc event) { UlxProfServiceOf(&profilertest::driver,
-//     JormEndFrame)(); };
+//     profilertest::onUpdate = [](UlxProfFunc) {
+//         UlxProfServiceOf(&profilertest::driver, JormEndFrame)();
+//     };
 namespace profilertest {
 
 // What the driver has handed over; zeros before and after.

@@ -2,7 +2,6 @@
 
 #include <pthread.h>
 
-#include "kestrixchips.h"
 #include "platform/pvn/pvnproblems.h"
 
 namespace pvn {
