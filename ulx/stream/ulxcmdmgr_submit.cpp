@@ -93,6 +93,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     } else {
         SkipFlush(reason);
     }
+    // What is left has gone to memory that the images have left.
     if (IsIn(kBetweenDraws, reason) && !context->imageWrites.IsEmpty()) {
         context->imageWrites.TakeAlong(context);
         RunFlush(R::BltDependency);
