@@ -118,11 +118,11 @@ UlxStatus UlxContext::Init(const UlxContextCreateData& data) {
     InitTraits(data);
 
     ULX_TRY(InitShareGroup(data));
-    ULX_TRY(InitNames(data));
+    ULX_TRY(InitNames());
     ULX_TRY(InitCommands(data));
     UlxFlushHold incomplete(cmdMgr);
-    ULX_TRY(InitPools(data));
-    ULX_TRY(InitDefaultObjects(data));
+    ULX_TRY(InitPools());
+    ULX_TRY(InitDefaultObjects());
     ULX_TRY(InitApiState(data));
     if (!traits.internal && !data.helper && !settings->gpuScopePropertyControl) ULX_TRY(CreateGpuScope({}));
     // The thread of a helper is already at work on the objects.
@@ -170,7 +170,7 @@ UlxStatus UlxContext::InitShareGroup(const UlxContextCreateData& data) {
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxContext::InitNames(const UlxContextCreateData&) {
+UlxStatus UlxContext::InitNames() {
     for (auto names : kPrivateNameSpaces) ULX_TRY(UlxNamespace::Create(nullptr, &(this->*names)));
     return UlxStatus::Ok;
 }
@@ -219,7 +219,7 @@ void UlxContext::DestroyGpuScope() {
     gpuScope = nullptr;
 }
 
-UlxStatus UlxContext::InitPools(const UlxContextCreateData&) {
+UlxStatus UlxContext::InitPools() {
     ULX_TRY(CreateQueryMemPool(this));
     ULX_TRY(CreateDefaultUniformMemPool(this));
     ULX_TRY(CreateNamedUniformMemPool(this));
@@ -227,7 +227,7 @@ UlxStatus UlxContext::InitPools(const UlxContextCreateData&) {
 }
 
 // The objects of name 0, which their namespaces hold.
-UlxStatus UlxContext::InitDefaultObjects(const UlxContextCreateData&) {
+UlxStatus UlxContext::InitDefaultObjects() {
     ULX_TRY(UlxBindings::CreateDefaultFbo(this));
     ULX_TRY(UlxTextureUnits::Init(this));
     UlxRef<UlxVertexArrayObject> vertexArray(this);

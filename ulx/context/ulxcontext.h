@@ -254,10 +254,10 @@ private:
     // The steps of Init, in their order.
     void InitTraits(const UlxContextCreateData& data);
     UlxStatus InitShareGroup(const UlxContextCreateData& data);
-    UlxStatus InitNames(const UlxContextCreateData& data);
+    UlxStatus InitNames();
     UlxStatus InitCommands(const UlxContextCreateData& data);
-    UlxStatus InitPools(const UlxContextCreateData& data);
-    UlxStatus InitDefaultObjects(const UlxContextCreateData& data);
+    UlxStatus InitPools();
+    UlxStatus InitDefaultObjects();
     UlxStatus InitApiState(const UlxContextCreateData& data);
     void OpenBinLog();
     UlxStatus SetupDefaultApiState();
