@@ -1,10 +1,14 @@
 #include "ulx/resource/ulximagewrites.h"
 
+#include <algorithm>
+
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
@@ -99,6 +103,21 @@ void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 
     first = write;
 }
 
+namespace {
+
+// Whether the open access renders to images where they were.
+bool RendersToOldMemory(const UlxBuckets& buckets, const UlxEarlyMoves& moves) {
+    const UlxFramebufferObject* framebuffer = buckets.params.framebuffer;
+    if (!framebuffer || !buckets.recorded.Has(UlxRecorded::kUnbucketed)) return false;
+    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
+    return std::any_of(layout.surfaces, layout.surfaces + layout.surfaceCount,
+                       [&](const UlxRenderSurfaceDesc& surface) {
+                           return surface.memory && moves.Find(surface.memory, surface.slot);
+                       });
+}
+
+}  // namespace
+
 template <class Condition>
 void UlxImageWrites::DropIf(UlxContext* context, const Condition& condition) {
     for (Write** link = &first; Write* write = *link;) {
@@ -126,8 +145,11 @@ void UlxImageWrites::Forget(UlxContext* context, const UlxResource& images) {
 
 void UlxImageWrites::TakeAlong(UlxContext* context) {
     UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
-    if (!first || !moves.Any() || context->cmdMgr->IsFlushing()) return;
+    // A context that begins or ends has no buckets, and no writes.
+    if (!moves.Any() || !context->buckets || context->cmdMgr->IsFlushing()) return;
     const UlxMutexLock lock(context->shareGroup->mutex);
+    // What an access writes is noted at its end.
+    if (RendersToOldMemory(*context->buckets, moves)) context->buckets->BucketRenderingCmds(true);
     for (Write** link = &first; Write* write = *link;) {
         const UlxImageCopies* move = moves.Find(write->memory, write->slot);
         if (!move) {

@@ -403,13 +403,14 @@ TEST_F(SharedChangesThreadTest, ATextureMovesWhileAnotherContextHasWorkForIt) {
             Clear(kBlue);
             glFinish();
 
+            const GLuint dot = NewTexture(1, 1, &kYellow);
             attach(c.level, c.layer);
             if (copies) {
                 const std::vector<Rgba> red(32 * 32, kRed);
                 glCopyImageSubData(NewTexture(32, 32, red.data()), GL_TEXTURE_2D, 0, 0, 0, 0, texture,
                                    c.target, c.level, 0, 0, c.layer, 32, 32, 1);
             } else {
-                Clear(kRed);
+                DrawRect({0, 0, kSize, kSize}, kRed);
             }
             neighbour->DoBesides([&] {
                 if (c.hasImage) {
@@ -432,12 +433,15 @@ TEST_F(SharedChangesThreadTest, ATextureMovesWhileAnotherContextHasWorkForIt) {
                 glFinish();
             });
             // Before anything is submitted.
+            glCopyImageSubData(dot, GL_TEXTURE_2D, 0, 0, 0, 0, texture, c.target, c.level, 9, 9, c.layer, 1,
+                               1, 1);
             DrawRect({8, 8, 1, 1}, kWhite);
             glFinish();
             const auto check = [&] {
                 attach(c.level, c.layer);
                 EXPECT_EQ(ReadPixel(31, 31), kRed);
                 EXPECT_EQ(ReadPixel(8, 8), kWhite);
+                EXPECT_EQ(ReadPixel(9, 9), kYellow);
                 attach(c.movedLevel, c.movedLayer);
                 EXPECT_EQ(ReadPixel(0, 0), kGreen);
                 EXPECT_EQ(ReadPixel(31, 31), kBlue);
