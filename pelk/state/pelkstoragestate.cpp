@@ -87,8 +87,10 @@ u32 PelkStorageState::PrepareImage(const UlxImageDesc& record, PelkTextureObject
         return reason;
     };
     UlxResource* resource = texture.resource;
+    const auto findImage = [&] { return texture.buffer ? nullptr : texture.Image(usage.firstLevel); };
+    const UlxSubResource* image = findImage();
     // Storage slots address rows of texels.
-    if (record.storage && !texture.buffer && (resource->flags & UlxResourceFlag::kTiled)) {
+    if (record.storage && image && image->tileMode != UlxTileMode::Linear) {
         UlxStatus status = resource->Detile(&context);
         // Others share the memory, and know it as it is.
         if (status == UlxStatus::Unsupported) status = UlxStatus::InvalidOperation;
@@ -97,9 +99,9 @@ u32 PelkStorageState::PrepareImage(const UlxImageDesc& record, PelkTextureObject
         UlxTextureUnits::SetTextureObjTextureUnitsDirty(&context, &texture);
         api.gfxDirtyBits |= UlxGfxDirty::kTextures;
         api.computeDirtyBits |= UlxComputeDirty::kTextures;
+        image = findImage();
     }
 
-    const UlxSubResource* image = texture.buffer ? nullptr : texture.Image(usage.firstLevel);
     if (image && api.imageUnits[record.unit].access != GL_READ_ONLY)
         (void)resource->PrepareWriteAccess(&context, image->slot);  // the next call tells of failures
     UlxStatus status = texture.PreRenderProcessing(&context, texture.GetSubResourceRange(usage));

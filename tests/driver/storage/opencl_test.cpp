@@ -321,6 +321,24 @@ TEST_F(OpenClTest, ALentTextureIsUpdatedAndRenderedToInPlace) {
     EXPECT_GL_ERROR(glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 16, 16), GL_NO_ERROR);
 }
 
+// Only the larger one has to become linear first.
+TEST_F(OpenClTest, ShadersStoreIntoALentTexture) {
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+        void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}}));
+    for (const int size : {4, 64}) {
+        const GLuint texture = NewTexture(size, size);
+        gl2_texture_object_data_t data;
+        ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, texture, GL_TEXTURE_2D, &data), 0);
+        glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+        EXPECT_GL_ERROR(glDispatchCompute(1, 1, 1), GL_NO_ERROR);
+        glFinish();
+        EXPECT_TRUE(Same(At(data.memory, 0, 4), {0, 255, 0, 255})) << size;
+        DRIVER(gl_delete_texture_ref)(cl, texture);
+    }
+}
+
 // It can't be packed any more.
 TEST_F(OpenClTest, AMipChainThatIsLentBeforeItIsSampled) {
     const std::vector<Rgba> pixels = RandomPixels(16 * 16);
