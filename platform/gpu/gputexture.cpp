@@ -227,6 +227,9 @@ void Texture::LayOutLevels() {
 bool Texture::IsOwnTarget(uint64_t address) const {
     if (stage == Stage::Compute || machine.HasBlitProgram()) return false;
     if (address - kGmemAddress < kGmemSize) return true;
+    for (uint32_t buffer : {reg::kDepthBuffer, reg::kStencilBuffer}) {
+        if (machine.ReadAddress(buffer + 1) == address) return true;
+    }
     for (uint32_t i = 0; i < Bits(machine.Read(reg::kRenderOutputCount), 0, 4); ++i) {
         if (machine.ReadAddress(reg::kTargetBuffer + i * reg::kTargetStride + 3) == address) return true;
     }

@@ -308,15 +308,19 @@ TEST_P(FixedFunctions, ShadersReadWhatIsInTheFramebuffer) {
 }
 
 TEST_P(FixedFunctions, ShadersReadDepthAndStencil) {
-    glClearDepthf(0.2f);
     glClearStencil(77);
     glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-    UseFragmentShader(R"(#version 320 es
+    glEnable(GL_DEPTH_TEST);
+    DrawRect(Whole(), kRed, -0.6f);
+    const std::string depth = R"(#version 320 es
         #extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require
         out highp vec4 o;
-        void main() { o = vec4(gl_LastFragDepthARM, float(gl_LastFragStencilARM) / 255.0, 0, 1); })");
-    DrawQuad();
-    EXPECT_TRUE(PixelsAre(Whole(), {51, 77, 0, 255}));
+        void main() { o = vec4(gl_LastFragDepthARM, )";
+    UseFragmentShader(depth + "0, 0, 1); }");
+    DrawQuad(-1, -1, 0, 1, -0.8f);
+    UseFragmentShader(depth + "float(gl_LastFragStencilARM) / 255.0, 0, 1); }");
+    DrawQuad(0, -1, 1, 1, -0.8f);
+    EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, {51, 0, 0, 255}, {51, 77, 0, 255}));
 }
 
 TEST_P(FixedFunctions, AdvancedEquationsBlendInTheShader) {
