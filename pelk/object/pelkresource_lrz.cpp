@@ -112,7 +112,9 @@ UlxStatus PelkResource::ImportLrz(UlxContext* context, PelkSubResource* image,
 UlxStatus PelkResource::HwNotifyMSAARenderToTexture(UlxContext* context, u32 slot, u32 samples) {
     PelkSubResource* image = HwSubResource(slot);
     if (!image || (image->lrz.memory && image->lrz.samples >= samples)) return UlxStatus::Ok;
-    return AllocateLRZBuffers(context, image, samples);
+    ULX_TRY(AllocateLRZBuffers(context, image, samples));
+    image->renderToTextureSamples = samples;  // also for the layouts that it gets later
+    return UlxStatus::Ok;
 }
 
 void PelkResource::HwNotifyOverwrite(u32 slot) {

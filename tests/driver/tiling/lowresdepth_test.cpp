@@ -316,12 +316,11 @@ TEST_P(LowResDepthTest, KnowsHowFarAPolygonOffsetMoves) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
-// Its blocks have other sizes with samples.
+// Its blocks have other sizes with samples. The first use moves the levels of the texture together.
 TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
     const GLuint color = NewTexture(setup.width, setup.height);
     BindNewFramebuffer();
-    const GLuint depth = NewEmptyTexture(GL_TEXTURE_2D);
-    glTexStorage2D(GL_TEXTURE_2D, 1, kDepthFormat, setup.width, setup.height);
+    GLuint depth;
     const auto attach = [&](GLsizei samples) {
         glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, color, 0,
                                              samples);
@@ -330,13 +329,15 @@ TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
     };
     glEnable(GL_DEPTH_TEST);
     for (const GLsizei samples : {0, 4}) {
+        depth = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexStorage2D(GL_TEXTURE_2D, 2, kDepthFormat, setup.width, setup.height);
         attach(samples);
         Clear(kBlack);
         glClear(GL_DEPTH_BUFFER_BIT);
-        DrawRect({0, 0, 100, 48}, kRed, kNear);
+        DrawRect({100, 0, 100, 48}, kRed, kNear);
         attach(4 - samples);
         DrawRect(Whole(), kGreen, kFar);
-        EXPECT_TRUE(PixelsAre({0, 0, 100, 48}, kRed, kGreen)) << samples;
+        EXPECT_TRUE(PixelsAre({100, 0, 100, 48}, kRed, kGreen)) << samples;
     }
 }
 
