@@ -48,6 +48,16 @@ void JormSnapshot::WriteCurrentState() {
     if (!file.IsInitialized()) return;
     if (!file.IsBlockOpen()) (void)file.StartBlock(JormBlockType::State);
 
+    const auto forget = [](auto& objects) {
+        for (auto [handle, info] : objects) {
+            if (info) info->written = false;
+        }
+    };
+    forget(traceInfo.egl.contexts);
+    forget(traceInfo.egl.images);
+    forget(traceInfo.egl.syncs);
+    for (UlxLogGlSharedTraceInfo* shared : traceInfo.shareGroups) shared->written = false;
+
     EglApiWrapper::BindApi(EglCall() ? EGL_OPENGL_ES_API : EGL_NONE);
     WriteEglDisplays();
     WriteEglSurfaces();
@@ -55,7 +65,6 @@ void JormSnapshot::WriteCurrentState() {
     WriteEglSyncs(nullptr);
     WriteEglImages(nullptr);
 
-    for (UlxLogGlSharedTraceInfo* shared : traceInfo.shareGroups) shared->written = false;
     // One context reads the objects of its group, and must find what the others have rendered to them.
     ExecFuncPerContext([](const JormContextSnapshot& gl) {
         UlxContext* context = gl.own.dispatch->context;
@@ -200,9 +209,6 @@ void JormSnapshot::WriteEglSurfaces() {
 
 void JormSnapshot::WriteEglContexts() {
     for (auto [handle, info] : traceInfo.egl.contexts) {
-        if (info) info->written = false;
-    }
-    for (auto [handle, info] : traceInfo.egl.contexts) {
         if (info && SelectThread(info->threadId)) WriteEglContext(handle, *info);
     }
 }
@@ -220,10 +226,24 @@ void JormSnapshot::WriteEglContext(EGLContext handle, JormContextInfo& info) {
     });
 }
 
+bool JormSnapshot::HasOutlived(EGLContext context) const {
+    return context && !traceInfo.egl.contexts.HasId(context);
+}
+
+template <class Info>
+bool JormSnapshot::Take(Info* info, const JormContextSnapshot* gl) {
+    if (!info || info->written) return false;
+    if (HasOutlived(info->context) ? !gl : info->context != ContextOf(gl)) return false;
+    if (!SelectThread(info->threadId)) return false;
+    // The thread that has made it may have no context any more.
+    if (gl) logger.threadIdOverride = gl->own.threadId;
+    return info->written = true;
+}
+
 void JormSnapshot::WriteEglSyncs(const JormContextSnapshot* gl) {
     for (const auto& entry : traceInfo.egl.syncs) {
         const JormSyncInfo* info = entry.value;
-        if (!info || info->context != ContextOf(gl) || !SelectThread(info->threadId)) continue;
+        if (!Take(entry.value, gl)) continue;
         RecordCall(info->call, entry.handle, [&](UlxLogParameterStream& stream) {
             stream.WriteIdVoidPtr(kUlxLogIn, info->display);
             stream.WriteUInt32(kUlxLogIn, info->type);
@@ -236,11 +256,14 @@ void JormSnapshot::WriteEglSyncs(const JormContextSnapshot* gl) {
 void JormSnapshot::WriteEglImages(const JormContextSnapshot* gl) {
     for (const auto& entry : traceInfo.egl.images) {
         const JormImageInfo* info = entry.value;
-        if (!info || info->context != ContextOf(gl) || !SelectThread(info->threadId)) continue;
+        // Only what shows it has the pixels of a destroyed one.
+        if (gl && info && info->destroyDeferred && HasOutlived(info->context) && !gl->Shows(entry.handle))
+            continue;
+        if (!Take(entry.value, gl)) continue;
         const GLuint texture = gl ? gl->WriteEglImageSource(entry.handle, *info) : 0;
         RecordCall(UlxLogCall::EglCreateImage, entry.handle, [&](UlxLogParameterStream& stream) {
             stream.WriteIdVoidPtr(kUlxLogIn, info->display);
-            stream.WriteIdVoidPtr(kUlxLogIn, info->context);
+            stream.WriteIdVoidPtr(kUlxLogIn, ContextOf(gl));
             if (texture != 0) {
                 stream.WriteUInt32(kUlxLogIn, EGL_GL_TEXTURE_2D_KHR);
                 stream.WriteIdVoidPtrConditional(kUlxLogIn, reinterpret_cast<void*>(std::uintptr_t(texture)),
@@ -292,7 +315,7 @@ void JormContextSnapshot::WriteOwnObjects() const {
 }
 
 void JormContextSnapshot::WriteBindingsAndState() const {
-    if (own.shared) WriteGlEglImageTextures();
+    if (own.shared) WriteGlEglImageTargets();
     WriteGlFrameBuffers();
     WriteDeletedObjects();
     WriteAPIState();

@@ -67,7 +67,11 @@ private:
     void WriteEglSurfaces();
     void WriteEglContexts();
     void WriteEglContext(EGLContext handle, JormContextInfo& info);
-    // Those that were made with this context, or, for null, without any.
+    // Whether the context that an image or sync was made with is gone. Then another one brings them along.
+    bool HasOutlived(EGLContext context) const;
+    // Whether the image or sync is to be written now: with this context, or, for null, without any.
+    template <class Info>
+    bool Take(Info* info, const JormContextSnapshot* gl);
     void WriteEglSyncs(const JormContextSnapshot* gl);
     void WriteEglImages(const JormContextSnapshot* gl);
     void WriteDeferDestroyImage() const;
@@ -118,6 +122,8 @@ public:
     // What an EGL image was made of may be gone, or have other storage by now. Then this writes a texture
     // with the image's pixels, to be used in its place, and returns its name; else 0.
     GLuint WriteEglImageSource(EGLImageKHR image, const JormImageInfo& info) const;
+    // Whether a texture or renderbuffer of the share group shows it.
+    bool Shows(EGLImageKHR image) const;
 
     UlxLogContextTraceInfo& own;
 
@@ -159,7 +165,7 @@ private:
     void WriteDefaultTextures() const;
     void WriteBoundTexture(GLenum target, const UlxTextureObject& texture, const JormTextureInfo* info) const;
     void WriteTextureBuffer(const UlxTextureObject& texture) const;
-    void WriteGlEglImageTextures() const;
+    void WriteGlEglImageTargets() const;
     void WriteTextureStates(GLenum target, const UlxTextureObject& texture) const;
     void WriteTextureStorage(GLenum target, const UlxTextureObject& texture,
                              const JormStorageInfo& storage) const;

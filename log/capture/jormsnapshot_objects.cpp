@@ -145,9 +145,11 @@ void JormContextSnapshot::WriteGlSamplers() const {
         Record::GlGenSamplers(dispatch, 1, &name);
         const auto sampler = context->shareGroup->samplers->Acquire<UlxSamplerObject>(context, name);
         if (!sampler) continue;
+        Record::GlBindSampler(dispatch, 0, name);  // which creates it, whatever its parameters
         WriteSamplerStates(name, *sampler);
         WriteObjectLabel(GL_SAMPLER, name);
     }
+    Record::GlBindSampler(dispatch, 0, 0);
 }
 
 void JormContextSnapshot::WriteSamplerStates(GLuint name, const UlxSamplerObject& sampler) const {
@@ -188,14 +190,15 @@ void JormContextSnapshot::WriteGlRenderBuffer(GLuint name, const UlxRenderbuffer
     if (!renderbuffer) return;
     // Without storage it can be attached already.
     Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, name);
+    if (info && info->eglImage) return;  // see WriteGlEglImageTargets
     const UlxSubResource* image = renderbuffer->resource ? renderbuffer->resource->SubResource(0) : nullptr;
     if (!image) return;
 
-    JormRenderbufferInfo storage = {.internalFormat = GLenum(image->format.internalFormat),
-                                    .width = i32(image->width),
-                                    .height = i32(image->height)};
-    if (info && info->Describes(image)) {
-        storage = *info;
+    JormStorageInfo storage = {.internalFormat = GLenum(image->format.internalFormat),
+                               .width = i32(image->width),
+                               .height = i32(image->height)};
+    if (info && info->storage.Describes(image)) {
+        storage = info->storage;
     } else if (renderbuffer->renderToTextureSamples != 0) {
         storage.call = GlRenderbufferStorageMultisampleEXT;
         storage.samples = i32(renderbuffer->renderToTextureSamples);
@@ -229,6 +232,7 @@ void JormContextSnapshot::WriteGlProgrampipelines() const {
         Record::GlGenProgramPipelines(dispatch, 1, &name);
         const auto pipeline = context->shareGroup->pipelines->Acquire<UlxPipeline>(context, name);
         if (!pipeline) continue;
+        Record::GlBindProgramPipeline(dispatch, name);
         if (const GLuint active = UlxProgramNameOf(pipeline->ActiveProgram()))
             Record::GlActiveShaderProgram(dispatch, name, active);
         if (pipeline->ValidateStatus()) Record::GlValidateProgramPipeline(dispatch, name);
@@ -238,6 +242,7 @@ void JormContextSnapshot::WriteGlProgrampipelines() const {
         }
         WriteObjectLabel(GL_PROGRAM_PIPELINE_OBJECT_EXT, name);
     }
+    Record::GlBindProgramPipeline(dispatch, 0);
 }
 
 void JormContextSnapshot::WriteGlSyncs() const {

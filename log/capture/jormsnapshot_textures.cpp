@@ -8,6 +8,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/egl/eglimage.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/format/ulxtexturetypes.h"
@@ -182,6 +183,16 @@ UlxTexParamsValue InitialValue(GLenum target, GLenum parameter) {
     return value;
 }
 
+// An object of the table that shows the image; 0 if there is none.
+template <class Info>
+GLuint NameShowing(UlxLogIdHashTable<Info>& table, EGLImageKHR image) {
+    for (GLuint name : table) {
+        const Info* info = table.GetInfo(name);
+        if (info && info->eglImage == image) return name;
+    }
+    return 0;
+}
+
 }  // namespace
 
 void JormContextSnapshot::WriteGlTextures() const {
@@ -240,7 +251,7 @@ void JormContextSnapshot::WriteTextureBuffer(const UlxTextureObject& texture) co
     }
 }
 
-void JormContextSnapshot::WriteGlEglImageTextures() const {
+void JormContextSnapshot::WriteGlEglImageTargets() const {
     for (GLuint name : own.shared->textures) {
         const JormTextureInfo* info = own.shared->textures.GetInfo(name);
         if (!info || !info->eglImage) continue;
@@ -251,6 +262,12 @@ void JormContextSnapshot::WriteGlEglImageTextures() const {
         Record::GlEGLImageTargetTexture2DOES(dispatch, target, info->eglImage);
         // The API state binds only what isn't a default texture.
         Record::GlBindTexture(dispatch, target, 0);
+    }
+    for (GLuint name : own.shared->renderbuffers) {
+        const JormRenderbufferInfo* info = own.shared->renderbuffers.GetInfo(name);
+        if (!info || !info->eglImage) continue;
+        Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, name);
+        Record::GlEGLImageTargetRenderbufferStorageOES(dispatch, GL_RENDERBUFFER, info->eglImage);
     }
 }
 
@@ -267,20 +284,26 @@ GLuint JormContextSnapshot::WriteEglImageSource(EGLImageKHR image, const JormIma
         source = texture ? texture->resource : nullptr;
     }
 
-    // The application may have destroyed the image itself, so the pixels are those of a texture that shows
-    // it.
-    for (GLuint user : own.shared->textures) {
-        const JormTextureInfo* shown = own.shared->textures.GetInfo(user);
-        if (!shown || shown->eglImage != image) continue;
-        const auto showing = group.textures->Acquire<UlxTextureObject>(context, user);
-        if (!showing || !showing->resource || !showing->resource->SubResource(0)) continue;
-        if (source && HasMemoryOf(*source, *showing->resource)) return 0;
-        const GLuint copy = snapshot.GetSpareName(showing->resource).name;
-        const bool isWritten = WriteCopyTexture(copy, showing->resource);
-        Record::GlBindTexture(dispatch, GL_TEXTURE_2D, 0);
-        return isWritten ? copy : 0;
-    }
-    return 0;
+    // The application may have destroyed the image itself.
+    const EglRef<EglImage> alive = EglDisplay::AcquireOnAnyDisplay<EglImage>(image);
+    const auto shownTexture =
+        group.textures->Acquire<UlxTextureObject>(context, NameShowing(own.shared->textures, image));
+    const auto shownRenderbuffer = group.renderbuffers->Acquire<UlxRenderbufferObject>(
+        context, NameShowing(own.shared->renderbuffers, image));
+    UlxResource* pixels = shownTexture        ? shownTexture->resource
+                          : shownRenderbuffer ? shownRenderbuffer->resource
+                          : alive             ? alive->GetResource()
+                                              : nullptr;
+    if (!pixels || !pixels->SubResource(0) || (source && HasMemoryOf(*source, *pixels))) return 0;
+    const GLuint copy = snapshot.GetSpareName(pixels).name;
+    const bool isWritten = WriteCopyTexture(copy, pixels);
+    Record::GlBindTexture(dispatch, GL_TEXTURE_2D, 0);
+    return isWritten ? copy : 0;
+}
+
+bool JormContextSnapshot::Shows(EGLImageKHR image) const {
+    return own.shared &&
+           (NameShowing(own.shared->textures, image) || NameShowing(own.shared->renderbuffers, image));
 }
 
 void JormContextSnapshot::WriteTextureStates(GLenum target, const UlxTextureObject& texture) const {

@@ -98,7 +98,6 @@ UlxLogIdPages* TableOf(const GlCall& call) {
         case GlDeleteProgramPipelines:
             return &call.shared->programPipelines;
         case GlGenRenderbuffers:
-        case GlDeleteRenderbuffers:
             return &call.shared->renderbuffers;
         case GlGenSamplers:
         case GlDeleteSamplers:
@@ -123,13 +122,17 @@ void DeleteIds(const GlCall& call) {
 
 // --- Textures
 
-void DeleteTextures(const GlCall& call) {
+template <class Info>
+void DeletePictures(const GlCall& call, UlxLogIdHashTable<Info>& table) {
     for (GLuint name : NamesOf(call)) {
         if (name == 0) continue;
-        if (JormTextureInfo* info = call.shared->textures.GetInfo(name))
-            call.traceInfo.SetEglImage(*info, nullptr);
-        call.shared->textures.DeleteId(name);
+        if (Info* info = table.GetInfo(name)) call.traceInfo.SetEglImage(*info, nullptr);
+        table.DeleteId(name);
     }
+}
+
+void DeleteTextures(const GlCall& call) {
+    DeletePictures(call, call.shared->textures);
 }
 
 // The texture that is bound to the call's first parameter; null when that is no texture target.
@@ -143,11 +146,14 @@ JormTextureInfo* ForceTextureInfo(const GlCall& call, const UlxTextureObject* te
     return texture ? call.shared->textures.ForceGetInfo(texture->Name()) : nullptr;
 }
 
-void EGLImageTargetTexture2D(const GlCall& call) {
-    JormTextureInfo* info = ForceTextureInfo(call, BoundTexture(call));
+void ShowEglImage(const GlCall& call, JormPictureInfo* info) {
     const EGLImageKHR image = call.p[1].Pointer();
     const JormImageInfo* imageInfo = call.traceInfo.egl.images.GetInfo(image);
     if (info && imageInfo && !imageInfo->destroyDeferred) call.traceInfo.SetEglImage(*info, image);
+}
+
+void EGLImageTargetTexture2D(const GlCall& call) {
+    ShowEglImage(call, ForceTextureInfo(call, BoundTexture(call)));
 }
 
 // The record takes the place of an earlier one of its level and face, and goes to the tail.
@@ -224,6 +230,15 @@ void GenerateMipmap(const GlCall& call) {
 
 // --- Renderbuffers and framebuffers
 
+void DeleteRenderbuffers(const GlCall& call) {
+    DeletePictures(call, call.shared->renderbuffers);
+}
+
+void EGLImageTargetRenderbuffer(const GlCall& call) {
+    const UlxRenderbufferObject* bound = call.context->api.renderbuffer;
+    if (bound) ShowEglImage(call, call.shared->renderbuffers.ForceGetInfo(bound->Name()));
+}
+
 void RenderbufferStorage(const GlCall& call) {
     const Params size = call.p.last(3);
     const JormStorageInfo storage = {.call = call.id,
@@ -233,7 +248,10 @@ void RenderbufferStorage(const GlCall& call) {
                                      .height = size[2].Int()};
     const UlxRenderbufferObject* bound = call.context->api.renderbuffer;
     if (!bound || !bound->resource || !storage.Describes(bound->resource->SubResource(0))) return;
-    if (JormRenderbufferInfo* info = call.shared->renderbuffers.ForceGetInfo(bound->Name())) *info = storage;
+    JormRenderbufferInfo* info = call.shared->renderbuffers.ForceGetInfo(bound->Name());
+    if (!info) return;
+    call.traceInfo.SetEglImage(*info, nullptr);
+    info->storage = storage;
 }
 
 // `p` holds the parameters behind the target and the attachment point.
@@ -622,7 +640,8 @@ void CreateSync(const JormTracedCall& call) {
     JormSyncInfo* sync = CreateObject(call, call.traceInfo->egl.syncs);
     if (!sync) return;
     sync->type = call.params[1].UInt();
-    sync->context = sync->type == EGL_SYNC_FENCE_KHR ? EglApi::GetCurrentContext() : EGL_NO_CONTEXT;
+    const bool isFence = sync->type == EGL_SYNC_FENCE_KHR || sync->type == EGL_SYNC_NATIVE_FENCE_ANDROID;
+    sync->context = isFence ? EglApi::GetCurrentContext() : EGL_NO_CONTEXT;
 }
 
 void DestroySync(const JormTracedCall& call) {
@@ -684,7 +703,6 @@ JormTraceTransaction::TraceFunc* FullTraceFunc(UlxLogCall call) {
         case GlDeleteProgramPipelines:
         case GlDeleteQueries:
         case GlDeleteQueriesEXT:
-        case GlDeleteRenderbuffers:
         case GlDeleteSamplers:
         case GlDeleteTransformFeedbacks:
         case GlDeleteVertexArrays:
@@ -701,10 +719,13 @@ JormTraceTransaction::TraceFunc* FullTraceFunc(UlxLogCall call) {
         case GlTexStorage2DMultisample:
         case GlTexStorage3DMultisample:     return kShared<TexStorage>;
         case GlGenerateMipmap:              return kShared<GenerateMipmap>;
+        case GlDeleteRenderbuffers:         return kShared<DeleteRenderbuffers>;
         case GlRenderbufferStorage:
         case GlRenderbufferStorageMultisample:
         case GlRenderbufferStorageMultisampleEXT:
                                             return kShared<RenderbufferStorage>;
+        case GlEGLImageTargetRenderbufferStorageOES:
+                                            return kShared<EGLImageTargetRenderbuffer>;
         case GlFramebufferRenderbuffer:
         case GlFramebufferTexture:
         case GlFramebufferTexture2D:

@@ -108,9 +108,7 @@ void UlxLogTraceInfo::DestroyContext(EGLContext context) {
     UlxLogGlSharedTraceInfo* shared = info->shared;
     contexts.Delete(info);
     if (!shared || --shared->contextCount != 0) return;
-    for (u32 name : shared->textures) {
-        if (JormTextureInfo* texture = shared->textures.GetInfo(name)) SetEglImage(*texture, nullptr);
-    }
+    shared->ForEachShowing(nullptr, [&](JormPictureInfo& picture) { SetEglImage(picture, nullptr); });
     shareGroups.Delete(shared);
 }
 
@@ -140,18 +138,17 @@ void UlxLogTraceInfo::MakeCurrent(u32 threadId, EGLDisplay display, EGLSurface d
 
 // --- EGL images
 
-void UlxLogTraceInfo::SetEglImage(JormTextureInfo& texture, EGLImageKHR image) {
+void UlxLogTraceInfo::SetEglImage(JormPictureInfo& picture, EGLImageKHR image) {
     JormImageInfo* taken = egl.images.GetInfo(image);
-    if (taken) ++taken->textureRefCount;
-    const EGLImageKHR previous = std::exchange(texture.eglImage, taken ? image : nullptr);
+    if (taken) ++taken->showing;
+    const EGLImageKHR previous = std::exchange(picture.eglImage, taken ? image : nullptr);
     JormImageInfo* released = egl.images.GetInfo(previous);
-    if (released && --released->textureRefCount == 0 && released->destroyDeferred)
-        egl.images.DeleteId(previous);
+    if (released && --released->showing == 0 && released->destroyDeferred) egl.images.DeleteId(previous);
 }
 
 void UlxLogTraceInfo::DestroyImage(EGLImageKHR image) {
     JormImageInfo* info = egl.images.GetInfo(image);
-    if (info && info->textureRefCount != 0) {
+    if (info && info->showing != 0) {
         info->destroyDeferred = true;
     } else {
         egl.images.DeleteId(image);
@@ -161,10 +158,7 @@ void UlxLogTraceInfo::DestroyImage(EGLImageKHR image) {
 void UlxLogTraceInfo::ForgetImage(EGLImageKHR image) {
     if (!egl.images.HasId(image)) return;
     for (UlxLogGlSharedTraceInfo* shared : shareGroups) {
-        for (u32 name : shared->textures) {
-            JormTextureInfo* texture = shared->textures.GetInfo(name);
-            if (texture && texture->eglImage == image) texture->eglImage = nullptr;
-        }
+        shared->ForEachShowing(image, [](JormPictureInfo& picture) { picture.eglImage = nullptr; });
     }
     egl.images.DeleteId(image);
 }

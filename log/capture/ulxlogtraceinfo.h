@@ -64,6 +64,7 @@ struct JormEglObjectInfo {
     UlxLogCall call = UlxLogCall::None;
     EGLDisplay display = EGL_NO_DISPLAY;
     JormArray<EGLint> attributes;  // with their EGL_NONE
+    bool written = false;          // by the running snapshot
 };
 
 struct JormSurfaceInfo : JormEglObjectInfo {
@@ -75,15 +76,14 @@ struct JormSurfaceInfo : JormEglObjectInfo {
 struct JormContextInfo : JormEglObjectInfo {
     EGLConfig config = nullptr;
     EGLContext shareContext = EGL_NO_CONTEXT;  // when that is destroyed, another one of the share group
-    bool written = false;                      // by the running snapshot
 };
 
 struct JormImageInfo : JormEglObjectInfo {
     EGLContext context = EGL_NO_CONTEXT;
     EGLenum target = 0;
     EGLClientBuffer buffer = nullptr;
-    u32 textureRefCount = 0;
-    bool destroyDeferred = false;  // the application has destroyed it, but its textures still need the record
+    u32 showing = 0;               // the textures and renderbuffers that show it
+    bool destroyDeferred = false;  // the application has destroyed it, but these still need the record
 };
 
 struct JormSyncInfo : JormEglObjectInfo {
@@ -134,12 +134,16 @@ struct JormStorageInfo {
     i32 depth = 1;
     GLboolean fixedSampleLocations = GL_FALSE;
 };
-using JormRenderbufferInfo = JormStorageInfo;
 
-struct JormTextureInfo {
-    EGLImageKHR eglImage = EGL_NO_IMAGE_KHR;         // see UlxLogTraceInfo::SetEglImage
-    JormRecordList<JormTexSubResInfo> subResources;  // one for each level and face, the oldest first
+// What textures and renderbuffers have in common: either may show an EGL image.
+struct JormPictureInfo {
+    EGLImageKHR eglImage = EGL_NO_IMAGE_KHR;  // see UlxLogTraceInfo::SetEglImage
     JormStorageInfo storage;
+};
+using JormRenderbufferInfo = JormPictureInfo;
+
+struct JormTextureInfo : JormPictureInfo {
+    JormRecordList<JormTexSubResInfo> subResources;  // one for each level and face, the oldest first
 };
 
 // The last call that has attached something to a point; fields that it doesn't have are 0.
@@ -271,6 +275,9 @@ struct UlxLogGlSharedTraceInfo {
     void RetireShaders(GLuint name);
     // Null when it isn't known.
     JormCompiledSource* GetSource(const UlxShaderId& id) const;
+    // Calls visit(JormPictureInfo&) for all that show the image, or, for null, any image.
+    template <class Visit>
+    void ForEachShowing(EGLImageKHR image, const Visit& visit);
 
     u32 contextCount = 0;
     GLuint lastRetiredName = 0xFFFFFFFF;
@@ -287,6 +294,18 @@ struct UlxLogGlSharedTraceInfo {
     UlxLogIdHashTable<JormTextureInfo> textures;
     UlxLogIdList<UlxLogNoInfo> syncs;
 };
+
+template <class Visit>
+void UlxLogGlSharedTraceInfo::ForEachShowing(EGLImageKHR image, const Visit& visit) {
+    const auto search = [&](auto& table) {
+        for (u32 name : table) {
+            JormPictureInfo* info = table.GetInfo(name);
+            if (info && info->eglImage && (!image || info->eglImage == image)) visit(*info);
+        }
+    };
+    search(textures);
+    search(renderbuffers);
+}
 
 // A context, and the objects that it doesn't share.
 struct UlxLogContextTraceInfo {
@@ -317,11 +336,11 @@ public:
     // The context that serves the thread through this dispatch, or null.
     UlxLogContextTraceInfo* GetContextInfo(const UlxDispatch* dispatch, u32 threadId) const;
 
-    // Says which EGL image a texture shows from now on, if any. The record of an image that the application
-    // has destroyed goes with its last texture.
-    void SetEglImage(JormTextureInfo& texture, EGLImageKHR image);
+    // Says which EGL image a texture or renderbuffer shows from now on, if any. The record of an image that
+    // the application has destroyed goes with the last of them.
+    void SetEglImage(JormPictureInfo& picture, EGLImageKHR image);
     void DestroyImage(EGLImageKHR image);
-    // The handle has been given to a new image: the textures of the old one keep nothing but their pixels.
+    // The handle has been given to a new image: what shows the old one keeps nothing but its pixels.
     void ForgetImage(EGLImageKHR image);
 
     UlxLogEglTraceInfo egl;

@@ -767,6 +767,43 @@ TEST_F(SnapshotTest, AnEglImageOutlivesWhatItWasMadeOf) {
               (std::vector{kRed, kGreen, kBlue, kYellow}));
 }
 
+// Nothing shows the first image yet, and the second is a renderbuffer's.
+TEST_F(SnapshotTest, ImagesAndFencesOutliveTheirContext) {
+    const CaptureFile file = CaptureSecondFrame([&] {
+        const EGLContext loader = NewContext(context);
+        MakeCurrent(loader);
+        EGLImageKHR images[2];
+        for (int i : {0, 1}) {
+            const GLuint source = NewTexture(1, 1, i ? &kGreen : &kRed);
+            images[i] = eglCreateImageKHR(display, loader, EGL_GL_TEXTURE_2D_KHR,
+                                          EGLClientBuffer(uintptr_t(source)), nullptr);
+            glDeleteTextures(1, &source);
+        }
+        eglCreateSyncKHR(display, EGL_SYNC_FENCE_KHR, nullptr);
+        eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
+        MakeCurrent(context, surface);
+        eglDestroyContext(display, loader);
+        glBindRenderbuffer(GL_RENDERBUFFER, Gen(glGenRenderbuffers));
+        glEGLImageTargetRenderbufferStorageOES(GL_RENDERBUFFER, images[1]);
+        EXPECT_TRUE(eglDestroyImageKHR(display, images[1]));
+    });
+    EXPECT_EQ(Sequence(file, {EglCreateContext, EglMakeCurrent, EglCreateSync, EglCreateImage,
+                              GlEGLImageTargetRenderbufferStorageOES, EglDestroyImage}),
+              (std::vector{EglCreateContext, EglMakeCurrent, EglCreateSync, EglCreateSync, EglCreateImage,
+                           EglCreateImage, EglMakeCurrent, GlEGLImageTargetRenderbufferStorageOES,
+                           EglDestroyImage}));
+    std::map<uint32_t, Rgba> pixels;  // by image
+    CaptureCursor maker = file.Calls(EglCreateContext).at(0).Skip(3);
+    maker.Tagged();
+    for (size_t i : {0, 1}) {
+        CaptureCursor create = file.Calls(EglCreateImage).at(i);
+        EXPECT_EQ(CaptureCursor(create).Skip(1).U32(), CaptureCursor(maker).U32());
+        create.Skip(4).Tagged();
+        pixels[create.U32()] = file.Calls(GlTexSubImage2D).at(i).Skip(8).Tagged(1).As<Rgba>().at(0);
+    }
+    EXPECT_EQ(pixels[file.Calls(GlEGLImageTargetRenderbufferStorageOES).at(0).Skip(1).U32()], kGreen);
+}
+
 TEST_F(SnapshotTest, EachRangeHasEachObjectOnce) {
     SetSetting("captureWindow", "2,4");
     const std::vector<CaptureFile> files = CaptureAll([&] {

@@ -116,7 +116,7 @@ protected:
 TEST_F(ProfilerCaptureTest, AllCommandsAreWrappedOnlyDuringACapture) {
     const UlxEntryTable validating = UlxEntryTableOf<UlxGlApiParamValidate>();
     const auto wrapped = [&] { return std::pair(DifferingWords(egl, live), DifferingWords(gl, validating)); };
-    EXPECT_EQ(wrapped(), std::pair(17, 71));
+    EXPECT_EQ(wrapped(), std::pair(17, 72));
     EXPECT_EQ(gl.VertexAttribPointer, &UlxGlApiParamValidateWrapper::GlVertexAttribPointer);
 
     Start();
@@ -126,7 +126,7 @@ TEST_F(ProfilerCaptureTest, AllCommandsAreWrappedOnlyDuringACapture) {
     EXPECT_EQ(DifferingWords(g_GlApiParamValidateJumpTable, validating), 0);
 
     EXPECT_TRUE(Stop().blocks.empty());
-    EXPECT_EQ(wrapped(), std::pair(17, 71));
+    EXPECT_EQ(wrapped(), std::pair(17, 72));
     EXPECT_EQ(gl.VertexAttribPointer, &UlxGlApiParamValidateProfilerTraceWrapper::GlVertexAttribPointer);
     EXPECT_EQ(egl.eglMakeCurrent, &EglApiProfilerTraceWrapper::MakeCurrent);
 }
