@@ -1,8 +1,8 @@
 // The trace functions: each enters what a call has done into the tracked objects (ulxlogtraceinfo.h).
 //
-// They run after the call, also after one that was refused, so pointers are only ever followed by copying. An
-// EGL call tells by its result whether it has worked. A GL call doesn't; where a refused one would spoil a
-// good record, the driver's object is asked.
+// They run after the call, but not after one that GL has refused. An EGL call tells by its result whether it
+// has worked. GL may have run out of memory; where that would spoil a good record, the driver's object is
+// asked. Pointers are only ever followed by copying.
 
 #include <cstring>
 

@@ -21,7 +21,7 @@ struct ParamData {
     u64 bits;
 };
 
-// A call that has returned, whether or not it was accepted.
+// A call that has returned. GL hasn't refused it; of an EGL call the result tells.
 struct JormTracedCall {
     UlxLogCall call;
     std::span<const ParamData> params;  // in the order of the prototype, then the result

@@ -90,11 +90,11 @@ void JormTraceWriteTransaction::EndCall() {
     errorGuard.emplace(DispatchOf(current));
 }
 
-UlxLogParameterStream* JormTraceWriteTransaction::BeginLog(UlxLogCall call) {
+UlxLogParameterStream* JormTraceWriteTransaction::BeginLog(UlxLogCall call, bool refused) {
     logger->GetMutex()->Lock();
     logOpen = true;
     current = logger->BeginLog(*this, call);
-    stream.tracking = current.track ? tracking.BeginLog(call, current.traceFlags) : nullptr;
+    stream.tracking = current.track && !refused ? tracking.BeginLog(call, current.traceFlags) : nullptr;
     stream.file = current.write ? file.BeginLog(current) : nullptr;
     errorGuard.emplace(DispatchOf(current));
     return &stream;

@@ -71,7 +71,7 @@ public:
 
     bool BeginCall() override;
     void EndCall() override;
-    UlxLogParameterStream* BeginLog(UlxLogCall call) override;
+    UlxLogParameterStream* BeginLog(UlxLogCall call, bool refused) override;
     void ProcessLog() override;
     void EndLog() override;
 

@@ -39,8 +39,8 @@ public:
     virtual bool BeginCall() = 0;
     virtual void EndCall() = 0;
 
-    // Never null.
-    virtual UlxLogParameterStream* BeginLog(UlxLogCall call) = 0;
+    // Never null. A call that GL has `refused` changes no tracked object.
+    virtual UlxLogParameterStream* BeginLog(UlxLogCall call, bool refused = false) = 0;
     // Appends what the call reads besides its parameters: client arrays, mapped bytes.
     virtual void ProcessLog() = 0;
     virtual void EndLog() = 0;

@@ -4,6 +4,7 @@
 
 #include "log/capture/jormtracetransaction.h"
 #include "log/capture/ulxlogmanager.h"
+#include "log/capture/ulxlogutils.h"
 #include "log/trace/eglapitrace.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/entry/ulxglapiparamvalidate.h"
@@ -12,13 +13,22 @@
 
 namespace {
 
-// Runs the trace function of a command that has returned. `params` are those that the function reads.
+// Runs the trace function of a command that has worked. `params` are those that the function reads.
 void Trace(UlxLogCall call, UlxDispatch* dispatch, std::initializer_list<ParamData> params = {}) {
     UlxLogger* logger = UlxLogManager::GetLogger();
     if (!logger) return;
     const UlxMutexLock lock(logger->GetMutex());
     JormTraceTransaction::SelectTraceFunc(call, JormTraceFlag::Full)(
         {call, params, dispatch, UlxOsUtils::GetThreadID(), logger->GetUlxLogTraceInfo()});
+}
+
+// Runs the command too, which GL may refuse.
+template <class Command>
+void RunAndTrace(UlxLogCall call, UlxDispatch* dispatch, std::initializer_list<ParamData> params,
+                 const Command& command) {
+    const u32 refusedBefore = UlxLogUtils::CountRefusedCalls(dispatch);
+    command();
+    if (UlxLogUtils::CountRefusedCalls(dispatch) == refusedBefore) Trace(call, dispatch, params);
 }
 
 ParamData Handle(const void* handle) {
@@ -30,8 +40,8 @@ using Wrapper = UlxGlApiParamValidateProfilerTraceWrapper;
 }  // namespace
 
 void Wrapper::GlBeginQuery(UlxDispatch* dispatch, GLenum target, GLuint id) {
-    UlxGlApiParamValidate::GlBeginQuery(dispatch, target, id);
-    Trace(UlxLogCall::GlBeginQuery, dispatch, {{target}, {id}});
+    RunAndTrace(UlxLogCall::GlBeginQuery, dispatch, {{target}, {id}},
+                [&] { UlxGlApiParamValidate::GlBeginQuery(dispatch, target, id); });
 }
 
 void Wrapper::GlBeginQueryEXT(UlxDispatch* dispatch, GLenum target, GLuint id) {
@@ -39,32 +49,37 @@ void Wrapper::GlBeginQueryEXT(UlxDispatch* dispatch, GLenum target, GLuint id) {
 }
 
 void Wrapper::GlBeginTransformFeedback(UlxDispatch* dispatch, GLenum primitiveMode) {
-    UlxGlApiParamValidate::GlBeginTransformFeedback(dispatch, primitiveMode);
-    Trace(UlxLogCall::GlBeginTransformFeedback, dispatch, {{primitiveMode}});
+    RunAndTrace(UlxLogCall::GlBeginTransformFeedback, dispatch, {{primitiveMode}},
+                [&] { UlxGlApiParamValidate::GlBeginTransformFeedback(dispatch, primitiveMode); });
 }
 
 void Wrapper::GlVertexAttribFormat(UlxDispatch* dispatch, GLuint index, GLint size, GLenum type,
                                    GLboolean normalized, GLuint relativeOffset) {
-    UlxGlApiParamValidate::GlVertexAttribFormat(dispatch, index, size, type, normalized, relativeOffset);
-    Trace(UlxLogCall::GlVertexAttribFormat, dispatch);
+    RunAndTrace(UlxLogCall::GlVertexAttribFormat, dispatch, {}, [&] {
+        UlxGlApiParamValidate::GlVertexAttribFormat(dispatch, index, size, type, normalized, relativeOffset);
+    });
 }
 
 void Wrapper::GlVertexAttribIFormat(UlxDispatch* dispatch, GLuint index, GLint size, GLenum type,
                                     GLuint relativeOffset) {
-    UlxGlApiParamValidate::GlVertexAttribIFormat(dispatch, index, size, type, relativeOffset);
-    Trace(UlxLogCall::GlVertexAttribIFormat, dispatch);
+    RunAndTrace(UlxLogCall::GlVertexAttribIFormat, dispatch, {}, [&] {
+        UlxGlApiParamValidate::GlVertexAttribIFormat(dispatch, index, size, type, relativeOffset);
+    });
 }
 
 void Wrapper::GlVertexAttribIPointer(UlxDispatch* dispatch, GLuint index, GLint size, GLenum type,
                                      GLsizei stride, const void* pointer) {
-    UlxGlApiParamValidate::GlVertexAttribIPointer(dispatch, index, size, type, stride, pointer);
-    Trace(UlxLogCall::GlVertexAttribIPointer, dispatch);
+    RunAndTrace(UlxLogCall::GlVertexAttribIPointer, dispatch, {}, [&] {
+        UlxGlApiParamValidate::GlVertexAttribIPointer(dispatch, index, size, type, stride, pointer);
+    });
 }
 
 void Wrapper::GlVertexAttribPointer(UlxDispatch* dispatch, GLuint index, GLint size, GLenum type,
                                     GLboolean normalized, GLsizei stride, const void* pointer) {
-    UlxGlApiParamValidate::GlVertexAttribPointer(dispatch, index, size, type, normalized, stride, pointer);
-    Trace(UlxLogCall::GlVertexAttribPointer, dispatch);
+    RunAndTrace(UlxLogCall::GlVertexAttribPointer, dispatch, {}, [&] {
+        UlxGlApiParamValidate::GlVertexAttribPointer(dispatch, index, size, type, normalized, stride,
+                                                     pointer);
+    });
 }
 
 EGLBoolean EglApiProfilerTraceWrapper::MakeCurrent(EGLDisplay display, EGLSurface draw, EGLSurface read,

@@ -103,7 +103,7 @@ struct UlxLogEglTraceInfo {
 
 // The call that has defined one image of a texture.
 struct JormTexSubResInfo {
-    // Whether the image is what the call makes. It isn't when GL has refused the call, or when a command that
+    // Whether the image is what the call makes. It isn't when GL had no memory for it, or when a command that
     // isn't tracked has replaced the image.
     bool Describes(const UlxContext* context, const UlxSubResource* image) const;
 

@@ -308,4 +308,8 @@ GLuint GetBindTextureID(const UlxDispatch* dispatch, GLenum target) {
     return binding ? GetInteger(dispatch, binding) : 0;
 }
 
+u32 CountRefusedCalls(const UlxDispatch* dispatch) {
+    return dispatch && dispatch->context ? dispatch->context->refusedCalls : 0;
+}
+
 }  // namespace UlxLogUtils

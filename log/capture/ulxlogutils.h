@@ -73,4 +73,7 @@ GLenum GetTextureBindingTarget(GLenum target);
 // On the active unit; the face of a cube map stands for the cube map.
 GLuint GetBindTextureID(const UlxDispatch* dispatch, GLenum target);
 
+// How many calls GL has refused in the dispatch's context; 0 without either.
+u32 CountRefusedCalls(const UlxDispatch* dispatch);
+
 }  // namespace UlxLogUtils

@@ -188,18 +188,13 @@ u64 RunIfWanted(const UlxLogWrappedCall& call, UlxLogWrappedCall::Command* comma
     return result;
 }
 
-u32 RefusedCalls(const UlxLogWrappedCall& call) {
-    const UlxDispatch* dispatch = call.dispatch;
-    return dispatch && dispatch->context ? dispatch->context->refusedCalls : 0;
-}
-
 [[gnu::noinline]] u64 RunAndRecord(const UlxLogWrappedCall& call, UlxLogWrappedCall::Command* command,
                                    UlxLogTransaction* transaction) {
     u64 result = 0;
-    const u32 refusedBefore = RefusedCalls(call);
+    const u32 refusedBefore = UlxLogUtils::CountRefusedCalls(call.dispatch);
     if (call.form.order == Order::After) result = RunIfWanted(call, command, transaction);
-    const bool refused = RefusedCalls(call) != refusedBefore;
-    const CallWriter writer(call, transaction->BeginLog(call.form.call), refused);
+    const bool refused = UlxLogUtils::CountRefusedCalls(call.dispatch) != refusedBefore;
+    const CallWriter writer(call, transaction->BeginLog(call.form.call, refused), refused);
     writer.WriteParameters();
     transaction->ProcessLog();
     if (call.form.order == Order::Before) result = RunIfWanted(call, command, transaction);

@@ -519,6 +519,37 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
         }));
 }
 
+// Each of these would make the replay repeat the mistake, or begin things as they can't be.
+TEST_F(SnapshotTest, RefusedCallsLeaveNoTrace) {
+    GLuint query;
+    ExpectReplayToAgree(CaptureByProfiler(
+        [&] {
+            const GLuint program = UseFragmentShader("void main() {}"),
+                         shader = glCreateShader(GL_VERTEX_SHADER);
+            const char* varying = "uv";
+            glTransformFeedbackVaryings(program, 1, &varying, GL_INTERLEAVED_ATTRIBS);
+            glLinkProgram(program);
+            NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, std::vector<GLuint>(64));
+            glBeginTransformFeedback(GL_TRIANGLES);
+            query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+            NewEmptyTexture(GL_TEXTURE_2D);
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_R8UI, 2, 2, 0, GL_RED_INTEGER, GL_UNSIGNED_BYTE, nullptr);
+
+            EXPECT_GL_ERROR(glBeginTransformFeedback(GL_POINTS), GL_INVALID_OPERATION);
+            EXPECT_GL_ERROR(glBeginQuery(GL_TIME_ELAPSED_EXT, query), GL_INVALID_OPERATION);
+            EXPECT_GL_ERROR(glGenerateMipmap(GL_TEXTURE_2D), GL_INVALID_OPERATION);
+            EXPECT_GL_ERROR(glBindAttribLocation(program, 999, "position"), GL_INVALID_VALUE);
+            EXPECT_GL_ERROR(glShaderBinary(1, &shader, GL_RGBA, "binary", 6), GL_INVALID_ENUM);
+        },
+        [&] {
+            DrawQuad(-1, -1, 1, 1, 0, GL_TRIANGLES);
+            glEndTransformFeedback();
+            glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+        }));
+}
+
 // Each of these was bound when it got its buffers, and none is at the start of the range.
 TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
     GLuint feedbacks[2], captured[3], drawing, capturing, renderbuffer, keeper;
