@@ -22,8 +22,9 @@ void Reset();
 // How the display is turned against the window, clockwise. If the driver can, it renders the turned picture.
 enum class Transform : uint32_t { None = 0, HalfTurn = 3, QuarterTurn = 4, ThreeQuarterTurn = 7 };
 
-// For the buffers that are dequeued from now on.
-void DescribeWindow(EGLNativeWindowType window, int width, int height, Transform transform = Transform::None);
+// For the buffers that are dequeued from now on. Without a format they have that of the surface's config.
+void DescribeWindow(EGLNativeWindowType window, int width, int height, Transform transform = Transform::None,
+                    EGLPIXELFORMAT format = 0);
 // The next dequeued buffer is ready only when this fence is; the window takes the descriptor over.
 void SetAcquireFence(EGLNativeWindowType window, int fd);
 

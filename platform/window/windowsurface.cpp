@@ -58,6 +58,7 @@ private:
         int width = 0;
         int height = 0;
         Transform transform = Transform::None;
+        EGLPIXELFORMAT format = 0;
         bool operator==(const Shape&) const = default;
     };
     struct Slot {
@@ -133,7 +134,8 @@ WindowSurface::Shape WindowSurface::WantedShape() const {
     const auto forced = Transform(Capability(kEglCapsRotation));
     return WithWindow(handle, [&](const Window& window) {
         return Shape{window.width, window.height,
-                     !preRotates || forced != Transform::None ? forced : window.transform};
+                     !preRotates || forced != Transform::None ? forced : window.transform,
+                     window.format ? window.format : format};
     });
 }
 
@@ -150,7 +152,8 @@ EGLint WindowSurface::GetBuffer(UlxSubResource* description, EglBufferInfo* info
     // Waiting for a back buffer keeps the application at most two frames ahead of the GPU.
     if (!fits || renderBuffer == EGL_BACK_BUFFER) WaitUntilIdle(slot);
     if (!fits) {
-        windowtest::BufferDesc desc = {uint32_t(shape.width), uint32_t(shape.height), format, 1, isProtected};
+        windowtest::BufferDesc desc = {uint32_t(shape.width), uint32_t(shape.height), shape.format, 1,
+                                       isProtected};
         if (UlxIsSideways(UlxRotationAngle(shape.transform))) std::swap(desc.width, desc.height);
         std::unique_ptr<GpuBuffer> buffer = GpuBuffer::Map(Buffer::Create(desc, shape.transform));
         if (!buffer) return EGL_BAD_ALLOC;

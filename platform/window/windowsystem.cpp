@@ -36,11 +36,13 @@ void Reset() {
     system.failingCall = Call::None;
 }
 
-void DescribeWindow(EGLNativeWindowType handle, int width, int height, Transform transform) {
+void DescribeWindow(EGLNativeWindowType handle, int width, int height, Transform transform,
+                    EGLPIXELFORMAT format) {
     WithWindow(handle, [&](window::Window& window) {
         window.width = width;
         window.height = height;
         window.transform = transform;
+        window.format = format;
     });
 }
 

@@ -15,6 +15,7 @@ struct Window {
     int width = windowtest::kDefaultWidth;
     int height = windowtest::kDefaultHeight;
     windowtest::Transform transform = windowtest::Transform::None;
+    EGLPIXELFORMAT format = 0;  // 0: that of the surface's config
     int swapInterval = 1;
     int acquireFence = -1;
 

@@ -262,7 +262,7 @@ UlxPreserveMethod UlxBackBuffers::DeterminePreserveMethod() const {
     const UlxSubResource* from = PreserveSource(UlxSurfaceSide::Draw)->SubResource(0);
     const UlxSubResource* to = DefaultFramebuffer(UlxSurfaceSide::Draw)->attachments[0].SubResource();
     const bool alike = from && to && from->width == to->width && from->height == to->height &&
-                       from->rotation == to->rotation;
+                       from->rotation == to->rotation && from->format == to->format;
     // Bins outside a tiled region aren't rendered, so nothing loads them.
     const UlxTiledRegion& region = *context->tiledRegion;
     return {.load = alike, .blit = !alike || (region.IsActive() && !region.CoversFramebuffer())};

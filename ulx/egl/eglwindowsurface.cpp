@@ -187,7 +187,8 @@ bool EglWindowSurface::UpdateMsaaResource(UlxContext* context) {
     }
     UlxResource* resource = current.multisampled;
     UlxSubResource* image = resource->SubResource(0);
-    if (image && image->width == color.width && image->height == color.height) {
+    if (image && image->width == color.width && image->height == color.height &&
+        image->format == color.format) {
         image->rotation = color.rotation;
     } else {
         resource->companion = nullptr;

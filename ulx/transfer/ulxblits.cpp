@@ -32,8 +32,9 @@ UlxStatus CopyRect(UlxContext* context, const UlxBlits::RectCopy& copy, UlxRect 
                            .keepSrgb = true,
                            .ignoreUse = true};
     };
+    const bool alike = copy.source->SubResource(0)->format == copy.destination->SubResource(0)->format;
     return UlxBlits::Blt(context,
-                         {.src = imageOf(copy.source), .dst = imageOf(copy.destination), .raw = true});
+                         {.src = imageOf(copy.source), .dst = imageOf(copy.destination), .raw = alike});
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "tests/harness/gltest.h"
+#include "ulx/format/ulxpixelformat.h"
 
 // Pbuffers and windows: their attributes, and what a swap presents and keeps.
 
@@ -336,6 +337,21 @@ TEST_P(WindowTest, AWindowMayChangeItsSizeBetweenFrames) {
         Swap();
         EXPECT_TRUE(PresentedPixelsAre({20, 2, 10, 10}, kRed, kBlue)) << width;
     }
+}
+
+TEST_P(WindowTest, AWindowMayChangeItsFormatBetweenFrames) {
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    Clear(kBlue);
+    GlRect painted = {0, 2, 0, 10};
+    for (_ZEBPIXELFORMAT format :
+         {ZEB_PIXELFORMAT_R8G8B8A8_UNORM, ZEB_PIXELFORMAT_B5G6R5_UNORM, ZEB_PIXELFORMAT_R8G8B8A8_UNORM}) {
+        windowtest::DescribeWindow(kWindow, setup.width, setup.height, setup.transform, format);
+        DrawRect({painted.width, 2, 9, 10}, kRed);
+        painted.width += 9;
+        EXPECT_TRUE(PixelsAre(painted, kRed, kBlue)) << format;
+        Swap();
+    }
+    EXPECT_TRUE(PresentedPixelsAre(painted, kRed, kBlue));
 }
 
 TEST_F(SurfaceTest, ABufferWithAnAgeKeepsWhatIsNotDrawnAgain) {
