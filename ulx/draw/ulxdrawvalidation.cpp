@@ -307,6 +307,8 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
 
         if (context->buckets->recorded.Has(UlxRecorded::kBarrier))
             UlxBarriers::StayBehindBarriers(context, true);
+        if (buckets.DispatchNeedsResolve())
+            buckets.ForceNewBucketForCurrentRendering(UlxBucketEndReason::TexWriteDependency);
 
         buckets.EnsureAccess();
         context->buckets->recorded &= ~UlxRecorded::kAsyncCompute;

@@ -62,6 +62,8 @@ public:
     void DisableReorderForCurrentRendering(UlxBucketEndReason reason);
     // Whether the bound compute program may run in front of the draws of that bucket.
     bool CanReorderDispatch(u32 bucketId) const;
+    // Whether it uses images that get the samples of the draws only when their bucket ends.
+    bool DispatchNeedsResolve() const;
     // Moves the draw framebuffer's bucket behind the others if it holds nothing but clears that nobody has
     // looked at, so that the draws to come join it. True when it did; all state has to be written again then.
     bool TransferClearOnlyBucket();

@@ -14,22 +14,16 @@
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/util/ulxfunctionref.h"
 
 namespace {
 
-// Whether a dispatch would overtake commands of a bucket, or of later ones, that have to use its memory
-// first.
+// Whether a dispatch uses memory that is in conflict with earlier commands.
 struct DispatchConflicts {
     UlxContext* context;
-    u32 bucketId;
+    UlxFunctionRef<bool(const UlxGfxMem* memory, bool writes)> isInConflict;
 
-    bool Of(const UlxGfxMem* memory, bool writes) const {
-        const auto used = [&](UlxAccessType access) {
-            const u32 id = memory->GetLastReferencingBucketId(context, access);
-            return id != kUlxInvalidBucketId && id >= bucketId;
-        };
-        return memory && (used(UlxAccessType::Write) || (writes && used(UlxAccessType::Read)));
-    }
+    bool Of(const UlxGfxMem* memory, bool writes) const { return memory && isInConflict(memory, writes); }
     bool Of(const UlxBufferObject* buffer, bool writes) const {
         return buffer && Of(buffer->resource->GfxMem(0), writes);
     }
@@ -114,7 +108,31 @@ bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
         bucket->heuristics.draws == 0 || !program) {
         return false;
     }
-    return !DispatchConflicts{context, bucketId}.OfProgram(*program);
+    // Commands of the bucket, or of later ones, may have to use the memory first.
+    const auto isUsed = [&](const UlxGfxMem* memory, bool writes) {
+        const auto used = [&](UlxAccessType access) {
+            const u32 id = memory->GetLastReferencingBucketId(context, access);
+            return id != kUlxInvalidBucketId && id >= bucketId;
+        };
+        return used(UlxAccessType::Write) || (writes && used(UlxAccessType::Read));
+    };
+    return !DispatchConflicts{context, isUsed}.OfProgram(*program);
+}
+
+bool UlxBuckets::DispatchNeedsResolve() const {
+    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    const UlxLinkedProgram* program = UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute);
+    if (!framebuffer || !program) return false;
+    const UlxRenderBucket* bucket = BucketOf(framebuffer);
+    const bool isDrawn = (params.framebuffer == framebuffer && params.heuristics.draws != 0) ||
+                         (bucket && bucket->drawnMask != 0);
+    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
+    if (!isDrawn || !layout.ResolvesOnStore()) return false;
+    const auto isSurface = [&](const UlxGfxMem* memory, bool) {
+        return std::any_of(layout.surfaces, layout.surfaces + layout.surfaceCount,
+                           [=](const UlxRenderSurfaceDesc& surface) { return surface.memory == memory; });
+    };
+    return DispatchConflicts{context, isSurface}.OfProgram(*program);
 }
 
 // Where commands run only once, the barrier's own stand among them.

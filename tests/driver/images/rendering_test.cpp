@@ -221,6 +221,34 @@ TEST_P(Attachments, SamplesAreResolvedWhereverTheyAreKept) {
     }
 }
 
+// The texture gets them when the render pass ends.
+TEST_P(Attachments, ADispatchComesBehindTheSamplesOfEarlierDraws) {
+    const GLuint program = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        uniform sampler2D from;
+        layout(binding = 0, rgba8) writeonly uniform highp image2D to;
+        void main() { imageStore(to, ivec2(0), texelFetch(from, ivec2(0), 0).grba); })"}});
+    const auto dispatch = [&](GLuint from, GLuint to) {
+        glBindTexture(GL_TEXTURE_2D, from);
+        glBindImageTexture(0, to, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+        glUseProgram(program);
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_FRAMEBUFFER_BARRIER_BIT);
+    };
+    const GLuint red = NewTexture(1, 1, &kRed), copy = NewTexture(1, 1), target = NewTexture(64, 64);
+    dispatch(red, target);  // the first store would move the texture
+    BindNewFramebuffer();
+    glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, target, 0, 4);
+    DrawRect({0, 0, 64, 64}, kRed);
+    dispatch(target, copy);
+    DrawRect({0, 0, 64, 64}, kBlue);
+    dispatch(red, target);
+    EXPECT_EQ(ReadPixel(0, 0), kGreen);
+    EXPECT_EQ(ReadPixel(1, 0), kBlue);
+    NewFramebuffer(copy);
+    EXPECT_EQ(ReadPixel(0, 0), kGreen);
+}
+
 // Too narrow for tiles, and within a query only bins can do the clear.
 TEST_P(Attachments, ANarrowMultisampledTextureIsClearedBetweenDraws) {
     const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
