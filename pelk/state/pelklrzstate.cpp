@@ -135,7 +135,7 @@ bool PelkLrzState::LeavesEarlierColor() const {
         context.buckets->params.contents | (bucket ? bucket->contents : UlxBucketContents());
     if (!contents.Has(UlxBucketContent::kColorWrites)) return false;
     const UlxFramebufferAttachmentsMask colors = Framebuffer().attached & UlxFramebufferAttachments::kColor;
-    if (colors & ~Framebuffer().DrawnColors()) return true;
+    if (colors & ~(Framebuffer().DrawnColors() & (shader ? shader->activeTargetMask : 0))) return true;
     for (u32 target : UlxAttachmentPoints(colors)) {
         if (api.colorMasks[target] != kUlxAllChannels) return true;
     }

@@ -207,6 +207,12 @@ TEST_P(LowResDepthTest, KeepsWhatNearerDrawsDoNotWrite) {
     glReadBuffer(GL_COLOR_ATTACHMENT1);
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
 
+    NewTarget();
+    DrawRect(Whole(), kBlue, kFar);
+    glUseProgram(BuildProgram(kQuadVertexShader, "void main() {}"));
+    DrawQuad(kNear);
+    EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+
     BindNewFramebuffer();
     Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, setup.width, setup.height, 4);
     Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height, 4);
