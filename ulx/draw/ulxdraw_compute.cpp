@@ -1,11 +1,17 @@
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxframebuffer.h"
+#include "ulx/object/ulxtextureobject.h"
+#include "ulx/program/ulxpipeline.h"
+#include "ulx/program/ulxprogram.h"
+#include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 
@@ -57,6 +63,27 @@ void PostDispatch(UlxContext* context) {
     }
 }
 
+// Whether the dispatch reads or stores into an image that the draw framebuffer renders with samples of its
+// own. These are resolved to the image behind the render bucket, and filled from it in front.
+bool UsesResolvedImage(const UlxContext* context) {
+    const UlxApiState& api = context->api;
+    const UlxLinkedProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Compute);
+    if (!program || !api.drawFramebuffer || api.drawFramebuffer->NumSamples() == 1) return false;
+    const auto isResolvedTo = [&](const UlxTextureObject* texture) {
+        const UlxResource* resource = texture ? texture->resource : nullptr;
+        return resource && std::ranges::any_of(api.drawFramebuffer->attachments, [&](const auto& attachment) {
+                   return attachment.samples > 1 && attachment.resource == resource;
+               });
+    };
+    const UlxProgramTables& tables = *program->tables;
+    bool uses = false;
+    for (const UlxSamplerDesc& sampler : std::span(tables.samplers.descs, tables.samplers.count))
+        uses |= isResolvedTo(api.textureUnits[sampler.unit].textures[u32(sampler.dimension)]);
+    for (const UlxImageDesc& image : std::span(tables.images.descs, tables.images.count))
+        uses |= isResolvedTo(api.imageUnits[image.unit].texture);
+    return uses;
+}
+
 // `issue` logs the dispatch and has its packets written.
 template <class Issue>
 void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const Issue& issue) {
@@ -64,6 +91,9 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
         std::ranges::copy(groups, context->draws.workGroups);
         context->api.computeDirtyBits |= UlxComputeDirty::kWorkGroups;
     }
+    const bool betweenBuckets = UsesResolvedImage(context);
+    if (betweenBuckets)
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::TexWriteDependency);
     bool dispatched;
     {
         UlxOpenRecord record(context->cmdMgr);
@@ -75,6 +105,8 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
         }
     }
     ++context->draws.drawCallCount;
+    if (betweenBuckets)
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::TexWriteDependency);
     if (dispatched && context->settings->submitOnDispatch)
         context->cmdMgr->Flush(UlxFlushReason::SubmitOnDispatch);
 }

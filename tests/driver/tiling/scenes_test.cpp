@@ -74,6 +74,30 @@ TEST_P(ScenesTest, SamplesInGmemAreResolvedAndSpreadAgain) {
     EXPECT_TRUE(PixelsAre({0, 20, 200, 10}, kBlue));
 }
 
+TEST_P(ScenesTest, ADispatchUsesAnImageBetweenDrawsWithSamples) {
+    const GLuint texture = NewTarget();
+    glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0, 4);
+    const GLuint copies = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        uniform sampler2D source;
+        layout(binding = 0, rgba8) writeonly uniform highp image2D target;
+        void main() {
+            ivec2 pixel = ivec2(gl_GlobalInvocationID);
+            imageStore(target, pixel + ivec2(100, 0), texelFetch(source, pixel, 0).bgra);
+        })"}});
+    Dispatch();
+    DrawRect({0, 0, 100, 20}, kRed);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    glUseProgram(copies);
+    glDispatchCompute(100, 20, 1);
+    glMemoryBarrier(GL_FRAMEBUFFER_BARRIER_BIT);
+    DrawRect({0, 0, 200, 10}, kGreen);
+    EXPECT_TRUE(PixelsAre({0, 0, 200, 10}, kGreen));
+    EXPECT_TRUE(PixelsAre({0, 10, 100, 10}, kRed));
+    EXPECT_TRUE(PixelsAre({100, 10, 100, 10}, kBlue));
+}
+
 // A dispatch has the rendering around it done directly. Draws need room for their samples then, also when the
 // dispatch joins them, and when it is gone with a flush that comes between its barrier and the draw.
 TEST_F(GlTest, SamplesHaveRoomBesideDispatches) {
