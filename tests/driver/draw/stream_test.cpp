@@ -174,8 +174,10 @@ TEST_F(GlTest, LrzIsUsedOnlyWhereItCannotChangeThePicture) {
         {"a colour mask", [] { glColorMask(GL_TRUE, GL_FALSE, GL_TRUE, GL_TRUE); }, test, test},
         {"stencil counts hidden fragments",
          [] { glEnable(GL_STENCIL_TEST), glStencilOp(GL_KEEP, GL_INCR, GL_KEEP); }, off, test},
-        {"the shader writes depth", [] { UseFragmentShader("void main() { gl_FragDepth = 0.0; }"); }, off,
+        {"the shader writes depth",
+         [] { UseFragmentShader("out vec4 o; void main() { o = vec4(1); gl_FragDepth = 0.0; }"); }, off,
          write},
+        {"the shader writes no colour", [] { UseFragmentShader("void main() {}"); }, test, test},
         {"a clear behind a draw", [] { glClear(GL_DEPTH_BUFFER_BIT); }, off, off},
     };
     Restart({.settings = {{"renderMode", 2}, {"forcedRenderMode", 2}}});
