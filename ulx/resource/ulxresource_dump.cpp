@@ -42,7 +42,7 @@ void WriteTgaHeader(FILE* file, u32 width, u32 height) {
     std::fwrite(header, sizeof header, 1, file);
 }
 
-// Slice after slice. Depth becomes red, from 0 to 1.
+// Slice after slice. Depth becomes red, from 0 to 1; sRGB colours stay encoded, as viewers expect.
 void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const char* namePrefix, bool fromWindow) {
     const UlxSubResource& image = *resource->SubResource(slot);
     UlxFormat format;
@@ -57,6 +57,10 @@ void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const char* n
     stored.memory =
         UlxCallocArray<u8>(u32(std::min<u64>(u64(pixels) * elementSize, UINT32_MAX)), UlxMemType::GL);
     tga.memory = UlxCallocArray<u32>(pixels, UlxMemType::GL);
+    UlxFormat encodedFormat = format;
+    encodedFormat.pixelFormat = UlxPixelInfo(format.pixelFormat).linear;
+    UlxSurfaceAccessDesc encoded = stored;
+    encoded.format = &encodedFormat;
     FILE* file = stored.memory && tga.memory
                      ? UlxOsUtils::OpenDataFile("wb", "%s%p_%u.tga", namePrefix, resource, slot)
                      : nullptr;
@@ -65,7 +69,7 @@ void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const char* n
         for (box.z0 = 0, box.z1 = 1; u32(box.z0) < image.depth; box.z0 = box.z1++) {
             if (UlxTransfer::ReadSubResource(context, {resource, slot, box, &stored, fromWindow}) !=
                     UlxStatus::Ok ||
-                UlxConvertSurface(context, tga, stored) != UlxStatus::Ok) {
+                UlxConvertSurface(context, tga, encoded) != UlxStatus::Ok) {
                 break;
             }
             std::fwrite(tga.memory, kTgaPixelSize, pixels, file);

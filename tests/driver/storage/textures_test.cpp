@@ -580,8 +580,9 @@ TEST_F(TextureTest, TheTexturesOfADrawAreDumped) {
     const std::filesystem::path folder = PhoneFile("/data/vendor/gpu");
     RestartWith({{"dumpTextures", 1}, {"dumpResourceRaw", 1}});
     NewEmptyTexture(k2D);
-    const Pixels pixels = Specify(0, 5, 3);
-    EXPECT_TRUE(Same(Sampled(5, 3), pixels));
+    const Pixels pixels = RandomPixels(5 * 3);
+    glTexImage2D(k2D, 0, GL_SRGB8_ALPHA8, 5, 3, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    EXPECT_FALSE(Same(Sampled(5, 3), pixels)) << "a shader gets linear colours, the file the encoded ones";
 
     std::multiset<std::string> kinds;
     for (const auto& entry : std::filesystem::directory_iterator(folder)) {
