@@ -255,6 +255,8 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         context->SetError(UlxStatus::OutOfMemory);
         return false;
     }
+    if (context->draws.validatedCompute && context->buckets->LoadsBeforeDispatches())
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::TexWriteDependency);
     if (context->tiledRegion->IsActive()) context->HwCheckTileRect();
     const bool transferred =
         (api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) && context->buckets->TransferClearOnlyBucket();

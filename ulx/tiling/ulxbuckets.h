@@ -64,6 +64,9 @@ public:
     bool CanReorderDispatch(u32 bucketId) const;
     // Whether it uses images that get the samples of the draws only when their bucket ends.
     bool DispatchNeedsResolve() const;
+    // Whether draws would get the samples of the open access from images as they are in front of its
+    // dispatches.
+    bool LoadsBeforeDispatches() const;
     // Moves the draw framebuffer's bucket behind the others if it holds nothing but clears that nobody has
     // looked at, so that the draws to come join it. True when it did; all state has to be written again then.
     bool TransferClearOnlyBucket();

@@ -135,6 +135,16 @@ bool UlxBuckets::DispatchNeedsResolve() const {
     return DispatchConflicts{context, isSurface}.OfProgram(*program);
 }
 
+bool UlxBuckets::LoadsBeforeDispatches() const {
+    if (!params.framebuffer) return false;
+    const UlxRenderBucket* bucket = BucketOf(params.framebuffer);
+    const auto count = [&](u32 UlxPuntHeuristics::*commands) {
+        return params.heuristics.*commands + (bucket ? bucket->heuristics.*commands : 0);
+    };
+    return count(&UlxPuntHeuristics::dispatches) != 0 && count(&UlxPuntHeuristics::draws) == 0 &&
+           params.framebuffer->renderingLayouts[0]->ResolvesOnStore();
+}
+
 // Where commands run only once, the barrier's own stand among them.
 void UlxBuckets::NoteBarrier() {
     const auto mark = [this](UlxBucketContents& contents, const UlxPuntHeuristics& work) {

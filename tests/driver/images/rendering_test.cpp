@@ -221,8 +221,8 @@ TEST_P(Attachments, SamplesAreResolvedWhereverTheyAreKept) {
     }
 }
 
-// The texture gets them when the render pass ends.
-TEST_P(Attachments, ADispatchComesBehindTheSamplesOfEarlierDraws) {
+// The texture gives its pixels to the samples when a render pass begins, and gets them back when it ends.
+TEST_P(Attachments, DispatchesTakeTurnsWithMultisampledDraws) {
     const GLuint program = BuildProgram({{GL_COMPUTE_SHADER, R"(
         layout(local_size_x = 1) in;
         uniform sampler2D from;
@@ -243,8 +243,8 @@ TEST_P(Attachments, ADispatchComesBehindTheSamplesOfEarlierDraws) {
     dispatch(target, copy);
     DrawRect({0, 0, 64, 64}, kBlue);
     dispatch(red, target);
-    EXPECT_EQ(ReadPixel(0, 0), kGreen);
-    EXPECT_EQ(ReadPixel(1, 0), kBlue);
+    DrawRect({1, 0, 1, 1}, kWhite);
+    EXPECT_EQ(ReadPixels({0, 0, 3, 1}), (std::vector{kGreen, kWhite, kBlue}));
     NewFramebuffer(copy);
     EXPECT_EQ(ReadPixel(0, 0), kGreen);
 }
