@@ -242,7 +242,8 @@ bool EglWindowSurface::SwapBuffers(EglContext& eglContext) {
     const EGLint code = native->Present(&access);
     if (code != EGL_SUCCESS) swapped = ULX_EGL_ERROR(code, "Failed to swap the native window");
 
-    if (frame.bufferHeld) std::swap(current, previous);
+    // A single buffer goes on with the samples that it has.
+    if (frame.bufferHeld && !IsSingleBufferModeEnabled()) std::swap(current, previous);
     frame = {};
     hasFrameContents = false;
     DestroyBufferFence();

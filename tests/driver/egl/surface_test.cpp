@@ -404,13 +404,20 @@ TEST_F(SurfaceTest, AWindowWithoutItsSamplesHasNoAge) {
 
 TEST_F(SurfaceTest, ASingleBufferedWindowShowsEachFlush) {
     const EGLint single[] = {EGL_RENDER_BUFFER, EGL_SINGLE_BUFFER, EGL_NONE};
-    MakeCurrent(context, eglCreateWindowSurface(display, config, kWindow, single));
-    Clear(kBlue);
-    glFlush();
-    EXPECT_TRUE(PresentedPixelsAre({}, kRed, kBlue));
-    DrawRect({8, 4, 10, 10}, kRed);
-    glFinish();
-    EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
+    for (int samples : {0, 4}) {
+        Restart({.samples = samples, .settings = {{"msaaBackBufferResolve", 0}}});
+        MakeCurrent(context, eglCreateWindowSurface(display, config, kWindow, single));
+        Clear(kBlue);
+        glFlush();
+        EXPECT_TRUE(PresentedPixelsAre({}, kRed, kBlue));
+        DrawRect({8, 4, 10, 10}, kRed);
+        glFinish();
+        EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
+        Swap();
+        DrawRect({18, 4, 10, 10}, kRed);
+        glFlush();
+        EXPECT_TRUE(PresentedPixelsAre({8, 4, 20, 10}, kRed, kBlue)) << samples;
+    }
 }
 
 TEST_F(SurfaceTest, AFailedDequeueOrPresentCostsOneFrame) {
