@@ -197,7 +197,8 @@ bool EglWindowSurface::UpdateMsaaResource(UlxContext* context) {
                           EGL_BAD_ALLOC, "Could not allocate MSAA sub resource");
     }
     resource->companion = current.color;
-    resource->state |= UlxResourceState::kWritten;
+    // The single buffer of a window has had them.
+    if (!IsSingleBufferModeEnabled()) resource->state |= UlxResourceState::kWritten;
     return true;
 }
 

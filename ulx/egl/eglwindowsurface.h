@@ -15,7 +15,7 @@ public:
 
     EglColorBuffers GetResource(UlxContext* context, EglBufferUse use) override;
     pvn_syncobj* GetFenceSyncObj() const override { return bufferFence; }
-    bool IsPostable() const override { return true; }
+    bool IsPostable() const override { return !IsSingleBufferModeEnabled(); }
     bool ShowsEarlierContents() const override { return frame.damageRegionSet || frame.hasBufferAge; }
     bool IsSingleBufferModeEnabled() const override;
     void NotifyFlushComplete(UlxContext* context) override;

@@ -404,8 +404,11 @@ TEST_F(SurfaceTest, AWindowWithoutItsSamplesHasNoAge) {
 
 TEST_F(SurfaceTest, ASingleBufferedWindowShowsEachFlush) {
     const EGLint single[] = {EGL_RENDER_BUFFER, EGL_SINGLE_BUFFER, EGL_NONE};
-    for (int samples : {0, 4}) {
-        Restart({.samples = samples, .settings = {{"msaaBackBufferResolve", 0}}});
+    for (const GlSetup& next : {GlSetup{.settings = {{"forcedRenderMode", 1}}},
+                                {.samples = 4, .settings = {{"forcedRenderMode", 1}}},
+                                {.samples = 4, .settings = {{"msaaBackBufferResolve", 0}}}}) {
+        SCOPED_TRACE(testing::Message() << next.samples << next.settings.begin()->first);
+        Restart(next);
         MakeCurrent(context, eglCreateWindowSurface(display, config, kWindow, single));
         Clear(kBlue);
         glFlush();
@@ -413,10 +416,14 @@ TEST_F(SurfaceTest, ASingleBufferedWindowShowsEachFlush) {
         DrawRect({8, 4, 10, 10}, kRed);
         glFinish();
         EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
-        Swap();
-        DrawRect({18, 4, 10, 10}, kRed);
+        ASSERT_TRUE(eglCopyBuffers(display, eglGetCurrentSurface(EGL_DRAW), 5));
+        EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(0, 0), &kBlue, sizeof(Rgba)), 0);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        Swap();  // it changes nothing
+        glEnable(GL_DEPTH_TEST);
+        DrawRect({18, 4, 10, 10}, kRed, 0.9f);
         glFlush();
-        EXPECT_TRUE(PresentedPixelsAre({8, 4, 20, 10}, kRed, kBlue)) << samples;
+        EXPECT_TRUE(PresentedPixelsAre({8, 4, 20, 10}, kRed, kBlue));
     }
 }
 
