@@ -103,6 +103,11 @@ void PelkContext::AddSyncEventsForWrite(u32 writers, UlxBarrierType barrier, Ulx
         flushed = true;
         wait = true;
     }
+    if (barrier & GL_FRAMEBUFFER_BARRIER_BIT) {
+        // Of what shaders have stored to since it was last drawn to.
+        InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
+        InsertCCUCacheInvalidate(type, true, false);
+    }
     if (wait) HwInsertWaitForIdle(type);
     if (barrier & GL_ELEMENT_ARRAY_BARRIER_BIT) {
         Pm4Emit(cmdMgr, type, Pm4Op::WaitForMe);

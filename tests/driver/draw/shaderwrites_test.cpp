@@ -153,6 +153,24 @@ TEST_P(ShaderWrites, ADrawStoresIntoAnotherLevelOfTheTextureThatItRendersTo) {
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
 }
 
+TEST_P(ShaderWrites, DrawsAndStoresTakeTurnsWithOneImage) {
+    const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+        void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}});
+    const GLuint texture = NewTexture(64, 64);
+    NewFramebuffer(texture);
+    glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    for (int turn : {0, 1}) {
+        DrawRect(Whole(), kRed);
+        glUseProgram(store);
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_FRAMEBUFFER_BARRIER_BIT);
+        DrawRect({1, 0, 1, 1}, kBlue);
+        EXPECT_EQ(ReadPixels({0, 0, 3, 1}), (std::vector{kGreen, kBlue, kRed})) << turn;
+    }
+}
+
 TEST_P(ShaderWrites, FeedbackGoesOnWhereItHasStopped) {
     const GLuint program = BuildProgram(R"(
         flat out uint id;
