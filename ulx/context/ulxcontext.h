@@ -168,6 +168,8 @@ public:
 
     // A kernel sync that is signalled once the GPU has passed everything recorded so far; submits that.
     UlxStatus CreateSyncObj(pvn_syncobj** sync);
+    // Whether a sync that comes next has to wait for a flush.
+    bool HasUnsubmittedWork() const;
     static UlxStatus PvnStatusToUlxStatus(int result);
 
     // The handler of each GL command.

@@ -38,9 +38,13 @@ UlxStatus UlxContext::PvnStatusToUlxStatus(int result) {
     }
 }
 
+bool UlxContext::HasUnsubmittedWork() const {
+    return buckets->recorded.Has(UlxRecorded::kUnsubmitted) || !imageWrites.IsEmpty();
+}
+
 UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
     *sync = nullptr;
-    if (buckets->recorded.Has(UlxRecorded::kUnsubmitted)) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
+    if (HasUnsubmittedWork()) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
     int result = device->pvn.syncObjCreate(sync, device->pvnDevice, cmdMgr->PvnContext(),
                                            cmdMgr->GetLastSubmittedTimestamp().id);
     if (result == 0) return UlxStatus::Ok;

@@ -7,7 +7,6 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/object/ulxsync.h"
 #include "ulx/stream/ulxcmdmgr.h"
-#include "ulx/tiling/ulxbuckets.h"
 
 u32 UlxSyncs::TimeoutToMilliseconds(u64 nanoseconds) {
     if (nanoseconds == GL_TIMEOUT_IGNORED) return kPvnWaitForever;
@@ -26,8 +25,7 @@ GLenum UlxSyncs::ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject
 }
 
 void UlxSyncs::SubmitEarlierWork(UlxContext* context) {
-    if (context->buckets->recorded.Has(UlxRecorded::kUnsubmitted))
-        context->cmdMgr->Flush(UlxFlushReason::SyncOpWait);
+    if (context->HasUnsubmittedWork()) context->cmdMgr->Flush(UlxFlushReason::SyncOpWait);
 }
 
 UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) {

@@ -192,6 +192,14 @@ UlxAccessType ImageAccess(GLenum access) {
            UlxAccessType::ByShader;
 }
 
+void NoteStores(UlxContext* context, UlxResource* resource, const UlxTextureUsage& image) {
+    const bool isFace = resource->kind == UlxDimensionType::CubeMap && image.endLayer - image.firstLayer == 1;
+    const u32 slot = resource->CalcSubResIndex(image.firstLevel, isFace ? image.firstLayer : 0);
+    const u32 firstLayer = isFace ? 0 : image.firstLayer;
+    context->imageWrites.Note(context, resource->GfxMem(slot), slot, firstLayer,
+                              firstLayer + image.endLayer - image.firstLayer);
+}
+
 void ReferenceFetchedAttachments(UlxContext* context) {
     const UlxPipeline* pipeline = context->api.pipeline;
     const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
@@ -347,6 +355,8 @@ void UlxTextureUnits::UpdateTexImageTimestamp(UlxContext* context, UlxShaderStag
             const UlxTextureUsage level = {.firstLevel = unit.level, .lastLevel = unit.level};
             unit.texture->resource->UpdatePackedGfxMemReference(
                 context->cmdMgr, unit.texture->GetSubResourceRange(level), ImageAccess(unit.access));
+            if (unit.access != GL_READ_ONLY && !unit.texture->buffer)
+                NoteStores(context, unit.texture->resource, ImageUsage(context, unit, image.type));
         }
     }
 }

@@ -117,7 +117,7 @@ UlxStatus UlxFramebufferObject::Init(UlxContext* owner) {
 void UlxFramebufferObject::Destroy(UlxContext*) {
     for (u32 point = 0; point < kUlxAttachments; ++point) StoreAttachment(point, {});
     if (readCompanion) readCompanion->DecRefCount(context);
-    for (UlxGfxMem*& memory : heldMemory) UlxRebind(context, memory, nullptr);
+    ReleaseLayoutMemory();
     for (UlxRenderingLayout* layout : renderingLayouts) UlxLayout::DestroyRenderingLayout(layout);
     if (binStreams) binStreams->Destroy();
     for (auto& passes : loadStoreCmdBufs) {
@@ -136,6 +136,7 @@ void UlxFramebufferObject::Invalidate(UlxBucketEndReason reason, UlxFramebufferA
     if (isRecording && buckets.recorded.Has(UlxRecorded::kUnbucketed)) buckets.BucketRenderingCmds(true);
     if (renderBucketId != kNoBucket) buckets.LeaveBucket(this, reason);
     renderingLayouts[0]->valid = false;
+    ReleaseLayoutMemory();
     ClearSkipRects(mask);
     loadInvalidated &= ~mask;
     storeInvalidated &= ~mask;
@@ -153,6 +154,10 @@ void UlxFramebufferObject::HoldLayoutMemory() {
     const u32 count = context->shareGroup->IsShared() ? layout.surfaceCount : 0;
     for (u32 i = 0; i < std::size(heldMemory); ++i)
         UlxRebind(context, heldMemory[i], i < count ? layout.surfaces[i].memory : nullptr);
+}
+
+void UlxFramebufferObject::ReleaseLayoutMemory() {
+    for (UlxGfxMem*& memory : heldMemory) UlxRebind(context, memory, nullptr);
 }
 
 bool UlxFramebufferObject::InvalidateRequired() const {

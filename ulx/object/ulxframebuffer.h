@@ -270,7 +270,7 @@ public:
     static constexpr u32 kRenderingLayouts = 5;
     UlxRenderingLayout* renderingLayouts[kRenderingLayouts] = {};
     // While contexts share images, one may get other memory before a render bucket holds that of the first
-    // layout. So the framebuffer holds it too, up to its next layout.
+    // layout. So the framebuffer holds it too, for as long as the layout is valid.
     void HoldLayoutMemory();
 
     UlxBinStreams* binStreams = nullptr;  // owned: what the load and store streams were made for
@@ -295,6 +295,7 @@ private:
     UlxFramebufferAttachmentsMask PointsWith(const UlxGlObject* object) const;
     void UpdateAttachmentResource(UlxFramebufferAttachmentsMask points);
     void NoteAttachmentChanged(u32 point);
+    void ReleaseLayoutMemory();
 
     GLenum CheckCompleteness();
     // Whether the attachments agree. The second also sets `layerCount`.

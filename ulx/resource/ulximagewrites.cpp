@@ -49,9 +49,12 @@ bool UlxEarlyMoves::Concern(const UlxResource* resource) const {
     return move;
 }
 
-// Whoever may still write to memory holds it.
+// Whoever may still write to memory holds it. Nobody looks at the images of a resource that only its moves
+// hold.
 bool UlxEarlyMoves::IsSettled(const UlxImageCopies& move) const {
-    if (move.owner->HasOneHolder()) return true;
+    u32 holds = 0;
+    for (const UlxImageCopies* other = first; other; other = other->next) holds += other->owner == move.owner;
+    if (move.owner->HolderCount() == holds) return true;
     for (u32 slot = 0; slot < move.from->slotCount; ++slot) {
         const UlxGfxMem* memory = move.from->GfxMem(slot);
         if (!memory) continue;
@@ -143,11 +146,13 @@ void UlxImageWrites::Forget(UlxContext* context, const UlxResource& images) {
     DropIf(context, [&](const Write& write) { return images.GfxMem(write.slot) == write.memory; });
 }
 
-void UlxImageWrites::TakeAlong(UlxContext* context) {
+bool UlxImageWrites::TakeAlong(UlxContext* context) {
     UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
     // A context that begins or ends has no buckets, and no writes.
-    if (!moves.Any() || !context->buckets || context->cmdMgr->IsFlushing()) return;
+    if (isTaking || !moves.Any() || !context->buckets || context->cmdMgr->IsFlushing()) return false;
     const UlxMutexLock lock(context->shareGroup->mutex);
+    isTaking = true;
+    bool hasTaken = false;
     // What an access writes is noted at its end.
     if (RendersToOldMemory(*context->buckets, moves)) context->buckets->BucketRenderingCmds(true);
     for (Write** link = &first; Write* write = *link;) {
@@ -164,9 +169,12 @@ void UlxImageWrites::TakeAlong(UlxContext* context) {
         const UlxRef<UlxGfxMem> memory(context, write->memory);
         context->SetError(move->RecordLayers(context, write->slot, write->firstLayer, write->endLayer));
         delete write;
+        hasTaken = true;
         link = &first;  // the copy is a write itself, and has had its own effects on the list
     }
+    isTaking = false;
     moves.DropSettled(context);
+    return hasTaken;
 }
 
 void UlxImageWrites::NoteFlush(UlxContext* context) {
@@ -174,7 +182,9 @@ void UlxImageWrites::NoteFlush(UlxContext* context) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
     DropIf(context, [&](const Write& write) {
-        return !write.memory->IsWrittenCurrentContext(context) && !moves.Find(write.memory, write.slot);
+        return !write.memory->IsWrittenCurrentContext(context) &&
+               !context->cmdMgr->MayBeHeldBack(write.memory->LastWrite(context)) &&
+               !moves.Find(write.memory, write.slot);
     });
 }
 

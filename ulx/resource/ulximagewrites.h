@@ -50,9 +50,10 @@ public:
     void Follow(UlxContext* context, const UlxResource& from, const UlxResource& to);
     // The writes to these images are copies that another context can do without.
     void Forget(UlxContext* context, const UlxResource& images);
-    // Records copies of what goes to memory that images have left.
-    void TakeAlong(UlxContext* context);
-    // Keeps what is still to be taken along, and the writes of a record that the flush has interrupted.
+    // Records copies of what goes to memory that images have left. False when there was none.
+    bool TakeAlong(UlxContext* context);
+    // Keeps what is still to be taken along or may yet be, as a sync holds it back, and the writes of a
+    // record that the flush has interrupted.
     void NoteFlush(UlxContext* context);
     void Clear(UlxContext* context);
     bool IsEmpty() const { return !first; }
@@ -69,4 +70,5 @@ private:
     void DropIf(UlxContext* context, const Condition& condition);
 
     Write* first = nullptr;  // the latest
+    bool isTaking = false;   // the copies prepare images, which comes to TakeAlong again
 };

@@ -130,7 +130,7 @@ public:
     void Hold() { ++holders; }
     // Lets go of the object. The last holder releases everything it owns and deletes it.
     virtual void Destroy(UlxContext*);
-    bool HasOneHolder() const { return holders == 1; }
+    u32 HolderCount() const { return holders; }
     virtual ~UlxResource() = default;
 
     // The operations of the hardware layer. Those with a body are for GPUs that lack the feature.

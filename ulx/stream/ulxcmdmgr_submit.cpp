@@ -93,11 +93,8 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     } else {
         SkipFlush(reason);
     }
-    // What is left has gone to memory that the images have left.
-    if (IsIn(kBetweenDraws, reason) && !context->imageWrites.IsEmpty()) {
-        context->imageWrites.TakeAlong(context);
-        RunFlush(R::BltDependency);
-    }
+    // What has gone to memory that images have left. They may move again before the copies are submitted.
+    while (IsIn(kBetweenDraws, reason) && context->imageWrites.TakeAlong(context)) RunFlush(R::BltDependency);
     if (wait == Wait::ByReason && UlxFlushEngine::WaitForFlushCompletion(reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
     context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);

@@ -297,6 +297,24 @@ TEST_F(ContextThreadTest, ANewContextUsesWhatTheFirstHasMovedButNotSubmitted) {
     }
 }
 
+// They go to where the image was before the new context.
+TEST_F(ContextThreadTest, ANewContextLeavesTheFirstItsStores) {
+    const std::vector<Rgba> red(64 * 64, kRed);
+    const GLuint texture = NewTexture(64, 64, red.data());
+    glFinish();
+    glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    UseFragmentShader(R"(
+        layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+        void main() { imageStore(image, ivec2(gl_FragCoord), vec4(0, 1, 0, 1)); })");
+    DrawQuad(-1, -1, 0, 0);
+    std::thread([&] {
+        MakeCurrent(NewContext(context));
+        eglReleaseThread();
+    }).join();
+    NewFramebuffer(texture);
+    EXPECT_TRUE(PixelsAre({0, 0, 32, 32}, kGreen, kRed));
+}
+
 // What its creation has moved or cleared may not come behind what others do with it.
 TEST_F(ContextThreadTest, AnotherThreadRendersToANewImageAtOnce) {
     constexpr EGLint kRgba8888 = 0x3122;

@@ -94,6 +94,15 @@ protected:
         return program;
     }
     static void Draw() { glDrawArrays(GL_TRIANGLES, 0, 3); }
+    // A dispatch turns the first texel of an RGBA8 image green.
+    static void Store(GLuint texture, GLint level = 0, GLint layer = 0) {
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+            void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}}));
+        glBindImageTexture(0, texture, level, GL_FALSE, layer, GL_WRITE_ONLY, GL_RGBA8);
+        glDispatchCompute(1, 1, 1);
+    }
     static void DrawAndExpect(Rgba expected, const char* what) {
         Draw();
         EXPECT_TRUE(PixelsAre(kPixel, expected)) << what;
@@ -424,12 +433,7 @@ TEST_F(SharedChangesThreadTest, ATextureMovesWhileAnotherContextHasWorkForIt) {
                     DrawRect({0, 0, 1, 1}, kGreen);
                     return glFinish();
                 }
-                glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
-                    layout(local_size_x = 1) in;
-                    layout(binding = 0, rgba8) writeonly uniform highp image2D image;
-                    void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}}));
-                glBindImageTexture(0, texture, c.movedLevel, GL_FALSE, c.movedLayer, GL_WRITE_ONLY, GL_RGBA8);
-                glDispatchCompute(1, 1, 1);
+                Store(texture, c.movedLevel, c.movedLayer);
                 glFinish();
             });
             // Before anything is submitted.
@@ -452,6 +456,69 @@ TEST_F(SharedChangesThreadTest, ATextureMovesWhileAnotherContextHasWorkForIt) {
     }
 }
 
+// Whatever is first to show what the late context has drawn.
+TEST_F(SharedChangesThreadTest, DrawsBesideAMoveAreThereAtTheNextReadAndBehindAFence) {
+    enum class First { Read, Fence, FenceBehindAnotherFlush, EndOfAServerWait };
+    for (const First first :
+         {First::Read, First::Fence, First::FenceBehindAnotherFlush, First::EndOfAServerWait}) {
+        SCOPED_TRACE(int(first));
+        Begin();
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 64, 64, 2);
+        const auto attach = [&] {
+            BindNewFramebuffer();
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, 1);
+        };
+        attach();
+        Clear(kBlue);
+        glFinish();
+        const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+        EXPECT_TRUE(first != First::EndOfAServerWait || eglWaitSyncKHR(display, gate, 0));
+        DrawRect(Whole(), kRed);
+        if (first == First::EndOfAServerWait) glFlush();
+        neighbour->DoBesides([&] { Store(texture), glFinish(); });
+        EXPECT_TRUE(eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR));
+        if (first == First::FenceBehindAnotherFlush) {
+            NewFramebuffer(NewTexture(1, 1, &kWhite));
+            DrawRect(kPixel, kGreen);
+            EXPECT_EQ(ReadPixel(0, 0), kGreen);
+        }
+        if (first != First::Read) {
+            const GLsync fence = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+            neighbour->DoBesides([&] {
+                EXPECT_NE(glClientWaitSync(fence, 0, GLuint64(1e9)), GLenum(GL_TIMEOUT_EXPIRED));
+                attach();
+                EXPECT_TRUE(PixelsAre(Whole(), kRed));
+            });
+            attach();
+        }
+        EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    }
+}
+
+// Though the framebuffer stays, which has rendered to it.
+TEST_F(SharedChangesThreadTest, MemoryThatATextureHasLeftGoesWithIt) {
+    Begin({{"generalPoolLargeCount", 0}});
+    constexpr int kSize = 512;
+    const auto largeBlocks = [] {
+        return std::ranges::count_if(pvntest::LiveMemory(), [](const pvntest::MemoryInfo& memory) {
+            return memory.size >= kSize * kSize * sizeof(Rgba);
+        });
+    };
+    const GLuint texture = NewTexture(kSize, kSize);
+    NewFramebuffer(texture);
+    Clear(kRed);
+    neighbour->DoBesides([&] {
+        Store(texture), glFinish();
+        glBindImageTexture(0, 0, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    });
+    glFinish();
+    EXPECT_GE(largeBlocks(), 1);
+    glDeleteTextures(1, &texture);
+    glFinish();
+    EXPECT_EQ(largeBlocks(), 0);
+}
+
 // Within one context: the image is a target too, and moves when a dispatch stores into it.
 TEST_F(SharedChangesThreadTest, ABarrierBehindAStoreIntoATarget) {
     for (const int mode : {0, 1, 2}) {
@@ -460,13 +527,7 @@ TEST_F(SharedChangesThreadTest, ABarrierBehindAStoreIntoATarget) {
         NewFramebuffer(texture);
         DrawRect({0, 0, 64, 64}, kRed);
         glFinish();
-        const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
-            layout(local_size_x = 1) in;
-            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
-            void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}});
-        glUseProgram(store);
-        glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
-        glDispatchCompute(1, 1, 1);
+        Store(texture);
         glMemoryBarrier(GL_ALL_BARRIER_BITS);
         NewBuffer(GL_COPY_READ_BUFFER, std::vector<GLuint>(4));
         NewBuffer(GL_COPY_WRITE_BUFFER, std::vector<GLuint>(4));
