@@ -63,12 +63,15 @@ void PostDispatch(UlxContext* context) {
     }
 }
 
-// Whether the dispatch reads or stores into an image that the draw framebuffer renders with samples of its
-// own. These are resolved to the image behind the render bucket, and filled from it in front.
-bool UsesResolvedImage(const UlxContext* context) {
+// Whether the dispatch needs a render bucket of its own. One with several views is run for each of them. And
+// the samples of a framebuffer are resolved to its images behind the bucket, and filled from them in front;
+// so a dispatch that uses such an image can't come in the middle.
+bool NeedsOwnBucket(const UlxContext* context) {
     const UlxApiState& api = context->api;
     const UlxLinkedProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Compute);
-    if (!program || !api.drawFramebuffer || api.drawFramebuffer->NumSamples() == 1) return false;
+    if (!program || !api.drawFramebuffer) return false;
+    if (api.drawFramebuffer->NumViews() > 1) return true;
+    if (api.drawFramebuffer->NumSamples() == 1) return false;
     const auto isResolvedTo = [&](const UlxTextureObject* texture) {
         const UlxResource* resource = texture ? texture->resource : nullptr;
         return resource && std::ranges::any_of(api.drawFramebuffer->attachments, [&](const auto& attachment) {
@@ -91,9 +94,9 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
         std::ranges::copy(groups, context->draws.workGroups);
         context->api.computeDirtyBits |= UlxComputeDirty::kWorkGroups;
     }
-    const bool betweenBuckets = UsesResolvedImage(context);
-    if (betweenBuckets)
-        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::TexWriteDependency);
+    const bool ownBucket = NeedsOwnBucket(context);
+    if (ownBucket)
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::NonReorderedDispatch);
     bool dispatched;
     {
         UlxOpenRecord record(context->cmdMgr);
@@ -105,8 +108,8 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
         }
     }
     ++context->draws.drawCallCount;
-    if (betweenBuckets)
-        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::TexWriteDependency);
+    if (ownBucket)
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::NonReorderedDispatch);
     if (dispatched && context->settings->submitOnDispatch)
         context->cmdMgr->Flush(UlxFlushReason::SubmitOnDispatch);
 }

@@ -446,6 +446,36 @@ TEST_P(ScenesTest, EachViewGoesToItsLayer) {
     }
 }
 
+TEST_P(ScenesTest, ADispatchRunsOnceBetweenTheDrawsOfAllViews) {
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0, 0});
+    const GLuint layers = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, setup.width, setup.height, 2);
+    BindNewFramebuffer();
+    glFramebufferTextureMultiviewOVR(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, layers, 0, 0, 2);
+    const GLuint draw = BuildProgram(R"(#version 300 es
+        #extension GL_OVR_multiview : require
+        layout(num_views = 2) in;
+        in vec4 position;
+        void main() { gl_Position = position; })",
+                                     "#version 300 es\nuniform lowp float red; out lowp vec4 o;"
+                                     "void main() { o = vec4(red, 0, 0, 1); }");
+    const GLuint sum = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        uniform highp sampler2DArray views;
+        layout(binding = 0) buffer Sums { uint runs, red; };
+        void main() { runs += 1u; red += uint(texelFetch(views, ivec3(20, 30, 1), 0).r * 255.0 + 0.5); })"}});
+    for (int red : {1, 10, 100}) {
+        glUseProgram(draw);
+        glUniform1f(glGetUniformLocation(draw, "red"), float(red) / 255);
+        DrawQuad();
+        if (red == 100) break;
+        glUseProgram(sum);
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    }
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 2), (std::vector<GLuint>{2, 11}));
+}
+
 TEST_P(ScenesTest, ATiledRegionLeavesTheRestAlone) {
     for (bool toTexture : {false, true}) {
         SCOPED_TRACE(toTexture);
