@@ -165,9 +165,16 @@ bool EglWindowSurface::UpdateResource(UlxContext* context) {
         return ULX_EGL_ERROR(EGL_BAD_ACCESS, "Failed to create the PVN sync object");
     }
 
+    description.format = EglResources::ResolveFormat(context, description.format.pixelFormat);
+    // A window that has changed gives up its old buffers. The GPU may still copy the last frame from this
+    // one.
+    if (const UlxSubResource* old = current.color->SubResource(0);
+        old && (old->width != description.width || old->height != description.height ||
+                old->rotation != description.rotation || old->format != description.format)) {
+        current.memory->WaitOnTimestamp(context);
+    }
     // A record without memory leaves the memory of the last buffer.
     (void)EglResources::UpdateNativeMemory(current.memory, info);
-    description.format = EglResources::ResolveFormat(context, description.format.pixelFormat);
     ULX_EGL_REFUSE_IF(current.color->AcquireSubResource(context, 0, &description) != UlxStatus::Ok,
                       EGL_BAD_ACCESS, "UlxResource AcquireSubResource failed");
     if (!EglResources::ApplyBufferFlags(context, current.color, info.flags)) return false;
