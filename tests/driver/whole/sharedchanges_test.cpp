@@ -496,6 +496,23 @@ TEST_F(SharedChangesThreadTest, DrawsBesideAMoveAreThereAtTheNextReadAndBehindAF
     }
 }
 
+// Direct rendering resolves them behind the draws, to where the image is by then.
+TEST_F(SharedChangesThreadTest, ATextureMovesBesideDrawsWithSamples) {
+    Begin({{"renderMode", 0}});
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, 64, 64);
+    NewFramebuffer(texture);
+    Clear(kBlue);
+    glFinish();
+    BindNewFramebuffer();
+    glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0, 4);
+    DrawRect(Whole(), kRed);
+    neighbour->DoBesides([&] { Store(texture, 1), glFinish(); });
+    glFinish();
+    NewFramebuffer(texture);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+}
+
 // Though the framebuffer stays, which has rendered to it.
 TEST_F(SharedChangesThreadTest, MemoryThatATextureHasLeftGoesWithIt) {
     Begin({{"generalPoolLargeCount", 0}});
