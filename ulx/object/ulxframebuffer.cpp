@@ -10,12 +10,14 @@
 #include "ulx/device/ulxhwfactory.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/tiling/ulxbinstreams.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltrequests.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -71,19 +73,28 @@ UlxStatus CreateMultisampledImage(UlxContext* context, const UlxFramebufferAttac
     return UlxStatus::Ok;
 }
 
-// Calls function(attachment, layers) for each attachment that is rendered through a multisampled image.
-// `layers` lacks the two images. Returns the first failure.
+// Calls function(attachment, image, layers) for each attachment that is rendered through a multisampled
+// image. `layers` lacks the two images. Returns the first failure.
 template <class Function>
 UlxStatus ForEachMultisampled(const UlxFramebufferObject& framebuffer, UlxRenderBucket* bucket, u32 view,
                               const Function& function) {
+    UlxContext* context = framebuffer.context;
     const UlxBltMsaaImages layers = {
         .firstLayer = view,
-        .numLayers = framebuffer.context->settings->multiLayerFramebuffers ? framebuffer.NumViews() : 1,
+        .numLayers = context->settings->multiLayerFramebuffers ? framebuffer.NumViews() : 1,
         .bucket = bucket};
+    const UlxRenderingLayout& layout = *bucket->renderingLayout;
+    const UlxMutexLock lock(context->shareGroup->mutex);
     for (u32 point :
          UlxAttachmentPoints(framebuffer.DrawnColors() | (framebuffer.attached & ~Attachments::kColor))) {
-        if (framebuffer.attachments[point].multisampled)
-            ULX_TRY(function(framebuffer.attachments[point], layers));
+        const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
+        if (!attachment.multisampled) continue;
+        // What another context has moved is rendered where it was, and taken along like all other writes.
+        const u32 surface = layout.surfaceForSlot[point];
+        const UlxGfxMem* memory = surface == kUlxNoSurface ? nullptr : layout.surfaces[surface].memory;
+        const UlxImageCopies* move =
+            memory ? context->shareGroup->earlyMoves.Find(memory, attachment.slot) : nullptr;
+        ULX_TRY(function(attachment, move ? move->from : attachment.resource, layers));
     }
     return UlxStatus::Ok;
 }
@@ -227,9 +238,10 @@ UlxResource* UlxFramebufferObject::MultisampledImage(u32 point) const {
 
 UlxStatus UlxFramebufferObject::ResolveMsaaAttachments(UlxRenderBucket* bucket, u32 view) {
     return ForEachMultisampled(
-        *this, bucket, view, [this](const UlxFramebufferAttachment& attachment, UlxBltMsaaImages images) {
+        *this, bucket, view,
+        [this](const UlxFramebufferAttachment& attachment, UlxResource* image, UlxBltMsaaImages images) {
             images.srcResource = attachment.multisampled;
-            images.dstResource = attachment.resource;
+            images.dstResource = image;
             images.dstSubResource = attachment.slot;
             images.dstLayerOffset = attachment.layer;
             UlxBltMsaaResolve resolve = {images, &attachment.multisampled->SubResource(0)->format,
@@ -239,15 +251,16 @@ UlxStatus UlxFramebufferObject::ResolveMsaaAttachments(UlxRenderBucket* bucket, 
 }
 
 UlxStatus UlxFramebufferObject::UnresolveMsaaAttachments(UlxRenderBucket* bucket, u32 view) {
-    return ForEachMultisampled(*this, bucket, view,
-                               [this](const UlxFramebufferAttachment& attachment, UlxBltMsaaImages images) {
-                                   images.srcResource = attachment.resource;
-                                   images.srcSubResource = attachment.slot;
-                                   images.srcLayerOffset = attachment.layer;
-                                   images.dstResource = attachment.multisampled;
-                                   UlxBltMsaaUnresolve unresolve = {images, true};
-                                   return context->HwMsaaUnresolve(unresolve);
-                               });
+    return ForEachMultisampled(
+        *this, bucket, view,
+        [this](const UlxFramebufferAttachment& attachment, UlxResource* image, UlxBltMsaaImages images) {
+            images.srcResource = image;
+            images.srcSubResource = attachment.slot;
+            images.srcLayerOffset = attachment.layer;
+            images.dstResource = attachment.multisampled;
+            UlxBltMsaaUnresolve unresolve = {images, true};
+            return context->HwMsaaUnresolve(unresolve);
+        });
 }
 
 // --- The streams of bin loads and stores

@@ -536,6 +536,36 @@ TEST_F(SharedChangesThreadTest, MemoryThatATextureHasLeftGoesWithIt) {
     EXPECT_EQ(largeBlocks(), 0);
 }
 
+// The samples of direct rendering go to the texture only when the render pass ends.
+TEST_F(SharedChangesThreadTest, ATextureMovesBeforeItGetsItsSamples) {
+    for (const int mode : {0, 1, 2}) {
+        Begin({{"renderMode", mode}});
+        const std::vector<Rgba> blue(64 * 64, kBlue);
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, 64, 64);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+        BindNewFramebuffer();
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0,
+                                             4);
+        const GLuint dot = NewTexture(1, 1, &kYellow);
+        glFinish();
+        glCopyImageSubData(dot, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, 63, 0, 0, 1, 1, 1);
+        DrawRect({0, 0, 32, 64}, kRed);
+        neighbour->DoBesides([&] {
+            glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+                layout(local_size_x = 1) in;
+                layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+                void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}}));
+            glBindImageTexture(0, texture, 1, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+            glDispatchCompute(1, 1, 1);
+            glFinish();
+        });
+        EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed)) << mode;
+        EXPECT_TRUE(PixelsAre({32, 0, 31, 64}, kBlue)) << mode;
+        EXPECT_EQ(ReadPixel(63, 0), kYellow) << mode;
+    }
+}
+
 // Within one context: the image is a target too, and moves when a dispatch stores into it.
 TEST_F(SharedChangesThreadTest, ABarrierBehindAStoreIntoATarget) {
     for (const int mode : {0, 1, 2}) {
