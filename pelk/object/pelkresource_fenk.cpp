@@ -158,6 +158,7 @@ void PelkResource::HwInitSubResourceGfxMem(UlxContext* context, u32 slot, bool i
         status = PelkBlits::InitFlagBuffer(
             hardware, this, slot, withBucket ? UlxCmdBufType::MetaSurfaceClear : UlxCmdBufType::Blit);
         hardware->flagClears.Note(this, slot);
+        SubmitIfShared(context);
     }
     if (status != UlxStatus::Ok) context->SetError(UlxStatus::OutOfMemory);
     state &= ~UlxResourceState::kMemoryDeferred;

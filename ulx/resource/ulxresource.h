@@ -340,6 +340,9 @@ protected:
 
     // Writes memory, with size 0 up to its end, and closes the file. Either may be null.
     static void DumpMemory(UlxContext* context, UlxGfxMem* memory, u64 offset, u64 size, FILE* file);
+    // For GPU work that the first use of an image, or a mere read, has brought about. Other contexts
+    // take it for done as soon as the mutex is free.
+    static void SubmitIfShared(UlxContext* context);
 
 private:
     u32 MaxLevelCount(const UlxSettings& settings) const;
@@ -363,9 +366,6 @@ private:
     UlxStatus LayOutAlone(UlxContext* context, UlxSubResource* subResource);
     // Behind every change of a slot.
     void NoteChange(UlxContext* context);
-    // For GPU work that a read has brought about. Other contexts take it for done as soon as the mutex is
-    // free.
-    static void SubmitIfShared(UlxContext* context);
 
     // Levels that go together: each is half as large as the one before, in the same format.
     const UlxSubResource* FirstOfLevel(u32 level) const;

@@ -340,20 +340,22 @@ TEST_F(SharedChangesThreadTest, ALevelIsSampledWhileAnotherIsRenderedTo) {
 
 // To read a layer means to decompress the whole level.
 TEST_F(SharedChangesThreadTest, ALayerIsRenderedToWhileAnotherIsRead) {
-    Begin();
-    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
-    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 64, 64, 2);
-    const auto clear = [&](int layer, Rgba color) {
-        BindNewFramebuffer();
-        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
-        Clear(color);
-    };
-    clear(1, kRed);
-    neighbour->DoBesides([&] {
-        clear(0, kGreen);
-        EXPECT_TRUE(PixelsAre(Whole(), kGreen));
-    });
-    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    for (const int clearsFlagsByGpu : {0, 1}) {
+        Begin({{"gpuFlagBufferInit", clearsFlagsByGpu}});
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 64, 64, 2);
+        const auto clear = [&](int layer, Rgba color) {
+            BindNewFramebuffer();
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+            Clear(color);
+        };
+        clear(1, kRed);
+        neighbour->DoBesides([&] {
+            clear(0, kGreen);
+            EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+        });
+        EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    }
 }
 
 TEST_F(SharedChangesThreadTest, TheSourceOfAnEglImageKeepsItsMemory) {
