@@ -14,6 +14,7 @@
 #include "ulx/egl/eglthreadstate.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxtiledregion.h"
+#include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxmem.h"
 
 namespace {
@@ -156,6 +157,15 @@ bool EglWindowSurface::UpdateResource(UlxContext* context) {
         ULX_EGL_REFUSE_IF(!current.color, EGL_BAD_ALLOC, "Failed to allocate the UlxResource");
     }
 
+    // A resized window may give up an old buffer now, from which the GPU has yet to copy an earlier frame.
+    if (const UlxSubResource* last = previous.color ? previous.color->SubResource(0) : nullptr) {
+        const UlxRect window = UlxBlits::WindowRect(*last);
+        if (window.right != QueryNative(EGL_WIDTH, window.right) ||
+            window.bottom != QueryNative(EGL_HEIGHT, window.bottom)) {
+            UlxCmdMgr::WaitForTimestamp(Session().device, context,
+                                        context->cmdMgr->GetLastSubmittedTimestamp());
+        }
+    }
     UlxSubResource description = {};
     EglBufferInfo info = {};
     const EGLint code = native->GetBuffer(&description, &info);

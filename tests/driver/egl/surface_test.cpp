@@ -381,15 +381,18 @@ TEST_F(SurfaceTest, ABufferWithAnAgeKeepsWhatIsNotDrawnAgain) {
 
 // The window system frees the old buffers while the GPU has yet to copy from them.
 TEST_F(SurfaceTest, APreservedWindowMayChangeBeforeTheGpuHasCopiedItsLastFrame) {
-    Restart({.window = true});
-    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
-    Clear(kBlue);
-    Swap();
-    glFinish();
-    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
-    windowtest::DescribeWindow(kWindow, 60, 22);
-    for (int frame = 0; frame < 3; ++frame) Swap();
-    EXPECT_EQ(ReadPixel(5, 5), kBlue);
+    for (int framesBefore : {0, 2}) {
+        Restart({.window = true});
+        ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+        Clear(kBlue);
+        Swap();
+        glFinish();
+        pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+        for (int frame = 0; frame < framesBefore; ++frame) Swap();
+        windowtest::DescribeWindow(kWindow, 60, 22);
+        for (int frame = 0; frame < 3; ++frame) Swap();
+        EXPECT_EQ(ReadPixel(5, 5), kBlue) << framesBefore;
+    }
 }
 
 // The first buffer has memory when its frame begins, and the second one hasn't.
