@@ -216,8 +216,6 @@ void UlxBuckets::ReferenceSurfaces(const UlxRenderBucket& bucket) {
         const UlxRenderSurfaceDesc& surface = layout.surfaces[i];
         context->cmdMgr->GfxMemReferenced(
             surface.memory, UlxAccessType::Write | UlxAccessType::ByFramebuffer | UlxAccessType::Confirmed);
-        // A resolve behind the bucket has noted itself; it goes to where the image is by now.
-        if (bucket.multisampled && surface.gmemSamples != surface.samples) continue;
         context->imageWrites.Note(context, surface.memory, surface.slot, surface.firstLayer,
                                   surface.endLayer);
     }

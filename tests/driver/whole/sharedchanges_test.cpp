@@ -498,7 +498,7 @@ TEST_F(SharedChangesThreadTest, DrawsBesideAMoveAreThereAtTheNextReadAndBehindAF
     }
 }
 
-// Direct rendering resolves them behind the draws, to where the image is by then.
+// Direct rendering resolves them behind the draws.
 TEST_F(SharedChangesThreadTest, ATextureMovesBesideDrawsWithSamples) {
     Begin({{"renderMode", 0}});
     const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
@@ -538,7 +538,7 @@ TEST_F(SharedChangesThreadTest, MemoryThatATextureHasLeftGoesWithIt) {
     EXPECT_EQ(largeBlocks(), 0);
 }
 
-// The samples of direct rendering go to the texture only when the render pass ends.
+// A copy that the draws load their samples from, and the resolve behind them, both go with the texture.
 TEST_F(SharedChangesThreadTest, ATextureMovesBeforeItGetsItsSamples) {
     for (const int mode : {0, 1, 2}) {
         Begin({{"renderMode", mode}});
@@ -553,15 +553,7 @@ TEST_F(SharedChangesThreadTest, ATextureMovesBeforeItGetsItsSamples) {
         glFinish();
         glCopyImageSubData(dot, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, 63, 0, 0, 1, 1, 1);
         DrawRect({0, 0, 32, 64}, kRed);
-        neighbour->DoBesides([&] {
-            glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
-                layout(local_size_x = 1) in;
-                layout(binding = 0, rgba8) writeonly uniform highp image2D image;
-                void main() { imageStore(image, ivec2(0), vec4(0, 1, 0, 1)); })"}}));
-            glBindImageTexture(0, texture, 1, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
-            glDispatchCompute(1, 1, 1);
-            glFinish();
-        });
+        neighbour->DoBesides([&] { Store(texture, 1), glFinish(); });
         EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed)) << mode;
         EXPECT_TRUE(PixelsAre({32, 0, 31, 64}, kBlue)) << mode;
         EXPECT_EQ(ReadPixel(63, 0), kYellow) << mode;
