@@ -533,7 +533,8 @@ TEST_F(SharingTest, ThreadsAskAtOnceHowAnOpenLinkEnded) {
 // No check settles the link in front of these commands. A draw that did so while it references its memory
 // would lose its shaders halfway, and might lock the names under the group's mutex.
 TEST_F(SharingTest, AnotherThreadsOpenLinkShowsAtTheNextBindAndNotInsideADraw) {
-    Restart({.noError = true, .settings = {{"deferredCompileStatus", 1}}});
+    // A cached binary would end the link at once.
+    Restart({.noError = true, .settings = {{"deferredCompileStatus", 1}, {"programBlobCache", 0}}});
     const GLuint program = UseFragmentShader(R"(
         uniform sampler2D image;
         out vec4 o;
