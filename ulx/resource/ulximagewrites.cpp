@@ -40,7 +40,14 @@ void UlxEarlyMoves::Add(UlxContext* context, UlxImageCopies* move) {
 const UlxImageCopies* UlxEarlyMoves::Find(const UlxGfxMem* memory, u32 slot) const {
     const UlxImageCopies* move = first;
     while (move && move->from->GfxMem(slot) != memory) move = move->next;
-    return move;
+    if (!move) return nullptr;
+    // Back from where the image is now. Memory that several images share may see one of them come again.
+    const UlxGfxMem* place = move->owner->GfxMem(slot);
+    if (place == memory) return nullptr;
+    for (const UlxImageCopies* later = first; later != move; later = later->next) {
+        if (later->from->GfxMem(slot) && later->to->GfxMem(slot) == place) place = later->from->GfxMem(slot);
+    }
+    return move->to->GfxMem(slot) == place ? move : nullptr;
 }
 
 bool UlxEarlyMoves::Concern(const UlxResource* resource) const {

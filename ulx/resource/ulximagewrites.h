@@ -23,7 +23,7 @@ public:
     bool Any() const { return count.load(std::memory_order_relaxed) != 0; }
     // Takes over what says where the images were and are.
     void Add(UlxContext* context, UlxImageCopies* move);
-    // Null when the image hasn't left that memory.
+    // The image's latest move from there. Null when it is still there, or has been defined anew.
     const UlxImageCopies* Find(const UlxGfxMem* memory, u32 slot) const;
     bool Concern(const UlxResource* resource) const;
     // Forgets moves from memory that nobody else holds any more, and those of deleted resources.

@@ -27,7 +27,6 @@ UlxStatus UlxImageCopies::Record(UlxContext* context) const {
 }
 
 UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer) const {
-    const bool isThere = owner->GfxMem(slot) == to->GfxMem(slot);
     const bool hasAllFaces = from->kind == UlxDimensionType::CubeMap && endLayer - firstLayer > 1;
     const u32 level = from->SubResource(slot)->level;
     UlxStatus status = UlxStatus::Ok;
@@ -35,7 +34,7 @@ UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, u32 slot, u32 firstL
         const u32 image = hasAllFaces ? from->CalcSubResIndex(level, face) : slot;
         status = UlxBlits::BltSubResource(context, {.source = from,
                                                     .sourceSlot = image,
-                                                    .destination = isThere ? owner : to,
+                                                    .destination = owner,
                                                     .destinationSlot = image,
                                                     .firstLayer = firstLayer,
                                                     .endLayer = endLayer,

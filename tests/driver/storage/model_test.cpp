@@ -244,4 +244,11 @@ TEST_F(ModelTest, RandomWorkAgreesWithArrays) {
     }
 }
 
+// In this sequence a level leaves the memory of its chain to be compressed, and comes back.
+TEST_F(ModelTest, ALevelMovesBackAndForthBetweenTwoContexts) {
+    RestartWith({{"renderMode", 0}, {"compressUploadedTextures", 1}, {"gpuFlagBufferInit", 1}});
+    random.seed(36637);
+    Run(100, true);
+}
+
 }  // namespace
