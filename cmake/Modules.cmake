@@ -28,11 +28,11 @@ file(MAKE_DIRECTORY ${ULX_IMAGE}/data/vendor/gpu ${ULX_IMAGE}/data/misc/gpu ${UL
                     ${ULX_IMAGE}/system/lib)
 
 # Flags of the driver's own code: what can fail says so by its result, nothing throws. A draw runs through more code
-# than the first cache holds; with the alignment its speed depends less on where the functions happen to lie.
+# than the first cache holds, so each function begins a cache line.
 add_library(ulx_driver_flags INTERFACE)
 target_link_libraries(ulx_driver_flags INTERFACE ulx_flags)
 target_compile_options(ulx_driver_flags INTERFACE -fno-exceptions -fcheck-new -fvisibility=hidden
-                                                  -falign-functions=32)
+                                                  -falign-functions=64)
 
 set_property(GLOBAL PROPERTY ULX_MODULES)
 
