@@ -13,8 +13,6 @@
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
 
-// --- Moves
-
 namespace {
 
 u32 HoldsOn(const UlxGfxMem* memory, const UlxResource& images) {
@@ -23,7 +21,20 @@ u32 HoldsOn(const UlxGfxMem* memory, const UlxResource& images) {
     return count;
 }
 
+// Whether the open access renders to images where they were.
+bool RendersToOldMemory(const UlxBuckets& buckets, const UlxEarlyMoves& moves) {
+    const UlxFramebufferObject* framebuffer = buckets.params.framebuffer;
+    if (!framebuffer || !buckets.recorded.Has(UlxRecorded::kUnbucketed)) return false;
+    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
+    return std::any_of(layout.surfaces, layout.surfaces + layout.surfaceCount,
+                       [&](const UlxRenderSurfaceDesc& surface) {
+                           return surface.memory && moves.Find(surface.memory, surface.slot);
+                       });
+}
+
 }  // namespace
+
+// --- Moves
 
 UlxEarlyMoves::~UlxEarlyMoves() {
     ULX_ASSERT(!first);
@@ -112,21 +123,6 @@ void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 
     UlxRebind(context, write->memory, memory);
     first = write;
 }
-
-namespace {
-
-// Whether the open access renders to images where they were.
-bool RendersToOldMemory(const UlxBuckets& buckets, const UlxEarlyMoves& moves) {
-    const UlxFramebufferObject* framebuffer = buckets.params.framebuffer;
-    if (!framebuffer || !buckets.recorded.Has(UlxRecorded::kUnbucketed)) return false;
-    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
-    return std::any_of(layout.surfaces, layout.surfaces + layout.surfaceCount,
-                       [&](const UlxRenderSurfaceDesc& surface) {
-                           return surface.memory && moves.Find(surface.memory, surface.slot);
-                       });
-}
-
-}  // namespace
 
 template <class Condition>
 void UlxImageWrites::DropIf(UlxContext* context, const Condition& condition) {
