@@ -1,17 +1,11 @@
 #include <algorithm>
 #include <cstring>
-#include <span>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/object/ulxbufferobject.h"
-#include "ulx/object/ulxframebuffer.h"
-#include "ulx/object/ulxtextureobject.h"
-#include "ulx/program/ulxpipeline.h"
-#include "ulx/program/ulxprogram.h"
-#include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 
@@ -63,28 +57,10 @@ void PostDispatch(UlxContext* context) {
     }
 }
 
-// Whether the dispatch needs a render bucket of its own. One with several views is run for each of them. And
-// the samples of a framebuffer are resolved to its images behind the bucket, and filled from them in front;
-// so a dispatch that uses such an image can't come in the middle.
-bool NeedsOwnBucket(const UlxContext* context) {
-    const UlxApiState& api = context->api;
-    const UlxLinkedProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Compute);
-    if (!program || !api.drawFramebuffer) return false;
-    if (api.drawFramebuffer->NumViews() > 1) return true;
-    if (api.drawFramebuffer->NumSamples() == 1) return false;
-    const auto isResolvedTo = [&](const UlxTextureObject* texture) {
-        const UlxResource* resource = texture ? texture->resource : nullptr;
-        return resource && std::ranges::any_of(api.drawFramebuffer->attachments, [&](const auto& attachment) {
-                   return attachment.samples > 1 && attachment.resource == resource;
-               });
-    };
-    const UlxProgramTables& tables = *program->tables;
-    bool uses = false;
-    for (const UlxSamplerDesc& sampler : std::span(tables.samplers.descs, tables.samplers.count))
-        uses |= isResolvedTo(api.textureUnits[sampler.unit].textures[u32(sampler.dimension)]);
-    for (const UlxImageDesc& image : std::span(tables.images.descs, tables.images.count))
-        uses |= isResolvedTo(api.imageUnits[image.unit].texture);
-    return uses;
+// In front of a dispatch and behind it, which may have given an image its memory.
+void StandAlone(UlxContext* context) {
+    if (context->buckets->DispatchNeedsOwnBucket())
+        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::NonReorderedDispatch);
 }
 
 // `issue` logs the dispatch and has its packets written.
@@ -94,9 +70,7 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
         std::ranges::copy(groups, context->draws.workGroups);
         context->api.computeDirtyBits |= UlxComputeDirty::kWorkGroups;
     }
-    const bool ownBucket = NeedsOwnBucket(context);
-    if (ownBucket)
-        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::NonReorderedDispatch);
+    StandAlone(context);
     bool dispatched;
     {
         UlxOpenRecord record(context->cmdMgr);
@@ -108,8 +82,7 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
         }
     }
     ++context->draws.drawCallCount;
-    if (ownBucket)
-        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::NonReorderedDispatch);
+    StandAlone(context);
     if (dispatched && context->settings->submitOnDispatch)
         context->cmdMgr->Flush(UlxFlushReason::SubmitOnDispatch);
 }

@@ -255,8 +255,6 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         context->SetError(UlxStatus::OutOfMemory);
         return false;
     }
-    if (context->draws.validatedCompute && context->buckets->LoadsBeforeDispatches())
-        context->buckets->ForceNewBucketForCurrentRendering(UlxBucketEndReason::TexWriteDependency);
     if (context->tiledRegion->IsActive()) context->HwCheckTileRect();
     const bool transferred =
         (api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) && context->buckets->TransferClearOnlyBucket();
@@ -309,8 +307,6 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
 
         if (context->buckets->recorded.Has(UlxRecorded::kBarrier))
             UlxBarriers::StayBehindBarriers(context, true);
-        if (buckets.DispatchNeedsResolve())
-            buckets.ForceNewBucketForCurrentRendering(UlxBucketEndReason::TexWriteDependency);
 
         buckets.EnsureAccess();
         context->buckets->recorded &= ~UlxRecorded::kAsyncCompute;

@@ -62,11 +62,10 @@ public:
     void DisableReorderForCurrentRendering(UlxBucketEndReason reason);
     // Whether the bound compute program may run in front of the draws of that bucket.
     bool CanReorderDispatch(u32 bucketId) const;
-    // Whether it uses images that get the samples of the draws only when their bucket ends.
-    bool DispatchNeedsResolve() const;
-    // Whether draws would get the samples of the open access from images as they are in front of its
-    // dispatches.
-    bool LoadsBeforeDispatches() const;
+    // Whether it can't stand among the draws of a bucket. One with several views is run for each of them. And
+    // the samples of a framebuffer are resolved to its images behind the bucket, and filled from them in
+    // front.
+    bool DispatchNeedsOwnBucket() const;
     // Moves the draw framebuffer's bucket behind the others if it holds nothing but clears that nobody has
     // looked at, so that the draws to come join it. True when it did; all state has to be written again then.
     bool TransferClearOnlyBucket();

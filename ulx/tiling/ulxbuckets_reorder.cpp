@@ -119,30 +119,19 @@ bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
     return !DispatchConflicts{context, isUsed}.OfProgram(*program);
 }
 
-bool UlxBuckets::DispatchNeedsResolve() const {
+bool UlxBuckets::DispatchNeedsOwnBucket() const {
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     const UlxLinkedProgram* program = UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute);
     if (!framebuffer || !program) return false;
-    const UlxRenderBucket* bucket = BucketOf(framebuffer);
-    const bool isDrawn = (params.framebuffer == framebuffer && params.heuristics.draws != 0) ||
-                         (bucket && bucket->drawnMask != 0);
-    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
-    if (!isDrawn || !layout.ResolvesOnStore()) return false;
-    const auto isSurface = [&](const UlxGfxMem* memory, bool) {
-        return std::any_of(layout.surfaces, layout.surfaces + layout.surfaceCount,
-                           [=](const UlxRenderSurfaceDesc& surface) { return surface.memory == memory; });
+    if (framebuffer->NumViews() > 1) return true;
+    if (framebuffer->NumSamples() == 1) return false;
+    const auto isResolvedTo = [&](const UlxGfxMem* memory, bool) {
+        return std::ranges::any_of(framebuffer->attachments, [=](const UlxFramebufferAttachment& attachment) {
+            return attachment.samples > 1 && attachment.resource &&
+                   attachment.resource->GfxMem(attachment.slot) == memory;
+        });
     };
-    return DispatchConflicts{context, isSurface}.OfProgram(*program);
-}
-
-bool UlxBuckets::LoadsBeforeDispatches() const {
-    if (!params.framebuffer) return false;
-    const UlxRenderBucket* bucket = BucketOf(params.framebuffer);
-    const auto count = [&](u32 UlxPuntHeuristics::*commands) {
-        return params.heuristics.*commands + (bucket ? bucket->heuristics.*commands : 0);
-    };
-    return count(&UlxPuntHeuristics::dispatches) != 0 && count(&UlxPuntHeuristics::draws) == 0 &&
-           params.framebuffer->renderingLayouts[0]->ResolvesOnStore();
+    return DispatchConflicts{context, isResolvedTo}.OfProgram(*program);
 }
 
 // Where commands run only once, the barrier's own stand among them.
