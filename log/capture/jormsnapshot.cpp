@@ -315,7 +315,7 @@ void JormContextSnapshot::WriteOwnObjects() const {
 }
 
 void JormContextSnapshot::WriteBindingsAndState() const {
-    if (own.shared) WriteGlEglImageTargets();
+    if (own.shared) WriteGlEglImageTextures();
     WriteGlFrameBuffers();
     WriteDeletedObjects();
     WriteAPIState();

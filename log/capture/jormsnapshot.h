@@ -165,7 +165,7 @@ private:
     void WriteDefaultTextures() const;
     void WriteBoundTexture(GLenum target, const UlxTextureObject& texture, const JormTextureInfo* info) const;
     void WriteTextureBuffer(const UlxTextureObject& texture) const;
-    void WriteGlEglImageTargets() const;
+    void WriteGlEglImageTextures() const;
     void WriteTextureStates(GLenum target, const UlxTextureObject& texture) const;
     void WriteTextureStorage(GLenum target, const UlxTextureObject& texture,
                              const JormStorageInfo& storage) const;

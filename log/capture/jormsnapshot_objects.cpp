@@ -190,7 +190,7 @@ void JormContextSnapshot::WriteGlRenderBuffer(GLuint name, const UlxRenderbuffer
     if (!renderbuffer) return;
     // Without storage it can be attached already.
     Record::GlBindRenderbuffer(dispatch, GL_RENDERBUFFER, name);
-    if (info && info->eglImage) return;  // see WriteGlEglImageTargets
+    if (info && info->eglImage) return;  // see WriteGlEglImageTextures
     const UlxSubResource* image = renderbuffer->resource ? renderbuffer->resource->SubResource(0) : nullptr;
     if (!image) return;
 

@@ -251,7 +251,7 @@ void JormContextSnapshot::WriteTextureBuffer(const UlxTextureObject& texture) co
     }
 }
 
-void JormContextSnapshot::WriteGlEglImageTargets() const {
+void JormContextSnapshot::WriteGlEglImageTextures() const {
     for (GLuint name : own.shared->textures) {
         const JormTextureInfo* info = own.shared->textures.GetInfo(name);
         if (!info || !info->eglImage) continue;

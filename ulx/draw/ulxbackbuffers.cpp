@@ -211,7 +211,7 @@ void UlxBackBuffers::BeginFrame(UlxSurfaceSide side, const EglSurface& surface) 
         PreserveBackBufferViaBlt(side, false);
     } else if (preserves) {
         preservationDue = true;
-    } else if (!surface.ShowsEarlierContents()) {
+    } else if (!surface.IsDamageRegionSet() && !surface.HasBufferAge()) {
         SkipLoad(framebuffer, Point::Color0);
     }
     if (DepthStencilEndsWithFrame()) {

@@ -41,8 +41,9 @@ public:
     virtual pvn_syncobj* GetFenceSyncObj() const { return nullptr; }
     // A swap shows the colour buffer and begins a new frame; on other surfaces it changes nothing.
     virtual bool IsPostable() const { return false; }
-    // The application counts on what the new frame's buffer has held before.
-    virtual bool ShowsEarlierContents() const { return false; }
+    virtual bool IsDamageRegionSet() const { return false; }
+    // The application knows which earlier frame the buffer of the new one holds, and may build on it.
+    virtual bool HasBufferAge() const { return false; }
     virtual bool IsSingleBufferModeEnabled() const { return false; }
     // The rendering for a single-buffered window was submitted.
     virtual void NotifyFlushComplete(UlxContext* context) {}

@@ -16,7 +16,8 @@ public:
     EglColorBuffers GetResource(UlxContext* context, EglBufferUse use) override;
     pvn_syncobj* GetFenceSyncObj() const override { return bufferFence; }
     bool IsPostable() const override { return !IsSingleBufferModeEnabled(); }
-    bool ShowsEarlierContents() const override { return frame.damageRegionSet || frame.hasBufferAge; }
+    bool IsDamageRegionSet() const override { return frame.damageRegionSet; }
+    bool HasBufferAge() const override { return frame.hasBufferAge; }
     bool IsSingleBufferModeEnabled() const override;
     void NotifyFlushComplete(UlxContext* context) override;
 
