@@ -6,12 +6,14 @@
 #include "pelk/shader/pelkbufferrange.h"
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelktiling.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/util/ulxthreads.h"
 
 // The packets of draws and dispatches, and what stands around them. While there is a visibility pass, each
 // draw goes to its stream too, so that both passes count the same primitives.
@@ -44,6 +46,7 @@ struct RenderedTextures {
 };
 RenderedTextures FindRenderedTextures(UlxContext* context, const UlxLinkedProgram& program) {
     RenderedTextures found;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the textures
     const auto add = [&](const UlxTextureObject* texture, u32 firstLevel, u32 lastLevel) {
         const UlxSubResource* image = texture ? texture->Image(firstLevel) : nullptr;
         if (!image || !IsRendered(context, texture->resource, image->level, lastLevel)) return;
@@ -63,6 +66,7 @@ RenderedTextures FindRenderedTextures(UlxContext* context, const UlxLinkedProgra
 
 // Whether the draws that follow a dispatch render to what it may still read.
 bool RendersToWhatIsRead(UlxContext* context) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
     for (u32 point : UlxAttachmentPoints(framebuffer.attached)) {
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];

@@ -13,6 +13,7 @@
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -245,6 +246,7 @@ UlxAccessType PelkFramebufferObject::FramebufferFetchAccessType(u32 point) const
 
 void PelkFramebufferObject::ReferenceDepthStencil() {
     UlxCmdMgr* cmdMgr = context->cmdMgr;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     for (u32 point : UlxAttachmentPoints(attached & ~UlxFramebufferAttachments::kColor)) {
         const UlxFramebufferAttachment& attachment = attachments[point];
         const UlxAccessType access = FramebufferFetchAccessType(point);

@@ -9,6 +9,7 @@
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkgfxmem.h"
 #include "pelk/object/pelkresource.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
@@ -16,6 +17,7 @@
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 // FENK, the GPU's lossless compression. A byte of flags for each small tile says how its pixels are stored;
 // each layer of a plane has its flags right in front of it.
@@ -172,7 +174,8 @@ void PelkResource::HwSetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory)
     }
 }
 
-bool PelkResource::HwIsCompressed(UlxContext*, u32 slot) const {
+bool PelkResource::HwIsCompressed(UlxContext* context, u32 slot) const {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     return HwCompressionEnabled(slot) && memories[slot] &&
            Hardware(memories[slot])->IsCompressed(*subResources[slot]);
 }

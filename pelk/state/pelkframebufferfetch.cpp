@@ -3,11 +3,13 @@
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkresource.h"
 #include "pelk/state/pelkstate.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -116,6 +118,7 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
         return false;
     }
 
+    const UlxMutexLock lock(context.shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource& image = *resource->SubResource(slot);
     const u32 layer = multisampled ? 0 : image.layer + attachment.layer;
     UlxResource* own = std::exchange(wrapper->resource, resource);

@@ -53,6 +53,7 @@ void PelkRenderTargetState::WriteRenderTargetState(UlxCmdBufType type, u32 count
     if (framebuffer.Colors() == 0) return;
     AddPelkRtPivoPatchPoint(space, count);
 
+    const UlxMutexLock lock(context.shareGroup->mutex);  // another context may be moving the images
     for (u32 i : UlxAttachmentPoints(framebuffer.Colors())) {
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[i];
         const UlxAccessType access = framebuffer.FramebufferFetchAccessType(i);

@@ -217,9 +217,13 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     ULX_TRY(resource->PreparePackedGpuAccess(context, levels));
 
     // Unless a render bucket uses the chain, the copies can run in front of all buckets.
-    const UlxGfxMem* memory = resource->GfxMem(resource->CalcSubResIndex(first, 0));
-    const bool async = memory && memory->IsReadAsyncOnlyCurrentContext(context) &&
-                       memory->IsWrittenAsyncOnlyCurrentContext(context);
+    const auto isUsedByNoBucket = [&] {
+        const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the chain
+        const UlxGfxMem* memory = resource->GfxMem(resource->CalcSubResIndex(first, 0));
+        return memory && memory->IsReadAsyncOnlyCurrentContext(context) &&
+               memory->IsWrittenAsyncOnlyCurrentContext(context);
+    };
+    const bool async = isUsedByNoBucket();
     const bool convertSrgb = (unitSampler ? unitSampler : sampler)->srgbDecode != GL_SKIP_DECODE_EXT;
     for (u32 face = 0; face < FaceCount(); ++face) {
         for (u32 level = first; level < last; ++level) {

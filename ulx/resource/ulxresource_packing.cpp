@@ -52,9 +52,9 @@ UlxStatus UlxResource::UnpackRange(UlxContext* context) {
 }
 
 UlxStatus UlxResource::CompressSubResource(UlxContext* context, u32 slot) {
+    Move move(context, this);
     if (!SubResource(slot) || !memories[slot]) return UlxStatus::Failed;
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
-    Move move(context, this);
     ULX_TRY(move.Begin(flags, cacheMode));
     ULX_TRY(move.Add(slot));
     return move.Finish(Move::Order::BehindWrites);

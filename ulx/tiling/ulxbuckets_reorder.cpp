@@ -6,6 +6,7 @@
 
 #include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
@@ -15,6 +16,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxfunctionref.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -22,6 +24,7 @@ namespace {
 struct DispatchConflicts {
     UlxContext* context;
     UlxFunctionRef<bool(const UlxGfxMem* memory, bool writes)> isInConflict;
+    const UlxMutexLock lock{context->shareGroup->mutex};  // another context may be moving the images
 
     bool Of(const UlxGfxMem* memory, bool writes) const { return memory && isInConflict(memory, writes); }
     bool Of(const UlxBufferObject* buffer, bool writes) const {
@@ -71,6 +74,7 @@ bool UlxBuckets::HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory)
 bool UlxBuckets::CanReorderRendering(const UlxFramebufferObject* framebuffer, UlxBucketEndReason* reason) {
     if (params.generatingClearPunt) return true;
     UlxBinLog& log = context->binLog;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {
         const UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
         if (!HasReadOrWriteDependency(framebuffer->renderBucketId,

@@ -8,6 +8,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxdebugaids.h"
 #include "ulx/context/ulxobjectqueries.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
@@ -18,6 +19,7 @@
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -625,6 +627,7 @@ UlxStatus AllocateAndUpdateDeferredDepthStencil(UlxContext* context, UlxFramebuf
     UlxFramebufferObject* framebuffer = bucket->framebuffer;
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
     const UlxFramebufferAttachment& attachment = framebuffer->attachments[u32(point)];
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const u32 surface = layout.surfaceForSlot[u32(point)];
     const UlxSubResource* image = attachment.SubResource();
     if (surface == kUlxNoSurface || !image) return UlxStatus::BadData;

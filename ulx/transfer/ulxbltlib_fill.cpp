@@ -328,11 +328,13 @@ void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {
     }
 }
 
-// The CPU can't write compressed images. All recorded work that uses the memory runs before it is mapped.
+// The CPU can't write compressed images. The caller holds the share group's mutex, as another context may be
+// about to move the image.
 template <class Part>
 bool PrepareForCpu(UlxContext* context, const Part& part) {
     return part.resource->PrepareWriteAccess(context, part.subResource) == UlxStatus::Ok &&
-           part.resource->Decompress(context, part.subResource) == UlxStatus::Ok;
+           part.resource->PrepareCpuAccess(context, part.subResource, UlxAccessType::ReadWrite) ==
+               UlxStatus::Ok;
 }
 
 UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxBltColorFill& color) {
@@ -340,6 +342,7 @@ UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxB
     // A clear among the draws leaves that to the flush, which comes too late for the CPU.
     context->backBuffers->PreserveBefore(color.resource);
     LogClear(context, "Color", fill, color, false, BltLibEngine::Pipe3D);
+    const UlxMutexLock lock(context->shareGroup->mutex);
     if (!PrepareForCpu(context, color)) return UlxBltStatus::NotDone;
     const UlxMappedImage mapped(context, color.resource, color.subResource, UlxAccessType::ReadWrite);
     if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
@@ -353,6 +356,7 @@ UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxB
 UlxBltStatus DepthFillSw(UlxContext* context, const UlxBltFill& fill, const UlxBltDepthFill& depth) {
     const UlxDbgTraceEntryPointAuto trace("DepthFillSw", kUlxTraceRendering);
     LogClear(context, "Depth", fill, depth, false, BltLibEngine::Pipe3D);
+    const UlxMutexLock lock(context->shareGroup->mutex);
     if (!PrepareForCpu(context, depth)) return UlxBltStatus::NotDone;
     const UlxMappedImage mapped(context, depth.resource, depth.subResource, UlxAccessType::ReadWrite);
     if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
