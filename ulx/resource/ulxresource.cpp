@@ -212,7 +212,7 @@ void UlxResource::SetupSubResourcePlanes(UlxContext* context, UlxSubResource* su
 }
 
 void UlxResource::HwCopyLayout(UlxSubResource* to, const UlxSubResource* from) const {
-    to->flags = from->flags;
+    __atomic_store_n(&to->flags, from->flags, __ATOMIC_RELAXED);
     to->tileMode = from->tileMode;
     to->size = from->size;
     to->alignment = from->alignment;

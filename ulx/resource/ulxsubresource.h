@@ -86,7 +86,10 @@ struct UlxSubResource {
     u32 planeCount;
     UlxSubResourcePlane planes[3];
 
-    bool IsDefined() const { return flags & UlxSubResourceFlag::kDefined; }
+    // Also while another context moves the image, which changes the other flags.
+    bool IsDefined() const {
+        return __atomic_load_n(&flags, __ATOMIC_RELAXED) & UlxSubResourceFlag::kDefined;
+    }
     u32 SampleCount() const { return std::max(samples, 1u); }
     // The levels of a complete mip chain that begins with it. The layers of an array don't shrink.
     u32 ChainLength(UlxDimensionType kind) const {

@@ -60,13 +60,16 @@ public:
     void WaitForSkippedLocks() const;
 
 private:
-    bool IsUncontended() const { return contentionCount.load(std::memory_order_relaxed) < 2; }
+    bool IsUncontended(std::memory_order order = std::memory_order_relaxed) const {
+        return contentionCount.load(order) < 2;
+    }
     bool IsOwned() const { return owner.load(std::memory_order_relaxed) != pthread_t(); }
     // False when another party has come meanwhile.
     bool SkipLock() {
         CountSkippedLock(1);
         std::atomic_signal_fence(std::memory_order_seq_cst);
-        if (IsUncontended()) [[likely]]
+        // Behind what a party has done under the mutex that has left since.
+        if (IsUncontended(std::memory_order_acquire)) [[likely]]
             return true;
         CountSkippedLock(-1);
         return false;
