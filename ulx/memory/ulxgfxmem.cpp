@@ -206,43 +206,47 @@ void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType 
     if (context && context->settings->cpuCacheInvalidateEnable && owner.invalidateCaches) {
         owner.invalidateCaches(owner.owner);
     }
-    // Another share group, with a mutex of its own, may map another part of an EGL image's memory meanwhile.
-    const u64 start = std::min(baseOffset + offset, size);
-    const u64 bytes = length != 0 ? std::min(size - start, length) : size - start;
-    mappedStart = start;
-    mappedLength = bytes;
+    const Mapping mapping = MappingOf(offset, length, access);
+    mappedStart = mapping.start;
+    mappedLength = mapping.length;
     mappedAccess = access;
 
-    u8* base = AcquireCpuBaseAddress(context);
+    u8* base = AcquireCpuBaseAddress(context, mapping);
     if (!base) return nullptr;
-    FlushRange(context, start, bytes, CacheFlushDirection::GpuToCpu);
-    return (shadow ? shadow : base) + start;
+    FlushRange(context, mapping, CacheFlushDirection::GpuToCpu);
+    return (shadow ? shadow : base) + mapping.start;
+}
+
+UlxGfxMem::Mapping UlxGfxMem::MappingOf(u64 offset, u64 length, UlxAccessType access) const {
+    const u64 start = std::min(baseOffset + offset, size);
+    return {start, length != 0 ? std::min(size - start, length) : size - start, access};
 }
 
 // The kernel, or a tap library in its place, learns of the range and the access of a context's mapping.
-u8* UlxGfxMem::AcquireCpuBaseAddress(UlxContext* context) {
+u8* UlxGfxMem::AcquireCpuBaseAddress(UlxContext* context, const Mapping& mapping) {
     void* address = reinterpret_cast<void*>(store->memory.hostptr);
     if (context) {
         UlxGfxMemMapData data = {.pvnContext = PvnContextOf(context),
                                  .memory = &store->memory,
-                                 .access = u32(mappedAccess.load()),
-                                 .start = mappedStart,
-                                 .length = mappedLength};
+                                 .access = u32(mapping.access),
+                                 .start = mapping.start,
+                                 .length = mapping.length};
         device->pvn.gfxMemoryMap(&data);
         address = data.cpuAddress;
     }
     const UlxGfxMemOwner& owner = store->owner;
-    if (!address && owner.map && !owner.map(owner.owner, mappedAccess, nullptr, &address)) address = nullptr;
+    if (!address && owner.map && !owner.map(owner.owner, mapping.access, nullptr, &address))
+        address = nullptr;
     mapped = address != nullptr;
     return static_cast<u8*>(address);
 }
 
-void UlxGfxMem::ReleaseCpuBaseAddress(UlxContext* context) {
+void UlxGfxMem::ReleaseCpuBaseAddress(UlxContext* context, const Mapping& mapping) {
     if (context) {
         const UlxGfxMemUnmapData data = {.pvnContext = PvnContextOf(context),
                                          .memory = &store->memory,
-                                         .start = mappedStart,
-                                         .length = mappedLength};
+                                         .start = mapping.start,
+                                         .length = mapping.length};
         device->pvn.gfxMemoryUnmap(&data);
     }
     if (store->owner.unmap) store->owner.unmap(store->owner.owner);
@@ -250,31 +254,37 @@ void UlxGfxMem::ReleaseCpuBaseAddress(UlxContext* context) {
 }
 
 void UlxGfxMem::Unmap(UlxContext* context) {
+    Unmap(context, {mappedStart, mappedLength, mappedAccess});
+}
+
+void UlxGfxMem::Unmap(UlxContext* context, u64 offset, u64 length, UlxAccessType access) {
+    Unmap(context, MappingOf(offset, length, access));
+}
+
+void UlxGfxMem::Unmap(UlxContext* context, const Mapping& mapping) {
     const UlxGfxMemOwner& owner = store->owner;
     if (context) {
         context->QueuePartialCacheInvalidate(GpuAddress(), size - baseOffset);
         if (context->settings->cpuCacheCleanEnable && owner.cleanCaches) owner.cleanCaches(owner.owner);
     }
-    ReleaseCpuBaseAddress(context);
-    if (!UlxHas(mappedAccess, UlxAccessType::ExplicitFlush)) {
-        FlushRange(context, mappedStart, mappedLength, CacheFlushDirection::CpuToGpu);
-    }
+    ReleaseCpuBaseAddress(context, mapping);
+    if (!UlxHas(mapping.access, UlxAccessType::ExplicitFlush))
+        FlushRange(context, mapping, CacheFlushDirection::CpuToGpu);
     HwUnmap(context);
 }
 
 void UlxGfxMem::CacheFlush(UlxContext* context, u64 offset, u64 length, CacheFlushDirection direction) {
-    u64 start = std::min(baseOffset + offset, size);
-    FlushRange(context, start, std::min(length, size - start), direction);
+    if (length != 0) FlushRange(context, MappingOf(offset, length, UlxAccessType::ReadWrite), direction);
 }
 
-// The range is one of the whole allocation.
-void UlxGfxMem::FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction) {
+void UlxGfxMem::FlushRange(UlxContext* context, const Mapping& range, CacheFlushDirection direction) {
+    const auto& [start, length, access] = range;
     if (length == 0) return;
     if (shadow) {
         u8* gpuMemory = reinterpret_cast<u8*>(store->memory.hostptr);
         if (direction == CacheFlushDirection::GpuToCpu) {
             std::memcpy(shadow + start, gpuMemory + start, length);
-        } else if (UlxHas(mappedAccess, UlxAccessType::Write)) {
+        } else if (UlxHas(access, UlxAccessType::Write)) {
             std::memcpy(gpuMemory + start, shadow + start, length);
         }
     } else if (context) {

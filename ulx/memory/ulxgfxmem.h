@@ -154,6 +154,9 @@ public:
     // come now. One mapping at a time.
     void* Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access);
     void Unmap(UlxContext* context);
+    // The same where threads may write to different parts at the same time: the range and the access that
+    // were given to Map.
+    void Unmap(UlxContext* context, u64 offset, u64 length, UlxAccessType access);
     // For the driver's own look at a range: waits as a mapping for reading does, but doesn't disturb one that
     // exists. Null when the memory has no lasting CPU address.
     const u8* Peek(UlxContext* context, u64 offset, u64 length);
@@ -239,10 +242,18 @@ private:
     UlxStatus AllocateShadow();
     bool WaitForAccess(UlxContext* context, UlxAccessType access);
     void FreeAllocationOnTimestampCommon(UlxContext* context, UlxMemStore* store);
-    u8* AcquireCpuBaseAddress(UlxContext* context);
-    void ReleaseCpuBaseAddress(UlxContext* context);
+    // A part of the whole allocation that the CPU uses.
+    struct Mapping {
+        u64 start;
+        u64 length;
+        UlxAccessType access;
+    };
+    Mapping MappingOf(u64 offset, u64 length, UlxAccessType access) const;
+    u8* AcquireCpuBaseAddress(UlxContext* context, const Mapping& mapping);
+    void ReleaseCpuBaseAddress(UlxContext* context, const Mapping& mapping);
+    void Unmap(UlxContext* context, const Mapping& mapping);
     void CPUCacheOps(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
-    void FlushRange(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
+    void FlushRange(UlxContext* context, const Mapping& range, CacheFlushDirection direction);
 
     // Complains when the context has no business with the memory.
     void CheckSharing(UlxContext* context, const char* operation) const;

@@ -231,9 +231,9 @@ void UlxBufferObject::FlushRange(UlxContext* context, u64 offset, u32 length) {
 
 void UlxBufferObject::Unmap(UlxContext* context) {
     if (!IsMapped()) return;
-    // The memory remembers only its latest mapping, which may have been the driver's own.
-    if (store.storageFlags & GL_MAP_PERSISTENT_BIT_EXT) FlushRange(context, 0, mapping.length);
-    resource->GfxMem(0)->Unmap(context);
+    const bool mayBeWritten = mapping.access & GL_MAP_WRITE_BIT;
+    resource->GfxMem(0)->Unmap(context, mapping.offset, mapping.length,
+                               mayBeWritten ? UlxAccessType::ReadWrite : UlxAccessType::Read);
     if (mapping.AllowsWritesAtAnyTime()) --context->device->lastingWriteMaps;
     mapping = {};
 }

@@ -115,7 +115,7 @@ UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const v
     if (!place) return UlxStatus::OutOfMemory;
     // The bytes may come from a mapping of the same buffer.
     std::memmove(place, bytes, size);
-    memory->Unmap(context);
+    memory->Unmap(context, offset, size, UlxAccessType::Write);
     return UlxStatus::Ok;
 }
 

@@ -38,10 +38,10 @@ UlxPixelRegion Region(const UlxSurfaceAccessDesc& surface, void* pixels) {
 }  // namespace
 
 UlxMappedSurface::~UlxMappedSurface() {
-    if (memory) memory->Unmap(context);
+    if (memory) memory->Unmap(context, start, extent, access);
 }
 
-UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType access) {
+UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType asked) {
     if (!surface.buffer) {
         if (surface.memory) pixels = static_cast<u8*>(surface.memory) + surface.offset;
         return pixels ? UlxStatus::Ok : UlxStatus::Unsupported;
@@ -54,8 +54,9 @@ UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType 
 
     UlxGfxMem* found = buffer.GfxMem(0);
     if (!found) return UlxStatus::Unsupported;
-    const u64 start = buffer.AllocOffset(0) + surface.offset;
-    const u64 extent = Extent(surface, width, height, depth);
+    access = asked;
+    start = buffer.AllocOffset(0) + surface.offset;
+    extent = Extent(surface, width, height, depth);
     if (start + extent > found->Size() - found->BaseOffset()) return UlxStatus::BadData;
     // Memory has one mapping at a time, and another context may be reading the buffer too.
     if (access == UlxAccessType::Read && found->CpuAddress()) {

@@ -41,14 +41,17 @@ public:
     // BadData when the pixels reach beyond the end of a buffer; Unsupported when there is no memory.
     UlxStatus Map(UlxAccessType access) { return Map(surface.width, surface.height, surface.depth, access); }
     // The same for a part at the origin.
-    UlxStatus Map(u32 width, u32 height, u32 depth, UlxAccessType access);
+    UlxStatus Map(u32 width, u32 height, u32 depth, UlxAccessType asked);
     // The first of them.
     void* Pixels() const { return pixels; }
 
 private:
     UlxContext* context;
     const UlxSurfaceAccessDesc& surface;
-    UlxGfxMem* memory = nullptr;  // while it is mapped
+    UlxGfxMem* memory = nullptr;  // while it is mapped, with what Map was given
+    u64 start = 0;
+    u64 extent = 0;
+    UlxAccessType access = {};
     void* pixels = nullptr;
 };
 

@@ -127,6 +127,21 @@ TEST_F(GfxMemTest, TheMappedRangeStaysInside) {
     }
 }
 
+// As of threads that write to different parts of a buffer.
+TEST_F(GfxMemTest, MappingsOverlapInTime) {
+    UlxGfxMem* memory = NewMemory({.size = 256, .cacheMode = UlxCpuCacheType::Shadowed});
+    std::memset(memory->Map(context, 0, 64, kWrite), 1, 64);
+    std::memset(memory->Map(context, 64, 64, kWrite), 2, 64);
+    memory->Unmap(context, 0, 64, kWrite);
+    EXPECT_EQ(memory->CpuAddress()[63], 1);
+    EXPECT_NE(memory->CpuAddress()[64], 2);
+    EXPECT_NE(memory->Map(context, 0, 64, kRead), nullptr);
+    memory->Unmap(context, 64, 64, kWrite);
+    EXPECT_EQ(memory->CpuAddress()[64], 2);
+    memory->Unmap(context, 0, 64, kRead);
+    memory->DecRefCount(context);
+}
+
 TEST_F(GfxMemTest, ARenameLeavesTheOldStoreToTheGpu) {
     UlxGfxMem* memory = NewMemory({.renamable = true});
     EXPECT_EQ(memory->RenameAllocation(context, UlxRenameUseCase::WhenBusy), UlxRenameResult::NotBusy);
