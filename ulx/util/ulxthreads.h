@@ -60,16 +60,13 @@ public:
     void WaitForSkippedLocks() const;
 
 private:
-    bool IsUncontended(std::memory_order order = std::memory_order_relaxed) const {
-        return contentionCount.load(order) < 2;
-    }
+    bool IsUncontended() const { return contentionCount.load(kAcquire) < 2; }
     bool IsOwned() const { return owner.load(std::memory_order_relaxed) != pthread_t(); }
     // False when another party has come meanwhile.
     bool SkipLock() {
         CountSkippedLock(1);
         std::atomic_signal_fence(std::memory_order_seq_cst);
-        // Behind what a party has done under the mutex that has left since.
-        if (IsUncontended(std::memory_order_acquire)) [[likely]]
+        if (IsUncontended()) [[likely]]
             return true;
         CountSkippedLock(-1);
         return false;
@@ -82,8 +79,17 @@ private:
     void UnlockSlowly();
     // One thread at a time does this, so it needs no locked addition.
     void CountSkippedLock(u32 change) {
-        skippedLocks.store(skippedLocks.load(std::memory_order_relaxed) + change, std::memory_order_relaxed);
+        skippedLocks.store(skippedLocks.load(std::memory_order_relaxed) + change, kRelease);
     }
+
+    // Between what one party does under a skipped lock and another's first look at it lies the making or the
+    // end of a context. That is far longer than an ARM processor holds anything back, whose barriers would
+    // cost what the skipping saves.
+#ifdef __arm__
+    static constexpr auto kAcquire = std::memory_order_relaxed, kRelease = std::memory_order_relaxed;
+#else
+    static constexpr auto kAcquire = std::memory_order_acquire, kRelease = std::memory_order_release;
+#endif
 
     const UlxMutexLevel level;
     const bool skipWhenUncontended;
