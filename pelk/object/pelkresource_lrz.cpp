@@ -4,12 +4,14 @@
 #include "pelk/context/pelkblits.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkresource.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 // The LRZ buffer of a depth image: an element of two bytes for each block of pixels.
 
@@ -110,6 +112,7 @@ UlxStatus PelkResource::ImportLrz(UlxContext* context, PelkSubResource* image,
 }
 
 UlxStatus PelkResource::HwNotifyMSAARenderToTexture(UlxContext* context, u32 slot, u32 samples) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
     PelkSubResource* image = HwSubResource(slot);
     if (!image || (image->lrz.memory && image->lrz.samples >= samples)) return UlxStatus::Ok;
     ULX_TRY(AllocateLRZBuffers(context, image, samples));
@@ -125,18 +128,22 @@ void PelkResource::HwNotifyOverwrite(u32 slot) {
 
 void PelkResource::HwNotifyClear(UlxContext* context, const UlxClearValues& values,
                                  const UlxClearedLayers& cleared) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
     PelkSubResource* image = HwSubResource(cleared.slot);
     if (!image || !image->lrz.memory) return;
+    PelkLrz& lrz = image->lrz;
     PelkContext* hardware = static_cast<PelkContext*>(context);
     const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
     // An LRZ clear runs in front of the bucket, where it would mislead the draws that are in there.
     const bool behindDraws =
         context->buckets->params.heuristics.draws || (bucket && bucket->heuristics.draws);
-    if (behindDraws || cleared.partial) {
-        image->lrz.flags |= PelkLrzFlag::kInvalid;
+    const bool mayServe = !lrz.user || lrz.Serves(context) || cleared.layerCount >= lrz.depth;
+    if (behindDraws || cleared.partial || !mayServe) {
+        lrz.flags |= PelkLrzFlag::kInvalid;
         hardware->hwDirtyBits |= PelkHwDirty::kLrz;
         return;
     }
+    lrz.user = context;
     PelkBlits::ClearLrz(hardware, {.resource = this,
                                    .slot = cleared.slot,
                                    .depth = values.depth,

@@ -2,6 +2,7 @@
 
 #include "ulx/resource/ulxsubresource.h"
 
+class UlxContext;
 class UlxGfxMem;
 
 // Whether a setting such as colorFenkMode has the option on.
@@ -27,6 +28,7 @@ constexpr u32 kHasStencilMask = 1u << 4;
 }  // namespace PelkLrzFlag
 
 // A small copy of a depth image, by which the GPU rejects hidden geometry early (LRZ: low-resolution Z).
+// Guarded by the share group's mutex.
 struct PelkLrz {
     u32 flags = 0;  // PelkLrzFlag
     u32 width = 0;
@@ -42,6 +44,11 @@ struct PelkLrz {
     bool greater = false;                  // draws keep the pixels that lie behind
     u32 stencilMask = 0;                   // which the draws so far have written
     u32 lostFlushes = 0;                   // UlxDevice::lostFlushes, at the last clear
+
+    // Different contexts may render to different layers at the same time, and all layers share this record.
+    // So only one context uses it: the first that clears a layer, or else the last that has cleared them all.
+    const UlxContext* user = nullptr;
+    bool Serves(const UlxContext* context) const { return depth < 2 || user == context; }
 };
 
 // What this GPU generation has to know of an image besides.

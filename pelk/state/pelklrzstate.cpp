@@ -4,11 +4,13 @@
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkpatchpoints.h"
 #include "ulx/context/ulxreorderchecks.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -33,6 +35,7 @@ PelkLrz* PelkLrzState::DepthImageLrz() const {
 
 bool PelkLrzState::ValidateLrzState() {
     using namespace PelkLrzControl;
+    const UlxMutexLock lock(context.shareGroup->mutex);
     PelkLrz* lrz = DepthImageLrz();
     const Use use = lrz && !(lrz->flags & PelkLrzFlag::kInvalid) ? DecideUse(*lrz) : Use{};
     const u32 buffer = kGreater(use.greater) | kFastClear(lrz && (lrz->flags & PelkLrzFlag::kFastCleared));
@@ -58,6 +61,10 @@ bool PelkLrzState::ValidateLrzState() {
 PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
     using enum PelkCompare;
     const PelkDepthStencilState& tests = state.depthStencil;
+    if (!lrz.Serves(&context)) {
+        if (tests.WritesDepth()) lrz.flags |= PelkLrzFlag::kInvalid;
+        return {};
+    }
     if (lrz.lostFlushes != context.device->lostFlushes) {
         // The clear may have been among the commands.
         lrz.flags |= PelkLrzFlag::kInvalid;
@@ -149,6 +156,7 @@ bool PelkLrzState::HasLayers() const {
 
 void PelkLrzState::WriteLrzState(UlxCmdBufType type, bool withBuffer) {
     const PelkPass pass = PelkPassOf(type);
+    const UlxMutexLock lock(context.shareGroup->mutex);
     const PelkLrz* lrz = withBuffer ? DepthImageLrz() : nullptr;
     u32 buffer[5];
     if (lrz) {

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -12,6 +13,7 @@
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -203,6 +205,7 @@ UlxStatus UlxClearRecorder::FillLayers(const UlxBltColorFill* color, const UlxBl
         NoteCleared(1u << color->drawBuffer, color->colorMask == kBltAllChannels, colorOutcome.onGpu);
     }
     if (depth) {
+        const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
         depthStencil = {depthStencil.onGpu && depthOutcome.onGpu,
                         depthStencil.suitsStores && depthOutcome.suitsStores};
         hadStorage &= depth->resource->GfxMem(depth->subResource) != nullptr;

@@ -10,6 +10,7 @@
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
 #include "ulx/transfer/ulxblits.h"
+#include "ulx/util/ulxthreads.h"
 
 // How a texture comes by its levels: one by one, for good, generated, or from an EGL image.
 
@@ -152,6 +153,7 @@ UlxStatus UlxTextureObject::SpecifyLevel(UlxContext* context, const UlxSubResour
         if (fill) status = fill();
         if (status == UlxStatus::Ok && !image->IsDefined()) {
             NotifyStorageChanged(context);
+            const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
             image->flags |= UlxSubResourceFlag::kDefined;
         }
     }
@@ -294,6 +296,7 @@ UlxStatus UlxTextureObject::BindTexImage(UlxContext* context, EglSurface* surfac
 
 bool UlxTextureObject::Shows(UlxContext* context, EglSurface* surface) const {
     const UlxResource* color = surface->GetResource(context, EglBufferUse::Read).color;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     return resource && color && resource->GfxMem(0) && resource->GfxMem(0) == color->GfxMem(0);
 }
 

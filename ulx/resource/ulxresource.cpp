@@ -154,15 +154,21 @@ UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data, U
 }
 
 UlxStatus UlxResource::FillOrRestore(UlxContext* context, u32 slot, UlxSubResource* made, UlxImageFill fill) {
-    const auto memory = UlxRef<UlxGfxMem>::Share(context, memories[slot]);
-    const auto flagBuffer = UlxRef<UlxGfxMem>::Share(context, HwGetFlagBufferGfxMem(slot));
-    UlxSubResource* old = AttachSubResource(context, slot, made);
+    UlxRef<UlxGfxMem> memory(context), flagBuffer(context);
+    UlxSubResource* old = nullptr;
+    {
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        memory = UlxRef<UlxGfxMem>::Share(context, memories[slot]);
+        flagBuffer = UlxRef<UlxGfxMem>::Share(context, HwGetFlagBufferGfxMem(slot));
+        old = AttachSubResource(context, slot, made);
+    }
     const UlxStatus status = fill();
     if (status == UlxStatus::Ok) {
         FreeSubResource(context, old);
         return status;
     }
 
+    const UlxMutexLock lock(context->shareGroup->mutex);
     // The rest of its mip chain may have moved meanwhile.
     if (old && PackedGfxMem() != memory.Get()) old->flags &= ~UlxSubResourceFlag::kPacked;
     SetSubResource(context, slot, old);

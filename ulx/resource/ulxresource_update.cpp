@@ -214,6 +214,7 @@ UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, bool 
             memory->WaitOnTimestamp(context);
         }
     } while (changes != changeCount);
+    HwNotifyOverwrite(slot);
     ++pixelWriters;
     return UlxStatus::Ok;
 }
@@ -260,6 +261,7 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
 
 UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
                                                const UlxSurfaceAccessDesc* source, Rename rename) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     UlxGfxMem* memory = GfxMem(slot);
     if (!memory) return UlxStatus::Ok;
     context->binLog.UpdateSubresource("Rename", {this, memoryType}, slot);

@@ -4,10 +4,12 @@
 
 #include "blt/bltrects.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -44,6 +46,7 @@ UlxStatus UlxBlits::Blt(UlxContext* context, const UlxBltCopy& copy) {
 }
 
 UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy& copy) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     const UlxSubResource* src = copy.source->SubResource(copy.sourceSlot);
     const UlxSubResource* dst = copy.destination->SubResource(copy.destinationSlot);
     if (!src || !dst) return UlxStatus::Failed;

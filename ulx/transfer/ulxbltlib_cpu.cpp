@@ -170,6 +170,7 @@ UlxBltStatus UlxBltLib::CopyBltSw(const UlxBltCopy& copy) {
     }
     const UlxMappedImage& from = other ? *other : to;
     if (!from.IsMapped() || !to.IsMapped()) return UlxBltStatus::NotDone;
+    dst.resource->HwNotifyOverwrite(dst.subResource);
 
     const UlxBltCopyPlan plan(context, copy);
     BltStatus status = BltStatus::Ok;

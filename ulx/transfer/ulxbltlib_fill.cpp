@@ -360,6 +360,7 @@ UlxBltStatus DepthFillSw(UlxContext* context, const UlxBltFill& fill, const UlxB
     if (!PrepareForCpu(context, depth)) return UlxBltStatus::NotDone;
     const UlxMappedImage mapped(context, depth.resource, depth.subResource, UlxAccessType::ReadWrite);
     if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
+    depth.resource->HwNotifyOverwrite(depth.subResource);
 
     UlxRect rect;
     BltExecDepthFill exec = DepthFillOf(*context->bltLib, fill, depth, &rect);

@@ -72,9 +72,7 @@ UlxMappedImage::UlxMappedImage(UlxContext* context, UlxResource* resource, u32 s
     : context(context), memory(resource->GfxMem(slot)) {
     context->backBuffers->AwaitBuffer(resource);
     if (memory) base = static_cast<u8*>(memory->Map(context, 0, 0, access));
-    if (!base || !UlxHas(access, UlxAccessType::Write)) return;
-    UlxNoteBlitWrite(resource);
-    resource->HwNotifyOverwrite(slot);
+    if (base && UlxHas(access, UlxAccessType::Write)) UlxNoteBlitWrite(resource);
 }
 
 UlxMappedImage::~UlxMappedImage() {

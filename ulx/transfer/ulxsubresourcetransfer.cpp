@@ -73,6 +73,7 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
 UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                                const UlxSurfaceAccessDesc& source) {
     const UlxSettings& settings = *context->settings;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource& image = *resource->SubResource(slot);
     const UlxSubResource* bytes = source.buffer->SubResource(0);
     const _ZEBPIXELFORMAT from = source.format->pixelFormat, to = image.format.pixelFormat;
@@ -228,6 +229,7 @@ UlxTransfer::RenameAdvice UlxTransfer::CanUpdateWithRename(const UlxContext* con
         resource->state & UlxResourceState::kCopyPending || (submitted && !whole)) {
         return RenameAdvice::No;
     }
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     if (image->size > settings.renameMaxSize)
         return UlxIsInUse(use) ? RenameAdvice::WaitInstead : RenameAdvice::No;
     if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return RenameAdvice::Yes;

@@ -1,6 +1,7 @@
 // The GPU's low-resolution depth test (LRZ) may reject only what the depth test would.
 
 #include <functional>
+#include <thread>
 
 #include "tests/harness/renderways.h"
 
@@ -263,6 +264,31 @@ TEST_P(LowResDepthTest, LayersStayApart) {
         DrawRect(Whole(), kBlue, kBetween);
         EXPECT_TRUE(PixelsAre(Whole(), kBlue));
     }
+}
+
+TEST_P(LowResDepthTest, LayersOfTwoThreadsStayApart) {
+    const GLuint layers = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, kDepthFormat, setup.width, setup.height, 2);
+    glFinish();
+    const auto clear = [&](GLint layer, GLfloat depth) {
+        NewFramebuffer(NewTexture(setup.width, setup.height));
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, layers, 0, layer);
+        glClearDepthf(depth);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_DEPTH_TEST);
+    };
+    clear(0, 0);
+    glFlush();
+    glDepthFunc(GL_GREATER);
+    DrawRect(Whole(), kRed);
+    std::thread([&] {
+        MakeCurrent(NewContext(context), NewPbuffer(setup.width, setup.height));
+        clear(1, 1);
+        DrawRect(Whole(), kGreen);
+        EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+        eglReleaseThread();
+    }).join();
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
 }
 
 // A geometry shader can send a draw to any layer, while the buffer is that of one.
