@@ -89,8 +89,11 @@ protected:
     EglRef<EglContext> boundContext;
     bool hasFrameContents = false;
     bool isProtected = false;
-    EGLint mipmapLevel = 0;
-    EGLint swapBehavior = EGL_BUFFER_DESTROYED;
+
+    // The attributes of eglSurfaceAttrib. Any thread may set them and ask for them.
+    std::atomic<EGLint> mipmapLevel = 0;
+    std::atomic<EGLint> swapBehavior = EGL_BUFFER_DESTROYED;
+    std::atomic<EGLint> multisampleResolve = EGL_MULTISAMPLE_RESOLVE_DEFAULT;
 
 private:
     bool UpdateAuxResource(UlxContext* context, const UlxResource& color, EglAuxKind kind,
@@ -101,7 +104,6 @@ private:
     bool UnlockTiled(UlxContext* context);
 
     UlxResource* auxResources[2] = {};  // by EglAuxKind
-    EGLint multisampleResolve = EGL_MULTISAMPLE_RESOLVE_DEFAULT;
     EGLint vgAlphaFormat = EGL_VG_ALPHA_FORMAT_NONPRE;
 
     // A lock, under `mutex`.

@@ -347,6 +347,19 @@ TEST_F(ContextThreadTest, AnotherThreadRendersToANewImageAtOnce) {
     }
 }
 
+TEST_F(ContextThreadTest, SurfacesTellTheirAttributesWhileOthersSetThem) {
+    constexpr int kRounds = 200;
+    std::jthread setter([&] {
+        for (int i = 0; i < kRounds; ++i)
+            EXPECT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    });
+    for (int i = 0; i < kRounds; ++i) {
+        EGLint behavior = 0;
+        EXPECT_TRUE(eglQuerySurface(display, surface, EGL_SWAP_BEHAVIOR, &behavior));
+        EXPECT_TRUE(behavior == EGL_BUFFER_DESTROYED || behavior == EGL_BUFFER_PRESERVED);
+    }
+}
+
 TEST_F(ContextThreadTest, WhatIsCurrentOnAnotherThreadSurvivesTermination) {
     std::promise<void> bound, terminated;
     std::thread other([&] {
