@@ -2,10 +2,12 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglresources.h"
 #include "ulx/egl/eglthreadstate.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxblttypes.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
@@ -348,7 +350,23 @@ bool EglSurface::UnlockSurface() {
         lockedResource->GfxMem(0)->Unmap(context);
     }
     lockedPointer = nullptr;
-    return written;
+    return written && UpdateSamples(context);
+}
+
+// Rendering goes on with the samples if they lie in memory, and would resolve them over what the CPU has
+// written.
+bool EglSurface::UpdateSamples(UlxContext* context) {
+    UlxResource* rendered = GetResource(context, EglBufferUse::Write).color;
+    if (!rendered || rendered == lockedResource || context->backBuffers->ResolvesOnStore(*rendered))
+        return true;
+    const UlxStatus status =
+        UlxBlits::BlitRect(context, {.source = lockedResource,
+                                     .destination = rendered,
+                                     .region = UlxBlits::WindowRect(*rendered->SubResource(0)),
+                                     .bottomUp = true});
+    // Another context may render to the surface next.
+    context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    return status == UlxStatus::Ok;
 }
 
 bool EglSurface::UnlockTiled(UlxContext* context) {

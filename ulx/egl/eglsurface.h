@@ -102,6 +102,7 @@ private:
     UlxResource* GetSingleSampledResource(UlxContext* context, EglBufferUse use);
     void* LockTiled(UlxContext* context, UlxResource* resource);
     bool UnlockTiled(UlxContext* context);
+    bool UpdateSamples(UlxContext* context);
 
     UlxResource* auxResources[2] = {};  // by EglAuxKind
     EGLint vgAlphaFormat = EGL_VG_ALPHA_FORMAT_NONPRE;

@@ -160,11 +160,14 @@ TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
 }
 
 TEST_F(SurfaceTest, ALockedSurfaceIsReadAndWrittenByTheCpu) {
+    const std::map<std::string, int64_t> samplesInMemory = {{"msaaBackBufferResolve", 0}};
     // Those of 512 pixels are compressed.
     for (const GlSetup& next : {GlSetup{},
                                 {.window = true},
                                 {.samples = 4},
+                                {.samples = 4, .settings = samplesInMemory},
                                 {.window = true, .samples = 4},
+                                {.window = true, .samples = 4, .settings = samplesInMemory},
                                 {.width = 512, .height = 512},
                                 {.width = 512, .height = 512, .samples = 4}}) {
         Restart(next);
@@ -186,7 +189,9 @@ TEST_F(SurfaceTest, ALockedSurfaceIsReadAndWrittenByTheCpu) {
         EXPECT_TRUE(eglUnlockSurfaceKHR(display, surface));
         EXPECT_EGL_ERROR(eglUnlockSurfaceKHR(display, surface), EGL_BAD_ACCESS);
         MakeCurrent(context, surface);
-        EXPECT_TRUE(PixelsAre({0, setup.height - 2, 10, 1}, kBlue, kRed)) << setup.width << setup.samples;
+        DrawRect({0, 0, 5, 5}, kRed);
+        EXPECT_TRUE(PixelsAre({0, setup.height - 2, 10, 1}, kBlue, kRed))
+            << setup.width << setup.samples << setup.settings.size();
     }
 }
 
