@@ -1,5 +1,6 @@
 #include "ulx/context/ulxtextureunits.h"
 
+#include <atomic>
 #include <span>
 
 #include "ulx/context/ulxcontext.h"
@@ -150,7 +151,9 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxLinkedPr
 
 // False when the draw or dispatch has to be skipped.
 bool ValidateTextures(UlxContext* context, std::span<UlxLinkedProgram* const> programs, bool isCompute) {
-    if (std::exchange(context->api.textureSettingsChanged, false))
+    // Whoever changes settings sets this for all contexts.
+    const std::atomic_ref settingsChanged(context->api.textureSettingsChanged);
+    if (settingsChanged.load(std::memory_order_relaxed) && settingsChanged.exchange(false)) [[unlikely]]
         SetAllTextureObjsAndTextureUnitsDirty(context);
     bool usable = true;
     for (const UlxLinkedProgram* program : programs) {

@@ -1,6 +1,7 @@
 #include "ulx/device/ulxenvironment.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "ulx/context/ulxcontext.h"
@@ -41,10 +42,20 @@ UlxStatus UlxEnvironment::Build() {
     UlxSettings build;
     ComposeSettings(build);
     build.BuildExtensionStrings();
-    settings = build;
+    TakeSettings(build);
     settingsFileTime = UlxFile::GetRelativeTimestamp(fileModified);
     ParseAndInitCustomBinDimensions();
     return UlxStatus::Ok;
+}
+
+void UlxEnvironment::TakeSettings(const UlxSettings& build) {
+    const auto take = [](auto& value, const auto& next) {
+        if (std::memcmp(&value, &next, sizeof value) != 0) std::memcpy(&value, &next, sizeof value);
+    };
+#define SETTING(kind, name, key, value, debug) take(settings.name, build.name);
+#include "ulx/device/ulxsettings.def"
+    take(settings.glExtensions, build.glExtensions);
+    take(settings.eglExtensions, build.eglExtensions);
 }
 
 void UlxEnvironment::OverrideDefaults(UlxSettings& build) const {
@@ -90,7 +101,7 @@ UlxStatus UlxEnvironment::PokeSetting(u32 key, const char* value) {
         ComposeSettings(build);
         build.glExtensions = settings.glExtensions;
         build.eglExtensions = settings.eglExtensions;
-        settings = build;
+        TakeSettings(build);
         ParseAndInitCustomBinDimensions();
     } else {
         ULX_TRY(Build());
@@ -111,14 +122,13 @@ void UlxEnvironment::InitDbgPrintModeSettings() {
     g_ulxDbgInfo.decoratedEglErrors = settings.decoratedEglErrors;
 }
 
-// The hardware state of a context may follow from settings; its next draw works all of it out again.
+// The hardware state of a context may follow from settings; its next draw works all of it out again, as after
+// a change of shared objects. Its dirty bits are its own thread's.
 void UlxEnvironment::RefreshUlxState() const {
     if (!device) return;
-    device->ExecFuncPerContext([](UlxContext* context) {
-        context->api.gfxDirtyBits = UlxGfxDirty::kAll;
-        context->api.computeDirtyBits = UlxComputeDirty::kAll;
-        context->api.textureSettingsChanged = true;
-    });
+    device->ExecFuncPerContext(
+        [](UlxContext* context) { std::atomic_ref(context->api.textureSettingsChanged) = true; });
+    device->sharedChanges.fetch_add(1, std::memory_order_release);
 }
 
 bool UlxEnvironment::GetFboCustomBinDimensions(u32 framebuffer, u32* width, u32* height) const {

@@ -205,32 +205,41 @@ void UlxEnvironment::ValidateSettings(UlxSettings& build) const {
 }
 
 void UlxEnvironment::ParseAndInitCustomBinDimensions() {
-    customBinCount = 0;
     if (!device) return;
+    CustomBin parsed[kMaxCustomBins] = {};
+    const u32 count = ParseCustomBinDimensions(parsed);
+    if (count == customBinCount && std::memcmp(parsed, customBins, sizeof parsed) == 0) return;
+    std::ranges::copy(parsed, customBins);
+    customBinCount = count;
+}
+
+u32 UlxEnvironment::ParseCustomBinDimensions(CustomBin (&bins)[kMaxCustomBins]) const {
     auto fits = [](u32 size, u32 least, u32 most, u32 step) {
         return size >= least && size <= most && size % step == 0;
     };
     // framebuffer:width*height,...
     const char* text = settings.customBinDimensions;
-    while (customBinCount < kMaxCustomBins) {
+    u32 count = 0;
+    while (count < kMaxCustomBins) {
         CustomBin bin;
         char* end;
         bin.framebuffer = std::strtoul(text, &end, 0);
-        if (*end != ':') return;
+        if (*end != ':') break;
         bin.width = std::strtoul(end + 1, &end, 0);
-        if (*end != '*') return;
+        if (*end != '*') break;
         bin.height = std::strtoul(end + 1, &end, 0);
         if (!fits(bin.width, settings.binMinWidth, settings.binMaxWidth, settings.binWidthStep) ||
             !fits(bin.height, settings.binMinHeight, settings.binMaxHeight, settings.binHeightStep)) {
             if (settings.debugGroups & kUlxDebugEgl) {
                 UlxDbgOutputMsg("Invalid custom bin dimensions config value");
             }
-            return;
+            break;
         }
-        customBins[customBinCount++] = bin;
-        if (*end != ',') return;
+        bins[count++] = bin;
+        if (*end != ',') break;
         text = end + 1;
     }
+    return count;
 }
 
 u32 UlxEnvironment::HwTimestampGranularity(const UlxSettings& from, u32, u32) const {

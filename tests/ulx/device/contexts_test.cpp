@@ -17,11 +17,11 @@ TEST_F(DeviceContextsTest, KnowsALiveContextByItsId) {
 
 TEST_F(DeviceContextsTest, ChangedSettingsReachTheNextDraw) {
     UlxContext* other = NewContext();
-    for (UlxContext* each : {context, other}) each->api.gfxDirtyBits = each->api.computeDirtyBits = 0;
+    for (UlxContext* each : {context, other}) each->sharedChanges.TakeNotice();
     EXPECT_EQ(device->environment->PokeSetting(u32(UlxSettingKey::disableQueries), "1"), UlxStatus::Ok);
     for (UlxContext* each : {context, other}) {
-        EXPECT_EQ(UlxGfxDirty::kAll, each->api.gfxDirtyBits);
-        EXPECT_EQ(UlxComputeDirty::kAll, each->api.computeDirtyBits);
+        EXPECT_TRUE(each->sharedChanges.TakeNotice());
+        EXPECT_TRUE(each->api.textureSettingsChanged);
     }
 }
 
