@@ -3,7 +3,6 @@
 #include "log/capture/jormtracetransaction.h"
 #include "log/capture/ulxlogprofilertrace.h"
 #include "log/capture/ulxlogwrappers.h"
-#include "log/trace/eglapitrace.h"
 #include "ulx/entry/ulxglapiparamvalidate.h"
 
 namespace {
@@ -11,11 +10,8 @@ bool IsAnyCall(UlxLogCall) {
     return true;
 }
 
-// At a swap, tracking only forgets programs that were deleted while in use; that isn't worth a transaction
-// for each frame.
 bool IsTracked(UlxLogCall call) {
-    return call != UlxLogCall::EglSwapBuffers &&
-           JormTraceTransaction::SelectTraceFunc(call, JormTraceFlag::Full);
+    return JormTraceTransaction::SelectTraceFunc(call, JormTraceFlag::Full);
 }
 
 void Install(UlxEntryTable* table, bool (*isWrapped)(UlxLogCall)) {
@@ -25,13 +21,6 @@ void Install(UlxEntryTable* table, bool (*isWrapped)(UlxLogCall)) {
 #include "ulx/glcommands.def"
 }
 
-void Install(EGLULXIF_FUNCS* table, bool (*isWrapped)(UlxLogCall)) {
-    table->version = kEglUlxIfVersion;
-    UlxInstallEglCommands(table);
-#define EGL_COMMAND(result, name, command, parameters, arguments) \
-    if (isWrapped(UlxLogCall::Egl##name)) table->command = EglApiWrapper::name;
-#include "include/eglulxif.def"
-}
 }  // namespace
 
 void UlxLogOverrideUlxEntryTable(UlxEntryTable* table) {
@@ -39,14 +28,12 @@ void UlxLogOverrideUlxEntryTable(UlxEntryTable* table) {
 }
 
 void UlxLogOverrideEglUlxIfFuncs(EGLULXIF_FUNCS* table) {
-    Install(table, IsAnyCall);
+    table->version = kEglUlxIfVersion;
+#define EGL_COMMAND(result, name, command, parameters, arguments) table->command = EglApiWrapper::name;
+#include "include/eglulxif.def"
 }
 
 void UlxLogOverrideGlesTraceFuncs(UlxEntryTable* table) {
-    Install(table, IsTracked);
-}
-
-void UlxLogOverrideEglTraceFuncs(EGLULXIF_FUNCS* table) {
     Install(table, IsTracked);
 }
 
@@ -58,7 +45,7 @@ void UlxLogOverrideGlesProfilerTraceFuncs(UlxEntryTable* table) {
 }
 
 void UlxLogOverrideEglProfilerTraceFuncs(EGLULXIF_FUNCS* table) {
-    Install(table, IsTracked);
+    UlxLogOverrideEglUlxIfFuncs(table);
     table->eglMakeCurrent = EglApiProfilerTraceWrapper::MakeCurrent;
 }
 

@@ -10,9 +10,9 @@
 void UlxLogOverrideUlxEntryTable(UlxEntryTable* table);
 void UlxLogOverrideEglUlxIfFuncs(EGLULXIF_FUNCS* table);
 
-// Only the commands that state tracking follows are wrapped; the other GL commands are validated.
+// Only the GL commands that state tracking follows are wrapped; the others are validated. EGL commands keep
+// all their wrappers: many of them use the thread's context, which a snapshot must not read meanwhile.
 void UlxLogOverrideGlesTraceFuncs(UlxEntryTable* table);
-void UlxLogOverrideEglTraceFuncs(EGLULXIF_FUNCS* table);
 
 // The same with the lighter wrappers of UlxLogTraceMode::Profiler.
 void UlxLogOverrideGlesProfilerTraceFuncs(UlxEntryTable* table);

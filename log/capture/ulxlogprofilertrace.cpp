@@ -84,8 +84,12 @@ void Wrapper::GlVertexAttribPointer(UlxDispatch* dispatch, GLuint index, GLint s
 
 EGLBoolean EglApiProfilerTraceWrapper::MakeCurrent(EGLDisplay display, EGLSurface draw, EGLSurface read,
                                                    EGLContext context) {
+    // Only so that no snapshot reads the contexts that change hands.
+    UlxLogger* logger = UlxLogManager::GetLogger();
+    if (logger) (void)logger->BeginTransaction(UlxLogCall::EglMakeCurrent);
     const EGLBoolean result = EglApiTrace::MakeCurrent(display, draw, read, context);
     Trace(UlxLogCall::EglMakeCurrent, UlxDispatch::Current(),
           {Handle(display), Handle(draw), Handle(read), Handle(context), {result}});
+    if (logger) logger->EndTransaction();
     return result;
 }

@@ -31,9 +31,3 @@ void UlxLogOverrideEglApiTraceFuncs(EGLULXIF_FUNCS* table) {
     if (HasSection(offsetof(EGLULXIF_FUNCS, command))) table->command = EglApiTrace::name;
 #include "include/eglulxif.def"
 }
-
-void UlxInstallEglCommands(EGLULXIF_FUNCS* table) {
-#define EGL_COMMAND(result, name, command, parameters, arguments) table->command = EglApi::name;
-#include "include/eglulxif.def"
-    if (s_sectionGroup) UlxLogOverrideEglApiTraceFuncs(table);
-}

@@ -13,5 +13,3 @@ public:
 
 // Turns the sections on, and puts the commands that have one into the table.
 void UlxLogOverrideEglApiTraceFuncs(EGLULXIF_FUNCS* table);
-// Puts all commands into the table as they are without capture: with their sections if these are on.
-void UlxInstallEglCommands(EGLULXIF_FUNCS* table);

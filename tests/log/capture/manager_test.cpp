@@ -113,10 +113,10 @@ protected:
     UlxEntryTable gl;
 };
 
-TEST_F(ProfilerCaptureTest, AllCommandsAreWrappedOnlyDuringACapture) {
+TEST_F(ProfilerCaptureTest, AllGlCommandsAreWrappedOnlyDuringACapture) {
     const UlxEntryTable validating = UlxEntryTableOf<UlxGlApiParamValidate>();
     const auto wrapped = [&] { return std::pair(DifferingWords(egl, live), DifferingWords(gl, validating)); };
-    EXPECT_EQ(wrapped(), std::pair(17, 72));
+    EXPECT_EQ(wrapped(), std::pair(61, 72));
     EXPECT_EQ(gl.VertexAttribPointer, &UlxGlApiParamValidateWrapper::GlVertexAttribPointer);
 
     Start();
@@ -126,7 +126,7 @@ TEST_F(ProfilerCaptureTest, AllCommandsAreWrappedOnlyDuringACapture) {
     EXPECT_EQ(DifferingWords(g_GlApiParamValidateJumpTable, validating), 0);
 
     EXPECT_TRUE(Stop().blocks.empty());
-    EXPECT_EQ(wrapped(), std::pair(17, 72));
+    EXPECT_EQ(wrapped(), std::pair(61, 72));
     EXPECT_EQ(gl.VertexAttribPointer, &UlxGlApiParamValidateProfilerTraceWrapper::GlVertexAttribPointer);
     EXPECT_EQ(egl.eglMakeCurrent, &EglApiProfilerTraceWrapper::MakeCurrent);
 }
@@ -212,8 +212,8 @@ TEST_F(ProfilerCaptureTest, AFailedStartLeavesTheLoggerUsableByAnyThread) {
     EXPECT_EQ(Manager::StartLoggingName("/no/such/folder/file", {}), kJormCannotCreate);
     EXPECT_EQ(Manager::StartLoggingFile(nullptr, {}), UlxStatus::BadData);
     EXPECT_EQ(Manager::StartLoggingName("/dev/full", {}), kJormWriteFailed);
-    Manager::CopyFunctionTables(&egl, nullptr);
-    EXPECT_EQ(egl.eglQueryAPI, &EglApi::QueryApi);
+    Manager::CopyFunctionTables(nullptr, &gl);
+    EXPECT_EQ(gl.Clear, &UlxGlApiParamValidate::GlClear);
 
     std::thread([&] { Start(); }).join();
     EXPECT_EQ(Manager::StartLoggingName("/dev/null", {}), UlxStatus::Failed);
