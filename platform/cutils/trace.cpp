@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <mutex>
 #include <string>
 
 #include "cutils.h"
@@ -7,7 +8,11 @@
 std::atomic_bool atrace_is_ready = false;
 std::uint64_t atrace_enabled_tags = 0;
 
+// Threads that come at the same time must not write the tags that others read already.
 void atrace_setup() {
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    if (atrace_is_ready) return;
     char tags[kPropertyValueSize];
     property_get(kTraceTagsProperty, tags, "0");
     atrace_enabled_tags = std::strtoull(tags, nullptr, 0);
