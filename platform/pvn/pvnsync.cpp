@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 
 #include "platform/pvn/pvngpu.h"
 #include "platform/pvn/pvnproblems.h"
@@ -78,25 +79,27 @@ int WaitFor(Lock& lock, uint32_t milliseconds, const char* caller, const std::fu
     constexpr std::chrono::microseconds kPoll(100);
 
     Gpu& gpu = TheGpu();
-    bool forever = milliseconds == kPvnWaitForever;
-    Clock::time_point start = Clock::now();
+    const bool forever = milliseconds == kPvnWaitForever;
+    const Clock::time_point start = Clock::now();
     uint64_t finished = gpu.queue.finished;
+    // The polls without progress are counted, not timed: a busy machine, or one that stops for a while, holds
+    // up those who could end the wait just as long.
+    std::chrono::microseconds idle(0);
     for (;;) {
         gpu.Advance(milliseconds != 0);
         if (done()) return 0;
-        if (forever && gpu.queue.finished != finished) {
-            finished = gpu.queue.finished;
-            start = Clock::now();
-        }
-        if (Clock::now() - start >= std::chrono::milliseconds(forever ? gpu.patience : milliseconds)) {
-            if (forever) Problem("%s: a wait without limit that nothing ends", caller);
+        if (std::exchange(finished, gpu.queue.finished) != finished) idle = {};
+        if (forever && idle >= std::chrono::milliseconds(gpu.patience)) {
+            Problem("%s: a wait without limit that nothing ends", caller);
             return kPvnTimedOut;
         }
+        if (!forever && Clock::now() - start >= std::chrono::milliseconds(milliseconds)) return kPvnTimedOut;
         ++gpu.waiting;
         lock.unlock();
         std::this_thread::sleep_for(kPoll);
         lock.lock();
         --gpu.waiting;
+        idle += kPoll;
     }
 }
 
