@@ -1,5 +1,8 @@
 #include "log/capture/jormlogger.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "log/capture/jormmanuallogger.h"
 #include "log/capture/jormsettinglogger.h"
 #include "log/capture/ulxlogutils.h"
@@ -10,6 +13,8 @@ namespace {
 // Another thread may be waiting, inside its call, for something that only the snapshot's thread can do.
 constexpr u32 kMostWaitForCallsMs = 2000;
 constexpr u32 kWaitStepUs = 500;
+// What a step takes beyond this doesn't count, as the other threads were stopped too, or as busy.
+constexpr u32 kLongestStepMs = 100;
 
 void SleepWithout(UlxMutex* mutex) {
     mutex->Unlock();
@@ -149,7 +154,8 @@ UlxStatus JormLogger::EndLogFile() {
 }
 
 void JormLogger::WaitForOtherThreads(const JormTraceWriteTransaction& own) {
-    const u32 start = u32(UlxOsUtils::Timestamp());
+    u32 waitedMs = 0;
+    u32 last = u32(UlxOsUtils::Timestamp());
     snapshotWaiting = true;
     for (;;) {
         bool anyInCall = !HoldUnwrappedCalls(own);
@@ -157,7 +163,9 @@ void JormLogger::WaitForOtherThreads(const JormTraceWriteTransaction& own) {
             transaction->missedSnapshot = transaction != &own && transaction->inCall;
             anyInCall |= transaction->missedSnapshot;
         }
-        if (!anyInCall || u32(UlxOsUtils::Timestamp()) - start > kMostWaitForCallsMs) break;
+        const u32 now = u32(UlxOsUtils::Timestamp());
+        waitedMs += std::min(now - std::exchange(last, now), kLongestStepMs);
+        if (!anyInCall || waitedMs > kMostWaitForCallsMs) break;
         SleepWithout(&mutex);
     }
     // From here on the mutex itself keeps new calls out.
