@@ -48,7 +48,6 @@ class DispatchTest : public testing::Test {
 protected:
     static UlxDispatch* Create(GLint mark) {
         UlxDispatch* dispatch = UlxDispatch::Create(nullptr);
-        dispatch->UseNoContext();
         dispatch->table.Viewport(dispatch, mark, 0, 0, 0);
         return dispatch;
     }
