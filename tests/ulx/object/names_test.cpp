@@ -181,7 +181,10 @@ TEST_F(NamesTest, EveryNameIsFoundAmongMany) {
 }
 
 #ifndef __SANITIZE_ADDRESS__
-TEST_F(NamesTest, NoNameIsLeftWhenMemoryRunsOut) {
+// These tests run first. Threads of others would leave memory behind that the limit doesn't count.
+using NamesDeathTest = NamesTest;
+
+TEST_F(NamesDeathTest, NoNameIsLeftWhenMemoryRunsOut) {
     auto generateWithoutMemory = [this] {
         Generate(5);
         Names generated(1 << 20, 1);
