@@ -127,7 +127,7 @@ TEST_F(CaptureTest, ADebugCallbackMayWaitForAnotherThreadsCall) {
                 glLineWidth(3);
                 eglReleaseThread();
             });
-            EXPECT_EQ(thread.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+            EXPECT_EQ(thread.wait_for(std::chrono::minutes(2)), std::future_status::ready);
         };
         glEnable(GL_DEBUG_OUTPUT);
         glDebugMessageCallback(

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "tests/harness/gltest.h"
+#include "tests/harness/sleeps.h"
 
 namespace {
 
@@ -636,7 +637,7 @@ TEST_F(SharingTest, ACallbackMayWaitForAThreadThatUsesTheSameObjects) {
         [](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar* text, const void* parameter) {
             Logger& logger = *static_cast<Logger*>(const_cast<void*>(parameter));
             logger.finished.push_back(std::async(std::launch::async, logger.work));
-            EXPECT_EQ(logger.finished.back().wait_for(std::chrono::seconds(10)), std::future_status::ready)
+            EXPECT_EQ(logger.finished.back().wait_for(std::chrono::minutes(2)), std::future_status::ready)
                 << text;
         },
         &logger);
@@ -677,30 +678,22 @@ TEST_F(SharingTest, ACallbackMayWaitForAThreadThatUsesTheSameObjects) {
 // While a context is alone, what it locks keeps nobody out, and a thread that comes would wait for it in
 // vain.
 TEST_F(SharingTest, ACallbackOfALoneContextMayWaitForOneThatJoins) {
-    using Clock = std::chrono::steady_clock;
-    constexpr auto kNoStall = std::chrono::milliseconds(500);
-    struct Join {
-        std::function<void()> work;
-        Clock::duration time;
-    } join = {[&] { WithNewContext([] {}); }, {}};
+    long sleeps = -1;
+    std::function<void()> join = [&] {
+        const long before = SleepsOfThread();
+        WithNewContext([] {});
+        sleeps = SleepsOfThread() - before;
+    };
     glEnable(GL_DEBUG_OUTPUT);
     glDebugMessageCallback(
         [](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar*, const void* parameter) {
-            Join& join = *static_cast<Join*>(const_cast<void*>(parameter));
-            const Clock::time_point start = Clock::now();
-            std::thread(join.work).join();
-            join.time = Clock::now() - start;
+            std::thread(*static_cast<const std::function<void()>*>(parameter)).join();
         },
         &join);
-    // A busy machine may take its time now and then.
-    for (int attempt = 0; attempt < 5; ++attempt) {
-        join.time = {};
-        glAttachShader(1000, 1000);
-        EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
-        ASSERT_NE(join.time, Clock::duration());
-        if (join.time < kNoStall) break;
-    }
-    EXPECT_LT(join.time, kNoStall);
+    glAttachShader(1000, 1000);
+    EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
+    EXPECT_GE(sleeps, 0);
+    EXPECT_LT(sleeps, 1000);
     glDebugMessageCallback(nullptr, nullptr);
 }
 

@@ -4,10 +4,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <thread>
 #include <vector>
 
+#include "tests/harness/sleeps.h"
 #include "ulx/util/ulxsocket.h"
 #include "ulx/util/ulxthreadmanager.h"
 #include "ulx/util/ulxthreads.h"
@@ -41,9 +41,9 @@ TEST(Mutex, IsRecursiveAndExcludesOthers) {
 TEST(Mutex, AnUnlockWithoutItsLockKeepsNobodyWaiting) {
     UlxMutex mutex(UlxMutexLevel::Object, true);
     mutex.Unlock();
-    const auto start = std::chrono::steady_clock::now();
+    const long before = SleepsOfThread();
     mutex.WaitForSkippedLocks();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+    EXPECT_LT(SleepsOfThread() - before, 100);
 }
 
 TEST(Mutex, UnlockOfASkippedLockLeavesTheOwnersAlone) {
