@@ -31,7 +31,11 @@ protected:
     using Application = std::function<void()>;
 
     CaptureTest() { setup.settings = {{"captureEnabled", 1}, {"captureOptions", 0}}; }
-    void SetUp() override {}
+    // An earlier run may have been killed.
+    void SetUp() override {
+        RemovePhoneFile(kPropertyFile);
+        for (const auto& left : FilePaths()) std::filesystem::remove(left);
+    }
     void TearDown() override {}
 
     // Returns the process id that the application had.
@@ -50,18 +54,25 @@ protected:
         return child;
     }
 
-    // Removes the capture files and returns them in the order of their names.
+    // Of the capture files, in the order of their names.
+    static std::vector<std::filesystem::path> FilePaths() {
+        std::vector<std::filesystem::path> paths;
+        for (const auto& entry : std::filesystem::directory_iterator(PhoneFile(kFolder))) {
+            if (entry.path().extension() == ".jorm") paths.push_back(entry.path());
+        }
+        std::ranges::sort(paths);
+        return paths;
+    }
+    // Removes the files.
     static std::vector<CaptureFile> TakeFiles() {
         std::vector<CaptureFile> files;
-        for (const auto& entry : std::filesystem::directory_iterator(PhoneFile(kFolder))) {
-            if (entry.path().extension() != ".jorm") continue;
-            const std::string name = entry.path().filename();
+        for (const auto& path : FilePaths()) {
+            const std::string name = path.filename();
             SCOPED_TRACE(name);
             files.push_back(CaptureFile::Parse(ReadPhoneFile(kFolder + name)));
             files.back().name = name;
-            std::filesystem::remove(entry.path());
+            std::filesystem::remove(path);
         }
-        std::ranges::sort(files, {}, &CaptureFile::name);
         return files;
     }
 
