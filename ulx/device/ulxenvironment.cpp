@@ -10,6 +10,7 @@
 #include "ulx/util/ulxfile.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxsettingsfile.h"
+#include "ulx/util/ulxunorderedwrites.h"
 
 UlxEnvironment* UlxEnvironment::Create(UlxDevice* device) {
     UlxEnvironment* environment = device ? device->hwFactory->HwCreateEnvironment() : new UlxEnvironment;
@@ -42,20 +43,11 @@ UlxStatus UlxEnvironment::Build() {
     UlxSettings build;
     ComposeSettings(build);
     build.BuildExtensionStrings();
-    TakeSettings(build);
+    const UlxUnorderedWrites unordered;
+    settings = build;
     settingsFileTime = UlxFile::GetRelativeTimestamp(fileModified);
     ParseAndInitCustomBinDimensions();
     return UlxStatus::Ok;
-}
-
-void UlxEnvironment::TakeSettings(const UlxSettings& build) {
-    const auto take = [](auto& value, const auto& next) {
-        if (std::memcmp(&value, &next, sizeof value) != 0) std::memcpy(&value, &next, sizeof value);
-    };
-#define SETTING(kind, name, key, value, debug) take(settings.name, build.name);
-#include "ulx/device/ulxsettings.def"
-    take(settings.glExtensions, build.glExtensions);
-    take(settings.eglExtensions, build.eglExtensions);
 }
 
 void UlxEnvironment::OverrideDefaults(UlxSettings& build) const {
@@ -101,7 +93,8 @@ UlxStatus UlxEnvironment::PokeSetting(u32 key, const char* value) {
         ComposeSettings(build);
         build.glExtensions = settings.glExtensions;
         build.eglExtensions = settings.eglExtensions;
-        TakeSettings(build);
+        const UlxUnorderedWrites unordered;
+        settings = build;
         ParseAndInitCustomBinDimensions();
     } else {
         ULX_TRY(Build());
@@ -112,6 +105,7 @@ UlxStatus UlxEnvironment::PokeSetting(u32 key, const char* value) {
 }
 
 void UlxEnvironment::InitDbgPrintModeSettings() {
+    const UlxUnorderedWrites unordered;
     // The file stays open from then on, for other threads may be writing to it at any time.
     FILE*& logFile = g_ulxDbgInfo.redirectFile;
     if (settings.debugLogToFile && !logFile) logFile = UlxOsUtils::OpenDataFile("w+", "ulx_log.txt");

@@ -61,8 +61,6 @@ private:
     void ValidateSettings(UlxSettings& build) const;
     void ChooseTimestampGranularity(UlxSettings& build) const;
     void TurnOffShaderCachesForTools(UlxSettings& build) const;
-    // Other threads read the settings meanwhile, so only what differs is written.
-    void TakeSettings(const UlxSettings& build);
     void ParseAndInitCustomBinDimensions();
     u32 ParseCustomBinDimensions(CustomBin (&bins)[kMaxCustomBins]) const;
     void InitDbgPrintModeSettings();
