@@ -23,3 +23,20 @@ TEST(NoContext, CallsAreAnswered) {
     calls();
     std::thread(calls).join();
 }
+
+// They share what they set.
+TEST(NoContextThreadTest, CallsComeAtOnce) {
+    const auto calls = [] {
+        for (int i = 0; i < 1000; ++i) {
+            glEnable(GL_BLEND);
+            glViewport(0, 0, i, i);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, i);
+            GLint viewport[4] = {};
+            glGetIntegerv(GL_VIEWPORT, viewport);
+            EXPECT_LT(viewport[2], 1000);
+        }
+    };
+    std::thread other(calls);
+    calls();
+    other.join();
+}

@@ -32,6 +32,10 @@ u32 CapabilityBit(GLenum capability) {
 }
 }  // namespace
 
+UlxIfdApi::Setter UlxIfdApi::Set(UlxDispatch* dispatch) {
+    return {dispatch->ifdApi};
+}
+
 void UlxIfdApi::SetDefaults() {
     enables = CapabilityBit(GL_DITHER);
     textures.fill(DefaultTexture());
@@ -105,10 +109,10 @@ GENERATES_NAMES(GenVertexArrays)
 GENERATES_NAMES(GenVertexArraysOES)
 
 void UlxIfdApi::GlEnable(UlxDispatch* dispatch, GLenum capability) {
-    dispatch->ifdApi->enables |= CapabilityBit(capability);
+    Set(dispatch)->enables |= CapabilityBit(capability);
 }
 void UlxIfdApi::GlDisable(UlxDispatch* dispatch, GLenum capability) {
-    dispatch->ifdApi->enables &= ~CapabilityBit(capability);
+    Set(dispatch)->enables &= ~CapabilityBit(capability);
 }
 bool UlxIfdApi::IsEnabled(GLenum capability) const {
     return (enables & CapabilityBit(capability)) != 0;
@@ -118,60 +122,61 @@ GLboolean UlxIfdApi::GlIsEnabled(UlxDispatch* dispatch, GLenum capability) {
 }
 
 void UlxIfdApi::GlBlendEquation(UlxDispatch* dispatch, GLenum mode) {
-    dispatch->ifdApi->blendEquations = {mode, mode};
+    Set(dispatch)->blendEquations = {mode, mode};
 }
 void UlxIfdApi::GlBlendEquationSeparate(UlxDispatch* dispatch, GLenum modeRGB, GLenum modeAlpha) {
-    dispatch->ifdApi->blendEquations = {modeRGB, modeAlpha};
+    Set(dispatch)->blendEquations = {modeRGB, modeAlpha};
 }
 void UlxIfdApi::GlBlendFunc(UlxDispatch* dispatch, GLenum source, GLenum destination) {
-    dispatch->ifdApi->blendFactors = {source, source, destination, destination};
+    Set(dispatch)->blendFactors = {source, source, destination, destination};
 }
 void UlxIfdApi::GlBlendFuncSeparate(UlxDispatch* dispatch, GLenum srcRGB, GLenum dstRGB, GLenum srcAlpha,
                                     GLenum dstAlpha) {
-    dispatch->ifdApi->blendFactors = {srcRGB, srcAlpha, dstRGB, dstAlpha};
+    Set(dispatch)->blendFactors = {srcRGB, srcAlpha, dstRGB, dstAlpha};
 }
 void UlxIfdApi::GlBlitBlendEquationSeparate(UlxDispatch* dispatch, GLenum modeRGB, GLenum modeAlpha) {
-    dispatch->ifdApi->blitBlendEquations = {modeRGB, modeAlpha};
+    Set(dispatch)->blitBlendEquations = {modeRGB, modeAlpha};
 }
 void UlxIfdApi::GlBlitBlendFuncSeparate(UlxDispatch* dispatch, GLenum srcRGB, GLenum dstRGB, GLenum srcAlpha,
                                         GLenum dstAlpha) {
-    dispatch->ifdApi->blitBlendFactors = {srcRGB, srcAlpha, dstRGB, dstAlpha};
+    Set(dispatch)->blitBlendFactors = {srcRGB, srcAlpha, dstRGB, dstAlpha};
 }
 
 void UlxIfdApi::GlAlphaFuncTOVN(UlxDispatch* dispatch, GLenum func, GLfloat ref) {
-    dispatch->ifdApi->alphaFunc = func;
-    dispatch->ifdApi->alphaRef = std::isnan(ref) ? 0 : std::clamp(ref, 0.0f, 1.0f);
+    Set(dispatch)->alphaFunc = func;
+    Set(dispatch)->alphaRef = std::isnan(ref) ? 0 : std::clamp(ref, 0.0f, 1.0f);
 }
 void UlxIfdApi::GlClearDepthf(UlxDispatch* dispatch, GLfloat depth) {
-    dispatch->ifdApi->clearDepth = depth;
+    Set(dispatch)->clearDepth = depth;
 }
 void UlxIfdApi::GlClearStencil(UlxDispatch* dispatch, GLint stencil) {
-    dispatch->ifdApi->clearStencil = stencil;
+    Set(dispatch)->clearStencil = stencil;
 }
 void UlxIfdApi::GlColorMask(UlxDispatch* dispatch, GLboolean red, GLboolean green, GLboolean blue,
                             GLboolean alpha) {
-    dispatch->ifdApi->colorMask = {red, green, blue, alpha};
+    Set(dispatch)->colorMask = {red, green, blue, alpha};
 }
 void UlxIfdApi::GlDepthFunc(UlxDispatch* dispatch, GLenum func) {
-    dispatch->ifdApi->depthFunc = func;
+    Set(dispatch)->depthFunc = func;
 }
 void UlxIfdApi::GlDepthMask(UlxDispatch* dispatch, GLboolean flag) {
-    dispatch->ifdApi->depthMask = flag;
+    Set(dispatch)->depthMask = flag;
 }
 void UlxIfdApi::GlDepthRangef(UlxDispatch* dispatch, GLfloat near, GLfloat far) {
-    dispatch->ifdApi->depthRange = {near, far};
+    Set(dispatch)->depthRange = {near, far};
 }
 void UlxIfdApi::GlStencilFunc(UlxDispatch* dispatch, GLenum func, GLint ref, GLuint mask) {
-    dispatch->ifdApi->stencilFunc = func;
+    Set(dispatch)->stencilFunc = func;
 }
 void UlxIfdApi::GlViewport(UlxDispatch* dispatch, GLint x, GLint y, GLsizei width, GLsizei height) {
-    dispatch->ifdApi->viewport = {x, y, width, height};
+    Set(dispatch)->viewport = {x, y, width, height};
 }
 void UlxIfdApi::GlReadBuffer(UlxDispatch* dispatch, GLenum source) {
-    dispatch->ifdApi->readBuffer = source;
+    Set(dispatch)->readBuffer = source;
 }
 void UlxIfdApi::GlDrawBuffers(UlxDispatch* dispatch, GLsizei count, const GLenum* buffers) {
-    auto& kept = dispatch->ifdApi->drawBuffers;
+    const Setter api = Set(dispatch);
+    auto& kept = api->drawBuffers;
     if (buffers && count > 0) std::copy_n(buffers, std::min<u32>(count, kept.size()), kept.begin());
 }
 

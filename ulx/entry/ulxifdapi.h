@@ -4,6 +4,7 @@
 
 #include "ulx/entry/ulxentrytable.h"
 #include "ulx/util/ulxtypes.h"
+#include "ulx/util/ulxunorderedwrites.h"
 
 // The answer to a query of simple state, in each form in which it can be asked for.
 struct UlxIfdAnswer {
@@ -27,8 +28,8 @@ public:
 // are handed out, framebuffers are complete, buffers can be mapped, and much of the state that was set reads
 // back. It also is the null driver, which shows how fast an application would be on an infinitely fast GPU.
 //
-// An object holds the state that the calls of one dispatch have set. The one of the default dispatch serves
-// all threads that have no context, without a lock, and stays as it is at the start: all zeros.
+// An object holds the state that the calls of one dispatch have set. The one of the default dispatch begins
+// with all zeros and serves all threads that have no context, without a lock.
 class UlxIfdApi : public UlxGlNothing {
 public:
     // The state of a fresh context.
@@ -181,6 +182,15 @@ public:
     static constexpr auto GlGetObjectPtrLabelKHR = GlGetObjectPtrLabel;
 
 private:
+    // For the commands that set state: threads without a context may do so at the same time.
+    struct Setter {
+        UlxIfdApi* operator->() const { return api; }
+
+        UlxIfdApi* api;
+        UlxUnorderedWrites unordered = {};
+    };
+    static Setter Set(UlxDispatch* dispatch);
+
     // The parameters of a target's textures: integers, and the bits of floats.
     using Texture = std::array<u32, 23>;
 

@@ -112,7 +112,8 @@ UlxIfdApi::Texture& UlxIfdApi::TextureOf(GLenum target) {
 
 void UlxIfdApi::GlTexStorage2D(UlxDispatch* dispatch, GLenum target, GLsizei levels, GLenum format,
                                GLsizei width, GLsizei height) {
-    Texture& texture = dispatch->ifdApi->TextureOf(target);
+    const Setter api = Set(dispatch);
+    Texture& texture = api->TextureOf(target);
     *Find(texture, GL_TEXTURE_IMMUTABLE_FORMAT).words = GL_TRUE;
     *Find(texture, GL_TEXTURE_IMMUTABLE_LEVELS).words = levels;
 }
@@ -122,14 +123,15 @@ void UlxIfdApi::GlTexStorage3D(UlxDispatch* dispatch, GLenum target, GLsizei lev
 }
 
 void UlxIfdApi::GlTexParameterf(UlxDispatch* dispatch, GLenum target, GLenum name, GLfloat value) {
-    SetNumber(Find(dispatch->ifdApi->TextureOf(target), name), value);
+    SetNumber(Find(Set(dispatch)->TextureOf(target), name), value);
 }
 void UlxIfdApi::GlTexParameteri(UlxDispatch* dispatch, GLenum target, GLenum name, GLint value) {
-    SetNumber(Find(dispatch->ifdApi->TextureOf(target), name), value);
+    SetNumber(Find(Set(dispatch)->TextureOf(target), name), value);
 }
 void UlxIfdApi::GlTexParameterfv(UlxDispatch* dispatch, GLenum target, GLenum name, const GLfloat* values) {
     if (!values) return;
-    Place place = Find(dispatch->ifdApi->TextureOf(target), name);
+    const Setter api = Set(dispatch);
+    Place place = Find(api->TextureOf(target), name);
     if (place.kind == Kind::Color) {
         std::memcpy(place.words, values, kColorWords * sizeof(GLfloat));
     } else {
@@ -138,7 +140,8 @@ void UlxIfdApi::GlTexParameterfv(UlxDispatch* dispatch, GLenum target, GLenum na
 }
 void UlxIfdApi::GlTexParameteriv(UlxDispatch* dispatch, GLenum target, GLenum name, const GLint* values) {
     if (!values) return;
-    Place place = Find(dispatch->ifdApi->TextureOf(target), name);
+    const Setter api = Set(dispatch);
+    Place place = Find(api->TextureOf(target), name);
     if (place.kind == Kind::Color) {
         std::transform(values, values + kColorWords, place.words,
                        [](GLint value) { return std::bit_cast<u32>(GLfloat(value / kColorScale)); });
@@ -148,11 +151,11 @@ void UlxIfdApi::GlTexParameteriv(UlxDispatch* dispatch, GLenum target, GLenum na
 }
 void UlxIfdApi::GlTexParameterIiv(UlxDispatch* dispatch, GLenum target, GLenum name, const GLint* values) {
     if (!values) return;
-    SetIntegers(Find(dispatch->ifdApi->TextureOf(target), name), values);
+    SetIntegers(Find(Set(dispatch)->TextureOf(target), name), values);
 }
 void UlxIfdApi::GlTexParameterIuiv(UlxDispatch* dispatch, GLenum target, GLenum name, const GLuint* values) {
     if (!values) return;
-    SetIntegers(Find(dispatch->ifdApi->TextureOf(target), name), values);
+    SetIntegers(Find(Set(dispatch)->TextureOf(target), name), values);
 }
 
 void UlxIfdApi::GlGetTexParameterfv(UlxDispatch* dispatch, GLenum target, GLenum name, GLfloat* values) {
