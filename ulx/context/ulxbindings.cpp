@@ -211,7 +211,7 @@ void UlxBindings::NotifyResourceChanged(UlxContext* context, UlxResource* resour
 }
 
 void UlxBindings::NotifyResourceAsyncBltOccurred(UlxResource* resource) {
-    if (resource) resource->state |= UlxResourceState::kWrittenByAsyncBlit;
+    if (resource) ++resource->overwriteCount;
 }
 
 // --- Renderbuffers, samplers, vertex arrays and transform feedback

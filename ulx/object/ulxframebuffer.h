@@ -88,6 +88,7 @@ struct UlxFramebufferAttachment {
     UlxResource* resource = nullptr;
     u32 slot = 0;
     u32 storageVersion = 0;               // of the object, when the image was found
+    u32 overwriteCount = 0;               // of the resource, when the framebuffer last looked
     UlxResource* companion = nullptr;     // single-sampled, in place of a multisampled renderbuffer's storage
     UlxResource* multisampled = nullptr;  // owned: what `samples` are rendered to outside GMEM
 };

@@ -169,6 +169,8 @@ void UlxFramebufferObject::NoteAttachmentChanged(u32 point) {
     if (held) held->Hold();
     if (UlxResource* previous = std::exchange(heldResources[point], held)) previous->Destroy(context);
     attached = UlxWithBits(attached, 1u << point, attachments[point].resource);
+    if (const UlxResource* resource = attachments[point].resource)
+        attachments[point].overwriteCount = resource->overwriteCount;
     if (point < kUlxColorAttachments) colorTargetCount = std::bit_width(Colors());
     dirty |= DirtyBitOf(point);
     // The point has no multisampled image now; the next direct rendering makes it.

@@ -39,7 +39,6 @@ constexpr u32 kCopyPending = 1u << 0;     // packed images still lie in the memo
 constexpr u32 kWritten = 1u << 1;         // since the single-sampled companion was resolved
 constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in GMEM alone; it gets memory if that is stored
 constexpr u32 kRangePrepared = 1u << 3;   // had memory before: no more levels are added to what is used
-constexpr u32 kWrittenByAsyncBlit = 1u << 4;
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {
@@ -319,6 +318,8 @@ public:
     UlxSubResourceRange packedRange;          // the images that share memory
     // Grows with every change of a slot, so that others notice it.
     std::atomic<u32> changeCount = 1;
+    // Grows when something else than rendering writes an image, so that each framebuffer with it loads that.
+    std::atomic<u32> overwriteCount = 0;
 
     UlxResource* companion = nullptr;  // owned; see SingleSampledResource
     u32 companionSlot = 0;

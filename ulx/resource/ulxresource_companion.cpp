@@ -1,5 +1,6 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/transfer/ulxbltrequests.h"
@@ -58,6 +59,8 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
         // What this context is still rendering, no other one may read before it has been submitted.
         if (!IsGfxMemWriteReferenced(context, 0, 0)) SubmitIfShared(context);
     }
-    state &= ~UlxResourceState::kWritten;
+    // Another context may have recorded draws to layers of its own, which this resolve has come too early
+    // for.
+    if (image->depth < 2 || !context->shareGroup->IsShared()) state &= ~UlxResourceState::kWritten;
     return companion;
 }

@@ -1,5 +1,7 @@
 #include "ulx/tiling/ulxinvalidation.h"
 
+#include <utility>
+
 #include "ulx/context/ulxcontext.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/draw/ulxclears.h"
@@ -102,15 +104,13 @@ void ForgetAll(UlxFramebufferObject* framebuffer) {
 }
 
 UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer) {
-    constexpr u32 kOverwritten = UlxResourceState::kWrittenByAsyncBlit;
     UlxFramebufferAttachmentsMask overwritten = 0;
     for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {
-        if (framebuffer->attachments[point].resource->state & kOverwritten) overwritten |= 1u << point;
+        UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
+        const u32 count = attachment.resource->overwriteCount;
+        if (std::exchange(attachment.overwriteCount, count) != count) overwritten |= 1u << point;
     }
     if (!overwritten) return 0;
-    // Several points may have the same resource.
-    for (u32 point : UlxAttachmentPoints(overwritten))
-        framebuffer->attachments[point].resource->state &= ~kOverwritten;
     if (overwritten & kDepthAndStencil) overwritten |= Attachments::kDepthStencil;
     Forget(framebuffer, overwritten);
     framebuffer->ClearSkipRects(overwritten);

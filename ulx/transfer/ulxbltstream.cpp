@@ -88,7 +88,8 @@ void UlxMappedImage::Attach(BltSurface* surface) const {
 }
 
 void UlxNoteBlitWrite(UlxResource* resource) {
-    resource->state |= UlxResourceState::kWritten | UlxResourceState::kWrittenByAsyncBlit;
+    resource->state |= UlxResourceState::kWritten;
+    ++resource->overwriteCount;
 }
 
 void UlxLogBltAddresses(const UlxContext* context, const BltSurface& src, const BltSurface& dst) {

@@ -358,6 +358,48 @@ TEST_F(SharedChangesThreadTest, ALayerIsRenderedToWhileAnotherIsRead) {
     }
 }
 
+// The neighbour renders to another layer, which says nothing of this one.
+TEST_F(SharedChangesThreadTest, ALayerIsOverwrittenBehindItsInvalidation) {
+    Begin({{"forcedRenderMode", 1}});
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 64, 64, 2);
+    const GLuint green = NewTexture(64, 64, std::vector(64 * 64, kGreen).data());
+    const auto drawTo = [&](GLint layer) {
+        BindNewFramebuffer();
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+        DrawRect(kPixel, kRed);
+        glFinish();
+    };
+    drawTo(0);
+    const GLenum attachment = GL_COLOR_ATTACHMENT0;
+    glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &attachment);
+    glCopyImageSubData(green, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 64, 64, 1);
+    neighbour->DoBesides([&] { drawTo(1); });
+    DrawRect(kPixel, kBlue);
+    EXPECT_TRUE(PixelsAre(kPixel, kBlue, kGreen));
+}
+
+TEST_F(SharedChangesThreadTest, ALayerIsResolvedWhileAnotherIsRenderedTo) {
+    Begin();
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE_ARRAY);
+    glTexStorage3DMultisample(GL_TEXTURE_2D_MULTISAMPLE_ARRAY, 4, GL_RGBA8, 64, 64, 2, GL_TRUE);
+    const auto clear = [&](GLint layer, Rgba color) {
+        BindNewFramebuffer();
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+        Clear(color);
+    };
+    const auto expectResolved = [&](Rgba color) {
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, 0);
+        EXPECT_TRUE(PixelsAre(Whole(), color));
+    };
+    Elsewhere([&] { clear(1, kGreen); });
+    clear(0, kRed);
+    neighbour->DoBesides([&] { expectResolved(kGreen); });
+    expectResolved(kRed);
+}
+
 TEST_F(SharedChangesThreadTest, TheSourceOfAnEglImageKeepsItsMemory) {
     Begin({{"renameableTextures", 1}, {"renameableImmutableTextures", 1}});
     UseShaders("uniform sampler2D t;", "texture(t, vec2(0))");
