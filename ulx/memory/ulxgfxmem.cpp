@@ -413,6 +413,10 @@ void UlxGfxMem::WaitOnTimestamp(UlxContext* context) {
     if (previousStore) previousStore->Wait(context);
 }
 
+bool UlxGfxMem::AreOthersDoneWriting(UlxContext* context, u32 patience) const {
+    return store->AreOthersDoneWriting(context, patience);
+}
+
 UlxTimestamp UlxGfxMem::CurrentTimestamp(UlxContext* context, UlxAccessType which) const {
     const UlxMemStore* chosen = Store(which);
     return chosen ? chosen->LatestUse(context, UlxAccessType::ReadWrite) : UlxTimestamp();

@@ -200,6 +200,9 @@ public:
     UlxTimestampStatus UsageStatusCurrentContext(UlxContext* context, UlxAccessType access) const;
     bool IsBusy(UlxContext* context) const;
     void WaitOnTimestamp(UlxContext* context);
+    // Whether nothing that other contexts write is still on its way. For what they have submitted it waits,
+    // for so many milliseconds at most.
+    bool AreOthersDoneWriting(UlxContext* context, u32 patience) const;
 
     // The context's latest use; without an id if it never used the memory.
     UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;

@@ -242,3 +242,17 @@ void UlxMemStore::Wait(UlxContext* context) {
         UlxCmdMgr::WaitForTimestamp(device, context, use);
     }
 }
+
+bool UlxMemStore::AreOthersDoneWriting(UlxContext* context, u32 patience) {
+    UlxTimestamp write;
+    for (u32 i = 0; GetUse(i, UlxAccessType::Read, &write); ++i) {
+        if (write.context == context) continue;
+        UlxTimestampStatus status = StatusOfUse(context, i, write);
+        if (status == UlxTimestampStatus::Busy && patience != 0) {
+            UlxCmdMgr::WaitForTimestamp(device, context, write, patience);
+            status = StatusOfUse(context, i, write);
+        }
+        if (UlxIsInUse(status)) return false;
+    }
+    return true;
+}

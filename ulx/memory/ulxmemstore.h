@@ -47,6 +47,7 @@ public:
     // Whether any other context has ever used it.
     bool IsUsedByOthers(const UlxContext* context) const;
     void Wait(UlxContext* context);
+    bool AreOthersDoneWriting(UlxContext* context, u32 patience);  // see UlxGfxMem
 
     pvn_memdesc memory = {};
     u64 size = 0;  // as it was asked for

@@ -114,11 +114,13 @@ UlxImageWrites::~UlxImageWrites() {
 
 void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer) {
     if (!memory) return;
+    const u32 latestMove = context->shareGroup->earlyMoves.LatestNumber();
     if (first && first->memory == memory && first->slot == slot && first->firstLayer <= firstLayer &&
         first->endLayer >= endLayer) {
+        first->latestMove = latestMove;
         return;
     }
-    auto* write = new Write{nullptr, slot, firstLayer, endLayer, first};
+    auto* write = new Write{nullptr, slot, firstLayer, endLayer, latestMove, first};
     if (!write) return;
     UlxRebind(context, write->memory, memory);
     first = write;
@@ -165,6 +167,12 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
             continue;
         }
         *link = write->next;
+        // Others may have written to the image since, behind what the move has brought along.
+        if (move->hasAllWrites && write->latestMove < move->number) {
+            write->memory->DecRefCount(context);
+            delete write;
+            continue;
+        }
         // The copy may let go of the mutex. What is held isn't settled.
         UlxScopedResource owner(context);
         *owner.Out() = move->owner;

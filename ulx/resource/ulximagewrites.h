@@ -21,6 +21,10 @@ public:
 
     // Without the mutex.
     bool Any() const { return count.load(std::memory_order_relaxed) != 0; }
+    u32 LatestNumber() const { return latestNumber.load(); }
+    // A move gets its number before it looks who is still writing, so that whatever it misses is noted behind
+    // that number.
+    u32 NewNumber() { return ++latestNumber; }
     // Takes over what says where the images were and are.
     void Add(UlxContext* context, UlxImageCopies* move);
     // The image's latest move from there. Null when it is still there, or has been defined anew.
@@ -36,6 +40,7 @@ private:
 
     UlxImageCopies* first = nullptr;
     std::atomic<u32> count = 0;
+    std::atomic<u32> latestNumber = 0;
 };
 
 // What the commands write that a context has recorded and not submitted.
@@ -64,6 +69,7 @@ private:
         u32 slot;
         u32 firstLayer;
         u32 endLayer;
+        u32 latestMove;  // the group's latest by then, by its number
         Write* next;
     };
     template <class Condition>

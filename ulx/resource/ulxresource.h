@@ -409,6 +409,7 @@ private:
                           const UlxSurfaceAccessDesc& source, bool mayBeCompressed);
     UlxStatus PrepareToWritePixels(UlxContext* context, u32 slot, bool whole, bool mayBeCompressed);
     void AwaitPixelWriters(UlxContext* context) const;
+    void AwaitOthersWrites(UlxContext* context) const;
     UlxStatus StagePixels(UlxContext* context, u32 slot, const UlxBox& box,
                           const UlxSurfaceAccessDesc& source);
     UlxStatus FillRenamedMemory(UlxContext* context, u32 slot, const UlxBox* box,

@@ -141,6 +141,10 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     context->imageWrites.TakeAlong(context);
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single) {
+        if (const UlxMutexLock lock(context->shareGroup->mutex);
+            IsRangePackable(range) && !IsRangeFullyPacked(range)) {
+            AwaitOthersWrites(context);
+        }
         if (const UlxHelperContext helper(context, *this); helper)
             return PreparePackedGpuAccess(helper.Get(), range);
     }

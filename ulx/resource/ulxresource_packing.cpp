@@ -1,11 +1,14 @@
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxbitfield.h"
+#include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 // Why images move: into and out of the common memory of a mip chain, to another tiling, to be compressed.
 
@@ -99,7 +102,27 @@ UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
     return UlxStatus::Ok;
 }
 
+// A sync that holds the context back mostly stands for what others write to the images, which the copies of a
+// move have to bring along. What the application holds back for longer is taken along later (UlxImageWrites).
+void UlxResource::AwaitOthersWrites(UlxContext* context) const {
+    constexpr u32 kPatience = 100;  // milliseconds
+    const UlxShareGroup& group = *context->shareGroup;
+    if (!group.IsShared() || !context->cmdMgr->MayBeHeldBack()) return;
+    const UlxMutexLock lock(group.mutex);
+    const UlxGfxMem* last = nullptr;
+    ForEachSlot(AllImages(), [&](u32 slot) {
+        const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
+        if (!memory || memory.Get() == last) return true;
+        last = memory.Get();
+        const UlxGroupRelease release(context);
+        return release && memory->AreOthersDoneWriting(context, kPatience);
+    });
+}
+
 UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool tiled) {
+    if (bool(flags & UlxResourceFlag::kTiled) == tiled) return UlxStatus::Ok;
+    AwaitOthersWrites(context);
+    // Another context may have done it meanwhile.
     const u32 newFlags = UlxWithBits(flags, UlxResourceFlag::kTiled, tiled);
     if (newFlags == flags) return UlxStatus::Ok;
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;

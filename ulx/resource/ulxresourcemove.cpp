@@ -165,7 +165,16 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
     return cmdMgr.LostFlushes() == lostBefore ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
+bool UlxResource::Move::AreOthersDoneWriting() const {
+    for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        if (NeedsCopy(slot) && !resource->memories[slot]->AreOthersDoneWriting(context, 0)) return false;
+    }
+    return true;
+}
+
 UlxStatus UlxResource::Move::Finish(Order order) {
+    const u32 number = context->shareGroup->earlyMoves.NewNumber();
+    const bool hasAllWrites = AreOthersDoneWriting();
     ULX_TRY(CopyPixels(order));
     UlxImageCopies* copies = nullptr;
     if (hasUnsubmittedCopies) {
@@ -173,7 +182,11 @@ UlxStatus UlxResource::Move::Finish(Order order) {
         context->unsubmittedMoves.Add(copies);
     }
     const bool isShared = context->shareGroup->IsShared();
-    if (isShared) ULX_TRY(KeepSource(&copies));
+    if (isShared) {
+        ULX_TRY(KeepSource(&copies));
+        copies->number = number;
+        copies->hasAllWrites = hasAllWrites;
+    }
     context->imageWrites.Follow(context, *resource, *target.Get());
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);

@@ -50,6 +50,7 @@ private:
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
     bool NeedsCopy(u32 slot) const;
+    bool AreOthersDoneWriting() const;
 
     UlxContext* const context;
     UlxResource* const resource;

@@ -12,6 +12,10 @@ struct UlxImageCopies {
     UlxResource* to;
     UlxImageCopies* next;
 
+    // Of a move beside other contexts, see UlxEarlyMoves.
+    u32 number;
+    bool hasAllWrites;  // nothing that they had written before was still on its way
+
     UlxStatus Record(UlxContext* context) const;
     // Of one image, to where it is by now.
     UlxStatus RecordLayers(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer) const;

@@ -159,8 +159,10 @@ public:
     static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
                                               const UlxTimestamp& timestamp);
     // Waits until the timestamp has retired, submitting its commands first if need be. Those of another
-    // context can't be submitted from here: then it waits for what that context has submitted before.
-    static void WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp);
+    // context can't be submitted from here: then it waits for what that context has submitted before, for so
+    // many milliseconds at most.
+    static void WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
+                                 u32 patience = kPvnWaitForever);
     // Frees kernel memory as soon as the timestamp has retired.
     static void FreeOnTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
                                 pvn_memdesc* memory);

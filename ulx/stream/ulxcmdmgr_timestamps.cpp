@@ -148,7 +148,8 @@ UlxTimestampStatus UlxCmdMgr::TimestampStatus(const UlxTimestamp& timestamp, boo
     return TimestampStatus(context->device, context, timestamp);
 }
 
-void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp) {
+void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
+                                 u32 patience) {
     UlxTimestampStatus status = TimestampStatus(device, current, timestamp);
     bool own = current && current == timestamp.context;
     if (status == UlxTimestampStatus::Pending) {
@@ -178,8 +179,11 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
         });
         return busy;
     };
-    while (stillBusy() && device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position),
-                                                           kOwnerCheckMilliseconds) == kPvnTimedOut) {
+    for (u32 waited = 0; waited < patience && stillBusy(); waited += kOwnerCheckMilliseconds) {
+        if (device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position), kOwnerCheckMilliseconds) !=
+            kPvnTimedOut) {
+            return;
+        }
     }
 }
 

@@ -251,4 +251,33 @@ TEST_F(HeldBackThreadTest, TheOtherLevelsAfterARename) {
     });
 }
 
+// What the first context renders comes along with the move, and not once more over what the second one
+// stores.
+TEST_F(HeldBackThreadTest, AMoveBehindTheWritesOfAnotherContext) {
+    const GLuint texture = NewTexture(kSize, kSize);
+    const EGLContext second = NewContext(context);
+    const auto goOnWith = [&](EGLContext next) {
+        const GLsync done = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+        glFlush();
+        MakeCurrent(next);
+        glWaitSync(done, 0, GL_TIMEOUT_IGNORED);
+    };
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    Clear(kBlue);
+    goOnWith(context);
+    NewFramebuffer(texture);
+    Clear(kRed);
+    goOnWith(second);
+    glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 8, local_size_y = 8) in;
+        layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+        void main() { imageStore(image, ivec2(gl_LocalInvocationID), vec4(0, 1, 0, 1)); })"}}));
+    glDispatchCompute(1, 1, 1);
+    glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    goOnWith(context);
+    NewFramebuffer(texture);
+    EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kGreen, kRed));
+}
+
 }  // namespace
