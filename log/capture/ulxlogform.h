@@ -112,8 +112,9 @@ constexpr Record Out(Kind kind, Count count = {}) { return {kind, kUlxLogOut, co
 constexpr Record InOut(Kind kind) { return {kind, kUlxLogInOut}; }
 // clang-format on
 
-// Whether the parameters are recorded after the command has run, or before.
-enum class Order : u8 { After, Before };
+// Whether the parameters are recorded after the command has run, or before. Freeing is After, with no record
+// of another thread in between.
+enum class Order : u8 { After, Before, Freeing };
 
 // A row of the tables. It holds no pointer, so that loading the library needn't touch it.
 struct Form {

@@ -192,7 +192,9 @@ u64 RunIfWanted(const UlxLogWrappedCall& call, UlxLogWrappedCall::Command* comma
                                    UlxLogTransaction* transaction) {
     u64 result = 0;
     const u32 refusedBefore = UlxLogUtils::CountRefusedCalls(call.dispatch);
-    if (call.form.order == Order::After) result = RunIfWanted(call, command, transaction);
+    const UlxMutexLock othersWait(call.form.order == Order::Freeing ? UlxLogManager::GetLogger()->GetMutex()
+                                                                    : nullptr);
+    if (call.form.order != Order::Before) result = RunIfWanted(call, command, transaction);
     const bool refused = UlxLogUtils::CountRefusedCalls(call.dispatch) != refusedBefore;
     const CallWriter writer(call, transaction->BeginLog(call.form.call, refused), refused);
     writer.WriteParameters();

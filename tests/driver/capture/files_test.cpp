@@ -3,6 +3,7 @@
 #include <atomic>
 #include <csignal>
 #include <future>
+#include <latch>
 #include <set>
 #include <thread>
 
@@ -211,6 +212,37 @@ TEST_F(CaptureFilesTest, ThreadsKeepTheirRecordsWholeAndInOrderAcrossRanges) {
         }
         EXPECT_EQ(threads.size(), 3u);
     }
+}
+
+// The next thread to ask for a name may get it before glDeleteTextures has returned.
+TEST_F(CaptureFilesTest, ThreadsRecordTheEndOfANameBeforeItsNextUse) {
+    const CaptureFile file = Capture([&] {
+        std::latch ready(4);
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; ++i) {
+            threads.emplace_back([&, own = NewContext(context)] {
+                MakeCurrent(own);
+                ready.arrive_and_wait();
+                for (int round = 0; round < 1000; ++round) {
+                    const GLuint texture = Gen(glGenTextures);
+                    glDeleteTextures(1, &texture);
+                }
+                eglReleaseThread();
+            });
+        }
+        for (std::thread& thread : threads) thread.join();
+    });
+    std::set<uint32_t> names;
+    int wrong = 0;
+    for (const CaptureBlock& block : file.blocks) {
+        for (const CaptureRecord& record : block.records) {
+            const bool begins = record.Is(Call::GlGenTextures);
+            if (!begins && !record.Is(Call::GlDeleteTextures)) continue;
+            const uint32_t name = record.Read().Skip(1).Tagged().As<uint32_t>().at(0);
+            wrong += begins ? !names.insert(name).second : !names.erase(name);
+        }
+    }
+    EXPECT_EQ(wrong, 0);
 }
 
 // glUseProgram is recorded before it runs.
