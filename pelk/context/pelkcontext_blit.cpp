@@ -107,16 +107,23 @@ UlxStatus PelkContext::HwDecompress(const UlxBltDecompress& request) {
     const bool staysCompressed =
         shareGroup->IsShared() && memory && UlxIsInUse(memory->UsageStatus(this, UlxAccessType::Read));
     ULX_TRY(UlxBltStatusToUlxStatus(bltLib->Decompress(request)));
-    // At once, as others may render to the image while its decompression is waited for.
-    if (!staysCompressed)
-        request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, false);
+    const auto noteDecompressed = [&] {
+        if (!staysCompressed)
+            request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, false);
+    };
+    // At once, as others may render to the image while its decompression is waited for. But nobody keeps the
+    // other share groups of an EGL image out, and they can wait for submitted work alone.
+    const bool hasOtherGroups = request.dstResource->flags & UlxResourceFlag::kAdoptsStorage;
+    if (!hasOtherGroups) noteDecompressed();
     // Its stream runs behind all buckets, also those that would be recorded from now on. A move or a resolve
     // can't let other contexts in while it waits, and doesn't wait for its own copies either.
     const bool keepsOthersOut = shareGroup->IsShared() && shareGroup->transactions != 0;
     const u32 lostBefore = cmdMgr->LostFlushes();
-    cmdMgr->Flush(UlxFlushReason::HwDecompress,
-                  keepsOthersOut ? UlxCmdMgr::Wait::Never : UlxCmdMgr::Wait::ByReason);
-    if (cmdMgr->LostFlushes() == lostBefore) return UlxStatus::Ok;
+    cmdMgr->Flush(UlxFlushReason::HwDecompress, UlxCmdMgr::Wait::Never);
+    const bool isLost = cmdMgr->LostFlushes() != lostBefore;
+    if (hasOtherGroups && !isLost) noteDecompressed();
+    if (!keepsOthersOut) cmdMgr->WaitForAllSubmitted();
+    if (!isLost) return UlxStatus::Ok;
     request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, true);
     return UlxStatus::OutOfMemory;
 }
