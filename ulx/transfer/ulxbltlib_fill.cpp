@@ -342,6 +342,7 @@ UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxB
     // A clear among the draws leaves that to the flush, which comes too late for the CPU.
     context->backBuffers->PreserveBefore(color.resource);
     LogClear(context, "Color", fill, color, false, BltLibEngine::Pipe3D);
+    context->backBuffers->AwaitBuffer(color.resource);  // without the mutex, as that may take time
     const UlxMutexLock lock(context->shareGroup->mutex);
     if (!PrepareForCpu(context, color)) return UlxBltStatus::NotDone;
     const UlxMappedImage mapped(context, color.resource, color.subResource, UlxAccessType::ReadWrite);
