@@ -37,6 +37,33 @@ UlxBox BoxInMemory(const UlxSubResource& image) {
     return {0, 0, 0, i32(image.width), i32(image.height), 1};
 }
 
+bool IsTurned(const UlxResource& color) {
+    return color.SubResource(0)->rotation != UlxRotationAngle::None;
+}
+
+// Between images of one window, which may be turned differently.
+UlxStatus CopyWindow(UlxContext* context, UlxResource* from, UlxResource* to) {
+    return UlxBlits::BlitRect(context, {.source = from,
+                                        .destination = to,
+                                        .region = UlxBlits::WindowRect(*to->SubResource(0)),
+                                        .bottomUp = true});
+}
+
+// As the application knows the window, in linear rows.
+UlxResource* CopyUpright(UlxContext* context, UlxResource* color) {
+    const UlxRect extent = UlxBlits::WindowRect(*color->SubResource(0));
+    UlxScopedResource copy(context);
+    *copy.Out() = EglResources::Create(context, UlxMemType::EGLSurfaceWindow, 0);
+    const bool isCopied =
+        copy.Get() &&
+        copy->CreateSubResource({.context = context,
+                                 .width = u32(extent.right),
+                                 .height = u32(extent.bottom),
+                                 .format = &color->SubResource(0)->format}) == UlxStatus::Ok &&
+        CopyWindow(context, color, copy.Get()) == UlxStatus::Ok;
+    return isCopied ? copy.Release() : nullptr;
+}
+
 // Applications are told no offsets for 10-bit colours.
 EGLint ChannelOffset(_ZEBPIXELFORMAT format, UlxPixelChannel channel) {
     const UlxPixelField* field = UlxPixelInfo(format).Field(channel);
@@ -49,6 +76,7 @@ EglSurface::EglSurface(EglSession& session, EglConfig& config) : EglUserObject(s
 
 EglSurface::~EglSurface() {
     UlxFree(lockBuffer);
+    if (turnedResource) DestroyResource(lockedResource);
     for (UlxResource* resource : auxResources) DestroyResource(resource);
 }
 
@@ -295,6 +323,8 @@ bool EglSurface::CopyBuffers(EglContext* current, EGLNativePixmapType pixmap) {
     const EglUlxContextAccess context;
     UlxMutexLock lock(&mutex);
     UlxResource* color = GetSingleSampledResource(context, EglBufferUse::Read);
+    UlxScopedResource upright(context);
+    if (color && IsTurned(*color)) color = *upright.Out() = CopyUpright(context, color);
     void* pixels = color ? EglResources::Map(context, color, UlxAccessType::Read) : nullptr;
     ULX_EGL_REFUSE_IF(!pixels, EGL_BAD_ACCESS, "GetResource failed");
     const EGLint code = Session().subDriver->CopyToPixmap(pixels, color->SubResource(0), pixmap);
@@ -317,15 +347,31 @@ bool EglSurface::LockSurface(const EGLint* attributes) {
     }
     lockedResource = GetSingleSampledResource(context, EglBufferUse::Write);
     if (!lockedResource) return false;
-    lockedPointer = lockedResource->SubResource(0)->tileMode == UlxTileMode::Linear
-                        ? EglResources::Map(context, lockedResource, UlxAccessType::ReadWrite)
-                        : LockTiled(context, lockedResource);
+    lockedPointer = MapLocked(context);
     return IsLocked();
 }
 
-// Only the dummy context reads a tiled buffer back: an application's context has its own work in progress.
+void* EglSurface::MapLocked(UlxContext* context) {
+    const bool isTiled = lockedResource->SubResource(0)->tileMode != UlxTileMode::Linear;
+    // Only the dummy context reads a tiled buffer back: an application's context has its own work in
+    // progress.
+    if (isTiled && !context->traits.internal) return nullptr;
+    if (!IsTurned(*lockedResource)) {
+        return isTiled ? LockTiled(context, lockedResource)
+                       : EglResources::Map(context, lockedResource, UlxAccessType::ReadWrite);
+    }
+    UlxResource* upright = CopyUpright(context, lockedResource);
+    void* pixels = upright ? EglResources::Map(context, upright, UlxAccessType::ReadWrite) : nullptr;
+    if (pixels) {
+        turnedResource = std::exchange(lockedResource, upright);
+    } else if (upright) {
+        upright->Destroy(context);
+    }
+    ULX_EGL_REFUSE_IF(!pixels, EGL_BAD_ALLOC, "Failed to allocate the lock buffer");
+    return pixels;
+}
+
 void* EglSurface::LockTiled(UlxContext* context, UlxResource* resource) {
-    if (!context->traits.internal) return nullptr;
     const UlxSubResource& image = *resource->SubResource(0);
     const u64 size = u64(image.planes[0].pitch) * image.height;
     lockBuffer = size <= UINT32_MAX ? UlxCalloc(u32(size), kUlxMemZeroed, UlxMemType::EGL) : nullptr;
@@ -349,6 +395,12 @@ bool EglSurface::UnlockSurface() {
     } else {
         lockedResource->GfxMem(0)->Unmap(context);
     }
+    if (turnedResource) {
+        UlxScopedResource upright(context);
+        *upright.Out() = std::exchange(lockedResource, std::exchange(turnedResource, nullptr));
+        written = CopyWindow(context, upright.Get(), lockedResource) == UlxStatus::Ok;
+        context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    }
     lockedPointer = nullptr;
     return written && UpdateSamples(context);
 }
@@ -359,11 +411,7 @@ bool EglSurface::UpdateSamples(UlxContext* context) {
     UlxResource* rendered = GetResource(context, EglBufferUse::Write).color;
     if (!rendered || rendered == lockedResource || context->backBuffers->ResolvesOnStore(*rendered))
         return true;
-    const UlxStatus status =
-        UlxBlits::BlitRect(context, {.source = lockedResource,
-                                     .destination = rendered,
-                                     .region = UlxBlits::WindowRect(*rendered->SubResource(0)),
-                                     .bottomUp = true});
+    const UlxStatus status = CopyWindow(context, lockedResource, rendered);
     // Another context may render to the surface next.
     context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     return status == UlxStatus::Ok;

@@ -100,6 +100,7 @@ private:
                            UlxResource** replaced);
     bool GetBitmapAttribute(EGLint attribute, EGLint* value) const;
     UlxResource* GetSingleSampledResource(UlxContext* context, EglBufferUse use);
+    void* MapLocked(UlxContext* context);
     void* LockTiled(UlxContext* context, UlxResource* resource);
     bool UnlockTiled(UlxContext* context);
     bool UpdateSamples(UlxContext* context);
@@ -110,5 +111,6 @@ private:
     // A lock, under `mutex`.
     std::atomic<void*> lockedPointer = nullptr;
     UlxResource* lockedResource = nullptr;
-    void* lockBuffer = nullptr;  // the linear copy of a tiled colour buffer
+    UlxResource* turnedResource = nullptr;  // a window's turned buffer, while its upright copy is locked
+    void* lockBuffer = nullptr;             // the linear copy of a tiled colour buffer
 };

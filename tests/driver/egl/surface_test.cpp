@@ -162,14 +162,23 @@ TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
 TEST_F(SurfaceTest, ALockedSurfaceIsReadAndWrittenByTheCpu) {
     const std::map<std::string, int64_t> samplesInMemory = {{"msaaBackBufferResolve", 0}};
     // Those of 512 pixels are compressed.
-    for (const GlSetup& next : {GlSetup{},
-                                {.window = true},
-                                {.samples = 4},
-                                {.samples = 4, .settings = samplesInMemory},
-                                {.window = true, .samples = 4},
-                                {.window = true, .samples = 4, .settings = samplesInMemory},
-                                {.width = 512, .height = 512},
-                                {.width = 512, .height = 512, .samples = 4}}) {
+    for (const GlSetup& next :
+         {GlSetup{},
+          {.window = true},
+          {.samples = 4},
+          {.samples = 4, .settings = samplesInMemory},
+          {.window = true, .samples = 4},
+          {.window = true, .samples = 4, .settings = samplesInMemory},
+          {.width = 40, .height = 400, .window = true, .transform = Transform::QuarterTurn},
+          {.window = true, .transform = Transform::HalfTurn},
+          {.width = 40,
+          .height = 400,
+          .window = true,
+          .transform = Transform::ThreeQuarterTurn,
+          .samples = 4,
+          .settings = samplesInMemory},
+          {.width = 512, .height = 512},
+          {.width = 512, .height = 512, .samples = 4}}) {
         Restart(next);
         Clear(kBlue);
         Clear(kRed);
@@ -235,6 +244,12 @@ TEST_F(SurfaceTest, ASurfaceIsCopiedToAPixmap) {
         ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
         EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(63, 63), &kBlue, sizeof(Rgba)), 0);
     }
+    Restart({.window = true, .transform = Transform::QuarterTurn});
+    Clear(kBlue);
+    ClearRect({0, 0, 64, 8}, kRed);
+    ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
+    EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(5, 63), &kRed, sizeof(Rgba)), 0);
+    EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(5, 5), &kBlue, sizeof(Rgba)), 0);
 }
 
 // --- Windows
