@@ -323,8 +323,6 @@ bool EglSurface::CopyBuffers(EglContext* current, EGLNativePixmapType pixmap) {
     const EglUlxContextAccess context;
     UlxMutexLock lock(&mutex);
     UlxResource* color = GetSingleSampledResource(context, EglBufferUse::Read);
-    UlxScopedResource upright(context);
-    if (color && IsTurned(*color)) color = *upright.Out() = CopyUpright(context, color);
     void* pixels = color ? EglResources::Map(context, color, UlxAccessType::Read) : nullptr;
     ULX_EGL_REFUSE_IF(!pixels, EGL_BAD_ACCESS, "GetResource failed");
     const EGLint code = Session().subDriver->CopyToPixmap(pixels, color->SubResource(0), pixmap);

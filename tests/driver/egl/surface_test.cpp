@@ -244,12 +244,6 @@ TEST_F(SurfaceTest, ASurfaceIsCopiedToAPixmap) {
         ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
         EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(63, 63), &kBlue, sizeof(Rgba)), 0);
     }
-    Restart({.window = true, .transform = Transform::QuarterTurn});
-    Clear(kBlue);
-    ClearRect({0, 0, 64, 8}, kRed);
-    ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
-    EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(5, 63), &kRed, sizeof(Rgba)), 0);
-    EXPECT_EQ(std::memcmp(windowtest::PixmapContents(5).Pixel(5, 5), &kBlue, sizeof(Rgba)), 0);
 }
 
 // --- Windows
