@@ -246,7 +246,6 @@ UlxAccessType PelkFramebufferObject::FramebufferFetchAccessType(u32 point) const
 
 void PelkFramebufferObject::ReferenceDepthStencil() {
     UlxCmdMgr* cmdMgr = context->cmdMgr;
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     for (u32 point : UlxAttachmentPoints(attached & ~UlxFramebufferAttachments::kColor)) {
         const UlxFramebufferAttachment& attachment = attachments[point];
         const UlxAccessType access = FramebufferFetchAccessType(point);
@@ -266,12 +265,9 @@ void PelkFramebufferObject::AddPivoPatchPoints(u32* words, u64 gpuAddress, u32 s
     const UlxRenderingLayout* layout = renderingLayouts[0];
     PelkDepthStencilBufferRegs direct = {};
     PelkDepthFlagBufferRegs directFlags = {};
-    {
-        const UlxMutexLock lock(context->shareGroup->mutex);
-        GetDepthBufInfo(layout, UlxRenderMode::Direct, &direct);
-        GetStencilBufInfo(layout, UlxRenderMode::Direct, &direct);
-        GetDepthFlagBufferInfo(layout, UlxRenderMode::Direct, &directFlags);
-    }
+    GetDepthBufInfo(layout, UlxRenderMode::Direct, &direct);
+    GetStencilBufInfo(layout, UlxRenderMode::Direct, &direct);
+    GetDepthFlagBufferInfo(layout, UlxRenderMode::Direct, &directFlags);
 
     auto* pelk = static_cast<PelkContext*>(context);
     const bool depthKnown = !IsDeferred(*layout, DepthBufferPoint(*layout));
@@ -308,6 +304,7 @@ void PelkFramebufferObject::Write(UlxCmdBufType type, bool asStateGroup) {
     };
     const PelkStateSpace space = pelk->EmitState(
         type, asStateGroup ? PelkSetDrawStateGroupId::DepthStencilBuffer : kPelkNoGroup, write);
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     ReferenceDepthStencil();
     AddPivoPatchPoints(space.words, space.gpuAddress, stencilStart);
 }

@@ -35,7 +35,7 @@ PelkLrz* PelkLrzState::DepthImageLrz() const {
 
 bool PelkLrzState::ValidateLrzState() {
     using namespace PelkLrzControl;
-    const UlxMutexLock lock(context.shareGroup->mutex);
+    const UlxMutexLock lock(Framebuffer().HasDepth() ? context.shareGroup->mutex : nullptr);
     PelkLrz* lrz = DepthImageLrz();
     const Use use = lrz && !(lrz->flags & PelkLrzFlag::kInvalid) ? DecideUse(*lrz) : Use{};
     const u32 buffer = kGreater(use.greater) | kFastClear(lrz && (lrz->flags & PelkLrzFlag::kFastCleared));
@@ -156,7 +156,7 @@ bool PelkLrzState::HasLayers() const {
 
 void PelkLrzState::WriteLrzState(UlxCmdBufType type, bool withBuffer) {
     const PelkPass pass = PelkPassOf(type);
-    const UlxMutexLock lock(context.shareGroup->mutex);
+    const UlxMutexLock lock(withBuffer ? context.shareGroup->mutex : nullptr);
     const PelkLrz* lrz = withBuffer ? DepthImageLrz() : nullptr;
     u32 buffer[5];
     if (lrz) {

@@ -51,9 +51,9 @@ void PelkRenderTargetState::WriteRenderTargetState(UlxCmdBufType type, u32 count
         }
     });
     if (framebuffer.Colors() == 0) return;
+    const UlxMutexLock lock(context.shareGroup->mutex);  // another context may be moving the images
     AddPelkRtPivoPatchPoint(space, count);
 
-    const UlxMutexLock lock(context.shareGroup->mutex);  // another context may be moving the images
     for (u32 i : UlxAttachmentPoints(framebuffer.Colors())) {
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[i];
         const UlxAccessType access = framebuffer.FramebufferFetchAccessType(i);
@@ -68,7 +68,6 @@ void PelkRenderTargetState::AddPelkRtPivoPatchPoint(const PelkStateSpace& space,
     const PelkFramebufferObject& framebuffer = Framebuffer();
     PelkRenderTargetRegs targets[kUlxColorAttachments] = {};
     PelkColorFlagBufferRegs flags[kUlxColorAttachments] = {};
-    const UlxMutexLock lock(context.shareGroup->mutex);
     for (u32 i : UlxAttachmentPoints(framebuffer.DrawnColors())) {
         framebuffer.GetColorFlagBufferInfo(UlxRenderMode::Direct, i, &flags[i]);
         const u32 planes =

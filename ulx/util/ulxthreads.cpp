@@ -23,17 +23,22 @@ UlxMutex* UlxMutex::Create(UlxMutexLevel level, bool skipWhenUncontended) {
 }
 
 void UlxMutex::LockSlowly() {
+    if (IsHeldByCaller()) {
+        ++lockCount;
+        return;
+    }
     pthread_mutex_lock(&osMutex);
     owner.store(pthread_self(), std::memory_order_relaxed);
-    if (lockCount++ == 0) UlxDeferredWork::NoteLock();
+    lockCount = 1;
+    UlxDeferredWork::NoteLock();
 }
 
 void UlxMutex::UnlockSlowly() {
     if (!IsHeldByCaller()) return EndSkippedLock();
-    const bool last = --lockCount == 0;
-    if (last) owner.store(pthread_t(), std::memory_order_relaxed);
+    if (--lockCount != 0) return;
+    owner.store(pthread_t(), std::memory_order_relaxed);
     pthread_mutex_unlock(&osMutex);
-    if (last) UlxDeferredWork::NoteUnlock();
+    UlxDeferredWork::NoteUnlock();
 }
 
 void UlxMutex::WaitForSkippedLocks() const {

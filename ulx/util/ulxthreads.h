@@ -97,7 +97,7 @@ private:
     std::atomic<u32> contentionCount = 0;
     std::atomic<u32> skippedLocks = 0;
     std::atomic<pthread_t> owner = pthread_t();
-    pthread_mutex_t osMutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
+    pthread_mutex_t osMutex = PTHREAD_MUTEX_INITIALIZER;
 };
 
 // Holds a mutex for as long as it lives; a null mutex is nothing to hold.
