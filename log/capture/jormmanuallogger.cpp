@@ -30,7 +30,7 @@ void JormManualLogger::ResetStateTrackingMode() {
     if (traceMode == UlxLogTraceMode::Profiler) {
         Install(UlxLogOverrideEglProfilerTraceFuncs, UlxLogOverrideGlesProfilerTraceFuncs);
     } else {
-        Install(UlxLogOverrideEglUlxIfFuncs, UlxLogOverrideGlesTraceFuncs);
+        Install(UlxLogOverrideEglTraceFuncs, UlxLogOverrideGlesTraceFuncs);
     }
 }
 

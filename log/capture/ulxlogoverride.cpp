@@ -37,6 +37,10 @@ void UlxLogOverrideGlesTraceFuncs(UlxEntryTable* table) {
     Install(table, IsTracked);
 }
 
+void UlxLogOverrideEglTraceFuncs(EGLULXIF_FUNCS* table) {
+    UlxLogOverrideEglUlxIfFuncs(table);
+}
+
 void UlxLogOverrideGlesProfilerTraceFuncs(UlxEntryTable* table) {
     Install(table, IsTracked);
 #define INSTALL(name) table->name = UlxGlApiParamValidateProfilerTraceWrapper::Gl##name;
@@ -45,7 +49,7 @@ void UlxLogOverrideGlesProfilerTraceFuncs(UlxEntryTable* table) {
 }
 
 void UlxLogOverrideEglProfilerTraceFuncs(EGLULXIF_FUNCS* table) {
-    UlxLogOverrideEglUlxIfFuncs(table);
+    UlxLogOverrideEglTraceFuncs(table);
     table->eglMakeCurrent = EglApiProfilerTraceWrapper::MakeCurrent;
 }
 

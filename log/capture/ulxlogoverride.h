@@ -13,6 +13,7 @@ void UlxLogOverrideEglUlxIfFuncs(EGLULXIF_FUNCS* table);
 // Only the GL commands that state tracking follows are wrapped; the others are validated. EGL commands keep
 // all their wrappers: many of them use the thread's context, which a snapshot must not read meanwhile.
 void UlxLogOverrideGlesTraceFuncs(UlxEntryTable* table);
+void UlxLogOverrideEglTraceFuncs(EGLULXIF_FUNCS* table);
 
 // The same with the lighter wrappers of UlxLogTraceMode::Profiler.
 void UlxLogOverrideGlesProfilerTraceFuncs(UlxEntryTable* table);
