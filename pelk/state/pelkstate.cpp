@@ -20,7 +20,7 @@ constexpr u32 kOfShaders = kProgram | kPatchVertices;
 constexpr u32 kOfNamedConstants =
     kDepthRange | kNamedConstants | kFramebuffer | kFramebufferFetch | kDrawParameters;
 constexpr u32 kOfVertexFetch = kProgram | kVertexAttribs;
-constexpr u32 kOfFramebuffer = kFramebuffer | kSurfaceCompression;
+constexpr u32 kOfFramebuffer = kFramebuffer | kSurfaceCompression | kAttachmentImages;
 constexpr u32 kOfTargets = kOfFramebuffer | kFramebufferSrgb | kDither;
 constexpr u32 kOfFetch =
     kOfTargets | kProgram | kFramebufferFetch | kBlendEnable | kDepth | kStencil | kRasterizer;
@@ -59,7 +59,7 @@ void PelkState::InBothPasses(const Write& write) {
 
     Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0),
                        .lrzLost = std::exchange(context.hwDirtyBits, 0) != 0};
-    changes.lrz = changes.lrzLost || newAccess;
+    changes.lrz = changes.lrzLost || newAccess || (changes.dirty & kAttachmentImages);
     context.drawSkipMask &= ~kOwnSkips;
     if (context.drawSkipMask != 0 || !ValidateResources(draw, changes)) {
         retryBits = changes.dirty;
@@ -110,7 +110,7 @@ bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& change
         changes.uavs = changes.textures = true;
     }
     if (changes.dirty & kOfFramebuffer) {
-        if (!(changes.dirty & kFramebuffer)) {
+        if ((changes.dirty & kSurfaceCompression) && !(changes.dirty & kFramebuffer)) {
             UlxReportPerformance(
                 &context.khrDebug,
                 "Tracking surface compression isn't performant when decompressing just for an app read");
@@ -263,7 +263,7 @@ void PelkState::UpdateStreamOut(u32 dirty) {
 }
 
 void PelkState::UpdateLrz(const Changes& changes) {
-    const bool withBuffer = changes.lrzLost || (changes.dirty & kFramebuffer);
+    const bool withBuffer = changes.lrzLost || (changes.dirty & (kFramebuffer | kAttachmentImages));
     const bool changed = lrz.ValidateLrzState();
     InBothPasses([&](UlxCmdBufType type) {
         if (changed || withBuffer || type != kRender) lrz.WriteLrzState(type, withBuffer);

@@ -230,7 +230,7 @@ struct UlxApiState {
     // Units whose textures, or the shaders' use of them, changed since the last draw.
     UlxBitField96 dirtyTextureUnits;
     UlxBitField32 dirtyImageUnits;
-    bool textureSettingsChanged = false;  // all descriptors are to be built again
+    bool settingsChanged = false;  // set by whoever has changed them
     // Units that their last validation found usable.
     UlxBitField96 completeTextureUnits;
     UlxBitField32 validImageUnits;

@@ -36,7 +36,11 @@ constexpr u32 kDrawParameters = 1u << 27;
 constexpr u32 kFramebufferSrgb = 1u << 28;
 constexpr u32 kSurfaceCompression = 1u << 29;
 constexpr u32 kQueries = 1u << 30;
+constexpr u32 kAttachmentImages = 1u << 31;  // other contexts may have moved or decompressed them
 constexpr u32 kAll = ~0u;
+// What follows from objects that other contexts may change. A framebuffer finds out for itself.
+constexpr u32 kOfObjects = kUniformBuffers | kNamedConstants | kStorageBuffers | kVertexBuffers | kTextures |
+                           kImages | kTransformFeedbackBuffers | kAttachmentImages;
 }  // namespace UlxGfxDirty
 
 // UlxApiState::computeDirtyBits: GL state that changed since the last dispatch.
@@ -50,6 +54,8 @@ constexpr u32 kUniformBuffers = 1u << 7;
 constexpr u32 kWorkGroups = 1u << 8;
 constexpr u32 kSurfaceCompression = 1u << 9;
 constexpr u32 kAll = ~0u;
+constexpr u32 kOfObjects =
+    kImages | kTextures | kNamedConstants | kStorageBuffers | kUniformBuffers | kSurfaceCompression;
 }  // namespace UlxComputeDirty
 
 // UlxContext::drawSkipMask: why draws are counted but not recorded. Who sets a bit clears it.

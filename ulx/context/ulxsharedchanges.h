@@ -8,11 +8,11 @@
 // How a context follows what others do to the objects that they share. From draw to draw it keeps addresses,
 // descriptors and registers that it has worked out from them. Whatever makes these wrong raises the one count
 // of the device: other storage, another layout or compression, other parameters. A context that finds changes
-// by others takes nothing for granted any more. Its own don't concern it here: the command that makes one
-// marks the state that it touches.
+// by others works out again all that follows from objects. Its own don't concern it here: the command that
+// makes one marks the state that it touches.
 //
-//     context->sharedChanges.Note();                                // behind the change of an object
-//     if (context->sharedChanges.TakeNotice()) DistrustAll(context);  // in front of a draw
+//     context->sharedChanges.Note();                                      // behind the change of an object
+//     if (context->sharedChanges.TakeNotice()) DistrustObjects(context);  // in front of a draw
 class UlxSharedChanges {
 public:
     void Follow(std::atomic<u32>* ofDevice, const UlxShareGroup* ofGroup) {

@@ -1,6 +1,5 @@
 #include "ulx/context/ulxtextureunits.h"
 
-#include <atomic>
 #include <span>
 
 #include "ulx/context/ulxcontext.h"
@@ -140,21 +139,8 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxLinkedPr
     }
 }
 
-[[gnu::cold]] void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context) {
-    UlxNamespaceLock names(*context->shareGroup->textures);
-    UlxMutexLock lock(context->shareGroup->mutex);
-    context->shareGroup->textures->ForEachObject<UlxTextureObject>(
-        [](UlxTextureObject* texture) { texture->MarkDirty(); });
-    for (UlxTextureObject* texture : context->defaultTextures) texture->MarkDirty();
-    std::ranges::fill(context->api.dirtyTextureUnits.words, ~0u);
-}
-
 // False when the draw or dispatch has to be skipped.
 bool ValidateTextures(UlxContext* context, std::span<UlxLinkedProgram* const> programs, bool isCompute) {
-    // Whoever changes settings sets this for all contexts.
-    const std::atomic_ref settingsChanged(context->api.textureSettingsChanged);
-    if (settingsChanged.load(std::memory_order_relaxed) && settingsChanged.exchange(false)) [[unlikely]]
-        SetAllTextureObjsAndTextureUnitsDirty(context);
     bool usable = true;
     for (const UlxLinkedProgram* program : programs) {
         const UlxStatus status = ValidateProgramTexUnitBoundObjs(context, program, isCompute);
@@ -283,6 +269,15 @@ void UlxTextureUnits::SetSamplerObjTextureUnitsDirty(UlxContext* context, const 
     for (u32 unit = 0; unit < kUlxTextureUnits; ++unit) {
         if (api.textureUnits[unit].sampler == sampler) api.dirtyTextureUnits.SetBit(unit);
     }
+}
+
+void UlxTextureUnits::SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context) {
+    UlxNamespaceLock names(*context->shareGroup->textures);
+    UlxMutexLock lock(context->shareGroup->mutex);
+    context->shareGroup->textures->ForEachObject<UlxTextureObject>(
+        [](UlxTextureObject* texture) { texture->MarkDirty(); });
+    for (UlxTextureObject* texture : context->defaultTextures) texture->MarkDirty();
+    std::ranges::fill(context->api.dirtyTextureUnits.words, ~0u);
 }
 
 UlxTextureObject* UlxTextureUnits::CompleteTexture(const UlxContext* context, const UlxSamplerDesc& sampler) {

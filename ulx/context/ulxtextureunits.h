@@ -31,6 +31,8 @@ void UnbindTexture(UlxContext* context, UlxTextureObject* texture);
 void SetTextureObjTextureUnitsDirty(UlxContext* context, const UlxTextureObject* texture);
 void SetTextureObjImageUnitsDirty(UlxContext* context, const UlxTextureObject* texture);
 void SetSamplerObjTextureUnitsDirty(UlxContext* context, const UlxSamplerObject* sampler);
+// The settings have changed: all descriptors are built again.
+void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context);
 
 // For the programs of the current pipeline. The first two set or clear kTextures of the skip mask.
 void ValidateTexUnitBoundObjs(UlxContext* context);

@@ -121,7 +121,7 @@ void UlxEnvironment::InitDbgPrintModeSettings() {
 void UlxEnvironment::RefreshUlxState() const {
     if (!device) return;
     device->ExecFuncPerContext(
-        [](UlxContext* context) { std::atomic_ref(context->api.textureSettingsChanged) = true; });
+        [](UlxContext* context) { std::atomic_ref(context->api.settingsChanged) = true; });
     device->sharedChanges.fetch_add(1, std::memory_order_release);
 }
 

@@ -1,5 +1,7 @@
 #include "ulx/draw/ulxdrawvalidation.h"
 
+#include <atomic>
+
 #include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxbufferbindings.h"
 #include "ulx/context/ulxcontext.h"
@@ -62,16 +64,22 @@ void StartOver(UlxContext* context, bool compute) {
 }
 
 // Another context may have changed any object that this one's state was worked out from.
-[[gnu::cold]] void DistrustAll(UlxContext* context) {
+[[gnu::cold]] void DistrustObjects(UlxContext* context) {
     UlxApiState& api = context->api;
-    api.gfxDirtyBits = api.computeDirtyBits = ~0u;
+    api.gfxDirtyBits |= UlxGfxDirty::kOfObjects;
+    api.computeDirtyBits |= UlxComputeDirty::kOfObjects;
+    const std::atomic_ref settingsChanged(api.settingsChanged);
+    if (settingsChanged.load(std::memory_order_relaxed) && settingsChanged.exchange(false)) {
+        api.gfxDirtyBits = api.computeDirtyBits = ~0u;
+        UlxTextureUnits::SetAllTextureObjsAndTextureUnitsDirty(context);
+    }
     MarkUnitsOfPrograms(api);
     if (api.drawFramebuffer) api.drawFramebuffer->FollowOtherContexts();
 }
 
 inline void FollowOtherContexts(UlxContext* context) {
     if (context->sharedChanges.TakeNotice()) [[unlikely]]
-        DistrustAll(context);
+        DistrustObjects(context);
 }
 
 // Deleting the program in use then leaves it to the draws that were validated with it.
@@ -192,7 +200,7 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
     if (context->drawSkipMask & (UlxDrawSkip::kTextures | UlxDrawSkip::kRenderingLayout)) return 0;
 
     if (api.gfxDirtyBits & UlxGfxDirty::kDepthRange) ValidateDepthRangef(api);
-    if ((api.gfxDirtyBits & UlxGfxDirty::kFramebuffer) ||
+    if ((api.gfxDirtyBits & (UlxGfxDirty::kFramebuffer | UlxGfxDirty::kAttachmentImages)) ||
         (context->buckets->recorded.Has(UlxRecorded::kGfxPreambleDue))) {
         UlxFoveation::ValidateFoveationState(context);
     }

@@ -21,7 +21,7 @@ TEST_F(DeviceContextsTest, ChangedSettingsReachTheNextDraw) {
     EXPECT_EQ(device->environment->PokeSetting(u32(UlxSettingKey::disableQueries), "1"), UlxStatus::Ok);
     for (UlxContext* each : {context, other}) {
         EXPECT_TRUE(each->sharedChanges.TakeNotice());
-        EXPECT_TRUE(each->api.textureSettingsChanged);
+        EXPECT_TRUE(each->api.settingsChanged);
     }
 }
 
