@@ -170,9 +170,12 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
         PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DrawIndirect), offset, 0);
     // Later draws rely on the state of this one.
     if (!arguments.memory) return FlushStateGroups(Render);
-    // The command processor reads the arguments ahead of the shaders that may still be writing them.
+    // The command processor reads the arguments ahead of the shaders that may still be writing them. Feedback
+    // needs no barrier of the application, and one for other memory may not have waited for its flush.
     const bool awaitsShaders =
-        buckets->recorded.Has(UlxRecorded::kShaderWrites) && arguments.memory->IsWrittenCurrentContext(this);
+        arguments.memory->IsWrittenCurrentContext(this) &&
+        (buckets->recorded.Has(UlxRecorded::kShaderWrites) ||
+         arguments.memory->GetLastWriteType(this) == UlxAccessType::ByTransformFeedback);
     auto write = [&](UlxCmdBufType type, u32 initiator) {
         if (awaitsShaders) {
             HwInsertCacheFlush(type);

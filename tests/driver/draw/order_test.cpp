@@ -224,6 +224,30 @@ TEST_P(OrderTest, DispatchesWriteTheArgumentsOfDraws) {
     glFinish();
 }
 
+// Feedback takes no barrier. One for other memory flushes it, but doesn't wait.
+TEST_P(OrderTest, FeedbackWritesTheArgumentsOfDraws) {
+    const char* name = "word";
+    const GLuint capture = BuildProgram(
+        "flat out uint word; void main() { word = gl_VertexID < 2 ? 1u : 0u; gl_Position = vec4(0); }",
+        "void main() {}");
+    glTransformFeedbackVaryings(capture, 1, &name, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(capture);
+    const GLuint draw = BuildProgram("void main() { gl_PointSize = 4.0; gl_Position = vec4(0, 0, 0, 1); }",
+                                     "out vec4 o; void main() { o = vec4(1); }");
+    glBindVertexArray(Gen(glGenVertexArrays));
+    glBindBuffer(GL_DRAW_INDIRECT_BUFFER, NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, Words(4)));
+    NewTarget();
+    Clear(kBlue);
+    glUseProgram(capture);
+    glBeginTransformFeedback(GL_POINTS);
+    glDrawArrays(GL_POINTS, 0, 4);
+    glEndTransformFeedback();
+    glMemoryBarrier(GL_UNIFORM_BARRIER_BIT);
+    glUseProgram(draw);
+    glDrawArraysIndirect(GL_POINTS, nullptr);
+    EXPECT_TRUE(PixelsAre({kSize / 2, kSize / 2, 1, 1}, kWhite));
+}
+
 // Nothing else may use the buffer while the feedback is active, but what it is paused for may.
 TEST_P(OrderTest, APausedFeedbackOverwritesWhatWasRead) {
     const char* name = "gl_Position";
