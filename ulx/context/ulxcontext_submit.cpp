@@ -44,7 +44,7 @@ bool UlxContext::HasUnsubmittedWork() const {
 
 UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
     *sync = nullptr;
-    if (HasUnsubmittedWork()) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
+    if (HasUnsubmittedWork() || cmdMgr->IsServerWaitPending()) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
     int result = device->pvn.syncObjCreate(sync, device->pvnDevice, cmdMgr->PvnContext(),
                                            cmdMgr->GetLastSubmittedTimestamp().id);
     if (result == 0) return UlxStatus::Ok;

@@ -149,6 +149,8 @@ public:
         if (!MayBeHeldBack()) heldBackFrom = currentPosition;
         serverWaitPosition = currentPosition;
     }
+    // Whether nothing has been submitted behind the latest.
+    bool IsServerWaitPending() const { return serverWaitPosition == currentPosition; }
     bool MayBeHeldBack() { return serverWaitPosition != 0 && UlxIsInUse(StatusOf(serverWaitPosition)); }
     // The same for the work of one of the context's timestamps.
     bool MayBeHeldBack(const UlxTimestamp& timestamp) {

@@ -38,6 +38,9 @@ constexpr u32 kBetweenDraws = SetOf(R::Api, R::Swap, R::GlFinish, R::SyncOpCreat
 // These are to free what recorded commands hold, even if no work has come of those, as of barriers in a loop.
 constexpr u32 kNeverSkipped = SetOf(R::OutOfBuckets, R::OutOfSpace, R::OutOfChunkedPoolSpace);
 
+// What comes of these is behind every server wait.
+constexpr u32 kAwaitsServerWaits = SetOf(R::GlFinish, R::SyncOpCreate);
+
 // Work for which a flush is worth a submission.
 constexpr UlxRecordedFlags WorkFor(UlxFlushReason reason) {
     using namespace UlxRecorded;
@@ -113,6 +116,8 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
     if (carriesReferences && IsIn(kBetweenDraws, reason)) return true;
     // The syncs that the context waits for pass only with a submission, and a decompression awaits them.
     if (reason == R::HwDecompress) return true;
+    // So do glFinish and fences.
+    if (IsIn(kAwaitsServerWaits, reason) && IsServerWaitPending()) return true;
     if (lostCommands) return true;  // or the loss would take later commands with it
     return IsIn(kNeverSkipped, reason) || context->buckets->recorded.Has(WorkFor(reason)) ||
            cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries();

@@ -1,6 +1,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "eglfront.h"
@@ -125,6 +126,32 @@ TEST_F(SyncThreadTest, ServerWaitsHoldTheGpuBack) {
         eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR);
     }
     EXPECT_NE(glClientWaitSync(last, 0, GL_TIMEOUT_IGNORED), GLenum(GL_WAIT_FAILED));
+}
+
+// What waits for the context waits for the sync, too, though nothing is drawn behind it.
+TEST_F(SyncThreadTest, AServerWaitWithoutWorkHoldsBackFencesAndFinish) {
+    for (const bool native : {false, true}) {
+        const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+        MakeCurrent(NewContext(context), NewPbuffer(8, 8));
+        EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
+        const GLsync fence = Fence();
+        EXPECT_FALSE(IsSignaled(fence));
+        MakeCurrent(context, surface);
+        if (native) {
+            EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
+        } else {
+            glWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
+        }
+        std::atomic<bool> finished = false;
+        std::thread other([&] {
+            while (pvntest::Waiting() == 0 && !finished) std::this_thread::yield();
+            EXPECT_FALSE(finished);
+            eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR);
+        });
+        glFinish();
+        finished = true;
+        other.join();
+    }
 }
 
 // A context's first flush, like glNumBinsPerSubmitTOVN, changes how work is cut into submissions.
