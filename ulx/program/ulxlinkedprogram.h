@@ -113,6 +113,7 @@ private:
     void ExchangeSpecializedShaders();
 
     const UlxUniformSymbol* FindUniform(i32 location) const;
+    void NoteUniformSet(UlxContext* context, bool changed);
     [[gnu::noinline]] bool StoreValues(const UlxUniformSymbol& uniform, u32 count, const u32* from,
                                        UlxBaseType type);
     static u32 ClampCount(u32 count, const UlxSymbol& symbol);
@@ -124,6 +125,7 @@ private:
     // Whoever draws with this one keeps the program alive, too.
     UlxProgram* program = nullptr;
     u32 programName = 0;
+    const UlxContext* uniformsSetBy = nullptr;  // the last to set one
     UlxProgramResult* specializedResult = nullptr;
     u32 specializedStages = 0;  // whose hardware shaders the two results have exchanged
 };

@@ -93,12 +93,15 @@ bool StoreAsFloat(u32* to, const u32* from, u32 count) {
     return true;
 }
 
-void MarkChanged(UlxContext* context) {
+}  // namespace
+
+void UlxLinkedProgram::NoteUniformSet(UlxContext* context, bool changed) {
+    // A value that is there already may be new to this context's draws.
+    if (!changed && uniformsSetBy == context) return;
+    uniformsSetBy = context;
     context->api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
     context->api.computeDirtyBits |= UlxComputeDirty::kUniformBuffers;
 }
-
-}  // namespace
 
 const UlxUniformSymbol* UlxLinkedProgram::FindUniform(i32 location) const {
     if (!tables->uniforms) return nullptr;
@@ -124,7 +127,7 @@ void UlxLinkedProgram::SetUniformState(UlxContext* context, i32 location, u32 co
                   uniform->shape.base == UlxBaseType::Float;
     bool changed = isVec4 ? StoreVec4(*tables->uniforms, *uniform, data)
                           : StoreValues(*uniform, count, static_cast<const u32*>(data), type);
-    if (changed) MarkChanged(context);
+    NoteUniformSet(context, changed);
 }
 
 // Any number of values, in the form in which each shader wants them.
@@ -163,7 +166,7 @@ void UlxLinkedProgram::SetUniformStateMatrix(UlxContext* context, i32 location, 
         changed |= transpose ? CopyTransposed(to, from, elements, uniform->shape)
                              : Copy(to, from, elements * uniform->shape.Values());
     });
-    if (changed) MarkChanged(context);
+    NoteUniformSet(context, changed);
 }
 
 void UlxLinkedProgram::WriteDepthRange(u8* copy, float near, float far) const {

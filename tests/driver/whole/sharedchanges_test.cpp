@@ -209,6 +209,17 @@ TEST_F(SharedChangesThreadTest, ASamplerChangesOnAllItsUnits) {
     DrawAndExpect(kBlack, "clamped");
 }
 
+// In the midst of a render pass, where nothing else makes the draw look at the values.
+TEST_F(SharedChangesThreadTest, BothContextsGiveAUniformTheSameValue) {
+    Begin();
+    const GLuint program = UseShaders("uniform vec4 color;", "color");
+    glUniform4f(0, 1, 0, 0, 1);
+    Draw();
+    neighbour->DoBesides([&] { glProgramUniform4f(program, 0, 0, 1, 0, 1); });
+    glUniform4f(0, 0, 1, 0, 1);
+    DrawAndExpect(kGreen, "uniform");
+}
+
 TEST_F(SharedChangesThreadTest, BufferTexturesShowAnotherBuffer) {
     for (const bool image : {false, true}) {
         for (const bool binds : {false, true}) {
