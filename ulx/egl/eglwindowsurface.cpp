@@ -117,10 +117,9 @@ bool EglWindowSurface::ObjGetAttribute(EGLint attribute, EGLint* value) {
             return true;
         case EGL_BUFFER_AGE_EXT:
             if (!CheckCurrentForBufferAge()) return false;
-            frame.bufferAgeQueried = SwapBehavior() == EGL_BUFFER_DESTROYED
-                                         ? native->Query(attribute, value) == EGL_SUCCESS
-                                         : EglSurface::ObjGetAttribute(attribute, value);
-            if (SwapBehavior() == EGL_BUFFER_DESTROYED && !KeepsBufferContents()) *value = 0;
+            *value = 1;
+            frame.bufferAgeQueried = BeginsWithLastFrame() || native->Query(attribute, value) == EGL_SUCCESS;
+            if (!BeginsWithLastFrame() && !KeepsBufferContents()) *value = 0;
             frame.hasBufferAge = frame.bufferAgeQueried && *value > 0;
             return frame.bufferAgeQueried;
         default:
@@ -228,8 +227,7 @@ EglColorBuffers EglWindowSurface::GetResource(UlxContext* context, EglBufferUse 
     if (context->settings->forceBufferPreserved) SetRuntimeAttribute(EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
 
     const auto target = config.IsMultisampled() ? &BufferSet::multisampled : &BufferSet::color;
-    const EglColorBuffers buffers = {current.*target,
-                                     SwapBehavior() == EGL_BUFFER_PRESERVED ? previous.*target : nullptr};
+    const EglColorBuffers buffers = {current.*target, BeginsWithLastFrame() ? previous.*target : nullptr};
     if (use == EglBufferUse::Write || buffers.preserveSource) hasFrameContents = true;
     return buffers;
 }
@@ -262,7 +260,7 @@ bool EglWindowSurface::SwapBuffers(EglContext& eglContext) {
 
     // A single buffer goes on with the samples that it has.
     if (frame.bufferHeld && !IsSingleBufferModeEnabled()) std::swap(current, previous);
-    frame = {};
+    frame = {.continuesLast = SwapBehavior() == EGL_BUFFER_PRESERVED};
     hasFrameContents = false;
     DestroyBufferFence();
     return swapped;

@@ -43,6 +43,7 @@ private:
         bool bufferAgeQueried = false;
         bool hasBufferAge = false;  // and was told so
         bool damageRegionSet = false;
+        bool continuesLast = false;  // that swap has preserved the contents, whatever the behaviour is now
     };
 
     using EglSurface::EglSurface;
@@ -51,6 +52,7 @@ private:
 
     EGLint QueryNative(EGLint attribute, EGLint otherwise) const;
     EGLint SwapBehavior() const { return QueryNative(EGL_SWAP_BEHAVIOR, swapBehavior); }
+    bool BeginsWithLastFrame() const { return frame.continuesLast || SwapBehavior() == EGL_BUFFER_PRESERVED; }
     bool KeepsBufferContents() const;
     bool UpdateResource(UlxContext* context);
     bool UpdateMsaaResource(UlxContext* context);

@@ -338,6 +338,18 @@ TEST_P(WindowTest, APreservedWindowKeepsAllEarlierFrames) {
     }
 }
 
+// Its behaviour at the swap counts, whatever it is for the next one.
+TEST_P(WindowTest, APreservedFrameIsThereWhenTheNextIsToBeDestroyed) {
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    Clear(kBlue);
+    Swap();
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_DESTROYED));
+    EXPECT_EQ(Query(surface, EGL_BUFFER_AGE_KHR), 1);
+    DrawRect({8, 4, 10, 10}, kRed);
+    Swap();
+    EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
+}
+
 TEST_P(WindowTest, AWindowMayChangeItsSizeBetweenFrames) {
     glEnable(GL_DEPTH_TEST);
     for (int width : {64, 100, 30, 30}) {
