@@ -203,7 +203,10 @@ UlxStatus UlxTextureObject::MakeImmutable(UlxContext* context, const UlxSubResou
 }
 
 UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSamplerObject* unitSampler) {
-    ULX_TRY(ReclaimResource(context, kNoLevel));
+    // Nothing is specified again if all levels are there, so EGL images of them show what is generated.
+    const bool keepsLevels = resource && resource->memoryType != UlxMemType::GLTextureExternal &&
+                             HasForeignStorage() && Image(BaseLevel()) && IsMipChainConsistent();
+    if (!keepsLevels) ULX_TRY(ReclaimResource(context, kNoLevel));
     const u32 first = BaseLevel(), last = MaxRequiredLevel();
     if (last <= first) return UlxStatus::Ok;
     NotifyStorageChanged(context);
@@ -212,7 +215,7 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
                                                                   ? resource->CalcSubResIndex(first, 0)
                                                                   : UlxResource::kNoSlot));
 
-    for (u32 face = 0; face < FaceCount(); ++face) {
+    for (u32 face = 0; face < FaceCount() && !keepsLevels; ++face) {
         if (Image(first, face)) ULX_TRY(CreateSmallerLevels(context, face, last));
     }
     // Packed now, they needn't be copied again for the first draw.

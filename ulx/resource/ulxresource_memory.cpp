@@ -192,6 +192,13 @@ UlxStatus UlxResource::PrepareWriteAccess(UlxContext* context, u32 slot) {
 }
 
 UlxStatus UlxResource::PrepareAllImages(UlxContext* context) {
+    if (slotCount > 1) {
+        // Afterwards nothing can be packed, but a texture's parameters may still ask for more levels.
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        u32 level = packedRange.firstLevel;
+        while (level + 1 < levelCount && !FirstOfLevel(level)) ++level;
+        (void)PreparePackedGpuAccess(context, ChainAround(level));  // else each works with memory of its own
+    }
     for (u32 slot = 0; slot < slotCount; ++slot) {
         if (SubResource(slot)) ULX_TRY(PrepareGpuAccess(context, slot));
     }

@@ -177,6 +177,31 @@ TEST_F(ImageTest, ASourceThatIsSpecifiedAgainLeavesTheImageAlone) {
     EXPECT_EQ(Sample(), kRed);
 }
 
+TEST_F(ImageTest, AMipChainStaysTheSourceOfItsImage) {
+    const std::vector<Rgba> blue(16 * 16, kBlue);
+    const GLuint source = NewEmptyTexture(GL_TEXTURE_2D);  // its filter leaves the smaller levels out
+    for (int level = 0; level <= 4; ++level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA, 16 >> level, 16 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     blue.data());
+    }
+    glTexSubImage2D(GL_TEXTURE_2D, 4, 0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
+    const GLuint base = TextureOf(Create(EGL_GL_TEXTURE_2D_KHR, source));
+    const GLuint smaller = TextureOf(Create(EGL_GL_TEXTURE_2D_KHR, source, {EGL_GL_TEXTURE_LEVEL_KHR, 1}));
+
+    glBindTexture(GL_TEXTURE_2D, source);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    UseFragmentShader("uniform sampler2D t; out vec4 o; void main() { o = textureLod(t, vec2(0.5), 4.0); }");
+    DrawQuad();
+    EXPECT_EQ(ReadPixel(0, 0), kRed);
+
+    NewFramebuffer(base);
+    Clear(kGreen);
+    glBindTexture(GL_TEXTURE_2D, source);
+    glGenerateMipmap(GL_TEXTURE_2D);
+    glBindTexture(GL_TEXTURE_2D, smaller);
+    EXPECT_EQ(Sample(), kGreen);
+}
+
 TEST_F(ImageTest, ANewImageIsLockedAndFilledByTheCpu) {
     const EGLImageKHR image = CreateNew(20, kRgba8888);
     EGLint value = 0;
