@@ -55,6 +55,26 @@ bool HasByteIntegers(u32 tpFormat) {
     return std::ranges::count(kFormats, tpFormat);
 }
 
+// The texture pipe looks for the border's components where the texels have theirs.
+void MoveToChannels(const UlxFormat& format, PelkRegTpBorderColorDesc* border) {
+    switch (format.pixelFormat) {
+        case ZEB_PIXELFORMAT_L16A16_FLOAT:
+        case ZEB_PIXELFORMAT_L32A32_FLOAT:
+            border->raw[1] = border->raw[3];
+            border->half[1] = border->half[3];
+            // Alpha alone is kept with a luminance of 0.
+            if (format.internalFormat == UlxInternalFormat::ALPHA) border->raw[0] = border->half[0] = 0;
+            break;
+        case ZEB_PIXELFORMAT_R16G16B16_UNORM:
+        case ZEB_PIXELFORMAT_R16G16B16_SNORM:
+            border->unorm16[3] = 0xFFFF;
+            border->snorm16[3] = 0x7FFF;
+            break;
+        default:
+            break;
+    }
+}
+
 }  // namespace
 
 void PelkSamplerObject::UpdateRegs(UlxContext* context) {
@@ -109,10 +129,11 @@ void PelkSamplerObject::UpdateBorderColorDesc() {
 void PelkSamplerObject::GetBorderColorDesc(const UlxTextureObject* texture, u32 tpFormat,
                                            PelkRegTpBorderColorDesc* result) const {
     *result = borderColorDesc;
+    const UlxSubResource* base = texture->buffer ? nullptr : texture->Image(texture->BaseLevel());
+    if (base) MoveToChannels(base->format, result);
     if (!HasByteIntegers(tpFormat) || borderColor.type == UlxColorType::Float) return;
     for (u32 i = 0; i < 4; ++i) result->half[i] = Narrow<i8, u8>(borderColor, i);
     // Stencil is the last byte of such a pixel.
-    const UlxSubResource* base = texture->buffer ? nullptr : texture->Image(texture->BaseLevel());
     if (static_cast<const PelkTextureObject*>(texture)->SamplesPackedStencil() ||
         (base && base->format.pixelFormat == ZEB_PIXELFORMAT_X24_S8_UINT)) {
         std::ranges::reverse(result->half);
