@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/gpu/gpubackend.h"
 #include "platform/gpu/gpublend.h"
 
 namespace gpu {
@@ -230,7 +231,10 @@ bool Texture::IsOwnTarget(uint64_t address) const {
     for (uint32_t buffer : {reg::kDepthBuffer, reg::kStencilBuffer}) {
         if (machine.ReadAddress(buffer + 1) == address) return true;
     }
-    for (uint32_t i = 0; i < Bits(machine.Read(reg::kRenderOutputCount), 0, 4); ++i) {
+    // A draw that waits for earlier ones pixel by pixel may fetch colours that it doesn't write.
+    const bool isOrdered = Bits(machine.Read(reg::kRasterPassControl), 6, 2);
+    const uint32_t targets = isOrdered ? kMaxTargets : Bits(machine.Read(reg::kRenderOutputCount), 0, 4);
+    for (uint32_t i = 0; i < targets; ++i) {
         if (machine.ReadAddress(reg::kTargetBuffer + i * reg::kTargetStride + 3) == address) return true;
     }
     return false;

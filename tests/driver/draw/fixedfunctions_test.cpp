@@ -307,6 +307,25 @@ TEST_P(FixedFunctions, ShadersReadWhatIsInTheFramebuffer) {
     }
 }
 
+TEST_P(FixedFunctions, ShadersReadColoursThatTheirDrawKeeps) {
+    Clear(kBlue);
+    glClear(GL_STENCIL_BUFFER_BIT);
+    DrawRect({8, 4, 40, 20}, kRed);
+    UseFragmentShader(R"(#version 320 es
+        #extension GL_EXT_shader_framebuffer_fetch : require
+        inout highp vec4 o;
+        void main() { if (o.r == 0.0) discard; })");
+    glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+    glEnable(GL_STENCIL_TEST);
+    glStencilFunc(GL_ALWAYS, 1, 255);
+    glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+    DrawQuad();
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    glStencilFunc(GL_EQUAL, 1, 255);
+    DrawRect(Whole(), kGreen);
+    EXPECT_TRUE(PixelsAre({8, 4, 40, 20}, kGreen, kBlue));
+}
+
 TEST_P(FixedFunctions, ShadersReadDepthAndStencil) {
     glClearStencil(77);
     glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
