@@ -7,7 +7,6 @@
 #include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
-#include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/program/ulxpipeline.h"
@@ -20,7 +19,8 @@
 
 namespace {
 
-// Whether a dispatch uses memory that is in conflict with earlier commands.
+// Whether a dispatch uses memory that is in conflict with earlier commands. Its state may not be validated
+// yet.
 struct DispatchConflicts {
     UlxContext* context;
     UlxFunctionRef<bool(const UlxGfxMem* memory, bool writes)> isInConflict;
@@ -31,7 +31,7 @@ struct DispatchConflicts {
         return buffer && Of(buffer->resource->GfxMem(0), writes);
     }
     bool Of(const UlxTextureObject* texture, bool writes) const {
-        if (!texture) return false;
+        if (!texture || !texture->resource) return false;
         const UlxResource& resource = *texture->resource;
         return !resource.ForEachSlot(resource.Levels(0, texture->MaxRequiredLevel()),
                                      [&](u32 slot) { return !Of(resource.GfxMem(slot), writes); });
@@ -43,7 +43,7 @@ struct DispatchConflicts {
         const UlxSymbolInfo& symbols = program.result->symbols;
         bool found = Of(api.Buffer(UlxBufferTargetName::DispatchIndirect), false);
         for (const UlxSamplerDesc& sampler : std::span(tables.samplers.descs, tables.samplers.count))
-            found |= Of(UlxTextureUnits::CompleteTexture(context, sampler), false);
+            found |= Of(api.textureUnits[sampler.unit].textures[u32(sampler.dimension)], false);
         for (const UlxImageDesc& image : std::span(tables.images.descs, tables.images.count))
             found |=
                 Of(api.imageUnits[image.unit].texture, api.imageUnits[image.unit].access != GL_READ_ONLY);

@@ -240,6 +240,9 @@ TEST_P(Attachments, DispatchesTakeTurnsWithMultisampledDraws) {
     BindNewFramebuffer();
     glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, target, 0, 4);
     DrawRect({0, 0, 64, 64}, kRed);
+    glUseProgram(program);
+    glUniform1i(glGetUniformLocation(program, "from"), 3);  // a unit that nothing has used yet
+    glActiveTexture(GL_TEXTURE3);
     dispatch(target, copy);
     DrawRect({0, 0, 64, 64}, kBlue);
     dispatch(red, target);
