@@ -107,4 +107,7 @@ void PelkContext::HwInsertAsyncCompute(UlxRenderBucket* bucket) {
     Pm4EmitRegs(cmdMgr, UlxCmdBufType::Main, PelkReg::ShaderStateUpdate, PelkShaderStateUpdate::kCompute);
     PelkChain::InsertBucketedIB2Chain(this, bucket, UlxBucketDescList::ComputePreamble);
     PelkChain::InsertBucketedIB2Chain(this, bucket, UlxBucketDescList::AsyncCompute);
+    // They may store into what the bucket loads and clears. No barrier's commands come in between.
+    HwInsertCacheFlush(UlxCmdBufType::Main);
+    HwInsertWaitForIdle(UlxCmdBufType::Main);
 }

@@ -503,4 +503,21 @@ TEST_P(OrderTest, FragmentsOfSeveralDrawsStoreTheSameWord) {
 
 INSTANTIATE_FOR_WAYS(OrderTest, Ways());
 
+// The dispatch runs in front of the bucket that has only the clear.
+TEST_F(GlTest, AClearFollowsADispatchThatStoresToItsImage) {
+    Restart({.settings = {{"dispatchReorderCheck", 1}}});
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 64, 64);
+    NewFramebuffer(texture);
+    glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 8) in;
+        layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+        void main() { imageStore(image, ivec2(gl_LocalInvocationID), vec4(0, 0, 1, 1)); })"}}));
+    glDispatchCompute(1, 1, 1);
+    glMemoryBarrier(GL_FRAMEBUFFER_BARRIER_BIT);
+    Clear(kGreen);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 }  // namespace
