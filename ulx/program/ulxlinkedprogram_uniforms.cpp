@@ -192,6 +192,11 @@ void UlxLinkedProgram::GetUniform(i32 location, UlxGetType type, void* out) cons
         read = true;
         bool isFloat = uniform->shape.base == UlxBaseType::Float || result->CastUniformsToFloat(shader);
         bool isBool = uniform->shape.base == UlxBaseType::Bool;
+        if (uniform->shape.base == UlxBaseType::UInt && !isFloat && type == UlxGetType::Float) {
+            // The conversion would take large numbers for negative ones.
+            std::copy_n(values, uniform->shape.Values(), static_cast<float*>(out));
+            return;
+        }
         ConvertApiState(values, uniform->shape.Values(), isFloat ? UlxGetType::Float : UlxGetType::Integer,
                         isBool ? UlxStateMeaning::Boolean : UlxStateMeaning::Number, type, out);
     });

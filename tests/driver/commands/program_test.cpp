@@ -210,6 +210,9 @@ TEST_F(ProgramTest, UniformsTakeTheirOwnTypeOnly) {
     glProgramUniform4i(program, at("b"), 0, 5, 0, -1);
     glGetUniformfv(program, at("b"), read.data());
     EXPECT_EQ(read, (std::array<GLfloat, 6>{0, 1, 0, 1}));
+    glUniform2ui(at("u"), 3000000000u, 7);
+    glGetUniformfv(program, at("u"), read.data());
+    EXPECT_EQ(read, (std::array<GLfloat, 6>{3e9f, 7, 0, 1}));
     glUniformMatrix2x3fv(at("m"), 1, GL_TRUE, values);
     glGetnUniformfv(program, at("m"), sizeof read, read.data());
     EXPECT_EQ(read, (std::array<GLfloat, 6>{1, 3, 5, 2, 4, 6}));
