@@ -46,6 +46,7 @@ void GetBufferParameter(const UlxBufferObject* buffer, GLenum name, Integer* val
     const std::pair<GLenum, u64> parameters[] = {
         {GL_BUFFER_SIZE, buffer->store.size},
         {GL_BUFFER_USAGE, buffer->store.usage},
+        {GL_BUFFER_IMMUTABLE_STORAGE_EXT, buffer->store.immutable},
         {GL_BUFFER_STORAGE_FLAGS_EXT, buffer->store.storageFlags},
         {GL_BUFFER_MAPPED, buffer->IsMapped()},
         {GL_BUFFER_ACCESS_FLAGS, buffer->mapping.access},

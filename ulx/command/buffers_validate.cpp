@@ -280,7 +280,7 @@ UlxStatus UlxGlCheck::GetBufferParameteriv(UlxContext* context, GLenum target, G
     ULX_TRY(CheckTarget(context, target));
     ULX_REFUSE_IF(!UlxIsOneOf(name, {GL_BUFFER_SIZE, GL_BUFFER_USAGE, GL_BUFFER_ACCESS_OES, GL_BUFFER_MAPPED,
                                      GL_BUFFER_ACCESS_FLAGS, GL_BUFFER_MAP_LENGTH, GL_BUFFER_MAP_OFFSET,
-                                     GL_BUFFER_STORAGE_FLAGS_EXT}),
+                                     GL_BUFFER_IMMUTABLE_STORAGE_EXT, GL_BUFFER_STORAGE_FLAGS_EXT}),
                   InvalidEnum, "buffer object parameter %d is an invalid enum", name);
     return CheckQueried(context, target);
 }

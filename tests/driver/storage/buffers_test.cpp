@@ -108,6 +108,7 @@ TEST_F(BufferTest, AnImmutableStoreCanStayMapped) {
     glBindBuffer(kRead, 1);
     glBufferStorageEXT(kRead, 64, nullptr, flags);
     EXPECT_EQ(BufferParameter(kRead, GL_BUFFER_STORAGE_FLAGS_EXT), GLint(flags));
+    EXPECT_EQ(BufferParameter(kRead, GL_BUFFER_IMMUTABLE_STORAGE_EXT), GL_TRUE);
     EXPECT_GL_ERROR(glMapBufferRange(kRead, 0, 4, GL_MAP_READ_BIT | GL_MAP_COHERENT_BIT_EXT),
                     GL_INVALID_OPERATION);
     EXPECT_EQ(messages.size(), 2u);
