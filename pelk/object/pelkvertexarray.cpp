@@ -1,26 +1,25 @@
 #include "pelk/object/pelkvertexarray.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "pelk/object/pelkformatutils.h"
 #include "pelk/packet/pelkpm4.h"
 #include "pelk/packet/pelkregs.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/memory/ulxmempool.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxgenericattributes.h"
 #include "ulx/program/ulxprograminfo.h"
 #include "ulx/program/ulxsymbols.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 static_assert(kUlxVertexAttribs <= kPelkVertexFetches);
 
-struct Source {
-    _ZEBPIXELFORMAT format;
-    u64 address;
-    u32 size;  // the GPU reads nothing beyond
-    u32 stride = 0;
-    u32 divisor = 0;
-};
+// The GPU knows no longer strides.
+constexpr u32 kLongestStride = PelkVfd::kStride.Mask();
 
 // The shader's side of a fetch; `decode` has the array's.
 void SetInputRegs(u32 fetch, const UlxAttributeDesc& input, PelkVfdRegs::Decode decode, PelkVfdRegs* regs) {
@@ -32,10 +31,11 @@ void SetInputRegs(u32 fetch, const UlxAttributeDesc& input, PelkVfdRegs::Decode 
     regs->destinations[fetch] = kWriteMask(input.componentMask) | kRegister(input.reg);
 }
 
-UlxStatus SetVfdRegs(u32 fetch, const UlxAttributeDesc& input, const Source& source, PelkVfdRegs* regs) {
+UlxStatus SetVfdRegs(u32 fetch, const UlxAttributeDesc& input, const PelkVertexArrayObject::Source& source,
+                     PelkVfdRegs* regs) {
     using namespace PelkVfd;
     const u32 format = PelkFormatUtils::VfdFormat(source.format);
-    if (format == 0 || source.stride > kStride.Mask()) return UlxStatus::Unsupported;
+    if (format == 0) return UlxStatus::Unsupported;
 
     regs->fetches[fetch] = {u32(source.address), u32(source.address >> 32), source.size, source.stride};
     const u32 instruction = kInstanced(source.divisor != 0) | kFormat(format) |
@@ -53,9 +53,33 @@ UlxStatus PelkVertexArrayObject::SetArrayRegs(u32 fetch, const UlxAttributeDesc&
     if (base == 0) return UlxStatus::OutOfMemory;
     const u32 offset =
         u32(std::min<u64>(std::min<u64>(binding.offset, size) + attribute.relativeOffset, size));
-    return SetVfdRegs(
-        fetch, input,
-        {attribute.format.pixelFormat, base + offset, size - offset, binding.stride, binding.divisor}, regs);
+    Source source = {attribute.format.pixelFormat, base + offset, size - offset, binding.stride,
+                     binding.divisor};
+    if (source.stride > kLongestStride) ULX_TRY(PackArray(attribute, offset, &source));
+    return SetVfdRegs(fetch, input, source, regs);
+}
+
+// Elements that are so far apart are few: all of them are copied, and again for the next draw.
+[[gnu::noinline]] UlxStatus PelkVertexArrayObject::PackArray(const UlxVertexAttribute& attribute, u32 offset,
+                                                             Source* source) {
+    usesClientArrays = true;
+    const u32 distance = std::exchange(source->stride, UlxAlignUp(attribute.elementSize, 4u));
+    if (source->size == 0) return UlxStatus::Ok;
+    UlxBufferObject* buffer = bindings[attribute.binding].buffer;
+    const u8* bytes = buffer ? buffer->Peek(context, offset, source->size) : clientArrays.bytes + offset;
+    const u32 last = (source->size - 1) / distance;
+    u32* words;
+    if (!bytes || !context->chunkedMemPool->GetChunkedMemPoolSpaceAligned((last + 1) * source->stride / 4, 4,
+                                                                          &words, &source->address)) {
+        return UlxStatus::OutOfMemory;
+    }
+    const u32 rest = std::min(source->size - last * distance, attribute.elementSize);
+    for (u32 i = 0; i <= last; ++i) {
+        std::memcpy(words + i * source->stride / 4, bytes + i * distance,
+                    i == last ? rest : attribute.elementSize);
+    }
+    source->size = last * source->stride + rest;
+    return UlxStatus::Ok;
 }
 
 [[gnu::flatten]] UlxStatus PelkVertexArrayObject::CalcVfdRegs(const UlxDrawDescriptor& draw,

@@ -194,6 +194,7 @@ UlxStatus UlxVertexArrayObject::CopyClientArrays(const UlxDrawDescriptor& draw,
         return UlxStatus::OutOfMemory;
     }
 
+    clientArrays.bytes = reinterpret_cast<u8*>(words);
     clientArrays.size = 0;
     for (const UlxVertexAttribute* attribute : std::span(arrays, arrayCount)) {
         UlxVertexBufferBinding& binding = bindings[attribute->binding];

@@ -91,6 +91,7 @@ public:
 
     // The copy of the client arrays for the coming draw.
     struct ClientArrays {
+        const u8* bytes = nullptr;
         u64 gpuAddress = 0;
         u32 size = 0;
     };

@@ -118,6 +118,31 @@ TEST_P(Primitives, ClientArraysAreCopiedByEachDraw) {
     EXPECT_TRUE(PixelsAre(kTwoSquares, kRed, kBlue));
 }
 
+// Further than the GPU's strides reach.
+TEST_P(Primitives, VerticesMayLieFarApart) {
+    constexpr int kStride = 5000;
+    glUseProgram(BuildProgram(kPixelVertexShader, kRedShader));
+    std::vector<float> corners(4 * kStride / sizeof(float));
+    auto place = [&](std::initializer_list<float> positions) {
+        std::size_t i = 0;
+        for (float value : positions) corners[i / 2 * kStride / sizeof(float) + i % 2] = value, ++i;
+    };
+    place({8, 8, 24, 8, 24, 24, 8, 24});
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, kStride, corners.data());
+    glEnableVertexAttribArray(0);
+    Clear(kBlue);
+    glDrawArrays(GL_TRIANGLE_FAN, 0, 4);
+    EXPECT_TRUE(PixelsAre(kSquare, kRed, kBlue));
+
+    NewBuffer(GL_ARRAY_BUFFER, corners);
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, kStride, nullptr);
+    glDrawArrays(GL_TRIANGLE_FAN, 0, 4);
+    place({24, 8, 40, 8, 40, 24, 24, 24});
+    glBufferSubData(GL_ARRAY_BUFFER, 0, GLsizeiptr(corners.size() * sizeof(float)), corners.data());
+    glDrawArrays(GL_TRIANGLE_FAN, 0, 4);
+    EXPECT_TRUE(PixelsAre(kTwoSquares, kRed, kBlue));
+}
+
 TEST_P(Primitives, VertexIdsCountFromTheFirstVertex) {
     glUseProgram(BuildProgram(kPixelVertexShader, kIdShader));
     BindCorners();
