@@ -140,10 +140,8 @@ private:
             } else if (entry.name != first->name) {
                 break;  // another shader uses fewer elements, and something else follows them
             }
-            // GL lets an application set the rest of an array from any of its elements, but that of an array
-            // of arrays from the first one only.
-            bool hasSize = dimensions.size() == 1 || entry.elementIndex == 0;
-            if (hasSize) entry.arraySize = std::max(entry.arraySize, innermost);
+            // GL lets an application set the rest of the innermost dimension from any of its elements.
+            entry.arraySize = std::max(entry.arraySize, innermost);
         }
         return {first, count};
     }

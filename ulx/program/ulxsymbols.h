@@ -23,7 +23,7 @@ struct UlxSymbol {
     const char* arrayName;  // with all indices, of an array element
     GLenum type;
     i32 location;      // -1: none
-    u32 arraySize;     // elements of the innermost dimension; 0: not an array, or not its first element there
+    u32 arraySize;     // elements of the innermost dimension; 0: not an array
     u32 elementIndex;  // in the innermost dimension
     i32 activeIndex;   // by which GL numbers inputs, outputs or uniforms of all kinds; -1: not a resource
 

@@ -199,14 +199,19 @@ TEST_F(ProgramTest, APipelineDoesWithoutAStageThatALinkLeavesOut) {
 
 TEST_F(ProgramTest, UniformsTakeTheirOwnTypeOnly) {
     const GLuint program = UseFragmentShader(Painting(
-        "vec4(f[0] + f[2] + m[1][2]) + vec4(b) + vec4(u, 0, 0) + texture(t, vec2(0))",
-        "uniform float f[3]; uniform bvec4 b; uniform uvec2 u; uniform mat2x3 m; uniform sampler2D t;"));
+        "vec4(f[0] + f[2] + g[0][1] + g[1][2] + m[1][2]) + vec4(b) + vec4(u, 0, 0) + texture(t, vec2(0))",
+        "uniform float f[3], g[2][3]; uniform bvec4 b; uniform uvec2 u; uniform mat2x3 m; uniform sampler2D "
+        "t;"));
     auto at = [&](const char* name) { return glGetUniformLocation(program, name); };
     const GLfloat values[] = {1, 2, 3, 4, 5, 6};
     std::array<GLfloat, 6> read = {};
     glUniform1fv(at("f[1]"), 6, values);
     glGetUniformfv(program, at("f[2]"), read.data());
     EXPECT_EQ(read[0], 2);
+    glUniform1fv(at("g[0][1]"), 6, values);
+    glGetUniformfv(program, at("g[0][2]"), &read[0]);
+    glGetUniformfv(program, at("g[1][0]"), &read[1]);
+    EXPECT_EQ(std::tuple(read[0], read[1]), std::tuple(2, 0));
     glProgramUniform4i(program, at("b"), 0, 5, 0, -1);
     glGetUniformfv(program, at("b"), read.data());
     EXPECT_EQ(read, (std::array<GLfloat, 6>{0, 1, 0, 1}));

@@ -54,11 +54,11 @@ TEST_F(LinkResultTest, UniformsHaveAnEntryForEachElementAndAPlaceInEachShader) {
               "list[0]@4 size 2 V48\n"
               "list[1]@5 size 2 V60\n"
               "grid[0][0]@10 size 3 V0\n"
-              "grid[0][1]@11 size 0 V4\n"
-              "grid[0][2]@12 size 0 V8\n"
+              "grid[0][1]@11 size 3 V4\n"
+              "grid[0][2]@12 size 3 V8\n"
               "grid[1][0]@13 size 3 V12\n"
-              "grid[1][1]@14 size 0 V16\n"
-              "grid[1][2]@15 size 0 V20\n");
+              "grid[1][1]@14 size 3 V16\n"
+              "grid[1][2]@15 size 3 V20\n");
 
     // The shaders' copies follow each other in the order of their types.
     using enum UlxCompiledHwShaderType;
