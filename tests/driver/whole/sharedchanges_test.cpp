@@ -637,7 +637,8 @@ TEST_F(SharedChangesThreadTest, ABarrierBehindAStoreIntoATarget) {
 // run in any context of the group, and leaves what is bound there as it was.
 class Workshop {
 public:
-    explicit Workshop(unsigned seed) : random(seed) {
+    // `store` fills a few texels of image unit 2 with its only uniform.
+    Workshop(unsigned seed, GLuint store) : random(seed), store(store) {
         for (GLuint& texture : textures) {
             texture = NewEmptyTexture(GL_TEXTURE_2D);
             DefineTexture(texture);
@@ -655,14 +656,13 @@ public:
         glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32F, buffers[kTexels]);
         sampler = Gen(glGenSamplers);
         glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-        depth = Gen(glGenRenderbuffers);
-        DefineDepth(64);
+        depth = NewEmptyTexture(GL_TEXTURE_2D);
+        DefineDepth();
 
         BindNewFramebuffer();
         glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, textures[kTarget], 0);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, depth, 0);
         glEnable(GL_DEPTH_TEST);
-        glDepthFunc(GL_ALWAYS);
         glViewport(0, 0, kView, kView);
         glEnableVertexAttribArray(0);
         Bind();
@@ -697,6 +697,7 @@ public:
         const bool looks = Below(2);
         glUseProgram(programs[way]);
         if (way == 0) {
+            glDepthFunc(Below(6) ? GL_LEQUAL : GL_GEQUAL);
             glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
         } else if (way == 1) {
             glDispatchCompute(1, 1, 1);
@@ -750,7 +751,7 @@ private:
         const auto choose = [this](std::initializer_list<GLint> values) {
             return values.begin()[Below(int(values.size()))];
         };
-        switch (Below(14)) {
+        switch (Below(17)) {
             case 0:
                 return DefineTexture(texture);
             case 1:
@@ -785,8 +786,12 @@ private:
                 DefineBlocks();
                 glBindTexture(GL_TEXTURE_2D, picture);
                 return FillImage(Below(2), 0, 32);
+            case 13:
+                return DefineDepth();
+            case 14:
+                return StoreInto(picture, Below(3));
             default:
-                return DefineDepth(choose({32, 64, 128}));
+                return ClearDepth(Below(3) ? 128 : 8);
         }
     }
 
@@ -838,14 +843,43 @@ private:
         glBindBuffer(GL_COPY_WRITE_BUFFER, buffer);
         glBufferData(GL_COPY_WRITE_BUFFER, GLsizeiptr(words.size() * 4), words.data(), GL_DYNAMIC_DRAW);
     }
-    void DefineDepth(int size) {
-        glBindRenderbuffer(GL_RENDERBUFFER, depth);
-        glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, size, size);
+    void DefineDepth() {
+        const int size = 32 << Below(3);
+        glBindTexture(GL_TEXTURE_2D, depth);
+        glTexImage2D(GL_TEXTURE_2D, 0, Below(2) ? GL_DEPTH_COMPONENT16 : GL_DEPTH_COMPONENT24, size, size, 0,
+                     GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, nullptr);
+        ClearDepth(size);
+    }
+    // In front of the draws or behind them.
+    void ClearDepth(int size) {
+        const GLuint framebuffer = BindNewFramebuffer(GL_DRAW_FRAMEBUFFER);
+        Attach(GL_DEPTH_ATTACHMENT, depth);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(0, 0, size, size);
+        const GLfloat value = float(1 + 2 * Below(2)) / 4;
+        glClearBufferfv(GL_DEPTH, 0, &value);
+        glDisable(GL_SCISSOR_TEST);
+        glDeleteFramebuffers(1, &framebuffer);
+    }
+    // To the draw framebuffer, at times with several samples.
+    void Attach(GLenum point, GLuint texture) {
+        if (Below(3)) return glFramebufferTexture2D(GL_FRAMEBUFFER, point, GL_TEXTURE_2D, texture, 0);
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, point, GL_TEXTURE_2D, texture, 0, 4);
+    }
+    // The texture lies in rows from then on.
+    void StoreInto(GLuint texture, int level) {
+        const GLint program = Integer(GL_CURRENT_PROGRAM);
+        glUseProgram(store);
+        glUniform4f(0, float(Below(9)) / 8, float(Below(9)) / 8, float(Below(9)) / 8, 1);
+        glBindImageTexture(2, texture, level, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+        glDispatchCompute(2, 2, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        glUseProgram(GLuint(program));
     }
     // Fills the base level, reads it, or copies it from another texture.
     void RenderTo(GLuint texture) {
         const GLuint framebuffers[] = {BindNewFramebuffer(), BindNewFramebuffer(GL_READ_FRAMEBUFFER)};
-        glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+        Attach(GL_COLOR_ATTACHMENT0, texture);
         glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
                                textures[Below(kTextures)], 0);
         const GLfloat color[] = {float(Below(9)) / 8, float(Below(9)) / 8, float(Below(9)) / 8, 1};
@@ -860,6 +894,7 @@ private:
 
     std::minstd_rand random;
     GLuint textures[kTextures], buffers[kBuffers] = {};
+    const GLuint store;
     GLuint blocks, picture, texels, sampler, depth;
     int blockRounds = 0;
     int way = 0;
@@ -922,7 +957,11 @@ protected:
         const EGLContext other = NewContext(context);
         GLuint programs[3];
         BuildPrograms(programs);
-        Workshop workshop(seed);
+        Workshop workshop(seed, BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 4, local_size_y = 4) in;
+            layout(binding = 2, rgba8) writeonly uniform highp image2D image;
+            layout(location = 0) uniform vec4 color;
+            void main() { imageStore(image, ivec2(gl_GlobalInvocationID.xy), color); })"}}));
         std::vector<std::vector<Rgba>> seen;
         for (int turn = 0; turn < kTurns; ++turn) {
             const bool binds = workshop.Below(2), finishes = workshop.Below(2);
