@@ -253,6 +253,8 @@ void PelkContext::HwValidateComputeState() {
                PelkCsPreemptionLevel(settings->csPreemptionLevel) == PelkCsPreemptionLevel::EachDispatch) {
         preemption->GenerateCsCheckpointPreamble();
         preemption->InsertComputeCheckpoint(type, true);
+        // This may be another turn of the validation, and what the last one has written is lost.
+        api.computeDirtyBits = UlxComputeDirty::kAll;
     }
     state->compute.ValidateComputeState(type);
 }

@@ -157,6 +157,33 @@ TEST_F(GlTest, EachDispatchCanResumeAtItsCheckpoint) {
     }
 }
 
+// The sync may hold the context back, so another one makes room for the image. That shows only when the
+// dispatch has been validated once.
+TEST_F(GlTest, ADispatchIsValidatedAgainBehindItsCheckpoint) {
+    Restart({.preempted = true, .settings = {{"csPreemptionLevel", 2}}});
+    MakeCurrent(NewContext(context), surface);
+    MakeCurrent(context, surface);
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    Clear(kBlue);
+    glWaitSync(glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0), 0, GL_TIMEOUT_IGNORED);
+    const GLuint program = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 2) in;
+        layout(binding = 0, rgba8) readonly uniform highp image2D image;
+        layout(binding = 0) buffer B { uint n; };
+        void main() { atomicAdd(n, uint(imageLoad(image, ivec2(0)).r)); })"}});
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    glUseProgram(program);
+    for (int i = 0; i < 2; ++i) {
+        const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 1, 1);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
+        glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
+        glDispatchCompute(1, 1, 1);
+    }
+    glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1)[0], 4u);
+}
+
 TEST_F(GlTest, LrzIsUsedOnlyWhereItCannotChangeThePicture) {
     using namespace PelkLrzControl;
     const uint32_t off = 0, test = kTest(true), write = test | kWrite(true);
