@@ -238,6 +238,12 @@ void UlxBuckets::RewriteAllState() {
     context->api.computeDirtyBits = UlxComputeDirty::kAll;
 }
 
+void UlxBuckets::ReturnTo(const UlxRenderBucket& bucket) {
+    recorded =
+        (recorded & ~UlxRecorded::kDispatchLast) | UlxRecorded::kDispatchLast.If(bucket.endsWithDispatch);
+    RewriteAllState();
+}
+
 void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     UlxBinLog& log = context->binLog;
     const u32 id = framebuffer->renderBucketId;
@@ -251,7 +257,7 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
 
     if (id == count - 1 && !context->settings->noLatestBucketContinuation) {
         log.DriverFlow("Returned to Fbo, continuing with BucketId: %d", id);
-        return RewriteAllState();
+        return ReturnTo(*buckets[id]);
     }
     if (context->settings->bucketReordering) {
         log.DriverFlow("Checking ability to reorder to previous render BucketId: %d", id);
@@ -264,7 +270,7 @@ void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
             "Can potentially reorder to BucketId: %d because there is no FBO dependency. Final decision will "
             "be made at bucketing time",
             id);
-        return RewriteAllState();
+        return ReturnTo(*buckets[id]);
     }
     LeaveBucket(framebuffer, reason);
 }
@@ -308,6 +314,7 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
         context->binLog.BucketRendering(id, params.heuristics.flags.Has(UlxPunt::kInlineClear),
                                         params.heuristics.draws, params.heuristics.dispatches, false);
         bucket->BucketRenderingCmds(&params);
+        bucket->endsWithDispatch = recorded.Has(UlxRecorded::kDispatchLast);
         if (framebuffer) ProvideImages(bucket);
         if (renders) ReferenceSurfaces(*bucket);
         cmdMgr->bucketReference->bucketId = id;

@@ -133,6 +133,7 @@ private:
     u32 BucketForAccess();
     void EnterBucket(UlxFramebufferObject* framebuffer, u32 id);
     void RewriteAllState();
+    void ReturnTo(const UlxRenderBucket& bucket);
     bool HasRenderingPendingInActiveBucket() const;
 
     UlxContext* const context;

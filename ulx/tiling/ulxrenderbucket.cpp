@@ -115,7 +115,7 @@ void UlxRenderBucket::Reset() {
         UlxLayout::InitRenderingLayout(renderingLayout);
         UlxRebind(context, framebuffer, nullptr);
     }
-    begun = blitOnly = skipped = multisampled = loadsPreservedContents = monitored = false;
+    begun = blitOnly = skipped = multisampled = loadsPreservedContents = monitored = endsWithDispatch = false;
     renderMode = UlxRenderMode::Direct;
     heuristics = {};
     contents = {};

@@ -120,6 +120,7 @@ public:
     bool multisampled = false;            // the Upsample and Downsample streams are in use
     bool loadsPreservedContents = false;  // of the window's previous buffer
     bool monitored = false;               // it has got commands while a monitor of the GPU scope was active
+    bool endsWithDispatch = false;        // UlxRecorded::kDispatchLast of its latest access
 
     UlxRenderMode renderMode = UlxRenderMode::Direct;  // the flush may still choose another
     UlxFramebufferObject* framebuffer = nullptr;       // with a reference

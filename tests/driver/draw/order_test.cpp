@@ -163,6 +163,13 @@ TEST_P(OrderTest, DrawsRenderToWhatADispatchReads) {
         }
     }
     glFinish();
+    // The last draw may join the dispatch.
+    Dispatch(sample);
+    BindTarget(0);
+    DrawRect({0, 0, 8, 8}, kRed);
+    BindTarget(target);
+    DrawRect({0, 0, 8, 8}, kRed);
+    glFinish();
 }
 
 TEST_P(OrderTest, FeedbackIsReadAndOverwritten) {
