@@ -7,6 +7,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglresources.h"
+#include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxblttypes.h"
 #include "ulx/util/ulxmem.h"
 
@@ -44,6 +45,7 @@ bool EglPbufferSurface::Init(const EGLint* attributes) {
 }
 
 EglPbufferSurface::~EglPbufferSurface() {
+    DestroyResource(textureImage);
     DestroyResource(color);
 }
 
@@ -155,28 +157,42 @@ bool EglPbufferSurface::ObjGetAttribute(EGLint attribute, EGLint* value) {
 EglColorBuffers EglPbufferSurface::GetResource(UlxContext* context, EglBufferUse use) {
     UlxMutexLock lock(&mutex);
     if (use == EglBufferUse::Write) hasFrameContents = true;
-    return {textureIsSingleSampled ? color->SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed)
-                                   : color};
+    return {color};
+}
+
+// Null when the surface has no image, or memory is short.
+UlxResource* EglPbufferSurface::CopyForTexture(UlxContext* context) {
+    UlxResource* source = config.IsMultisampled()
+                              ? color->SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed)
+                              : color;
+    const UlxSubResource* image = source ? source->SubResource(0) : nullptr;
+    if (!image) return nullptr;
+    UlxScopedResource copy(context);
+    *copy.Out() = EglResources::Create(context, UlxMemType::EGLSurfacePbuffer, ResourceFlags());
+    const bool isCopied =
+        copy.Get() &&
+        EglResources::CreateImageLike(context, copy.Get(), *image, image->format, 0) == UlxStatus::Ok &&
+        UlxBlits::Blt(context, {.src = {.resource = source, .box = image->WholeBox(), .bottomUp = true},
+                                .dst = {.resource = copy.Get(), .box = image->WholeBox()}}) == UlxStatus::Ok;
+    return isCopied ? copy.Release() : nullptr;
 }
 
 bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {
+    UlxContext* context = eglContext.GetUlxContext();
     UlxMutexLock lock(&mutex);
-    ULX_EGL_REFUSE_IF(boundToTexture, EGL_BAD_ACCESS, "Buffer is already bound to a texture");
-    // A GL_TEXTURE_2D has one sample a pixel.
-    textureIsSingleSampled = config.IsMultisampled();
-    boundToTexture =
-        UlxBindings::BindTexImage(eglContext.GetUlxContext(), this, &textureName) == UlxStatus::Ok;
-    if (!boundToTexture) textureIsSingleSampled = false;
-    return boundToTexture;
+    ULX_EGL_REFUSE_IF(textureImage, EGL_BAD_ACCESS, "Buffer is already bound to a texture");
+    textureImage = CopyForTexture(context);
+    if (UlxBindings::BindTexImage(context, this, &textureName) == UlxStatus::Ok) return true;
+    DestroyResource(std::exchange(textureImage, nullptr));
+    return false;
 }
 
 bool EglPbufferSurface::ReleaseTexImage(EglContext& context) {
     UlxMutexLock lock(&mutex);
-    if (!boundToTexture) return true;
+    if (!textureImage) return true;
     ULX_EGL_REFUSE_IF(
         UlxBindings::ReleaseTexImage(context.GetUlxContext(), textureName, this) != UlxStatus::Ok,
         EGL_BAD_ACCESS, "Ulx Context ReleaseTexImage failed");
-    boundToTexture = false;
-    textureIsSingleSampled = false;
+    DestroyResource(std::exchange(textureImage, nullptr));
     return true;
 }

@@ -2,13 +2,15 @@
 
 #include "ulx/egl/eglsurface.h"
 
-// An off-screen surface whose colour buffer the driver allocates. A texture can show it (eglBindTexImage).
+// An off-screen surface whose colour buffer the driver allocates. A texture can show it (eglBindTexImage), in
+// a copy: the rows of a texture lie bottom-up, those of a surface top-down.
 class EglPbufferSurface : public EglSurface {
 public:
     static EglRef<EglSurface> Create(EglSession& session, EglConfig& config, const EGLint* attributes);
 
     // The resource of a pbuffer without width or height has no image.
     EglColorBuffers GetResource(UlxContext* context, EglBufferUse use) override;
+    UlxResource* TextureImage() const override { return textureImage; }
 
     bool ObjGetAttribute(EGLint attribute, EGLint* value) override;
     bool ObjSetAttribute(EGLint attribute, EGLint value) override;
@@ -21,6 +23,7 @@ private:
     bool Init(const EGLint* attributes);
     bool CreateResource(UlxContext* context);
     UlxStatus AllocateImage(UlxContext* context);
+    UlxResource* CopyForTexture(UlxContext* context);
 
     EGLint width = 0;
     EGLint height = 0;
@@ -31,8 +34,8 @@ private:
     EGLint mipmapTexture = EGL_FALSE;
     UlxResource* color = nullptr;
 
-    // The texture holds the colour buffer's memory by itself, so it may outlive the surface.
-    bool boundToTexture = false;
+    // Null while no texture shows the surface. The texture holds the memory by itself, so it may outlive the
+    // surface.
+    UlxResource* textureImage = nullptr;
     u32 textureName = 0;
-    bool textureIsSingleSampled = false;  // it shows the companion of a multisampled colour buffer
 };

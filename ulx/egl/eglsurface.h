@@ -26,6 +26,8 @@ public:
     // The buffers of the current frame; a window dequeues its buffer at the first call. `color` is null after
     // a failure.
     virtual EglColorBuffers GetResource(UlxContext* context, EglBufferUse use) = 0;
+    // What a texture shows that the surface is bound to (eglBindTexImage), or null.
+    virtual UlxResource* TextureImage() const { return nullptr; }
     // Makes the depth or stencil buffer fit `color`; true also when the config has no such buffer. `replaced`
     // receives a buffer that no longer fits, for the caller to destroy once it is detached.
     bool AllocateAuxResources(UlxContext* context, const UlxResource& color, EglAuxKind kind,

@@ -293,14 +293,14 @@ UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource
 }
 
 UlxStatus UlxTextureObject::BindTexImage(UlxContext* context, EglSurface* surface) {
-    UlxResource* color = surface->GetResource(context, EglBufferUse::Read).color;
-    return color ? MapExternalResource(context, color, UlxDimensionType::Tex2D) : UlxStatus::Failed;
+    UlxResource* image = surface->TextureImage();
+    return image ? MapExternalResource(context, image, UlxDimensionType::Tex2D) : UlxStatus::Failed;
 }
 
 bool UlxTextureObject::Shows(UlxContext* context, EglSurface* surface) const {
-    const UlxResource* color = surface->GetResource(context, EglBufferUse::Read).color;
+    const UlxResource* image = surface->TextureImage();
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    return resource && color && resource->GfxMem(0) && resource->GfxMem(0) == color->GfxMem(0);
+    return resource && image && resource->GfxMem(0) && resource->GfxMem(0) == image->GfxMem(0);
 }
 
 UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {

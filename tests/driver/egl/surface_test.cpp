@@ -140,10 +140,10 @@ TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
             NewPbuffer(16, 16, {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA, EGL_TEXTURE_TARGET, EGL_TEXTURE_2D});
         MakeCurrent(context, source);
         Clear(kGreen);
+        DrawRect({0, 0, 16, 4}, kRed);
         MakeCurrent(context, surface);
         UseFragmentShader("uniform sampler2D t; in vec2 uv; out vec4 o; void main() { o = texture(t, uv); }");
-        BindNewTexture(GL_TEXTURE_2D);
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        NewEmptyTexture(GL_TEXTURE_2D);
 
         ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
         EXPECT_EGL_ERROR(eglBindTexImage(display, source, EGL_BACK_BUFFER), EGL_BAD_ACCESS);
@@ -155,7 +155,7 @@ TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
         EXPECT_TRUE(eglReleaseTexImage(display, earlier, EGL_BACK_BUFFER));
         EXPECT_TRUE(eglDestroySurface(display, source));  // the texture keeps the pixels, and nothing leaks
         DrawQuad();
-        EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+        EXPECT_TRUE(PixelsAre({0, 0, 64, 16}, kRed, kGreen)) << samples;
     }
 }
 
