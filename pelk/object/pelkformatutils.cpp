@@ -124,6 +124,11 @@ void PelkFormatUtils::TpSwizzle(const UlxFormat* format, u32* word) {
     if (isFixedDepth && IsGlUnsizedFormat(format->internalFormat)) {
         places = (places & kSelectorMask << 3 * kSelectorBits);
     }
+    // Alpha may be kept beside a luminance, which copies fill.
+    constexpr u32 kNoColor = 0444;
+    if (format->internalFormat == UlxInternalFormat::ALPHA) {
+        places = (places & kSelectorMask << 3 * kSelectorBits) | kNoColor;
+    }
     for (u32 i = 0; i < kComponents; ++i) {
         const u32 shift = kFirstSwizzleBit + kSelectorBits * i;
         const u32 asked = *word >> shift & kSelectorMask;

@@ -62,8 +62,6 @@ void MoveToChannels(const UlxFormat& format, PelkRegTpBorderColorDesc* border) {
         case ZEB_PIXELFORMAT_L32A32_FLOAT:
             border->raw[1] = border->raw[3];
             border->half[1] = border->half[3];
-            // Alpha alone is kept with a luminance of 0.
-            if (format.internalFormat == UlxInternalFormat::ALPHA) border->raw[0] = border->half[0] = 0;
             break;
         case ZEB_PIXELFORMAT_R16G16B16_UNORM:
         case ZEB_PIXELFORMAT_R16G16B16_SNORM:

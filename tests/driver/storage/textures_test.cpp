@@ -510,6 +510,17 @@ TEST_F(TextureTest, ABorderHasTheComponentsOfItsTexture) {
     }
 }
 
+TEST_F(TextureTest, ACopyGivesAnAlphaTextureNoColor) {
+    for (const GLenum type : {GL_UNSIGNED_BYTE, GL_HALF_FLOAT_OES, GL_FLOAT}) {
+        Clear({51, 102, 153, 204});
+        NewEmptyTexture(k2D);
+        glTexImage2D(k2D, 0, GL_ALPHA, 1, 1, 0, GL_ALPHA, type, nullptr);
+        glCopyTexSubImage2D(k2D, 0, 0, 0, 0, 0, 1, 1);
+        DrawTexels("sampler2D", "texelFetch(source, p, 0)", 1, 1);
+        EXPECT_EQ(ReadPixel(0, 0), (Rgba{0, 0, 0, 204})) << std::hex << type;
+    }
+}
+
 TEST_F(TextureTest, ABufferTextureShowsItsRangeOfTheCurrentStore) {
     const auto texels = [&](int count) {
         DrawTexels("samplerBuffer", "p.x < textureSize(source) ? texelFetch(source, p.x) : vec4(0)", count,
