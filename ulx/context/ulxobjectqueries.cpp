@@ -159,7 +159,9 @@ u64 UlxObjectQueries::GetTexLevelParameter(const UlxContext* context, GLenum tar
         return value;
     }
     if (texture.dimension == UlxDimensionType::Buffer) return GetTextureBufferStateValues(texture, parameter);
-    return GetSubResourceInfo(UlxTexImages::Level(texture, target, level), parameter);
+    // There may be memory for levels that nobody has defined yet.
+    const UlxSubResource* image = UlxTexImages::Level(texture, target, level);
+    return GetSubResourceInfo(image && image->IsDefined() ? image : nullptr, parameter);
 }
 
 u32 UlxObjectQueries::GetRenderbufferDefault(GLenum parameter) {

@@ -73,7 +73,7 @@ GLenum UlxFramebufferObject::CheckCompleteness() {
     for (u32 point : UlxAttachmentPoints(attached)) {
         if (views[point] != viewCount) return GL_FRAMEBUFFER_INCOMPLETE_VIEW_TARGETS_OVR;
         const UlxSubResource* image = attachments[point].SubResource();
-        if (!image || u64(attachments[point].layer) + viewCount > image->depth) {
+        if (!image || !image->IsDefined() || u64(attachments[point].layer) + viewCount > image->depth) {
             return GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT;
         }
     }

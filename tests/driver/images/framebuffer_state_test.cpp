@@ -63,6 +63,31 @@ TEST_F(FramebufferState, Completeness) {
     }
 }
 
+// Many textures with several levels let the driver expect them of the next one, and make memory for them.
+TEST_F(FramebufferState, ALevelThatNobodyHasDefinedIsMissing) {
+    const auto define = [](int level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA, 8 >> level, 8 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     nullptr);
+    };
+    for (int i = 0; i < 4; ++i) {
+        BindNewTexture(GL_TEXTURE_2D);
+        for (int level : {0, 1}) define(level);
+    }
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
+    define(0);
+    BindNewFramebuffer();
+    AttachTexture(kColor0, texture);
+    Clear(kRed);
+    AttachTexture(kColor0, texture, 1);
+    for (auto [width, status] : {std::pair{0, kIncomplete}, {4, kComplete}}) {
+        GLint actual = -1;
+        glGetTexLevelParameteriv(GL_TEXTURE_2D, 1, GL_TEXTURE_WIDTH, &actual);
+        EXPECT_EQ(actual, width);
+        EXPECT_EQ(Status(), status);
+        glGenerateMipmap(GL_TEXTURE_2D);
+    }
+}
+
 // The clears make the framebuffer remember that it was complete.
 TEST_F(FramebufferState, CompletenessFollowsChangesWhereverTheyAreMade) {
     const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
