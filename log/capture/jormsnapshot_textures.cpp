@@ -149,6 +149,10 @@ void ForEachImage(const UlxTextureObject& texture, const Visit& visit) {
 bool IsMipmapOf(const UlxTextureObject& texture, u32 baseLevel, const UlxSubResource& image) {
     const UlxSubResource* base = texture.Image(baseLevel);
     if (!base || image.level <= baseLevel || image.level > texture.maxLevel) return false;
+    for (u32 face = 1; face < texture.resource->LayerCount(); ++face) {
+        const UlxSubResource* other = texture.Image(baseLevel, face);
+        if (!other || other->WholeBox() != base->WholeBox() || other->format != base->format) return false;
+    }
     const auto reduced = [&](u32 size) { return std::max(size >> (image.level - baseLevel), 1u); };
     return image.width == reduced(base->width) && image.height == reduced(base->height) &&
            image.depth ==
@@ -322,11 +326,15 @@ void JormContextSnapshot::WriteTextureStates(GLenum target, const UlxTextureObje
         } else if (parameter == GL_TEXTURE_MAX_ANISOTROPY_EXT) {
             Record::GlTexParameterf(dispatch, target, parameter, value.f[0]);
         } else {
-            // The limits of the level of detail are rounded.
+            // The limits of the level of detail are rounded, with the exact ones behind them.
             GLint integer, initialInteger;
             ConvertFromTexParams(parameter, value, UlxColorIntegers::Pure, &integer);
             ConvertFromTexParams(parameter, initial, UlxColorIntegers::Pure, &initialInteger);
-            if (integer != initialInteger) Record::GlTexParameteri(dispatch, target, parameter, integer);
+            if (integer == initialInteger) continue;
+            Record::GlTexParameteri(dispatch, target, parameter, integer);
+            if (UlxInfoOfTexParam(parameter).value == UlxTexParamInfo::Value::Float &&
+                value.f[0] != GLfloat(integer))
+                Record::GlTexParameterf(dispatch, target, parameter, value.f[0]);
         }
     }
 }
@@ -363,6 +371,11 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
     const auto generates = [&](const JormTexSubResInfo& call, const UlxSubResource& image) {
         return call.mipmapsGenerated && imageOf(call) && IsMipmapOf(texture, call.baseLevel, image);
     };
+    const auto generatesAny = [&](const JormTexSubResInfo& call) {
+        bool any = false;
+        ForEachImage(texture, [&](const UlxSubResource& image) { any |= generates(call, image); });
+        return any;
+    };
     // First what no tracked call accounts for, as the images of glCopyTexImage2D.
     ForEachImage(texture, [&](const UlxSubResource& image) {
         const auto makesImage = [&](const JormTexSubResInfo& call) {
@@ -377,7 +390,8 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
     for (const JormTexSubResInfo* call : info->subResources) {
         if (!imageOf(*call)) continue;
         WriteTextureData(texture, *call);
-        if (!call->mipmapsGenerated) continue;
+        // GL would refuse it where another image has taken the place of the base since.
+        if (!generatesAny(*call)) continue;
         Record::GlTexParameteri(dispatch, target, GL_TEXTURE_BASE_LEVEL, call->baseLevel);
         Record::GlGenerateMipmap(dispatch, target);
         baseLevelChanged = true;

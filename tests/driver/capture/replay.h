@@ -217,7 +217,7 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(BufferStorageEXT), C(DeleteBuffers, ".b"), C(MapBufferRange), C(UnmapBuffer), C(FlushMappedBufferRange),
         C(GetBufferParameteriv),
 
-        C(GenTextures, ".t"), C(DeleteTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterfv),
+        C(GenTextures, ".t"), C(DeleteTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterf), C(TexParameterfv),
         C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D), C(CompressedTexImage2D),
         C(TexStorage2D), C(TexStorage3D), C(GenerateMipmap), C(PixelStorei),
         C(TexBufferEXT, "..b"), C(TexBufferRangeEXT, "..b"), C(GetTexParameterfv), C(BindImageTexture, ".t"),

@@ -181,6 +181,19 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
                               GL_UNSIGNED_BYTE, bytes + face % 6 * 64);
              }
          }},
+        // Mipmaps of a base that couldn't give them any more.
+        {"samplerCube", "vec3(uv * 4.0 - 2.0, 1), 0.0",
+         [](const uint8_t* bytes) {
+             NewEmptyTexture(GL_TEXTURE_CUBE_MAP, GL_NEAREST_MIPMAP_NEAREST);
+             for (int face = 0; face < 6; ++face) {
+                 glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 4, 4, 0, GL_RGBA,
+                              GL_UNSIGNED_BYTE, bytes + face * 64);
+             }
+             glGenerateMipmap(GL_TEXTURE_CUBE_MAP);
+             glTexImage2D(GL_TEXTURE_CUBE_MAP_NEGATIVE_X, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                          bytes);
+             glTexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_BASE_LEVEL, 1);
+         }},
         // A copy replaces the image that was tracked, and a refused call doesn't.
         {"sampler2D", "uv, 0.0",
          [&](const uint8_t* bytes) {
@@ -445,6 +458,7 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             const GLuint array = NewEmptyTexture(GL_TEXTURE_2D_ARRAY, GL_NEAREST_MIPMAP_NEAREST);
             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 3);
             glTexParameteri(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_SWIZZLE_G, GL_ONE);
+            glTexParameterf(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_MIN_LOD, 0.75f);
             glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT2, array, 0, 2);
             glBindRenderbuffer(GL_RENDERBUFFER, depthStencil);
             glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, 4, 4);
@@ -492,7 +506,8 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             glGetVertexAttribIiv(5, GL_CURRENT_VERTEX_ATTRIB, integers);
             for (GLenum name : {GL_TEXTURE_MIN_LOD, GL_TEXTURE_WRAP_R})
                 glGetSamplerParameterfv(sampler, name, floats);
-            glGetTexParameterfv(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_SWIZZLE_G, floats);
+            for (GLenum name : {GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_MIN_LOD})
+                glGetTexParameterfv(GL_TEXTURE_2D_ARRAY, name, floats);
             glGetIntegeri_v(GL_UNIFORM_BUFFER_START, 83, integers);
             glGetBufferParameteriv(GL_UNIFORM_BUFFER, GL_BUFFER_SIZE, integers);
 
