@@ -6,6 +6,7 @@
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/draw/ulxclears.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxtiledregion.h"
 
 namespace UlxInvalidation {
 namespace {
@@ -112,6 +113,7 @@ UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObj
     }
     if (!overwritten) return 0;
     if (overwritten & kDepthAndStencil) overwritten |= Attachments::kDepthStencil;
+    framebuffer->context->tiledRegion->preservedAtStart = Attachments::kAll;
     Forget(framebuffer, overwritten);
     framebuffer->ClearSkipRects(overwritten);
     return overwritten;

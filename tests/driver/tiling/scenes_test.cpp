@@ -492,6 +492,19 @@ TEST_P(ScenesTest, ATiledRegionLeavesTheRestAlone) {
     }
 }
 
+TEST_P(ScenesTest, ATiledRegionKeepsWhatIsUploadedToIt) {
+    const std::vector<Rgba> green(kLeft.width * 50, kGreen);
+    const GLuint texture = NewTarget();
+    Clear(kBlue);
+    glStartTilingTOVN(kLeft.x, kLeft.y, kLeft.width, kLeft.height, 0);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, kLeft.x, kLeft.y, kLeft.width, 50, GL_RGBA, GL_UNSIGNED_BYTE,
+                    green.data());
+    DrawRect({kLeft.x, kLeft.y + 50, kLeft.width, kLeft.height - 50}, kGreen);
+    glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+    EXPECT_TRUE(PixelsAre(kLeft, kGreen, kBlue));
+}
+
 // Far from the focal point bins may be rendered smaller, and are enlarged by their stores.
 TEST_P(ScenesTest, AFoveatedPictureIsCompleteAndSharpInItsFocus) {
     const GLuint texture = NewTarget();
