@@ -55,22 +55,10 @@ bool HasByteIntegers(u32 tpFormat) {
     return std::ranges::count(kFormats, tpFormat);
 }
 
-// The texture pipe looks for the border's components where the texels have theirs.
-void MoveToChannels(const UlxFormat& format, PelkRegTpBorderColorDesc* border) {
-    switch (format.pixelFormat) {
-        case ZEB_PIXELFORMAT_L16A16_FLOAT:
-        case ZEB_PIXELFORMAT_L32A32_FLOAT:
-            border->raw[1] = border->raw[3];
-            border->half[1] = border->half[3];
-            break;
-        case ZEB_PIXELFORMAT_R16G16B16_UNORM:
-        case ZEB_PIXELFORMAT_R16G16B16_SNORM:
-            border->unorm16[3] = 0xFFFF;
-            border->snorm16[3] = 0x7FFF;
-            break;
-        default:
-            break;
-    }
+// The texture pipe looks for the border's alpha where the texels have theirs.
+bool HasAlphaInGreen(const UlxFormat& format) {
+    return format.pixelFormat == ZEB_PIXELFORMAT_L16A16_FLOAT ||
+           format.pixelFormat == ZEB_PIXELFORMAT_L32A32_FLOAT;
 }
 
 }  // namespace
@@ -128,7 +116,10 @@ void PelkSamplerObject::GetBorderColorDesc(const UlxTextureObject* texture, u32 
                                            PelkRegTpBorderColorDesc* result) const {
     *result = borderColorDesc;
     const UlxSubResource* base = texture->buffer ? nullptr : texture->Image(texture->BaseLevel());
-    if (base) MoveToChannels(base->format, result);
+    if (base && HasAlphaInGreen(base->format)) {
+        result->raw[1] = result->raw[3];
+        result->half[1] = result->half[3];
+    }
     if (!HasByteIntegers(tpFormat) || borderColor.type == UlxColorType::Float) return;
     for (u32 i = 0; i < 4; ++i) result->half[i] = Narrow<i8, u8>(borderColor, i);
     // Stencil is the last byte of such a pixel.

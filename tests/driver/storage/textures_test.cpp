@@ -508,6 +508,15 @@ TEST_F(TextureTest, ABorderHasTheComponentsOfItsTexture) {
         DrawTexels("sampler2D", "texture(source, vec2(2))", 1, 1);
         EXPECT_EQ(ReadPixel(0, 0), border) << std::hex << format << " " << type;
     }
+    // Stencil beside a depth of 32 bits has one component.
+    NewEmptyTexture(k2D);
+    glTexStorage2D(k2D, 1, GL_DEPTH32F_STENCIL8, 1, 1);
+    glTexParameteri(k2D, GL_DEPTH_STENCIL_TEXTURE_MODE, GL_STENCIL_INDEX);
+    glTexParameteri(k2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
+    const GLuint stencil[] = {51, 102, 153, 204};
+    glTexParameterIuiv(k2D, GL_TEXTURE_BORDER_COLOR, stencil);
+    DrawTexels("usampler2D", "vec4(texture(source, vec2(2))) / 255.0", 1, 1);
+    EXPECT_EQ(ReadPixel(0, 0), (Rgba{51, 0, 0, 1}));
 }
 
 TEST_F(TextureTest, ACopyGivesAnAlphaTextureNoColor) {
