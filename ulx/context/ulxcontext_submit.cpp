@@ -44,7 +44,11 @@ bool UlxContext::HasUnsubmittedWork() const {
 
 UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
     *sync = nullptr;
-    if (HasUnsubmittedWork() || cmdMgr->IsServerWaitPending()) cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
+    if (HasUnsubmittedWork() || cmdMgr->IsServerWaitPending()) {
+        cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
+    } else {
+        buckets->LetOthersWrite();
+    }
     int result = device->pvn.syncObjCreate(sync, device->pvnDevice, cmdMgr->PvnContext(),
                                            cmdMgr->GetLastSubmittedTimestamp().id);
     if (result == 0) return UlxStatus::Ok;

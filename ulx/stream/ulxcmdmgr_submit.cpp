@@ -94,6 +94,7 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     if (hasWork) {
         RunFlush(reason);
     } else {
+        if (IsIn(kBetweenDraws, reason)) context->buckets->LetOthersWrite();
         SkipFlush(reason);
     }
     // What has gone to memory that images have left. They may move again before the copies are submitted.

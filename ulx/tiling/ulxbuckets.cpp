@@ -189,6 +189,10 @@ void UlxBuckets::CloseForFlush() {
     params.renderMode = mode;
 }
 
+void UlxBuckets::LetOthersWrite() {
+    if (params.framebuffer) ForgetInvalidations(params.framebuffer);
+}
+
 void UlxBuckets::BucketProcessingSetup() {
     EndAccess();
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
@@ -244,15 +248,18 @@ void UlxBuckets::ReturnTo(const UlxRenderBucket& bucket) {
     RewriteAllState();
 }
 
+// Others may have given invalidated attachments new contents. Those of the window are its own.
+void UlxBuckets::ForgetInvalidations(UlxFramebufferObject* framebuffer) {
+    if (framebuffer->IsDefault()) return;
+    UlxInvalidation::ForgetAll(framebuffer);
+    if (UlxRenderBucket* bucket = BucketOf(framebuffer))
+        bucket->NoteOverwritten(~(bucket->drawnMask | bucket->clearedMask));
+}
+
 void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     UlxBinLog& log = context->binLog;
     const u32 id = framebuffer->renderBucketId;
-    // Others may have given invalidated attachments new contents. Those of the window are its own.
-    if (!framebuffer->IsDefault()) {
-        UlxInvalidation::ForgetAll(framebuffer);
-        if (UlxRenderBucket* bucket = BucketOf(framebuffer))
-            bucket->NoteOverwritten(~(bucket->drawnMask | bucket->clearedMask));
-    }
+    ForgetInvalidations(framebuffer);
     if (id >= count) return log.DriverFlow("Setting up new access to Fbo %p", framebuffer);
 
     if (id == count - 1 && !context->settings->noLatestBucketContinuation) {

@@ -101,6 +101,8 @@ public:
     // Before and after a flush.
     void CloseForFlush();
     void ResetBucketInfo();
+    // Instead of both, when there is nothing to submit: others may go on with the attachments all the same.
+    void LetOthersWrite();
     // Together with the commands that they lie in.
     void DropUntakenPatchPoints();
 
@@ -125,6 +127,7 @@ private:
     void RenewBucketReference();
     void SetAccessFramebuffer(UlxFramebufferObject* framebuffer);
     void PrepareFramebuffer(UlxFramebufferObject* framebuffer);
+    void ForgetInvalidations(UlxFramebufferObject* framebuffer);
     void ChooseBucket(UlxFramebufferObject* framebuffer);
     bool CanReorderRendering(const UlxFramebufferObject* framebuffer, UlxBucketEndReason* reason);
     bool CanReorderInlineClearBucket(const UlxRenderBucket& bucket);

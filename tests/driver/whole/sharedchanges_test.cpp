@@ -390,6 +390,28 @@ TEST_F(SharedChangesThreadTest, ALayerIsOverwrittenBehindItsInvalidation) {
     EXPECT_TRUE(PixelsAre(kPixel, kBlue, kGreen));
 }
 
+// This context has nothing to submit when it lets the other one go on.
+TEST_F(SharedChangesThreadTest, ATargetIsFilledBehindItsInvalidation) {
+    for (const bool fence : {false, true}) {
+        Begin();
+        const GLuint texture = NewTexture(64, 64);
+        NewFramebuffer(texture);
+        DrawRect(kPixel, kRed);
+        glFinish();
+        const GLenum attachment = GL_COLOR_ATTACHMENT0;
+        glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &attachment);
+        const GLsync end = fence ? glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0) : (glFinish(), nullptr);
+        neighbour->DoBesides([&] {
+            if (end) glWaitSync(end, 0, GL_TIMEOUT_IGNORED);
+            NewFramebuffer(texture);
+            Clear(kGreen);
+            glFinish();
+        });
+        DrawRect(kPixel, kBlue);
+        EXPECT_TRUE(PixelsAre(kPixel, kBlue, kGreen)) << fence;
+    }
+}
+
 TEST_F(SharedChangesThreadTest, ALayerIsResolvedWhileAnotherIsRenderedTo) {
     Begin();
     const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE_ARRAY);
