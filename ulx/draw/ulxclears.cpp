@@ -208,7 +208,8 @@ UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining)
 UlxStatus UlxClears::Clear(UlxContext* context, GLbitfield mask, u32 firstDrawBuffer, u32 endDrawBuffer,
                            const UlxClearValues& values) {
     const auto below = [](u32 drawBuffer) { return (1u << std::min(drawBuffer, kUlxColorAttachments)) - 1; };
-    context->api.drawFramebuffer->UpdateAttachmentResources();
+    // It also counts the layers. Without validation nobody has asked yet.
+    context->api.drawFramebuffer->IsComplete();
     return ClearBuilder(context, values)
         .Clear(PartsOf(mask), below(endDrawBuffer) & ~below(firstDrawBuffer), Inlining::Allowed);
 }

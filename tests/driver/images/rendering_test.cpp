@@ -340,15 +340,20 @@ TEST_P(Attachments, EachViewHasItsOwnColorAndDepth) {
 }
 
 TEST_P(Attachments, AClearOfALayeredFramebufferReachesEveryLayer) {
-    BindNewFramebuffer();
-    for (const GLenum target : {GL_TEXTURE_2D_ARRAY, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP}) {
-        const GLuint texture = NewLayers(target, 64, 6);
-        glFramebufferTexture(kFb, kColor0, texture, 0);
-        Clear(kBlue);
-        DrawRect(kRect, kRed);  // without a geometry shader it goes to the first layer
-        for (const int layer : {0, 1, 5}) {
-            glFramebufferTextureLayer(kFb, kColor0, texture, 0, layer);
-            EXPECT_TRUE(PixelsAre(kRect, layer ? kBlue : kRed, kBlue)) << target << " layer " << layer;
+    for (const bool noError : {false, true}) {
+        setup.noError = noError;
+        Restart();
+        BindNewFramebuffer();
+        for (const GLenum target : {GL_TEXTURE_2D_ARRAY, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP}) {
+            const GLuint texture = NewLayers(target, 64, 6);
+            glFramebufferTexture(kFb, kColor0, texture, 0);
+            Clear(kBlue);
+            DrawRect(kRect, kRed);  // without a geometry shader it goes to the first layer
+            for (const int layer : {0, 1, 5}) {
+                glFramebufferTextureLayer(kFb, kColor0, texture, 0, layer);
+                EXPECT_TRUE(PixelsAre(kRect, layer ? kBlue : kRed, kBlue))
+                    << target << " layer " << layer << " noError " << noError;
+            }
         }
     }
 }
