@@ -189,6 +189,8 @@ void PelkState::ProcessUniformConstants(const Changes& changes) {
         kinds |= PelkConstants::kNamed;
     if (dirty & kUniformBuffers) kinds |= PelkConstants::kDefaultUniforms | PelkConstants::kUniformBlocks;
     if (kinds == 0) return;
+    // An earlier bucket patches its own copy, for instance with the number of each view.
+    if (context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue)) kinds |= PelkConstants::kNamed;
     constants.Upload(kWork, kinds);
     InBothPasses([&](UlxCmdBufType type) {
         constants.WriteConstants(type, kWork, kinds);

@@ -221,10 +221,16 @@ TEST_P(Primitives, EachViewGetsItsNumber) {
         #extension GL_OVR_multiview2 : require
         layout(num_views = 2) in;
         in vec4 position;
-        void main() { gl_Position = position + vec4(gl_ViewID_OVR, 0, 0, 0); })",
+        uniform float up;
+        void main() { gl_Position = position + vec4(gl_ViewID_OVR, up, 0, 0); })",
                               kRedShader));
     Clear(kBlue);
-    DrawQuad(-1, -1, 0, 1);
+    DrawQuad(-1, -1, 0, 0);
+    // What is copied has to be rendered first.
+    glCopyImageSubData(texture, GL_TEXTURE_2D_ARRAY, 0, 0, 0, 1, texture, GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, 64,
+                       64, 1);
+    glUniform1f(Uniform("up"), 1);
+    DrawQuad(-1, -1, 0, 0);
     for (int view : {0, 1}) {
         glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, 1 + view);
         EXPECT_TRUE(PixelsAre({32 * view, 0, 32, 64}, kRed, kBlue)) << view;
