@@ -48,7 +48,8 @@ void UlxContext::GlCopyImageSubData(GLuint srcName, GLenum srcTarget, GLint srcL
     }
     for (; copies > 0; --copies, from.z += from.depth, to.z += to.depth) {
         SetError(UlxCopyImage(
-            this, {.src = src.Describe(from), .dst = dst.Describe(to), .raw = true, .exact = true}));
+            this,
+            {.src = src.Describe(this, from), .dst = dst.Describe(this, to), .raw = true, .exact = true}));
     }
 }
 

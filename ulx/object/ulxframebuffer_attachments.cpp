@@ -6,7 +6,6 @@
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
-#include "ulx/transfer/ulxblttypes.h"
 
 namespace {
 
@@ -107,15 +106,9 @@ UlxStatus UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFrameb
     resource = renderbuffer->resource;
     slot = 0;
     samples = renderbuffer->renderToTextureSamples;
-    // The samples of a multisampled renderbuffer stay in GMEM if they can; only what they resolve to is
-    // stored.
-    const UlxSubResource* image = SubResource();
-    if (image && image->samples > 1 && context->settings->msaaRenderToTextureOptimisation &&
-        context->HwCanUseMsaaOptimization(resource, type)) {
-        companion = resource->SingleSampledResource(context, UlxBltMsaaResolveType::Inline);
-    }
+    companion = renderbuffer->Companion(context, type);
     if (companion) {
-        samples = image->samples;
+        samples = SubResource()->samples;
         slot = resource->companionSlot;
         resource = companion;
     }

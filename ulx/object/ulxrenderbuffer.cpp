@@ -4,7 +4,9 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxsettings.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/transfer/ulxblttypes.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 
 namespace {
@@ -34,6 +36,14 @@ UlxStatus UlxRenderbufferObject::Create(UlxContext*, UlxRenderbufferObject** ren
 void UlxRenderbufferObject::Destroy(UlxContext* context) {
     if (resource) resource->Destroy(context);
     delete this;
+}
+
+UlxResource* UlxRenderbufferObject::Companion(UlxContext* context, UlxFramebufferAttachmentType type) const {
+    const UlxSubResource* image = resource ? resource->SubResource(0) : nullptr;
+    return image && image->samples > 1 && context->settings->msaaRenderToTextureOptimisation &&
+                   context->HwCanUseMsaaOptimization(resource, type)
+               ? resource->SingleSampledResource(context, UlxBltMsaaResolveType::Inline)
+               : nullptr;
 }
 
 UlxStatus UlxRenderbufferObject::RenderbufferStorage(UlxContext* context,

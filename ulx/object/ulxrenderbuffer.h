@@ -5,6 +5,7 @@
 #include "ulx/object/ulxglobject.h"
 
 class UlxResource;
+enum class UlxFramebufferAttachmentType : u32;
 
 struct UlxRenderbufferStorageDesc {
     UlxInternalFormat format = UlxInternalFormat::None;
@@ -24,6 +25,10 @@ public:
     UlxStatus RenderbufferStorage(UlxContext* context, const UlxRenderbufferStorageDesc& desc);
     // Uses the storage of an EGL image.
     UlxStatus MapExternalResource(UlxContext* context, UlxResource* source);
+
+    // What framebuffers render to in place of a multisampled image: the samples stay in GMEM if they can, and
+    // only what they resolve to is stored, in the image's companion. Null if the image is rendered to.
+    UlxResource* Companion(UlxContext* context, UlxFramebufferAttachmentType type) const;
 
     UlxResource* resource = nullptr;  // owned, with one sub-resource; null until there is storage
     u32 renderToTextureSamples = 0;

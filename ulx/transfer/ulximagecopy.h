@@ -34,7 +34,7 @@ struct UlxCopiedImage {
     // The z of a region counts the faces of a cube map.
     bool Contains(const UlxTexRegion& region) const;
     // The region has to lie in one face.
-    UlxBltImage Describe(const UlxTexRegion& region) const;
+    UlxBltImage Describe(UlxContext* context, const UlxTexRegion& region) const;
 
     const GLuint name;
     const GLenum target;

@@ -125,6 +125,29 @@ TEST_F(Transfers, ImageCopiesCountCubeFacesAsLayers) {
 }
 
 // The level ends in the middle of its last blocks.
+// Where the samples of the renderbuffers are, is up to the driver.
+TEST_F(Transfers, MultisampledRenderbuffersAreCopied) {
+    const GLuint resolved = NewFramebuffer(NewTexture(16, 16));
+    const GLuint from = NewRenderbuffer(GL_RGBA8, 16, 16, 4), to = NewRenderbuffer(GL_RGBA8, 16, 16, 4);
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
+    glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, 16, 16, true);
+    BindNewFramebuffer();
+    AttachRenderbuffer(GL_COLOR_ATTACHMENT0, from);
+    Clear(kRed);
+    glCopyImageSubData(from, GL_RENDERBUFFER, 0, 0, 0, 0, texture, GL_TEXTURE_2D_MULTISAMPLE, 0, 0, 0, 0, 16,
+                       16, 1);
+    Clear(kBlue);
+    glCopyImageSubData(from, GL_RENDERBUFFER, 0, 0, 0, 0, to, GL_RENDERBUFFER, 0, 0, 0, 0, 16, 16, 1);
+    glCopyImageSubData(texture, GL_TEXTURE_2D_MULTISAMPLE, 0, 0, 0, 0, to, GL_RENDERBUFFER, 0, 8, 0, 0, 8, 16,
+                       1);
+    AttachRenderbuffer(GL_COLOR_ATTACHMENT0, to);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+    glBlitFramebuffer(0, 0, 16, 16, 0, 0, 16, 16, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, resolved);
+    EXPECT_TRUE(PixelsAre({0, 0, 8, 16}, kBlue));
+    EXPECT_TRUE(PixelsAre({8, 0, 8, 16}, kRed));
+}
+
 TEST_F(Transfers, BlocksSurviveCopiesToPixelsAndBack) {
     std::vector<GLuint> words(3 * 2 * 4), read(words.size());
     std::iota(words.begin(), words.end(), 0x01020304);
