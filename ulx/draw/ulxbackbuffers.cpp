@@ -205,6 +205,8 @@ void UlxBackBuffers::BeginFrame(UlxSurfaceSide side, const EglSurface& surface) 
 
     UlxFramebufferObject& framebuffer = *DefaultFramebuffer(side);
     preservationDue = false;
+    // The history counts what has changed from frame to frame, but this one goes on from an older buffer.
+    if (!preserves) history.SetFullyDirty();
     // In a flush the CPU couldn't wait for the buffer.
     const bool byCpu = settings.preferSwBltFlags & UlxPreferSwBlt::kCopy;
     if (preserves && (settings.preserveImmediately || byCpu)) {

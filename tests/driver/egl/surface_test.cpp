@@ -405,6 +405,31 @@ TEST_F(SurfaceTest, ABufferWithAnAgeKeepsWhatIsNotDrawnAgain) {
     }
 }
 
+// A frame that builds on an old buffer may leave out what later ones have drawn.
+TEST_F(SurfaceTest, APreservedWindowGoesOnFromAFrameWithAnAge) {
+    Restart({.window = true, .settings = {{"preserveImmediately", 1}}});
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    Clear(kBlue);
+    for (int frame = 0; frame < 6; ++frame) {
+        if (frame == 5) eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_DESTROYED);
+        Swap();
+    }
+    for (const GlRect& rect : {GlRect{30, 30, 10, 10}, {8, 4, 10, 10}}) {
+        EXPECT_EQ(Query(surface, EGL_BUFFER_AGE_KHR), 3);
+        NewFramebuffer(NewTexture(1, 1, &kRed));
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        glBlitFramebuffer(0, 0, 1, 1, rect.x, rect.y, rect.x + 10, rect.y + 10, GL_COLOR_BUFFER_BIT,
+                          GL_NEAREST);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        Swap();
+    }
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    for (int frame = 0; frame < 3; ++frame) {
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue)) << frame;
+    }
+}
+
 // The window system frees the old buffers while the GPU has yet to copy from them.
 TEST_F(SurfaceTest, APreservedWindowMayChangeBeforeTheGpuHasCopiedItsLastFrame) {
     for (int framesBefore : {0, 2}) {
