@@ -448,6 +448,8 @@ void JormContextSnapshot::WriteGlFrameBuffers() const {
     WriteFrameBufferDefaultInfo(window);
     constexpr GLenum kNone = GL_NONE;
     if (window.drawBuffers == 0) Record::GlDrawBuffers(dispatch, 1, &kNone);
+    if (!UlxBindings::DefaultFbo(context, GL_READ_FRAMEBUFFER)->ReadAttachment())
+        Record::GlReadBuffer(dispatch, kNone);
 }
 
 void JormContextSnapshot::WriteFrameBufferDefaultInfo(const UlxFramebufferObject& framebuffer) const {

@@ -398,11 +398,17 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
     }
     if (!baseLevelChanged) return;
     Record::GlTexParameteri(dispatch, target, GL_TEXTURE_BASE_LEVEL, texture.baseLevel);
-    // The application may have changed the mipmaps since, by rendering or by a part of an upload.
+    // The application may have changed the mipmaps since, by rendering or by a part of an upload, or put
+    // other images in their place.
     ForEachImage(texture, [&](const UlxSubResource& image) {
         const auto generatesImage = [&](const JormTexSubResInfo& call) { return generates(call, image); };
-        if (info->subResources.FindIf(generatesImage))
-            WriteTextureData(texture, UploadOf(target, texture, image, /*intoStorage=*/true));
+        const auto generatesLevel = [&](const JormTexSubResInfo& call) {
+            return image.level > call.baseLevel && generatesAny(call);
+        };
+        if (info->subResources.FindIf(generatesLevel)) {
+            const bool isMipmap = info->subResources.FindIf(generatesImage);
+            WriteTextureData(texture, UploadOf(target, texture, image, /*intoStorage=*/isMipmap));
+        }
     });
 }
 

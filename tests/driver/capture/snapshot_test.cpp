@@ -194,6 +194,16 @@ TEST_F(SnapshotTest, TexturesComeBackWithTheirTexels) {
                           bytes);
              glTexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_BASE_LEVEL, 1);
          }},
+        // A copy has taken the place of a mipmap.
+        {"sampler2D", "uv, 0.0",
+         [](const uint8_t* bytes) {
+             NewEmptyTexture(GL_TEXTURE_2D);
+             glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, bytes);
+             glGenerateMipmap(GL_TEXTURE_2D);
+             Clear(kYellow);
+             glCopyTexImage2D(GL_TEXTURE_2D, 1, GL_RGB, 0, 0, 5, 3, 0);
+             glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, 1);
+         }},
         // A copy replaces the image that was tracked, and a refused call doesn't.
         {"sampler2D", "uv, 0.0",
          [&](const uint8_t* bytes) {
@@ -486,6 +496,8 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
 
             const GLenum none = GL_NONE;
             glDrawBuffers(1, &none);
+            glReadBuffer(GL_NONE);
+            glBindFramebuffer(GL_READ_FRAMEBUFFER, layered);
             glPushDebugGroup(GL_DEBUG_SOURCE_APPLICATION, 1, -1, "outer");
             glPushDebugGroup(GL_DEBUG_SOURCE_THIRD_PARTY, 2, -1, "inner");
         },
@@ -531,6 +543,8 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
                                                   GL_FRAMEBUFFER_ATTACHMENT_TEXTURE_LAYER, integers);
             for (GLenum name : {GL_DRAW_BUFFER0, GL_DRAW_BUFFER2, GL_READ_BUFFER})
                 glGetIntegerv(name, integers);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glGetIntegerv(GL_READ_BUFFER, integers);
         }));
 }
 
