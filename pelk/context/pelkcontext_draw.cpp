@@ -172,10 +172,9 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     if (!arguments.memory) return FlushStateGroups(Render);
     // The command processor reads the arguments ahead of the shaders that may still be writing them. Feedback
     // needs no barrier of the application, and one for other memory may not have waited for its flush.
+    constexpr UlxRecordedFlags kAwaited = UlxRecorded::kShaderWrites | UlxRecorded::kFeedback;
     const bool awaitsShaders =
-        arguments.memory->IsWrittenCurrentContext(this) &&
-        (buckets->recorded.Has(UlxRecorded::kShaderWrites) ||
-         arguments.memory->GetLastWriteType(this) == UlxAccessType::ByTransformFeedback);
+        buckets->recorded.Has(kAwaited) && arguments.memory->IsWrittenCurrentContext(this);
     auto write = [&](UlxCmdBufType type, u32 initiator) {
         if (awaitsShaders) {
             HwInsertCacheFlush(type);
@@ -201,7 +200,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     FlushStateGroups(Render);
     write(Render, initiator | PelkDrawInitiator::kUseVisibility(visibility));
     if (gpuScope) gpuScope->SampleDraw();
-    if (awaitsShaders) buckets->recorded &= ~UlxRecorded::kShaderWrites;
+    if (awaitsShaders) buckets->recorded &= ~kAwaited;
 }
 
 void PelkContext::HwPostDraw() {

@@ -217,7 +217,7 @@ void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     recorded = (recorded & ~kDispatchLast) | kDraw | kUnbucketed | context->draws.effects.recorded;
     if (context->renderModes.standard == UlxRenderMode::HwVizBinning) recorded |= kForVisibility;
     if (captures) {
-        recorded |= kShaderWrites;
+        recorded |= kShaderWrites | kFeedback;
         context->buckets->params.heuristics.flags |= UlxPunt::kTransformFeedback;
     }
     context->backBuffers->frame |= context->draws.effects.frame;

@@ -232,7 +232,7 @@ void Flush::Close(bool rendered) {
         context->HwInsertResolvePass();
     }
     buckets->recorded &= ~(UlxRecorded::kUnsubmitted | UlxRecorded::kUnbucketed | UlxRecorded::kShaderWrites |
-                           UlxRecorded::kDispatchLast | UlxRecorded::kBarrier);
+                           UlxRecorded::kDispatchLast | UlxRecorded::kBarrier | UlxRecorded::kFeedback);
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
     cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame | (reason == R::Swap ? UlxSubmitFlag::kEndOfFrame : 0);

@@ -32,6 +32,8 @@ constexpr UlxRecordedFlags kPreamblesDue = kGfxPreambleDue | kComputePreambleDue
 constexpr UlxRecordedFlags kForVisibility = UlxRecordedFlags::Bit(13);  // the visibility stream gets a twin
 constexpr UlxRecordedFlags kAsyncCompute = UlxRecordedFlags::Bit(14);   // this dispatch overtakes the draws
 constexpr UlxRecordedFlags kBarrier = UlxRecordedFlags::Bit(15);  // see UlxBucketContent::kBeforeBarrier
+constexpr UlxRecordedFlags kFeedback =
+    UlxRecordedFlags::Bit(16);  // that the command processor can't read yet
 }  // namespace UlxRecorded
 
 // What the commands of an access or a bucket use, as far as the choice between bins and direct rendering goes
