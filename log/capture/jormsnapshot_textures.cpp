@@ -145,14 +145,21 @@ void ForEachImage(const UlxTextureObject& texture, const Visit& visit) {
     }
 }
 
+// Whether GL takes the level as a base of mipmaps. Another image may have replaced it since it was one.
+bool CanBeMipmapBase(const UlxContext* context, const UlxTextureObject& texture, u32 level) {
+    const UlxSubResource* base = texture.Image(level);
+    if (!base || !UlxFormatUtils::CanGlGenerateMipmap(context->settings, &base->format)) return false;
+    for (u32 face = 1; face < texture.resource->LayerCount(); ++face) {
+        const UlxSubResource* other = texture.Image(level, face);
+        if (!other || other->WholeBox() != base->WholeBox() || other->format != base->format) return false;
+    }
+    return true;
+}
+
 // Whether glGenerateMipmap with this base level gives a level of the image's size, as the texture is now.
 bool IsMipmapOf(const UlxTextureObject& texture, u32 baseLevel, const UlxSubResource& image) {
     const UlxSubResource* base = texture.Image(baseLevel);
     if (!base || image.level <= baseLevel || image.level > texture.maxLevel) return false;
-    for (u32 face = 1; face < texture.resource->LayerCount(); ++face) {
-        const UlxSubResource* other = texture.Image(baseLevel, face);
-        if (!other || other->WholeBox() != base->WholeBox() || other->format != base->format) return false;
-    }
     const auto reduced = [&](u32 size) { return std::max(size >> (image.level - baseLevel), 1u); };
     return image.width == reduced(base->width) && image.height == reduced(base->height) &&
            image.depth ==
@@ -367,14 +374,12 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
         const UlxSubResource* image = UlxTexImages::Level(texture, call.target, call.level);
         return call.Describes(context, image) ? image : nullptr;
     };
-    // Whether glGenerateMipmap, repeated for this call, gives the image its size.
-    const auto generates = [&](const JormTexSubResInfo& call, const UlxSubResource& image) {
-        return call.mipmapsGenerated && imageOf(call) && IsMipmapOf(texture, call.baseLevel, image);
+    // Whether glGenerateMipmap is repeated for this call, and whether that gives the image its size.
+    const auto generatesMipmaps = [&](const JormTexSubResInfo& call) {
+        return call.mipmapsGenerated && imageOf(call) && CanBeMipmapBase(context, texture, call.baseLevel);
     };
-    const auto generatesAny = [&](const JormTexSubResInfo& call) {
-        bool any = false;
-        ForEachImage(texture, [&](const UlxSubResource& image) { any |= generates(call, image); });
-        return any;
+    const auto generates = [&](const JormTexSubResInfo& call, const UlxSubResource& image) {
+        return generatesMipmaps(call) && IsMipmapOf(texture, call.baseLevel, image);
     };
     // First what no tracked call accounts for, as the images of glCopyTexImage2D.
     ForEachImage(texture, [&](const UlxSubResource& image) {
@@ -390,8 +395,7 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
     for (const JormTexSubResInfo* call : info->subResources) {
         if (!imageOf(*call)) continue;
         WriteTextureData(texture, *call);
-        // GL would refuse it where another image has taken the place of the base since.
-        if (!generatesAny(*call)) continue;
+        if (!generatesMipmaps(*call)) continue;
         Record::GlTexParameteri(dispatch, target, GL_TEXTURE_BASE_LEVEL, call->baseLevel);
         Record::GlGenerateMipmap(dispatch, target);
         baseLevelChanged = true;
@@ -403,7 +407,7 @@ void JormContextSnapshot::WriteTextureImages(GLenum target, const UlxTextureObje
     ForEachImage(texture, [&](const UlxSubResource& image) {
         const auto generatesImage = [&](const JormTexSubResInfo& call) { return generates(call, image); };
         const auto generatesLevel = [&](const JormTexSubResInfo& call) {
-            return image.level > call.baseLevel && generatesAny(call);
+            return image.level > call.baseLevel && generatesMipmaps(call);
         };
         if (info->subResources.FindIf(generatesLevel)) {
             const bool isMipmap = info->subResources.FindIf(generatesImage);
