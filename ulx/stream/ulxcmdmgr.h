@@ -150,7 +150,7 @@ public:
         serverWaitPosition = currentPosition;
     }
     // Whether nothing has been submitted behind the latest.
-    bool IsServerWaitPending() const { return serverWaitPosition == currentPosition; }
+    bool IsServerWaitPending() const { return serverWaitPosition > submittedPosition; }
     bool MayBeHeldBack() { return serverWaitPosition != 0 && UlxIsInUse(StatusOf(serverWaitPosition)); }
     // The same for the work of one of the context's timestamps.
     bool MayBeHeldBack(const UlxTimestamp& timestamp) {

@@ -130,13 +130,15 @@ TEST_F(SyncThreadTest, ServerWaitsHoldTheGpuBack) {
 
 // What waits for the context waits for the sync, too, though nothing is drawn behind it.
 TEST_F(SyncThreadTest, AServerWaitWithoutWorkHoldsBackFencesAndFinish) {
+    Restart({.window = true, .settings = {{"eofMarkerOnSkippedSwap", 1}}});
     for (const bool native : {false, true}) {
         const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
-        MakeCurrent(NewContext(context), NewPbuffer(8, 8));
+        MakeCurrent(context, surface);
         EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
+        if (native) Swap();  // submits only the frame's marker
         const GLsync fence = Fence();
         EXPECT_FALSE(IsSignaled(fence));
-        MakeCurrent(context, surface);
+        MakeCurrent(NewContext(context), NewPbuffer(8, 8));
         if (native) {
             EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
         } else {
