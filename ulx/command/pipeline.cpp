@@ -1,4 +1,5 @@
 #include "ulx/command/programchecks.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/program/ulxpipeline.h"
@@ -37,7 +38,13 @@ GLboolean UlxContext::GlIsProgramPipeline(GLuint name) {
 void UlxContext::GlBindProgramPipeline(GLuint name) {
     UlxRef<UlxPipeline> pipeline = CreateAndInitPipeline(this, name);
     if (pipeline) pipeline->SettleLinks(this);
-    if ((name != 0 && !pipeline) || pipeline.Get() == api.boundPipeline) return;
+    if (name != 0 && !pipeline) return;
+    if (pipeline.Get() == api.boundPipeline) {
+        // What other contexts did to its programs shows once it is bound again.
+        if (pipeline && pipeline.Get() == api.pipeline && device->contextsShare)
+            UlxDraw::DirtyProgramValues(this);
+        return;
+    }
     const UlxRef previous(this, std::exchange(api.boundPipeline, pipeline.Release()));
     UlxPipeline::UpdateActive(this);
     if (api.pipeline && api.pipeline == api.boundPipeline) UlxDraw::DirtyPrograms(this);

@@ -220,6 +220,24 @@ TEST_F(SharedChangesThreadTest, BothContextsGiveAUniformTheSameValue) {
     DrawAndExpect(kGreen, "uniform");
 }
 
+TEST_F(SharedChangesThreadTest, APipelineThatIsBoundAgainShowsNewUniforms) {
+    Begin();
+    const char* vertex = R"(#version 320 es
+        void main() { gl_Position = vec4(gl_VertexID == 1 ? 3 : -1, gl_VertexID == 2 ? 3 : -1, 0, 1); })";
+    const char* fragment = R"(#version 320 es
+        uniform lowp vec4 color; out lowp vec4 o; void main() { o = color; })";
+    const GLuint program = glCreateShaderProgramv(GL_FRAGMENT_SHADER, 1, &fragment);
+    const GLuint pipeline = Gen(glGenProgramPipelines);
+    glUseProgramStages(pipeline, GL_VERTEX_SHADER_BIT, glCreateShaderProgramv(GL_VERTEX_SHADER, 1, &vertex));
+    glUseProgramStages(pipeline, GL_FRAGMENT_SHADER_BIT, program);
+    glBindProgramPipeline(pipeline);
+    glProgramUniform4f(program, 0, 1, 0, 0, 1);
+    Draw();
+    neighbour->DoBesides([&] { glProgramUniform4f(program, 0, 0, 1, 0, 1); });
+    glBindProgramPipeline(pipeline);
+    DrawAndExpect(kGreen, "pipeline");
+}
+
 TEST_F(SharedChangesThreadTest, BufferTexturesShowAnotherBuffer) {
     for (const bool image : {false, true}) {
         for (const bool binds : {false, true}) {
