@@ -215,6 +215,7 @@ void UlxBuckets::PrepareFramebuffer(UlxFramebufferObject* framebuffer) {
         framebuffer->MarkAttachmentsDirty();
     }
     if (!layout->valid) {
+        framebuffer->IsComplete();  // counts the layers; without validation nobody may have asked yet
         LeaveBucket(framebuffer, Reason::NotifyResourceChanged);
         UlxLayout::UpdateRenderingLayout(context, framebuffer);
         // The surfaces may lie elsewhere in GMEM now.

@@ -608,6 +608,33 @@ TEST_F(SharedChangesThreadTest, ATextureMovesBesideDrawsWithSamples) {
     EXPECT_TRUE(PixelsAre(Whole(), kRed));
 }
 
+// Without validation only the draw itself finds out how many there are.
+TEST_F(SharedChangesThreadTest, ATextureMovesBesideADrawToItsLayers) {
+    setup.noError = true;
+    Begin();
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 2, GL_RGBA8, 64, 64, 2);
+    BindNewFramebuffer();
+    glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0);
+    glUseProgram(BuildProgram({{GL_VERTEX_SHADER, "void main() { gl_Position = vec4(0); }"},
+                               {GL_GEOMETRY_SHADER, R"(
+        layout(points) in;
+        layout(triangle_strip, max_vertices = 3) out;
+        void main() {
+            for (int i = 0; i < 3; ++i) {
+                gl_Layer = 1;
+                gl_Position = vec4(i == 1 ? 3 : -1, i == 2 ? 3 : -1, 0, 1);
+                EmitVertex();
+            }
+        })"},
+                               {GL_FRAGMENT_SHADER, "out vec4 o; void main() { o = vec4(1, 0, 0, 1); }"}}));
+    glDrawArrays(GL_POINTS, 0, 1);
+    neighbour->DoBesides([&] { Store(texture, 1), glFinish(); });
+    glFinish();
+    glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, 1);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+}
+
 // Though the framebuffer stays, which has rendered to it.
 TEST_F(SharedChangesThreadTest, MemoryThatATextureHasLeftGoesWithIt) {
     Begin({{"generalPoolLargeCount", 0}});
