@@ -295,9 +295,10 @@ void PelkContext::HwCheckTileRect() {
     tiling->tileAligned = GetAlignedResolveRect(tile) == tile;
     if (tiling->tileAligned) return;
 
-    // The pixels between the tile and the grid are either kept from the stores, or loaded for them.
+    // The pixels between the tile and the grid are either kept from the stores, or loaded for them. That
+    // holds for the whole region: clears that are widened to the grid may wait for their stores.
     tiling->tileWidened =
-        tiledRegion->preservedAtStart == 0 && settings->tileRectWidenUnaligned && layout.samples == 1;
+        tiledRegion->BeganEmpty() && settings->tileRectWidenUnaligned && layout.samples == 1;
     if (!tiling->tileWidened) tiledRegion->preservedAtStart = Attachments::kAll;
 }
 

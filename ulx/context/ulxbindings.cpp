@@ -86,6 +86,8 @@ UlxStatus UlxBindings::BindDrawFramebuffer(UlxContext* context, UlxFramebufferOb
     // The rows of a window run the other way.
     if (framebuffer->IsDefault() != (previous && previous->IsDefault()))
         api.gfxDirtyBits |= UlxGfxDirty::kViewport | UlxGfxDirty::kScissor;
+    // The swap history needs to know of a window's region while the window is bound.
+    if (context->tiledRegion->IsActive()) context->tiledRegion->EndTileRender(UlxTiledRegion::kPreserveAll);
     if (previous && context->buckets->IsAccessOpen()) context->buckets->BucketRenderingCmds(true);
     UlxRebind(context, api.drawFramebuffer, framebuffer);
 

@@ -90,6 +90,9 @@ void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
 }
 
 void UlxBackBuffers::ReleaseSurfaces() {
+    UlxTiledRegion& region = *context->tiledRegion;
+    if (region.IsActive() && context->api.drawFramebuffer->IsDefault())
+        region.EndTileRender(UlxTiledRegion::kPreserveAll);
     // The surfaces may be destroyed next, or go to another context, so work on their buffers can't stay
     // unsubmitted, whatever the settings say about flushes.
     if ((acquired[0] || acquired[1]) && !context->lost) {
@@ -107,7 +110,7 @@ void UlxBackBuffers::ReleaseSurfaces() {
 void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
     UlxFramebufferObject* framebuffer = DefaultFramebuffer(side);
     framebuffer->DetachAll();
-    if (framebuffer == context->api.drawFramebuffer) UlxBindings::NotifyDrawFramebufferChanged(context);
+    if (framebuffer == context->api.drawFramebuffer) context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
 }
 
 [[gnu::noinline]] bool UlxBackBuffers::AcquireFromSurface(UlxSurfaceSide side) {
@@ -127,6 +130,7 @@ void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
         return false;
     }
     acquired[u32(side)] = true;
+    if (side == UlxSurfaceSide::Draw) context->tiledRegion->NoteFramebufferSize();
     if (newFrame) {
         BeginFrame(side, *surface);
     } else if (side == UlxSurfaceSide::Draw) {
@@ -160,7 +164,8 @@ bool UlxBackBuffers::AttachBuffers(UlxSurfaceSide side, EglSurface& surface) {
     }
     if (context->settings->flushOnDrawFboAttach) context->cmdMgr->Flush(UlxFlushReason::FboChanged);
     framebuffer.MarkAttachmentsDirty();
-    if (&framebuffer == context->api.drawFramebuffer) UlxBindings::NotifyDrawFramebufferChanged(context);
+    // A tiled region goes on in the new buffer.
+    if (&framebuffer == context->api.drawFramebuffer) context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
     context->binLog.FboAttachFinalize("AcquireBackbuffer");
     return true;
 }

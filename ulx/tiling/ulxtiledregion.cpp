@@ -26,12 +26,20 @@ void UlxTiledRegion::StartTileRender(const UlxRect& newTile, GLbitfield preserve
     tile = newTile;
     startMask = preserveMask;
     preservedAtStart = PreservedBy(preserveMask);
+    NoteFramebufferSize();
+}
 
+bool UlxTiledRegion::BeganEmpty() const {
+    return PreservedBy(startMask) == 0;
+}
+
+void UlxTiledRegion::NoteFramebufferSize() {
+    if (!active) return;
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     const UlxRect area = framebuffer ? framebuffer->Area() : UlxRect{};
     coversFramebuffer =
         tile.left <= 0 && tile.top <= 0 && tile.right >= area.right && tile.bottom >= area.bottom;
-    NoteWhetherWindowIsRedrawn(preservedAtStart);
+    NoteWhetherWindowIsRedrawn(PreservedBy(startMask));
 }
 
 void UlxTiledRegion::EndTileRender(GLbitfield preserveMask) {

@@ -15,6 +15,8 @@ public:
     // Both flush. The masks are those of the GL commands.
     void StartTileRender(const UlxRect& tile, GLbitfield preserveMask);
     void EndTileRender(GLbitfield preserveMask);
+    // Of the draw framebuffer. A window may have changed its size since the start of the region.
+    void NoteFramebufferSize();
 
     bool IsActive() const { return active; }
     // In window coordinates.
@@ -22,6 +24,8 @@ public:
     bool CoversFramebuffer() const { return coversFramebuffer; }
     // What StartTileRender was given, to start the same region again.
     GLbitfield StartMask() const { return startMask; }
+    // Whether nothing in the tile was needed at the start.
+    bool BeganEmpty() const;
 
     // The tile as the pixels of a framebuffer with that layout lie in memory.
     UlxRect TileInMemory(const UlxFramebufferObject& framebuffer, const UlxRenderingLayout& layout) const;

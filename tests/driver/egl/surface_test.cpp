@@ -350,6 +350,27 @@ TEST_P(WindowTest, APreservedFrameIsThereWhenTheNextIsToBeDestroyed) {
     EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
 }
 
+// From the start of a frame, and on in the next one.
+TEST_P(WindowTest, ATiledRegionLeavesTheRestOfThePreservedFrame) {
+    constexpr GlRect kTile = {8, 4, 10, 10};
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    Clear(kBlue);
+    for (int frame = 0; frame < 4; ++frame) Swap();
+    glStartTilingTOVN(kTile.x, kTile.y, kTile.width, kTile.height, GL_COLOR_BUFFER_BIT0_TOVN);
+    for (Rgba color : {kRed, kGreen}) {
+        Clear(color);
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre(kTile, color, kBlue));
+    }
+    DrawRect(kTile, kRed);
+    BindNewFramebuffer();  // it ends the region
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    for (int frame = 0; frame < 3; ++frame) {
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre(kTile, kRed, kBlue)) << frame;
+    }
+}
+
 TEST_P(WindowTest, AWindowMayChangeItsSizeBetweenFrames) {
     glEnable(GL_DEPTH_TEST);
     for (int width : {64, 100, 30, 30}) {

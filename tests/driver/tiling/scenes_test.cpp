@@ -505,6 +505,22 @@ TEST_P(ScenesTest, ATiledRegionKeepsWhatIsUploadedToIt) {
     EXPECT_TRUE(PixelsAre(kLeft, kGreen, kBlue));
 }
 
+// The clear of the tile may have been widened to the resolve engine's grid.
+TEST_P(ScenesTest, ABlitIntoATiledRegionLeavesTheRestAlone) {
+    NewFramebuffer(NewTexture(1, 1, &kGreen));
+    const GLint source = Integer(GL_FRAMEBUFFER_BINDING);
+    NewTarget();
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
+    Clear(kBlue);
+    glStartTilingTOVN(kLeft.x, kLeft.y, kLeft.width, kLeft.height, 0);
+    Clear(kGreen);
+    glBlitFramebuffer(0, 0, 1, 1, 20, 30, 40, 50, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    DrawRect({50, 60, 10, 10}, kGreen);
+    glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, Integer(GL_DRAW_FRAMEBUFFER_BINDING));
+    EXPECT_TRUE(PixelsAre(kLeft, kGreen, kBlue));
+}
+
 // Far from the focal point bins may be rendered smaller, and are enlarged by their stores.
 TEST_P(ScenesTest, AFoveatedPictureIsCompleteAndSharpInItsFocus) {
     const GLuint texture = NewTarget();
