@@ -174,7 +174,9 @@ UlxResource* EglPbufferSurface::CopyForTexture(UlxContext* context) {
         EglResources::CreateImageLike(context, copy.Get(), *image, image->format, 0) == UlxStatus::Ok &&
         UlxBlits::Blt(context, {.src = {.resource = source, .box = image->WholeBox(), .bottomUp = true},
                                 .dst = {.resource = copy.Get(), .box = image->WholeBox()}}) == UlxStatus::Ok;
-    return isCopied ? copy.Release() : nullptr;
+    if (isCopied) return copy.Release();
+    ULX_EGL_ERROR(EGL_BAD_ALLOC, "Couldn't allocate memory for the texture's copy");
+    return nullptr;
 }
 
 bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {

@@ -118,8 +118,9 @@ bool EglWindowSurface::ObjGetAttribute(EGLint attribute, EGLint* value) {
         case EGL_BUFFER_AGE_EXT:
             if (!CheckCurrentForBufferAge()) return false;
             *value = 1;
-            frame.bufferAgeQueried = BeginsWithLastFrame() || native->Query(attribute, value) == EGL_SUCCESS;
-            if (!BeginsWithLastFrame() && !KeepsBufferContents()) *value = 0;
+            frame.continuesLast = BeginsWithLastFrame();  // as the application is told now
+            frame.bufferAgeQueried = frame.continuesLast || native->Query(attribute, value) == EGL_SUCCESS;
+            if (!frame.continuesLast && !KeepsBufferContents()) *value = 0;
             frame.hasBufferAge = frame.bufferAgeQueried && *value > 0;
             return frame.bufferAgeQueried;
         default:

@@ -124,7 +124,6 @@ TEST_F(Transfers, ImageCopiesCountCubeFacesAsLayers) {
     EXPECT_TRUE(PixelsMatch(5, 4, [](int x, int y) { return PatternAt(x + 2, y + 3, 2); }));
 }
 
-// The level ends in the middle of its last blocks.
 // Where the samples of the renderbuffers are, is up to the driver.
 TEST_F(Transfers, MultisampledRenderbuffersAreCopied) {
     const GLuint resolved = NewFramebuffer(NewTexture(16, 16));
@@ -148,6 +147,7 @@ TEST_F(Transfers, MultisampledRenderbuffersAreCopied) {
     EXPECT_TRUE(PixelsAre({8, 0, 8, 16}, kRed));
 }
 
+// The level ends in the middle of its last blocks.
 TEST_F(Transfers, BlocksSurviveCopiesToPixelsAndBack) {
     std::vector<GLuint> words(3 * 2 * 4), read(words.size());
     std::iota(words.begin(), words.end(), 0x01020304);
