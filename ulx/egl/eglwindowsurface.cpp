@@ -275,8 +275,10 @@ bool EglWindowSurface::SetDamageRegion(const EGLint* rectangles, EGLint count, U
     if (count < 1) return true;
     ULX_EGL_REFUSE_IF(!rectangles, EGL_BAD_PARAMETER, "rects is NULL");
 
-    // What lies between several rectangles isn't rendered again, so their bounding box has to be loaded.
     frame.damageRegionSet = true;
+    // The region ends when another framebuffer is bound, and doesn't begin while one is.
+    if (!context->api.drawFramebuffer->IsDefault()) return true;
+    // What lies between several rectangles isn't rendered again, so their bounding box has to be loaded.
     const UlxRect box = BoundingBox(rectangles, count, QueryNative(EGL_WIDTH, 0), QueryNative(EGL_HEIGHT, 0));
     context->tiledRegion->StartTileRender(box, count > 1 ? GL_COLOR_BUFFER_BIT0_TOVN : 0);
     return true;

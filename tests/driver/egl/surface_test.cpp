@@ -426,6 +426,23 @@ TEST_F(SurfaceTest, ABufferWithAnAgeKeepsWhatIsNotDrawnAgain) {
     }
 }
 
+TEST_F(SurfaceTest, ADamageRegionLeavesOtherFramebuffersWhole) {
+    Restart({.window = true});
+    while (Query(surface, EGL_BUFFER_AGE_KHR) == 0) {
+        Clear(kBlue);
+        Swap();
+    }
+    EGLint damage[] = {8, 4, 10, 10};
+    NewFramebuffer(NewTexture(64, 64));
+    ASSERT_TRUE(eglSetDamageRegionKHR(display, surface, damage, 1));
+    Clear(kGreen);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    DrawRect({8, 4, 10, 10}, kRed);
+    Swap();
+    EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
+}
+
 // A frame that builds on an old buffer may leave out what later ones have drawn.
 TEST_F(SurfaceTest, APreservedWindowGoesOnFromAFrameWithAnAge) {
     Restart({.window = true, .settings = {{"preserveImmediately", 1}}});
