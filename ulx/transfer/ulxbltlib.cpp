@@ -264,6 +264,7 @@ void UlxBltLib::OrderBlt(UlxCmdBufType type, const UlxGfxMem* source, const UlxB
 
 void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {
     using namespace UlxRecorded;
+    context->HwPostBlt(type, bucket);  // may flush, and leave the blit to the next submission
     UlxRecordedFlags& recorded = context->buckets->recorded;
     // The device may have put a program there.
     if (shaderGfxMem)
@@ -290,7 +291,6 @@ void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {
         default:
             break;
     }
-    context->HwPostBlt(type, bucket);
 }
 
 void UlxBltLib::FinishBlt(UlxBltType type, UlxBltStream* stream, UlxRenderBucket* bucket) {

@@ -360,4 +360,20 @@ TEST_P(CopyTest, TakeTheirPlaceAmongDrawsAndClears) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+// The last command of the last blit may be the one that a full stream has no room for.
+TEST_F(GlTest, BlitsArriveInStreamsOfAnyLength) {
+    for (int dwords = 130; dwords < 160; dwords += 2) {
+        Restart({.settings = {{"blitStreamChunkDwords", dwords}, {"blitStreamMaxChunks", 2}}});
+        const GLuint source = NewFramebuffer(NewTexture(15, 16));
+        Clear(kRed);
+        glFinish();
+        const GLuint target = NewFramebuffer(NewTexture(15, 16));
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
+        for (int x = 0; x < 15; x += 3)
+            glBlitFramebuffer(x, 0, x + 3, 16, x, 0, x + 3, 16, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, target);
+        EXPECT_TRUE(PixelsAre({0, 0, 15, 16}, kRed)) << dwords;
+    }
+}
+
 }  // namespace
