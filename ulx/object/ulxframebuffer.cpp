@@ -12,6 +12,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbinstreams.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltrequests.h"
@@ -147,7 +148,8 @@ void UlxFramebufferObject::Invalidate(UlxBucketEndReason reason, UlxFramebufferA
     if (isRecording && buckets.recorded.Has(UlxRecorded::kUnbucketed)) buckets.BucketRenderingCmds(true);
     if (renderBucketId != kNoBucket) buckets.LeaveBucket(this, reason);
     renderingLayouts[0]->valid = false;
-    ReleaseLayoutMemory();
+    // The bucket of a clear or draw at hand may still begin with this layout.
+    if (!isRecording || !context->cmdMgr->HoldsRecord()) ReleaseLayoutMemory();
     ClearSkipRects(mask);
     loadInvalidated &= ~mask;
     storeInvalidated &= ~mask;
