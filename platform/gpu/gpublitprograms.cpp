@@ -80,6 +80,7 @@ private:
     }
     Texel Shade(Lookup lookup);
     void WriteBuffer(int x, int y, const Texel& texel);
+    void NoteTraffic(const Rect& rect);
 
     Machine& machine;
     Program program;
@@ -155,6 +156,18 @@ void Blitter::WriteBuffer(int x, int y, const Texel& texel) {
     buffer->Write({x, y, 0}, result);
 }
 
+// As if each pixel had four bytes.
+void Blitter::NoteTraffic(const Rect& rect) {
+    const bool toGmem =
+        backend.Targets() != 0
+            ? TilingOf("blit target", Bits(machine.Read(reg::kTargetBuffer), 8, 2)) == Tiling::Gmem
+            : machine.ReadAddress(reg::kDepthBuffer + 1) < kGmemSize;
+    const uint64_t bytes = rect.Area() * 4 * backend.Samples();
+    if (program.action == Action::Fill) return machine.traffic.NoteClear(toGmem, bytes);
+    const std::array<uint32_t, 12>& source = machine.State(Stage::Fragment).textures[0];
+    machine.traffic.NoteCopy(IsGmemAddress(JoinAddress(source[4], source[5])), toGmem, bytes);
+}
+
 // A vertex is x, y, z, w for a fill, and x, y, s, t for the others.
 void Blitter::DrawRectangle(const Texel& from, const Texel& to) {
     Trace("    from %g %g %g %g to %g %g %g %g", from.f[0], from.f[1], from.f[2], from.f[3], to.f[0], to.f[1],
@@ -163,6 +176,7 @@ void Blitter::DrawRectangle(const Texel& from, const Texel& to) {
     Rect rect = {edge(std::min(from.f[0], to.f[0])), edge(std::min(from.f[1], to.f[1])),
                  edge(std::max(from.f[0], to.f[0])), edge(std::max(from.f[1], to.f[1]))};
     rect = rect.Intersect(backend.Scissor());
+    NoteTraffic(rect);
     bool turned = machine.Read(reg::kVaryingReplacement) == kReplaceTurned;
     std::array<float, kMaxSamples> depths;
     depths.fill(program.action == Action::Fill ? from.f[2] : 1);

@@ -163,8 +163,10 @@ void Blit2d(Machine& machine, std::span<const uint32_t> payload) {
             Buffer(machine, "K2D destination", Path::Color, reg::kK2dDstBuffer, reg::kK2dDstFlagBuffer);
         if (mode == Mode::Fill) {
             Fill(machine, reg::kK2dFillColor, destination, rect);
+            machine.traffic.NoteClear(false, destination.BytesOf(rect));
         } else {
             Copier(machine, mode, destination).Copy(payload);
+            machine.traffic.NoteCopy(false, false, destination.BytesOf(rect));
         }
     }
 }

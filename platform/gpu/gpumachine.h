@@ -28,6 +28,9 @@ namespace gpu {
 // On-chip memory. Render targets address it by offset, textures through this range.
 constexpr uint64_t kGmemAddress = 0x0000'0008'0010'0000;
 constexpr uint32_t kGmemSize = 1 << 20;
+constexpr bool IsGmemAddress(uint64_t address) {
+    return address - kGmemAddress < kGmemSize;
+}
 
 constexpr uint32_t Bits(uint32_t word, uint32_t first, uint32_t count = 1) {
     return word >> first & ((uint64_t(1) << count) - 1);
@@ -58,6 +61,7 @@ constexpr uint64_t JoinAddress(uint32_t low, uint32_t high) {
 struct Rect {
     int left, top, right, bottom;
     bool IsEmpty() const { return left >= right || top >= bottom; }
+    uint64_t Area() const { return IsEmpty() ? 0 : uint64_t(right - left) * (bottom - top); }
     Rect Intersect(const Rect& other) const;
     Rect Enclose(const Rect& other) const;
 };
@@ -116,6 +120,17 @@ struct Counts {
     uint64_t streamOutWritten, streamOutGenerated;  // primitives
 };
 
+// Bytes that bins have loaded and stored, and that copies and clears have written. What stays within GMEM
+// isn't counted, nor are draws.
+struct Traffic {
+    uint64_t loaded, stored, copied, cleared;
+
+    void NoteCopy(bool fromGmem, bool toGmem, uint64_t bytes) {
+        if (!fromGmem || !toGmem) (fromGmem ? stored : toGmem ? loaded : copied) += bytes;
+    }
+    void NoteClear(bool inGmem, uint64_t bytes) { cleared += inGmem ? 0 : bytes; }
+};
+
 class Machine {
 public:
     // The bytes from an address to the end of its allocation; none when there's no memory.
@@ -153,6 +168,7 @@ public:
     std::vector<const char*> TakeLeftOut() { return std::move(leftOut); }
 
     Counts counts = {};
+    Traffic traffic = {};
     Hazards hazards;
     std::array<uint32_t, 64> streamOutMap = {};
 

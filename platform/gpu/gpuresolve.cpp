@@ -72,10 +72,13 @@ void Resolve(Machine& machine) {
     if (!(control & kClearOnly)) {
         Surface destination = Destination(machine, id, source, control & kAverage);
         Copy(source, destination, rect);
+        machine.traffic.NoteCopy(source.IsInGmem(), destination.IsInGmem(),
+                                 (source.IsInGmem() ? destination : source).BytesOf(rect));
     }
     if (control & (kClearOnly | kClearAfterwards)) {
         Fill(machine, reg::kResolveClearValue, source, rect,
              ClearedChannels(id, source.Format(), Bits(control, 4, 4)));
+        machine.traffic.NoteClear(source.IsInGmem(), source.BytesOf(rect));
     }
 }
 

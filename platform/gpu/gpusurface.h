@@ -42,6 +42,8 @@ public:
 
     const Codec& Format() const { return codec; }
     uint32_t Samples() const { return layout.samples; }
+    bool IsInGmem() const { return IsGmemAddress(layout.address); }
+    uint64_t BytesOf(const Rect& rect) const { return rect.Area() * elementBytes; }
     void ReachBy(Path path) { layout.path = path; }
 
     PixelBytes Load(int x, int y, uint32_t sample = 0) const;

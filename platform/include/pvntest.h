@@ -89,6 +89,14 @@ struct Waits {
 };
 Waits TakeWaits();
 
+// What the GPU has run since the last call, and the bytes that bins have loaded and stored and that copies
+// and clears have written to memory. On a real GPU they are what a frame costs beside its draws.
+struct Traffic {
+    unsigned submissions;
+    uint64_t loaded, stored, copied, cleared;
+};
+Traffic TakeTraffic();
+
 struct MemoryInfo {
     uint64_t gpuaddr;
     uint64_t size;

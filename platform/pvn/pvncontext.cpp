@@ -67,6 +67,7 @@ void Queue::Finish(const Submission& submission) {
     if (!submission.context->resetStatus) TheGpu().processor.Run(submission);
     submission.context->Retire(submission.timestamp);
     ++finished;
+    ++counted;
     TheGpu().syncs.OpenExported();
 }
 

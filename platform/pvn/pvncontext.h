@@ -60,6 +60,7 @@ public:
     Signals Outstanding() const;  // one for each submission that isn't done
 
     uint64_t finished = 0;  // grows with every submission that is done
+    unsigned counted = 0;   // of those, since pvntest::TakeTraffic
 
 private:
     bool RunOldest();

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "platform/gpu/gpuengines.h"
@@ -37,6 +38,7 @@ public:
     void Reset();
     void ForgetMemory(uint64_t address, uint64_t size) { machine.hazards.ForgetMemory(address, size); }
     gpu::Hazards::Waits TakeWaits() { return machine.hazards.TakeWaits(); }
+    gpu::Traffic TakeTraffic() { return std::exchange(machine.traffic, {}); }
 
     void StartLog();
     pvntest::Log TakeLog();

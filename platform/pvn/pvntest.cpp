@@ -112,6 +112,12 @@ Waits TakeWaits() {
     return {total, idle};
 }
 
+Traffic TakeTraffic() {
+    Lock lock;
+    const auto [loaded, stored, copied, cleared] = TheGpu().processor.TakeTraffic();
+    return {std::exchange(TheGpu().queue.counted, 0), loaded, stored, copied, cleared};
+}
+
 std::vector<std::string> TakeProblems() {
     return pvn::TakeProblems();
 }
