@@ -282,6 +282,9 @@ public:
     // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
     UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
     UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
+    // All images leave memory that recorded commands only read, so that they may change without waiting for
+    // those.
+    UlxStatus LeaveToReaders(UlxContext* context);
     // All images leave their memory, which another context is going to overwrite.
     UlxStatus MoveAway(UlxContext* context);
     // All images leave memory that the CPU caches.

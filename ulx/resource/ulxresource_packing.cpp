@@ -133,6 +133,18 @@ UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool
     return UlxStatus::Ok;
 }
 
+UlxStatus UlxResource::LeaveToReaders(UlxContext* context) {
+    if (flags &
+        (UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kStaysMapped | UlxResourceFlag::kProtected))
+        return UlxStatus::Unsupported;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    AwaitPixelWriters(context);
+    Move move(context, this);
+    ULX_TRY(move.Begin(flags, cacheMode));
+    ULX_TRY(move.AddAllAsPacked());
+    return move.Finish(Move::Order::BehindWrites);
+}
+
 UlxStatus UlxResource::MoveAway(UlxContext* context) {
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     return MoveAllImages(context, flags, cacheMode);

@@ -27,9 +27,9 @@ constexpr StreamAndList kStores[] = {{UlxCmdBufType::StoreColor, List::StoreColo
                                      {UlxCmdBufType::StoreDepthStencil, List::StoreDepthStencil},
                                      {UlxCmdBufType::FoveatedStore, List::FoveatedStore}};
 
-u32 NeedsBinningLoad(UlxContext* context, UlxRenderBucket* bucket) {
+u32 NeedsBinningLoad(UlxContext* context, UlxRenderBucket* bucket, u32 stored) {
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
-    u32 load = bucket->SurfacesNotFullyDiscarded();
+    u32 load = bucket->SurfacesNotFullyDiscarded(stored);
     if (context->tiledRegion->IsActive()) {
         load = UlxLayout::PruneSurfaceMask(load, layout, context->tiledRegion->preservedAtStart);
     }
@@ -112,10 +112,10 @@ bool HaveSameSurfaces(const UlxRenderingLayout& a, const UlxRenderingLayout& b) 
 
 UlxStatus UlxBinStreams::Prepare(UlxContext* context, UlxRenderBucket* bucket, UlxFlushReason reason,
                                  u32 viewPass, UlxBinTransfers* transfers) {
-    transfers->load = NeedsBinningLoad(context, bucket);
     transfers->store = NeedsBinningStore(context, *bucket, reason);
     if (context->settings->skipDepthStencilStore)
         transfers->store &= ~bucket->renderingLayout->DepthStencilSurfaces();
+    transfers->load = NeedsBinningLoad(context, bucket, transfers->store);
     ULX_TRY(SettleDeferredSurfaces(context, bucket, transfers));
     bucket->storedSurfaces = transfers->store;
     UlxClearOnStoreInfo& clears = bucket->clearOnStore;

@@ -194,8 +194,9 @@ void UlxBuckets::LetOthersWrite() {
 }
 
 void UlxBuckets::BucketProcessingSetup() {
-    EndAccess();
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    const bool goesOn = accessOpen && params.framebuffer == framebuffer;
+    EndAccess();
     UlxReportRendering("RenderStart FBO=%08x", u32(reinterpret_cast<uintptr_t>(framebuffer)));
     context->binLog.DriverFlow("RenderStart Fbo %p", framebuffer);
     recorded |= UlxRecorded::kPreamblesDue;
@@ -203,6 +204,7 @@ void UlxBuckets::BucketProcessingSetup() {
     if (!framebuffer) return;
 
     PrepareFramebuffer(framebuffer);
+    if (!goesOn) ForgetInvalidations(framebuffer);
     ChooseBucket(framebuffer);
     AssureOneEmptyBucket();
     SetAccessFramebuffer(framebuffer);
@@ -260,7 +262,6 @@ void UlxBuckets::ForgetInvalidations(UlxFramebufferObject* framebuffer) {
 void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
     UlxBinLog& log = context->binLog;
     const u32 id = framebuffer->renderBucketId;
-    ForgetInvalidations(framebuffer);
     if (id >= count) return log.DriverFlow("Setting up new access to Fbo %p", framebuffer);
 
     if (id == count - 1 && !context->settings->noLatestBucketContinuation) {

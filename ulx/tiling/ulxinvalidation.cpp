@@ -41,6 +41,20 @@ void InvalidateHelper(UlxFramebufferObject* framebuffer, u32 index, const UlxRec
     framebuffer->loadInvalidated |= 1u << index;
 }
 
+// Its commands have their bucket already, whose stores nobody needs unless a later one uses the images.
+void NoteInBucket(UlxContext* context, UlxFramebufferObject* framebuffer,
+                  UlxFramebufferAttachmentsMask invalidated) {
+    UlxRenderBucket* bucket = context->buckets->BucketOf(framebuffer);
+    if (!bucket || !bucket->begun) return;
+    const UlxRenderingLayout& layout = *bucket->renderingLayout;
+    const u32 surfaces = layout.ConvertSurfacesMask(invalidated);
+    for (u32 i = 0; i < layout.surfaceCount; ++i) {
+        if (surfaces >> i & 1 && !context->buckets->HasReadOrWriteDependency(framebuffer->renderBucketId,
+                                                                             layout.surfaces[i].memory))
+            bucket->invalidatedSurfaces |= 1u << i;
+    }
+}
+
 void Forget(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
     for (u32 index : UlxAttachmentPoints(attachments & framebuffer->loadInvalidated)) {
         framebuffer->storeSkipRects[index].Clear();
@@ -57,11 +71,6 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     UlxBuckets* buckets = context->buckets;
     const bool drawn =
         framebuffer == context->api.drawFramebuffer && framebuffer->IsComplete() == GL_FRAMEBUFFER_COMPLETE;
-    if (drawn) buckets->EnsureAccess();
-    // What an upload has written into the other attachments stays known.
-    const UlxFramebufferAttachmentsMask overwritten = ValidateFboForAsyncBltDependency(framebuffer);
-    if (UlxRenderBucket* bucket = buckets->BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
-
     const UlxFramebufferAttachmentsMask points = NamedPoints(attachments) & framebuffer->attached;
     UlxFramebufferAttachmentsMask invalidated = points;
     // Of one image, depth and stencil are loaded and stored together.
@@ -69,6 +78,12 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
         invalidated &= ~kDepthAndStencil;
         if ((points & kDepthAndStencil) == kDepthAndStencil) invalidated |= Attachments::kDepthStencil;
     }
+    if (fullSurface) NoteInBucket(context, framebuffer, invalidated);
+    if (drawn) buckets->EnsureAccess();
+    // What an upload has written into the other attachments stays known.
+    const UlxFramebufferAttachmentsMask overwritten = ValidateFboForAsyncBltDependency(framebuffer);
+    if (UlxRenderBucket* bucket = buckets->BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
+
     UlxRect area = framebuffer->Area();
     if (!fullSurface && !UlxIntersectRects(rect, area, &area)) return;
 

@@ -301,7 +301,8 @@ void UlxRenderBucket::AccumulateFoveationParameters() {
         framebuffer->foveationMethods & UlxFoveationBit(UlxFoveationMethod::SubsampledLayout);
 }
 
-u32 UlxRenderBucket::SurfacesNotFullyDiscarded() const {
+// Of a surface that isn't stored, only the half that draws use counts.
+u32 UlxRenderBucket::SurfacesNotFullyDiscarded(u32 stored) const {
     const UlxRenderingLayout& layout = *renderingLayout;
     // A window has no use for the half of its depth-stencil image that its configuration lacks.
     UlxFramebufferAttachmentsMask skipped = loadSkipped;
@@ -315,7 +316,7 @@ u32 UlxRenderBucket::SurfacesNotFullyDiscarded() const {
         const UlxFramebufferAttachmentsMask parts =
             format.HasDepthAndStencil() ? Attachments::kDepth | Attachments::kStencil
                                         : Points(Attachments::Bit(layout.surfaces[i].attachment));
-        if (parts & ~skipped) needed |= 1u << i;
+        if (parts & ~skipped & (stored >> i & 1 ? parts : drawnMask)) needed |= 1u << i;
     }
     return needed & layout.activeSurfaces;
 }

@@ -79,7 +79,7 @@ public:
     // Something else than rendering has written these attachments.
     void NoteOverwritten(UlxFramebufferAttachmentsMask attachments) { loadSkipped &= ~attachments; }
     // The surface mask of what is rendered to and has earlier contents that count.
-    u32 SurfacesNotFullyDiscarded() const;
+    u32 SurfacesNotFullyDiscarded(u32 stored) const;
 
     // --- Inline clears: in GMEM, among the draws
 

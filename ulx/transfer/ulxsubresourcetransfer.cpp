@@ -281,15 +281,24 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
         return UlxStatus::Ok;
     }
 
-    use = Submit(context, use);
     if (advice == RenameAdvice::WaitInstead) {
+        Submit(context, use);
         memory->WaitOnTimestamp(context);
         use = UlxTimestampStatus::Retired;
     }
+    // Recorded draws keep the old memory. Else the copy would have to come between them and the next.
+    if (source && use == UlxTimestampStatus::Pending && resource->kind != UlxDimensionType::None &&
+        memory->Size() < context->settings->renameAlwaysBelowSize && !context->shareGroup->IsShared() &&
+        !memory->IsReadAsyncOnlyCurrentContext(context) &&
+        memory->IsWrittenAsyncOnlyCurrentContext(context)) {
+        (void)resource->LeaveToReaders(context);
+    }
+    // The copy finds its place among the recorded commands by itself.
     if (source && (gpuOnly || UlxIsInUse(use)) && !context->settings->deferredSubResourceUpdateOff &&
         resource->UpdateSubResourceDeferred(context, slot, region, *source) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
+    use = Submit(context, use);
     if (UlxIsInUse(use)) {
         UlxReportPerformance(&context->khrDebug, "UpdateSubResource - Failed GPU update");
         memory->WaitOnTimestamp(context);
