@@ -174,6 +174,11 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         UlxReportPerformance(&context->khrDebug, "UlxBufferObject::Map - Ignoring UlxBufferMapUnsyncedBit");
         unsynchronized = false;
     }
+    // The copies of a rename would overwrite what the CPU writes ahead of them.
+    if (unsynchronized && resource->state & UlxResourceState::kRestCopied) {
+        resource->state &= ~UlxResourceState::kRestCopied;
+        unsynchronized = false;
+    }
     UlxGfxMem* memory = Holds(offset, length) ? Memory(context) : nullptr;
     if (!memory || (!unsynchronized && SynchronizeForMap(context, access, offset, length) != UlxStatus::Ok)) {
         return nullptr;

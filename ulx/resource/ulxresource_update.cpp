@@ -273,11 +273,13 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
     // The CPU copies the rest of a buffer. The GPU would still be at it when the application writes there
     // through an unsynchronized mapping.
     const u8* oldBytes = nullptr;
+    bool copiesOnGpu = false;
     if (kind == UlxDimensionType::None && !(box && box->Contains(subResources[slot]->WholeBox()))) {
-        if (UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read)))
+        copiesOnGpu = UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
+        if (copiesOnGpu && !memory->IsWrittenAsyncOnlyCurrentContext(context))
             return refuse("Buffer is being written to");
-        oldBytes = memory->Peek(context, AllocOffset(slot), subResources[slot]->width);
-        if (!oldBytes) return refuse("Buffer can't be read");
+        if (!copiesOnGpu) oldBytes = memory->Peek(context, AllocOffset(slot), subResources[slot]->width);
+        if (!oldBytes && !copiesOnGpu) return refuse("Buffer can't be read");
     }
 
     // A rename lets go of the store that the one before it has left behind.
@@ -302,8 +304,13 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         oldBytes ? WriteBytes(context, memory, AllocOffset(slot), oldBytes, subResources[slot]->width)
                  : UlxStatus::Ok;
     if (status == UlxStatus::Ok) status = FillRenamedMemory(context, slot, box, source);
+    if (status == UlxStatus::Ok && copiesOnGpu) {
+        state |= UlxResourceState::kRestCopied;
+        status = CopyNonUpdatedRects(context, slot, box);
+    }
     // The old memory is kept until the kernel has taken the copies from it.
-    if (memory->IsWrittenCurrentContext(context)) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    if (!copiesOnGpu && memory->IsWrittenCurrentContext(context))
+        context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     if (cmdMgr.LostFlushes() != lostBefore) status = UlxStatus::OutOfMemory;
     if (status != UlxStatus::Ok) {
         state &= ~UlxResourceState::kCopyPending;
