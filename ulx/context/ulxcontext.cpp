@@ -296,7 +296,7 @@ void UlxContext::Destroy() {
     {
         UlxMutexLock lock(&device->kernelDeviceMutex);
         device->DetachContext(this);
-        unsubmittedMoves.NoteFlush(this, false);
+        if (shareGroup) unsubmittedMoves.Clear(this);
         imageWrites.Clear(this);
         ReleaseBindings();
         if (genericAttributes) genericAttributes->Destroy();

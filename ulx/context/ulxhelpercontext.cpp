@@ -17,7 +17,8 @@ bool HasContentsForOthers(UlxContext* context, const UlxResource& resource) {
         const UlxGfxMem* memory = resource.GfxMem(slot);
         if (!memory) return true;
         hasMemory = true;
-        return !context->cmdMgr->MayBeHeldBack(memory->LastWrite(context));
+        return !context->cmdMgr->MayBeHeldBack(memory->LastWrite(context)) &&
+               memory->AreOthersDoneWriting(context, 0);
     });
     return hasMemory && isWritten;
 }

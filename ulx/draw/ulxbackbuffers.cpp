@@ -130,6 +130,11 @@ void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
         return false;
     }
     acquired[u32(side)] = true;
+    // What is submitted from now on waits for the buffer.
+    if (pvn_syncobj* fence = UlxBindings::GetFenceSyncObj(context, side);
+        fence && context->device->pvn.syncObjWait(fence, 0) != 0) {
+        context->cmdMgr->NoteServerWait();
+    }
     if (side == UlxSurfaceSide::Draw) context->tiledRegion->NoteFramebufferSize();
     if (newFrame) {
         BeginFrame(side, *surface);

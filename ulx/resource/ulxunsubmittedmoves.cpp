@@ -74,15 +74,29 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
     const UlxMutexLock lock(context->shareGroup->mutex);
+    const bool isHeldBack = context->cmdMgr->MayBeHeldBack();
     for (UlxImageCopies* copies = std::exchange(first, nullptr); copies;) {
         UlxImageCopies* next = copies->next;
         UlxResource* owner = copies->owner;
-        if (isLost) {
-            owner->NoteLostCopies(context, copies);
-        } else {
+        const bool isSubmitted = copies->isSubmitted || !isLost;
+        if (isSubmitted && isHeldBack) {
+            copies->isSubmitted = true;
+            Add(copies);
+        } else if (isSubmitted) {
             copies->Destroy(context);
+        } else {
+            owner->NoteLostCopies(context, copies);
         }
         owner->Destroy(context);
         copies = next;
+    }
+}
+
+void UlxUnsubmittedMoves::Clear(UlxContext* context) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    while (UlxImageCopies* copies = first) {
+        first = copies->next;
+        copies->owner->Destroy(context);
+        copies->Destroy(context);
     }
 }

@@ -15,6 +15,7 @@ struct UlxImageCopies {
     // Of a move beside other contexts, see UlxEarlyMoves.
     u32 number;
     bool hasAllWrites;  // nothing that they had written before was still on its way
+    bool isSubmitted;  // and held back by a sync, see UlxUnsubmittedMoves
 
     UlxStatus Record(UlxContext* context) const;
     // Of one image, to where it is by now.
@@ -23,7 +24,8 @@ struct UlxImageCopies {
 };
 
 // The moves whose copies a context has recorded for its next flush. If that is lost, the copies are repeated
-// when the images are next prepared, as the old memory is still there.
+// when the images are next prepared, as the old memory is still there. Those that a sync holds back stay here
+// too, for contexts that join the group meanwhile.
 class UlxUnsubmittedMoves {
 public:
     ~UlxUnsubmittedMoves();
@@ -37,6 +39,7 @@ public:
         if (first) [[unlikely]]
             End(context, isLost);
     }
+    void Clear(UlxContext* context);
 
 private:
     void End(UlxContext* context, bool isLost);
