@@ -19,6 +19,7 @@
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/transfer/ulxbltstream.h"
 #include "ulx/util/ulxthreads.h"
 
 namespace {
@@ -110,6 +111,7 @@ bool FlagClear::Clear(u32 point, std::optional<u8> flag) {
             .markCompressed = true,
         };
         if (PelkBlits::ClearFlagBuffer(context, request) != UlxStatus::Ok) return false;
+        if (!fill.isInline) UlxNoteBlitWrite(attachment.resource);
     }
     return true;
 }

@@ -187,7 +187,7 @@ void PelkContext::HwPreBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket, 
     });
     if (mode != Mode::Direct) return;
     InsertCCUCacheInvalidate(kMain, true, true);
-    if (viewPass == 0) InsertMultisamplePass(this, bucket, UlxCmdBufType::Upsample);
+    if (viewPass == 0 && !bucket->hasSamples) InsertMultisamplePass(this, bucket, UlxCmdBufType::Upsample);
 }
 
 void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket, bool final, bool lastBucket,

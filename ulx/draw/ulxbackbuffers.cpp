@@ -26,11 +26,13 @@ using Point = UlxFramebufferAttachmentType;
 constexpr u32 kTapColor = 1, kTapDepth = 2, kTapStencil = 4;
 
 // Without a resource the point is emptied.
-bool Attach(UlxFramebufferObject& framebuffer, Point point, UlxResource* resource, u32 samples = 0) {
+bool Attach(UlxFramebufferObject& framebuffer, Point point, UlxResource* resource, u32 samples = 0,
+            UlxResource* storage = nullptr) {
     using Kind = UlxFramebufferAttachment::Kind;
-    return framebuffer.Attach(
-        point,
-        {.kind = resource ? Kind::WindowSurface : Kind::None, .samples = samples, .resource = resource});
+    return framebuffer.Attach(point, {.kind = resource ? Kind::WindowSurface : Kind::None,
+                                      .samples = samples,
+                                      .resource = resource,
+                                      .storage = storage});
 }
 
 // Nothing of the attachment needs loading.
@@ -154,9 +156,10 @@ bool UlxBackBuffers::AttachBuffers(UlxSurfaceSide side, EglSurface& surface) {
 
     bool changed = surface.IsSingleBufferModeEnabled();
     if (!AttachAuxBuffers(framebuffer, surface, *buffers.color, &changed)) return false;
+    UlxResource* multisampled = buffers.color;
     const u32 samples = UseSingleSampledBuffers(context, &buffers);
     if (!buffers.color) return false;
-    changed |= Attach(framebuffer, Point::Color0, buffers.color, samples);
+    changed |= Attach(framebuffer, Point::Color0, buffers.color, samples, samples ? multisampled : nullptr);
     preserveSources[u32(side)] = buffers.preserveSource;
     if (isDraw && std::exchange(backBuffer, buffers.color) != buffers.color) AddSwapHistoryBackBuffer();
 
@@ -295,6 +298,7 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
     const UlxRect whole = UlxBlits::WindowRect(*source->SubResource(0));
     const UlxRect extent = UlxBlits::WindowRect(*target.SubResource());
     const UlxTiledRegion& region = *context->tiledRegion;
+    const u32 overwrites = target.resource->overwriteCount;
     for (const UlxRect& rect : isDraw && !stale.fullyDirty ? stale.Rects() : std::span(&whole, 1)) {
         const UlxBlits::RectCopy copy = {.source = source,
                                          .destination = target.resource,
@@ -304,6 +308,8 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
                                          .bottomUp = true};
         context->SetError(UlxBlits::BlitRect(context, copy));
     }
+    // The rendering that a flush is about to submit runs behind them, and may leave samples.
+    if (context->cmdMgr->IsFlushing()) target.resource->overwriteCount = overwrites;
 }
 
 void UlxBackBuffers::NotePreserved() {
@@ -379,6 +385,7 @@ void UlxBackBuffers::ForgetBuffer(UlxSurfaceSide side) {
 
 UlxStatus UlxBackBuffers::SwapBuffers() {
     context->binLog.Swap(context->submit.frame);
+    frame |= UlxFrameUse::kSwapped;
     UlxTiledRegion& region = *context->tiledRegion;
     const bool tiled = region.IsActive();
     const UlxRect tile = region.Tile();
@@ -405,6 +412,11 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
 bool UlxBackBuffers::DepthStencilEndsWithFrame() const {
     const EglSurface* surface = context->drawSurface;
     return !context->settings->preserveDepthStencilAcrossSwaps && surface && surface->IsPostable();
+}
+
+bool UlxBackBuffers::EndsFrame() const {
+    const EglSurface* surface = context->drawSurface;
+    return frame.Has(UlxFrameUse::kSwapped) && surface && surface->IsPostable();
 }
 
 void UlxBackBuffers::DumpFrame() const {

@@ -45,6 +45,8 @@ public:
     UlxStatus SwapBuffers();
     // Whether a swap leaves the draw surface's depth and stencil undefined.
     bool DepthStencilEndsWithFrame() const;
+    // Whether the flush under way is the frame's last.
+    bool EndsFrame() const;
 
     // Null unless the window preserves its contents.
     UlxResource* PreserveSource(UlxSurfaceSide side) const { return preserveSources[u32(side)]; }

@@ -407,6 +407,7 @@ bool EglSurface::UnlockSurface() {
 // written.
 bool EglSurface::UpdateSamples(UlxContext* context) {
     UlxResource* rendered = GetResource(context, EglBufferUse::Write).color;
+    if (rendered) rendered->samplesOf = 0;
     if (!rendered || rendered == lockedResource || context->backBuffers->ResolvesOnStore(*rendered))
         return true;
     const UlxStatus status = CopyWindow(context, lockedResource, rendered);

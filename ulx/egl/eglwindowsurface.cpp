@@ -215,7 +215,10 @@ bool EglWindowSurface::UpdateMsaaResource(UlxContext* context) {
     }
     resource->companion = current.color;
     // The single buffer of a window has had them.
-    if (!IsSingleBufferModeEnabled()) resource->state |= UlxResourceState::kWritten;
+    if (!IsSingleBufferModeEnabled()) {
+        resource->state |= UlxResourceState::kWritten;
+        resource->samplesOf = 0;
+    }
     return true;
 }
 
@@ -240,6 +243,7 @@ bool EglWindowSurface::PerformContextSwapOperation(EglContext& eglContext, UlxTi
     UlxTimestamp tileRender;
     if (frame.damageRegionSet && context.tiledRegion->IsActive()) {
         tileRender = context.cmdMgr->CurrentTimestamp();
+        context.backBuffers->frame |= UlxFrameUse::kSwapped;
         context.tiledRegion->EndTileRender(GL_COLOR_BUFFER_BIT0_TOVN);
     }
     if (!eglContext.SwapBuffers()) return false;

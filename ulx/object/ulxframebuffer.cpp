@@ -214,8 +214,10 @@ UlxStatus UlxFramebufferObject::AllocateMsaaAttachments() {
         HasDepth() && IsSameDepthStencil() ? Attachments::kStencil : 0;
     for (u32 point : UlxAttachmentPoints(attached & ~shared)) {
         UlxFramebufferAttachment& attachment = attachments[point];
-        if (attachment.samples < 2 || attachment.multisampled || !attachment.SubResource()) continue;
-        ULX_TRY(CreateMultisampledImage(context, attachment, &attachment.multisampled));
+        if (attachment.samples < 2 || !attachment.SubResource()) continue;
+        ULX_TRY(attachment.multisampled
+                    ? attachment.multisampled->PrepareGpuAccess(context, 0)
+                    : CreateMultisampledImage(context, attachment, &attachment.multisampled));
     }
     return UlxStatus::Ok;
 }

@@ -87,10 +87,11 @@ struct UlxFramebufferAttachment {
     u32 askedSamples = 0;  // of a texture; its format may not have that many
     UlxResource* resource = nullptr;
     u32 slot = 0;
-    u32 storageVersion = 0;               // of the object, when the image was found
-    u32 overwriteCount = 0;               // of the resource, when the framebuffer last looked
-    UlxResource* companion = nullptr;     // single-sampled, in place of a multisampled renderbuffer's storage
-    UlxResource* multisampled = nullptr;  // owned: what `samples` are rendered to outside GMEM
+    u32 storageVersion = 0;  // of the object, when the image was found
+    u32 overwriteCount = 0;  // of the resource, when the framebuffer last looked
+    // The multisampled image of which `resource` is the single-sampled companion; see UlxKeptSamples.
+    UlxResource* storage = nullptr;
+    UlxResource* multisampled = nullptr;  // held: what `samples` are rendered to outside GMEM
 };
 
 // UlxFramebufferObject::flags.

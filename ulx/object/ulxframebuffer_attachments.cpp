@@ -42,9 +42,11 @@ bool IsSameAttachment(const UlxFramebufferAttachment& a, const UlxFramebufferAtt
            a.layer == b.layer && a.samples == b.samples && a.resource == b.resource && a.slot == b.slot;
 }
 
-void DestroyMultisampled(UlxContext* context, UlxFramebufferAttachment* attachment) {
-    if (attachment->multisampled) attachment->multisampled->Destroy(context);
-    attachment->multisampled = nullptr;
+// One without an image of its own gets it with the first direct rendering.
+void RenewMultisampled(UlxContext* context, UlxFramebufferAttachment* attachment) {
+    if (attachment->storage) attachment->storage->Hold();
+    if (UlxResource* previous = std::exchange(attachment->multisampled, attachment->storage))
+        previous->Destroy(context);
 }
 
 UlxRenderbufferObject* RenderbufferOf(const UlxFramebufferAttachment& attachment) {
@@ -91,7 +93,7 @@ bool UlxFramebufferAttachment::IsSameImage(const UlxFramebufferAttachment& other
 
 UlxStatus UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFramebufferAttachmentType type) {
     storageVersion = StorageVersionOf(*this);
-    companion = nullptr;
+    storage = nullptr;
     if (const UlxTextureObject* texture = Texture()) {
         resource = texture->resource;
         slot = resource ? resource->CalcSubResIndex(level, u32(face)) : 0;
@@ -106,11 +108,10 @@ UlxStatus UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFrameb
     resource = renderbuffer->resource;
     slot = 0;
     samples = renderbuffer->renderToTextureSamples;
-    companion = renderbuffer->Companion(context, type);
-    if (companion) {
+    if (UlxResource* companion = renderbuffer->Companion(context, type)) {
         samples = SubResource()->samples;
         slot = resource->companionSlot;
-        resource = companion;
+        storage = std::exchange(resource, companion);
     }
     return UlxStatus::Ok;
 }
@@ -139,7 +140,7 @@ bool UlxFramebufferObject::Attach(UlxFramebufferAttachmentType type,
 
 void UlxFramebufferObject::StoreAttachment(u32 point, const UlxFramebufferAttachment& attachment) {
     UlxFramebufferAttachment& stored = attachments[point];
-    DestroyMultisampled(context, &stored);
+    UlxResource* multisampled = stored.multisampled;
     UlxGlObject* previous = stored.object;
     if (const UlxTextureObject* texture = stored.Texture(); texture && foveation == &texture->foveation) {
         foveation = nullptr;
@@ -147,7 +148,8 @@ void UlxFramebufferObject::StoreAttachment(u32 point, const UlxFramebufferAttach
     }
 
     stored = attachment;
-    stored.multisampled = nullptr;
+    stored.multisampled = multisampled;
+    RenewMultisampled(context, &stored);
     if (stored.object) stored.object->IncRefCount();
     objects = UlxWithBits(objects, 1u << point, stored.object);
     if (point == kUlxDepthPoint) flags &= ~UlxFramebufferFlag::kDepthUsed;
@@ -255,7 +257,7 @@ void UlxFramebufferObject::UpdateAttachmentResource(UlxFramebufferAttachmentsMas
         invalid |= MaskOf(point);
     }
     Invalidate(UlxBucketEndReason::MarkBoundObjectDirty, invalid);
-    for (u32 point : UlxAttachmentPoints(points)) DestroyMultisampled(context, &attachments[point]);
+    for (u32 point : UlxAttachmentPoints(points)) RenewMultisampled(context, &attachments[point]);
 }
 
 void UlxFramebufferObject::FollowOtherContexts() {

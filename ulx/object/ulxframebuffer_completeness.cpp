@@ -173,7 +173,7 @@ u32 UlxFramebufferObject::NumSamples() const {
 bool UlxFramebufferObject::IsImplicitlyMultisampled() const {
     bool renderToTexture = false;
     for (u32 point : UlxAttachmentPoints(attached)) {
-        if (attachments[point].companion) return false;
+        if (attachments[point].object && attachments[point].storage) return false;
         renderToTexture |= attachments[point].samples != 0;
     }
     return renderToTexture;

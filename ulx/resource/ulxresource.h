@@ -327,6 +327,10 @@ public:
 
     UlxResource* companion = nullptr;  // owned; see SingleSampledResource
     u32 companionSlot = 0;
+    // Where the companion is rendered to, this image may have the samples of what that shows: if its
+    // overwriteCount is still one less than this. See UlxKeptSamples.
+    std::atomic<u32> samplesOf = 0;
+    UlxRect samplesArea = {};  // of the image, as it lies in memory: where it has them
 
     // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
     // it never did.

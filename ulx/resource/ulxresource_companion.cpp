@@ -40,12 +40,18 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
     const UlxSubResource* image = SubResource(0);
     if (!image || image->samples < 2) return companion;
 
+    u32 overwrites = 0;
     const UlxSubResource* resolved = companion ? companion->SubResource(companionSlot) : nullptr;
     if (resolved && (resolved->width != image->width || resolved->height != image->height ||
                      resolved->format.internalFormat != image->format.internalFormat)) {
+        // Rendering that is recorded may still leave the old one's samples.
+        overwrites = companion->overwriteCount + 1;
         std::exchange(companion, nullptr)->Destroy(context);
     }
-    if (!companion && CreateSingleSampledResource(context) != UlxStatus::Ok) return nullptr;
+    if (!companion) {
+        if (CreateSingleSampledResource(context) != UlxStatus::Ok) return nullptr;
+        companion->overwriteCount = overwrites;
+    }
 
     if (resolve != UlxBltMsaaResolveType::Inline && state & UlxResourceState::kWritten) {
         UlxBltMsaaResolve request;

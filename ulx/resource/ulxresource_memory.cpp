@@ -34,6 +34,7 @@ void UlxResource::ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory
     if (memory) memory->IncRefCount();
     UlxGfxMem* old = memories[slot];
     HwSetGfxMem(context, slot, memory);
+    samplesOf = 0;
     if (old) old->DecRefCount(context);
 }
 

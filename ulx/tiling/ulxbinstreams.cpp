@@ -128,11 +128,12 @@ UlxStatus UlxBinStreams::Prepare(UlxContext* context, UlxRenderBucket* bucket, U
     if (!streams) streams = new UlxBinStreams;
     if (!streams) return UlxStatus::OutOfMemory;
     streams->FollowLayout(context, *bucket->renderingLayout);
+    bucket->samples.Settle(context, bucket, transfers->load, transfers->store, &streams->samples);
     const bool plain = !bucket->foveation.scaledBins && !context->tiledRegion->IsActive();
-    ULX_TRY(
-        streams->Provide(context, bucket, kStore, transfers->store, viewPass, plain && !clears.IsEnabled()));
+    ULX_TRY(streams->Provide(context, bucket, kStore, transfers->store, viewPass,
+                             plain && !clears.IsEnabled() && !bucket->samples.stored));
     ULX_TRY(streams->Provide(context, bucket, kLoad, transfers->load, viewPass,
-                             plain && !bucket->loadsPreservedContents));
+                             plain && !bucket->loadsPreservedContents && !bucket->samples.loaded));
     // No colour store has taken it over.
     if (clears.depthWithColorStore) clears.DropDepthStencil();
 
@@ -143,6 +144,7 @@ UlxStatus UlxBinStreams::Prepare(UlxContext* context, UlxRenderBucket* bucket, U
 
 void UlxBinStreams::Destroy() {
     UlxLayout::DestroyRenderingLayout(layout);
+    UlxLayout::DestroyRenderingLayout(samples);
     delete this;
 }
 
@@ -159,6 +161,31 @@ void UlxBinStreams::FollowLayout(UlxContext* context, const UlxRenderingLayout& 
     if (layout) UlxLayout::CopyRenderingLayout(context, layout, &current);
 }
 
+UlxStatus UlxBinStreams::Generate(UlxContext* context, UlxRenderBucket* bucket, Direction direction,
+                                  u32 surfaces, UlxSurfaceKind kind, u32 viewPass, u32* byEngine) {
+    if (surfaces == 0) return UlxStatus::Ok;
+    u32 by = 0;
+    const UlxStatus status = direction == kLoad
+                                 ? context->HwGenerateLoadBin(bucket, surfaces, kind, viewPass, &by)
+                                 : context->HwGenerateStoreBin(bucket, surfaces, kind, viewPass, &by);
+    *byEngine |= by;
+    return status;
+}
+
+UlxStatus UlxBinStreams::GenerateForSamples(UlxContext* context, UlxRenderBucket* bucket, Direction direction,
+                                            u32 viewPass, u32* byEngine) {
+    const u32 surfaces = direction == kLoad ? bucket->samples.loaded : bucket->samples.stored;
+    if (surfaces == 0) return UlxStatus::Ok;
+    // What the bin resolves to is stored behind this, and clears it.
+    const UlxClearOnStoreInfo clears = std::exchange(bucket->clearOnStore, {});
+    std::swap(bucket->renderingLayout, samples);
+    const UlxStatus status =
+        Generate(context, bucket, direction, surfaces, UlxSurfaceKind::Color, viewPass, byEngine);
+    std::swap(bucket->renderingLayout, samples);
+    bucket->clearOnStore = clears;
+    return status;
+}
+
 UlxStatus UlxBinStreams::Provide(UlxContext* context, UlxRenderBucket* bucket, Direction direction,
                                  u32 surfaces, u32 viewPass, bool reusable) {
     const auto targets = direction == kLoad ? std::span<const StreamAndList>(kLoads) : kStores;
@@ -173,14 +200,18 @@ UlxStatus UlxBinStreams::Provide(UlxContext* context, UlxRenderBucket* bucket, D
     if (!reusable || !made.reusable || made.surfaces != surfaces) {
         made = {.surfaces = surfaces};
         const auto [color, depthStencil] = bucket->renderingLayout->GetColorAndDsMasks(surfaces);
-        for (auto [kind, mask] : {std::pair(UlxSurfaceKind::DepthStencil, depthStencil),
-                                  std::pair(UlxSurfaceKind::Color, color)}) {
-            if (mask == 0 || status != UlxStatus::Ok) continue;
-            u32 byEngine = 0;
-            note(direction == kLoad ? context->HwGenerateLoadBin(bucket, mask, kind, viewPass, &byEngine)
-                                    : context->HwGenerateStoreBin(bucket, mask, kind, viewPass, &byEngine));
-            made.byEngine |= byEngine;
+        note(Generate(context, bucket, direction, depthStencil, UlxSurfaceKind::DepthStencil, viewPass,
+                      &made.byEngine));
+        if (status == UlxStatus::Ok) {
+            const UlxStatus kept = GenerateForSamples(context, bucket, direction, viewPass, &made.byEngine);
+            if (direction == kLoad) note(kept);
+            // The resolve engine can't store them all.
+            if (direction == kStore && kept != UlxStatus::Ok) bucket->samples.Forget();
         }
+        if (status == UlxStatus::Ok)
+            note(Generate(context, bucket, direction,
+                          direction == kLoad ? color & ~bucket->samples.loaded : color, UlxSurfaceKind::Color,
+                          viewPass, &made.byEngine));
         for (const StreamAndList& target : targets) {
             if (UlxCmdBuf* stream = streamOf(target)) note(stream->CacheUnbucketedEntries());
         }

@@ -125,7 +125,9 @@ void Flush::Run() {
     const bool renders = Has(kRendering | UlxRecorded::kQuery);
     if (renders) RenderBuckets();
     Close(renders);
-    context->backBuffers->NoteSubmission(cmdMgr->LostFlushes() != lostBefore);
+    const bool lost = cmdMgr->LostFlushes() != lostBefore;
+    for (u32 id = 0; lost && id < buckets->Count(); ++id) buckets->Bucket(id)->samples.Forget();
+    context->backBuffers->NoteSubmission(lost);
     ++context->submit.flushInFrame;
 }
 
@@ -326,6 +328,8 @@ bool Flush::PrepareViewPass(Pass& pass) {
 UlxStatus Flush::PatchForDirectRendering(const Pass& pass) {
     pass.bucket->clearOnStore = {};
     pass.bucket->foveation.scaledBins = false;
+    if (pass.bucket->multisampled)
+        pass.bucket->hasSamples = pass.bucket->samples.SettleDirect(context, pass.Layout());
     return context->HwPatchForDirectRendering(pass.bucket, pass.view);
 }
 

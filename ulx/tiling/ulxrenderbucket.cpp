@@ -112,10 +112,12 @@ void UlxRenderBucket::Reset() {
         for (u32 pass = 0; pass < multiviewPassCount; ++pass) framebuffer->ResetLoadStoreCmdBuf(pass);
         framebuffer->flags &= ~UlxFramebufferFlag::kBucketed;
         RenderingLayoutDecGfxMemRefs();
+        samples.Release(context);
         UlxLayout::InitRenderingLayout(renderingLayout);
         UlxRebind(context, framebuffer, nullptr);
     }
-    begun = blitOnly = skipped = multisampled = loadsPreservedContents = monitored = endsWithDispatch = false;
+    begun = blitOnly = skipped = multisampled = hasSamples = loadsPreservedContents = monitored =
+        endsWithDispatch = false;
     renderMode = UlxRenderMode::Direct;
     heuristics = {};
     contents = {};
@@ -186,6 +188,7 @@ void UlxRenderBucket::BeginBucket(const UlxRenderBucketParams& params) {
     UlxRebind(context, framebuffer, params.framebuffer);
     UlxLayout::CopyRenderingLayout(context, renderingLayout, framebuffer->renderingLayouts[0]);
     RenderingLayoutIncGfxMemRefs();
+    samples.Hold(*framebuffer, *renderingLayout);
 }
 
 void UlxRenderBucket::RenderingLayoutIncGfxMemRefs() {

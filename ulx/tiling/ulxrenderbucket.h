@@ -3,9 +3,9 @@
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/tiling/ulxclearonstore.h"
+#include "ulx/tiling/ulxkeptsamples.h"
 #include "ulx/tiling/ulxpatchpoint.h"
 #include "ulx/tiling/ulxrecorded.h"
-#include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxbitfield.h"
 
 // The command lists of a bucket, by the streams that they are taken from.
@@ -118,6 +118,7 @@ public:
     bool blitOnly = false;                // it has blits, and no framebuffer
     bool skipped = false;                 // it keeps the place of one that was moved
     bool multisampled = false;            // the Upsample and Downsample streams are in use
+    bool hasSamples = false;              // so that it needs no upsampling
     bool loadsPreservedContents = false;  // of the window's previous buffer
     bool monitored = false;               // it has got commands while a monitor of the GPU scope was active
     bool endsWithDispatch = false;        // UlxRecorded::kDispatchLast of its latest access
@@ -125,6 +126,7 @@ public:
     UlxRenderMode renderMode = UlxRenderMode::Direct;  // the flush may still choose another
     UlxFramebufferObject* framebuffer = nullptr;       // with a reference
     UlxRenderingLayout* renderingLayout = nullptr;     // owned
+    UlxKeptSamples samples;
     UlxPuntHeuristics heuristics;
     UlxBucketContents contents;
     UlxBitField128 perfCounters;

@@ -38,6 +38,25 @@ UlxStatus PrepareAttachment(UlxContext* context, const UlxFramebufferObject& fra
     return attachment.resource->PreparePackedGpuAccess(context, range);
 }
 
+// Says where the surface lies in memory.
+void PlaceSurface(UlxContext* context, UlxRenderingLayout* layout, u32 index, const UlxResource& resource,
+                  u32 plane) {
+    UlxRenderSurfaceDesc& surface = layout->surfaces[index];
+    const UlxSubResource& image = *resource.SubResource(surface.slot);
+    surface.memory = resource.GfxMem(surface.slot);
+    surface.tileMode = image.tileMode;
+    surface.samples = image.SampleCount();
+    surface.planeWidth = image.planes[plane].width;
+    surface.planeHeight = image.planes[plane].height;
+    surface.layerSize = image.planes[plane].layerSize;
+    const bool color = surface.attachment < Point::Depth;
+    for (u32 i = 0; i < (color ? std::min(image.planeCount, kUlxSurfacePlanes) : 1); ++i) {
+        const UlxSubResourcePlane& from = image.planes[plane + i];
+        surface.planes[i] = {from.offset + from.layerSize * surface.firstLayer, from.pitch};
+    }
+    context->HwUpdateRenderingLayout(layout, index, image, plane);
+}
+
 // Adds the surface for `plane` of a point's image. A colour surface has all planes of its image.
 void AddSurface(UlxContext* context, const UlxFramebufferObject& framebuffer, u32 point, u32 plane,
                 UlxRenderingLayout* layout) {
@@ -57,28 +76,18 @@ void AddSurface(UlxContext* context, const UlxFramebufferObject& framebuffer, u3
     layout->changeCounts[index] = resource.changeCount;
     layout->firstLayer = color ? attachment.layer : layout->firstLayer;
     UlxRenderSurfaceDesc& surface = layout->surfaces[index];
-    surface.memory = resource.GfxMem(attachment.slot);
-    surface.deferred = !surface.memory;
     surface.attachment = Point(point);
     surface.plane = plane;
     surface.slot = attachment.slot;
     surface.firstLayer = attachment.layer;
     surface.endLayer = attachment.layer + std::max({attachment.layerCount, framebuffer.NumViews(), 1u});
     surface.format = format.pixelFormat;
-    surface.tileMode = image.tileMode;
-    surface.samples = image.SampleCount();
     surface.bytesPerPixel = UlxElementSize(surface.format);
-    surface.planeWidth = image.planes[plane].width;
-    surface.planeHeight = image.planes[plane].height;
-    surface.layerSize = image.planes[plane].layerSize;
-    for (u32 i = 0; i < (color ? std::min(image.planeCount, kUlxSurfacePlanes) : 1); ++i) {
-        const UlxSubResourcePlane& from = image.planes[plane + i];
-        surface.planes[i] = {from.offset + from.layerSize * attachment.layer, from.pitch};
-    }
     surface.gmemFormat = formats.HwGetGmemSurfaceFormat(surface.format);
     surface.gmemSamples = std::max(attachment.GlSamples(), 1u);
     surface.gmemBytesPerPixel = UlxElementSize(surface.gmemFormat);
-    context->HwUpdateRenderingLayout(layout, index, image, plane);
+    PlaceSurface(context, layout, index, resource, plane);
+    surface.deferred = !surface.memory;
 
     context->binLog.BinningConfigResource(color                          ? "Color"
                                           : Point(point) == Point::Depth ? "Depth"
@@ -244,6 +253,11 @@ bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memor
     layout->surfaces[surface].deferred = false;
     layout->changeCounts[surface] = changeCount;
     return true;
+}
+
+void ReplaceImage(UlxContext* context, UlxRenderingLayout* layout, u32 surface, const UlxResource& image) {
+    layout->surfaces[surface].slot = 0;
+    PlaceSurface(context, layout, surface, image, 0);
 }
 
 u32 PruneSurfaceMask(u32 surfaces, const UlxRenderingLayout& layout, UlxFramebufferAttachmentsMask keep) {

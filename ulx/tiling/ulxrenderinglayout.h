@@ -148,6 +148,9 @@ bool IsOutdated(const UlxRenderingLayout& layout, const UlxFramebufferObject& fr
 // A deferred surface has got its memory; changeCount is that of its resource. False for any other surface.
 bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memory, u32 changeCount);
 
+// Puts the only image of another resource, which has as many pixels, in the place of a colour surface's.
+void ReplaceImage(UlxContext* context, UlxRenderingLayout* layout, u32 surface, const UlxResource& image);
+
 // Removes the surfaces that `keep` doesn't name from a surface mask. Colour attachment 0 stands for all
 // colour surfaces.
 u32 PruneSurfaceMask(u32 surfaces, const UlxRenderingLayout& layout, UlxFramebufferAttachmentsMask keep);

@@ -304,6 +304,17 @@ TEST_P(WindowTest, EachSwapPresentsItsFrame) {
     EXPECT_EQ(windowtest::LastPresented(kWindow).transform, setup.transform);
 }
 
+TEST_P(WindowTest, AnInterruptedFrameGoesOnWithItsSamples) {
+    Clear(kBlack);
+    glEnable(GL_SAMPLE_COVERAGE);
+    glSampleCoverage(0.5f, false);
+    DrawRect(Whole(), kRed);
+    glFlush();
+    glSampleCoverage(0.5f, true);
+    DrawRect(Whole(), kGreen);
+    EXPECT_TRUE(PixelsAre(Whole(), setup.samples ? Rgba{128, 128, 0, 255} : kGreen, 1));
+}
+
 // Each frame adds a stripe, in another way.
 TEST_P(WindowTest, APreservedWindowKeepsAllEarlierFrames) {
     ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));

@@ -290,6 +290,23 @@ TEST_P(Attachments, AMultisampledRenderbufferCanBeResized) {
     }
 }
 
+TEST_P(Attachments, AnInterruptedPassGoesOnWithItsSamples) {
+    const GLuint resolved = NewFramebuffer(NewTexture(64, 64));
+    BindNewFramebuffer();
+    AttachRenderbuffer(kColor0, NewRenderbuffer(GL_RGBA8, 64, 64, 4));
+    Clear(kBlack);
+    glEnable(GL_SAMPLE_COVERAGE);
+    glSampleCoverage(0.5f, false);
+    DrawRect(Whole(), kRed);
+    glFlush();
+    glSampleCoverage(0.5f, true);
+    DrawRect(Whole(), kGreen);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+    glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(kFb, resolved);
+    EXPECT_TRUE(PixelsAre(Whole(), Rgba{128, 128, 0, 255}, 1));
+}
+
 TEST_P(Attachments, SampleCoverageLetsItsShareOfTheSamplesThrough) {
     BindNewFramebuffer();
     glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, NewTexture(64, 64), 0, 4);
