@@ -7,6 +7,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <regex>
+#include <sstream>
 
 #include "kestrixisa.h"
 #include "platform/compiler/binary.h"
@@ -46,6 +48,34 @@ std::string Preprocessed(const ParserSource& source, std::string_view word, EShL
     preprocessor.preprocess(&resources, kDefaultVersion, ENoProfile, false, false, EShMsgDefault, &expanded,
                             includer);
     return expanded;
+}
+
+// glslang takes no unsigned literals in conditions. So each condition becomes what its macros stand for at
+// that place, with the suffixes taken off.
+std::string ExpandConditions(const ParserSource& source, EShLanguage language,
+                             const TBuiltInResource& resources) {
+    static const std::regex kCondition(R"(\s*#\s*(el)?if\b([\s\S]*[^\\\s])\s*)"),
+        kQuestion(R"(\bdefined[\s(]*)"), kUnsigned(R"(\b(0[xX][0-9a-fA-F]+|[0-9]+)[uU]\b)");
+    constexpr std::string_view kStart = "tosc_condition";
+    const std::string kUnexpanded = "tosc_unexpanded_";
+
+    std::string result;
+    std::istringstream lines(source.text);
+    for (std::string line; std::getline(lines, line); result += line + "\n") {
+        std::smatch parts;
+        if (!std::regex_match(line, parts, kCondition)) continue;
+        // As a line of code it stays where the condition counts, and vanishes elsewhere.
+        ParserSource start = {source.preamble, result + (parts[1].matched ? "#else\n" : "")};
+        start.text += kStart;
+        start.text += std::regex_replace(parts.str(2), kQuestion, "$&" + kUnexpanded) + "\n";
+        std::string expanded = Preprocessed(start, kStart, language, resources);
+        size_t at = expanded.find(kStart);
+        if (at == expanded.npos) continue;
+        expanded = expanded.substr(at + kStart.size(), expanded.find('\n', at) - at - kStart.size());
+        expanded = std::regex_replace(expanded, std::regex(kUnexpanded), "");
+        line = (parts[1].matched ? "#elif " : "#if ") + std::regex_replace(expanded, kUnsigned, "$1");
+    }
+    return result;
 }
 
 bool IsAllInvariant(const ParserSource& source, EShLanguage language, const TBuiltInResource& resources) {
@@ -121,6 +151,7 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     EShLanguage language = kLanguages[static_cast<uint32_t>(stage)];
     ParserSource prepared = PrepareSource(source, stage, limits);
     TBuiltInResource resources = limits.ForParser();
+    if (prepared.unsignedDirectives) prepared.text = ExpandConditions(prepared, language, resources);
     if (ToscStage::TessControl <= stage && stage <= ToscStage::Geometry) {
         // In front of the version stands what the preprocessor leaves of the preamble.
         const std::string expanded = Preprocessed(prepared, "gl_C", language, resources);

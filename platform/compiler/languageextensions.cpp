@@ -177,6 +177,9 @@ private:
     // At a name, a keyword or a number.
     void Word() {
         std::string_view name = NameAt(at);
+        const bool isNumber = std::isdigit(static_cast<unsigned char>(name[0]));
+        if (inExpression && isNumber && std::strchr("uU", name.back()) && version >= 300)
+            result.unsignedDirectives = true;
         if (name == kVertexBlock && RedeclareVertices()) return;
         if (name == "layout" && result.framebufferFetch && CoherentLayout()) return;
         if (at == lastFragDataDeclaration && result.framebufferFetch && version < 300)
@@ -281,12 +284,12 @@ private:
             result.fetchedOutputs.emplace(lastName);
             inFetchedOutput = c == ',';
         }
-        if (!inMacro && (c == '{' || c == '(')) depth++;
-        if (!inMacro && (c == '}' || c == ')')) depth--;
+        if (!inExpression && (c == '{' || c == '(')) depth++;
+        if (!inExpression && (c == '}' || c == ')')) depth--;
         const bool isSpace = std::isspace(static_cast<unsigned char>(c));
         lineStart = c == '\n' || (lineStart && isSpace);
         begun |= !isSpace;
-        if (c == '\n' && (at == 0 || source[at - 1] != '\\')) inMacro = false;
+        if (c == '\n' && (at == 0 || source[at - 1] != '\\')) inExpression = false;
         Copy(at + 1);
         if (c == '\n') result.text.append(std::exchange(joinedLines, 0), '\n');
     }
@@ -340,7 +343,7 @@ private:
         if (directive.starts_with("if")) branch.push_back(nextBranch++);
         if (directive.starts_with("el") && !branch.empty()) branch.back() = nextBranch++;
         if (directive == "endif" && !branch.empty()) branch.pop_back();
-        inMacro = directive == "define";
+        inExpression = directive == "define" || directive == "if" || directive == "elif";
         if (directive != "extension") return;
         CopySpaces();
         std::string_view name = NameAt(at);
@@ -445,7 +448,7 @@ private:
     bool begun = false;  // more than spaces and comments has been seen
     std::string_view lastName;
     bool inFetchedOutput = false;
-    bool inMacro = false;
+    bool inExpression = false;  // of a macro or a condition
     size_t joinedLines = 0;
     bool yuvTarget = false;
     // The branches of the preprocessor's conditions around the current line, and around the declarations.

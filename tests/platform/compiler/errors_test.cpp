@@ -164,3 +164,28 @@ TEST_F(CompilerTest, CommentsMayStandBeforeTheVersion) {
     EXPECT_NE(log.find("0:5: 'q'"), std::string::npos) << log;
     EXPECT_EQ(Compile({kVertex, ("int i;" + top + "void main() {}").c_str()}), "");
 }
+
+// Each condition holds; the macros have other values further up.
+TEST_F(CompilerTest, ConditionsTakeUnsignedNumbers) {
+    const std::string top =
+        "#version 310 es\r\n#ifdef ABSENT\n#define SIZE 7u\n#else\n#define SIZE 0x10u\n#endif\n"
+        "#define SUM(a) (a + SIZE)\n";
+    const char* const conditions[] = {
+        "if 4u",
+        "if(0x1FU == 31u)",
+        "if SIZE == 16 && __VERSION__ == 310  // SIZE",
+        "if defined(SIZE) && !defined ABSENT && !defined(ABSENT) && ~SIZE < 0\r",
+        "if SUM(2u) / 2u == +9",
+        "if 0u\n#elif SIZE > 7u",
+        "if SIZE == 7u\n#elif SIZE == 8u\n#elif -SIZE == -16",
+        "if 1\n#undef SIZE\n#define SIZE 1u\n#endif\n#if SIZE == 1u",
+    };
+    for (const std::string condition : conditions) {
+        const std::string source =
+            top + "#" + condition + "\nvoid main() { uint u = SIZE; }\n#else\n#error\n#endif";
+        EXPECT_NE(Compile({kVertex, source.c_str()}), "") << condition << ": " << log;
+    }
+    EXPECT_EQ(Compile({kVertex, "#if 4u\n#endif\nvoid main() {}"}), "");
+    EXPECT_EQ(Compile({kVertex, (top + "#if SIZE\nvoid main() { q; }\n#endif").c_str()}), "");
+    EXPECT_NE(log.find("0:9: 'q'"), std::string::npos) << log;
+}
