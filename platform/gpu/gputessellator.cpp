@@ -16,6 +16,10 @@ float Round(double coordinate) {
     return float(std::nearbyint(coordinate * kSteps) / kSteps);
 }
 
+// The least length of a segment, of the usual one. Vertices snap to subpixels, and thinner triangles would
+// turn over there and cover pixels twice.
+constexpr float kShortestSegment = 1 / 32.0f;
+
 // How a level divides an edge. With fractional spacing the first and the last segment are the shorter ones.
 class Division {
 public:
@@ -26,6 +30,7 @@ public:
         segments = uint32_t(std::ceil(length));
         if (isOdd || isEven) {
             segments += segments % 2 != uint32_t(isOdd);
+            length = std::max(length, float(segments) - 2 + 2 * kShortestSegment);
         } else {
             length = float(segments);
         }

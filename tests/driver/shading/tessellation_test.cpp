@@ -115,6 +115,31 @@ TEST_P(TessellationTest, PatchesCoverTheirAreaOnce) {
     }
 }
 
+// Where the inner level is one, or just above a whole number, the inner vertices lie close to the edges. The
+// edge between the patches is slanted, so that the snapping of vertices shows.
+TEST_P(TessellationTest, ThinTrianglesCoverNothingTwice) {
+    const std::string quad =
+        "gl_Position = mix(mix(gl_in[0].gl_Position, gl_in[1].gl_Position, gl_TessCoord.x),"
+        "                  mix(gl_in[2].gl_Position, gl_in[3].gl_Position, gl_TessCoord.x), gl_TessCoord.y);";
+    NewBuffer(GL_ARRAY_BUFFER, std::vector<float>{-1, -1, .3f, -1, -1, 1, -.6f, 1,  //
+                                                  .3f, -1, 1, -1, -.6f, 1, 1, 1});
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    glPatchParameteri(GL_PATCH_VERTICES, 4);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE);
+    for (const char* spacing : {"fractional_odd_spacing", "fractional_even_spacing"}) {
+        const GLuint program = Divide(4, std::string("quads, ") + spacing, quad);
+        for (int i = 0; i < 8; ++i) {
+            const float edge = 3.7f + 5.1f * i, above = i % 4 + 1.0001f;
+            SetLevels(program, {edge, edge, edge, edge, above, i % 2 ? 1 : edge});
+            Clear(kTransparent);
+            glDrawArrays(GL_PATCHES, 0, 8);
+            EXPECT_TRUE(PixelsAre(Whole(), {51, 51, 51, 51})) << spacing << ", " << edge << ", " << above;
+        }
+    }
+}
+
 // More patches than the GPU takes at once; a patch has 3 vertices, then 5.
 TEST_P(TessellationTest, InvocationsShareAPatch) {
     const std::string types = "struct S { vec2 a; int b; };";
