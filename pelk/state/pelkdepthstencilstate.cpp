@@ -55,6 +55,15 @@ void PelkDepthStencilState::ValidateDepthStencilState() {
         default:
             zMode = ChooseZMode();
     }
+    // Only GMEM can be tested twice. A bucket with bins that is rendered directly after all has a patch
+    // point.
+    if (zMode == PelkZMode::EarlyAndLate && context.renderModes.standard == UlxRenderMode::Direct)
+        zMode = ReadsDepth() ? PelkZMode::LateConservative : PelkZMode::Late;
+}
+
+bool PelkDepthStencilState::ReadsDepth() const {
+    const PelkHwFragmentShader* shader = Pipeline().FragmentShader();
+    return shader && shader->Metadata().NeedsFragCoordZ();
 }
 
 void PelkDepthStencilState::ValidateDepth() {
@@ -129,11 +138,8 @@ PelkZMode PelkDepthStencilState::ChooseZMode() const {
     return perSample && !settings.zModeForceSetting ? late : PelkZMode::EarlyAndLate;
 }
 
-// Only GMEM can be tested twice.
 void PelkDepthStencilState::AddPatchPoint(u32* words) const {
     if (zMode != PelkZMode::EarlyAndLate) return;
-    const PelkHwFragmentShader* shader = Pipeline().FragmentShader();
     const u32 mode = PelkDepthMode::kMode(zMode);
-    PelkPatch::AddPelkDisableConservativeZPivoPatchPoint(&context, words, mode, mode,
-                                                         shader && shader->Metadata().NeedsFragCoordZ());
+    PelkPatch::AddPelkDisableConservativeZPivoPatchPoint(&context, words, mode, mode, ReadsDepth());
 }

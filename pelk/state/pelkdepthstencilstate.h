@@ -35,6 +35,7 @@ private:
     void ValidateDepth();
     void ValidateStencil();
     PelkZMode ChooseZMode() const;
+    bool ReadsDepth() const;  // whether the fragment shader does
     bool ShaderDecidesCoverage(const PelkFsHwMetadata& shader) const;
 
     PelkZMode zMode = PelkZMode::Early;

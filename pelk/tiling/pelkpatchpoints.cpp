@@ -359,9 +359,9 @@ void AddPelkPreemptEnableLocalPivoPatchPoint(PelkContext* context, u32* packet) 
 
 void AddPelkDisableConservativeZPivoPatchPoint(PelkContext* context, u32* packets, u32 rasterizerZMode,
                                                u32 backendZMode, bool lateFragmentShader) {
-    constexpr u32 kLate = 1, kEarlyAndLate = 3;
-    PelkDepthMode::kMode.Set(rasterizerZMode, lateFragmentShader ? kEarlyAndLate : kLate);
-    PelkDepthMode::kMode.Set(backendZMode, lateFragmentShader ? kEarlyAndLate : kLate);
+    const PelkZMode mode = lateFragmentShader ? PelkZMode::LateConservative : PelkZMode::Late;
+    PelkDepthMode::kMode.Set(rasterizerZMode, u32(mode));
+    PelkDepthMode::kMode.Set(backendZMode, u32(mode));
     AddWordsPatch(context, {packets}, [&](Pm4Writer& out) {
         out.Regs(PelkReg::RasterDepthMode, rasterizerZMode);
         out.Regs(PelkReg::DepthMode, backendZMode);

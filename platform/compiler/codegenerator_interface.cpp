@@ -385,12 +385,6 @@ void CodeGenerator::WriteFragmentOutput(const Leaf& leaf) {
 void CodeGenerator::SetFlags() {
     if (shader.stage != ToscStage::Fragment) return;
     const VOSK_FRAGMENT_DATA& fragment = hardware.fragment;
-    bool readsFramebuffer = code.header.flags & kKestrixCodePerSample;
-    bool writesMemory = hardware.storageMaskWords != 0 || code.header.counterAddresses != 0;
-    if (!shader.earlyFragmentTests &&
-        (hardware.mayDiscard || fragment.outputFlags || readsFramebuffer || writesMemory)) {
-        code.header.flags |= kKestrixCodeLateTests;
-    }
     constexpr uint32_t kAtSamples =
         1u << uint32_t(VoskBarycentric::Sample) | 1u << uint32_t(VoskBarycentric::LinearSample);
     if (fragment.barycentricMask & kAtSamples || fragment.sampleFlags & ~kVoskFragmentReadsSampleMask) {

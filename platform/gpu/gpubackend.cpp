@@ -88,7 +88,11 @@ Backend::Backend(Machine& machine, uint32_t layer) {
     }
 }
 
-bool Backend::TestDepth(int x, int y, uint32_t sample, float depth) {
+bool Backend::TestsInMemory() const {
+    return (depthBuffer && !depthBuffer->IsInGmem()) || (stencilBuffer && !stencilBuffer->IsInGmem());
+}
+
+bool Backend::TestDepth(int x, int y, uint32_t sample, float depth, bool writes) {
     if (!depthBuffer) return true;
     const Codec& format = depthBuffer->Format();
     auto words = std::bit_cast<std::array<uint32_t, 4>>(depthBuffer->Load(x, y, sample));
@@ -102,20 +106,20 @@ bool Backend::TestDepth(int x, int y, uint32_t sample, float depth) {
         if (!Passes(depthFunction, value, words[0] & largest)) return false;
         words[0] = (words[0] & ~largest) | value;
     }
-    if (writesDepth) depthBuffer->Store(x, y, sample, std::bit_cast<PixelBytes>(words));
+    if (writes && writesDepth) depthBuffer->Store(x, y, sample, std::bit_cast<PixelBytes>(words));
     return true;
 }
 
-bool Backend::TestSample(int x, int y, uint32_t sample, float depth, const StencilFace& face) {
-    if (!stencilBuffer) return TestDepth(x, y, sample, depth);
+bool Backend::TestSample(int x, int y, uint32_t sample, float depth, const StencilFace& face, bool writes) {
+    if (!stencilBuffer) return TestDepth(x, y, sample, depth, writes);
     uint32_t byte = stencilBuffer->Format().Bytes() - 1;
     uint8_t value = stencilBuffer->Load(x, y, sample)[byte];
     bool stencilPassed = Passes(face.function, face.reference & face.compareMask, value & face.compareMask);
-    bool passed = stencilPassed && TestDepth(x, y, sample, depth);
+    bool passed = stencilPassed && TestDepth(x, y, sample, depth, writes);
 
     uint32_t op = passed ? face.pass : stencilPassed ? face.depthFail : face.fail;
     uint8_t next = (value & ~face.writeMask) | (ApplyStencilOp(op, value, face.reference) & face.writeMask);
-    if (next != value) {
+    if (writes && next != value) {
         PixelBytes pixel = stencilBuffer->Load(x, y, sample);  // with the depth that was just written
         pixel[byte] = next;
         stencilBuffer->Store(x, y, sample, pixel);
@@ -123,10 +127,12 @@ bool Backend::TestSample(int x, int y, uint32_t sample, float depth, const Stenc
     return passed;
 }
 
-uint32_t Backend::TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing) {
+uint32_t Backend::TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing,
+                                   bool comesAgain) {
     if (!depthBuffer && !stencilBuffer) return coverage;
     for (uint32_t sample = 0; sample < samples; ++sample) {
-        if (Bits(coverage, sample) && !TestSample(x, y, sample, depths[sample], stencilFaces[!frontFacing])) {
+        if (Bits(coverage, sample) &&
+            !TestSample(x, y, sample, depths[sample], stencilFaces[!frontFacing], !comesAgain)) {
             coverage &= ~(1u << sample);
         }
     }

@@ -17,7 +17,7 @@ Rect DrawScissor(const Machine& machine);
 float DepthResolution(const Machine& machine, float depth);
 
 // The render backend during one draw: the depth and stencil tests, blending and the writes. A coverage has a
-// bit for each sample of the pixel. The Z modes and dithering have no effect here.
+// bit for each sample of the pixel. Dithering has no effect here.
 class Backend {
 public:
     explicit Backend(Machine& machine, uint32_t layer = 0);
@@ -27,8 +27,11 @@ public:
     uint32_t SampleMask() const { return sampleMask; }
     uint32_t Targets() const { return targets.size(); }
 
-    // Returns the samples that pass; `depths` has a value for each sample.
-    uint32_t TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing);
+    // Returns the samples that pass; `depths` has a value for each sample. A test that is to come again
+    // leaves the buffers as they are.
+    uint32_t TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing,
+                              bool comesAgain = false);
+    bool TestsInMemory() const;
 
     void WriteColor(uint32_t target, int x, int y, uint32_t coverage, const Texel& color);
 
@@ -45,8 +48,8 @@ private:
         uint8_t reference, compareMask, writeMask;
     };
 
-    bool TestDepth(int x, int y, uint32_t sample, float depth);
-    bool TestSample(int x, int y, uint32_t sample, float depth, const StencilFace& face);
+    bool TestDepth(int x, int y, uint32_t sample, float depth, bool writes);
+    bool TestSample(int x, int y, uint32_t sample, float depth, const StencilFace& face, bool writes);
 
     Rect scissor;
     uint32_t samples, sampleMask;

@@ -66,8 +66,14 @@ FragmentStage::FragmentStage(Machine& machine, Backend& backend)
     constexpr uint32_t kAtSamples = 3;
     inputsAtSample = multisamples && (Bits(shading, 2) || Bits(shading, 3, 2) == kAtSamples);
     runsPerSample = inputsAtSample || (backend.Samples() > 1 && shader->Flags() & kKestrixCodePerSample);
-    testsEarly = !(shader->Flags() & kKestrixCodeLateTests) && !Bits(machine.Read(reg::kAlphaTest), 8) &&
-                 !Bits(machine.Read(reg::kBlendControl), 10);
+
+    uint32_t mode = Bits(machine.Read(reg::kDepthMode), 0, 2),
+             rasterMode = Bits(machine.Read(reg::kRasterDepthMode), 0, 2);
+    if (mode != rasterMode)
+        throw Fault("depth is tested in mode %u, but the rasteriser has mode %u", mode, rasterMode);
+    testMode = TestMode(mode);
+    if (testMode == TestMode::EarlyAndLate && backend.TestsInMemory())
+        throw Fault("depth or stencil is tested twice, but lies in memory");
 }
 
 FragmentStage::Point FragmentStage::SamplePoint(const Invocation& invocation, uint32_t sample) const {
@@ -136,16 +142,17 @@ uint32_t FragmentStage::Clip(const Invocation& invocation, uint32_t coverage) co
     return coverage;
 }
 
-uint32_t FragmentStage::Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth) {
+uint32_t FragmentStage::Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth,
+                             bool comesAgain) {
     if (coverage == 0) return 0;
     std::array<float, kMaxSamples> depths;
     for (uint32_t sample = 0; sample < backend.Samples(); ++sample) {
         Point at = SamplePoint(invocation, sample);
         depths[sample] = shaderDepth ? *shaderDepth : primitive->depth.At(at.x, at.y);
     }
-    coverage =
-        backend.TestDepthStencil(invocation.x, invocation.y, coverage, depths.data(), primitive->frontFacing);
-    machine.counts.samplesPassed += std::popcount(coverage);
+    coverage = backend.TestDepthStencil(invocation.x, invocation.y, coverage, depths.data(),
+                                        primitive->frontFacing, comesAgain);
+    if (!comesAgain) machine.counts.samplesPassed += std::popcount(coverage);
     return coverage;
 }
 
@@ -176,14 +183,14 @@ void FragmentStage::Finish(const Invocation& invocation, uint32_t coverage) {
     uint32_t control = machine.Read(reg::kRenderOutputCount), registers = machine.Read(reg::kFsOutputControl);
     if (Bits(control, 6)) coverage &= invocation.registers[Bits(registers, 13, 8)].u;
 
-    if (!testsEarly) {
-        float alpha = Saturate(Color(machine, invocation, 0).f[3]);
-        if (Bits(machine.Read(reg::kBlendControl), 10))
-            coverage &= (1u << std::lround(alpha * backend.Samples())) - 1;
-        uint32_t alphaTest = machine.Read(reg::kAlphaTest);
-        if (Bits(alphaTest, 8) &&
-            !Passes<uint32_t>(Bits(alphaTest, 9, 3), std::lround(alpha * 255), Bits(alphaTest, 0, 8)))
-            return;
+    float alpha = Saturate(Color(machine, invocation, 0).f[3]);
+    if (Bits(machine.Read(reg::kBlendControl), 10))
+        coverage &= (1u << std::lround(alpha * backend.Samples())) - 1;
+    uint32_t alphaTest = machine.Read(reg::kAlphaTest);
+    if (Bits(alphaTest, 8) &&
+        !Passes<uint32_t>(Bits(alphaTest, 9, 3), std::lround(alpha * 255), Bits(alphaTest, 0, 8)))
+        return;
+    if (testMode != TestMode::Early) {
         coverage = Test(invocation, coverage,
                         Bits(control, 5) ? &invocation.registers[Bits(registers, 5, 8)].f : nullptr);
     }
@@ -201,7 +208,8 @@ void FragmentStage::ShadeQuad(const Primitive& current, int x, int y,
         lanes[i].y = y + i / 2;
         covered[i] = Clip(lanes[i], coverage[i]);
         passed[i] = covered[i] & backend.SampleMask();
-        if (testsEarly) passed[i] = Test(lanes[i], passed[i], nullptr);
+        if (testMode == TestMode::Early || testMode == TestMode::EarlyAndLate)
+            passed[i] = Test(lanes[i], passed[i], nullptr, testMode == TestMode::EarlyAndLate);
     }
     if (!shader) return;
 

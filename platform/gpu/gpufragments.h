@@ -47,6 +47,8 @@ private:
     struct Point {
         double x, y;
     };
+    // When depth and stencil are tested, counted from the shader. The last one lets it read the depth.
+    enum class TestMode { Early, Late, EarlyAndLate, LateConservative };
 
     void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction,
                      const Word* argument, Word* result) const override;
@@ -54,7 +56,8 @@ private:
     Point Position(const Invocation& invocation, KestrixPlace place, const Word* argument) const;
     float PointCoordinate(const Invocation& invocation, uint32_t replacement) const;
     uint32_t Clip(const Invocation& invocation, uint32_t coverage) const;
-    uint32_t Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth);
+    uint32_t Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth,
+                  bool comesAgain = false);
     void SetInputs(Invocation& invocation, uint32_t coverage) const;
     void Finish(const Invocation& invocation, uint32_t coverage);
     Point SamplePoint(const Invocation& invocation, uint32_t sample) const;
@@ -63,7 +66,8 @@ private:
     Backend& backend;
     std::optional<Shader> shader;
     std::array<Invocation, 4> lanes;
-    bool multisamples, runsPerSample = false, inputsAtSample = false, testsEarly = true;
+    bool multisamples, runsPerSample = false, inputsAtSample = false;
+    TestMode testMode = TestMode::Early;
 
     // Of the quad at hand.
     const Primitive* primitive = nullptr;

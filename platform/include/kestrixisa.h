@@ -19,11 +19,10 @@ constexpr uint32_t kKestrixMaxRegisters = 1u << 24;
 constexpr uint32_t kKestrixMaxInstructions = 1u << 22;
 
 // KestrixCodeHeader::flags, of a fragment shader.
-constexpr uint32_t kKestrixCodeQuads = 1u << 0;      // takes derivatives, and so needs helper invocations
-constexpr uint32_t kKestrixCodeLateTests = 1u << 1;  // has to run before the depth and stencil tests
-constexpr uint32_t kKestrixCodePerSample = 1u << 2;
+constexpr uint32_t kKestrixCodeQuads = 1u << 0;  // takes derivatives, and so needs helper invocations
+constexpr uint32_t kKestrixCodePerSample = 1u << 1;
 // Of a compute or tessellation control shader.
-constexpr uint32_t kKestrixCodeBarriers = 1u << 3;
+constexpr uint32_t kKestrixCodeBarriers = 1u << 2;
 
 struct KestrixCodeHeader {
     uint32_t tag;

@@ -50,6 +50,21 @@ TEST_F(DrawSettings, LeavePixelsOut) {
     EXPECT_EQ(Play({{"firstDrawToExecute", 4}}).Count(Pm4Op::Dispatch), 1u);
 }
 
+// Where that comes before the shader, what the shader discards leaves its depth behind.
+TEST_F(DrawSettings, SayWhenDepthIsTested) {
+    enum { kByShader, kEarly, kLate, kLateConservative, kEarlyAndLate };
+    for (const int mode : {kByShader, kEarly, kLate, kLateConservative, kEarlyAndLate}) {
+        Restart({.settings = {{"zMode", mode}}});
+        Clear(kBlue);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_DEPTH_TEST);
+        UseFragmentShader("in vec2 uv; out vec4 o; void main() { if (uv.x > -2.0) discard; o = vec4(1); }");
+        DrawQuad(-0.5f);
+        DrawRect(Whole(), kRed, 0.5f);
+        EXPECT_TRUE(PixelsAre(Whole(), mode == kEarly ? kBlue : kRed)) << mode;
+    }
+}
+
 TEST_F(DrawSettings, TessellationDrawsCanBeSkipped) {
     Restart({.settings = {{"skipTessellationDraws", 1}}});
     glUseProgram(BuildProgram({{GL_VERTEX_SHADER, "void main() {}"},
