@@ -15,7 +15,7 @@ struct UlxImageCopies {
     // Of a move beside other contexts, see UlxEarlyMoves.
     u32 number;
     bool hasAllWrites;  // nothing that they had written before was still on its way
-    bool isSubmitted;  // and held back by a sync, see UlxUnsubmittedMoves
+    bool isSubmitted;   // and held back by a sync, see UlxUnsubmittedMoves
 
     UlxStatus Record(UlxContext* context) const;
     // Of one image, to where it is by now.
