@@ -289,14 +289,18 @@ void UlxContext::ReleaseBindings() {
 void UlxContext::Destroy() {
     if (helper) helper->Destroy();
     // A context that was never complete has recorded nothing, and may lack what a flush needs.
-    if (initialized) cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
+    if (initialized) {
+        cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
+        // Contexts that join the group from now on take its moves for done.
+        cmdMgr->WaitForAllSubmitted();
+    }
     DestroyGpuScope();
     if (threadManager) threadManager->Destroy();
     if (activeQueries) activeQueries->ReleaseQueries();
     {
         UlxMutexLock lock(&device->kernelDeviceMutex);
         device->DetachContext(this);
-        if (shareGroup) unsubmittedMoves.Clear(this);
+        unsubmittedMoves.Clear(this);
         imageWrites.Clear(this);
         ReleaseBindings();
         if (genericAttributes) genericAttributes->Destroy();

@@ -9,15 +9,15 @@
 
 namespace {
 
-// Whether there are contents that other contexts may use already. What held-back work is to write is this
-// context's own affair until the sync has passed.
-bool HasContentsForOthers(UlxContext* context, const UlxResource& resource) {
+// Whether there are contents that other contexts may use already, and all that the work needs.
+bool HasContentsForOthers(UlxContext* context, const UlxResource& resource, UlxHelperContext::Work work) {
     bool hasMemory = false;
     const bool isWritten = resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
         const UlxGfxMem* memory = resource.GfxMem(slot);
         if (!memory) return true;
         hasMemory = true;
-        return !context->cmdMgr->MayBeHeldBack(memory->LastWrite(context)) &&
+        const bool isOwnWriteHeldBack = context->cmdMgr->MayBeHeldBack(memory->LastWrite(context));
+        return (work == UlxHelperContext::Work::Move || !isOwnWriteHeldBack) &&
                memory->AreOthersDoneWriting(context, 0);
     });
     return hasMemory && isWritten;
@@ -25,12 +25,13 @@ bool HasContentsForOthers(UlxContext* context, const UlxResource& resource) {
 
 }  // namespace
 
-UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource) : context(context) {
+UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work)
+    : context(context) {
     const UlxShareGroup& group = *context->shareGroup;
     if (!group.IsShared() || !context->cmdMgr->MayBeHeldBack()) return;
     // Another context may be giving the resource other memory.
     const UlxMutexLock lock(group.mutex);
-    if (group.transactions != 0 || !HasContentsForOthers(context, resource)) return;
+    if (group.transactions != 0 || !HasContentsForOthers(context, resource, work)) return;
     if (!context->helper) {
         const UlxGroupRelease release(context);
         // Without it the context does the work itself.
@@ -48,7 +49,10 @@ UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resou
 // then.
 UlxHelperContext::~UlxHelperContext() {
     if (!helper) return;
-    const UlxGroupRelease release(context);
-    helper->cmdMgr->Flush(UlxFlushReason::BltDependency);
-    helper->cmdMgr->WaitForAllSubmitted();
+    {
+        const UlxGroupRelease release(context);
+        helper->cmdMgr->Flush(UlxFlushReason::BltDependency);
+        helper->cmdMgr->WaitForAllSubmitted();
+    }
+    context->imageWrites.TakeAlong(context);
 }

@@ -10,14 +10,18 @@ class UlxResource;
 // whatever that submits; then another one does the work at once. It is made when it's first needed, and
 // belongs to the context.
 //
-//     if (const UlxHelperContext helper(context, *this); helper) return Decompress(helper.Get(), slot);
+//     if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
+//         return Decompress(helper.Get(), slot);
 //
 // This thread's holds on the group's mutex are given up at the beginning and at the end, so that images may
 // have moved afterwards. Null when nothing holds the context back, for a resource that has no contents yet or
-// that held-back work is to write, inside a UlxGroupTransaction, and without memory.
+// that held-back work of others is to write, inside a UlxGroupTransaction, and without memory.
 class UlxHelperContext {
 public:
-    UlxHelperContext(UlxContext* context, const UlxResource& resource);
+    // Work in place has to come behind what held-back work of the context itself writes, too. Behind a move
+    // the context takes that along.
+    enum class Work { Move, InPlace };
+    UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work);
     ~UlxHelperContext();  // the GPU has done the work
     UlxHelperContext(const UlxHelperContext&) = delete;
     UlxHelperContext& operator=(const UlxHelperContext&) = delete;

@@ -33,7 +33,7 @@ UlxStatus UlxResource::CreateSingleSampledResource(UlxContext* context) {
 
 UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
     if (resolve != UlxBltMsaaResolveType::Inline && state & UlxResourceState::kWritten) {
-        if (const UlxHelperContext helper(context, *this); helper)
+        if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
             return SingleSampledResource(helper.Get(), UlxBltMsaaResolveType::Bucketed);
     }
     const UlxGroupTransaction transaction(context);

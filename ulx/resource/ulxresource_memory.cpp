@@ -146,7 +146,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
             IsRangePackable(range) && !IsRangeFullyPacked(range)) {
             AwaitOthersWrites(context);
         }
-        if (const UlxHelperContext helper(context, *this); helper)
+        if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move); helper)
             return PreparePackedGpuAccess(helper.Get(), range);
     }
 

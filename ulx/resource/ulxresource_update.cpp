@@ -142,7 +142,8 @@ const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource
 UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
     UlxMutexLock lock(context->shareGroup->mutex);
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
-    if (const UlxHelperContext helper(context, *this); helper) return Decompress(helper.Get(), slot);
+    if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
+        return Decompress(helper.Get(), slot);
     // The decompression is waited for under the mutex, so whatever could hold it back has to pass first.
     if (const UlxGroupRelease release(context); release) context->cmdMgr->Flush(UlxFlushReason::HwDecompress);
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;

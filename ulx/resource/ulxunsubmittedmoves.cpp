@@ -10,6 +10,21 @@
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxthreads.h"
 
+namespace {
+
+// Whether the GPU has yet to run the copies, which a context has submitted. They are the last to use the old
+// memory.
+bool AreUnderWay(UlxContext* context, const UlxImageCopies& copies) {
+    const UlxResource& from = *copies.from;
+    return !from.ForEachSlot(from.AllImages(), [&](u32 slot) {
+        const UlxGfxMem* memory = from.GfxMem(slot);
+        return !memory ||
+               !UlxIsInUse(context->cmdMgr->TimestampStatus(memory->CurrentTimestamp(context), false));
+    });
+}
+
+}  // namespace
+
 UlxStatus UlxImageCopies::Record(UlxContext* context) const {
     UlxStatus status = UlxStatus::Ok;
     from->ForEachSlot(from->AllImages(), [&](u32 slot) {
@@ -79,7 +94,7 @@ void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
         UlxImageCopies* next = copies->next;
         UlxResource* owner = copies->owner;
         const bool isSubmitted = copies->isSubmitted || !isLost;
-        if (isSubmitted && isHeldBack) {
+        if (isSubmitted && isHeldBack && AreUnderWay(context, *copies)) {
             copies->isSubmitted = true;
             Add(copies);
         } else if (isSubmitted) {
@@ -93,6 +108,7 @@ void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
 }
 
 void UlxUnsubmittedMoves::Clear(UlxContext* context) {
+    if (!first) return;
     const UlxMutexLock lock(context->shareGroup->mutex);
     while (UlxImageCopies* copies = first) {
         first = copies->next;

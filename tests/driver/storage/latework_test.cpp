@@ -1,0 +1,396 @@
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <functional>
+#include <thread>
+#include <utility>
+
+#include "tests/driver/storage/storagetest.h"
+
+// A context's GPU work waits: for the window's next buffer, or for a sync. Meanwhile others go on with the
+// textures that it uses, and nothing that they see or write may depend on when the work runs.
+
+namespace {
+
+constexpr int kSize = 128;  // more pixels than the CPU reads by itself
+constexpr GlRect kAll = {0, 0, kSize, kSize}, kHalf = {0, 0, kSize / 2, kSize / 2};
+
+// A kind of texture, and how a shader looks at level 1.
+struct Kind {
+    GLenum target;
+    const char* sampler;
+    const char* texel;
+};
+constexpr Kind kKinds[] = {
+    {GL_TEXTURE_2D, "sampler2D", "texelFetch(source, p, level)"},
+    {GL_TEXTURE_CUBE_MAP, "samplerCube", "textureLod(source, vec3(0.1, 1, 0.1), float(level))"},
+    {GL_TEXTURE_2D_ARRAY, "sampler2DArray", "texelFetch(source, ivec3(p, 1), level)"},
+    {GL_TEXTURE_3D, "sampler3D", "texelFetch(source, ivec3(p, 0), level)"},
+};
+constexpr int kLayers = 3;
+
+void DefineLevel(const Kind& kind, int level, Rgba color) {
+    const int size = kSize >> level;
+    const std::vector<Rgba> pixels(std::size_t(size) * size * kLayers, color);
+    const auto define2D = [&](GLenum target) {
+        glTexImage2D(target, level, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    };
+    if (kind.target == GL_TEXTURE_2D) return define2D(kind.target);
+    if (kind.target == GL_TEXTURE_CUBE_MAP) {
+        for (GLenum face = 0; face < 6; ++face) define2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face);
+        return;
+    }
+    const int depth = kind.target == GL_TEXTURE_3D ? std::max(kLayers >> level, 1) : kLayers;
+    glTexImage3D(kind.target, level, GL_RGBA8, size, size, depth, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                 pixels.data());
+}
+
+class LateWorkTest : public StorageTest {
+protected:
+    enum class Gate { WindowBuffer, Sync };
+
+    LateWorkTest() { setup = {.width = kSize, .height = kSize, .window = true}; }
+    void TearDown() override {
+        if (buffer >= 0) close(buffer);
+        StorageTest::TearDown();
+    }
+
+    // What the first context submits from now on waits for the gate.
+    void Close(Gate gate) {
+        if (gate == Gate::Sync) {
+            sync = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+            ASSERT_TRUE(eglWaitSyncKHR(display, sync, 0));
+            return;
+        }
+        buffer = eventfd(0, 0);
+        windowtest::SetAcquireFence(kWindow, dup(buffer));
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        Clear(kBlack);
+    }
+    void Open() {
+        if (sync) eglSignalSyncKHR(display, std::exchange(sync, nullptr), EGL_SIGNALED_KHR);
+        if (buffer < 0) return;
+        eventfd_write(buffer, 1);
+        close(std::exchange(buffer, -1));
+    }
+    // Somebody opens the gate as soon as work() waits for the GPU.
+    void UntilItWaits(const std::function<void()>& work) {
+        std::atomic<bool> returned = false;
+        const std::jthread opener([&] {
+            while (!returned && pvntest::Waiting() == 0) std::this_thread::yield();
+            Open();
+        });
+        work();
+        returned = true;
+    }
+
+    // White, and each level in memory of its own.
+    static GLuint NewChain() {
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        for (int level = 0; kSize >> level; ++level) DefineLevel(kKinds[0], level, kWhite);
+        return texture;
+    }
+    // Draws level 1 of the bound texture.
+    void DrawChain() { DrawTexels(kKinds[0].sampler, kKinds[0].texel, kSize / 2, kSize / 2, 1); }
+
+    EGLSyncKHR sync = nullptr;
+    int buffer = -1;
+};
+
+// The render thread shows a placeholder, which a loader replaces before the frame has run.
+TEST_F(LateWorkTest, APictureThatReplacesAPlaceholderStays) {
+    for (const Gate gate : {Gate::WindowBuffer, Gate::Sync}) {
+        for (const Kind& kind : kKinds) {
+            RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+            const EGLContext loader = NewContext(context);
+            const auto define = [&](Rgba color) {
+                for (int level = 0; kSize >> level; ++level) DefineLevel(kind, level, color);
+            };
+            const auto draw = [&] { DrawTexels(kind.sampler, kind.texel, kSize / 2, kSize / 2, 1); };
+            const GLuint texture = NewEmptyTexture(kind.target, GL_NEAREST_MIPMAP_NEAREST);
+            define(kWhite);
+            glFinish();
+            Close(gate);
+            draw();
+            glFlush();
+
+            MakeCurrent(loader);
+            glBindTexture(kind.target, texture);
+            define(kGreen);
+            glFinish();
+            MakeCurrent(context, surface);
+            Open();
+            glFinish();
+            draw();
+            EXPECT_TRUE(PixelsAre({0, 0, kSize / 2, kSize / 2}, kGreen)) << kind.sampler << int(gate);
+        }
+    }
+}
+
+// All ways in which a level can get other contents.
+TEST_F(LateWorkTest, WhatOthersWriteStays) {
+    const std::vector<Rgba> green(kSize * kSize, kGreen);
+    const auto forEachLevel = [](auto write) {
+        return [=](GLuint texture) {
+            for (int level = 0; kSize >> level; ++level) write(texture, level, kSize >> level);
+        };
+    };
+    const std::function<void(GLuint)> writers[] = {
+        forEachLevel([&](GLuint, int level, int size) {
+            glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+        }),
+        [&](GLuint) {
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+            glGenerateMipmap(GL_TEXTURE_2D);
+        },
+        forEachLevel([&](GLuint texture, int level, int) {
+            BindNewFramebuffer();
+            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, level);
+            Clear(kGreen);
+        }),
+        forEachLevel([&](GLuint texture, int level, int size) {
+            const GLuint other = NewTexture(size, size, green.data());
+            glCopyImageSubData(other, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D, level, 0, 0, 0, size,
+                               size, 1);
+        }),
+        forEachLevel([&](GLuint, int level, int size) {
+            glCopyTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, 0, 0, size, size);
+        }),
+    };
+    for (const auto& write : writers) {
+        RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+        const EGLContext other = NewContext(context);
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        const GLuint texture = NewChain();
+        glFinish();
+        Close(Gate::WindowBuffer);
+        DrawChain();
+        glFlush();
+
+        MakeCurrent(other, pbuffer);
+        Clear(kGreen);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        write(texture);
+        glFinish();
+        MakeCurrent(context, surface);
+        Open();
+        glFinish();
+        DrawChain();
+        EXPECT_TRUE(PixelsAre(kHalf, kGreen)) << "writer " << &write - writers;
+    }
+}
+
+// What the first context renders behind the gate, the second one waits for and reads.
+TEST_F(LateWorkTest, AReaderThatWaitsForItSeesIt) {
+    const auto readInto = [](GlRect rect) {
+        return [=](GLuint texture) {
+            NewFramebuffer(texture);
+            return ReadPixels(rect);
+        };
+    };
+    const std::function<std::vector<Rgba>(GLuint)> readers[] = {
+        readInto({0, 0, 8, 8}),
+        readInto(kAll),
+        [](GLuint texture) {
+            NewFramebuffer(texture);
+            const GLuint buffer = NewBuffer(GL_PIXEL_PACK_BUFFER, Bytes(64 * sizeof(Rgba)));
+            glReadPixels(0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+            const std::vector<Rgba> pixels = ReadBuffer<Rgba>(GL_PIXEL_PACK_BUFFER, 64);
+            glDeleteBuffers(1, &buffer);
+            return pixels;
+        },
+        [](GLuint texture) {
+            const GLuint own = NewTexture(kSize, kSize);
+            glCopyImageSubData(texture, GL_TEXTURE_2D, 0, 0, 0, 0, own, GL_TEXTURE_2D, 0, 0, 0, 0, kSize,
+                               kSize, 1);
+            NewFramebuffer(own);
+            return ReadPixels({0, 0, 8, 8});
+        },
+        [](GLuint texture) {
+            NewFramebuffer(texture);
+            NewEmptyTexture(GL_TEXTURE_2D);
+            glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB8, 0, 0, 8, 8, 0);
+            NewFramebuffer(GLuint(Integer(GL_TEXTURE_BINDING_2D)));
+            return ReadPixels({0, 0, 8, 8});
+        },
+        [](GLuint texture) {
+            NewFramebuffer(texture);
+            glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+            glBlitFramebuffer(0, 0, kSize, kSize, 0, 0, kSize, kSize, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            return ReadPixels({0, 0, 8, 8});
+        },
+        [this](GLuint texture) {
+            glBindTexture(GL_TEXTURE_2D, texture);
+            return Sampled(8, 8);
+        },
+        [this](GLuint texture) {
+            glBindTexture(GL_TEXTURE_2D, texture);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+            glGenerateMipmap(GL_TEXTURE_2D);
+            return Sampled(8, 8, 2);
+        },
+        [this](GLuint texture) {
+            const EGLImageKHR image =
+                eglCreateImageKHR(display, eglGetCurrentContext(), EGL_GL_TEXTURE_2D_KHR,
+                                  EGLClientBuffer(std::uintptr_t(texture)), nullptr);
+            EXPECT_NE(image, EGL_NO_IMAGE_KHR);
+            NewEmptyTexture(GL_TEXTURE_2D);
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            return Sampled(8, 8);
+        },
+    };
+    for (const Gate gate : {Gate::WindowBuffer, Gate::Sync}) {
+        for (const EGLenum wait : {0, EGL_SYNC_FENCE_KHR, EGL_SYNC_NATIVE_FENCE_ANDROID}) {
+            for (const auto& read : readers) {
+                RestartWith({});
+                const EGLContext other = NewContext(context);
+                const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+                const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+                DefineLevel(kKinds[0], 0, kWhite);
+                NewFramebuffer(texture);
+                DrawRect(kAll, kRed);
+                glFinish();
+                Close(gate);
+                NewFramebuffer(texture);
+                DrawRect(kAll, kGreen);
+                const EGLSyncKHR fence = wait ? eglCreateSyncKHR(display, wait, nullptr) : nullptr;
+                const GLsync gl = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+                glFlush();
+
+                MakeCurrent(other, pbuffer);
+                if (wait) {
+                    EXPECT_TRUE(eglWaitSyncKHR(display, fence, 0));
+                } else {
+                    glWaitSync(gl, 0, GL_TIMEOUT_IGNORED);
+                }
+                std::vector<Rgba> seen;
+                UntilItWaits([&] { seen = read(texture); });
+                EXPECT_TRUE(Same(seen, std::vector(seen.size(), kGreen)))
+                    << "reader " << &read - readers << ", wait " << wait << ", gate " << int(gate);
+            }
+        }
+    }
+}
+
+// The first one was alone when it drew.
+TEST_F(LateWorkTest, AContextThatJoinsMeanwhileReadsAndWrites) {
+    for (const Gate gate : {Gate::WindowBuffer, Gate::Sync}) {
+        RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        const GLuint texture = NewChain(), replaced = NewChain();
+        glFinish();
+        Close(gate);
+        for (const GLuint each : {texture, replaced}) {
+            glBindTexture(GL_TEXTURE_2D, each);
+            DrawChain();
+        }
+        glFlush();
+
+        MakeCurrent(NewContext(context), pbuffer);
+        glBindTexture(GL_TEXTURE_2D, replaced);
+        for (int level = 0; kSize >> level; ++level) DefineLevel(kKinds[0], level, kGreen);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        DrawChain();
+        EXPECT_TRUE(PixelsAre(kHalf, kWhite)) << int(gate);
+        MakeCurrent(context, surface);
+        Open();
+        glFinish();
+        glBindTexture(GL_TEXTURE_2D, texture);
+        DrawChain();
+        EXPECT_TRUE(PixelsAre(kHalf, kWhite)) << int(gate);
+        glBindTexture(GL_TEXTURE_2D, replaced);
+        DrawChain();
+        EXPECT_TRUE(PixelsAre(kHalf, kGreen)) << int(gate);
+    }
+}
+
+// The first context renders to one layer. The others read and change a layer that was complete before.
+TEST_F(LateWorkTest, OtherLayersAreReadAndWrittenMeanwhile) {
+    const auto attach = [](GLuint texture, int layer) {
+        BindNewFramebuffer();
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+    };
+    const auto store = [](GLuint texture) {
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+            void main() { imageStore(image, ivec2(0), vec4(0, 0, 1, 1)); })"}}));
+        glBindImageTexture(0, texture, 0, GL_FALSE, 2, GL_WRITE_ONLY, GL_RGBA8);
+        glDispatchCompute(1, 1, 1);
+    };
+    enum class Mover { None, First, Second };  // who is first to store into the texture
+    for (const Mover mover : {Mover::None, Mover::First, Mover::Second}) {
+        for (const Gate gate : {Gate::WindowBuffer, Gate::Sync}) {
+            SCOPED_TRACE(testing::Message() << "mover " << int(mover) << ", gate " << int(gate));
+            RestartWith({});
+            const EGLContext other = NewContext(context);
+            const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+            const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+            glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, kSize, kSize, 3);
+            for (const int layer : {0, 1, 2}) {
+                attach(texture, layer);
+                DrawRect(kAll, kWhite);
+            }
+            glFinish();
+            Close(gate);
+            attach(texture, 0);
+            DrawRect(kAll, kGreen);
+            if (mover == Mover::First) store(texture);
+            glFlush();
+
+            MakeCurrent(other, pbuffer);
+            UntilItWaits([&] {
+                if (mover == Mover::Second) store(texture);
+                const GLuint copy = NewTexture(kSize, kSize);
+                glCopyImageSubData(texture, GL_TEXTURE_2D_ARRAY, 0, 0, 0, 1, copy, GL_TEXTURE_2D, 0, 0, 0, 0,
+                                   kSize, kSize, 1);
+                NewFramebuffer(copy);
+                EXPECT_TRUE(PixelsAre(kAll, kWhite));
+                attach(texture, 1);
+                DrawRect({0, 0, 8, 8}, kRed);
+                EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kRed));
+                glFinish();
+            });
+            MakeCurrent(context, surface);
+            Open();
+            glFinish();
+            for (const EGLContext reader : {other, context}) {
+                MakeCurrent(reader, reader == context ? surface : pbuffer);
+                attach(texture, 0);
+                EXPECT_TRUE(PixelsAre(kAll, kGreen));
+                attach(texture, 1);
+                EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kRed));
+                EXPECT_TRUE(PixelsAre({8, 0, 8, kSize}, kWhite));
+            }
+        }
+    }
+}
+
+// A texture changes among the draws of each frame.
+TEST_F(LateWorkTest, MemoryThatTexturesHaveLeftIsFreedWhileEveryBufferIsLate) {
+    RestartWith({});
+    NewTexture(kSize, kSize);
+    std::size_t before = 0;
+    for (int frame = 0; frame < 24; ++frame) {
+        if (frame == 8) before = pvntest::LiveMemory().size();
+        const int earlier = std::exchange(buffer, -1);
+        Close(Gate::WindowBuffer);
+        for (int i = 0; i < 4; ++i) {
+            const std::vector<Rgba> pixels(kSize * kSize, {uint8_t(frame), uint8_t(i), 0, 255});
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize / 2, GL_RGBA, GL_UNSIGNED_BYTE,
+                            pixels.data());
+            DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize);
+        }
+        if (earlier >= 0) {
+            eventfd_write(earlier, 1);
+            close(earlier);
+        }
+        Swap();
+    }
+    EXPECT_LE(pvntest::LiveMemory().size(), before + 4);
+    Open();
+}
+
+}  // namespace
