@@ -1,3 +1,6 @@
+#include <sys/eventfd.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <condition_variable>
 #include <cstring>
@@ -5,6 +8,7 @@
 #include <latch>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -56,6 +60,7 @@ private:
             if (!work) break;
             work();
         }
+        eglDestroyContext(eglGetCurrentDisplay(), eglGetCurrentContext());
         eglReleaseThread();
     }
 
@@ -72,14 +77,15 @@ protected:
         neighbour.reset();
         setup.settings = settings;
         Restart();
-        neighbour =
-            std::make_unique<Neighbour>([this, shared = NewContext(context), pbuffer = NewPbuffer(64, 64)] {
-                MakeCurrent(shared, pbuffer);
-            });
+        neighbour = NewNeighbour(NewContext(context));
     }
     void TearDown() override {
         neighbour.reset();
         GlTest::TearDown();
+    }
+    std::unique_ptr<Neighbour> NewNeighbour(EGLContext shared) {
+        return std::make_unique<Neighbour>(
+            [this, shared, pbuffer = NewPbuffer(64, 64)] { MakeCurrent(shared, pbuffer); });
     }
     void Elsewhere(const std::function<void()>& work) { neighbour->Do(work); }
 
@@ -967,10 +973,59 @@ private:
     int way = 0;
 };
 
+// Hold back what contexts submit, until somebody waits for the GPU.
+class Gates {
+public:
+    explicit Gates(EGLDisplay display) : display(display) {}
+    ~Gates() {
+        keeper.request_stop();
+        keeper.join();
+        Open();
+    }
+
+    // For the current context.
+    void AddSync() {
+        const EGLSyncKHR sync = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+        EXPECT_TRUE(eglWaitSyncKHR(display, sync, 0));
+        const std::lock_guard lock(mutex);
+        syncs.push_back(sync);
+    }
+    // For the context of the window, which begins a frame.
+    void AddWindowBuffer(EGLNativeWindowType window) {
+        const int buffer = eventfd(0, 0);
+        windowtest::SetAcquireFence(window, dup(buffer));
+        const std::lock_guard lock(mutex);
+        buffers.push_back(buffer);
+    }
+
+private:
+    void Open() {
+        const std::lock_guard lock(mutex);
+        for (const EGLSyncKHR sync : syncs) eglSignalSyncKHR(display, sync, EGL_SIGNALED_KHR);
+        syncs.clear();
+        for (const int buffer : buffers) {
+            eventfd_write(buffer, 1);
+            close(buffer);
+        }
+        buffers.clear();
+    }
+
+    const EGLDisplay display;
+    std::mutex mutex;
+    std::vector<EGLSyncKHR> syncs;
+    std::vector<int> buffers;
+    std::jthread keeper{[this](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            if (pvntest::Waiting() != 0) Open();
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+    }};
+};
+
 class RandomTurnsThreadTest : public SharedChangesThreadTest {
 protected:
     static constexpr int kTurns = 60;
-    enum class Changes { Here, OnAnotherThread, OnThisThread };
+    enum class Changes { Here, OnAnotherThread, OnThisThread, WhileWorkIsLate };
 
     static void BuildPrograms(GLuint (&programs)[3]) {
         const std::string objects = R"(
@@ -1020,6 +1075,7 @@ protected:
 
     // All that the uses have shown.
     std::vector<std::vector<Rgba>> Run(unsigned seed, Changes changes) {
+        setup.window = changes == Changes::WhileWorkIsLate;
         Begin(settings);
         const EGLContext other = NewContext(context);
         GLuint programs[3];
@@ -1030,8 +1086,11 @@ protected:
             layout(location = 0) uniform vec4 color;
             void main() { imageStore(image, ivec2(gl_GlobalInvocationID.xy), color); })"}}));
         std::vector<std::vector<Rgba>> seen;
+        std::optional<LateWork> late;
+        if (changes == Changes::WhileWorkIsLate) late.emplace(*this, seed);
         for (int turn = 0; turn < kTurns; ++turn) {
-            const bool binds = workshop.Below(2), finishes = workshop.Below(2);
+            const bool binds = workshop.Below(2), finishes = workshop.Below(2) && !late;
+            if (late) late->BeginTurn(workshop, programs[0]);
             const int count = workshop.Below(3);
             const auto change = [&] {
                 for (int i = 0; i < count; ++i) workshop.Change();
@@ -1048,6 +1107,7 @@ protected:
                 GLsync before = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0), behind;
                 glFlush();
                 neighbour->DoBesides([&] {
+                    if (late) late->HoldBack();
                     glWaitSync(before, 0, GL_TIMEOUT_IGNORED);
                     change();
                     behind = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
@@ -1067,7 +1127,8 @@ protected:
     void Compare(unsigned firstSeed, unsigned seeds) {
         for (unsigned seed = firstSeed; seed < firstSeed + seeds && !HasFailure(); ++seed) {
             const auto expected = Run(seed, Changes::Here);
-            for (const Changes changes : {Changes::OnAnotherThread, Changes::OnThisThread}) {
+            for (const Changes changes :
+                 {Changes::OnAnotherThread, Changes::OnThisThread, Changes::WhileWorkIsLate}) {
                 const auto seen = Run(seed, changes);
                 const auto [is, ought] = std::ranges::mismatch(seen, expected);
                 if (is == seen.end()) continue;
@@ -1078,6 +1139,52 @@ protected:
             }
         }
     }
+
+    // The window's next buffer comes late, and so do syncs that the contexts wait for. A third context uses
+    // the objects, which nobody waits for, and contexts are replaced by new ones.
+    class LateWork {
+    public:
+        LateWork(RandomTurnsThreadTest& test, unsigned seed)
+            : test(test), random(seed), gates(test.display) {}
+
+        // For the current context.
+        void HoldBack() {
+            if (OneOf(3)) gates.AddSync();
+        }
+        void BeginTurn(Workshop& workshop, GLuint program) {
+            HoldBack();
+            if (OneOf(3)) BeginFrame();
+            if (OneOf(8)) test.neighbour = test.NewNeighbour(test.NewContext(test.context));
+            if (!reader || OneOf(8)) {
+                reader = test.NewNeighbour(test.NewContext(test.context));
+                reader->DoBesides([] { glEnableVertexAttribArray(0); });
+            }
+            if (!OneOf(2)) return;
+            reader->DoBesides([&] {
+                HoldBack();
+                workshop.Bind();
+                glUseProgram(program);
+                glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
+                if (OneOf(2)) glFlush();
+            });
+        }
+
+    private:
+        bool OneOf(unsigned count) { return random() % count == 0; }
+        void BeginFrame() {
+            test.Swap();
+            gates.AddWindowBuffer(kWindow);
+            const GLint drawn = Integer(GL_DRAW_FRAMEBUFFER_BINDING);
+            glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(drawn));
+        }
+
+        RandomTurnsThreadTest& test;
+        std::minstd_rand random;
+        Gates gates;
+        std::unique_ptr<Neighbour> reader;
+    };
 
     std::map<std::string, int64_t> settings;
 };
