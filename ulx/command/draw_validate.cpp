@@ -29,6 +29,7 @@ struct Draw {
     GLsizei count = 0;
     GLsizei instances = 0;
     bool directArrays = false;  // neither indexed nor indirect
+    bool indexed = false;
 };
 
 // The application can't have the buffer while the GPU reads it, but for persistent and shared memory.
@@ -199,6 +200,18 @@ UlxStatus SamplersAndYuvParamValidate(UlxContext* context) {
     return status;
 }
 
+// What the application still writes to is nothing to draw from.
+UlxStatus MappingParamValidate(UlxContext* context, bool indexed) {
+    const UlxVertexArrayObject& vertexArray = *context->api.vertexArray;
+    ULX_REFUSE_IF(indexed && IsBlockedByMapping(vertexArray.indexBuffer), InvalidOperation, kMappedBuffer);
+    for (const UlxAttributeDesc& input : vertexArray.ShaderInputs(false)) {
+        const UlxVertexAttribute& attribute = vertexArray.attributes[input.location];
+        ULX_REFUSE_IF(attribute.enabled && IsBlockedByMapping(vertexArray.bindings[attribute.binding].buffer),
+                      InvalidOperation, kMappedBuffer);
+    }
+    return UlxStatus::Ok;
+}
+
 UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
     if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
         UlxDrawValidation::TakeNewerLinks(context);
@@ -222,8 +235,7 @@ UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
         ULX_TRY(CheckAdvancedBlendEquation(context));
     }
     if (api.pipeline) ULX_TRY(SamplersAndYuvParamValidate(context));
-    ULX_REFUSE_IF(IsBlockedByMapping(context->api.Buffer(UlxBufferTargetName::Array)), InvalidOperation,
-                  kMappedBuffer);
+    ULX_TRY(MappingParamValidate(context, draw.indexed));
     if (api.views > 1) {
         const UlxProgramResult* vertex = ResultOf(context, UlxShaderStage::Vertex);
         ULX_REFUSE_IF(vertex && vertex->GetMultiviewNumViews() != api.views, InvalidOperation,
@@ -232,7 +244,8 @@ UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
     return UlxStatus::Ok;
 }
 
-UlxStatus ElementsParamValidate(UlxContext* context, const Draw& draw, GLenum type, const void* indices) {
+UlxStatus ElementsParamValidate(UlxContext* context, Draw draw, GLenum type, const void* indices) {
+    draw.indexed = true;
     if (const UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::ElementArray)) {
         const UlxGfxMem* memory = buffer->resource->GfxMem(0);
         if (!memory) return UlxStatus::Failed;
@@ -259,7 +272,7 @@ UlxStatus IndirectDrawParamValidate(UlxContext* context, GLenum mode, const void
                       "enabled attributes need to be all server side");
     }
     ULX_REFUSE_IF(offset % sizeof(GLuint), InvalidValue, "indirect %d needs to be a multiple 4", int(offset));
-    return DrawParamValidate(context, {mode});
+    return DrawParamValidate(context, {.mode = mode, .indexed = commandSize == kElementsCommandSize});
 }
 
 UlxStatus ComputeProgramParamValidate(UlxContext* context) {

@@ -1,4 +1,5 @@
 #include <cstring>
+#include <functional>
 
 #include "tests/harness/gltest.h"
 
@@ -120,6 +121,39 @@ TEST_F(VertexTest, ADrawThatWouldReadNowhereIsSkipped) {
                           glDrawArrays(GL_POINTS, 0, 1);
                       }),
               (Values{5, -1}));
+}
+
+// Another thread may be filling a buffer for later frames.
+TEST_F(VertexTest, AMappedBufferIsOnlyInTheWayOfDrawsThatReadIt) {
+    constexpr GLenum kElements = GL_ELEMENT_ARRAY_BUFFER;
+    const GLuint buffer = NewBuffer(GL_ARRAY_BUFFER, Values(8));
+    const GLuint vertexArray = Gen(glGenVertexArrays);
+    glBindVertexArray(vertexArray);
+    const auto drawArrays = [] { glDrawArrays(GL_POINTS, 0, 1); };
+    const auto drawElements = [] { glDrawElements(GL_POINTS, 1, GL_UNSIGNED_BYTE, nullptr); };
+    const auto attribute = [](GLuint index) {
+        glVertexAttribPointer(index, 1, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glEnableVertexAttribArray(index);
+    };
+    struct Case {
+        const char* use;
+        std::function<void()> prepare, draw;
+        GLenum error;
+    };
+    for (const Case& c : {
+             Case{"bound alone", [] {}, drawArrays, GL_NO_ERROR},
+             {"indices of another draw", [&] { glBindBuffer(kElements, buffer); }, drawArrays, GL_NO_ERROR},
+             {"indices", [] {}, drawElements, GL_INVALID_OPERATION},
+             {"an attribute that no shader has", [&] { attribute(5); }, drawArrays, GL_NO_ERROR},
+             {"an attribute", [&] { attribute(1); }, drawArrays, GL_INVALID_OPERATION},
+             {"a disabled attribute", [] { glDisableVertexAttribArray(1); }, drawArrays, GL_NO_ERROR},
+         }) {
+        c.prepare();
+        ASSERT_TRUE(glMapBufferRange(GL_ARRAY_BUFFER, 0, 4, GL_MAP_WRITE_BIT));
+        EXPECT_GL_ERROR(c.draw(), c.error) << c.use;
+        EXPECT_TRUE(glUnmapBuffer(GL_ARRAY_BUFFER));
+        EXPECT_GL_ERROR(c.draw(), GL_NO_ERROR) << c.use;
+    }
 }
 
 TEST_F(VertexTest, AttributesAnswerAsTheyWereSet) {
