@@ -12,7 +12,8 @@
 namespace {
 
 // The sized formats of a copy's destination when it names components only, by the format of the read buffer.
-// A read buffer without a row, with more than 8 bits a component, needs a sized destination.
+// A read buffer without a row, with more than 8 bits a component, needs a sized destination, and so do half
+// floats unless their own format has no size either.
 struct CopyDestinations {
     UlxInternalFormat read;
     UlxInternalFormat red;
@@ -35,6 +36,8 @@ constexpr auto kCopyDestinations = [] {
         {BGRA8_EXT, R8, RG8, RGB8, RGBA8, XRGB8, ARGB8},
         {RGBA4, R8, RG8, RGB565, RGBA4, XRGB1555, ARGB4},
         {RGB5_A1, R8, RG8, RGB565, RGB5_A1, XRGB1555, ARGB1555},
+        {RGB16F, None, None, RGB16F, None, None, None},
+        {RGBA16F, None, None, RGB16F, RGBA16F, None, None},
     });
 }();
 
@@ -109,10 +112,14 @@ static bool CanCopyToUnsizedFormat(UlxInternalFormat format, const UlxFormat* re
         format == UlxInternalFormat::SRGB_EXT || format == UlxInternalFormat::SRGB_ALPHA_EXT;
     if (wantsSrgb != UlxPixelInfo(read->pixelFormat).IsSrgb()) return false;
 
+    const bool staysHalfFloat = UlxFormatUtils::IsGlUnsizedFormat(read->internalFormat) &&
+                                UlxPixelInfo(read->pixelFormat).encoding == UlxPixelEncoding::Float &&
+                                (format == UlxInternalFormat::RGB || format == UlxInternalFormat::RGBA);
+    const u32 mostBits = staysHalfFloat ? 16 : 8;
     const auto wanted = ComponentsOfUnsizedFormat(format);
     const auto bits = UlxPixelComponentBits(read->pixelFormat);
     for (u32 i = 0; i < bits.size(); ++i) {
-        if (wanted[i] && (bits[i] == 0 || bits[i] > 8)) return false;
+        if (wanted[i] && (bits[i] == 0 || bits[i] > mostBits)) return false;
     }
     return true;
 }

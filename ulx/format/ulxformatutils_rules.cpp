@@ -72,12 +72,13 @@ bool UlxFormatUtils::IsGlFilterableFormat(const UlxSettings* settings, UlxIntern
            (info.Has(UlxFormatUse::FilterFloat) && IsOn(settings, &UlxSettings::floatLinearFiltering));
 }
 
-static bool IsUnsizedFormatRenderableAs(UlxInternalFormat sized) {
+static bool IsUnsizedFormatRenderableAs(const UlxSettings* settings, UlxInternalFormat sized) {
     switch (sized) {
-        case UlxInternalFormat::RGBA32F:
-        case UlxInternalFormat::RGB32F:
         case UlxInternalFormat::RGBA16F:
         case UlxInternalFormat::RGB16F:
+            return IsOn(settings, &UlxSettings::glExtExtColorBufferHalfFloat);
+        case UlxInternalFormat::RGBA32F:
+        case UlxInternalFormat::RGB32F:
         case UlxInternalFormat::RGB10_EXT:
         case UlxInternalFormat::RGB10_A2:
             return false;
@@ -95,7 +96,7 @@ bool UlxFormatUtils::IsGlColorRenderableFormat(const UlxSettings* settings, UlxI
            (info.Has(UlxFormatUse::ColorHalf) && halfFloats) ||
            (info.Has(UlxFormatUse::ColorAnyFloat) && (floats || halfFloats)) ||
            (info.Has(UlxFormatUse::ColorYuv) && IsOn(settings, &UlxSettings::glExtExtYuvTarget)) ||
-           (info.Has(UlxFormatUse::ColorUnsized) && IsUnsizedFormatRenderableAs(sized));
+           (info.Has(UlxFormatUse::ColorUnsized) && IsUnsizedFormatRenderableAs(settings, sized));
 }
 
 bool UlxFormatUtils::IsGlRenderbufferFormat(const UlxSettings* settings, const UlxFormat* format) {

@@ -55,6 +55,58 @@ TEST_P(Attachments, BufferClearsHaveTheTypeOfTheirBuffer) {
     check(GL_COLOR_ATTACHMENT3, GL_RGBA_INTEGER, GL_UNSIGNED_INT, uints);
 }
 
+// The only ones that an ES 2 application has, whose formats have no sizes.
+TEST_P(Attachments, HalfFloatTexturesHoldWhatIsDrawn) {
+    using Color = std::array<float, 4>;
+    const auto read = [] {
+        Color color = {};
+        glReadPixels(12, 12, 1, 1, GL_RGBA, GL_FLOAT, &color);
+        uint16_t halves[4] = {};
+        glReadPixels(12, 12, 1, 1, GLenum(Integer(GL_IMPLEMENTATION_COLOR_READ_FORMAT)),
+                     GLenum(Integer(GL_IMPLEMENTATION_COLOR_READ_TYPE)), halves);
+        EXPECT_EQ(halves[0], 0x4200);  // 3
+        return color;
+    };
+    for (const GLenum format : {GL_RGBA, GL_RGB}) {
+        for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_CUBE_MAP}) {
+            const GLuint texture = BindNewTexture(target);
+            const bool isCube = target == GL_TEXTURE_CUBE_MAP;
+            const GLenum face = isCube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X : GL_TEXTURE_2D;
+            for (int level = 0; level < 7; ++level) {
+                for (int i = 0; i < (isCube ? 6 : 1); ++i) {
+                    glTexImage2D(face + i, level, GLint(format), 64 >> level, 64 >> level, 0, format,
+                                 GL_HALF_FLOAT_OES, nullptr);
+                }
+            }
+            const Color expected = {3, 2.5f, 1, format == GL_RGB ? 1 : 0.75f};
+            const GLuint framebuffer = BindNewFramebuffer();
+            for (const auto& [side, level] : {std::pair(0u, 0), {isCube ? 4u : 0u, 1}}) {
+                SCOPED_TRACE(testing::Message() << std::hex << format << " " << face + side << " " << level);
+                glFramebufferTexture2D(kFb, kColor0, face + side, texture, level);
+                ASSERT_EQ(glCheckFramebufferStatus(kFb), GLenum(GL_FRAMEBUFFER_COMPLETE));
+                glClearColor(2, 2.5f, 0.5f, 0.5f);
+                glClear(GL_COLOR_BUFFER_BIT);
+                UseFragmentShader("out vec4 o; void main() { o = vec4(1, 0, 0.5, 0.25); }");
+                glEnable(GL_BLEND);
+                glBlendFunc(GL_ONE, GL_ONE);
+                DrawQuad();
+                glDisable(GL_BLEND);
+                EXPECT_EQ(read(), expected);
+            }
+            glBindTexture(target, texture);
+            glGenerateMipmap(target);
+            glFramebufferTexture2D(kFb, kColor0, face, texture, 1);
+            EXPECT_EQ(read(), expected);
+
+            const GLuint copy = BindNewTexture(GL_TEXTURE_2D);
+            glCopyTexImage2D(GL_TEXTURE_2D, 0, format, 0, 0, 16, 16, 0);
+            AttachTexture(kColor0, copy);
+            EXPECT_EQ(read(), expected) << "copied";
+            glDeleteFramebuffers(1, &framebuffer);
+        }
+    }
+}
+
 TEST_P(Attachments, DepthAndStencilWorkInEveryFormat) {
     struct Case {
         GLenum point, format;

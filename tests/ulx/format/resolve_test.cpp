@@ -139,7 +139,9 @@ TEST(Formats, UsesFollowTheSettings) {
     EXPECT_TRUE(F::IsGlColorRenderableFormat(nullptr, RGBA16F, None));
 
     EXPECT_TRUE(F::IsGlColorRenderableFormat(nullptr, RGBA, RGBA8));
-    EXPECT_FALSE(F::IsGlColorRenderableFormat(nullptr, RGBA, RGBA16F));
+    EXPECT_TRUE(F::IsGlColorRenderableFormat(nullptr, RGBA, RGBA16F));
+    EXPECT_FALSE(F::IsGlColorRenderableFormat(&settings, RGB, RGB16F));
+    EXPECT_FALSE(F::IsGlColorRenderableFormat(nullptr, RGBA, RGBA32F));
 
     EXPECT_TRUE(F::IsGlFilterableFormat(&settings, R32F));
     settings.floatLinearFiltering = false;
