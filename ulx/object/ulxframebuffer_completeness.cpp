@@ -15,11 +15,10 @@ namespace {
 
 using Kind = UlxFramebufferAttachment::Kind;
 
-// An attachment whose level is missing passes here; it has no layer for its view.
 bool IsAttachmentComplete(const UlxSettings& settings, u32 point,
                           const UlxFramebufferAttachment& attachment) {
     const UlxSubResource* image = attachment.SubResource();
-    if (!image) return true;
+    if (!image || !image->IsDefined()) return false;
 
     const UlxFormat& format = image->format;
     const bool hasPixels = image->width != 0 && image->height != 0;
@@ -72,8 +71,7 @@ GLenum UlxFramebufferObject::CheckCompleteness() {
     const u32 viewCount = NumViews();
     for (u32 point : UlxAttachmentPoints(attached)) {
         if (views[point] != viewCount) return GL_FRAMEBUFFER_INCOMPLETE_VIEW_TARGETS_OVR;
-        const UlxSubResource* image = attachments[point].SubResource();
-        if (!image || !image->IsDefined() || u64(attachments[point].layer) + viewCount > image->depth) {
+        if (u64(attachments[point].layer) + viewCount > attachments[point].SubResource()->depth) {
             return GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT;
         }
     }
@@ -83,7 +81,7 @@ GLenum UlxFramebufferObject::CheckCompleteness() {
 bool UlxFramebufferObject::ValidateMultisampleAttachments() const {
     const auto sampling = [this](u32 point) {
         const UlxSubResource* image = attachments[point].SubResource();
-        return std::pair(attachments[point].GlSamples(), image && image->fixedSampleLocations == 1);
+        return std::pair(attachments[point].GlSamples(), image->fixedSampleLocations == 1);
     };
     for (u32 point : UlxAttachmentPoints(attached)) {
         if (sampling(point) != sampling(std::countr_zero(attached))) return false;

@@ -38,6 +38,7 @@ TEST_F(FramebufferState, Completeness) {
         {kIncomplete, [&] { attach(GL_STENCIL_ATTACHMENT, GL_DEPTH_COMPONENT16); }},
         {kIncomplete, [&] { AttachTexture(kColor0, NewTexture(8, 8, nullptr, GL_RGB32F)); }},
         {kIncomplete, [&] { AttachTexture(kColor0, NewTexture(8, 8), 1); }},
+        {kIncomplete, [&] { attach(kColor0, GL_RGBA8, 4), AttachTexture(kColor1, NewTexture(8, 8), 1); }},
         {kIncomplete, [&] { glFramebufferTextureLayer(kFb, kColor0, NewLayers(GL_TEXTURE_3D, 8, 2), 0, 2); }},
         {kComplete,
          [&] { glFramebufferTextureLayer(kFb, kColor0, NewLayers(GL_TEXTURE_CUBE_MAP, 8, 6), 0, 5); }},
