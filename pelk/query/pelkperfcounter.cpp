@@ -29,9 +29,10 @@ protected:
     }
     // The flush chooses what to count in each pass by the counters that a bucket uses.
     void MarkUsed() const { context->buckets->params.perfCounters.SetBit(counterId); }
-    UlxStatus InitSlots(u32 slotBytes) {
+    UlxStatus InitSlots(u32 bytes) {
         idleReads = context->settings->perfCounterIdleReads;
-        return GetMemoryFromPool(slotBytes);
+        slotBytes = bytes;
+        return UlxStatus::Ok;
     }
     UlxStatus SetResult(u64 value) {
         const UlxPerfCounterResult record = {counterGroup, counter, value};

@@ -77,7 +77,8 @@ void WriteWaitForSlot(Pm4Writer& out) {
 // --- Occlusion
 
 UlxStatus PelkOcclusionQuery::HwInit() {
-    return GetMemoryFromPool(sizeof(OcclusionSlot));
+    slotBytes = sizeof(OcclusionSlot);
+    return UlxStatus::Ok;
 }
 
 void PelkOcclusionQuery::WriteSample(Pm4Writer& out, u64 address) {
@@ -122,7 +123,8 @@ UlxStatus PelkOcclusionQuery::HwGetData() {
 // --- Transform feedback
 
 UlxStatus PelkTransformFeedbackQuery::HwInit() {
-    return GetMemoryFromPool(sizeof(FeedbackSlot));
+    slotBytes = sizeof(FeedbackSlot);
+    return UlxStatus::Ok;
 }
 
 void PelkTransformFeedbackQuery::WriteSample(Pm4Writer& out, u64 address) {
@@ -165,7 +167,8 @@ UlxStatus PelkTransformFeedbackQuery::HwGetData() {
 // --- Timers
 
 UlxStatus PelkTimestampQuery::HwInit() {
-    return GetMemoryFromPool(sizeof(TimerSlot));
+    slotBytes = sizeof(TimerSlot);
+    return UlxStatus::Ok;
 }
 
 // An elapsed time adds the ticks to the field. A timestamp replaces it, as it may be taken more than once.
@@ -239,7 +242,7 @@ UlxStatus PelkTimestampDisjointQuery::HwGetData() {
 // --- Pipeline statistics
 
 UlxStatus PelkPipelineStatsQuery::HwInit() {
-    ULX_TRY(GetMemoryFromPool(sizeof(StatisticsSlot)));
+    slotBytes = sizeof(StatisticsSlot);
     return Create(
         {context, UlxQueryType::PerfCounter, u32(PelkPerfGroupId::PC), kPelkPerfTessellationPrimitives},
         &auxiliary);

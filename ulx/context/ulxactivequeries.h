@@ -13,7 +13,7 @@ class UlxPerfMonitorObject;
 //     context->activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterBlit);
 class UlxActiveQueries {
 public:
-    explicit UlxActiveQueries(UlxContext* context) : context(context) {}
+    explicit UlxActiveQueries(UlxContext* context) : memory(context), context(context) {}
     // At the end of the context: drops the queries and the monitor that it holds.
     void ReleaseQueries();
 
@@ -44,6 +44,7 @@ public:
             ChangePrimitiveStage(stage);
     }
 
+    UlxQueryMemory memory;  // of the paused ones and of those that are read later, too
     UlxPerfMonitorObject* activeMonitor = nullptr;  // with a reference
     // The context's own timestamp query, which gives the GPU's time; null when the settings leave it out.
     UlxQueryObject* timestampQuery = nullptr;

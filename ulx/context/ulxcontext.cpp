@@ -318,6 +318,7 @@ void UlxContext::Destroy() {
     for (UlxChunkedMemPool* pool : {chunkedMemPool, namedUniformMemPool, defaultUniformMemPool}) {
         if (pool) pool->Destroy();
     }
+    if (activeQueries) activeQueries->memory.Destroy();
     if (queryMemPool) queryMemPool->Destroy();
     UlxFree(cpuWrites.ranges);
     if (serverWait) device->pvn.syncObjDestroy(serverWait);

@@ -62,7 +62,7 @@ UlxStatus UlxQueryObject::SelectKernelCounter(u32 group, u32 countable, u32* low
 
 void UlxQueryObject::Destroy(UlxContext*) {
     if (state == State::Active) context->activeQueries->RemoveFromActiveQueryList(this);
-    ReturnMemoryToPool();
+    context->activeQueries->memory.Return(&slot);
     if (hasKernelCounter) {
         // Recorded commands may still read the counter.
         const UlxDevice& device = *context->device;
@@ -120,6 +120,7 @@ UlxStatus UlxQueryObject::Gather() {
     if (context->cmdMgr->TimestampStatus(issued, false) != UlxTimestampStatus::Retired)
         return UlxStatus::Failed;
     ULX_TRY(HwGetData());
+    context->activeQueries->memory.Return(&slot);
     state = State::Idle;
     return UlxStatus::Ok;
 }
@@ -135,42 +136,20 @@ UlxStatus UlxQueryObject::GetData(void* data, u32 size) {
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxQueryObject::GetMemoryFromPool(u32 slotBytes) {
-    slotDwords = slotBytes / sizeof(u32);
-    buffer = context->queryMemPool->GetMemory(true, slotDwords);
-    if (!buffer) return UlxStatus::OutOfMemory;
-    buffer->usedDwords = 0;
-    return UlxStatus::Ok;
-}
-
-void UlxQueryObject::ReturnMemoryToPool() {
-    if (buffer) context->queryMemPool->AddToBusyList(std::exchange(buffer, nullptr));
-}
-
-UlxStatus UlxQueryObject::ReallocateQueryMemDesc() {
-    ReturnMemoryToPool();
-    return GetMemoryFromPool(slotDwords * sizeof(u32));
-}
-
 UlxStatus UlxQueryObject::ComputeGpuVirtAddr() {
-    if (state == State::Active) return UlxStatus::Ok;
-    if (!buffer || buffer->usedDwords + slotDwords > buffer->capacityDwords)
-        ULX_TRY(ReallocateQueryMemDesc());
-    slotStart = buffer->usedDwords;
-    buffer->usedDwords += slotDwords;
-    std::fill_n(buffer->cpuAddress + slotStart, slotDwords, 0);
-    return UlxStatus::Ok;
+    return state == State::Active ? UlxStatus::Ok : context->activeQueries->memory.Renew(&slot, slotBytes);
 }
 
 u64 UlxQueryObject::SlotAddress(u32 offset) const {
-    return buffer->GpuAddress(slotStart) + offset;
+    return slot.buffer->desc->GpuAddress(slot.start) + offset;
 }
 
 void UlxQueryObject::ReferenceSlot() const {
     // Every render bucket adds to the slot by itself, so it doesn't hold them in their order.
-    context->cmdMgr->GfxMemReferenced(buffer->gfxMem, UlxAccessType::Write | UlxAccessType::Unbucketed);
+    context->cmdMgr->GfxMemReferenced(slot.buffer->desc->gfxMem,
+                                      UlxAccessType::Write | UlxAccessType::Unbucketed);
 }
 
 void* UlxQueryObject::CurrentCpuAddr() const {
-    return buffer->cpuAddress + slotStart;
+    return slot.buffer->desc->cpuAddress + slot.start;
 }

@@ -3,8 +3,8 @@
 #include "include/gles.h"
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
+#include "ulx/object/ulxquerymemory.h"
 
-struct UlxBufferDesc;
 enum class UlxShaderStage : u32;
 
 // Query objects: what the GPU counts or times between two points of the command stream.
@@ -44,8 +44,7 @@ enum class UlxQueryEndReason : u32 {
 enum class UlxStatisticsGroup : u32 { Geometry, Fragment };
 
 // A GL query, or a counter of a performance monitor. The GPU adds up what it counts between each begin and
-// end in a slot of memory from the context's query pool; the result is there once the GPU has passed the last
-// end.
+// end in a slot of memory; the result is there once the GPU has passed the last end.
 class UlxQueryObject : public UlxGlObject {
 public:
     enum class State : u32 { Idle, Active, Issued };
@@ -84,8 +83,6 @@ protected:
     // Makes `result` of what the GPU has written.
     virtual UlxStatus HwGetData() = 0;
 
-    // For HwInit: takes a buffer from the query pool, for slots of that size.
-    UlxStatus GetMemoryFromPool(u32 slotBytes);
     // Opens a zeroed slot for the next count; an active query stays with the one it has.
     UlxStatus ComputeGpuVirtAddr();
     // The address of a field of the slot for commands, which then use the buffer.
@@ -96,19 +93,17 @@ protected:
         return *static_cast<const Slot*>(CurrentCpuAddr());
     }
 
+    u32 slotBytes = 0;  // set by HwInit
+
     // Reserve a counter with the kernel, which tells its two registers, until the query is destroyed.
     UlxStatus SelectKernelCounter(u32 group, u32 countable, u32* lowRegister, u32* highRegister);
 
 private:
     UlxStatus Init(const UlxQueryCreateData& data);
     UlxStatus Gather();
-    void ReturnMemoryToPool();
-    UlxStatus ReallocateQueryMemDesc();
     void* CurrentCpuAddr() const;
 
-    UlxBufferDesc* buffer = nullptr;
-    u32 slotDwords = 0;
-    u32 slotStart = 0;  // in the buffer, in words
+    UlxQuerySlot slot;  // until the result is read
 
     bool hasKernelCounter = false;
     u32 kernelGroup = 0;

@@ -176,6 +176,46 @@ TEST_F(QueryTest, AQueryServesLongerThanItsBufferOfSlots) {
     }
 }
 
+// As an occlusion culler or a profiler has them, which reads them some frames later.
+TEST_F(QueryTest, ThousandsWaitToBeRead) {
+    constexpr GLuint kCount = 3000;
+    Restart({.settings = {{"gpuMemDescriptions", 1}}});
+    const auto memory = [] {
+        uint64_t bytes = 0;
+        for (const pvntest::MemoryInfo& each : pvntest::LiveMemory())
+            bytes += each.text.starts_with("GLQueryMemPool") ? each.size : 0;
+        return bytes;
+    };
+    for (GLenum target : {GL_ANY_SAMPLES_PASSED, GL_ANY_SAMPLES_PASSED_CONSERVATIVE, GL_PRIMITIVES_GENERATED,
+                          GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN, GL_TIME_ELAPSED_EXT, GL_TIMESTAMP_EXT}) {
+        SCOPED_TRACE(testing::Message() << std::hex << target);
+        const auto use = [&](GLuint query, bool draws) {
+            if (target != GL_TIMESTAMP_EXT) glBeginQuery(target, query);
+            if (draws) DrawRect({0, 0, 1, 1}, kRed);
+            target == GL_TIMESTAMP_EXT ? glQueryCounterEXT(query, target) : glEndQuery(target);
+        };
+        for (GLuint i = 0; i < kCount; ++i) {
+            const GLuint query = Gen(glGenQueries);
+            use(query, false);
+            glDeleteQueries(1, &query);
+        }
+        std::vector<GLuint> queries(kCount);
+        glGenQueries(kCount, queries.data());
+        for (GLuint i = 0; i < kCount; ++i) use(queries[i], i % 100 == 7);
+        EXPECT_LT(memory(), 4u << 20);
+        const bool counts = target == GL_ANY_SAMPLES_PASSED || target == GL_ANY_SAMPLES_PASSED_CONSERVATIVE ||
+                            target == GL_PRIMITIVES_GENERATED;
+        for (GLuint i = 0; i < kCount; ++i) {
+            const GLuint64 result = Result(queries[i]);
+            if (counts) {
+                ASSERT_EQ(result != 0, i % 100 == 7) << i;
+            }
+        }
+        glDeleteQueries(kCount, queries.data());
+        ASSERT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+}
+
 TEST_F(QueryTest, ActiveQueriesSurviveTheirNamesAndEndWithTheContext) {
     for (GLenum target : {GL_ANY_SAMPLES_PASSED, GL_PRIMITIVES_GENERATED, GL_TIME_ELAPSED_EXT}) {
         const GLuint query = Gen(glGenQueries);
