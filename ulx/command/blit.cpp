@@ -121,6 +121,7 @@ private:
         const bool stencil = (mask & GL_STENCIL_BUFFER_BIT) && read.HasStencil() && draw.HasStencil();
         if ((depth || stencil) && (AwaitsDepthMemory(read) || AwaitsDepthMemory(draw)))
             context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+        if (stencil && draw.IsDefault()) context->backBuffers->frame |= UlxFrameUse::kStencilDrawn;
         if (depth && stencil && read.IsSameDepthStencil() && draw.IsSameDepthStencil())
             return Copy(read.Depth(), kUlxDepthPoint, BltCopyComponent::All);
         if (depth) Copy(read.Depth(), kUlxDepthPoint, BltCopyComponent::Depth);

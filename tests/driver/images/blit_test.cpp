@@ -132,6 +132,21 @@ TEST_P(Blits, DepthAndStencilAreCopiedAsTheMaskSays) {
     }
 }
 
+TEST_P(Blits, StencilOfASurfaceOutlastsAClearOfItsDepth) {
+    const GLuint source = NewFramebuffer(NewTexture(64, 64));
+    AttachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, NewRenderbuffer(GL_DEPTH24_STENCIL8, 64, 64));
+    glClearBufferfi(GL_DEPTH_STENCIL, 0, 1, 7);
+    Bind(source, 0);
+    glClear(GL_COLOR_BUFFER_BIT);
+    BlitAll(GL_STENCIL_BUFFER_BIT);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_STENCIL_TEST);
+    glStencilFunc(GL_EQUAL, 7, 0xFF);
+    Bind(0, 0);
+    DrawRect({8, 0, 8, 8}, kGreen);
+    EXPECT_EQ(ReadPixel(12, 4), kGreen);
+}
+
 TEST_P(Blits, FiltersAndBlendsAndDecodesSrgb) {
     const Rgba pair[] = {kBlack, kWhite};
     const GLuint source = NewFramebuffer(NewTexture(2, 1, pair));

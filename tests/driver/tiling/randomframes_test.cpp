@@ -216,6 +216,25 @@ protected:
             r, [&](int i, int x, int y) { bound->color[i] = source.color[y * source.width + x]; });
     }
 
+    void BlitDepthStencil() {
+        Target& source = Other();
+        if (source.samples || bound->samples) return;
+        const GLbitfield mask = std::array{GL_DEPTH_BUFFER_BIT, GL_STENCIL_BUFFER_BIT,
+                                           GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT}[Below(3)];
+        story << "blit " << std::hex << mask << std::dec << " of " << &source - targets.data() << "; ";
+        const GlRect r =
+            AnyRect(std::min(source.width, bound->width), std::min(source.height, bound->height));
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
+        glBlitFramebuffer(r.x, r.y, r.x + r.width, r.y + r.height, r.x, r.y, r.x + r.width, r.y + r.height,
+                          mask, GL_NEAREST);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
+        bound->ForEachPixel(r, [&](int i, int x, int y) {
+            const int from = y * source.width + x;
+            if (mask & GL_DEPTH_BUFFER_BIT) bound->depth[i] = source.depth[from];
+            if (mask & GL_STENCIL_BUFFER_BIT) bound->stencil[i] = source.stencil[from];
+        });
+    }
+
     // A draw or a dispatch stores into the colour buffer of another target.
     void StoreIntoOther() {
         Target& other = Other();
@@ -374,10 +393,11 @@ protected:
                 story << "read; ";
                 return void(ReadPixel(0, 0));
             case 4: {
-                story << "timestamp; ";
-                const GLuint query = Gen(glGenQueries);
-                glQueryCounterEXT(query, GL_TIMESTAMP_EXT);
-                return glDeleteQueries(1, &query);
+                std::vector<GLuint> timestamps(OneIn(4) ? 300 : 1);
+                story << timestamps.size() << " timestamps; ";
+                glGenQueries(GLsizei(timestamps.size()), timestamps.data());
+                for (GLuint query : timestamps) glQueryCounterEXT(query, GL_TIMESTAMP_EXT);
+                return glDeleteQueries(GLsizei(timestamps.size()), timestamps.data());
             }
         }
         story << "flush; ";
@@ -455,7 +475,8 @@ protected:
         if (choice < 35) return AnyClear();
         if (choice < 62) return void(AnyDraw());
         if (choice < 72) return CopyFromOther(false);
-        if (choice < 76) return CopyFromOther(bound->samples == 0);
+        if (choice < 74) return CopyFromOther(bound->samples == 0);
+        if (choice < 76) return BlitDepthStencil();
         if (choice < 79) return CopyToOther();
         if (choice < 83) {
             Target& target = Other();
