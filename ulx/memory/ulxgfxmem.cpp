@@ -75,7 +75,6 @@ UlxStatus UlxGfxMem::Init(const UlxGfxMemCreateData& data) {
     UlxContext* context = data.context;
     const UlxSettings* settings = context ? context->settings : nullptr;
     device = context ? context->device : UlxDevice::dummyContext->device;
-    if (context && !context->traits.internal) creatorId = context->id;
     type = data.type == UlxMemType::Any ? UlxMemType::GfxMem : data.type;
     external = data.external;
     baseOffset = data.baseOffset;
@@ -166,9 +165,6 @@ UlxGfxMem::~UlxGfxMem() = default;
 void UlxGfxMem::FreeAllocationOnTimestampCommon(UlxContext* context, UlxMemStore* dropped) {
     if (context && context->shareGroup && !external && context->settings->flushBeforeGpuMemFree) {
         context->cmdMgr->Flush(UlxFlushReason::GfxMemDestroy);
-    }
-    if (context && !external && context->cmdMgr && dropped->IsUsedByOthers(context)) {
-        CheckSharing(context, "FreeAllocationOnTimestamp");
     }
     dropped->DecRefCount(context);
 }
@@ -443,18 +439,6 @@ bool UlxGfxMem::IsWrittenCurrentContext(UlxContext* context, UlxAccessType which
 UlxAccessType UlxGfxMem::GetLastWriteType(UlxContext* context, UlxAccessType which) const {
     const UlxGfxReference* reference = context->cmdMgr->FindReference(Store(which));
     return reference ? reference->access & UlxAccessType::WriterMask : UlxAccessType::None;
-}
-
-void UlxGfxMem::CheckSharing(UlxContext* context, const char* operation) const {
-    if (creatorId == context->id || creatorId == kNoCreator || context->traits.internal ||
-        device->contextsShare) {
-        return;
-    }
-    UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
-                       "%s - Reference to buffer created from different context without a share "
-                       "list. Application failed to pass share_context to eglCreateContext. Results are "
-                       "undefined.",
-                       operation);
 }
 
 u32 UlxGfxMem::GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const {

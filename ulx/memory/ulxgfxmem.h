@@ -258,13 +258,7 @@ private:
     void CPUCacheOps(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
     void FlushRange(UlxContext* context, const Mapping& range, CacheFlushDirection direction);
 
-    // Complains when the context has no business with the memory.
-    void CheckSharing(UlxContext* context, const char* operation) const;
-
-    static constexpr u32 kNoCreator = ~0u;
-
     std::atomic<u32> refCount{1};
-    u32 creatorId = kNoCreator;  // context id
     UlxDevice* device = nullptr;
     UlxMemStore* store = nullptr;
     UlxMemStore* previousStore = nullptr;

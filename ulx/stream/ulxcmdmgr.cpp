@@ -303,14 +303,13 @@ void UlxCmdMgr::DropUntakenEntries(bool keepOpenRecord) {
     }
 }
 
-UlxGfxReference* UlxCmdMgr::AddReference(UlxGfxMem* memory, UlxMemStore* store) {
+UlxGfxReference* UlxCmdMgr::AddReference(UlxMemStore* store) {
     if (references.Count() == references.Capacity() && context->settings->gfxMemReferenceTracking) {
         UlxReportPerformance(&context->khrDebug, "Increasing pending allocation list size");
     }
     UlxGfxReference* reference = references.Add(store);
     if (!reference) return nullptr;
     store->IncRefCount();
-    memory->CheckSharing(context, "UpdateTimestamp");
     return reference;
 }
 
@@ -322,13 +321,13 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     const bool readAgain = reference && UlxHas(reference->access, UlxAccessType::Read) && !flushing &&
                            (access == (UlxAccessType::Read | UlxAccessType::Unbucketed) ||
                             (access == UlxAccessType::Read && reference->readers.Contains(bucketReference)));
-    if (!readAgain) return UpdateReference(memory, store, reference, access);
+    if (!readAgain) return UpdateReference(store, reference, access);
     reference->record = record;
 }
 
-[[gnu::noinline]] void UlxCmdMgr::UpdateReference(UlxGfxMem* memory, UlxMemStore* store,
-                                                  UlxGfxReference* reference, UlxAccessType access) {
-    if (!reference) reference = AddReference(memory, store);
+[[gnu::noinline]] void UlxCmdMgr::UpdateReference(UlxMemStore* store, UlxGfxReference* reference,
+                                                  UlxAccessType access) {
+    if (!reference) reference = AddReference(store);
     if (!reference) return LoseCommands();
     // What a flush writes goes with its own submission, and has no part in a record that it interrupts.
     if (flushing) access |= UlxAccessType::Confirmed | UlxAccessType::Unbucketed;

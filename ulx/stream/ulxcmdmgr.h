@@ -198,10 +198,9 @@ private:
     UlxStatus Issue(u64 position, u32 flags, u32 count);
     void DropUntakenEntries(bool keepOpenRecord);
 
-    UlxGfxReference* AddReference(UlxGfxMem* memory, UlxMemStore* store);
+    UlxGfxReference* AddReference(UlxMemStore* store);
     // `reference` is null where the store has none yet.
-    void UpdateReference(UlxGfxMem* memory, UlxMemStore* store, UlxGfxReference* reference,
-                         UlxAccessType access);
+    void UpdateReference(UlxMemStore* store, UlxGfxReference* reference, UlxAccessType access);
     void ConfirmAllGfxMemRefs();
     void ConfirmGfxMemRef(UlxGfxReference* reference);
     void ReleaseReferences();

@@ -107,6 +107,37 @@ TEST_F(SurfaceTest, DepthAndStencilLastUntilAWindowIsSwapped) {
     }
 }
 
+// Which is nobody's mistake.
+TEST_F(SurfaceTest, ContextsThatShareNothingMayTakeTurns) {
+    for (bool window : {false, true}) {
+        for (int samples : {0, 4}) {
+            Restart({.window = window, .samples = samples});
+            const EGLContext contexts[] = {context, NewContext()};
+            const GLuint texture = NewTexture(64, 64);
+            EGLImage image = eglCreateImage(display, context, EGL_GL_TEXTURE_2D,
+                                            reinterpret_cast<EGLClientBuffer>(uintptr_t(texture)), nullptr);
+            for (int turn = 0; turn < 6; ++turn) {
+                MakeCurrent(contexts[turn % 2], surface);
+                ListenForMessages();
+                glEnable(GL_DEPTH_TEST);
+                glClear(GL_DEPTH_BUFFER_BIT);
+                DrawRect(Whole(), kRed);
+                EXPECT_EQ(ReadPixel(5, 5), kRed);
+                BindNewTexture(GL_TEXTURE_2D);
+                glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+                NewFramebuffer(GLuint(Integer(GL_TEXTURE_BINDING_2D)));
+                Clear(kBlue);
+                EXPECT_EQ(ReadPixel(5, 5), kBlue);
+                glBindFramebuffer(GL_FRAMEBUFFER, 0);
+                Swap();
+            }
+            EXPECT_EQ(messages, std::vector<std::string>());
+            messages.clear();
+            eglDestroyImage(display, image);
+        }
+    }
+}
+
 TEST_F(SurfaceTest, EveryRgbConfigRendersToAPbufferAndAWindow) {
     for (int id : {1, 6, 12, 15, 23, 35, 37, 42, 47, 65}) {
         for (bool window : {false, true}) {
