@@ -110,8 +110,13 @@ void EglContext::Finish() {
 bool EglContext::SwapBuffers() {
     if (const EglClientFuncs* client = ClientFuncs()) client->swapBuffers(clientContext, nullptr, 0);
 
-    const UlxStatus status = IsServedWithoutContext() ? UlxStatus::Ok : context->backBuffers->SwapBuffers();
-    if (status == UlxStatus::ContextLost) {
+    const bool wasLost = IsLost();
+    UlxStatus status = wasLost ? UlxStatus::ContextLost : UlxStatus::Ok;
+    if (!IsServedWithoutContext()) status = context->backBuffers->SwapBuffers();
+    if (wasLost) {
+        // GL has told the application, which goes on: with or without robust access.
+        ULX_EGL_ERROR(EGL_CONTEXT_LOST, "Context is lost");
+    } else if (status == UlxStatus::ContextLost) {
         ProcessContextLost();
     } else if (status != UlxStatus::Ok) {
         ULX_EGL_ERROR(EGL_BAD_SURFACE, "Failed to swap the window surface");

@@ -258,10 +258,13 @@ bool EglWindowSurface::SwapBuffers(EglContext& eglContext) {
     EglResourceAccessInfo access = {};
     bool swapped = PerformContextSwapOperation(eglContext, &submitted, &access);
 
-    // Even if a later attempt got a buffer, the frame lacks what was rendered before.
-    if (frame.dequeueFailed) swapped = ULX_EGL_ERROR(EGL_BAD_SURFACE, "Failed to acquire a surface");
     const EGLint code = native->Present(&access);
-    if (code != EGL_SUCCESS) swapped = ULX_EGL_ERROR(code, "Failed to swap the native window");
+    // An application has to learn of a loss, whatever else goes wrong with it.
+    if (!eglContext.IsLost()) {
+        // Even if a later attempt got a buffer, the frame lacks what was rendered before.
+        if (frame.dequeueFailed) swapped = ULX_EGL_ERROR(EGL_BAD_SURFACE, "Failed to acquire a surface");
+        if (code != EGL_SUCCESS) swapped = ULX_EGL_ERROR(code, "Failed to swap the native window");
+    }
 
     // A single buffer goes on with the samples that it has.
     if (frame.bufferHeld && !IsSingleBufferModeEnabled()) std::swap(current, previous);

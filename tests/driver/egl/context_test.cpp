@@ -149,14 +149,22 @@ TEST_F(ContextTest, APerformanceHintTakesNoOtherAttribute) {
     EXPECT_EQ(Query(display, context, EGL_CONTEXT_MAJOR_VERSION), 3);
 }
 
-TEST_F(ContextTest, ALostRobustContextIsReportedAtSwapAndBinding) {
+class LostContextTest : public ContextTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, LostContextTest, testing::Bool());
+
+TEST_P(LostContextTest, IsReportedAtEachSwapAndBinding) {
     const EGLContext robust = NewContext(
         nullptr, {EGL_CONTEXT_OPENGL_ROBUST_ACCESS_EXT, 1, EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY_EXT,
                   EGL_LOSE_CONTEXT_ON_RESET_EXT});
-    MakeCurrent(robust, surface);
+    const EGLSurface window = eglCreateWindowSurface(display, config, kWindow, nullptr);
+    MakeCurrent(robust, window);
     Clear(kRed);
     pvntest::LoseDevice(GL_GUILTY_CONTEXT_RESET);
-    EXPECT_EGL_ERROR(eglSwapBuffers(display, surface), EGL_CONTEXT_LOST);
+    if (GetParam()) glFinish();  // then GL has noticed it first
+    for (int frame = 0; frame < 3; ++frame) {
+        EXPECT_EGL_ERROR(eglSwapBuffers(display, window), EGL_CONTEXT_LOST);
+        windowtest::SetFailingCall(windowtest::Call::Present);  // that is of no importance any more
+    }
     EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
     MakeCurrent(EGL_NO_CONTEXT);
     MakeCurrent(robust, surface);
