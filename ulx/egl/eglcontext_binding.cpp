@@ -59,9 +59,6 @@ void EglContext::MakeCurrent(const EglDisplay& display, EglSurface* draw, EglSur
     if (const EglClientFuncs* client = ClientFuncs()) client->makeCurrent(clientContext, draw, read);
     if (!std::exchange(wasCurrent, true)) SetInitialViewport(draw);
 
-    for (EglSurface* surface : {draw, read}) {
-        if (surface) surface->SetBoundContext(this);
-    }
     UlxMutexLock lock(&mutex);
     drawSurface = draw;
 }

@@ -85,10 +85,6 @@ void EglSurface::DestroyResource(UlxResource* resource) {
     if (resource) resource->Destroy(nullptr);
 }
 
-void EglSurface::SetBoundContext(EglContext* context) {
-    boundContext = EglRef(context);
-}
-
 u32 EglSurface::ResourceFlags() const {
     return isProtected ? UlxResourceFlag::kProtected : 0;
 }

@@ -71,8 +71,6 @@ public:
     bool IsLocked() const { return lockedPointer != nullptr; }
     bool IsProtected() const { return isProtected; }
     EglConfig& Config() const { return config; }
-    // The surface keeps the context that it was last current with alive.
-    void SetBoundContext(EglContext* context);
 
     EglThreadBinding binding;
 
@@ -88,7 +86,6 @@ protected:
     static void DestroyResource(UlxResource* resource);
 
     EglConfig& config;
-    EglRef<EglContext> boundContext;
     bool hasFrameContents = false;
     bool isProtected = false;
 

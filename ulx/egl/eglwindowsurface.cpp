@@ -19,10 +19,21 @@
 
 namespace {
 
-// `timestamp` has to outlive the record.
-EglResourceAccessInfo AccessInfo(const UlxContext& context, UlxTimestamp* timestamp) {
+// What the context has submitted, or the last work on the buffer if that was another's: it may have drawn the
+// frame that this one only presents. `timestamp` has to outlive the record.
+EglResourceAccessInfo AccessInfo(const UlxContext& context, const UlxGfxMem& buffer,
+                                 UlxTimestamp* timestamp) {
     *timestamp = context.cmdMgr->GetLastSubmittedTimestamp();
-    return {.timestamp = timestamp, .timestampId = timestamp->id, .contextId = context.cmdMgr->PvnContext()};
+    u32 kernelContext = context.cmdMgr->PvnContext();
+    const UlxTimestamp last = buffer.CurrentTimestamp(nullptr);
+    if (last.id != 0 && last.contextId != context.id) {
+        context.device->ExecFuncPerContext([&](const UlxContext* other) {
+            if (other->id != last.contextId) return;
+            *timestamp = last;
+            kernelContext = other->cmdMgr->PvnContext();
+        });
+    }
+    return {.timestamp = timestamp, .timestampId = timestamp->id, .contextId = kernelContext};
 }
 
 // Of those rectangles (x, y, width, height) that aren't empty, within a window of that size.
@@ -62,12 +73,9 @@ bool EglWindowSurface::Init(const EGLint* attributes) {
 }
 
 EglWindowSurface::~EglWindowSurface() {
-    // The window's buffers go with the native surface.
-    if (boundContext) {
-        UlxCmdMgr::WaitForTimestamp(Session().device, nullptr,
-                                    boundContext->GetUlxContext()->cmdMgr->GetLastSubmittedTimestamp());
-    }
     for (BufferSet* buffers : {&current, &previous}) {
+        // The window's buffers go with the native surface.
+        if (buffers->memory) buffers->memory->WaitOnTimestamp(nullptr);
         DestroyMsaaResource(nullptr, buffers);
         DestroyResource(buffers->color);
         if (buffers->memory) buffers->memory->DecRefCount(nullptr);
@@ -162,8 +170,7 @@ bool EglWindowSurface::UpdateResource(UlxContext* context) {
         const UlxRect window = UlxBlits::WindowRect(*last);
         if (window.right != QueryNative(EGL_WIDTH, window.right) ||
             window.bottom != QueryNative(EGL_HEIGHT, window.bottom)) {
-            UlxCmdMgr::WaitForTimestamp(Session().device, context,
-                                        context->cmdMgr->GetLastSubmittedTimestamp());
+            previous.memory->WaitOnTimestamp(context);
         }
     }
     UlxSubResource description = {};
@@ -247,7 +254,7 @@ bool EglWindowSurface::PerformContextSwapOperation(EglContext& eglContext, UlxTi
         context.tiledRegion->EndTileRender(GL_COLOR_BUFFER_BIT0_TOVN);
     }
     if (!eglContext.SwapBuffers()) return false;
-    *access = AccessInfo(context, submitted);
+    *access = AccessInfo(context, *current.memory, submitted);
     static_assert(sizeof access->tileRender >= sizeof tileRender);
     if (tileRender.id) std::memcpy(access->tileRender, &tileRender, sizeof tileRender);
     return true;
@@ -297,7 +304,7 @@ bool EglWindowSurface::IsSingleBufferModeEnabled() const {
 
 void EglWindowSurface::NotifyFlushComplete(UlxContext* context) {
     UlxTimestamp submitted;
-    const EglResourceAccessInfo access = AccessInfo(*context, &submitted);
+    const EglResourceAccessInfo access = AccessInfo(*context, *current.memory, &submitted);
     native->FlushDone(&access);
     frame.bufferHeld = false;
     frame.dequeueFailed = false;

@@ -415,7 +415,8 @@ bool UlxGfxMem::AreOthersDoneWriting(UlxContext* context, u32 patience) const {
 
 UlxTimestamp UlxGfxMem::CurrentTimestamp(UlxContext* context, UlxAccessType which) const {
     const UlxMemStore* chosen = Store(which);
-    return chosen ? chosen->LatestUse(context, UlxAccessType::ReadWrite) : UlxTimestamp();
+    if (!chosen) return {};
+    return context ? chosen->LatestUse(context, UlxAccessType::ReadWrite) : chosen->LatestUse();
 }
 
 UlxTimestamp UlxGfxMem::LastWrite(UlxContext* context) const {

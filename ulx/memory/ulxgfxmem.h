@@ -204,7 +204,7 @@ public:
     // for so many milliseconds at most.
     bool AreOthersDoneWriting(UlxContext* context, u32 patience) const;
 
-    // The context's latest use; without an id if it never used the memory.
+    // The latest use by the context, or null: by any; without an id if there is none.
     UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     UlxTimestamp LastWrite(UlxContext* context) const;
     // Flushes since then; -2 when that can't be told.

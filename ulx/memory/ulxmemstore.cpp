@@ -98,7 +98,7 @@ void UlxMemStore::Reuse(UlxMemType newType, u32 newKernelFlags) {
     type = newType;
     kernelFlags = newKernelFlags;
     refCount = 1;
-    useCount = 0;
+    useCount = latest = 0;
     soleUser = kNoUser;
 }
 
@@ -140,6 +140,7 @@ bool UlxMemStore::NoteUseInPlace(const UlxTimestamp& timestamp, UlxAccessType ac
     if (UlxHas(access, UlxAccessType::Read)) place->read = timestamp.Position();
     if (UlxHas(access, UlxAccessType::Write)) place->write = timestamp.Position();
     place->retired = false;
+    latest = u32(place - uses);
     bool sole = soleUser == kNoUser || soleUser == timestamp.contextId;
     if (sole) {
         soleRead.store(place->read, std::memory_order_relaxed);
@@ -207,6 +208,11 @@ UlxTimestamp UlxMemStore::LatestUse(const UlxContext* context, UlxAccessType acc
         if (use.context == context && use.contextId == context->id) return use.Before(access);
     }
     return {};
+}
+
+UlxTimestamp UlxMemStore::LatestUse() const {
+    UlxMutexLock lock(&useMutex);
+    return useCount != 0 ? uses[latest].Before(UlxAccessType::ReadWrite) : UlxTimestamp();
 }
 
 UlxTimestampStatus UlxMemStore::Status(UlxContext* context, UlxAccessType access) {

@@ -41,6 +41,8 @@ public:
     // What an access of that kind has to wait for: the context's latest write, or its latest use. Without an
     // id if there is none.
     UlxTimestamp LatestUse(const UlxContext* context, UlxAccessType access) const;
+    // Of all contexts: that of the one whose commands were recorded last.
+    UlxTimestamp LatestUse() const;
     // Of all contexts: Pending if any is, else Busy, else Retired.
     UlxTimestampStatus Status(UlxContext* context, UlxAccessType access);
     bool IsBusy(UlxContext* context);
@@ -89,6 +91,7 @@ private:
     mutable UlxMutex useMutex{UlxMutexLevel::MemoryUse};  // guards what follows
     Use* uses = usesInside;
     u32 useCount = 0;
+    u32 latest = 0;  // an index of `uses`
     u32 useCapacity = kUsesInside;
     Use usesInside[kUsesInside] = {};
 };

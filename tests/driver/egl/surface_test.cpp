@@ -656,6 +656,39 @@ TEST_F(SurfaceTest, AWindowMayGoRightAfterUnflushedRendering) {
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
 }
 
+// The context that swaps need not be the one that has drawn, nor the one that worked on the old buffers.
+TEST_F(SurfaceTest, AFrameIsShownWhenItsLastWorkIsDone) {
+    for (int samples : {0, 4}) {
+        Restart({.window = true, .samples = samples});
+        const EGLContext other = NewContext();
+        for (const auto& [color, later] : {std::pair(kRed, kBlue), {kGreen, kYellow}}) {
+            MakeCurrent(other, surface);
+            Clear(kBlack);
+            Swap();
+            glFinish();
+            pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+            MakeCurrent(context, surface);
+            Clear(later);
+            DrawRect({8, 4, 10, 10}, color);
+            MakeCurrent(other, surface);
+            Swap();
+            EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, color, later));
+
+            // The window's old buffers go.
+            MakeCurrent(context, surface);
+            Clear(later);
+            MakeCurrent(other, surface);
+            Swap();
+            setup.width = setup.width == 64 ? 50 : 64;
+            windowtest::DescribeWindow(kWindow, setup.width, setup.height);
+            Clear(color);
+            Swap();
+            EXPECT_TRUE(PresentedPixelsAre({}, color, color));
+            pvntest::SetPace(pvntest::Pace::AtOnce);
+        }
+    }
+}
+
 TEST_F(SurfaceTest, SwapsAreCapped) {
     Restart({.window = true, .settings = {{"fpsCap", 50}}});
     const auto start = std::chrono::steady_clock::now();
