@@ -287,6 +287,9 @@ bool EglSurface::UpdateAuxResource(UlxContext* context, const UlxResource& color
 // The colour buffer as the CPU and the window system see it; null when it has no image. A window's new buffer
 // is free when its fence is signalled, and begins with the last frame if the window preserves it.
 UlxResource* EglSurface::GetSingleSampledResource(UlxContext* context, EglBufferUse use) {
+    // A frame that has begun may still lack the last one.
+    if (context->drawSurface == this && context->backBuffers->IsPreservationDue())
+        context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
     const bool newFrame = !hasFrameContents;
     const EglColorBuffers buffers = GetResource(context, use);
     if (pvn_syncobj* fence = GetFenceSyncObj()) context->device->pvn.syncObjWait(fence, kPvnWaitForever);

@@ -130,6 +130,7 @@ bool EglWindowSurface::ObjGetAttribute(EGLint attribute, EGLint* value) {
             frame.bufferAgeQueried = frame.continuesLast || native->Query(attribute, value) == EGL_SUCCESS;
             if (!frame.continuesLast && !KeepsBufferContents()) *value = 0;
             frame.hasBufferAge = frame.bufferAgeQueried && *value > 0;
+            frame.beginningSettled |= frame.hasBufferAge;
             return frame.bufferAgeQueried;
         default:
             return native->Query(attribute, value) == EGL_SUCCESS ||
@@ -238,8 +239,12 @@ EglColorBuffers EglWindowSurface::GetResource(UlxContext* context, EglBufferUse 
     if (context->settings->forceBufferPreserved) SetRuntimeAttribute(EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
 
     const auto target = config.IsMultisampled() ? &BufferSet::multisampled : &BufferSet::color;
-    const EglColorBuffers buffers = {current.*target, BeginsWithLastFrame() ? previous.*target : nullptr};
-    if (use == EglBufferUse::Write || buffers.preserveSource) hasFrameContents = true;
+    const bool continuesLast = BeginsWithLastFrame();
+    const EglColorBuffers buffers = {current.*target, continuesLast ? previous.*target : nullptr};
+    if (use == EglBufferUse::Write || buffers.preserveSource) {
+        hasFrameContents = frame.beginningSettled = true;
+        frame.continuesLast = continuesLast;
+    }
     return buffers;
 }
 

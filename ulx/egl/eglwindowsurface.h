@@ -44,6 +44,9 @@ private:
         bool hasBufferAge = false;  // and was told so
         bool damageRegionSet = false;
         bool continuesLast = false;  // that swap has preserved the contents, whatever the behaviour is now
+        // The application was told what the buffer holds, or has begun to draw: later changes of the
+        // behaviour are for the next frame.
+        bool beginningSettled = false;
     };
 
     using EglSurface::EglSurface;
@@ -52,7 +55,9 @@ private:
 
     EGLint QueryNative(EGLint attribute, EGLint otherwise) const;
     EGLint SwapBehavior() const { return QueryNative(EGL_SWAP_BEHAVIOR, swapBehavior); }
-    bool BeginsWithLastFrame() const { return frame.continuesLast || SwapBehavior() == EGL_BUFFER_PRESERVED; }
+    bool BeginsWithLastFrame() const {
+        return frame.continuesLast || (!frame.beginningSettled && SwapBehavior() == EGL_BUFFER_PRESERVED);
+    }
     bool KeepsBufferContents() const;
     bool UpdateResource(UlxContext* context);
     bool UpdateMsaaResource(UlxContext* context);

@@ -392,6 +392,48 @@ TEST_P(WindowTest, APreservedFrameIsThereWhenTheNextIsToBeDestroyed) {
     EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
 }
 
+// Also after something that has begun the frame without needing its pixels.
+TEST_P(WindowTest, APreservedFrameIsThereForWhoeverReadsIt) {
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    const auto read = [] { return ReadPixel(9, 9); };
+    const auto copy = [&] {
+        Rgba pixel = {};
+        EXPECT_TRUE(eglCopyBuffers(display, surface, 5));
+        std::memcpy(&pixel, windowtest::PixmapContents(5).Pixel(9, 9), sizeof pixel);
+        return pixel;
+    };
+    const auto blit = [] {
+        NewFramebuffer(NewTexture(64, 64));
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, 0);
+        glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(Integer(GL_DRAW_FRAMEBUFFER_BINDING)));
+        const Rgba pixel = ReadPixel(9, 9);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        return pixel;
+    };
+    static Rgba color;
+    const std::function<void()> beginnings[] = {
+        [] {},
+        [] { glDrawArrays(GL_TRIANGLES, 0, 0); },
+        [] { glClear(GL_DEPTH_BUFFER_BIT); },
+        [] {
+            ClearRect({0, 0, 4, 4}, color);
+        },
+    };
+    uint8_t index = 0;
+    for (const auto& look : std::initializer_list<std::function<Rgba()>>{read, copy, blit}) {
+        for (const auto& begin : beginnings) {
+            color = {uint8_t(10 * ++index), 0, 0, 255};
+            Clear(color);
+            Swap();
+            begin();
+            EXPECT_EQ(look(), color);
+            Swap();
+            EXPECT_TRUE(PresentedPixelsAre({}, kRed, color));
+        }
+    }
+}
+
 // From the start of a frame, and on in the next one.
 TEST_P(WindowTest, ATiledRegionLeavesTheRestOfThePreservedFrame) {
     constexpr GlRect kTile = {8, 4, 10, 10};
@@ -465,6 +507,24 @@ TEST_F(SurfaceTest, ABufferWithAnAgeKeepsWhatIsNotDrawnAgain) {
             Swap();
             EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue)) << mode << damaged;
         }
+    }
+}
+
+TEST_F(SurfaceTest, AnAgeStaysTrueWhenTheWindowIsToPreserveItsContents) {
+    Restart({.window = true});
+    const Rgba frames[] = {kRed, kGreen, kBlue};
+    for (Rgba color : frames) {
+        Clear(color);
+        Swap();
+    }
+    const EGLint age = Query(surface, EGL_BUFFER_AGE_KHR);
+    ASSERT_EQ(age, 3);
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    EXPECT_EQ(Query(surface, EGL_BUFFER_AGE_KHR), age);
+    for (int frame = 0; frame < 2; ++frame) {
+        DrawRect({8, 4, 10, 10}, kYellow);
+        Swap();
+        EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kYellow, kRed)) << frame;
     }
 }
 
