@@ -7,7 +7,9 @@
 #include <functional>
 #include <thread>
 
+#include "androidlog.h"
 #include "tests/harness/gltest.h"
+#include "tests/harness/phonefiles.h"
 #include "ulx/format/ulxpixelformat.h"
 
 // Pbuffers and windows: their attributes, and what a swap presents and keeps.
@@ -653,6 +655,19 @@ TEST_F(SurfaceTest, AFailedDequeueOrPresentCostsOneFrame) {
     DrawRect(Whole(), kGreen);
     Swap();
     EXPECT_TRUE(PresentedPixelsAre({}, kRed, kGreen));
+}
+
+TEST_F(SurfaceTest, TheLogTellsWhyASwapHasFailed) {
+    constexpr int kEglMessages = 8;  // of debugGroups
+    Restart({.window = true, .settings = {{"debugGroups", kEglMessages}}});
+    const size_t before = ReadPhoneFile(kAndroidLogFile).size();
+    windowtest::SetFailingCall(windowtest::Call::Dequeue);
+    Clear(kRed);
+    glGetError();
+    EXPECT_EGL_ERROR(eglSwapBuffers(display, surface), EGL_BAD_SURFACE);
+    const std::string log = ReadPhoneFile(kAndroidLogFile).substr(before);
+    EXPECT_NE(log.find("GetBuffer failed (error 0x300b)"), std::string::npos) << log;
+    EXPECT_NE(log.find("Failed to acquire a surface (error 0x300d)"), std::string::npos) << log;
 }
 
 TEST_F(SurfaceTest, TheGpuWaitsForTheAcquireFence) {
