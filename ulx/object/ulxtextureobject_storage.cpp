@@ -230,8 +230,9 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     };
     const bool async = isUsedByNoBucket();
     const bool convertSrgb = (unitSampler ? unitSampler : sampler)->srgbDecode != GL_SKIP_DECODE_EXT;
-    for (u32 face = 0; face < FaceCount(); ++face) {
-        for (u32 level = first; level < last; ++level) {
+    // Those of one level don't wait for each other.
+    for (u32 level = first; level < last; ++level) {
+        for (u32 face = 0; face < FaceCount(); ++face) {
             ULX_TRY(UlxBlits::BltSubResource(context,
                                              {.source = resource,
                                               .sourceSlot = resource->CalcSubResIndex(level, face),

@@ -258,7 +258,8 @@ UlxBltOrder::Place UlxBltLib::PlaceOfNext(UlxCmdBufType type) const {
             type == UlxCmdBufType::Blit ? 0 : context->buckets->NextBltBucketId()};
 }
 
-void UlxBltLib::OrderBlt(UlxCmdBufType type, const UlxGfxMem* source, const UlxBltOrder::Targets& targets) {
+void UlxBltLib::OrderBlt(UlxCmdBufType type, const UlxBltOrder::Image& source,
+                         const UlxBltOrder::Targets& targets) {
     if (OrderOf(type).Add(PlaceOfNext(type), source, targets)) context->HwInsertWaitForIdle(type);
 }
 

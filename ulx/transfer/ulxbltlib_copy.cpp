@@ -151,12 +151,14 @@ UlxBltStatus GpuCopy::CopyBltHw() {
     context->HwPreBlt(stream.Type());
     if (!isAsync) AwaitShaderWrites();
     context->HwProcessFrameBufferCachePreBlt(stream.Type(), false, nullptr, UlxBltType::Async);
-    lib.OrderBlt(stream.Type(), src.resource->GfxMem(src.subResource),
-                 {dst.resource->GfxMem(dst.subResource)});
+    const auto placeOf = [](const UlxBltImage& image) {
+        return UlxBltOrder::Image(image.resource->GfxMem(image.subResource), image.resource,
+                                  image.subResource);
+    };
+    lib.OrderBlt(stream.Type(), placeOf(src), {placeOf(dst), {}});
 
-    UlxAccessType read = isAsync ? kUlxAsyncBltRead : UlxAccessType::Read;
-    if (request.fromPreviousStore) read |= UlxAccessType::PreviousStore;
-    src.resource->UpdateGfxMemReference(context->cmdMgr, src.subResource, read);
+    src.resource->UpdateGfxMemReference(context->cmdMgr, src.subResource,
+                                        isAsync ? kUlxAsyncBltRead : UlxAccessType::Read);
     dst.resource->UpdateGfxMemReference(context->cmdMgr, dst.subResource,
                                         isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
     if (dst.resource->kind != UlxDimensionType::None) {

@@ -64,7 +64,8 @@ UlxBltStatus UlxBltLib::FillFlagBuffer(const UlxBltFillFlag& request) {
     const UlxBltType type = MetadataBltType(request.cmdBufType);
     BltStatus status = BeginMetadataClear(context, &stream);
     context->HwProcessFrameBufferCachePreBlt(stream.Type(), false, nullptr, type);
-    if (type == UlxBltType::Async) OrderBlt(stream.Type(), nullptr, {resource->GfxMem(request.subResource)});
+    if (type == UlxBltType::Async)
+        OrderBlt(stream.Type(), nullptr, {resource->GfxMem(request.subResource), {}});
     resource->UpdateGfxMemReference(context->cmdMgr, request.subResource,
                                     type == UlxBltType::Async ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
 

@@ -106,7 +106,7 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
                                                  route.type);
         if (route.type == UlxBltType::BucketedResolve) {
             context->bltLib->OrderBlt(route.stream, images.srcResource->GfxMem(images.srcSubResource),
-                                      {images.dstResource->GfxMem(images.dstSubResource)});
+                                      {images.dstResource->GfxMem(images.dstSubResource), {}});
         }
         images.srcResource->UpdateGfxMemReference(context->cmdMgr, images.srcSubResource,
                                                   UlxAccessType::Read);

@@ -3,17 +3,19 @@
 #include <algorithm>
 #include <span>
 
-bool UlxBltOrder::IsUsed(const UlxGfxMem* memory, bool written) const {
-    return memory && std::ranges::any_of(std::span(uses, count), [&](const Use& use) {
-               return use.memory == memory && use.written == written;
+bool UlxBltOrder::IsUsed(const Image& image, bool written) const {
+    return image.memory && std::ranges::any_of(std::span(uses, count), [&](const Use& use) {
+               return image.MayOverlap(use.image) && use.written == written;
            });
 }
 
-void UlxBltOrder::Note(const UlxGfxMem* memory, bool written) {
-    if (memory && !IsUsed(memory, written)) uses[count++] = {memory, written};
+void UlxBltOrder::Note(const Image& image, bool written) {
+    const std::span noted(uses, count);
+    const Use use = {image, written};
+    if (image.memory && std::ranges::find(noted, use) == noted.end()) uses[count++] = use;
 }
 
-bool UlxBltOrder::Add(const Place& place, const UlxGfxMem* source, const Targets& targets) {
+bool UlxBltOrder::Add(const Place& place, const Image& source, const Targets& targets) {
     constexpr u32 kMostOfBlit = 3;
     if (place != last) count = 0;
     const bool waits = IsUsed(source, true) || IsUsed(targets.first, false) ||

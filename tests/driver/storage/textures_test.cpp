@@ -324,6 +324,23 @@ TEST_F(TextureTest, ARenameOfTheFirstLevelLeavesTheOthersReadable) {
     EXPECT_TRUE(Same(ReadPixels({0, 0, 8, 8}), levels[1]));
 }
 
+// Faces don't wait for each other.
+TEST_F(TextureTest, MipmapsOfACubeWaitAsOftenAsThoseOfATexture) {
+    unsigned waits[2];
+    for (const bool isCube : {false, true}) {
+        const GLenum target = isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D;
+        NewEmptyTexture(target);
+        glTexStorage2D(target, 8, GL_RGBA8, 128, 128);
+        glGenerateMipmap(target);
+        glFinish();
+        pvntest::TakeWaits();
+        glGenerateMipmap(target);
+        glFinish();
+        waits[isCube] = pvntest::TakeWaits().total;
+    }
+    EXPECT_EQ(waits[1], waits[0]);
+}
+
 TEST_F(TextureTest, CompressedBlocksSurvivePackingAndCopies) {
     struct Case {
         GLenum format;
