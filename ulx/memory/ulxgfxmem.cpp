@@ -298,17 +298,21 @@ void UlxGfxMem::CPUCacheOps(UlxContext* context, u64 start, u64 length, CacheFlu
     }
 }
 
-UlxRenameResult UlxGfxMem::RenameAllocation(UlxContext* context, UlxRenameUseCase useCase) {
-    if (!renamable) return UlxRenameResult::Refused;
-    const UlxSettings& settings = *context->settings;
-    u64 renamed = context->submit.renameBytes + size;
-    if (renamed > settings.renameBudgetMB * kMegabyte) {
+bool UlxGfxMem::MayRename(UlxContext* context) const {
+    const u64 renamed = context->submit.renameBytes + size;
+    const bool isTooMuch = renamed > context->settings->renameBudgetMB * kMegabyte;
+    if (renamable && isTooMuch) {
         UlxReportPerformance(&context->khrDebug,
                              "Too much alias space, unable to rename. Have 0x%08" PRIx64
                              "  want 0x%08" PRIx64,
                              context->submit.renameBytes, renamed);
-        return UlxRenameResult::Refused;
     }
+    return renamable && !isTooMuch;
+}
+
+UlxRenameResult UlxGfxMem::RenameAllocation(UlxContext* context, UlxRenameUseCase useCase) {
+    if (!MayRename(context)) return UlxRenameResult::Refused;
+    const UlxSettings& settings = *context->settings;
     if (useCase == UlxRenameUseCase::WhenBusy && !IsBusy(context)) return UlxRenameResult::NotBusy;
 
     UlxCpuCacheType newCacheMode = cacheMode;

@@ -164,6 +164,8 @@ public:
     enum class CacheFlushDirection { CpuToGpu, GpuToCpu };
     void CacheFlush(UlxContext* context, u64 offset, u64 length, CacheFlushDirection direction);
 
+    // Whether its memory may be replaced: what that leaves behind for the GPU has a budget between flushes.
+    bool MayRename(UlxContext* context) const;
     // Gives the object fresh memory, so that the CPU can write while the GPU still reads the old one. The old
     // contents stay reachable as PreviousStore until they are released, or the next rename.
     UlxRenameResult RenameAllocation(UlxContext* context, UlxRenameUseCase useCase);

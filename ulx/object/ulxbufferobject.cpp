@@ -174,15 +174,15 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         UlxReportPerformance(&context->khrDebug, "UlxBufferObject::Map - Ignoring UlxBufferMapUnsyncedBit");
         unsynchronized = false;
     }
+    if (!Holds(offset, length) || !Memory(context)) return nullptr;
     // The copies of a rename would overwrite what the CPU writes ahead of them.
     if (unsynchronized && resource->state & UlxResourceState::kRestCopied) {
-        resource->state &= ~UlxResourceState::kRestCopied;
-        unsynchronized = false;
+        unsynchronized = !UlxIsInUse(resource->GfxMem(0)->UsageStatus(context, UlxAccessType::Read));
+        if (unsynchronized) resource->state &= ~UlxResourceState::kRestCopied;
     }
-    UlxGfxMem* memory = Holds(offset, length) ? Memory(context) : nullptr;
-    if (!memory || (!unsynchronized && SynchronizeForMap(context, access, offset, length) != UlxStatus::Ok)) {
+    if (!unsynchronized && SynchronizeForMap(context, access, offset, length) != UlxStatus::Ok)
         return nullptr;
-    }
+    UlxGfxMem* memory = resource->GfxMem(0);  // which may be new
     // After an invalidation the GPU can only be at work on the bytes around the range.
     const UlxAccessType wait =
         unsynchronized || invalidates ? UlxAccessType::Unsynchronized : UlxAccessType::None;
@@ -217,8 +217,7 @@ bool UlxBufferObject::RenameForFullMap(UlxContext* context) {
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const UlxBox all = Range(0, store.size);
     if (!context->settings->bufferFullMapRename || !UlxIsInUse(use) ||
-        UlxTransfer::CanUpdateWithRename(context, resource, 0, use, &all, true) !=
-            UlxTransfer::RenameAdvice::Yes) {
+        !UlxTransfer::CanUpdateWithRename(context, resource, 0, use, &all, true)) {
         return false;
     }
     context->binLog.DriverFlow("Renaming full buffer map: Size: %u", store.size);

@@ -211,15 +211,18 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     if (last <= first) return UlxStatus::Ok;
     NotifyStorageChanged(context);
     const UlxSubResourceRange levels = resource->Levels(first, last);
-    ULX_TRY(resource->ExecuteDeferredSubResourceCopy(context, levels.Contains(resource->packedRange)
-                                                                  ? resource->CalcSubResIndex(first, 0)
-                                                                  : UlxResource::kNoSlot));
+    const UlxSubResourceRange generated = resource->Levels(first + 1, last);
+    resource->DropPutOffCopies(context, generated);
 
     for (u32 face = 0; face < FaceCount() && !keepsLevels; ++face) {
         if (Image(first, face)) ULX_TRY(CreateSmallerLevels(context, face, last));
     }
     // Packed now, they needn't be copied again for the first draw.
     ULX_TRY(resource->PreparePackedGpuAccess(context, levels));
+
+    // Recorded draws keep the chain as it was.
+    if (const u32 base = resource->CalcSubResIndex(first, 0); resource->IsWorthLeaving(context, base))
+        (void)resource->LeaveToReaders(context, base, generated);
 
     // Unless a render bucket uses the chain, the copies can run in front of all buckets.
     const auto isUsedByNoBucket = [&] {

@@ -136,7 +136,7 @@ UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data, U
     const u32 slot = CalcSubResIndex(data.level, data.layer);
     if (slot >= slotCount) return UlxStatus::Failed;
     // An image that may have to come back needs its contents.
-    if (fill) ULX_TRY(ExecuteDeferredSubResourceCopy(data.context));
+    if (fill) ULX_TRY(RepeatLostCopies(data.context));
     UlxSubResource* made = HwAllocSubResource();
     if (!made) return UlxStatus::OutOfMemory;
     UlxStatus status = InitSubResource(data, made);

@@ -35,11 +35,10 @@ constexpr u32 kLentToCl = 1u << 7;        // kAdoptsStorage is set only to keep 
 
 // UlxResource::state: what happened to it.
 namespace UlxResourceState {
-constexpr u32 kCopyPending = 1u << 0;     // packed images still lie in the memory that a rename replaced
+constexpr u32 kRestCopied = 1u << 0;      // a rename has the GPU copy what the CPU hasn't written
 constexpr u32 kWritten = 1u << 1;         // since the single-sampled companion was resolved
 constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in GMEM alone; it gets memory if that is stored
 constexpr u32 kRangePrepared = 1u << 3;   // had memory before: no more levels are added to what is used
-constexpr u32 kRestCopied = 1u << 4;      // a rename has the GPU copy what the CPU hasn't written
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {
@@ -76,8 +75,7 @@ struct UlxBltSurfaceChoice {
     u32 layer = 0;
     bool allPlanes = false;  // `plane` doesn't matter then
     bool bottomUp = false;
-    bool linearView = false;     // an sRGB image is taken as it is stored
-    bool previousStore = false;  // the memory that a rename replaced
+    bool linearView = false;  // an sRGB image is taken as it is stored
 };
 
 // What a clear has covered.
@@ -256,7 +254,7 @@ public:
     // The ways in which UlxTransfer::UpdateSubResource writes pixels: to memory that the GPU doesn't use, to
     // fresh memory, or by a copy on the GPU. A rename copies what the box leaves out; without a source it
     // only replaces the memory, and Failed means that it can't. Forced: even if the GPU doesn't use the
-    // memory.
+    // memory, and so that the CPU reads it quickly.
     UlxStatus UpdateSubResourceDirect(UlxContext* context, u32 slot, const UlxBox& box,
                                       const UlxSurfaceAccessDesc& source);
     enum class Rename { IfBusy, Forced };
@@ -264,10 +262,8 @@ public:
                                       const UlxSurfaceAccessDesc* source, Rename rename);
     UlxStatus UpdateSubResourceDeferred(UlxContext* context, u32 slot, const UlxBox& box,
                                         const UlxSurfaceAccessDesc& source);
-    // Does the copies that a rename has put off; but if the other levels are about to be made from that of
-    // `baseSlot`, there's nothing to copy.
-    static constexpr u32 kNoSlot = ~0u;
-    UlxStatus ExecuteDeferredSubResourceCopy(UlxContext* context, u32 baseSlot = kNoSlot);
+    // The caller is going to write these images, so that a rename needn't copy them any more.
+    void DropPutOffCopies(UlxContext* context, const UlxSubResourceRange& written);
 
     // Decompresses an image in place, if it is compressed. Other contexts may get the share group's mutex
     // meanwhile, and move images.
@@ -283,9 +279,12 @@ public:
     // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
     UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
     UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
-    // All images leave memory that recorded commands only read, so that they may change without waiting for
-    // those.
-    UlxStatus LeaveToReaders(UlxContext* context);
+    // All images leave the memory of one of them, which recorded commands only read, so that they may change
+    // in front of those. The caller writes some, which come without their contents.
+    UlxStatus LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written);
+    bool IsReadByDraws(UlxContext* context, u32 slot) const;
+    // Whether it may do so, and there are such readers, and the copies cost less than another render pass.
+    bool IsWorthLeaving(UlxContext* context, u32 slot) const;
     // All images leave their memory, which another context is going to overwrite.
     UlxStatus MoveAway(UlxContext* context);
     // All images leave memory that the CPU caches.
@@ -294,7 +293,7 @@ public:
     // it is to have, and later the move, which takes it over.
     UlxStatus LayOutWriteCombinedCopy(UlxContext* context, UlxResource** copy);
     UlxStatus MoveToCopy(UlxContext* context, UlxResource* copy);
-    // Copies of a move are lost, which are taken over. The next preparation repeats them.
+    // Copies of a move are lost or put off, which are taken over. The next preparation does them.
     void NoteLostCopies(UlxContext* context, UlxImageCopies* copies);
 
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
@@ -404,6 +403,7 @@ private:
         return SubResource(slot) && subResources[slot]->flags & UlxSubResourceFlag::kPacked;
     }
     bool IsRangeFullyPacked(const UlxSubResourceRange& range) const;
+    static constexpr u32 kNoSlot = ~0u;
     // A slot that has the memory of the packed range, or kNoSlot.
     u32 PackedSlot() const;
     UlxGfxMem* PackedGfxMem() const { return GfxMem(PackedSlot()); }
@@ -420,10 +420,10 @@ private:
     void AwaitOthersWrites(UlxContext* context) const;
     UlxStatus StagePixels(UlxContext* context, u32 slot, const UlxBox& box,
                           const UlxSurfaceAccessDesc& source);
-    UlxStatus FillRenamedMemory(UlxContext* context, u32 slot, const UlxBox* box,
-                                const UlxSurfaceAccessDesc* source);
-    UlxStatus CopyNonUpdatedRects(UlxContext* context, u32 slot, const UlxBox* updated);
-    void ReleasePreviousStores(UlxContext* context, u32 slot);
+    UlxStatus RenameBuffer(UlxContext* context, Move* move, const UlxBox* box,
+                           const UlxSurfaceAccessDesc* source);
+    UlxStatus RenameImages(UlxContext* context, Move* move, u32 slot, const UlxBox& box,
+                           const UlxSurfaceAccessDesc* source);
 
     UlxStatus CreateSingleSampledResource(UlxContext* context);
     UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata& metadata);
@@ -436,9 +436,8 @@ private:
     // Threads that write pixels into the images without the group's mutex, as that takes its time. They begin
     // under it, and no image moves before they are done.
     std::atomic<u32> pixelWriters = 0;
-    bool moving = false;       // the copies of a move ask for a preparation, which has nothing to do
-    u32 deferredCopySlot = 0;  // with kCopyPending: the one image that has its contents
-    UlxImageCopies* lostCopies = nullptr;  // owned, the oldest first
+    bool moving = false;  // the copies of a move ask for a preparation, which has nothing to do
+    UlxImageCopies* lostCopies = nullptr;  // or put off; owned, the oldest first
     std::atomic<u32> holders = 1;
 };
 

@@ -158,7 +158,6 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
     ULX_TRY(RepeatLostCopies(context));
     if (!PackedGfxMem()) packedRange = {};
-    ULX_TRY(ExecuteDeferredSubResourceCopy(context));
 
     UlxSubResourceRange wanted = range;
     if (AllocFullConsistentRange(*context->settings)) {

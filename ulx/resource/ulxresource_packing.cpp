@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
@@ -73,10 +75,10 @@ UlxStatus UlxResource::MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCa
 }
 
 void UlxResource::NoteLostCopies(UlxContext* context, UlxImageCopies* copies) {
-    UlxImageCopies** end = &lostCopies;
-    while (*end) end = &(*end)->next;
-    *end = copies;
-    copies->next = nullptr;
+    // Those that are put off copy what the lost ones were to bring.
+    UlxImageCopies** place = &lostCopies;
+    while (*place && !(*place)->isPutOff) place = &(*place)->next;
+    copies->next = std::exchange(*place, copies);
     NoteChange(context);
     UlxBindings::NotifyResourceChanged(context, this);
 }
@@ -93,6 +95,7 @@ UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
 
     while (UlxImageCopies* copies = lostCopies) {
         lostCopies = copies->next;
+        copies->isPutOff = false;
         if (cmdMgr.IsTimestampCurrent(end)) {
             context->unsubmittedMoves.Add(copies);
         } else {
@@ -131,18 +134,6 @@ UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool
     ULX_TRY(MoveAllImages(context, newFlags, cacheMode));
     context->buckets->DisableReorderForCurrentRendering(UlxBucketEndReason::NotifyResourceChanged);
     return UlxStatus::Ok;
-}
-
-UlxStatus UlxResource::LeaveToReaders(UlxContext* context) {
-    if (flags &
-        (UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kStaysMapped | UlxResourceFlag::kProtected))
-        return UlxStatus::Unsupported;
-    const UlxMutexLock lock(context->shareGroup->mutex);
-    AwaitPixelWriters(context);
-    Move move(context, this);
-    ULX_TRY(move.Begin(flags, cacheMode));
-    ULX_TRY(move.AddAllAsPacked());
-    return move.Finish(Move::Order::BehindWrites);
 }
 
 UlxStatus UlxResource::MoveAway(UlxContext* context) {

@@ -11,10 +11,12 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
-#include "ulx/resource/ulxgrouplock.h"
-#include "ulx/resource/ulxresource.h"
+#include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
+#include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
@@ -119,10 +121,21 @@ UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const v
     return UlxStatus::Ok;
 }
 
+// In bytes that are read and written: one more pass loads and stores all surfaces, and has work of its own
+// that takes the GPU about as long as copying a megabyte.
+u64 CostOfRenderPass(const UlxContext& context) {
+    u64 cost = 1 << 20;
+    const UlxFramebufferObject* framebuffer = context.buckets->params.framebuffer;
+    if (!framebuffer) return cost;
+    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
+    for (u32 i = 0; i < layout.surfaceCount; ++i)
+        cost += layout.surfaces[i].layerSize * (layout.surfaces[i].endLayer - layout.surfaces[i].firstLayer);
+    return cost;
+}
+
 // Null when the resource can have other memory.
 const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
     const bool isBuffer = resource.kind == UlxDimensionType::None;
-    if (!isBuffer && resource.kind != UlxDimensionType::Tex2D) return "only 1d and 2d allocations supported";
     if (resource.flags & UlxResourceFlag::kStaysMapped) {
         return "Resource usage indicates it may be persistently mapped";
     }
@@ -133,8 +146,10 @@ const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource
     // They look up its address without a lock.
     if (context->shareGroup->IsShared()) return "Other contexts may use the memory";
     // A render bucket asks for the addresses of its surfaces only when it is flushed.
-    if (!isBuffer && memory.IsWrittenCurrentContext(context)) return "Resource is being rendered to";
-    return nullptr;
+    if (!isBuffer && !memory.IsWrittenAsyncOnlyCurrentContext(context)) {
+        return "Resource is being rendered to";
+    }
+    return memory.MayRename(context) ? nullptr : "out of renames";
 }
 
 }  // namespace
@@ -260,144 +275,115 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
                                   .exact = true}));
 }
 
+// Recorded and running commands keep the old memory. What the CPU doesn't write is copied, by the GPU unless
+// it is a buffer that the CPU can read. These copies need no submission: if they are lost, they are repeated.
 UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
                                                const UlxSurfaceAccessDesc* source, Rename rename) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    UlxGfxMem* memory = GfxMem(slot);
+    const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
     if (!memory) return UlxStatus::Ok;
     context->binLog.UpdateSubresource("Rename", {this, memoryType}, slot);
-    const auto refuse = [context](const char* reason) {
+    if (const char* reason = ReasonAgainstRename(context, *this, *memory.Get())) {
         context->binLog.DriverFlow("RENAME FAILED...%s", reason);
         return UlxStatus::Failed;
-    };
-    if (const char* reason = ReasonAgainstRename(context, *this, *memory)) return refuse(reason);
-    // The CPU copies the rest of a buffer. The GPU would still be at it when the application writes there
-    // through an unsynchronized mapping.
-    const u8* oldBytes = nullptr;
-    bool copiesOnGpu = false;
-    if (kind == UlxDimensionType::None && !(box && box->Contains(subResources[slot]->WholeBox()))) {
-        copiesOnGpu = UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
-        if (copiesOnGpu && !memory->IsWrittenAsyncOnlyCurrentContext(context))
-            return refuse("Buffer is being written to");
-        if (!copiesOnGpu) oldBytes = memory->Peek(context, AllocOffset(slot), subResources[slot]->width);
-        if (!oldBytes && !copiesOnGpu) return refuse("Buffer can't be read");
     }
-
-    // A rename lets go of the store that the one before it has left behind.
-    ULX_TRY(ExecuteDeferredSubResourceCopy(context));
-    const UlxRenameUseCase useCase =
-        rename == Rename::Forced ? UlxRenameUseCase::ForCachedAccess : UlxRenameUseCase::WhenBusy;
-    const UlxRenameResult result = memory->RenameAllocation(context, useCase);
-    if (result == UlxRenameResult::NotBusy) {
+    if (rename == Rename::IfBusy && !memory->IsBusy(context)) {
         context->binLog.DriverFlow("RENAME not required");
         return source ? UpdateSubResourceDirect(context, slot, *box, *source) : UlxStatus::Ok;
     }
-    if (result == UlxRenameResult::Refused) return refuse("out of renames");
-    UlxGfxMem* flagBuffer = HwGetFlagBufferGfxMem(slot);
-    if (flagBuffer && flagBuffer->RenameAllocation(context, useCase) != UlxRenameResult::Done) {
-        memory->AbortRename(context);
-        return refuse("out of renames");
-    }
 
-    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
-    const u32 lostBefore = cmdMgr.LostFlushes();
-    UlxStatus status =
-        oldBytes ? WriteBytes(context, memory, AllocOffset(slot), oldBytes, subResources[slot]->width)
-                 : UlxStatus::Ok;
-    if (status == UlxStatus::Ok) status = FillRenamedMemory(context, slot, box, source);
-    if (status == UlxStatus::Ok && copiesOnGpu) {
-        state |= UlxResourceState::kRestCopied;
-        status = CopyNonUpdatedRects(context, slot, box);
-    }
-    // The old memory is kept until the kernel has taken the copies from it.
-    if (!copiesOnGpu && memory->IsWrittenCurrentContext(context))
-        context->cmdMgr->Flush(UlxFlushReason::BltDependency);
-    if (cmdMgr.LostFlushes() != lostBefore) status = UlxStatus::OutOfMemory;
-    if (status != UlxStatus::Ok) {
-        state &= ~UlxResourceState::kCopyPending;
-        memory->AbortRename(context);
-        if (flagBuffer) flagBuffer->AbortRename(context);
-    }
-    if (!(state & UlxResourceState::kCopyPending)) ReleasePreviousStores(context, slot);
-    NoteChange(context);
-    UlxBindings::NotifyResourceChanged(context, this);
-    return status;
-}
-
-UlxStatus UlxResource::FillRenamedMemory(UlxContext* context, u32 slot, const UlxBox* box,
-                                         const UlxSurfaceAccessDesc* source) {
-    u32 imagesInMemory = 0;
-    for (u32 each = 0; each < slotCount; ++each) {
-        if (memories[each] != memories[slot]) continue;
-        HwInitSubResourceGfxMem(context, each, true);
-        ++imagesInMemory;
-    }
-    if (source) ULX_TRY(WritePixels(context, slot, *box, *source, false));
-    if (kind == UlxDimensionType::None) return UlxStatus::Ok;
-    ULX_TRY(CopyNonUpdatedRects(context, slot, box));
-    if (imagesInMemory == 1) return UlxStatus::Ok;
-
-    state |= UlxResourceState::kCopyPending;
-    deferredCopySlot = slot;
-    // A new first level is often followed by glGenerateMipmap, which makes the copies needless.
-    return slot == 0 ? UlxStatus::Ok : ExecuteDeferredSubResourceCopy(context);
-}
-
-UlxStatus UlxResource::ExecuteDeferredSubResourceCopy(UlxContext* context, u32 baseSlot) {
-    if (!(state & UlxResourceState::kCopyPending)) return UlxStatus::Ok;
-    // The copies prepare the resource, which comes here again.
-    state &= ~UlxResourceState::kCopyPending;
-    const u32 packedSlot = PackedSlot();
-    if (packedSlot == kNoSlot) return UlxStatus::Ok;
-
-    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
-    const u32 lostBefore = cmdMgr.LostFlushes();
-    UlxStatus status = UlxStatus::Ok;
-    if (baseSlot != deferredCopySlot || context->settings->forceDeferredSubResourceCopy) {
-        if (baseSlot != kNoSlot) {
-            UlxReportPerformance(&context->khrDebug, "Forcing deferred update, non-matching SubResIdx");
-        }
-        ForEachSlot(packedRange, [&](u32 slot) {
-            if (slot != deferredCopySlot && IsPacked(slot))
-                status = CopyNonUpdatedRects(context, slot, nullptr);
-            return status == UlxStatus::Ok;
-        });
-        context->cmdMgr->Flush(UlxFlushReason::BltDependency);
-        if (cmdMgr.LostFlushes() != lostBefore) status = UlxStatus::OutOfMemory;
-    }
-    if (status == UlxStatus::Ok) {
-        ReleasePreviousStores(context, packedSlot);
-    } else {
-        state |= UlxResourceState::kCopyPending;
-        NoteChange(context);
-    }
-    return status;
-}
-
-void UlxResource::ReleasePreviousStores(UlxContext* context, u32 slot) {
-    memories[slot]->ReleasePreviousStore(context);
-    if (UlxGfxMem* flagBuffer = HwGetFlagBufferGfxMem(slot)) flagBuffer->ReleasePreviousStore(context);
-}
-
-// From the store that a rename has replaced.
-UlxStatus UlxResource::CopyNonUpdatedRects(UlxContext* context, u32 slot, const UlxBox* updated) {
-    const UlxBox whole = subResources[slot]->WholeBox();
-    const UlxBox hole = updated ? *updated : UlxBox{};
-    const i32 left = std::min(hole.x0, whole.x1), right = std::min(hole.x1, whole.x1);
-    const UlxBox parts[] = {
-        {0, 0, 0, left, whole.y1, 1},
-        {right, 0, 0, whole.x1, whole.y1, 1},
-        {left, 0, 0, right, std::min(hole.y0, whole.y1), 1},
-        {left, std::min(hole.y1, whole.y1), 0, right, whole.y1, 1},
-    };
-    context->binLog.DriverFlow("Copying data from previous allocation:");
-    for (const UlxBox& part : parts) {
-        if (part.IsEmpty()) continue;
-        ULX_TRY(UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(
-            {.src = {.resource = this, .subResource = slot, .box = part},
-             .dst = {.resource = this, .subResource = slot, .box = part, .ignoreUse = true},
-             .raw = true,
-             .fromPreviousStore = true})));
-    }
+    const UlxCpuCacheType before = cacheMode;
+    const bool isForCpu = rename == Rename::Forced && memory->CacheMode() != UlxCpuCacheType::Shadowed;
+    Move move(context, this);
+    ULX_TRY(
+        move.Begin(flags, isForCpu ? UlxCpuCacheType(context->settings->renameCachedCacheMode) : cacheMode));
+    ULX_TRY(move.AddAllAsPacked());
+    ULX_TRY(move.Target()->AllocGfxMem(context, slot));
+    const bool isBuffer = kind == UlxDimensionType::None;
+    ULX_TRY(isBuffer ? RenameBuffer(context, &move, box, source)
+                     : RenameImages(context, &move, slot, *box, source));
+    cacheMode = before;
+    context->submit.renameBytes += memory->Size();
     return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBox* box,
+                                    const UlxSurfaceAccessDesc* source) {
+    const UlxBox all = subResources[0]->WholeBox(), written = box ? *box : UlxBox{};
+    const bool copiesRest = !written.Contains(all);
+    const bool isBeingWritten =
+        copiesRest && UlxIsInUse(memories[0]->UsageStatus(context, UlxAccessType::Read));
+    // What draws write only comes behind their bucket.
+    if (isBeingWritten && !memories[0]->IsWrittenAsyncOnlyCurrentContext(context)) return UlxStatus::Failed;
+    if (copiesRest && !isBeingWritten) {
+        const u8* bytes = memories[0]->Peek(context, AllocOffset(0), all.Width());
+        if (!bytes) return UlxStatus::Failed;
+        ULX_TRY(WriteBytes(context, move->Target()->GfxMem(0), move->Target()->AllocOffset(0), bytes,
+                           all.Width()));
+    }
+    if (source) ULX_TRY(move->Target()->WritePixels(context, 0, written, *source, false));
+    move->LeaveOutBytes(isBeingWritten ? written : all);
+    ULX_TRY(move->Finish(Move::Order::BehindWrites));
+    if (isBeingWritten) state |= UlxResourceState::kRestCopied;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::RenameImages(UlxContext* context, Move* move, u32 slot, const UlxBox& box,
+                                    const UlxSurfaceAccessDesc* source) {
+    const UlxSubResource& image = *subResources[slot];
+    // The GPU may have to prepare the compression of fresh memory.
+    const bool isIdle =
+        !UlxIsInUse(move->Target()->GfxMem(slot)->UsageStatus(context, UlxAccessType::ReadWrite));
+    if (!box.Contains(image.WholeBox()) || !isIdle) {
+        ULX_TRY(move->Finish(Move::Order::BehindWrites));
+        return source ? UpdateSubResourceDeferred(context, slot, box, *source) : UlxStatus::Ok;
+    }
+    if (source) ULX_TRY(move->Target()->WritePixels(context, slot, box, *source, false));
+    move->LeaveOutImages(image.Range());
+    // A new first level is often followed by glGenerateMipmap, which makes the copies of the others needless.
+    const bool isFirst = slot == 0 && LayerCount() == 1;
+    return move->Finish(isFirst ? Move::Order::PutOff : Move::Order::BehindWrites);
+}
+
+bool UlxResource::IsReadByDraws(UlxContext* context, u32 slot) const {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    const UlxGfxMem* memory = GfxMem(slot);
+    return memory && !memory->IsReadAsyncOnlyCurrentContext(context);
+}
+
+bool UlxResource::IsWorthLeaving(UlxContext* context, u32 slot) const {
+    return flags & UlxResourceFlag::kRenamable && context->settings->renameMaxSize != 0 &&
+           IsReadByDraws(context, slot) && GfxMem(slot)->Size() <= CostOfRenderPass(*context);
+}
+
+UlxStatus UlxResource::LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxGfxMem* memory = GfxMem(slot);
+    if (!memory || ReasonAgainstRename(context, *this, *memory)) return UlxStatus::Unsupported;
+    const u64 size = memory->Size();
+    AwaitPixelWriters(context);
+    Move move(context, this);
+    ULX_TRY(move.Begin(flags, cacheMode));
+    ULX_TRY(move.AddAllAsPacked());
+    move.LeaveOutImages(written);
+    ULX_TRY(move.Finish(Move::Order::BehindWrites));
+    context->submit.renameBytes += size;
+    return UlxStatus::Ok;
+}
+
+void UlxResource::DropPutOffCopies(UlxContext* context, const UlxSubResourceRange& written) {
+    if (context->settings->forceDeferredSubResourceCopy) return;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    for (UlxImageCopies** link = &lostCopies; UlxImageCopies* copies = *link;) {
+        const bool isNeeded = !copies->from->ForEachSlot(copies->from->AllImages(), [&](u32 slot) {
+            const UlxSubResource* image = copies->from->SubResource(slot);
+            return !image || written.Contains(image->Range());
+        });
+        if (isNeeded) {
+            link = &copies->next;
+        } else {
+            *link = copies->next;
+            copies->Destroy(context);
+        }
+    }
 }

@@ -16,7 +16,6 @@ UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
 
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
     ULX_TRY(resource->RepeatLostCopies(context));
-    ULX_TRY(resource->ExecuteDeferredSubResourceCopy(context));
     resource->moving = true;
     newFlags = flags;
     // As one that adopts storage, the target leaves its memory to the move.
@@ -136,9 +135,15 @@ UlxStatus UlxResource::Move::AllocPackedMemory(u64 size, u32 slot) {
     return UlxStatus::Ok;
 }
 
+bool UlxResource::Move::IsWrittenByCaller(const UlxSubResource& image) const {
+    return resource->kind == UlxDimensionType::None ? writtenBytes.Contains(image.WholeBox())
+                                                    : writtenImages.Contains(image.Range());
+}
+
 bool UlxResource::Move::NeedsCopy(u32 slot) const {
     const UlxGfxMem* from = resource->memories[slot];
-    return target->SubResource(slot) && from && from != target->memories[slot];
+    const UlxSubResource* image = target->SubResource(slot);
+    return image && from && from != target->memories[slot] && !IsWrittenByCaller(*image);
 }
 
 UlxStatus UlxResource::Move::CopyPixels(Order order) {
@@ -153,6 +158,7 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
                                                    .sourceSlot = slot,
                                                    .destination = target.Get(),
                                                    .destinationSlot = slot,
+                                                   .leftOut = writtenBytes,
                                                    .ignoreSourceUse = order == Order::BehindWrites &&
                                                                       !from->IsWrittenCurrentContext(context),
                                                    .ignoreDestinationUse = order != Order::InBucket,
@@ -172,7 +178,25 @@ bool UlxResource::Move::AreOthersDoneWriting() const {
     return true;
 }
 
+UlxStatus UlxResource::Move::PutCopiesOff() {
+    UlxImageCopies* copies = nullptr;
+    bool any = false;
+    for (u32 slot = 0; slot < target->slotCount; ++slot) {
+        if (!NeedsCopy(slot)) continue;
+        ULX_TRY(target->AllocGfxMem(context, slot));
+        any = true;
+    }
+    if (any) ULX_TRY(KeepSource(&copies));
+    context->imageWrites.Follow(context, *resource, *target.Get());
+    Commit(&UlxResource::HwCopyLayout);
+    if (!any) return UlxStatus::Ok;
+    copies->isPutOff = true;
+    resource->NoteLostCopies(context, copies);
+    return UlxStatus::Ok;
+}
+
 UlxStatus UlxResource::Move::Finish(Order order) {
+    if (order == Order::PutOff) return PutCopiesOff();
     const u32 number = context->shareGroup->earlyMoves.NewNumber();
     const bool hasAllWrites = AreOthersDoneWriting();
     ULX_TRY(CopyPixels(order));
@@ -218,7 +242,8 @@ UlxStatus UlxResource::Move::KeepSource(UlxImageCopies** copies) const {
         from->SetSubResource(context, slot, image);
         from->SetGfxMem(context, slot, resource->memories[slot]);
     }
-    *copies = new UlxImageCopies{.owner = resource, .from = from.Get(), .to = target.Get()};
+    *copies = new UlxImageCopies{
+        .owner = resource, .from = from.Get(), .to = target.Get(), .leftOut = writtenBytes};
     if (!*copies) return UlxStatus::OutOfMemory;
     (void)from.Release();
     target->Hold();

@@ -27,12 +27,16 @@ public:
     UlxStatus Add(u32 slot);
     UlxStatus Add(const UlxSubResourceRange& range);
     UlxStatus AddAllAsPacked();
+    // What the caller writes itself isn't copied: images, or bytes of a buffer.
+    void LeaveOutImages(const UlxSubResourceRange& images) { writtenImages = images; }
+    void LeaveOutBytes(const UlxBox& bytes) { writtenBytes = bytes; }
     // Of those that were added, these become the packed range.
     void LayOutPacked(const UlxSubResourceRange& range);
     UlxStatus PackRange(const UlxSubResourceRange& range);
 
     // Where the copies run, among the commands that use the old memory.
-    enum class Order { BehindWrites, BehindUses, InBucket };
+    // PutOff: nowhere yet, but when the images are next prepared.
+    enum class Order { BehindWrites, BehindUses, InBucket, PutOff };
     UlxStatus Finish(Order order);
     // For memory that others use already: the images go there even if the copies are lost twice.
     UlxStatus FinishInAnyCase();
@@ -45,10 +49,12 @@ private:
     using CopyRecord = void (UlxResource::*)(UlxSubResource*, const UlxSubResource*) const;
     void Commit(CopyRecord copy);
     UlxStatus CopyPixels(Order order);
+    UlxStatus PutCopiesOff();
     // For as long as the copies may be lost, or others may write to the old memory.
     UlxStatus KeepSource(UlxImageCopies** copies) const;
     bool CanKeepPackedMemory(u64 size) const;
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
+    bool IsWrittenByCaller(const UlxSubResource& image) const;
     bool NeedsCopy(u32 slot) const;
     bool AreOthersDoneWriting() const;
 
@@ -57,5 +63,7 @@ private:
     const UlxGroupTransaction transaction;
     UlxScopedResource target;
     u32 newFlags = 0;
+    UlxSubResourceRange writtenImages;
+    UlxBox writtenBytes = {};
     bool hasUnsubmittedCopies = false;
 };

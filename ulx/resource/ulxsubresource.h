@@ -91,6 +91,7 @@ struct UlxSubResource {
         return __atomic_load_n(&flags, __ATOMIC_RELAXED) & UlxSubResourceFlag::kDefined;
     }
     u32 SampleCount() const { return std::max(samples, 1u); }
+    UlxSubResourceRange Range() const { return {level, level + 1, layer, layer + 1}; }
     // The levels of a complete mip chain that begins with it. The layers of an array don't shrink.
     u32 ChainLength(UlxDimensionType kind) const {
         return UlxLog2(std::max({width, height, kind == UlxDimensionType::Tex3D ? depth : 1})) + 1;

@@ -69,6 +69,7 @@ struct UlxSubResourceCopy {
     u32 destinationSlot = 0;
     u32 firstLayer = 0;        // or slice
     u32 endLayer = ~0u;        // up to the last that there is
+    UlxBox leftOut = {};       // bytes of a buffer that aren't copied
     bool convertSrgb = false;  // filter linear colours, and store them as each format wants
 
     // Whether the copy may run beside the rendering is decided by the memory that it touches, but for:

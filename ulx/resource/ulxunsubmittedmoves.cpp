@@ -33,7 +33,8 @@ UlxStatus UlxImageCopies::Record(UlxContext* context) const {
                                                         .sourceSlot = slot,
                                                         .destination = to,
                                                         .destinationSlot = slot,
-                                                        .neverAsync = true});
+                                                        .leftOut = leftOut,
+                                                        .neverAsync = !isPutOff});
         }
         return status == UlxStatus::Ok;
     });
@@ -80,8 +81,11 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     if (!first) return UlxStatus::Ok;
     for (const UlxImageCopies* copies = first; copies; copies = copies->next)
         ULX_TRY(copies->Record(newContext));
-    for (const UlxImageCopies* copies = first; copies; copies = copies->next)
-        ULX_TRY(copies->owner->MoveAway(newContext));
+    for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
+        // A buffer has to stay: it may be mapped, and the thread that uses it asks for its address without a
+        // lock.
+        if (copies->owner->kind != UlxDimensionType::None) ULX_TRY(copies->owner->MoveAway(newContext));
+    }
     newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);
     newContext->cmdMgr->WaitForAllSubmitted();
     return newContext->cmdMgr->LostFlushes() == 0 ? UlxStatus::Ok : UlxStatus::OutOfMemory;

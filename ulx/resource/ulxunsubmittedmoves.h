@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ulx/util/ulxtypes.h"
+#include "ulx/util/ulxrect.h"
 
 class UlxContext;
 class UlxResource;
@@ -11,6 +11,8 @@ struct UlxImageCopies {
     UlxResource* from;   // held, as is `to`: the images in front of the move and behind it
     UlxResource* to;
     UlxImageCopies* next;
+    UlxBox leftOut;  // bytes of a buffer that weren't copied, as others have been written there
+    bool isPutOff;   // until the images are next prepared; see UlxResource::DropPutOffCopies
 
     // Of a move beside other contexts, see UlxEarlyMoves.
     u32 number;

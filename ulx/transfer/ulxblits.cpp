@@ -1,6 +1,7 @@
 #include "ulx/transfer/ulxblits.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "blt/bltrects.h"
 #include "ulx/context/ulxcontext.h"
@@ -39,6 +40,21 @@ UlxStatus CopyRect(UlxContext* context, const UlxBlits::RectCopy& copy, UlxRect 
                          {.src = imageOf(copy.source), .dst = imageOf(copy.destination), .raw = alike});
 }
 
+// What lies on either side of the bytes that are left out.
+UlxStatus BltAround(UlxContext* context, const UlxBltCopy& whole, const UlxBox& leftOut) {
+    const UlxBox& all = whole.src.box;
+    for (const auto& [start, end] : {std::pair{all.x0, leftOut.x0}, {leftOut.x1, all.x1}}) {
+        if (start >= end) continue;
+        UlxBltCopy part = whole;
+        for (UlxBltImage* image : {&part.src, &part.dst}) {
+            image->box.x0 = start;
+            image->box.x1 = end;
+        }
+        ULX_TRY(UlxBlits::Blt(context, part));
+    }
+    return UlxStatus::Ok;
+}
+
 }  // namespace
 
 UlxStatus UlxBlits::Blt(UlxContext* context, const UlxBltCopy& copy) {
@@ -73,7 +89,7 @@ UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy
     request.raw = request.exact = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&
                                   src->format.pixelFormat == dst->format.pixelFormat &&
                                   src->tileMode == dst->tileMode;
-    return Blt(context, request);
+    return copy.leftOut.IsEmpty() ? Blt(context, request) : BltAround(context, request, copy.leftOut);
 }
 
 UlxStatus UlxBlits::BlitRect(UlxContext* context, const RectCopy& copy) {

@@ -162,8 +162,7 @@ void UlxBltCopyPlan::Describe(u32 pass, u32 index, Step* step) const {
     const bool backwards = src.resource == dst.resource && dstLayers.first > srcLayers.first;
     const u32 layer = backwards ? dstLayers.count - 1 - index : index;
     const u32 srcLayer = srcLayers.first + (request.halveDepth ? 2 * layer : layer);
-    DescribeSide(src, {.plane = pass, .layer = srcLayer, .previousStore = request.fromPreviousStore},
-                 &step->src, &step->srcRect);
+    DescribeSide(src, {.plane = pass, .layer = srcLayer}, &step->src, &step->srcRect);
     DescribeSide(dst, {.plane = pass, .layer = dstLayers.first + layer}, &step->dst, &step->dstRect);
 
     BltCopy& copy = step->copy = {

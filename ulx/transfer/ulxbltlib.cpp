@@ -192,8 +192,7 @@ void UlxBltLib::SetupBltSurface(BltSurface* surface, const UlxResource* resource
     surface->inTileMemory = false;
 
     const UlxGfxMem* memory = resource->GfxMem(choice.slot);
-    const UlxAccessType store = choice.previousStore ? UlxAccessType::PreviousStore : UlxAccessType::None;
-    const u64 base = memory ? memory->GpuAddress(store) : 0;
+    const u64 base = memory ? memory->GpuAddress() : 0;
     for (u32 i = 0; i < (choice.allPlanes ? image->planeCount : 1); ++i) {
         const UlxSubResourcePlane& plane = image->planes[firstPlane + i];
         surface->plane[i] = {
@@ -229,17 +228,10 @@ bool UlxBltLib::EngineSupported(std::span<const BltLibEngine> engines, BltLibEng
     return std::ranges::find(engines, engine) != engines.end();
 }
 
-bool UlxBltLib::CanUseAsyncBlt(const UlxGfxMem* dst, const UlxGfxMem* src, bool fromPreviousStore) const {
-    const auto isUnused = [&](UlxAccessType store) {
-        return dst->IsReadAsyncOnlyCurrentContext(context, store) &&
-               dst->IsWrittenAsyncOnlyCurrentContext(context, store);
-    };
-    if (dst && (!isUnused(UlxAccessType::None) ||
-                (dst->HasPreviousStore() && !isUnused(UlxAccessType::PreviousStore)))) {
-        return false;
-    }
-    const UlxAccessType store = fromPreviousStore ? UlxAccessType::PreviousStore : UlxAccessType::None;
-    return !src || src->IsWrittenAsyncOnlyCurrentContext(context, store);
+bool UlxBltLib::CanUseAsyncBlt(const UlxGfxMem* dst, const UlxGfxMem* src) const {
+    return (!dst || (dst->IsReadAsyncOnlyCurrentContext(context) &&
+                     dst->IsWrittenAsyncOnlyCurrentContext(context))) &&
+           (!src || src->IsWrittenAsyncOnlyCurrentContext(context));
 }
 
 bool UlxBltLib::BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second) const {

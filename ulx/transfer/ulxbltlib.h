@@ -98,7 +98,7 @@ public:
     static bool EngineSupported(std::span<const BltLibEngine> engines, BltLibEngine engine);
 
     // Whether a blit may run in front of all buckets. Either memory may be null.
-    bool CanUseAsyncBlt(const UlxGfxMem* dst, const UlxGfxMem* src, bool fromPreviousStore = false) const;
+    bool CanUseAsyncBlt(const UlxGfxMem* dst, const UlxGfxMem* src) const;
     // Whether commands that aren't submitted yet use either memory.
     bool BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second) const;
     // Lets the next blit of a stream, asynchronous or in a bucket of its own, wait for earlier ones if it has

@@ -82,8 +82,7 @@ bool GpuCopy::IsAsync() const {
     const auto memoryOf = [](const UlxBltImage& image) {
         return image.ignoreUse ? nullptr : image.resource->GfxMem(image.subResource);
     };
-    return !request.neverAsync &&
-           lib.CanUseAsyncBlt(memoryOf(request.dst), memoryOf(request.src), request.fromPreviousStore);
+    return !request.neverAsync && lib.CanUseAsyncBlt(memoryOf(request.dst), memoryOf(request.src));
 }
 
 // A barrier that the application has asked for is put off until its next draw or dispatch.
@@ -215,8 +214,8 @@ bool Halve(const UlxBltCopy& whole, UlxBltCopy* first, UlxBltCopy* second) {
 }
 
 u32 SubdivisionLevels(const UlxSettings& settings, const UlxBltCopy& copy) {
-    const bool mayOverlap = copy.src.resource == copy.dst.resource &&
-                            copy.src.subResource == copy.dst.subResource && !copy.fromPreviousStore;
+    const bool mayOverlap =
+        copy.src.resource == copy.dst.resource && copy.src.subResource == copy.dst.subResource;
     // The axes of a turned image aren't those of its destination.
     if (!settings.bltSubdivideCopies || mayOverlap || copy.srcTransform != UlxRotationAngle::None) return 0;
     const UlxBox& box = copy.src.box;
@@ -247,8 +246,7 @@ bool IsKeptFromGpu(const UlxSettings& settings, const UlxBltCopy& copy) {
     const auto mayBeCompressed = [](const UlxBltImage& image) {
         return image.resource->HwCompressionEnabled(image.subResource);
     };
-    const bool isPlain =
-        copy.raw && !copy.linearFilter && !copy.yuvToRgb && !copy.halveDepth && !copy.fromPreviousStore;
+    const bool isPlain = copy.raw && !copy.linearFilter && !copy.yuvToRgb && !copy.halveDepth;
     return settings.preferSwBltFlags & UlxPreferSwBlt::kCopy && isPlain && !mayBeCompressed(copy.src) &&
            !mayBeCompressed(copy.dst);
 }
@@ -285,8 +283,6 @@ UlxBltStatus UlxBltLib::CopyBlt(const UlxBltCopy& copy) {
         !Prepare(context, copy.src, &UlxResource::PrepareGpuAccess)) {
         return UlxBltStatus::NotDone;
     }
-    if (copy.fromPreviousStore && !copy.src.resource->GfxMem(copy.src.subResource)->HasPreviousStore())
-        return UlxBltStatus::NotDone;
     if (const char* fault = ProtectionFault(context, copy)) {
         if (UlxDebugOn(kUlxDebugBlit)) UlxDbgOutputMsg("%s", fault);
         UlxProcessKHRPrint(&context->khrDebug, UlxDebugGroupToGLKHRDebugSource(kUlxDebugBlit),

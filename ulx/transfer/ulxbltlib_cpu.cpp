@@ -149,8 +149,6 @@ UlxBltStatus HostCopy::Run() {
 UlxBltStatus UlxBltLib::CopyBltSw(const UlxBltCopy& copy) {
     const UlxDbgTraceEntryPointAuto trace("CopyBltSw", kUlxTraceRendering);
     const UlxBltImage &src = copy.src, &dst = copy.dst;
-    // Memory that a rename has replaced can't be mapped.
-    if (copy.fromPreviousStore) return UlxBltStatus::NotDone;
     context->binLog.Copy(UlxLogRegionOf(src), UlxLogRegionOf(dst), false, false);
     // The source may move while the destination is waited for.
     u32 changes;

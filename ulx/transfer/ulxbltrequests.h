@@ -123,9 +123,8 @@ struct UlxBltCopy {
     bool exact = false;  // and even those of NaNs stay, if need be at the cost of the images' compression
     bool linearFilter = false;
     bool yuvToRgb = false;
-    bool halveDepth = false;         // each slice is the mean of two in the source: a mip level of a volume
-    bool fromPreviousStore = false;  // the source is the memory that a rename replaced
-    bool neverAsync = false;         // it gets a bucket of its own
+    bool halveDepth = false;  // each slice is the mean of two in the source: a mip level of a volume
+    bool neverAsync = false;  // it gets a bucket of its own
 
     BltCopyComponent depthStencilSelect = BltCopyComponent::All;
     UlxBltBlend blend;

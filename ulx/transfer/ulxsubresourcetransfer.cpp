@@ -107,6 +107,8 @@ u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
     return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
 }
 
+constexpr UlxSubResourceRange kNoImages;
+
 // --- Read-backs
 
 // The part of a read that lies in the image.
@@ -218,23 +220,20 @@ UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u
 
 }  // namespace
 
-UlxTransfer::RenameAdvice UlxTransfer::CanUpdateWithRename(const UlxContext* context,
-                                                           const UlxResource* resource, u32 slot,
-                                                           UlxTimestampStatus use, const UlxBox* box,
-                                                           bool whole) {
+bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* resource, u32 slot,
+                                      UlxTimestampStatus use, const UlxBox* box, bool whole) {
     const UlxSettings& settings = *context->settings;
     const UlxSubResource* image = resource->SubResource(slot);
     const bool submitted = use == UlxTimestampStatus::Busy;
-    if (!image || !(resource->flags & UlxResourceFlag::kRenamable) ||
-        resource->state & UlxResourceState::kCopyPending || (submitted && !whole)) {
-        return RenameAdvice::No;
-    }
+    if (!image || !(resource->flags & UlxResourceFlag::kRenamable) || (submitted && !whole)) return false;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    if (image->size > settings.renameMaxSize)
-        return UlxIsInUse(use) ? RenameAdvice::WaitInstead : RenameAdvice::No;
-    if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return RenameAdvice::Yes;
+    // A copy of a part can run in front of everything but draws that read the image as it was.
+    if (!whole && !resource->IsReadByDraws(context, slot)) return false;
+    if (!whole && resource->kind != UlxDimensionType::None) return resource->IsWorthLeaving(context, slot);
+    if (image->size > settings.renameMaxSize) return false;
+    if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return true;
     const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
-    return Coverage(*box, *image) >= least ? RenameAdvice::Yes : RenameAdvice::No;
+    return Coverage(*box, *image) >= least;
 }
 
 UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot,
@@ -251,13 +250,21 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
     // The contents count again, though the application may have invalidated them.
     if (source) UlxBindings::NotifyResourceAsyncBltOccurred(resource);
 
+    UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
+    const bool hasData = box && source;
+    const bool whole =
+        !hasData || (slot == 0 && resource->LayerCount() == 1 && region.Contains(image->WholeBox()));
+    const bool renames = !inPlace && UlxIsInUse(use) &&
+                         CanUpdateWithRename(context, resource, slot, use, hasData ? box : nullptr, whole);
     if (source && source->buffer && !inPlace) {
+        // Else the copy has to come between the draws that read the image and the next.
+        if (renames && resource->IsReadByDraws(context, slot))
+            (void)resource->LeaveToReaders(context, slot, whole ? resource->Levels(0, 0) : kNoImages);
         if (UpdateSubResourceBlt(context, resource, slot, region, *source) == UlxStatus::Ok)
             return UlxStatus::Ok;
         UlxReportPerformance(&context->khrDebug, "CPU path taken to copy PBO");
     }
 
-    UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     if (inPlace) {
         context->binLog.UpdateSubresource("In Place", {resource, resource->memoryType}, slot);
         if (!UlxIsInUse(Submit(context, use))) return UlxStatus::Ok;
@@ -267,31 +274,13 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
         return UlxStatus::Ok;
     }
 
-    const bool hasData = box && source;
-    const bool whole = !hasData || (slot == 0 && region.Contains(image->WholeBox()));
     // The CPU would have to decompress the image, or can't write the memory at all.
     const bool gpuOnly =
         (use == UlxTimestampStatus::Retired && !whole && resource->HwIsCompressed(context, slot)) ||
         (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected);
-    const RenameAdvice advice =
-        CanUpdateWithRename(context, resource, slot, use, hasData ? box : nullptr, whole);
-    if (advice == RenameAdvice::Yes && UlxIsInUse(use) &&
-        resource->UpdateSubResourceRename(context, slot, &region, source, UlxResource::Rename::IfBusy) ==
-            UlxStatus::Ok) {
+    if (renames && resource->UpdateSubResourceRename(context, slot, &region, source,
+                                                     UlxResource::Rename::IfBusy) == UlxStatus::Ok) {
         return UlxStatus::Ok;
-    }
-
-    if (advice == RenameAdvice::WaitInstead) {
-        Submit(context, use);
-        memory->WaitOnTimestamp(context);
-        use = UlxTimestampStatus::Retired;
-    }
-    // Recorded draws keep the old memory. Else the copy would have to come between them and the next.
-    if (source && use == UlxTimestampStatus::Pending && resource->kind != UlxDimensionType::None &&
-        memory->Size() < context->settings->renameAlwaysBelowSize && !context->shareGroup->IsShared() &&
-        !memory->IsReadAsyncOnlyCurrentContext(context) &&
-        memory->IsWrittenAsyncOnlyCurrentContext(context)) {
-        (void)resource->LeaveToReaders(context);
     }
     // The copy finds its place among the recorded commands by itself.
     if (source && (gpuOnly || UlxIsInUse(use)) && !context->settings->deferredSubResourceUpdateOff &&

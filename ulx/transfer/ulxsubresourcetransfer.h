@@ -23,8 +23,7 @@ UlxStatus ReadSubResource(UlxContext* context, const UlxSubResourceRead& read);
 
 // Whether an update of memory in this state of use may give the image fresh memory. `box` is what the update
 // has data for, null when it has none.
-enum class RenameAdvice { No, Yes, WaitInstead };
-RenameAdvice CanUpdateWithRename(const UlxContext* context, const UlxResource* resource, u32 slot,
-                                 UlxTimestampStatus use, const UlxBox* box, bool whole);
+bool CanUpdateWithRename(UlxContext* context, const UlxResource* resource, u32 slot, UlxTimestampStatus use,
+                         const UlxBox* box, bool whole);
 
 }  // namespace UlxTransfer

@@ -185,9 +185,9 @@ TEST_F(BufferTest, CommandsKeepTheContentsThatTheyWereGiven) {
              mapAndWrite(GL_MAP_UNSYNCHRONIZED_BIT, 0, b);
          }},
     };
-    auto tooLargeToRename = kWithRenames;
-    tooLargeToRename["renameMaxSize"] = 4096;
-    for (const auto& settings : {{}, kWithRenames, tooLargeToRename, {{"deferredSubResourceUpdateOff", 1}}}) {
+    const std::map<std::string, int64_t> tooLargeToRename = {{"renameMaxSize", 4096}};
+    for (const auto& settings :
+         {{}, kWithoutRenames, tooLargeToRename, {{"deferredSubResourceUpdateOff", 1}}}) {
         RestartWith(settings);
         pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
         for (const Way& way : ways) {
@@ -211,7 +211,7 @@ TEST_F(BufferTest, CommandsKeepTheContentsThatTheyWereGiven) {
 }
 
 TEST_F(BufferTest, UpdatesOfABusyBufferDontWait) {
-    for (const auto& settings : {{}, kWithRenames}) {
+    for (const auto& settings : {{}, kWithoutRenames}) {
         RestartWith(settings);
         const Bytes bytes = RandomBytes(256);
         NewBuffer(kRead, bytes);
@@ -230,7 +230,7 @@ TEST_F(BufferTest, UpdatesOfABusyBufferDontWait) {
 }
 
 TEST_F(BufferTest, AnUnsynchronizedMappingLiesBesideAnUpdate) {
-    for (const auto& settings : {{}, kWithRenames}) {
+    for (const auto& settings : {{}, kWithoutRenames}) {
         RestartWith(settings);
         Bytes bytes = RandomBytes(256);
         NewBuffer(kRead, bytes);

@@ -228,7 +228,7 @@ TEST_F(ModelTest, RandomWorkAgreesWithArrays) {
     const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1;
     const std::map<std::string, int64_t> variants[] = {
         {},
-        kWithRenames,
+        kWithoutRenames,
         {{"colorFenkMode", 1}, {"preferSwBltFlags", 0x7FFFFFFF}, {"allocFullMipChainOnFirstUse", 0}},
         {{"renderMode", 0}, {"compressUploadedTextures", 1}, {"gpuFlagBufferInit", 1}},
         {{"bufferCacheMode", 4}, {"textureCacheMode", 4}},  // the CPU works on copies

@@ -189,7 +189,7 @@ TEST_F(OpenClTest, ALentBufferKeepsItsMemoryForAllThatFits) {
              glBufferStorageEXT(kRead, 1000, bytes.data(), GL_MAP_READ_BIT | GL_DYNAMIC_STORAGE_BIT_EXT);
          }},
     };
-    for (const std::map<std::string, int64_t>& settings : {{}, kWithRenames}) {
+    for (const std::map<std::string, int64_t>& settings : {{}, kWithoutRenames}) {
         RestartOpenCl(settings);
         const GLuint buffer = NewBuffer(kRead, bytes);
         gl2_buffer_object_data_t data;

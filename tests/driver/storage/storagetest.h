@@ -90,7 +90,7 @@ testing::AssertionResult Same(const std::vector<Element>& found, const std::vect
            << testing::PrintToString(*ought);
 }
 
-inline const std::map<std::string, int64_t> kWithRenames = {
-    {"renameableBuffers", 1}, {"renameableTextures", 1}, {"renameableImmutableTextures", 1}};
+inline const std::map<std::string, int64_t> kWithoutRenames = {
+    {"renameableBuffers", 0}, {"renameableTextures", 0}, {"renameableImmutableTextures", 0}};
 inline const std::map<std::string, int64_t> kWithoutCompression = {{"colorFenkMode", 1},
                                                                    {"depthFenkMode", 1}};

@@ -237,7 +237,6 @@ TEST_F(HeldBackThreadTest, ResolvingAtTheFirstRead) {
 }
 
 TEST_F(HeldBackThreadTest, TheOtherLevelsAfterARename) {
-    RestartWith(kWithRenames);
     const std::vector<Rgba> pixels = RandomPixels(kSize * kSize);
     const GLuint texture = NewMipmappedTexture(pixels);
     const auto sample = [&] { DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize); };

@@ -32,7 +32,7 @@ TEST_F(WritersTest, LevelsAreDefinedWhileOthersRenderToThem) {
     constexpr int kRounds = 60;
     const std::vector<Rgba> pixels = RandomPixels(kSize * kSize);
     const Bytes bytes = RandomBytes(5000);
-    for (const std::map<std::string, int64_t>& settings : {{}, kWithRenames, kWithoutCompression}) {
+    for (const std::map<std::string, int64_t>& settings : {{}, kWithoutRenames, kWithoutCompression}) {
         RestartWith(settings);
         const GLuint before = NewTexture(kSize, kSize, pixels.data());
         const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);

@@ -128,6 +128,93 @@ TEST_F(TrafficTest, WorkIsSubmittedOnce) {
     }
 }
 
+// Whatever a program updates between two draws that read it, its frame is one submission and one pass; also
+// when the GPU hasn't done the frame before yet.
+TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
+    constexpr int kSide = 16, kBytes = 4096;
+    const std::vector<Rgba> texels(kSide * kSide, kGreen);
+    const std::vector<uint8_t> bytes(kBytes, 1);
+    const auto map = [&](GLenum target, GLintptr offset, GLsizeiptr size, GLbitfield access) {
+        std::memcpy(glMapBufferRange(target, offset, size, GL_MAP_WRITE_BIT | access), bytes.data(),
+                    size_t(size));
+        glUnmapBuffer(target);
+    };
+    const auto upload = [&](GLenum image, int level, int side) {
+        glTexSubImage2D(image, level, 0, 0, side, side, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    };
+    const std::pair<const char*, std::function<void()>> updates[] = {
+        {"part of a buffer", [&] { glBufferSubData(GL_UNIFORM_BUFFER, 16, 64, bytes.data()); }},
+        {"buffer", [&] { glBufferSubData(GL_ARRAY_BUFFER, 0, kBytes, bytes.data()); }},
+        {"mapped part", [&] { map(GL_ARRAY_BUFFER, 64, 64, GL_MAP_INVALIDATE_RANGE_BIT); }},
+        {"mapped buffer", [&] { map(GL_UNIFORM_BUFFER, 0, kBytes, GL_MAP_INVALIDATE_BUFFER_BIT); }},
+        {"part of a texture", [&] { upload(GL_TEXTURE_2D, 0, 4); }},
+        {"texture", [&] { upload(GL_TEXTURE_2D, 0, kSide); }},
+        {"level", [&] { upload(GL_TEXTURE_2D, 1, kSide / 2); }},
+        {"cube face", [&] { upload(GL_TEXTURE_CUBE_MAP_NEGATIVE_Y, 0, kSide); }},
+        {"mipmaps", [] { glGenerateMipmap(GL_TEXTURE_2D); }},
+        {"mipmaps of a cube", [] { glGenerateMipmap(GL_TEXTURE_CUBE_MAP); }},
+        {"texture and mipmaps",
+         [&] {
+             upload(GL_TEXTURE_2D, 0, kSide);
+             glGenerateMipmap(GL_TEXTURE_2D);
+         }},
+        {"from a buffer",
+         [&] {
+             const GLuint buffer = NewBuffer(GL_PIXEL_UNPACK_BUFFER, texels);
+             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+             glDeleteBuffers(1, &buffer);
+         }},
+        {"all of them, twice", {}},
+    };
+
+    NewTarget();
+    glUseProgram(BuildProgram(
+        "layout(location = 0) in vec4 position; layout(location = 1) in vec4 tint; out vec4 passed;"
+        "void main() { gl_Position = position; passed = tint; }",
+        "layout(std140, binding = 0) uniform Block { vec4 c; }; layout(binding = 0) uniform sampler2D flat_;"
+        "layout(binding = 1) uniform samplerCube cube; in vec4 passed; out vec4 color;"
+        "void main() { color = passed + c + texture(flat_, vec2(0)) + texture(cube, vec3(1)); }"));
+    GLuint texture = 0;
+    for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_CUBE_MAP}) {
+        texture = NewEmptyTexture(target, GL_NEAREST_MIPMAP_NEAREST);
+        glTexStorage2D(target, 5, GL_RGBA8, kSide, kSide);
+    }
+    glActiveTexture(GL_TEXTURE1);
+    glBindTexture(GL_TEXTURE_CUBE_MAP, texture);
+    glActiveTexture(GL_TEXTURE0);
+    NewBuffer(GL_UNIFORM_BUFFER, bytes);
+    glBindBufferBase(GL_UNIFORM_BUFFER, 0, Integer(GL_UNIFORM_BUFFER_BINDING));
+    NewBuffer(GL_ARRAY_BUFFER, bytes);
+    glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0, nullptr);
+    glEnableVertexAttribArray(1);
+
+    for (const bool isBehind : {false, true}) {
+        pvntest::SetPace(isBehind ? pvntest::Pace::OnRequest : pvntest::Pace::AtOnce);
+        for (const auto& [name, update] : updates) {
+            const auto drawFrame = [&] {
+                glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+                DrawQuad();
+                for (const auto& [other, single] : updates) {
+                    for (int times = update ? &single == &update : 2 * bool(single); times != 0; --times) {
+                        single();
+                        DrawQuad();
+                    }
+                }
+                pvntest::Run();
+                glFlush();
+            };
+            for (int i = 0; i < 3; ++i) drawFrame();
+            pvntest::TakeTraffic();
+            drawFrame();
+            const pvntest::Traffic traffic = pvntest::TakeTraffic();
+            EXPECT_EQ(traffic.submissions, 1u) << name << ", behind " << isBehind;
+            EXPECT_EQ(traffic.loaded, 0u) << name << ", behind " << isBehind;
+        }
+        pvntest::SetPace(pvntest::Pace::AtOnce);
+        pvntest::Run();
+    }
+}
+
 TEST_F(TrafficTest, SettingsLeaveTransfersOut) {
     const std::pair<const char*, Traffic> cases[] = {
         {"neverLoadBins", {0, 0, kPixels, kPixels}},

@@ -326,7 +326,7 @@ TEST_F(GlTest, WhatAnUpdateLeavesOutOutlastsARefusedSubmission) {
     constexpr int kSide = 64, kLevels = 3, kPixels = kSide * kSide;
     const std::vector<Rgba> blue(kPixels, kBlue), red(kPixels, kRed);
     for (unsigned n = 1; !HasFailure(); ++n) {
-        Restart({.settings = {{"renameableImmutableTextures", 1}, {"renameableBuffers", 1}}});
+        Restart();
         UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
         const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
         glTexStorage2D(GL_TEXTURE_2D, kLevels, GL_RGBA8, kSide, kSide);

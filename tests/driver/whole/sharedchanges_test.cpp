@@ -458,7 +458,7 @@ TEST_F(SharedChangesThreadTest, ALayerIsResolvedWhileAnotherIsRenderedTo) {
 }
 
 TEST_F(SharedChangesThreadTest, TheSourceOfAnEglImageKeepsItsMemory) {
-    Begin({{"renameableTextures", 1}, {"renameableImmutableTextures", 1}});
+    Begin({});
     UseShaders("uniform sampler2D t;", "texture(t, vec2(0))");
     const GLuint source = NewEmptyTexture(GL_TEXTURE_2D);
     DefineLevel(0, 4, kRed);

@@ -375,7 +375,6 @@ TEST_F(SharingTest, ThreadsUploadTheLayersOfOneTexture) {
 
 // The thread that updates hasn't flushed.
 TEST_F(SharingTest, AnUpdateOfAPartLeavesTheRestToOtherThreads) {
-    Restart({.settings = {{"renameableImmutableTextures", 1}, {"renameableBuffers", 1}}});
     const std::vector<Rgba> blue(kSize * kSize, kBlue);
     const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
     glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
