@@ -89,6 +89,77 @@ TEST_F(TrafficTest, WhatIsClearedIsNotLoadedAndWhatIsInvalidatedNotStored) {
               (Traffic{0, kPixels, kPixels, kPixels}));
 }
 
+// The usual ways of engines to say what they don't need.
+TEST_F(TrafficTest, InvalidationsCountWhereverTheyCome) {
+    constexpr GLenum kAll[] = {GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT, GL_COLOR_ATTACHMENT0};
+    const GLuint resolved = NewFramebuffer(NewTexture(kWidth, kHeight));
+    const GLuint packed = NewFramebuffer(NewTexture(kWidth, kHeight));
+    Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, kWidth, kHeight);
+    glViewport(0, 0, kWidth, kHeight);
+    glEnable(GL_DEPTH_TEST);
+    Draw();
+    const GLuint multisampled = BindNewFramebuffer();
+    Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, kWidth, kHeight, 4);
+    Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, kWidth, kHeight, 4);
+    glFinish();
+
+    glBindFramebuffer(GL_FRAMEBUFFER, packed);
+    EXPECT_EQ(TrafficOf([&] {
+                  glInvalidateFramebuffer(GL_FRAMEBUFFER, 3, kAll);
+                  glClear(GL_DEPTH_BUFFER_BIT);
+                  Draw();
+                  glInvalidateFramebuffer(GL_FRAMEBUFFER, 2, kAll);
+              }),
+              (Traffic{0, 0, kPixels, 0}));
+    EXPECT_EQ(TrafficOf([&] {
+                  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);  // no draw looks at the stencil values
+                  Draw();
+                  glInvalidateFramebuffer(GL_FRAMEBUFFER, 2, kAll);
+              }),
+              (Traffic{0, 0, kPixels, 0}));
+    EXPECT_EQ(TrafficOf([&] {
+                  glBindFramebuffer(GL_FRAMEBUFFER, multisampled);
+                  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+                  Draw();
+                  glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+                  glBlitFramebuffer(0, 0, kWidth, kHeight, 0, 0, kWidth, kHeight, GL_COLOR_BUFFER_BIT,
+                                    GL_NEAREST);
+                  glInvalidateFramebuffer(GL_READ_FRAMEBUFFER, 3, kAll);
+              }),
+              (Traffic{0, 0, 2 * kPixels, 0}));  // what the samples resolve to, and its copy
+}
+
+// Recorded commands still need what is invalidated behind them.
+TEST_F(TrafficTest, AnInvalidationTakesNothingFromEarlierCommands) {
+    constexpr GLenum kColor = GL_COLOR_ATTACHMENT0;
+    const GLuint picture = NewTexture(64, 64), framebuffer = NewFramebuffer(picture);
+    glViewport(0, 0, 64, 64);
+    for (const bool isBlit : {false, true}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        Clear(kBlue);
+        DrawRect({0, 0, 32, 64}, kGreen);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        if (isBlit) {
+            glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        } else {
+            glBindTexture(GL_TEXTURE_2D, picture);
+            UseFragmentShader(
+                "uniform sampler2D t; in vec2 uv; out vec4 c; void main() { c = texture(t, uv); }");
+            DrawQuad();
+        }
+        glInvalidateFramebuffer(GL_READ_FRAMEBUFFER, 1, &kColor);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, 0);
+        EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kGreen, kBlue)) << isBlit;
+
+        // Nor does it hold for what comes behind it.
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        DrawRect({0, 0, 64, 64}, kRed);
+        glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &kColor);
+        DrawRect({0, 0, 64, 64}, kGreen);
+        EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, kGreen)) << isBlit;
+    }
+}
+
 // Whatever a frame consists of, the swap behind its flush has nothing left to submit.
 TEST_F(TrafficTest, WorkIsSubmittedOnce) {
     const GLuint texture = NewTexture(64, 64), other = NewFramebuffer(texture);
