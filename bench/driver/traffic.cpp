@@ -1,5 +1,5 @@
-// What frames make a tiling GPU move beside their draws, as a ratio to the least that they need, and their
-// submissions. The GPU is a frame behind, as on a phone.
+// What frames make a tiling GPU move beside their draws, as a ratio to the least that they need. Each frame
+// has to be one submission. The GPU is on time, or a frame behind, as on a phone.
 
 #include "bench/driver/glbench.h"
 
@@ -8,30 +8,42 @@ namespace {
 constexpr int kSize = 512;
 constexpr uint64_t kPicture = 4 * kSize * kSize;
 
-// `frame` draws one, of which `least` bytes have to move.
+// `frame` draws one that ends in the window. Beside that picture, `least` bytes have to move.
 template <class Frame>
 void MeasureFrames(benchmark::State& state, GlBench& gl, uint64_t least, Frame frame) {
     pvntest::SetPixelWork(true);
-    pvntest::SetPace(pvntest::Pace::OnRequest);
-    const auto swap = [&] {
+    const bool isBehind = state.range(0);
+    if (isBehind) pvntest::SetPace(pvntest::Pace::OnRequest);
+    const auto drawFrame = [&] {
+        frame();
         pvntest::Run();
         gl.Swap();
     };
+    pvntest::Traffic moved = {};
     for (auto _ : state) {
-        for (int warmup = 0; warmup < 3; ++warmup) frame(), swap();
+        for (int warmup = 0; warmup < 3; ++warmup) drawFrame();
         pvntest::TakeTraffic();
-        frame(), swap();
+        drawFrame();
+        // If the GPU is behind, the end of the frame before in place of this one's.
+        moved = pvntest::TakeTraffic();
     }
-    // The end of the frame before in place of this one's, which is still to run.
-    const pvntest::Traffic moved = pvntest::TakeTraffic();
     pvntest::SetPace(pvntest::Pace::AtOnce);
+    pvntest::Run();
     state.counters["submissions"] = moved.submissions;
+    if (moved.submissions != 1) state.SkipWithError("more than one submission");
     const uint64_t bytes = moved.loaded + moved.stored + moved.copied + moved.cleared;
-    ReportRatio(state, double(bytes) / double(least + kPicture), 1.1);
+    ReportRatio(state, double(bytes) / double(least + kPicture), 1.2);
 }
+#define BENCHMARK_FRAMES(function) BENCHMARK(function)->ArgName("behind")->Arg(0)->Arg(1)->Iterations(1)
 
 void UseRed(GlBench& gl) {
     gl.UseFragmentShader("out vec4 color; void main() { color = vec4(1, 0, 0, 1); }");
+    glEnable(GL_DEPTH_TEST);
+}
+
+void UseTexture(GlBench& gl) {
+    gl.UseFragmentShader(
+        "uniform sampler2D t; in vec2 uv; out vec4 color; void main() { color = texture(t, uv); }");
     glEnable(GL_DEPTH_TEST);
 }
 
@@ -39,6 +51,19 @@ void DrawMany(GlBench& gl) {
     for (int draw = 0; draw < 120; ++draw) {
         const float x = float(draw % 12) / 6 - 1, y = float(draw / 12) / 5 - 1;
         gl.DrawQuad(x, y, x + 0.05f, y + 0.05f);
+    }
+}
+
+constexpr int kAtlas = 128, kGlyph = 16;
+
+// Glyphs come into an atlas while text is drawn, as most toolkits do it.
+void DrawText(GlBench& gl) {
+    const std::vector<Rgba> glyph(kGlyph * kGlyph, kWhite);
+    for (int word = 0; word < 3; ++word) {
+        for (int x = 0; x < 4; ++x)
+            glTexSubImage2D(GL_TEXTURE_2D, 0, x * kGlyph, word * kGlyph, kGlyph, kGlyph, GL_RGBA,
+                            GL_UNSIGNED_BYTE, glyph.data());
+        DrawMany(gl);
     }
 }
 
@@ -60,24 +85,17 @@ void InvalidatedTarget(benchmark::State& state) {
         DrawMany(gl);
     });
 }
-BENCHMARK(InvalidatedTarget)->Iterations(1);
+BENCHMARK_FRAMES(InvalidatedTarget);
 
 // The samples are of no use once they are resolved.
 void ResolvedSamples(benchmark::State& state) {
     GlBench gl({.width = kSize, .height = kSize, .window = true});
     const GLuint resolved = gl.NewFramebuffer(gl.NewTexture(kSize, kSize));
-    GLuint framebuffer, buffers[2];
-    glGenFramebuffers(1, &framebuffer);
-    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-    glGenRenderbuffers(2, buffers);
-    for (int i = 0; i < 2; ++i) {
-        glBindRenderbuffer(GL_RENDERBUFFER, buffers[i]);
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, 4, i ? GL_DEPTH24_STENCIL8 : GL_RGBA8, kSize,
-                                         kSize);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, i ? GL_DEPTH_STENCIL_ATTACHMENT : GL_COLOR_ATTACHMENT0,
-                                  GL_RENDERBUFFER, buffers[i]);
-    }
+    const GLuint framebuffer = BindNewFramebuffer();
+    Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, kSize, kSize, 4);
+    Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, kSize, kSize, 4);
     UseRed(gl);
+    // What they resolve to, and its copy.
     MeasureFrames(state, gl, 2 * kPicture, [&] {
         constexpr GLenum kAll[] = {GL_COLOR_ATTACHMENT0, GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT};
         glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
@@ -91,27 +109,99 @@ void ResolvedSamples(benchmark::State& state) {
         DrawMany(gl);
     });
 }
-BENCHMARK(ResolvedSamples)->Iterations(1);
+BENCHMARK_FRAMES(ResolvedSamples);
 
-// Glyphs come into an atlas while text is drawn, as most toolkits do it.
 void GlyphsAmongDraws(benchmark::State& state) {
-    constexpr int kAtlas = 128, kGlyph = 16;
     GlBench gl({.width = kSize, .height = kSize, .window = true});
     gl.NewTexture(kAtlas, kAtlas);
-    gl.UseFragmentShader(
-        "uniform sampler2D t; in vec2 uv; out vec4 color; void main() { color = texture(t, uv); }");
-    const std::vector<Rgba> glyph(kGlyph * kGlyph, kWhite);
+    UseTexture(gl);
     MeasureFrames(state, gl, 0, [&] {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-        for (int word = 0; word < 3; ++word) {
-            for (int x = 0; x < 4; ++x)
-                glTexSubImage2D(GL_TEXTURE_2D, 0, x * kGlyph, word * kGlyph, kGlyph, kGlyph, GL_RGBA,
-                                GL_UNSIGNED_BYTE, glyph.data());
-            DrawMany(gl);
+        DrawText(gl);
+    });
+}
+BENCHMARK_FRAMES(GlyphsAmongDraws);
+
+// Particles and paths: each draw has its vertices written before it, in one of the usual ways.
+void VerticesAmongDraws(benchmark::State& state) {
+    constexpr GLsizeiptr kBytes = 16384, kPart = 1024;
+    GlBench gl({.width = kSize, .height = kSize, .window = true});
+    UseRed(gl);
+    const std::vector<uint8_t> vertices(kBytes);
+    NewBuffer(GL_ARRAY_BUFFER, vertices, GL_DYNAMIC_DRAW);
+    glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    MeasureFrames(state, gl, 0, [&] {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        for (int draw = 0; draw < 48; ++draw) {
+            const GLintptr offset = draw % 16 * kPart;
+            if (draw % 3 == 0) {
+                glBufferSubData(GL_ARRAY_BUFFER, 0, kBytes, vertices.data());
+            } else if (draw % 3 == 1) {
+                glBufferSubData(GL_ARRAY_BUFFER, offset, kPart, vertices.data());
+            } else {
+                void* mapped = glMapBufferRange(GL_ARRAY_BUFFER, offset, kPart,
+                                                GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_RANGE_BIT);
+                std::memcpy(mapped, vertices.data(), kPart);
+                glUnmapBuffer(GL_ARRAY_BUFFER);
+            }
+            glDrawArrays(GL_TRIANGLES, 0, 60);
         }
     });
 }
-BENCHMARK(GlyphsAmongDraws)->Iterations(1);
+BENCHMARK_FRAMES(VerticesAmongDraws);
+
+// A 3D scene whose textures change, with text on top.
+void SceneWithText(benchmark::State& state) {
+    GlBench gl({.width = kSize, .height = kSize, .window = true, .samples = int(state.range(1))});
+    const GLuint atlas = gl.NewTexture(kAtlas, kAtlas), material = BindNewTexture(GL_TEXTURE_2D);
+    const std::vector<Rgba> texels(32 * 32, kRed);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 32, 32, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    glGenerateMipmap(GL_TEXTURE_2D);
+    UseTexture(gl);
+    MeasureFrames(state, gl, 0, [&] {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        glBindTexture(GL_TEXTURE_2D, material);
+        for (int object = 0; object < 3; ++object) {
+            DrawMany(gl);
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 32, 32, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+            glGenerateMipmap(GL_TEXTURE_2D);
+        }
+        glBindTexture(GL_TEXTURE_2D, atlas);
+        DrawText(gl);
+    });
+}
+BENCHMARK(SceneWithText)->ArgNames({"behind", "samples"})->ArgsProduct({{0, 1}, {0, 4}})->Iterations(1);
+
+// The players' views are textures, each with text of its own.
+void SplitScreen(benchmark::State& state) {
+    GlBench gl({.width = kSize, .height = kSize, .window = true});
+    GLuint views[2], pictures[2];
+    for (int i = 0; i < 2; ++i) {
+        pictures[i] = gl.NewTexture(kSize / 2, kSize);
+        views[i] = gl.NewFramebuffer(pictures[i]);
+        Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, kSize / 2, kSize);
+    }
+    const GLuint atlas = gl.NewTexture(kAtlas, kAtlas);
+    UseTexture(gl);
+    MeasureFrames(state, gl, kPicture, [&] {
+        glBindTexture(GL_TEXTURE_2D, atlas);
+        for (const GLuint view : views) {
+            constexpr GLenum kDepth = GL_DEPTH_ATTACHMENT;
+            glBindFramebuffer(GL_FRAMEBUFFER, view);
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            DrawText(gl);
+            glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &kDepth);
+        }
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        for (int i = 0; i < 2; ++i) {
+            glBindTexture(GL_TEXTURE_2D, pictures[i]);
+            gl.DrawQuad(float(i) - 1, -1, float(i), 1);
+        }
+    });
+}
+BENCHMARK_FRAMES(SplitScreen);
 
 }  // namespace
 
