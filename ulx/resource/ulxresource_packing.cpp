@@ -105,12 +105,13 @@ UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
     return UlxStatus::Ok;
 }
 
-// A sync that holds the context back mostly stands for what others write to the images, which the copies of a
-// move have to bring along. What the application holds back for longer is taken along later (UlxImageWrites).
+// A sync may hold back what others write to the images, this context's as well as theirs. The copies of a
+// move have to bring it along, for the writers may do nothing more that would take it along (UlxImageWrites).
+// That is left to them only where the application holds them back for longer.
 void UlxResource::AwaitOthersWrites(UlxContext* context) const {
     constexpr u32 kPatience = 100;  // milliseconds
     const UlxShareGroup& group = *context->shareGroup;
-    if (!group.IsShared() || !context->cmdMgr->MayBeHeldBack()) return;
+    if (!group.IsShared()) return;
     const UlxMutexLock lock(group.mutex);
     const UlxGfxMem* last = nullptr;
     ForEachSlot(AllImages(), [&](u32 slot) {

@@ -94,6 +94,20 @@ protected:
     // Draws level 1 of the bound texture.
     void DrawChain() { DrawTexels(kKinds[0].sampler, kKinds[0].texel, kSize / 2, kSize / 2, 1); }
 
+    static void AttachLayer(GLuint texture, int layer) {
+        BindNewFramebuffer();
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+    }
+    // Into one texel, for which a texture moves if it's the first time.
+    static void Store(GLuint texture, int layer) {
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+            void main() { imageStore(image, ivec2(0), vec4(0, 0, 1, 1)); })"}}));
+        glBindImageTexture(0, texture, 0, GL_FALSE, layer, GL_WRITE_ONLY, GL_RGBA8);
+        glDispatchCompute(1, 1, 1);
+    }
+
     EGLSyncKHR sync = nullptr;
     int buffer = -1;
 };
@@ -308,18 +322,6 @@ TEST_F(LateWorkTest, AContextThatJoinsMeanwhileReadsAndWrites) {
 
 // The first context renders to one layer. The others read and change a layer that was complete before.
 TEST_F(LateWorkTest, OtherLayersAreReadAndWrittenMeanwhile) {
-    const auto attach = [](GLuint texture, int layer) {
-        BindNewFramebuffer();
-        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
-    };
-    const auto store = [](GLuint texture) {
-        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
-            layout(local_size_x = 1) in;
-            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
-            void main() { imageStore(image, ivec2(0), vec4(0, 0, 1, 1)); })"}}));
-        glBindImageTexture(0, texture, 0, GL_FALSE, 2, GL_WRITE_ONLY, GL_RGBA8);
-        glDispatchCompute(1, 1, 1);
-    };
     enum class Mover { None, First, Second };  // who is first to store into the texture
     for (const Mover mover : {Mover::None, Mover::First, Mover::Second}) {
         for (const Gate gate : {Gate::WindowBuffer, Gate::Sync}) {
@@ -330,25 +332,25 @@ TEST_F(LateWorkTest, OtherLayersAreReadAndWrittenMeanwhile) {
             const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, kSize, kSize, 3);
             for (const int layer : {0, 1, 2}) {
-                attach(texture, layer);
+                AttachLayer(texture, layer);
                 DrawRect(kAll, kWhite);
             }
             glFinish();
             Close(gate);
-            attach(texture, 0);
+            AttachLayer(texture, 0);
             DrawRect(kAll, kGreen);
-            if (mover == Mover::First) store(texture);
+            if (mover == Mover::First) Store(texture, 2);
             glFlush();
 
             MakeCurrent(other, pbuffer);
             UntilItWaits([&] {
-                if (mover == Mover::Second) store(texture);
+                if (mover == Mover::Second) Store(texture, 2);
                 const GLuint copy = NewTexture(kSize, kSize);
                 glCopyImageSubData(texture, GL_TEXTURE_2D_ARRAY, 0, 0, 0, 1, copy, GL_TEXTURE_2D, 0, 0, 0, 0,
                                    kSize, kSize, 1);
                 NewFramebuffer(copy);
                 EXPECT_TRUE(PixelsAre(kAll, kWhite));
-                attach(texture, 1);
+                AttachLayer(texture, 1);
                 DrawRect({0, 0, 8, 8}, kRed);
                 EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kRed));
                 glFinish();
@@ -358,13 +360,43 @@ TEST_F(LateWorkTest, OtherLayersAreReadAndWrittenMeanwhile) {
             glFinish();
             for (const EGLContext reader : {other, context}) {
                 MakeCurrent(reader, reader == context ? surface : pbuffer);
-                attach(texture, 0);
+                AttachLayer(texture, 0);
                 EXPECT_TRUE(PixelsAre(kAll, kGreen));
-                attach(texture, 1);
+                AttachLayer(texture, 1);
                 EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kRed));
                 EXPECT_TRUE(PixelsAre({8, 0, 8, kSize}, kWhite));
             }
         }
+    }
+}
+
+// The second context moves the texture. The first one does nothing more, and has made its fence before that.
+TEST_F(LateWorkTest, AMoveBringsAlongWhatAnIdleContextHasDrawn) {
+    for (const Gate gate : {Gate::WindowBuffer, Gate::Sync}) {
+        RestartWith({});
+        const EGLContext other = NewContext(context);
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, kSize, kSize, 3);
+        AttachLayer(texture, 0);
+        glFinish();
+        Close(gate);
+        AttachLayer(texture, 0);
+        DrawRect(kAll, kGreen);
+        const GLsync fence = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+        glFlush();
+
+        std::jthread([&] {
+            MakeCurrent(other, pbuffer);
+            UntilItWaits([&] {
+                Store(texture, 2);
+                glFinish();
+                glClientWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
+                AttachLayer(texture, 0);
+                EXPECT_TRUE(PixelsAre(kAll, kGreen)) << int(gate);
+            });
+            eglReleaseThread();
+        }).join();
     }
 }
 
