@@ -10,6 +10,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
@@ -162,7 +163,12 @@ UlxStatus UlxResource::FillOrRestore(UlxContext* context, u32 slot, UlxSubResour
         flagBuffer = UlxRef<UlxGfxMem>::Share(context, HwGetFlagBufferGfxMem(slot));
         old = AttachSubResource(context, slot, made);
     }
-    const UlxStatus status = fill();
+    UlxStatus status = fill();
+    if (context->cmdMgr->HasLostCommands()) {
+        // That has been reported, so nothing may have changed. What is recorded next isn't lost with them.
+        context->cmdMgr->Flush(UlxFlushReason::UpdateSync);
+        status = UlxStatus::OutOfMemory;
+    }
     if (status == UlxStatus::Ok) {
         FreeSubResource(context, old);
         return status;
