@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <bit>
+
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
@@ -7,6 +10,7 @@
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxexternalmemory.h"
+#include "ulx/object/ulxsamplerobject.h"
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
 #include "ulx/transfer/ulxblits.h"
@@ -35,6 +39,35 @@ void GoToNextLevel(UlxSubResourceCreateData* image, UlxDimensionType dimension) 
     image->width = UlxNextLevelSize(image->width);
     image->height = UlxNextLevelSize(image->height);
     if (dimension == UlxDimensionType::Tex3D) image->depth = UlxNextLevelSize(image->depth);
+}
+
+// Whether a texture that gets its first level will have more. Its filter says so, unless that is the one that
+// all textures begin with; then it's likely to be like those before it.
+bool ExpectsMipmaps(const UlxSamplerObject& sampler, i32 votes) {
+    if (sampler.UsesMipmaps() && sampler.minFilter != GL_NEAREST_MIPMAP_LINEAR) return true;
+    return votes > 0 || (votes == 0 && sampler.UsesMipmaps());
+}
+
+// The texture turns out to have a mip chain: its next use brings memory for all levels.
+void ExpectAllLevels(UlxResource& resource) {
+    resource.flags |= UlxResourceFlag::kAllLevelsIfSet;
+    resource.state &= ~UlxResourceState::kRangePrepared;
+}
+
+// Where the smallest level comes first, the first one is laid out as it will most likely be. The others lie
+// behind it, and needn't move when it comes.
+void LayOutFirstLevel(UlxResource& resource, UlxSubResourceCreateData level) {
+    const u32 largest = 1u << (resource.levelCount - 1);
+    if (!std::has_single_bit(level.width) || !std::has_single_bit(level.height) ||
+        std::max(level.width, level.height) > largest >> level.level ||
+        resource.kind == UlxDimensionType::Tex3D) {
+        return;
+    }
+    level.width <<= level.level;
+    level.height <<= level.level;
+    level.level = level.layer = 0;
+    if (resource.CreateSubResource(level) == UlxStatus::Ok)
+        resource.SubResource(resource.CalcSubResIndex(0, 0))->flags &= ~UlxSubResourceFlag::kDefined;
 }
 
 // A resource that shows the first image of another one.
@@ -88,8 +121,9 @@ bool UlxTextureObject::HasForeignStorage() const {
 // What the texture has shown so far is copied, but for the level that is about to be replaced.
 UlxStatus UlxTextureObject::CopyToOwnResource(UlxContext* context, u32 replacedLevel, Storage* own) {
     if (acquiredByCl) return UlxStatus::InvalidOperation;
+    const bool expectsMipmaps =
+        vote == Vote::None ? ExpectsMipmaps(*sampler, context->mipmapVotes) : vote == Vote::SeveralLevels;
     // The invalid texture is read in formats of any size, which its tiles wouldn't fit.
-    const bool expectsMipmaps = vote == Vote::None ? context->mipmapVotes > 0 : vote == Vote::SeveralLevels;
     UlxScopedResource& made = own->resource;
     ULX_TRY(UlxResource::Create({.context = context,
                                  .kind = dimension,
@@ -146,6 +180,10 @@ UlxStatus UlxTextureObject::SpecifyLevel(UlxContext* context, const UlxSubResour
     UlxStatus status = UlxStatus::Ok;
     if (IsLevelDifferent(data)) {
         if (acquiredByCl) return UlxStatus::InvalidOperation;
+        if (vote != Vote::SeveralLevels && data.level != (vote == Vote::None ? baseLevel : voteLevel)) {
+            ExpectAllLevels(*resource);
+            if (baseLevel == 0 && !Image(0)) LayOutFirstLevel(*resource, data);
+        }
         NotifyStorageChanged(context);
         status = resource->CreateSubResource(data, fill);
         if (status != UlxStatus::Ok) NotifyStorageChanged(context);
@@ -163,6 +201,7 @@ UlxStatus UlxTextureObject::SpecifyLevel(UlxContext* context, const UlxSubResour
 
 // Where most textures have mip chains, new ones get memory for a whole chain at once and needn't be packed.
 void UlxTextureObject::UpdateMipmapVote(UlxContext* context, u32 level) {
+    if (internal) return;
     if (vote == Vote::None) {
         vote = Vote::OneLevel;
         voteLevel = level;

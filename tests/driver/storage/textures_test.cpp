@@ -1,3 +1,4 @@
+#include <bit>
 #include <cmath>
 #include <filesystem>
 #include <set>
@@ -659,6 +660,57 @@ TEST_F(TextureTest, TheTexturesOfADrawAreDumped) {
         std::filesystem::remove(entry);
     }
     EXPECT_EQ(kinds, (std::multiset<std::string>{".raw", ".tga", "flags"}));
+}
+
+// So neither the uploads nor the first draw have anything to copy.
+TEST_F(TextureTest, AMipChainThatIsDefinedLevelByLevelLiesTogether) {
+    const auto setFilter = [] { glTexParameteri(k2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST); };
+    struct Case {
+        int width, height;
+        bool filterFirst, smallestFirst, behindSingleImages;
+        bool mayCopy;
+    };
+    for (const Case& c : {Case{256, 256, true, false, false, false},
+                          {256, 256, true, true, true, false},
+                          {256, 256, false, false, false, false},
+                          {256, 256, false, true, true, false},
+                          {100, 36, true, false, true, false},
+                          {64, 256, true, true, false, true},
+                          {100, 36, true, true, false, true},
+                          {256, 256, false, false, true, true}}) {
+        for (const bool isShared : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << c.width << c.filterFirst << c.smallestFirst << c.behindSingleImages << isShared);
+            RestartWith({});
+            if (isShared) NewContext(context);
+            for (int i = 0; i < 3 && c.behindSingleImages; ++i) {
+                NewEmptyTexture(k2D);
+                glTexImage2D(k2D, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, RandomPixels(16).data());
+            }
+            const auto size = [&](int level) {
+                return std::pair(std::max(c.width >> level, 1), std::max(c.height >> level, 1));
+            };
+            const int last = std::bit_width(unsigned(std::max(c.width, c.height))) - 1;
+            BindNewTexture(k2D);
+            if (c.filterFirst) setFilter();
+            glFinish();
+            pvntest::TakeTraffic();
+            std::vector<Pixels> levels(std::size_t(last) + 1);
+            for (int i = 0; i <= last; ++i) {
+                const int level = c.smallestFirst ? last - i : i;
+                const auto [width, height] = size(level);
+                levels[level] = RandomPixels(std::size_t(width) * height);
+                glTexImage2D(k2D, level, GL_RGBA8, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                             levels[level].data());
+            }
+            setFilter();
+            for (int level = 2; level <= last; ++level) {
+                const auto [width, height] = size(level);
+                EXPECT_TRUE(Same(Sampled(width, height, level), levels[level])) << level;
+            }
+            EXPECT_TRUE(c.mayCopy || pvntest::TakeTraffic().copied == 0);
+        }
+    }
 }
 
 // Whichever allocation fails, the error is reported or made up for, and the levels are still there.
