@@ -34,16 +34,95 @@ constexpr u32 kOfDepthStencil =
     kDepth | kStencil | kAlphaTest | kRasterizer | kMultisample | kProgram | kFramebuffer | kQueries;
 constexpr u32 kOfLinkage = kOfShaders | kOfTargets | kOfBlend | kOfDepthStencil | kTransformFeedbackState;
 
+// The topics that are written, a bit for each.
+namespace Topic {
+constexpr u32 kWaveControl = 1u << 0;
+constexpr u32 kPipeline = 1u << 1;
+constexpr u32 kShaders = 1u << 2;
+constexpr u32 kConstants = 1u << 3;
+constexpr u32 kDrawParameters = 1u << 4;
+constexpr u32 kAlphaTest = 1u << 5;
+constexpr u32 kBlend = 1u << 6;
+constexpr u32 kBlendColor = 1u << 7;
+constexpr u32 kRaster = 1u << 8;
+constexpr u32 kScissor = 1u << 9;
+constexpr u32 kViewport = 1u << 10;
+constexpr u32 kMsaa = 1u << 11;
+constexpr u32 kUavs = 1u << 12;
+constexpr u32 kFramebuffer = 1u << 13;
+constexpr u32 kTargets = 1u << 14;
+constexpr u32 kLinkage = 1u << 15;
+constexpr u32 kStreamOut = 1u << 16;
+constexpr u32 kStreamOutBuffers = 1u << 17;
+constexpr u32 kDepthStencil = 1u << 18;
+constexpr u32 kTextures = 1u << 19;
+constexpr u32 kVertexFetch = 1u << 20;
+constexpr u32 kLrz = 1u << 21;
+
+constexpr u32 kOfShaders = kWaveControl | kPipeline | kShaders;
+constexpr u32 kOfFixedFunctions = kAlphaTest | kBlend | kBlendColor | kRaster | kScissor | kViewport | kMsaa;
+constexpr u32 kOfOutputs = kUavs | kFramebuffer | kTargets | kLinkage | kStreamOut | kStreamOutBuffers;
+// The visibility pass does without these.
+constexpr u32 kOfRenderPass = kWaveControl | kAlphaTest | kBlend | kBlendColor | kFramebuffer | kTargets;
+// Every draw that captures writes the buffers, for only the GPU knows how far the last one has come.
+constexpr u32 kOfPreamble = ~kStreamOutBuffers;
+// What is worked out from the objects that are bound while it is written.
+constexpr u32 kOfObjects = kPipeline | kShaders | kConstants | kDrawParameters | kScissor | kViewport |
+                           kUavs | kFramebuffer | kTargets | kDepthStencil | kTextures | kVertexFetch | kLrz;
+}  // namespace Topic
+
 // The reasons to skip a draw that a validation finds, and looks at again the next time.
 constexpr u32 kOwnSkips = UlxDrawSkip::kImages | UlxDrawSkip::kTessellationBuffers |
                           UlxDrawSkip::kVertexFetch | UlxDrawSkip::kPrivateMemory;
 
 }  // namespace
 
+// The one list of what is written. Calls write(topic, function) for each topic that `written` has; the
+// function writes it to a stream.
 template <class Write>
-void PelkState::InBothPasses(const Write& write) {
-    write(kRender);
-    if (context.buckets->recorded.Has(UlxRecorded::kForVisibility)) write(UlxCmdBufType::Visibility);
+inline void PelkState::ForEachTopic(const Written& written, const Write& write) {
+    using Type = UlxCmdBufType;
+    const auto visit = [&, topics = written.topics](u32 topic, const auto& function) {
+        if (topics & topic) write(topic, function);
+    };
+    if (written.topics & Topic::kOfShaders) {
+        visit(Topic::kWaveControl, [&](Type type) { shaders.WriteWaveControl(type); });
+        visit(Topic::kPipeline, [&](Type type) {
+            Pipeline().WriteGfxPipeline(context, type, written.asGroups);
+            privateMemory.WriteShaderPrivateMemState(type, kWork);
+        });
+        visit(Topic::kShaders, [&](Type type) { shaders.WriteShaderState(type); });
+    }
+    visit(Topic::kConstants, [&](Type type) { constants.WriteConstants(type, kWork, written.constants); });
+    visit(Topic::kDrawParameters, [&](Type type) { constants.WriteDrawParamsToConstantRam(type); });
+    if (written.topics & Topic::kOfFixedFunctions) {
+        visit(Topic::kAlphaTest, [&](Type type) { blend.WriteAlphaTestState(type); });
+        visit(Topic::kBlend, [&](Type type) { blend.WriteBlendState(type); });
+        visit(Topic::kBlendColor, [&](Type type) { blend.WriteBlendColorState(type); });
+        visit(Topic::kRaster, [&](Type type) { raster.WriteRasterState(type); });
+        visit(Topic::kScissor, [&](Type type) { raster.WriteScissorState(type); });
+        visit(Topic::kViewport, [&](Type type) { raster.WriteViewportState(type); });
+        visit(Topic::kMsaa, [&](Type type) { msaa.WriteMsaaState(type); });
+    }
+    if (written.topics & Topic::kOfOutputs) {
+        visit(Topic::kUavs, [&](Type type) { storage.WriteUav(type, kWork); });
+        visit(Topic::kFramebuffer, [&](Type type) { Framebuffer().Write(type, written.asGroups); });
+        visit(Topic::kTargets, [&](Type type) {
+            targets.WriteRenderTargetState(type, written.targetCount, written.asGroups);
+        });
+        visit(Topic::kLinkage, [&](Type type) { linkage.WriteFsFboLinkageState(type, written.targetCount); });
+        visit(Topic::kStreamOut, [&](Type type) { streamOut.WriteTransformFeedbackState(type); });
+        visit(Topic::kStreamOutBuffers, [&](Type type) { streamOut.WriteTransformFeedbackBuffers(type); });
+    }
+    visit(Topic::kDepthStencil | Topic::kTextures, [&](Type type) {
+        textures.WriteDepthStencilTexState(type, written.topics & Topic::kDepthStencil,
+                                           written.topics & Topic::kTextures);
+    });
+    visit(Topic::kVertexFetch, [&](Type type) { vertexFetch.WriteVfdState(type); });
+    visit(Topic::kLrz, [&](Type type) {
+        if (written.lrzInRenderPass || PelkPassOf(type) == PelkPass::Visibility)
+            lrz.WriteLrzState(type, written.lrzBuffer);
+    });
 }
 
 // Where the topics are optimised with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream,
@@ -69,27 +148,26 @@ void PelkState::InBothPasses(const Write& write) {
 
     // From here on nothing fails. Later topics read the shadows of earlier ones.
     const u32 dirty = changes.dirty;
+    u32& topics = changes.written.topics;
     if (context.buckets->recorded.Has(UlxRecorded::kDispatchLast) &&
         context.buckets->params.renderMode == UlxRenderMode::Direct) {
         context.preemption->WriteSetRenderMode(kRender, UlxRenderMode::Direct,
                                                PelkPreemptionCounterOffset::Direct);
     }
-    if (dirty & kOfShaders) UpdateShaders(dirty);
-    ProcessUniformConstants(changes);
+    if (dirty & kOfShaders) ValidateShaders(changes);
+    UploadConstants(changes);
     if (dirty & (kOfBlend | kBlendColor | kOfScissor | kOfViewport | kOfDepthStencil))
-        UpdateFixedFunctions(changes);
-    if (changes.uavs) InBothPasses([&](UlxCmdBufType type) { storage.WriteUav(type, kWork); });
-    if (changes.linkage || (dirty & kOfLinkage)) UpdateTargets(changes);
-    if (dirty & (kTransformFeedbackBuffers | kTransformFeedbackState | kProgram)) UpdateStreamOut(dirty);
-    if (changes.depthStencil || changes.textures) {
-        InBothPasses([&](UlxCmdBufType type) {
-            textures.WriteDepthStencilTexState(type, changes.depthStencil, changes.textures);
-        });
-    }
-    if (dirty & (kOfVertexFetch | kVertexBuffers)) {
-        InBothPasses([&](UlxCmdBufType type) { vertexFetch.WriteVfdState(type); });
-    }
-    if (changes.lrz) UpdateLrz(changes);
+        ValidateFixedFunctions(changes);
+    if ((topics & Topic::kLinkage) || (dirty & kOfLinkage)) ValidateTargets(changes);
+    if (dirty & (kTransformFeedbackBuffers | kTransformFeedbackState | kProgram)) ValidateStreamOut(changes);
+    if (dirty & (kOfVertexFetch | kVertexBuffers)) topics |= Topic::kVertexFetch;
+    if (changes.lrz) ValidateLrz(changes);
+
+    ForEachTopic(changes.written, [this](u32 topic, const auto& write) {
+        write(kRender);
+        if (!(topic & Topic::kOfRenderPass) && context.buckets->recorded.Has(UlxRecorded::kForVisibility))
+            write(UlxCmdBufType::Visibility);
+    });
 }
 
 bool PelkState::Succeeds(UlxStatus status, u32 skipReason) {
@@ -107,7 +185,7 @@ bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& change
         if (!storage.ValidateImgTexObjects(kWork)) return false;
         // An image that has moved may be a render target too. The next turn lays the framebuffer out again.
         if (!Framebuffer().renderingLayouts[0]->valid) return false;
-        changes.uavs = changes.textures = true;
+        changes.written.topics |= Topic::kUavs | Topic::kTextures;
     }
     if (changes.dirty & kOfFramebuffer) {
         if ((changes.dirty & kSurfaceCompression) && !(changes.dirty & kFramebuffer)) {
@@ -134,7 +212,7 @@ bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& change
     }
     if ((dirty & (kProgram | kStorageBuffers)) && storage.UsesStorageBlocks(kWork)) {
         changes.namedConstants |= storage.ValidateBufferBlocks(kWork);
-        changes.uavs = true;
+        changes.written.topics |= Topic::kUavs;
     }
     if ((dirty & (kTransformFeedbackBuffers | kTransformFeedbackState | kProgram)) &&
         api.transformFeedback->IsWriting()) {
@@ -146,8 +224,8 @@ bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& change
 bool PelkState::ValidateTextures(Changes& changes) {
     if (changes.dirty & kOfFetch) {
         changes.fetch = fetch.IsUsed();
-        changes.linkage |=
-            changes.fetch ? fetch.ValidateFramebufferFetchTexSamplers() : fetch.DisableSinglePrimRenderMode();
+        if (changes.fetch ? fetch.ValidateFramebufferFetchTexSamplers() : fetch.DisableSinglePrimRenderMode())
+            changes.written.topics |= Topic::kLinkage;
     }
     if (changes.dirty & kTextures) textures.ValidateTexSamplers(kWork);
 
@@ -162,29 +240,33 @@ bool PelkState::ValidateTextures(Changes& changes) {
             return Succeeds(UlxStatus::OutOfMemory, UlxDrawSkip::kPrivateMemory);
         }
     }
-    changes.textures |= textures.ValidateTpTextSize(kWork) || changes.fetch || (changes.dirty & kTextures);
+    if (textures.ValidateTpTextSize(kWork) || changes.fetch || (changes.dirty & kTextures))
+        changes.written.topics |= Topic::kTextures;
     return true;
 }
 
-void PelkState::UpdateShaders(u32 dirty) {
-    if (dirty & kProgram) {
+void PelkState::ValidateShaders(Changes& changes) {
+    u32& topics = changes.written.topics;
+    if (changes.dirty & kProgram) {
         if (shaders.ValidateFragmentShaderWaveSize() ||
             (context.buckets->recorded.Has(UlxRecorded::kDispatchLast))) {
-            shaders.WriteWaveControl(kRender);
+            topics |= Topic::kWaveControl;
         }
-        InBothPasses([&](UlxCmdBufType type) {
-            Pipeline().WriteGfxPipeline(context, type, true);
-            privateMemory.WriteShaderPrivateMemState(type, kWork);
-            if (context.gpuScope) context.gpuScope->ProgramInternal(Pipeline(), type);
-        });
+        topics |= Topic::kPipeline;
+        if (context.gpuScope) {
+            context.gpuScope->ProgramInternal(Pipeline(), kRender);
+            if (context.buckets->recorded.Has(UlxRecorded::kForVisibility))
+                context.gpuScope->ProgramInternal(Pipeline(), UlxCmdBufType::Visibility);
+        }
     }
     shaders.ValidateShaderRegs();
-    InBothPasses([&](UlxCmdBufType type) { shaders.WriteShaderState(type); });
+    topics |= Topic::kShaders;
 }
 
-void PelkState::ProcessUniformConstants(const Changes& changes) {
+void PelkState::UploadConstants(Changes& changes) {
     const u32 dirty = changes.dirty;
-    u32 kinds = dirty & kOfShaders ? PelkConstants::kAll : 0;
+    u32& kinds = changes.written.constants;
+    if (dirty & kOfShaders) kinds = PelkConstants::kAll;
     if (changes.namedConstants || changes.fetch || (dirty & kOfNamedConstants))
         kinds |= PelkConstants::kNamed;
     if (dirty & kUniformBuffers) kinds |= PelkConstants::kDefaultUniforms | PelkConstants::kUniformBlocks;
@@ -192,43 +274,42 @@ void PelkState::ProcessUniformConstants(const Changes& changes) {
     // An earlier bucket patches its own copy, for instance with the number of each view.
     if (context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue)) kinds |= PelkConstants::kNamed;
     constants.Upload(kWork, kinds);
-    InBothPasses([&](UlxCmdBufType type) {
-        constants.WriteConstants(type, kWork, kinds);
-        if (dirty & (kProgram | kDrawParameters)) constants.WriteDrawParamsToConstantRam(type);
-    });
+    changes.written.topics |= Topic::kConstants;
+    if (dirty & (kProgram | kDrawParameters)) changes.written.topics |= Topic::kDrawParameters;
 }
 
-void PelkState::UpdateFixedFunctions(Changes& changes) {
+void PelkState::ValidateFixedFunctions(Changes& changes) {
     const u32 dirty = changes.dirty;
+    u32& topics = changes.written.topics;
     if (dirty & kAlphaTest) {
         blend.ValidateAlphaTestState();
-        blend.WriteAlphaTestState(kRender);
+        topics |= Topic::kAlphaTest;
     }
     if (dirty & kOfBlend) {
         blend.ValidateBlendState();
         blend.ValidateBlendFuncAndEquationState();
-        blend.WriteBlendState(kRender);
+        topics |= Topic::kBlend;
         changes.lrz = true;
     }
     if ((dirty & (kOfBlend | kBlendColor)) && blend.UsesConstantBlendFactor()) {
         blend.ValidateBlendColorState();
-        blend.WriteBlendColorState(kRender);
+        topics |= Topic::kBlendColor;
     }
     if (dirty & kOfRaster) {
         raster.ValidateRasterState();
-        InBothPasses([&](UlxCmdBufType type) { raster.WriteRasterState(type); });
+        topics |= Topic::kRaster;
     }
     if (dirty & kOfScissor) {
         raster.ValidateScissorState();
-        InBothPasses([&](UlxCmdBufType type) { raster.WriteScissorState(type); });
+        topics |= Topic::kScissor;
     }
     if (dirty & kOfViewport) {
         raster.ValidateViewportState();
-        InBothPasses([&](UlxCmdBufType type) { raster.WriteViewportState(type); });
+        topics |= Topic::kViewport;
     }
     if (dirty & kOfMsaa) {
         msaa.ValidateMsaaState();
-        InBothPasses([&](UlxCmdBufType type) { msaa.WriteMsaaState(type); });
+        topics |= Topic::kMsaa;
     }
     if (dirty & kOfDepthStencil) {
         const bool testedTwice = depthStencil.ZMode() == PelkZMode::EarlyAndLate;
@@ -239,72 +320,55 @@ void PelkState::UpdateFixedFunctions(Changes& changes) {
             context.workarounds.Has(PelkErratum::DepthFunctionChange)) {
             Pm4Emit(context.cmdMgr, kRender, Pm4Op::EventWrite, Pm4Event::Dummy);
         }
-        changes.depthStencil = changes.lrz = true;
+        topics |= Topic::kDepthStencil;
+        changes.lrz = true;
     }
 }
 
-void PelkState::UpdateTargets(Changes& changes) {
+void PelkState::ValidateTargets(Changes& changes) {
+    u32& topics = changes.written.topics;
     if (changes.dirty & kOfTargets) {
         targets.ValidateRenderTargetState();
         linkage.ValidateTargetFormats();
+        topics |= Topic::kTargets;
     }
+    if (changes.dirty & kOfFramebuffer) topics |= Topic::kFramebuffer;
     linkage.ValidateFsFboLinkage();
-    const u32 count = targets.CalcNumMrtsToWrite(linkage.TargetCount());
-    if (changes.dirty & kOfFramebuffer) Framebuffer().Write(kRender, true);
-    if (changes.dirty & kOfTargets) targets.WriteRenderTargetState(kRender, count, true);
-    InBothPasses([&](UlxCmdBufType type) { linkage.WriteFsFboLinkageState(type, count); });
+    changes.written.targetCount = targets.CalcNumMrtsToWrite(linkage.TargetCount());
+    topics |= Topic::kLinkage;
 }
 
-void PelkState::UpdateStreamOut(u32 dirty) {
+void PelkState::ValidateStreamOut(Changes& changes) {
     const bool writing = api.transformFeedback->IsWriting();
-    if ((dirty & kTransformFeedbackState) || (writing && (dirty & kProgram))) {
+    if ((changes.dirty & kTransformFeedbackState) || (writing && (changes.dirty & kProgram))) {
         streamOut.ValidateTransformFeedbackState();
-        InBothPasses([&](UlxCmdBufType type) { streamOut.WriteTransformFeedbackState(type); });
+        changes.written.topics |= Topic::kStreamOut;
     }
-    if (writing) InBothPasses([&](UlxCmdBufType type) { streamOut.WriteTransformFeedbackBuffers(type); });
+    if (writing) changes.written.topics |= Topic::kStreamOutBuffers;
 }
 
-void PelkState::UpdateLrz(const Changes& changes) {
-    const bool withBuffer = changes.lrzLost || (changes.dirty & (kFramebuffer | kAttachmentImages));
-    const bool changed = lrz.ValidateLrzState();
-    InBothPasses([&](UlxCmdBufType type) {
-        if (changed || withBuffer || type != kRender) lrz.WriteLrzState(type, withBuffer);
-    });
+void PelkState::ValidateLrz(Changes& changes) {
+    changes.written.lrzBuffer = changes.lrzLost || (changes.dirty & (kFramebuffer | kAttachmentImages));
+    changes.written.lrzInRenderPass = lrz.ValidateLrzState() || changes.written.lrzBuffer;
+    changes.written.topics |= Topic::kLrz;
 }
 
 void PelkState::WriteCurrentStates(UlxCmdBufType type) {
+    Written written = {.topics = Topic::kOfPreamble,
+                       .constants = PelkConstants::kAll,
+                       .targetCount = kUlxColorAttachments,
+                       .lrzInRenderPass = true,
+                       .lrzBuffer = true};
     // At a compute checkpoint the application may have moved on to other objects than the shadows describe.
     // The next draw writes all its state anyway.
-    const bool current = type != UlxCmdBufType::ComputeCheckpoint ||
-                         !((api.gfxDirtyBits | retryBits) & (kProgram | kFramebuffer | kTextures | kImages));
-    if (current) {
-        Pipeline().WriteGfxPipeline(context, type, false);
-        shaders.WriteShaderState(type);
-        privateMemory.WriteShaderPrivateMemState(type, kWork);
-        vertexFetch.WriteVfdState(type);
-        textures.WriteDepthStencilTexState(type, true, true);
-        storage.WriteUav(type, kWork);
-        constants.WriteConstants(type, kWork, PelkConstants::kAll);
-        constants.WriteDrawParamsToConstantRam(type);
-        if (PelkPassOf(type) == PelkPass::Render) {
-            Framebuffer().Write(type, false);
-            targets.WriteRenderTargetState(type, kUlxColorAttachments, false);
-        }
-        lrz.WriteLrzState(type, true);
-        raster.WriteViewportState(type);
-        raster.WriteScissorState(type);
+    if (type == UlxCmdBufType::ComputeCheckpoint &&
+        ((api.gfxDirtyBits | retryBits) & (kProgram | kFramebuffer | kTextures | kImages))) {
+        written.topics &= ~Topic::kOfObjects;
     }
-    msaa.WriteMsaaState(type);
-    linkage.WriteFsFboLinkageState(type, kUlxColorAttachments);
-    if (PelkPassOf(type) == PelkPass::Render) {
-        blend.WriteBlendState(type);
-        blend.WriteBlendColorState(type);
-        blend.WriteAlphaTestState(type);
-        shaders.WriteWaveControl(type);
-    }
+    ForEachTopic(written, [type](u32 topic, const auto& write) {
+        if (PelkPassOf(type) == PelkPass::Render || !(topic & Topic::kOfRenderPass)) write(type);
+    });
     vertexFetch.WriteVfdIndexInstanceOffsets(type);
-    raster.WriteRasterState(type);
-    streamOut.WriteTransformFeedbackState(type);
     // The flush lets one pass over the draws write their feedback.
     Pm4EmitRegs(context.cmdMgr, type, PelkReg::StreamOutOverride, true);
     if (type == UlxCmdBufType::RenderPreamble) context.FlushStateGroups(type);
@@ -313,7 +377,7 @@ void PelkState::WriteCurrentStates(UlxCmdBufType type) {
 void PelkState::RestoreTargetsAfterBlit() {
     if ((api.gfxDirtyBits | retryBits) & kOfFramebuffer) targets.ValidateFboState();
     targets.ValidateRenderTargetState();
-    Framebuffer().Write(kRender, false);
-    targets.WriteRenderTargetState(kRender, targets.CalcNumMrtsToWrite(0), false);
-    shaders.WriteWaveControl(kRender);
+    ForEachTopic({.topics = Topic::kFramebuffer | Topic::kTargets | Topic::kWaveControl,
+                  .targetCount = targets.CalcNumMrtsToWrite(0)},
+                 [](u32, const auto& write) { write(kRender); });
 }

@@ -23,7 +23,7 @@
 // Before a draw, ValidateState follows the dirty bits to the topics that have to be validated, and writes
 // those: to the render stream and, while there is a visibility pass, to its stream as well. The first draw of
 // a render bucket can rely on nothing that was written before, so the bucket gets a preamble with
-// WriteCurrentStates. What is missing there goes wrong only after a flush or a change of the framebuffer.
+// WriteCurrentStates. Both go by one list, ForEachTopic.
 class PelkState : public PelkStateTopic {
 public:
     explicit PelkState(PelkContext& context) : PelkStateTopic(context, *this) {}
@@ -54,33 +54,37 @@ public:
     PelkVertexFetchState vertexFetch{context, *this};
 
 private:
+    // What a stream is to get.
+    struct Written {
+        u32 topics = 0;       // a bit of Topic for each
+        u32 constants = 0;    // PelkConstants
+        u32 targetCount = 0;  // how many render targets
+        bool lrzInRenderPass = false;
+        bool lrzBuffer = false;  // not only the control of LRZ
+        bool asGroups = false;   // in the draw's own groups, where these are in use
+    };
     // What a validation has found so far.
     struct Changes {
         u32 dirty;  // UlxGfxDirty
         bool fetch = false;
-        bool textures = false;
-        bool uavs = false;
         bool namedConstants = false;
-        bool linkage = false;
-        bool depthStencil = false;
         bool lrz = false;
         bool lrzLost = false;  // a blit has written its registers
+        Written written = {.asGroups = true};
     };
 
     // The steps of ValidateState, in their order.
     bool ValidateResources(const UlxDrawDescriptor& draw, Changes& changes);
     bool ValidateTextures(Changes& changes);
     bool Succeeds(UlxStatus status, u32 skipReason);
-    void UpdateShaders(u32 dirty);
-    void ProcessUniformConstants(const Changes& changes);
-    void UpdateFixedFunctions(Changes& changes);
-    void UpdateTargets(Changes& changes);
-    void UpdateStreamOut(u32 dirty);
-    void UpdateLrz(const Changes& changes);
-
-    // Calls write(type) for the render stream, and for the visibility stream while that is active.
+    void ValidateShaders(Changes& changes);
+    void UploadConstants(Changes& changes);
+    void ValidateFixedFunctions(Changes& changes);
+    void ValidateTargets(Changes& changes);
+    void ValidateStreamOut(Changes& changes);
+    void ValidateLrz(Changes& changes);
     template <class Write>
-    void InBothPasses(const Write& write);
+    void ForEachTopic(const Written& written, const Write& write);
 
     u32 retryBits = 0;  // UlxGfxDirty: what a failed validation has left undone
 };
