@@ -242,7 +242,7 @@ u32 UlxTextureObject::TopLevel() const {
 
 u32 UlxTextureObject::MaxRequiredLevel() const {
     const UlxSubResource* base = Image(BaseLevel());
-    if (!base) return 0;
+    if (!base || !base->IsDefined()) return 0;
     const u32 smaller = base->ChainLength(dimension) - 1;
     return std::min({BaseLevel() + smaller, TopLevel(), resource->levelCount - 1});
 }

@@ -713,6 +713,29 @@ TEST_F(TextureTest, AMipChainThatIsDefinedLevelByLevelLiesTogether) {
     }
 }
 
+// Though it may have got memory with them.
+TEST_F(TextureTest, TheFirstLevelIsMissingWhileOnlySmallerOnesAreDefined) {
+    const GLuint texture = BindNewTexture(k2D);
+    for (const int level : {5, 4})
+        glTexImage2D(k2D, level, GL_RGBA8, 32 >> level, 32 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     std::vector(4, kRed).data());
+    GLint width = -1;
+    glGetTexLevelParameteriv(k2D, 0, GL_TEXTURE_WIDTH, &width);
+    EXPECT_EQ(width, 0);
+    EXPECT_GL_ERROR(glTexSubImage2D(k2D, 0, 0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &kRed),
+                    GL_INVALID_OPERATION);
+    EXPECT_EQ(eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR, EGLClientBuffer(uintptr_t(texture)),
+                                nullptr),
+              EGL_NO_IMAGE_KHR);
+    EXPECT_EQ(Sampled(1, 1)[0], kBlack);
+    BindNewFramebuffer();
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, k2D, texture, 0);
+    EXPECT_EQ(glCheckFramebufferStatus(GL_FRAMEBUFFER), GLenum(GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT));
+    glGenerateMipmap(k2D);  // there's nothing to make them from
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, k2D, texture, 5);
+    EXPECT_EQ(ReadPixel(0, 0), kRed);
+}
+
 // Whichever allocation fails, the error is reported or made up for, and the levels are still there.
 TEST_F(TextureTest, ShortMemoryWhilePackingLosesNoLevel) {
     for (unsigned n = 1; n <= 6; ++n) {

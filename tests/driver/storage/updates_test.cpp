@@ -3,8 +3,8 @@
 namespace {
 
 // Random updates between draws, each of which shows what had been written by then, as if every command were
-// submitted at once. The GPU runs only when somebody waits, and now and then a submission is refused: that may
-// cost what was written since the last glFinish, and nothing else.
+// submitted at once. The GPU runs only when somebody waits, and now and then a submission is refused: that
+// may cost what was written since the last glFinish, and nothing else.
 class UpdatesTest : public StorageTest {
 protected:
     struct Place {
@@ -118,7 +118,8 @@ protected:
         if (texture.target == GL_TEXTURE_2D_ARRAY) {
             glTexSubImage3D(texture.target, level, x, y, layer, w, h, 1, GL_RGBA, GL_UNSIGNED_BYTE, source);
         } else {
-            const GLenum image = texture.layers == 1 ? texture.target : GL_TEXTURE_CUBE_MAP_POSITIVE_X + layer;
+            const GLenum image =
+                texture.layers == 1 ? texture.target : GL_TEXTURE_CUBE_MAP_POSITIVE_X + layer;
             glTexSubImage2D(image, level, x, y, w, h, GL_RGBA, GL_UNSIGNED_BYTE, source);
         }
         glBindBuffer(GL_PIXEL_UNPACK_BUFFER, 0);
@@ -140,7 +141,8 @@ protected:
         glBindBuffer(GL_COPY_WRITE_BUFFER, buffer.name);
         if (way == 0) return glBufferSubData(GL_COPY_WRITE_BUFFER, offset, size, colors.data());
         const GLbitfield accesses[] = {GL_MAP_INVALIDATE_RANGE_BIT, GL_MAP_UNSYNCHRONIZED_BIT, 0};
-        void* mapped = glMapBufferRange(GL_COPY_WRITE_BUFFER, offset, size, GL_MAP_WRITE_BIT | accesses[way - 1]);
+        void* mapped =
+            glMapBufferRange(GL_COPY_WRITE_BUFFER, offset, size, GL_MAP_WRITE_BIT | accesses[way - 1]);
         if (!mapped) return;  // a submission was refused
         std::memcpy(mapped, colors.data(), size_t(size));
         glUnmapBuffer(GL_COPY_WRITE_BUFFER);
@@ -158,7 +160,8 @@ protected:
     }
 
     void DrawFromTexture(Texture& texture) {
-        const int level = Below(kLevels), layer = Below(texture.layers), x = Below(kAcross), y = Below(kAcross);
+        const int level = Below(kLevels), layer = Below(texture.layers), x = Below(kAcross),
+                  y = Below(kAcross);
         glBindTexture(texture.target, texture.name);
         Draw(texture.program, texture.At(level, layer, x, y).color, {x, y, layer, level});
     }
@@ -257,8 +260,9 @@ protected:
         for (Target& target : targets) {
             glBindFramebuffer(GL_FRAMEBUFFER, target.framebuffer);
             for (int i = 0; i < int(target.cells.size()); ++i) {
-                ASSERT_TRUE(PixelsAre({i % kCellsAcross * kCellSide, i / kCellsAcross * kCellSide, kCellSide, kCellSide},
-                                      target.cells[i].color))
+                ASSERT_TRUE(PixelsAre(
+                    {i % kCellsAcross * kCellSide, i / kCellsAcross * kCellSide, kCellSide, kCellSide},
+                    target.cells[i].color))
                     << "cell " << i << " of " << &target - targets.data();
             }
         }
@@ -273,15 +277,18 @@ protected:
             for (int image = 0; image < kLevels * texture.layers; ++image) {
                 const int level = image / texture.layers, layer = image % texture.layers;
                 if (texture.layers == 1) {
-                    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture.name, level);
+                    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture.name,
+                                           level);
                 } else {
-                    glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture.name, level, layer);
+                    glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture.name, level,
+                                              layer);
                 }
                 const int side = kAcross >> level;
                 for (int i = 0; i < kBlocks; ++i) {
                     ASSERT_TRUE(PixelsAre({i % kAcross * side, i / kAcross * side, side, side},
                                           texture.places[image * kBlocks + i].color))
-                        << std::hex << texture.target << std::dec << ", level " << level << ", layer " << layer;
+                        << std::hex << texture.target << std::dec << ", level " << level << ", layer "
+                        << layer;
                 }
             }
         }
