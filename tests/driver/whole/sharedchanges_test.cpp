@@ -1126,6 +1126,7 @@ protected:
 
     void Compare(unsigned firstSeed, unsigned seeds) {
         for (unsigned seed = firstSeed; seed < firstSeed + seeds && !HasFailure(); ++seed) {
+            settings["allocFullMipChainOnFirstUse"] = seed % 2;  // without it more images move
             const auto expected = Run(seed, Changes::Here);
             for (const Changes changes :
                  {Changes::OnAnotherThread, Changes::OnThisThread, Changes::WhileWorkIsLate}) {
