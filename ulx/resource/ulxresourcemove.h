@@ -3,6 +3,34 @@
 #include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 
+// The rules of moves
+//
+// An image doesn't stay where it is. It moves into the common memory of its mip chain and out of it, to
+// another tiling, to where it is compressed, and away from memory that recorded commands go on reading.
+//
+// Who may move it, and when. Any context that needs it elsewhere, even for a mere read. The context holds the
+// share group's mutex from its look at the images to their new layout. Before that it lets those finish who
+// write pixels there on the CPU (AwaitPixelWriters), and for a while what others have submitted to write
+// there (AwaitOthersWrites). Memory that somebody else has, too, stays where it is (kAdoptsStorage). A move
+// costs the GPU a copy, and so there should be few: a mip chain lies together from its first level on where
+// that can be foreseen, and else who writes a level packs the chain for its readers.
+//
+// What others see meanwhile. They use the new place as soon as they get the mutex, and take it for complete.
+// So the copies are submitted before. If a late window or a sync may hold this context back, another one of
+// the driver's own moves the images at once (UlxHelperContext); the context does it itself only behind writes
+// of others that are held back for longer. While a context is alone, its copies may wait for its next flush,
+// or for the next use of the images. For one that joins the group before they have run, the images move once
+// more (UlxUnsubmittedMoves).
+//
+// What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
+// What they write has to follow the image. Each context knows which layers the work writes that it has
+// recorded, or that is held back (UlxImageWrites), and the group knows the moves from memory that somebody
+// may still write to (UlxEarlyMoves). The writer copies these layers to their new place before it uses the
+// image again, or else behind its next flush.
+//
+// A move that fails has changed nothing. If the submission of its copies is lost, the next use of the images
+// repeats them.
+
 // Gives images of a resource another layout and other memory. They are laid out and filled in a second
 // resource, and the first takes them over only when all copies are recorded; a move that is given up has
 // changed nothing. The records stay where they are, so that pointers to them remain valid.
