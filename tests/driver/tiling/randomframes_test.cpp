@@ -235,6 +235,26 @@ protected:
         });
     }
 
+    // In place of a clear.
+    void BlitNewDepthStencil() {
+        story << "blit new depth and stencil; ";
+        const int width = bound->width, height = bound->height, depth = 2 * Below(5), stencil = Below(4);
+        const GLuint source = BindNewFramebuffer(),
+                     image = Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, width, height);
+        glClearBufferfi(GL_DEPTH_STENCIL, 0, depth / 8.f, stencil);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, bound->framebuffer);
+        glBlitFramebuffer(0, 0, width, height, 0, 0, width, height,
+                          GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
+        glDeleteRenderbuffers(1, &image);
+        glDeleteFramebuffers(1, &source);
+        bound->ForEachPixel(bound->Whole(), [&](int i, int, int) {
+            bound->depth[i] = depth;
+            bound->stencil[i] = stencil;
+        });
+        if (OneIn(2)) ClearParts(bound->Whole(), GL_DEPTH_BUFFER_BIT);
+    }
+
     // A draw or a dispatch stores into the colour buffer of another target.
     void StoreIntoOther() {
         Target& other = Other();
@@ -388,6 +408,7 @@ protected:
                 story << "swap; ";
                 Swap();
                 Bind(targets[0]);
+                if (OneIn(2)) return BlitNewDepthStencil();
                 return ClearParts(bound->Whole(), GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
             case 3:
                 story << "read; ";
