@@ -12,7 +12,22 @@
 
 namespace {
 constexpr char kFrameSection[] = "ProcessFrame";
+
+// A context that has nothing to submit doesn't notice by itself that it's lost. Only an application that can
+// go on is told so early.
+UlxStatus SwapFrame(UlxContext& context, bool robustAccess) {
+    const u64 submitted = context.cmdMgr->GetLastSubmittedTimestamp().Position();
+    const UlxStatus status = context.backBuffers->SwapBuffers();
+    const bool wasIdle = context.cmdMgr->GetLastSubmittedTimestamp().Position() == submitted;
+    GLenum resetStatus = GL_NO_ERROR;
+    if (!robustAccess || !wasIdle || context.lost ||
+        context.GetGraphicsResetStatus(&resetStatus) != UlxStatus::Ok || resetStatus == GL_NO_ERROR) {
+        return status;
+    }
+    context.SetContextLost();
+    return UlxStatus::ContextLost;
 }
+}  // namespace
 
 bool EglContext::IsLost() const {
     return context->lost;
@@ -109,7 +124,7 @@ bool EglContext::SwapBuffers() {
 
     const bool wasLost = IsLost();
     UlxStatus status = wasLost ? UlxStatus::ContextLost : UlxStatus::Ok;
-    if (!IsServedWithoutContext()) status = context->backBuffers->SwapBuffers();
+    if (!IsServedWithoutContext()) status = SwapFrame(*context, robustAccess);
     if (wasLost) {
         // GL has told the application, which goes on: with or without robust access.
         ULX_EGL_ERROR(EGL_CONTEXT_LOST, "Context is lost");

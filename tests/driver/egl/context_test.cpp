@@ -149,8 +149,9 @@ TEST_F(ContextTest, APerformanceHintTakesNoOtherAttribute) {
     EXPECT_EQ(Query(display, context, EGL_CONTEXT_MAJOR_VERSION), 3);
 }
 
-class LostContextTest : public ContextTest, public testing::WithParamInterface<bool> {};
-INSTANTIATE_TEST_SUITE_P(, LostContextTest, testing::Bool());
+// What an application does between the loss and its next swap.
+class LostContextTest : public ContextTest, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, LostContextTest, testing::Values("Nothing", "Draw", "Finish"));
 
 TEST_P(LostContextTest, IsReportedAtEachSwapAndBinding) {
     const EGLContext robust = NewContext(
@@ -158,9 +159,12 @@ TEST_P(LostContextTest, IsReportedAtEachSwapAndBinding) {
                   EGL_LOSE_CONTEXT_ON_RESET_EXT});
     const EGLSurface window = eglCreateWindowSurface(display, config, kWindow, nullptr);
     MakeCurrent(robust, window);
+    const std::string step = GetParam();
     Clear(kRed);
+    Swap();
     pvntest::LoseDevice(GL_GUILTY_CONTEXT_RESET);
-    if (GetParam()) glFinish();  // then GL has noticed it first
+    if (step != "Nothing") Clear(kRed);
+    if (step == "Finish") glFinish();  // GL notices the loss first
     for (int frame = 0; frame < 3; ++frame) {
         EXPECT_EGL_ERROR(eglSwapBuffers(display, window), EGL_CONTEXT_LOST);
         windowtest::SetFailingCall(windowtest::Call::Present);  // that is of no importance any more
