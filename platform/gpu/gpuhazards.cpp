@@ -2,9 +2,10 @@
 //
 // A wait for idle, or for the value of a timestamp event, finishes all work before it, and the flushes among
 // it. Flushes and invalidates by themselves wait for nothing. Without a wait, these are in order: the stages
-// of the render backend and the resolve engine; stream-out behind stream-out; atomics among themselves; the
-// low-resolution depth test among itself; events among themselves; and what a draw fetches before what later
-// draws write. Render modes, yields and checkpoints are no waits, nor is the start of a submission.
+// of the render backend and the resolve engine; what K2D writes among itself; stream-out behind stream-out;
+// atomics among themselves; the low-resolution depth test among itself; events among themselves; and what a
+// draw fetches before what later draws write. Render modes, yields and checkpoints are no waits, nor is the
+// start of a submission.
 //
 // What the command processor writes is in memory after its own kind of wait, and the prefetch of streams runs
 // ahead until it is held.
@@ -28,21 +29,14 @@ struct PathInfo {
     Hazards::Cache cache;
 };
 constexpr PathInfo kPaths[] = {
-    {"nothing", Hazards::NoCache},
-    {"state", Hazards::General},
-    {"vertices", Hazards::General},
-    {"texture", Hazards::General},
-    {"uniform buffer", Hazards::General},
-    {"storage", Hazards::General},
-    {"atomic", Hazards::General},
-    {"stream-out", Hazards::General},
-    {"colour buffer", Hazards::Color},
-    {"depth buffer", Hazards::Depth},
-    {"LRZ", Hazards::Lrz},
-    {"visibility", Hazards::NoCache},
-    {"resolve engine", Hazards::NoCache},
-    {"event", Hazards::NoCache},
-    {"command processor", Hazards::NoCache},
+    {"nothing", Hazards::NoCache},        {"state", Hazards::General},
+    {"vertices", Hazards::General},       {"texture", Hazards::General},
+    {"uniform buffer", Hazards::General}, {"storage", Hazards::General},
+    {"atomic", Hazards::General},         {"stream-out", Hazards::General},
+    {"colour buffer", Hazards::Color},    {"K2D", Hazards::Color},
+    {"depth buffer", Hazards::Depth},     {"LRZ", Hazards::Lrz},
+    {"visibility", Hazards::NoCache},     {"resolve engine", Hazards::NoCache},
+    {"event", Hazards::NoCache},          {"command processor", Hazards::NoCache},
     {"prefetch", Hazards::NoCache},
 };
 
@@ -56,8 +50,8 @@ bool IsInBackend(Path path) {
 
 bool IsInOrderAfterWrite(Path earlier, Path later) {
     if (IsInBackend(earlier) && IsInBackend(later)) return true;
-    return earlier == later && (earlier == Path::StreamOut || earlier == Path::Atomic ||
-                                earlier == Path::Lrz || earlier == Path::Event);
+    return earlier == later && (earlier == Path::K2d || earlier == Path::StreamOut ||
+                                earlier == Path::Atomic || earlier == Path::Lrz || earlier == Path::Event);
 }
 
 bool IsInOrderAfterRead(Path earlier, Path later) {

@@ -24,7 +24,8 @@ enum class Path : uint8_t {
     Storage,     // storage buffers and images; also what a visibility pass notes
     Atomic,      // their atomic updates
     StreamOut,   // transform feedback
-    Color,       // colour buffers, and what K2D writes
+    Color,       // colour buffers
+    K2d,         // what K2D writes; it reads as textures are read
     Depth,       // depth and stencil buffers
     Lrz,         // the low-resolution depth buffer, and its fast clears
     Visibility,  // what a bin's draws learn from the visibility pass
@@ -96,7 +97,7 @@ public:
 
 private:
     // Work and packets are numbered together. A stamp is such a number with a path behind it; 0 is none.
-    static constexpr uint32_t kPathBits = 4, kPathMask = (1 << kPathBits) - 1;
+    static constexpr uint32_t kPathBits = 5, kPathMask = (1 << kPathBits) - 1;
     struct Cell {
         uint32_t write, read;  // stamps of the last ones
         std::array<uint32_t, kCaches>

@@ -160,7 +160,7 @@ void Blit2d(Machine& machine, std::span<const uint32_t> payload) {
         Trace("K2D: mode %d, control 0x%08x, %d %d to %d %d", int(mode), machine.Read(reg::kK2dControl),
               rect.left, rect.top, rect.right, rect.bottom);
         Surface destination =
-            Buffer(machine, "K2D destination", Path::Color, reg::kK2dDstBuffer, reg::kK2dDstFlagBuffer);
+            Buffer(machine, "K2D destination", Path::K2d, reg::kK2dDstBuffer, reg::kK2dDstFlagBuffer);
         if (mode == Mode::Fill) {
             Fill(machine, reg::kK2dFillColor, destination, rect);
             machine.traffic.NoteClear(false, destination.BytesOf(rect));

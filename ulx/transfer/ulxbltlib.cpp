@@ -251,8 +251,8 @@ UlxBltOrder::Place UlxBltLib::PlaceOfNext(UlxCmdBufType type) const {
 }
 
 void UlxBltLib::OrderBlt(UlxCmdBufType type, const UlxBltOrder::Image& source,
-                         const UlxBltOrder::Targets& targets) {
-    if (OrderOf(type).Add(PlaceOfNext(type), source, targets)) context->HwInsertWaitForIdle(type);
+                         const UlxBltOrder::Target& first, const UlxBltOrder::Target& second) {
+    if (OrderOf(type).Add(PlaceOfNext(type), source, first, second)) context->HwInsertWaitForIdle(type);
 }
 
 void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {

@@ -103,7 +103,8 @@ public:
     bool BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second) const;
     // Lets the next blit of a stream, asynchronous or in a bucket of its own, wait for earlier ones if it has
     // to.
-    void OrderBlt(UlxCmdBufType type, const UlxBltOrder::Image& source, const UlxBltOrder::Targets& targets);
+    void OrderBlt(UlxCmdBufType type, const UlxBltOrder::Image& source, const UlxBltOrder::Target& first,
+                  const UlxBltOrder::Target& second = {});
     // Tells the context that the commands of a blit are written.
     void PostBlt(UlxBltType type, UlxRenderBucket* bucket = nullptr);
     // The same; then ends their record, and closes the bucket that the blit has of its own.

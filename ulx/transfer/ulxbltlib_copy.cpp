@@ -42,6 +42,7 @@ private:
     bool ChooseEngine(u32 pass);
     bool IsAsync() const;
     void AwaitShaderWrites() const;
+    u32 Writers() const;
     BltStatus WritePass(UlxBltStream* stream, u32 pass) const;
 
     UlxContext* const context;
@@ -95,6 +96,20 @@ void GpuCopy::AwaitShaderWrites() const {
         context->AddSyncEventsForWrite(UlxWriterBit(UlxAccessType::ByShader), context->api.pendingBarriers,
                                        UlxCmdBufType::Render);
     }
+}
+
+u32 GpuCopy::Writers() const {
+    const auto isBuffer = [](const UlxBltImage& image) {
+        return image.resource->kind == UlxDimensionType::None;
+    };
+    // WritePass may choose again for each layer.
+    if (plan.LayerCount() > 1 && (isBuffer(request.src) || isBuffer(request.dst)))
+        return UlxBltOrder::kWritten;
+    u32 writers = 0;
+    for (u32 pass = 0; pass < plan.PassCount(); ++pass) {
+        if (plan.IsWanted(pass)) writers |= UlxBltOrder::WriterOf(engines[pass]);
+    }
+    return writers;
 }
 
 BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
@@ -154,7 +169,7 @@ UlxBltStatus GpuCopy::CopyBltHw() {
         return UlxBltOrder::Image(image.resource->GfxMem(image.subResource), image.resource,
                                   image.subResource);
     };
-    lib.OrderBlt(stream.Type(), placeOf(src), {placeOf(dst), {}});
+    lib.OrderBlt(stream.Type(), placeOf(src), {placeOf(dst), Writers()});
 
     src.resource->UpdateGfxMemReference(context->cmdMgr, src.subResource,
                                         isAsync ? kUlxAsyncBltRead : UlxAccessType::Read);

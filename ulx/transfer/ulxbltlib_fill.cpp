@@ -109,7 +109,7 @@ private:
     bool PlanColorAsDepth();
     bool PlanDepth();
     bool ChooseDepthEngine();
-    bool Uses3dPipe() const;
+    bool Uses(BltLibEngine engine) const;
     void Log() const;
     BltStatus Write(UlxBltStream* stream, UlxBltType type);
 
@@ -149,8 +149,7 @@ UlxStatus GpuFill::PrepareMemory() {
     if (!layout || !layout->valid) return UlxStatus::Ok;
     const u32 surface = depth->clearDepth ? layout->DepthSurface() : layout->StencilSurface();
     if (surface != kUlxNoSurface && layout->surfaces[surface].deferred) {
-        framebuffer->UpdateRenderingLayoutWithGfxMem(nullptr, resource->GfxMem(depth->subResource), surface,
-                                                     resource->changeCount);
+        framebuffer->UpdateRenderingLayoutWithGfxMem(nullptr, surface, *resource);
     }
     return UlxStatus::Ok;
 }
@@ -226,9 +225,8 @@ bool GpuFill::ChooseDepthEngine() {
     return true;
 }
 
-bool GpuFill::Uses3dPipe() const {
-    return (plan.color && colorExec.engine == BltLibEngine::Pipe3D) ||
-           (plan.depth && depthExec.engine == BltLibEngine::Pipe3D);
+bool GpuFill::Uses(BltLibEngine engine) const {
+    return (plan.color && colorExec.engine == engine) || (plan.depth && depthExec.engine == engine);
 }
 
 void GpuFill::Log() const {
@@ -251,21 +249,28 @@ BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
                                              isAsync ? type : UlxBltType::InlineFill);
     if (context->settings->apiMarkers) context->HwAddClearApiMarker(stream->Type(), fill.callIndex);
     if (isAsync || type == UlxBltType::Bucketed) {
+        // A colour may be filled as if it were depth.
+        const u32 colorWriter = UlxBltOrder::WriterOf(plan.color ? colorExec.engine : depthExec.engine);
         lib.OrderBlt(stream->Type(), nullptr,
-                     {color ? color->resource->GfxMem(color->subResource) : nullptr,
-                      depth ? depth->resource->GfxMem(depth->subResource) : nullptr});
+                     {color ? color->resource->GfxMem(color->subResource) : nullptr, colorWriter},
+                     {depth ? depth->resource->GfxMem(depth->subResource) : nullptr,
+                      UlxBltOrder::WriterOf(depthExec.engine)});
     }
+    // K2D doesn't keep its place among draws by itself.
+    const bool waits = !isAsync && type != UlxBltType::Bucketed && Uses(BltLibEngine::K2D);
+    if (waits) context->HwInsertWaitForIdle(stream->Type());
 
     const UlxAccessType access =
         isAsync ? kUlxAsyncBltWrite : UlxAccessType::Write | UlxAccessType::ByFramebuffer;
     if (color) color->resource->UpdateGfxMemReference(context->cmdMgr, color->subResource, access);
     if (depth) depth->resource->UpdateGfxMemReference(context->cmdMgr, depth->subResource, access);
-    const BltLibEngine engine = Uses3dPipe() ? BltLibEngine::Pipe3D : BltLibEngine::Resolve;
+    const BltLibEngine engine = Uses(BltLibEngine::Pipe3D) ? BltLibEngine::Pipe3D : BltLibEngine::Resolve;
     BltStatus status = isAsync ? BltStatus::Ok : stream->WriteStaticSetupFor(engine, inGmem);
     if (status == BltStatus::Ok) status = stream->Write(plan);
     if (context->gpuScope && status == BltStatus::Ok)
         context->gpuScope->SampleWork(UlxGpuScopeDrawtype::Fill, stream->Type());
     context->HwProcessFrameBufferCachePostBlt(stream->Type(), inGmem, nullptr);
+    if (waits) context->HwInsertWaitForIdle(stream->Type());
     return status;
 }
 

@@ -65,7 +65,7 @@ UlxBltStatus UlxBltLib::FillFlagBuffer(const UlxBltFillFlag& request) {
     BltStatus status = BeginMetadataClear(context, &stream);
     context->HwProcessFrameBufferCachePreBlt(stream.Type(), false, nullptr, type);
     if (type == UlxBltType::Async)
-        OrderBlt(stream.Type(), nullptr, {resource->GfxMem(request.subResource), {}});
+        OrderBlt(stream.Type(), nullptr, {resource->GfxMem(request.subResource), UlxBltOrder::kWritten});
     resource->UpdateGfxMemReference(context->cmdMgr, request.subResource,
                                     type == UlxBltType::Async ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
 

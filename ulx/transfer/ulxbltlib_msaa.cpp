@@ -105,8 +105,9 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
         context->HwProcessFrameBufferCachePreBlt(route.stream, route.keepsCacheRegister, images.bucket,
                                                  route.type);
         if (route.type == UlxBltType::BucketedResolve) {
-            context->bltLib->OrderBlt(route.stream, images.srcResource->GfxMem(images.srcSubResource),
-                                      {images.dstResource->GfxMem(images.dstSubResource), {}});
+            context->bltLib->OrderBlt(
+                route.stream, images.srcResource->GfxMem(images.srcSubResource),
+                {images.dstResource->GfxMem(images.dstSubResource), UlxBltOrder::kWritten});
         }
         images.srcResource->UpdateGfxMemReference(context->cmdMgr, images.srcSubResource,
                                                   UlxAccessType::Read);

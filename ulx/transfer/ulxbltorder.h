@@ -1,14 +1,16 @@
 #pragma once
 
-#include "ulx/util/ulxtypes.h"
+#include "ulx/util/ulxenums.h"
 
 class UlxGfxMem;
 class UlxResource;
 
-// Tells which blits have to wait for the ones before them in the same stream. The GPU keeps their writes in
-// order; but a blit may read before an earlier one has written, or write what that one still reads.
+// Tells which blits have to wait for the ones before them in the same stream. A blit may read before an
+// earlier one has written, or write what that one still reads. The GPU keeps what K2D writes in order, and
+// what all else writes, but not the two of them.
 //
-//     if (order.Add(place, source, {texture, nullptr})) context->HwInsertWaitForIdle(type);
+//     if (order.Add(place, source, {texture, UlxBltOrder::WriterOf(engine)}))
+//         context->HwInsertWaitForIdle(type);
 class UlxBltOrder {
 public:
     // Where the blit stands. The GPU is idle between two places.
@@ -31,25 +33,32 @@ public:
         const UlxResource* resource;
         u32 slot;
     };
-    struct Targets {
-        Image first, second;
+    // How an image is used.
+    static constexpr u32 kRead = 1, kWrittenByK2d = 2, kWrittenByOthers = 4;
+    static constexpr u32 kWritten = kWrittenByK2d | kWrittenByOthers;
+    static u32 WriterOf(BltLibEngine engine) {
+        return engine == BltLibEngine::K2D ? kWrittenByK2d : kWrittenByOthers;
+    }
+    struct Target {
+        Image image;
+        u32 writers;  // kWritten where they aren't known
     };
 
     // Notes what the next blit uses. Returns whether it has to wait.
-    bool Add(const Place& place, const Image& source, const Targets& targets);
+    bool Add(const Place& place, const Image& source, const Target& first, const Target& second = {});
     // A flush may have come while the blit was written.
     void End(const Place& place) { last = place; }
 
 private:
     struct Use {
         Image image;
-        bool written = false;
-        bool operator==(const Use&) const = default;
+        u32 how = 0;
     };
     static constexpr u32 kMost = 16;
 
-    bool IsUsed(const Image& image, bool written) const;
-    void Note(const Image& image, bool written);
+    bool IsUsed(const Image& image, u32 how) const;
+    bool IsInOrder(const Target& target) const;
+    void Note(const Image& image, u32 how);
 
     Place last;
     Use uses[kMost];  // since the last wait

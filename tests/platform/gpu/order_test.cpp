@@ -1,3 +1,4 @@
+#include "platform/gpu/gpuregisters.h"
 #include "tests/harness/gputest.h"
 
 namespace {
@@ -11,6 +12,12 @@ protected:
     Words Fill(uint32_t to) { return Join({Buffer(kK2dDestination, to), Blit(0)}); }
     Words Copy(uint32_t from, uint32_t to) {
         return Join({Buffer(kK2dSource, from), Buffer(kK2dDestination, to), Blit(1)});
+    }
+    // By the resolve engine, which fills at least 16 x 4 pixels.
+    Words Clear(uint32_t to) {
+        return Join({Set(gpu::reg::kTargetBuffer, {kRgba8, 1, 0, Low(to), High()}),
+                     Set(gpu::reg::kResolveScissor, {0, 15 | 3 << 16}),
+                     Set(gpu::reg::kResolveControl, {0xF2}), Event(Pm4Event::Resolve)});
     }
     Words LoadRegister(uint32_t word) { return Packet(Pm4Op::MemToReg, {0xC10, Low(word), High()}); }
 
@@ -34,7 +41,10 @@ TEST_F(OrderTest, WhatIsMissingBetweenTwoAccessesIsReported) {
         {Join({Copy(0, 64), wait, Fill(0), flush, wait, Copy(0, 128)}), "may hold the word from before"},
         {Join({Copy(0, 64), wait, Fill(0), flush, forget, wait, Copy(0, 128)}), nullptr},
         {Join({Copy(0, 64), Fill(0)}), "no wait for the read"},
-        {Join({Copy(0, 64), Fill(64)}), nullptr},  // writes of one pipe
+        {Join({Copy(0, 64), Fill(64)}), nullptr},  // writes of one engine
+        {Join({Clear(0), Clear(0)}), nullptr},
+        {Join({Clear(0), Fill(0)}), "no wait"},
+        {Join({Fill(0), Clear(0)}), "no wait"},
         {Join({Fill(0), Event(Pm4Event::ColorCacheInvalidate)}), "invalidated, but not flushed"},
         {Join({Store(0, 1), Copy(0, 64)}), "no wait for the command processor's write"},
         {Join({Store(0, 1), Packet(Pm4Op::WaitMemWrites), Copy(0, 64)}), nullptr},
