@@ -105,8 +105,10 @@ struct DepthStencilPatch : ViewPatch {
     // An image that is gone was never used, and leaves the buffer turned off.
     UlxStatus Prepare(PelkContext* context, UlxRenderBucket* bucket) override {
         if (!std::exchange(deferred, false) || !bucket->framebuffer) return UlxStatus::Ok;
+        // The depth buffer may have the image of the stencil point.
+        const Point image = bucket->renderingLayout->DepthSurface() == kUlxNoSurface ? Point::Stencil : point;
         const UlxStatus status =
-            UlxFlushEngine::AllocateAndUpdateDeferredDepthStencil(context, point, bucket);
+            UlxFlushEngine::AllocateAndUpdateDeferredDepthStencil(context, image, bucket);
         if (status != UlxStatus::Ok) return status == UlxStatus::BadData ? UlxStatus::Ok : status;
         const auto* framebuffer = static_cast<const PelkFramebufferObject*>(bucket->framebuffer);
         const UlxMutexLock lock(context->shareGroup->mutex);

@@ -163,6 +163,34 @@ TEST_P(Attachments, ATestMayBeEnabledWhileAnotherFramebufferIsBound) {
     }
 }
 
+TEST_P(Attachments, StencilNeedsNeitherDepthNorAClear) {
+    const auto check = [&](GLenum format) {
+        glEnable(GL_STENCIL_TEST);
+        glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+        glStencilFunc(GL_ALWAYS, 0, 0xFF);
+        DrawRect(Whole(), kBlue);
+        glStencilFunc(GL_ALWAYS, 1, 0xFF);
+        DrawRect(kRect, kRed);
+        glStencilFunc(GL_NOTEQUAL, 1, 0xFF);
+        DrawRect(Whole(), kGreen);
+        EXPECT_TRUE(PixelsAre(kRect, kRed, kGreen)) << std::hex << format;
+        glDisable(GL_STENCIL_TEST);
+    };
+    for (const GLenum format : {GL_STENCIL_INDEX8, GL_DEPTH24_STENCIL8, GL_DEPTH32F_STENCIL8}) {
+        NewFramebuffer(NewTexture(64, 64));
+        AttachRenderbuffer(GL_STENCIL_ATTACHMENT, NewRenderbuffer(format, 64, 64));
+        check(format);
+    }
+    const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_STENCIL_SIZE, 8, EGL_NONE};
+    EGLint count, depth;
+    eglChooseConfig(display, wanted, &config, 1, &count);
+    eglGetConfigAttrib(display, config, EGL_DEPTH_SIZE, &depth);
+    EXPECT_EQ(depth, 0);
+    eglGetConfigAttrib(display, config, EGL_CONFIG_ID, &setup.configId);
+    Restart();
+    check(0);
+}
+
 // The depth buffer of the surface has no memory yet.
 TEST_P(Attachments, AClearComesBehindTheFirstDraw) {
     glEnable(GL_DEPTH_TEST);
