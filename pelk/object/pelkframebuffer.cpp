@@ -221,10 +221,9 @@ void PelkFramebufferObject::ValidateDepthStencil(UlxRenderMode mode) {
             continue;
         }
         PrepareImages(point);
-        if (UlxGfxMem* memory = resource.GfxMem(attachment.slot)) {
+        if (resource.GfxMem(attachment.slot)) {
             resource.state &= ~UlxResourceState::kMemoryDeferred;
-            UpdateRenderingLayoutWithGfxMem(nullptr, memory, layout->surfaceForSlot[point],
-                                            resource.changeCount);
+            UpdateRenderingLayoutWithGfxMem(nullptr, layout->surfaceForSlot[point], resource);
         }
     }
     GetDepthBufInfo(layout, mode, &depthStencil);

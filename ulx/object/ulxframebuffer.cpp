@@ -187,15 +187,16 @@ void UlxFramebufferObject::MarkEnabledAttachmentsActive() {
     if (api.stencilTest) active |= attached & Attachments::kStencil;
 }
 
-void UlxFramebufferObject::UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* bucket, UlxGfxMem* memory,
-                                                           u32 surface, u32 changeCount) {
+void UlxFramebufferObject::UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* bucket, u32 surface,
+                                                           const UlxResource& resource) {
     if (surface >= kUlxMaxSurfaces) return;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     // A bucket that the framebuffer has left has other surfaces than its layout has now.
     UlxRenderBucket* own = context->buckets->BucketOf(this);
     if (!bucket || bucket == own)
-        UlxLayout::SetDeferredMemory(renderingLayouts[0], surface, memory, changeCount);
+        UlxLayout::SetDeferredMemory(context, renderingLayouts[0], surface, resource);
     if (!bucket) bucket = own;
-    if (bucket) bucket->UpdateSurfaceGfxMemInRenderingLayout(surface, memory, changeCount);
+    if (bucket) bucket->UpdateSurfaceGfxMemInRenderingLayout(surface, resource);
 }
 
 bool UlxFramebufferObject::CanDeferMemory(const UlxFramebufferAttachment& depthOrStencil) const {

@@ -237,8 +237,7 @@ public:
     void ResetLoadStoreCmdBuf(u32 pass);
     // An attachment got the memory that the layouts of the framebuffer and its bucket still lack. Null
     // stands for the framebuffer's own bucket.
-    void UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* bucket, UlxGfxMem* memory, u32 surface,
-                                         u32 changeCount);
+    void UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* bucket, u32 surface, const UlxResource& resource);
     // Whether an image that has no memory yet may go on without: nothing uses it, or only GMEM does.
     bool CanDeferMemory(const UlxFramebufferAttachment& depthOrStencil) const;
     UlxStatus SetFoveationEnabled(UlxFoveationMethod method);

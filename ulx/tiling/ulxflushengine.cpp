@@ -644,15 +644,13 @@ UlxStatus AllocateAndUpdateDeferredDepthStencil(UlxContext* context, UlxFramebuf
 
     UlxResource* resource = attachment.resource;
     ULX_TRY(resource->PreparePackedGpuAccess(context, attachment.Range()));
-    UlxGfxMem* memory = resource->GfxMem(attachment.slot);
-    if (!memory) return UlxStatus::OutOfMemory;
+    if (!resource->GfxMem(attachment.slot)) return UlxStatus::OutOfMemory;
     // Planar depth and stencil are two surfaces of one image.
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
         if (layout.resources[i] != resource || !layout.surfaces[i].deferred) continue;
-        bucket->UpdateSurfaceGfxMemInRenderingLayout(i, memory, resource->changeCount);
+        bucket->UpdateSurfaceGfxMemInRenderingLayout(i, *resource);
         UlxRenderingLayout* current = framebuffer->renderingLayouts[0];
-        if (current->resources[i] == resource)
-            UlxLayout::SetDeferredMemory(current, i, memory, resource->changeCount);
+        if (current->resources[i] == resource) UlxLayout::SetDeferredMemory(context, current, i, *resource);
     }
     resource->state &= ~UlxResourceState::kMemoryDeferred;
     if (resource->HwCompressionEnabled(attachment.slot))

@@ -207,8 +207,9 @@ void UlxRenderBucket::RenderingLayoutDecGfxMemRefs() {
     context->HwRenderingLayoutDecGfxMemRefs(renderingLayout);
 }
 
-void UlxRenderBucket::UpdateSurfaceGfxMemInRenderingLayout(u32 surface, UlxGfxMem* memory, u32 changeCount) {
-    if (UlxLayout::SetDeferredMemory(renderingLayout, surface, memory, changeCount)) memory->IncRefCount();
+void UlxRenderBucket::UpdateSurfaceGfxMemInRenderingLayout(u32 surface, const UlxResource& resource) {
+    if (UlxLayout::SetDeferredMemory(context, renderingLayout, surface, resource))
+        renderingLayout->surfaces[surface].memory->IncRefCount();
 }
 
 bool UlxRenderBucket::IsBucketInvalidateRequired() const {

@@ -74,8 +74,8 @@ public:
     void AccumulateFoveationParameters();
     // An attachment has got other storage since the bucket began.
     bool IsBucketInvalidateRequired() const;
-    // A deferred surface has got its memory; changeCount is that of its resource.
-    void UpdateSurfaceGfxMemInRenderingLayout(u32 surface, UlxGfxMem* memory, u32 changeCount);
+    // See UlxLayout::SetDeferredMemory.
+    void UpdateSurfaceGfxMemInRenderingLayout(u32 surface, const UlxResource& resource);
     // Something else than rendering has written these attachments.
     void NoteOverwritten(UlxFramebufferAttachmentsMask attachments) { loadSkipped &= ~attachments; }
     // The surface mask of what is rendered to and has earlier contents that count.

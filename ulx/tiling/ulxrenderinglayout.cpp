@@ -247,11 +247,14 @@ bool IsOutdated(const UlxRenderingLayout& layout, const UlxFramebufferObject& fr
     return false;
 }
 
-bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memory, u32 changeCount) {
-    if (surface >= layout->surfaceCount || !layout->surfaces[surface].deferred) return false;
-    layout->surfaces[surface].memory = memory;
+bool SetDeferredMemory(UlxContext* context, UlxRenderingLayout* layout, u32 surface,
+                       const UlxResource& resource) {
+    if (surface >= layout->surfaceCount || !layout->surfaces[surface].deferred ||
+        layout->resources[surface] != &resource)
+        return false;
+    PlaceSurface(context, layout, surface, resource, layout->surfaces[surface].plane);
     layout->surfaces[surface].deferred = false;
-    layout->changeCounts[surface] = changeCount;
+    layout->changeCounts[surface] = resource.changeCount;
     return true;
 }
 

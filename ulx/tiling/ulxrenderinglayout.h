@@ -145,8 +145,10 @@ void UpdateRenderingLayout(UlxContext* context, UlxFramebufferObject* framebuffe
 
 // Whether an attachment has got other storage since the layout described it.
 bool IsOutdated(const UlxRenderingLayout& layout, const UlxFramebufferObject& framebuffer);
-// A deferred surface has got its memory; changeCount is that of its resource. False for any other surface.
-bool SetDeferredMemory(UlxRenderingLayout* layout, u32 surface, UlxGfxMem* memory, u32 changeCount);
+// The image of a deferred surface has got its memory, and may have moved among the others of its resource.
+// False for any other surface.
+bool SetDeferredMemory(UlxContext* context, UlxRenderingLayout* layout, u32 surface,
+                       const UlxResource& resource);
 
 // Puts the only image of another resource, which has as many pixels, in the place of a colour surface's.
 void ReplaceImage(UlxContext* context, UlxRenderingLayout* layout, u32 surface, const UlxResource& image);

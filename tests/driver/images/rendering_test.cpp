@@ -1,5 +1,7 @@
 // Clears and draws reach the images that are attached, whatever happens to those in between.
 
+#include <functional>
+
 #include "tests/driver/images/imagetest.h"
 
 namespace {
@@ -189,6 +191,46 @@ TEST_P(Attachments, StencilNeedsNeitherDepthNorAClear) {
     eglGetConfigAttrib(display, config, EGL_CONFIG_ID, &setup.configId);
     Restart();
     check(0);
+}
+
+// An image among others moves when the first draw that uses it gives all of them memory.
+TEST_P(Attachments, DepthOfALevelOrLayerMayGetItsMemoryLate) {
+    const auto invalidate = [] {
+        const GLenum points[] = {GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT};
+        glInvalidateFramebuffer(kFb, 2, points);
+    };
+    const auto query = [] { QueryAround(GL_ANY_SAMPLES_PASSED, [] {}); };
+    const auto draw = [this] { DrawRect(Whole(), kYellow); };
+    const std::function<void()> beginnings[] = {invalidate, query, draw};
+    for (const GLenum format : {GL_DEPTH_COMPONENT16, GL_DEPTH24_STENCIL8, GL_DEPTH32F_STENCIL8}) {
+        const bool hasStencil = format != GL_DEPTH_COMPONENT16;
+        for (int i = 0; i < 6; ++i) {
+            glDisable(GL_DEPTH_TEST);
+            glDepthMask(GL_FALSE);
+            DrawRect(Whole(), kBlue);
+            NewFramebuffer(NewTexture(64, 64));
+            const GLuint texture = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            const int level = i % 2;
+            glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1 + level, format, 64 << level, 64 << level, 3);
+            glFramebufferTextureLayer(kFb, hasStencil ? GL_DEPTH_STENCIL_ATTACHMENT : GL_DEPTH_ATTACHMENT,
+                                      texture, level, 1);
+            beginnings[i / 2]();
+
+            glDepthMask(GL_TRUE);
+            glEnable(GL_DEPTH_TEST);
+            if (hasStencil) glEnable(GL_STENCIL_TEST);
+            glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+            glStencilFunc(GL_ALWAYS, 1, 0xFF);
+            glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            DrawRect(kRect, kRed, -0.5f);
+            glFlush();
+            DrawRect(Whole(), kGreen, 0);
+            glStencilFunc(GL_EQUAL, 1, 0xFF);
+            DrawRect(Whole(), kBlue, -0.25f);
+            EXPECT_TRUE(PixelsAre(kRect, kRed, kBlue)) << std::hex << format << " " << i;
+            glDisable(GL_STENCIL_TEST);
+        }
+    }
 }
 
 // The depth buffer of the surface has no memory yet.
