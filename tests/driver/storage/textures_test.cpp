@@ -506,24 +506,26 @@ TEST_F(TextureTest, SamplerStateAndSwizzleReachTheTexturePipe) {
 
 TEST_F(TextureTest, ABorderHasTheComponentsOfItsTexture) {
     constexpr struct {
-        GLenum format, type;
+        GLenum storage, format, type;
         Rgba border;
     } kCases[] = {
-        {GL_LUMINANCE_ALPHA, GL_FLOAT, {51, 51, 51, 204}},
-        {GL_LUMINANCE_ALPHA, GL_HALF_FLOAT_OES, {51, 51, 51, 204}},
-        {GL_ALPHA, GL_FLOAT, {0, 0, 0, 204}},
-        {GL_ALPHA, GL_HALF_FLOAT_OES, {0, 0, 0, 204}},
-        {GL_RGB16_EXT, GL_UNSIGNED_SHORT, {51, 102, 153, 255}},
-        {GL_RGB16_SNORM_EXT, GL_SHORT, {51, 102, 153, 255}},
+        {GL_LUMINANCE_ALPHA, GL_LUMINANCE_ALPHA, GL_FLOAT, {51, 51, 51, 204}},
+        {GL_LUMINANCE_ALPHA, GL_LUMINANCE_ALPHA, GL_HALF_FLOAT_OES, {51, 51, 51, 204}},
+        {GL_ALPHA, GL_ALPHA, GL_FLOAT, {0, 0, 0, 204}},
+        {GL_ALPHA, GL_ALPHA, GL_HALF_FLOAT_OES, {0, 0, 0, 204}},
+        {GL_RGB16_EXT, GL_RGB, GL_UNSIGNED_SHORT, {51, 102, 153, 255}},
+        {GL_RGB16_SNORM_EXT, GL_RGB, GL_SHORT, {51, 102, 153, 255}},
+        {GL_R16_SNORM_EXT, GL_RED, GL_SHORT, {51, 0, 0, 255}},
+        {GL_RG16_SNORM_EXT, GL_RG, GL_SHORT, {51, 102, 0, 255}},
     };
-    for (const auto& [format, type, border] : kCases) {
+    for (const auto& [storage, format, type, border] : kCases) {
         NewEmptyTexture(k2D);
-        glTexImage2D(k2D, 0, GLint(format), 1, 1, 0, format >= GL_RGB16_EXT ? GL_RGB : format, type, nullptr);
+        glTexImage2D(k2D, 0, GLint(storage), 1, 1, 0, format, type, nullptr);
         glTexParameteri(k2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
         const float color[] = {0.2f, 0.4f, 0.6f, 0.8f};
         glTexParameterfv(k2D, GL_TEXTURE_BORDER_COLOR, color);
         DrawTexels("sampler2D", "texture(source, vec2(2))", 1, 1);
-        EXPECT_EQ(ReadPixel(0, 0), border) << std::hex << format << " " << type;
+        EXPECT_EQ(ReadPixel(0, 0), border) << std::hex << storage << " " << type;
     }
     // Stencil beside a depth of 32 bits has one component.
     NewEmptyTexture(k2D);
