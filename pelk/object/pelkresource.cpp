@@ -75,17 +75,13 @@ UlxStatus PelkResource::HwInit(const UlxResourceCreateData& data) {
     return UlxStatus::Ok;
 }
 
-UlxTileMode PelkResource::ChooseTileMode(UlxContext* context, const PelkSubResource& image) {
+UlxTileMode PelkResource::ChooseTileMode(const UlxContext* context, const PelkSubResource& image) const {
     const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
-    if (info.HasDepthOrStencil()) {
-        hasLinearLevels = false;
-        return UlxTileMode::MacroTiled;
-    }
+    if (info.HasDepthOrStencil()) return UlxTileMode::MacroTiled;
     if (kind == UlxDimensionType::None || !info.Can(UlxPixelUse::MacroTile)) return UlxTileMode::Linear;
     if (info.compressed && !context->settings->tiledCompressedTextures) return UlxTileMode::Linear;
-    if (image.width >= kNarrowestTiledWidth || IsFENKSupported(context, image)) return image.tileMode;
-    if (image.tileMode != UlxTileMode::Linear) hasLinearLevels = true;
-    return UlxTileMode::Linear;
+    const bool mayBeTiled = image.width >= kNarrowestTiledWidth || IsFENKSupported(context, image);
+    return mayBeTiled ? image.tileMode : UlxTileMode::Linear;
 }
 
 UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* subResource) {

@@ -63,11 +63,8 @@ public:
     UlxStatus CpuFlagBufferInit(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer, u8 value,
                                 bool unsynchronized);
 
-    // Some levels may be linear although the resource is tiled. Texture descriptors say so.
-    bool hasLinearLevels = true;
-
 private:
-    UlxTileMode ChooseTileMode(UlxContext* context, const PelkSubResource& image);
+    UlxTileMode ChooseTileMode(const UlxContext* context, const PelkSubResource& image) const;
     // Bytes that some chips read behind a linear image.
     u64 PaddingBehind(UlxContext* context, const UlxSubResource& image) const;
 

@@ -148,10 +148,11 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
     result->size = kWidth(std::min(first->width, limit)) | kHeight(std::min(first->height, limit));
     result->pitch = kFetchSize(UlxLog2(info.elementSize)) | kPitch(plane.pitch) |
                     kType(UlxDimensionTypeToPelkTextureType(usage.dimension, use));
-    result->sliceSize =
-        kSliceSize(plane.layerSize / kSliceUnit) | kMinSliceSize(last->planes[p].layerSize / kSliceUnit) |
-        kAllLevelsTiled(compressed || !static_cast<PelkResource*>(resource)->hasLinearLevels) |
-        kFenk(compressed && tpFormat != 0);
+    // Other levels are linear where they are narrow.
+    const bool allTiled = compressed || UlxPixelInfo(first->format.pixelFormat).HasDepthOrStencil();
+    result->sliceSize = kSliceSize(plane.layerSize / kSliceUnit) |
+                        kMinSliceSize(last->planes[p].layerSize / kSliceUnit) | kAllLevelsTiled(allTiled) |
+                        kFenk(compressed && tpFormat != 0);
     result->addressHighAndLayers = kLayers(std::min(layers, limit));
     if (tpFormat == 0) return;
 

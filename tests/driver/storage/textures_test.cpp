@@ -301,6 +301,12 @@ TEST_F(TextureTest, LevelsSurviveWhateverRepacksTheChain) {
         glTexParameteri(k2D, GL_TEXTURE_BASE_LEVEL, 0);
         ExpectChain(levels);
 
+        // The first level holds depth for a while.
+        glTexImage2D(k2D, 0, GL_DEPTH_COMPONENT16, 32, 32, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, nullptr);
+        EXPECT_TRUE(SamplesAsIncomplete());
+        levels = SpecifyChain(32);
+        ExpectChain(levels);
+
         // Updates while a draw is recorded.
         for (const int level : {0, 2}) {
             DrawTexels("sampler2D", "texelFetch(source, p, level)", 8, 8, 2);
