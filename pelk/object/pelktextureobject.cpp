@@ -116,11 +116,15 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
                                      const UlxSamplerDesc* samplerDesc, PelkRegTpTexMemObjDesc* result) {
     *result = {};
     if (buffer) return DescribeBuffer(context, usage.format, result);
-    const auto* first = static_cast<const PelkSubResource*>(Image(usage.firstLevel));
+    // Until they are packed, the faces of a cube map have memory of their own.
+    const u32 face = dimension == UlxDimensionType::CubeMap && usage.dimension == UlxDimensionType::Tex2D
+                         ? usage.firstLayer
+                         : 0;
+    const auto* first = static_cast<const PelkSubResource*>(Image(usage.firstLevel, face));
     if (!first) return;
     const UlxGfxMem* memory = resource->GfxMem(first->slot);
     // The texture pipe finds further levels only behind the first.
-    const UlxSubResource* last = Image(std::max(usage.lastLevel, usage.firstLevel));
+    const UlxSubResource* last = Image(std::max(usage.lastLevel, usage.firstLevel), face);
     if (!last || !last->IsDefined() || resource->GfxMem(last->slot) != memory) last = first;
 
     UlxFormat format = usage.format;
@@ -156,12 +160,13 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
     result->addressHighAndLayers = kLayers(std::min(layers, limit));
     if (tpFormat == 0) return;
 
-    SetAddress(result, memory->GpuAddress() + LayerOffset(*first, p, usage.firstLayer), kAddressAlignment);
+    const u32 firstLayer = usage.firstLayer - face;
+    SetAddress(result, memory->GpuAddress() + LayerOffset(*first, p, firstLayer), kAddressAlignment);
     if (!multiPlane) return;
     result->chromaPitch = kChromaPitch(first->planes[1].pitch / kAddressAlignment);
     for (u32 n = 1; n < first->planeCount; ++n) {
-        const u64 address = memory->GpuAddress() +
-                            LayerOffset(*first, PelkHardwarePlane(format.pixelFormat, n), usage.firstLayer);
+        const u64 address =
+            memory->GpuAddress() + LayerOffset(*first, PelkHardwarePlane(format.pixelFormat, n), firstLayer);
         result->chroma[n - 1] = {u32(address) & ~(kAddressAlignment - 1), kAddressHigh(address >> 32)};
     }
 }

@@ -4,7 +4,9 @@
 #include "pelk/object/pelkresource.h"
 #include "pelk/state/pelkstate.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
@@ -144,7 +146,12 @@ void PelkFramebufferFetch::PointAtGmem(u32 attachment, PelkRegTpTexMemObjDesc* d
     u32& format = descriptor->format;
     kTileMode.Set(format, PelkTileMode::Gmem);
     kSamples.Set(format, std::countr_zero(surface.gmemSamples));
-    if (attachment < kDepth) kFormat.Set(format, PelkZebFormatToTpFormat(surface.gmemFormat, false));
+    if (attachment < kDepth) {
+        // For memory in another order the texture pipe may have another number.
+        const UlxFormatUtils& formats = *context.device->formatUtils;
+        kFormat.Set(format,
+                    PelkZebFormatToTpFormat(formats.HwAdjustInternalFormat(surface.gmemFormat), false));
+    }
     kSwizzle.Set(format, SwizzleThatUndoes(UlxChannelOrder(kSwap.Get(format)), kSwizzle.Get(format)));
     descriptor->size = kWidth(layout.binning.binWidth) | kHeight(layout.binning.binHeight);
     kBelowPitch.Set(descriptor->pitch, 0);  // the alignment of pixels in memory

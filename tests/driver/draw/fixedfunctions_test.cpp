@@ -1,6 +1,8 @@
 // Rasterization, the tests on fragments and blending. The state changes between draws that are flushed
 // together.
 
+#include <span>
+
 #include "tests/driver/draw/drawtest.h"
 
 namespace {
@@ -307,6 +309,61 @@ TEST_P(FixedFunctions, ShadersReadWhatIsInTheFramebuffer) {
     }
 }
 
+TEST_P(FixedFunctions, ShadersReadTargetsOfEveryKind) {
+    const auto check = [&](bool hasAlpha) {
+        Clear(kGreen);
+        DrawRect({8, 4, 40, 20}, kRed);
+        UseFragmentShader(R"(#version 320 es
+            #extension GL_EXT_shader_framebuffer_fetch : require
+            inout highp vec4 o;
+            void main() { o = o.gbar; })");
+        DrawQuad();
+        return PixelsAre({8, 4, 40, 20}, kBlue, {255, 0, 255, uint8_t(hasAlpha ? 0 : 255)});
+    };
+    for (const GLenum format : {GL_RGBA8, GL_RGB8, GL_RGB10_A2, GL_RGB5_A1, GL_RGB565}) {
+        for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_CUBE_MAP, GL_TEXTURE_2D_ARRAY, GL_TEXTURE_3D,
+                                    GL_TEXTURE_CUBE_MAP_ARRAY}) {
+            for (const int level : {0, 1}) {
+                BindNewFramebuffer();
+                const GLuint texture = BindNewTexture(target);
+                const int size = 64 << level;
+                if (target == GL_TEXTURE_2D || target == GL_TEXTURE_CUBE_MAP) {
+                    glTexStorage2D(target, 1 + level, format, size, size);
+                } else {
+                    glTexStorage3D(target, 1 + level, format, size, size, 12);
+                }
+                if (target == GL_TEXTURE_2D) {
+                    glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, level);
+                } else {
+                    glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, level, 3);
+                }
+                EXPECT_TRUE(check(format != GL_RGB8 && format != GL_RGB565))
+                    << std::hex << format << " " << target << " " << level;
+            }
+        }
+    }
+    // Each colour format of surfaces.
+    EGLConfig configs[256];
+    EGLint count = 0;
+    eglGetConfigs(display, configs, std::size(configs), &count);
+    std::vector<std::pair<int, int>> ids;  // and the bits of alpha
+    for (EGLConfig each : std::span(configs, count)) {
+        const auto attribute = [&](EGLint name) {
+            EGLint value = 0;
+            eglGetConfigAttrib(display, each, name, &value);
+            return value;
+        };
+        if (attribute(EGL_COLOR_BUFFER_TYPE) == EGL_RGB_BUFFER && attribute(EGL_RED_SIZE) <= 10 &&
+            attribute(EGL_DEPTH_SIZE) + attribute(EGL_STENCIL_SIZE) + attribute(EGL_SAMPLES) == 0)
+            ids.push_back({attribute(EGL_CONFIG_ID), attribute(EGL_ALPHA_SIZE)});
+    }
+    for (auto [id, alpha] : ids) {
+        setup.configId = id;
+        Restart();
+        EXPECT_TRUE(check(alpha != 0)) << "config " << id;
+    }
+}
+
 TEST_P(FixedFunctions, ShadersReadColoursThatTheirDrawKeeps) {
     Clear(kBlue);
     glClear(GL_STENCIL_BUFFER_BIT);
@@ -327,19 +384,31 @@ TEST_P(FixedFunctions, ShadersReadColoursThatTheirDrawKeeps) {
 }
 
 TEST_P(FixedFunctions, ShadersReadDepthAndStencil) {
-    glClearStencil(77);
-    glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-    glEnable(GL_DEPTH_TEST);
-    DrawRect(Whole(), kRed, -0.6f);
     const std::string depth = R"(#version 320 es
         #extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require
         out highp vec4 o;
         void main() { o = vec4(gl_LastFragDepthARM, )";
-    UseFragmentShader(depth + "0, 0, 1); }");
-    DrawQuad(-1, -1, 0, 1, -0.8f);
-    UseFragmentShader(depth + "float(gl_LastFragStencilARM) / 255.0, 0, 1); }");
-    DrawQuad(0, -1, 1, 1, -0.8f);
-    EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, {51, 0, 0, 255}, {51, 77, 0, 255}));
+    const GLuint depthOnly = UseFragmentShader(depth + "0, 0, 1); }");
+    const GLuint both = UseFragmentShader(depth + "float(gl_LastFragStencilARM) / 255.0, 0, 1); }");
+    glClearStencil(77);
+    glEnable(GL_DEPTH_TEST);
+    // On the surface, and on the face of a cube map.
+    for (const GLenum format : {GL_NONE, GL_DEPTH24_STENCIL8, GL_DEPTH32F_STENCIL8}) {
+        if (format != GL_NONE) {
+            NewFramebuffer(NewTexture(64, 64));
+            const GLuint cube = BindNewTexture(GL_TEXTURE_CUBE_MAP);
+            glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, format, 64, 64);
+            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT,
+                                   GL_TEXTURE_CUBE_MAP_NEGATIVE_Y, cube, 0);
+        }
+        glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        DrawRect(Whole(), kRed, -0.6f);
+        glUseProgram(depthOnly);
+        DrawQuad(-1, -1, 0, 1, -0.8f);
+        glUseProgram(both);
+        DrawQuad(0, -1, 1, 1, -0.8f);
+        EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, {51, 0, 0, 255}, {51, 77, 0, 255})) << std::hex << format;
+    }
 }
 
 TEST_P(FixedFunctions, AdvancedEquationsBlendInTheShader) {
