@@ -11,6 +11,7 @@
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkchain.h"
 #include "pelk/tiling/pelktiling.h"
+#include "ulx/context/ulxactivequeries.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/tiling/ulxbuckets.h"
@@ -354,6 +355,11 @@ void PelkPreemption::InsertComputeCheckpoint(UlxCmdBufType type, bool withPreamb
     constexpr u32 kFirstGroup = 20;  // behind those of draws
     UlxFlushHold hold(context->cmdMgr);
     if (bucket) PelkChain::InsertBucketedIB2Chain(context, bucket, List::PreemptionCounterBegin);
+    if (withPreamble && !context->activeQueries->IsEmpty()) {
+        // The preamble starts the counters anew: what they have counted is added to the results first.
+        context->activeQueries->PauseAllQueries(UlxQueryEndReason::Blit);
+        context->activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterBlit);
+    }
 
     auto writePreamble = [&](Pm4Writer& out) {
         context->globalCounters->WriteBlockAddresses(out);

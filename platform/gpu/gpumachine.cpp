@@ -89,6 +89,7 @@ void Machine::LoseState() {
     std::ranges::for_each(stages, overwrite);
     overwrite(storage);
     overwrite(streamOutMap);
+    overwrite(counts);
     gmem.clear();
 }
 

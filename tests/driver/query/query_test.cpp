@@ -26,6 +26,8 @@ protected:
     std::vector<std::function<void()>> Interruptions() {
         const GLuint texture = NewTexture(32, 32), other = NewFramebuffer(texture);
         glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        const GLuint dispatch =
+            BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}});
         return {
             [] {},
             [] { glFlush(); },
@@ -43,13 +45,32 @@ protected:
                 glBindFramebuffer(GL_FRAMEBUFFER, 0);
             },
             [this] { Swap(); },
+            [=] {
+                const GLint program = Integer(GL_CURRENT_PROGRAM);
+                const bool hasFeedback = Integer(GL_TRANSFORM_FEEDBACK_ACTIVE);
+                if (hasFeedback) glPauseTransformFeedback();
+                glUseProgram(dispatch);
+                glDispatchCompute(1, 1, 1);
+                glUseProgram(program);
+                if (hasFeedback) glResumeTransformFeedback();
+            },
         };
     }
     // In the last bin.
     void DrawVisible() { DrawRect({190, 140, 4, 4}, kGreen); }
     void DrawHidden() { DrawRect({500, 0, 4, 4}, kGreen); }
 };
-INSTANTIATE_FOR_WAYS(QueryModeTest, RenderModes());
+std::vector<RenderWay> QueryModes() {
+    std::vector<RenderWay> ways = RenderModes();
+    for (RenderWay way : RenderModes()) {
+        way.name += "Preempted";
+        way.settings["csPreemptionLevel"] = 2;  // at each dispatch
+        way.preempted = true;
+        ways.push_back(way);
+    }
+    return ways;
+}
+INSTANTIATE_FOR_WAYS(QueryModeTest, QueryModes());
 
 TEST_P(QueryModeTest, OcclusionSeesOnlyTheDrawsInside) {
     const GLuint query = Gen(glGenQueries);
@@ -81,7 +102,8 @@ TEST_P(QueryModeTest, PrimitivesAreCountedOnce) {
         DrawVisible();
         glEndQuery(GL_PRIMITIVES_GENERATED);
         DrawVisible();
-        EXPECT_EQ(Result(query), 6u) << "interruption " << index++;
+        EXPECT_EQ(Result(query), 6u) << "interruption " << index;
+        ++index;
     }
 }
 
@@ -107,7 +129,8 @@ TEST_P(QueryModeTest, FeedbackCountsWhatFitsItsBuffer) {
         glDrawArrays(GL_POINTS, 0, 4);
         glEndTransformFeedback();
         glEndQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
-        EXPECT_EQ(Result(query), 5u) << "interruption " << index++;
+        EXPECT_EQ(Result(query), 5u) << "interruption " << index;
+        ++index;
     }
 }
 
