@@ -104,6 +104,10 @@ void PelkStageLinks::KeepClipDistances(u32 enabled) {
     }
 }
 
+bool PelkStageLinks::HaveClipDistances() const {
+    return PelkClipCullMasks::kClip.Get(Pass(PelkPass::Render).clipCullMasks[rasterizedStage]) != 0;
+}
+
 void PelkStageLinks::ValidatePrimitiveThreshold(const UlxSettings& settings) {
     constexpr u32 kFixed = 7;
     constexpr u32 kVaryingStorage = 1024;

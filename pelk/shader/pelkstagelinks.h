@@ -21,6 +21,7 @@ struct PelkStageLinks {
     const PassRegs& Pass(PelkPass pass) const { return passes[u32(pass)]; }
     // Takes the other clip distances from the rasterizer. Cull distances need no enable.
     void KeepClipDistances(u32 enabled);
+    bool HaveClipDistances() const;
 
     PassRegs passes[2];
     u32 primitiveThreshold = 0;

@@ -102,7 +102,8 @@ PelkLrzState::Use PelkLrzState::DecideUse(PelkLrz& lrz) const {
         use.test && directed && mode == PelkZMode::Early && tests.WritesDepth() &&
         !(lrz.flags & PelkLrzFlag::kNoWrites) &&
         (!stencil || (api.stencilFront.function == GL_ALWAYS && api.stencilBack.function == GL_ALWAYS)) &&
-        PelkBlendControl::kSampleMask.Get(~state.blend.blendControl) == 0;
+        PelkBlendControl::kSampleMask.Get(~state.blend.blendControl) == 0 &&
+        !state.shaders.Links().HaveClipDistances();  // LRZ may take a primitive for whole
     return use;
 }
 

@@ -138,7 +138,7 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
 
     Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0),
                        .lrzLost = std::exchange(context.hwDirtyBits, 0) != 0};
-    changes.lrz = changes.lrzLost || newAccess || (changes.dirty & kAttachmentImages);
+    changes.lrz = changes.lrzLost || newAccess || (changes.dirty & (kAttachmentImages | kOfShaders));
     context.drawSkipMask &= ~kOwnSkips;
     if (context.drawSkipMask != 0 || !ValidateResources(draw, changes)) {
         retryBits = changes.dirty;

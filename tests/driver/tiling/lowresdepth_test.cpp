@@ -214,6 +214,19 @@ TEST_P(LowResDepthTest, KeepsWhatNearerDrawsDoNotWrite) {
     DrawQuad(kNear);
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
 
+    // Clipped on the left.
+    NewTarget();
+    glUseProgram(BuildProgram(R"(
+        #extension GL_EXT_clip_cull_distance : require
+        in vec4 position;
+        void main() { gl_Position = position; gl_ClipDistance[0] = position.x; })",
+                              "out vec4 color; void main() { color = vec4(1, 0, 0, 1); }"));
+    glEnable(GL_CLIP_DISTANCE0_EXT);
+    DrawQuad(kNear);
+    glDisable(GL_CLIP_DISTANCE0_EXT);
+    DrawRect(Whole(), kBlue, kFar);
+    EXPECT_TRUE(PixelsAre({100, 0, 100, 48}, kRed, kBlue));
+
     BindNewFramebuffer();
     Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, setup.width, setup.height, 4);
     Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height, 4);
