@@ -15,6 +15,7 @@ struct Target {
     GLuint framebuffer = 0;
     GLuint texture = 0;
     GLuint depthStencil = 0;
+    int face = -1;    // of a cube map; -1: the texture is a 2D texture
     int samples = 0;  // they only exist while it is rendered; whole pixels are drawn, so that they all agree
     std::vector<Rgba> color = std::vector<Rgba>(width * height);
     std::vector<int> depth = std::vector<int>(width * height);  // eighths
@@ -22,6 +23,8 @@ struct Target {
     bool isWritten = false;  // since LoseSubmission began
 
     GlRect Whole() const { return {0, 0, width, height}; }
+    GLenum TextureTarget() const { return face < 0 ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP; }
+    GLenum ImageTarget() const { return face < 0 ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP_POSITIVE_X + face; }
     template <class Function>
     void ForEachPixel(GlRect rect, const Function& function) {
         isWritten = true;
@@ -62,12 +65,35 @@ protected:
             Restart();
             eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
         }
-        targets = {{setup.width, setup.height}, {150, 100}, {40, 20}, {131, 67}};
+        targets = {{setup.width, setup.height}, {150, 100}, {40, 20}, {131, 67}, {104, 104}};
         computeProgram = BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}});
         copyProgram = UseFragmentShader(R"(
             uniform sampler2D source;
             out vec4 color;
             void main() { color = texelFetch(source, ivec2(gl_FragCoord.xy), 0); })");
+        copyFaceProgram = UseFragmentShader(R"(
+            uniform samplerCube source;
+            layout(location = 0) uniform int face;
+            out vec4 color;
+            void main() {
+                vec2 c = 2.0 * gl_FragCoord.xy / vec2(textureSize(source, 0)) - 1.0;
+                color = texture(source, vec3[](vec3(1, -c.y, -c.x), vec3(-1, -c.y, c.x), vec3(c.x, 1, c.y),
+                                               vec3(c.x, -1, -c.y), vec3(c, 1) * vec3(1, -1, 1),
+                                               -vec3(c, 1))[face]);
+            })");
+        fetchProgram = UseFragmentShader(R"(
+            #extension GL_EXT_shader_framebuffer_fetch : require
+            inout vec4 color;
+            void main() { color = color.gbar; })");
+        clipProgram = BuildProgram(R"(
+            #extension GL_EXT_clip_cull_distance : require
+            layout(location = 1) uniform float edge;
+            in vec4 position;
+            void main() { gl_Position = position; gl_ClipDistance[0] = position.x - edge; })",
+                                   R"(
+            layout(location = 0) uniform vec4 color;
+            out vec4 drawn;
+            void main() { drawn = color; })");
         captureProgram =
             BuildProgram("flat out uint id; void main() { id = uint(gl_VertexID); gl_Position = vec4(9); }",
                          "void main() {}");
@@ -102,8 +128,14 @@ protected:
             glDeleteRenderbuffers(1, &target.depthStencil);
             target.samples = OneIn(5) ? 4 : 0;
             story << "renew with " << target.samples << " samples; ";
-            target.texture = NewTexture(target.width, target.height);
-            target.framebuffer = NewFramebuffer(target.texture);
+            if (target.width == target.height) {
+                target.face = Below(6);
+                target.texture = NewEmptyTexture(GL_TEXTURE_CUBE_MAP);
+                glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, GL_RGBA8, target.width, target.height);
+            } else {
+                target.texture = NewTexture(target.width, target.height);
+            }
+            target.framebuffer = BindNewFramebuffer();
             AttachColor(target, target.texture);
             target.depthStencil = Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, target.width,
                                          target.height, target.samples);
@@ -113,8 +145,8 @@ protected:
     }
 
     static void AttachColor(const Target& target, GLuint texture) {
-        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0,
-                                             target.samples);
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, target.ImageTarget(),
+                                             texture, 0, target.samples);
     }
 
     void Bind(Target& target) {
@@ -195,6 +227,44 @@ protected:
         return passed;
     }
 
+    // The shader turns what is there.
+    void FetchColors() {
+        story << "fetch; ";
+        const GlRect r = AnyRect(bound->width, bound->height);
+        glUseProgram(fetchProgram);
+        glViewport(r.x, r.y, r.width, r.height);
+        DrawQuad();
+        glViewport(0, 0, bound->width, bound->height);
+        bound->ForEachPixel(r, [&](int i, int, int) {
+            const Rgba old = bound->color[i];
+            bound->color[i] = {old.g, old.b, old.a, old.r};
+        });
+    }
+
+    // A clip distance cuts off the left part.
+    void DrawClipped() {
+        story << "clip; ";
+        const GlRect r = AnyRect(bound->width, bound->height);
+        const int cut = Below(r.width), depth = 1 + 2 * Below(4);
+        const Rgba color = AnyColor();
+        glUseProgram(clipProgram);
+        glUniform4f(0, color.r / 255.f, color.g / 255.f, color.b / 255.f, color.a / 255.f);
+        glUniform1f(1, 2.f * cut / r.width - 1);
+        glEnable(GL_CLIP_DISTANCE0_EXT);
+        glEnable(GL_DEPTH_TEST);
+        glDepthFunc(GL_LEQUAL);
+        glViewport(r.x, r.y, r.width, r.height);
+        DrawQuad(depth / 4.f - 1);
+        glViewport(0, 0, bound->width, bound->height);
+        glDisable(GL_DEPTH_TEST);
+        glDisable(GL_CLIP_DISTANCE0_EXT);
+        bound->ForEachPixel({r.x + cut, r.y, r.width - cut, r.height}, [&](int i, int, int) {
+            if (depth > bound->depth[i]) return;
+            bound->depth[i] = depth;
+            bound->color[i] = color;
+        });
+    }
+
     void CopyFromOther(bool byBlit) {
         Target& source = Other();
         story << (byBlit ? "blit " : "sample ") << &source - targets.data() << "; ";
@@ -206,8 +276,9 @@ protected:
                               r.y + r.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
             glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
         } else {
-            glUseProgram(copyProgram);
-            glBindTexture(GL_TEXTURE_2D, source.texture);
+            glUseProgram(source.face < 0 ? copyProgram : copyFaceProgram);
+            if (source.face >= 0) glUniform1i(0, source.face);
+            glBindTexture(source.TextureTarget(), source.texture);
             glViewport(r.x, r.y, r.width, r.height);
             DrawQuad();
             glViewport(0, 0, bound->width, bound->height);
@@ -263,7 +334,7 @@ protected:
         story << (draws ? "draw into " : "dispatch into ") << &other - targets.data() << "; ";
         const GlRect r = AnyRect(std::min(other.width, bound->width), std::min(other.height, bound->height));
         glMemoryBarrier(GL_SHADER_IMAGE_ACCESS_BARRIER_BIT);
-        glBindImageTexture(0, other.texture, 0, false, 0, GL_WRITE_ONLY, GL_RGBA8);
+        glBindImageTexture(0, other.texture, 0, false, std::max(other.face, 0), GL_WRITE_ONLY, GL_RGBA8);
         glUseProgram(draws ? storeProgram : dispatchProgram);
         glUniform4f(0, color.r / 255.f, color.g / 255.f, color.b / 255.f, color.a / 255.f);
         if (draws) {
@@ -319,8 +390,8 @@ protected:
         story << "copy to " << &target - targets.data() << "; ";
         const GlRect r =
             AnyRect(std::min(target.width, bound->width), std::min(target.height, bound->height));
-        glBindTexture(GL_TEXTURE_2D, target.texture);
-        glCopyTexSubImage2D(GL_TEXTURE_2D, 0, r.x, r.y, r.x, r.y, r.width, r.height);
+        glBindTexture(target.TextureTarget(), target.texture);
+        glCopyTexSubImage2D(target.ImageTarget(), 0, r.x, r.y, r.x, r.y, r.width, r.height);
         target.ForEachPixel(
             r, [&](int i, int x, int y) { target.color[i] = bound->color[y * bound->width + x]; });
     }
@@ -428,9 +499,9 @@ protected:
     void Upload(Target& target, GlRect rect) {
         story << "upload " << &target - targets.data() << "; ";
         const std::vector<Rgba> pixels(rect.width * rect.height, AnyColor());
-        glBindTexture(GL_TEXTURE_2D, target.texture);
-        glTexSubImage2D(GL_TEXTURE_2D, 0, rect.x, rect.y, rect.width, rect.height, GL_RGBA, GL_UNSIGNED_BYTE,
-                        pixels.data());
+        glBindTexture(target.TextureTarget(), target.texture);
+        glTexSubImage2D(target.ImageTarget(), 0, rect.x, rect.y, rect.width, rect.height, GL_RGBA,
+                        GL_UNSIGNED_BYTE, pixels.data());
         target.ForEachPixel(rect, [&](int i, int, int) { target.color[i] = pixels[0]; });
     }
 
@@ -485,12 +556,29 @@ protected:
         queries.push_back({query, passed});
     }
 
+    // Each for a pixel, or for nothing.
+    void ManyQueries() {
+        story << "many queries; ";
+        for (int count = Below(300); count > int(queries.size());) {
+            const GLuint query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            const bool draws = OneIn(2);
+            const GlRect pixel = {Below(bound->width), Below(bound->height), draws, 1};
+            if (draws) DrawRect(pixel, kYellow);
+            bound->ForEachPixel(pixel, [&](int i, int, int) { bound->color[i] = kYellow; });
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+            queries.push_back({query, draws});
+        }
+    }
+
     void AnyStep() { OneIn(25) ? LoseSubmission() : AnyHarmlessStep(); }
 
     void AnyHarmlessStep() {
         if (OneIn(15)) return CaptureVertices();
         if (OneIn(15)) return SampleBlocks();
         if (OneIn(12)) return StoreIntoOther();
+        if (OneIn(12)) return FetchColors();
+        if (OneIn(12)) return DrawClipped();
+        if (OneIn(60)) return ManyQueries();
         const int choice = Below(100);
         if (choice < 20) return Bind(targets[Below(int(targets.size()))]);
         if (choice < 35) return AnyClear();
@@ -536,7 +624,8 @@ protected:
     std::mt19937 random;
     std::vector<Target> targets;
     Target* bound = nullptr;
-    GLuint copyProgram = 0;
+    GLuint copyProgram = 0, copyFaceProgram = 0;
+    GLuint fetchProgram = 0, clipProgram = 0;
     GLuint computeProgram = 0;
     GLuint storeProgram = 0, dispatchProgram = 0;
     static constexpr int kBlockRows = 6;
