@@ -158,7 +158,7 @@ void JormLogger::WaitForOtherThreads(const JormTraceWriteTransaction& own) {
     u32 last = u32(UlxOsUtils::Timestamp());
     snapshotWaiting = true;
     for (;;) {
-        bool anyInCall = !HoldUnwrappedCalls(own);
+        bool anyInCall = !HoldUnwrappedCalls();
         for (JormTraceWriteTransaction* transaction : transactions) {
             transaction->missedSnapshot = transaction != &own && transaction->inCall;
             anyInCall |= transaction->missedSnapshot;

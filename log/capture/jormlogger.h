@@ -92,7 +92,7 @@ protected:
     void WaitForOtherThreads(const JormTraceWriteTransaction& own);
     void WaitForSnapshot();
     // For a logger that doesn't see all calls: whether no other thread can be in one that it doesn't see.
-    virtual bool HoldUnwrappedCalls(const JormTraceWriteTransaction& own) { return true; }
+    virtual bool HoldUnwrappedCalls() { return true; }
     // Runs WriteCurrentState with the calling thread's wrappers turned into recorders.
     void WriteStates(JormTraceWriteTransaction& own);
 

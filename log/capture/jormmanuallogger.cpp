@@ -77,7 +77,10 @@ UlxStatus JormManualLogger::StartLogging(const char* path, FILE* stream, const U
     Install(UlxLogOverrideEglUlxIfFuncs, UlxLogOverrideUlxEntryTable);
     UpdateAllTransactionsFlags(true);
     if (start.writeState) WriteStates(*own);
-    return fileWriter.HasFailed() ? StopLogging() : UlxStatus::Ok;
+    if (fileWriter.HasFailed()) return StopLogging();
+    if (start.started) start.started();
+    (void)HoldUnwrappedCalls();  // else they would be missing until the next swap of their thread
+    return UlxStatus::Ok;
 }
 
 UlxStatus JormManualLogger::StopLogging() {
@@ -114,14 +117,15 @@ bool JormManualLogger::PrecheckTransaction(Transaction& transaction, UlxLogCall 
 // swap. So the contexts of other threads get them now, and each time anew, as a swap puts the old entries
 // back. A thread that arrives in one has left the call that it was in; an idle one looks like one in a long
 // call.
-bool JormManualLogger::HoldUnwrappedCalls(const Transaction& own) {
+bool JormManualLogger::HoldUnwrappedCalls() {
+    const u32 ownThread = UlxOsUtils::GetThreadID();
     UlxEntryTable wrappers = *glTable;
     UlxLogOverrideUlxEntryTable(&wrappers);
     bool allHeld = true;
     for (const UlxLogContextTraceInfo* info : traceInfo.contexts) {
         const EglRef<EglContext> context = EglDisplay::AcquireOnAnyDisplay<EglContext>(info->context);
         const u32 thread = context ? context->binding.Thread() : 0;
-        if (thread == 0 || thread == own.threadId || !info->dispatch || info->dispatch->answersWithoutContext)
+        if (thread == 0 || thread == ownThread || !info->dispatch || info->dispatch->answersWithoutContext)
             continue;
         UlxCopyEntries(&info->dispatch->table, wrappers);
         const Transaction* other = TransactionOf(thread);

@@ -36,7 +36,7 @@ private:
 
     UlxStatus Initialize(const UlxLoggerCreateData& data) override;
     bool PrecheckTransaction(Transaction& transaction, UlxLogCall call) override;
-    bool HoldUnwrappedCalls(const Transaction& own) override;
+    bool HoldUnwrappedCalls() override;
     bool IsTracking(const Transaction& transaction) const override {
         return transaction.stateTrackingEnabled;
     }

@@ -75,6 +75,9 @@ struct UlxLogStartData {
     u32 threadFilter;        // the one thread to record; 0 for all
     u32 options;             // UlxLogOptions
     bool flush;              // after each record
+    // Called when all has gone well, and before the calls of other threads go on: who has put the manager's
+    // tables into use replaces them by the ones with all wrappers.
+    void (*started)();
 };
 
 // Decides call by call what is recorded.

@@ -156,7 +156,7 @@ void UlxProfManager::RefreshDispatch() const {
     if (nullDriver) {
         dispatch->UseNoContext();
     } else {
-        dispatch->UseLayer(g_GlApiParamValidateJumpTable);
+        tables->UseValidating(dispatch);
     }
 }
 
@@ -225,6 +225,15 @@ int UlxProfManager::FollowCapture(UlxStatus request) {
     return true;
 }
 
+template <class Target>
+int UlxProfManager::StartCapture(UlxStatus (*start)(Target, const UlxLogStartData&), Target target,
+                                 UlxLogStartData data) {
+    data.started = [] { (void)s_pInstance->tables->CopyJumpTables(); };
+    if (start(target, data) != UlxStatus::Ok) return false;
+    s_pInstance->RefreshDispatch();
+    return true;
+}
+
 int UlxProfManager::JormActivate() {
     if (s_pInstance->captureActivated) {
         Report("Error: JormActivate called again\n");
@@ -237,14 +246,16 @@ int UlxProfManager::JormActivate() {
 
 int UlxProfManager::JormStartLoggingName(const char* path, int writeState, int manualFrames,
                                          u32 frameDelimiterMask, u32 threadFilter, u32 options, int flush) {
-    return FollowCapture(UlxLogManager::StartLoggingName(
-        path, {writeState != 0, manualFrames != 0, frameDelimiterMask, threadFilter, options, flush != 0}));
+    return StartCapture(
+        UlxLogManager::StartLoggingName, path,
+        {writeState != 0, manualFrames != 0, frameDelimiterMask, threadFilter, options, flush != 0});
 }
 
 int UlxProfManager::JormStartLoggingFile(FILE* stream, int writeState, int manualFrames,
                                          u32 frameDelimiterMask, u32 threadFilter, u32 options, int flush) {
-    return FollowCapture(UlxLogManager::StartLoggingFile(
-        stream, {writeState != 0, manualFrames != 0, frameDelimiterMask, threadFilter, options, flush != 0}));
+    return StartCapture(
+        UlxLogManager::StartLoggingFile, stream,
+        {writeState != 0, manualFrames != 0, frameDelimiterMask, threadFilter, options, flush != 0});
 }
 
 int UlxProfManager::JormStopLogging() {

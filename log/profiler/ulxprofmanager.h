@@ -11,6 +11,7 @@
 class UlxContext;
 class UlxGpuScope;
 class UlxProfTables;
+struct UlxLogStartData;
 
 // Connects the driver with a profiler library (include/ulxprofiler.h): loads it when the system's properties
 // ask for it, tells it of every eglMakeCurrent and eglSwapBuffers, and serves its requests. A process has at
@@ -46,6 +47,10 @@ private:
     void RefreshDispatch() const;
     // The end of a request that changes the tables of the capture.
     static int FollowCapture(UlxStatus request);
+    // A thread that swaps meanwhile must not find the tables of before.
+    template <class Target>
+    static int StartCapture(UlxStatus (*start)(Target, const UlxLogStartData&), Target target,
+                            UlxLogStartData data);
 
     // The calling thread's; null when it has none, or no scope that the profiler has enabled.
     static UlxContext* CurrentContext();

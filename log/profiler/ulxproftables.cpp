@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "log/capture/ulxlogmanager.h"
+#include "ulx/entry/ulxdispatch.h"
 
 namespace {
 
@@ -75,6 +76,12 @@ void UlxProfTables::SelectJumptables(bool overrides) {
     UlxMutexLock lock(&mutex);
     overridesEnabled = overrides;
     Install(overrides ? overrideSet : defaultSet);
+}
+
+// While a set is being installed, the dispatch would get a part of the old one, and keep it.
+void UlxProfTables::UseValidating(UlxDispatch* dispatch) {
+    UlxMutexLock lock(&mutex);
+    dispatch->UseLayer(g_GlApiParamValidateJumpTable);
 }
 
 void* UlxProfTables::EntryOf(UlxProfFunc id) {

@@ -34,6 +34,8 @@ public:
     bool CopyJumpTables();
 
     void SelectJumptables(bool overrides);
+    // Lets the calls of a context go through the validating table in use.
+    void UseValidating(UlxDispatch* dispatch);
     bool OverridesAreEnabled() const { return overridesEnabled; }
 
     // Null and false for a number without an entry.

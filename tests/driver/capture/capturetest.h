@@ -17,6 +17,12 @@
 
 #define PROFILER_SERVICE(name) UlxProfServiceOf(&profilertest::driver, name)
 
+// How a profiler has a capture written.
+struct ProfilerCapture {
+    bool snapshot = true;
+    bool ownThreadOnly = false;
+};
+
 // The driver reads the capture settings when it is loaded and completes the file when the process ends. So an
 // application runs in a process of its own here, and the test's process never calls EGL or GL:
 //
@@ -87,25 +93,32 @@ protected:
         return files.empty() ? CaptureFile() : std::move(files[0]);
     }
 
-    // Without the capture settings: a profiler has `before` tracked by its light wrappers, and captures a
-    // snapshot and `within`.
-    CaptureFile CaptureByProfiler(const Application& before, const Application& within,
-                                  bool ownThreadOnly = false) {
+    // For the next applications, without the capture settings. The profiler tracks them by its light
+    // wrappers.
+    void UseProfiler() {
         setup.settings = {};
         profilertest::onInitialize = [] {
             return PROFILER_SERVICE(JormActivate)() && PROFILER_SERVICE(JormSetStateTrackingMode)(1);
         };
         WritePhoneFile(kPropertyFile, "debug.egl.profiler=1");
+    }
+    static void UseNoProfiler() {
+        RemovePhoneFile(kPropertyFile);
+        profilertest::onInitialize = nullptr;
+    }
+    // A profiler captures `within`.
+    CaptureFile CaptureByProfiler(const Application& before, const Application& within,
+                                  const ProfilerCapture& how = {}) {
+        UseProfiler();
         CaptureFile file = Capture([&] {
             before();
             const std::string path = PhoneFile(kFolder) + "profiler.jorm";
-            EXPECT_TRUE(PROFILER_SERVICE(JormStartLoggingName)(path.c_str(), true, false, 1,
-                                                               ownThreadOnly ? gettid() : 0, 0, false));
+            EXPECT_TRUE(PROFILER_SERVICE(JormStartLoggingName)(path.c_str(), how.snapshot, false, 1,
+                                                               how.ownThreadOnly ? gettid() : 0, 0, false));
             within();
             EXPECT_TRUE(PROFILER_SERVICE(JormStopLogging)());
         });
-        RemovePhoneFile(kPropertyFile);
-        profilertest::onInitialize = nullptr;
+        UseNoProfiler();
         return file;
     }
 

@@ -1,3 +1,4 @@
+#include <sched.h>
 #include <sys/resource.h>
 
 #include <atomic>
@@ -296,22 +297,36 @@ TEST_F(CaptureFilesTest, ASnapshotWaitsForTheCallsOfOtherThreadsButNotForever) {
     }
 }
 
-// The other thread never swaps, and before the capture none of its calls is tracked.
-TEST_F(CaptureFilesTest, AProfilersSnapshotStopsAThreadBetweenTwoCallsOrFiltersItOut) {
-    for (const bool filtered : {false, true}) {
+// Before the capture none of the other thread's calls is tracked. At each swap it takes its entries anew.
+TEST_F(CaptureFilesTest, AProfilerCapturesAThreadFromOneCallOnOrFiltersItOut) {
+    const struct {
+        ProfilerCapture how;
+        bool swaps = false;
+    } cases[] = {{}, {.swaps = true}, {{.snapshot = false}}, {{.ownThreadOnly = true}}};
+    for (const auto& [how, swaps] : cases) {
         std::atomic<int> last = 0;
         std::atomic<bool> done = false;
+        const std::vector<char> large(1 << 20);
         std::thread other;
         const auto waitForMarks = [&] {
             for (const int from = last; last < from + 3;) std::this_thread::yield();
         };
         const CaptureFile file = CaptureByProfiler(
             [&] {
+                // So that the other thread goes on as soon as it may.
+                cpu_set_t oneCpu;
+                CPU_ZERO(&oneCpu);
+                CPU_SET(sched_getcpu(), &oneCpu);
+                sched_setaffinity(0, sizeof oneCpu, &oneCpu);
                 other = WithOwnContext([&] {
+                    if (swaps) MakeCurrent(eglGetCurrentContext(), NewPbuffer(4, 4));
                     NewFramebuffer(NewTexture(4, 4));
                     for (; !done; ++last) {
                         Mark(last + 1);
                         Clear(kRed);
+                        if (!swaps) continue;
+                        NewBuffer(GL_ARRAY_BUFFER, 1 << 20, large.data());  // takes long to record
+                        Swap();
                     }
                 });
                 waitForMarks();
@@ -322,13 +337,13 @@ TEST_F(CaptureFilesTest, AProfilersSnapshotStopsAThreadBetweenTwoCallsOrFiltersI
                 other.join();
                 glFlush();
             },
-            filtered);
+            how);
         Marks marks;  // of the snapshot and behind it
         for (CaptureCursor call : file.Calls(Call::GlClearStencil)) {
             if (const int mark = call.I32()) marks.push_back(mark);
         }
-        EXPECT_EQ(marks.size() > MarksOf(file).size(), !filtered);
-        EXPECT_EQ(MarksOf(file).empty(), filtered);
+        EXPECT_EQ(marks.size() > MarksOf(file).size(), how.snapshot && !how.ownThreadOnly);
+        EXPECT_EQ(MarksOf(file).empty(), how.ownThreadOnly);
         for (std::size_t i = 1; i < marks.size(); ++i) ASSERT_EQ(marks[i], marks[i - 1] + 1);
         EXPECT_EQ(file.Calls(Call::GlFlush).size(), 1u);
     }
