@@ -1,7 +1,14 @@
 #include "log/capture/jormfilewriter.h"
 
+#include <pthread.h>
+#include <stdio_ext.h>
+
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
 #include <cstddef>
+#include <ctime>
+#include <utility>
 
 #include "log/capture/ulxlogappmemory.h"
 #include "log/capture/ulxlogger.h"
@@ -36,6 +43,30 @@ struct [[gnu::packed]] RecordHeader {
     u16 kind;
     u32 length;  // of the ids and the data that follow
     u32 threadId;
+};
+
+// Who writes to a pipe that nobody reads any more gets a signal that ends most processes. For its scope the
+// thread doesn't get it; what the application does about that signal stays as it is.
+class WithoutPipeSignal {
+public:
+    explicit WithoutPipeSignal(bool isPipe) {
+        sigset_t pending;
+        if (!isPipe || sigpending(&pending) != 0 || sigismember(&pending, SIGPIPE)) return;
+        sigemptyset(&pipeSignal);
+        sigaddset(&pipeSignal, SIGPIPE);
+        isBlocked = pthread_sigmask(SIG_BLOCK, &pipeSignal, &before) == 0;
+    }
+    ~WithoutPipeSignal() {
+        if (!isBlocked) return;
+        constexpr std::timespec kNow = {};
+        while (sigtimedwait(&pipeSignal, nullptr, &kNow) < 0 && errno == EINTR) {
+        }
+        pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    }
+
+private:
+    bool isBlocked = false;
+    sigset_t pipeSignal, before;
 };
 }  // namespace
 
@@ -132,6 +163,7 @@ UlxStatus JormFileWriter::WriteRecord(RecordKind kind, u32 threadId, std::span<c
 UlxStatus JormFileWriter::WriteBulk(const JormBulkData& bulk) {
     if (bulk.size == 0) return UlxStatus::Ok;
     ULX_TRY(Flush());
+    const WithoutPipeSignal guard(!IsSeekable());
     u32 done = u32(UlxLogAppMemory::WriteToFile(fileno(stream), bulk.source, bulk.given));
     fileSize += done;
     ULX_TRY(Check(!IsSeekable() || fseeko64(stream, origin + i64(fileSize), SEEK_SET) == 0));
@@ -152,10 +184,12 @@ UlxStatus JormFileWriter::WriteBulk(const JormBulkData& bulk) {
 
 UlxStatus JormFileWriter::Flush() {
     if (!stream) return UlxStatus::Failed;
+    const WithoutPipeSignal guard(!IsSeekable());
     return Check(!failed && std::fflush(stream) == 0);
 }
 
 UlxStatus JormFileWriter::Write(const void* data, std::size_t size) {
+    const WithoutPipeSignal guard(!IsSeekable());
     ULX_TRY(Check(!failed && (size == 0 || std::fwrite(data, size, 1, stream) == 1)));
     fileSize += size;
     return UlxStatus::Ok;
@@ -168,6 +202,6 @@ UlxStatus JormFileWriter::WriteAt(const void* data, std::size_t size, u64 offset
 }
 
 UlxStatus JormFileWriter::Check(bool succeeded) {
-    if (!succeeded) failed = true;
+    if (!succeeded && !std::exchange(failed, true)) __fpurge(stream);  // else closing it would write again
     return succeeded ? UlxStatus::Ok : kJormWriteFailed;
 }

@@ -166,6 +166,30 @@ TEST_F(CaptureFilesTest, AFullDiskEndsTheFileAndTheNextRangeTriesAgain) {
     }
 }
 
+TEST_F(CaptureFilesTest, AReaderThatGoesAwayEndsTheCaptureAlone) {
+    UseProfiler();
+    RunApplication([&] {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        FILE* stream = fdopen(ends[1], "wb");
+        EXPECT_TRUE(PROFILER_SERVICE(JormStartLoggingFile)(stream, false, false, 1, 0, 0, false));
+        close(ends[0]);
+        for (const size_t size : {100, 1 << 20})
+            EXPECT_GL_ERROR(glBufferData(0, size, std::vector<char>(size).data(), 0), GL_INVALID_ENUM);
+        DrawFrames(1, 3);
+        EXPECT_FALSE(PROFILER_SERVICE(JormStopLogging)());
+        std::fclose(stream);
+
+        // The application's own pipes are its own business.
+        sigset_t blocked;
+        sigprocmask(SIG_BLOCK, nullptr, &blocked);
+        EXPECT_FALSE(sigismember(&blocked, SIGPIPE));
+        EXPECT_EQ(std::signal(SIGPIPE, SIG_DFL), SIG_DFL);
+    });
+    UseNoProfiler();
+    EXPECT_EQ(TimesLogged("capture ended"), 1);
+}
+
 TEST_F(CaptureFilesTest, CallsOfACallbackAreNotRecorded) {
     EXPECT_EQ(MarksOf(Capture([&] {
                   InsideACall([] { Mark(1); });
