@@ -11,7 +11,12 @@ UlxStatus JormSettingLogger::Initialize(const UlxLoggerCreateData& data) {
     flush = data.flush;
     frameDelimiterMask = data.frameDelimiterMask;
     UlxOsUtils::Snprintf(filePrefix, sizeof(filePrefix), "%s", data.filePrefix);
-    ULX_TRY(window.Init(data.captureWindow));
+    const UlxStatus status = window.Init(data.captureWindow);
+    if (status == UlxStatus::BadData) {
+        UlxOsUtils::LogSystem("ULXAPILOG: Nothing is captured, as the window names no range: \"%s\"\n",
+                              data.captureWindow);
+    }
+    ULX_TRY(status);
     traceFlags = window.HasRanges() ? JormTraceFlag::Full : JormTraceFlag::Images;
     if (window.StartsWithTheRun()) ULX_TRY(InitLogFile());
 

@@ -11,6 +11,7 @@
 #include "log/trace/eglapitrace.h"
 #include "phoneroot.h"
 #include "ulx/device/ulxenvironment.h"
+#include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxfile.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -68,7 +69,9 @@ UlxStatus UlxLogManager::InitializeFromSettings(EGLULXIF_FUNCS* egl) {
     if (settings.apiSystraceEnabled) {
         UlxOsUtils::LogSystem("ULXAPILOG: GL calls are not captured while they are traced to systrace\n");
     }
-    return Create(&settings, egl, true);
+    ULX_TRY(Create(&settings, egl, true));
+    g_ulxDbgInfo.programsCaptured = true;
+    return UlxStatus::Ok;
 }
 
 UlxStatus UlxLogManager::Initialize(EGLULXIF_FUNCS* egl, bool install) {

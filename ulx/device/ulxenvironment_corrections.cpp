@@ -152,8 +152,8 @@ void UlxEnvironment::TurnOffShaderCachesForTools(UlxSettings& build) const {
         if (!isGiven(UlxSettingKey::programBlobCache)) build.programBlobCache = false;
         if (!isGiven(UlxSettingKey::disableProgramBinaries)) build.disableProgramBinaries = true;
     }
-    // A capture holds the sources of all programs.
-    if (build.captureEnabled) {
+    // A capture holds the sources of all programs. The one that the settings want may be another process's.
+    if (g_ulxDbgInfo.programsCaptured) {
         build.shaderBlobCache = false;
         build.programBlobCache = false;
         build.disableProgramBinaryLoad = true;

@@ -41,6 +41,7 @@ struct UlxDbgInfo {
     u32 binLogGroups;        // UlxBinLogGroups
     u32 tracingGroups;       // UlxTracingGroups
     u32 decoratedEglErrors;  // 1: EGL errors come with their place in the source
+    u32 programsCaptured;    // 1: into a file that has the sources of all programs
 };
 extern UlxDbgInfo g_ulxDbgInfo;
 

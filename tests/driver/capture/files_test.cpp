@@ -120,17 +120,25 @@ TEST_F(CaptureFilesTest, WithoutAFileTheApplicationRunsOn) {
     const struct {
         const char *setting, *value, *window, *message;
         int times;
+        bool captures = false;  // then programs have no binaries
     } cases[] = {
         {"captureProcessFilter", "game,viewer", "", "ULXAPILOG", 0},
-        {"captureProcessFilter", "game,capture", "3-2", "ULXAPILOG", 0},
+        {"captureProcessFilter", "game,capture", "3-2", "names no range", 1},
+        {"captureProcessFilter", "", "abc", "names no range", 1},
         {"captureFolder", "/no/such/folder", "", "JORM file creation failed", 1},
-        {"captureFolder", "/no/such/folder", "2,3", "JORM file creation failed", 2},
+        {"captureFolder", "/no/such/folder", "2,3", "JORM file creation failed", 2, true},
     };
     for (const auto& c : cases) {
         RemovePhoneFile(kAndroidLogFile);
         SetSetting(c.setting, c.value);
         SetSetting("captureWindow", c.window);
-        EXPECT_TRUE(CaptureAll([&] { DrawFrames(1, 3); }).empty());
+        const auto files = CaptureAll([&] {
+            DrawFrames(1, 3);
+            GLint binarySize = -1;
+            glGetProgramiv(UseFragmentShader("void main() {}"), GL_PROGRAM_BINARY_LENGTH, &binarySize);
+            EXPECT_EQ(binarySize == 0, c.captures);
+        });
+        EXPECT_TRUE(files.empty());
         EXPECT_EQ(TimesLogged(c.message), c.times) << c.value << " " << c.window;
     }
 }

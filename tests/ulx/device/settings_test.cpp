@@ -201,7 +201,6 @@ TEST_F(SettingsTest, SwitchesChangeOthers) {
     for (const Case& c : {Case{"0xaed47445=1", &UlxSettings::shaderBlobCache, false},
                           {"0xaed47445=1\n0x2f4b1408=1", &UlxSettings::shaderBlobCache, true},
                           {"0xaed47445=1", &UlxSettings::disableProgramBinaries, true},
-                          {"0xb38950e3=1\n0x908e5c47=1", &UlxSettings::programBlobCache, false},
                           {"0x9d58bf00=0", &UlxSettings::eglExtExtProtectedContent, false},
                           {"0x2c8cab02=1", &UlxSettings::pboUploadBlit, false},
                           {"0x1429e0e6=1\n0x71e25046=0x40000000", &UlxSettings::gpuScopeCounterLatch, false},
