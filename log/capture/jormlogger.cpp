@@ -198,11 +198,11 @@ void JormLogger::WriteStates(JormTraceWriteTransaction& own) {
 }
 
 EGLint JormLogger::GetContextAttribute(EGLDisplay display, EGLContext context, EGLint attribute) {
-    EGLint value;
+    EGLint value = 0;
     return EglApi::QueryContext(display, context, attribute, &value) ? value : 0;
 }
 
 EGLint JormLogger::GetImageAttribute(EGLDisplay display, EGLImageKHR image, EGLint attribute) {
-    EGLint value;
+    EGLint value = 0;
     return EglApi::QueryImage(display, image, attribute, &value) ? value : 0;
 }

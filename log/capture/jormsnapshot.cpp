@@ -13,9 +13,9 @@
 
 namespace {
 
-// 0 when the query fails.
+// 0 when the query fails, and for what a surface of this kind doesn't have: that succeeds without an answer.
 EGLint GetSurfaceAttribute(EGLDisplay display, EGLSurface surface, EGLint attribute) {
-    EGLint value;
+    EGLint value = 0;
     return EglApi::QuerySurface(display, surface, attribute, &value) ? value : 0;
 }
 

@@ -167,6 +167,7 @@ private:
     void WriteTextureBuffer(const UlxTextureObject& texture) const;
     void WriteGlEglImageTextures() const;
     void WriteTextureStates(GLenum target, const UlxTextureObject& texture) const;
+    void WriteFocalPoints(GLuint name, const UlxTextureObject& texture) const;
     void WriteTextureStorage(GLenum target, const UlxTextureObject& texture,
                              const JormStorageInfo& storage) const;
     void WriteTextureImages(GLenum target, const UlxTextureObject& texture,
@@ -200,6 +201,7 @@ private:
     void WriteAPIState() const;
     void WriteDebugMarkers() const;
     void WriteBlendState() const;
+    void WriteBlitState() const;
     void WriteDepthStencilState() const;
     void WriteRasterState() const;
     void WriteObjectBindings() const;

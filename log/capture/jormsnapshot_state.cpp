@@ -75,6 +75,7 @@ void JormContextSnapshot::WriteAPIState() const {
     WriteSwitchStates();
     Record::GlAlphaFuncTOVN(dispatch, api.alphaFunction, api.alphaReference);
     WriteBlendState();
+    WriteBlitState();
     WriteDepthStencilState();
     WriteRasterState();
     WriteObjectBindings();
@@ -146,6 +147,20 @@ void JormContextSnapshot::WriteBlendState() const {
             Record::GlBlendEquationSeparateiEXT(dispatch, buffer, rgb, alpha);
         }
     }
+}
+
+// What the vendor's commands add to glBlitFramebuffer.
+void JormContextSnapshot::WriteBlitState() const {
+    const UlxBltBlend& blend = api.blit.blend;
+    const UlxBltBlend initial;
+    const float* color = blend.color;
+    if (!std::ranges::equal(blend.color, initial.color))
+        Record::GlBlitBlendColor(dispatch, color[0], color[1], color[2], color[3]);
+    if (blend.rgbEquation != initial.rgbEquation || blend.alphaEquation != initial.alphaEquation)
+        Record::GlBlitBlendEquationSeparate(dispatch, blend.rgbEquation, blend.alphaEquation);
+    if (const auto factors = Factors(blend); factors != Factors(initial))
+        Record::GlBlitBlendFuncSeparate(dispatch, factors[0], factors[1], factors[2], factors[3]);
+    if (api.blit.rotation != UlxBlitControls().rotation) Record::GlBlitRotation(dispatch, api.blit.rotation);
 }
 
 void JormContextSnapshot::WriteDepthStencilState() const {

@@ -225,6 +225,7 @@ void JormContextSnapshot::WriteGlTexture(GLuint name, const UlxTextureObject& te
     Record::GlGenTextures(dispatch, 1, &name);
     Record::GlBindTexture(dispatch, target, name);
     WriteBoundTexture(target, texture, info);
+    WriteFocalPoints(name, texture);
     Record::GlBindTexture(dispatch, target, 0);
 }
 
@@ -318,12 +319,29 @@ bool JormContextSnapshot::Shows(EGLImageKHR image) const {
 }
 
 void JormContextSnapshot::WriteTextureStates(GLenum target, const UlxTextureObject& texture) const {
-    for (GLenum parameter :
-         {GL_TEXTURE_BASE_LEVEL, GL_TEXTURE_MAX_LEVEL, GL_TEXTURE_COMPARE_FUNC, GL_TEXTURE_COMPARE_MODE,
-          GL_TEXTURE_MIN_LOD, GL_TEXTURE_MAX_LOD, GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G,
-          GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A, GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER,
-          GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R, GL_TEXTURE_MAX_ANISOTROPY_EXT,
-          GL_TEXTURE_BORDER_COLOR, GL_TEXTURE_SRGB_DECODE_EXT, GL_DEPTH_STENCIL_TEXTURE_MODE}) {
+    for (GLenum parameter : {GL_TEXTURE_BASE_LEVEL,
+                             GL_TEXTURE_MAX_LEVEL,
+                             GL_TEXTURE_COMPARE_FUNC,
+                             GL_TEXTURE_COMPARE_MODE,
+                             GL_TEXTURE_MIN_LOD,
+                             GL_TEXTURE_MAX_LOD,
+                             GL_TEXTURE_SWIZZLE_R,
+                             GL_TEXTURE_SWIZZLE_G,
+                             GL_TEXTURE_SWIZZLE_B,
+                             GL_TEXTURE_SWIZZLE_A,
+                             GL_TEXTURE_MIN_FILTER,
+                             GL_TEXTURE_MAG_FILTER,
+                             GL_TEXTURE_WRAP_S,
+                             GL_TEXTURE_WRAP_T,
+                             GL_TEXTURE_WRAP_R,
+                             GL_TEXTURE_MAX_ANISOTROPY_EXT,
+                             GL_TEXTURE_BORDER_COLOR,
+                             GL_TEXTURE_SRGB_DECODE_EXT,
+                             GL_DEPTH_STENCIL_TEXTURE_MODE,
+                             GL_TEXTURE_TILING_EXT,
+                             GL_TEXTURE_PROTECTED_EXT,
+                             GL_TEXTURE_FOVEATED_FEATURE_BITS_TOVN,
+                             GL_TEXTURE_FOVEATED_MIN_PIXEL_DENSITY_TOVN}) {
         UlxTexParamsValue value;
         texture.GetState(parameter, &value);
         const UlxTexParamsValue initial = InitialValue(target, parameter);
@@ -342,6 +360,18 @@ void JormContextSnapshot::WriteTextureStates(GLenum target, const UlxTextureObje
             if (UlxInfoOfTexParam(parameter).value == UlxTexParamInfo::Value::Float &&
                 value.f[0] != GLfloat(integer))
                 Record::GlTexParameterf(dispatch, target, parameter, value.f[0]);
+        }
+    }
+}
+
+// GL takes them once the texture is foveated.
+void JormContextSnapshot::WriteFocalPoints(GLuint name, const UlxTextureObject& texture) const {
+    const UlxFoveationState& foveation = texture.foveation;
+    for (u32 layer = 0; layer < foveation.layerCount; ++layer) {
+        for (u32 i = 0; i < foveation.focalPointCount; ++i) {
+            const UlxFoveationState::FocalPoint& point = foveation.layers[layer][i];
+            Record::GlTextureFoveationParametersTOVN(dispatch, name, layer, i, point.x, point.y, point.gainX,
+                                                     point.gainY, point.foveaArea);
         }
     }
 }

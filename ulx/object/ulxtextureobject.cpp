@@ -195,6 +195,7 @@ void UlxTextureObject::GetDefaultState(GLenum parameter, UlxTexParamsValue* valu
         {GL_REQUIRED_TEXTURE_IMAGE_UNITS_OES, kRequiredImageUnits},
         {GL_IMAGE_FORMAT_COMPATIBILITY_TYPE, GL_IMAGE_FORMAT_COMPATIBILITY_BY_SIZE},
         {GL_DEPTH_STENCIL_TEXTURE_MODE, GL_DEPTH_COMPONENT},
+        {GL_TEXTURE_TILING_EXT, GL_OPTIMAL_TILING_EXT},
     };
     for (const auto& [name, word] : kDefaults) {
         if (name == parameter) value->u[0] = word;

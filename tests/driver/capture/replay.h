@@ -221,11 +221,12 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D), C(CompressedTexImage2D),
         C(TexStorage2D), C(TexStorage3D), C(GenerateMipmap), C(PixelStorei),
         C(TexBufferEXT, "..b"), C(TexBufferRangeEXT, "..b"), C(GetTexParameterfv), C(BindImageTexture, ".t"),
+        C(TextureFoveationParametersTOVN, "t"),
         C(GenSamplers, ".s"), C(BindSampler, ".s"), C(SamplerParameteri, "s"), C(SamplerParameterf, "s"),
         C(GetSamplerParameterfv, "s"),
 
         C(GenRenderbuffers, ".r"), C(BindRenderbuffer, ".r"), C(RenderbufferStorage), C(RenderbufferStorageMultisample), C(DeleteRenderbuffers, ".r"),
-        C(BlitFramebuffer),
+        C(BlitFramebuffer), C(BlitBlendColor), C(BlitBlendEquationSeparate), C(BlitBlendFuncSeparate), C(BlitRotation),
         C(GenFramebuffers, ".f"), C(BindFramebuffer, ".f"), C(DeleteFramebuffers, ".f"), C(ReadBuffer),
         C(DrawBuffers), C(FramebufferTexture2D, "...t"), C(FramebufferTextureLayer, "..t"),
         C(FramebufferTextureMultiviewOVR, "..t"), C(FramebufferTextureMultisampleMultiviewOVR, "..t"),

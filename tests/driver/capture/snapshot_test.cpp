@@ -423,8 +423,12 @@ TEST_F(SnapshotTest, ProgramsAreBuiltAgainFromWhatTheyWereMadeOf) {
 // profiler tracks by wrappers of its own.
 TEST_F(SnapshotTest, StateAndBindingsComeBack) {
     GLuint sampler, layered, formatted, finished;
-    ExpectReplayToAgree(CaptureByProfiler(
+    const CaptureFile file = CaptureByProfiler(
         [&] {
+            glBlitBlendColor(0.25f, 0.5f, 0.75f, 1);
+            glBlitBlendEquationSeparate(GL_FUNC_SUBTRACT, GL_FUNC_ADD);
+            glBlitBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE, GL_DST_COLOR, GL_ZERO);
+            glBlitRotation(GL_BLIT_ROTATION_90_TOVN);
             glEnablei(GL_BLEND, 2);
             glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE, GL_DST_COLOR, GL_ZERO);
             glBlendFuncSeparatei(3, GL_ONE, GL_ZERO, GL_ONE, GL_ZERO);
@@ -469,6 +473,10 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 4, 3);
             glTexParameteri(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_SWIZZLE_G, GL_ONE);
             glTexParameterf(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_MIN_LOD, 0.75f);
+            glTexParameteri(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_FOVEATED_FEATURE_BITS_TOVN,
+                            GL_FOVEATION_ENABLE_BIT_TOVN | GL_FOVEATION_SCALED_BIN_METHOD_BIT_TOVN);
+            glTexParameterf(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_FOVEATED_MIN_PIXEL_DENSITY_TOVN, 1);
+            glTextureFoveationParametersTOVN(array, 1, 1, 0.25f, 0.5f, 2, 3, 4);
             glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT2, array, 0, 2);
             glBindRenderbuffer(GL_RENDERBUFFER, depthStencil);
             glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, 4, 4);
@@ -518,7 +526,9 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
             glGetVertexAttribIiv(5, GL_CURRENT_VERTEX_ATTRIB, integers);
             for (GLenum name : {GL_TEXTURE_MIN_LOD, GL_TEXTURE_WRAP_R})
                 glGetSamplerParameterfv(sampler, name, floats);
-            for (GLenum name : {GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_MIN_LOD})
+            for (GLenum name :
+                 {GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_MIN_LOD, GL_TEXTURE_FOVEATED_FEATURE_BITS_TOVN,
+                  GL_TEXTURE_FOVEATED_MIN_PIXEL_DENSITY_TOVN})
                 glGetTexParameterfv(GL_TEXTURE_2D_ARRAY, name, floats);
             glGetIntegeri_v(GL_UNIFORM_BUFFER_START, 83, integers);
             glGetBufferParameteriv(GL_UNIFORM_BUFFER, GL_BUFFER_SIZE, integers);
@@ -545,7 +555,24 @@ TEST_F(SnapshotTest, StateAndBindingsComeBack) {
                 glGetIntegerv(name, integers);
             glBindFramebuffer(GL_FRAMEBUFFER, 0);
             glGetIntegerv(GL_READ_BUFFER, integers);
-        }));
+        });
+    ExpectReplayToAgree(file);
+
+    // GL has no queries for these.
+    const auto floats = [](CaptureCursor call, size_t count) {
+        std::vector<float> values(count);
+        for (float& value : values) value = call.Float();
+        return values;
+    };
+    EXPECT_EQ(floats(file.Calls(GlBlitBlendColor).at(0), 4), (std::vector{0.25f, 0.5f, 0.75f, 1.0f}));
+    EXPECT_EQ(file.Calls(GlBlitBlendEquationSeparate).at(0).Words(2), (Words{GL_FUNC_SUBTRACT, GL_FUNC_ADD}));
+    EXPECT_EQ(file.Calls(GlBlitBlendFuncSeparate).at(0).Words(4),
+              (Words{GL_SRC_ALPHA, GL_ONE, GL_DST_COLOR, GL_ZERO}));
+    EXPECT_EQ(file.Calls(GlBlitRotation).at(0).U32(), GLenum(GL_BLIT_ROTATION_90_TOVN));
+    std::vector<CaptureCursor> focalPoints = file.Calls(GlTextureFoveationParametersTOVN);
+    ASSERT_EQ(focalPoints.size(), 4u) << "two in each of two layers";
+    EXPECT_EQ(focalPoints[3].Skip(1).Words(2), (Words{1, 1}));
+    EXPECT_EQ(floats(focalPoints[3], 5), (std::vector{0.25f, 0.5f, 2.0f, 3.0f, 4.0f}));
 }
 
 // Each of these would make the replay repeat the mistake, or begin things as they can't be.
@@ -890,6 +917,11 @@ TEST_F(SnapshotTest, AWindowHasPixelsAfterASwapOnlyIfItPreservesThem) {
             EXPECT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, behavior));
             Clear(kGreen);
         });
+        for (CaptureCursor attribute : file.Calls(EglSurfaceAttrib)) {
+            if (attribute.Skip(2).I32() == EGL_MIPMAP_LEVEL) {
+                EXPECT_EQ(attribute.I32(), 0);
+            }
+        }
         std::vector<CaptureCursor> colors = Metadata(file, 4);
         ASSERT_EQ(colors.size(), behavior == EGL_BUFFER_PRESERVED);
         for (CaptureCursor color : colors) EXPECT_EQ(color.Skip(7).Value<Rgba>(), kGreen);
