@@ -105,7 +105,8 @@ UlxStatus UlxGpuScope::Init(const UlxGpuScopeCreateData& data) {
     } else {
         constexpr u32 kMostKiB = 1u << 21;
         const u32 bytes = std::min<u32>(settings.gpuScopeBufferKb, kMostKiB) * 1024;
-        const u32 buffers = std::max<u32>(settings.gpuScopeBufferCount, 1);
+        constexpr u32 kMostBuffers = 1024;
+        const u32 buffers = std::clamp<u32>(settings.gpuScopeBufferCount, 1, kMostBuffers);
         ULX_TRY(InitMemory(bytes != 0 ? bytes : info->bytes, buffers, buffers));
         ULX_TRY(StartOutput());
     }
@@ -211,7 +212,7 @@ void UlxGpuScope::Disable() {
     }
     if (file) {
         std::fputs("\nGPU SCOPE: Disabled\n", file);
-        std::fclose(file);
+        UlxOsUtils::CloseDataFile(file);
     }
     UlxGpuScopeMessage(context, "GPU SCOPE: Disabled");
 }

@@ -144,7 +144,7 @@ void PelkHwShader::CopyInstructions(const PelkHwShaderCreateData& data, u8* to) 
     if (id != 0 && settings.dumpShaderBinaries) {
         if (FILE* file = UlxOsUtils::OpenDataFile("wb", "ulx_shader_%08X_%d.bin", id, type)) {
             std::fwrite(code, 1, size, file);
-            std::fclose(file);
+            UlxOsUtils::CloseDataFile(file);
         }
     }
     auto note = [&](const char* what) {

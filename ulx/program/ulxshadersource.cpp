@@ -70,7 +70,7 @@ void UlxShaderSource::SubstituteShader(UlxShaderStage stage, UlxShaderSubstituti
         FILE* file = UlxOsUtils::OpenDataFile("wb", kSubstituteFile, stageName, hash, "Orig");
         if (!file) return;
         std::fwrite(text, 1, Text().size(), file);
-        std::fclose(file);
+        UlxOsUtils::CloseDataFile(file);
     } else if (mode != UlxShaderSubstitutionMode::Off && LoadSubstitute(stageName) != UlxStatus::Ok &&
                mode == UlxShaderSubstitutionMode::ReplaceOrPaint && stage == UlxShaderStage::Fragment) {
         Paint();

@@ -19,8 +19,8 @@ void UlxCmdDump::Destroy() {
 }
 
 UlxCmdDump::~UlxCmdDump() {
-    if (submitted) std::fclose(submitted);
-    if (chained) std::fclose(chained);
+    if (submitted) UlxOsUtils::CloseDataFile(submitted);
+    if (chained) UlxOsUtils::CloseDataFile(chained);
 }
 
 static void WriteDwords(FILE* file, const u32* dwords, u32 count) {

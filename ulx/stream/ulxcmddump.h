@@ -10,6 +10,7 @@ class UlxCmdMgr;
 // what is submitted into one file, what it chains into another.
 class UlxCmdDump {
 public:
+    // Null when the files can't be written.
     static UlxCmdDump* Create(const UlxContext* context, const UlxCmdMgr* cmdMgr);
     void Destroy();
 

@@ -138,10 +138,7 @@ UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
     ULX_TRY(CreatePvnContext(kernelContextFlags));
     ULX_TRY(InitCmdBuffers());
     profiling = UlxCmdBatchProfiling::Create(context, this);
-    if (settings.pm4Dump) {
-        dump = UlxCmdDump::Create(context, this);
-        if (!dump) return UlxStatus::Failed;
-    }
+    if (settings.pm4Dump) dump = UlxCmdDump::Create(context, this);  // may be null
     for (u32 i = 0; i < settings.spareBucketBufDescs; ++i) {
         if (UlxBufferDesc* desc = new UlxBufferDesc) spareBufDescs.Append(desc);
     }

@@ -7,6 +7,7 @@
 #include <initializer_list>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
@@ -102,7 +103,7 @@ UlxStatus UlxBinLog::Open(const void* context, u32 newStagingSize) {
 }
 
 void UlxBinLog::Close() {
-    if (file) std::fclose(file);
+    if (file) UlxOsUtils::CloseDataFile(file);
     file = nullptr;
     ResetStaging();
     for (u8*& buffer : stagingBuffers) {
@@ -128,8 +129,9 @@ u8 UlxBinLog::Define(Kind kind) {
 void UlxBinLog::Append(Sink sink, const void* bytes, u32 size) {
     if (sink == Sink::Staging) {
         BucketMemcpy(static_cast<const u8*>(bytes), size);
-    } else {
-        std::fwrite(bytes, 1, size, file);
+    } else if (file && std::fwrite(bytes, 1, size, file) != size) {
+        // Behind a gap nothing can be read.
+        UlxOsUtils::CloseDataFile(std::exchange(file, nullptr));
     }
 }
 

@@ -60,9 +60,12 @@ public:
     static int Vsnprintf(char* buffer, u32 size, const char* format, std::va_list arguments);
 
     // Opens a file in the driver's data folder. The name may be made of names that others chose: separators
-    // in it become '_', so that it can't lead out of the folder.
+    // in it become '_', so that it can't lead out of the folder. The system log tells why one can't be
+    // written, and the driver goes on without it.
     static FILE* OpenDataFile(const char* mode, const char* nameFormat, ...)
         __attribute__((format(printf, 2, 3)));
+    // Tells the system log if the file lacks something.
+    static void CloseDataFile(FILE* file);
     // A new file that nobody else uses, for update; its path goes to `path` when that has room for it.
     static FILE* GetTempFile(char* path, u32 size);
     static FILE* GetMemoryFile(char** buffer, std::size_t* size);

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <stdio_ext.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -39,7 +40,7 @@ void UlxOsUtils::LogToFileThreaded(const char* name, const char* text, bool newl
     FILE* file = OpenDataFile("a", "%s_%u_%u.log", name, GetProcessID(), GetThreadID());
     if (!file) return;
     LogToFile(file, text, newline);
-    std::fclose(file);
+    CloseDataFile(file);
 }
 
 int UlxOsUtils::Vsnprintf(char* buffer, u32 size, const char* format, std::va_list arguments) {
@@ -69,7 +70,16 @@ FILE* UlxOsUtils::OpenDataFile(const char* mode, const char* nameFormat, ...) {
     va_end(arguments);
     if (length < 0) return nullptr;
     ReplaceSeparators(path + folderLength);
-    return std::fopen(path, mode);
+    FILE* file = std::fopen(path, mode);
+    if (!file && mode[0] != 'r') LogSystem("%s can't be written: %s", path, std::strerror(errno));
+    return file;
+}
+
+void UlxOsUtils::CloseDataFile(FILE* file) {
+    const bool isCut = std::ferror(file);
+    if (isCut) __fpurge(file);  // nothing may follow the gap
+    if (std::fclose(file) != 0 || isCut)
+        LogSystem("A file in %s is incomplete, the disk may be full", kUlxDataFolder);
 }
 
 // Null, with errno EEXIST when there is something of this name, be it a link.

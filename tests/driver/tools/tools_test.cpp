@@ -1,0 +1,108 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "androidlog.h"
+#include "tests/driver/tools/toolstest.h"
+
+// What the tools write, and what an application notices of them: nothing, whatever they fail at.
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::pair<const char*, int64_t> kWriters[] = {
+    {"pm4Dump", 1},
+    {"binLogEnabled", 1},
+    {"gpuScopeMode", 5},
+    {"dumpFrames", 1},
+    {"dumpFbosAtFlush", 1},
+    {"dumpTextures", 1},
+    {"dumpDrawAttachments", 1},
+    {"dumpShaderBinaries", 1},
+    {"readPixelsDump", 1},
+    {"shaderCompilerLog", 1},
+    {"shaderSubstitutionMode", 1},
+};
+
+// Not even the administrator can write there, as a file has the folder's name. The settings then come from
+// another folder.
+TEST_F(ToolsTest, WithoutAFolderTheyTellWhyAndTheApplicationRuns) {
+    const fs::path folder = PhoneFile("/data/vendor/gpu"), aside = PhoneFile("/data/vendor/aside");
+    for (const auto& [setting, value] : kWriters) {
+        SCOPED_TRACE(setting);
+        setup.settings = {{setting, value}};
+        Start();
+        ShowScene();
+        const std::string settings = ReadPhoneFile(kFolder + std::string("ulx_config.txt"));
+        Stop();
+        EXPECT_FALSE(FilesNamed("").empty());
+
+        RemovePhoneFile(kAndroidLogFile);
+        WritePhoneFile("/data/misc/gpu/ulx_config.txt", settings);
+        fs::rename(folder, aside);
+        WritePhoneFile("/data/vendor/gpu", "");
+        Start();
+        ShowScene();
+        Stop();
+        fs::remove(folder);
+        fs::rename(aside, folder);
+        RemovePhoneFile("/data/misc/gpu/ulx_config.txt");
+        EXPECT_NE(ReadPhoneFile(kAndroidLogFile).find("can't be written: Not a directory"),
+                  std::string::npos);
+        RemoveFiles();
+    }
+}
+
+// The files that are open go on on a disk without room.
+TEST_F(ToolsTest, AFullDiskIsTheirOwnProblem) {
+    for (const auto& [setting, value] : kWriters) {
+        SCOPED_TRACE(setting);
+        RemovePhoneFile(kAndroidLogFile);
+        setup.settings = {{setting, value}};
+        Start();
+        int files = 0;
+        const int full = open("/dev/full", O_WRONLY | O_CLOEXEC);
+        for (const auto& entry : fs::directory_iterator("/proc/self/fd")) {
+            std::error_code gone;
+            if (fs::read_symlink(entry, gone).string().starts_with(PhoneFile(kFolder)))
+                files += dup2(full, std::stoi(entry.path().filename())) >= 0;
+        }
+        close(full);
+        for (int frame = 0; frame < 20; ++frame) ShowScene();
+        Stop();
+        const bool isTold = ReadPhoneFile(kAndroidLogFile).find("the disk may be full") != std::string::npos;
+        EXPECT_EQ(isTold, files != 0);
+    }
+}
+
+TEST_F(ToolsTest, ValuesWithoutSenseDoNoHarm) {
+    const struct {
+        std::map<std::string, int64_t> settings;
+        std::map<std::string, std::string> texts;
+    } cases[] = {
+        {{{"gpuScopeMode", 99}}, {}},
+        {{{"gpuScopeMode", 7}}, {}},
+        {{{"gpuScopeMode", 5}, {"gpuScopeBufferCount", -1}, {"gpuScopeDescriptorCount", -1}}, {}},
+        {{{"gpuScopeMode", 5}, {"gpuScopeBufferCount", 0}, {"gpuScopeBufferKb", 1}}, {}},
+        {{{"gpuScopeMode", 5}},
+         {{"gpuScopeCounterList", "sp,:,abc:12,tp:-1,:::"}, {"gpuScopeRegisterList", "x,,-1"}}},
+        {{{"binLogEnabled", 1}, {"binLogStagingBufferSize", -1}}, {}},
+        {{{"debugGroups", -1}, {"tracingGroups", -1}, {"commandStreamMarkers", -1}}, {}},
+        {{{"dumpFbosAtFlush", 1}, {"dumpFboFlushReason", 999}, {"fboDumpFrameCount", -1}}, {}},
+        {{{"dumpFrames", 1}, {"dumpFramesFirst", -1}, {"dumpFramesCount", -1}}, {}},
+        {{{"dumpTextures", 1}, {"dumpStartDraw", -1}, {"dumpDrawCount", -1}}, {}},
+        {{{"shaderSubstitutionMode", 99}}, {}},
+        {{{"khrDebugFilterMode", 99}, {"maxDebugLoggedMessages", 0}, {"maxDebugMessageLength", 0}}, {}},
+        {{{"duntTestNumber", 99}, {"duntTestInterval", -1}}, {{"duntTestProcessName", "abc"}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.settings));
+        setup.settings = c.settings;
+        for (const auto& [name, value] : c.texts) SetSetting(name, value);
+        Start();
+        ShowScene();
+        Stop();
+    }
+}
+
+}  // namespace
