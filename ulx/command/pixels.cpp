@@ -36,7 +36,8 @@ void DumpReadBuffer(UlxContext* context, const UlxFramebufferObject& framebuffer
     UlxOsUtils::Snprintf(name, sizeof name, "UlxReadPixelsDump_%u_%p_%d_", UlxOsUtils::GetProcessID(),
                          context, context->api.pixelReads);
     const UlxFramebufferAttachment& source = *framebuffer.ReadAttachment();
-    source.resource->Dump(context, name, source.Range(), framebuffer.IsDefault());
+    source.resource->Dump(
+        context, {.namePrefix = name, .range = source.Range(), .fromWindow = framebuffer.IsDefault()});
 }
 
 }  // namespace

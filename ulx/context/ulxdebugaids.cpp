@@ -25,7 +25,10 @@ void DumpAttachments(UlxContext* context, const UlxFramebufferObject& framebuffe
                                                         : "Stencil";
         char text[kNameSize];
         name(text, kind, point);
-        attachment.resource->Dump(context, text, attachment.Range(), framebuffer.IsDefault());
+        attachment.resource->Dump(context, {.namePrefix = text,
+                                            .range = attachment.Range(),
+                                            .fromWindow = framebuffer.IsDefault(),
+                                            .stencil = point == kUlxStencilPoint});
     }
 }
 

@@ -133,9 +133,10 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxLinkedPr
         char name[128];
         UlxOsUtils::Snprintf(name, sizeof name, "UlxTextureDump_%u_%p_%u_%u_%u_", UlxOsUtils::GetProcessID(),
                              context, texture->Name(), draw, context->submit.frame);
-        texture->resource->Dump(context, name,
-                                texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler),
-                                false);
+        texture->resource->Dump(
+            context, {.namePrefix = name,
+                      .range = texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler),
+                      .stencil = texture->depthStencilMode == GL_STENCIL_INDEX});
     }
 }
 

@@ -429,7 +429,9 @@ void UlxBackBuffers::DumpFrame() const {
     char name[128];
     UlxOsUtils::Snprintf(name, sizeof name, "UlxFrameDump_%d_%p_%d_", int(UlxOsUtils::GetProcessID()),
                          context, int(frame));
-    backBuffer->Dump(context, name, {.endLevel = 1, .endLayer = 1, .single = true}, true);
+    backBuffer->Dump(
+        context,
+        {.namePrefix = name, .range = {.endLevel = 1, .endLayer = 1, .single = true}, .fromWindow = true});
 }
 
 void UlxBackBuffers::EndFrame() {

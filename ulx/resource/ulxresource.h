@@ -102,6 +102,13 @@ struct UlxExternalClientHwAttrValuePair {
     u32 value;
 };
 
+struct UlxResourceDump {
+    const char* namePrefix;  // of the files
+    UlxSubResourceRange range;
+    bool fromWindow = false;
+    bool stencil = false;  // not the depth that lies beside it
+};
+
 // The GPU storage of a texture, renderbuffer, buffer or surface. It has a slot for each sub-resource: a
 // record that says what the image is, and the memory that it lies in. Memory comes with the first use by the
 // GPU; levels that are used together are packed into one piece then.
@@ -303,7 +310,7 @@ public:
     // there is none that fits them. InvalidValue, with nothing changed, when the memory is too small.
     UlxStatus AdoptImportedMemory(UlxContext* context, UlxGfxMem* memory, const surface_metadata* metadata);
     // Writes the images to files, for debugging.
-    void Dump(UlxContext* context, const char* namePrefix, const UlxSubResourceRange& range, bool fromWindow);
+    void Dump(UlxContext* context, const UlxResourceDump& dump);
 
     UlxDimensionType kind = UlxDimensionType::None;
     u32 levelCount = 0;

@@ -18,6 +18,8 @@ namespace {
 constexpr UlxFormat kTgaFormat = {UlxInternalFormat::BGRA8_EXT, UlxInternalFormat::BGRA8_EXT,
                                   ZEB_PIXELFORMAT_B8G8R8A8_UNORM};
 constexpr u32 kTgaPixelSize = 4;
+constexpr UlxFormat kStencilFormat = {UlxInternalFormat::STENCIL_INDEX8, UlxInternalFormat::STENCIL_INDEX8,
+                                      ZEB_PIXELFORMAT_S8_UINT};
 
 void WriteTgaHeader(FILE* file, u32 width, u32 height) {
     constexpr u8 kTrueColor = 2;
@@ -42,11 +44,20 @@ void WriteTgaHeader(FILE* file, u32 width, u32 height) {
     std::fwrite(header, sizeof header, 1, file);
 }
 
+// Stencil values, a byte each, become shades of grey in the same memory.
+void ShowStencil(void* memory, u32 pixels) {
+    constexpr u32 kOpaque = 0xFF000000, kGrey = 0x010101;
+    const u8* values = static_cast<const u8*>(memory);
+    while (pixels-- != 0) static_cast<u32*>(memory)[pixels] = kOpaque | values[pixels] * kGrey;
+}
+
 // Slice after slice. Depth becomes red, from 0 to 1; sRGB colours stay encoded, as viewers expect.
-void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const char* namePrefix, bool fromWindow) {
+void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const UlxResourceDump& dump) {
     const UlxSubResource& image = *resource->SubResource(slot);
+    const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
+    const bool showsStencil = info.HasStencil() && (dump.stencil || !info.HasDepth());
     UlxFormat format;
-    context->device->formatUtils->GetPlaneFormat(&image.format, 0, &format);
+    context->device->formatUtils->GetPlaneFormat(&image.format, showsStencil, &format);
     UlxBox box = image.WholeBox();
     const u32 pixels = box.Width() * box.Height();
     const u32 elementSize = UlxElementSize(format.pixelFormat);
@@ -54,6 +65,10 @@ void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const char* n
                                    box.Height(), &format};
     UlxSurfaceAccessDesc tga = {box.Width(),  box.Height(), 1, box.Width() * kTgaPixelSize,
                                 box.Height(), &kTgaFormat};
+    if (showsStencil) {
+        tga.rowPitch = box.Width();
+        tga.format = &kStencilFormat;
+    }
     stored.memory =
         UlxCallocArray<u8>(u32(std::min<u64>(u64(pixels) * elementSize, UINT32_MAX)), UlxMemType::GL);
     tga.memory = UlxCallocArray<u32>(pixels, UlxMemType::GL);
@@ -62,19 +77,20 @@ void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const char* n
     UlxSurfaceAccessDesc encoded = stored;
     encoded.format = &encodedFormat;
     FILE* file = stored.memory && tga.memory
-                     ? UlxOsUtils::OpenDataFile("wb", "%s%p_%u.tga", namePrefix, resource, slot)
+                     ? UlxOsUtils::OpenDataFile("wb", "%s%p_%u.tga", dump.namePrefix, resource, slot)
                      : nullptr;
     if (file) {
         WriteTgaHeader(file, box.Width(), box.Height());
         for (box.z0 = 0, box.z1 = 1; u32(box.z0) < image.depth; box.z0 = box.z1++) {
-            if (UlxTransfer::ReadSubResource(context, {resource, slot, box, &stored, fromWindow}) !=
+            if (UlxTransfer::ReadSubResource(context, {resource, slot, box, &stored, dump.fromWindow}) !=
                     UlxStatus::Ok ||
                 UlxConvertSurface(context, tga, encoded) != UlxStatus::Ok) {
                 break;
             }
+            if (showsStencil) ShowStencil(tga.memory, pixels);
             std::fwrite(tga.memory, kTgaPixelSize, pixels, file);
         }
-        std::fclose(file);
+        UlxOsUtils::CloseDataFile(file);
     }
     UlxFree(stored.memory);
     UlxFree(tga.memory);
@@ -88,23 +104,22 @@ void UlxResource::DumpMemory(UlxContext* context, UlxGfxMem* memory, u64 offset,
         std::fwrite(bytes, 1, size ? size : memory->Size() - memory->BaseOffset() - offset, file);
         memory->Unmap(context);
     }
-    std::fclose(file);
+    UlxOsUtils::CloseDataFile(file);
 }
 
-void UlxResource::Dump(UlxContext* context, const char* namePrefix, const UlxSubResourceRange& range,
-                       bool fromWindow) {
-    const UlxSubResource* base = BaseOf(range);
+void UlxResource::Dump(UlxContext* context, const UlxResourceDump& dump) {
+    const UlxSubResource* base = BaseOf(dump.range);
     // Reading back flushes, and a flush may dump.
     if (!base || std::exchange(context->dumpingResource, true)) return;
 
     const UlxSettings& settings = *context->settings;
     char packedName[256];
-    UlxOsUtils::Snprintf(packedName, sizeof packedName, "%s%p_packed_0x%x", namePrefix, this,
+    UlxOsUtils::Snprintf(packedName, sizeof packedName, "%s%p_packed_0x%x", dump.namePrefix, this,
                          base->planes[0].pitch);
     FILE* raw = nullptr;
     if (UlxPixelInfo(base->format.pixelFormat).IsYuv()) {
         raw =
-            UlxOsUtils::OpenDataFile("wb", "%s%p_yuv_%u_%ux%u_%u.raw", namePrefix, this,
+            UlxOsUtils::OpenDataFile("wb", "%s%p_yuv_%u_%ux%u_%u.raw", dump.namePrefix, this,
                                      u32(base->format.internalFormat), base->width, base->height, u32(kind));
     } else if (settings.dumpResourceRaw) {
         raw = UlxOsUtils::OpenDataFile("wb", "%s.raw", packedName);
@@ -112,10 +127,10 @@ void UlxResource::Dump(UlxContext* context, const char* namePrefix, const UlxSub
     DumpMemory(context, GfxMem(base->slot), base->planes[0].offset, 0, raw);
     if (settings.dumpResourceRaw) HwDumpAuxiliaryBuffers(context, packedName, base->slot);
 
-    ForEachSlot(range, [&](u32 slot) {
+    ForEachSlot(dump.range, [&](u32 slot) {
         const UlxSubResource* image = subResources[slot];
         if (image && UlxFormatUtils::IsConvertible(image->format.pixelFormat) && settings.dumpResourceTga) {
-            DumpTga(context, this, slot, namePrefix, fromWindow);
+            DumpTga(context, this, slot, dump);
         }
         return true;
     });

@@ -105,4 +105,32 @@ TEST_F(ToolsTest, ValuesWithoutSenseDoNoHarm) {
     }
 }
 
+// As 8-bit greys, whatever lies beside it.
+TEST_F(ToolsTest, ADumpedStencilIsTheStencil) {
+    for (GLenum format : {GL_DEPTH24_STENCIL8, GL_DEPTH32F_STENCIL8, GL_STENCIL_INDEX8}) {
+        SCOPED_TRACE(testing::Message() << std::hex << format);
+        setup.settings = {{"dumpDrawAttachments", 1}};
+        Start();
+        NewFramebuffer(NewTexture(4, 2));
+        Attach(format == GL_STENCIL_INDEX8 ? GL_STENCIL_ATTACHMENT : GL_DEPTH_STENCIL_ATTACHMENT, format, 4,
+               2);
+        glClearStencil(0x42);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(0, 0, 3, 2);
+        glClearStencil(7);
+        glClear(GL_STENCIL_BUFFER_BIT);
+        DrawRect({0, 0, 1, 1}, kRed);
+        Stop();
+
+        const auto names = FilesNamed("UlxDrawDumpStencil");
+        ASSERT_EQ(names.size(), 1u);
+        constexpr size_t kTgaHeader = 18;
+        std::string pixels;
+        for (int i = 0; i < 8; ++i) pixels += std::string(3, i % 4 == 3 ? 0x42 : 7) + '\xFF';
+        EXPECT_EQ(ReadPhoneFile(kFolder + names[0]).substr(kTgaHeader), pixels);
+        RemoveFiles();
+    }
+}
+
 }  // namespace
