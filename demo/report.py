@@ -6,19 +6,21 @@ import struct
 import sys
 
 
-def records(path):
+def records(log):
     """The records of a log as (kind, {field: value}). The file defines its own kinds and enumerations."""
-    with open(path, "rb") as file:
-        log = io.BytesIO(file.read())
-    marker = log.getvalue()[0]
-    enumeration_marker, end_marker = marker + 1, marker + 2
     kinds, enumerations = {}, {}
 
+    def take(size):
+        taken = log.read(size)
+        if len(taken) < size:
+            raise EOFError
+        return taken
+
     def number(layout):
-        return struct.unpack(layout, log.read(struct.calcsize(layout)))[0]
+        return struct.unpack(layout, take(struct.calcsize(layout)))[0]
 
     def text():
-        return b"".join(iter(lambda: log.read(1), b"\0")).decode()
+        return b"".join(iter(lambda: take(1), b"\0")).decode(errors="replace")
 
     def value(field):
         if field[0] == "e":
@@ -31,6 +33,9 @@ def records(path):
         values["elements"] = [record(inner) for inner in iter(lambda: number("B"), end_marker)]
         return kind, values
 
+    marker = take(1)[0]
+    log.seek(0)
+    enumeration_marker, end_marker = marker + 1, marker + 2
     for (first,) in iter(lambda: log.read(1), b""):
         if first == marker:
             type_id = number("B")
@@ -43,13 +48,33 @@ def records(path):
             yield record(first)
 
 
+def records_of_files(paths):
+    for path in paths:
+        with open(path, "rb") as file:
+            log = io.BytesIO(file.read())
+        try:
+            yield from records(log)
+        except EOFError:
+            print(f"{path} is cut off, as the application was killed or the disk is full", file=sys.stderr)
+
+
+def why(bucket):
+    """The reason for a pass's render mode, in brackets, if there is one."""
+    reason = bucket["Render Mode Reason"]
+    if reason == "Heuristics":  # the pass uses what can't be rendered in bins
+        used = [field.removesuffix(" Used") for field, value in bucket.items()
+                if field.endswith(" Used") and field != "Inline Blit Used" and value]
+        reason = ", ".join(used) or f"UlxPunt flags {bucket['Full Punt Flags Mask']:#x}"
+    return "" if reason == "Default" else f" ({reason})"
+
+
 passes, submissions = collections.Counter(), collections.Counter()
 bins = 0
-for kind, values in (each for path in sys.argv[1:] for each in records(path)):
+for kind, values in records_of_files(sys.argv[1:]):
     if kind == "Flush":
         submissions[values["Flush Reason"]] += 1
     elif kind == "Bucket":
-        passes["{Surface Width} x {Surface Height} {Render Mode}".format_map(values)] += 1
+        passes["{Surface Width} x {Surface Height} {Render Mode}".format_map(values) + why(values)] += 1
         bins += sum(inner == "BucketBinInfo" for inner, _ in values["elements"])
 
 for title, counter in ("passes", passes), ("submissions", submissions):

@@ -295,7 +295,8 @@ UlxFlushMode UlxRenderModes::DetermineFlushMode(const UlxContext& context, const
     if (SurfaceRequiresPunt(settings, layout)) {
         how = {Mode::Direct, WhySurfaceRequiresPunt(layout)};
     } else if (adapts) {
-        if (how.mode != Mode::Direct && !Unbinnable(settings, work.flags).IsEmpty()) {
+        // What has made the commands direct when they were recorded is still the reason.
+        if (!Unbinnable(settings, work.flags).IsEmpty()) {
             how = {Mode::Direct, Reason::Heuristics};
         } else if (how.mode != Mode::Direct && flushes && !forced) {
             how = WeighWork(context, layout, work, how.mode);

@@ -1,0 +1,68 @@
+#include <functional>
+
+#include "tests/driver/tools/toolstest.h"
+
+// The event log, as the script that comes with the driver reads it.
+
+namespace {
+
+class ReportTest : public ToolsTest {
+protected:
+    ReportTest() { setup.settings = {{"binLogEnabled", 1}}; }
+
+    // The log of an application that has drawn this and ended.
+    std::string LogOf(const std::function<void()>& draw) {
+        Start();
+        draw();
+        glFinish();
+        Stop();
+        const auto names = FilesNamed("ulx_bin_log");
+        EXPECT_EQ(names.size(), 1u);
+        const std::string log = names.empty() ? "" : ReadPhoneFile(kFolder + names[0]);
+        RemoveFiles();
+        return log;
+    }
+    // What the script prints for logs with these contents.
+    static std::string Report(const std::vector<std::string>& logs) {
+        std::string command = "timeout 60 " ULX_REPORT_SCRIPT;
+        for (const std::string& log : logs) {
+            const std::string name = kFolder + std::to_string(&log - &logs[0]);
+            WritePhoneFile(name, log);
+            command += " '" + PhoneFile(name) + "'";
+        }
+        std::string text;
+        FILE* output = popen((command + " 2>&1").c_str(), "r");
+        for (int c; (c = std::fgetc(output)) != EOF;) text += char(c);
+        EXPECT_EQ(pclose(output), 0) << text;
+        return text;
+    }
+};
+
+TEST_F(ReportTest, ItTellsWhyAPassWasRenderedDirectly) {
+    const std::string report = Report({
+        LogOf([&] { DrawRect(Whole(), kRed, 0, Stages::Geometry); }),
+        LogOf([&] { DrawRect(Whole(), kRed, 0, Stages::Tessellation); }),
+        LogOf([&] {
+            BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            DrawRect(Whole(), kRed);
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+        }),
+        LogOf([&] { Clear(kRed); }),
+    });
+    for (const char* reason : {"Geometry Shader)", "Tesselation)", "UlxPunt flags 0x", "No Draws)"})
+        EXPECT_NE(report.find(std::string("1 of 64 x 64 Direct (") + reason), std::string::npos) << report;
+}
+
+TEST_F(ReportTest, TheLogOfAKilledApplicationMayEndAnywhere) {
+    const std::string whole = LogOf([&] { ShowScene(); });
+    std::vector<std::string> logs = {whole};
+    for (size_t size : {size_t(0), size_t(1), size_t(30), size_t(1000), whole.size() - 1})
+        logs.push_back(whole.substr(0, size));
+    const std::string report = Report(logs);
+    for (size_t i = 0; i < logs.size(); ++i) {
+        const std::string message = PhoneFile(kFolder) + std::to_string(i) + " is cut off";
+        EXPECT_EQ(report.find(message) != std::string::npos, i != 0) << report;
+    }
+}
+
+}  // namespace
