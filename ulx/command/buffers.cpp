@@ -189,6 +189,9 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
         HwInsertCacheFlush(UlxCmdBufType::Main);
         HwInsertCacheInvalidate(UlxCmdBufType::Main, 0, 0);
     }
+    // Recorded draws keep the old contents.
+    if (UlxResource* to = copy.to->resource; to->IsWorthLeaving(this, 0))
+        (void)to->UpdateSubResourceRename(this, 0, nullptr, nullptr, UlxResource::Rename::IfBusy);
     const bool copied = CopyWithGpu(this, copy) == UlxStatus::Ok || CopyWithCpu(this, copy) == UlxStatus::Ok;
     UlxFinishBufferChange(this, writeTarget, copied ? UlxStatus::Ok : UlxStatus::OutOfMemory);
 }

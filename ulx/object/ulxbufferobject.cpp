@@ -180,6 +180,7 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         unsynchronized = !UlxIsInUse(resource->GfxMem(0)->UsageStatus(context, UlxAccessType::Read));
         if (unsynchronized) resource->state &= ~UlxResourceState::kRestCopied;
     }
+    if (access & GL_MAP_UNSYNCHRONIZED_BIT) resource->state |= UlxResourceState::kWrittenAhead;
     if (!unsynchronized && SynchronizeForMap(context, access, offset, length) != UlxStatus::Ok)
         return nullptr;
     UlxGfxMem* memory = resource->GfxMem(0);  // which may be new

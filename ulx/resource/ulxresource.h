@@ -39,6 +39,7 @@ constexpr u32 kRestCopied = 1u << 0;      // a rename has the GPU copy what the 
 constexpr u32 kWritten = 1u << 1;         // since the single-sampled companion was resolved
 constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in GMEM alone; it gets memory if that is stored
 constexpr u32 kRangePrepared = 1u << 3;   // had memory before: no more levels are added to what is used
+constexpr u32 kWrittenAhead = 1u << 4;    // by unsynchronized mappings, which late copies would undo
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {

@@ -314,7 +314,10 @@ UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBo
     const bool isBeingWritten =
         copiesRest && UlxIsInUse(memories[0]->UsageStatus(context, UlxAccessType::Read));
     // What draws write only comes behind their bucket.
-    if (isBeingWritten && !memories[0]->IsWrittenAsyncOnlyCurrentContext(context)) return UlxStatus::Failed;
+    if (isBeingWritten && (state & UlxResourceState::kWrittenAhead ||
+                           !memories[0]->IsWrittenAsyncOnlyCurrentContext(context))) {
+        return UlxStatus::Failed;
+    }
     if (copiesRest && !isBeingWritten) {
         const u8* bytes = memories[0]->Peek(context, AllocOffset(0), all.Width());
         if (!bytes) return UlxStatus::Failed;

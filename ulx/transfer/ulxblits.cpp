@@ -1,7 +1,6 @@
 #include "ulx/transfer/ulxblits.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "blt/bltrects.h"
 #include "ulx/context/ulxcontext.h"
@@ -40,17 +39,21 @@ UlxStatus CopyRect(UlxContext* context, const UlxBlits::RectCopy& copy, UlxRect 
                          {.src = imageOf(copy.source), .dst = imageOf(copy.destination), .raw = alike});
 }
 
-// What lies on either side of the bytes that are left out.
-UlxStatus BltAround(UlxContext* context, const UlxBltCopy& whole, const UlxBox& leftOut) {
+// In rows no wider than an image can be, on either side of what is left out.
+UlxStatus BltBytes(UlxContext* context, const UlxBltCopy& whole, const UlxBox& leftOut) {
     const UlxBox& all = whole.src.box;
-    for (const auto& [start, end] : {std::pair{all.x0, leftOut.x0}, {leftOut.x1, all.x1}}) {
-        if (start >= end) continue;
-        UlxBltCopy part = whole;
-        for (UlxBltImage* image : {&part.src, &part.dst}) {
+    i32 end;
+    for (i32 start = all.x0; start < all.x1; start = end) {
+        const bool isLeftOut = start >= leftOut.x0 && start < leftOut.x1;
+        end = isLeftOut ? leftOut.x1 : start < leftOut.x0 ? leftOut.x0 : all.x1;
+        if (isLeftOut) continue;
+        end = std::min(end, start + i32(context->settings->maxTextureSize));
+        UlxBltCopy row = whole;
+        for (UlxBltImage* image : {&row.src, &row.dst}) {
             image->box.x0 = start;
             image->box.x1 = end;
         }
-        ULX_TRY(UlxBlits::Blt(context, part));
+        ULX_TRY(UlxBlits::Blt(context, row));
     }
     return UlxStatus::Ok;
 }
@@ -89,7 +92,8 @@ UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy
     request.raw = request.exact = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&
                                   src->format.pixelFormat == dst->format.pixelFormat &&
                                   src->tileMode == dst->tileMode;
-    return copy.leftOut.IsEmpty() ? Blt(context, request) : BltAround(context, request, copy.leftOut);
+    const bool isBuffer = copy.source->kind == UlxDimensionType::None;
+    return isBuffer ? BltBytes(context, request, copy.leftOut) : Blt(context, request);
 }
 
 UlxStatus UlxBlits::BlitRect(UlxContext* context, const RectCopy& copy) {

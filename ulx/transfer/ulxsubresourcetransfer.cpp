@@ -225,8 +225,12 @@ bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* re
     const UlxSettings& settings = *context->settings;
     const UlxSubResource* image = resource->SubResource(slot);
     const bool submitted = use == UlxTimestampStatus::Busy;
-    if (!image || !(resource->flags & UlxResourceFlag::kRenamable) || (submitted && !whole)) return false;
+    if (!image || !(resource->flags & UlxResourceFlag::kRenamable)) return false;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    // The CPU copies the rest. A copy by the GPU would be in the way of the next rename.
+    if (resource->state & UlxResourceState::kWrittenAhead && image->size < settings.renameAlwaysBelowSize)
+        return image->size <= settings.renameMaxSize;
+    if (submitted && !whole) return false;
     // A copy of a part can run in front of everything but draws that read the image as it was.
     if (!whole && !resource->IsReadByDraws(context, slot)) return false;
     if (!whole && resource->kind != UlxDimensionType::None) return resource->IsWorthLeaving(context, slot);

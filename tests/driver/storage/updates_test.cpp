@@ -31,8 +31,9 @@ protected:
             return places[((level * layers + layer) * kAcross + y) * kAcross + x];
         }
     };
-    // Draws read the first colours. The others are only written, without synchronization.
-    static constexpr int kColors = 64, kReadColors = 48;
+    // Each colour fills a kilobyte. Draws read the first ones; the others are only written, without
+    // synchronization.
+    static constexpr int kColors = 64, kReadColors = 48, kRepeats = 256;
     struct Buffer {
         GLuint name;
         std::vector<Place> places = std::vector<Place>(kColors);
@@ -77,12 +78,12 @@ protected:
         }
         buffers.clear();
         for (int i = 0; i < 2; ++i) {
-            buffers.push_back({NewBuffer(GL_COPY_WRITE_BUFFER, Bytes(kColors * sizeof(Rgba)))});
+            buffers.push_back({NewBuffer(GL_COPY_WRITE_BUFFER, Bytes(kColors * kRepeats * sizeof(Rgba)))});
             WriteBuffer(buffers.back(), 0, kColors, 0);
         }
         blockProgram = UseFragmentShader(
-            "uniform ivec4 place; layout(std140, binding = 0) uniform Block { uvec4 colors[16]; };"
-            "out vec4 color; void main() { color = unpackUnorm4x8(colors[place.x / 4][place.x % 4]); }");
+            "uniform ivec4 place; layout(std140, binding = 0) uniform Block { uvec4 colors[4096]; };"
+            "out vec4 color; void main() { color = unpackUnorm4x8(colors[place.x * 64 + 63].w); }");
         vertexProgram = BuildProgram(
             "layout(location = 0) in vec4 position; layout(location = 1) in vec4 tint; out vec4 passed;"
             "void main() { gl_Position = position; passed = tint; }",
@@ -135,9 +136,12 @@ protected:
     }
 
     void WriteBuffer(Buffer& buffer, int first, int count, int way) {
-        const std::vector<Rgba> colors = RandomPixels(size_t(count));
-        for (int i = 0; i < count; ++i) buffer.places[first + i].Set(colors[i]);
-        const GLintptr offset = first * 4, size = count * 4;
+        std::vector<Rgba> colors;
+        for (int i = 0; i < count; ++i) {
+            buffer.places[first + i].Set(AnyColor());
+            colors.insert(colors.end(), kRepeats, buffer.places[first + i].color);
+        }
+        const GLintptr offset = first * kRepeats * 4, size = count * kRepeats * 4;
         glBindBuffer(GL_COPY_WRITE_BUFFER, buffer.name);
         if (way == 0) return glBufferSubData(GL_COPY_WRITE_BUFFER, offset, size, colors.data());
         const GLbitfield accesses[] = {GL_MAP_INVALIDATE_RANGE_BIT, GL_MAP_UNSYNCHRONIZED_BIT, 0};
@@ -174,7 +178,8 @@ protected:
             return Draw(blockProgram, color, {index});
         }
         glBindBuffer(GL_ARRAY_BUFFER, buffer.name);
-        glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0, reinterpret_cast<void*>(index * 4));
+        glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0,
+                              reinterpret_cast<void*>(index * kRepeats * 4));
         glBindBuffer(GL_ARRAY_BUFFER, 0);
         glEnableVertexAttribArray(1);
         Draw(vertexProgram, color);
@@ -268,9 +273,9 @@ protected:
         }
         for (const Buffer& buffer : buffers) {
             glBindBuffer(GL_COPY_READ_BUFFER, buffer.name);
-            const std::vector<Rgba> found = ReadBuffer<Rgba>(GL_COPY_READ_BUFFER, kColors);
-            for (int i = 0; i < kColors; ++i)
-                ASSERT_EQ(found[i], buffer.places[i].color) << "colour " << i << " of buffer " << buffer.name;
+            const std::vector<Rgba> found = ReadBuffer<Rgba>(GL_COPY_READ_BUFFER, kColors * kRepeats);
+            for (int i = 0; i < kColors * kRepeats; ++i)
+                ASSERT_EQ(found[i], buffer.places[i / kRepeats].color) << i << " of buffer " << buffer.name;
         }
         BindNewFramebuffer();
         for (Texture& texture : textures) {

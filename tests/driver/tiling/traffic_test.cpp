@@ -202,7 +202,7 @@ TEST_F(TrafficTest, WorkIsSubmittedOnce) {
 // Whatever a program updates between two draws that read it, its frame is one submission and one pass; also
 // when the GPU hasn't done the frame before yet.
 TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
-    constexpr int kSide = 16, kBytes = 4096;
+    constexpr int kSide = 16, kBytes = 65536;
     const std::vector<Rgba> texels(kSide * kSide, kGreen);
     const std::vector<uint8_t> bytes(kBytes, 1);
     const auto map = [&](GLenum target, GLintptr offset, GLsizeiptr size, GLbitfield access) {
@@ -214,10 +214,16 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
         glTexSubImage2D(image, level, 0, 0, side, side, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
     };
     const std::pair<const char*, std::function<void()>> updates[] = {
-        {"part of a buffer", [&] { glBufferSubData(GL_UNIFORM_BUFFER, 16, 64, bytes.data()); }},
+        {"part of a buffer, and another written ahead of the GPU",
+         [&] {
+             glBufferSubData(GL_UNIFORM_BUFFER, 16, 64, bytes.data());
+             map(GL_UNIFORM_BUFFER, 256, 64, GL_MAP_UNSYNCHRONIZED_BIT);
+         }},
+        {"part of a buffer", [&] { glBufferSubData(GL_ARRAY_BUFFER, 16, 64, bytes.data()); }},
         {"buffer", [&] { glBufferSubData(GL_ARRAY_BUFFER, 0, kBytes, bytes.data()); }},
         {"mapped part", [&] { map(GL_ARRAY_BUFFER, 64, 64, GL_MAP_INVALIDATE_RANGE_BIT); }},
         {"mapped buffer", [&] { map(GL_UNIFORM_BUFFER, 0, kBytes, GL_MAP_INVALIDATE_BUFFER_BIT); }},
+        {"buffer from another", [] { glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_ARRAY_BUFFER, 0, 0, 64); }},
         {"part of a texture", [&] { upload(GL_TEXTURE_2D, 0, 4); }},
         {"texture", [&] { upload(GL_TEXTURE_2D, 0, kSide); }},
         {"level", [&] { upload(GL_TEXTURE_2D, 1, kSide / 2); }},
@@ -235,7 +241,7 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
              glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
              glDeleteBuffers(1, &buffer);
          }},
-        {"all of them, twice", {}},
+        {"all of them", {}},
     };
 
     NewTarget();
@@ -255,6 +261,7 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
     glActiveTexture(GL_TEXTURE0);
     NewBuffer(GL_UNIFORM_BUFFER, bytes);
     glBindBufferBase(GL_UNIFORM_BUFFER, 0, Integer(GL_UNIFORM_BUFFER_BINDING));
+    NewBuffer(GL_COPY_READ_BUFFER, bytes);
     NewBuffer(GL_ARRAY_BUFFER, bytes);
     glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0, nullptr);
     glEnableVertexAttribArray(1);
@@ -264,9 +271,8 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
         for (const auto& [name, update] : updates) {
             const auto drawFrame = [&] {
                 glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-                DrawQuad();
                 for (const auto& [other, single] : updates) {
-                    for (int times = update ? &single == &update : 2 * bool(single); times != 0; --times) {
+                    for (int times = 3 * (update ? &single == &update : bool(single)); times != 0; --times) {
                         single();
                         DrawQuad();
                     }
