@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "tests/driver/storage/storagetest.h"
+#include "tests/harness/gates.h"
 
 // A context's GPU work waits: for the window's next buffer, or for a sync. Meanwhile others go on with the
 // textures that it uses, and nothing that they see or write may depend on when the work runs.
@@ -423,6 +424,119 @@ TEST_F(LateWorkTest, MemoryThatTexturesHaveLeftIsFreedWhileEveryBufferIsLate) {
     }
     EXPECT_LE(pvntest::LiveMemory().size(), before + 4);
     Open();
+}
+
+// Contexts take turns with pictures. Who writes one waits for its last writer, and for nobody who has only
+// read it. --gtest_shuffle --gtest_repeat=N tries other turns.
+TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
+    constexpr int kContexts = 3, kTurns = 150, kLevels = 6, kLargest = 32;
+    struct Picture {
+        GLuint texture;
+        GLsync written;
+        Rgba color;
+    } pictures[6];
+    const unsigned seed =
+        GTEST_FLAG_GET(shuffle) ? unsigned(testing::UnitTest::GetInstance()->random_seed()) : 1;
+    for (unsigned round = 0; round < 4 && !HasFailure(); ++round) {
+        SCOPED_TRACE(testing::Message() << "seed " << seed << ", round " << round);
+        RestartWith({{"allocFullMipChainOnFirstUse", round % 2}});
+        random.seed(seed * 4 + round);
+        Gates gates(display);
+        EGLContext contexts[kContexts] = {context};
+        EGLSurface surfaces[kContexts] = {surface};
+        for (int i = 1; i < kContexts; ++i) {
+            contexts[i] = NewContext(context);
+            surfaces[i] = NewPbuffer(kSize, kSize);
+        }
+        const auto write = [&](Picture& picture, int way) {
+            picture.color = {uint8_t(Between(0, 255)), uint8_t(Between(0, 255)), uint8_t(way), 255};
+            const std::vector<Rgba> pixels(kLargest * kLargest, picture.color);
+            if (way == 0) {
+                glDeleteTextures(1, &picture.texture);
+                picture.texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+            }
+            glBindTexture(GL_TEXTURE_2D, picture.texture);
+            for (int level = 0; level < (way == 3 ? 1 : kLevels); ++level) {
+                const int size = kLargest >> level;
+                if (way == 0) {
+                    glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                                 pixels.data());
+                } else if (way == 1) {
+                    BindNewFramebuffer();
+                    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                                           picture.texture, level);
+                    Clear(picture.color);
+                    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+                } else {
+                    glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE,
+                                    pixels.data());
+                }
+            }
+            if (way == 3) glGenerateMipmap(GL_TEXTURE_2D);
+            picture.written = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+            glFlush();
+        };
+        const auto draw = [&](const Picture& picture, int level) {
+            glBindTexture(GL_TEXTURE_2D, picture.texture);
+            DrawTexels("sampler2D", "texelFetch(source, ivec2(0), level)", 8, 8, level);
+        };
+        const auto await = [](const Picture& picture) {
+            if (glClientWaitSync(picture.written, 0, 0) == GL_TIMEOUT_EXPIRED)
+                glWaitSync(picture.written, 0, GL_TIMEOUT_IGNORED);
+        };
+        for (Picture& picture : pictures) write(picture = {}, 0);
+        for (int turn = 0; turn < kTurns && !HasFailure(); ++turn) {
+            const int who = Between(0, kContexts - 1), what = Between(0, 9);
+            MakeCurrent(contexts[who], surfaces[who]);
+            Picture& picture = pictures[Between(0, 5)];
+            if (what < 2 && who == 0) {
+                Swap();
+                gates.AddWindowBuffer(kWindow);
+                Clear(kBlack);
+                for (const Picture& each : pictures) {
+                    await(each);
+                    draw(each, 0);
+                }
+            } else if (what == 0) {
+                gates.AddSync();
+            } else if (what == 1) {
+                EXPECT_TRUE(eglDestroyContext(display, std::exchange(contexts[who], nullptr)));
+                contexts[who] = NewContext(contexts[(who + 1) % kContexts]);
+            } else if (what < 5) {
+                if (what < 4) await(picture);
+                draw(picture, Between(0, kLevels - 1));
+            } else if (what < 9) {
+                await(picture);
+                write(picture, Between(0, 3));
+            } else {
+                const int level = Between(0, kLevels - 1);
+                await(picture);
+                if (Between(0, 1)) {
+                    draw(picture, level);
+                } else {
+                    BindNewFramebuffer();
+                    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                                           picture.texture, level);
+                }
+                EXPECT_EQ(ReadPixel(0, 0), picture.color) << "turn " << turn;
+                glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            }
+        }
+        gates.Open();
+        for (int i = 0; i < kContexts; ++i) {
+            MakeCurrent(contexts[i], surfaces[i]);
+            glFinish();
+        }
+        for (int i = 0; i < kContexts; ++i) {
+            MakeCurrent(contexts[i], surfaces[i]);
+            for (const Picture& picture : pictures) {
+                for (int level = 0; level < kLevels; ++level) {
+                    draw(picture, level);
+                    EXPECT_EQ(ReadPixel(0, 0), picture.color) << &picture - pictures << ", " << level;
+                }
+            }
+        }
+    }
 }
 
 }  // namespace

@@ -1,6 +1,3 @@
-#include <sys/eventfd.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <condition_variable>
 #include <cstring>
@@ -12,6 +9,7 @@
 #include <random>
 #include <thread>
 
+#include "tests/harness/gates.h"
 #include "tests/harness/gltest.h"
 
 // Two contexts take turns with objects that they share. What one of them changes, the other uses next, often
@@ -973,55 +971,6 @@ private:
     int way = 0;
 };
 
-// Hold back what contexts submit, until somebody waits for the GPU.
-class Gates {
-public:
-    explicit Gates(EGLDisplay display) : display(display) {}
-    ~Gates() {
-        keeper.request_stop();
-        keeper.join();
-        Open();
-    }
-
-    // For the current context.
-    void AddSync() {
-        const EGLSyncKHR sync = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
-        EXPECT_TRUE(eglWaitSyncKHR(display, sync, 0));
-        const std::lock_guard lock(mutex);
-        syncs.push_back(sync);
-    }
-    // For the context of the window, which begins a frame.
-    void AddWindowBuffer(EGLNativeWindowType window) {
-        const int buffer = eventfd(0, 0);
-        windowtest::SetAcquireFence(window, dup(buffer));
-        const std::lock_guard lock(mutex);
-        buffers.push_back(buffer);
-    }
-
-private:
-    void Open() {
-        const std::lock_guard lock(mutex);
-        for (const EGLSyncKHR sync : syncs) eglSignalSyncKHR(display, sync, EGL_SIGNALED_KHR);
-        syncs.clear();
-        for (const int buffer : buffers) {
-            eventfd_write(buffer, 1);
-            close(buffer);
-        }
-        buffers.clear();
-    }
-
-    const EGLDisplay display;
-    std::mutex mutex;
-    std::vector<EGLSyncKHR> syncs;
-    std::vector<int> buffers;
-    std::jthread keeper{[this](const std::stop_token& stop) {
-        while (!stop.stop_requested()) {
-            if (pvntest::Waiting() != 0) Open();
-            std::this_thread::sleep_for(std::chrono::microseconds(100));
-        }
-    }};
-};
-
 class RandomTurnsThreadTest : public SharedChangesThreadTest {
 protected:
     static constexpr int kTurns = 60;
@@ -1090,7 +1039,7 @@ protected:
         if (changes == Changes::WhileWorkIsLate) late.emplace(*this, seed);
         for (int turn = 0; turn < kTurns; ++turn) {
             const bool binds = workshop.Below(2), finishes = workshop.Below(2) && !late;
-            if (late) late->BeginTurn(workshop, programs[0]);
+            if (late) late->BeginTurn();
             const int count = workshop.Below(3);
             const auto change = [&] {
                 for (int i = 0; i < count; ++i) workshop.Change();
@@ -1113,6 +1062,7 @@ protected:
                     behind = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
                     glFlush();
                 });
+                if (late) late->Read(workshop, programs[0], behind);
                 glWaitSync(behind, 0, GL_TIMEOUT_IGNORED);
                 glDeleteSync(before);
                 glDeleteSync(behind);
@@ -1152,10 +1102,13 @@ protected:
         void HoldBack() {
             if (OneOf(3)) gates.AddSync();
         }
-        void BeginTurn(Workshop& workshop, GLuint program) {
+        void BeginTurn() {
             HoldBack();
             if (OneOf(3)) BeginFrame();
             if (OneOf(8)) test.neighbour = test.NewNeighbour(test.NewContext(test.context));
+        }
+        // Behind the sync, and nobody waits for it.
+        void Read(Workshop& workshop, GLuint program, GLsync sync) {
             if (!reader || OneOf(8)) {
                 reader = test.NewNeighbour(test.NewContext(test.context));
                 reader->DoBesides([] { glEnableVertexAttribArray(0); });
@@ -1163,6 +1116,7 @@ protected:
             if (!OneOf(2)) return;
             reader->DoBesides([&] {
                 HoldBack();
+                glWaitSync(sync, 0, GL_TIMEOUT_IGNORED);
                 workshop.Bind();
                 glUseProgram(program);
                 glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
