@@ -21,12 +21,10 @@ void UlxOsUtils::LogSystem(const char* format, ...) {
     std::vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
 
-    // Without an open file the redirection can't take the text.
-    if (g_ulxDbgInfo.redirectLog && g_ulxDbgInfo.redirectFile) {
-        LogToFile(g_ulxDbgInfo.redirectFile, text, true);
-    } else {
-        __android_log_print(kAndroidLogInfo, "Kestrix", "%s", text);
-    }
+    // The redirection can't take the text without an open file, or on a full disk.
+    FILE* file = g_ulxDbgInfo.redirectLog ? g_ulxDbgInfo.redirectFile : nullptr;
+    LogToFile(file, text, true);
+    if (!file || std::ferror(file)) __android_log_print(kAndroidLogInfo, "Kestrix", "%s", text);
 }
 
 void UlxOsUtils::LogToFile(FILE* file, const char* text, bool newline) {

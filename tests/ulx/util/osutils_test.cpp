@@ -79,7 +79,10 @@ TEST_F(OsUtilsTest, RedirectedLogGoesToItsFile) {
     std::fclose(g_ulxDbgInfo.redirectFile);
     EXPECT_EQ("100%d\n", ReadPhoneFile("/data/vendor/gpu/ulx_log.txt"));
     RemovePhoneFile("/data/vendor/gpu/ulx_log.txt");
-    EXPECT_EQ("4 Kestrix: before\n", Log());
+    g_ulxDbgInfo.redirectFile = std::fopen("/dev/full", "w");
+    UlxOsUtils::LogSystem("full");
+    std::fclose(g_ulxDbgInfo.redirectFile);
+    EXPECT_EQ("4 Kestrix: before\n4 Kestrix: full\n", Log());
 }
 
 TEST_F(OsUtilsTest, FileNamesOfOthersStayInTheDataFolder) {
