@@ -15,9 +15,10 @@ constexpr u32 kCacheLineDwords = 16;
 
 UlxStatus UlxQueryMemory::Renew(UlxQuerySlot* slot, u32 bytes) {
     const u32 dwords = UlxAlignUp(u32(bytes / sizeof(u32)), kCacheLineDwords);
-    Return(slot);
+    // That may flush, which takes recorded timestamps again: into the old slot.
     if (!filling || filling->desc->usedDwords + dwords > filling->desc->capacityDwords)
         ULX_TRY(StartBuffer(dwords));
+    Return(slot);
     UlxBufferDesc& desc = *filling->desc;
     *slot = {filling, desc.usedDwords};
     ++filling->holders;

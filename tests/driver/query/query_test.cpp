@@ -239,6 +239,23 @@ TEST_F(QueryTest, ThousandsWaitToBeRead) {
     }
 }
 
+// Short memory makes the driver flush, which takes the recorded timestamp once more, behind the bins.
+TEST_F(QueryTest, ATimestampIsTakenAgainWhileMemoryIsShort) {
+    Restart({.settings = {{"queryPoolBufferDwords", 16}, {"forcedRenderMode", kBinning}}});
+    const GLuint query = Gen(glGenQueries);
+    const auto take = [&] {
+        DrawRect(Whole(), kRed);
+        glQueryCounterEXT(query, GL_TIMESTAMP_EXT);
+    };
+    take();
+    EXPECT_GT(Result(query), 0u);  // what a flush needs is there now
+    take();
+    pvntest::SetLargestAllocation(0);
+    glQueryCounterEXT(query, GL_TIMESTAMP_EXT);
+    pvntest::SetLargestAllocation(~0u);
+    EXPECT_GT(Result(query), 0u);
+}
+
 TEST_F(QueryTest, ActiveQueriesSurviveTheirNamesAndEndWithTheContext) {
     for (GLenum target : {GL_ANY_SAMPLES_PASSED, GL_PRIMITIVES_GENERATED, GL_TIME_ELAPSED_EXT}) {
         const GLuint query = Gen(glGenQueries);
