@@ -1,64 +1,17 @@
 // When commands may join a bucket that others have followed since, and so run before those.
 
 #include <algorithm>
-#include <span>
 #include <utility>
 
 #include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxmemoryuses.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/object/ulxbufferobject.h"
 #include "ulx/program/ulxpipeline.h"
-#include "ulx/program/ulxprogram.h"
-#include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
-#include "ulx/util/ulxfunctionref.h"
 #include "ulx/util/ulxthreads.h"
-
-namespace {
-
-// Whether a dispatch uses memory that is in conflict with earlier commands. Its state may not be validated
-// yet.
-struct DispatchConflicts {
-    UlxContext* context;
-    UlxFunctionRef<bool(const UlxGfxMem* memory, bool writes)> isInConflict;
-    const UlxMutexLock lock{context->shareGroup->mutex};  // another context may be moving the images
-
-    bool Of(const UlxGfxMem* memory, bool writes) const { return memory && isInConflict(memory, writes); }
-    bool Of(const UlxBufferObject* buffer, bool writes) const {
-        return buffer && Of(buffer->resource->GfxMem(0), writes);
-    }
-    bool Of(const UlxTextureObject* texture, bool writes) const {
-        if (!texture || !texture->resource) return false;
-        const UlxResource& resource = *texture->resource;
-        return !resource.ForEachSlot(resource.Levels(0, texture->MaxRequiredLevel()),
-                                     [&](u32 slot) { return !Of(resource.GfxMem(slot), writes); });
-    }
-
-    bool OfProgram(const UlxLinkedProgram& program) const {
-        const UlxApiState& api = context->api;
-        const UlxProgramTables& tables = *program.tables;
-        const UlxSymbolInfo& symbols = program.result->symbols;
-        bool found = Of(api.Buffer(UlxBufferTargetName::DispatchIndirect), false);
-        for (const UlxSamplerDesc& sampler : std::span(tables.samplers.descs, tables.samplers.count))
-            found |= Of(api.textureUnits[sampler.unit].textures[u32(sampler.dimension)], false);
-        for (const UlxImageDesc& image : std::span(tables.images.descs, tables.images.count))
-            found |=
-                Of(api.imageUnits[image.unit].texture, api.imageUnits[image.unit].access != GL_READ_ONLY);
-        for (u32 binding : std::span(tables.uniformBlockBindings, symbols.uniformBlocks.count))
-            found |= Of(api.uniformBuffers.points[binding].buffer, false);
-        for (const UlxBufferBlockSymbol& block : symbols.storageBlocks)
-            found |= Of(api.storageBuffers.points[block.binding].buffer, true);
-        for (u32 i = 0; i < kUlxAtomicCounterBindings; ++i)
-            found |= symbols.atomicCounters.buffers[i].counterCount &&
-                     Of(api.atomicCounterBuffers.points[i].buffer, true);
-        return found;
-    }
-};
-
-}  // namespace
 
 bool UlxBuckets::HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const {
     for (auto [access, kind] :
@@ -105,37 +58,34 @@ void UlxBuckets::DisableReorderForCurrentRendering(UlxBucketEndReason reason) {
 }
 
 bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
-    const UlxApiState& api = context->api;
     const UlxRenderBucket* bucket = Bucket(bucketId);
-    const UlxLinkedProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Compute);
     if (!bucket || !bucket->begun || bucket->renderMode == UlxRenderMode::Direct ||
-        bucket->heuristics.draws == 0 || !program) {
+        bucket->heuristics.draws == 0 || !UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute)) {
         return false;
     }
     // Commands of the bucket, or of later ones, may have to use the memory first.
-    const auto isUsed = [&](const UlxGfxMem* memory, bool writes) {
+    const auto isUsed = [&](const UlxMemoryUse& use) {
         const auto used = [&](UlxAccessType access) {
-            const u32 id = memory->GetLastReferencingBucketId(context, access);
+            const u32 id = use.memory->GetLastReferencingBucketId(context, access);
             return id != kUlxInvalidBucketId && id >= bucketId;
         };
-        return used(UlxAccessType::Write) || (writes && used(UlxAccessType::Read));
+        return used(UlxAccessType::Write) || (use.writes && used(UlxAccessType::Read));
     };
-    return !DispatchConflicts{context, isUsed}.OfProgram(*program);
+    return !UlxDispatchUses(context, true, isUsed);
 }
 
 bool UlxBuckets::DispatchNeedsOwnBucket() const {
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    const UlxLinkedProgram* program = UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute);
-    if (!framebuffer || !program) return false;
+    if (!framebuffer || !UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute)) return false;
     if (framebuffer->NumViews() > 1) return true;
     if (framebuffer->NumSamples() == 1) return false;
-    const auto isResolvedTo = [&](const UlxGfxMem* memory, bool) {
+    const auto isResolvedTo = [&](const UlxMemoryUse& use) {
         return std::ranges::any_of(framebuffer->attachments, [=](const UlxFramebufferAttachment& attachment) {
             return attachment.samples > 1 && attachment.resource &&
-                   attachment.resource->GfxMem(attachment.slot) == memory;
+                   attachment.resource->GfxMem(attachment.slot) == use.memory;
         });
     };
-    return DispatchConflicts{context, isResolvedTo}.OfProgram(*program);
+    return UlxDispatchUses(context, false, isResolvedTo);
 }
 
 // Where commands run only once, the barrier's own stand among them.
