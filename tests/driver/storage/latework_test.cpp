@@ -432,6 +432,7 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
     constexpr int kContexts = 3, kTurns = 150, kLevels = 6, kLargest = 32;
     struct Picture {
         GLuint texture;
+        bool isImmutable;
         GLsync written;
         Rgba color;
     } pictures[6];
@@ -441,6 +442,7 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", round " << round);
         RestartWith({{"allocFullMipChainOnFirstUse", round % 2}});
         random.seed(seed * 4 + round);
+        if (round >= 2) pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
         Gates gates(display);
         EGLContext contexts[kContexts] = {context};
         EGLSurface surfaces[kContexts] = {surface};
@@ -448,17 +450,24 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
             contexts[i] = NewContext(context);
             surfaces[i] = NewPbuffer(kSize, kSize);
         }
+        const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+            layout(location = 0) uniform vec4 color;
+            void main() { imageStore(image, ivec2(gl_WorkGroupID), color); })"}});
         const auto write = [&](Picture& picture, int way) {
             picture.color = {uint8_t(Between(0, 255)), uint8_t(Between(0, 255)), uint8_t(way), 255};
             const std::vector<Rgba> pixels(kLargest * kLargest, picture.color);
             if (way == 0) {
                 glDeleteTextures(1, &picture.texture);
                 picture.texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+                picture.isImmutable = Between(0, 1);
+                if (picture.isImmutable) glTexStorage2D(GL_TEXTURE_2D, kLevels, GL_RGBA8, kLargest, kLargest);
             }
             glBindTexture(GL_TEXTURE_2D, picture.texture);
             for (int level = 0; level < (way == 3 ? 1 : kLevels); ++level) {
                 const int size = kLargest >> level;
-                if (way == 0) {
+                if (way == 0 && !picture.isImmutable) {
                     glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                                  pixels.data());
                 } else if (way == 1) {
@@ -467,6 +476,13 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
                                            picture.texture, level);
                     Clear(picture.color);
                     glBindFramebuffer(GL_FRAMEBUFFER, 0);
+                } else if (way == 4 && picture.isImmutable) {
+                    glUseProgram(store);
+                    glUniform4f(0, picture.color.r / 255.0f, picture.color.g / 255.0f,
+                                picture.color.b / 255.0f, 1);
+                    glBindImageTexture(0, picture.texture, level, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+                    glDispatchCompute(GLuint(size), GLuint(size), 1);
+                    glMemoryBarrier(GL_ALL_BARRIER_BITS);
                 } else {
                     glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE,
                                     pixels.data());
@@ -507,7 +523,7 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
                 draw(picture, Between(0, kLevels - 1));
             } else if (what < 9) {
                 await(picture);
-                write(picture, Between(0, 3));
+                write(picture, Between(0, 4));
             } else {
                 const int level = Between(0, kLevels - 1);
                 await(picture);
