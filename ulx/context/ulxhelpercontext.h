@@ -6,9 +6,9 @@ class UlxContext;
 class UlxResource;
 
 // Does GPU work that the other contexts of a share group take for done: moves, decompressions and resolves
-// that a mere read has brought about. The application may have its context wait for a sync, and hold back
-// whatever that submits; then another one does the work at once. It is made when it's first needed, and
-// belongs to the context.
+// that a mere read has brought about. A sync that the application waits for, or a window's buffer that
+// isn't free yet, may hold back whatever a context submits; then another one does the work at once. It is
+// made when it's first needed, and belongs to the context.
 //
 //     if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
 //         return Decompress(helper.Get(), slot);
