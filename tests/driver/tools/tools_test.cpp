@@ -24,10 +24,7 @@ constexpr std::pair<const char*, int64_t> kWriters[] = {
     {"shaderSubstitutionMode", 1},
 };
 
-// Not even the administrator can write there, as a file has the folder's name. The settings then come from
-// another folder.
 TEST_F(ToolsTest, WithoutAFolderTheyTellWhyAndTheApplicationRuns) {
-    const fs::path folder = PhoneFile("/data/vendor/gpu"), aside = PhoneFile("/data/vendor/aside");
     for (const auto& [setting, value] : kWriters) {
         SCOPED_TRACE(setting);
         setup.settings = {{setting, value}};
@@ -38,15 +35,11 @@ TEST_F(ToolsTest, WithoutAFolderTheyTellWhyAndTheApplicationRuns) {
         EXPECT_FALSE(FilesNamed("").empty());
 
         RemovePhoneFile(kAndroidLogFile);
-        WritePhoneFile("/data/misc/gpu/ulx_config.txt", settings);
-        fs::rename(folder, aside);
-        WritePhoneFile("/data/vendor/gpu", "");
+        TakeFolderAway(settings);
         Start();
         ShowScene();
         Stop();
-        fs::remove(folder);
-        fs::rename(aside, folder);
-        RemovePhoneFile("/data/misc/gpu/ulx_config.txt");
+        BringFolderBack();
         EXPECT_NE(ReadPhoneFile(kAndroidLogFile).find("can't be written: Not a directory"),
                   std::string::npos);
         RemoveFiles();

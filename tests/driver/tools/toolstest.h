@@ -11,7 +11,11 @@ protected:
     static constexpr char kFolder[] = "/data/vendor/gpu/";
 
     ToolsTest() { setup.window = true; }
-    void SetUp() override { RemoveFiles(); }
+    // An earlier run may have been killed.
+    void SetUp() override {
+        BringFolderBack();
+        RemoveFiles();
+    }
     void TearDown() override {
         Stop();
         RemoveFiles();
@@ -24,6 +28,19 @@ protected:
             if (name.starts_with(begin)) names.push_back(name);
         }
         return names;
+    }
+    // Puts a file in the place of the folder, where then nobody can write, not even the administrator. The
+    // driver finds these settings elsewhere.
+    static void TakeFolderAway(const std::string& settings) {
+        WritePhoneFile(kOtherSettingsFile, settings);
+        std::filesystem::rename(Folder(), Aside());
+        std::ofstream(Folder()).close();
+    }
+    static void BringFolderBack() {
+        RemovePhoneFile(kOtherSettingsFile);
+        if (!std::filesystem::exists(Aside())) return;
+        std::filesystem::remove(Folder());
+        std::filesystem::rename(Aside(), Folder());
     }
     static void RemoveFiles() {
         for (const std::string& name : FilesNamed("")) RemovePhoneFile(kFolder + name);
@@ -46,4 +63,9 @@ protected:
         EXPECT_EQ(eglGetError(), EGL_SUCCESS);
         EXPECT_TRUE(PresentedPixelsAre({0, 0, 32, 64}, kGreen, kRed));
     }
+
+private:
+    static constexpr char kOtherSettingsFile[] = "/data/misc/gpu/ulx_config.txt";
+    static std::filesystem::path Folder() { return PhoneFile("/data/vendor/gpu"); }
+    static std::filesystem::path Aside() { return PhoneFile("/data/vendor/aside"); }
 };
