@@ -8,8 +8,10 @@ target_compile_options(ulx_flags INTERFACE -Wall -Wextra -Werror -Wno-unused-par
                                            -Wno-missing-field-initializers -Wno-psabi -ffp-contract=off -fno-rtti)
 target_compile_definitions(ulx_flags INTERFACE ULX_ASSERTIONS=$<BOOL:${ULX_ASSERTIONS}>)
 if(ULX_SANITIZE)
+    # Among the checks of a sanitizer GCC takes members of the standard library's regex for uninitialized.
     target_compile_options(ulx_flags INTERFACE -fsanitize=${ULX_SANITIZE} -fno-sanitize-recover=all
-                                               -fno-omit-frame-pointer)
+                                               -fno-omit-frame-pointer
+                                               $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
     target_link_options(ulx_flags INTERFACE -fsanitize=${ULX_SANITIZE})
 endif()
 
