@@ -13,15 +13,15 @@
 #include "pvntest.h"
 #include "windowtest.h"
 
-// Hold back what contexts submit, until somebody can't go on without it.
+// What contexts submit waits behind these until they are opened.
+//
+//     Gates gates;
+//     gates.AddSync();
+//     Clear(kRed);  // the GPU doesn't come to it
+//     gates.Open();
 class Gates {
 public:
-    explicit Gates(EGLDisplay display) : display(display) {}
-    ~Gates() {
-        keeper.request_stop();
-        keeper.join();
-        Open();
-    }
+    ~Gates() { Open(); }
 
     // For the current context.
     void AddSync() {
@@ -30,14 +30,13 @@ public:
         const std::lock_guard lock(mutex);
         syncs.push_back(sync);
     }
-    // For the context of the window, which begins a frame.
+    // For the context that renders the window's next frame.
     void AddWindowBuffer(EGLNativeWindowType window) {
         const int buffer = eventfd(0, 0);
         windowtest::SetAcquireFence(window, dup(buffer));
         const std::lock_guard lock(mutex);
         buffers.push_back(buffer);
     }
-
     void Open() {
         const std::lock_guard lock(mutex);
         for (const EGLSyncKHR sync : syncs) eglSignalSyncKHR(display, sync, EGL_SIGNALED_KHR);
@@ -50,14 +49,28 @@ public:
     }
 
 private:
-    const EGLDisplay display;
+    const EGLDisplay display = eglGetDisplay(EGL_DEFAULT_DISPLAY);
     std::mutex mutex;
     std::vector<EGLSyncKHR> syncs;
     std::vector<int> buffers;
-    std::jthread keeper{[this](const std::stop_token& stop) {
+};
+
+// Opens them whenever somebody can't go on without it, and at its end.
+class GateKeeper {
+public:
+    explicit GateKeeper(Gates& gates) : gates(gates) {}
+    ~GateKeeper() {
+        thread.request_stop();
+        thread.join();
+        gates.Open();
+    }
+
+private:
+    Gates& gates;
+    std::jthread thread{[this](const std::stop_token& stop) {
         for (int waits = 0; !stop.stop_requested();) {
             waits = pvntest::Waiting() != 0 ? waits + 1 : 0;
-            if (waits > 8) Open();
+            if (waits > 8) gates.Open();
             std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
     }};

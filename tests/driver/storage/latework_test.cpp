@@ -1,7 +1,3 @@
-#include <sys/eventfd.h>
-#include <unistd.h>
-
-#include <atomic>
 #include <functional>
 #include <thread>
 #include <utility>
@@ -53,37 +49,22 @@ protected:
 
     LateWorkTest() { setup = {.width = kSize, .height = kSize, .window = true}; }
     void TearDown() override {
-        if (buffer >= 0) close(buffer);
+        Open();
         StorageTest::TearDown();
     }
 
     // What the first context submits from now on waits for the gate.
     void Close(Gate gate) {
-        if (gate == Gate::Sync) {
-            sync = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
-            ASSERT_TRUE(eglWaitSyncKHR(display, sync, 0));
-            return;
-        }
-        buffer = eventfd(0, 0);
-        windowtest::SetAcquireFence(kWindow, dup(buffer));
+        if (gate == Gate::Sync) return gates.AddSync();
+        gates.AddWindowBuffer(kWindow);
         glBindFramebuffer(GL_FRAMEBUFFER, 0);
         Clear(kBlack);
     }
-    void Open() {
-        if (sync) eglSignalSyncKHR(display, std::exchange(sync, nullptr), EGL_SIGNALED_KHR);
-        if (buffer < 0) return;
-        eventfd_write(buffer, 1);
-        close(std::exchange(buffer, -1));
-    }
+    void Open() { gates.Open(); }
     // Somebody opens the gate as soon as work() waits for the GPU.
     void UntilItWaits(const std::function<void()>& work) {
-        std::atomic<bool> returned = false;
-        const std::jthread opener([&] {
-            while (!returned && pvntest::Waiting() == 0) std::this_thread::yield();
-            Open();
-        });
+        const GateKeeper keeper(gates);
         work();
-        returned = true;
     }
 
     // White, and each level in memory of its own.
@@ -109,8 +90,7 @@ protected:
         glDispatchCompute(1, 1, 1);
     }
 
-    EGLSyncKHR sync = nullptr;
-    int buffer = -1;
+    Gates gates;
 };
 
 // The render thread shows a placeholder, which a loader replaces before the frame has run.
@@ -405,25 +385,22 @@ TEST_F(LateWorkTest, AMoveBringsAlongWhatAnIdleContextHasDrawn) {
 TEST_F(LateWorkTest, MemoryThatTexturesHaveLeftIsFreedWhileEveryBufferIsLate) {
     RestartWith({});
     NewTexture(kSize, kSize);
+    Gates late[2];
     std::size_t before = 0;
     for (int frame = 0; frame < 24; ++frame) {
         if (frame == 8) before = pvntest::LiveMemory().size();
-        const int earlier = std::exchange(buffer, -1);
-        Close(Gate::WindowBuffer);
+        late[frame % 2].AddWindowBuffer(kWindow);
+        Clear(kBlack);
         for (int i = 0; i < 4; ++i) {
             const std::vector<Rgba> pixels(kSize * kSize, {uint8_t(frame), uint8_t(i), 0, 255});
             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize / 2, GL_RGBA, GL_UNSIGNED_BYTE,
                             pixels.data());
             DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize);
         }
-        if (earlier >= 0) {
-            eventfd_write(earlier, 1);
-            close(earlier);
-        }
+        late[(frame + 1) % 2].Open();
         Swap();
     }
     EXPECT_LE(pvntest::LiveMemory().size(), before + 4);
-    Open();
 }
 
 // Contexts take turns with pictures. Who writes one waits for its last writer, and for nobody who has only
@@ -443,7 +420,7 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
         RestartWith({{"allocFullMipChainOnFirstUse", round % 2}});
         random.seed(seed * 4 + round);
         if (round >= 2) pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
-        Gates gates(display);
+        const GateKeeper keeper(gates);
         EGLContext contexts[kContexts] = {context};
         EGLSurface surfaces[kContexts] = {surface};
         for (int i = 1; i < kContexts; ++i) {

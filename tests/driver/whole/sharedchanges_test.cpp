@@ -1095,8 +1095,7 @@ protected:
     // the objects, which nobody waits for, and contexts are replaced by new ones.
     class LateWork {
     public:
-        LateWork(RandomTurnsThreadTest& test, unsigned seed)
-            : test(test), random(seed), gates(test.display) {}
+        LateWork(RandomTurnsThreadTest& test, unsigned seed) : test(test), random(seed) {}
 
         // For the current context.
         void HoldBack() {
@@ -1138,6 +1137,7 @@ protected:
         RandomTurnsThreadTest& test;
         std::minstd_rand random;
         Gates gates;
+        const GateKeeper keeper{gates};
         std::unique_ptr<Neighbour> reader;
     };
 
