@@ -33,8 +33,7 @@ file(MAKE_DIRECTORY ${ULX_IMAGE}/data/vendor/gpu ${ULX_IMAGE}/data/misc/gpu ${UL
 # than the first cache holds, so each function begins a cache line.
 add_library(ulx_driver_flags INTERFACE)
 target_link_libraries(ulx_driver_flags INTERFACE ulx_flags)
-target_compile_options(ulx_driver_flags INTERFACE -fno-exceptions -fcheck-new -fvisibility=hidden
-                                                  -falign-functions=64)
+target_compile_options(ulx_driver_flags INTERFACE -fno-exceptions -fvisibility=hidden -falign-functions=64)
 
 set_property(GLOBAL PROPERTY ULX_MODULES)
 
@@ -51,7 +50,6 @@ function(ulx_optimise_together name)
     # Gathering scattered words into a vector costs more than storing them one by one.
     target_compile_options(${name}_parts PRIVATE -flto -fno-tree-vectorize)
     separate_arguments(flags NATIVE_COMMAND "${CMAKE_CXX_FLAGS}")
-    # The link needs the options again: without -fcheck-new it drops the tests for a failed allocation.
     add_custom_command(OUTPUT ${name}.o
         COMMAND ${CMAKE_CXX_COMPILER} ${flags} "$<TARGET_PROPERTY:${name}_parts,COMPILE_OPTIONS>"
                 -r -nostdlib -flto-partition=one -flinker-output=nolto-rel -o ${name}.o $<TARGET_OBJECTS:${name}_parts>

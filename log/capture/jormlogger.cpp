@@ -26,9 +26,9 @@ void SleepWithout(UlxMutex* mutex) {
 UlxStatus JormLogger::Create(const UlxLoggerCreateData& data, UlxLogger** logger) {
     JormLogger* created;
     if (data.kind == UlxLoggerCreateData::Kind::Profiler) {
-        created = new JormManualLogger;
+        created = new (std::nothrow) JormManualLogger;
     } else {
-        created = new JormSettingLogger;
+        created = new (std::nothrow) JormSettingLogger;
     }
     if (!created) return UlxStatus::OutOfMemory;
     return UlxFinishCreate<UlxLogger>(created->Initialize(data), created, logger);
@@ -60,7 +60,8 @@ void JormLogger::Unload() {
 }
 
 JormTraceWriteTransaction* JormLogger::CreateTransaction() {
-    auto* transaction = new JormTraceWriteTransaction(this, {&idTable, &dataStore, &fileWriter, &traceInfo});
+    auto* transaction =
+        new (std::nothrow) JormTraceWriteTransaction(this, {&idTable, &dataStore, &fileWriter, &traceInfo});
     if (!transaction) return nullptr;
     ownTransaction.Set(transaction);
     UlxMutexLock lock(&mutex);

@@ -175,7 +175,7 @@ void DefineImage(const GlCall& call, JormTexSubResInfo image) {
         }
         if (replaced) info->subResources.Delete(earlier);
     }
-    info->subResources.Adopt(new JormTexSubResInfo(image));
+    info->subResources.Adopt(new (std::nothrow) JormTexSubResInfo(image));
 }
 
 void TexImage2D(const GlCall& call) {
@@ -335,7 +335,7 @@ void CreateShader(const GlCall& call) {
     if (name == 0) return;
     call.shared->RetireShaders(name);
     JormShadersInfo* versions = call.shared->shaders.ForceGetInfo(name);
-    if (JormShaderInfo* shader = versions ? versions->Adopt(new JormShaderInfo) : nullptr) {
+    if (JormShaderInfo* shader = versions ? versions->Adopt(new (std::nothrow) JormShaderInfo) : nullptr) {
         shader->name = name;
         shader->type = call.p[0].UInt();
     }
@@ -398,7 +398,7 @@ void CompileShader(const GlCall& call) {
     shader->sourceChanged = false;
     if (shader->compiledId.hash == 0 || call.shared->GetSource(shader->compiledId)) return;
     if (call.shared->sources.count >= call.shared->mostSources) ForgetSources(call);
-    if (JormCompiledSource* source = call.shared->sources.Adopt(new JormCompiledSource)) {
+    if (JormCompiledSource* source = call.shared->sources.Adopt(new (std::nothrow) JormCompiledSource)) {
         source->id = shader->compiledId;
         const JormSources& sources = shader->sources;
         source->sources.CopyShaderSource(sources.Count(), sources.Strings(), sources.Lengths());
@@ -498,7 +498,7 @@ void SetLocation(JormLocationList& list, const GlCall& call, const char* given, 
     if (!name) return;
     JormLocationInfo* entry = list.FindIf(
         [&](const JormLocationInfo& known) { return std::strcmp(known.name.Data(), name.Data()) == 0; });
-    if (!entry) entry = list.Adopt(new JormLocationInfo);
+    if (!entry) entry = list.Adopt(new (std::nothrow) JormLocationInfo);
     if (entry) *entry = {call.id, location, programInterface, std::move(name)};
 }
 

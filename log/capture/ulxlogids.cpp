@@ -48,7 +48,7 @@ UlxListNode* UlxLogIdPages::GetTable(u32 id, bool create) {
         }
         return node;
     }
-    Page* page = create ? new Page{base} : nullptr;
+    Page* page = create ? new (std::nothrow) Page{base} : nullptr;
     UlxListNode* node = page ? pages.Prepend(page) : nullptr;
     if (!node) delete page;
     return node;

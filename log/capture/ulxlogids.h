@@ -107,7 +107,7 @@ public:
     // Adds the handle and its Info where they are missing. Null when memory is short.
     Info* ForceGetInfo(const void* handle) {
         auto* entry = this->FindOrInsert(handle);
-        if (entry && !entry->value) entry->value = new Info;
+        if (entry && !entry->value) entry->value = new (std::nothrow) Info;
         return entry ? entry->value : nullptr;
     }
 
@@ -210,7 +210,7 @@ public:
     // Adds the name and its Info where they are missing. Null when memory is short.
     Info* ForceGetInfo(u32 id) {
         void** slot = ForceGetSlot(id);
-        if (slot && !*slot) *slot = new Info;
+        if (slot && !*slot) *slot = new (std::nothrow) Info;
         return slot ? static_cast<Info*>(*slot) : nullptr;
     }
     // For a name that the table has. The previous Info isn't deleted: it is the caller's now.

@@ -92,7 +92,7 @@ bool UlxLogManager::ApiLogEnabled(const UlxSettings& settings, const char* proce
 }
 
 UlxStatus UlxLogManager::Create(const UlxSettings* settings, EGLULXIF_FUNCS* egl, bool install) {
-    UlxLogManager* manager = new UlxLogManager;
+    UlxLogManager* manager = new (std::nothrow) UlxLogManager;
     if (!manager) return UlxStatus::OutOfMemory;
     if (const UlxStatus status = manager->InitializeLogger(settings, egl, install); status != UlxStatus::Ok) {
         delete manager;

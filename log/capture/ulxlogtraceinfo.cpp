@@ -89,11 +89,11 @@ UlxLogContextTraceInfo* UlxLogTraceInfo::GetContextInfo(const UlxDispatch* dispa
 }
 
 void UlxLogTraceInfo::CreateContext(EGLContext context, EGLContext shareContext) {
-    UlxLogContextTraceInfo* info = contexts.Adopt(new UlxLogContextTraceInfo);
+    UlxLogContextTraceInfo* info = contexts.Adopt(new (std::nothrow) UlxLogContextTraceInfo);
     if (!info) return;
     info->context = context;
     if (!shareContext) {
-        info->shared = shareGroups.Adopt(new UlxLogGlSharedTraceInfo);
+        info->shared = shareGroups.Adopt(new (std::nothrow) UlxLogGlSharedTraceInfo);
     } else if (const UlxLogContextTraceInfo* other = FindContext(shareContext)) {
         info->shared = other->shared;
     }

@@ -17,10 +17,10 @@
 
 constinit UlxProfManager* UlxProfManager::s_pInstance = nullptr;
 
-template <class... Arguments>
-static void Report(const char* format, Arguments... arguments) {
-    if (UlxDebugOn(kUlxDebugProfiler)) UlxDbgOutputMsg(format, arguments...);
-}
+#define REPORT(...)                                                      \
+    do {                                                                 \
+        if (UlxDebugOn(kUlxDebugProfiler)) UlxDbgOutputMsg(__VA_ARGS__); \
+    } while (false)
 
 // ---- The library ----
 
@@ -30,7 +30,7 @@ UlxStatus UlxProfManager::Create(EGLULXIF_FUNCS* egl) {
         const std::unique_ptr<UlxFile> file(UlxOsUtils::GetProfilerShimLibrary());
         status = file ? Load(file->GetPath(), egl) : UlxStatus::InvalidValue;
     }
-    Report("UlxProfManager::Create() returned %d\n", int(status));
+    REPORT("UlxProfManager::Create() returned %d\n", int(status));
     return status;
 }
 
@@ -42,12 +42,12 @@ bool UlxProfManager::IsProcessBlackListed() {
 UlxStatus UlxProfManager::Load(const char* path, EGLULXIF_FUNCS* egl) {
     if (!egl) return UlxStatus::BadData;
     if (IsProcessBlackListed()) return UlxStatus::InvalidOperation;
-    Report("Loading \"%s\"\n", path);
+    REPORT("Loading \"%s\"\n", path);
     void* library = UlxOsUtils::LibMap(path);
     if (!library) return UlxStatus::Failed;
 
     // The library may use the services while it is initialised.
-    s_pInstance = new UlxProfManager(library);
+    s_pInstance = new (std::nothrow) UlxProfManager(library);
     if (!s_pInstance) {
         UlxOsUtils::LibUnmap(library);
         return UlxStatus::OutOfMemory;
@@ -61,7 +61,7 @@ UlxStatus UlxProfManager::Load(const char* path, EGLULXIF_FUNCS* egl) {
 }
 
 UlxStatus UlxProfManager::Initialize(EGLULXIF_FUNCS* egl) {
-    tables = new UlxProfTables(egl, {MakeCurrentUpdateProfiler, SwapBuffersUpdateProfiler});
+    tables = new (std::nothrow) UlxProfTables(egl, {MakeCurrentUpdateProfiler, SwapBuffersUpdateProfiler});
     if (!tables) return UlxStatus::OutOfMemory;
     update = reinterpret_cast<decltype(update)>(UlxOsUtils::LibGetaddr(library, "UpdateProfiler"));
     shutdown = reinterpret_cast<decltype(shutdown)>(UlxOsUtils::LibGetaddr(library, "ShutdownProfiler"));
@@ -69,17 +69,17 @@ UlxStatus UlxProfManager::Initialize(EGLULXIF_FUNCS* egl) {
         UlxOsUtils::LibGetaddr(library, "InitializeProfiler"));
     if (!initialize) return UlxStatus::Ok;
 
-    Report("Initialize Profiler\n");
+    REPORT("Initialize Profiler\n");
     const UlxProfInitData data = {kUlxProfVersion, GetUlxProcAddress, SetUlxProcAddress};
     if (initialize(&data)) return UlxStatus::Ok;
-    Report("InitializeProfiler returned FALSE\n");
-    if (captureActivated) Report("Error: JormActivate was called\n");
+    REPORT("InitializeProfiler returned FALSE\n");
+    if (captureActivated) REPORT("Error: JormActivate was called\n");
     return UlxStatus::InvalidValue;
 }
 
 UlxProfManager::~UlxProfManager() {
     if (shutdown) {
-        Report("Calling ShutdownProfiler\n");
+        REPORT("Calling ShutdownProfiler\n");
         shutdown();
     }
     // No table may keep an entry of the library, whatever it has installed up to its last moment.
@@ -189,7 +189,7 @@ int UlxProfManager::PokeSetting(u32 key, const char* value) {
 FILE* UlxProfManager::OsGetMemoryFile(char** buffer, size_t* size) {
     if (!buffer || !size) return nullptr;
     const UlxMutexLock lock(&s_pInstance->memoryFilesMutex);
-    auto* file = new MemoryFile{nullptr, buffer};
+    auto* file = new (std::nothrow) MemoryFile{nullptr, buffer};
     if (file && s_pInstance->memoryFiles.Append(file)) {
         file->stream = open_memstream(buffer, size);
         if (file->stream) return file->stream;
@@ -236,7 +236,7 @@ int UlxProfManager::StartCapture(UlxStatus (*start)(Target, const UlxLogStartDat
 
 int UlxProfManager::JormActivate() {
     if (s_pInstance->captureActivated) {
-        Report("Error: JormActivate called again\n");
+        REPORT("Error: JormActivate called again\n");
         return false;
     }
     const UlxStatus status = UlxLogManager::Initialize(s_pInstance->tables->liveEgl, /*install=*/false);

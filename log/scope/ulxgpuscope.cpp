@@ -68,8 +68,8 @@ class NullGpuScope final : public UlxGpuScope {
 UlxStatus UlxGpuScope::Create(const UlxGpuScopeCreateData& data, UlxGpuScope** scope) {
     *scope = nullptr;
     UlxContext* context = data.context;
-    UlxGpuScope* made =
-        context->settings->gpuScopeNull ? new NullGpuScope : context->device->hwFactory->HwCreateGpuScope();
+    UlxGpuScope* made = context->settings->gpuScopeNull ? new (std::nothrow) NullGpuScope
+                                                        : context->device->hwFactory->HwCreateGpuScope();
     if (!made) return UlxStatus::OutOfMemory;
     const UlxStatus status = UlxFinishCreate(made->Init(data), made, scope, context);
     return data.monitors ? status : UlxStatus::Ok;

@@ -43,7 +43,7 @@ bool UlxGpuScope::AcquireScopeBuffer() {
         memory = pool->GetMemory(false);
         if (!memory) return false;
     }
-    current = new Buffer{.memory = memory, .monitor = activeMonitor};
+    current = new (std::nothrow) Buffer{.memory = memory, .monitor = activeMonitor};
     if (!current) {
         pool->AddToBusyList(memory);
         return false;

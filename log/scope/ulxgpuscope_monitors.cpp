@@ -38,7 +38,7 @@ void UlxGpuScope::ForEachBufferOf(const Monitor* monitor, const Visit& visit) {
 UlxStatus UlxGpuScope::CreateMonitorsInternal(std::span<u32> names) {
     ULX_TRY(context->shareGroup->scopeMonitors->GenerateNames(i32(names.size()), names.data()));
     for (u32 name : names) {
-        Monitor* monitor = new Monitor{name};
+        Monitor* monitor = new (std::nothrow) Monitor{name};
         if (monitor && monitors.Append(monitor)) continue;
         delete monitor;
         DeleteMonitorsInternal(names);

@@ -69,7 +69,7 @@ UlxStatus UlxGpuScopeCounters::AddCounter(pvn_perfcountergroupid group, u32 coun
     for (const UlxGpuScopePerfCounter* listed : counters) {
         if (listed->group == group && listed->countable == countable) return UlxStatus::Ok;
     }
-    auto* counter = new UlxGpuScopePerfCounter{group, countable};
+    auto* counter = new (std::nothrow) UlxGpuScopePerfCounter{group, countable};
     if (counter && counters.Append(counter)) return UlxStatus::Ok;
     delete counter;
     return UlxStatus::OutOfMemory;

@@ -20,7 +20,7 @@ UlxStatus PelkContext::HwInit() {
     SetConstantLimits();
     ULX_TRY(workarounds.Init(*device));
     ULX_TRY(UlxGfxMem::Create({.context = this, .size = 8}, &syncMemory));
-    state = new PelkState(*this);
+    state = new (std::nothrow) PelkState(*this);
     if (!state) return UlxStatus::OutOfMemory;
     if (settings->drawStateGroupMask) {
         stateBuffer = PelkStateBuffer::Create(this);

@@ -19,7 +19,7 @@ void PelkFlagClears::DropAll() {
 }
 
 void PelkFlagClears::Note(UlxResource* resource, u32 slot) {
-    auto* clear = new Clear{resource, slot, resource->GfxMem(slot)};
+    auto* clear = new (std::nothrow) Clear{resource, slot, resource->GfxMem(slot)};
     if (!clear) return;
     if (!clears.Append(clear)) {
         delete clear;

@@ -38,7 +38,7 @@ Counter CounterOf(Mode mode) {
 
 UlxStatus PelkPreemption::Create(PelkContext* context, PelkPreemption** preemption) {
     *preemption = nullptr;
-    PelkPreemption* made = new PelkPreemption(context);
+    PelkPreemption* made = new (std::nothrow) PelkPreemption(context);
     return made ? UlxFinishCreate(made->Init(), made, preemption) : UlxStatus::OutOfMemory;
 }
 

@@ -7,7 +7,7 @@
 #include "ulx/util/ulxmem.h"
 
 PelkStateBuffer* PelkStateBuffer::Create(UlxContext* context) {
-    return new PelkStateBuffer(context);
+    return new (std::nothrow) PelkStateBuffer(context);
 }
 
 void PelkStateBuffer::Destroy() {

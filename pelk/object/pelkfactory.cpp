@@ -16,49 +16,49 @@
 #include "ulx/util/ulxmem.h"
 
 UlxEnvironment* PelkFactory::HwCreateEnvironment() const {
-    return new PelkEnvironment;
+    return new (std::nothrow) PelkEnvironment;
 }
 
 UlxContext* PelkFactory::HwCreateContext() const {
-    return new PelkContext;
+    return new (std::nothrow) PelkContext;
 }
 UlxProgram* PelkFactory::HwCreateProgram() const {
-    return new PelkProgram;
+    return new (std::nothrow) PelkProgram;
 }
 UlxPipeline* PelkFactory::HwCreatePipeline() const {
-    return new PelkPipeline;
+    return new (std::nothrow) PelkPipeline;
 }
 UlxResource* PelkFactory::HwCreateResource(UlxMemType) const {
-    return new PelkResource;
+    return new (std::nothrow) PelkResource;
 }
 UlxFormatUtils* PelkFactory::HwCreateFormatUtils() const {
-    return new PelkFormatUtils;
+    return new (std::nothrow) PelkFormatUtils;
 }
 UlxVertexArrayObject* PelkFactory::HwCreateVertexArrayObject() const {
-    return new PelkVertexArrayObject;
+    return new (std::nothrow) PelkVertexArrayObject;
 }
 UlxTextureObject* PelkFactory::HwCreateTextureObject() const {
-    return new PelkTextureObject;
+    return new (std::nothrow) PelkTextureObject;
 }
 UlxSamplerObject* PelkFactory::HwCreateSamplerObject() const {
-    return new PelkSamplerObject;
+    return new (std::nothrow) PelkSamplerObject;
 }
 UlxFramebufferObject* PelkFactory::HwCreateFramebufferObject() const {
-    return new PelkFramebufferObject;
+    return new (std::nothrow) PelkFramebufferObject;
 }
 UlxQueryObject* PelkFactory::HwCreateQueryObject(const UlxQueryCreateData* data) const {
     return PelkQueryObject::CreateObject(*data);
 }
 UlxTransformFeedbackObject* PelkFactory::HwCreateTransformFeedbackObject() const {
-    return new PelkTransformFeedbackObject;
+    return new (std::nothrow) PelkTransformFeedbackObject;
 }
 UlxGpuScope* PelkFactory::HwCreateGpuScope() const {
     return PelkCreateGpuScope();
 }
 UlxGfxMem* PelkFactory::HwCreateGfxMem(UlxMemType) const {
-    return new PelkGfxMem;
+    return new (std::nothrow) PelkGfxMem;
 }
 
 ULX_EXPORT UlxHwFactory* PelkInit(UlxHwFactoryCreateData* data) {
-    return data->factory = new PelkFactory;
+    return data->factory = new (std::nothrow) PelkFactory;
 }

@@ -15,7 +15,7 @@ constexpr u32 kConditionWords = 3;
 
 UlxStatus PelkGlobalCounters::Create(PelkContext* context, PelkGlobalCounters** counters) {
     *counters = nullptr;
-    auto* made = new PelkGlobalCounters(context);
+    auto* made = new (std::nothrow) PelkGlobalCounters(context);
     if (!made) return UlxStatus::OutOfMemory;
     return UlxFinishCreate(made->AllocateGlobalCountersGfxMem(), made, counters);
 }

@@ -177,5 +177,5 @@ void PelkGpuScope::WriteGpuScopePreemptionEvent(Pm4Writer& out, Event event) con
 }  // namespace
 
 UlxGpuScope* PelkCreateGpuScope() {
-    return new PelkGpuScope;
+    return new (std::nothrow) PelkGpuScope;
 }

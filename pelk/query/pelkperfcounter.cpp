@@ -235,10 +235,10 @@ PelkQueryObject* PelkPerfCounters::CreateObject(u32 group, u32 counter) {
     switch (PelkPerfGroupId(group)) {
         case PelkPerfGroupId::VBIF:
         case PelkPerfGroupId::VBIF_PWR:
-            return new PelkVbifCounter;
+            return new (std::nothrow) PelkVbifCounter;
         case PelkPerfGroupId::SW:
-            return new PelkPreemptionCounter;
+            return new (std::nothrow) PelkPreemptionCounter;
         default:
-            return new PelkPerfCounter;
+            return new (std::nothrow) PelkPerfCounter;
     }
 }

@@ -10,18 +10,18 @@ PelkQueryObject* PelkQueryObject::CreateObject(const UlxQueryCreateData& data) {
     switch (data.type) {
         case UlxQueryType::AnySamplesPassed:
         case UlxQueryType::AnySamplesPassedConservative:
-            return new PelkOcclusionQuery;
+            return new (std::nothrow) PelkOcclusionQuery;
         case UlxQueryType::PerfCounter:
             return PelkPerfCounters::CreateObject(data.counterGroup, data.counter);
         case UlxQueryType::TransformFeedbackPrimitives:
-            return new PelkTransformFeedbackQuery;
+            return new (std::nothrow) PelkTransformFeedbackQuery;
         case UlxQueryType::PrimitivesGenerated:
-            return new PelkPipelineStatsQuery;
+            return new (std::nothrow) PelkPipelineStatsQuery;
         case UlxQueryType::TimeElapsed:
         case UlxQueryType::Timestamp:
-            return new PelkTimestampQuery;
+            return new (std::nothrow) PelkTimestampQuery;
         case UlxQueryType::GpuDisjoint:
-            return new PelkTimestampDisjointQuery;
+            return new (std::nothrow) PelkTimestampDisjointQuery;
         default:
             return nullptr;
     }

@@ -50,7 +50,7 @@ UlxStatus PelkLinkedProgram::CreateShader(PelkContext* context, HwType slot, HwT
     const UlxProgramHwMetadata* metadata = result->hwMetadata[recordType];
     if (!metadata) return UlxStatus::Ok;
     auto* fragment = static_cast<const PelkHwFragmentShader*>(hwShaders[HwType::Fragment]);
-    StageShader* shader = new StageShader(*metadata);
+    StageShader* shader = new (std::nothrow) StageShader(*metadata);
     if (!shader) return UlxStatus::OutOfMemory;
     hwShaders[slot] = shader;
     return shader->Init({
@@ -159,5 +159,5 @@ bool PelkLinkedProgram::EvalBoolConstExpression(
 }
 
 UlxLinkedProgram* PelkProgram::HwCreateLinkedProgram() const {
-    return new PelkLinkedProgram;
+    return new (std::nothrow) PelkLinkedProgram;
 }

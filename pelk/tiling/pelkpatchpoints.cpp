@@ -31,8 +31,8 @@ static_assert(u32(PatchType::Count) == UlxBuckets::kPatchPointTypes);
 template <class Record>
 Record* Add(PelkContext* context, UlxPatchList UlxPatchLists::*list) {
     UlxPatchList& spares = context->buckets->sparePatchPoints[u32(Record::kType)];
-    Record* record =
-        spares.Count() != 0 ? std::construct_at(static_cast<Record*>(spares.TakeFirst())) : new Record;
+    Record* record = spares.Count() != 0 ? std::construct_at(static_cast<Record*>(spares.TakeFirst()))
+                                         : new (std::nothrow) Record;
     if (!record) {
         context->cmdMgr->LoseCommands();
         return nullptr;
@@ -416,7 +416,7 @@ UlxStatus PelkContext::HwSetupStorePatchPoints(UlxRenderBucket* bucket, BltLibEn
 
 void PelkContext::HwProcessStorePatchPoints(UlxRenderBucket* bucket, BltPatchData* data, UlxCmdBuf* stream) {
     for (const BltPatchData::Entry& entry : std::span(data->entries, data->count)) {
-        auto* patch = new FoveationPatch();
+        auto* patch = new (std::nothrow) FoveationPatch();
         if (!patch) {
             // The stores do for bins of the full size as they are.
             bucket->foveation.scaledBins = false;

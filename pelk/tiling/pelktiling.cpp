@@ -39,7 +39,7 @@ u32 PelkContext::HwGmemReservedForCache() const {
 
 UlxStatus PelkTiling::Create(PelkContext* context, PelkTiling** tiling) {
     *tiling = nullptr;
-    PelkTiling* made = new PelkTiling(context);
+    PelkTiling* made = new (std::nothrow) PelkTiling(context);
     return made ? UlxFinishCreate(made->Init(), made, tiling) : UlxStatus::OutOfMemory;
 }
 

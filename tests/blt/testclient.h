@@ -55,7 +55,7 @@ struct TestClient {
             },
             [](void* client, u32* value) {
                 ++Of(client).bandsAskedFor;
-                return ++std::atomic_ref<u32>(*value);
+                return __atomic_add_fetch(value, 1, __ATOMIC_SEQ_CST);
             },
             [](void* client, u32* mask) { return u32(std::popcount(*mask = Of(client).onlineCpus)); },
             [](void*) { return 4u; },

@@ -63,7 +63,7 @@ UlxLentObject* Remember(UlxShareGroup& group, UlxGlObject* object, UlxGfxMem* me
         ++lent->uses;
         return lent;
     }
-    UlxLentObject* lent = new UlxLentObject{.object = object, .memory = memory, .uses = 1};
+    UlxLentObject* lent = new (std::nothrow) UlxLentObject{.object = object, .memory = memory, .uses = 1};
     if (!lent || !group.lentToCl.Append(lent)) {
         delete lent;
         return nullptr;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 
 #include "include/gles.h"
 #include "ulx/context/ulxcontextflags.h"
@@ -230,7 +231,7 @@ struct UlxApiState {
     // Units whose textures, or the shaders' use of them, changed since the last draw.
     UlxBitField96 dirtyTextureUnits;
     UlxBitField32 dirtyImageUnits;
-    bool settingsChanged = false;  // set by whoever has changed them
+    std::atomic<bool> settingsChanged = false;  // set by whoever has changed them
     // Units that their last validation found usable.
     UlxBitField96 completeTextureUnits;
     UlxBitField32 validImageUnits;

@@ -177,9 +177,9 @@ UlxStatus UlxContext::InitNames() {
 
 UlxStatus UlxContext::InitCommands(const UlxContextCreateData& data) {
     // A flush needs these, and they need nothing.
-    backBuffers = new UlxBackBuffers(this);
-    activeQueries = new UlxActiveQueries(this);
-    tiledRegion = new UlxTiledRegion(this);
+    backBuffers = new (std::nothrow) UlxBackBuffers(this);
+    activeQueries = new (std::nothrow) UlxActiveQueries(this);
+    tiledRegion = new (std::nothrow) UlxTiledRegion(this);
     threadManager = UlxThreadManager::Create(settings->workerThreadSlots);
     if (!backBuffers || !activeQueries || !tiledRegion || !threadManager) return UlxStatus::OutOfMemory;
     ULX_TRY(backBuffers->Init());

@@ -65,7 +65,7 @@ void UlxLentObject::Release(UlxContext* context) {
 
 UlxStatus UlxShareGroup::Create(const UlxSettings& settings, u32 id, UlxShareGroup** group) {
     *group = nullptr;
-    UlxShareGroup* made = new UlxShareGroup;
+    UlxShareGroup* made = new (std::nothrow) UlxShareGroup;
     if (!made) return UlxStatus::OutOfMemory;
     made->id = id;
     made->mutex = UlxMutex::Create(UlxMutexLevel::Object, true);

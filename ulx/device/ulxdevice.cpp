@@ -21,7 +21,7 @@ UlxContext* UlxDevice::dummyContext;
 
 UlxStatus UlxDevice::Create(UlxDevice** result) {
     *result = nullptr;
-    UlxDevice* device = new UlxDevice;
+    UlxDevice* device = new (std::nothrow) UlxDevice;
     // The device's own settings need the chip; these say how to get at it.
     UlxEnvironment* environment = UlxEnvironment::Create(nullptr);
     UlxStatus status = device && environment ? device->Init(environment->settings) : UlxStatus::OutOfMemory;

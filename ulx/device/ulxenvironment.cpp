@@ -1,7 +1,6 @@
 #include "ulx/device/ulxenvironment.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 
 #include "ulx/context/ulxcontext.h"
@@ -13,7 +12,8 @@
 #include "ulx/util/ulxunorderedwrites.h"
 
 UlxEnvironment* UlxEnvironment::Create(UlxDevice* device) {
-    UlxEnvironment* environment = device ? device->hwFactory->HwCreateEnvironment() : new UlxEnvironment;
+    UlxEnvironment* environment =
+        device ? device->hwFactory->HwCreateEnvironment() : new (std::nothrow) UlxEnvironment;
     if (!environment) return nullptr;
     environment->device = device;
     if (environment->Build() != UlxStatus::Ok) {
@@ -85,7 +85,7 @@ bool UlxEnvironment::ReReadIfChanged() {
 UlxStatus UlxEnvironment::PokeSetting(u32 key, const char* value) {
     if (value && std::strlen(value) >= kUlxSettingValueSize) return UlxStatus::BadData;
     UlxMutexLock lock(&buildMutex);
-    if (!pokes) pokes = new UlxSettingsFile;
+    if (!pokes) pokes = new (std::nothrow) UlxSettingsFile;
     if (!pokes) return UlxStatus::OutOfMemory;
     ULX_TRY(pokes->CacheSetting(key, value));
     if (value) {
@@ -120,8 +120,7 @@ void UlxEnvironment::InitDbgPrintModeSettings() {
 // a change of shared objects. Its dirty bits are its own thread's.
 void UlxEnvironment::RefreshUlxState() const {
     if (!device) return;
-    device->ExecFuncPerContext(
-        [](UlxContext* context) { std::atomic_ref(context->api.settingsChanged) = true; });
+    device->ExecFuncPerContext([](UlxContext* context) { context->api.settingsChanged = true; });
     device->sharedChanges.fetch_add(1, std::memory_order_release);
 }
 

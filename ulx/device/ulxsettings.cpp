@@ -32,14 +32,14 @@ struct Row {
 };
 
 constexpr auto kRowsByKey = [] {
-    std::array rows = {
+    auto rows = std::to_array<Row>({
 #define SETTING(kind, name, key, value, debug) \
-    Row{u32(UlxSettingKey::name), offsetof(UlxSettings, name), Kind::kind, UlxSettingGroup(debug), {}},
-#define SETTING_ENUM(enumeration, name, key, value, debug)                                         \
-    Row{u32(UlxSettingKey::name), offsetof(UlxSettings, name), Kind::Enum, UlxSettingGroup(debug), \
-        k##enumeration##Values},
+    {u32(UlxSettingKey::name), offsetof(UlxSettings, name), Kind::kind, UlxSettingGroup(debug), {}},
+#define SETTING_ENUM(enumeration, name, key, value, debug)                                      \
+    {u32(UlxSettingKey::name), offsetof(UlxSettings, name), Kind::Enum, UlxSettingGroup(debug), \
+     k##enumeration##Values},
 #include "ulx/device/ulxsettings.def"
-    };
+    });
     std::sort(rows.begin(), rows.end(), [](const Row& a, const Row& b) { return a.key < b.key; });
     return rows;
 }();

@@ -1,7 +1,5 @@
 #include "ulx/draw/ulxdrawvalidation.h"
 
-#include <atomic>
-
 #include "ulx/context/ulxbarriers.h"
 #include "ulx/context/ulxbufferbindings.h"
 #include "ulx/context/ulxcontext.h"
@@ -68,8 +66,7 @@ void StartOver(UlxContext* context, bool compute) {
     UlxApiState& api = context->api;
     api.gfxDirtyBits |= UlxGfxDirty::kOfObjects;
     api.computeDirtyBits |= UlxComputeDirty::kOfObjects;
-    const std::atomic_ref settingsChanged(api.settingsChanged);
-    if (settingsChanged.load(std::memory_order_relaxed) && settingsChanged.exchange(false)) {
+    if (api.settingsChanged.load(std::memory_order_relaxed) && api.settingsChanged.exchange(false)) {
         api.gfxDirtyBits = api.computeDirtyBits = ~0u;
         UlxTextureUnits::SetAllTextureObjsAndTextureUnitsDirty(context);
     }

@@ -1,7 +1,6 @@
 #include "ulx/entry/ulxifdapi.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 
 #include "ulx/entry/ulxdispatch.h"
@@ -79,7 +78,7 @@ GLenum UlxIfdApi::GlGetGraphicsResetStatus(UlxDispatch* dispatch) {
 // 1 to 1023, and 1 once more where the count wraps.
 GLuint UlxIfdApi::NewName() {
     // All threads without a context share one of these objects.
-    return std::max(++std::atomic_ref(lastName) & kNameMask, 1u);
+    return std::max(__atomic_add_fetch(&lastName, 1, __ATOMIC_RELAXED) & kNameMask, 1u);
 }
 
 void UlxIfdApi::GenerateNames(GLsizei count, GLuint* names) {

@@ -41,7 +41,7 @@ constexpr float Power(float base, float exponent) {
     const double log2 = power + 2 * x * series / kLn2;
 
     const double result = log2 * exponent;
-    const i32 whole = i32(__builtin_floor(result + 0.5));
+    const i32 whole = i32(result < 0 ? result - 0.5 : result + 0.5);
     const double rest = (result - whole) * kLn2;  // at most 0.347 either way
     double exp = 1;
     for (i32 n = 14; n > 0; --n) exp = 1 + exp * rest / n;

@@ -15,7 +15,7 @@ void ReleaseView(void* imported, void*) {
 }  // namespace
 
 UlxStatus UlxImportedMemory::Create(UlxContext* context, int fd, u32 size, UlxImportedMemory** imported) {
-    UlxImportedMemory* made = new UlxImportedMemory(context->device);
+    UlxImportedMemory* made = new (std::nothrow) UlxImportedMemory(context->device);
     if (!made) return UlxStatus::OutOfMemory;
     if (context->device->pvn.memoryMapFd(fd, nullptr, size, 0, kSharedMemoryType, &made->memory, 0) != 0) {
         delete made;

@@ -28,7 +28,7 @@ void UlxBufferDesc::ResetBookkeeping() {
 
 UlxStatus UlxMemPool::Create(const UlxMemPoolCreateData& data, UlxMemPool** pool) {
     *pool = nullptr;
-    UlxMemPool* made = new UlxMemPool(data);
+    UlxMemPool* made = new (std::nothrow) UlxMemPool(data);
     if (!made) return UlxStatus::OutOfMemory;
     return UlxFinishCreate(made->Init(), made, pool);
 }
@@ -67,7 +67,7 @@ UlxBufferDesc* UlxMemPool::Allocate(u32 dwords) {
                                          &memory);
     if (status != UlxStatus::Ok) return nullptr;
     UlxBufferDesc* desc = spareDescs.TakeFirst();
-    if (!desc) desc = new UlxBufferDesc;
+    if (!desc) desc = new (std::nothrow) UlxBufferDesc;
     if (!desc) {
         memory->DecRefCount(data.context);
         return nullptr;

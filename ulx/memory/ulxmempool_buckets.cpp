@@ -8,7 +8,7 @@ void UlxBucketIdReference::DecRefCount() {
 }
 
 UlxMemPoolBucketIdReference* UlxMemPoolBucketIdReference::Create(u32 freeLimit) {
-    UlxMemPoolBucketIdReference* pool = new UlxMemPoolBucketIdReference;
+    UlxMemPoolBucketIdReference* pool = new (std::nothrow) UlxMemPoolBucketIdReference;
     if (pool) pool->freeLimit = freeLimit;
     return pool;
 }
@@ -22,7 +22,7 @@ void UlxMemPoolBucketIdReference::Destroy() {
 
 UlxBucketIdReference* UlxMemPoolBucketIdReference::GetObject() {
     UlxBucketIdReference* reference = freeList.TakeFirst();
-    if (!reference) reference = new UlxBucketIdReference;
+    if (!reference) reference = new (std::nothrow) UlxBucketIdReference;
     if (!reference) return nullptr;
     *reference = {};
     reference->refCount = 1;

@@ -10,7 +10,7 @@ UlxChunkedMemPool::UlxChunkedMemPool(UlxContext* context, UlxMemType type)
 
 UlxStatus UlxChunkedMemPool::Create(const UlxMemPoolCreateData& data, UlxChunkedMemPool** pool) {
     *pool = nullptr;
-    UlxChunkedMemPool* made = new UlxChunkedMemPool(data.context, data.type);
+    UlxChunkedMemPool* made = new (std::nothrow) UlxChunkedMemPool(data.context, data.type);
     if (!made) return UlxStatus::OutOfMemory;
     UlxStatus status = UlxMemPool::Create(data, &made->pool);
     if (status != UlxStatus::Ok) {

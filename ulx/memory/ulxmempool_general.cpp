@@ -20,7 +20,7 @@ struct UlxMemPoolGeneral::Bin {
 
 UlxStatus UlxMemPoolGeneral::Create(UlxContext* context, UlxMemPoolGeneral** pool) {
     *pool = nullptr;
-    UlxMemPoolGeneral* made = new UlxMemPoolGeneral(context);
+    UlxMemPoolGeneral* made = new (std::nothrow) UlxMemPoolGeneral(context);
     if (!made) return UlxStatus::OutOfMemory;
     return UlxFinishCreate(made->Init(), made, pool);
 }

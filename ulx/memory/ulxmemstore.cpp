@@ -54,7 +54,7 @@ u32 UlxKernelTypeFlags(UlxMemType type) {
 }
 
 UlxMemStore* UlxMemStore::Create(UlxDevice* device, UlxMemType type) {
-    return new UlxMemStore(device, type);
+    return new (std::nothrow) UlxMemStore(device, type);
 }
 
 UlxMemStore::~UlxMemStore() {

@@ -40,7 +40,7 @@ UlxSurfaceAccessDesc Bytes(const void* data, u32 size) {
 
 UlxStatus UlxBufferObject::Create(UlxContext* context, UlxBufferObject** buffer) {
     *buffer = nullptr;
-    UlxBufferObject* made = new UlxBufferObject;
+    UlxBufferObject* made = new (std::nothrow) UlxBufferObject;
     if (!made) return UlxStatus::OutOfMemory;
     const UlxStatus status =
         UlxResource::Create({.context = context,

@@ -15,7 +15,7 @@
 #include "ulx/util/ulxref.h"
 
 UlxStatus UlxExternalMemory::Create(UlxExternalMemory** object) {
-    *object = new UlxExternalMemory;
+    *object = new (std::nothrow) UlxExternalMemory;
     return *object ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
@@ -59,7 +59,7 @@ UlxStatus UlxExternalMemory::ReadMetadata(UlxContext* context) {
     const u8* bytes = imported->CpuAddress();
     if (!bytes || imported->Size() < sizeof(surface_metadata)) return UlxStatus::BadData;
     // It is checked as a copy, which the exporter can't change any more.
-    std::unique_ptr<surface_metadata> copy(new surface_metadata);
+    std::unique_ptr<surface_metadata> copy(new (std::nothrow) surface_metadata);
     if (!copy) return UlxStatus::OutOfMemory;
     std::memcpy(copy.get(), bytes + imported->Size() - sizeof(surface_metadata), sizeof(surface_metadata));
     if (validate_surface_metadata(copy.get(), context->device->deviceUuid, context->device->driverUuid) !=
@@ -81,6 +81,6 @@ UlxStatus UlxExternalMemory::Place(UlxContext* context, UlxResource* resource, u
 }
 
 UlxStatus UlxExternalSemaphore::Create(UlxExternalSemaphore** semaphore) {
-    *semaphore = new UlxExternalSemaphore;
+    *semaphore = new (std::nothrow) UlxExternalSemaphore;
     return *semaphore ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }

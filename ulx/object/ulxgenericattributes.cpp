@@ -18,7 +18,7 @@ _ZEBPIXELFORMAT UlxVertexGenericAttribute::PixelFormat() const {
 }
 
 UlxStatus UlxGenericAttributes::Create(UlxContext* context, UlxGenericAttributes** attributes) {
-    auto* made = new UlxGenericAttributes(context);
+    auto* made = new (std::nothrow) UlxGenericAttributes(context);
     return made ? UlxFinishCreate(made->Init(), made, attributes) : UlxStatus::OutOfMemory;
 }
 

@@ -11,7 +11,7 @@ constexpr u32 kSmallestTable = 64;
 
 UlxStatus UlxNamespace::Create(UlxMutex* mutex, UlxNamespace** names) {
     *names = nullptr;
-    UlxNamespace* made = new UlxNamespace;
+    UlxNamespace* made = new (std::nothrow) UlxNamespace;
     if (!made) return UlxStatus::OutOfMemory;
     made->ownsMutex = !mutex;
     made->mutex = mutex ? mutex : UlxMutex::Create(UlxMutexLevel::Object, true);

@@ -6,7 +6,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 
 UlxStatus UlxPerfMonitorObject::Create(UlxContext* context, UlxPerfMonitorObject** monitor) {
-    *monitor = new UlxPerfMonitorObject(context);
+    *monitor = new (std::nothrow) UlxPerfMonitorObject(context);
     return *monitor ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 

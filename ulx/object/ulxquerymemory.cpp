@@ -35,7 +35,7 @@ UlxStatus UlxQueryMemory::StartBuffer(u32 dwords) {
         const UlxFlushHold hold(context->cmdMgr);
         desc = pool.GetMemory(true, dwords);
     }
-    UlxQueryBuffer* buffer = desc ? new UlxQueryBuffer{desc, 1} : nullptr;
+    UlxQueryBuffer* buffer = desc ? new (std::nothrow) UlxQueryBuffer{desc, 1} : nullptr;
     if (!buffer) {
         if (desc) pool.AddToFreeList(desc);
         return UlxStatus::OutOfMemory;

@@ -29,7 +29,7 @@ UlxStatus CreateResource(UlxContext* context, u32 flags, UlxMemType memoryType, 
 }  // namespace
 
 UlxStatus UlxRenderbufferObject::Create(UlxContext*, UlxRenderbufferObject** renderbuffer) {
-    *renderbuffer = new UlxRenderbufferObject;
+    *renderbuffer = new (std::nothrow) UlxRenderbufferObject;
     return *renderbuffer ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 

@@ -9,7 +9,7 @@ UlxStatus UlxSyncObject::Create(UlxContext* context, GLenum condition, GLbitfiel
     *sync = nullptr;
     pvn_syncobj* kernelSync = nullptr;
     ULX_TRY(context->CreateSyncObj(&kernelSync));
-    *sync = new UlxSyncObject(context->device, condition, flags, kernelSync);
+    *sync = new (std::nothrow) UlxSyncObject(context->device, condition, flags, kernelSync);
     if (*sync) return UlxStatus::Ok;
     context->device->pvn.syncObjDestroy(kernelSync);
     return UlxStatus::OutOfMemory;

@@ -80,7 +80,7 @@ UlxStatus UlxProgram::BindAttribLocation(const char* name, u32 location) {
             return UlxStatus::Ok;
         }
     }
-    auto binding = new UlxAttribBinding{UlxStrDup(name), location};
+    auto binding = new (std::nothrow) UlxAttribBinding{UlxStrDup(name), location};
     if (binding && binding->name && attribBindings.Append(binding)) return UlxStatus::Ok;
     if (binding) UlxFree(binding->name);
     delete binding;

@@ -151,7 +151,7 @@ void UlxActiveImageInfo::UpdateUnits() {
 }
 
 UlxProgramTables* UlxProgramTables::Create(const UlxProgramResult& result, const UlxSettings& settings) {
-    auto tables = new UlxProgramTables;
+    auto tables = new (std::nothrow) UlxProgramTables;
     if (!tables) return nullptr;
     UlxSymbolMemory* memory = &tables->memory;
     const UlxSymbolInfo& symbols = result.symbols;

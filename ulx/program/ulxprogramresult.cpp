@@ -29,7 +29,7 @@ static UlxCompiledHwShaderType TypeOf(const VOSK_METADATA_HWSHADER& hardware) {
 UlxStatus UlxProgramResult::Create(UlxToscCompileProgramData* linked, const UlxSettings& settings,
                                    UlxProgramResult** result) {
     *result = nullptr;
-    UlxProgramResult* created = new UlxProgramResult(linked);
+    UlxProgramResult* created = new (std::nothrow) UlxProgramResult(linked);
     if (!created) {
         delete linked;
         return UlxStatus::OutOfMemory;
@@ -69,7 +69,7 @@ UlxStatus UlxProgramResult::AddToscHwShader(const TOSC_METADATA_HWSHADER* shader
     const UlxCompiledHwShaderType type = TypeOf(*shader->hardware);
     hwShaders[type] = shader;
     delete hwMetadata[type];
-    hwMetadata[type] = new UlxProgramHwMetadata(shader->hardware, linked->extraCodeSize);
+    hwMetadata[type] = new (std::nothrow) UlxProgramHwMetadata(shader->hardware, linked->extraCodeSize);
     if (!hwMetadata[type]) return UlxStatus::OutOfMemory;
     if (!hwMetadata[type]->ConstantBuffersAreFullyMapped()) constantBuffersFullyMapped = false;
     return UlxStatus::Ok;

@@ -7,7 +7,7 @@
 #include "ulx/util/ulxmem.h"
 
 UlxStatus UlxShader::Create(UlxContext* context, UlxShaderStage stage, UlxShader** shader) {
-    *shader = new UlxShader(stage, context->device->shaderCompiler);
+    *shader = new (std::nothrow) UlxShader(stage, context->device->shaderCompiler);
     return *shader ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 

@@ -99,7 +99,7 @@ void ToscGetShaderLimits(void* compiler, E_TOSC_SHADERLIMIT_NAME name, TOSC_SHAD
 
 UlxStatus UlxShaderCompiler::Create(UlxDevice* device, UlxShaderCompiler** compiler) {
     *compiler = nullptr;
-    auto created = new UlxShaderCompiler(device->environment->settings);
+    auto created = new (std::nothrow) UlxShaderCompiler(device->environment->settings);
     if (!created) return UlxStatus::OutOfMemory;
     return UlxFinishCreate(created->Init(*device), created, compiler);
 }

@@ -86,7 +86,7 @@ UlxToscCompileProgramData* UlxShaderCompiler::CompileProgram(UlxContext* context
                                                              const UlxSpecialization* specialization,
                                                              UlxInfoLog* log) {
     LinkRequest request;
-    auto linked = new UlxToscCompileProgramData;
+    auto linked = new (std::nothrow) UlxToscCompileProgramData;
     if (!linked || request.Init(program) != UlxStatus::Ok) {
         delete linked;
         return nullptr;
@@ -123,7 +123,7 @@ UlxToscCompileProgramData* UlxShaderCompiler::CompileProgram(UlxContext* context
 UlxToscCompileProgramData* UlxShaderCompiler::LoadProgramBinaryBlob(std::span<const u8> binary,
                                                                     UlxXFbVaryings* varyings,
                                                                     UlxInfoLog* log) {
-    auto loaded = new UlxToscCompileProgramData;
+    auto loaded = new (std::nothrow) UlxToscCompileProgramData;
     if (!loaded) return nullptr;
     loaded->freeRecord = &freeRecord;
     loaded->extraCodeSize = extraCodeSize;

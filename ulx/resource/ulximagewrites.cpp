@@ -120,7 +120,7 @@ void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 
         first->latestMove = latestMove;
         return;
     }
-    auto* write = new Write{nullptr, slot, firstLayer, endLayer, latestMove, first};
+    auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, latestMove, first};
     if (!write) return;
     UlxRebind(context, write->memory, memory);
     first = write;

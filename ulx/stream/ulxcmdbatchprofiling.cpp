@@ -20,7 +20,7 @@ struct UlxCmdBatchProfiling::Request {
 };
 
 UlxCmdBatchProfiling* UlxCmdBatchProfiling::Create(UlxContext* context, UlxCmdMgr* cmdMgr) {
-    UlxCmdBatchProfiling* profiling = new UlxCmdBatchProfiling(context, cmdMgr);
+    UlxCmdBatchProfiling* profiling = new (std::nothrow) UlxCmdBatchProfiling(context, cmdMgr);
     if (!profiling) return nullptr;
     UlxMemPoolCreateData data = {
         .context = context,

@@ -25,7 +25,7 @@ static void AppendToChain(T*& first, T* element) {
 
 UlxStatus UlxCmdBuf::Create(const UlxCmdBufCreateData& data, UlxCmdBuf** cmdBuf) {
     *cmdBuf = nullptr;
-    UlxCmdBuf* made = new UlxCmdBuf;
+    UlxCmdBuf* made = new (std::nothrow) UlxCmdBuf;
     if (!made) return UlxStatus::OutOfMemory;
     made->context = data.context;
     made->cmdMgr = data.cmdMgr;

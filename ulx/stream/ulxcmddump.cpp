@@ -4,7 +4,7 @@
 #include "ulx/util/ulxosutils.h"
 
 UlxCmdDump* UlxCmdDump::Create(const UlxContext* context, const UlxCmdMgr* cmdMgr) {
-    UlxCmdDump* dump = new UlxCmdDump;
+    UlxCmdDump* dump = new (std::nothrow) UlxCmdDump;
     if (!dump) return nullptr;
     u32 process = UlxOsUtils::GetProcessID();
     dump->submitted = UlxOsUtils::OpenDataFile("wt", "cmdbuf_%d_%p_%p.log", process, context, cmdMgr);

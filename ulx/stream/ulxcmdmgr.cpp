@@ -123,7 +123,7 @@ constexpr u32 kPvnContextIgnoresCommands = 0x10000;
 
 UlxStatus UlxCmdMgr::Create(const UlxCmdMgrCreateData& data, UlxCmdMgr** cmdMgr) {
     *cmdMgr = nullptr;
-    UlxCmdMgr* made = new UlxCmdMgr(data.context);
+    UlxCmdMgr* made = new (std::nothrow) UlxCmdMgr(data.context);
     if (!made) return UlxStatus::OutOfMemory;
     return UlxFinishCreate(made->Init(data.kernelContextFlags), made, cmdMgr);
 }
@@ -140,7 +140,7 @@ UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
     profiling = UlxCmdBatchProfiling::Create(context, this);
     if (settings.pm4Dump) dump = UlxCmdDump::Create(context, this);  // may be null
     for (u32 i = 0; i < settings.spareBucketBufDescs; ++i) {
-        if (UlxBufferDesc* desc = new UlxBufferDesc) spareBufDescs.Append(desc);
+        if (UlxBufferDesc* desc = new (std::nothrow) UlxBufferDesc) spareBufDescs.Append(desc);
     }
     return UlxStatus::Ok;
 }
@@ -232,7 +232,7 @@ UlxGfxMem* UlxCmdMgr::GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAdd
 
 UlxBufferDesc* UlxCmdMgr::GetBufDescForBucket() {
     UlxBufferDesc* desc = spareBufDescs.TakeFirst();
-    return desc ? desc : new UlxBufferDesc;
+    return desc ? desc : new (std::nothrow) UlxBufferDesc;
 }
 
 void UlxCmdMgr::RecycleBucketBufDesc(UlxBufferDesc* desc) {

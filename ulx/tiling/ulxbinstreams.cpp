@@ -125,7 +125,7 @@ UlxStatus UlxBinStreams::Prepare(UlxContext* context, UlxRenderBucket* bucket, U
         bucket->ProcessClearOnStoreBasedOnLoadStoreMasks(transfers->load, transfers->store);
 
     UlxBinStreams*& streams = bucket->framebuffer->binStreams;
-    if (!streams) streams = new UlxBinStreams;
+    if (!streams) streams = new (std::nothrow) UlxBinStreams;
     if (!streams) return UlxStatus::OutOfMemory;
     streams->FollowLayout(context, *bucket->renderingLayout);
     bucket->samples.Settle(context, bucket, transfers->load, transfers->store, &streams->samples);

@@ -34,7 +34,7 @@ UlxBuckets::UlxBuckets(UlxContext* context)
 }
 
 UlxStatus UlxBuckets::Create(UlxContext* context, UlxBuckets** buckets) {
-    *buckets = new UlxBuckets(context);
+    *buckets = new (std::nothrow) UlxBuckets(context);
     if (!*buckets) return UlxStatus::OutOfMemory;
     // Those that can't be had now are made when they are needed.
     for (u32 id = 0; id < context->settings->initialRenderBuckets; ++id) {
@@ -478,7 +478,7 @@ bool UlxBuckets::HasRenderingPendingInActiveBucket() const {
 
 void UlxBuckets::AddQueryToActiveBucket(UlxQueryObject* query, u32* commands, u32 dwords) {
     // Without a record every bin writes the timestamp, and the last one counts.
-    auto* record = new UlxQueryRecord;
+    auto* record = new (std::nothrow) UlxQueryRecord;
     if (!record) return;
     UlxRebind(context, record->query, query);
     record->renderRecord = context->cmdMgr->RenderRecord();

@@ -88,7 +88,7 @@ UlxQueryRecord::~UlxQueryRecord() {
 
 UlxStatus UlxRenderBucket::Create(UlxContext* context, UlxRenderBucket** bucket) {
     *bucket = nullptr;
-    UlxRenderBucket* made = new UlxRenderBucket(context);
+    UlxRenderBucket* made = new (std::nothrow) UlxRenderBucket(context);
     if (!made) return UlxStatus::OutOfMemory;
     made->renderingLayout = UlxLayout::AllocRenderingLayout(context);
     return UlxFinishCreate(made->renderingLayout ? UlxStatus::Ok : UlxStatus::OutOfMemory, made, bucket);

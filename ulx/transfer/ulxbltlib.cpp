@@ -1,7 +1,6 @@
 #include "ulx/transfer/ulxbltlib.h"
 
 #include <algorithm>
-#include <atomic>
 #include <limits>
 
 #include "blt/bltformat.h"
@@ -74,7 +73,7 @@ void TerminateWaitThreadCb(void*, BltThread thread) {
     UlxOsUtils::ThreadJoin(pthread_t(thread));
 }
 u32 IncAtomicCb(void*, u32* value) {
-    return ++std::atomic_ref<u32>(*value);
+    return __atomic_add_fetch(value, 1, __ATOMIC_SEQ_CST);
 }
 
 u32 GetOnlineCountCpuCb(void*, u32* mask) {
@@ -115,7 +114,7 @@ BltMemDesc Describe(UlxGfxMem* memory, void* cpuAddress) {
 
 UlxStatus UlxBltLib::Create(UlxContext* context, UlxBltLib** bltLib) {
     *bltLib = nullptr;
-    UlxBltLib* made = new UlxBltLib(context);
+    UlxBltLib* made = new (std::nothrow) UlxBltLib(context);
     return made ? UlxFinishCreate(made->UlxInit(), made, bltLib) : UlxStatus::OutOfMemory;
 }
 

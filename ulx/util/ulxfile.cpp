@@ -14,7 +14,7 @@ static bool IsSeparator(char c) {
 }
 
 UlxFile* UlxFile::Create(const char* path, bool relative) {
-    UlxFile* file = new UlxFile;
+    UlxFile* file = new (std::nothrow) UlxFile;
     if (file && file->SetPath(path, relative) != UlxStatus::Ok) {
         file->Destroy();
         file = nullptr;

@@ -245,7 +245,7 @@ static void Deliver(UlxKhrDebug* debug, UlxKhrDebugSource source, UlxKhrDebugTyp
                     GLuint id, u32 length, const char* text) {
     if (debug->callback && UlxDeferredWork::MustWait()) {
         // Without memory the message is lost, as in a full log.
-        if (auto* held = new HeldMessage(debug, source, type, severity, id, length, text))
+        if (auto* held = new (std::nothrow) HeldMessage(debug, source, type, severity, id, length, text))
             UlxDeferredWork::PutOff(held);
         return;
     }

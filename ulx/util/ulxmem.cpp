@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
-#include <new>
 
 #include "ulx/util/ulxlinkedlist.h"
 #include "ulx/util/ulxrounding.h"
@@ -60,6 +59,12 @@ void* operator new(std::size_t size, u32 flags, UlxMemType type) noexcept {
 }
 void* operator new[](std::size_t size, u32 flags, UlxMemType type) noexcept {
     return UlxCalloc(size, flags, type);
+}
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+    return UlxCalloc(size, kUlxMemZeroed, UlxMemType::Any);
+}
+void* operator new[](std::size_t size, const std::nothrow_t&) noexcept {
+    return UlxCalloc(size, kUlxMemZeroed, UlxMemType::Any);
 }
 void* operator new(std::size_t size) {
     return UlxCalloc(size, kUlxMemZeroed, UlxMemType::Any);

@@ -1,12 +1,13 @@
 #pragma once
 
 #include <cstddef>
+#include <new>
 
 #include "ulx/util/ulxenums.h"
 #include "ulx/util/ulxtypes.h"
 
-// All heap memory of the driver. Every function returns null when memory is short, and so does `new`, which
-// hands out zero-filled memory; nothing throws.
+// All heap memory of the driver. Every function returns null when memory is short, and so does
+// `new (std::nothrow)`, which hands out zero-filled memory; nothing throws.
 
 // Allocation flags.
 constexpr u32 kUlxMemZeroed = 1;  // else the content is undefined
@@ -34,7 +35,7 @@ T* UlxCallocArray(u32 count, UlxMemType type) {
 // A new T that its Init has set up; null when memory is short or Init fails.
 template <class T, class... Arguments>
 T* UlxCreate(Arguments... arguments) {
-    T* object = new T;
+    T* object = new (std::nothrow) T;
     if (object && object->Init(arguments...) != UlxStatus::Ok) {
         delete object;
         object = nullptr;
@@ -56,5 +57,9 @@ UlxStatus UlxFinishCreate(UlxStatus initStatus, T* object, T** result, Arguments
 void* operator new(std::size_t size, u32 flags, UlxMemType type) noexcept;
 void* operator new[](std::size_t size, u32 flags, UlxMemType type) noexcept;
 
+#ifndef __cpp_exceptions  // compilers take it that a plain `new` never fails, and drop what checks it
+[[deprecated("use new (std::nothrow)")]] void* operator new(std::size_t size);
+[[deprecated("use new (std::nothrow)")]] void* operator new[](std::size_t size);
+#endif
 // Calls `callback` when the library is unloaded, after those registered before it.
 void UlxAddDeferredFreeCallback(void (*callback)());

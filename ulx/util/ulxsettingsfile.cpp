@@ -15,7 +15,7 @@ constexpr char kFileName[] = "ulx_config.txt";
 constexpr const char* kFolders[] = {"/data/vendor/gpu/", "/data/misc/gpu/"};
 
 UlxSettingsFile* UlxSettingsFile::Create() {
-    UlxSettingsFile* settings = new UlxSettingsFile;
+    UlxSettingsFile* settings = new (std::nothrow) UlxSettingsFile;
     // Without a file every setting has its default.
     if (settings) (void)settings->CacheSettingsFromFile();
     return settings;

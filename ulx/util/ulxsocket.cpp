@@ -50,7 +50,7 @@ UlxStatus UlxSocket::Listen() {
 UlxSocket* UlxSocket::Accept() {
     int accepted = accept4(descriptor, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (accepted < 0) return nullptr;
-    UlxSocket* socket = new UlxSocket;
+    UlxSocket* socket = new (std::nothrow) UlxSocket;
     if (socket) {
         socket->descriptor = accepted;
     } else {

@@ -9,7 +9,7 @@ UlxThreadManager* UlxThreadManager::Create(u32 slotCount) {
 
 UlxStatus UlxThreadManager::Init(u32 newSlotCount) {
     if (newSlotCount == 0) return UlxStatus::Ok;
-    slots = new Slot[newSlotCount];
+    slots = new (std::nothrow) Slot[newSlotCount];
     if (!slots) return UlxStatus::OutOfMemory;
     slotCount = newSlotCount;
     return UlxStatus::Ok;

@@ -19,7 +19,7 @@ static timespec DeadlineIn(u32 milliseconds) {
 }
 
 UlxMutex* UlxMutex::Create(UlxMutexLevel level, bool skipWhenUncontended) {
-    return new UlxMutex(level, skipWhenUncontended);
+    return new (std::nothrow) UlxMutex(level, skipWhenUncontended);
 }
 
 void UlxMutex::LockSlowly() {
@@ -82,7 +82,7 @@ void UlxSemaphore::Unlock() {
 }
 
 UlxEvent* UlxEvent::Create(const char* name) {
-    return new UlxEvent(name);
+    return new (std::nothrow) UlxEvent(name);
 }
 
 UlxStatus UlxEvent::WaitUntil(const timespec* deadline) {

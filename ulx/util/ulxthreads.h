@@ -91,7 +91,7 @@ private:
     static constexpr auto kAcquire = std::memory_order_acquire, kRelease = std::memory_order_release;
 #endif
 
-    const UlxMutexLevel level;
+    [[maybe_unused]] const UlxMutexLevel level;
     const bool skipWhenUncontended;
     u32 lockCount = 0;  // changed by the owner alone
     std::atomic<u32> contentionCount = 0;
@@ -165,7 +165,7 @@ public:
 private:
     UlxStatus WaitUntil(const timespec* deadline);
 
-    const char* const name;
+    [[maybe_unused]] const char* const name;
     u32 signalCount = 0;
     pthread_cond_t condition = PTHREAD_COND_INITIALIZER;
     pthread_mutex_t mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
