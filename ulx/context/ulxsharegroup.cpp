@@ -97,11 +97,15 @@ void UlxShareGroup::StopSkippingLocks() {
 }
 
 void UlxShareGroup::WaitForOthers() const {
+    UlxMutex::WaitForOtherProcessors();
     mutex->WaitForSkippedLocks();
     for (auto names : kNameSpaces) (this->*names)->WaitForOthers();
+    UlxMutex::WaitForOtherProcessors();
 }
 
 void UlxShareGroup::Leave(UlxContext* context) {
+    // Who is left alone with the objects sees what became of them without a lock.
+    if (IsShared()) UlxMutex::WaitForOtherProcessors();
     if (--contexts > 0) {
         mutex->DecContentionCount();
         for (auto names : kNameSpaces) (this->*names)->RemoveUser();

@@ -24,8 +24,8 @@ public:
     // A context that starts or stops using the namespace beside others.
     void AddUser();
     void RemoveUser();
-    // For a new user, some time after AddUser and before its first look-up: lets an operation end that began
-    // while the other one was alone.
+    // For a new user, between AddUser and its first look-up: lets an operation end that began while the other
+    // one was alone. See UlxMutex on what has to be waited for before and after it.
     void WaitForOthers() const { mutex->WaitForSkippedLocks(); }
 
     // Reserves `count` unused names; on failure none, and the output is zeroed.

@@ -49,6 +49,13 @@ void UlxMutex::WaitForSkippedLocks() const {
     for (u32 i = 0; i < kMostWaits && skippedLocks != 0; ++i) UlxOsUtils::Usleep(kMicroseconds);
 }
 
+void UlxMutex::WaitForOtherProcessors() {
+    // Newer kernels have a call for this, membarrier, but where a phone doesn't know it, it may end the
+    // application.
+    constexpr u32 kMicroseconds = 1000;
+    UlxOsUtils::Usleep(kMicroseconds);
+}
+
 UlxSemaphore* UlxSemaphore::Create() {
     return UlxCreate<UlxSemaphore>();
 }

@@ -24,8 +24,14 @@ enum class UlxMutexLevel : u32 {
 };
 
 // A recursive mutex. One made to skip while uncontended locks nothing as long as fewer than two parties
-// share what it protects: each raises the contention count before it can reach the protected data, calls
-// WaitForSkippedLocks some time later, and lowers the count when it leaves.
+// share what it protects: each raises the contention count before it can reach the protected data, waits for
+// skipped locks, and lowers the count when it leaves.
+//
+//     mutex->IncContentionCount();            mutex->Lock();
+//     UlxMutex::WaitForOtherProcessors();     ...  // the last work
+//     mutex->WaitForSkippedLocks();           mutex->Unlock();
+//     UlxMutex::WaitForOtherProcessors();     UlxMutex::WaitForOtherProcessors();
+//     mutex->Lock();                          mutex->DecContentionCount();
 //
 // A static one is ready before the first constructor runs, and serves threads that go on while the process
 // ends, for it has no destructor: the C libraries keep nothing for a mutex.
@@ -56,11 +62,22 @@ public:
     void IncContentionCount() { ++contentionCount; }
     void DecContentionCount() { --contentionCount; }
     // For a party that has raised the count: lets those finish that locked nothing because they were alone.
-    // It has done something else in between, so that every processor has seen the new count.
     void WaitForSkippedLocks() const;
+    // A skipped lock orders nothing between processors, as barriers would cost what the skipping saves. So
+    // whoever comes or goes waits far longer than a processor can be out of order: what it has written is
+    // seen within microseconds, and it reads ahead for no more than the few hundred instructions that it has
+    // under way. An interrupt ends both. One wait serves any number of mutexes, and gives these guarantees:
+    // - after the count was raised: whoever still skips the lock is seen in the count of skipped locks;
+    // - after no skipped locks are left: what was written under them is seen;
+    // - before the count is lowered: whoever finds itself alone then reads nothing from before that wait.
+    static void WaitForOtherProcessors();
 
 private:
-    bool IsUncontended() const { return contentionCount.load(kAcquire) < 2; }
+    bool IsUncontended() const {
+        const bool uncontended = contentionCount.load(kAcquire) < 2;
+        std::atomic_signal_fence(std::memory_order_acquire);
+        return uncontended;
+    }
     bool IsOwned() const { return owner.load(std::memory_order_relaxed) != pthread_t(); }
     // False when another party has come meanwhile.
     bool SkipLock() {
@@ -79,12 +96,12 @@ private:
     void UnlockSlowly();
     // One thread at a time does this, so it needs no locked addition.
     void CountSkippedLock(u32 change) {
+        std::atomic_signal_fence(std::memory_order_release);
         skippedLocks.store(skippedLocks.load(std::memory_order_relaxed) + change, kRelease);
     }
 
-    // Between what one party does under a skipped lock and another's first look at it lies the making or the
-    // end of a context. That is far longer than an ARM processor holds anything back, whose barriers would
-    // cost what the skipping saves.
+    // On ARM only the compiler keeps the order, by the fences above; see WaitForOtherProcessors. Elsewhere
+    // the processor keeps it for nothing, and the thread sanitizer can follow.
 #ifdef __arm__
     static constexpr auto kAcquire = std::memory_order_relaxed, kRelease = std::memory_order_relaxed;
 #else
