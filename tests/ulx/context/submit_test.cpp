@@ -39,7 +39,7 @@ TEST_F(SubmitTest, ContextsSubmitFromTheirOwnThreads) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i) {
         UlxContext* own = NewSharingContext(context);
-        threads.emplace_back([this, own] {
+        threads.emplace_back([own] {
             for (u32 n = 0; n < 200; ++n) {
                 Record(own, n);
                 own->cmdMgr->Flush(UlxFlushReason::Api);
