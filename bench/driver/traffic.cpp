@@ -111,6 +111,26 @@ void ResolvedSamples(benchmark::State& state) {
 }
 BENCHMARK_FRAMES(ResolvedSamples);
 
+// The same without a word from the application on the samples.
+void BlittedSamples(benchmark::State& state) {
+    GlBench gl({.width = kSize, .height = kSize, .window = true, .samples = 4});
+    const GLuint resolved = gl.NewFramebuffer(gl.NewTexture(kSize, kSize));
+    const GLuint framebuffer = BindNewFramebuffer();
+    Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, kSize, kSize, 4);
+    UseRed(gl);
+    MeasureFrames(state, gl, 2 * kPicture, [&] {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        glClear(GL_COLOR_BUFFER_BIT);
+        DrawMany(gl);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+        glBlitFramebuffer(0, 0, kSize, kSize, 0, 0, kSize, kSize, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        DrawMany(gl);
+    });
+}
+BENCHMARK_FRAMES(BlittedSamples);
+
 void GlyphsAmongDraws(benchmark::State& state) {
     GlBench gl({.width = kSize, .height = kSize, .window = true});
     gl.NewTexture(kAtlas, kAtlas);

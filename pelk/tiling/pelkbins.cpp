@@ -63,7 +63,7 @@ bool IsConditional(const UlxSettings& settings, const UlxBinVisit& visit, Kind k
         kind == Kind::Color ? Attachments::kColor : ~Attachments::kColor;
     // What is stored in any case has to be loaded in any case.
     return visit.mode == Mode::HwVizBinning && !(bucket.clearedMask & points) &&
-           !bucket.loadsPreservedContents && !bucket.samples.areNew && settings.conditionalBinStores &&
+           !bucket.loadsPreservedContents && !bucket.samples.fresh && settings.conditionalBinStores &&
            (!load || settings.conditionalBinLoads);
 }
 

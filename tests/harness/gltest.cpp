@@ -30,11 +30,6 @@ std::string SettingLine(const std::string& name, const std::string& value) {
     return "";
 }
 
-bool IsNear(Rgba a, Rgba b, int tolerance) {
-    return std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b), std::abs(a.a - b.a)}) <=
-           tolerance;
-}
-
 // `pixels` are those of `area`.
 testing::AssertionResult ComparePixels(const std::vector<Rgba>& pixels, GlRect area, GlRect rect, Rgba inside,
                                        Rgba outside, int tolerance) {
@@ -54,6 +49,11 @@ testing::AssertionResult ComparePixels(const std::vector<Rgba>& pixels, GlRect a
 }
 
 }  // namespace
+
+bool IsNear(Rgba a, Rgba b, int tolerance) {
+    return std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b), std::abs(a.a - b.a)}) <=
+           tolerance;
+}
 
 std::ostream& operator<<(std::ostream& out, Rgba color) {
     return out << "{" << +color.r << ", " << +color.g << ", " << +color.b << ", " << +color.a << "}";

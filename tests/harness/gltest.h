@@ -21,6 +21,8 @@ struct Rgba {
     bool operator==(const Rgba&) const = default;
 };
 std::ostream& operator<<(std::ostream& out, Rgba color);
+// Whether each component is off by `tolerance` at most.
+bool IsNear(Rgba a, Rgba b, int tolerance);
 
 constexpr Rgba kRed = {255, 0, 0, 255}, kGreen = {0, 255, 0, 255}, kBlue = {0, 0, 255, 255};
 constexpr Rgba kYellow = {255, 255, 0, 255}, kWhite = {255, 255, 255, 255}, kBlack = {0, 0, 0, 255};

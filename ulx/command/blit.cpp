@@ -150,6 +150,7 @@ private:
             draw.ClearSkipRects(draw.MaskOf(point) | 1u << point);
         }
         context->SetError(UlxCopyImage(context, copy));
+        if (source.storage && clip == read.Area()) UlxKeptSamples::NoteResolved(context, source.resource);
     }
 
     void DescribeColors(UlxBltCopy* copy) const {

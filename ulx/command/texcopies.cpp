@@ -46,11 +46,18 @@ void UlxContext::GlCopyImageSubData(GLuint srcName, GLenum srcTarget, GLint srcL
         from.depth /= copies;
         to.depth /= copies;
     }
+    // Sample by sample, also where only what they resolve to is rendered.
+    UlxResource* const resolvedSource = src.ResolvedImage(this);
+    UlxResource* const resolved = dst.ResolvedImage(this);
+    for (UlxResource* image : {resolvedSource, resolved}) {
+        const UlxStatus status = image ? image->ProvideSamples(this) : UlxStatus::Ok;
+        if (status != UlxStatus::Ok) return SetError(status);
+    }
     for (; copies > 0; --copies, from.z += from.depth, to.z += to.depth) {
         SetError(UlxCopyImage(
-            this,
-            {.src = src.Describe(this, from), .dst = dst.Describe(this, to), .raw = true, .exact = true}));
+            this, {.src = src.Describe(from), .dst = dst.Describe(to), .raw = true, .exact = true}));
     }
+    if (resolved) SetError(resolved->ResolveSamples(this));
 }
 
 void UlxContext::GlGenerateMipmap(GLenum target) {

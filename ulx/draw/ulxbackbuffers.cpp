@@ -308,8 +308,8 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
                                          .bottomUp = true};
         context->SetError(UlxBlits::BlitRect(context, copy));
     }
-    // The rendering that a flush is about to submit runs behind them, and may leave samples.
-    if (context->cmdMgr->IsFlushing()) target.resource->overwriteCount = overwrites;
+    // What is rendered already runs behind them, and may leave samples.
+    target.resource->overwriteCount = overwrites;
 }
 
 void UlxBackBuffers::NotePreserved() {
@@ -416,7 +416,8 @@ bool UlxBackBuffers::DepthStencilEndsWithFrame() const {
 
 bool UlxBackBuffers::EndsFrame() const {
     const EglSurface* surface = context->drawSurface;
-    return frame.Has(UlxFrameUse::kSwapped) && surface && surface->IsPostable();
+    return frame.Has(UlxFrameUse::kSwapped) && surface && surface->IsPostable() &&
+           !surface->IsSingleBufferModeEnabled();
 }
 
 void UlxBackBuffers::DumpFrame() const {

@@ -142,7 +142,27 @@ UlxStatus UlxClearRecorder::RecordInline() {
 UlxStatus UlxClearRecorder::ClearInternal() {
     UlxClearParts remaining = parts;
     if (context->IsHwFlagClearSupported(fill)) context->HwFlagClear(fill, &remaining);
-    return ClearDirectly(remaining);
+    return fill.isInline ? ClearDirectly(remaining) : ClearSamples(&remaining);
+}
+
+// Where only what the samples resolve to is rendered, those that a clear leaves alone have to stay as they
+// are.
+UlxStatus UlxClearRecorder::ClearSamples(UlxClearParts* remaining) {
+    UlxResource* cleared[kUlxColorAttachments] = {};
+    for (u32 i = 0; i < remaining->colorCount; ++i) {
+        UlxBltColorFill& color = remaining->colors[i];
+        UlxResource* image = framebuffer.attachments[color.drawBuffer].storage;
+        if (!image || remaining->skippedColors >> i & 1 ||
+            (!fill.partial && color.colorMask == kBltAllChannels))
+            continue;
+        // Without memory they are lost.
+        if (image->ProvideSamples(context) == UlxStatus::Ok) color.resource = cleared[i] = image;
+    }
+    UlxStatus status = ClearDirectly(*remaining);
+    for (UlxResource* image : cleared) {
+        if (image && status == UlxStatus::Ok) status = image->ResolveSamples(context);
+    }
+    return status;
 }
 
 // Whether a depth fill can go in one call with a colour fill, layer by layer.

@@ -28,6 +28,7 @@ private:
     UlxStatus RecordDirect();
 
     UlxStatus ClearInternal();
+    UlxStatus ClearSamples(UlxClearParts* remaining);
     UlxStatus ClearDirectly(const UlxClearParts& remaining);
     UlxStatus FillLayers(const UlxBltColorFill* color, const UlxBltDepthFill* depth);
     bool CanCombine(const UlxBltDepthFill* depth) const;

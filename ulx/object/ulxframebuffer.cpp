@@ -263,7 +263,7 @@ UlxStatus UlxFramebufferObject::UnresolveMsaaAttachments(UlxRenderBucket* bucket
             images.srcSubResource = attachment.slot;
             images.srcLayerOffset = attachment.layer;
             images.dstResource = attachment.multisampled;
-            UlxBltMsaaUnresolve unresolve = {images, true};
+            UlxBltMsaaUnresolve unresolve = {images, UlxBltMsaaUnresolveType::Upsample};
             return context->HwMsaaUnresolve(unresolve);
         });
 }

@@ -307,6 +307,10 @@ public:
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
     // sample a pixel. Null for other resources, and when memory is short.
     UlxResource* SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve);
+    // Where the companion is rendered to: gives the image the samples of what that shows, so that a part of
+    // it can be changed. Behind the change comes ResolveSamples.
+    UlxStatus ProvideSamples(UlxContext* context);
+    UlxStatus ResolveSamples(UlxContext* context);
     // All images come to lie in memory of another driver: as its description says, or linear and packed where
     // there is none that fits them. InvalidValue, with nothing changed, when the memory is too small.
     UlxStatus AdoptImportedMemory(UlxContext* context, UlxGfxMem* memory, const surface_metadata* metadata);
@@ -337,7 +341,6 @@ public:
     // Where the companion is rendered to, this image may have the samples of what that shows: if its
     // overwriteCount is still one less than this. See UlxKeptSamples.
     std::atomic<u32> samplesOf = 0;
-    UlxRect samplesArea = {};  // of the image, as it lies in memory: where it has them
 
     // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
     // it never did.

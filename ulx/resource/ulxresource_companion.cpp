@@ -3,6 +3,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxbltrequests.h"
 
 // What reads a multisampled image pixel by pixel reads its companion, into which it is resolved on demand.
@@ -69,4 +70,28 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
     // for.
     if (image->depth < 2 || !context->shareGroup->IsShared()) state &= ~UlxResourceState::kWritten;
     return companion;
+}
+
+UlxStatus UlxResource::ProvideSamples(UlxContext* context) {
+    // What is recorded may leave some.
+    if (companion->IsGfxMemWriteReferenced(context, 0, 0))
+        context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    const UlxGroupTransaction transaction(context);
+    if (samplesOf == companion->overwriteCount + 1) return UlxStatus::Ok;
+    UlxBltMsaaUnresolve request;
+    request.srcResource = companion;
+    request.srcSubResource = companionSlot;
+    request.dstResource = this;
+    request.mode = UlxBltMsaaUnresolveType::Bucketed;
+    ULX_TRY(context->HwMsaaUnresolve(request));
+    samplesOf = companion->overwriteCount + 1;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::ResolveSamples(UlxContext* context) {
+    state |= UlxResourceState::kWritten;
+    const bool isResolved = SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
+    state &= ~UlxResourceState::kWritten;
+    samplesOf = isResolved ? ++companion->overwriteCount + 1 : 0;
+    return isResolved ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }

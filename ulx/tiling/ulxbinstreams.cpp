@@ -206,7 +206,7 @@ UlxStatus UlxBinStreams::Provide(UlxContext* context, UlxRenderBucket* bucket, D
             const UlxStatus kept = GenerateForSamples(context, bucket, direction, viewPass, &made.byEngine);
             if (direction == kLoad) note(kept);
             // The resolve engine can't store them all.
-            if (direction == kStore && kept != UlxStatus::Ok) bucket->samples.Forget();
+            if (direction == kStore && kept != UlxStatus::Ok) bucket->samples.Forget(~0u);
         }
         if (status == UlxStatus::Ok)
             note(Generate(context, bucket, direction,

@@ -81,6 +81,10 @@ private:
     bool Has(UlxRecordedFlags any) const { return buckets->recorded.Has(any); }
 
     void PreserveBackBuffer();
+    bool RendersTile() const {
+        return context->tiledRegion->IsActive() && !context->tiledRegion->CoversFramebuffer();
+    }
+    void ProvideSamplesAroundTile();
     void Open();
     void MarkSubmission();
     void RenderBuckets();
@@ -120,13 +124,17 @@ private:
 void Flush::Run() {
     const u32 lostBefore = cmdMgr->LostFlushes();
     PreserveBackBuffer();
+    ProvideSamplesAroundTile();
     UlxDbgTraceEntryPointAuto trace("ProcessAndSubmitRendering", kUlxTraceRendering);
     Open();
     const bool renders = Has(kRendering | UlxRecorded::kQuery);
     if (renders) RenderBuckets();
     Close(renders);
     const bool lost = cmdMgr->LostFlushes() != lostBefore;
-    for (u32 id = 0; lost && id < buckets->Count(); ++id) buckets->Bucket(id)->samples.Forget();
+    for (u32 id = 0; lost && id < buckets->Count(); ++id) {
+        UlxKeptSamples& samples = buckets->Bucket(id)->samples;
+        samples.Forget(RendersTile() ? ~0u : samples.fresh);
+    }
     context->backBuffers->NoteSubmission(lost);
     ++context->submit.flushInFrame;
 }
@@ -143,6 +151,14 @@ void Flush::PreserveBackBuffer() {
     const UlxPreserveMethod method = backBuffers->DeterminePreserveMethod();
     if (method.blit) backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, method.load);
     if (method.load) preserveBucket = id;
+}
+
+// All that is rendered within a region belongs to one framebuffer.
+void Flush::ProvideSamplesAroundTile() {
+    if (!RendersTile()) return;
+    u32 id = 0;
+    while (id < buckets->Count() && !buckets->Bucket(id)->framebuffer) ++id;
+    if (UlxRenderBucket* bucket = buckets->Bucket(id)) bucket->samples.ProvideAroundTile(context, *bucket);
 }
 
 void Flush::Open() {

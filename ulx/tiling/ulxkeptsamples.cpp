@@ -8,13 +8,10 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxtiledregion.h"
+#include "ulx/transfer/ulxbltrequests.h"
 #include "ulx/util/ulxthreads.h"
 
 namespace {
-
-UlxRect WholeOf(const UlxRenderingLayout& layout) {
-    return {0, 0, i32(layout.width), i32(layout.height)};
-}
 
 // The next bucket that renders to the surface decides. Behind the last one the frame may go on, unless the
 // application has said that it doesn't.
@@ -33,6 +30,8 @@ bool MayGoOn(const UlxContext* context, const UlxRenderBucket& bucket, u32 surfa
 
     const UlxFramebufferObject& framebuffer = *bucket.framebuffer;
     if (framebuffer.IsDefault()) return !context->backBuffers->EndsFrame();
+    if (context->backBuffers->frame.Has(UlxFrameUse::kSwapped) && bucket.samples.resolved >> surface & 1)
+        return false;
     const u32 point = u32(desc.attachment);
     return !(framebuffer.storeInvalidated >> point & 1) ||
            framebuffer.attachments[point].resource != bucket.renderingLayout->resources[surface];
@@ -76,18 +75,46 @@ void UlxKeptSamples::Release(UlxContext* context) {
     for (UlxResource*& image : images) {
         if (image) std::exchange(image, nullptr)->Destroy(context);
     }
-    loaded = stored = 0;
-    areNew = false;
+    loaded = stored = fresh = resolved = 0;
 }
 
-// The surfaces that have their samples in memory, as far as the area goes.
-u32 UlxKeptSamples::Current(const UlxRenderingLayout& layout, const UlxRect& area) const {
+void UlxKeptSamples::NoteResolved(const UlxContext* context, const UlxResource* companion) {
+    const UlxBuckets& buckets = *context->buckets;
+    for (u32 id = buckets.Count(); id-- != 0;) {
+        UlxRenderBucket& bucket = *buckets.Bucket(id);
+        const UlxRenderingLayout& layout = *bucket.renderingLayout;
+        for (u32 i = 0; i < layout.surfaceCount; ++i) {
+            if (layout.resources[i] != companion) continue;
+            bucket.samples.resolved |= 1u << i;
+            return;
+        }
+    }
+}
+
+void UlxKeptSamples::ProvideAroundTile(UlxContext* context, const UlxRenderBucket& bucket) {
+    const UlxRenderingLayout& layout = *bucket.renderingLayout;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
+    const u32 missing = layout.activeSurfaces & ~Current(layout);
+    for (u32 i = 0; i < layout.surfaceCount; ++i) {
+        UlxResource* image = images[i];
+        if (!(missing >> i & 1) || !image || image->companion != layout.resources[i] ||
+            !IsAsDescribed(*image, layout, i) || !MayGoOn(context, bucket, i))
+            continue;
+        UlxBltMsaaUnresolve request;
+        request.srcResource = image->companion;
+        request.srcSubResource = image->companionSlot;
+        request.dstResource = image;
+        request.mode = UlxBltMsaaUnresolveType::Async;
+        if (context->HwMsaaUnresolve(request) == UlxStatus::Ok) image->samplesOf = versions[i];
+    }
+}
+
+// The surfaces that have their samples in memory.
+u32 UlxKeptSamples::Current(const UlxRenderingLayout& layout) const {
     u32 current = 0;
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
         const UlxResource* image = images[i];
-        if (image && image->samplesOf == versions[i] && IsAsDescribed(*image, layout, i) &&
-            UlxBoundingRect(image->samplesArea, area) == image->samplesArea)
-            current |= 1u << i;
+        if (image && image->samplesOf == versions[i] && IsAsDescribed(*image, layout, i)) current |= 1u << i;
     }
     return current;
 }
@@ -96,25 +123,23 @@ void UlxKeptSamples::Settle(UlxContext* context, UlxRenderBucket* bucket, u32 lo
                             UlxRenderingLayout** memory) {
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
     const UlxTiledRegion& region = *context->tiledRegion;
-    const UlxRect area =
-        region.IsActive() ? region.TileInMemory(*bucket->framebuffer, layout) : WholeOf(layout);
+    const bool isWhole = !region.IsActive() || region.CoversFramebuffer();
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
-    const u32 current = Current(layout, area);
+    const u32 current = Current(layout);
     loaded = bucket->loadsPreservedContents ? 0 : load & current;
     stored = 0;
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
         if (!images[i] || !(store >> i & 1)) continue;
-        if (IsAsDescribed(*images[i], layout, i) && MayGoOn(context, *bucket, i) &&
-            ProvideMemory(context, bucket, images[i]))
+        if ((isWhole || current >> i & 1) && IsAsDescribed(*images[i], layout, i) &&
+            MayGoOn(context, *bucket, i) && ProvideMemory(context, bucket, images[i]))
             stored |= 1u << i;
         images[i]->samplesOf = stored >> i & 1 ? versions[i] : 0;
-        if (!(current >> i & 1)) images[i]->samplesArea = area;
     }
-    areNew = stored & ~current;
+    fresh = stored & ~current;
 
     if (!(loaded | stored)) return;
     if (!*memory) *memory = UlxLayout::AllocRenderingLayout(context);
-    if (!*memory) return Forget();
+    if (!*memory) return Forget(~0u);
     UlxLayout::CopyRenderingLayout(context, *memory, &layout);
     for (u32 i : UlxAttachmentPoints(loaded | stored)) {
         UlxLayout::ReplaceImage(context, *memory, i, *images[i]);
@@ -126,21 +151,22 @@ void UlxKeptSamples::Settle(UlxContext* context, UlxRenderBucket* bucket, u32 lo
 
 bool UlxKeptSamples::SettleDirect(UlxContext* context, const UlxRenderingLayout& layout) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
-    const u32 current = Current(layout, WholeOf(layout));
+    const u32 current = Current(layout);
+    fresh = ~current;
     bool complete = true;
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
         complete &= current >> i & 1 || layout.surfaces[i].gmemSamples == layout.surfaces[i].samples;
         if (!images[i]) continue;
         images[i]->samplesOf = versions[i];
-        images[i]->samplesArea = WholeOf(layout);
         images[i]->state &= ~UlxResourceState::kWritten;
     }
     return complete;
 }
 
-void UlxKeptSamples::Forget() {
-    loaded = stored = 0;
-    for (UlxResource* image : images) {
-        if (image) image->samplesOf = 0;
+void UlxKeptSamples::Forget(u32 surfaces) {
+    loaded &= ~surfaces;
+    stored &= ~surfaces;
+    for (u32 i = 0; i < kUlxMaxSurfaces; ++i) {
+        if (images[i] && surfaces >> i & 1) images[i]->samplesOf = 0;
     }
 }

@@ -165,6 +165,8 @@ void UlxRenderBucket::BucketRenderingCmds(UlxRenderBucketParams* params) {
         TransferActiveSurfaceInfo(*params);
         AccumulateFoveationParameters();
     }
+    if (params->heuristics.draws != 0 || params->heuristics.flags.Has(UlxPunt::kInlineClear))
+        samples.resolved = 0;
     // Which preamble comes first depends on the first work of the bucket alone.
     if (heuristics.draws != 0) params->contents &= ~UlxBucketContent::kDispatchFirst;
     UpdateHeuristics(&heuristics, params->heuristics);

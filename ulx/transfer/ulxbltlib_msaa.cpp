@@ -31,6 +31,19 @@ constexpr Route RouteOf(UlxBltMsaaResolveType mode) {
     }
 }
 
+constexpr Route RouteOf(UlxBltMsaaUnresolveType mode) {
+    switch (mode) {
+        case UlxBltMsaaUnresolveType::Bucketed:
+            return {UlxCmdBufType::Render, UlxBltType::BucketedResolve, true};
+        case UlxBltMsaaUnresolveType::Async:
+            return {UlxCmdBufType::Blit, UlxBltType::Async, false};
+        case UlxBltMsaaUnresolveType::Upsample:
+            return {UlxCmdBufType::Upsample, UlxBltType::Upsample, false};
+        default:
+            return {UlxCmdBufType::Render, UlxBltType::Inline, true};
+    }
+}
+
 bool Prepare(UlxContext* context, const UlxBltMsaaImages& images) {
     return images.srcResource->SubResource(images.srcSubResource) &&
            images.dstResource->SubResource(images.dstSubResource) &&
@@ -95,6 +108,7 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
         if (!owned) return UlxBltStatus::NotDone;
     }
     if (route.type == UlxBltType::BucketedResolve) context->buckets->BucketBltSetup();
+    const bool isAsync = route.type == UlxBltType::Async;
 
     const UlxOpenRecord record(context->cmdMgr);
     UlxBltStream stream(context, route.stream, owned);
@@ -104,15 +118,15 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
         context->HwPreBlt(route.stream);
         context->HwProcessFrameBufferCachePreBlt(route.stream, route.keepsCacheRegister, images.bucket,
                                                  route.type);
-        if (route.type == UlxBltType::BucketedResolve) {
+        if (route.type == UlxBltType::BucketedResolve || isAsync) {
             context->bltLib->OrderBlt(
                 route.stream, images.srcResource->GfxMem(images.srcSubResource),
                 {images.dstResource->GfxMem(images.dstSubResource), UlxBltOrder::kWritten});
         }
         images.srcResource->UpdateGfxMemReference(context->cmdMgr, images.srcSubResource,
-                                                  UlxAccessType::Read);
+                                                  isAsync ? kUlxAsyncBltRead : UlxAccessType::Read);
         images.dstResource->UpdateGfxMemReference(context->cmdMgr, images.dstSubResource,
-                                                  kUlxBucketedBltWrite);
+                                                  isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
         status = stream.WriteStaticSetup(route.keepsCacheRegister);
         if (status == BltStatus::Ok) status = WriteLayers(context, &stream, images, format, write);
         context->HwProcessFrameBufferCachePostBlt(route.stream, false, images.bucket);
@@ -143,8 +157,6 @@ UlxBltStatus UlxBltLib::MsaaUnresolve(const UlxBltMsaaUnresolve& request) {
     context->binLog.MsaaUnresolve(
         LogRegion(request.srcResource, request.srcSubResource, request.srcBottomUp),
         LogRegion(request.dstResource, request.dstSubResource, request.dstBottomUp));
-    constexpr Route kPreBucket = {UlxCmdBufType::Upsample, UlxBltType::Upsample, false};
-    constexpr Route kAmongDraws = {UlxCmdBufType::Render, UlxBltType::Inline, true};
     const UlxFormat& format = request.srcResource->SubResource(request.srcSubResource)->format;
-    return Run(context, request.preBucket ? kPreBucket : kAmongDraws, request, format, UpsamplePlane);
+    return Run(context, RouteOf(request.mode), request, format, UpsamplePlane);
 }

@@ -170,7 +170,7 @@ struct UlxBltMsaaImages {
     u32 numLayers = 1;
     u32 srcLayerOffset = 0;
     u32 dstLayerOffset = 0;
-    UlxRenderBucket* bucket = nullptr;  // whose own streams take a Downsample and a preBucket unresolve
+    UlxRenderBucket* bucket = nullptr;  // whose own streams take a Downsample and an Upsample
 };
 
 struct UlxBltMsaaResolve : UlxBltMsaaImages {
@@ -179,7 +179,7 @@ struct UlxBltMsaaResolve : UlxBltMsaaImages {
 };
 
 struct UlxBltMsaaUnresolve : UlxBltMsaaImages {
-    bool preBucket = false;  // else among the draws
+    UlxBltMsaaUnresolveType mode = UlxBltMsaaUnresolveType::Inline;
 };
 
 // The flag of a tile that isn't compressed.

@@ -30,3 +30,11 @@ enum class UlxBltMsaaResolveType : u32 {
     Bucketed,       // with a render bucket of its own
     Downsample,     // behind the bucket that rendered the image
 };
+
+// Where in a submission a multisampled image is filled from one with a single sample.
+enum class UlxBltMsaaUnresolveType : u32 {
+    Inline,    // among the draws of the bucket
+    Bucketed,  // with a render bucket of its own
+    Async,     // in front of all buckets
+    Upsample,  // in front of the bucket that renders the image
+};

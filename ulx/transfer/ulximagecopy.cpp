@@ -80,18 +80,20 @@ bool UlxCopiedImage::Contains(const UlxTexRegion& region) const {
     return true;
 }
 
-UlxBltImage UlxCopiedImage::Describe(UlxContext* context, const UlxTexRegion& region) const {
+UlxResource* UlxCopiedImage::ResolvedImage(UlxContext* context) const {
+    return renderbuffer && !UlxPixelInfo(Image()->format.pixelFormat).HasDepthOrStencil() &&
+                   renderbuffer->Companion(context, UlxFramebufferAttachmentType::Color0)
+               ? renderbuffer->resource
+               : nullptr;
+}
+
+UlxBltImage UlxCopiedImage::Describe(const UlxTexRegion& region) const {
     UlxBltImage image = {.resource = texture ? texture->resource : renderbuffer->resource,
                          .subResource = Image(IsCubeMap() ? region.z : 0)->slot,
                          .box = region.Box()};
     if (IsCubeMap()) {
         image.box.z0 = 0;
         image.box.z1 = 1;
-    }
-    if (!renderbuffer || UlxPixelInfo(Image()->format.pixelFormat).HasDepthOrStencil()) return image;
-    if (UlxResource* companion = renderbuffer->Companion(context, UlxFramebufferAttachmentType::Color0)) {
-        image.subResource = image.resource->companionSlot;
-        image.resource = companion;
     }
     return image;
 }

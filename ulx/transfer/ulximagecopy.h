@@ -34,7 +34,9 @@ struct UlxCopiedImage {
     // The z of a region counts the faces of a cube map.
     bool Contains(const UlxTexRegion& region) const;
     // The region has to lie in one face.
-    UlxBltImage Describe(UlxContext* context, const UlxTexRegion& region) const;
+    UlxBltImage Describe(const UlxTexRegion& region) const;
+    // The multisampled image that is rendered through its companion. Null for all others.
+    UlxResource* ResolvedImage(UlxContext* context) const;
 
     const GLuint name;
     const GLenum target;

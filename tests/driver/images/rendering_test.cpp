@@ -412,21 +412,28 @@ TEST_P(Attachments, AMultisampledRenderbufferCanBeResized) {
     }
 }
 
+// Without memory for the samples it goes on with what they resolve to.
 TEST_P(Attachments, AnInterruptedPassGoesOnWithItsSamples) {
     const GLuint resolved = NewFramebuffer(NewTexture(64, 64));
-    BindNewFramebuffer();
-    AttachRenderbuffer(kColor0, NewRenderbuffer(GL_RGBA8, 64, 64, 4));
-    Clear(kBlack);
-    glEnable(GL_SAMPLE_COVERAGE);
-    glSampleCoverage(0.5f, false);
-    DrawRect(Whole(), kRed);
-    glFlush();
-    glSampleCoverage(0.5f, true);
-    DrawRect(Whole(), kGreen);
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
-    glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    glBindFramebuffer(kFb, resolved);
-    EXPECT_TRUE(PixelsAre(Whole(), Rgba{128, 128, 0, 255}, 1));
+    for (unsigned failing : {0, 0, 1, 2}) {
+        BindNewFramebuffer();
+        AttachRenderbuffer(kColor0, NewRenderbuffer(GL_RGBA8, 64, 64, 4));
+        Clear(kBlack);
+        glEnable(GL_SAMPLE_COVERAGE);
+        glSampleCoverage(0.5f, false);
+        DrawRect(Whole(), kRed);
+        pvntest::FailAllocation(failing);
+        glFlush();
+        const bool hasFailed = pvntest::FailAllocation(0);
+        glSampleCoverage(0.5f, true);
+        DrawRect(Whole(), kGreen);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+        glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(kFb, resolved);
+        EXPECT_TRUE(PixelsAre(Whole(), Rgba{128, 128, 0, 255}, 1) ||
+                    (hasFailed && PixelsAre(Whole(), Rgba{64, 128, 0, 255}, 1)))
+            << failing << " " << ReadPixel(1, 1);
+    }
 }
 
 TEST_P(Attachments, SampleCoverageLetsItsShareOfTheSamplesThrough) {

@@ -13,24 +13,58 @@ namespace {
 struct Target {
     int width, height;
     GLuint framebuffer = 0;
-    GLuint texture = 0;
+    GLuint texture = 0;  // null: a surface, or a renderbuffer
+    GLuint renderbuffer = 0;
     GLuint depthStencil = 0;
-    int face = -1;    // of a cube map; -1: the texture is a 2D texture
-    int samples = 0;  // they only exist while it is rendered; whole pixels are drawn, so that they all agree
-    std::vector<Rgba> color = std::vector<Rgba>(width * height);
-    std::vector<int> depth = std::vector<int>(width * height);  // eighths
-    std::vector<int> stencil = std::vector<int>(width * height);
+    int face = -1;  // of a cube map; -1: the texture is a 2D texture
+    int samples = 0;
+    // The samples of a texture only exist while it is rendered. Whole pixels are drawn, so that they all
+    // agree.
+    int keptSamples = 1;
+    std::vector<Rgba> color;  // of each sample, as all that follow
+    std::vector<int> depth;   // eighths
+    std::vector<int> stencil;
     bool isWritten = false;  // since LoseSubmission began
+
+    void SetKeptSamples(int count) {
+        keptSamples = count;
+        color.assign(width * height * count, {});
+        depth.assign(color.size(), 0);
+        stencil.assign(color.size(), 0);
+    }
 
     GlRect Whole() const { return {0, 0, width, height}; }
     GLenum TextureTarget() const { return face < 0 ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP; }
     GLenum ImageTarget() const { return face < 0 ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP_POSITIVE_X + face; }
     template <class Function>
-    void ForEachPixel(GlRect rect, const Function& function) {
+    void ForEachSample(GlRect rect, int mask, const Function& function) {
         isWritten = true;
         for (int y = rect.y; y < rect.y + rect.height; ++y) {
-            for (int x = rect.x; x < rect.x + rect.width; ++x) function(y * width + x, x, y);
+            for (int x = rect.x; x < rect.x + rect.width; ++x) {
+                for (int sample = 0; sample < keptSamples; ++sample) {
+                    if (mask >> sample & 1) function((y * width + x) * keptSamples + sample, x, y);
+                }
+            }
         }
+    }
+    template <class Function>
+    void ForEachSample(GlRect rect, const Function& function) {
+        ForEachSample(rect, ~0, function);
+    }
+
+    // What the samples of a pixel resolve to.
+    Rgba Pixel(int x, int y) const {
+        int sum[4] = {};
+        for (int sample = 0; sample < keptSamples; ++sample) {
+            const Rgba from = color[(y * width + x) * keptSamples + sample];
+            for (int i = 0; i < 4; ++i) sum[i] += std::array{from.r, from.g, from.b, from.a}[i];
+        }
+        const auto mean = [&](int i) { return uint8_t((sum[i] + keptSamples / 2) / keptSamples); };
+        return {mean(0), mean(1), mean(2), mean(3)};
+    }
+    void ResolveForGood() {
+        ForEachSample(Whole(), 1,
+                      [&](int i, int x, int y) { std::fill_n(color.begin() + i, keptSamples, Pixel(x, y)); });
     }
 };
 
@@ -51,21 +85,47 @@ protected:
         const int w = 1 + Below(std::min(width, 48)), h = 1 + Below(std::min(height, 48));
         return {Below(width - w + 1), Below(height - h + 1), w, h};
     }
+    Target& Any() { return targets[Below(int(targets.size()))]; }
+    // One with a texture.
     Target& Other() {
-        Target& other = targets[1 + Below(int(targets.size()) - 1)];
+        Target& other = targets[1 + Below(kTextures)];
         return &other == bound ? Other() : other;
     }
 
-    void CreateTargets() {
+    void CreateSurface() {
+        if (setup.samples) setup.samples = 2 + 2 * Below(2);
         if (OneIn(3)) {
             using enum windowtest::Transform;
             setup.window = true;
             setup.transform = std::array{None, QuarterTurn, HalfTurn, ThreeQuarterTurn}[Below(4)];
             story << "window " << int(setup.transform) << "; ";
-            Restart();
-            eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
         }
+        if (!setup.window && !setup.samples) return;
+        Restart();
+        if (!setup.window) return;
+        eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED);
+        if (!setup.samples || OneIn(2)) return;
+        story << "of a single buffer; ";
+        isSingleBuffered = true;
+        const EGLint single[] = {EGL_RENDER_BUFFER, EGL_SINGLE_BUFFER, EGL_NONE};
+        MakeCurrent(EGL_NO_CONTEXT);
+        eglDestroySurface(display, surface);
+        surface = eglCreateWindowSurface(display, config, kWindow, single);
+        MakeCurrent(context, surface);
+    }
+
+    // They come along when a window preserves its contents. Those in GMEM end with the frame.
+    bool HasSamplesInMemory() const {
+        const auto mode = setup.settings.find("renderMode");
+        return mode != setup.settings.end() && mode->second == kDirect;
+    }
+
+    void CreateTargets() {
+        CreateSurface();
         targets = {{setup.width, setup.height}, {150, 100}, {40, 20}, {131, 67}, {104, 104}};
+        static_assert(kTextures == 4);
+        targets[0].samples = setup.samples;
+        if (setup.samples) targets.insert(targets.end(), {{140, 80}, {90, 110}});
         computeProgram = BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}});
         copyProgram = UseFragmentShader(R"(
             uniform sampler2D source;
@@ -122,13 +182,18 @@ protected:
 
     // Deletes the old objects while commands may still wait that use them.
     void Renew(Target& target) {
-        if (&target != targets.data()) {
+        const auto index = &target - targets.data();
+        if (index != 0) {
             glDeleteFramebuffers(1, &target.framebuffer);
             glDeleteTextures(1, &target.texture);
+            glDeleteRenderbuffers(1, &target.renderbuffer);
             glDeleteRenderbuffers(1, &target.depthStencil);
-            target.samples = OneIn(5) ? 4 : 0;
+            const bool hasTexture = index <= kTextures;
+            target.samples = hasTexture ? OneIn(5) ? 4 : 0 : 2 + 2 * Below(2);
             story << "renew with " << target.samples << " samples; ";
-            if (target.width == target.height) {
+            if (!hasTexture) {
+                target.renderbuffer = NewRenderbuffer(GL_RGBA8, target.width, target.height, target.samples);
+            } else if (target.width == target.height) {
                 target.face = Below(6);
                 target.texture = NewEmptyTexture(GL_TEXTURE_CUBE_MAP);
                 glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, GL_RGBA8, target.width, target.height);
@@ -136,17 +201,23 @@ protected:
                 target.texture = NewTexture(target.width, target.height);
             }
             target.framebuffer = BindNewFramebuffer();
-            AttachColor(target, target.texture);
+            AttachColor(target, true);
             target.depthStencil = Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, target.width,
                                          target.height, target.samples);
         }
+        target.SetKeptSamples(target.texture ? 1 : std::max(target.samples, 1));
         Bind(target);
         ClearParts(target.Whole(), GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
     }
 
-    static void AttachColor(const Target& target, GLuint texture) {
-        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, target.ImageTarget(),
-                                             texture, 0, target.samples);
+    static void AttachColor(const Target& target, bool attached) {
+        if (target.texture) {
+            glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, target.ImageTarget(),
+                                                 attached ? target.texture : 0, 0, target.samples);
+        } else {
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER,
+                                      attached ? target.renderbuffer : 0);
+        }
     }
 
     void Bind(Target& target) {
@@ -173,7 +244,7 @@ protected:
         glDisable(GL_SCISSOR_TEST);
         glColorMask(true, true, true, true);
         glStencilMask(0xFF);
-        bound->ForEachPixel(rect, [&](int i, int, int) {
+        bound->ForEachSample(rect, [&](int i, int, int) {
             if (mask & GL_COLOR_BUFFER_BIT) {
                 bound->color[i].g = color.g;
                 if (!greenOnly) bound->color[i] = color;
@@ -200,8 +271,14 @@ protected:
         const bool depthTest = OneIn(2), stencilTest = OneIn(4), adds = OneIn(4);
         const int depth = 1 + 2 * Below(4), reference = Below(4);
         const Stages stages = OneIn(4) ? Stages(Below(4)) : Stages::None;
+        const int samples =
+            bound->keptSamples > 1 && !OneIn(3) ? 1 + Below((1 << bound->keptSamples) - 1) : ~0;
         story << "draw " << int(stages) << (depthTest ? " depth" : "") << (stencilTest ? " stencil" : "")
-              << (adds ? " blend; " : "; ");
+              << (adds ? " blend" : "");
+        if (samples != ~0) story << " samples " << samples;
+        story << "; ";
+        if (samples != ~0) glEnable(GL_SAMPLE_MASK);
+        glSampleMaski(0, GLbitfield(samples));
         if (depthTest) glEnable(GL_DEPTH_TEST);
         if (stencilTest) glEnable(GL_STENCIL_TEST);
         if (adds) glEnable(GL_BLEND);
@@ -210,10 +287,11 @@ protected:
         glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
         glBlendFunc(GL_ONE, GL_ONE);
         DrawRect(rect, color, depth / 4.f - 1, stages);
-        for (GLenum capability : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_BLEND}) glDisable(capability);
+        for (GLenum capability : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_BLEND, GL_SAMPLE_MASK})
+            glDisable(capability);
 
         bool passed = false;
-        bound->ForEachPixel(rect, [&](int i, int, int) {
+        bound->ForEachSample(rect, samples, [&](int i, int, int) {
             if ((stencilTest && bound->stencil[i] == reference) || (depthTest && depth > bound->depth[i]))
                 return;
             passed = true;
@@ -229,13 +307,14 @@ protected:
 
     // The shader turns what is there.
     void FetchColors() {
+        if (bound->keptSamples > 1) return;
         story << "fetch; ";
         const GlRect r = AnyRect(bound->width, bound->height);
         glUseProgram(fetchProgram);
         glViewport(r.x, r.y, r.width, r.height);
         DrawQuad();
         glViewport(0, 0, bound->width, bound->height);
-        bound->ForEachPixel(r, [&](int i, int, int) {
+        bound->ForEachSample(r, [&](int i, int, int) {
             const Rgba old = bound->color[i];
             bound->color[i] = {old.g, old.b, old.a, old.r};
         });
@@ -258,7 +337,7 @@ protected:
         glViewport(0, 0, bound->width, bound->height);
         glDisable(GL_DEPTH_TEST);
         glDisable(GL_CLIP_DISTANCE0_EXT);
-        bound->ForEachPixel({r.x + cut, r.y, r.width - cut, r.height}, [&](int i, int, int) {
+        bound->ForEachSample({r.x + cut, r.y, r.width - cut, r.height}, [&](int i, int, int) {
             if (depth > bound->depth[i]) return;
             bound->depth[i] = depth;
             bound->color[i] = color;
@@ -283,8 +362,7 @@ protected:
             DrawQuad();
             glViewport(0, 0, bound->width, bound->height);
         }
-        bound->ForEachPixel(
-            r, [&](int i, int x, int y) { bound->color[i] = source.color[y * source.width + x]; });
+        bound->ForEachSample(r, [&](int i, int x, int y) { bound->color[i] = source.Pixel(x, y); });
     }
 
     void BlitDepthStencil() {
@@ -299,7 +377,7 @@ protected:
         glBlitFramebuffer(r.x, r.y, r.x + r.width, r.y + r.height, r.x, r.y, r.x + r.width, r.y + r.height,
                           mask, GL_NEAREST);
         glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
-        bound->ForEachPixel(r, [&](int i, int x, int y) {
+        bound->ForEachSample(r, [&](int i, int x, int y) {
             const int from = y * source.width + x;
             if (mask & GL_DEPTH_BUFFER_BIT) bound->depth[i] = source.depth[from];
             if (mask & GL_STENCIL_BUFFER_BIT) bound->stencil[i] = source.stencil[from];
@@ -319,7 +397,7 @@ protected:
         glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
         glDeleteRenderbuffers(1, &image);
         glDeleteFramebuffers(1, &source);
-        bound->ForEachPixel(bound->Whole(), [&](int i, int, int) {
+        bound->ForEachSample(bound->Whole(), [&](int i, int, int) {
             bound->depth[i] = depth;
             bound->stencil[i] = stencil;
         });
@@ -341,14 +419,14 @@ protected:
             glViewport(r.x, r.y, r.width, r.height);
             DrawQuad();
             glViewport(0, 0, bound->width, bound->height);
-            bound->ForEachPixel(r, [&](int i, int, int) { bound->color[i] = color; });
+            bound->ForEachSample(r, [&](int i, int, int) { bound->color[i] = color; });
         } else {
             glUniform2i(1, r.x, r.y);
             glDispatchCompute(GLuint(r.width), GLuint(r.height), 1);
         }
         glMemoryBarrier(GL_ALL_BARRIER_BITS);
         const Rgba stored = draws ? Rgba{color.b, color.g, color.r, color.a} : color;
-        other.ForEachPixel(r, [&](int i, int, int) { other.color[i] = stored; });
+        other.ForEachSample(r, [&](int i, int, int) { other.color[i] = stored; });
     }
 
     // A compressed block of one colour.
@@ -381,7 +459,7 @@ protected:
         glViewport(r.x, r.y, r.width, r.height);
         DrawQuad();
         glViewport(0, 0, bound->width, bound->height);
-        bound->ForEachPixel(
+        bound->ForEachSample(
             r, [&](int i, int x, int y) { bound->color[i] = blocks[y / 8 * kBlockRows + x / 8]; });
     }
 
@@ -390,10 +468,94 @@ protected:
         story << "copy to " << &target - targets.data() << "; ";
         const GlRect r =
             AnyRect(std::min(target.width, bound->width), std::min(target.height, bound->height));
-        glBindTexture(target.TextureTarget(), target.texture);
-        glCopyTexSubImage2D(target.ImageTarget(), 0, r.x, r.y, r.x, r.y, r.width, r.height);
-        target.ForEachPixel(
-            r, [&](int i, int x, int y) { target.color[i] = bound->color[y * bound->width + x]; });
+        if (bound->renderbuffer) {
+            if (target.samples) return;
+            ResolveTo(target.framebuffer, r);
+        } else {
+            glBindTexture(target.TextureTarget(), target.texture);
+            glCopyTexSubImage2D(target.ImageTarget(), 0, r.x, r.y, r.x, r.y, r.width, r.height);
+        }
+        target.ForEachSample(r, [&](int i, int x, int y) { target.color[i] = bound->Pixel(x, y); });
+    }
+
+    // Between renderbuffers, sample by sample.
+    void CopySamples() {
+        Target &source = targets[kTextures + 1], &target = targets[kTextures + 2];
+        if (source.samples != target.samples) return;
+        story << "copy samples; ";
+        const GlRect r =
+            AnyRect(std::min(source.width, target.width), std::min(source.height, target.height));
+        glCopyImageSubData(source.renderbuffer, GL_RENDERBUFFER, 0, r.x, r.y, 0, target.renderbuffer,
+                           GL_RENDERBUFFER, 0, r.x, r.y, 0, r.width, r.height, 1);
+        target.ForEachSample(r, [&](int i, int x, int y) {
+            target.color[i] = source.color[(y * source.width + x) * source.samples + i % source.samples];
+        });
+    }
+
+    // The picture goes on in another context, and then in this one again.
+    void LendTarget() {
+        Target& lent = *bound;
+        story << "lend {";
+        glFinish();
+        if (!otherContext) otherContext = NewContext(context);
+        MakeCurrent(otherContext, surface);
+        const GLuint own = lent.framebuffer;
+        if (own) {
+            lent.framebuffer = BindNewFramebuffer();
+            AttachColor(lent, true);
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
+                                      lent.depthStencil);
+        }
+        Bind(lent);
+        for (int steps = 1 + Below(3); steps != 0; --steps) {
+            AnyDraw();
+            if (OneIn(3)) glFlush();
+        }
+        glFinish();
+        if (own) glDeleteFramebuffers(1, &lent.framebuffer);
+        lent.framebuffer = own;
+        MakeCurrent(context, surface);
+        glBindFramebuffer(GL_FRAMEBUFFER, targets[1].framebuffer);
+        Bind(lent);
+        story << "} ";
+    }
+
+    // Two draws find their vertices in the same place.
+    void DrawAndRefill() {
+        if (bound->width % 2) return;
+        story << "refill; ";
+        if (!refilledProgram) {
+            refilledProgram = BuildColorProgram(Stages::None);
+            refilledBuffer = NewBuffer(GL_ARRAY_BUFFER, 8 * sizeof(float), nullptr, GL_DYNAMIC_DRAW);
+        }
+        glUseProgram(refilledProgram);
+        glBindBuffer(GL_ARRAY_BUFFER, refilledBuffer);
+        glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glEnableVertexAttribArray(0);
+        for (float left : {-1.f, 0.f}) {
+            const float corners[] = {left, -1, left + 1, -1, left, 1, left + 1, 1};
+            glBufferSubData(GL_ARRAY_BUFFER, 0, sizeof corners, corners);
+            const Rgba color = AnyColor();
+            glUniform4f(glGetUniformLocation(refilledProgram, "color"), color.r / 255.f, color.g / 255.f,
+                        color.b / 255.f, color.a / 255.f);
+            if (bound->keptSamples > 1) glEnable(GL_SAMPLE_MASK);
+            glSampleMaski(0, 1);
+            glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+            glDisable(GL_SAMPLE_MASK);
+            const int half = bound->width / 2;
+            bound->ForEachSample({left < 0 ? 0 : half, 0, half, bound->height}, 1,
+                                 [&](int i, int, int) { bound->color[i] = color; });
+        }
+        glDisableVertexAttribArray(0);
+        glBindBuffer(GL_ARRAY_BUFFER, 0);
+    }
+
+    // From the bound framebuffer.
+    void ResolveTo(GLuint framebuffer, GlRect r) const {
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
+        glBlitFramebuffer(r.x, r.y, r.x + r.width, r.y + r.height, r.x, r.y, r.x + r.width, r.y + r.height,
+                          GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, bound->framebuffer);
     }
 
     // New buffers, and no capture that goes on.
@@ -427,7 +589,7 @@ protected:
             glDrawArrays(GL_POINTS, first, count);
             for (int i = 0; i < count && capture.written < kCaptured; ++i, ++written)
                 capture.ids[capture.written++] = GLuint(first + i);
-            if (OneIn(4)) Bind(targets[Below(int(targets.size()))]);
+            if (OneIn(4)) Bind(Any());
         }
         glEndQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
         queries.push_back({query, written});
@@ -464,24 +626,26 @@ protected:
 
     // Things that end a bucket, or a flush, and change no pixel.
     void Interrupt() {
-        switch (Below(6)) {
+        switch (Below(7)) {
             case 0:
                 story << "dispatch; ";
                 glUseProgram(computeProgram);
                 return glDispatchCompute(1, 1, 1);
             case 1:
-                if (!bound->texture) break;
+                if (!bound->framebuffer) break;
                 story << "attach again; ";
-                AttachColor(*bound, 0);
-                return AttachColor(*bound, bound->texture);
+                AttachColor(*bound, false);
+                return AttachColor(*bound, true);
             case 2:
                 if (!setup.window) break;
                 story << "swap; ";
                 Swap();
+                if (!isSingleBuffered && !HasSamplesInMemory()) targets[0].ResolveForGood();
                 Bind(targets[0]);
-                if (OneIn(2)) return BlitNewDepthStencil();
+                if (!bound->samples && OneIn(2)) return BlitNewDepthStencil();
                 return ClearParts(bound->Whole(), GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
             case 3:
+                if (bound->renderbuffer) break;
                 story << "read; ";
                 return void(ReadPixel(0, 0));
             case 4: {
@@ -490,6 +654,12 @@ protected:
                 glGenQueries(GLsizei(timestamps.size()), timestamps.data());
                 for (GLuint query : timestamps) glQueryCounterEXT(query, GL_TIMESTAMP_EXT);
                 return glDeleteQueries(GLsizei(timestamps.size()), timestamps.data());
+            }
+            case 5: {
+                story << "fence; ";
+                const GLsync fence = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+                glClientWaitSync(fence, GL_SYNC_FLUSH_COMMANDS_BIT, GL_TIMEOUT_IGNORED);
+                return glDeleteSync(fence);
             }
         }
         story << "flush; ";
@@ -502,24 +672,25 @@ protected:
         glBindTexture(target.TextureTarget(), target.texture);
         glTexSubImage2D(target.ImageTarget(), 0, rect.x, rect.y, rect.width, rect.height, GL_RGBA,
                         GL_UNSIGNED_BYTE, pixels.data());
-        target.ForEachPixel(rect, [&](int i, int, int) { target.color[i] = pixels[0]; });
+        target.ForEachSample(rect, [&](int i, int, int) { target.color[i] = pixels[0]; });
     }
 
     // What is invalidated gets new contents at once, in one of the ways that there are.
     void InvalidateAndRedefine() {
         story << "invalidate; ";
-        if (bound->texture && OneIn(2)) {
+        if (bound->framebuffer && OneIn(2)) {
             const GLenum color = GL_COLOR_ATTACHMENT0;
             glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &color);
-            return OneIn(2) ? Upload(*bound, bound->Whole())
-                            : ClearParts(bound->Whole(), GL_COLOR_BUFFER_BIT);
+            return bound->texture && OneIn(2) ? Upload(*bound, bound->Whole())
+                                              : ClearParts(bound->Whole(), GL_COLOR_BUFFER_BIT);
         }
         const GLenum named[] = {GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT},
                      window[] = {GL_DEPTH, GL_STENCIL};
         const GlRect r = OneIn(2) ? bound->Whole() : AnyRect(bound->width, bound->height);
-        glInvalidateSubFramebuffer(GL_FRAMEBUFFER, 2, bound->texture ? named : window, r.x, r.y, r.width,
+        glInvalidateSubFramebuffer(GL_FRAMEBUFFER, 2, bound->framebuffer ? named : window, r.x, r.y, r.width,
                                    r.height);
-        if (!bound->texture || OneIn(2)) return ClearParts(r, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        if (!bound->framebuffer || OneIn(2))
+            return ClearParts(r, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
         story << "through another framebuffer: ";
         const GLuint other = BindNewFramebuffer();
         glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
@@ -542,7 +713,7 @@ protected:
                     AnyClear();
                     break;
                 case 1:
-                    Bind(targets[Below(int(targets.size()))]);
+                    Bind(Any());
                     break;
                 case 2:
                     if (bound->samples == 0) CopyFromOther(true);
@@ -564,7 +735,7 @@ protected:
             const bool draws = OneIn(2);
             const GlRect pixel = {Below(bound->width), Below(bound->height), draws, 1};
             if (draws) DrawRect(pixel, kYellow);
-            bound->ForEachPixel(pixel, [&](int i, int, int) { bound->color[i] = kYellow; });
+            bound->ForEachSample(pixel, [&](int i, int, int) { bound->color[i] = kYellow; });
             glEndQuery(GL_ANY_SAMPLES_PASSED);
             queries.push_back({query, draws});
         }
@@ -580,7 +751,7 @@ protected:
         if (OneIn(12)) return DrawClipped();
         if (OneIn(60)) return ManyQueries();
         const int choice = Below(100);
-        if (choice < 20) return Bind(targets[Below(int(targets.size()))]);
+        if (choice < 20) return Bind(Any());
         if (choice < 35) return AnyClear();
         if (choice < 62) return void(AnyDraw());
         if (choice < 72) return CopyFromOther(false);
@@ -593,15 +764,48 @@ protected:
         }
         if (choice < 87) return InvalidateAndRedefine();
         if (choice < 91) return Query();
-        if (choice < 93) return Renew(Other());
+        if (choice < 93) return Renew(Any());
         Interrupt();
     }
 
-    void Verify() {
-        for (Target& target : targets) {
+    std::vector<Rgba> ReadTarget(const Target& target) {
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, target.framebuffer);
+        if (!target.renderbuffer) return ReadPixels(target.Whole());
+        if (!resolved) {
+            resolved = NewFramebuffer(NewTexture(200, 200));
             glBindFramebuffer(GL_READ_FRAMEBUFFER, target.framebuffer);
-            const std::vector<Rgba> pixels = ReadPixels(target.Whole());
-            const auto [got, wanted] = std::ranges::mismatch(pixels, target.color);
+        }
+        ResolveTo(resolved, target.Whole());
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, resolved);
+        return ReadPixels(target.Whole());
+    }
+
+    template <class Step>
+    void Run(const Step& step) {
+        const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
+        std::seed_seq name(GetParam().name.begin(), GetParam().name.end());
+        std::mt19937 seeds(name);
+        seeds.discard(seed * 100);
+        random.seed(seeds());
+        CreateTargets();
+        for (int steps : {5, 15, 50}) {
+            while (steps-- != 0) {
+                random.seed(seeds());  // so that a step does the same when others are taken out
+                step();
+            }
+            ASSERT_NO_FATAL_FAILURE(Verify());
+        }
+    }
+
+    void Verify() {
+        // What samples resolve to is rounded, and may have gone on to others.
+        const auto isSame = [&](Rgba got, Rgba wanted) { return IsNear(got, wanted, setup.samples ? 3 : 0); };
+        for (const Target& target : targets) {
+            std::vector<Rgba> expected;
+            for (int i = 0; i < target.width * target.height; ++i)
+                expected.push_back(target.Pixel(i % target.width, i / target.width));
+            const std::vector<Rgba> pixels = ReadTarget(target);
+            const auto [got, wanted] = std::ranges::mismatch(pixels, expected, isSame);
             const auto at = got - pixels.begin();
             ASSERT_TRUE(got == pixels.end())
                 << "target " << &target - targets.data() << " has " << *got << " for " << *wanted << " at "
@@ -622,7 +826,12 @@ protected:
     }
 
     std::mt19937 random;
-    std::vector<Target> targets;
+    static constexpr int kTextures = 4;
+    std::vector<Target> targets;  // the surface, those with textures, and multisampled renderbuffers
+    bool isSingleBuffered = false;
+    GLuint resolved = 0;
+    EGLContext otherContext = EGL_NO_CONTEXT;
+    GLuint refilledProgram = 0, refilledBuffer = 0;
     Target* bound = nullptr;
     GLuint copyProgram = 0, copyFaceProgram = 0;
     GLuint fetchProgram = 0, clipProgram = 0;
@@ -647,19 +856,35 @@ protected:
 
 // --gtest_shuffle --gtest_repeat=N tries other frames.
 TEST_P(RandomFramesTest, LookAsGlSaysTheyDo) {
-    const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
-    std::seed_seq name(GetParam().name.begin(), GetParam().name.end());
-    std::mt19937 seeds(name);
-    seeds.discard(seed * 100);
-    random.seed(seeds());
-    CreateTargets();
-    for (int steps : {5, 15, 50}) {
-        while (steps-- != 0) {
-            random.seed(seeds());  // so that a step does the same when others are taken out
-            AnyStep();
+    Run([&] { AnyStep(); });
+}
+
+// A frame is cut into many passes, and none of its samples is lost.
+TEST_P(RandomFramesTest, KeepTheirSamples) {
+    setup.samples = 4;
+    Run([&] {
+        switch (Below(16)) {
+            case 0:
+            case 1:
+                return AnyStep();
+            case 2:
+            case 3:
+                return Interrupt();
+            case 4:
+            case 5:
+                return Bind(targets[OneIn(2) ? 0 : kTextures + 1 + Below(2)]);
+            case 6:
+                return CopyToOther();
+            case 7:
+                return CopySamples();
+            case 8:
+                return LendTarget();
+            case 9:
+                return DrawAndRefill();
+            default:
+                return void(AnyDraw());
         }
-        ASSERT_NO_FATAL_FAILURE(Verify());
-    }
+    });
 }
 
 INSTANTIATE_FOR_WAYS(RandomFramesTest, AllWays());

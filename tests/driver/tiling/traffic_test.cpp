@@ -160,6 +160,56 @@ TEST_F(TrafficTest, AnInvalidationTakesNothingFromEarlierCommands) {
     }
 }
 
+// An interrupted frame has no effect on those behind it.
+TEST_F(TrafficTest, SamplesAreOnlyStoredWhenAFrameIsInterrupted) {
+    setup.width = kWidth;
+    setup.height = kHeight;
+    setup.window = true;
+    setup.samples = 4;
+    Restart();
+    using Cost = std::pair<uint64_t, size_t>;  // stored bytes and submitted words
+    const auto costOf = [&](bool interrupted) {
+        glFinish();
+        pvntest::TakeTraffic();
+        pvntest::StartLog();
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        Draw();
+        if (interrupted) {
+            glFlush();
+            Draw();
+        }
+        Swap();
+        size_t words = 0;
+        for (const pvntest::Packet& packet : pvntest::TakeLog().packets) words += 1 + packet.payload.size();
+        return Cost(pvntest::TakeTraffic().stored, words);
+    };
+    for (int warmup = 0; warmup < 3; ++warmup) costOf(false);
+    const Cost cost = costOf(false);
+    EXPECT_EQ(cost.first, 4u * kPixels);
+    EXPECT_GE(costOf(true).first, 4u * kPixels * (4 + 1 + 1));
+    for (int frame = 0; frame < 4; ++frame) EXPECT_EQ(costOf(false), cost) << frame;
+}
+
+TEST_F(TrafficTest, ResolvedSamplesEndWithTheFrame) {
+    const GLuint resolved = NewFramebuffer(NewTexture(kWidth, kHeight));
+    const GLuint framebuffer = BindNewFramebuffer();
+    Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, kWidth, kHeight, 4);
+    glViewport(0, 0, kWidth, kHeight);
+    const auto storedPixels = [&](auto rest) {
+        glFinish();
+        pvntest::TakeTraffic();
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        glClear(GL_COLOR_BUFFER_BIT);
+        Draw();
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+        glBlitFramebuffer(0, 0, kWidth, kHeight, 0, 0, kWidth, kHeight, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        rest();
+        return pvntest::TakeTraffic().stored / 4;
+    };
+    EXPECT_EQ(storedPixels([&] { Swap(); }), 1u * kPixels);
+    EXPECT_EQ(storedPixels([&] { glFlush(); }), 5u * kPixels);
+}
+
 // Whatever a frame consists of, the swap behind its flush has nothing left to submit.
 TEST_F(TrafficTest, WorkIsSubmittedOnce) {
     const GLuint texture = NewTexture(64, 64), other = NewFramebuffer(texture);
