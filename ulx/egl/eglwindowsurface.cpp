@@ -201,6 +201,22 @@ bool EglWindowSurface::UpdateResource(UlxContext* context) {
     return !config.IsMultisampled() || UpdateMsaaResource(context);
 }
 
+// Where only what the samples resolve to is stored, they end with their frame, so that one memory does for
+// all.
+void EglWindowSurface::TakeSampleMemory(UlxContext* context) {
+    const UlxGfxMem* memory = previous.multisampled ? previous.multisampled->GfxMem(0) : nullptr;
+    UlxSubResource* mine = current.multisampled->SubResource(0);
+    UlxSubResource* taken = memory ? previous.multisampled->SubResource(0) : nullptr;
+    if (!taken || mine->width != taken->width || mine->height != taken->height ||
+        mine->format != taken->format || current.multisampled->GfxMem(0) ||
+        !context->backBuffers->ResolvesOnStore(*previous.multisampled) ||
+        !memory->AreOthersDoneWriting(context, 0))
+        return;
+    std::swap(mine->rotation, taken->rotation);
+    std::swap(current.multisampled, previous.multisampled);
+    previous.multisampled->companion = previous.color;
+}
+
 // The resource object stays when the window changes, for the default framebuffer may have it attached.
 bool EglWindowSurface::UpdateMsaaResource(UlxContext* context) {
     const UlxSubResource& color = *current.color->SubResource(0);
@@ -221,6 +237,8 @@ bool EglWindowSurface::UpdateMsaaResource(UlxContext* context) {
                                                         config.samples) != UlxStatus::Ok,
                           EGL_BAD_ALLOC, "Could not allocate MSAA sub resource");
     }
+    TakeSampleMemory(context);
+    resource = current.multisampled;
     resource->companion = current.color;
     // The single buffer of a window has had them.
     if (!IsSingleBufferModeEnabled()) {

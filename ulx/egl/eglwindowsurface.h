@@ -61,6 +61,7 @@ private:
     bool KeepsBufferContents() const;
     bool UpdateResource(UlxContext* context);
     bool UpdateMsaaResource(UlxContext* context);
+    void TakeSampleMemory(UlxContext* context);
     static void DestroyMsaaResource(UlxContext* context, BufferSet* buffers);
     void DestroyBufferFence();
     bool PerformContextSwapOperation(EglContext& eglContext, UlxTimestamp* submitted,

@@ -39,7 +39,8 @@ void LogAttachment(const UlxFramebufferObject* framebuffer, Point type, const Ul
 
 bool IsSameAttachment(const UlxFramebufferAttachment& a, const UlxFramebufferAttachment& b) {
     return a.object == b.object && a.kind == b.kind && a.level == b.level && a.face == b.face &&
-           a.layer == b.layer && a.samples == b.samples && a.resource == b.resource && a.slot == b.slot;
+           a.layer == b.layer && a.samples == b.samples && a.resource == b.resource && a.slot == b.slot &&
+           a.storage == b.storage;
 }
 
 // One without an image of its own gets it with the first direct rendering.

@@ -348,6 +348,43 @@ TEST_P(WindowTest, AnInterruptedFrameGoesOnWithItsSamples) {
     EXPECT_TRUE(PixelsAre(Whole(), setup.samples ? Rgba{128, 128, 0, 255} : kGreen, 1));
 }
 
+// Another framebuffer has ended it.
+TEST_P(WindowTest, ARegionThatEndsEarlyKeepsItsSamples) {
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    const GlRect tile = {0, 0, 24, 16};
+    for (bool inNewFrame : {false, true}) {
+        glDisable(GL_SAMPLE_COVERAGE);
+        Clear(kBlack);
+        if (inNewFrame) Swap();
+        glStartTilingTOVN(tile.x, tile.y, tile.width, tile.height, GL_COLOR_BUFFER_BIT0_TOVN);
+        glEnable(GL_SAMPLE_COVERAGE);
+        glSampleCoverage(0.5f, false);
+        DrawRect(Whole(), kRed);
+        const GLuint other = BindNewFramebuffer();
+        glDeleteFramebuffers(1, &other);
+        glSampleCoverage(0.5f, true);
+        DrawRect(Whole(), kGreen);
+        const bool hasSamples = setup.samples != 0;
+        EXPECT_TRUE(PixelsAre(tile, hasSamples ? Rgba{128, 128, 0, 255} : kGreen, 1)) << inNewFrame;
+        EXPECT_TRUE(PixelsAre({24, 0, 40, 40}, hasSamples ? Rgba{0, 128, 0, 255} : kGreen, 1)) << inNewFrame;
+    }
+}
+
+TEST_F(SurfaceTest, TheFramesOfAWindowShareTheMemoryOfTheirSamples) {
+    Restart({.width = 256, .height = 256, .window = true, .samples = 4});
+    const auto bytesAfterFrame = [&] {
+        Clear(kBlue);
+        glFlush();
+        DrawRect({8, 8, 10, 10}, kRed);
+        Swap();
+        uint64_t bytes = 0;
+        for (const pvntest::MemoryInfo& memory : pvntest::LiveMemory()) bytes += memory.size;
+        return bytes;
+    };
+    const uint64_t bytes = bytesAfterFrame();
+    for (int frame = 0; frame < 4; ++frame) EXPECT_LT(bytesAfterFrame(), bytes + 256 * 256 * 4 * 4) << frame;
+}
+
 // Each frame adds a stripe, in another way.
 TEST_P(WindowTest, APreservedWindowKeepsAllEarlierFrames) {
     ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
