@@ -67,8 +67,9 @@ bool UlxEarlyMoves::Concern(const UlxResource* resource) const {
     return move;
 }
 
-// Whoever may still write to memory holds it. Nobody looks at the images of a resource that only its moves
-// hold.
+// A move is remembered for as long as somebody may write to the old memory, and anybody look at the images.
+// Whoever may write there holds the memory; so nobody does if all of its holds are those of moves and of the
+// resource itself. Nobody looks at the images of a resource that only its moves hold.
 bool UlxEarlyMoves::IsSettled(const UlxImageCopies& move) const {
     u32 holds = 0;
     for (const UlxImageCopies* other = first; other; other = other->next) holds += other->owner == move.owner;
@@ -158,7 +159,7 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     isTaking = true;
     bool hasTaken = false;
-    // What an access writes is noted at its end.
+    // What the open access writes is only noted at its end, and would be missing below.
     if (RendersToOldMemory(*context->buckets, moves)) context->buckets->BucketRenderingCmds(true);
     for (Write** link = &first; Write* write = *link;) {
         const UlxImageCopies* move = moves.Find(write->memory, write->slot);

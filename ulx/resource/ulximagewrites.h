@@ -10,8 +10,10 @@ class UlxResource;
 struct UlxImageCopies;
 
 // An image may move while another context has recorded commands that write to it, or to a neighbour in the
-// same memory. They write where it was. So a context knows which layers it writes, and copies them to where
-// they lie by then: before it uses the image again, or else behind the submission of the commands.
+// same memory. These commands write where the image was, and what they write would never be seen. So each
+// context knows which layers it writes (UlxImageWrites), and the group knows what has moved from under whom
+// (UlxEarlyMoves). The writer copies its layers to where they lie by then: before it uses the image again, or
+// else behind the submission of the commands.
 
 // The moves of a share group's images from memory that somebody may still write to. Guarded by the group's
 // mutex.
@@ -27,7 +29,8 @@ public:
     u32 NewNumber() { return ++latestNumber; }
     // Takes over what says where the images were and are.
     void Add(UlxContext* context, UlxImageCopies* move);
-    // The image's latest move from there. Null when it is still there, or has been defined anew.
+    // The latest move that has taken the image from that memory. Null when it is still there, or has been
+    // defined anew, so that nobody wants the old pixels.
     const UlxImageCopies* Find(const UlxGfxMem* memory, u32 slot) const;
     bool Concern(const UlxResource* resource) const;
     // Forgets moves from memory that nobody else holds any more, and those of deleted resources.
@@ -51,9 +54,11 @@ public:
     // Layers of an image, or slices of a volume. Without memory to note them, they are lost if another
     // context moves the image meanwhile.
     void Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer);
-    // The context has moved images itself, behind its writes.
+    // The context has moved images itself. The copies run behind its writes and so bring them along; from now
+    // on these count as writes to the new place.
     void Follow(UlxContext* context, const UlxResource& from, const UlxResource& to);
-    // The writes to these images are copies that another context can do without.
+    // The writes to these images were the copies of a move. They needn't follow if the images move again:
+    // that move copies the pixels itself.
     void Forget(UlxContext* context, const UlxResource& images);
     // Records copies of what goes to memory that images have left. False when there was none.
     bool TakeAlong(UlxContext* context);

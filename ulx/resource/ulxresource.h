@@ -35,11 +35,19 @@ constexpr u32 kLentToCl = 1u << 7;        // kAdoptsStorage is set only to keep 
 
 // UlxResource::state: what happened to it.
 namespace UlxResourceState {
-constexpr u32 kRestCopied = 1u << 0;      // a rename has the GPU copy what the CPU hasn't written
-constexpr u32 kWritten = 1u << 1;         // since the single-sampled companion was resolved
-constexpr u32 kMemoryDeferred = 1u << 2;  // cleared in GMEM alone; it gets memory if that is stored
-constexpr u32 kRangePrepared = 1u << 3;   // had memory before: no more levels are added to what is used
-constexpr u32 kWrittenAhead = 1u << 4;    // by unsynchronized mappings, which late copies would undo
+// A buffer was renamed for an update of a part, and the GPU is still to copy the rest. An unsynchronized
+// mapping waits for that, or the copy would overwrite what the CPU writes ahead of it.
+constexpr u32 kRestCopied = 1u << 0;
+// A multisampled image has been written since its single-sampled companion was resolved from it.
+constexpr u32 kWritten = 1u << 1;
+// Depth or stencil that has only been in GMEM so far. It gets memory when a flush first has to store it.
+// Until then no reference on memory tells that recorded commands use the image.
+constexpr u32 kMemoryDeferred = 1u << 2;
+// Images have had memory before. From then on only the levels that are asked for get some: see kAllLevels.
+constexpr u32 kRangePrepared = 1u << 3;
+// The application has mapped the buffer without synchronization, and may write ahead of the GPU again at any
+// time. So no rename leaves it with a copy that is still to run.
+constexpr u32 kWrittenAhead = 1u << 4;
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {
@@ -134,7 +142,8 @@ public:
 
     // A framebuffer holds what is attached, which another context may replace at any time.
     void Hold() { ++holders; }
-    // Lets go of the object. The last holder releases everything it owns and deletes it.
+    // Lets go of one hold: the creator's, or one by Hold. Only with the last one the object releases what it
+    // owns and is deleted.
     virtual void Destroy(UlxContext*);
     u32 HolderCount() const { return holders; }
     virtual ~UlxResource() = default;
@@ -243,8 +252,9 @@ public:
     // Before commands use the images: gives them memory and completes their contents.
     UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
     UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot);
-    // Before an image is written that other contexts may know. They sample its mip chain as one piece, and
-    // couldn't put that together under the hands of the writer, who does it here.
+    // Before an image is written that other contexts may know. To sample a texture they need its mip chain in
+    // one piece. If they had to pack it, the image would move away from under this context's writes; so the
+    // writer packs the chain before it writes.
     UlxStatus PrepareWriteAccess(UlxContext* context, u32 slot);
     // Before the storage is lent out: a resource with kAdoptsStorage allocates no more.
     UlxStatus PrepareAllImages(UlxContext* context);
@@ -259,18 +269,24 @@ public:
     // Whether a render bucket behind that one accesses the image's memory in this way.
     bool ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId, UlxAccessType access) const;
 
-    // The ways in which UlxTransfer::UpdateSubResource writes pixels: to memory that the GPU doesn't use, to
-    // fresh memory, or by a copy on the GPU. A rename copies what the box leaves out; without a source it
-    // only replaces the memory, and Failed means that it can't. Forced: even if the GPU doesn't use the
-    // memory, and so that the CPU reads it quickly.
+    // The three ways in which UlxTransfer::UpdateSubResource writes pixels. All have read the source when
+    // they return.
+
+    // The CPU writes them where the image is, as soon as the GPU is done with that memory.
     UlxStatus UpdateSubResourceDirect(UlxContext* context, u32 slot, const UlxBox& box,
                                       const UlxSurfaceAccessDesc& source);
+    // The resource gets fresh memory, while recorded and running commands go on with the old. What the box
+    // leaves out is copied. Without a source it only replaces the memory, and Failed means that it can't.
+    // Forced: even if the GPU doesn't use the memory, and so that the CPU reads it quickly.
     enum class Rename { IfBusy, Forced };
     UlxStatus UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
                                       const UlxSurfaceAccessDesc* source, Rename rename);
+    // The CPU writes them to a staging resource, from which a copy on the GPU is recorded. Only the GPU's
+    // part comes later.
     UlxStatus UpdateSubResourceDeferred(UlxContext* context, u32 slot, const UlxBox& box,
                                         const UlxSurfaceAccessDesc& source);
-    // The caller is going to write these images, so that a rename needn't copy them any more.
+    // The caller is going to write these images, as glGenerateMipmap does. If a rename has put off its copies
+    // of them (Move::Order::PutOff), they aren't needed any more.
     void DropPutOffCopies(UlxContext* context, const UlxSubResourceRange& written);
 
     // Decompresses an image in place, if it is compressed. Other contexts may get the share group's mutex
@@ -287,8 +303,9 @@ public:
     // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
     UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
     UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
-    // All images leave the memory of one of them, which recorded commands only read, so that they may change
-    // in front of those. The caller writes some, which come without their contents.
+    // Draws that are recorded read this image, and the caller is about to change it. Such a change would have
+    // to come behind them, and so would end their render pass. Instead all images move to fresh memory, and
+    // the draws go on reading the old. What the caller is going to write moves without its contents.
     UlxStatus LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written);
     bool IsReadByDraws(UlxContext* context, u32 slot) const;
     // Whether it may do so, and there are such readers, and the copies cost less than another render pass.
@@ -301,7 +318,8 @@ public:
     // it is to have, and later the move, which takes it over.
     UlxStatus LayOutWriteCombinedCopy(UlxContext* context, UlxResource** copy);
     UlxStatus MoveToCopy(UlxContext* context, UlxResource* copy);
-    // Copies of a move are lost or put off, which are taken over. The next preparation does them.
+    // The copies of a move haven't run, as their submission was lost, or as they were put off. The resource
+    // takes their record over, and has them done before its images are next used.
     void NoteLostCopies(UlxContext* context, UlxImageCopies* copies);
 
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
@@ -333,13 +351,16 @@ public:
     UlxSubResourceRange packedRange;          // the images that share memory
     // Grows with every change of a slot, so that others notice it.
     std::atomic<u32> changeCount = 1;
-    // Grows when something else than rendering writes an image, so that each framebuffer with it loads that.
+    // Grows when something else than rendering writes an image. A framebuffer may have been told that nobody
+    // needs the contents (glInvalidateFramebuffer); if it finds another count than at its last look, it loads
+    // them.
     std::atomic<u32> overwriteCount = 0;
 
     UlxResource* companion = nullptr;  // owned; see SingleSampledResource
     u32 companionSlot = 0;
-    // Where the companion is rendered to, this image may have the samples of what that shows: if its
-    // overwriteCount is still one less than this. See UlxKeptSamples.
+    // For a multisampled image whose companion is what framebuffers render to: whether it has the samples of
+    // what the companion shows. That's so if this is the companion's overwriteCount plus one. See
+    // UlxKeptSamples.
     std::atomic<u32> samplesOf = 0;
 
     // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
@@ -447,7 +468,8 @@ private:
     // Threads that write pixels into the images without the group's mutex, as that takes its time. They begin
     // under it, and no image moves before they are done.
     std::atomic<u32> pixelWriters = 0;
-    bool moving = false;  // the copies of a move ask for a preparation, which has nothing to do
+    // A move is being recorded. Its copies ask for a preparation of the images, which must not begin another.
+    bool moving = false;
     UlxImageCopies* lostCopies = nullptr;  // or put off; owned, the oldest first
     std::atomic<u32> holders = 1;
 };

@@ -63,10 +63,15 @@ public:
     UlxStatus PackRange(const UlxSubResourceRange& range);
 
     // Where the copies run, among the commands that use the old memory.
-    // PutOff: nowhere yet, but when the images are next prepared.
-    enum class Order { BehindWrites, BehindUses, InBucket, PutOff };
+    enum class Order {
+        BehindWrites,  // in front of all buckets, unless one of them writes the images
+        BehindUses,
+        InBucket,  // behind all buckets
+        PutOff,    // nowhere yet, but when the images are next prepared
+    };
     UlxStatus Finish(Order order);
-    // For memory that others use already: the images go there even if the copies are lost twice.
+    // For memory that others use already, so that the images have to go there. Copies that are lost are tried
+    // once more; if that fails too, the images come without their contents.
     UlxStatus FinishInAnyCase();
     // The end of a move without copies, which may have changed formats and sample counts too.
     void Commit() { Commit(&UlxResource::HwCopySubResource); }

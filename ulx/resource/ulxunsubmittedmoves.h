@@ -34,8 +34,10 @@ public:
 
     // Takes them over.
     void Add(UlxImageCopies* copies);
-    // For a new context of the group, as the one that has moved the images may be busy on another thread.
-    // They move once more, since that one is going to copy them to where they are now.
+    // For a context that joins the group. It takes the images for complete, but their copies are among the
+    // commands that this context hasn't submitted, and it may be busy on another thread. So the new context
+    // makes the same copies, at once. Then it moves the images once more: this context's own copies, which
+    // are still to come, would overwrite what the new one renders to them.
     UlxStatus RunFor(UlxContext* newContext) const;
     void NoteFlush(UlxContext* context, bool isLost) {
         if (first) [[unlikely]]

@@ -8,7 +8,8 @@
 //
 // Commands are recorded first and bucketed later. An "access" begins when rendering to a framebuffer starts
 // and ends when another one is rendered to, at a flush, or when a dependency asks for it. Its commands
-// continue the framebuffer's bucket, even an older one, as long as no later bucket uses the attachments:
+// continue the framebuffer's bucket, even an older one, as long as no later bucket uses the attachments. So
+// an application that goes to and fro between framebuffers has each of them loaded and stored only once:
 //
 //     buckets->EnsureAccess();
 //     ... write a draw, confirm it, and count it in buckets->params.heuristics ...
@@ -62,15 +63,16 @@ public:
     void DisableReorderForCurrentRendering(UlxBucketEndReason reason);
     // Whether the bound compute program may run in front of the draws of that bucket.
     bool CanReorderDispatch(u32 bucketId) const;
-    // Whether it can't stand among the draws of a bucket. One with several views is run for each of them. And
-    // the samples of a framebuffer are resolved to its images behind the bucket, and filled from them in
-    // front.
+    // Whether that dispatch can't stand among the draws either. A bucket with several views runs once for
+    // each of them, and would repeat the dispatch. And images that are rendered with more samples than they
+    // have get the result only behind the bucket, too late for a dispatch in it that uses them.
     bool DispatchNeedsOwnBucket() const;
     // Moves the draw framebuffer's bucket behind the others if it holds nothing but clears that nobody has
     // looked at, so that the draws to come join it. True when it did; all state has to be written again then.
     bool TransferClearOnlyBucket();
 
-    // A barrier has come for all that is recorded.
+    // The application has asked for a barrier behind all that is recorded. Bins repeat their bucket's
+    // commands from the first one on, so within a bucket a barrier can't keep stores apart.
     void NoteBarrier();
     // Whether the draw or dispatch at hand would share a bucket with work from before a barrier that has to
     // stand between them.
@@ -101,7 +103,8 @@ public:
     // Before and after a flush.
     void CloseForFlush();
     void ResetBucketInfo();
-    // Instead of both, when there is nothing to submit: others may go on with the attachments all the same.
+    // Instead of both, when there is nothing to submit. Here too another context may write the attachments
+    // from now on, so that what was invalidated has to be loaded again.
     void LetOthersWrite();
     // Together with the commands that they lie in.
     void DropUntakenPatchPoints();

@@ -93,7 +93,7 @@ constexpr UlxBucketContents kShaderWrites = UlxBucketContents::Bit(6);  // to im
 constexpr UlxBucketContents kAsyncCompute = UlxBucketContents::Bit(7);
 // Colour attachments are read that may not be written.
 constexpr UlxBucketContents kFramebufferFetch = UlxBucketContents::Bit(8);
-// A barrier has come since, and its commands aren't among these: no store may share the bucket with what is
-// on the barrier's other side.
+// A barrier has come behind these commands, and has none among them. If there are stores on either side of
+// it, what comes next needs another bucket: see UlxBuckets::WouldCrossBarrier.
 constexpr UlxBucketContents kBeforeBarrier = UlxBucketContents::Bit(9);
 }  // namespace UlxBucketContent

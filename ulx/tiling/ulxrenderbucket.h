@@ -116,9 +116,9 @@ public:
 
     bool begun = false;                   // it has a framebuffer's commands
     bool blitOnly = false;                // it has blits, and no framebuffer
-    bool skipped = false;                 // it keeps the place of one that was moved
+    bool skipped = false;                 // it only keeps the place of one that has moved behind the others
     bool multisampled = false;            // the Upsample and Downsample streams are in use
-    bool hasSamples = false;              // so that it needs no upsampling
+    bool hasSamples = false;              // its images have them already, and need no upsampling
     bool loadsPreservedContents = false;  // of the window's previous buffer
     bool monitored = false;               // it has got commands while a monitor of the GPU scope was active
     bool endsWithDispatch = false;        // UlxRecorded::kDispatchLast of its latest access

@@ -26,7 +26,8 @@ UlxStatus BlitRect(UlxContext* context, const RectCopy& copy);
 // The extent of an image of a window, as BlitRect counts it: upright.
 UlxRect WindowRect(const UlxSubResource& image);
 
-// The blit library has written commands beside the rendering, or among its draws.
+// The blit library has written commands beside the rendering, or among its draws. Draws behind the latter
+// write the registers again that these have changed.
 void SetAsyncBlitOccurred(UlxContext* context);
 void SetInlineBlitOccurred(UlxContext* context);
 

@@ -16,8 +16,15 @@ class UlxContext;
 //         .dst = {.resource = texture, .subResource = slot, .box = {16, 16, 0, 80, 80, 1}},
 //     });
 //
-// A blit is asynchronous, in a stream that runs in front of all buckets, unless a bucket uses its memory;
-// then it gets a bucket of its own. Used on the thread of its context.
+// The engine. Which engines can do a blit is known to the blit device alone (blt/pelk/). It lists them from
+// the best to the worst, and the first is taken unless a setting prefers another of them. If there is none,
+// the CPU does the work where it can.
+//
+// The place among the recorded commands. A blit that can run in front of all buckets is asynchronous, in a
+// stream of its own, and the render pass that is being recorded goes on. Where it would change there what a
+// bucket reads, or miss what one writes, it ends that pass and gets a bucket of its own behind the others.
+//
+// Used on the thread of its context.
 class UlxBltLib final : public BltLib {
 public:
     static UlxStatus Create(UlxContext* context, UlxBltLib** bltLib);
@@ -93,11 +100,13 @@ public:
     // The second plane of a planar depth surface as a surface of bytes.
     static BltSurface SetupSeperateStencilSurface(const BltSurface& depthStencil);
 
-    // `engines` isn't empty.
+    // Only applies a setting: `preferred` if it is among the engines, else the first of them. Their order is
+    // the device's, see PelkBltDevice::ListEngines. `engines` isn't empty.
     static BltLibEngine ChooseBltEngine(std::span<const BltLibEngine> engines, UlxHwBltEngine preferred);
     static bool EngineSupported(std::span<const BltLibEngine> engines, BltLibEngine engine);
 
-    // Whether a blit may run in front of all buckets. Either memory may be null.
+    // Whether a blit may run in front of all buckets: none of them uses the memory that it writes, or writes
+    // what it reads. Either memory may be null, and has no say then.
     bool CanUseAsyncBlt(const UlxGfxMem* dst, const UlxGfxMem* src) const;
     // Whether commands that aren't submitted yet use either memory.
     bool BltRequiresFlush(const UlxGfxMem* first, const UlxGfxMem* second) const;

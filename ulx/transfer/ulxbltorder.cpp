@@ -24,8 +24,8 @@ void UlxBltOrder::Note(const Image& image, u32 how) {
 bool UlxBltOrder::Add(const Place& place, const Image& source, const Target& first, const Target& second) {
     constexpr u32 kMostOfBlit = 3;
     if (place != last) count = 0;
-    const bool waits = IsUsed(source, kWritten) || !IsInOrder(first) || !IsInOrder(second) ||
-                       count + kMostOfBlit > kMost;
+    const bool waits =
+        IsUsed(source, kWritten) || !IsInOrder(first) || !IsInOrder(second) || count + kMostOfBlit > kMost;
     if (waits) count = 0;
     Note(source, kRead);
     Note(first.image, first.writers);

@@ -5,9 +5,10 @@
 class UlxGfxMem;
 class UlxResource;
 
-// Tells which blits have to wait for the ones before them in the same stream. A blit may read before an
-// earlier one has written, or write what that one still reads. The GPU keeps what K2D writes in order, and
-// what all else writes, but not the two of them.
+// Tells which blits have to wait for the ones before them in the same stream. The GPU begins a blit while the
+// last ones are still under way. Without a wait it could read what they haven't written yet, or overwrite
+// what they have still to read. Only two writers of the same memory need none if both are K2D, or neither is:
+// their writes arrive in order.
 //
 //     if (order.Add(place, source, {texture, UlxBltOrder::WriterOf(engine)}))
 //         context->HwInsertWaitForIdle(type);
@@ -46,7 +47,8 @@ public:
 
     // Notes what the next blit uses. Returns whether it has to wait.
     bool Add(const Place& place, const Image& source, const Target& first, const Target& second = {});
-    // A flush may have come while the blit was written.
+    // Behind each blit: where it has come to stand. A flush may have come since Add, and left the blit to the
+    // next submission.
     void End(const Place& place) { last = place; }
 
 private:

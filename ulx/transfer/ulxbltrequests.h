@@ -31,7 +31,7 @@ struct UlxBltFill {
     // Within a tiled region of the application.
     bool partialResolveAllowed = false;
     bool coversTile = false;
-    bool direct = false;  // into the main stream
+    bool direct = false;  // into the main stream, among what a flush is just putting there
 
     UlxRect rect = {};
     bool bottomUp = false;                       // the images are stored that way
@@ -69,7 +69,9 @@ struct UlxBltDepthFill {
 struct UlxBltFillResult {
     UlxBltStatus color = UlxBltStatus::NotDone;  // also of a part that wasn't asked for
     UlxBltStatus depth = UlxBltStatus::NotDone;
-    bool resolveEngineOffered = false;  // as a clear has to be that the stores of the bins take over
+    // The resolve engine can do all of it, and it covers the bins at the edges completely. Only such a clear
+    // can be taken over by the stores of the bins: see UlxClearOnStoreInfo.
+    bool resolveEngineOffered = false;
     bool alignedToBins = false;
 };
 
@@ -111,7 +113,9 @@ struct UlxBltImage {
     const UlxFormat* format = nullptr;  // in which it is read or written; null: its own
     bool bottomUp = false;              // as the images of windows are
     bool keepSrgb = false;              // else an sRGB image is taken as if it were linear
-    bool ignoreUse = false;  // whether buckets use the memory has no say in where the copy is recorded
+    // The caller has made sure that this image doesn't keep the copy from running in front of all buckets,
+    // even if some of them use its memory.
+    bool ignoreUse = false;
 };
 
 struct UlxBltCopy {

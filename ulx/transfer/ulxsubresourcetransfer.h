@@ -21,8 +21,9 @@ UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot
 // when there is no image or no destination.
 UlxStatus ReadSubResource(UlxContext* context, const UlxSubResourceRead& read);
 
-// Whether an update of memory in this state of use may give the image fresh memory. `box` is what the update
-// has data for, null when it has none.
+// Whether an update had better give the image fresh memory than wait for the GPU or have it copy the new
+// pixels behind all that is recorded. `use` is the state of the old memory; `box` what the update has data
+// for, null when it has none; `whole`: it has none, or replaces all of the first image.
 bool CanUpdateWithRename(UlxContext* context, const UlxResource* resource, u32 slot, UlxTimestampStatus use,
                          const UlxBox* box, bool whole);
 
