@@ -9,8 +9,25 @@
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
+
+namespace {
+
+// Recorded draws keep the destination as it was. Then the copy can run in front of them, unless they render
+// its source.
+void LeaveToReaders(UlxContext* context, const UlxBltImage& source, const UlxBltImage& destination) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
+    const UlxGfxMem* memory = source.resource->GfxMem(source.subResource);
+    if (memory && memory->IsWrittenAsyncOnlyCurrentContext(context) &&
+        destination.resource->IsWorthLeaving(context, destination.subResource)) {
+        (void)destination.resource->LeaveToReaders(context, destination.subResource, {});
+    }
+}
+
+}  // namespace
 
 UlxStatus UlxCopyImage(UlxContext* context, const UlxBltCopy& copy) {
+    LeaveToReaders(context, copy.src, copy.dst);
     return UlxBlits::Blt(context, copy) == UlxStatus::Ok ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 

@@ -135,6 +135,16 @@ protected:
             texture.places[i].Set(texture.places[i % size].color);
     }
 
+    void CopyBlock(Texture& from, Texture& to) {
+        const int level = Below(kLevels), side = kAcross >> level, layer = Below(from.layers),
+                  toLayer = Below(to.layers);
+        const int x = Below(kAcross), y = Below(kAcross), toX = Below(kAcross), toY = Below(kAcross);
+        if (&from == &to && layer == toLayer) return;
+        glCopyImageSubData(from.name, from.target, level, x * side, y * side, layer, to.name, to.target,
+                           level, toX * side, toY * side, toLayer, side, side, 1);
+        to.At(level, toLayer, toX, toY).Set(from.At(level, layer, x, y).color);
+    }
+
     void WriteBuffer(Buffer& buffer, int first, int count, int way) {
         std::vector<Rgba> colors;
         for (int i = 0; i < count; ++i) {
@@ -190,7 +200,7 @@ protected:
         Texture& texture = textures[Below(int(textures.size()))];
         Buffer& buffer = buffers[Below(int(buffers.size()))];
         const int x = Below(kAcross), y = Below(kAcross), first = Below(kReadColors);
-        switch (Below(12)) {
+        switch (Below(13)) {
             case 0:
                 return WriteTexture(texture, Below(kLevels), Below(texture.layers),
                                     {x, y, Between(1, kAcross - x), Between(1, kAcross - y)});
@@ -208,6 +218,8 @@ protected:
                 if (Below(3) == 0) return glFlush();
                 bound = &targets[Below(2)];
                 return glBindFramebuffer(GL_FRAMEBUFFER, bound->framebuffer);
+            case 10:
+                return CopyBlock(textures[Below(int(textures.size()))], texture);
             case 7:
             case 8:
             case 9:

@@ -255,6 +255,7 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
     constexpr int kSide = 16, kBytes = 65536;
     const std::vector<Rgba> texels(kSide * kSide, kGreen);
     const std::vector<uint8_t> bytes(kBytes, 1);
+    const GLuint source = NewTexture(kSide, kSide), sourceFramebuffer = NewFramebuffer(source);
     const auto map = [&](GLenum target, GLintptr offset, GLsizeiptr size, GLbitfield access) {
         std::memcpy(glMapBufferRange(target, offset, size, GL_MAP_WRITE_BIT | access), bytes.data(),
                     size_t(size));
@@ -291,10 +292,17 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
              glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
              glDeleteBuffers(1, &buffer);
          }},
+        {"texture from another",
+         [&] {
+             glCopyImageSubData(source, GL_TEXTURE_2D, 0, 0, 0, 0, Integer(GL_TEXTURE_BINDING_2D),
+                                GL_TEXTURE_2D, 0, 1, 1, 0, 4, 4, 1);
+         }},
+        {"texture from an earlier picture", [] { glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 1, 1, 0, 0, 4, 4); }},
         {"all of them", {}},
     };
 
     NewTarget();
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, sourceFramebuffer);
     glUseProgram(BuildProgram(
         "layout(location = 0) in vec4 position; layout(location = 1) in vec4 tint; out vec4 passed;"
         "void main() { gl_Position = position; passed = tint; }",
