@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "blt/bltformat.h"
 #include "ulx/context/ulxbindings.h"
@@ -133,6 +134,20 @@ u64 CostOfRenderPass(const UlxContext& context) {
     return cost;
 }
 
+// Beside other contexts it costs a submission to move images, so only draws that read them are worth it.
+bool CanMoveBesideOthers(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
+    // They look up the address of a buffer without a lock.
+    if (resource.kind == UlxDimensionType::None || memory.IsReadAsyncOnlyCurrentContext(context))
+        return false;
+    const UlxGfxMem* last = nullptr;
+    return context->cmdMgr->CanSubmitBlitsAhead() &&
+           resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
+               const UlxGfxMem* other = resource.GfxMem(slot);
+               return !other || other == std::exchange(last, other) ||
+                      other->AreOthersDoneWriting(context, 0);
+           });
+}
+
 // Null when the resource can have other memory.
 const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
     const bool isBuffer = resource.kind == UlxDimensionType::None;
@@ -143,8 +158,8 @@ const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource
         return "Resource usage indicates it is protected memory";
     }
     if (resource.flags & UlxResourceFlag::kAdoptsStorage) return "Others use the same memory";
-    // They look up its address without a lock.
-    if (context->shareGroup->IsShared()) return "Other contexts may use the memory";
+    if (context->shareGroup->IsShared() && !CanMoveBesideOthers(context, resource, memory))
+        return "Other contexts may use the memory";
     // A render bucket asks for the addresses of its surfaces only when it is flushed.
     if (!isBuffer && !memory.IsWrittenAsyncOnlyCurrentContext(context)) {
         return "Resource is being rendered to";
@@ -292,6 +307,7 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         return source ? UpdateSubResourceDirect(context, slot, *box, *source) : UlxStatus::Ok;
     }
 
+    AwaitPixelWriters(context);
     const UlxCpuCacheType before = cacheMode;
     const bool isForCpu = rename == Rename::Forced && memory->CacheMode() != UlxCpuCacheType::Shadowed;
     Move move(context, this);
@@ -344,7 +360,7 @@ UlxStatus UlxResource::RenameImages(UlxContext* context, Move* move, u32 slot, c
     if (source) ULX_TRY(move->Target()->WritePixels(context, slot, box, *source, false));
     move->LeaveOutImages(image.Range());
     // A new first level is often followed by glGenerateMipmap, which makes the copies of the others needless.
-    const bool isFirst = slot == 0 && LayerCount() == 1;
+    const bool isFirst = slot == 0 && LayerCount() == 1 && !context->shareGroup->IsShared();
     return move->Finish(isFirst ? Move::Order::PutOff : Move::Order::BehindWrites);
 }
 

@@ -166,9 +166,27 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
         copied = true;
     }
     const UlxTimestamp end = cmdMgr.CurrentTimestamp();
-    if (copied) SubmitIfShared(context);
-    hasUnsubmittedCopies = copied && cmdMgr.IsTimestampCurrent(end);
+    const bool isAhead = copied && SubmitCopies(order);
+    hasUnsubmittedCopies = copied && !isAhead && cmdMgr.IsTimestampCurrent(end);
     return cmdMgr.LostFlushes() == lostBefore ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}
+
+// Where others use the images at once. Returns whether the copies alone were submitted, in front of all that
+// is recorded.
+bool UlxResource::Move::SubmitCopies(Order order) const {
+    if (!context->shareGroup->IsShared()) return false;
+    const auto isInFront = [&](u32 slot) {
+        return !NeedsCopy(slot) || target->memories[slot]->IsWrittenAsyncOnlyCurrentContext(context);
+    };
+    const bool isAhead = order == Order::BehindWrites &&
+                         target->ForEachSlot(target->AllImages(), isInFront) &&
+                         context->unsubmittedMoves.IsEmpty() && context->cmdMgr->CanSubmitBlitsAhead();
+    if (isAhead) {
+        context->cmdMgr->SubmitBlitsAhead();
+    } else {
+        SubmitIfShared(context);
+    }
+    return isAhead;
 }
 
 bool UlxResource::Move::AreOthersDoneWriting() const {

@@ -22,6 +22,10 @@
 // or for the next use of the images. For one that joins the group before they have run, the images move once
 // more (UlxUnsubmittedMoves).
 //
+// An image that recorded draws read leaves its memory to them when the context updates it. Beside other
+// contexts it does so only if nobody else is writing to it and nothing holds this one back. Then the copies are
+// submitted alone, in front of the draws, whose render pass goes on.
+//
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
 // What they write has to follow the image. Each context knows which layers the work writes that it has
 // recorded, or that is held back (UlxImageWrites), and the group knows the moves from memory that somebody
@@ -82,6 +86,7 @@ private:
     using CopyRecord = void (UlxResource::*)(UlxSubResource*, const UlxSubResource*) const;
     void Commit(CopyRecord copy);
     UlxStatus CopyPixels(Order order);
+    bool SubmitCopies(Order order) const;
     UlxStatus PutCopiesOff();
     // For as long as the copies may be lost, or others may write to the old memory.
     UlxStatus KeepSource(UlxImageCopies** copies) const;

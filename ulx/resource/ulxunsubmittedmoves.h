@@ -44,6 +44,7 @@ public:
             End(context, isLost);
     }
     void Clear(UlxContext* context);
+    bool IsEmpty() const { return !first; }
 
 private:
     void End(UlxContext* context, bool isLost);

@@ -107,6 +107,11 @@ public:
     // follow (partial), and there's no timestamp left for this one, its commands go with the next.
     UlxStatus IssuePendingIB1s(UlxFlushReason reason, bool partial);
     bool CanSubmitPart() const { return NextPosition() < currentPosition; }
+    // For work that other contexts take for done. Blits that run in front of all buckets can go to the GPU at
+    // once, and the buckets stay open. False while something may hold them back, and as long as there is no
+    // timestamp for them: the flushes behind the first question have some to spare.
+    bool CanSubmitBlitsAhead();
+    void SubmitBlitsAhead();
     void SetSubmitProperties(const UlxCmdMgrSubmitProperties& properties);
     u32 submitFlags = 0;  // UlxSubmitFlag, of the next submission only
 

@@ -182,6 +182,21 @@ void UlxCmdMgr::MakeRoomInMainStream() {
     (void)IssuePendingIB1s(R::OutOfSpace, true);  // it has reported a failure
 }
 
+bool UlxCmdMgr::CanSubmitBlitsAhead() {
+    constexpr u32 kTimesPerFlush = 64;
+    u32& granularity = context->submit.timestampGranularity;
+    if (!context->settings->fixedTimestampGranularity) granularity = std::max(granularity, kTimesPerFlush);
+    return CanSubmitPart() && CanFlush() && !IsRecordOpen() && !lostCommands && !MayBeHeldBack();
+}
+
+void UlxCmdMgr::SubmitBlitsAhead() {
+    flushing = true;
+    UlxFlushEngine::SubmitAsyncBlits(context, R::BltDependency);
+    flushing = false;
+    // The loss ends here, and doesn't take later commands with it.
+    if (lostCommands) Flush(R::BltDependency);
+}
+
 void UlxCmdMgr::ResetStreams() {
     for (UlxCmdBuf* cmdBuf : cmdBufs) {
         if (cmdBuf) cmdBuf->ResetBuffers();

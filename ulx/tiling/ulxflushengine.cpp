@@ -58,6 +58,7 @@ public:
           reason(reason) {}
 
     void Run();
+    void RunAsyncBlits();
 
 private:
     // A bucket in one of its view passes.
@@ -89,6 +90,7 @@ private:
     void MarkSubmission();
     void RenderBuckets();
     void Close(bool rendered);
+    void SubmitPart();
     void SubmitPart(const Pass& pass, bool inSurface);
 
     UlxFlushMode ChooseMode(u32 id) const { return context->renderModes.ChooseForFlush(context, id); }
@@ -127,6 +129,7 @@ void Flush::Run() {
     ProvideSamplesAroundTile();
     UlxDbgTraceEntryPointAuto trace("ProcessAndSubmitRendering", kUlxTraceRendering);
     Open();
+    if (Has(kRendering | UlxRecorded::kResolvePass)) context->HwInsertStaticState(kMain);
     const bool renders = Has(kRendering | UlxRecorded::kQuery);
     if (renders) RenderBuckets();
     Close(renders);
@@ -137,6 +140,11 @@ void Flush::Run() {
     }
     context->backBuffers->NoteSubmission(lost);
     ++context->submit.flushInFrame;
+}
+
+void Flush::RunAsyncBlits() {
+    Open();
+    SubmitPart();
 }
 
 // A preserved window's first bucket can load the previous buffer in place of its own. That spares the copy if
@@ -179,7 +187,6 @@ void Flush::Open() {
         context->HwInsertAsyncBltPass();
         context->HwSetRenderMode(Mode::Direct);
     }
-    if (Has(kRendering | UlxRecorded::kResolvePass)) context->HwInsertStaticState(kMain);
 }
 
 void Flush::MarkSubmission() {
@@ -257,14 +264,18 @@ void Flush::Close(bool rendered) {
     (void)cmdMgr->IssuePendingIB1s(reason, false);  // it has reported a failure
 }
 
-// Other contexts may run before the next part, so that nothing of GMEM or the registers is left.
-void Flush::SubmitPart(const Pass& pass, bool inSurface) {
-    SampleSurface(pass, UlxGpuScopeEvent::End);
-    depthStencilLoaded = false;
+void Flush::SubmitPart() {
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
     cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame;
     (void)cmdMgr->IssuePendingIB1s(reason, true);  // it has reported a failure
+}
+
+// Other contexts may run before the next part, so that nothing of GMEM or the registers is left.
+void Flush::SubmitPart(const Pass& pass, bool inSurface) {
+    SampleSurface(pass, UlxGpuScopeEvent::End);
+    depthStencilLoaded = false;
+    SubmitPart();
     MarkSubmission();
     context->HwInsertStaticState(kMain);
     if (!inSurface) return;
@@ -640,6 +651,10 @@ bool WaitForFlushCompletion(UlxFlushReason reason) {
 
 void ProcessAndSubmitRendering(UlxContext* context, UlxFlushReason reason) {
     Flush(context, reason).Run();
+}
+
+void SubmitAsyncBlits(UlxContext* context, UlxFlushReason reason) {
+    Flush(context, reason).RunAsyncBlits();
 }
 
 UlxStatus AllocateAndUpdateDeferredDepthStencil(UlxContext* context, UlxFramebufferAttachmentType point,

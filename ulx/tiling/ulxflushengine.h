@@ -20,6 +20,9 @@ bool WaitForFlushCompletion(UlxFlushReason reason);
 // rendering first, then bucket after bucket, directly or bin by bin, then the resolves.
 void ProcessAndSubmitRendering(UlxContext* context, UlxFlushReason reason);
 
+// Submits only the blits that come first, as a part of the flush that will bring the rest.
+void SubmitAsyncBlits(UlxContext* context, UlxFlushReason reason);
+
 // Gives the depth or stencil surface of a bucket the memory that was deferred, as the bucket will load or
 // store it after all. BadData when the framebuffer has no such image any more.
 UlxStatus AllocateAndUpdateDeferredDepthStencil(UlxContext* context, UlxFramebufferAttachmentType attachment,

@@ -336,6 +336,7 @@ TEST_F(UpdatesTest, DrawsShowWhatWasThereWhenTheyWereCalled) {
         CreateObjects();
         for (int round = 0; round < 8; ++round) {
             SCOPED_TRACE(testing::Message() << "round " << round);
+            if (round == 4) NewContext(context);  // from now on storage moves beside another context
             for (int step = 0; step < 60; ++step) Below(30) ? AnyStep() : LoseSubmission();
             ASSERT_NO_FATAL_FAILURE(Verify());
             ASSERT_EQ(glGetError(), GLenum(GL_NO_ERROR));

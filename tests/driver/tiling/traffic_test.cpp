@@ -250,7 +250,8 @@ TEST_F(TrafficTest, WorkIsSubmittedOnce) {
 }
 
 // Whatever a program updates between two draws that read it, its frame is one submission and one pass; also
-// when the GPU hasn't done the frame before yet.
+// when the GPU hasn't done the frame before yet. Beside another context a texture's update is submitted
+// ahead, but the pass stays whole.
 TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
     constexpr int kSide = 16, kBytes = 65536;
     const std::vector<Rgba> texels(kSide * kSide, kGreen);
@@ -272,7 +273,7 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
          }},
         {"part of a buffer", [&] { glBufferSubData(GL_ARRAY_BUFFER, 16, 64, bytes.data()); }},
         {"buffer", [&] { glBufferSubData(GL_ARRAY_BUFFER, 0, kBytes, bytes.data()); }},
-        {"mapped part", [&] { map(GL_ARRAY_BUFFER, 64, 64, GL_MAP_INVALIDATE_RANGE_BIT); }},
+        {"mapped part of a buffer", [&] { map(GL_ARRAY_BUFFER, 64, 64, GL_MAP_INVALIDATE_RANGE_BIT); }},
         {"mapped buffer", [&] { map(GL_UNIFORM_BUFFER, 0, kBytes, GL_MAP_INVALIDATE_BUFFER_BIT); }},
         {"buffer from another", [] { glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_ARRAY_BUFFER, 0, 0, 64); }},
         {"part of a texture", [&] { upload(GL_TEXTURE_2D, 0, 4); }},
@@ -286,7 +287,7 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
              upload(GL_TEXTURE_2D, 0, kSide);
              glGenerateMipmap(GL_TEXTURE_2D);
          }},
-        {"from a buffer",
+        {"texture from pixels of the GPU",
          [&] {
              const GLuint buffer = NewBuffer(GL_PIXEL_UNPACK_BUFFER, texels);
              glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
@@ -324,13 +325,20 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
     glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0, nullptr);
     glEnableVertexAttribArray(1);
 
-    for (const bool isBehind : {false, true}) {
+    constexpr int kUpdates = 3;
+    for (const auto& [isShared, isBehind] :
+         {std::pair{false, false}, {false, true}, {true, false}, {true, true}}) {
+        if (isShared && !isBehind) NewContext(context);
         pvntest::SetPace(isBehind ? pvntest::Pace::OnRequest : pvntest::Pace::AtOnce);
         for (const auto& [name, update] : updates) {
+            // Others look up the address of a buffer without a lock.
+            if (isShared && (!update || std::string_view(name).find("buffer") != std::string_view::npos))
+                continue;
             const auto drawFrame = [&] {
                 glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
                 for (const auto& [other, single] : updates) {
-                    for (int times = 3 * (update ? &single == &update : bool(single)); times != 0; --times) {
+                    for (int times = kUpdates * (update ? &single == &update : bool(single)); times != 0;
+                         --times) {
                         single();
                         DrawQuad();
                     }
@@ -342,8 +350,9 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
             pvntest::TakeTraffic();
             drawFrame();
             const pvntest::Traffic traffic = pvntest::TakeTraffic();
-            EXPECT_EQ(traffic.submissions, 1u) << name << ", behind " << isBehind;
-            EXPECT_EQ(traffic.loaded, 0u) << name << ", behind " << isBehind;
+            SCOPED_TRACE(testing::Message() << name << ", shared " << isShared << ", behind " << isBehind);
+            EXPECT_LE(traffic.submissions, isShared ? 1u + kUpdates : 1u);
+            EXPECT_EQ(traffic.loaded, 0u);
         }
         pvntest::SetPace(pvntest::Pace::AtOnce);
         pvntest::Run();

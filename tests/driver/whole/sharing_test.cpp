@@ -410,6 +410,13 @@ TEST_F(SharingTest, EachThreadChangesALayerOfItsOwn) {
             uniform ivec2 first;
             uniform vec4 color;
             void main() { imageStore(image, first + ivec2(gl_WorkGroupID.xy), color); })"}});
+        // Draws into a picture of the thread's own show what the layer had by then.
+        const GLuint sampler = UseFragmentShader(
+            "uniform highp sampler2DArray images; uniform ivec4 place; out vec4 color;"
+            "void main() { color = texelFetch(images, place.xyz, place.w); }");
+        const GLuint picture = NewFramebuffer(NewTexture(kLargest, 1));
+        std::vector<Rgba> shown(kLargest, kTransparent);
+        Clear(kTransparent);
         std::vector<Rgba> images[kLevels];
         BindNewFramebuffer();
         glBindTexture(GL_TEXTURE_2D_ARRAY, texture);
@@ -428,14 +435,27 @@ TEST_F(SharingTest, EachThreadChangesALayerOfItsOwn) {
             attach(level);
             Clear(kBlack);
         }
-        for (int step = 0; step < 24 && !HasFailure(); ++step) {
+        for (int step = 0; step < 40 && !HasFailure(); ++step) {
             const int level = below(kLevels), size = kLargest >> level;
             GlRect rect = {below(size), below(size), 0, 0};
             rect.width = 1 + below(size - rect.x);
             rect.height = 1 + below(size - rect.y);
             const Rgba mixed = {uint8_t(below(256)), uint8_t(below(256)), uint8_t(below(256)), 255};
             const Rgba color = below(2) ? mixed : kWhite;
-            const int way = below(6);
+            const int way = below(9);
+            if (way > 5) {
+                const int cell = below(kLargest);
+                GLint other = 0;
+                glGetIntegerv(GL_FRAMEBUFFER_BINDING, &other);
+                glBindFramebuffer(GL_FRAMEBUFFER, picture);
+                glViewport(cell, 0, 1, 1);
+                glUseProgram(sampler);
+                glUniform4i(glGetUniformLocation(sampler, "place"), rect.x, rect.y, layer, level);
+                DrawQuad();
+                shown[cell] = images[level][rect.y * size + rect.x];
+                glBindFramebuffer(GL_FRAMEBUFFER, GLuint(other));
+                continue;
+            }
             if (way == 0) {
                 attach(level);
                 DrawRect(painter, rect, color);
@@ -473,6 +493,8 @@ TEST_F(SharingTest, EachThreadChangesALayerOfItsOwn) {
         }
         glFinish();
         for (int level = 0; level < kLevels; ++level) check(level);
+        glBindFramebuffer(GL_FRAMEBUFFER, picture);
+        EXPECT_EQ(ReadPixels({0, 0, kLargest, 1}), shown) << "layer " << layer;
     };
     for (unsigned round = 0; round < 6 && !HasFailure(); ++round) {
         const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
