@@ -64,10 +64,10 @@ public:
     // Each capture goes on where the one before it has stopped, as the object's filled sizes tell.
     bool ByFeedback() const {
         const UlxTransformFeedbackObject& feedback = *api.transformFeedback;
-        return feedback.IsWriting() &&
-               (Memory(*feedback.filledSizes, 0, true) ||
-                std::ranges::any_of(feedback.bindings,
-                                    [this](const auto& binding) { return Buffer(binding.buffer, true); }));
+        return feedback.IsWriting() && (Memory(*feedback.filledSizes, 0, true) ||
+                                        std::ranges::any_of(feedback.bindings, [this](const auto& binding) {
+                                            return Buffer(binding.buffer, true);
+                                        }));
     }
 
     bool ByBindings(GLbitfield barriers) const {

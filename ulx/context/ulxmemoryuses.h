@@ -18,8 +18,8 @@ struct UlxMemoryUse {
     bool isImage;  // read or written by shaders as a texture or an image
 };
 
-// Each list returns whether `counts` is true of any use, and asks no further then. It's called under the mutex of
-// the share group, as another context may be moving the images.
+// Each list returns whether `counts` is true of any use, and asks no further then. It's called under the
+// mutex of the share group, as another context may be moving the images.
 using UlxMemoryUseTest = UlxFunctionRef<bool(const UlxMemoryUse&)>;
 
 // What the coming draw or dispatch uses, attachments aside: by its programs, as vertices and indices, for
