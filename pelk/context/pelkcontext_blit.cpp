@@ -12,6 +12,7 @@
 #include "ulx/program/ulxlinkedprogram.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/tiling/ulxrenderbucket.h"
 #include "ulx/transfer/ulxbltlib.h"
 
@@ -118,9 +119,9 @@ UlxStatus PelkContext::HwDecompress(const UlxBltDecompress& request) {
     // Its stream runs behind all buckets, also those that would be recorded from now on. A move or a resolve
     // can't let other contexts in while it waits, and doesn't wait for its own copies either.
     const bool keepsOthersOut = shareGroup->IsShared() && shareGroup->transactions != 0;
-    const u32 lostBefore = cmdMgr->LostFlushes();
+    const UlxLossWatch watch(*cmdMgr);
     cmdMgr->Flush(UlxFlushReason::HwDecompress, UlxCmdMgr::Wait::Never);
-    const bool isLost = cmdMgr->LostFlushes() != lostBefore;
+    const bool isLost = watch.HasLost();
     if (hasOtherGroups && !isLost) noteDecompressed();
     if (!keepsOthersOut) cmdMgr->WaitForAllSubmitted();
     if (!isLost) return UlxStatus::Ok;

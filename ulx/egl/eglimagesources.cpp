@@ -16,6 +16,7 @@
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
 
@@ -141,10 +142,9 @@ bool EglGlSourcedImage::Adopt(UlxContext* context, UlxResource* source, u32 slot
                       EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");
     if (target == EGL_GL_TEXTURE_3D_KHR) KeepSlice(resource->SubResource(0), zOffset);
     // Copies to where the image lies now have to run before others use it.
-    const u32 lostBefore = context->cmdMgr->LostFlushes();
+    const UlxLossWatch watch(*context->cmdMgr);
     context->cmdMgr->Flush(UlxFlushReason::BltDependency);
-    ULX_EGL_REFUSE_IF(context->cmdMgr->LostFlushes() != lostBefore, EGL_BAD_ALLOC,
-                      "The kernel refused the work that prepares the image");
+    ULX_EGL_REFUSE_IF(watch.HasLost(), EGL_BAD_ALLOC, "The kernel refused the work that prepares the image");
     // From here on the source's memory mustn't move, not even when OpenCL gives it back.
     source->flags = (source->flags | UlxResourceFlag::kAdoptsStorage) & ~UlxResourceFlag::kLentToCl;
     return true;

@@ -7,6 +7,7 @@
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxref.h"
@@ -86,12 +87,12 @@ void UlxResource::NoteLostCopies(UlxContext* context, UlxImageCopies* copies) {
 UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
     if (!lostCopies) return UlxStatus::Ok;
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
-    const u32 lostBefore = cmdMgr.LostFlushes();
+    const UlxLossWatch watch(cmdMgr);
     for (const UlxImageCopies* copies = lostCopies; copies; copies = copies->next)
         ULX_TRY(copies->Record(context));
     const UlxTimestamp end = cmdMgr.CurrentTimestamp();
     SubmitIfShared(context);
-    if (cmdMgr.LostFlushes() != lostBefore) return UlxStatus::OutOfMemory;
+    if (watch.HasLost()) return UlxStatus::OutOfMemory;
 
     while (UlxImageCopies* copies = lostCopies) {
         lostCopies = copies->next;

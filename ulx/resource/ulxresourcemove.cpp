@@ -8,6 +8,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxref.h"
 
@@ -148,7 +149,7 @@ bool UlxResource::Move::NeedsCopy(u32 slot) const {
 
 UlxStatus UlxResource::Move::CopyPixels(Order order) {
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
-    const u32 lostBefore = cmdMgr.LostFlushes();
+    const UlxLossWatch watch(cmdMgr);
     bool copied = false;
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         if (!NeedsCopy(slot)) continue;
@@ -168,7 +169,7 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
     const UlxTimestamp end = cmdMgr.CurrentTimestamp();
     const bool isAhead = copied && SubmitCopies(order);
     hasUnsubmittedCopies = copied && !isAhead && cmdMgr.IsTimestampCurrent(end);
-    return cmdMgr.LostFlushes() == lostBefore ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+    return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
 }
 
 // Where others use the images at once. Returns whether the copies alone were submitted, in front of all that

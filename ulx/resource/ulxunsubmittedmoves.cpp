@@ -6,6 +6,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxthreads.h"
@@ -79,6 +80,7 @@ void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
 UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
     if (!first) return UlxStatus::Ok;
+    const UlxLossWatch watch(*newContext->cmdMgr);
     for (const UlxImageCopies* copies = first; copies; copies = copies->next)
         ULX_TRY(copies->Record(newContext));
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
@@ -88,7 +90,7 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     }
     newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);
     newContext->cmdMgr->WaitForAllSubmitted();
-    return newContext->cmdMgr->LostFlushes() == 0 ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+    return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
 }
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {

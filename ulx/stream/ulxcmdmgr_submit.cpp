@@ -13,6 +13,7 @@
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 #include "ulx/stream/ulxcmddump.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxflushengine.h"
 #include "ulx/util/ulxdebug.h"
@@ -141,9 +142,9 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 }
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
-    const u32 lostBefore = lostFlushes;
+    const UlxLossWatch watch(*this);
     SubmitRecorded(reason);
-    const bool isLost = lostFlushes != lostBefore;
+    const bool isLost = watch.HasLost();
     context->unsubmittedMoves.NoteFlush(context, isLost);
     context->imageWrites.NoteFlush(context);
     // Other contexts may go on with what is to be repeated.

@@ -13,6 +13,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/tiling/ulxbineffects.h"
 #include "ulx/tiling/ulxbinstreams.h"
 #include "ulx/tiling/ulxbuckets.h"
@@ -124,7 +125,7 @@ private:
 };
 
 void Flush::Run() {
-    const u32 lostBefore = cmdMgr->LostFlushes();
+    const UlxLossWatch watch(*cmdMgr);
     PreserveBackBuffer();
     ProvideSamplesAroundTile();
     UlxDbgTraceEntryPointAuto trace("ProcessAndSubmitRendering", kUlxTraceRendering);
@@ -133,7 +134,7 @@ void Flush::Run() {
     const bool renders = Has(kRendering | UlxRecorded::kQuery);
     if (renders) RenderBuckets();
     Close(renders);
-    const bool lost = cmdMgr->LostFlushes() != lostBefore;
+    const bool lost = watch.HasLost();
     for (u32 id = 0; lost && id < buckets->Count(); ++id) {
         UlxKeptSamples& samples = buckets->Bucket(id)->samples;
         samples.Forget(RendersTile() ? ~0u : samples.fresh);
