@@ -111,7 +111,10 @@ bool FlagClear::Clear(u32 point, std::optional<u8> flag) {
             .markCompressed = true,
         };
         if (PelkBlits::ClearFlagBuffer(context, request) != UlxStatus::Ok) return false;
-        if (!fill.isInline) UlxNoteBlitWrite(attachment.resource);
+        if (!fill.isInline) {
+            UlxNoteImageWrite(context, attachment.resource, run.slot, request.firstSlice, request.endSlice,
+                              UlxImageWriter::Clear);
+        }
     }
     return true;
 }

@@ -175,13 +175,9 @@ UlxBltStatus GpuCopy::CopyBltHw() {
                                         isAsync ? kUlxAsyncBltRead : UlxAccessType::Read);
     dst.resource->UpdateGfxMemReference(context->cmdMgr, dst.subResource,
                                         isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
-    if (dst.resource->kind != UlxDimensionType::None) {
-        context->imageWrites.Note(context, dst.resource->GfxMem(dst.subResource), dst.subResource,
-                                  u32(dst.box.z0), u32(dst.box.z1));
-    }
-    UlxNoteBlitWrite(dst.resource);
-    dst.resource->HwNotifyBlt(context, dst.subResource);
-    dst.resource->HwNotifyOverwrite(dst.subResource);
+    // Before the surfaces are described, as the copy writes what is compressed from now on.
+    UlxNoteImageWrite(context, dst.resource, dst.subResource, u32(dst.box.z0), u32(dst.box.z1),
+                      UlxImageWriter::Copy);
 
     BltStatus status = BltStatus::Ok;
     for (u32 pass = 0; pass < plan.PassCount() && status == BltStatus::Ok; ++pass) {

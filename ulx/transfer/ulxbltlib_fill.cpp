@@ -278,9 +278,8 @@ template <class Part>
 void NoteFilled(UlxContext* context, const UlxBltFill& fill, const Part& part, const BltSurface& surface) {
     if (surface.fenkCompressed) part.resource->HwSetSubResourceCompressed(context, part.subResource, true);
     if (fill.isInline) return;
-    context->imageWrites.Note(context, part.resource->GfxMem(part.subResource), part.subResource, part.layer,
-                              part.layer + 1);
-    UlxNoteBlitWrite(part.resource);
+    UlxNoteImageWrite(context, part.resource, part.subResource, part.layer, part.layer + 1,
+                      UlxImageWriter::Clear);
 }
 
 void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {

@@ -88,8 +88,8 @@ UlxBltStatus UlxBltLib::FillFlagBuffer(const UlxBltFillFlag& request) {
     FinishBlt(type, &stream);
     if (status == BltStatus::Ok && request.markCompressed) {
         resource->HwSetSubResourceCompressed(context, request.subResource, true);
-        context->imageWrites.Note(context, resource->GfxMem(request.subResource), request.subResource,
-                                  request.firstSlice, request.endSlice);
+        UlxNoteImageWrite(context, resource, request.subResource, request.firstSlice, request.endSlice,
+                          UlxImageWriter::ClearInBucket);
     }
     return UlxGpuBltStatus(status);
 }

@@ -133,10 +133,8 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
     }
     context->bltLib->FinishBlt(route.type, &stream, images.bucket);
     const u32 firstLayer = images.firstLayer + images.dstLayerOffset;
-    context->imageWrites.Note(context, images.dstResource->GfxMem(images.dstSubResource),
-                              images.dstSubResource, firstLayer, firstLayer + images.numLayers);
-    images.dstResource->HwNotifyBlt(context, images.dstSubResource);
-    images.dstResource->HwNotifyOverwrite(images.dstSubResource);
+    UlxNoteImageWrite(context, images.dstResource, images.dstSubResource, firstLayer,
+                      firstLayer + images.numLayers, UlxImageWriter::Resolve);
     return UlxGpuBltStatus(status);
 }
 

@@ -10,6 +10,17 @@
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxdebug.h"
 
+namespace {
+
+// What the application has said of the contents, by glInvalidateFramebuffer, is void, and so are samples that
+// were kept.
+void NoteOverwritten(UlxResource* resource) {
+    resource->state |= UlxResourceState::kWritten;
+    ++resource->overwriteCount;
+}
+
+}  // namespace
+
 BltLibEngine UlxBltEngineList::Choose(u32 preferred) const {
     return UlxBltLib::ChooseBltEngine({engines, count}, UlxHwBltEngine(preferred));
 }
@@ -72,7 +83,7 @@ UlxMappedImage::UlxMappedImage(UlxContext* context, UlxResource* resource, u32 s
     : context(context), memory(resource->GfxMem(slot)) {
     context->backBuffers->AwaitBuffer(resource);
     if (memory) base = static_cast<u8*>(memory->Map(context, 0, 0, access));
-    if (base && UlxHas(access, UlxAccessType::Write)) UlxNoteBlitWrite(resource);
+    if (base && UlxHas(access, UlxAccessType::Write)) NoteOverwritten(resource);
 }
 
 UlxMappedImage::~UlxMappedImage() {
@@ -87,9 +98,15 @@ void UlxMappedImage::Attach(BltSurface* surface) const {
     surface->fenkCompressed = false;
 }
 
-void UlxNoteBlitWrite(UlxResource* resource) {
-    resource->state |= UlxResourceState::kWritten;
-    ++resource->overwriteCount;
+void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32 firstLayer, u32 endLayer,
+                       UlxImageWriter writer) {
+    if (resource->kind != UlxDimensionType::None)
+        context->imageWrites.Note(context, resource->GfxMem(slot), slot, firstLayer, endLayer);
+    if (writer == UlxImageWriter::Copy || writer == UlxImageWriter::Clear) NoteOverwritten(resource);
+    if (writer == UlxImageWriter::Copy || writer == UlxImageWriter::Resolve) {
+        resource->HwNotifyBlt(context, slot);
+        resource->HwNotifyOverwrite(slot);
+    }
 }
 
 void UlxLogBltAddresses(const UlxContext* context, const BltSurface& src, const BltSurface& dst) {

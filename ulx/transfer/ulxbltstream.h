@@ -110,8 +110,17 @@ private:
     u8* base = nullptr;
 };
 
-// Something else than the rendering has written the resource: what glInvalidateFramebuffer said of it is
-// void.
-void UlxNoteBlitWrite(UlxResource* resource);
+// How commands write an image beside the draws of a bucket.
+enum class UlxImageWriter {
+    Copy,
+    Resolve,        // between an image and its own samples, so that framebuffers know it as well as before
+    Clear,          // what the hardware layer has to know, such as the value, it gets by HwNotifyClear
+    ClearInBucket,  // as Clear; framebuffers know of it by the bucket
+};
+
+// Tells everybody who keeps something by the image's contents or its place: the context, from under which
+// others may move it; framebuffers; the hardware layer. The end lies outside.
+void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32 firstLayer, u32 endLayer,
+                       UlxImageWriter writer);
 
 void UlxLogBltAddresses(const UlxContext* context, const BltSurface& src, const BltSurface& dst);
