@@ -5,6 +5,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
+#include "ulx/object/ulxframebuffer.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltlib.h"
@@ -12,11 +13,26 @@
 
 namespace {
 
+// Whether the framebuffer that is being rendered to has the image under another name, as EGL images give.
+bool IsRenderedByOtherName(const UlxContext* context, const UlxResource* resource, u32 slot) {
+    const UlxFramebufferObject* framebuffer =
+        context->buckets ? context->buckets->params.framebuffer : nullptr;
+    if (!framebuffer || !(resource->flags & UlxResourceFlag::kAdoptsStorage)) return false;
+    for (const u32 point : UlxAttachmentPoints(framebuffer->attached)) {
+        const UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
+        if (attachment.resource != resource && attachment.resource->flags & UlxResourceFlag::kAdoptsStorage &&
+            attachment.resource->GfxMem(attachment.slot) == resource->GfxMem(slot))
+            return true;
+    }
+    return false;
+}
+
 // What the application has said of the contents, by glInvalidateFramebuffer, is void, and so are samples that
 // were kept.
-void NoteOverwritten(UlxResource* resource) {
+void NoteOverwritten(UlxContext* context, UlxResource* resource, u32 slot) {
     resource->state |= UlxResourceState::kWritten;
     ++resource->overwriteCount;
+    if (IsRenderedByOtherName(context, resource, slot)) context->buckets->LetOthersWrite();
 }
 
 }  // namespace
@@ -83,7 +99,7 @@ UlxMappedImage::UlxMappedImage(UlxContext* context, UlxResource* resource, u32 s
     : context(context), memory(resource->GfxMem(slot)) {
     context->backBuffers->AwaitBuffer(resource);
     if (memory) base = static_cast<u8*>(memory->Map(context, 0, 0, access));
-    if (base && UlxHas(access, UlxAccessType::Write)) NoteOverwritten(resource);
+    if (base && UlxHas(access, UlxAccessType::Write)) NoteOverwritten(context, resource, slot);
 }
 
 UlxMappedImage::~UlxMappedImage() {
@@ -102,7 +118,8 @@ void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32
                        UlxImageWriter writer) {
     if (resource->kind != UlxDimensionType::None)
         context->imageWrites.Note(context, resource->GfxMem(slot), slot, firstLayer, endLayer);
-    if (writer == UlxImageWriter::Copy || writer == UlxImageWriter::Clear) NoteOverwritten(resource);
+    if (writer == UlxImageWriter::Copy || writer == UlxImageWriter::Clear)
+        NoteOverwritten(context, resource, slot);
     if (writer == UlxImageWriter::Copy || writer == UlxImageWriter::Resolve) {
         resource->HwNotifyBlt(context, slot);
         resource->HwNotifyOverwrite(slot);

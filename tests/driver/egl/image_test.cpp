@@ -165,6 +165,23 @@ TEST_F(ImageTest, ShadersStoreIntoATextureThroughEachOfItsNames) {
     EXPECT_GL_ERROR(storeInto(tiled, 1), GL_INVALID_OPERATION);
 }
 
+TEST_F(ImageTest, AnUploadThroughOneNameOutlastsAnInvalidationThroughTheOther) {
+    const GLuint source = NewTexture(setup.width, setup.height);
+    const GLuint sibling = TextureOf(Create(EGL_GL_TEXTURE_2D_KHR, source));
+    NewFramebuffer(source);
+    const std::vector<Rgba> green(std::size_t(setup.width * setup.height), kGreen);
+    for (const bool isIdle : {false, true}) {
+        DrawRect(Whole(), kRed);
+        if (isIdle) glFinish();
+        glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, std::array<GLenum, 1>{GL_COLOR_ATTACHMENT0}.data());
+        glBindTexture(GL_TEXTURE_2D, sibling);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, setup.width, setup.height, GL_RGBA, GL_UNSIGNED_BYTE,
+                        green.data());
+        DrawRect({1, 0, 1, 1}, kBlue);
+        EXPECT_TRUE(PixelsAre({1, 0, 1, 1}, kBlue, kGreen)) << isIdle;
+    }
+}
+
 TEST_F(ImageTest, ASourceThatIsSpecifiedAgainLeavesTheImageAlone) {
     const GLuint source = BindNewTexture(GL_TEXTURE_2D);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &kRed);
