@@ -168,13 +168,15 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
             continue;
         }
         *link = write->next;
-        // Others may have written to the image since, behind what the move has brought along.
+        // The move has come behind this write and brought it along. To copy it once more could undo what
+        // others have written to the image since.
         if (move->hasAllWrites && write->latestMove < move->number) {
             write->memory->DecRefCount(context);
             delete write;
             continue;
         }
-        // The copy may let go of the mutex. What is held isn't settled.
+        // The copy may let go of the mutex, and others may then drop moves that are settled. This one isn't,
+        // as long as its owner and the old memory are held here.
         UlxScopedResource owner(context);
         *owner.Out() = move->owner;
         owner->Hold();

@@ -45,7 +45,8 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
     const UlxSubResource* resolved = companion ? companion->SubResource(companionSlot) : nullptr;
     if (resolved && (resolved->width != image->width || resolved->height != image->height ||
                      resolved->format.internalFormat != image->format.internalFormat)) {
-        // Rendering that is recorded may still leave the old one's samples.
+        // Rendering that is recorded may still store the old one's samples here. The new one counts on from
+        // there, so that they aren't taken for its own: see samplesOf.
         overwrites = companion->overwriteCount + 1;
         std::exchange(companion, nullptr)->Destroy(context);
     }

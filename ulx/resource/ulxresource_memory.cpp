@@ -167,7 +167,8 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     }
     ULX_TRY(AllocGfxMemForRange(context, wanted));
     state |= UlxResourceState::kRangePrepared;
-    // Contexts that may have writes to take along have to come here first.
+    // While moves of these images are remembered, other contexts may have writes that have yet to follow
+    // them. They take them along at the top of this function, which prepared images would let them pass by.
     if (!context->shareGroup->earlyMoves.Concern(this)) PublishPrepared();
     return UlxStatus::Ok;
 }

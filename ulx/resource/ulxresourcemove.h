@@ -23,8 +23,8 @@
 // more (UlxUnsubmittedMoves).
 //
 // An image that recorded draws read leaves its memory to them when the context updates it. Beside other
-// contexts it does so only if nobody else is writing to it and nothing holds this one back. Then the copies are
-// submitted alone, in front of the draws, whose render pass goes on.
+// contexts it does so only if nobody else is writing to it and nothing holds this one back. Then the copies
+// are submitted alone, in front of the draws, whose render pass goes on.
 //
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
 // What they write has to follow the image. Each context knows which layers the work writes that it has
@@ -69,9 +69,9 @@ public:
     // Where the copies run, among the commands that use the old memory.
     enum class Order {
         BehindWrites,  // in front of all buckets, unless one of them writes the images
-        BehindUses,
-        InBucket,  // behind all buckets
-        PutOff,    // nowhere yet, but when the images are next prepared
+        BehindUses,    // the same, but never submitted ahead of what else is recorded
+        InBucket,      // behind all buckets
+        PutOff,        // nowhere yet, but when the images are next prepared
     };
     UlxStatus Finish(Order order);
     // For memory that others use already, so that the images have to go there. Copies that are lost are tried

@@ -261,7 +261,8 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
     const bool renames = !inPlace && UlxIsInUse(use) &&
                          CanUpdateWithRename(context, resource, slot, use, hasData ? box : nullptr, whole);
     if (source && source->buffer && !inPlace) {
-        // Else the copy has to come between the draws that read the image and the next.
+        // Else the copy has to stand between the draws that read the image and the next ones, and ends their
+        // pass.
         if (renames && resource->IsReadByDraws(context, slot))
             (void)resource->LeaveToReaders(context, slot, whole ? resource->Levels(0, 0) : kNoImages);
         if (UpdateSubResourceBlt(context, resource, slot, region, *source) == UlxStatus::Ok)
