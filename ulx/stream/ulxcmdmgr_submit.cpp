@@ -194,8 +194,9 @@ void UlxCmdMgr::SubmitBlitsAhead() {
     flushing = true;
     UlxFlushEngine::SubmitAsyncBlits(context, R::BltDependency);
     flushing = false;
-    // The loss ends here, and doesn't take later commands with it.
-    if (lostCommands) Flush(R::BltDependency);
+    // A loss ends here, and doesn't take later commands with it. Nor may the blits stay behind because the
+    // stream was full, and making room has taken the last timestamp.
+    if (lostCommands || cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries()) Flush(R::BltDependency);
 }
 
 void UlxCmdMgr::ResetStreams() {
