@@ -45,6 +45,6 @@ bool UlxSyncs::InsertFence(UlxContext* context, pvn_syncobj* sync) {
     const UlxDevice& device = *context->device;
     if (device.pvn.commandInsertFence(device.pvnDevice, context->cmdMgr->PvnContext(), sync) != 0)
         return false;
-    context->cmdMgr->NoteServerWait();
+    if (device.pvn.syncObjWait(sync, 0) != 0) context->cmdMgr->NoteServerWait();
     return true;
 }

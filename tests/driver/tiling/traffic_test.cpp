@@ -5,6 +5,7 @@
 #include <random>
 
 #include "pelk/packet/pelkregisters.h"
+#include "tests/harness/gates.h"
 #include "tests/harness/phonefiles.h"
 #include "tests/harness/renderways.h"
 
@@ -357,6 +358,34 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
         pvntest::SetPace(pvntest::Pace::AtOnce);
         pvntest::Run();
     }
+}
+
+// The buffers of a window come with fences, which are mostly open by then.
+TEST_F(TrafficTest, AWindowThatIsOnTimeDoesNotHoldASharedTextureInPlace) {
+    Restart({.window = true, .settings = {{"forcedRenderMode", kHwVizBinning}}});
+    NewContext(context);
+    const std::vector<Rgba> texels(64, kGreen);
+    BindNewTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 16, 16);
+    UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
+    pvntest::SetPace(pvntest::Pace::OnRequest);
+    for (int frame = 0; frame < 4; ++frame) {
+        Gates gates;
+        gates.AddWindowBuffer(kWindow);
+        gates.Open();
+        Clear(kBlue);
+        for (int i = 0; i < 2; ++i) {
+            DrawQuad();
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        }
+        DrawQuad();
+        pvntest::Run();
+        pvntest::TakeTraffic();
+        Swap();
+    }
+    pvntest::Run();
+    EXPECT_EQ(pvntest::TakeTraffic().loaded, 0u);
+    pvntest::SetPace(pvntest::Pace::AtOnce);
 }
 
 TEST_F(TrafficTest, SettingsLeaveTransfersOut) {
