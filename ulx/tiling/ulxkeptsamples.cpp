@@ -67,7 +67,14 @@ void UlxKeptSamples::Hold(const UlxFramebufferObject& framebuffer, const UlxRend
         if (!attachment.storage) continue;
         images[i] = attachment.storage;
         images[i]->Hold();
-        versions[i] = attachment.resource->overwriteCount + 1;
+    }
+}
+
+void UlxKeptSamples::NoteAccess(const UlxFramebufferObject& framebuffer, const UlxRenderingLayout& layout) {
+    for (u32 i = 0; i < layout.surfaceCount; ++i) {
+        if (images[i] && !(layout.activeSurfaces >> i & 1))
+            versions[i] =
+                framebuffer.AttachmentAt(layout.surfaces[i].attachment).resource->overwriteCount + 1;
     }
 }
 

@@ -16,6 +16,9 @@ public:
     // For a bucket that begins.
     void Hold(const UlxFramebufferObject& framebuffer, const UlxRenderingLayout& layout);
     void Release(UlxContext* context);
+    // In front of each access that the bucket takes: what it hasn't rendered to yet may have been written
+    // since it began, as it may begin with the flags of a clear whose pixels follow.
+    void NoteAccess(const UlxFramebufferObject& framebuffer, const UlxRenderingLayout& layout);
 
     // All that is recorded for the companion is resolved elsewhere. If nothing comes behind that before the
     // frame ends, the samples are of no use any more.

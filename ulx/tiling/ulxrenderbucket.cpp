@@ -161,6 +161,7 @@ void UlxRenderBucket::BucketRenderingCmds(UlxRenderBucketParams* params) {
         (patchPoints.*list).TakeFrom(&(params->patchPoints.*list), openRecord);
     }
     if (framebuffer) {
+        samples.NoteAccess(*framebuffer, *renderingLayout);
         TransferFboSkipRects(*params);
         TransferActiveSurfaceInfo(*params);
         AccumulateFoveationParameters();

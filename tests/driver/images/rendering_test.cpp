@@ -418,7 +418,9 @@ TEST_P(Attachments, AnInterruptedPassGoesOnWithItsSamples) {
     for (unsigned failing : {0, 0, 1, 2}) {
         BindNewFramebuffer();
         AttachRenderbuffer(kColor0, NewRenderbuffer(GL_RGBA8, 64, 64, 4));
-        Clear(kBlack);
+        Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, 64, 64, 4);
+        glClearColor(1, 1, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);  // the flags of one may go ahead of the other
         glEnable(GL_SAMPLE_COVERAGE);
         glSampleCoverage(0.5f, false);
         DrawRect(Whole(), kRed);
@@ -431,7 +433,7 @@ TEST_P(Attachments, AnInterruptedPassGoesOnWithItsSamples) {
         glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
         glBindFramebuffer(kFb, resolved);
         EXPECT_TRUE(PixelsAre(Whole(), Rgba{128, 128, 0, 255}, 1) ||
-                    (hasFailed && PixelsAre(Whole(), Rgba{64, 128, 0, 255}, 1)))
+                    (hasFailed && PixelsAre(Whole(), Rgba{128, 191, 0, 255}, 1)))
             << failing << " " << ReadPixel(1, 1);
     }
 }
