@@ -205,6 +205,11 @@ void UlxBuckets::BucketProcessingSetup() {
 
     PrepareFramebuffer(framebuffer);
     if (!goesOn) ForgetInvalidations(framebuffer);
+    // What the last access needn't store, this one needn't load.
+    for (u32 index : UlxAttachmentPoints(framebuffer->loadInvalidated)) {
+        const UlxMergedRectList& regions = framebuffer->storeSkipRects[index];
+        for (i32 i = 0; i < regions.count; ++i) framebuffer->loadSkipRects[index].AddRect(regions.rects[i]);
+    }
     ChooseBucket(framebuffer);
     AssureOneEmptyBucket();
     SetAccessFramebuffer(framebuffer);
@@ -228,14 +233,9 @@ void UlxBuckets::PrepareFramebuffer(UlxFramebufferObject* framebuffer) {
         context->dispatchSkipMask &= ~UlxDispatchSkip::kRenderingLayout;
     }
 
-    // What the last access needn't store, this one needn't load.
     const UlxFramebufferAttachmentsMask overwritten =
         UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer);
     if (UlxRenderBucket* bucket = BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
-    for (u32 index : UlxAttachmentPoints(framebuffer->loadInvalidated)) {
-        const UlxMergedRectList& regions = framebuffer->storeSkipRects[index];
-        for (i32 i = 0; i < regions.count; ++i) framebuffer->loadSkipRects[index].AddRect(regions.rects[i]);
-    }
 }
 
 // The draws of an access find the GPU as the bucket's earlier commands leave it, not as the last recorded do.
