@@ -1,13 +1,18 @@
-# 32-bit ARM, the real target. Its libraries are in build/arm-sysroot, unpacked by scripts/setup; the
+# 32-bit ARM, the real target, as phones have it: compiled by clang, with floats passed in core registers. The C and
+# C++ libraries are Debian's for cross compilers, the others are in build/arm-sysroot, unpacked by scripts/setup; the
 # results run under qemu.
 set(CMAKE_SYSTEM_NAME Linux)
 set(CMAKE_SYSTEM_PROCESSOR arm)
-set(CMAKE_C_COMPILER arm-linux-gnueabihf-gcc-12)
-set(CMAKE_CXX_COMPILER arm-linux-gnueabihf-g++-12)
-set(CMAKE_C_FLAGS_INIT "-march=armv7-a+neon-vfpv4")
-set(CMAKE_CXX_FLAGS_INIT "-march=armv7-a+neon-vfpv4")
+set(CMAKE_C_COMPILER clang-16)
+set(CMAKE_CXX_COMPILER clang++-16)
+set(CMAKE_C_COMPILER_TARGET arm-linux-gnueabi)
+set(CMAKE_CXX_COMPILER_TARGET arm-linux-gnueabi)
+find_program(CMAKE_AR arm-linux-gnueabi-ar REQUIRED)
+find_program(CMAKE_RANLIB arm-linux-gnueabi-ranlib REQUIRED)
+set(CMAKE_C_FLAGS_INIT "-march=armv7-a -mfpu=neon-vfpv4 -mfloat-abi=softfp")
+set(CMAKE_CXX_FLAGS_INIT ${CMAKE_C_FLAGS_INIT})
 get_filename_component(ARM_SYSROOT "${CMAKE_CURRENT_LIST_DIR}/../build/arm-sysroot" ABSOLUTE)
-set(ARM_LIBRARIES ${ARM_SYSROOT}/usr/lib/arm-linux-gnueabihf ${ARM_SYSROOT}/lib/arm-linux-gnueabihf)
+set(ARM_LIBRARIES ${ARM_SYSROOT}/usr/lib/arm-linux-gnueabi ${ARM_SYSROOT}/lib/arm-linux-gnueabi)
 set(CMAKE_LIBRARY_PATH ${ARM_LIBRARIES})
 foreach(folder ${ARM_LIBRARIES})
     string(APPEND CMAKE_EXE_LINKER_FLAGS_INIT " -L${folder} -Wl,-rpath-link,${folder}")
@@ -15,4 +20,4 @@ foreach(folder ${ARM_LIBRARIES})
 endforeach()
 list(JOIN ARM_LIBRARIES ":" library_path)
 set(CMAKE_CROSSCOMPILING_EMULATOR
-    qemu-arm -L /usr/arm-linux-gnueabihf -E LD_LIBRARY_PATH=${library_path})
+    qemu-arm -L /usr/arm-linux-gnueabi -E LD_LIBRARY_PATH=${library_path})
