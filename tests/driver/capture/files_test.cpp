@@ -3,8 +3,8 @@
 
 #include <atomic>
 #include <csignal>
-#include <future>
 #include <latch>
+#include <semaphore>
 #include <set>
 #include <thread>
 
@@ -283,17 +283,17 @@ TEST_F(CaptureFilesTest, ACallOfAnotherThreadOutlivesItsRange) {
     for (const char* window : {"1", "1,2"}) {
         SetSetting("captureWindow", window);
         const std::vector<CaptureFile> files = CaptureAll([&] {
-            std::promise<void> inside, rangeEnded;
+            std::latch inside(1), rangeEnded(1);
             std::thread other = WithOwnContext([&] {
                 InsideACall([&] {
-                    inside.set_value();
-                    rangeEnded.get_future().wait();
+                    inside.count_down();
+                    rangeEnded.wait();
                     Mark(1);
                 });
             });
-            inside.get_future().wait();
+            inside.wait();
             Swap();
-            rangeEnded.set_value();
+            rangeEnded.count_down();
             other.join();
         });
         for (const CaptureFile& file : files) {
@@ -306,20 +306,20 @@ TEST_F(CaptureFilesTest, ASnapshotWaitsForTheCallsOfOtherThreadsButNotForever) {
     SetSetting("captureWindow", "2");
     for (const bool stuck : {false, true}) {
         const CaptureFile file = Capture([&] {
-            std::promise<void> inside, snapshotTaken;
-            const std::future<void> taken = snapshotTaken.get_future();
+            std::latch inside(1);
+            std::binary_semaphore snapshotTaken(0);
             std::thread other = WithOwnContext([&] {
                 Mark(77);
                 InsideACall([&] {
-                    inside.set_value();
-                    const auto waited = taken.wait_for(std::chrono::milliseconds(stuck ? 60000 : 200));
-                    EXPECT_EQ(waited == std::future_status::ready, stuck);
+                    inside.count_down();
+                    const std::chrono::milliseconds limit(stuck ? 60000 : 200);
+                    EXPECT_EQ(snapshotTaken.try_acquire_for(limit), stuck);
                 });
             });
-            inside.get_future().wait();
+            inside.wait();
             Swap();
             Mark(1);
-            snapshotTaken.set_value();
+            snapshotTaken.release();
             other.join();
         });
         bool hasOtherContext = false;

@@ -1,4 +1,4 @@
-#include <future>
+#include <semaphore>
 #include <thread>
 
 #include "tests/driver/capture/capturetest.h"
@@ -120,14 +120,16 @@ TEST_F(CaptureTest, ADebugCallbackMayWaitForAnotherThreadsCall) {
     const CaptureFile file = Capture([&] {
         static std::function<void()> onMessage;
         const EGLContext other = NewContext();
-        std::future<void> thread;
+        std::binary_semaphore finished(0);
+        std::jthread thread;
         onMessage = [&] {
-            thread = std::async(std::launch::async, [&] {
+            thread = std::jthread([&] {
                 MakeCurrent(other);
                 glLineWidth(3);
                 eglReleaseThread();
+                finished.release();
             });
-            EXPECT_EQ(thread.wait_for(std::chrono::minutes(2)), std::future_status::ready);
+            EXPECT_TRUE(finished.try_acquire_for(std::chrono::minutes(2)));
         };
         glEnable(GL_DEBUG_OUTPUT);
         glDebugMessageCallback(

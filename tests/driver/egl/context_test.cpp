@@ -1,6 +1,6 @@
 #include <atomic>
 #include <csignal>
-#include <future>
+#include <latch>
 #include <thread>
 
 #include "tests/harness/gltest.h"
@@ -373,22 +373,22 @@ TEST_F(ContextThreadTest, SurfacesTellTheirAttributesWhileOthersSetThem) {
 }
 
 TEST_F(ContextThreadTest, WhatIsCurrentOnAnotherThreadSurvivesTermination) {
-    std::promise<void> bound, terminated;
+    std::latch bound(1), terminated(1);
     std::thread other([&] {
         const EGLSurface window = eglCreateWindowSurface(display, config, kWindow, nullptr);
         MakeCurrent(NewContext(), window);
         Clear(kRed);
-        bound.set_value();
-        terminated.get_future().wait();
+        bound.count_down();
+        terminated.wait();
         EXPECT_TRUE(PixelsAre(Whole(), kRed));
         EXPECT_EGL_ERROR(eglSwapBuffers(display, window), EGL_NOT_INITIALIZED);
         EXPECT_GT(pvntest::OpenDevices(), 0u);
         MakeCurrent(EGL_NO_CONTEXT);
         EXPECT_EQ(pvntest::OpenDevices(), 0u);
     });
-    bound.get_future().wait();
+    bound.wait();
     EXPECT_TRUE(eglTerminate(display));
-    terminated.set_value();
+    terminated.count_down();
     other.join();
 }
 

@@ -1,4 +1,4 @@
-#include <future>
+#include <latch>
 #include <thread>
 
 #include "include/clglinterop.h"
@@ -404,21 +404,21 @@ TEST_F(OpenClTest, LayersThatTwoThreadsHaveDrawnAreNotLost) {
     clear(0, kRed);
     glFinish();
     clear(0, kBlue);
-    std::promise<void> drawn, submitted;
+    std::latch drawn(1), submitted(1);
     std::thread other([&] {
         MakeCurrent(NewContext(context));
         clear(1, kGreen);
-        drawn.set_value();
-        submitted.get_future().wait();
+        drawn.count_down();
+        submitted.wait();
         eglReleaseThread();
     });
-    drawn.get_future().wait();
+    drawn.wait();
     gl2_texture_object_data_t data;
     std::thread([&] {
         EXPECT_EQ(DRIVER(gl_create_from_texture)(cl, texture, GL_TEXTURE_2D_ARRAY, &data), 0);
     }).join();
     glFinish();
-    submitted.set_value();
+    submitted.count_down();
     other.join();
     EXPECT_TRUE(Same(At(data.memory, 31 * data.pitch, 4), {0, 0, 255, 255}));
     EXPECT_TRUE(Same(At(data.memory, data.slicePitch + 31 * data.pitch, 4), {0, 255, 0, 255}));

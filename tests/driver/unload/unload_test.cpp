@@ -2,7 +2,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <future>
+#include <latch>
 #include <thread>
 
 #include "tests/harness/allocations.h"
@@ -66,17 +66,17 @@ private:
 void UseAndUnload(bool threadKeepsItsContext) {
     Driver driver;
     driver.Render();
-    std::promise<void> rendered, unloaded;
+    std::latch rendered(1), unloaded(1);
     std::jthread other([&] {
         driver.Render();
         if (!threadKeepsItsContext) driver.ReleaseContext();
-        rendered.set_value();
-        unloaded.get_future().wait();
+        rendered.count_down();
+        unloaded.wait();
     });
-    rendered.get_future().wait();
+    rendered.wait();
     EXPECT_GT(LiveHeapAllocations(), 0u);
     driver.Unload();
-    unloaded.set_value();
+    unloaded.count_down();
 }
 
 pthread_key_t FirstFreeKey() {

@@ -3,10 +3,10 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
-#include <future>
 #include <latch>
 #include <mutex>
 #include <random>
+#include <semaphore>
 #include <thread>
 
 #include "tests/harness/gltest.h"
@@ -641,27 +641,26 @@ TEST_F(SharingTest, ACallbackMayWaitForAThreadThatUsesTheSameObjects) {
     const GLuint other = NewTexture(kSize, kSize);
     MakeCurrent(NewContext(context));  // so that the locks are real ones
     MakeCurrent(context, surface);
-    struct Logger {
-        std::function<void()> work;
-        std::vector<std::future<void>> finished;
-    } logger = {[&] {
-                    WithNewContext([&] {
-                        glUseProgram(program);
-                        glBindTexture(GL_TEXTURE_2D, texture);
-                        DrawQuad();
-                        BuildSumProgram();
-                    });
-                },
-                {}};
+    std::counting_semaphore<> finished(0);
+    std::vector<std::jthread> threads;
+    const std::function<void(const GLchar*)> log = [&](const GLchar* text) {
+        threads.emplace_back([&] {
+            WithNewContext([&] {
+                glUseProgram(program);
+                glBindTexture(GL_TEXTURE_2D, texture);
+                DrawQuad();
+                BuildSumProgram();
+            });
+            finished.release();
+        });
+        EXPECT_TRUE(finished.try_acquire_for(std::chrono::minutes(2))) << text;
+    };
     glEnable(GL_DEBUG_OUTPUT);
     glDebugMessageCallback(
         [](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar* text, const void* parameter) {
-            Logger& logger = *static_cast<Logger*>(const_cast<void*>(parameter));
-            logger.finished.push_back(std::async(std::launch::async, logger.work));
-            EXPECT_EQ(logger.finished.back().wait_for(std::chrono::minutes(2)), std::future_status::ready)
-                << text;
+            (*static_cast<const std::function<void(const GLchar*)>*>(parameter))(text);
         },
-        &logger);
+        &log);
 
     const std::function<void()> calls[] = {
         [&] {
@@ -687,9 +686,9 @@ TEST_F(SharingTest, ACallbackMayWaitForAThreadThatUsesTheSameObjects) {
         },
     };
     for (const auto& call : calls) {
-        logger.finished.clear();
+        threads.clear();
         call();
-        EXPECT_FALSE(logger.finished.empty()) << "call " << &call - calls;
+        EXPECT_FALSE(threads.empty()) << "call " << &call - calls;
     }
     glDebugMessageCallback(nullptr, nullptr);
     while (glGetError() != GL_NO_ERROR) {
