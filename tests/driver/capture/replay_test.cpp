@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int kTile = 8, kTilesPerRow = 6;
+constexpr size_t kGap = 1 << 20;  // behind each copy of client memory
 
 // Frames of random steps on a few textures, buffers, vertex arrays, framebuffers and programs, which have
 // names from a small pool. At its end a frame draws a tile from each of them. The same seed gives the same
@@ -110,7 +111,7 @@ private:
         // A 2D upload ignores what concerns images.
         const int images = depth ? front + depth - 1 : 0;
         const size_t pixels = ((images * imageHeight + below + height - 1) * rowLength) + left + width;
-        return AtEndOfMemory(Noise(4 * pixels));
+        return AtEndOfMemory(Noise(4 * pixels), kGap);
     }
 
     void DefineTexture() {
@@ -261,7 +262,7 @@ private:
             glUseProgram(showTexture[kind]);
             glUniform1f(glGetUniformLocation(showTexture[kind], "level"), float(level));
             glEnableVertexAttribArray(0);
-            glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, AtEndOfMemory(corners));
+            glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, AtEndOfMemory(corners, kGap));
             const uint8_t order[] = {0, 1, 2, 3};
             glDrawRangeElements(GL_TRIANGLE_STRIP, 0, ~0u, 4, GL_UNSIGNED_BYTE, order);
         };
