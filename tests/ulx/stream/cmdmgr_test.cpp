@@ -321,7 +321,7 @@ TEST_F(CmdMgrTest, ARefusedSubmissionIsReportedAndPasses) {
     issue = device->pvn.commandIssueIb;
     device->pvn.commandIssueIb = [](u32 pvnDevice, u32 pvnContext, const pvn_ibdesc* ibs, u32 count,
                                     u32* timestamp, u32 flags, pvn_syncobj* wait) {
-        if (refusals != 0) return --refusals, kPvnFailed;
+        if (refusals-- > 0) return kPvnFailed;
         return issue(pvnDevice, pvnContext, ibs, count, timestamp, flags, wait);
     };
     Store(context, memory, 1);
