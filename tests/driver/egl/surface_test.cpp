@@ -370,6 +370,34 @@ TEST_P(WindowTest, ARegionThatEndsEarlyKeepsItsSamples) {
     }
 }
 
+TEST_P(WindowTest, ADamageRegionThatEndsEarlyKeepsItsSamples) {
+    const GlRect tile = {8, 4, 24, 16};
+    EGLint damage[] = {8, 4, 24, 16, 8, 4, 3, 3};
+    for (EGLint rectangles : {1, 2}) {
+        for (int frame = 0; frame < 4; ++frame) {
+            Clear(kBlue);
+            Swap();
+        }
+        const bool hasAge = Query(surface, EGL_BUFFER_AGE_KHR) != 0;
+        ASSERT_TRUE(eglSetDamageRegionKHR(display, surface, damage, rectangles));
+        DrawRect(tile, kBlack);
+        glEnable(GL_SAMPLE_COVERAGE);
+        glSampleCoverage(0.5f, false);
+        DrawRect(tile, kRed);
+        const GLuint other = BindNewFramebuffer();
+        glDeleteFramebuffers(1, &other);
+        glSampleCoverage(0.5f, true);
+        DrawRect(tile, kGreen);
+        glDisable(GL_SAMPLE_COVERAGE);
+        EXPECT_TRUE(PixelsAre(tile, setup.samples ? Rgba{128, 128, 0, 255} : kGreen, 1)) << rectangles;
+        const Rgba drawn = ReadPixel(tile.x, tile.y);
+        Swap();
+        if (hasAge) {
+            EXPECT_TRUE(PresentedPixelsAre(tile, drawn, kBlue)) << rectangles;
+        }
+    }
+}
+
 TEST_F(SurfaceTest, TheFramesOfAWindowShareTheMemoryOfTheirSamples) {
     Restart({.width = 256, .height = 256, .window = true, .samples = 4});
     const auto bytesAfterFrame = [&] {
