@@ -266,6 +266,8 @@ public:
     // Whether commands that the context hasn't submitted read or write an image of these levels.
     bool IsGfxMemReadReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const;
     bool IsGfxMemWriteReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const;
+    // Whether a render bucket behind that one accesses the image's memory in this way.
+    bool ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId, UlxAccessType access) const;
 
     // The three ways in which UlxTransfer::UpdateSubResource writes pixels. All have read the source when
     // they return.

@@ -241,3 +241,10 @@ bool UlxResource::IsGfxMemWriteReferenced(UlxContext* context, u32 firstLevel, u
         return !memories[slot] || !memories[slot]->IsWrittenCurrentContext(context);
     });
 }
+
+bool UlxResource::ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId,
+                                          UlxAccessType access) const {
+    const UlxGfxMem* memory = GfxMem(slot);
+    const u32 last = memory ? memory->GetLastReferencingBucketId(context, access) : kUlxInvalidBucketId;
+    return last != kUlxInvalidBucketId && last > bucketId;
+}
