@@ -94,8 +94,9 @@ bool ClearBuilder::AdjustClearRectForTiledRender() {
     if (!UlxIntersectRects(fill.rect, tile, &fill.rect)) return false;
     fill.coversTile = fill.rect == tile;
     // The resolve engine clears all of a bin that lies in the tile.
-    fill.partialResolveAllowed =
-        fill.coversTile && fill.isInline && context->HwCanAllowPartialResolveClears(&fill.rect);
+    fill.resolveRect = fill.rect;
+    if (!fill.coversTile || !fill.isInline || !context->HwCanAllowPartialResolveClears(&fill.resolveRect))
+        fill.resolveRect = {};
     return true;
 }
 

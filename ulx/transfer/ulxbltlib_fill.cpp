@@ -20,7 +20,7 @@
 
 namespace {
 
-// The image of a part in memory, and the fill's rectangle in it.
+// The image of a part in memory. `rect` is turned to what it is there.
 template <class Part>
 BltSurface SurfaceOf(const UlxBltLib& lib, const UlxBltFill& fill, const Part& part, bool linearView,
                      UlxRect* rect) {
@@ -30,13 +30,12 @@ BltSurface SurfaceOf(const UlxBltLib& lib, const UlxBltFill& fill, const Part& p
                                         .bottomUp = fill.bottomUp,
                                         .linearView = linearView};
     BltSurface surface;
-    *rect = fill.rect;
     lib.SetupBltSurface(&surface, part.resource, choice, *part.format, rect);
     BltMakeTopDown(&surface, rect);
     return surface;
 }
 
-// The device's records for the memory alone. Their rectangle is `rect`.
+// The device's records for the memory alone. Their rectangle is `rect`, which comes in the fill's terms.
 BltExecColorFill ColorFillOf(const UlxBltLib& lib, const UlxBltFill& fill, const UlxBltColorFill& color,
                              UlxRect* rect) {
     BltExecColorFill exec = UlxBltLib::DescribeColorFill(color, color.format->pixelFormat);
@@ -96,7 +95,10 @@ public:
           fill(fill),
           color(color),
           depth(depth),
-          inGmem(fill.isInline && !fill.clearPunt) {}
+          inGmem(fill.isInline && !fill.clearPunt),
+          mayLeaveEdges(fill.resolveRect != UlxRect{}),
+          colorRect(mayLeaveEdges ? fill.resolveRect : fill.rect),
+          depthRect(colorRect) {}
 
     // Sets the statuses of its parts, if it succeeds.
     void FillHw(bool clearOnStore, UlxBltFillResult* result);
@@ -119,12 +121,13 @@ private:
     const UlxBltColorFill* const color;
     const UlxBltDepthFill* const depth;
     const bool inGmem;
+    const bool mayLeaveEdges;
 
     BltExecFill plan;
     BltExecColorFill colorExec;
     BltExecDepthFill depthExec;
-    UlxRect colorRect = {};
-    UlxRect depthRect = {};
+    UlxRect colorRect;
+    UlxRect depthRect;
     bool resolveEngineOffered = true;
 };
 
@@ -157,7 +160,7 @@ UlxStatus GpuFill::PrepareMemory() {
 bool GpuFill::PlanColor() {
     colorExec = ColorFillOf(lib, fill, *color, &colorRect);
     colorExec.wholeSurface = inGmem;
-    colorExec.mayLeaveEdges = fill.partialResolveAllowed;
+    colorExec.mayLeaveEdges = mayLeaveEdges;
     if (inGmem) {
         const u32 surface = fill.layout->surfaceForSlot[color->drawBuffer];
         if (surface == kUlxNoSurface) return false;
@@ -180,7 +183,7 @@ bool GpuFill::PlanColorAsDepth() {
     if (size != UlxElementSize(colorExec.dstSurface.format)) return false;
     depthRect = colorRect;
     depthExec = {.wholeSurface = true,
-                 .mayLeaveEdges = fill.partialResolveAllowed,
+                 .mayLeaveEdges = mayLeaveEdges,
                  .clearDepth = true,
                  .depthSurface = colorExec.dstSurface,
                  .gmemDepthSurface = colorExec.gmemSurface,
@@ -210,7 +213,7 @@ bool GpuFill::PlanDepth() {
     }
     depthExec = DepthFillOf(lib, fill, part, &depthRect);
     depthExec.wholeSurface = inGmem;
-    depthExec.mayLeaveEdges = fill.partialResolveAllowed;
+    depthExec.mayLeaveEdges = mayLeaveEdges;
     return (!inGmem || UlxBltLib::SetupGmemDepthSurfaces(*fill.layout, fill.view, &depthExec)) &&
            ChooseDepthEngine();
 }
@@ -352,7 +355,7 @@ UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxB
     const UlxMappedImage mapped(context, color.resource, color.subResource, UlxAccessType::ReadWrite);
     if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
 
-    UlxRect rect;
+    UlxRect rect = fill.rect;
     BltExecColorFill exec = ColorFillOf(*context->bltLib, fill, color, &rect);
     mapped.Attach(&exec.dstSurface);
     return UlxCpuBltStatus(context->bltLib->Device()->ExecSwColorFill(exec));
@@ -367,7 +370,7 @@ UlxBltStatus DepthFillSw(UlxContext* context, const UlxBltFill& fill, const UlxB
     if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
     depth.resource->HwNotifyOverwrite(depth.subResource);
 
-    UlxRect rect;
+    UlxRect rect = fill.rect;
     BltExecDepthFill exec = DepthFillOf(*context->bltLib, fill, depth, &rect);
     mapped.Attach(&exec.depthSurface);
     mapped.Attach(&exec.stencilSurface);

@@ -25,15 +25,16 @@ constexpr UlxStatus UlxBltStatusToUlxStatus(UlxBltStatus status) {
 
 // What the parts of a fill have in common.
 struct UlxBltFill {
-    bool isInline = false;   // among the draws of the current bucket: in GMEM, unless it is a clearPunt
-    bool partial = false;    // the rectangle is smaller than the surface
-    bool clearPunt = false;  // the form that the bucket needs if it is rendered directly
-    // Within a tiled region of the application.
-    bool partialResolveAllowed = false;
-    bool coversTile = false;
-    bool direct = false;  // into the main stream, among what a flush is just putting there
+    bool isInline = false;    // among the draws of the current bucket: in GMEM, unless it is a clearPunt
+    bool partial = false;     // the rectangle is smaller than the surface
+    bool clearPunt = false;   // the form that the bucket needs if it is rendered directly
+    bool coversTile = false;  // the rectangle is the application's tiled region
+    bool direct = false;      // into the main stream, among what a flush is just putting there
 
     UlxRect rect = {};
+    // In GMEM the resolve engine may clear this in place of `rect`: the same, widened to its grid. Empty
+    // where it has to keep to the rectangle.
+    UlxRect resolveRect = {};
     bool bottomUp = false;                       // the images are stored that way
     const UlxRenderingLayout* layout = nullptr;  // of a fill in GMEM
     u32 view = 0;                                // of those that are in GMEM together

@@ -260,11 +260,16 @@ TEST_P(ClearTest, TexturesThatAreRenderedWithSeveralSamples) {
 }
 
 TEST_P(ClearTest, StayWithinATiledRegion) {
-    for (const GlRect& tile : {GlRect{16, 8, 64, 48}, {5, 7, 70, 41}}) {
+    struct Case {
+        GlRect tile;
+        GLbitfield preserved;
+    };
+    constexpr GLbitfield kColor = GL_COLOR_BUFFER_BIT0_TOVN;
+    for (const auto& [tile, preserved] :
+         {Case{{16, 8, 64, 48}, kColor}, {{5, 7, 70, 41}, kColor}, {{5, 7, 70, 41}, 0}}) {
         Picture<Rgba> picture = RandomPicture(kWidth, kHeight);
         NewFramebufferOf(picture);
-        glStartTilingTOVN(GLuint(tile.x), GLuint(tile.y), GLuint(tile.width), GLuint(tile.height),
-                          GL_COLOR_BUFFER_BIT0_TOVN);
+        glStartTilingTOVN(GLuint(tile.x), GLuint(tile.y), GLuint(tile.width), GLuint(tile.height), preserved);
         Clear(kYellow);
         const GlRect corner = {0, 0, 30, 20};
         Scissor(&corner);
@@ -273,7 +278,7 @@ TEST_P(ClearTest, StayWithinATiledRegion) {
         glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
         picture.Change(tile,
                        [&](Rgba& pixel, int x, int y) { pixel = corner.Contains(x, y) ? kBlue : kYellow; });
-        EXPECT_TRUE(ReadsAs(picture)) << tile.x;
+        EXPECT_TRUE(ReadsAs(picture)) << tile.x << " " << preserved;
     }
 }
 
