@@ -384,6 +384,8 @@ UlxStatus UlxResource::LeaveToReaders(UlxContext* context, u32 slot, const UlxSu
     Move move(context, this);
     ULX_TRY(move.Begin(flags, cacheMode));
     ULX_TRY(move.AddAllAsPacked());
+    // What isn't copied needs memory all the same.
+    ULX_TRY(move.Target()->AllocGfxMem(context, slot));
     move.LeaveOutImages(written);
     ULX_TRY(move.Finish(Move::Order::BehindWrites));
     context->submit.renameBytes += size;

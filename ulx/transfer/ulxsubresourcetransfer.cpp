@@ -70,8 +70,10 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
 
 // --- Updates
 
+// If the image may move, it leaves its memory to recorded draws that read it. Else the copy has to stand
+// between them and the next ones, and ends their pass.
 UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
-                               const UlxSurfaceAccessDesc& source) {
+                               const UlxSurfaceAccessDesc& source, bool mayMove) {
     const UlxSettings& settings = *context->settings;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource& image = *resource->SubResource(slot);
@@ -88,6 +90,10 @@ UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 s
     }
     UlxScopedResource wrapper(context);
     ULX_TRY(WrapPixelBuffer(context, source, wrapper.Out()));
+    if (mayMove && resource->IsReadByDraws(context, slot)) {
+        const bool isWhole = box.Contains(image.WholeBox());
+        (void)resource->LeaveToReaders(context, slot, isWhole ? image.Range() : UlxSubResourceRange());
+    }
     context->binLog.UpdateSubresource("Async", {resource, resource->memoryType}, slot);
     return ConvertingBlt(context, {.resource = wrapper.Get(), .box = box.AtOrigin()},
                          {.resource = resource, .subResource = slot, .box = box});
@@ -106,8 +112,6 @@ u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
     if (pixels == 0) return 100;
     return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
 }
-
-constexpr UlxSubResourceRange kNoImages;
 
 // --- Read-backs
 
@@ -261,11 +265,7 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
     const bool renames = !inPlace && UlxIsInUse(use) &&
                          CanUpdateWithRename(context, resource, slot, use, hasData ? box : nullptr, whole);
     if (source && source->buffer && !inPlace) {
-        // Else the copy has to stand between the draws that read the image and the next ones, and ends their
-        // pass.
-        if (renames && resource->IsReadByDraws(context, slot))
-            (void)resource->LeaveToReaders(context, slot, whole ? resource->Levels(0, 0) : kNoImages);
-        if (UpdateSubResourceBlt(context, resource, slot, region, *source) == UlxStatus::Ok)
+        if (UpdateSubResourceBlt(context, resource, slot, region, *source, renames) == UlxStatus::Ok)
             return UlxStatus::Ok;
         UlxReportPerformance(&context->khrDebug, "CPU path taken to copy PBO");
     }

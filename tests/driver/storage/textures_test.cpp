@@ -330,6 +330,27 @@ TEST_F(TextureTest, ARenameOfTheFirstLevelLeavesTheOthersReadable) {
     EXPECT_TRUE(Same(ReadPixels({0, 0, 8, 8}), levels[1]));
 }
 
+// With the narrow rows the GPU can't copy the pixel buffer.
+TEST_F(TextureTest, AnUploadReplacesWhatADrawHasJustRead) {
+    for (const int side : {32, 64}) {
+        for (const bool fromBuffer : {false, true}) {
+            SCOPED_TRACE(testing::Message() << side << ", from a buffer: " << fromBuffer);
+            const std::vector<Rgba> before = RandomPixels(side * side), after = RandomPixels(side * side);
+            NewTexture(side, side, before.data());
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            EXPECT_TRUE(Same(Sampled(side, side), before));
+            DrawQuad();
+            const GLuint buffer = fromBuffer ? ::NewBuffer(GL_PIXEL_UNPACK_BUFFER, after) : 0;
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, side, side, GL_RGBA, GL_UNSIGNED_BYTE,
+                            fromBuffer ? nullptr : after.data());
+            glBindBuffer(GL_PIXEL_UNPACK_BUFFER, 0);
+            glDeleteBuffers(1, &buffer);
+            EXPECT_TRUE(Same(ReadPixels({0, 0, side, side}), before));
+            EXPECT_TRUE(Same(Sampled(side, side), after));
+        }
+    }
+}
+
 // Faces don't wait for each other.
 TEST_F(TextureTest, MipmapsOfACubeWaitAsOftenAsThoseOfATexture) {
     unsigned waits[2];
