@@ -55,10 +55,11 @@ private:
     std::vector<int> buffers;
 };
 
-// Opens them whenever somebody can't go on without it, and at its end.
+// Opens them whenever somebody has waited so long for it, and at its end.
 class GateKeeper {
 public:
-    explicit GateKeeper(Gates& gates) : gates(gates) {}
+    explicit GateKeeper(Gates& gates, std::chrono::milliseconds delay = std::chrono::milliseconds(1))
+        : gates(gates), delay(delay) {}
     ~GateKeeper() {
         thread.request_stop();
         thread.join();
@@ -67,11 +68,13 @@ public:
 
 private:
     Gates& gates;
+    const std::chrono::microseconds delay;
     std::jthread thread{[this](const std::stop_token& stop) {
+        constexpr std::chrono::microseconds kStep(100);
         for (int waits = 0; !stop.stop_requested();) {
             waits = pvntest::Waiting() != 0 ? waits + 1 : 0;
-            if (waits > 8) gates.Open();
-            std::this_thread::sleep_for(std::chrono::microseconds(100));
+            if (waits * kStep >= delay) gates.Open();
+            std::this_thread::sleep_for(kStep);
         }
     }};
 };

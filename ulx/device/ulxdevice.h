@@ -59,10 +59,17 @@ public:
 
     u32 nextShareGroupId = 0;
     std::atomic<bool> contextsShare = false;  // set once a context was created with a share context
-    std::atomic<u32> sharedChanges = 0;       // see UlxSharedChanges
-    std::atomic<u32> lostFlushes = 0;         // of all contexts, see UlxCmdMgr::LostFlushes
-    std::atomic<u32> cpuWrites = 0;           // to GPU memory, by all contexts
-    std::atomic<u32> lastingWriteMaps = 0;    // of buffers that the application may write at any moment
+    // Set once the GPU was made to wait for a sync that the application signals itself. Before that, whatever
+    // was submitted comes to its end without any thread.
+    std::atomic<bool> waitsForApplication = false;
+    std::atomic<u32> sharedChanges = 0;     // see UlxSharedChanges
+    std::atomic<u32> lostFlushes = 0;       // of all contexts, see UlxCmdMgr::LostFlushes
+    std::atomic<u32> cpuWrites = 0;         // to GPU memory, by all contexts
+    std::atomic<u32> lastingWriteMaps = 0;  // of buffers that the application may write at any moment
+
+    // How many milliseconds to wait for submitted work of which the application may need this thread to get
+    // to its end, so that the thread has to go on without it.
+    u32 Patience() const { return waitsForApplication ? 100 : kPvnWaitForever; }
 
     // Held while a share group is created, joined or left. Take it before the lock of the context list.
     UlxMutex kernelDeviceMutex{UlxMutexLevel::Egl};

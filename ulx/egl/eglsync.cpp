@@ -21,6 +21,7 @@ public:
         UlxContext* context = EglThreadState::CurrentUlxContext();
         ULX_EGL_REFUSE_IF(!context, EGL_BAD_MATCH, "No current context");
         UlxSyncs::SubmitEarlierWork(context);
+        if (type != EGL_SYNC_FENCE_KHR) context->device->waitsForApplication = true;
         UlxMutexLock lock(&mutex);
         ULX_EGL_REFUSE_IF(!UlxSyncs::InsertFence(context, kernelSync), EGL_BAD_PARAMETER,
                           "Unable to insert server side fence");

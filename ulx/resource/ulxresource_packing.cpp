@@ -4,6 +4,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -106,11 +107,10 @@ UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
     return UlxStatus::Ok;
 }
 
-// A sync may hold back what others write to the images, this context's as well as theirs. The copies of a
+// What others write to the images may be late, as it waits for a window's buffer or a sync. The copies of a
 // move have to bring it along, for the writers may do nothing more that would take it along (UlxImageWrites).
-// That is left to them only where the application holds them back for longer.
+// That is left to them only where the application itself holds them back for long.
 void UlxResource::AwaitOthersWrites(UlxContext* context) const {
-    constexpr u32 kPatience = 100;  // milliseconds
     const UlxShareGroup& group = *context->shareGroup;
     if (!group.IsShared()) return;
     const UlxMutexLock lock(group.mutex);
@@ -120,7 +120,7 @@ void UlxResource::AwaitOthersWrites(UlxContext* context) const {
         if (!memory || memory.Get() == last) return true;
         last = memory.Get();
         const UlxGroupRelease release(context);
-        return release && memory->AreOthersDoneWriting(context, kPatience);
+        return release && memory->AreOthersDoneWriting(context, context->device->Patience());
     });
 }
 

@@ -10,17 +10,17 @@
 //
 // Who may move it, and when. Any context that needs it elsewhere, even for a mere read. The context holds the
 // share group's mutex from its look at the images to their new layout. Before that it lets those finish who
-// write pixels there on the CPU (AwaitPixelWriters), and for a while what others have submitted to write
-// there (AwaitOthersWrites). Memory that somebody else has, too, stays where it is (kAdoptsStorage). A move
-// costs the GPU a copy, and so there should be few: a mip chain lies together from its first level on where
-// that can be foreseen, and else who writes a level packs the chain for its readers.
+// write pixels there on the CPU (AwaitPixelWriters), and what others have submitted to write there
+// (AwaitOthersWrites). Memory that somebody else has, too, stays where it is (kAdoptsStorage). A move costs
+// the GPU a copy, and so there should be few: a mip chain lies together from its first level on where that
+// can be foreseen, and else who writes a level packs the chain for its readers.
 //
 // What others see meanwhile. They use the new place as soon as they get the mutex, and take it for complete.
 // So the copies are submitted before. If a late window or a sync may hold this context back, another one of
 // the driver's own moves the images at once (UlxHelperContext); the context does it itself only behind writes
-// of others that are held back for longer. While a context is alone, its copies may wait for its next flush,
-// or for the next use of the images. For one that joins the group before they have run, the images move once
-// more (UlxUnsubmittedMoves).
+// of others that the application holds back with a sync of its own, for longer than they are waited for.
+// While a context is alone, its copies may wait for its next flush, or for the next use of the images. For
+// one that joins the group before they have run, the images move once more (UlxUnsubmittedMoves).
 //
 // An image that recorded draws read leaves its memory to them when the context updates it. Beside other
 // contexts it does so only if nobody else is writing to it and nothing holds this one back. Then the copies

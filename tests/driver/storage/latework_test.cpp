@@ -61,9 +61,10 @@ protected:
         Clear(kBlack);
     }
     void Open() { gates.Open(); }
-    // Somebody opens the gate as soon as work() waits for the GPU.
-    void UntilItWaits(const std::function<void()>& work) {
-        const GateKeeper keeper(gates);
+    // Somebody opens the gate when work() has waited so long for the GPU.
+    void UntilItWaits(const std::function<void()>& work,
+                      std::chrono::milliseconds delay = std::chrono::milliseconds(1)) {
+        const GateKeeper keeper(gates, delay);
         work();
     }
 
@@ -353,7 +354,14 @@ TEST_F(LateWorkTest, OtherLayersAreReadAndWrittenMeanwhile) {
 
 // The second context moves the texture. The first one does nothing more, and has made its fence before that.
 TEST_F(LateWorkTest, AMoveBringsAlongWhatAnIdleContextHasDrawn) {
-    for (const Gate gate : {Gate::WindowBuffer, Gate::Sync}) {
+    struct Case {
+        Gate gate;
+        std::chrono::milliseconds delay;
+    };
+    using std::chrono_literals::operator""ms;
+    for (const auto& [gate, delay] :
+         {Case{Gate::WindowBuffer, 1ms}, {Gate::WindowBuffer, 200ms}, {Gate::Sync, 1ms}}) {
+        SCOPED_TRACE(testing::Message() << "gate " << int(gate) << ", " << delay.count() << " ms");
         RestartWith({});
         const EGLContext other = NewContext(context);
         const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
@@ -369,13 +377,15 @@ TEST_F(LateWorkTest, AMoveBringsAlongWhatAnIdleContextHasDrawn) {
 
         std::jthread([&] {
             MakeCurrent(other, pbuffer);
-            UntilItWaits([&] {
-                Store(texture, 2);
-                glFinish();
-                glClientWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
-                AttachLayer(texture, 0);
-                EXPECT_TRUE(PixelsAre(kAll, kGreen)) << int(gate);
-            });
+            UntilItWaits(
+                [&] {
+                    Store(texture, 2);
+                    glFinish();
+                    glClientWaitSync(fence, 0, GL_TIMEOUT_IGNORED);
+                    AttachLayer(texture, 0);
+                    EXPECT_TRUE(PixelsAre(kAll, kGreen));
+                },
+                delay);
             eglReleaseThread();
         }).join();
     }
