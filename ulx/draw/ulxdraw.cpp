@@ -166,6 +166,7 @@ void AdvanceTransformFeedback(UlxContext* context, const UlxDrawDescriptor& draw
         context->HwInsertWaitForIdle(type);
     });
     feedback.hasWritten = feedback.hasWrittenSincePause = true;
+    feedback.lostFlushes = context->cmdMgr->LostFlushes();
     context->api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackBuffers;
 }
 

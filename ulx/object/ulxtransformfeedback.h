@@ -42,6 +42,7 @@ public:
     bool active = false;
     bool paused = false;
     bool hasWritten = false;            // since Begin
+    u32 lostFlushes = 0;                // the context's count when it last did; behind a loss it begins anew
     bool hasWrittenSincePause = false;  // while paused, others may use the buffers
     GLenum primitiveMode = GL_POINTS;
     UlxPipeline* pipeline = nullptr;  // that was in use at Begin, with a reference until End

@@ -363,6 +363,41 @@ TEST_F(GlTest, WhatAnUpdateLeavesOutOutlastsARefusedSubmission) {
     }
 }
 
+// What comes behind the loss stays in the range, wherever an earlier capture has ended.
+TEST_F(GlTest, ACaptureThatLosesASubmissionLeavesTheRestOfItsBuffer) {
+    constexpr GLuint kUntouched = 7, kFirst = 64, kCount = 8;
+    const GLuint program = glCreateProgram();
+    glAttachShader(program, CompileShader(GL_VERTEX_SHADER,
+                                          "#version 320 es\nflat out highp uint word;"
+                                          "void main() { word = 1u; gl_Position = vec4(0, 0, 0, 1); }"));
+    glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, "#version 320 es\nvoid main() {}"));
+    const char* const captured = "word";
+    glTransformFeedbackVaryings(program, 1, &captured, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(program);
+    glUseProgram(program);
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        const GLuint buffer = NewBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, std::vector(2 * kFirst, kUntouched));
+        for (const GLuint first : {0u, kFirst}) {
+            glFinish();
+            glBindBufferRange(GL_TRANSFORM_FEEDBACK_BUFFER, 0, buffer, first * 4, kCount * 4);
+            if (first != 0) pvntest::FailSubmission(n);
+            glBeginTransformFeedback(GL_POINTS);
+            for (int part = 0; part < 2; ++part) {
+                glDrawArrays(GL_POINTS, 0, kCount / 4);
+                glFlush();
+            }
+            glEndTransformFeedback();
+        }
+        glFinish();
+        if (!pvntest::FailSubmission(0)) break;
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        const std::vector<GLuint> words = ReadBuffer<GLuint>(GL_TRANSFORM_FEEDBACK_BUFFER, 2 * kFirst);
+        EXPECT_EQ(std::count(words.begin() + kCount / 2, words.begin() + kFirst, kUntouched),
+                  kFirst - kCount / 2)
+            << n;
+    }
+}
+
 // Its levels may have to move before others can share them. Then there is no image, or one with the pixels.
 TEST_F(GlTest, ATextureOutlastsARefusedSubmissionThatMakesItAnEglImage) {
     constexpr int kSide = 64;
