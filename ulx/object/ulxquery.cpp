@@ -61,7 +61,10 @@ UlxStatus UlxQueryObject::SelectKernelCounter(u32 group, u32 countable, u32* low
 }
 
 void UlxQueryObject::Destroy(UlxContext*) {
-    if (state == State::Active) context->activeQueries->RemoveFromActiveQueryList(this);
+    if (state == State::Active) {
+        issued = context->cmdMgr->CurrentTimestamp();
+        context->activeQueries->RemoveFromActiveQueryList(this);
+    }
     context->activeQueries->memory.Return(&slot);
     if (hasKernelCounter) {
         // Recorded commands may still read the counter.
@@ -81,6 +84,7 @@ UlxStatus UlxQueryObject::IssueBegin() {
     UlxDraw::SetQueryIssued(context);
     const UlxOpenRecord record(context->cmdMgr);
     if (!context->activeQueries->AddToActiveQueryList(this)) return UlxStatus::OutOfMemory;
+    issued = context->cmdMgr->CurrentTimestamp();  // a begin that fails has recorded some of its commands
     if (const UlxStatus status = HwIssueBegin(UlxQueryBeginReason::Application); status != UlxStatus::Ok) {
         context->activeQueries->RemoveFromActiveQueryList(this);
         return status;

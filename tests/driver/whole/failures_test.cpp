@@ -363,6 +363,24 @@ TEST_F(GlTest, WhatAnUpdateLeavesOutOutlastsARefusedSubmission) {
     }
 }
 
+// The GPU still gets the commands of a query that has only begun in part.
+TEST_F(GlTest, AQueryThatFailsHoldsItsCountersAsLongAsItsCommands) {
+    bool hasFailed = true;
+    for (unsigned n = 1; hasFailed; ++n) {
+        Restart();
+        const GLuint program = BuildColorProgram(Stages::None);
+        FailHeapAllocation(n);
+        const GLuint query = BeginNewQuery(GL_PRIMITIVES_GENERATED);
+        DrawRect(program, Whole(), kRed);
+        glEndQuery(GL_PRIMITIVES_GENERATED);
+        glDeleteQueries(1, &query);
+        hasFailed = FailHeapAllocation(0);
+        glFinish();
+        while (glGetError() != GL_NO_ERROR) continue;
+        EXPECT_EQ(pvntest::TakeProblems(), std::vector<std::string>()) << n;
+    }
+}
+
 // What comes behind the loss stays in the range, wherever an earlier capture has ended.
 TEST_F(GlTest, ACaptureThatLosesASubmissionLeavesTheRestOfItsBuffer) {
     constexpr GLuint kUntouched = 7, kFirst = 64, kCount = 8;
