@@ -358,6 +358,10 @@ public:
 
     UlxResource* companion = nullptr;  // owned; see SingleSampledResource
     u32 companionSlot = 0;
+    // One more than UlxDevice::lostFlushes was when the companion was last resolved from the image. With
+    // another count that may be lost. 0: framebuffers render to the companion, and the image may have older
+    // samples.
+    std::atomic<u32> resolvedAt = 0;
     // For a multisampled image whose companion is what framebuffers render to: whether it has the samples of
     // what the companion shows. That's so if this is the companion's overwriteCount plus one. See
     // UlxKeptSamples.
@@ -458,6 +462,7 @@ private:
                            const UlxSurfaceAccessDesc* source);
 
     UlxStatus CreateSingleSampledResource(UlxContext* context);
+    bool IsResolveDue(const UlxContext* context) const;
     UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata& metadata);
     bool FitsInto(u64 size) const;
 

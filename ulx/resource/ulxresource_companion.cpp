@@ -1,6 +1,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -32,8 +33,14 @@ UlxStatus UlxResource::CreateSingleSampledResource(UlxContext* context) {
     return UlxStatus::Ok;
 }
 
+bool UlxResource::IsResolveDue(const UlxContext* context) const {
+    return state & UlxResourceState::kWritten ||
+           (resolvedAt != 0 && resolvedAt != context->device->lostFlushes + 1);
+}
+
 UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
-    if (resolve != UlxBltMsaaResolveType::Inline && state & UlxResourceState::kWritten) {
+    const bool isInline = resolve == UlxBltMsaaResolveType::Inline;
+    if (!isInline && IsResolveDue(context)) {
         if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
             return SingleSampledResource(helper.Get(), UlxBltMsaaResolveType::Bucketed);
     }
@@ -55,7 +62,10 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
         companion->overwriteCount = overwrites;
     }
 
-    if (resolve != UlxBltMsaaResolveType::Inline && state & UlxResourceState::kWritten) {
+    if (isInline) {
+        resolvedAt = 0;
+    } else if (IsResolveDue(context)) {
+        const u32 now = context->device->lostFlushes + 1;
         UlxBltMsaaResolve request;
         request.srcResource = this;
         request.dstResource = companion;
@@ -64,6 +74,7 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
         request.format = &image->format;
         request.mode = resolve;
         if (context->HwMsaaResolve(request) != UlxStatus::Ok) return nullptr;
+        resolvedAt = now;
         // What this context is still rendering, no other one may read before it has been submitted.
         if (!IsGfxMemWriteReferenced(context, 0, 0)) SubmitIfShared(context);
     }
@@ -93,6 +104,7 @@ UlxStatus UlxResource::ResolveSamples(UlxContext* context) {
     state |= UlxResourceState::kWritten;
     const bool isResolved = SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
     state &= ~UlxResourceState::kWritten;
+    resolvedAt = 0;
     samplesOf = isResolved ? ++companion->overwriteCount + 1 : 0;
     return isResolved ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }

@@ -258,6 +258,31 @@ TEST_F(GlTest, ImagesRecoverFromARefusedSubmission) {
     }
 }
 
+// The samples are there, and only what a read had made of them is lost.
+TEST_F(GlTest, SamplesOutlastARefusedSubmissionThatResolvesThem) {
+    for (const int64_t mode : {0, 1, 2}) {
+        Restart({.settings = {{"renderMode", mode}}});
+        const GLuint shown = NewFramebuffer(NewTexture(setup.width, setup.height));
+        const auto show = [&] {
+            glBlitFramebuffer(0, 0, setup.width, setup.height, 0, 0, setup.width, setup.height,
+                              GL_COLOR_BUFFER_BIT, GL_NEAREST);
+            glFinish();
+        };
+        BindNewFramebuffer();
+        Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, setup.width, setup.height, 4);
+        Clear(kBlue);
+        glFinish();
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, shown);
+        pvntest::FailSubmission(1);
+        show();
+        EXPECT_TRUE(pvntest::FailSubmission(0));
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        show();
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, shown);
+        EXPECT_TRUE(PixelsAre(Whole(), kBlue)) << mode;
+    }
+}
+
 // The GPU clears the compression flags of new images here, and no context can use an image without. The
 // thread with the lost submission does nothing more.
 TEST_F(GlTest, NewImagesOutlastARefusedSubmissionInEachThread) {
