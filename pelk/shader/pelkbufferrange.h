@@ -21,6 +21,10 @@ struct PelkBufferRange {
         const u64 rest = buffer->store.size - offset;
         return {memory, buffer->GpuAddr(context) + offset, u32(size ? std::min(size, rest) : rest)};
     }
+    // False when memory is short. What shaders write would be lost then.
+    static bool HasMemory(UlxContext* context, UlxBufferObject* buffer) {
+        return !buffer || buffer->store.size == 0 || buffer->Memory(context);
+    }
     static PelkBufferRange Of(UlxContext* context, const UlxIndexedBufferBinding& binding) {
         return Of(context, binding.buffer, binding.offset, binding.size);
     }

@@ -15,13 +15,14 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
     const bool program = dirty & kProgram;
 
     // What may fail, or blit, comes before anything is written.
+    const bool blocks = (dirty & (kStorageBuffers | kProgram)) && state.storage.UsesStorageBlocks(kWork);
     const bool prepared = (!(dirty & kImages) || state.storage.ValidateImgTexObjects(kWork)) &&
-                          (!program || ValidateComputeShader());
+                          (!program || ValidateComputeShader()) &&
+                          (!blocks || Succeeds(state.storage.PrepareBufferBlocks(kWork)));
     if (!prepared) {
         retryBits = dirty;
         return;
     }
-    const bool blocks = (dirty & (kStorageBuffers | kProgram)) && state.storage.UsesStorageBlocks(kWork);
     const bool lengths = blocks && state.storage.ValidateBufferBlocks(kWork);
     if (dirty & kTextures) {
         state.textures.ValidateTexSamplers(kWork);
@@ -50,9 +51,12 @@ bool PelkComputeState::ValidateComputeShader() {
     PelkWaveControl::kCsSingleSet.Set(waveControl, settings.csWaveSizeFlag);
     PelkWaveControl::kCsWide.Set(waveControl, PelkStageConfig::kWideWaves.Get(config));
 
-    const UlxStatus status = state.privateMemory.ValidateComputeShaderPrivateMem(settings.csWaveSizeFlag);
-    if (status == UlxStatus::Ok) return true;
-    context.SetError(status);
+    return Succeeds(state.privateMemory.ValidateComputeShaderPrivateMem(settings.csWaveSizeFlag));
+}
+
+bool PelkComputeState::Succeeds(UlxStatus memoryStatus) {
+    if (memoryStatus == UlxStatus::Ok) return true;
+    context.SetError(memoryStatus);
     context.dispatchSkipMask |= UlxDispatchSkip::kPrivateMemory;
     return false;
 }

@@ -18,6 +18,7 @@ public:
 
 private:
     bool ValidateComputeShader();
+    bool Succeeds(UlxStatus memoryStatus);  // else the dispatch is skipped
     // What tells the GPU that dispatches follow, and not draws.
     void WriteShaderControlRegs(UlxCmdBufType type);
     void WriteComputeShader(UlxCmdBufType type);

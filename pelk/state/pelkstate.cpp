@@ -211,12 +211,13 @@ bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& change
         if (dirty & kVertexAttribs) vertexFetch.ForgetOffsets();
     }
     if ((dirty & (kProgram | kStorageBuffers)) && storage.UsesStorageBlocks(kWork)) {
+        if (!Succeeds(storage.PrepareBufferBlocks(kWork), UlxDrawSkip::kPrivateMemory)) return false;
         changes.namedConstants |= storage.ValidateBufferBlocks(kWork);
         changes.written.topics |= Topic::kUavs;
     }
     if ((dirty & (kTransformFeedbackBuffers | kTransformFeedbackState | kProgram)) &&
         api.transformFeedback->IsWriting()) {
-        return Succeeds(streamOut.ValidateTransformFeedbackBuffers(), UlxDrawSkip::kVertexFetch);
+        return Succeeds(streamOut.ValidateTransformFeedbackBuffers(), UlxDrawSkip::kPrivateMemory);
     }
     return true;
 }

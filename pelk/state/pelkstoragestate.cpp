@@ -122,6 +122,15 @@ bool PelkStorageState::UsesStorageBlocks(PelkWork work) const {
         [](const UlxLinkedProgram* program) { return program->result->symbols.storageBlocks.count != 0; });
 }
 
+UlxStatus PelkStorageState::PrepareBufferBlocks(PelkWork work) const {
+    UlxStatus status = UlxStatus::Ok;
+    ForEachStorageBlock(Pipeline(), work, [&](const UlxBufferBlockSymbol& block, u32) {
+        if (!PelkBufferRange::HasMemory(&context, api.storageBuffers.points[block.binding].buffer))
+            status = UlxStatus::OutOfMemory;
+    });
+    return status;
+}
+
 bool PelkStorageState::ValidateBufferBlocks(PelkWork work) {
     PelkUavDescriptor& table = tables[u32(work)];
     bool hasLengths = false;

@@ -13,6 +13,8 @@ public:
     // Takes the units that it has refreshed out of UlxApiState::dirtyImageUnits. It may blit and flush. After
     // a failure the skip mask says so, and the units stay dirty.
     bool ValidateImgTexObjects(PelkWork work);
+    // Gives the storage buffers memory, which may flush.
+    UlxStatus PrepareBufferBlocks(PelkWork work) const;
     // Returns whether a block ends in an array whose length is a named constant.
     bool ValidateBufferBlocks(PelkWork work);
     void WriteUav(UlxCmdBufType type, PelkWork work);

@@ -21,6 +21,7 @@ UlxStatus PelkStreamOutState::ValidateTransformFeedbackBuffers() {
 
     for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {
         const UlxTransformFeedbackObject::Binding& binding = feedback.bindings[i];
+        if (!PelkBufferRange::HasMemory(&context, binding.buffer)) return UlxStatus::OutOfMemory;
         const auto range = PelkBufferRange::Of(&context, binding.buffer, binding.offset, binding.size);
         buffers[i] = {.filledSizeAddress =
                           filledSizesAddress + i * context.HwBufferFilledSizeAlignmentInBytes()};

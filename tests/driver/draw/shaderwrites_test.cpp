@@ -1,5 +1,7 @@
 // Dispatches, and what else shaders write to memory: storage blocks, images, counters and feedback.
 
+#include <functional>
+
 #include "tests/driver/draw/drawtest.h"
 
 namespace {
@@ -243,6 +245,39 @@ TEST_P(ShaderWrites, FeedbackIsDrawnWithoutAFlush) {
     glEnableVertexAttribArray(0);
     glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
     EXPECT_TRUE(PixelsAre({32, 32, 32, 32}, kRed, kBlue));
+}
+
+// The application learns that there is no memory for what shaders are the first to write, and may try again.
+TEST_P(ShaderWrites, ABufferWithoutMemoryIsAnErrorAndNoMore) {
+    constexpr GLuint kBytes = 8 << 20;
+    const GLuint stored = GL_SHADER_STORAGE_BUFFER, captured = GL_TRANSFORM_FEEDBACK_BUFFER;
+    const std::string store = "layout(std430, binding = 0) buffer Block { uint words[]; };";
+    const GLuint compute = BuildProgram(
+        {{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in;" + store + "void main() { words[0] = 7u; }"}});
+    const GLuint fragment = BuildProgram(kQuadVertexShader, store + "void main() { words[0] = 7u; }");
+    const GLuint capture = BuildProgram("flat out uint word; void main() { word = 7u; }", "void main() {}");
+    glTransformFeedbackVaryings(capture, 1, std::array{"word"}.data(), GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(capture);
+    struct Case {
+        GLenum target;
+        GLuint program;
+        std::function<void()> write;
+    };
+    for (const Case& c : {Case{stored, compute, [] { glDispatchCompute(1, 1, 1); }},
+                          {stored, fragment, [] { DrawQuad(); }},
+                          {captured, capture, [] {
+                               glBeginTransformFeedback(GL_POINTS);
+                               glDrawArrays(GL_POINTS, 0, 1);
+                               glEndTransformFeedback();
+                           }}}) {
+        glUseProgram(c.program);
+        glBindBufferBase(c.target, 0, NewBuffer(c.target, kBytes, nullptr));
+        pvntest::SetLargestAllocation(kBytes / 2);
+        EXPECT_GL_ERROR(c.write(), GL_OUT_OF_MEMORY);
+        pvntest::SetLargestAllocation(~0u);
+        c.write();
+        EXPECT_EQ(ReadBuffer<GLuint>(c.target, 1), Words{7}) << c.program;
+    }
 }
 
 }  // namespace
