@@ -7,6 +7,7 @@
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelkpatchpoints.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/program/ulxlinkedprogram.h"
@@ -116,14 +117,15 @@ UlxStatus PelkContext::HwDecompress(const UlxBltDecompress& request) {
     // other share groups of an EGL image out, and they can wait for submitted work alone.
     const bool hasOtherGroups = request.dstResource->flags & UlxResourceFlag::kAdoptsStorage;
     if (!hasOtherGroups) noteDecompressed();
-    // Its stream runs behind all buckets, also those that would be recorded from now on. A move or a resolve
-    // can't let other contexts in while it waits, and doesn't wait for its own copies either.
-    const bool keepsOthersOut = shareGroup->IsShared() && shareGroup->transactions != 0;
+    // Its stream runs behind all buckets, also those that would be recorded from now on.
     const UlxLossWatch watch(*cmdMgr);
     cmdMgr->Flush(UlxFlushReason::HwDecompress, UlxCmdMgr::Wait::Never);
     const bool isLost = watch.HasLost();
     if (hasOtherGroups && !isLost) noteDecompressed();
-    if (!keepsOthersOut) cmdMgr->WaitForAllSubmitted();
+    // Others take the image for decompressed. A move or a resolve can't let them in while it waits, and
+    // doesn't wait for its own copies either.
+    const bool hasOthers = shareGroup->IsShared() ? shareGroup->transactions == 0 : hasOtherGroups;
+    if (hasOthers) cmdMgr->WaitForAllSubmitted(device->Patience());
     if (!isLost) return UlxStatus::Ok;
     request.dstResource->HwSetSubResourceCompressed(this, request.dstSubResource, true);
     return UlxStatus::OutOfMemory;

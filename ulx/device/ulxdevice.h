@@ -67,8 +67,8 @@ public:
     std::atomic<u32> cpuWrites = 0;         // to GPU memory, by all contexts
     std::atomic<u32> lastingWriteMaps = 0;  // of buffers that the application may write at any moment
 
-    // How many milliseconds to wait for submitted work of which the application may need this thread to get
-    // to its end, so that the thread has to go on without it.
+    // How many milliseconds a thread waits for submitted work that it could go on without. Such a sync may be
+    // for this very thread to signal.
     u32 Patience() const { return waitsForApplication ? 100 : kPvnWaitForever; }
 
     // Held while a share group is created, joined or left. Take it before the lock of the context list.

@@ -175,7 +175,10 @@ UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
     if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
         return Decompress(helper.Get(), slot);
     // The decompression is waited for under the mutex, so whatever could hold it back has to pass first.
-    if (const UlxGroupRelease release(context); release) context->cmdMgr->Flush(UlxFlushReason::HwDecompress);
+    if (const UlxGroupRelease release(context); release) {
+        context->cmdMgr->Flush(UlxFlushReason::HwDecompress, UlxCmdMgr::Wait::Never);
+        context->cmdMgr->WaitForAllSubmitted(context->device->Patience());
+    }
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
     ULX_TRY(context->HwDecompress(
         {.srcResource = this, .dstResource = this, .srcSubResource = slot, .dstSubResource = slot}));

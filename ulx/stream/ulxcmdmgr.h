@@ -146,8 +146,8 @@ public:
     UlxTimestampStatus TimestampStatus(const UlxTimestamp& timestamp, bool acrossContexts);
     // Flushes since then; -2 when that can't be told, as for another context's.
     i32 TimestampAge(const UlxTimestamp& timestamp) const;
-    // False when nothing was ever submitted.
-    bool WaitForAllSubmitted();
+    // For so many milliseconds at most. False when nothing was ever submitted.
+    bool WaitForAllSubmitted(u32 patience = kPvnWaitForever);
     // The application has made the GPU wait for a sync. Until the next flush has retired, the context's work
     // may be held back for any length of time.
     void NoteServerWait() {
@@ -219,7 +219,7 @@ private:
     UlxTimestamp At(u64 position) const;
     UlxTimestampStatus StatusOf(u64 position, bool ownThread = true);
     void NoteRetired(u64 position);
-    void WaitFor(u64 position);
+    void WaitFor(u64 position, u32 patience = kPvnWaitForever);
     bool FreeAfter(u64 position, pvn_memdesc* memory);
     template <class Function>
     static bool AskOwner(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,

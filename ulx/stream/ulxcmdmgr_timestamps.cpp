@@ -67,18 +67,19 @@ UlxTimestampStatus UlxCmdMgr::StatusOf(u64 position, bool ownThread) {
     return position > retiredPosition ? UlxTimestampStatus::Busy : UlxTimestampStatus::Retired;
 }
 
-void UlxCmdMgr::WaitFor(u64 position) {
+void UlxCmdMgr::WaitFor(u64 position, u32 patience) {
     UlxDbgTraceEntryPointAuto trace("WaitForTimestampInternal", kUlxTraceRendering);
     position = LastIssued(position);
     if (position == 0) return;
-    context->device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position), kPvnWaitForever);
-    // Whatever the kernel said: it doesn't come back before it's done with the work, or has given it up.
-    NoteRetired(position);
+    const int result =
+        context->device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position), patience);
+    // Whatever else the kernel said: it doesn't come back before it's done with the work, or has given it up.
+    if (result != kPvnTimedOut) NoteRetired(position);
 }
 
-bool UlxCmdMgr::WaitForAllSubmitted() {
+bool UlxCmdMgr::WaitForAllSubmitted(u32 patience) {
     if (issuedPosition == 0) return false;
-    if (StatusOf(issuedPosition) == UlxTimestampStatus::Busy) WaitFor(issuedPosition);
+    if (StatusOf(issuedPosition) == UlxTimestampStatus::Busy) WaitFor(issuedPosition, patience);
     return true;
 }
 

@@ -120,6 +120,35 @@ TEST_F(HeldBackThreadTest, ACopyOfTheBitsOfFloats) {
     EXPECT_TRUE(PixelsAre(kAll, {0x00, 0x3C, 0, 0}));
 }
 
+// One thread does it all, and signals its own sync only afterwards.
+TEST_F(HeldBackThreadTest, AThreadThatHoldsItselfBackGoesOn) {
+    for (const bool isShared : {false, true}) {
+        RestartWith({});
+        if (isShared) NewContext(context);
+        BindNewFramebuffer();
+        const GLuint texture = NewTexture(kSize, kSize, nullptr, GL_DEPTH24_STENCIL8);
+        glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_STENCIL_TEXTURE_MODE, GL_STENCIL_INDEX);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, texture, 0);
+        const GLuint copy = NewRedTarget(), original = NewRedTarget(GL_RG16F);
+        const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+        EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
+
+        glBindTexture(GL_TEXTURE_2D, texture);
+        BindNewFramebuffer();
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, texture, 0);
+        glClearBufferfi(GL_DEPTH_STENCIL, 0, 1, 1);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        DrawTexels("usampler2D", "vec4(texelFetch(source, p, 0).r, 0, 0, 1)", kSize, kSize);
+        glCopyImageSubData(original, GL_TEXTURE_2D, 0, 0, 0, 0, copy, GL_TEXTURE_2D, 0, 0, 0, 0, kSize, kSize,
+                           1);
+        glFlush();
+        EXPECT_TRUE(eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR));
+        EXPECT_TRUE(PixelsAre(kAll, kRed));
+        NewFramebuffer(copy);
+        EXPECT_TRUE(PixelsAre(kAll, {0x00, 0x3C, 0, 0}));
+    }
+}
+
 // The size rules the resolve engine out, and the other engines would sample the floats.
 TEST_F(HeldBackThreadTest, PackingALevelOfFloats) {
     RestartWith({{"bltK2dMode3", 1}, {"allocFullMipChainOnFirstUse", 0}});
