@@ -92,6 +92,8 @@ struct PelkFragmentInputRegs {
     u32 inputs = 0;
     u32 sampleInputs = 0;
     u32 systemValues[3] = {0xFCFCFCFC, 0xFCFCFCFC, 0xFCFCFCFC};  // all kPelkNoRegister
+
+    bool operator==(const PelkFragmentInputRegs&) const = default;
 };
 
 class PelkHwFragmentShader final : public PelkHwShader {

@@ -275,12 +275,13 @@ void PelkPipeline::WriteGfxShaderRegs(PelkContext& context, UlxCmdBufType type, 
                       });
 }
 
-void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bool asGroup) const {
+void PelkPipeline::WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bool asGroup,
+                                    u32 knownUnused) const {
     WriteGfxShaderRegs(context, type, asGroup);
     auto write = [&](Stage stage, HwType slot) {
         if (stage == Stage::Vertex || Needs(PelkWork::Draw).stages >> u32(stage) & 1) {
             Shader(stage, slot)->Write(context, type, PelkStage(stage).group, slots[slot].setup);
-        } else {
+        } else if (!(knownUnused >> u32(stage) & 1)) {
             WriteNull(context, type, stage);
         }
     };

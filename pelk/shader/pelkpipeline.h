@@ -104,7 +104,9 @@ public:
     // Follows programs whose shaders were replaced without a link. False when it can no longer draw.
     bool Refresh(PelkContext& context);
 
-    void WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bool asGroup) const;
+    // Stages that this pipeline doesn't have either need nothing if they are among `knownUnused`, a bit for
+    // each UlxShaderStage.
+    void WriteGfxPipeline(PelkContext& context, UlxCmdBufType type, bool asGroup, u32 knownUnused) const;
     void WriteCsPipeline(PelkContext& context, UlxCmdBufType type) const;
 
     // In pelkpipeline_constants.cpp; `kinds` are PelkConstants. The first loads the constant storage of the

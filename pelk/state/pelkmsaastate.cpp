@@ -1,8 +1,11 @@
 #include "pelk/state/pelkmsaastate.h"
 
+#include <tuple>
+
 #include "pelk/context/pelkcontext.h"
 
-void PelkMsaaState::ValidateMsaaState() {
+bool PelkMsaaState::ValidateMsaaState() {
+    const std::tuple before(samples, dstSamples, inputs);
     const u32 count = GlSamples();
     const u32 log2 = std::has_single_bit(count) ? u32(std::countr_zero(count)) : 0;
     dstSamples = PelkDstSamples::kLog2(log2) | PelkDstSamples::kDisabled(!IsMultisampling());
@@ -12,6 +15,7 @@ void PelkMsaaState::ValidateMsaaState() {
     const PelkHwFragmentShader* shader = Pipeline().FragmentShader();
     inputs = shader ? shader->inputRegs : PelkFragmentInputRegs{};
     if (shader && api.multisample.sampleShading) ForceSampleShading(shader->Metadata());
+    return std::tie(samples, dstSamples, inputs) != before;
 }
 
 // Whatever the shader has interpolated at the centre or the centroid of a pixel, it gets at the sample.

@@ -8,7 +8,8 @@ class PelkMsaaState : public PelkStateTopic {
 public:
     using PelkStateTopic::PelkStateTopic;
 
-    void ValidateMsaaState();
+    // Returns whether a register has changed.
+    bool ValidateMsaaState();
     void WriteMsaaState(UlxCmdBufType type);
 
     bool HasSamples() const { return PelkDstSamples::kLog2.Get(dstSamples) != 0; }

@@ -19,7 +19,7 @@ constexpr UlxCmdBufType kRender = UlxCmdBufType::Render;
 constexpr u32 kOfShaders = kProgram | kPatchVertices;
 constexpr u32 kOfNamedConstants =
     kDepthRange | kNamedConstants | kFramebuffer | kFramebufferFetch | kDrawParameters;
-constexpr u32 kOfVertexFetch = kProgram | kVertexAttribs;
+constexpr u32 kOfVertexFetch = kVertexAttribs | kVertexBuffers;
 constexpr u32 kOfFramebuffer = kFramebuffer | kSurfaceCompression | kAttachmentImages;
 constexpr u32 kOfTargets = kOfFramebuffer | kFramebufferSrgb | kDither;
 constexpr u32 kOfFetch =
@@ -29,7 +29,7 @@ constexpr u32 kOfBlend =
 constexpr u32 kOfRaster = kRasterizer | kFramebuffer;
 constexpr u32 kOfScissor = kViewport | kScissor | kFramebuffer;
 constexpr u32 kOfViewport = kViewport | kDepthRange | kFramebuffer;
-constexpr u32 kOfMsaa = kMultisample | kProgram | kFramebuffer;
+constexpr u32 kOfMsaa = kMultisample | kFramebuffer;
 constexpr u32 kOfDepthStencil =
     kDepth | kStencil | kAlphaTest | kRasterizer | kMultisample | kProgram | kFramebuffer | kQueries;
 constexpr u32 kOfLinkage = kOfShaders | kOfTargets | kOfBlend | kOfDepthStencil | kTransformFeedbackState;
@@ -88,7 +88,7 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
     if (written.topics & Topic::kOfShaders) {
         visit(Topic::kWaveControl, [&](Type type) { shaders.WriteWaveControl(type); });
         visit(Topic::kPipeline, [&](Type type) {
-            Pipeline().WriteGfxPipeline(context, type, written.asGroups);
+            Pipeline().WriteGfxPipeline(context, type, written.asGroups, written.unusedStages);
             privateMemory.WriteShaderPrivateMemState(type, kWork);
         });
         visit(Topic::kShaders, [&](Type type) { shaders.WriteShaderState(type); });
@@ -156,11 +156,11 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
     }
     if (dirty & kOfShaders) ValidateShaders(changes);
     UploadConstants(changes);
-    if (dirty & (kOfBlend | kBlendColor | kOfScissor | kOfViewport | kOfDepthStencil))
+    if (dirty & (kOfBlend | kBlendColor | kOfScissor | kOfViewport | kOfMsaa | kOfDepthStencil))
         ValidateFixedFunctions(changes);
     if ((topics & Topic::kLinkage) || (dirty & kOfLinkage)) ValidateTargets(changes);
     if (dirty & (kTransformFeedbackBuffers | kTransformFeedbackState | kProgram)) ValidateStreamOut(changes);
-    if (dirty & (kOfVertexFetch | kVertexBuffers)) topics |= Topic::kVertexFetch;
+    if (dirty & kOfVertexFetch) topics |= Topic::kVertexFetch;
     if (changes.lrz) ValidateLrz(changes);
 
     ForEachTopic(changes.written, [this](u32 topic, const auto& write) {
@@ -203,12 +203,14 @@ bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& change
           Succeeds(privateMemory.ValidateShaderPrivateMem(), UlxDrawSkip::kPrivateMemory))) {
         return false;
     }
-    if (dirty & (kOfVertexFetch | kVertexBuffers)) {
-        const UlxStatus status = dirty & kOfVertexFetch ? vertexFetch.ValidateVfdState(draw)
-                                                        : vertexFetch.ValidateVfdServerSideState();
+    // A blit among the draws, which marks the vertex input, uses these registers too.
+    if (dirty & kVertexAttribs) vertexFetch.ForgetOffsets();
+    // Programs often share their vertex format.
+    if ((dirty & kProgram) && vertexFetch.TakeInputs()) changes.dirty |= kVertexAttribs;
+    if (changes.dirty & kOfVertexFetch) {
+        const UlxStatus status = changes.dirty & kVertexAttribs ? vertexFetch.ValidateVfdState(draw)
+                                                                : vertexFetch.ValidateVfdServerSideState();
         if (!Succeeds(status, UlxDrawSkip::kVertexFetch)) return false;
-        // A blit among the draws, which marks the vertex input, uses these registers too.
-        if (dirty & kVertexAttribs) vertexFetch.ForgetOffsets();
     }
     if ((dirty & (kProgram | kStorageBuffers)) && storage.UsesStorageBlocks(kWork)) {
         if (!Succeeds(storage.PrepareBufferBlocks(kWork), UlxDrawSkip::kPrivateMemory)) return false;
@@ -254,6 +256,10 @@ void PelkState::ValidateShaders(Changes& changes) {
             topics |= Topic::kWaveControl;
         }
         topics |= Topic::kPipeline;
+        // A blit among the draws, which marks the patches, has written the registers of all stages.
+        const u32 unused = ~Pipeline().Needs(kWork).stages;
+        const u32 earlier = std::exchange(unusedStages, unused);
+        if (!(changes.dirty & kPatchVertices)) changes.written.unusedStages = earlier & unused;
         if (context.gpuScope) {
             context.gpuScope->ProgramInternal(Pipeline(), kRender);
             if (context.buckets->recorded.Has(UlxRecorded::kForVisibility))
@@ -308,10 +314,9 @@ void PelkState::ValidateFixedFunctions(Changes& changes) {
         raster.ValidateViewportState();
         topics |= Topic::kViewport;
     }
-    if (dirty & kOfMsaa) {
-        msaa.ValidateMsaaState();
+    // Few fragment shaders have other inputs than varyings, so it's mostly the same for the next program.
+    if ((dirty & (kOfMsaa | kProgram)) && (msaa.ValidateMsaaState() || (dirty & kOfMsaa)))
         topics |= Topic::kMsaa;
-    }
     if (dirty & kOfDepthStencil) {
         const bool testedTwice = depthStencil.ZMode() == PelkZMode::EarlyAndLate;
         const PelkCompare function = depthStencil.DepthFunction();

@@ -56,9 +56,10 @@ public:
 private:
     // What a stream is to get.
     struct Written {
-        u32 topics = 0;       // a bit of Topic for each
-        u32 constants = 0;    // PelkConstants
-        u32 targetCount = 0;  // how many render targets
+        u32 topics = 0;        // a bit of Topic for each
+        u32 constants = 0;     // PelkConstants
+        u32 targetCount = 0;   // how many render targets
+        u32 unusedStages = 0;  // that it knows to be unused, a bit for each UlxShaderStage
         bool lrzInRenderPass = false;
         bool lrzBuffer = false;  // not only the control of LRZ
         bool asGroups = false;   // in the draw's own groups, where these are in use
@@ -86,5 +87,6 @@ private:
     template <class Write>
     void ForEachTopic(const Written& written, const Write& write);
 
-    u32 retryBits = 0;  // UlxGfxDirty: what a failed validation has left undone
+    u32 retryBits = 0;     // UlxGfxDirty: what a failed validation has left undone
+    u32 unusedStages = 0;  // of the last pipeline, a bit for each UlxShaderStage
 };

@@ -1,7 +1,21 @@
 #include "pelk/state/pelkvertexfetchstate.h"
 
+#include <algorithm>
+
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelkvertexarray.h"
+
+bool PelkVertexFetchState::Inputs::Take(std::span<const UlxAttributeDesc> taken) {
+    if (std::ranges::equal(taken, std::span(descs, count))) return false;
+    count = u32(std::ranges::copy(taken, descs).out - descs);
+    return true;
+}
+
+bool PelkVertexFetchState::TakeInputs() {
+    const bool render = inputs[u32(PelkPass::Render)].Take(VertexArray().ShaderInputs(false));
+    const bool visibility = inputs[u32(PelkPass::Visibility)].Take(VertexArray().ShaderInputs(true));
+    return render || visibility;
+}
 
 UlxStatus PelkVertexFetchState::ValidateVfdState(const UlxDrawDescriptor& draw) {
     ULX_TRY(VertexArray().CalcVfdRegs(draw, &regs[u32(PelkPass::Render)]));

@@ -3,6 +3,8 @@
 #include "pelk/packet/pelkregs.h"
 #include "pelk/state/pelkstatetopic.h"
 #include "ulx/draw/ulxdraw.h"
+#include "ulx/object/ulxvertexdata.h"
+#include "ulx/program/ulxprograminfo.h"
 
 class PelkVertexArrayObject;
 
@@ -11,6 +13,9 @@ class PelkVertexFetchState : public PelkStateTopic {
 public:
     using PelkStateTopic::PelkStateTopic;
 
+    // For another program: whether its vertex shader has other inputs than the last one. If so, the caller
+    // validates all.
+    bool TakeInputs();
     // It may copy client arrays, and flush for that.
     UlxStatus ValidateVfdState(const UlxDrawDescriptor& draw);
     // When only the buffers have changed.
@@ -29,10 +34,19 @@ public:
     void WriteVfdIndexInstanceOffsets(UlxCmdBufType type);
 
 private:
+    // The inputs of a vertex shader. A copy, for programs may be linked again or deleted.
+    struct Inputs {
+        bool Take(std::span<const UlxAttributeDesc> taken);
+
+        UlxAttributeDesc descs[kUlxVertexAttribs];
+        u32 count = 0;
+    };
+
     PelkVertexArrayObject& VertexArray() const;
     UlxStatus ValidateVisibilityPass();
 
-    PelkVfdRegs regs[2] = {};  // by PelkPass
+    Inputs inputs[2] = {};  // these two: by PelkPass
+    PelkVfdRegs regs[2] = {};
     u32 indexOffset = 0;
     bool offsetsKnown = false;
 };

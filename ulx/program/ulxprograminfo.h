@@ -19,6 +19,8 @@ struct UlxAttributeDesc {
     u32 kind;  // UlxValueKind
     u32 componentMask;
     u32 location;
+
+    bool operator==(const UlxAttributeDesc&) const = default;
 };
 
 struct UlxActiveAttribInfo {
