@@ -89,6 +89,11 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     // These steps record like any other, and may need flushes of their own.
     if (IsIn(kBetweenDraws, reason)) context->shareGroup->MoveLentBuffers(context);
     context->backBuffers->PrepareDisplayableSurface(reason);
+    // A draw that was given up leaves its record open. What that has lost costs this flush, and no later one.
+    if (IsIn(kBetweenDraws, reason) && lostOpenRecord && openRecords == 0) {
+        LoseCommands();
+        lostOpenRecord = false;
+    }
     const bool hasWork = !context->settings->skipEmptyFlushes || HasWork(reason);
 
     if (IsIn(kBetweenDraws, reason)) ConfirmReferences();

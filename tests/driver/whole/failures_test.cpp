@@ -283,6 +283,32 @@ TEST_F(GlTest, SamplesOutlastARefusedSubmissionThatResolvesThem) {
     }
 }
 
+// A draw is given up, as its texture can't get the memory for all faces. The error is reported once, and what
+// comes behind it is drawn.
+TEST_F(GlTest, ADrawThatIsGivenUpCostsNothingElse) {
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Restart();
+        const GLuint cube = NewEmptyTexture(GL_TEXTURE_CUBE_MAP);
+        glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, GL_RGBA8, setup.width, setup.height);
+        BindNewFramebuffer();
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_CUBE_MAP_NEGATIVE_Y, cube, 0);
+        Clear(kGreen);  // only this face gets memory
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        UseFragmentShader("uniform samplerCube s; out vec4 c; void main() { c = texture(s, vec3(1)); }");
+        glFinish();
+        NewContext(context);
+        pvntest::FailSubmission(n);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        DrawQuad();
+        glFinish();
+        if (!pvntest::FailSubmission(0)) break;
+        EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        Clear(kBlue);
+        EXPECT_TRUE(PixelsAre(Whole(), kBlue)) << n;
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR)) << n;
+    }
+}
+
 // The GPU clears the compression flags of new images here, and no context can use an image without. The
 // thread with the lost submission does nothing more.
 TEST_F(GlTest, NewImagesOutlastARefusedSubmissionInEachThread) {
