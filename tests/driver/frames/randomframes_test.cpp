@@ -15,8 +15,9 @@ struct Target {
     GLuint framebuffer = 0;
     GLuint texture = 0;  // null: a surface, or a renderbuffer
     GLuint renderbuffer = 0;
-    GLuint depthStencil = 0;
-    int face = -1;  // of a cube map; -1: the texture is a 2D texture
+    GLuint depthStencil = 0;  // a renderbuffer
+    GLuint depthTexture = 0;  // in its place
+    int face = -1;            // of a cube map; -1: the texture is a 2D texture
     int samples = 0;
     // The samples of a texture only exist while it is rendered. Whole pixels are drawn, so that they all
     // agree.
@@ -177,6 +178,43 @@ protected:
             void main() { imageStore(image, corner + ivec2(gl_GlobalInvocationID), color); })"}});
         blockTexture = NewEmptyTexture(GL_TEXTURE_2D);
         DefineBlocks();
+        depthProgram = UseFragmentShader(R"(
+            uniform sampler2D source;
+            out vec4 color;
+            void main() { color = vec4(round(texelFetch(source, ivec2(gl_FragCoord), 0).r * 8.0) / 15.0); })");
+        stencilProgram = UseFragmentShader(R"(
+            uniform highp usampler2D source;
+            out vec4 color;
+            void main() { color = vec4(texelFetch(source, ivec2(gl_FragCoord), 0).r) / 15.0; })");
+        mipmapProgram = UseFragmentShader(R"(
+            uniform highp sampler2DArray source;
+            layout(location = 0) uniform ivec2 image;
+            out vec4 color;
+            void main() {
+                ivec2 size = textureSize(source, image.x).xy;
+                color = texelFetch(source, ivec3(ivec2(gl_FragCoord) % size, image.y), image.x);
+            })");
+        pairProgram = UseFragmentShader(R"(
+            layout(location = 0) uniform vec4 colors[2];
+            layout(location = 0) out vec4 first;
+            layout(location = 1) out vec4 second;
+            void main() { first = colors[0]; second = colors[1]; })");
+        instancesProgram =
+            BuildProgram(R"(
+            layout(location = 1) in vec4 area;
+            layout(location = 2) in vec4 color;
+            flat out vec4 passed;
+            void main() {
+                gl_Position = vec4((gl_VertexID & 1) == 0 ? area.x : area.z, gl_VertexID < 2 ? area.y : area.w, 0, 1);
+                passed = color;
+            })",
+                         "flat in vec4 passed; out vec4 color; void main() { color = passed; }");
+        glGenBuffers(1, &instances);
+        mipmapsAreSrgb = OneIn(3);
+        mipmaps = NewEmptyTexture(GL_TEXTURE_2D_ARRAY, GL_NEAREST_MIPMAP_NEAREST);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, kMipLevels, mipmapsAreSrgb ? GL_SRGB8_ALPHA8 : GL_RGBA8, kMipSide,
+                       kMipSide, kMipLayers);
+        DefineMipmaps();
         for (Target& target : targets) Renew(target);
     }
 
@@ -188,6 +226,8 @@ protected:
             glDeleteTextures(1, &target.texture);
             glDeleteRenderbuffers(1, &target.renderbuffer);
             glDeleteRenderbuffers(1, &target.depthStencil);
+            glDeleteTextures(1, &target.depthTexture);
+            target.depthStencil = target.depthTexture = 0;
             const bool hasTexture = index <= kTextures;
             target.samples = hasTexture ? OneIn(5) ? 4 : 0 : 2 + 2 * Below(2);
             story << "renew with " << target.samples << " samples; ";
@@ -202,8 +242,13 @@ protected:
             }
             target.framebuffer = BindNewFramebuffer();
             AttachColor(target, true);
-            target.depthStencil = Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, target.width,
-                                         target.height, target.samples);
+            if (hasTexture && target.samples == 0 && OneIn(2)) {
+                target.depthTexture = NewTexture(target.width, target.height, nullptr, GL_DEPTH24_STENCIL8);
+                AttachDepthStencil(target);
+            } else {
+                target.depthStencil = Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, target.width,
+                                             target.height, target.samples);
+            }
         }
         target.SetKeptSamples(target.texture ? 1 : std::max(target.samples, 1));
         Bind(target);
@@ -217,6 +262,16 @@ protected:
         } else {
             glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER,
                                       attached ? target.renderbuffer : 0);
+        }
+    }
+
+    static void AttachDepthStencil(const Target& target) {
+        if (target.depthTexture) {
+            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D,
+                                   target.depthTexture, 0);
+        } else {
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
+                                      target.depthStencil);
         }
     }
 
@@ -346,13 +401,16 @@ protected:
 
     void CopyFromOther(bool byBlit) {
         Target& source = Other();
-        story << (byBlit ? "blit " : "sample ") << &source - targets.data() << "; ";
+        const bool isTurned = byBlit && !source.samples && OneIn(3);
+        story << (byBlit ? "blit " : "sample ") << &source - targets.data()
+              << (isTurned ? " turned; " : "; ");
         const GlRect r =
             AnyRect(std::min(source.width, bound->width), std::min(source.height, bound->height));
         if (byBlit) {
             glBindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
-            glBlitFramebuffer(r.x, r.y, r.x + r.width, r.y + r.height, r.x, r.y, r.x + r.width,
-                              r.y + r.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+            const int right = r.x + r.width, top = r.y + r.height;
+            glBlitFramebuffer(isTurned ? right : r.x, isTurned ? top : r.y, isTurned ? r.x : right,
+                              isTurned ? r.y : top, r.x, r.y, right, top, GL_COLOR_BUFFER_BIT, GL_NEAREST);
             glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
         } else {
             glUseProgram(source.face < 0 ? copyProgram : copyFaceProgram);
@@ -362,7 +420,10 @@ protected:
             DrawQuad();
             glViewport(0, 0, bound->width, bound->height);
         }
-        bound->ForEachSample(r, [&](int i, int x, int y) { bound->color[i] = source.Pixel(x, y); });
+        bound->ForEachSample(r, [&](int i, int x, int y) {
+            bound->color[i] = isTurned ? source.Pixel(2 * r.x + r.width - 1 - x, 2 * r.y + r.height - 1 - y)
+                                       : source.Pixel(x, y);
+        });
     }
 
     void BlitDepthStencil() {
@@ -463,6 +524,212 @@ protected:
             r, [&](int i, int x, int y) { bound->color[i] = blocks[y / 8 * kBlockRows + x / 8]; });
     }
 
+    // Depth or stencil of another target, as a shadow map is sampled.
+    void SampleDepthStencil() {
+        Target& source = Other();
+        if (!source.depthTexture) return;
+        const bool isStencil = OneIn(3);
+        story << (isStencil ? "sample stencil of " : "sample depth of ") << &source - targets.data() << "; ";
+        const GlRect r =
+            AnyRect(std::min(source.width, bound->width), std::min(source.height, bound->height));
+        glUseProgram(isStencil ? stencilProgram : depthProgram);
+        glBindTexture(GL_TEXTURE_2D, source.depthTexture);
+        glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_STENCIL_TEXTURE_MODE,
+                        isStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT);
+        glViewport(r.x, r.y, r.width, r.height);
+        DrawQuad();
+        glViewport(0, 0, bound->width, bound->height);
+        bound->ForEachSample(r, [&](int i, int x, int y) {
+            const int from = y * source.width + x;
+            const auto value = uint8_t(17 * (isStencil ? source.stencil : source.depth)[from]);
+            bound->color[i] = {value, value, value, value};
+        });
+    }
+
+    // Each image has blocks of one colour, so that a generated one is known.
+    static constexpr int kMipSide = 32, kMipLevels = 3, kMipLayers = 2, kMipBlocks = 4;
+    Rgba AnyMipColor() {
+        const auto full = [&] { return uint8_t(OneIn(2) ? 255 : 0); };  // the same in sRGB
+        return mipmapsAreSrgb ? Rgba{full(), full(), full(), uint8_t(random())} : AnyColor();
+    }
+    void DefineMipmaps() {
+        for (int level = 0; level < kMipLevels; ++level) {
+            for (int layer = 0; layer < kMipLayers; ++layer) UploadMipmap(level, layer, AnyMipColor());
+        }
+    }
+    void UploadMipmap(int level, int layer, Rgba color) {
+        const int side = kMipSide >> level;
+        const std::vector<Rgba> pixels(side * side, color);
+        glBindTexture(GL_TEXTURE_2D_ARRAY, mipmaps);
+        glTexSubImage3D(GL_TEXTURE_2D_ARRAY, level, 0, 0, layer, side, side, 1, GL_RGBA, GL_UNSIGNED_BYTE,
+                        pixels.data());
+        std::ranges::fill(mipColors[level][layer], color);
+    }
+    void RenderMipmap(int level, int layer) {
+        const int side = kMipSide >> level, block = Below(kMipBlocks * kMipBlocks);
+        const GlRect r = {block % kMipBlocks * side / kMipBlocks, block / kMipBlocks * side / kMipBlocks,
+                          side / kMipBlocks, side / kMipBlocks};
+        const Rgba color = mipColors[level][layer][block] = AnyMipColor();
+        const GLuint framebuffer = BindNewFramebuffer();
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, mipmaps, level, layer);
+        glViewport(0, 0, side, side);
+        DrawRect(r, color);
+        Bind(*bound);
+        glDeleteFramebuffers(1, &framebuffer);
+    }
+
+    // Changes an image or derives the smaller ones, and draws with one.
+    void UseMipmaps() {
+        const int level = Below(kMipLevels), layer = Below(kMipLayers), way = Below(4);
+        story << "mipmaps " << way << " {";
+        if (way == 0) UploadMipmap(Below(kMipLevels), Below(kMipLayers), AnyMipColor());
+        if (way >= 2) RenderMipmap(Below(kMipLevels), Below(kMipLayers));
+        glBindTexture(GL_TEXTURE_2D_ARRAY, mipmaps);
+        if (way == 1 || way == 2) {
+            glGenerateMipmap(GL_TEXTURE_2D_ARRAY);
+            for (int i = 1; i < kMipLevels; ++i) std::ranges::copy(mipColors[0], mipColors[i]);
+        }
+        const GlRect r = AnyRect(bound->width, bound->height);
+        glUseProgram(mipmapProgram);
+        glUniform2i(0, level, layer);
+        glViewport(r.x, r.y, r.width, r.height);
+        DrawQuad();
+        glViewport(0, 0, bound->width, bound->height);
+        const int side = kMipSide >> level;
+        bound->ForEachSample(r, [&](int i, int x, int y) {
+            const int column = x % side * kMipBlocks / side, row = y % side * kMipBlocks / side;
+            bound->color[i] = mipColors[level][layer][row * kMipBlocks + column];
+        });
+        story << "} ";
+    }
+
+    // A second colour buffer beside that of the bound framebuffer. What it got goes to another target.
+    void DrawToPair() {
+        Target& shown = Other();
+        if (!bound->framebuffer || (bound->texture && bound->samples) || shown.samples) return;
+        story << "draw to a pair, and show in " << &shown - targets.data() << "; ";
+        const GLuint pair = BindNewFramebuffer();
+        AttachColor(*bound, true);
+        AttachDepthStencil(*bound);
+        const GLuint image =
+            Attach(GL_COLOR_ATTACHMENT1, GL_RGBA8, bound->width, bound->height, bound->samples);
+        const GLenum both[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1};
+        glDrawBuffers(2, both);
+        Target second = {.width = bound->width, .height = bound->height};
+        second.SetKeptSamples(bound->keptSamples);
+        const Rgba colors[] = {AnyColor(), AnyColor(), AnyColor()};
+        GLfloat values[3][4];
+        for (int i = 0; i < 3; ++i) {
+            const Rgba c = colors[i];
+            std::ranges::copy(std::array{c.r / 255.f, c.g / 255.f, c.b / 255.f, c.a / 255.f}, values[i]);
+        }
+        glClearBufferfv(GL_COLOR, 1, values[2]);
+        std::ranges::fill(second.color, colors[2]);
+        const GlRect r = AnyRect(bound->width, bound->height);
+        const int depth = 1 + 2 * Below(4);
+        glEnable(GL_DEPTH_TEST);
+        glDepthFunc(GL_LEQUAL);
+        glUseProgram(pairProgram);
+        glUniform4fv(0, 2, values[0]);
+        glViewport(r.x, r.y, r.width, r.height);
+        DrawQuad(depth / 4.f - 1);
+        glDisable(GL_DEPTH_TEST);
+        bound->ForEachSample(r, [&](int i, int, int) {
+            if (depth > bound->depth[i]) return;
+            bound->depth[i] = depth;
+            bound->color[i] = colors[0];
+            second.color[i] = colors[1];
+        });
+        const GlRect all = {0, 0, std::min(shown.width, bound->width), std::min(shown.height, bound->height)};
+        glReadBuffer(GL_COLOR_ATTACHMENT1);
+        ResolveTo(shown.framebuffer, all);
+        shown.ForEachSample(all, [&](int i, int x, int y) { shown.color[i] = second.Pixel(x, y); });
+        if (OneIn(2)) {
+            glBindFramebuffer(GL_FRAMEBUFFER, pair);
+            glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &both[1]);
+        }
+        glDeleteRenderbuffers(1, &image);
+        Bind(*bound);
+        glDeleteFramebuffers(1, &pair);
+    }
+
+    // Rectangles of one draw; the buffer that describes them is written anew each time.
+    void DrawInstances() {
+        struct Instance {
+            GLfloat area[4];
+            Rgba color;
+        };
+        std::vector<Instance> all(1 + Below(5));
+        story << all.size() << " instances; ";
+        for (Instance& instance : all) {
+            const GlRect r = AnyRect(bound->width, bound->height);
+            const auto clip = [](int pixel, int size) { return 2.f * float(pixel) / float(size) - 1; };
+            instance = {{clip(r.x, bound->width), clip(r.y, bound->height), clip(r.x + r.width, bound->width),
+                         clip(r.y + r.height, bound->height)},
+                        AnyColor()};
+            bound->ForEachSample(r, [&](int i, int, int) { bound->color[i] = instance.color; });
+        }
+        glBindBuffer(GL_ARRAY_BUFFER, instances);
+        const auto size = GLsizeiptr(all.size() * sizeof(Instance));
+        GLint room = 0;
+        glGetBufferParameteriv(GL_ARRAY_BUFFER, GL_BUFFER_SIZE, &room);
+        if (room < size || OneIn(4)) {
+            glBufferData(GL_ARRAY_BUFFER, size, all.data(), GL_DYNAMIC_DRAW);
+        } else {
+            glBufferSubData(GL_ARRAY_BUFFER, 0, size, all.data());
+        }
+        glVertexAttribPointer(1, 4, GL_FLOAT, GL_FALSE, sizeof(Instance), nullptr);
+        glVertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Instance),
+                              reinterpret_cast<const void*>(offsetof(Instance, color)));
+        glBindBuffer(GL_ARRAY_BUFFER, 0);
+        for (GLuint i : {1u, 2u}) {
+            glVertexAttribDivisor(i, 1);
+            glEnableVertexAttribArray(i);
+        }
+        glUseProgram(instancesProgram);
+        glDrawArraysInstanced(GL_TRIANGLE_STRIP, 0, 4, GLsizei(all.size()));
+        for (GLuint i : {1u, 2u}) glDisableVertexAttribArray(i);
+    }
+
+    // The picture goes on through an EGL image of it.
+    void DrawThroughImage() {
+        if (!bound->texture || bound->samples) return;
+        story << "draw through an image; ";
+        const EGLint attributes[] = {EGL_IMAGE_PRESERVED, EGL_TRUE, EGL_NONE};
+        const EGLenum kind = bound->face < 0 ? EGLenum(EGL_GL_TEXTURE_2D)
+                                             : EGLenum(EGL_GL_TEXTURE_CUBE_MAP_POSITIVE_X + bound->face);
+        const EGLImageKHR image =
+            eglCreateImageKHR(display, context, kind, EGLClientBuffer(uintptr_t(bound->texture)), attributes);
+        if (!image) return;  // a submission was refused
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+        if (image && OneIn(2)) eglDestroyImageKHR(display, image);
+        const GLuint framebuffer = NewFramebuffer(texture);
+        const GlRect r = AnyRect(bound->width, bound->height);
+        const Rgba color = AnyColor();
+        DrawRect(r, color);
+        bound->ForEachSample(r, [&](int i, int, int) { bound->color[i] = color; });
+        Bind(*bound);
+        glDeleteFramebuffers(1, &framebuffer);
+        glDeleteTextures(1, &texture);
+    }
+
+    // Into a buffer that nobody looks at before the frame's end.
+    void ReadLater() {
+        if (bound->renderbuffer) return;
+        story << "read later; ";
+        const GlRect r = AnyRect(bound->width, bound->height);
+        Reading reading = {NewBuffer(GL_PIXEL_PACK_BUFFER, std::size_t(r.width * r.height) * 4, nullptr), {}};
+        glReadPixels(r.x, r.y, r.width, r.height, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+        for (int i = 0; i < r.width * r.height; ++i)
+            reading.pixels.push_back(bound->Pixel(r.x + i % r.width, r.y + i / r.width));
+        readings.push_back(std::move(reading));
+    }
+    void DropReadings() {
+        for (const Reading& reading : std::exchange(readings, {})) glDeleteBuffers(1, &reading.buffer);
+    }
+
     void CopyToOther() {
         Target& target = Other();
         story << "copy to " << &target - targets.data() << "; ";
@@ -471,6 +738,10 @@ protected:
         if (bound->renderbuffer) {
             if (target.samples) return;
             ResolveTo(target.framebuffer, r);
+        } else if (bound->texture && !bound->samples && OneIn(3)) {
+            glCopyImageSubData(bound->texture, bound->TextureTarget(), 0, r.x, r.y, std::max(bound->face, 0),
+                               target.texture, target.TextureTarget(), 0, r.x, r.y, std::max(target.face, 0),
+                               r.width, r.height, 1);
         } else {
             glBindTexture(target.TextureTarget(), target.texture);
             glCopyTexSubImage2D(target.ImageTarget(), 0, r.x, r.y, r.x, r.y, r.width, r.height);
@@ -503,8 +774,7 @@ protected:
         if (own) {
             lent.framebuffer = BindNewFramebuffer();
             AttachColor(lent, true);
-            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
-                                      lent.depthStencil);
+            AttachDepthStencil(lent);
         }
         Bind(lent);
         for (int steps = 1 + Below(3); steps != 0; --steps) {
@@ -612,8 +882,10 @@ protected:
         if (!isLost) return;
         while (glGetError() != GL_NO_ERROR) continue;
         for (auto [query, result] : std::exchange(queries, {})) glDeleteQueries(1, &query);
+        DropReadings();
         DefineCaptures();
         DefineBlocks();
+        DefineMipmaps();
         for (Target& target : targets) {
             if (!target.isWritten) continue;
             Bind(target);
@@ -693,8 +965,7 @@ protected:
             return ClearParts(r, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
         story << "through another framebuffer: ";
         const GLuint other = BindNewFramebuffer();
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
-                                  bound->depthStencil);
+        AttachDepthStencil(*bound);
         ClearParts(r, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
         Bind(*bound);
         if (bound->samples == 0 && OneIn(2)) CopyFromOther(true);
@@ -750,6 +1021,22 @@ protected:
         if (OneIn(12)) return FetchColors();
         if (OneIn(12)) return DrawClipped();
         if (OneIn(60)) return ManyQueries();
+        if (OneIn(4)) {
+            switch (Below(6)) {
+                case 0:
+                    return SampleDepthStencil();
+                case 1:
+                    return UseMipmaps();
+                case 2:
+                    return DrawToPair();
+                case 3:
+                    return DrawInstances();
+                case 4:
+                    return DrawThroughImage();
+                default:
+                    return ReadLater();
+            }
+        }
         const int choice = Below(100);
         if (choice < 20) return Bind(Any());
         if (choice < 35) return AnyClear();
@@ -816,6 +1103,14 @@ protected:
             ASSERT_EQ(QueryResult(query), result) << "query " << query << " after " << story.str();
             glDeleteQueries(1, &query);
         }
+        for (const Reading& reading : readings) {
+            glBindBuffer(GL_PIXEL_PACK_BUFFER, reading.buffer);
+            const auto pixels = ReadBuffer<Rgba>(GL_PIXEL_PACK_BUFFER, reading.pixels.size());
+            ASSERT_TRUE(std::ranges::equal(pixels, reading.pixels, isSame))
+                << "a reading after " << story.str();
+        }
+        glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+        DropReadings();
         for (Capture& capture : captures) {
             if (capture.isPaused) continue;  // its buffer is in use
             glBindBuffer(GL_COPY_READ_BUFFER, capture.buffer);
@@ -840,7 +1135,18 @@ protected:
     static constexpr int kBlockRows = 6;
     GLuint blockTexture = 0;
     Rgba blocks[kBlockRows * kBlockRows];
+    GLuint depthProgram = 0, stencilProgram = 0;
+    GLuint mipmapProgram = 0, mipmaps = 0;
+    bool mipmapsAreSrgb = false;
+    std::array<Rgba, kMipBlocks * kMipBlocks> mipColors[kMipLevels][kMipLayers];
+    GLuint pairProgram = 0;
+    GLuint instancesProgram = 0, instances = 0;
     std::vector<std::pair<GLuint, GLuint>> queries;  // and what they should tell
+    struct Reading {
+        GLuint buffer;
+        std::vector<Rgba> pixels;
+    };
+    std::vector<Reading> readings;
 
     static constexpr GLuint kCaptured = 16;  // vertices that a buffer has room for
     struct Capture {
