@@ -154,11 +154,14 @@ UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, con
 }
 
 // Whether the CPU had better read a copy in linear, cached memory.
-bool WantsStaging(const UlxContext* context, const ClippedRead& read, const UlxFormat& format) {
+bool WantsStaging(UlxContext* context, const ClippedRead& read, const UlxFormat& format) {
     const UlxSettings& settings = *context->settings;
     const UlxGfxMem* memory = read.source.resource->GfxMem(read.source.subResource);
     if (!memory || context->traits.protectedContent || !IsRenderable(context, format.pixelFormat))
         return false;
+    // The CPU would wait for all that others do to the memory, also to other images there. The GPU has only
+    // this context's own commands in front of the copy.
+    if (context->shareGroup->IsShared() && !memory->AreOthersDoneWriting(context, 0)) return true;
     const u64 bytes =
         u64(read.destination.Width()) * read.destination.Height() * UlxElementSize(format.pixelFormat);
     // An outside owner maintains the caches for all of its memory, however little is read.

@@ -149,6 +149,38 @@ TEST_F(HeldBackThreadTest, AThreadThatHoldsItselfBackGoesOn) {
     }
 }
 
+// They share the memory with the pixel that is read.
+TEST_F(HeldBackThreadTest, AReadBackBesideOtherLayersAndLevelsThatAreRenderedTo) {
+    const auto attach = [](GLuint texture, int level, int layer) {
+        BindNewFramebuffer();
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, level, layer);
+    };
+    for (const bool hasCoherentCaches : {true, false}) {
+        pvntest::SetCoherent(hasCoherentCaches);
+        Restart();
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+        glTexStorage3D(GL_TEXTURE_2D_ARRAY, 2, GL_RGBA8, kSize, kSize, 2);
+        for (const auto& [level, layer] : {std::pair(0, 0), {0, 1}, {1, 0}}) {
+            attach(texture, level, layer);
+            Clear(kRed);
+        }
+        glFinish();
+        const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+        MakeCurrent(NewContext(context), NewPbuffer(kSize, kSize));
+        EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
+        attach(texture, 0, 0);
+        Clear(kGreen);
+        glFlush();
+
+        MakeCurrent(context, surface);
+        for (const auto& [level, layer] : {std::pair(0, 1), {1, 0}}) {
+            attach(texture, level, layer);
+            EXPECT_EQ(ReadPixel(3, 3), kRed) << level << " " << layer;
+        }
+        EXPECT_TRUE(eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR));
+    }
+}
+
 // The size rules the resolve engine out, and the other engines would sample the floats.
 TEST_F(HeldBackThreadTest, PackingALevelOfFloats) {
     RestartWith({{"bltK2dMode3", 1}, {"allocFullMipChainOnFirstUse", 0}});
