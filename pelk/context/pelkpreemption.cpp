@@ -355,11 +355,8 @@ void PelkPreemption::InsertComputeCheckpoint(UlxCmdBufType type, bool withPreamb
     constexpr u32 kFirstGroup = 20;  // behind those of draws
     UlxFlushHold hold(context->cmdMgr);
     if (bucket) PelkChain::InsertBucketedIB2Chain(context, bucket, List::PreemptionCounterBegin);
-    if (withPreamble && !context->activeQueries->IsEmpty()) {
-        // The preamble starts the counters anew: what they have counted is added to the results first.
-        context->activeQueries->PauseAllQueries(UlxQueryEndReason::Blit);
-        context->activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterBlit);
-    }
+    // The preamble starts the counters anew.
+    if (withPreamble) context->activeQueries->StoreCounts();
 
     auto writePreamble = [&](Pm4Writer& out) {
         context->globalCounters->WriteBlockAddresses(out);

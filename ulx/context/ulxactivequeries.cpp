@@ -38,6 +38,19 @@ void UlxActiveQueries::PauseAllQueries(UlxQueryEndReason reason) {
     }
 }
 
+void UlxActiveQueries::StoreCounts() {
+    const UlxFlushHold hold(context->cmdMgr);
+    const auto counts = [this](const UlxQueryObject& query) {
+        return query.state == UlxQueryObject::State::Active && (pauses == 0 || !IsInterruptible(query));
+    };
+    for (UlxQueryObject* query : list) {
+        if (counts(*query)) (void)query->HwIssueEnd(UlxQueryEndReason::Blit);
+    }
+    for (UlxQueryObject* query : list) {
+        if (counts(*query)) (void)query->HwIssueBegin(UlxQueryBeginReason::AfterBlit);
+    }
+}
+
 void UlxActiveQueries::ContinueAllQueries(UlxQueryBeginReason reason) {
     if (reason != UlxQueryBeginReason::AfterFlush) --pauses;
     if (pauses != 0) return;

@@ -21,6 +21,8 @@ public:
     // the begins that no bucket took.
     void PauseAllQueries(UlxQueryEndReason reason);
     void ContinueAllQueries(UlxQueryBeginReason reason);
+    // Adds what they have counted to their results, also of monitors in global mode. All of them go on.
+    void StoreCounts();
 
     // In the order of their begins; also the counters of monitors.
     const UlxList<UlxQueryObject*>& List() const { return list; }

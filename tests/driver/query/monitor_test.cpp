@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 
 #include "tests/harness/gltest.h"
 
@@ -27,12 +28,14 @@ protected:
         glGetPerfMonitorCounterDataAMD(monitor, parameter, sizeof value, &value, nullptr);
         return value;
     }
-    std::vector<Record> Measure(int draws) {
+    std::vector<Record> Measure(
+        int draws, const std::function<void()>& last = [] {}) {
         glBeginPerfMonitorAMD(monitor);
         for (int i = 0; i < draws; ++i) {
             DrawRect({0, 0, 4, 4}, kRed);
             if (i % 4 == 1) glFlush();
         }
+        last();
         glEndPerfMonitorAMD(monitor);
         EXPECT_TRUE(Get(GL_PERFMON_RESULT_AVAILABLE_AMD) || Get(GL_PERFMON_RESULT_AVAILABLE_AMD));
         std::vector<Record> records(Get(GL_PERFMON_RESULT_SIZE_AMD) / sizeof(Record));
@@ -90,6 +93,26 @@ TEST_F(MonitorTest, CountersOfEachKindCountAcrossFlushes) {
         EXPECT_GT(many[i].value, few[i].value) << i;
         EXPECT_EQ(many[3 + i].value, 0u) << i;
     }
+}
+
+// A dispatch lets the GPU give way, behind which the counters start anew.
+TEST_F(MonitorTest, GlobalModeKeepsWhatItHasCountedWhenTheGpuGivesWay) {
+    setup.settings = {{"csPreemptionLevel", 2}};
+    setup.preempted = true;
+    Restart();
+    glGenPerfMonitorsAMD(1, &monitor);
+    Select(kCp, {5});
+    glEnable(GL_PERFMON_GLOBAL_MODE_TOVN);
+    const GLuint dispatch =
+        BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}});
+    const GLuint64 without = Measure(8)[0].value;
+    const GLuint64 with = Measure(8,
+                                  [&] {
+                                      glUseProgram(dispatch);
+                                      glDispatchCompute(1, 1, 1);
+                                  })[0]
+                              .value;
+    EXPECT_GT(with, without);
 }
 
 TEST_F(MonitorTest, ASelectionThatFailsChangesNothing) {
