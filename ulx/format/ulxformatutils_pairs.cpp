@@ -12,8 +12,7 @@
 namespace {
 
 // The sized formats of a copy's destination when it names components only, by the format of the read buffer.
-// A read buffer without a row, with more than 8 bits a component, needs a sized destination, and so do half
-// floats unless their own format has no size either.
+// A read buffer without a row needs a sized destination.
 struct CopyDestinations {
     UlxInternalFormat read;
     UlxInternalFormat red;
@@ -36,8 +35,17 @@ constexpr auto kCopyDestinations = [] {
         {BGRA8_EXT, R8, RG8, RGB8, RGBA8, XRGB8, ARGB8},
         {RGBA4, R8, RG8, RGB565, RGBA4, XRGB1555, ARGB4},
         {RGB5_A1, R8, RG8, RGB565, RGB5_A1, XRGB1555, ARGB1555},
-        {RGB16F, None, None, RGB16F, None, None, None},
-        {RGBA16F, None, None, RGB16F, RGBA16F, None, None},
+        {R16F, R16F, None, None, None, None, None},
+        {RG16F, R16F, RG16F, None, None, None, None},
+        {RGB16F, R16F, RG16F, RGB16F, None, None, None},
+        {RGBA16F, R16F, RG16F, RGB16F, RGBA16F, None, None},
+        {R32F, R32F, None, None, None, None, None},
+        {RG32F, R32F, RG32F, None, None, None, None},
+        {RGBA32F, R32F, RG32F, RGB32F, RGBA32F, None, None},
+        {R11F_G11F_B10F, None, None, R11F_G11F_B10F, None, None, None},
+        {R16_EXT, R16_EXT, None, None, None, None, None},
+        {RG16_EXT, R16_EXT, RG16_EXT, None, None, None, None},
+        {RGBA16_EXT, R16_EXT, RG16_EXT, RGB16_EXT, RGBA16_EXT, None, None},
     });
 }();
 
@@ -112,14 +120,16 @@ static bool CanCopyToUnsizedFormat(UlxInternalFormat format, const UlxFormat* re
         format == UlxInternalFormat::SRGB_EXT || format == UlxInternalFormat::SRGB_ALPHA_EXT;
     if (wantsSrgb != UlxPixelInfo(read->pixelFormat).IsSrgb()) return false;
 
-    const bool staysHalfFloat = UlxFormatUtils::IsGlUnsizedFormat(read->internalFormat) &&
-                                UlxPixelInfo(read->pixelFormat).encoding == UlxPixelEncoding::Float &&
-                                (format == UlxInternalFormat::RGB || format == UlxInternalFormat::RGBA);
-    const u32 mostBits = staysHalfFloat ? 16 : 8;
+    // Those with a size for each read buffer.
+    using enum UlxInternalFormat;
+    if (format == RED || format == RG || format == RGB || format == RGBA)
+        return UlxFormatUtils::DetermineDstFormatForGlCopyTexImage(read, format) != None;
+
+    constexpr u32 kMostBits = 8;
     const auto wanted = ComponentsOfUnsizedFormat(format);
     const auto bits = UlxPixelComponentBits(read->pixelFormat);
     for (u32 i = 0; i < bits.size(); ++i) {
-        if (wanted[i] && (bits[i] == 0 || bits[i] > mostBits)) return false;
+        if (wanted[i] && (bits[i] == 0 || bits[i] > kMostBits)) return false;
     }
     return true;
 }

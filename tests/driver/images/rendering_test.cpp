@@ -109,6 +109,34 @@ TEST_P(Attachments, HalfFloatTexturesHoldWhatIsDrawn) {
     }
 }
 
+TEST_P(Attachments, ACopyWithoutASizeKeepsTheFloatsOfTheReadBuffer) {
+    const auto read = [] {
+        std::array<float, 4> color = {};
+        glReadPixels(12, 12, 1, 1, GL_RGBA, GL_FLOAT, &color);
+        return color;
+    };
+    UseFragmentShader(
+        "uniform sampler2D source; out vec4 o; void main() { o = texelFetch(source, ivec2(12), 0); }");
+    BindNewFramebuffer();
+    for (const auto& [sized, unsized] : {std::pair(GL_RGBA16F, GL_RGBA),
+                                         {GL_RGBA16F, GL_RGB},
+                                         {GL_RGBA32F, GL_RGBA},
+                                         {GL_RG16F, GL_RG},
+                                         {GL_R32F, GL_RED},
+                                         {GL_R11F_G11F_B10F, GL_RGB}}) {
+        AttachTexture(kColor0, NewTexture(64, 64, nullptr, GLenum(sized)));
+        const float color[] = {3, 2.5f, 0.25f, 1};
+        glClearBufferfv(GL_COLOR, 0, color);
+        const auto expected = read();
+        const GLuint copy = NewEmptyTexture(GL_TEXTURE_2D);
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, GLenum(unsized), 0, 0, 64, 64, 0);
+        AttachTexture(kColor0, NewTexture(64, 64, nullptr, GL_RGBA32F));
+        glBindTexture(GL_TEXTURE_2D, copy);
+        DrawQuad();
+        EXPECT_EQ(read(), expected) << std::hex << sized;
+    }
+}
+
 TEST_P(Attachments, DepthAndStencilWorkInEveryFormat) {
     struct Case {
         GLenum point, format;
