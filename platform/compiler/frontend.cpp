@@ -12,6 +12,7 @@
 
 #include "kestrixisa.h"
 #include "platform/compiler/binary.h"
+#include "platform/compiler/condition.h"
 #include "platform/compiler/glslnames.h"
 #include "platform/compiler/interfacebuilder.h"
 #include "platform/compiler/languageextensions.h"
@@ -50,30 +51,36 @@ std::string Preprocessed(const ParserSource& source, std::string_view word, EShL
     return expanded;
 }
 
-// glslang takes no unsigned literals in conditions. So each condition becomes what its macros stand for at
-// that place, with the suffixes taken off.
-std::string ExpandConditions(const ParserSource& source, EShLanguage language,
-                             const TBuiltInResource& resources) {
+// glslang takes no unsigned literals in conditions, and no division by zero even where && or || leave it out.
+// So each condition becomes its value, worked out from what its macros stand for at that place. One without a
+// value stays, for glslang to refuse.
+std::string EvaluateConditions(const ParserSource& source, EShLanguage language,
+                               const TBuiltInResource& resources) {
     static const std::regex kCondition(R"(\s*#\s*(el)?if\b([\s\S]*[^\\\s])\s*)"),
-        kQuestion(R"(\bdefined[\s(]*)"), kUnsigned(R"(\b(0[xX][0-9a-fA-F]+|[0-9]+)[uU]\b)");
-    constexpr std::string_view kStart = "tosc_condition";
-    const std::string kUnexpanded = "tosc_unexpanded_";
+        kQuestion(R"(\bdefined\s*(?:\(\s*(\w+)\s*\)|(\w+)))");
+    const std::string kMark = "tosc_condition";
 
     std::string result;
     std::istringstream lines(source.text);
     for (std::string line; std::getline(lines, line); result += line + "\n") {
         std::smatch parts;
         if (!std::regex_match(line, parts, kCondition)) continue;
-        // As a line of code it stays where the condition counts, and vanishes elsewhere.
-        ParserSource start = {source.preamble, result + (parts[1].matched ? "#else\n" : "")};
-        start.text += kStart;
-        start.text += std::regex_replace(parts.str(2), kQuestion, "$&" + kUnexpanded) + "\n";
-        std::string expanded = Preprocessed(start, kStart, language, resources);
-        size_t at = expanded.find(kStart);
-        if (at == expanded.npos) continue;
-        expanded = expanded.substr(at + kStart.size(), expanded.find('\n', at) - at - kStart.size());
-        expanded = std::regex_replace(expanded, std::regex(kUnexpanded), "");
-        line = (parts[1].matched ? "#elif " : "#if ") + std::regex_replace(expanded, kUnsigned, "$1");
+        // What the preprocessor leaves of lines of code that stand where the condition counts, behind a mark.
+        const auto expand = [&](const std::string& code) {
+            const ParserSource start = {source.preamble, result + (parts[1].matched ? "#else\n" : "") + code};
+            const std::string expanded = Preprocessed(start, kMark, language, resources);
+            const size_t at = expanded.find(kMark);
+            if (at == expanded.npos) return std::string();
+            return expanded.substr(at + kMark.size(), expanded.find('\n', at) - at - kMark.size());
+        };
+        std::string condition = parts.str(2);
+        for (std::smatch question; std::regex_search(condition, question, kQuestion);) {
+            const std::string name = question.str(1) + question.str(2);
+            const bool isDefined = !expand("#ifdef " + name + "\n" + kMark + " 1\n#endif\n").empty();
+            condition = question.prefix().str() + (isDefined ? "1" : "0") + question.suffix().str();
+        }
+        const std::optional<int> value = EvaluateCondition(expand(kMark + " " + condition + "\n"));
+        if (value) line = (parts[1].matched ? "#elif " : "#if ") + std::to_string(*value != 0);
     }
     return result;
 }
@@ -151,7 +158,7 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     EShLanguage language = kLanguages[static_cast<uint32_t>(stage)];
     ParserSource prepared = PrepareSource(source, stage, limits);
     TBuiltInResource resources = limits.ForParser();
-    if (prepared.unsignedDirectives) prepared.text = ExpandConditions(prepared, language, resources);
+    if (prepared.evaluatesConditions) prepared.text = EvaluateConditions(prepared, language, resources);
     if (ToscStage::TessControl <= stage && stage <= ToscStage::Geometry) {
         // In front of the version stands what the preprocessor leaves of the preamble.
         const std::string expanded = Preprocessed(prepared, "gl_C", language, resources);

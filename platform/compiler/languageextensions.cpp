@@ -179,7 +179,7 @@ private:
         std::string_view name = NameAt(at);
         const bool isNumber = std::isdigit(static_cast<unsigned char>(name[0]));
         if (inExpression && isNumber && std::strchr("uU", name.back()) && version >= 300)
-            result.unsignedDirectives = true;
+            result.evaluatesConditions = true;
         if (name == kVertexBlock && RedeclareVertices()) return;
         if (name == "layout" && result.framebufferFetch && CoherentLayout()) return;
         if (at == lastFragDataDeclaration && result.framebufferFetch && version < 300)
@@ -284,6 +284,7 @@ private:
             result.fetchedOutputs.emplace(lastName);
             inFetchedOutput = c == ',';
         }
+        if (inExpression && (c == '/' || c == '%')) result.evaluatesConditions = true;
         if (!inExpression && (c == '{' || c == '(')) depth++;
         if (!inExpression && (c == '}' || c == ')')) depth--;
         const bool isSpace = std::isspace(static_cast<unsigned char>(c));

@@ -16,7 +16,7 @@ struct ParserSource {
     std::string text;  // line by line the shader's own
     bool yuvOutput = false;
     bool framebufferFetch = false;
-    bool unsignedDirectives = false;       // conditions, or macros that they may use, have unsigned literals
+    bool evaluatesConditions = false;      // there are some that glslang may get wrong
     std::set<std::string> fetchedOutputs;  // "inout" outputs: they start with what the framebuffer holds
 };
 

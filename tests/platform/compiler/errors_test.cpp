@@ -165,6 +165,25 @@ TEST_F(CompilerTest, CommentsMayStandBeforeTheVersion) {
     EXPECT_EQ(Compile({kVertex, ("int i;" + top + "void main() {}").c_str()}), "");
 }
 
+// What && and || leave out doesn't count.
+TEST_F(CompilerTest, ConditionsDivideOnlyWhatCounts) {
+    const auto compiles = [this](const std::string& condition) {
+        const std::string source =
+            "#define ZERO 0\n#if " + condition + "\nvoid main() {}\n#else\n#error\n#endif";
+        return Compile({kVertex, source.c_str()}) != "";
+    };
+    for (const char* const condition :
+         {"1 || (1 / 0)", "!defined(ABSENT) || 100 / ABSENT > 3", "!(ZERO != 0 && 8 % ZERO == 0)",
+          "0 && 1 / 0 || 7 / 2 == 3 && 7 % 4 == 3",
+          "(2 + 3 * 4 - 1) / 13 == 1 && 1 << 2 >> 1 == 2 && (6 ^ 3 | 8 & 12) == 13", "-7 / 2 == -3"}) {
+        EXPECT_TRUE(compiles(condition)) << condition << ": " << log;
+    }
+    for (const char* const condition : {"1 / 0", "0 || 1 % ZERO", "1 && 1 / 0", "ABSENT / 2", "4 /", "(4 / 2",
+                                        "4 / 2)", "1 || 4 / 2 2", "0 / 2"}) {
+        EXPECT_FALSE(compiles(condition)) << condition;
+    }
+}
+
 // Each condition holds; the macros have other values further up.
 TEST_F(CompilerTest, ConditionsTakeUnsignedNumbers) {
     const std::string top =
