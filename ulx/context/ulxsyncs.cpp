@@ -30,6 +30,7 @@ void UlxSyncs::SubmitEarlierWork(UlxContext* context) {
 
 UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) {
     SubmitEarlierWork(context);
+    ULX_TRY(context->cmdMgr->AddServerWait(sync.kernelSync));
     const UlxPvnJumpTable& pvn = context->device->pvn;
     pvn_syncobj* earlier = context->serverWait;
     pvn_syncobj* all = nullptr;
@@ -37,7 +38,6 @@ UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) 
                                                      : pvn.syncObjClone(&all, sync.kernelSync)));
     if (earlier) pvn.syncObjDestroy(earlier);
     context->serverWait = all;
-    context->cmdMgr->NoteServerWait();
     return UlxStatus::Ok;
 }
 
@@ -45,6 +45,5 @@ bool UlxSyncs::InsertFence(UlxContext* context, pvn_syncobj* sync) {
     const UlxDevice& device = *context->device;
     if (device.pvn.commandInsertFence(device.pvnDevice, context->cmdMgr->PvnContext(), sync) != 0)
         return false;
-    if (device.pvn.syncObjWait(sync, 0) != 0) context->cmdMgr->NoteServerWait();
-    return true;
+    return device.pvn.syncObjWait(sync, 0) == 0 || context->cmdMgr->AddServerWait(sync) == UlxStatus::Ok;
 }

@@ -330,6 +330,12 @@ void UlxBackBuffers::AwaitBuffer(const UlxResource* used) const {
     }
 }
 
+bool UlxBackBuffers::IsWrittenInFront() const {
+    const UlxGfxMem* memory =
+        IsAcquired(UlxSurfaceSide::Draw) && backBuffer ? backBuffer->GfxMem(0) : nullptr;
+    return memory && memory->IsWrittenInFront(context);
+}
+
 // --- Flushes and swaps
 
 bool UlxBackBuffers::IsSingleBufferFlush(UlxFlushReason reason) const {

@@ -60,6 +60,8 @@ public:
     void PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTile);
     // Does so if the image, which the CPU is about to write, is a back buffer that still lacks them.
     void PreserveBefore(const UlxResource* written);
+    // Whether commands that run in front of all buckets write to the back buffer.
+    bool IsWrittenInFront() const;
     // Before the CPU uses an image: the window system may still have a back buffer. The GPU waits by itself.
     void AwaitBuffer(const UlxResource* used) const;
 

@@ -456,6 +456,11 @@ bool UlxGfxMem::IsReadByUnbucketedCommands(UlxContext* context) const {
     return reference && reference->readers.Contains(context->cmdMgr->bucketReference);
 }
 
+bool UlxGfxMem::IsWrittenInFront(UlxContext* context) const {
+    const UlxGfxReference* reference = context->cmdMgr->FindReference(Store(UlxAccessType::Write));
+    return reference && reference->writtenInFront;
+}
+
 bool UlxGfxMem::IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which) const {
     return Store(which) &&
            GetLastReferencingBucketId(context, which | UlxAccessType::Read) == kUlxInvalidBucketId;

@@ -222,6 +222,8 @@ public:
     u32 GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const;
     // Whether commands read it that no bucket has taken yet.
     bool IsReadByUnbucketedCommands(UlxContext* context) const;
+    // Whether commands write it that run in front of all buckets.
+    bool IsWrittenInFront(UlxContext* context) const;
     // Whether no render bucket reads (writes) it.
     bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     bool IsWrittenAsyncOnlyCurrentContext(UlxContext* context,

@@ -23,7 +23,7 @@
 // one that joins the group before they have run, the images move once more (UlxUnsubmittedMoves).
 //
 // An image that recorded draws read leaves its memory to them when the context updates it. Beside other
-// contexts it does so only if nobody else is writing to it and nothing holds this one back. Then the copies
+// contexts it does so only if nobody else is writing to it and no sync holds this one back. Then the copies
 // are submitted alone, in front of the draws, whose render pass goes on.
 //
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.

@@ -191,6 +191,7 @@ void UlxCmdMgr::Destroy() {
         if (cmdBuf) cmdBuf->Destroy();
     }
     if (scratch) scratch->DecRefCount(context);
+    if (awaited) pvn.syncObjDestroy(awaited);
     while (UlxBufferDesc* desc = spareBufDescs.TakeFirst()) delete desc;
     if (pvnContext != kPvnInvalidContext) pvn.contextDestroy(pvnDevice, pvnContext);
     if (pvnDevice != 0) pvn.deviceClose(pvnDevice);
@@ -339,6 +340,7 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     if (writes) {
         reference->access =
             (reference->access & ~UlxAccessType::WriterMask) | (access & UlxAccessType::WriterMask);
+        reference->writtenInFront |= UlxHas(access, UlxAccessType::Unbucketed);
     }
     if (UlxHas(access, UlxAccessType::Confirmed)) {
         ConfirmGfxMemRef(reference);

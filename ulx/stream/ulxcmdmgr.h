@@ -108,8 +108,9 @@ public:
     UlxStatus IssuePendingIB1s(UlxFlushReason reason, bool partial);
     bool CanSubmitPart() const { return NextPosition() < currentPosition; }
     // For work that other contexts take for done. Blits that run in front of all buckets can go to the GPU at
-    // once, and the buckets stay open. False while something may hold them back, and as long as there is no
-    // timestamp for them: the flushes behind the first question have some to spare.
+    // once, and the buckets stay open. False while a sync would hold them back, and as long as there is no
+    // timestamp for them: the flushes behind the first question have some to spare. A window's buffer that is
+    // late only holds them back if they write to it, as the flush has its fence.
     bool CanSubmitBlitsAhead();
     void SubmitBlitsAhead();
     void SetSubmitProperties(const UlxCmdMgrSubmitProperties& properties);
@@ -148,8 +149,10 @@ public:
     i32 TimestampAge(const UlxTimestamp& timestamp) const;
     // For so many milliseconds at most. False when nothing was ever submitted.
     bool WaitForAllSubmitted(u32 patience = kPvnWaitForever);
-    // The application has made the GPU wait for a sync. Until the next flush has retired, the context's work
-    // may be held back for any length of time.
+    // What is submitted from now on waits for this sync, too.
+    UlxStatus AddServerWait(pvn_syncobj* sync);
+    // Something makes the next flush wait. Until that has retired, the context's work may be held back for
+    // any length of time.
     void NoteServerWait() {
         if (!MayBeHeldBack()) heldBackFrom = currentPosition;
         serverWaitPosition = currentPosition;
@@ -211,6 +214,8 @@ private:
     void ReleaseReferences();
     void ShrinkReferences(u32 used);
 
+    bool AwaitsSync();
+
     bool SetPowerConstraint(bool maxPower);
 
     u64 NextPosition() const;
@@ -268,6 +273,8 @@ private:
     Position retiredPosition = 0;
     u64 serverWaitPosition = 0;  // of the latest wait
     u64 heldBackFrom = 0;        // the first work behind one that hasn't passed
+    // All syncs in one that the kernel has for the context's submissions. Null once they have passed.
+    pvn_syncobj* awaited = nullptr;
 };
 
 // Keeps a record open while it lives, whatever is confirmed meanwhile. A draw, a dispatch, a clear or a blit

@@ -192,7 +192,8 @@ bool UlxCmdMgr::CanSubmitBlitsAhead() {
     constexpr u32 kTimesPerFlush = 64;
     u32& granularity = context->submit.timestampGranularity;
     if (!context->settings->fixedTimestampGranularity) granularity = std::max(granularity, kTimesPerFlush);
-    return CanSubmitPart() && CanFlush() && !IsRecordOpen() && !lostCommands && !MayBeHeldBack();
+    return CanSubmitPart() && CanFlush() && !IsRecordOpen() && !lostCommands && !AwaitsSync() &&
+           !context->backBuffers->IsWrittenInFront();
 }
 
 void UlxCmdMgr::SubmitBlitsAhead() {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
@@ -36,6 +37,23 @@ void UlxCmdMgr::AdvanceTimestamp() {
         next = ((currentPosition >> 32) + 1) << 32 | step;
     }
     currentPosition = next;
+}
+
+UlxStatus UlxCmdMgr::AddServerWait(pvn_syncobj* sync) {
+    const UlxPvnJumpTable& pvn = context->device->pvn;
+    pvn_syncobj* all = nullptr;
+    ULX_TRY(UlxContext::PvnStatusToUlxStatus(AwaitsSync() ? pvn.syncObjMerge(&all, awaited, sync)
+                                                          : pvn.syncObjClone(&all, sync)));
+    if (awaited) pvn.syncObjDestroy(awaited);
+    awaited = all;
+    NoteServerWait();
+    return UlxStatus::Ok;
+}
+
+bool UlxCmdMgr::AwaitsSync() {
+    const UlxPvnJumpTable& pvn = context->device->pvn;
+    if (awaited && pvn.syncObjWait(awaited, 0) == 0) pvn.syncObjDestroy(std::exchange(awaited, nullptr));
+    return awaited;
 }
 
 void UlxCmdMgr::NoteRetired(u64 position) {

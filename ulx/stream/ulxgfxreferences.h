@@ -31,6 +31,7 @@ struct UlxGfxReference {
     UlxAccessType access = UlxAccessType::None;  // reads, writes and the last writer
     u32 record = 0;                              // the latest record that uses the memory
     bool confirmed = false;                      // the tap library knows of it
+    bool writtenInFront = false;                 // by commands that no bucket takes
     UlxLatestBuckets readers;
     UlxLatestBuckets writers;
 

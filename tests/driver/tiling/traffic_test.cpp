@@ -360,32 +360,50 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
     }
 }
 
-// The buffers of a window come with fences, which are mostly open by then.
-TEST_F(TrafficTest, AWindowThatIsOnTimeDoesNotHoldASharedTextureInPlace) {
+// The buffers of a window come with fences, which open at some time in the frame. Only what writes to the
+// buffer has to wait for that.
+TEST_F(TrafficTest, AWindowDoesNotHoldASharedTextureInPlace) {
     Restart({.window = true, .settings = {{"forcedRenderMode", kHwVizBinning}}});
     NewContext(context);
     const std::vector<Rgba> texels(64, kGreen);
-    BindNewTexture(GL_TEXTURE_2D);
+    const GLuint picture = NewFramebuffer(NewTexture(64, 64));
+    Clear(kYellow);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+    NewEmptyTexture(GL_TEXTURE_2D);
     glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 16, 16);
     UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
-    pvntest::SetPace(pvntest::Pace::OnRequest);
-    for (int frame = 0; frame < 4; ++frame) {
-        Gates gates;
-        gates.AddWindowBuffer(kWindow);
-        gates.Open();
-        Clear(kBlue);
-        for (int i = 0; i < 2; ++i) {
+    for (const bool isLate : {false, true}) {
+        pvntest::SetPace(pvntest::Pace::OnRequest);
+        for (int frame = 0; frame < 4; ++frame) {
+            Gates gates;
+            gates.AddWindowBuffer(kWindow);
+            if (!isLate) gates.Open();
+            Clear(kBlue);
+            for (int i = 0; i < 2; ++i) {
+                DrawQuad();
+                glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+            }
             DrawQuad();
-            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+            gates.Open();
+            pvntest::Run();
+            pvntest::TakeTraffic();
+            Swap();
         }
-        DrawQuad();
         pvntest::Run();
-        pvntest::TakeTraffic();
-        Swap();
+        EXPECT_EQ(pvntest::TakeTraffic().loaded, 0u) << isLate;
+        pvntest::SetPace(pvntest::Pace::AtOnce);
     }
-    pvntest::Run();
-    EXPECT_EQ(pvntest::TakeTraffic().loaded, 0u);
-    pvntest::SetPace(pvntest::Pace::AtOnce);
+
+    Gates gates;
+    gates.AddWindowBuffer(kWindow);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, picture);
+    glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    DrawQuad(-1, -1, 0, 1);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    EXPECT_LT(pvntest::TakeTraffic().copied, 64u * 64 * 4);
+    gates.Open();
+    Swap();
+    EXPECT_TRUE(PresentedPixelsAre({0, 0, 32, 64}, kGreen, kYellow));
 }
 
 TEST_F(TrafficTest, SettingsLeaveTransfersOut) {
