@@ -274,7 +274,7 @@ JormAttachmentInfo AttachmentOf(UlxLogCall call, Params p) {
 
 void FramebufferAttachment(const GlCall& call) {
     using Point = UlxFramebufferAttachmentType;
-    static_assert(JormFramebufferInfo::kPoints == UlxFramebufferAttachments::kCount);
+    static_assert(JormFramebufferInfo::kPoints == u32(Point::DepthStencil) + 1);
     const UlxApiState& api = call.context->api;
     const UlxFramebufferObject* bound =
         call.p[0].UInt() == GL_READ_FRAMEBUFFER ? api.readFramebuffer : api.drawFramebuffer;

@@ -58,13 +58,13 @@ void ConfigureRenderPassPipelineStatsQuery(PelkContext* context, const UlxBinVis
 
 // A bin without visible geometry needn't be loaded and stored, unless something else changes its pixels.
 bool IsConditional(const UlxSettings& settings, const UlxBinVisit& visit, Kind kind, bool load) {
-    const UlxRenderBucket& bucket = *visit.bucket;
-    const UlxFramebufferAttachmentsMask points =
-        kind == Kind::Color ? Attachments::kColor : ~Attachments::kColor;
     // What is stored in any case has to be loaded in any case.
-    return visit.mode == Mode::HwVizBinning && !(bucket.clearedMask & points) &&
-           !bucket.loadsPreservedContents && !bucket.samples.fresh && settings.conditionalBinStores &&
-           (!load || settings.conditionalBinLoads);
+    if (visit.mode != Mode::HwVizBinning || !settings.conditionalBinStores ||
+        (load && !settings.conditionalBinLoads))
+        return false;
+    const auto [color, depthStencil] =
+        visit.bucket->renderingLayout->GetColorAndDsMasks(visit.bucket->transfers.changedEverywhere);
+    return (kind == Kind::Color ? color : depthStencil) == 0;
 }
 
 void InsertBucketedIB2LoadStoreChain(PelkContext* context, const UlxBinVisit& visit, List list,

@@ -67,10 +67,10 @@ bool IsClearUndefined(const PelkContext* context, const UlxRenderBucket& bucket,
                       UlxFramebufferAttachmentsMask points, UlxFlushReason reason) {
     if (!context->settings->discardUndefinedDepthStencilClears || bucket.clearsHaveQueries ||
         bucket.contents.Has(UlxBucketContent::kFramebufferFetch) ||
-        (bucket.renderingLayout->ConvertSurfacesMask(points) & bucket.storedSurfaces)) {
+        (bucket.renderingLayout->ConvertSurfacesMask(points) & bucket.transfers.store)) {
         return false;
     }
-    UlxFramebufferAttachmentsMask tested = bucket.drawnMask;
+    UlxFramebufferAttachmentsMask tested = bucket.Drawn();
     if (reason == UlxFlushReason::Swap && bucket.framebuffer->IsDefault()) {
         const UlxFrameUseFlags frame = context->backBuffers->frame;
         if (!frame.Has(UlxFrameUse::kDepthTest)) tested &= ~Attachments::kDepth;
@@ -136,7 +136,7 @@ void HwInsertClearIB2s(PelkContext* context, const UlxBinVisit& visit, u32 index
     if (onStore.IsEnabled() && index == bucket.clearOnStoreIndex && !visit.bin.IsScaled()) {
         // Combined clears have their depth among the colours.
         const bool colorsAlone =
-            !context->settings->combinedClears || !(bucket.clearedMask & ~Attachments::kColor);
+            !context->settings->combinedClears || !(bucket.Cleared() & Attachments::kDepthStencil);
         const bool colorsOnStore = onStore.colorMask && (colorsAlone || onStore.depthStencilMask);
         const Slices stored[] = {colorsOnStore ? std::exchange(color, {}) : Slices(),
                                  onStore.depthStencilMask ? std::exchange(depth, {}) : Slices(),
@@ -187,13 +187,14 @@ void PelkContext::HwPreBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket, 
     });
     if (mode != Mode::Direct) return;
     InsertCCUCacheInvalidate(kMain, true, true);
-    if (viewPass == 0 && !bucket->hasSamples) InsertMultisamplePass(this, bucket, UlxCmdBufType::Upsample);
+    if (viewPass == 0 && bucket->transfers.upsamples)
+        InsertMultisamplePass(this, bucket, UlxCmdBufType::Upsample);
 }
 
 void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket, bool final, bool lastBucket,
                                     u32 viewPass) {
-    const UlxRenderingLayout& layout = *bucket->renderingLayout;
-    const UlxRenderingLayout::SplitMask active = layout.GetColorAndDsMasks(layout.activeSurfaces);
+    const u32 rendered = bucket->ActiveSurfaces();
+    const UlxRenderingLayout::SplitMask active = bucket->renderingLayout->GetColorAndDsMasks(rendered);
     const bool fastClears = PelkLrzMode(settings->lrzMode) != PelkLrzMode::WithoutFastClears;
     Pm4EmitAll(cmdMgr, kMain, [&](Pm4Writer& out) {
         out.Packet(Pm4Op::SkipIb2EnableGlobal, 0);
@@ -204,8 +205,8 @@ void PelkContext::HwPostBucketFlush(UlxRenderMode mode, UlxRenderBucket* bucket,
         if (mode == Mode::Direct && active.depthStencil) WriteSyncEvent(out, Pm4Event::DepthCacheFlush);
         WriteSyncEvent(out, Pm4Event::CacheFlush);
         // The next bucket may sample what this one has rendered, or clear what its dispatches still read.
-        if (layout.activeSurfaces) WriteCacheInvalidate(out);
-        if (layout.activeSurfaces || !lastBucket) out.Packet(Pm4Op::WaitForIdle);
+        if (rendered) WriteCacheInvalidate(out);
+        if (rendered || !lastBucket) out.Packet(Pm4Op::WaitForIdle);
     });
     if (final && viewPass == bucket->multiviewPassCount - 1) {
         InsertMultisamplePass(this, bucket, UlxCmdBufType::Downsample);

@@ -9,6 +9,7 @@
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxinvalidation.h"
 #include "ulx/transfer/ulximagecopy.h"
 #include "ulx/util/ulxrounding.h"
 #include "ulx/util/ulxthreads.h"
@@ -147,10 +148,11 @@ private:
         // The regions that a fresh back buffer needn't load are written now.
         if (draw.IsDefault() && !(draw.flags & UlxFramebufferFlag::kBucketed) &&
             !context->buckets->recorded.Has(UlxRecorded::kUnbucketed)) {
-            draw.ClearSkipRects(draw.MaskOf(point) | 1u << point);
+            draw.ClearSkipRects(point < kUlxColorAttachments ? 1u << point
+                                                             : UlxFramebufferAttachments::kDepthStencil);
         }
         context->SetError(UlxCopyImage(context, copy));
-        if (source.storage && clip == read.Area()) UlxKeptSamples::NoteResolved(context, source.resource);
+        if (source.storage && clip == read.Area()) UlxInvalidation::NoteResolved(context, source.resource);
     }
 
     void DescribeColors(UlxBltCopy* copy) const {

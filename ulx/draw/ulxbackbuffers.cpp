@@ -39,8 +39,7 @@ bool Attach(UlxFramebufferObject& framebuffer, Point point, UlxResource* resourc
 void SkipLoad(UlxFramebufferObject& framebuffer, Point point) {
     const UlxSubResource* image = framebuffer.attachments[u32(point)].SubResource();
     if (!image) return;
-    const u32 list = u32(std::countr_zero(framebuffer.MaskOf(u32(point))));
-    framebuffer.loadSkipRects[list].AddRect({0, 0, i32(image->width), i32(image->height)});
+    framebuffer.loadSkipRects[u32(point)].AddRect({0, 0, i32(image->width), i32(image->height)});
 }
 
 // A multisampled colour buffer needn't be in memory if it is resolved on store. Replaces the buffers by their

@@ -249,9 +249,7 @@ void UlxClearRecorder::NotifyClear(const UlxBltDepthFill* depth) const {
 
 void UlxClearRecorder::NoteCleared(UlxFramebufferAttachmentsMask points, bool allBits, bool inGmem) {
     if (!inGmem) {
-        UlxInvalidation::NoteWritten(&framebuffer, points);
-        framebuffer.ClearSkipRects(points & ~Attachments::kColor ? points | Attachments::kDepthStencil
-                                                                 : points);
+        framebuffer.ClearSkipRects(points);
         return;
     }
     unbucketed |= points;

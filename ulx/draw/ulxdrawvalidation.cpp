@@ -164,26 +164,9 @@ UlxDrawEffects FindEffects(UlxContext* context) {
     effects.active |=
         effects.written | (api.depthTest || api.depthWrites ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
     effects.active &= framebuffer.attached;
-    if (effects.puntFlags.Has(UlxPunt::kDepthWritten)) {
-        effects.written |= framebuffer.MaskOf(kUlxDepthPoint);
-    }
-    if (effects.puntFlags.Has(UlxPunt::kStencilWritten)) {
-        effects.written |= framebuffer.MaskOf(kUlxStencilPoint);
-    }
+    if (effects.puntFlags.Has(UlxPunt::kDepthWritten)) effects.written |= kDepth;
+    if (effects.puntFlags.Has(UlxPunt::kStencilWritten)) effects.written |= kStencil;
     return effects;
-}
-
-// What the application has invalidated counts again once a draw writes it.
-void EndInvalidation(UlxContext* context) {
-    UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
-    const UlxDrawEffects& effects = context->draws.effects;
-    for (u32 point : UlxAttachmentPoints(effects.written)) {
-        if (framebuffer.storeSkipRects[point].count != 0) framebuffer.storeSkipRects[point].Clear();
-    }
-    if (!((framebuffer.loadInvalidated | framebuffer.storeInvalidated) & effects.written)) return;
-    UlxInvalidation::SetInvalidateMasks(context, &framebuffer, true,
-                                        effects.puntFlags.Has(UlxPunt::kDepthWritten),
-                                        effects.puntFlags.Has(UlxPunt::kStencilWritten));
 }
 
 // One turn from the bound objects to the hardware state. Returns the dirty bits that it has found.
@@ -281,7 +264,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         if (api.gfxDirtyBits == 0 && context->buckets->IsAccessOpen()) break;
     }
     if (dirty & kOfEffects) context->draws.effects = FindEffects(context);
-    EndInvalidation(context);
+    UlxInvalidation::NoteWritten(api.drawFramebuffer, context->draws.effects.written);
     return true;
 }
 

@@ -113,7 +113,7 @@ UlxStatus UlxFramebufferObject::Init(UlxContext* owner) {
     static_assert(std::size(kStreamTypes) == kLoadStoreStreams);
     context = owner;
     ULX_TRY(HwInit());
-    for (u32 i = 0; i < Attachments::kCount; ++i) {
+    for (u32 i = 0; i < kUlxAttachments; ++i) {
         for (UlxMergedRectList* list : {&loadSkipRects[i], &storeSkipRects[i]}) {
             if (list->Init(context->settings->maxMergedRects, UlxMergedRectList::Merge::Contained) !=
                 UlxStatus::Ok) {
@@ -151,12 +151,10 @@ void UlxFramebufferObject::Invalidate(UlxBucketEndReason reason, UlxFramebufferA
     // The bucket of a clear or draw at hand may still begin with this layout.
     if (!isRecording || !context->cmdMgr->HoldsRecord()) ReleaseLayoutMemory();
     ClearSkipRects(mask);
-    loadInvalidated &= ~mask;
-    storeInvalidated &= ~mask;
 }
 
 void UlxFramebufferObject::ClearSkipRects(UlxFramebufferAttachmentsMask mask) {
-    for (u32 bit : UlxAttachmentPoints(mask & Attachments::kAll)) {
+    for (u32 bit : UlxAttachmentPoints(mask)) {
         loadSkipRects[bit].Clear();
         storeSkipRects[bit].Clear();
     }

@@ -40,7 +40,7 @@ constexpr u32 kUlxStencilPoint = u32(UlxFramebufferAttachmentType::Stencil);
 // the first colour attachment, as GL_BACK does.
 UlxFramebufferAttachmentType UlxAttachmentTypeOf(GLenum attachment);
 
-// Sets of them, with a bit for each. Whatever concerns depth and stencil in one image has the bit of both.
+// Sets of them, with a bit for each. Depth and stencil have their own also where they are one image.
 using UlxFramebufferAttachmentsMask = u32;
 namespace UlxFramebufferAttachments {
 constexpr UlxFramebufferAttachmentsMask Bit(UlxFramebufferAttachmentType type) {
@@ -49,9 +49,8 @@ constexpr UlxFramebufferAttachmentsMask Bit(UlxFramebufferAttachmentType type) {
 constexpr UlxFramebufferAttachmentsMask kColor = (1u << kUlxColorAttachments) - 1;
 constexpr UlxFramebufferAttachmentsMask kDepth = Bit(UlxFramebufferAttachmentType::Depth);
 constexpr UlxFramebufferAttachmentsMask kStencil = Bit(UlxFramebufferAttachmentType::Stencil);
-constexpr UlxFramebufferAttachmentsMask kDepthStencil = Bit(UlxFramebufferAttachmentType::DepthStencil);
-constexpr UlxFramebufferAttachmentsMask kAll = kColor | kDepth | kStencil | kDepthStencil;
-constexpr u32 kCount = kUlxAttachments + 1;
+constexpr UlxFramebufferAttachmentsMask kDepthStencil = kDepth | kStencil;
+constexpr UlxFramebufferAttachmentsMask kAll = kColor | kDepthStencil;
 }  // namespace UlxFramebufferAttachments
 
 // The attachment points of a mask in ascending order: for (u32 point : UlxAttachmentPoints(mask)).
@@ -159,8 +158,6 @@ public:
     bool HasYuvColor() const;   // in the first colour attachment
     u32 GetStencilMax() const;  // the largest stencil value; 0 without an image
     bool IsSameDepthStencil() const { return Depth().IsSameImage(Stencil()); }
-    // The bit that stands for a point in masks: kDepthStencil where depth and stencil are one image.
-    UlxFramebufferAttachmentsMask MaskOf(u32 point) const;
 
     // Changes of what is attached; they end the render bucket. False when nothing has changed.
     bool Attach(UlxFramebufferAttachmentType type, const UlxFramebufferAttachment& attachment);
@@ -244,7 +241,7 @@ public:
 
     UlxContext* context = nullptr;
     UlxFramebufferAttachment attachments[kUlxAttachments];
-    UlxFramebufferAttachmentsMask attached = 0;  // the points that have a resource; never kDepthStencil
+    UlxFramebufferAttachmentsMask attached = 0;  // the points that have a resource
     u32 colorTargetCount = 1;                    // up to the last colour attachment
     u32 drawBuffers = 1;                         // a bit each
     static constexpr u32 kNoReadBuffer = ~0u;
@@ -258,14 +255,11 @@ public:
     static constexpr u32 kNoBucket = ~0u;
     u32 renderBucketId = kNoBucket;
 
-    // Attachments that the coming render pass writes, and whose earlier or later contents nobody
-    // needs.
+    // Attachments that the commands use which no render bucket has taken yet.
     UlxFramebufferAttachmentsMask active = 0;
-    UlxFramebufferAttachmentsMask loadInvalidated = 0;
-    UlxFramebufferAttachmentsMask storeInvalidated = 0;
-    // The same for regions.
-    UlxMergedRectList loadSkipRects[UlxFramebufferAttachments::kCount];
-    UlxMergedRectList storeSkipRects[UlxFramebufferAttachments::kCount];
+    // By attachment, the regions whose contents nobody needs: see UlxInvalidation.
+    UlxMergedRectList loadSkipRects[kUlxAttachments];
+    UlxMergedRectList storeSkipRects[kUlxAttachments];
 
     // The layout in use, and those before it.
     static constexpr u32 kRenderingLayouts = 5;

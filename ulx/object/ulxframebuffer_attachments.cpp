@@ -117,10 +117,6 @@ UlxStatus UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFrameb
     return UlxStatus::Ok;
 }
 
-UlxFramebufferAttachmentsMask UlxFramebufferObject::MaskOf(u32 point) const {
-    return point >= kUlxDepthPoint && IsSameDepthStencil() ? Attachments::kDepthStencil : 1u << point;
-}
-
 bool UlxFramebufferObject::Attach(UlxFramebufferAttachmentType type,
                                   const UlxFramebufferAttachment& attachment) {
     UlxFramebufferAttachmentsMask changed = 0;
@@ -129,9 +125,7 @@ bool UlxFramebufferObject::Attach(UlxFramebufferAttachmentType type,
     }
     if (!changed) return false;
 
-    // What was known of depth and stencil as one image, or as two, doesn't hold for the new pair.
-    const UlxFramebufferAttachmentsMask together = type < Point::Depth ? 0 : Attachments::kDepthStencil;
-    Invalidate(UlxBucketEndReason::FramebufferAttach, PointsOf(type) | together);
+    Invalidate(UlxBucketEndReason::FramebufferAttach, PointsOf(type));
     MarkAttachmentsDirty();
     for (u32 point : UlxAttachmentPoints(changed)) StoreAttachment(point, attachment);
     LogAttachment(this, std::has_single_bit(changed) ? Point(std::countr_zero(changed)) : type,
@@ -181,7 +175,7 @@ bool UlxFramebufferObject::SetNumViews(UlxFramebufferAttachmentType type, u32 vi
     bool changed = false;
     for (u32 point : UlxAttachmentPoints(PointsOf(type))) {
         if (views[point] == viewCount) continue;
-        Invalidate(UlxBucketEndReason::FramebufferAttach, MaskOf(point));
+        Invalidate(UlxBucketEndReason::FramebufferAttach, 1u << point);
         views[point] = viewCount;
         dirty |= DirtyBitOf(point);
         changed = true;
@@ -192,7 +186,7 @@ bool UlxFramebufferObject::SetNumViews(UlxFramebufferAttachmentType type, u32 vi
 bool UlxFramebufferObject::Detach(UlxFramebufferAttachmentsMask points) {
     bool changed = false;
     for (u32 point : UlxAttachmentPoints(points & (attached | objects))) {
-        Invalidate(UlxBucketEndReason::FramebufferDetach, MaskOf(point));
+        Invalidate(UlxBucketEndReason::FramebufferDetach, 1u << point);
         StoreAttachment(point, {});
         LogAttachment(this, Point(point), nullptr);
         changed = true;
@@ -255,7 +249,7 @@ void UlxFramebufferObject::UpdateAttachmentResource(UlxFramebufferAttachmentsMas
     for (u32 point : UlxAttachmentPoints(points)) {
         context->SetError(attachments[point].FollowStorage(context, Point(point)));
         NoteAttachmentChanged(point);
-        invalid |= MaskOf(point);
+        invalid |= 1u << point;
     }
     Invalidate(UlxBucketEndReason::MarkBoundObjectDirty, invalid);
     for (u32 point : UlxAttachmentPoints(points)) RenewMultisampled(context, &attachments[point]);
@@ -273,7 +267,7 @@ bool UlxFramebufferObject::NotifyResourceChanged(UlxResource* resource) {
     for (u32 point : UlxAttachmentPoints(attached)) {
         if (attachments[point].resource != resource) continue;
         dirty |= DirtyBitOf(point);
-        invalid |= MaskOf(point);
+        invalid |= 1u << point;
     }
     if (invalid) Invalidate(UlxBucketEndReason::NotifyResourceChanged, invalid);
     return invalid != 0;

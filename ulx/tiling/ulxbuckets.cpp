@@ -100,10 +100,9 @@ u32 UlxBuckets::GetNewBucketId() {
 u32 UlxBuckets::FirstDefaultFramebufferBucket() const {
     for (u32 id = 0; id < count; ++id) {
         const UlxRenderBucket& bucket = *buckets[id];
-        if (bucket.framebuffer && bucket.framebuffer->IsDefault() &&
-            (bucket.renderingLayout->activeSurfaces & ~bucket.renderingLayout->DepthStencilSurfaces())) {
+        const UlxFramebufferAttachmentsMask active = bucket.Drawn() | bucket.Cleared();
+        if (bucket.framebuffer && bucket.framebuffer->IsDefault() && (active & Attachments::kColor))
             return id;
-        }
     }
     return kUlxInvalidBucketId;
 }
@@ -177,7 +176,8 @@ void UlxBuckets::CloseForFlush() {
     if (!context->cmdMgr->IsRecordOpen()) return EndAccess();
     if (!recorded.Has(UlxRecorded::kUnbucketed)) return RenewBucketReference();
 
-    // The access goes on behind the flush, with what validation has found of the draw that it interrupts.
+    // The flush comes in the middle of a draw, whose commands follow behind it in a new bucket. That bucket
+    // needs what the draw's validation has noted, as it won't run again.
     const UlxPuntFlags written = params.heuristics.flags & UlxPunt::kSurfacesWritten;
     const UlxBucketContents contents =
         params.contents & (UlxBucketContent::kColorWrites | UlxBucketContent::kFramebufferFetch);
@@ -205,11 +205,7 @@ void UlxBuckets::BucketProcessingSetup() {
 
     PrepareFramebuffer(framebuffer);
     if (!goesOn) ForgetInvalidations(framebuffer);
-    // What the last access needn't store, this one needn't load.
-    for (u32 index : UlxAttachmentPoints(framebuffer->loadInvalidated)) {
-        const UlxMergedRectList& regions = framebuffer->storeSkipRects[index];
-        for (i32 i = 0; i < regions.count; ++i) framebuffer->loadSkipRects[index].AddRect(regions.rects[i]);
-    }
+    UlxInvalidation::BeginAccess(framebuffer);
     ChooseBucket(framebuffer);
     AssureOneEmptyBucket();
     SetAccessFramebuffer(framebuffer);
@@ -251,12 +247,14 @@ void UlxBuckets::ReturnTo(const UlxRenderBucket& bucket) {
     RewriteAllState();
 }
 
-// Others may have given invalidated attachments new contents. Those of the window are its own.
+// While other framebuffers were rendered to, another context or another framebuffer may have drawn to these
+// attachments. If they still counted as invalidated, that would be thrown away. Only this context draws to
+// its window, so what is known of that stays true.
 void UlxBuckets::ForgetInvalidations(UlxFramebufferObject* framebuffer) {
     if (framebuffer->IsDefault()) return;
-    UlxInvalidation::ForgetAll(framebuffer);
+    framebuffer->ClearSkipRects(Attachments::kAll);
     if (UlxRenderBucket* bucket = BucketOf(framebuffer))
-        bucket->NoteOverwritten(~(bucket->drawnMask | bucket->clearedMask));
+        bucket->NoteOverwritten(~(bucket->Drawn() | bucket->Cleared()));
 }
 
 void UlxBuckets::ChooseBucket(UlxFramebufferObject* framebuffer) {
@@ -339,26 +337,27 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
     }
     params.heuristics = {};
     ForgetPunt();
-    // What follows may begin a bucket, even within the access.
+    // The next commands of the access may go to another bucket, which then begins with them.
     recorded |= UlxRecorded::kPreamblesDue;
     RenewBucketReference();
     if (endOfAccess) SetAccessFramebuffer(nullptr);
     return bucket;
 }
 
-// The flush finds a bucket's images by its layout alone; what needs the attachments is done while they last.
+// By the time of the flush the application may have attached other images, and the bucket's layout is all
+// that tells of these. So what has to ask the attachments themselves is done now.
 void UlxBuckets::ProvideImages(UlxRenderBucket* bucket) {
     UlxFramebufferObject* framebuffer = bucket->framebuffer;
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
     UlxStatus status = UlxStatus::Ok;
-    if (bucket->renderMode == UlxRenderMode::Direct && bucket->drawnMask != 0 && layout.ResolvesOnStore() &&
+    if (bucket->renderMode == UlxRenderMode::Direct && bucket->Drawn() != 0 && layout.ResolvesOnStore() &&
         !bucket->multisampled) {
         status = bucket->PrepareBucketForUpsampleAndDownsample();
     }
     for (auto point : {UlxFramebufferAttachmentType::Depth, UlxFramebufferAttachmentType::Stencil}) {
         const u32 surface = layout.surfaceForSlot[u32(point)];
         if (status != UlxStatus::Ok || framebuffer->IsDefault() || surface == kUlxNoSurface) continue;
-        if (layout.surfaces[surface].deferred && (bucket->clearedMask & Attachments::Bit(point))) {
+        if (layout.surfaces[surface].deferred && (bucket->Cleared() & Attachments::Bit(point))) {
             status = UlxFlushEngine::AllocateAndUpdateDeferredDepthStencil(context, point, bucket);
         }
     }
@@ -378,11 +377,12 @@ void UlxBuckets::ForceNewBucketForCurrentRendering(UlxBucketEndReason reason) {
 void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     if (params.renderMode != UlxRenderMode::Direct && !params.heuristics.flags.Has(UlxPunt::kDispatch)) {
-        // A bucket that is direct already can go on.
+        // The draw only needs a bucket of its own if the framebuffer's has commands for bins.
         const UlxRenderBucket* bucket = BucketOf(framebuffer);
         const bool continues =
             bucket && bucket->renderMode == UlxRenderMode::Direct && params.heuristics.draws == 0;
-        // Earlier draws stay in bins if their samples have no room in memory.
+        // The earlier draws of the access were recorded for GMEM. If memory has no images with as many
+        // samples, they can't follow this one into direct rendering.
         const bool mustEnd = params.heuristics.draws != 0 && framebuffer->NumSamples() > 1 &&
                              !(framebuffer->flags & UlxFramebufferFlag::kDirectMultisample);
         if (mustEnd || (context->settings->newBucketOnPunt && !continues))
@@ -473,7 +473,7 @@ void UlxBuckets::BucketBltCmds() {
 bool UlxBuckets::HasRenderingPendingInActiveBucket() const {
     const UlxRenderBucket* bucket = params.framebuffer ? BucketOf(params.framebuffer) : nullptr;
     return params.contents.Has(UlxBucketContent::kColorWrites) ||
-           (bucket && (bucket->contents.Has(UlxBucketContent::kColorWrites) || bucket->clearedMask != 0));
+           (bucket && (bucket->contents.Has(UlxBucketContent::kColorWrites) || bucket->Cleared() != 0));
 }
 
 void UlxBuckets::AddQueryToActiveBucket(UlxQueryObject* query, u32* commands, u32 dwords) {

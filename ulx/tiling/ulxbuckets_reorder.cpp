@@ -88,7 +88,8 @@ bool UlxBuckets::DispatchNeedsOwnBucket() const {
     return UlxDispatchUses(context, false, isResolvedTo);
 }
 
-// Where commands run only once, the barrier's own stand among them.
+// In a bucket that is rendered directly each command runs once, so the barrier's own commands can stand among
+// them, and it needs no mark.
 void UlxBuckets::NoteBarrier() {
     const auto mark = [this](UlxBucketContents& contents, const UlxPuntHeuristics& work) {
         if (work.draws == 0 && work.dispatches == 0) return;
@@ -105,7 +106,7 @@ void UlxBuckets::NoteBarrier() {
 
 bool UlxBuckets::WouldCrossBarrier(bool isCompute) const {
     const UlxRenderBucket* bucket = BucketOf(*drawFramebuffer);
-    // A dispatch runs ahead of a bucket with bins, or not in it.
+    // A dispatch never runs among commands that bins repeat: it runs ahead of them, or has another bucket.
     if (isCompute && !(bucket && bucket->renderMode == UlxRenderMode::Direct)) return false;
     const UlxBucketContents contents = params.contents | (bucket ? bucket->contents : UlxBucketContents());
     if (!contents.Has(UlxBucketContent::kBeforeBarrier)) return false;
@@ -138,7 +139,8 @@ bool UlxBuckets::TransferClearOnlyBucket() {
     EnterBucket(framebuffer, newId);
     std::swap(buckets[oldId], buckets[newId]);
     buckets[oldId]->skipped = true;
-    // The flag clears stay: they may be those of images that the buckets in between use.
+    // The clears of compression flags stay in their old place. They may make images usable that the buckets
+    // in between render to or sample.
     std::swap(buckets[oldId]->GetBufDescList(UlxBucketDescList::MetaSurfaceClear),
               bucket->GetBufDescList(UlxBucketDescList::MetaSurfaceClear));
     ReferenceSurfaces(*bucket);
@@ -153,10 +155,8 @@ bool UlxBuckets::TransferClearOnlyBucket() {
 // Draws name their surfaces only when the framebuffer's state is written, and clears in GMEM name none; but
 // the bucket's stores write them all the same. The stores have no part in a record that may still be open.
 void UlxBuckets::ReferenceSurfaces(const UlxRenderBucket& bucket) {
-    const UlxRenderingLayout& layout = *bucket.renderingLayout;
-    for (u32 i = 0; i < layout.surfaceCount; ++i) {
-        if (!(layout.activeSurfaces >> i & 1)) continue;
-        const UlxRenderSurfaceDesc& surface = layout.surfaces[i];
+    for (u32 i : UlxSetBits(bucket.ActiveSurfaces())) {
+        const UlxRenderSurfaceDesc& surface = bucket.renderingLayout->surfaces[i];
         context->cmdMgr->GfxMemReferenced(
             surface.memory, UlxAccessType::Write | UlxAccessType::ByFramebuffer | UlxAccessType::Confirmed);
         context->imageWrites.Note(context, surface.memory, surface.slot, surface.firstLayer,

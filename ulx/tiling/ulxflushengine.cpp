@@ -68,7 +68,6 @@ private:
         UlxRenderBucket* bucket;
         u32 view;
         UlxFlushMode how;
-        UlxBinTransfers transfers;
         bool endsFlush;
         UlxGpuScope* scope;  // null unless it samples the bucket
 
@@ -83,10 +82,7 @@ private:
     bool Has(UlxRecordedFlags any) const { return buckets->recorded.Has(any); }
 
     void PreserveBackBuffer();
-    bool RendersTile() const {
-        return context->tiledRegion->IsActive() && !context->tiledRegion->CoversFramebuffer();
-    }
-    void ProvideSamplesAroundTile();
+    void RestoreSamplesAroundTile();
     void Open();
     void MarkSubmission();
     void RenderBuckets();
@@ -127,7 +123,7 @@ private:
 void Flush::Run() {
     const UlxLossWatch watch(*cmdMgr);
     PreserveBackBuffer();
-    ProvideSamplesAroundTile();
+    RestoreSamplesAroundTile();
     UlxDbgTraceEntryPointAuto trace("ProcessAndSubmitRendering", kUlxTraceRendering);
     Open();
     if (Has(kRendering | UlxRecorded::kResolvePass)) context->HwInsertStaticState(kMain);
@@ -136,8 +132,7 @@ void Flush::Run() {
     Close(renders);
     const bool lost = watch.HasLost();
     for (u32 id = 0; lost && id < buckets->Count(); ++id) {
-        UlxKeptSamples& samples = buckets->Bucket(id)->samples;
-        samples.Forget(RendersTile() ? ~0u : samples.fresh);
+        for (UlxPassSurface& surface : buckets->Bucket(id)->surfaces) surface.samples.NoteLoss();
     }
     context->backBuffers->NoteSubmission(lost);
     ++context->submit.flushInFrame;
@@ -148,8 +143,8 @@ void Flush::RunAsyncBlits() {
     SubmitPart();
 }
 
-// A preserved window's first bucket can load the previous buffer in place of its own. That spares the copy if
-// it stores every pixel.
+// A window that preserves its contents begins each frame in a buffer that lacks them. The first bucket can
+// load the buffer presented last in place of its own. If it stores every pixel, nothing has to be copied.
 void Flush::PreserveBackBuffer() {
     UlxBackBuffers* backBuffers = context->backBuffers;
     if (!backBuffers->IsPreservationDue() || !backBuffers->PreserveSource(UlxSurfaceSide::Draw)) return;
@@ -162,12 +157,14 @@ void Flush::PreserveBackBuffer() {
     if (method.load) preserveBucket = id;
 }
 
-// All that is rendered within a region belongs to one framebuffer.
-void Flush::ProvideSamplesAroundTile() {
-    if (!RendersTile()) return;
+// A region ends when another framebuffer is bound. So all its buckets render to the same images, and the
+// first stands for the others.
+void Flush::RestoreSamplesAroundTile() {
+    if (!context->tiledRegion->IsActive() || context->tiledRegion->CoversFramebuffer()) return;
     u32 id = 0;
     while (id < buckets->Count() && !buckets->Bucket(id)->framebuffer) ++id;
-    if (UlxRenderBucket* bucket = buckets->Bucket(id)) bucket->samples.ProvideAroundTile(context, *bucket);
+    if (UlxRenderBucket* bucket = buckets->Bucket(id))
+        UlxPassTransfers::RestoreSamplesAroundTile(context, bucket);
 }
 
 void Flush::Open() {
@@ -244,9 +241,8 @@ void Flush::RenderBuckets() {
         }
         if (id == preserveBucket) context->backBuffers->NotePreserved();
         // What this bucket has stored counts for the next, whatever the application has said of the region.
-        if (bucket->renderingLayout->activeSurfaces != 0) {
+        if (bucket->ActiveSurfaces() != 0)
             context->tiledRegion->preservedAtStart = UlxFramebufferAttachments::kAll;
-        }
     }
 }
 
@@ -272,7 +268,8 @@ void Flush::SubmitPart() {
     (void)cmdMgr->IssuePendingIB1s(reason, true);  // it has reported a failure
 }
 
-// Other contexts may run before the next part, so that nothing of GMEM or the registers is left.
+// Other contexts may run before the next part, and leave nothing of GMEM or the registers. So that begins
+// with the static state.
 void Flush::SubmitPart(const Pass& pass, bool inSurface) {
     SampleSurface(pass, UlxGpuScopeEvent::End);
     depthStencilLoaded = false;
@@ -337,9 +334,10 @@ void Flush::RenderViewPass(Pass& pass) {
 bool Flush::PrepareViewPass(Pass& pass) {
     UlxRenderBucket* bucket = pass.bucket;
     pass.how = ChooseMode(pass.id);
+    bucket->transfers = {.loadsPreservedContents = pass.IsBinned() && pass.id == preserveBucket};
     if (pass.IsBinned()) {
-        bucket->loadsPreservedContents = pass.id == preserveBucket;
-        if (UlxBinStreams::Prepare(context, bucket, reason, pass.view, &pass.transfers) == UlxStatus::Ok)
+        if (bucket->transfers.Decide(context, bucket, reason) == UlxStatus::Ok &&
+            UlxBinStreams::Prepare(context, bucket, pass.view) == UlxStatus::Ok)
             return true;
         log.DriverFlow(bucket->clearOnStore.IsEnabled() ? "GenLoad/GenStore failed, falling back to direct"
                                                         : "GenStore failed, falling back to direct");
@@ -348,7 +346,7 @@ bool Flush::PrepareViewPass(Pass& pass) {
         if (!UlxRenderModes::CanRenderDirectly(*bucket) || pass.id == preserveBucket || pass.view != 0)
             return false;
         bucket->renderMode = pass.how.mode = Mode::Direct;
-        pass.transfers = {};
+        bucket->transfers = {};
     }
     return PatchForDirectRendering(pass) == UlxStatus::Ok;
 }
@@ -356,18 +354,18 @@ bool Flush::PrepareViewPass(Pass& pass) {
 UlxStatus Flush::PatchForDirectRendering(const Pass& pass) {
     pass.bucket->clearOnStore = {};
     pass.bucket->foveation.scaledBins = false;
-    if (pass.bucket->multisampled)
-        pass.bucket->hasSamples = pass.bucket->samples.SettleDirect(context, pass.Layout());
+    pass.bucket->transfers.DecideForDirect(context, pass.bucket);
     return context->HwPatchForDirectRendering(pass.bucket, pass.view);
 }
 
-// The loads and stores name no memory themselves, as they may be those of an earlier flush.
+// Without a reference the memory could be freed while the GPU still uses it. The commands that load and store
+// have none to give: they may have been generated for an earlier flush.
 void Flush::ReferenceSurfaces(const Pass& pass) {
     const UlxRenderingLayout& layout = pass.Layout();
+    const UlxPassTransfers& transfers = pass.bucket->transfers;
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
-        if (pass.transfers.load >> i & 1)
-            cmdMgr->GfxMemConfirmed(layout.surfaces[i].memory, UlxAccessType::Read);
-        if (pass.transfers.store >> i & 1) {
+        if (transfers.load >> i & 1) cmdMgr->GfxMemConfirmed(layout.surfaces[i].memory, UlxAccessType::Read);
+        if (transfers.store >> i & 1) {
             cmdMgr->GfxMemConfirmed(layout.surfaces[i].memory,
                                     UlxAccessType::Write | UlxAccessType::ByFramebuffer);
         }
@@ -463,7 +461,7 @@ UlxRect Flush::WriteBinScissor(const Pass& pass, const UlxBinData* bin, bool ali
 
 void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const UlxBinData* next) {
     UlxRenderBucket* bucket = pass.bucket;
-    const UlxBinTransfers& transfers = pass.transfers;
+    const UlxPassTransfers& transfers = bucket->transfers;
     if (pass.scope) pass.scope->MarkBin();
     context->HwConfigureStartBin(visit, count);
     const bool loadedEarly = std::exchange(depthStencilLoaded, false);
@@ -509,7 +507,7 @@ void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const Ulx
 }
 
 void Flush::LoadBin(const Pass& pass, const UlxBinVisit& visit, const Transfer& kind) {
-    const UlxGpuScopeStageAuto stage(pass.Moves(pass.transfers.load, kind) ? pass.scope : nullptr,
+    const UlxGpuScopeStageAuto stage(pass.Moves(pass.bucket->transfers.load, kind) ? pass.scope : nullptr,
                                      Point::kLoads, kind.load);
     context->HwLoadBin(visit, kind.surfaces);
 }
@@ -518,8 +516,9 @@ void Flush::StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinDat
     if (visit.bin.IsScaled()) context->HwRestoreWindowScissorForStore(visit);
     context->HwPreStoreBin();
     auto store = [&](const Transfer& kind) {
-        const UlxGpuScopeStageAuto stage(pass.Moves(pass.transfers.store, kind) ? pass.scope : nullptr,
-                                         Point::kStores, kind.store);
+        const UlxGpuScopeStageAuto stage(
+            pass.Moves(pass.bucket->transfers.store, kind) ? pass.scope : nullptr, Point::kStores,
+            kind.store);
         context->HwStoreBin(visit, kind.surfaces);
     };
     store(kDepthStencil);
@@ -530,10 +529,12 @@ void Flush::StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinDat
     }
 }
 
-// Their part of GMEM is free once they are stored.
+// While the colours of this bin are on their way to memory, its depth and stencil are stored already. Their
+// part of GMEM can take those of the next bin, so that the two transfers overlap.
 void Flush::LoadDepthStencilEarly(const Pass& pass, const UlxBinVisit& visit, const UlxBinData& next) {
-    if (!pass.Moves(pass.transfers.load, kDepthStencil) || context->HwMayLoseGmemBetweenBins()) return;
-    if (WriteBinScissor(pass, &next, pass.transfers.alignedLoads) != UlxRect{}) {
+    if (!pass.Moves(pass.bucket->transfers.load, kDepthStencil) || context->HwMayLoseGmemBetweenBins())
+        return;
+    if (WriteBinScissor(pass, &next, pass.bucket->transfers.alignedLoads) != UlxRect{}) {
         UlxBinVisit early = visit;
         early.bin = next;
         early.first = false;
@@ -621,9 +622,9 @@ void Flush::LogBinningPass(const Pass& pass, const UlxBinningPass* binningPass) 
         .framebuffer = {framebuffer, UlxObjectQueries::GetGlObjectName(framebuffer)},
         .label = label,
         .labelLength = u32(labelLength),
-        .loadMask = pass.transfers.load,
-        .storeMask = pass.transfers.store,
-        .activeSurfaces = layout.activeSurfaces,
+        .loadMask = pass.bucket->transfers.load,
+        .storeMask = pass.bucket->transfers.store,
+        .activeSurfaces = pass.bucket->ActiveSurfaces(),
         .vertices = work.vertices,
         .draws = work.draws,
         .instances = work.instances,

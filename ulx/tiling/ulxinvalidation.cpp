@@ -11,17 +11,16 @@
 namespace UlxInvalidation {
 namespace {
 
-using Point = UlxFramebufferAttachmentType;
 namespace Attachments = UlxFramebufferAttachments;
-constexpr UlxFramebufferAttachmentsMask kDepthAndStencil = Attachments::kDepth | Attachments::kStencil;
 
 // The points that GL's names stand for.
 UlxFramebufferAttachmentsMask NamedPoints(std::span<const GLenum> attachments) {
+    using Point = UlxFramebufferAttachmentType;
     UlxFramebufferAttachmentsMask points = 0;
     for (GLenum attachment : attachments) {
         const Point type = UlxAttachmentTypeOf(attachment);
-        if (type != Point::None)
-            points |= type == Point::DepthStencil ? kDepthAndStencil : Attachments::Bit(type);
+        if (type == Point::None) continue;
+        points |= type == Point::DepthStencil ? Attachments::kDepthStencil : Attachments::Bit(type);
     }
     return points;
 }
@@ -35,32 +34,18 @@ void NoteWindowUndefined(UlxContext* context, UlxFramebufferAttachmentsMask poin
     UlxClears::ClearBuffersForDebug(context);
 }
 
-void InvalidateHelper(UlxFramebufferObject* framebuffer, u32 index, const UlxRect& area, bool skipsLoad) {
-    framebuffer->storeSkipRects[index].AddRect(area);
-    if (skipsLoad) framebuffer->loadSkipRects[index].AddRect(area);
-    framebuffer->loadInvalidated |= 1u << index;
-}
-
 // Its commands have their bucket already, whose stores nobody needs unless a later one uses the images.
-void NoteInBucket(UlxContext* context, UlxFramebufferObject* framebuffer,
+void NoteInBucket(const UlxBuckets& buckets, const UlxFramebufferObject& framebuffer,
                   UlxFramebufferAttachmentsMask invalidated) {
-    UlxRenderBucket* bucket = context->buckets->BucketOf(framebuffer);
-    if (!bucket || !bucket->begun) return;
-    const UlxRenderingLayout& layout = *bucket->renderingLayout;
-    const u32 surfaces = layout.ConvertSurfacesMask(invalidated);
-    for (u32 i = 0; i < layout.surfaceCount; ++i) {
-        if (surfaces >> i & 1 && !context->buckets->HasReadOrWriteDependency(framebuffer->renderBucketId,
-                                                                             layout.surfaces[i].memory))
-            bucket->invalidatedSurfaces |= 1u << i;
+    UlxRenderBucket* bucket = buckets.BucketOf(&framebuffer);
+    if (!bucket) return;
+    for (u32 i = 0; i < bucket->renderingLayout->surfaceCount; ++i) {
+        UlxPassSurface& surface = bucket->surfaces[i];
+        if (!(surface.points & invalidated)) continue;
+        surface.invalidated |= surface.points & invalidated;
+        surface.usedLater |= buckets.HasReadOrWriteDependency(framebuffer.renderBucketId,
+                                                              bucket->renderingLayout->surfaces[i].memory);
     }
-}
-
-void Forget(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
-    for (u32 index : UlxAttachmentPoints(attachments & framebuffer->loadInvalidated)) {
-        framebuffer->storeSkipRects[index].Clear();
-    }
-    framebuffer->loadInvalidated &= ~attachments;
-    framebuffer->storeInvalidated &= ~attachments;
 }
 
 }  // namespace
@@ -72,13 +57,8 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     const bool drawn =
         framebuffer == context->api.drawFramebuffer && framebuffer->IsComplete() == GL_FRAMEBUFFER_COMPLETE;
     const UlxFramebufferAttachmentsMask points = NamedPoints(attachments) & framebuffer->attached;
-    UlxFramebufferAttachmentsMask invalidated = points;
-    // Of one image, depth and stencil are loaded and stored together.
-    if (framebuffer->HasDepth() && framebuffer->IsSameDepthStencil()) {
-        invalidated &= ~kDepthAndStencil;
-        if ((points & kDepthAndStencil) == kDepthAndStencil) invalidated |= Attachments::kDepthStencil;
-    }
-    if (fullSurface) NoteInBucket(context, framebuffer, invalidated);
+    // Before the access begins, which may leave that bucket.
+    if (fullSurface) NoteInBucket(*buckets, *framebuffer, points);
     if (drawn) buckets->EnsureAccess();
     // What an upload has written into the other attachments stays known.
     const UlxFramebufferAttachmentsMask overwritten = ValidateFboForAsyncBltDependency(framebuffer);
@@ -90,33 +70,34 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     // Draws that wait for their bucket may need what was there before them.
     const bool loadsCount =
         buckets->params.framebuffer == framebuffer && buckets->params.heuristics.draws != 0;
-    for (u32 index : UlxAttachmentPoints(invalidated))
-        InvalidateHelper(framebuffer, index, area, !loadsCount);
-    if (fullSurface) framebuffer->storeInvalidated |= invalidated;
+    for (u32 point : UlxAttachmentPoints(points)) {
+        // A list that was full of smaller regions would take no more.
+        if (fullSurface) framebuffer->storeSkipRects[point].Clear();
+        framebuffer->storeSkipRects[point].AddRect(area);
+        if (!loadsCount) framebuffer->loadSkipRects[point].AddRect(area);
+    }
 
     if (drawn) buckets->recorded |= UlxRecorded::kUnbucketed;
     if (fullSurface && framebuffer->IsDefault()) NoteWindowUndefined(context, points);
 }
 
-void SetInvalidateMasks(const UlxContext* context, UlxFramebufferObject* framebuffer, bool color, bool depth,
-                        bool stencil) {
-    if (!framebuffer->loadInvalidated) return;
-    UlxFramebufferAttachmentsMask written = 0;
-    for (u32 point : UlxAttachmentPoints(color ? framebuffer->DrawnColors() : 0)) {
-        if (context->api.colorMasks[point]) written |= 1u << point;
+void NoteResolved(const UlxContext* context, const UlxResource* image) {
+    const UlxBuckets& buckets = *context->buckets;
+    for (u32 id = buckets.Count(); id-- != 0;) {
+        UlxRenderBucket& bucket = *buckets.Bucket(id);
+        for (u32 i = 0; i < bucket.renderingLayout->surfaceCount; ++i) {
+            if (bucket.renderingLayout->resources[i] != image) continue;
+            bucket.surfaces[i].resolved = true;
+            return;
+        }
     }
-    if (depth) written |= Attachments::kDepth | Attachments::kDepthStencil;
-    if (stencil) written |= Attachments::kStencil | Attachments::kDepthStencil;
-    Forget(framebuffer, written);
 }
 
-void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask points) {
-    Forget(framebuffer, points & kDepthAndStencil ? points | Attachments::kDepthStencil : points);
-}
-
-void ForgetAll(UlxFramebufferObject* framebuffer) {
-    Forget(framebuffer, Attachments::kAll);
-    framebuffer->ClearSkipRects(Attachments::kAll);
+void BeginAccess(UlxFramebufferObject* framebuffer) {
+    for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {
+        const UlxMergedRectList& regions = framebuffer->storeSkipRects[point];
+        for (i32 i = 0; i < regions.count; ++i) framebuffer->loadSkipRects[point].AddRect(regions.rects[i]);
+    }
 }
 
 UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer) {
@@ -127,9 +108,7 @@ UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObj
         if (std::exchange(attachment.overwriteCount, count) != count) overwritten |= 1u << point;
     }
     if (!overwritten) return 0;
-    if (overwritten & kDepthAndStencil) overwritten |= Attachments::kDepthStencil;
     framebuffer->context->tiledRegion->preservedAtStart = Attachments::kAll;
-    Forget(framebuffer, overwritten);
     framebuffer->ClearSkipRects(overwritten);
     return overwritten;
 }

@@ -4,27 +4,41 @@
 
 #include "ulx/object/ulxframebuffer.h"
 
-// Contents that the application has no use for needn't be stored from GMEM, nor loaded again. The framebuffer
-// remembers which they are until something writes them: in `loadInvalidated` the attachments with such
-// regions, and in `storeInvalidated` those of which nothing is needed.
+// Contents that nobody needs cost a load and a store for each bin, unless the flush knows of them. It learns
+// it from two lists of regions that a framebuffer has for each attachment:
+//
+//     storeSkipRects    undefined by now: glInvalidateFramebuffer has named them, and nothing has been drawn
+//                       there since
+//     loadSkipRects     undefined when the open access began, or cleared before anything in it used them
+//
+// The render bucket that takes the access notes which attachments they cover: see UlxPassSurface. Only whole
+// attachments count, as a load or store moves whole bins.
+//
+// Uploads, blits and other contexts write attachments without asking the framebuffer. So the lists are
+// emptied whenever they might have: a load too many costs time, one too few costs the picture.
 namespace UlxInvalidation {
 
-// `attachments` are GL's names for them; `fullSurface`: the rectangle is the whole framebuffer.
+// The GL command. `attachments` are GL's names for them; `fullSurface`: the rectangle is the whole
+// framebuffer.
 void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer, const UlxRect& rect,
                               std::span<const GLenum> attachments, bool fullSurface);
 
-// Rendering is about to write these kinds of attachments, as far as the colour masks let it: their contents
-// count again.
-void SetInvalidateMasks(const UlxContext* context, UlxFramebufferObject* framebuffer, bool color, bool depth,
-                        bool stencil);
+// All recorded rendering to the image has been copied elsewhere. If nothing more is drawn to it before the
+// swap, its samples are of no use any more.
+void NoteResolved(const UlxContext* context, const UlxResource* image);
 
-// The same for a clear of these points.
-void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask points);
+// An access begins: what was undefined before it needn't be loaded for it.
+void BeginAccess(UlxFramebufferObject* framebuffer);
 
-// All contents count again, also those that were to be skipped by the next load.
-void ForgetAll(UlxFramebufferObject* framebuffer);
+// Rendering writes these attachments, so that their contents count again.
+inline void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
+    for (u32 point : UlxAttachmentPoints(attachments)) {
+        UlxMergedRectList& regions = framebuffer->storeSkipRects[point];
+        if (regions.count != 0) regions.Clear();
+    }
+}
 
-// Forgets the invalidation of attachments that an upload or a blit has written since; returns those.
+// Empties the lists of attachments that an upload or a blit has written since the last call; returns those.
 UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer);
 
 }  // namespace UlxInvalidation

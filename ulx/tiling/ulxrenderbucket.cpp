@@ -55,20 +55,22 @@ void UpdateHeuristics(UlxPuntHeuristics* total, const UlxPuntHeuristics& added) 
     }
 }
 
-// With the two halves in place of the bit for both.
-UlxFramebufferAttachmentsMask Points(UlxFramebufferAttachmentsMask mask) {
-    if (mask & Attachments::kDepthStencil) mask |= Attachments::kDepth | Attachments::kStencil;
-    return mask & ~Attachments::kDepthStencil;
-}
-
-// A list that has overflowed calls itself whole, which says nothing of what it covers.
-bool Covers(const UlxMergedRectList& regions, const UlxRenderingLayout& layout) {
+// The attachments that are covered by one of their regions.
+UlxFramebufferAttachmentsMask Covered(const UlxMergedRectList (&regions)[kUlxAttachments],
+                                      const UlxRenderingLayout& layout) {
     i32 width = i32(layout.width);
     i32 height = i32(layout.height);
     if (UlxIsSideways(layout.rotation)) std::swap(width, height);
-    return std::any_of(regions.rects, regions.rects + std::max(regions.count, 0), [&](const UlxRect& rect) {
-        return rect.left <= 0 && rect.top <= 0 && rect.right >= width && rect.bottom >= height;
-    });
+    UlxFramebufferAttachmentsMask covered = 0;
+    for (u32 point = 0; point < kUlxAttachments; ++point) {
+        // A list that has overflowed has a count below 0. It calls itself whole, but may cover less.
+        for (i32 i = 0; i < regions[point].count; ++i) {
+            const UlxRect& rect = regions[point].rects[i];
+            if (rect.left <= 0 && rect.top <= 0 && rect.right >= width && rect.bottom >= height)
+                covered |= 1u << point;
+        }
+    }
+    return covered;
 }
 
 // Renderbuffers that are drawn to hold more than their last clear.
@@ -97,6 +99,7 @@ UlxStatus UlxRenderBucket::Create(UlxContext* context, UlxRenderBucket** bucket)
 void UlxRenderBucket::Destroy() {
     if (renderingLayout) Reset();
     UlxLayout::DestroyRenderingLayout(renderingLayout);
+    UlxLayout::DestroyRenderingLayout(sampleLayout);
     if (upsample) upsample->Destroy();
     if (downsample) downsample->Destroy();
     UlxFree(foveation.layers);
@@ -112,18 +115,20 @@ void UlxRenderBucket::Reset() {
         for (u32 pass = 0; pass < multiviewPassCount; ++pass) framebuffer->ResetLoadStoreCmdBuf(pass);
         framebuffer->flags &= ~UlxFramebufferFlag::kBucketed;
         RenderingLayoutDecGfxMemRefs();
-        samples.Release(context);
+        for (UlxPassSurface& surface : surfaces) {
+            surface.samples.Release(context);
+            surface = {};
+        }
         UlxLayout::InitRenderingLayout(renderingLayout);
         UlxRebind(context, framebuffer, nullptr);
     }
-    begun = blitOnly = skipped = multisampled = hasSamples = loadsPreservedContents = monitored =
-        endsWithDispatch = false;
+    begun = blitOnly = skipped = multisampled = monitored = endsWithDispatch = false;
     renderMode = UlxRenderMode::Direct;
     heuristics = {};
     contents = {};
     perfCounters.ResetAllBits();
     multiviewPassCount = 1;
-    drawnMask = loadSkipped = invalidatedSurfaces = storedSurfaces = 0;
+    transfers = {};
     foveation.scaledBins = foveation.subsampledLayout = false;
 }
 
@@ -161,17 +166,14 @@ void UlxRenderBucket::BucketRenderingCmds(UlxRenderBucketParams* params) {
         (patchPoints.*list).TakeFrom(&(params->patchPoints.*list), openRecord);
     }
     if (framebuffer) {
-        samples.NoteAccess(*framebuffer, *renderingLayout);
         TransferFboSkipRects(*params);
         TransferActiveSurfaceInfo(*params);
         AccumulateFoveationParameters();
     }
-    if (params->heuristics.draws != 0 || params->heuristics.flags.Has(UlxPunt::kInlineClear))
-        samples.resolved = 0;
     // Which preamble comes first depends on the first work of the bucket alone.
     if (heuristics.draws != 0) params->contents &= ~UlxBucketContent::kDispatchFirst;
     UpdateHeuristics(&heuristics, params->heuristics);
-    // Until AcceptClearPunt.
+    // Another clear has come, whose punt has yet to be accepted.
     if (params->heuristics.flags.Has(UlxPunt::kInlineClear)) heuristics.flags &= ~UlxPunt::kClearPunt;
     contents |= std::exchange(params->contents, {});
     perfCounters.SetBitsMask(params->perfCounters);
@@ -191,7 +193,22 @@ void UlxRenderBucket::BeginBucket(const UlxRenderBucketParams& params) {
     UlxRebind(context, framebuffer, params.framebuffer);
     UlxLayout::CopyRenderingLayout(context, renderingLayout, framebuffer->renderingLayouts[0]);
     RenderingLayoutIncGfxMemRefs();
-    samples.Hold(*framebuffer, *renderingLayout);
+    BeginSurfaces();
+}
+
+void UlxRenderBucket::BeginSurfaces() {
+    for (u32 point = 0; point < kUlxAttachments; ++point) {
+        const u32 surface = renderingLayout->surfaceForSlot[point];
+        if (surface != kUlxNoSurface) surfaces[surface].points |= 1u << point;
+    }
+    for (u32 i = 0; i < renderingLayout->surfaceCount; ++i) {
+        const UlxRenderSurfaceDesc& desc = renderingLayout->surfaces[i];
+        // A window has no use for the half that its configuration lacks.
+        surfaces[i].hasForeignHalf = UlxPixelInfo(desc.format).HasDepthAndStencil() &&
+                                     surfaces[i].points != Attachments::kDepthStencil &&
+                                     !framebuffer->IsDefault();
+        surfaces[i].samples.Hold(framebuffer->AttachmentAt(desc.attachment).storage);
+    }
 }
 
 void UlxRenderBucket::RenderingLayoutIncGfxMemRefs() {
@@ -253,36 +270,45 @@ void UlxRenderBucket::TakeRendering(const UlxRenderBucketParams& params) {
     context->activeQueries->ContinueAllQueries(UlxQueryBeginReason::NewBucket);
 }
 
-// The framebuffer's regions count from the start of the access. For the bucket they do too, unless one of its
-// draws has used the attachment before.
+// What the framebuffer knows of contents that nobody needs goes to the records. It counts from the start of
+// the access. For the bucket it does too, unless one of its draws has used the attachment before.
 void UlxRenderBucket::TransferFboSkipRects(const UlxRenderBucketParams& params) {
-    const bool clears = params.heuristics.flags.Has(UlxPunt::kInlineClear);
-    if (clears) {
-        UlxInvalidation::NoteWritten(framebuffer, framebuffer->active);
+    const UlxFramebufferAttachmentsMask used = framebuffer->active;
+    if (params.heuristics.flags.Has(UlxPunt::kInlineClear)) {
+        UlxInvalidation::NoteWritten(framebuffer, used);
     } else {
         NoteOverwritten(UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer));
     }
-    for (u32 index = 0; index < Attachments::kCount; ++index) {
-        UlxMergedRectList& regions = framebuffer->loadSkipRects[index];
-        if (regions.count == 0) continue;
-        if (Covers(regions, *renderingLayout)) loadSkipped |= Points(1u << index) & ~drawnMask;
-        regions.Clear();
+    const UlxFramebufferAttachmentsMask replaced = Covered(framebuffer->loadSkipRects, *renderingLayout);
+    const UlxFramebufferAttachmentsMask invalidated = Covered(framebuffer->storeSkipRects, *renderingLayout);
+    for (UlxMergedRectList& regions : framebuffer->loadSkipRects) {
+        if (regions.count != 0) regions.Clear();
     }
-    invalidatedSurfaces &= ~renderingLayout->ConvertSurfacesMask(framebuffer->active);
-    invalidatedSurfaces |= renderingLayout->ConvertSurfacesMask(framebuffer->storeInvalidated);
+    for (UlxPassSurface& surface : surfaces) {
+        surface.replaced |= surface.points & replaced & ~surface.drawn;
+        surface.invalidated = surface.points & ((surface.invalidated & ~used) | invalidated);
+        if (surface.points & used) surface.usedLater = surface.resolved = false;
+    }
 }
 
 void UlxRenderBucket::TransferActiveSurfaceInfo(const UlxRenderBucketParams& params) {
+    const bool clears = params.heuristics.flags.Has(UlxPunt::kInlineClear);
+    const bool draws = params.heuristics.draws != 0;
     UlxFramebufferAttachmentsMask used = framebuffer->active;
     if (!params.heuristics.flags.Has(UlxPunt::kColorWritten)) used &= ~Attachments::kColor;
     if (params.contents.Has(UlxBucketContent::kFramebufferFetch)) used |= framebuffer->attached;
-    renderingLayout->activeSurfaces |= renderingLayout->ConvertSurfacesMask(used);
-    if (params.heuristics.flags.Has(UlxPunt::kInlineClear)) clearedMask |= Points(used);
-    if (params.heuristics.draws != 0) {
-        drawnMask |= Points(used);
-        CheckClearOnlyTextures(*framebuffer, Points(used));
+    for (u32 i = 0; i < renderingLayout->surfaceCount; ++i) {
+        UlxPassSurface& surface = surfaces[i];
+        // What the bucket hasn't rendered to yet may have been written since it began, as it may begin with
+        // the flags of a clear whose pixels follow.
+        if (!surface.IsActive() && surface.samples.Image())
+            surface.samples.BeginWith(
+                *framebuffer->AttachmentAt(renderingLayout->surfaces[i].attachment).resource);
+        if (clears) surface.cleared |= surface.points & used;
+        if (draws) surface.drawn |= surface.points & used;
     }
-    if (params.heuristics.draws != 0 || clearedMask != 0) {
+    if (draws) CheckClearOnlyTextures(*framebuffer, used);
+    if (draws || Cleared() != 0) {
         multiviewPassCount = std::min(context->HwGetNumOfMultiviewPasses(framebuffer->NumViews()),
                                       UlxFramebufferObject::kViewPasses);
     }
@@ -308,46 +334,46 @@ void UlxRenderBucket::AccumulateFoveationParameters() {
         framebuffer->foveationMethods & UlxFoveationBit(UlxFoveationMethod::SubsampledLayout);
 }
 
-// Of a surface that isn't stored, only the half that draws use counts.
-u32 UlxRenderBucket::SurfacesNotFullyDiscarded(u32 stored) const {
-    const UlxRenderingLayout& layout = *renderingLayout;
-    // A window has no use for the half of its depth-stencil image that its configuration lacks.
-    UlxFramebufferAttachmentsMask skipped = loadSkipped;
-    if (framebuffer->IsDefault() && layout.StencilSurface() == kUlxNoSurface)
-        skipped |= Attachments::kStencil;
-    if (framebuffer->IsDefault() && layout.DepthSurface() == kUlxNoSurface) skipped |= Attachments::kDepth;
+void UlxRenderBucket::NoteOverwritten(UlxFramebufferAttachmentsMask attachments) {
+    for (UlxPassSurface& surface : surfaces) surface.replaced &= ~attachments;
+}
 
-    u32 needed = 0;
-    for (u32 i = 0; i < layout.surfaceCount; ++i) {
-        const UlxPixelFormatInfo& format = UlxPixelInfo(layout.surfaces[i].format);
-        const UlxFramebufferAttachmentsMask parts =
-            format.HasDepthAndStencil() ? Attachments::kDepth | Attachments::kStencil
-                                        : Points(Attachments::Bit(layout.surfaces[i].attachment));
-        if (parts & ~skipped & (stored >> i & 1 ? parts : drawnMask)) needed |= 1u << i;
-    }
-    return needed & layout.activeSurfaces;
+UlxFramebufferAttachmentsMask UlxRenderBucket::Union(
+    UlxFramebufferAttachmentsMask UlxPassSurface::*mask) const {
+    UlxFramebufferAttachmentsMask all = 0;
+    for (const UlxPassSurface& surface : surfaces) all |= surface.*mask;
+    return all;
+}
+
+bool UlxRenderBucket::DescribeSamples(u32 surfaceMask) {
+    if (!sampleLayout) sampleLayout = UlxLayout::AllocRenderingLayout(context);
+    if (!sampleLayout) return false;
+    UlxLayout::CopyRenderingLayout(context, sampleLayout, renderingLayout);
+    for (u32 i : UlxSetBits(surfaceMask))
+        UlxLayout::ReplaceImage(context, sampleLayout, i, *surfaces[i].samples.Image());
+    return true;
 }
 
 // --- Inline clears
 
 void UlxRenderBucket::AddInlineClear(const UlxInlineClear& clear) {
     ULX_ASSERT(inlineClearCount < kMaxInlineClears);
-    inlineClears[inlineClearCount++] = clear;
-    clearedBeforeLast = std::exchange(clearedByRecords, clearedMask);
+    inlineClears[inlineClearCount] = clear;
+    inlineClears[inlineClearCount++].cleared = Cleared();
 }
 
 void UlxRenderBucket::ForgetClears() {
     EmptyBufDescList(List::ClearPunt);
     heuristics.flags &= ~(UlxPunt::kClearPunt | UlxPunt::kClearPuntDepth);
     inlineClearCount = 0;
-    clearedMask = clearedByRecords = clearedBeforeLast = 0;
+    for (UlxPassSurface& surface : surfaces) surface.cleared = 0;
     clearOnStore.DropColor();
     clearOnStore.DropDepthStencil();
     refusesClearPunts = clearsHaveQueries = false;
 }
 
 void UlxRenderBucket::DiscardRedundantClears(UlxFramebufferAttachmentsMask cleared) {
-    if (!HoldsOnlyClears() || (clearedMask & ~Points(cleared))) return;
+    if (!HoldsOnlyClears() || (Cleared() & ~cleared)) return;
     if (clearsHaveQueries || contents.Has(UlxBucketContent::kQueries) || perfCounters.AnyBitSet() ||
         patchPoints.queries.Count() != 0) {
         return;
@@ -359,9 +385,11 @@ void UlxRenderBucket::DiscardRedundantClears(UlxFramebufferAttachmentsMask clear
 
 void UlxRenderBucket::SaveClearOnStoreInfo(const UlxClearOnStoreInfo& info) {
     // The clears in front of this one run in every bin, and would overwrite what the stores have left.
-    const u32 surfaces = renderingLayout->ConvertSurfacesMask(info.colorMask | info.depthStencilMask);
+    const UlxFramebufferAttachmentsMask before =
+        inlineClearCount > 1 ? inlineClears[inlineClearCount - 2].cleared : 0;
     const bool possible = inlineClearCount != 0 && !clearsHaveQueries && heuristics.draws == 0 &&
-                          !(surfaces & renderingLayout->ConvertSurfacesMask(clearedBeforeLast));
+                          !(renderingLayout->ConvertSurfacesMask(info.colorMask | info.depthStencilMask) &
+                            renderingLayout->ConvertSurfacesMask(before));
     clearOnStore = possible ? info : UlxClearOnStoreInfo();
     clearOnStoreIndex = inlineClearCount - 1;
 }

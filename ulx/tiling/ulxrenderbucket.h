@@ -3,7 +3,8 @@
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/tiling/ulxclearonstore.h"
-#include "ulx/tiling/ulxkeptsamples.h"
+#include "ulx/tiling/ulxpasssurface.h"
+#include "ulx/tiling/ulxpasstransfers.h"
 #include "ulx/tiling/ulxpatchpoint.h"
 #include "ulx/tiling/ulxrecorded.h"
 #include "ulx/util/ulxbitfield.h"
@@ -50,6 +51,8 @@ struct UlxInlineClear {
     u32 colorEnd;
     u32 depthEnd;
     u32 stencilEnd;
+    // By this clear and those in front of it; the bucket adds that.
+    UlxFramebufferAttachmentsMask cleared = 0;
 };
 
 // The recorded rendering of one pass over one framebuffer, or a run of blits: slices of the context's command
@@ -76,10 +79,19 @@ public:
     bool IsBucketInvalidateRequired() const;
     // See UlxLayout::SetDeferredMemory.
     void UpdateSurfaceGfxMemInRenderingLayout(u32 surface, const UlxResource& resource);
-    // Something else than rendering has written these attachments.
-    void NoteOverwritten(UlxFramebufferAttachmentsMask attachments) { loadSkipped &= ~attachments; }
-    // The surface mask of what is rendered to and has earlier contents that count.
-    u32 SurfacesNotFullyDiscarded(u32 stored) const;
+
+    // --- What becomes of the attachments; the records are in `surfaces`
+
+    // Something else than rendering has written these: what it has written counts.
+    void NoteOverwritten(UlxFramebufferAttachmentsMask attachments);
+    // Of all surfaces: the attachments that draws use, and those that inline clears have cleared.
+    UlxFramebufferAttachmentsMask Drawn() const { return Union(&UlxPassSurface::drawn); }
+    UlxFramebufferAttachmentsMask Cleared() const { return Union(&UlxPassSurface::cleared); }
+    // The surface mask of what the bucket renders to.
+    u32 ActiveSurfaces() const { return renderingLayout->ConvertSurfacesMask(Drawn() | Cleared()); }
+    // Makes `sampleLayout` a copy of the rendering layout in which these surfaces are the images that keep
+    // their samples. False when memory is short.
+    bool DescribeSamples(u32 surfaceMask);
 
     // --- Inline clears: in GMEM, among the draws
 
@@ -114,29 +126,24 @@ public:
     // The streams Upsample and Downsample; null for others, and until they are prepared.
     UlxCmdBuf* GetPrePostBucketMsaaCmdBuf(UlxCmdBufType type) const;
 
-    bool begun = false;                   // it has a framebuffer's commands
-    bool blitOnly = false;                // it has blits, and no framebuffer
-    bool skipped = false;                 // it only keeps the place of one that has moved behind the others
-    bool multisampled = false;            // the Upsample and Downsample streams are in use
-    bool hasSamples = false;              // its images have them already, and need no upsampling
-    bool loadsPreservedContents = false;  // of the window's previous buffer
-    bool monitored = false;               // it has got commands while a monitor of the GPU scope was active
-    bool endsWithDispatch = false;        // UlxRecorded::kDispatchLast of its latest access
+    bool begun = false;             // it has a framebuffer's commands
+    bool blitOnly = false;          // it has blits, and no framebuffer
+    bool skipped = false;           // it only keeps the place of one that has moved behind the others
+    bool multisampled = false;      // the Upsample and Downsample streams are in use
+    bool monitored = false;         // it has got commands while a monitor of the GPU scope was active
+    bool endsWithDispatch = false;  // UlxRecorded::kDispatchLast of its latest access
 
     UlxRenderMode renderMode = UlxRenderMode::Direct;  // the flush may still choose another
     UlxFramebufferObject* framebuffer = nullptr;       // with a reference
     UlxRenderingLayout* renderingLayout = nullptr;     // owned
-    UlxKeptSamples samples;
+    UlxRenderingLayout* sampleLayout = nullptr;        // owned; null until the first DescribeSamples
+    UlxPassSurface surfaces[kUlxMaxSurfaces];          // as the layout has them
+    UlxPassTransfers transfers;                        // of the view pass that is being flushed
     UlxPuntHeuristics heuristics;
     UlxBucketContents contents;
     UlxBitField128 perfCounters;
     UlxPatchLists patchPoints;
     u32 multiviewPassCount = 1;
-
-    UlxFramebufferAttachmentsMask clearedMask = 0;  // by inline clears: no bin may skip their load and store
-    UlxFramebufferAttachmentsMask drawnMask = 0;    // used by draws
-    u32 storedSurfaces = 0;                         // by the bins, once the flush has decided
-    u32 invalidatedSurfaces = 0;                    // needn't be stored
 
     UlxInlineClear inlineClears[kMaxInlineClears];
     u32 clearPuntEnds[kMaxInlineClears];  // positions in the ClearPunt list
@@ -154,7 +161,10 @@ private:
     explicit UlxRenderBucket(UlxContext* context) : context(context) {}
     ~UlxRenderBucket() = default;
 
+    UlxFramebufferAttachmentsMask Union(UlxFramebufferAttachmentsMask UlxPassSurface::*mask) const;
+
     void BeginBucket(const UlxRenderBucketParams& params);
+    void BeginSurfaces();
     void TransferActiveSurfaceInfo(const UlxRenderBucketParams& params);
     void TransferFboSkipRects(const UlxRenderBucketParams& params);
     void TakePreamble(UlxCmdBufType type);
@@ -167,9 +177,6 @@ private:
 
     UlxContext* const context;
     UlxBufferDescList lists[u32(UlxBucketDescList::Count)];
-    UlxFramebufferAttachmentsMask loadSkipped = 0;        // whose earlier contents nobody needs
-    UlxFramebufferAttachmentsMask clearedByRecords = 0;   // clearedMask at the last AddInlineClear
-    UlxFramebufferAttachmentsMask clearedBeforeLast = 0;  // and at the one before
     bool refusesClearPunts = false;
     u32 foveationCapacity = 0;  // layers
     UlxCmdBuf* upsample = nullptr;

@@ -125,9 +125,8 @@ UlxStatus DescribeSurfaces(UlxContext* context, UlxFramebufferObject* framebuffe
 }  // namespace
 
 u32 UlxRenderingLayout::ConvertSurfacesMask(UlxFramebufferAttachmentsMask attachments) const {
-    if (attachments & Attachments::kDepthStencil) attachments |= Attachments::kDepth | Attachments::kStencil;
     u32 mask = 0;
-    for (u32 point : UlxAttachmentPoints(attachments & ((1u << kUlxAttachments) - 1))) {
+    for (u32 point : UlxAttachmentPoints(attachments & Attachments::kAll)) {
         if (surfaceForSlot[point] != kUlxNoSurface) mask |= 1u << surfaceForSlot[point];
     }
     return mask;

@@ -103,7 +103,6 @@ struct UlxRenderingLayout {
     // Whose images the surfaces are, and their change counts then; only to be compared, as they may be gone.
     const UlxResource* resources[kUlxMaxSurfaces];
     u32 changeCounts[kUlxMaxSurfaces];
-    u32 activeSurfaces;  // surface mask of what the bucket renders to
 
     bool valid;  // it describes the framebuffer as it is now; UlxFramebufferObject::Invalidate clears this
     UlxBinningLayout binning;

@@ -217,8 +217,8 @@ UlxPuntFlags UlxRenderModes::FindPuntFlags(const UlxContext& context) {
 
 bool UlxRenderModes::IsPuntToDirectRender(const UlxContext& context) const {
     if (standard == Mode::Direct) return false;
-    // A dispatch has made the access direct, and perhaps gone with a flush since. It prepared nothing for
-    // draws.
+    // A dispatch has made the access direct. It needs no multisampled images, but the draw may, so that the
+    // punt has to look again. The dispatch itself may have gone with a flush since.
     if (context.buckets->params.renderMode == Mode::Direct) return true;
     const UlxPuntFlags used = FindPuntFlags(context) | (context.buckets->params.heuristics.flags & kDispatch);
     return !Unbinnable(*context.settings, used).IsEmpty() || IsDirectForced() ||
@@ -247,7 +247,7 @@ UlxRenderMode UlxRenderModes::ChooseForAccess(UlxContext* context) const {
     const bool clears = work.flags.Has(kInlineClear);
     if (access.renderMode == Mode::Direct && !clears) return Mode::Direct;
     Mode mode = DetermineFlushMode(*context, layout, work, standard, kUlxInvalidBucketId).mode;
-    // So were draws whose samples have no room in memory, unless a punt has made some.
+    // So were draws with more samples a pixel than memory has, unless a punt has made images for them.
     const bool needsGmem = clears || (layout.ResolvesOnStore() && work.draws != 0 &&
                                       !(access.framebuffer->flags & UlxFramebufferFlag::kDirectMultisample) &&
                                       !work.flags.Has(kDispatch));
@@ -261,7 +261,7 @@ UlxRenderMode UlxRenderModes::ChooseForAccess(UlxContext* context) const {
 
 bool UlxRenderModes::CanRenderDirectly(const UlxRenderBucket& bucket) {
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
-    if (layout.activeSurfaces != 0 && layout.ResolvesOnStore()) return false;
+    if (bucket.ActiveSurfaces() != 0 && layout.ResolvesOnStore()) return false;
     return !bucket.heuristics.flags.Has(kInlineClear) || bucket.heuristics.flags.Has(kClearPunt);
 }
 

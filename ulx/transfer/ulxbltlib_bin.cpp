@@ -132,7 +132,7 @@ BltStatus BinWriter::SwitchEngine(BltLibEngine engine) {
 
 // A window that preserves its contents has them in the buffer that was presented last.
 UlxGfxMem* BinWriter::LoadSource(u32 surface) const {
-    if (!bucket.loadsPreservedContents || surface != layout.surfaceForSlot[0])
+    if (!bucket.transfers.loadsPreservedContents || surface != layout.surfaceForSlot[0])
         return layout.surfaces[surface].memory;
     const UlxResource* earlier = context->backBuffers->PreserveSource(UlxSurfaceSide::Draw);
     return earlier ? earlier->GfxMem(0) : nullptr;

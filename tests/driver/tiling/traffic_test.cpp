@@ -115,7 +115,8 @@ TEST_F(TrafficTest, InvalidationsCountWhereverTheyCome) {
     EXPECT_EQ(TrafficOf([&] {
                   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);  // no draw looks at the stencil values
                   Draw();
-                  glInvalidateFramebuffer(GL_FRAMEBUFFER, 2, kAll);
+                  glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, kAll);
+                  glInvalidateSubFramebuffer(GL_FRAMEBUFFER, 1, kAll + 1, 0, 0, kWidth, kHeight);
               }),
               (Traffic{0, 0, kPixels, 0}));
     EXPECT_EQ(TrafficOf([&] {

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ulx/tiling/ulxkeptsamples.h"
+
+// What a render pass needs of an image that it renders to, and what others need of it afterwards.
+//
+// GMEM holds nothing from one pass to the next. So the bins load the image before they are rendered, unless
+// the pass replaces all that was there, and store it afterwards, unless nobody needs what the pass has made
+// of it. These transfers are most of what a frame costs on a tiling GPU.
+//
+// A render bucket has one record for each surface of its layout, and brings it up to date with every access
+// that it takes. When the flush comes to the bucket, UlxPassTransfers::Decide goes by these records alone.
+//
+// Depth and stencil are mostly two halves of one image. They travel together, but the commands may clear one
+// and use what was there of the other. So whatever concerns contents is a mask of attachments.
+struct UlxPassSurface {
+    // The pass changes it, or reads it in a shader.
+    bool IsActive() const { return (drawn | cleared) != 0; }
+    // Whether the pass needs what memory holds. To store one half, the other has to be there as it was.
+    bool NeedsLoad(bool isStored) const {
+        return isStored ? hasForeignHalf || (points & ~replaced) : (drawn & ~replaced) != 0;
+    }
+    bool NeedsStore() const { return IsActive() && (!IsInvalidated() || usedLater); }
+    // The application has said that it doesn't need what the pass leaves.
+    bool IsInvalidated() const { return !(points & ~invalidated); }
+
+    UlxFramebufferAttachmentsMask points = 0;  // the attachments that it stands for
+    bool hasForeignHalf = false;               // the image has depth and stencil, but only one is attached
+
+    // Of these points:
+    UlxFramebufferAttachmentsMask drawn = 0;        // used by draws
+    UlxFramebufferAttachmentsMask cleared = 0;      // by clears among the draws, in GMEM
+    UlxFramebufferAttachmentsMask replaced = 0;     // nothing in the pass uses what was there before
+    UlxFramebufferAttachmentsMask invalidated = 0;  // behind the pass
+
+    // What was recorded behind the pass:
+    bool usedLater = false;  // uses the pixels that were invalidated afterwards
+    bool resolved = false;   // has copied all of it: see UlxInvalidation::NoteResolved
+
+    UlxKeptSamples samples;
+};

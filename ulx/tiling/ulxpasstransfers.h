@@ -1,0 +1,37 @@
+#pragma once
+
+#include "ulx/tiling/ulxrenderinglayout.h"
+#include "ulx/util/ulxenums.h"
+
+class UlxRenderBucket;
+
+// What a render pass moves between memory and GMEM, as surface masks. The flush decides it in front of the
+// pass, as all that is recorded behind it is known by then: what each surface needs is in the bucket's
+// UlxPassSurface.
+struct UlxPassTransfers {
+    // For a bucket that is rendered in bins. After a failure there is no memory for its depth buffer.
+    UlxStatus Decide(UlxContext* context, UlxRenderBucket* bucket, UlxFlushReason reason);
+    // For one that is rendered directly, in memory.
+    void DecideForDirect(UlxContext* context, UlxRenderBucket* bucket);
+    // In front of a flush: a pass over a part of an image can't leave the samples of the rest, so that gets
+    // some now.
+    static void RestoreSamplesAroundTile(UlxContext* context, UlxRenderBucket* bucket);
+    // The samples can't be moved; the surfaces go on with what these resolve to.
+    void DropSamples(UlxRenderBucket* bucket);
+
+    // Each bin loads and stores these.
+    u32 load = 0;
+    u32 store = 0;
+    // Of those, the surfaces whose samples it loads in place of what they resolve to, and stores beside that.
+    u32 loadedSamples = 0;
+    u32 storedSamples = 0;
+    // Surfaces that change even where nothing is drawn, so that no bin may be passed over.
+    u32 changedEverywhere = 0;
+    // The 3D pipe loads what the resolve engine stores, so it has to load the pixels up to the store's grid.
+    bool alignedLoads = false;
+    // The window's colour comes from the buffer presented last, whose contents it preserves.
+    bool loadsPreservedContents = false;
+
+    // Direct rendering begins with a pass that gives samples to the images that stand in for the attachments.
+    bool upsamples = false;
+};
