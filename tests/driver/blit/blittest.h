@@ -4,6 +4,7 @@
 #include <bit>
 #include <random>
 
+#include "tests/harness/randomseed.h"
 #include "tests/harness/renderways.h"
 
 // What a framebuffer should hold, the bottom row first.
@@ -64,8 +65,7 @@ protected:
     testing::AssertionResult DepthAndStencilAre(const Picture<DepthStencil>& expected, bool hasDepth,
                                                 bool hasStencil);
 
-    std::minstd_rand random{1 + unsigned(testing::UnitTest::GetInstance()->random_seed()) *
-                                    GTEST_FLAG_GET(shuffle)};
+    std::minstd_rand random{RandomSeed()};
 
 private:
     void ChooseContext();

@@ -3,6 +3,7 @@
 #include "tests/driver/capture/capturetest.h"
 #include "tests/driver/capture/guardedbytes.h"
 #include "tests/driver/capture/replay.h"
+#include "tests/harness/randomseed.h"
 
 // A replay shows what the application showed, whatever that has done to its objects: rendered into any image
 // of a texture, deleted what others still use, given names to new objects, linked programs from one shader.
@@ -307,7 +308,7 @@ protected:
 };
 
 TEST_F(ReplayTest, RandomFramesLookTheSameFromTheirStartAndFromMidRun) {
-    for (uint32_t seed : {1, 2, 8}) {
+    for (uint32_t seed : {RandomSeed(), RandomSeed() + 1, RandomSeed() + 7}) {
         for (const char* window : {"", "3-4"}) {
             SCOPED_TRACE(testing::Message() << "seed " << seed << ", window \"" << window << "\"");
             setup.settings["captureEnabled"] = 1;

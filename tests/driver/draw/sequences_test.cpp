@@ -1,6 +1,7 @@
 // The driver writes only what has changed. Whatever comes between two draws, the second has all its state.
 
 #include "tests/driver/draw/drawtest.h"
+#include "tests/harness/randomseed.h"
 
 namespace {
 
@@ -175,7 +176,7 @@ TEST_F(Sequences, ThePictureIsThatOfWritingEverythingForEachDraw) {
     };
     // The oldest chip has the most errata.
     constexpr uint32_t kUsualChip = 0, kOldestChip = 0x04010010;
-    for (auto [seed, chip] : {std::pair{1u, kUsualChip}, {2u, kOldestChip}}) {
+    for (auto [seed, chip] : {std::pair{RandomSeed(), kUsualChip}, {RandomSeed() + 1, kOldestChip}}) {
         const std::vector<Rgba> expected =
             Play(seed, with(inlined, {{"revalidateAllStatePerDraw", 1}}), chip);
         for (const Settings& variant : variants) {

@@ -2,6 +2,7 @@
 // sees the stores before it, and none behind it.
 
 #include "tests/driver/draw/drawtest.h"
+#include "tests/harness/randomseed.h"
 
 namespace {
 
@@ -125,7 +126,8 @@ private:
 };
 
 TEST_P(StoresTest, AreSeenByWhatComesBehindThem) {
-    for (uint32_t seed = 0; seed < 4; ++seed) EXPECT_TRUE(Play(seed, false) == Play(seed, true)) << seed;
+    for (uint32_t seed = RandomSeed(); seed < RandomSeed() + 4; ++seed)
+        EXPECT_TRUE(Play(seed, false) == Play(seed, true)) << seed;
 }
 
 std::vector<RenderWay> Ways() {

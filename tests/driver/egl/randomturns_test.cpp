@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "tests/harness/gltest.h"
+#include "tests/harness/randomseed.h"
 
 namespace {
 
@@ -151,10 +152,8 @@ protected:
     std::ostringstream story;
 };
 
-// --gtest_shuffle --gtest_repeat=N tries others.
 TEST_P(RandomTurnsTest, EachContextGoesOnFromThePictureOfTheLast) {
-    const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
-    random.seed(unsigned(seed * 100 + GetParam()));
+    random.seed(RandomSeed() * 100 + unsigned(GetParam()));
     Create();
     for (int step = 0; step < 150; ++step) {
         AnyStep();

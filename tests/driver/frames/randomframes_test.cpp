@@ -5,6 +5,7 @@
 #include <span>
 #include <sstream>
 
+#include "tests/harness/randomseed.h"
 #include "tests/harness/renderways.h"
 
 namespace {
@@ -1069,10 +1070,9 @@ protected:
 
     template <class Step>
     void Run(const Step& step) {
-        const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
         std::seed_seq name(GetParam().name.begin(), GetParam().name.end());
         std::mt19937 seeds(name);
-        seeds.discard(seed * 100);
+        seeds.discard((RandomSeed() - 1) * 100);
         random.seed(seeds());
         CreateTargets();
         for (int steps : {5, 15, 50}) {
@@ -1160,7 +1160,6 @@ protected:
     std::ostringstream story;
 };
 
-// --gtest_shuffle --gtest_repeat=N tries other frames.
 TEST_P(RandomFramesTest, LookAsGlSaysTheyDo) {
     Run([&] { AnyStep(); });
 }

@@ -9,6 +9,7 @@
 #include <set>
 
 #include "tests/harness/gltest.h"
+#include "tests/harness/randomseed.h"
 
 // Calls every command of the command table with plausible and extreme arguments, on live objects. Nothing is
 // expected of the results: the sanitizers, the driver's assertions and the kernel stand-in are the judges.
@@ -17,7 +18,7 @@
 // keeps the calls that passed, to vary them later. Pointers always lead to as much memory as the other
 // arguments claim.
 //
-// ULX_FUZZ_CALLS and ULX_FUZZ_SEED choose a longer run; ULX_FUZZ_TRACE prints the calls.
+// ULX_FUZZ_CALLS chooses a longer run; ULX_FUZZ_TRACE prints the calls.
 
 namespace {
 
@@ -279,7 +280,7 @@ protected:
         }
     }
 
-    std::mt19937 random{unsigned(Environment("ULX_FUZZ_SEED", 1))};
+    std::mt19937 random{RandomSeed()};
     const bool trace = Environment("ULX_FUZZ_TRACE", 0);
     std::vector<uint32_t> input = std::vector<uint32_t>(1 << 22);
     std::vector<uint32_t> output = std::vector<uint32_t>(1 << 22);

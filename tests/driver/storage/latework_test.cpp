@@ -4,6 +4,7 @@
 
 #include "tests/driver/storage/storagetest.h"
 #include "tests/harness/gates.h"
+#include "tests/harness/randomseed.h"
 
 // A context's GPU work waits: for the window's next buffer, or for a sync. Meanwhile others go on with the
 // textures that it uses, and nothing that they see or write may depend on when the work runs.
@@ -414,7 +415,7 @@ TEST_F(LateWorkTest, MemoryThatTexturesHaveLeftIsFreedWhileEveryBufferIsLate) {
 }
 
 // Contexts take turns with pictures. Who writes one waits for its last writer, and for nobody who has only
-// read it. --gtest_shuffle --gtest_repeat=N tries other turns.
+// read it.
 TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
     constexpr int kContexts = 3, kTurns = 150, kLevels = 6, kLargest = 32;
     struct Picture {
@@ -423,8 +424,7 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
         GLsync written;
         Rgba color;
     } pictures[6];
-    const unsigned seed =
-        GTEST_FLAG_GET(shuffle) ? unsigned(testing::UnitTest::GetInstance()->random_seed()) : 1;
+    const unsigned seed = RandomSeed();
     for (unsigned round = 0; round < 4 && !HasFailure(); ++round) {
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", round " << round);
         RestartWith({{"allocFullMipChainOnFirstUse", round % 2}});

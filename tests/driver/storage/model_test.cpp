@@ -1,4 +1,5 @@
 #include "tests/driver/storage/storagetest.h"
+#include "tests/harness/randomseed.h"
 
 namespace {
 
@@ -223,9 +224,8 @@ protected:
     std::vector<Level> levels;
 };
 
-// With --gtest_shuffle and --gtest_repeat each round has another sequence.
 TEST_F(ModelTest, RandomWorkAgreesWithArrays) {
-    const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1;
+    const unsigned seed = RandomSeed();
     const std::map<std::string, int64_t> variants[] = {
         {},
         kWithoutRenames,

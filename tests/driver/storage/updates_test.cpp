@@ -1,4 +1,5 @@
 #include "tests/driver/storage/storagetest.h"
+#include "tests/harness/randomseed.h"
 
 namespace {
 
@@ -319,9 +320,8 @@ protected:
     GLuint blockProgram = 0, vertexProgram = 0;
 };
 
-// --gtest_shuffle --gtest_repeat=N tries other sequences.
 TEST_F(UpdatesTest, DrawsShowWhatWasThereWhenTheyWereCalled) {
-    const int seed = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1;
+    const unsigned seed = RandomSeed();
     const std::map<std::string, int64_t> variants[] = {
         {},
         kWithoutRenames,
@@ -331,7 +331,7 @@ TEST_F(UpdatesTest, DrawsShowWhatWasThereWhenTheyWereCalled) {
     for (const auto& settings : variants) {
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << testing::PrintToString(settings));
         RestartWith(settings);
-        random.seed(unsigned(seed));
+        random.seed(seed);
         pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
         CreateObjects();
         for (int round = 0; round < 8; ++round) {

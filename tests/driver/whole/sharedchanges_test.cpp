@@ -11,6 +11,7 @@
 
 #include "tests/harness/gates.h"
 #include "tests/harness/gltest.h"
+#include "tests/harness/randomseed.h"
 
 // Two contexts take turns with objects that they share. What one of them changes, the other uses next, often
 // without a new bind.
@@ -1144,9 +1145,8 @@ protected:
     std::map<std::string, int64_t> settings;
 };
 
-// --gtest_shuffle --gtest_repeat=N tries other turns.
 TEST_F(RandomTurnsThreadTest, TwoContextsDoWhatOneWouldDo) {
-    Compare(GTEST_FLAG_GET(shuffle) ? unsigned(testing::UnitTest::GetInstance()->random_seed()) : 1, 4);
+    Compare(RandomSeed(), 4);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "tests/harness/gltest.h"
+#include "tests/harness/randomseed.h"
 #include "tests/harness/sleeps.h"
 
 namespace {
@@ -400,8 +401,7 @@ TEST_F(SharingTest, AnUpdateOfAPartLeavesTheRestToOtherThreads) {
 // The first store into the texture moves all layers, whatever the other threads are about to do with theirs.
 TEST_F(SharingTest, EachThreadChangesALayerOfItsOwn) {
     constexpr int kThreads = 3, kLevels = 3, kLargest = 32;
-    const bool isShuffled = GTEST_FLAG_GET(shuffle);
-    const unsigned seed = isShuffled ? unsigned(testing::UnitTest::GetInstance()->random_seed()) : 1;
+    const unsigned seed = RandomSeed();
     const auto work = [&](GLuint texture, int layer, std::mt19937& random) {
         const GLuint painter = BuildColorProgram(Stages::None);
         const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
