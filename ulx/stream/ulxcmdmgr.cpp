@@ -133,7 +133,7 @@ UlxStatus UlxCmdMgr::Init(u32 kernelContextFlags) {
     ifhMode = UlxIFHMode(settings.nullDriverMode);
     std::fill_n(renderAreas, kAreaFrames, (1ull << 36) - 1);
     ULX_TRY(references.Reserve(settings.pendingAllocationListGrowth));
-    currentPosition = std::max(context->submit.timestampGranularity, 1u);
+    currentPosition = TimestampStep();
 
     ULX_TRY(CreatePvnContext(kernelContextFlags));
     ULX_TRY(InitCmdBuffers());

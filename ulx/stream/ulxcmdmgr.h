@@ -108,9 +108,9 @@ public:
     UlxStatus IssuePendingIB1s(UlxFlushReason reason, bool partial);
     bool CanSubmitPart() const { return NextPosition() < currentPosition; }
     // For work that other contexts take for done. Blits that run in front of all buckets can go to the GPU at
-    // once, and the buckets stay open. False while a sync would hold them back, and as long as there is no
-    // timestamp for them: the flushes behind the first question have some to spare. A window's buffer that is
-    // late only holds them back if they write to it, as the flush has its fence.
+    // once, and the buckets stay open. False while a sync would hold them back, and when there is no
+    // timestamp left for them; the next flushes have many more then. A window's buffer that is late only
+    // holds them back if they write to it, as the flush has its fence.
     bool CanSubmitBlitsAhead();
     void SubmitBlitsAhead();
     void SetSubmitProperties(const UlxCmdMgrSubmitProperties& properties);
@@ -220,6 +220,8 @@ private:
 
     u64 NextPosition() const;
     u64 LastIssued(u64 position) const;
+    u32 TimestampStep();
+    void ReserveTimestamps(u32 perFlush);
     void AdvanceTimestamp();
     UlxTimestamp At(u64 position) const;
     UlxTimestampStatus StatusOf(u64 position, bool ownThread = true);

@@ -189,9 +189,8 @@ void UlxCmdMgr::MakeRoomInMainStream() {
 }
 
 bool UlxCmdMgr::CanSubmitBlitsAhead() {
-    constexpr u32 kTimesPerFlush = 64;
-    u32& granularity = context->submit.timestampGranularity;
-    if (!context->settings->fixedTimestampGranularity) granularity = std::max(granularity, kTimesPerFlush);
+    constexpr u32 kMany = 1024;
+    if (!CanSubmitPart()) ReserveTimestamps(kMany);
     return CanSubmitPart() && CanFlush() && !IsRecordOpen() && !lostCommands && !AwaitsSync() &&
            !context->backBuffers->IsWrittenInFront();
 }

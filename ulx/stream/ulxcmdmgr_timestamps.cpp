@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -28,8 +29,20 @@ u64 UlxCmdMgr::LastIssued(u64 position) const {
     return std::min(position, issuedPosition.load());
 }
 
+// How many ids the next flush may use up.
+u32 UlxCmdMgr::TimestampStep() {
+    constexpr u32 kForBlitsAhead = 64;
+    if (context->shareGroup && context->shareGroup->IsShared()) ReserveTimestamps(kForBlitsAhead);
+    return std::max(context->submit.timestampGranularity, 1u);
+}
+
+void UlxCmdMgr::ReserveTimestamps(u32 perFlush) {
+    u32& granularity = context->submit.timestampGranularity;
+    if (!context->settings->fixedTimestampGranularity) granularity = std::max(granularity, perFlush);
+}
+
 void UlxCmdMgr::AdvanceTimestamp() {
-    u32 step = std::max(context->submit.timestampGranularity, 1u);
+    u32 step = TimestampStep();
     u64 next = currentPosition + step;
     if (u32(currentPosition) > UINT32_MAX - step) {
         if (g_ulxDbgInfo.debugGroups) UlxDbgOutputMsg("Timestamp ID wrapped around");
