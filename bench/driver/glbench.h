@@ -15,7 +15,9 @@ public:
     ~GlBench() override { Stop(); }
 
     using GlTest::BuildProgram;
+    using GlTest::context;
     using GlTest::DrawQuad;
+    using GlTest::NewContext;
     using GlTest::NewFramebuffer;
     using GlTest::NewTexture;
     using GlTest::Swap;

@@ -142,10 +142,12 @@ void GlyphsAmongDraws(benchmark::State& state) {
 }
 BENCHMARK_FRAMES(GlyphsAmongDraws);
 
-// Particles and paths: each draw has its vertices written before it, in one of the usual ways.
+// Particles and paths: each draw has its vertices written before it, in one of the usual ways. Beside a
+// context that shares its objects, such as a loader's, nothing changes.
 void VerticesAmongDraws(benchmark::State& state) {
     constexpr GLsizeiptr kBytes = 16384, kPart = 1024;
     GlBench gl({.width = kSize, .height = kSize, .window = true});
+    if (state.range(1)) gl.NewContext(gl.context);
     UseRed(gl);
     const std::vector<uint8_t> vertices(kBytes);
     NewBuffer(GL_ARRAY_BUFFER, vertices, GL_DYNAMIC_DRAW);
@@ -169,7 +171,7 @@ void VerticesAmongDraws(benchmark::State& state) {
         }
     });
 }
-BENCHMARK_FRAMES(VerticesAmongDraws);
+BENCHMARK(VerticesAmongDraws)->ArgNames({"behind", "shared"})->ArgsProduct({{0, 1}, {0, 1}})->Iterations(1);
 
 // A 3D scene whose textures change, with text on top.
 void SceneWithText(benchmark::State& state) {

@@ -193,7 +193,8 @@ void PelkTextureObject::UpdateTexUavDesc(UlxContext* context, const UlxTextureUs
     PelkUavDescriptor::Format& extent = uavs->formats[slot] = {};
     uavs->addresses[slot] = 0;
     const UlxSubResource* image = Image(buffer ? 0 : usage.firstLevel);
-    const UlxGfxMem* memory = image ? resource->GfxMem(image->slot) : nullptr;
+    if (!image) return;
+    const UlxGfxMem* memory = buffer ? buffer->Memory(context) : resource->GfxMem(image->slot);
     if (!memory) return;
 
     const UlxSubResourcePlane& plane = image->planes[0];

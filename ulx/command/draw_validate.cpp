@@ -247,6 +247,7 @@ UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
 UlxStatus ElementsParamValidate(UlxContext* context, Draw draw, GLenum type, const void* indices) {
     draw.indexed = true;
     if (const UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::ElementArray)) {
+        buffer->resource->AnnounceUser(context);
         const UlxGfxMem* memory = buffer->resource->GfxMem(0);
         if (!memory) return UlxStatus::Failed;
         const u64 capacity = memory->Size() - memory->BaseOffset() - buffer->resource->AllocOffset(0);

@@ -12,6 +12,7 @@
 #include "ulx/object/ulxvertexdata.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -72,8 +73,10 @@ void UlxBufferBindings::SetBindingTarget(UlxContext* context, Target target, Ulx
     UlxBufferObject*& bound = api.buffers[u32(target)];
     if (bound != buffer) {
         context->shareGroup->buffers->Rebind(context, bound, buffer);
-        if (target == Target::PixelUnpack && buffer && !buffer->resource->GfxMem(0)) {
-            buffer->resource->cacheMode = UlxCpuCacheType(context->settings->pixelUnpackBufferCacheMode);
+        if (target == Target::PixelUnpack && buffer) {
+            const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the buffer
+            if (!buffer->resource->GfxMem(0))
+                buffer->resource->cacheMode = UlxCpuCacheType(context->settings->pixelUnpackBufferCacheMode);
         }
         DirtyAssociatedBufferApiState(context, target);
     }

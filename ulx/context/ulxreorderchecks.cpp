@@ -90,6 +90,7 @@ void UlxReorderChecks::BufferObjectDisableReorderCheck(UlxContext* context, bool
 void UlxReorderChecks::FeedbackOvertakesReadCheck(UlxContext* context) {
     if (context->renderModes.standard == UlxRenderMode::Direct) return;
     const auto isReadInBucket = [&](const UlxTransformFeedbackObject::Binding& binding) {
+        const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the buffer
         const UlxGfxMem* memory = binding.buffer ? binding.buffer->resource->GfxMem(0) : nullptr;
         if (!memory) return false;
         const u32 latest = memory->GetLastReferencingBucketId(context, UlxAccessType::Read);

@@ -135,6 +135,7 @@ UlxStatus UlxBufferObject::UseMemoryObject(UlxContext* context, const UlxExterna
 }
 
 UlxGfxMem* UlxBufferObject::Memory(UlxContext* context) {
+    resource->AnnounceUser(context);
     return resource->PrepareGpuAccess(context, 0) == UlxStatus::Ok ? resource->GfxMem(0) : nullptr;
 }
 
@@ -174,7 +175,11 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         UlxReportPerformance(&context->khrDebug, "UlxBufferObject::Map - Ignoring UlxBufferMapUnsyncedBit");
         unsynchronized = false;
     }
-    if (!Holds(offset, length) || !Memory(context)) return nullptr;
+    // Not by Memory(): a thread that only fills buffers doesn't keep them in place.
+    if (!Holds(offset, length) || resource->PrepareGpuAccess(context, 0) != UlxStatus::Ok ||
+        !resource->GfxMem(0)) {
+        return nullptr;
+    }
     // The copies of a rename would overwrite what the CPU writes ahead of them.
     if (unsynchronized && resource->state & UlxResourceState::kRestCopied) {
         unsynchronized = !UlxIsInUse(resource->GfxMem(0)->UsageStatus(context, UlxAccessType::Read));

@@ -43,7 +43,8 @@ public:
     // Draws and copies between buffers make an exception for a shared one.
     bool IsLockedAndNotShared() const { return IsLockedByMapping() && !shared; }
 
-    // Gives the buffer memory if it has none. Null, or 0, when it is empty or memory is short.
+    // For commands that use the buffer without the share group's mutex, see UlxResource::AnnounceUser. Gives
+    // it memory if it has none. Null, or 0, when it is empty or memory is short.
     UlxGfxMem* Memory(UlxContext* context);
     u64 GpuAddr(UlxContext* context);
     // Lets the driver read indices and the like, once the GPU has written them; that may flush. Null when the

@@ -258,6 +258,16 @@ public:
     UlxStatus PrepareWriteAccess(UlxContext* context, u32 slot);
     // Before the storage is lent out: a resource with kAdoptsStorage allocates no more.
     UlxStatus PrepareAllImages(UlxContext* context);
+    // Draws and pixel transfers look up where a buffer is without the share group's mutex. If the buffer
+    // moved in between, they would go on with memory that is free. So a context says first that it does so,
+    // and a buffer moves only as long as no other context has ever said it.
+    void AnnounceUser(UlxContext* context) {
+        if (user.load(std::memory_order_relaxed) != context && !hasSeveralUsers) [[unlikely]]
+            AddUser(context);
+    }
+    bool IsUsedByOthers(const UlxContext* context) const {
+        return hasSeveralUsers || (user && user != context);
+    }
     // The commands that are being recorded use them.
     void UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access);
     void UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,
@@ -425,6 +435,8 @@ private:
     // Creates what the range lacks.
     UlxStatus AllocMipmapArray(UlxContext* context, const UlxSubResourceRange& range);
 
+    void AddUser(UlxContext* context);
+
     // Preparation, under the share group's mutex but for the first.
     bool IsPrepared(const UlxSubResourceRange& range) const;
     void PublishPrepared();
@@ -470,6 +482,9 @@ private:
     // each level: of which all faces are packed, and for each face, whose image has memory.
     std::atomic<u32> preparedChain = 0;
     std::atomic<u32> preparedImages[kUlxCubemapFaces] = {};
+    // See AnnounceUser.
+    std::atomic<const UlxContext*> user = nullptr;
+    std::atomic<bool> hasSeveralUsers = false;
     // Threads that write pixels into the images without the group's mutex, as that takes its time. They begin
     // under it, and no image moves before they are done.
     std::atomic<u32> pixelWriters = 0;

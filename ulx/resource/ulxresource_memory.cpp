@@ -1,6 +1,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
 #include "ulx/resource/ulxgrouplock.h"
@@ -56,6 +57,15 @@ UlxStatus UlxResource::AdoptSubResource(UlxContext* context, UlxResource* source
     ULX_TRY(AcquireGfxMem(context, 0, source->GfxMem(sourceSlot)));
     if (!HwIsSeparateFlagBuffer(0)) return UlxStatus::Ok;
     return HwAcquireFlagBufferGfxMem(context, 0, source->HwGetFlagBufferGfxMem(sourceSlot));
+}
+
+void UlxResource::AddUser(UlxContext* context) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // who is moving the buffer ends that first
+    const UlxContext* before = user;
+    context->device->ExecFuncPerContext([&](const UlxContext* other) {
+        if (other == before) hasSeveralUsers = true;  // else it has been destroyed, and leaves its place
+    });
+    user = context;
 }
 
 UlxStatus UlxResource::CreateGfxMem(UlxContext* context, u64 size, u32 alignment, bool isFlagBuffer,

@@ -113,12 +113,14 @@ private:
     u8* converted = nullptr;
 };
 
+// The caller has waited for the GPU.
 UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const void* bytes, u32 size) {
-    void* place = memory->Map(context, offset, size, UlxAccessType::Write);
+    constexpr UlxAccessType kAccess = UlxAccessType::Write | UlxAccessType::Unsynchronized;
+    void* place = memory->Map(context, offset, size, kAccess);
     if (!place) return UlxStatus::OutOfMemory;
     // The bytes may come from a mapping of the same buffer.
     std::memmove(place, bytes, size);
-    memory->Unmap(context, offset, size, UlxAccessType::Write);
+    memory->Unmap(context, offset, size, kAccess);
     return UlxStatus::Ok;
 }
 
@@ -134,11 +136,14 @@ u64 CostOfRenderPass(const UlxContext& context) {
     return cost;
 }
 
-// Beside other contexts it costs a submission to move images, so only draws that read them are worth it.
+// What others write must not go to the old memory.
 bool CanMoveBesideOthers(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
-    // They look up the address of a buffer without a lock.
-    if (resource.kind == UlxDimensionType::None || memory.IsReadAsyncOnlyCurrentContext(context))
-        return false;
+    if (resource.kind == UlxDimensionType::None) {
+        return !resource.IsUsedByOthers(context) && !memory.IsMapped() &&
+               memory.AreOthersDoneWriting(context, 0);
+    }
+    // It costs a submission to move images, so only draws that read them are worth it.
+    if (memory.IsReadAsyncOnlyCurrentContext(context)) return false;
     const UlxGfxMem* last = nullptr;
     return context->cmdMgr->CanSubmitBlitsAhead() &&
            resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
@@ -160,7 +165,8 @@ const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource
     if (resource.flags & UlxResourceFlag::kAdoptsStorage) return "Others use the same memory";
     if (context->shareGroup->IsShared() && !CanMoveBesideOthers(context, resource, memory))
         return "Other contexts may use the memory";
-    // A render bucket asks for the addresses of its surfaces only when it is flushed.
+    // A render bucket looks up the addresses of its surfaces only at the flush. If the image moved before,
+    // the draws would go to the new memory, and end up behind an update that was called after them.
     if (!isBuffer && !memory.IsWrittenAsyncOnlyCurrentContext(context)) {
         return "Resource is being rendered to";
     }
@@ -216,16 +222,13 @@ UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& 
     UlxBltCopyHostPtr request = {.dst = {.resource = this, .subResource = slot, .box = box}};
     UploadSource upload(context, source);
     ULX_TRY(upload.Open(*image, &request));
-    if (kind == UlxDimensionType::None) {
-        if (!memories[slot]) return UlxStatus::OutOfMemory;
-        return WriteBytes(context, memories[slot], AllocOffset(slot) + u32(box.x0), request.srcAddress,
-                          box.Width());
-    }
-
     ULX_TRY(PrepareToWritePixels(context, slot, box.Contains(image->WholeBox()), mayBeCompressed));
-    const UlxBltStatus status = context->bltLib->CopyHostPtrBlt(request);
+    const UlxStatus status = kind == UlxDimensionType::None
+                                 ? WriteBytes(context, memories[slot], AllocOffset(slot) + u32(box.x0),
+                                              request.srcAddress, box.Width())
+                                 : UlxBltStatusToUlxStatus(context->bltLib->CopyHostPtrBlt(request));
     --pixelWriters;
-    return UlxBltStatusToUlxStatus(status);
+    return status;
 }
 
 // On success the caller is one of the pixelWriters, and the GPU doesn't use the memory.
@@ -332,9 +335,11 @@ UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBo
     const bool copiesRest = !written.Contains(all);
     const bool isBeingWritten =
         copiesRest && UlxIsInUse(memories[0]->UsageStatus(context, UlxAccessType::Read));
-    // What draws write only comes behind their bucket.
-    if (isBeingWritten && (state & UlxResourceState::kWrittenAhead ||
-                           !memories[0]->IsWrittenAsyncOnlyCurrentContext(context))) {
+    // A copy of the rest runs in front of all buckets, and would miss what their draws write to the buffer.
+    // Beside other contexts it has to be submitted at once, as they take the new memory for complete.
+    if (isBeingWritten &&
+        (state & UlxResourceState::kWrittenAhead || !memories[0]->IsWrittenAsyncOnlyCurrentContext(context) ||
+         (context->shareGroup->IsShared() && !context->cmdMgr->CanSubmitBlitsAhead()))) {
         return UlxStatus::Failed;
     }
     if (copiesRest && !isBeingWritten) {

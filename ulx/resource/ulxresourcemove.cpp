@@ -224,8 +224,10 @@ UlxStatus UlxResource::Move::Finish(Order order) {
         ULX_TRY(KeepSource(&copies));
         context->unsubmittedMoves.Add(copies);
     }
-    const bool isShared = context->shareGroup->IsShared();
-    if (isShared) {
+    // Others may be about to write to images. Buffers that they use don't move (UlxResource::AnnounceUser).
+    const bool mayHaveWriters =
+        context->shareGroup->IsShared() && (resource->kind != UlxDimensionType::None || !hasAllWrites);
+    if (mayHaveWriters) {
         ULX_TRY(KeepSource(&copies));
         copies->number = number;
         copies->hasAllWrites = hasAllWrites;
@@ -233,7 +235,7 @@ UlxStatus UlxResource::Move::Finish(Order order) {
     context->imageWrites.Follow(context, *resource, *target.Get());
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);
-    if (isShared) context->shareGroup->earlyMoves.Add(context, copies);
+    if (mayHaveWriters) context->shareGroup->earlyMoves.Add(context, copies);
     return UlxStatus::Ok;
 }
 

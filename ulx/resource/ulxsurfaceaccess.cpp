@@ -50,6 +50,7 @@ UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType 
     const UlxSubResource* image = buffer.SubResource(0);
     // The rows of a tiled image don't lie behind each other.
     if (!image || image->tileMode != UlxTileMode::Linear) return UlxStatus::Unsupported;
+    buffer.AnnounceUser(context);
     ULX_TRY(buffer.PrepareGpuAccess(context, 0));
 
     UlxGfxMem* found = buffer.GfxMem(0);

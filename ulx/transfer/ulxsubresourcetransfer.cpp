@@ -41,6 +41,7 @@ UlxStatus ConvertingBlt(UlxContext* context, UlxBltImage source, UlxBltImage des
 // Makes an image of the pixels in a pixel buffer.
 UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixels, UlxResource** wrapper) {
     UlxResource* buffer = pixels.buffer;
+    buffer->AnnounceUser(context);
     ULX_TRY(buffer->PrepareGpuAccess(context, 0));
     UlxGfxMem* memory = buffer->GfxMem(0);
     if (!memory) return UlxStatus::OutOfMemory;
@@ -219,9 +220,19 @@ UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSur
     return UlxBltStatusToUlxStatus(context->bltLib->ReadHostPtrBlt(request));
 }
 
+// If the GPU writes a part of a buffer, each later update between draws has to have the rest copied by the
+// GPU as well. Beside other contexts every such copy is a submission. So the CPU does the first one, and with
+// it all others, for buffers that it copies faster than it submits.
+bool IsCheaplyCopied(UlxContext* context, const UlxResource& resource) {
+    constexpr u64 kMostBytes = 1 << 17;
+    return resource.kind == UlxDimensionType::None && context->shareGroup->IsShared() &&
+           resource.SubResource(0)->size <= kMostBytes &&
+           !UlxIsInUse(resource.GfxMem(0)->UsageStatus(context, UlxAccessType::Read));
+}
+
 // Others may move the image meanwhile.
 UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u32 slot) {
-    const UlxMutexLock lock(resource.kind == UlxDimensionType::None ? nullptr : context->shareGroup->mutex);
+    const UlxMutexLock lock(context->shareGroup->mutex);
     return UlxRef<UlxGfxMem>::Share(context, resource.GfxMem(slot));
 }
 
@@ -237,6 +248,7 @@ bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* re
     // The CPU copies the rest. A copy by the GPU would be in the way of the next rename.
     if (resource->state & UlxResourceState::kWrittenAhead && image->size < settings.renameAlwaysBelowSize)
         return image->size <= settings.renameMaxSize;
+    if (!whole && IsCheaplyCopied(context, *resource)) return true;
     if (submitted && !whole) return false;
     // A copy of a part can run in front of everything but draws that read the image as it was.
     if (!whole && !resource->IsReadByDraws(context, slot)) return false;

@@ -252,7 +252,7 @@ TEST_F(TrafficTest, WorkIsSubmittedOnce) {
 }
 
 // Whatever a program updates between two draws that read it, its frame is one submission and one pass; also
-// when the GPU hasn't done the frame before yet. Beside another context a texture's update is submitted
+// when the GPU hasn't done the frame before yet. Beside another context copies by the GPU are submitted
 // ahead, but the pass stays whole.
 TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
     constexpr int kSide = 16, kBytes = 65536;
@@ -267,6 +267,7 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
     const auto upload = [&](GLenum image, int level, int side) {
         glTexSubImage2D(image, level, 0, 0, side, side, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
     };
+    constexpr int kWithoutCopies = 5;  // the first ones
     const std::pair<const char*, std::function<void()>> updates[] = {
         {"part of a buffer, and another written ahead of the GPU",
          [&] {
@@ -323,19 +324,42 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
     NewBuffer(GL_UNIFORM_BUFFER, bytes);
     glBindBufferBase(GL_UNIFORM_BUFFER, 0, Integer(GL_UNIFORM_BUFFER_BINDING));
     NewBuffer(GL_COPY_READ_BUFFER, bytes);
-    NewBuffer(GL_ARRAY_BUFFER, bytes);
-    glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0, nullptr);
-    glEnableVertexAttribArray(1);
+    // 0: new ones.
+    const auto useVertices = [&](GLuint buffer) {
+        if (buffer == 0) buffer = NewBuffer(GL_ARRAY_BUFFER, bytes);
+        glBindBuffer(GL_ARRAY_BUFFER, buffer);
+        glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0, nullptr);
+        glEnableVertexAttribArray(1);
+        return buffer;
+    };
+    useVertices(0);
 
     constexpr int kUpdates = 3;
     for (const auto& [isShared, isBehind] :
          {std::pair{false, false}, {false, true}, {true, false}, {true, true}}) {
-        if (isShared && !isBehind) NewContext(context);
+        if (isShared && !isBehind) {
+            // One context has drawn with the vertices, and is gone. Another has filled them, and they stay
+            // bound there.
+            const EGLContext former = NewContext(context);
+            const GLuint program = GLuint(Integer(GL_CURRENT_PROGRAM));
+            MakeCurrent(former);
+            NewFramebuffer(NewTexture(1, 1));
+            glUseProgram(program);
+            const GLuint vertices = useVertices(0);
+            DrawQuad();
+            MakeCurrent(NewContext(context));
+            EXPECT_TRUE(eglDestroyContext(display, former));
+            glBindBuffer(GL_ARRAY_BUFFER, vertices);
+            map(GL_ARRAY_BUFFER, 0, kBytes, 0);
+            glBufferSubData(GL_ARRAY_BUFFER, 0, kBytes, bytes.data());
+            glFinish();
+            MakeCurrent(context, surface);
+            useVertices(vertices);
+        }
         pvntest::SetPace(isBehind ? pvntest::Pace::OnRequest : pvntest::Pace::AtOnce);
-        for (const auto& [name, update] : updates) {
-            // Others look up the address of a buffer without a lock.
-            if (isShared && (!update || std::string_view(name).find("buffer") != std::string_view::npos))
-                continue;
+        for (const auto& chosen : updates) {
+            const auto& [name, update] = chosen;
+            if (isShared && !update) continue;
             const auto drawFrame = [&] {
                 glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
                 for (const auto& [other, single] : updates) {
@@ -353,11 +377,35 @@ TEST_F(TrafficTest, UpdatesBetweenDrawsLeaveTheFrameWhole) {
             drawFrame();
             const pvntest::Traffic traffic = pvntest::TakeTraffic();
             SCOPED_TRACE(testing::Message() << name << ", shared " << isShared << ", behind " << isBehind);
-            EXPECT_LE(traffic.submissions, isShared ? 1u + kUpdates : 1u);
+            const bool isAhead = isShared && &chosen - updates >= kWithoutCopies;
+            EXPECT_LE(traffic.submissions, isAhead ? 1u + kUpdates : 1u);
             EXPECT_EQ(traffic.loaded, 0u);
         }
         pvntest::SetPace(pvntest::Pace::AtOnce);
         pvntest::Run();
+    }
+}
+
+// Each of these updates is submitted ahead, and needs a timestamp. A context has some from its first frame
+// on. Only a frame that needs more than any before it may be split.
+TEST_F(TrafficTest, NeitherTheFirstUpdateOfASharedTextureSplitsThePassNorTheHundredth) {
+    MakeCurrent(NewContext(context));
+    NewTarget();
+    const std::vector<Rgba> texels(64, kGreen);
+    BindNewTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 16, 16);
+    UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0)); }");
+    pvntest::TakeTraffic();
+    for (const auto& [updates, mayBeSplit] : {std::pair{1, false}, {50, false}, {100, true}, {100, false}}) {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        for (int i = 0; i < updates; ++i) {
+            DrawQuad();
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        }
+        DrawQuad();
+        glFinish();
+        const uint64_t loaded = pvntest::TakeTraffic().loaded;
+        EXPECT_TRUE(loaded == 0 || mayBeSplit) << updates;
     }
 }
 

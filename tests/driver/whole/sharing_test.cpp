@@ -513,6 +513,65 @@ TEST_F(SharingTest, EachThreadChangesALayerOfItsOwn) {
     }
 }
 
+// The buffer moves away from draws, as long as only one thread draws with it.
+TEST_F(SharingTest, EachThreadChangesAPartOfABuffer) {
+    constexpr int kThreads = 3, kColors = 64, kPart = kColors * sizeof(Rgba);
+    const bool isShuffled = GTEST_FLAG_GET(shuffle);
+    const unsigned seed = isShuffled ? unsigned(testing::UnitTest::GetInstance()->random_seed()) : 1;
+    const auto work = [&](GLuint buffer, int part, bool draws, std::mt19937& random) {
+        const auto below = [&](int limit) { return int(random() % unsigned(limit)); };
+        const GLintptr start = part * kPart;
+        std::vector<Rgba> colors(kColors, kTransparent), shown = colors;
+        NewFramebuffer(NewTexture(kColors, 1, shown.data()));
+        glUseProgram(BuildProgram(
+            "layout(location = 0) in vec4 position; layout(location = 1) in vec4 tint; out vec4 passed;"
+            "void main() { gl_Position = position; passed = tint; }",
+            "in vec4 passed; out vec4 color; void main() { color = passed; }"));
+        glVertexAttribDivisor(1, 1);
+        glEnableVertexAttribArray(1);
+        NewBuffer(GL_COPY_WRITE_BUFFER, colors);
+        glBindBuffer(GL_ARRAY_BUFFER, buffer);
+        for (int step = 0; step < 200; ++step) {
+            const int first = below(kColors), count = 1 + below(kColors - first), way = below(8);
+            const GLintptr offset = first * GLintptr(sizeof(Rgba)), size = count * GLintptr(sizeof(Rgba));
+            if (way == 0) {
+                glFlush();
+            } else if (way < 4) {
+                const Rgba color = {uint8_t(below(256)), uint8_t(below(256)), uint8_t(below(256)), 255};
+                std::fill_n(colors.begin() + first, count, color);
+                const GLenum target = way == 1 ? GL_COPY_WRITE_BUFFER : GL_ARRAY_BUFFER;
+                glBufferSubData(target, way == 1 ? offset : start + offset, size, &colors[first]);
+                if (way == 1) glCopyBufferSubData(target, GL_ARRAY_BUFFER, offset, start + offset, size);
+            } else if (draws) {
+                const int cell = below(kColors);
+                glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0,
+                                      reinterpret_cast<void*>(start + offset));
+                glViewport(cell, 0, 1, 1);
+                DrawQuad();
+                shown[cell] = colors[first];
+            }
+        }
+        EXPECT_EQ(ReadPixels({0, 0, kColors, 1}), shown) << "part " << part;
+        glCopyBufferSubData(GL_ARRAY_BUFFER, GL_COPY_WRITE_BUFFER, start, 0, kPart);
+        EXPECT_EQ(ReadBuffer<Rgba>(GL_COPY_WRITE_BUFFER, kColors), colors) << "part " << part;
+    };
+    for (int round = 0; round < 12 && !HasFailure(); ++round) {
+        const GLuint buffer = NewBuffer(GL_ARRAY_BUFFER, std::vector<Rgba>(kThreads * kColors));
+        glFinish();
+        std::latch start(kThreads);
+        std::vector<std::jthread> threads;
+        for (int part = 0; part < kThreads; ++part) {
+            threads.emplace_back([&, part] {
+                WithNewContext([&] {
+                    std::mt19937 random(seed * 100 + unsigned(round * 10 + part));
+                    start.arrive_and_wait();
+                    work(buffer, part, part < 1 + round % kThreads, random);
+                });
+            });
+        }
+    }
+}
+
 TEST_F(SharingTest, EachThreadDrawsWithItsOwnDepthRange) {
     const GLuint program = UseFragmentShader(R"(
         out vec4 o;
