@@ -78,14 +78,15 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
         // What this context is still rendering, no other one may read before it has been submitted.
         if (!IsGfxMemWriteReferenced(context, 0, 0)) SubmitIfShared(context);
     }
-    // Another context may have recorded draws to layers of its own, which this resolve has come too early
-    // for.
+    // Another context may have recorded draws to layers of its own, and this resolve has come too early for
+    // them. So the next reader resolves the image again.
     if (image->depth < 2 || !context->shareGroup->IsShared()) state &= ~UlxResourceState::kWritten;
     return companion;
 }
 
 UlxStatus UlxResource::ProvideSamples(UlxContext* context) {
-    // What is recorded may leave some.
+    // Rendering that is recorded may keep its samples here at the flush (see UlxKeptSamples). Those
+    // are better than any that are made of the resolved pixels.
     if (companion->IsGfxMemWriteReferenced(context, 0, 0))
         context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     const UlxGroupTransaction transaction(context);

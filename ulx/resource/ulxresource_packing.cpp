@@ -45,7 +45,7 @@ UlxStatus UlxResource::RepackRange(UlxContext* context, const UlxSubResourceRang
     ULX_TRY(move.Add(range));
     ULX_TRY(move.PackRange(range));
     UlxReportPerformance(&context->khrDebug, "Packing allocations for resource %p", this);
-    return move.Finish(Move::Order::BehindUses);
+    return move.Finish(Move::Order::BehindWrites);
 }
 
 UlxStatus UlxResource::UnpackRange(UlxContext* context) {

@@ -154,14 +154,11 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         if (!NeedsCopy(slot)) continue;
         ULX_TRY(target->AllocGfxMem(context, slot));
-        const UlxGfxMem* from = resource->memories[slot];
         ULX_TRY(UlxBlits::BltSubResource(context, {.source = resource,
                                                    .sourceSlot = slot,
                                                    .destination = target.Get(),
                                                    .destinationSlot = slot,
                                                    .leftOut = writtenBytes,
-                                                   .ignoreSourceUse = order == Order::BehindWrites &&
-                                                                      !from->IsWrittenCurrentContext(context),
                                                    .ignoreDestinationUse = order != Order::InBucket,
                                                    .neverAsync = order == Order::InBucket}));
         copied = true;

@@ -74,7 +74,6 @@ public:
     // Where the copies run, among the commands that use the old memory.
     enum class Order {
         BehindWrites,  // in front of all buckets, unless one of them writes the images
-        BehindUses,    // the same, but never submitted ahead of what else is recorded
         InBucket,      // behind all buckets
         PutOff,        // nowhere yet, but when the images are next prepared
     };
