@@ -175,14 +175,19 @@ void PelkFramebufferObject::GetDepthFlagBufferInfo(const UlxRenderingLayout* lay
     SetAddress(regs, buffer.address);
 }
 
-// Rendering leaves an image compressed, if it can be.
 void PelkFramebufferObject::PrepareImages(u32 point) {
     const UlxFramebufferAttachment& attachment = attachments[point];
-    UlxResource& resource = *attachment.resource;
-    if (resource.PrepareGpuAccess(context, attachment.slot) != UlxStatus::Ok) {
+    if (attachment.resource->PrepareGpuAccess(context, attachment.slot) == UlxStatus::Ok) {
+        SetImagesCompressed(point);
+    } else {
         context->cmdMgr->LoseCommands();
-        return;
     }
+}
+
+// Rendering leaves an image compressed, if it can be.
+void PelkFramebufferObject::SetImagesCompressed(u32 point) {
+    const UlxFramebufferAttachment& attachment = attachments[point];
+    UlxResource& resource = *attachment.resource;
     const bool layered = attachment.kind == UlxFramebufferAttachment::Kind::LayeredTexture;
     resource.ForEachSlot(layered ? resource.Levels(attachment.level, attachment.level) : attachment.Range(),
                          [&](u32 slot) {
@@ -235,6 +240,19 @@ void PelkFramebufferObject::ValidateDepthStencil(UlxRenderMode mode) {
 void PelkFramebufferObject::HwValidate() {
     if (dirty) ValidateColors(context->renderModes.standard);
     ValidateDepthStencil(context->renderModes.standard);
+}
+
+bool PelkFramebufferObject::KeepImages() {
+    constexpr u32 kUseChanged = UlxFramebufferFlag::kDepthUseChanged | UlxFramebufferFlag::kStencilUseChanged;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    if (dirty || (flags & kUseChanged) || !renderingLayouts[0]->valid ||
+        UlxLayout::IsOutdated(*renderingLayouts[0], *this)) {
+        return false;
+    }
+    for (u32 point : UlxAttachmentPoints(attached)) {
+        if (attachments[point].SubResource()) SetImagesCompressed(point);
+    }
+    return true;
 }
 
 UlxAccessType PelkFramebufferObject::FramebufferFetchAccessType(u32 point) const {

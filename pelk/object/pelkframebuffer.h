@@ -13,6 +13,9 @@ public:
     u32 HwNumMrtRegistersRequired() const override;
     void HwValidate() override;
     void HwGetSampleLocation(u32 samples, u32 sample, float* xy) const override;
+    // In place of HwValidate when only other contexts may have done something to the images. False when one
+    // of them is elsewhere now.
+    bool KeepImages();
 
     // Writes the depth, stencil and layer registers, and references the memory they name. With
     // `asStateGroup` they become a draw-state group if the settings allow that.
@@ -43,6 +46,7 @@ public:
 
 private:
     void PrepareImages(u32 point);
+    void SetImagesCompressed(u32 point);
     void ValidateColors(UlxRenderMode mode);
     void ValidateDepthStencil(UlxRenderMode mode);
     void ReferenceDepthStencil();

@@ -136,9 +136,10 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
         context.buckets->recorded &= ~UlxRecorded::kForVisibility;
     }
 
-    Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0),
-                       .lrzLost = std::exchange(context.hwDirtyBits, 0) != 0};
-    changes.lrz = changes.lrzLost || newAccess || (changes.dirty & (kAttachmentImages | kOfShaders));
+    Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0)};
+    const bool lrzLost = std::exchange(context.hwDirtyBits, 0) != 0;  // a blit has written its registers
+    changes.written.lrzBuffer = lrzLost || (changes.dirty & (kFramebuffer | kAttachmentImages));
+    changes.lrz = changes.written.lrzBuffer || newAccess || (changes.dirty & kOfShaders);
     context.drawSkipMask &= ~kOwnSkips;
     if (context.drawSkipMask != 0 || !ValidateResources(draw, changes)) {
         retryBits = changes.dirty;
@@ -187,6 +188,10 @@ bool PelkState::ValidateResources(const UlxDrawDescriptor& draw, Changes& change
         if (!Framebuffer().renderingLayouts[0]->valid) return false;
         changes.written.topics |= Topic::kUavs | Topic::kTextures;
     }
+    // Mostly, other contexts have changed other objects.
+    if ((changes.dirty & kOfFramebuffer) == kAttachmentImages && !fetch.IsUsed() &&
+        Framebuffer().KeepImages())
+        changes.dirty &= ~kAttachmentImages;
     if (changes.dirty & kOfFramebuffer) {
         if ((changes.dirty & kSurfaceCompression) && !(changes.dirty & kFramebuffer)) {
             UlxReportPerformance(
@@ -354,7 +359,6 @@ void PelkState::ValidateStreamOut(Changes& changes) {
 }
 
 void PelkState::ValidateLrz(Changes& changes) {
-    changes.written.lrzBuffer = changes.lrzLost || (changes.dirty & (kFramebuffer | kAttachmentImages));
     changes.written.lrzInRenderPass = lrz.ValidateLrzState() || changes.written.lrzBuffer;
     changes.written.topics |= Topic::kLrz;
 }

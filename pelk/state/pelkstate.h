@@ -70,7 +70,6 @@ private:
         bool fetch = false;
         bool namedConstants = false;
         bool lrz = false;
-        bool lrzLost = false;  // a blit has written its registers
         Written written = {.asGroups = true};
     };
 

@@ -308,6 +308,11 @@ TEST_F(SharedChangesThreadTest, ATargetIsReadAndDefinedBetweenDraws) {
         draw(kBlue);
         look(kBlue);
         EXPECT_TRUE(PixelsAre({0, 0, size, size}, kBlue)) << size;
+        // A read among recorded draws may see any of them.
+        draw(kRed);
+        neighbour->DoBesides([&] { NewFramebuffer(texture), ReadPixel(0, 0); });
+        draw(kGreen);
+        look(kGreen);
         // Also by the context that renders to it, and the CPU writes where the GPU is idle.
         draw(kRed);
         glFinish();
