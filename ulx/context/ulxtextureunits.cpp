@@ -1,5 +1,6 @@
 #include "ulx/context/ulxtextureunits.h"
 
+#include <algorithm>
 #include <span>
 
 #include "ulx/context/ulxcontext.h"
@@ -12,6 +13,7 @@
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxthreads.h"
@@ -138,6 +140,15 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxLinkedPr
                       .range = texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler),
                       .stencil = texture->depthStencilMode == GL_STENCIL_INDEX});
     }
+}
+
+bool IsRenderedTo(const UlxContext* context, const UlxResource* resource, const UlxSubResourceRange& range) {
+    const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
+    return !framebuffer.IsDefault() &&
+           std::ranges::any_of(framebuffer.attachments, [&](const UlxFramebufferAttachment& attachment) {
+               return attachment.resource == resource && attachment.level >= range.firstLevel &&
+                      attachment.level < range.endLevel;
+           });
 }
 
 // False when the draw or dispatch has to be skipped.
@@ -332,9 +343,11 @@ void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderSt
     UlxMutexLock lock(context->shareGroup->mutex);
     for (const UlxSamplerDesc& sampler : Samplers(program)) {
         if (const UlxTextureObject* texture = CompleteTexture(context, sampler)) {
-            const UlxTextureUnit& unit = context->api.textureUnits[sampler.unit];
-            texture->resource->UpdatePackedGfxMemReference(
-                context->cmdMgr, texture->GetSubResourceRange(unit.sampler), UlxAccessType::Read);
+            const UlxSubResourceRange range =
+                texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler);
+            texture->resource->UpdatePackedGfxMemReference(context->cmdMgr, range, UlxAccessType::Read);
+            if (IsRenderedTo(context, texture->resource, range))
+                context->buckets->params.contents |= UlxBucketContent::kSamplesTargets;
         } else {
             context->invalidTexture->resource->UpdateGfxMemReference(context->cmdMgr, 0, UlxAccessType::Read);
         }

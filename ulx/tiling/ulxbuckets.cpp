@@ -180,7 +180,8 @@ void UlxBuckets::CloseForFlush() {
     // needs what the draw's validation has noted, as it won't run again.
     const UlxPuntFlags written = params.heuristics.flags & UlxPunt::kSurfacesWritten;
     const UlxBucketContents contents =
-        params.contents & (UlxBucketContent::kColorWrites | UlxBucketContent::kFramebufferFetch);
+        params.contents & (UlxBucketContent::kColorWrites | UlxBucketContent::kFramebufferFetch |
+                           UlxBucketContent::kSamplesTargets);
     const UlxRenderMode mode = params.renderMode;
     BucketRenderingCmds(false);
     RenewBucketReference();

@@ -515,6 +515,9 @@ void Flush::LoadBin(const Pass& pass, const UlxBinVisit& visit, const Transfer& 
 void Flush::StoreBin(const Pass& pass, const UlxBinVisit& visit, const UlxBinData* next) {
     if (visit.bin.IsScaled()) context->HwRestoreWindowScissorForStore(visit);
     context->HwPreStoreBin();
+    // The stores are behind the pixels of all draws, but not behind their textures.
+    if (pass.bucket->contents.Has(UlxBucketContent::kSamplesTargets))
+        context->HwInsertWaitForIdle(UlxCmdBufType::Main);
     auto store = [&](const Transfer& kind) {
         const UlxGpuScopeStageAuto stage(
             pass.Moves(pass.bucket->transfers.store, kind) ? pass.scope : nullptr, Point::kStores,

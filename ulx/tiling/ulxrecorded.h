@@ -96,4 +96,6 @@ constexpr UlxBucketContents kFramebufferFetch = UlxBucketContents::Bit(8);
 // A barrier has come behind these commands, and has none among them. If there are stores on either side of
 // it, what comes next needs another bucket: see UlxBuckets::WouldCrossBarrier.
 constexpr UlxBucketContents kBeforeBarrier = UlxBucketContents::Bit(9);
+// Draws sample what they render to.
+constexpr UlxBucketContents kSamplesTargets = UlxBucketContents::Bit(10);
 }  // namespace UlxBucketContent

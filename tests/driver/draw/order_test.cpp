@@ -453,6 +453,24 @@ TEST_P(OrderTest, BehindATextureBarrierDrawsReadWhatTheyRenderTo) {
     EXPECT_TRUE(PixelsAre({0, 0, 100, 100}, {51, 255, 0, 255}, kBlue));
 }
 
+// Then they may have bins, as they read what has left them.
+TEST_P(OrderTest, BehindATextureBarrierAndAFlushDrawsReadWhatTheyRenderTo) {
+    for (const bool flushesFirst : {true, false}) {
+        const GLuint texture = NewTarget();
+        Clear(kBlue);
+        DrawRect({0, 0, 100, 100}, {255, 51, 0, 255});
+        if (flushesFirst) glFlush();
+        glTextureBarrier();
+        if (!flushesFirst) glFlush();
+        glBindTexture(GL_TEXTURE_2D, texture);
+        UseFragmentShader(
+            "uniform highp sampler2D t; out vec4 o;"
+            "void main() { o = texelFetch(t, ivec2(gl_FragCoord.xy), 0).grba; }");
+        DrawQuad(-1, -1, 0, 0);
+        EXPECT_TRUE(PixelsAre({0, 0, 100, 100}, {51, 255, 0, 255}, kBlue)) << flushesFirst;
+    }
+}
+
 TEST_P(OrderTest, BehindAFetchBarrierDrawsFetchWhatOthersHaveDrawn) {
     NewTarget();
     UseFragmentShader(R"(#version 320 es
