@@ -58,6 +58,10 @@ constexpr Range kRanges[] = {
     {&UlxSettings::maxRenderbufferSize, 1, kMaxTextureSize},
     {&UlxSettings::max3dTextureSize, 1, kMaxTextureLayers},
     {&UlxSettings::maxArrayTextureLayers, 1, kMaxTextureLayers},
+    // Each context has memory for so many.
+    {&UlxSettings::maxDebugLoggedMessages, 0, 1024},
+    {&UlxSettings::maxDebugMessageLength, 0, 16384},
+    {&UlxSettings::workerThreadSlots, 0, 1024},
 };
 
 constexpr Number kPowersOfTwo[] = {

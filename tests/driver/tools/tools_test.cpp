@@ -86,6 +86,7 @@ TEST_F(ToolsTest, ValuesWithoutSenseDoNoHarm) {
         {{{"dumpTextures", 1}, {"dumpStartDraw", -1}, {"dumpDrawCount", -1}}, {}},
         {{{"shaderSubstitutionMode", 99}}, {}},
         {{{"khrDebugFilterMode", 99}, {"maxDebugLoggedMessages", 0}, {"maxDebugMessageLength", 0}}, {}},
+        {{{"maxDebugLoggedMessages", -1}, {"maxDebugMessageLength", -1}, {"workerThreadSlots", -1}}, {}},
         {{{"duntTestNumber", 99}, {"duntTestInterval", -1}}, {{"duntTestProcessName", "abc"}}},
     };
     for (const auto& c : cases) {
