@@ -124,6 +124,7 @@ private:
         for (u32 binding : std::span(tables.uniformBlockBindings, symbols.uniformBlocks.count)) {
             if (Buffer(api.uniformBuffers.points[binding].buffer, false)) return true;
         }
+        // The compiler tells of an image whether a shader only reads it, but not of a storage block.
         for (const UlxBufferBlockSymbol& block : symbols.storageBlocks) {
             if (Buffer(api.storageBuffers.points[block.binding].buffer, true)) return true;
         }

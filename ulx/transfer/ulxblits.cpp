@@ -39,7 +39,8 @@ UlxStatus CopyRect(UlxContext* context, const UlxBlits::RectCopy& copy, UlxRect 
                          {.src = imageOf(copy.source), .dst = imageOf(copy.destination), .raw = alike});
 }
 
-// In rows no wider than an image can be, on either side of what is left out.
+// The GPU copies a buffer as an image with a row of bytes, which can be no wider than its largest image. So
+// the bytes go in several rows, and those on either side of what is left out by themselves.
 UlxStatus BltBytes(UlxContext* context, const UlxBltCopy& whole, const UlxBox& leftOut) {
     const UlxBox& all = whole.src.box;
     i32 end;

@@ -74,7 +74,8 @@ BltBlendState BlendStateOf(const UlxBltBlend& blend) {
     return state;
 }
 
-// Pixel buffers lie wherever the application likes. The pitch of a single row is never used.
+// Pixels in an application's buffer may begin at any byte, with rows of any length. The GPU can't take them
+// for a texture then. The pitch of a single row doesn't matter, as it is never used.
 bool IsMisaligned(const BltDevice& device, const BltSurface& surface) {
     const u32 alignment = device.HwTextureGpuAddrAlignment();
     return surface.plane[0].gpuAddress % alignment ||
@@ -176,7 +177,8 @@ void UlxBltCopyPlan::Describe(u32 pass, u32 index, Step* step) const {
     const UlxPixelFormatInfo& written = UlxPixelInfo(step->dst.format);
     if (written.HasDepthAndStencil()) copy.depthStencilSelect = request.depthStencilSelect;
 
-    // The mirrors of both boxes act on the turned image.
+    // From the memory of the source to the image as GL sees it, and from there into the memory of the
+    // destination. What the copy itself turns and mirrors is meant as GL sees it, and so comes in between.
     const UlxOrientation fromMemory = UlxOrientation({}, ImageOf(src).rotation, src.bottomUp).Inverse();
     const UlxOrientation srcMirror(src.box, UlxRotationAngle::None, false);
     const UlxOrientation toMemory(dst.box, ImageOf(dst).rotation, dst.bottomUp);

@@ -63,7 +63,8 @@ UlxOrientation UlxOrientation::Then(const UlxOrientation& o) const {
     return {o.xx * xx + o.xy * yx, o.xx * xy + o.xy * yy, o.yx * xx + o.yy * yx, o.yx * xy + o.yy * yy};
 }
 
-// The flip comes behind the rotation and leaves x' alone, so that x' tells the rotation.
+// The blit library turns an image first, and then flips it upside down or not. The flip leaves x' as it is.
+// So x' alone tells the rotation, and the sign of the determinant whether there is a flip.
 void UlxOrientation::ApplyTo(BltCopy* copy) const {
     copy->options.flipY = xx * yy - xy * yx < 0;
     copy->rotation = xx > 0   ? ZEBROTATION_0

@@ -258,7 +258,8 @@ void UlxBltLib::PostBlt(UlxBltType type, UlxRenderBucket* bucket) {
     using namespace UlxRecorded;
     context->HwPostBlt(type, bucket);  // may flush, and leave the blit to the next submission
     UlxRecordedFlags& recorded = context->buckets->recorded;
-    // The device may have put a program there.
+    // The blits' own shader programs lie there. The device may have written one for this blit, of which the
+    // GPU's caches don't know yet.
     if (shaderGfxMem)
         context->QueuePartialCacheInvalidate(shaderGfxMem->GpuAddress(), shaderGfxMem->RequestedSize());
     switch (type) {

@@ -183,7 +183,8 @@ void BinWriter::LinkClear(u32 surface, BltExecStore* store) {
     store->clearOnStore = store->colorClear || store->depthClear;
 }
 
-// What the store can't clear is cleared by every bin itself again.
+// If a store can't clear its surface, the next bin would begin with the pixels of this one. So the bucket
+// takes its clear back from the stores, and every bin runs it by itself.
 void BinWriter::SettleClear(bool canClear, BltExecStore* store) {
     if (!store->clearOnStore || (canClear && store->engine == BltLibEngine::Resolve)) return;
     // A foveated bucket has a second store for its scaled bins, which don't count on it.
@@ -206,7 +207,8 @@ UlxStatus BinWriter::Store(u32 surface) {
     store.engine = list.Choose(u32(request.engine));
     SettleClear(canClear, &store);
     if (store.engine != BltLibEngine::Resolve) {
-        // The others reach GMEM as they do memory.
+        // The resolve engine counts from the start of GMEM. The others reach it at its place among the
+        // addresses of memory.
         for (BltSurfacePlane& plane : store.srcSurface.plane)
             plane.gpuAddress += context->HwGMemVirtualBaseAddress();
     }

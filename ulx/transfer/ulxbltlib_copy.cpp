@@ -86,7 +86,8 @@ bool GpuCopy::IsAsync() const {
     return !request.neverAsync && lib.CanUseAsyncBlt(memoryOf(request.dst), memoryOf(request.src));
 }
 
-// A barrier that the application has asked for is put off until its next draw or dispatch.
+// A glMemoryBarrier has no effect before the next draw or dispatch. If a copy comes first, it would miss what
+// shaders have stored and the GPU still has in its caches. So it does its part of the barrier itself.
 void GpuCopy::AwaitShaderWrites() const {
     const auto isStoredTo = [&](const UlxBltImage& image) {
         return image.resource->GfxMem(image.subResource)->GetLastWriteType(context) ==
@@ -102,7 +103,7 @@ u32 GpuCopy::Writers() const {
     const auto isBuffer = [](const UlxBltImage& image) {
         return image.resource->kind == UlxDimensionType::None;
     };
-    // WritePass may choose again for each layer.
+    // For each layer WritePass looks for an engine again, so that it may become another one.
     if (plan.LayerCount() > 1 && (isBuffer(request.src) || isBuffer(request.dst)))
         return UlxBltOrder::kWritten;
     u32 writers = 0;
@@ -118,7 +119,8 @@ BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
     const bool mayOverlap = src.resource->GfxMem(src.subResource) == dst.resource->GfxMem(dst.subResource) &&
                             (src.resource != dst.resource || src.subResource == dst.subResource);
     for (u32 index = 0; index < plan.LayerCount(); ++index) {
-        // A layer may be written that the last step still reads.
+        // The GPU begins a step while the last one is still under way, and could overwrite what that has yet
+        // to read.
         if (mayOverlap && (index || pass)) context->HwInsertWaitForIdle(stream->Type());
         UlxBltCopyPlan::Step step;
         plan.Describe(pass, index, &step);
@@ -154,7 +156,8 @@ UlxBltStatus GpuCopy::CopyBltHw() {
         return UlxBltStatus::NotDone;
     if (writesUncompressed && dst.resource->Decompress(context, dst.subResource) != UlxStatus::Ok)
         return UlxBltStatus::NotDone;
-    // Another context has moved an image meanwhile, and the engines were chosen for its old layout.
+    // A decompression lets go of the mutex, and another context may have moved an image meanwhile. The
+    // engines were chosen for its old layout, so the copy begins anew.
     if (changes() != before) return GpuCopy(context, request).CopyBltHw();
 
     const bool isAsync = IsAsync();

@@ -43,7 +43,8 @@ public:
           host(host),
           address(address),
           mapped(context, image.resource, image.subResource,
-                 // An upload has waited already, when others could still move the image.
+                 // An upload has waited for the GPU before it. By now others wait for the upload, to move the
+                 // image.
                  isUpload ? UlxAccessType::Write | UlxAccessType::Unsynchronized : UlxAccessType::Read) {}
 
     UlxBltStatus Run();
@@ -150,7 +151,8 @@ UlxBltStatus UlxBltLib::CopyBltSw(const UlxBltCopy& copy) {
     const UlxDbgTraceEntryPointAuto trace("CopyBltSw", kUlxTraceRendering);
     const UlxBltImage &src = copy.src, &dst = copy.dst;
     context->binLog.Copy(UlxLogRegionOf(src), UlxLogRegionOf(dst), false, false);
-    // The source may move while the destination is waited for.
+    // A wait lets go of the share group's mutex. So the source may have moved when the destination is ready,
+    // and then has to be waited for in its new place.
     u32 changes;
     do {
         changes = src.resource->changeCount;

@@ -193,8 +193,8 @@ bool GpuFill::PlanColorAsDepth() {
     return ChooseDepthEngine();
 }
 
-// A window's stencil that nobody has written since the swap is undefined, and whole pixels are cleared
-// faster.
+// Depth and stencil share their pixels, and whole pixels are cleared faster than a part of each. A window's
+// stencil is undefined from the swap on until somebody writes it, so until then it may be cleared along.
 bool GpuFill::WantsStencilClearedToo() const {
     const UlxSettings& settings = *context->settings;
     return settings.clearStencilWithDepth && !settings.preserveDepthStencilAcrossSwaps &&
@@ -252,14 +252,15 @@ BltStatus GpuFill::Write(UlxBltStream* stream, UlxBltType type) {
                                              isAsync ? type : UlxBltType::InlineFill);
     if (context->settings->apiMarkers) context->HwAddClearApiMarker(stream->Type(), fill.callIndex);
     if (isAsync || type == UlxBltType::Bucketed) {
-        // A colour may be filled as if it were depth.
+        // A colour that is filled as if it were depth has the engine of that.
         const u32 colorWriter = UlxBltOrder::WriterOf(plan.color ? colorExec.engine : depthExec.engine);
         lib.OrderBlt(stream->Type(), nullptr,
                      {color ? color->resource->GfxMem(color->subResource) : nullptr, colorWriter},
                      {depth ? depth->resource->GfxMem(depth->subResource) : nullptr,
                       UlxBltOrder::WriterOf(depthExec.engine)});
     }
-    // K2D doesn't keep its place among draws by itself.
+    // K2D works beside the draws. Without a wait in front of it and one behind, a draw before the clear could
+    // write over it, and the clear over a draw behind it.
     const bool waits = !isAsync && type != UlxBltType::Bucketed && Uses(BltLibEngine::K2D);
     if (waits) context->HwInsertWaitForIdle(stream->Type());
 
@@ -346,7 +347,8 @@ bool PrepareForCpu(UlxContext* context, const Part& part) {
 
 UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxBltColorFill& color) {
     const UlxDbgTraceEntryPointAuto trace("ColorFillSw", kUlxTraceRendering);
-    // A clear among the draws leaves that to the flush, which comes too late for the CPU.
+    // A preserved window's earlier contents may get into the back buffer as late as with the flush. That
+    // would overwrite what the CPU clears now, so they come first.
     context->backBuffers->PreserveBefore(color.resource);
     LogClear(context, "Color", fill, color, false, BltLibEngine::Pipe3D);
     context->backBuffers->AwaitBuffer(color.resource);  // without the mutex, as that may take time
@@ -406,7 +408,8 @@ UlxBltFillResult UlxBltLib::Fill(const UlxBltFill& fill, const UlxBltColorFill* 
         const UlxMutexLock lock(context->shareGroup->mutex);
         GpuFill(context, fill, gpuColor, gpuDepth).FillHw(clearOnStore, &result);
     }
-    // A punt may never run.
+    // These commands only run if the bucket turns out to be rendered directly. A clear by the CPU would count
+    // in any case, and at once.
     if (fill.clearPunt) return result;
     if (color && result.color == UlxBltStatus::NotDone) result.color = ColorFillSw(context, fill, *color);
     if (depth && result.depth == UlxBltStatus::NotDone) result.depth = DepthFillSw(context, fill, *depth);
@@ -442,7 +445,7 @@ BltExecDepthFill UlxBltLib::DescribeDepthFill(const UlxBltDepthFill& depth, _ZEB
                              .stencil = depth.stencil,
                              .stencilMask = depth.stencilMask};
     if (format == ZEB_PIXELFORMAT_D24_UNORM_X8 && context->settings->clearStencilWithDepth) {
-        // Whole pixels are cleared faster.
+        // Nobody uses the other eight bits, and whole pixels are cleared faster.
         exec.clearStencil = true;
         exec.stencil = 0;
         exec.stencilMask = kBltAllStencilBits;

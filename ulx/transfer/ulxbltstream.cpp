@@ -86,7 +86,8 @@ UlxQueryPause::UlxQueryPause(UlxContext* context, bool wanted) : context(wanted 
     if (!wanted) return;
     context->activeQueries->PauseAllQueries(UlxQueryEndReason::Blit);
     if (context->activeQueries->IsEmpty()) return;
-    // A flush in the middle of the blit must not carry the ends over to the next submission, without begins.
+    // The commands that end the queries' counts are a record of their own. As a part of the blit's record, a
+    // flush in the middle of that would leave them to the next submission, in which no count has begun.
     context->cmdMgr->ConfirmVizAndRenderEntries();
     context->buckets->recorded |= UlxRecorded::kUnbucketed;
 }

@@ -13,8 +13,9 @@
 
 namespace {
 
-// Recorded draws keep the destination as it was. Then the copy can run in front of them, unless they render
-// its source.
+// A copy to an image that recorded draws read would have to come behind them, and end their render pass. So
+// the image leaves its memory to the draws, and the copy runs in front of them. If they render the source, it
+// has to come behind them in any case, and nothing moves.
 void LeaveToReaders(UlxContext* context, const UlxBltImage& source, const UlxBltImage& destination) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     const UlxGfxMem* memory = source.resource->GfxMem(source.subResource);

@@ -205,7 +205,7 @@ UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSur
     ULX_TRY(destination.Map(UlxAccessType::Write));
 
     UlxMutexLock lock(mutex);
-    // First, as the copies that this may bring about compress the image.
+    // This may bring about copies, which compress the image. So it comes before the decompression below.
     ULX_TRY(resource->PrepareGpuAccess(context, slot));
     // A decompression is rendering, which the default framebuffer can't be without its back buffer.
     const UlxFramebufferObject* framebuffer = context->api.readFramebuffer;
@@ -245,12 +245,15 @@ bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* re
     const bool submitted = use == UlxTimestampStatus::Busy;
     if (!image || !(resource->flags & UlxResourceFlag::kRenamable)) return false;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    // The CPU copies the rest. A copy by the GPU would be in the way of the next rename.
+    // The application also writes ahead of the GPU to this buffer. If the GPU copied anything into it, each
+    // later update and mapping would have to wait for that. So it takes new memory, to which the CPU copies
+    // the rest.
     if (resource->state & UlxResourceState::kWrittenAhead && image->size < settings.renameAlwaysBelowSize)
         return image->size <= settings.renameMaxSize;
     if (!whole && IsCheaplyCopied(context, *resource)) return true;
     if (submitted && !whole) return false;
-    // A copy of a part can run in front of everything but draws that read the image as it was.
+    // The new pixels of a part are copied in front of all that is recorded. Only draws that read the image as
+    // it was are in the way of that, and make it worth other memory.
     if (!whole && !resource->IsReadByDraws(context, slot)) return false;
     if (!whole && resource->kind != UlxDimensionType::None) return resource->IsWorthLeaving(context, slot);
     if (image->size > settings.renameMaxSize) return false;
@@ -270,7 +273,8 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
     const auto memory = HoldMemory(context, *resource, slot);
     if (!image || !memory) return UlxStatus::Unsupported;
     const UlxBox region = box ? *box : image->WholeBox();
-    // The contents count again, though the application may have invalidated them.
+    // The application may have invalidated the image, so that nobody would store or load it. From now on its
+    // contents count again.
     if (source) UlxBindings::NotifyResourceAsyncBltOccurred(resource);
 
     UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
