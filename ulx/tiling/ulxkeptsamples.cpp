@@ -27,13 +27,20 @@ bool UlxKeptSamples::AreInMemory(const UlxRenderingLayout& layout, u32 surface) 
     return IsAsDescribed(layout, surface) && image->samplesOf == version;
 }
 
-void UlxKeptSamples::Restore(UlxContext* context, const UlxRenderingLayout& layout, u32 surface) {
-    if (!IsAsDescribed(layout, surface) || image->companion != layout.resources[surface]) return;
+bool UlxKeptSamples::CanRestore(const UlxRenderingLayout& layout, u32 surface) const {
+    return IsAsDescribed(layout, surface) && image->companion == layout.resources[surface] &&
+           image->companion->GfxMem(image->companionSlot) == layout.surfaces[surface].memory;
+}
+
+void UlxKeptSamples::Restore(UlxContext* context, const UlxRenderingLayout& layout, u32 surface,
+                             UlxRenderBucket* bucket) {
+    if (!CanRestore(layout, surface)) return;
     UlxBltMsaaUnresolve request;
     request.srcResource = image->companion;
     request.srcSubResource = image->companionSlot;
     request.dstResource = image;
-    request.mode = UlxBltMsaaUnresolveType::Async;
+    request.bucket = bucket;
+    request.mode = bucket ? UlxBltMsaaUnresolveType::Upsample : UlxBltMsaaUnresolveType::Async;
     if (context->HwMsaaUnresolve(request) != UlxStatus::Ok) return;
     image->samplesOf = version;
     areNew = true;

@@ -26,8 +26,11 @@ public:
     void BeginWith(const UlxResource& companion) { version = companion.overwriteCount + 1; }
     // Whether the image has the samples of that.
     bool AreInMemory(const UlxRenderingLayout& layout, u32 surface) const;
-    // Gives it some: all samples of a pixel get the companion's colour.
-    void Restore(UlxContext* context, const UlxRenderingLayout& layout, u32 surface);
+    // Gives it some: all samples of a pixel get the companion's colour. That comes in front of the flush, or
+    // of a bucket that is rendered directly.
+    void Restore(UlxContext* context, const UlxRenderingLayout& layout, u32 surface,
+                 UlxRenderBucket* bucket = nullptr);
+    bool CanRestore(const UlxRenderingLayout& layout, u32 surface) const;
 
     // The pass is going to store them. False without memory for them: then the next pass has to do with what
     // they resolve to.

@@ -185,12 +185,26 @@ void UlxPassTransfers::DecideForDirect(UlxContext* context, UlxRenderBucket* buc
     if (!bucket->multisampled) return;
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
+    u32 lacking = 0;
+    bool someAreInMemory = false, canRestoreEach = true;
     for (u32 i = 0; i < layout.surfaceCount; ++i) {
-        UlxKeptSamples& samples = bucket->surfaces[i].samples;
-        upsamples |=
-            layout.surfaces[i].gmemSamples != layout.surfaces[i].samples && !samples.AreInMemory(layout, i);
-        samples.KeepInPlace(layout, i);
+        if (layout.surfaces[i].gmemSamples == layout.surfaces[i].samples) continue;
+        const UlxKeptSamples& samples = bucket->surfaces[i].samples;
+        if (samples.AreInMemory(layout, i)) {
+            someAreInMemory = true;
+        } else {
+            lacking |= 1u << i;
+            canRestoreEach &= samples.CanRestore(layout, i);
+        }
     }
+    upsamples = lacking != 0;
+    if (lacking && someAreInMemory && canRestoreEach) {
+        // The recorded pass is for all surfaces, and would cost the others their samples.
+        bucket->GetPrePostBucketMsaaCmdBuf(UlxCmdBufType::Upsample)->SkipUnbucketedEntries();
+        for (u32 i : UlxAttachmentPoints(lacking))
+            bucket->surfaces[i].samples.Restore(context, layout, i, bucket);
+    }
+    for (u32 i = 0; i < layout.surfaceCount; ++i) bucket->surfaces[i].samples.KeepInPlace(layout, i);
 }
 
 void UlxPassTransfers::RestoreSamplesAroundTile(UlxContext* context, UlxRenderBucket* bucket) {

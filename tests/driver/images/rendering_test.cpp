@@ -466,6 +466,40 @@ TEST_P(Attachments, AnInterruptedPassGoesOnWithItsSamples) {
     }
 }
 
+// Half of the samples are drawn, then the same image beside a second colour buffer, and then the other half.
+TEST_P(Attachments, SamplesOutlastADrawBesideAnotherColorBuffer) {
+    constexpr int kSide = 40;
+    const GLuint resolved = NewFramebuffer(NewTexture(kSide, kSide));
+    const GLuint alone = BindNewFramebuffer();
+    const GLuint image = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, kSide, kSide, 4);
+    glViewport(0, 0, kSide, kSide);
+    const auto drawSamples = [&](GLbitfield samples) {
+        glEnable(GL_SAMPLE_MASK);
+        glSampleMaski(0, samples);
+        DrawRect({0, 0, kSide, kSide}, kWhite);
+        glDisable(GL_SAMPLE_MASK);
+    };
+    Clear(kTransparent);
+    drawSamples(9);
+
+    BindNewFramebuffer();
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, image);
+    Attach(GL_COLOR_ATTACHMENT1, GL_RGBA8, kSide, kSide, 4);
+    const GLenum both[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1};
+    glDrawBuffers(2, both);
+    UseFragmentShader(
+        "layout(location = 0) out vec4 a; layout(location = 1) out vec4 b;"
+        "void main() { a = b = vec4(1); }");
+    DrawQuad(-1, -1, 0, 0);
+
+    glBindFramebuffer(GL_FRAMEBUFFER, alone);
+    drawSamples(6);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, resolved);
+    glBlitFramebuffer(0, 0, kSide, kSide, 0, 0, kSide, kSide, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, resolved);
+    EXPECT_TRUE(PixelsAre({0, 0, kSide, kSide}, kWhite));
+}
+
 TEST_P(Attachments, SampleCoverageLetsItsShareOfTheSamplesThrough) {
     BindNewFramebuffer();
     glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, NewTexture(64, 64), 0, 4);
