@@ -336,7 +336,7 @@ bool Flush::PrepareViewPass(Pass& pass) {
     pass.how = ChooseMode(pass.id);
     bucket->transfers = {.loadsPreservedContents = pass.IsBinned() && pass.id == preserveBucket};
     if (pass.IsBinned()) {
-        if (bucket->transfers.Decide(context, bucket, reason) == UlxStatus::Ok &&
+        if (bucket->transfers.Decide(context, bucket) == UlxStatus::Ok &&
             UlxBinStreams::Prepare(context, bucket, pass.view) == UlxStatus::Ok)
             return true;
         log.DriverFlow(bucket->clearOnStore.IsEnabled() ? "GenLoad/GenStore failed, falling back to direct"

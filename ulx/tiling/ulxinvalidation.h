@@ -4,8 +4,8 @@
 
 #include "ulx/object/ulxframebuffer.h"
 
-// Contents that nobody needs cost a load and a store for each bin, unless the flush knows of them. It learns
-// it from two lists of regions that a framebuffer has for each attachment:
+// Contents that nobody needs cost a load and a store in each bin, unless the flush knows of them. It learns
+// of them from two lists of regions that a framebuffer keeps for each attachment:
 //
 //     storeSkipRects    undefined by now: glInvalidateFramebuffer has named them, and nothing has been drawn
 //                       there since

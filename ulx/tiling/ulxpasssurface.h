@@ -8,8 +8,8 @@
 // the pass replaces all that was there, and store it afterwards, unless nobody needs what the pass has made
 // of it. These transfers are most of what a frame costs on a tiling GPU.
 //
-// A render bucket has one record for each surface of its layout, and brings it up to date with every access
-// that it takes. When the flush comes to the bucket, UlxPassTransfers::Decide goes by these records alone.
+// A render bucket has one record for each surface of its layout, and adds to it with every access that it
+// takes. When the flush comes to the bucket, UlxPassTransfers::Decide goes by these records.
 //
 // Depth and stencil are mostly two halves of one image. They travel together, but the commands may clear one
 // and use what was there of the other. So whatever concerns contents is a mask of attachments.
@@ -27,15 +27,15 @@ struct UlxPassSurface {
     UlxFramebufferAttachmentsMask points = 0;  // the attachments that it stands for
     bool hasForeignHalf = false;               // the image has depth and stencil, but only one is attached
 
-    // Of these points:
-    UlxFramebufferAttachmentsMask drawn = 0;        // used by draws
-    UlxFramebufferAttachmentsMask cleared = 0;      // by clears among the draws, in GMEM
-    UlxFramebufferAttachmentsMask replaced = 0;     // nothing in the pass uses what was there before
-    UlxFramebufferAttachmentsMask invalidated = 0;  // behind the pass
+    // Of these points, those that ...
+    UlxFramebufferAttachmentsMask drawn = 0;        // draws use
+    UlxFramebufferAttachmentsMask cleared = 0;      // clears among the draws have cleared, in GMEM
+    UlxFramebufferAttachmentsMask replaced = 0;     // were cleared or invalidated before a draw used them
+    UlxFramebufferAttachmentsMask invalidated = 0;  // were invalidated after the last draw
 
-    // What was recorded behind the pass:
-    bool usedLater = false;  // uses the pixels that were invalidated afterwards
-    bool resolved = false;   // has copied all of it: see UlxInvalidation::NoteResolved
+    // What has been recorded behind the pass:
+    bool usedLater = false;  // commands that use the pixels, in front of their invalidation
+    bool resolved = false;   // a copy of all of them: see UlxInvalidation::NoteResolved
 
     UlxKeptSamples samples;
 };

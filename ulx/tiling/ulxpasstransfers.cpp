@@ -27,11 +27,11 @@ u32 SurfacesWhere(const UlxRenderBucket& bucket, const Function& function) {
 // --- Stores
 
 // The depth and stencil of a window end with its frame, unless a later bucket copies them.
-bool EndsWithFrame(const UlxContext* context, const UlxRenderBucket& bucket, UlxFlushReason reason) {
+bool EndsWithFrame(const UlxContext* context, const UlxRenderBucket& bucket) {
     const UlxFramebufferObject* framebuffer = bucket.framebuffer;
-    if (reason != UlxFlushReason::Swap || !framebuffer->IsDefault() ||
-        !context->backBuffers->DepthStencilEndsWithFrame() ||
-        context->buckets->BucketOf(framebuffer) != &bucket) {
+    const UlxBackBuffers& window = *context->backBuffers;
+    if (!framebuffer->IsDefault() || !window.frame.Has(UlxFrameUse::kSwapped) ||
+        !window.DepthStencilEndsWithFrame() || context->buckets->BucketOf(framebuffer) != &bucket) {
         return false;
     }
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
@@ -44,7 +44,7 @@ bool EndsWithFrame(const UlxContext* context, const UlxRenderBucket& bucket, Ulx
     return true;
 }
 
-u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket, UlxFlushReason reason) {
+u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket) {
     const UlxSettings& settings = *context->settings;
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
     if (settings.neverStoreBins) return 0;
@@ -57,7 +57,7 @@ u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket, 
     if (bucket.foveation.scaledBins) return layout.GetColorAndDsMasks(store).color;
     if (!settings.storeDepthStencilOnlyWhenWritten) return store;
     UlxFramebufferAttachmentsMask kept = Attachments::kColor;
-    if (!EndsWithFrame(context, bucket, reason)) {
+    if (!EndsWithFrame(context, bucket)) {
         if (bucket.heuristics.flags.Has(UlxPunt::kDepthWritten)) kept |= Attachments::kDepth;
         if (bucket.heuristics.flags.Has(UlxPunt::kStencilWritten)) kept |= Attachments::kStencil;
     }
@@ -167,9 +167,9 @@ void SettleSamples(UlxContext* context, UlxRenderBucket* bucket, UlxPassTransfer
 
 }  // namespace
 
-UlxStatus UlxPassTransfers::Decide(UlxContext* context, UlxRenderBucket* bucket, UlxFlushReason reason) {
+UlxStatus UlxPassTransfers::Decide(UlxContext* context, UlxRenderBucket* bucket) {
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
-    store = NeedsBinningStore(context, *bucket, reason);
+    store = NeedsBinningStore(context, *bucket);
     if (context->settings->skipDepthStencilStore) store &= ~layout.DepthStencilSurfaces();
     load = NeedsBinningLoad(context, bucket, store);
     ULX_TRY(SettleDeferredSurfaces(context, bucket, this));

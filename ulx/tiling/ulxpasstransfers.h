@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ulx/tiling/ulxrenderinglayout.h"
-#include "ulx/util/ulxenums.h"
 
 class UlxRenderBucket;
 
@@ -10,7 +9,7 @@ class UlxRenderBucket;
 // UlxPassSurface.
 struct UlxPassTransfers {
     // For a bucket that is rendered in bins. After a failure there is no memory for its depth buffer.
-    UlxStatus Decide(UlxContext* context, UlxRenderBucket* bucket, UlxFlushReason reason);
+    UlxStatus Decide(UlxContext* context, UlxRenderBucket* bucket);
     // For one that is rendered directly, in memory.
     void DecideForDirect(UlxContext* context, UlxRenderBucket* bucket);
     // In front of a flush: a pass over a part of an image can't leave the samples of the rest, so that gets
