@@ -33,7 +33,8 @@ bool HaveSameSurfaces(const UlxRenderingLayout& a, const UlxRenderingLayout& b) 
 UlxStatus UlxBinStreams::Prepare(UlxContext* context, UlxRenderBucket* bucket, u32 viewPass) {
     UlxPassTransfers& transfers = bucket->transfers;
     UlxClearOnStoreInfo& clears = bucket->clearOnStore;
-    // Among scaled bins, only the colours of the unscaled ones have a store that clears.
+    // A foveated bucket has a store for its scaled bins and one for the others. Only the second clears GMEM
+    // for the next bin, and only colours.
     if (bucket->foveation.scaledBins) clears.DropDepthStencil();
     if (clears.IsEnabled()) bucket->ProcessClearOnStoreBasedOnLoadStoreMasks(transfers.load, transfers.store);
 
@@ -88,7 +89,8 @@ UlxStatus UlxBinStreams::GenerateForSamples(UlxContext* context, UlxRenderBucket
     const u32 surfaces =
         direction == kLoad ? bucket->transfers.loadedSamples : bucket->transfers.storedSamples;
     if (surfaces == 0) return UlxStatus::Ok;
-    // What the bin resolves to is stored behind this, and clears it.
+    // The store of what the samples resolve to comes behind this one, and clears GMEM for the next bin. If
+    // this one did, nothing would be left to resolve.
     const UlxClearOnStoreInfo clears = std::exchange(bucket->clearOnStore, {});
     std::swap(bucket->renderingLayout, bucket->sampleLayout);
     const UlxStatus status =
@@ -119,7 +121,8 @@ UlxStatus UlxBinStreams::Provide(UlxContext* context, UlxRenderBucket* bucket, D
         if (status == UlxStatus::Ok) {
             const UlxStatus kept = GenerateForSamples(context, bucket, direction, viewPass, &made.byEngine);
             if (direction == kLoad) note(kept);
-            // The resolve engine can't store them all.
+            // Not all formats have a store for their samples. Then the next pass begins with what they
+            // resolve to.
             if (direction == kStore && kept != UlxStatus::Ok) transfers.DropSamples(bucket);
         }
         if (status == UlxStatus::Ok)
