@@ -24,10 +24,9 @@ public:
 
     // Returns whether it has to be written for the coming draw.
     bool SetIndexOffset(u32 offset) {
-        const bool changed = !offsetsKnown || offset != indexOffset;
+        if (offsetsKnown && offset == indexOffset) return false;
         indexOffset = offset;
-        offsetsKnown = true;
-        return changed;
+        return offsetsKnown = true;
     }
     // The registers may hold anything when the next draw runs.
     void ForgetOffsets() { offsetsKnown = false; }
