@@ -52,7 +52,9 @@ const UlxImageCopies* UlxEarlyMoves::Find(const UlxGfxMem* memory, u32 slot) con
     const UlxImageCopies* move = first;
     while (move && move->from->GfxMem(slot) != memory) move = move->next;
     if (!move) return nullptr;
-    // Back from where the image is now. Memory that several images share may see one of them come again.
+    // This move and later ones must have led the image to where it is now. Otherwise it has been defined
+    // anew, and a copy would put old pixels over new ones; or it has come back to this memory, and has them
+    // already.
     const UlxGfxMem* place = move->owner->GfxMem(slot);
     if (place == memory) return nullptr;
     for (const UlxImageCopies* later = first; later != move; later = later->next) {

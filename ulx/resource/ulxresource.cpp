@@ -136,7 +136,8 @@ u32 UlxResource::AdjustSampleCount(UlxContext* context, const UlxFormat& format,
 UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data, UlxImageFill fill) {
     const u32 slot = CalcSubResIndex(data.level, data.layer);
     if (slot >= slotCount) return UlxStatus::Failed;
-    // An image that may have to come back needs its contents.
+    // If the fill fails, the old image comes back with its memory. The copies that bring its contents there
+    // may have been lost or put off, and nobody would repeat them then.
     if (fill) ULX_TRY(RepeatLostCopies(data.context));
     UlxSubResource* made = HwAllocSubResource();
     if (!made) return UlxStatus::OutOfMemory;
@@ -175,7 +176,8 @@ UlxStatus UlxResource::FillOrRestore(UlxContext* context, u32 slot, UlxSubResour
     }
 
     const UlxMutexLock lock(context->shareGroup->mutex);
-    // The rest of its mip chain may have moved meanwhile.
+    // The rest of its mip chain may have moved meanwhile. The image still has the old memory, and so isn't a
+    // part of the chain's any more.
     if (old && PackedGfxMem() != memory.Get()) old->flags &= ~UlxSubResourceFlag::kPacked;
     SetSubResource(context, slot, old);
     HwSetFlagBufferGfxMem(context, slot, flagBuffer.Get());

@@ -77,7 +77,8 @@ UlxStatus UlxResource::MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCa
 }
 
 void UlxResource::NoteLostCopies(UlxContext* context, UlxImageCopies* copies) {
-    // Those that are put off copy what the lost ones were to bring.
+    // They are repeated in the order of this list. Copies that are put off read the memory that the lost ones
+    // were to fill, so they have to come behind them.
     UlxImageCopies** place = &lostCopies;
     while (*place && !(*place)->isPutOff) place = &(*place)->next;
     copies->next = std::exchange(*place, copies);

@@ -297,7 +297,8 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
 }
 
 // Recorded and running commands keep the old memory. What the CPU doesn't write is copied, by the GPU unless
-// it is a buffer that the CPU can read. These copies need no submission: if they are lost, they are repeated.
+// it is a buffer that the CPU can read. If these copies are lost with a refused submission, the next use of
+// the resource repeats them; so in a lone context they can wait for the next flush.
 UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
                                                const UlxSurfaceAccessDesc* source, Rename rename) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
