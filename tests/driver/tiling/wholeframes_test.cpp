@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <span>
 
 #include "tests/harness/gates.h"
 #include "tests/harness/renderways.h"
@@ -75,7 +74,7 @@ protected:
     struct Mode {
         const char* name;
         int samples = 0;
-        bool hasLateWindow = false, isShared = false;
+        bool hasLateWindow = false, isShared = false, isBehind = true;
     };
 
     static void DefineLevels() {
@@ -275,6 +274,7 @@ void WholeFramesTest::DrawFrame(const Mode& mode, const Update& update) {
 
 TEST_F(WholeFramesTest, UpdatesBetweenDrawsAddNoPass) {
     for (const Buffer& buffer : kBuffers) AddBufferUpdates(buffer);
+    for (const Texture& texture : kTextures) AddTextureUpdates(texture);
     updates.push_back({"captured vertices", 0, [this] { Capture(); }});
     constexpr const char* kMixed[] = {"vertices, part", "uniforms, part", "2D, part", "cube, mipmaps",
                                       "3D, layer"};
@@ -282,11 +282,9 @@ TEST_F(WholeFramesTest, UpdatesBetweenDrawsAddNoPass) {
                            for (const char* name : kMixed)
                                std::ranges::find(updates, name, &Update::name)->run();
                        }});
-    // Draws look up the address of a buffer without a lock, so it stays in its place beside another context.
-    const std::size_t ofBuffers = updates.size();
-    for (const Texture& texture : kTextures) AddTextureUpdates(texture);
     constexpr Mode kModes[] = {
-        {.name = "one sample"},
+        {.name = "a GPU on time", .isBehind = false},
+        {.name = "a GPU that is a frame behind"},
         {.name = "4 samples", .samples = 4},
         {.name = "a late window", .hasLateWindow = true},
         {.name = "another context", .isShared = true},
@@ -296,11 +294,19 @@ TEST_F(WholeFramesTest, UpdatesBetweenDrawsAddNoPass) {
         Restart(SetupFor({"", {{"forcedRenderMode", kHwVizBinning}}},
                          {.width = kWidth, .height = kHeight, .window = mode.hasLateWindow}));
         CreateObjects(mode);
-        if (mode.isShared) NewContext(context);
-        for (const Update& update : std::span(updates).subspan(mode.isShared ? ofBuffers : 0)) {
+        if (mode.isShared) {
+            // It has filled a buffer, which stays bound there.
+            const GLuint vertices = GLuint(Integer(GL_ARRAY_BUFFER_BINDING));
+            MakeCurrent(NewContext(context));
+            glBindBuffer(GL_ARRAY_BUFFER, vertices);
+            glBufferSubData(GL_ARRAY_BUFFER, 0, kPart, std::vector<uint8_t>(kPart).data());
+            glFinish();
+            MakeCurrent(context, surface);
+        }
+        for (const Update& update : updates) {
             SCOPED_TRACE(testing::Message() << update.name << ", with " << mode.name);
-            // From here on the GPU is a frame behind, and nobody may wait for it.
-            pvntest::SetPace(pvntest::Pace::OnRequest);
+            // Whoever waited for the GPU now would do so for ever.
+            if (mode.isBehind) pvntest::SetPace(pvntest::Pace::OnRequest);
             for (int i = 0; i < 3; ++i) DrawFrame(mode, update);
             pvntest::TakeTraffic();
             DrawFrame(mode, update);
