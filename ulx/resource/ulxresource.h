@@ -376,6 +376,10 @@ public:
     // what the companion shows. That's so if this is the companion's overwriteCount plus one. See
     // UlxKeptSamples.
     std::atomic<u32> samplesOf = 0;
+    // The same count as resolvedAt, of when the image last got them from the companion, so that a part could
+    // be changed. Before a render pass begins with them: they may have been lost.
+    std::atomic<u32> samplesProvidedAt = 0;
+    void ForgetLostSamples(const UlxContext* context);
 
     // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
     // it never did.

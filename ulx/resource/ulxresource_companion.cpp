@@ -84,13 +84,20 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
     return companion;
 }
 
+void UlxResource::ForgetLostSamples(const UlxContext* context) {
+    if (samplesProvidedAt == 0 || samplesProvidedAt == context->device->lostFlushes + 1) return;
+    samplesOf = samplesProvidedAt = 0;
+}
+
 UlxStatus UlxResource::ProvideSamples(UlxContext* context) {
     // Rendering that is recorded may keep its samples here at the flush (see UlxKeptSamples). Those
     // are better than any that are made of the resolved pixels.
     if (companion->IsGfxMemWriteReferenced(context, 0, 0))
         context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     const UlxGroupTransaction transaction(context);
+    ForgetLostSamples(context);
     if (samplesOf == companion->overwriteCount + 1) return UlxStatus::Ok;
+    const u32 now = context->device->lostFlushes + 1;
     UlxBltMsaaUnresolve request;
     request.srcResource = companion;
     request.srcSubResource = companionSlot;
@@ -98,6 +105,7 @@ UlxStatus UlxResource::ProvideSamples(UlxContext* context) {
     request.mode = UlxBltMsaaUnresolveType::Bucketed;
     ULX_TRY(context->HwMsaaUnresolve(request));
     samplesOf = companion->overwriteCount + 1;
+    samplesProvidedAt = now;
     return UlxStatus::Ok;
 }
 

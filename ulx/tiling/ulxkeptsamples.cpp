@@ -6,9 +6,11 @@
 #include "ulx/tiling/ulxrenderbucket.h"
 #include "ulx/transfer/ulxbltrequests.h"
 
-void UlxKeptSamples::Hold(UlxResource* multisampled) {
+void UlxKeptSamples::Hold(const UlxContext* context, UlxResource* multisampled) {
     image = multisampled;
-    if (image) image->Hold();
+    if (!image) return;
+    image->Hold();
+    image->ForgetLostSamples(context);
 }
 
 void UlxKeptSamples::Release(UlxContext* context) {

@@ -18,7 +18,7 @@ class UlxRenderBucket;
 class UlxKeptSamples {
 public:
     // `multisampled` is null for surfaces that are rendered to as they are.
-    void Hold(UlxResource* multisampled);
+    void Hold(const UlxContext* context, UlxResource* multisampled);
     void Release(UlxContext* context);
     UlxResource* Image() const { return image; }
 

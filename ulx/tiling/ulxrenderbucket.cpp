@@ -207,7 +207,7 @@ void UlxRenderBucket::BeginSurfaces() {
         surfaces[i].hasForeignHalf = UlxPixelInfo(desc.format).HasDepthAndStencil() &&
                                      surfaces[i].points != Attachments::kDepthStencil &&
                                      !framebuffer->IsDefault();
-        surfaces[i].samples.Hold(framebuffer->AttachmentAt(desc.attachment).storage);
+        surfaces[i].samples.Hold(context, framebuffer->AttachmentAt(desc.attachment).storage);
     }
 }
 

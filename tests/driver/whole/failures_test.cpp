@@ -309,6 +309,35 @@ TEST_F(GlTest, ADrawThatIsGivenUpCostsNothingElse) {
     }
 }
 
+// A copy of a part needs the samples of the whole picture, which end with a frame that has resolved them.
+TEST_F(GlTest, APictureOutlastsALostCopyIntoItsSamples) {
+    Restart({.window = true});
+    const GLuint source = NewRenderbuffer(GL_RGBA8, setup.width, setup.height, 4);
+    const GLuint shown = NewFramebuffer(NewTexture(setup.width, setup.height));
+    const GLuint framebuffer = BindNewFramebuffer();
+    const GLuint picture = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, setup.width, setup.height, 4);
+    const auto show = [&] {
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, shown);
+        glBlitFramebuffer(0, 0, setup.width, setup.height, 0, 0, setup.width, setup.height,
+                          GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    };
+    DrawRect(Whole(), kWhite);
+    glFinish();
+    DrawRect(Whole(), kRed);
+    show();
+    Swap();
+    pvntest::FailSubmission(1);
+    glCopyImageSubData(source, GL_RENDERBUFFER, 0, 0, 0, 0, picture, GL_RENDERBUFFER, 0, 0, 0, 0, 8, 8, 1);
+    glFinish();
+    EXPECT_TRUE(pvntest::FailSubmission(0));
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    DrawRect({0, 0, 8, 8}, kGreen);
+    show();
+    glBindFramebuffer(GL_FRAMEBUFFER, shown);
+    EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kGreen, kRed));
+}
+
 // The GPU clears the compression flags of new images here, and no context can use an image without. The
 // thread with the lost submission does nothing more.
 TEST_F(GlTest, NewImagesOutlastARefusedSubmissionInEachThread) {
