@@ -380,6 +380,7 @@ bool UlxResource::IsReadByDraws(UlxContext* context, u32 slot) const {
 }
 
 bool UlxResource::IsWorthLeaving(UlxContext* context, u32 slot) const {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be defining the image anew
     return flags & UlxResourceFlag::kRenamable && context->settings->renameMaxSize != 0 &&
            IsReadByDraws(context, slot) && GfxMem(slot)->Size() <= CostOfRenderPass(*context);
 }
