@@ -13,6 +13,7 @@
 #include "ulx/object/ulxexternalmemory.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
@@ -186,12 +187,16 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         if (unsynchronized) resource->state &= ~UlxResourceState::kRestCopied;
     }
     if (access & GL_MAP_UNSYNCHRONIZED_BIT) resource->state |= UlxResourceState::kWrittenAhead;
+    const UlxLossWatch watch(*context->cmdMgr);
     if (!unsynchronized && SynchronizeForMap(context, access, offset, length) != UlxStatus::Ok)
         return nullptr;
+    // Copies that were lost run again with the next use, and would overwrite what the CPU writes before.
+    const bool isRepeated = watch.HasLost();
+    if (isRepeated && resource->PrepareGpuAccess(context, 0) != UlxStatus::Ok) return nullptr;
     UlxGfxMem* memory = resource->GfxMem(0);  // which may be new
     // After an invalidation the GPU can only be at work on the bytes around the range.
     const UlxAccessType wait =
-        unsynchronized || invalidates ? UlxAccessType::Unsynchronized : UlxAccessType::None;
+        (unsynchronized || invalidates) && !isRepeated ? UlxAccessType::Unsynchronized : UlxAccessType::None;
     void* pointer = memory->Map(context, offset, length, UlxAccessType::ReadWrite | wait);
     if (!pointer) return nullptr;
     mapping = {pointer, access, offset, length};

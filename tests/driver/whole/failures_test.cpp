@@ -496,6 +496,31 @@ TEST_F(GlTest, ACaptureThatLosesASubmissionLeavesTheRestOfItsBuffer) {
     }
 }
 
+// Mapping the buffer submits the copy of what an update has left out. It is made again, in front of what the
+// application writes then.
+TEST_F(GlTest, BytesThatAreWrittenBehindARefusedSubmissionStay) {
+    const std::vector<Rgba> red(1024, kRed), green(1024, kGreen);
+    NewBuffer(GL_COPY_READ_BUFFER, green);
+    const GLuint buffer = NewBuffer(GL_COPY_WRITE_BUFFER, red);
+    UseFragmentShader(
+        "layout(std140, binding = 0) uniform Block { vec4 colors[256]; };"
+        "out vec4 color; void main() { color = colors[5]; }");
+    glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
+    glFinish();
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 4096);
+    DrawQuad();
+    glBufferSubData(GL_COPY_WRITE_BUFFER, 0, 4, &kWhite);
+    pvntest::FailSubmission(1);
+    void* const mapped = glMapBufferRange(GL_COPY_WRITE_BUFFER, 400, 4, GL_MAP_WRITE_BIT);
+    EXPECT_TRUE(pvntest::FailSubmission(0));
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+    ASSERT_TRUE(mapped);
+    std::memcpy(mapped, &kBlue, 4);
+    glUnmapBuffer(GL_COPY_WRITE_BUFFER);
+    EXPECT_EQ(ReadBuffer<Rgba>(GL_COPY_WRITE_BUFFER, 1024)[100], kBlue);
+}
+
 // Its levels may have to move before others can share them. Then there is no image, or one with the pixels.
 TEST_F(GlTest, ATextureOutlastsARefusedSubmissionThatMakesItAnEglImage) {
     constexpr int kSide = 64;
