@@ -64,7 +64,7 @@ Kind KindOf(const std::string& command, const std::string& parameter) {
         std::regex pattern;  // of "command: type name"
         Kind kind;
     } kRules[] = {
-        {std::regex("fd$"), Kind::Descriptor},
+        {std::regex("GLint fd$"), Kind::Descriptor},
         {std::regex("GLchar\\* ?const ?\\*|GLchar ?\\*\\*"), Kind::Sources},
         {std::regex("const GLchar\\*"), Kind::Text},
         {std::regex("const void\\* (indices|indirect|pointer)"), Kind::BufferOffset},
