@@ -55,6 +55,7 @@ GLenum UlxFramebufferObject::IsComplete() {
 }
 
 GLenum UlxFramebufferObject::CheckCompleteness() {
+    if (objects & ~attached) return GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT;  // one has no storage
     if (!attached) {
         const bool hasSize = Default(GL_FRAMEBUFFER_DEFAULT_WIDTH) && Default(GL_FRAMEBUFFER_DEFAULT_HEIGHT);
         return hasSize ? GL_FRAMEBUFFER_COMPLETE : GL_FRAMEBUFFER_INCOMPLETE_MISSING_ATTACHMENT;

@@ -34,6 +34,16 @@ TEST_F(FramebufferState, Completeness) {
         {kComplete, [&] { attach(GL_COLOR_ATTACHMENT7, GL_RGBA16F); }},
         {kComplete, [&] { attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH32F_STENCIL8); }},
         {kIncomplete, [&] { attach(kColor0, GL_RGBA8, 0, 0); }},
+        {kIncomplete, [&] { AttachTexture(kColor0, BindNewTexture(GL_TEXTURE_2D)); }},
+        {kIncomplete,
+         [&] { attach(kColor0, GL_RGBA8), AttachTexture(kColor1, BindNewTexture(GL_TEXTURE_2D)); }},
+        {kIncomplete,
+         [&] {
+             attach(kColor0, GL_RGBA8);
+             const GLuint renderbuffer = Gen(glGenRenderbuffers);
+             glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
+             AttachRenderbuffer(GL_DEPTH_ATTACHMENT, renderbuffer);
+         }},
         {kIncomplete, [&] { attach(kColor0, GL_DEPTH_COMPONENT16); }},
         {kIncomplete, [&] { attach(GL_STENCIL_ATTACHMENT, GL_DEPTH_COMPONENT16); }},
         {kIncomplete, [&] { AttachTexture(kColor0, NewTexture(8, 8, nullptr, GL_RGB32F)); }},
