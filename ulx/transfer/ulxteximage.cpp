@@ -196,13 +196,15 @@ UlxStatus UlxTexImages::TexImage(UlxContext* context, const UlxTexImageDesc& des
 }
 
 UlxStatus UlxTexImages::CopyTexImage(UlxContext* context, const UlxCopyTexImageDesc& desc) {
-    if (desc.region.IsEmpty()) return UlxStatus::Ok;
+    if (desc.region.IsEmpty() && !desc.defineLevel) return UlxStatus::Ok;
     const UlxFramebufferAttachment* source =
         UlxBindings::AcquireFramebufferContents(context, GL_READ_FRAMEBUFFER)->ReadAttachment();
     if (!source || !source->SubResource()) return UlxStatus::Failed;
     UlxTextureObject* texture = BoundTexture(context, desc.target);
     if (!TakesPixels(*texture)) return UlxStatus::InvalidOperation;
-    const auto copy = [&] { return CopyFromReadBuffer(context, texture, desc); };
+    const auto copy = [&] {
+        return desc.region.IsEmpty() ? UlxStatus::Ok : CopyFromReadBuffer(context, texture, desc);
+    };
     if (!desc.defineLevel) return copy();
     return DefineLevel(context, texture, desc.target, desc.level, desc.region,
                        FormatOfCopy(context, source->SubResource()->format, desc.internalFormat), copy);

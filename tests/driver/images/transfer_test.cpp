@@ -108,6 +108,18 @@ TEST_F(Transfers, ACopyOfTheWindowIsUprightAndTakesItsFormat) {
     }
 }
 
+TEST_F(Transfers, ACopyOfNothingLeavesAnEmptyLevel) {
+    for (const auto& [width, height] : {std::pair(0, 4), {4, 0}}) {
+        BindNewTexture(GL_TEXTURE_2D);
+        glTexImage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 4, 4, 0, GL_RGBA, kUbyte, nullptr);
+        EXPECT_GL_ERROR(glCopyTexImage2D(GL_TEXTURE_2D, 1, GL_RGBA, 0, 0, width, height, 0), GL_NO_ERROR);
+        GLint size[] = {-1, -1};
+        glGetTexLevelParameteriv(GL_TEXTURE_2D, 1, GL_TEXTURE_WIDTH, &size[0]);
+        glGetTexLevelParameteriv(GL_TEXTURE_2D, 1, GL_TEXTURE_HEIGHT, &size[1]);
+        EXPECT_EQ(std::pair(size[0], size[1]), std::pair(width, height));
+    }
+}
+
 TEST_F(Transfers, ImageCopiesCountCubeFacesAsLayers) {
     const GLuint array = NewLayers(GL_TEXTURE_2D_ARRAY, 8, 3), cube = NewLayers(GL_TEXTURE_CUBE_MAP, 8, 6);
     for (int z = 0; z < 3; ++z)
