@@ -1,8 +1,9 @@
+#include <algorithm>
+#include <array>
 #include <span>
 
 #include "ulx/command/statechecks.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/util/ulxrounding.h"
 
 // Blending, colour masks and the stencil test.
 
@@ -78,8 +79,8 @@ u32 CutToStencilBits(const UlxSettings& settings, u32 mask) {
 }  // namespace
 
 void UlxContext::GlBlendColor(GLfloat red, GLfloat green, GLfloat blue, GLfloat alpha) {
-    float* component = api.blendColor;
-    for (float value : {red, green, blue, alpha}) *component++ = UlxClampToUnit(value);
+    // Only for fixed-point buffers it's clamped, by the GPU.
+    std::ranges::copy(std::array{red, green, blue, alpha}, api.blendColor);
     api.gfxDirtyBits |= UlxGfxDirty::kBlendColor;
 }
 

@@ -71,11 +71,14 @@ TEST_F(StateTest, WhatIsSetIsReadByEveryGetter) {
     }
 }
 
-TEST_F(StateTest, ColoursAreClampedAndFillTheRangeOfIntegers) {
-    glBlendColor(2, -1, NAN, 0.5f);
+TEST_F(StateTest, ColoursFillTheRangeOfIntegers) {
+    glBlendColor(2, -1, 0, 0.5f);
+    std::array<GLfloat, 4> given;
+    glGetFloatv(GL_BLEND_COLOR, given.data());
+    EXPECT_EQ(given, (std::array{2.0f, -1.0f, 0.0f, 0.5f}));
     std::array<GLint, 4> color;
     glGetIntegerv(GL_BLEND_COLOR, color.data());
-    EXPECT_EQ(color, (std::array{INT_MAX, 0, 0, 1073741824}));
+    EXPECT_EQ(color, (std::array{INT_MAX, -INT_MAX, 0, 1073741824}));
     glLineWidth(1.5f);
     glGetFixedvAMD(GL_LINE_WIDTH, color.data());
     EXPECT_EQ(color[0], 98304);

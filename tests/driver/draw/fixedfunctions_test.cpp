@@ -181,6 +181,19 @@ TEST_P(FixedFunctions, BlendingMixesSourceAndDestination) {
     while (column--) EXPECT_TRUE(PixelsAre(Column(column), cases[column].result, 1)) << column;
 }
 
+TEST_P(FixedFunctions, TheBlendColourHasTheRangeOfTheBuffer) {
+    glBlendColor(2, -1, 0.5f, 1);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_CONSTANT_COLOR, GL_ZERO);
+    DrawRect(Whole(), {102, 102, 102, 255});
+    EXPECT_TRUE(PixelsAre(Whole(), {102, 0, 51, 255}, 1));
+    NewFramebuffer(NewTexture(64, 64, nullptr, GL_RGBA16F));
+    DrawRect(Whole(), {102, 102, 102, 255});
+    std::array<GLfloat, 4> pixel = {};
+    glReadPixels(40, 40, 1, 1, GL_RGBA, GL_FLOAT, pixel.data());
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(pixel[i], (std::array{0.8f, -0.4f, 0.2f, 1.0f})[i], 0.001f) << i;
+}
+
 // The low four bits of an operation's code are its truth table.
 TEST_P(FixedFunctions, LogicOperationsTakeThePlaceOfBlending) {
     constexpr uint8_t kSource = 0x33, kDestination = 0x55;
