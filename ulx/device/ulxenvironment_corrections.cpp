@@ -33,7 +33,6 @@ constexpr Range kRanges[] = {
     {&UlxSettings::binMinHeight, 1, kAny},
     {&UlxSettings::binWidthStep, 1, kAny},
     {&UlxSettings::binHeightStep, 1, kAny},
-    {&UlxSettings::allocSizeGranularity, 1, kAny},
     {&UlxSettings::pboBlitAlignment, 1, kAny},
     {&UlxSettings::pboBlitRowAlignment, 1, kAny},
     {&UlxSettings::textureStartOffsetCount, 1, kAny},
@@ -58,10 +57,14 @@ constexpr Range kRanges[] = {
     {&UlxSettings::maxRenderbufferSize, 1, kMaxTextureSize},
     {&UlxSettings::max3dTextureSize, 1, kMaxTextureLayers},
     {&UlxSettings::maxArrayTextureLayers, 1, kMaxTextureLayers},
-    // Each context has memory for so many.
+    // Each context has memory for so many, or of this size.
     {&UlxSettings::maxDebugLoggedMessages, 0, 1024},
     {&UlxSettings::maxDebugMessageLength, 0, 16384},
     {&UlxSettings::workerThreadSlots, 0, 1024},
+    {&UlxSettings::maxMergedRects, 1, 1024},
+    {&UlxSettings::contextChunkedPoolSize, 0, 1u << 24},
+    {&UlxSettings::timestampScratchSize, 0, 1u << 20},
+    {&UlxSettings::allocSizeGranularity, 1, 1u << 16},
 };
 
 constexpr Number kPowersOfTwo[] = {

@@ -87,6 +87,11 @@ TEST_F(ToolsTest, ValuesWithoutSenseDoNoHarm) {
         {{{"shaderSubstitutionMode", 99}}, {}},
         {{{"khrDebugFilterMode", 99}, {"maxDebugLoggedMessages", 0}, {"maxDebugMessageLength", 0}}, {}},
         {{{"maxDebugLoggedMessages", -1}, {"maxDebugMessageLength", -1}, {"workerThreadSlots", -1}}, {}},
+        {{{"contextChunkedPoolSize", -1}}, {}},
+        {{{"allocSizeGranularity", -1}}, {}},
+        {{{"timestampScratchSize", -1}}, {}},
+        {{{"maxMergedRects", -1}}, {}},
+        {{{"maxMergedRects", 0}}, {}},
         {{{"duntTestNumber", 99}, {"duntTestInterval", -1}}, {{"duntTestProcessName", "abc"}}},
     };
     for (const auto& c : cases) {
