@@ -281,9 +281,8 @@ UlxStatus ComputeProgramParamValidate(UlxContext* context) {
     if (pipeline) pipeline->SettleLinks(context);
     if (UlxHasNewerLinks(pipeline)) [[unlikely]]
         UlxDrawValidation::TakeNewerLinks(context);
-    const UlxLinkedProgram* program = UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute);
     ULX_REFUSE_IF(
-        !program || !program->IsStillLinked(), InvalidOperation,
+        !UlxStageProgram(context->api.pipeline, UlxShaderStage::Compute), InvalidOperation,
         "No active program object for the compute shader stage or the program linked unsuccessfully");
     return UlxStatus::Ok;
 }

@@ -48,10 +48,6 @@ u32 UlxProgramNameOf(const UlxLinkedProgram* linked) {
     return linked ? linked->programName : 0;
 }
 
-bool UlxLinkedProgram::IsStillLinked() const {
-    return program->linked;
-}
-
 bool UlxLinkedProgram::UsesAdvancedBlending() const {
     return result->fragmentBlends && result->advancedBlendMask;
 }

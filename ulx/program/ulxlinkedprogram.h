@@ -49,7 +49,6 @@ public:
     // The program has been linked again. Who draws with this one takes the new one into use when it suits.
     bool IsReplaced() const { return replaced.load(std::memory_order_relaxed); }
 
-    bool IsStillLinked() const;  // the program's last link hasn't failed
     bool IsOf(const UlxProgram* object) const { return program == object; }
 
     // Links again with the value in `specialization`, and takes the hardware shaders of these stages (a bit

@@ -74,6 +74,20 @@ TEST_F(ProgramTest, ARelinkTakesEffectWhetherOrNotTheProgramIsCurrent) {
     Clear(kBlack);
     DrawQuad();
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
+
+    const GLuint counting = BuildProgram({{GL_COMPUTE_SHADER,
+                                           "layout(local_size_x = 1) in; buffer Counter { int count; };"
+                                           "void main() { ++count; }"}});
+    glUseProgram(counting);
+    GLint count = 0;
+    glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, NewBuffer(GL_SHADER_STORAGE_BUFFER, sizeof count, &count));
+    for (int dispatches : {1, 2}) {
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);
+        EXPECT_EQ(ReadBuffer<GLint>(GL_SHADER_STORAGE_BUFFER, 1)[0], dispatches);
+        glProgramBinary(counting, GL_PROGRAM_BINARY_TOVN, &count, sizeof count);
+        EXPECT_EQ(Parameter(counting, GL_LINK_STATUS), GL_FALSE);
+    }
 }
 
 TEST_F(ProgramTest, ABinaryDrawsAsItsProgramDid) {

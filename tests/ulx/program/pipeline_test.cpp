@@ -118,7 +118,7 @@ TEST_F(PipelineTest, ItHoldsItsPrograms) {
     EXPECT_EQ(pipeline->GfxPrograms().size(), 1u);
     Delete(compute);
     pipeline->AttachProgram(context, nullptr, kCompute);
-    EXPECT_TRUE(pipeline->ActiveProgram()->IsStillLinked());
+    EXPECT_FALSE(pipeline->ActiveProgram()->IsReplaced());
     pipeline->SetActiveProgram(context, nullptr);
     EXPECT_EQ(LiveHeapAllocations(), before);
 }
