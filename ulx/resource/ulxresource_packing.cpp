@@ -68,8 +68,6 @@ UlxStatus UlxResource::CompressSubResource(UlxContext* context, u32 slot) {
 }
 
 UlxStatus UlxResource::MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode) {
-    const UlxMutexLock lock(context->shareGroup->mutex);
-    AwaitPixelWriters(context);
     Move move(context, this);
     ULX_TRY(move.Begin(newFlags, newCacheMode));
     ULX_TRY(move.AddAllAsPacked());

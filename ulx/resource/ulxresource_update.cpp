@@ -314,7 +314,6 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         return source ? UpdateSubResourceDirect(context, slot, *box, *source) : UlxStatus::Ok;
     }
 
-    AwaitPixelWriters(context);
     const UlxCpuCacheType before = cacheMode;
     const bool isForCpu = rename == Rename::Forced && memory->CacheMode() != UlxCpuCacheType::Shadowed;
     Move move(context, this);
@@ -390,7 +389,6 @@ UlxStatus UlxResource::LeaveToReaders(UlxContext* context, u32 slot, const UlxSu
     const UlxGfxMem* memory = GfxMem(slot);
     if (!memory || ReasonAgainstRename(context, *this, *memory)) return UlxStatus::Unsupported;
     const u64 size = memory->Size();
-    AwaitPixelWriters(context);
     Move move(context, this);
     ULX_TRY(move.Begin(flags, cacheMode));
     ULX_TRY(move.AddAllAsPacked());

@@ -13,7 +13,9 @@
 #include "ulx/util/ulxref.h"
 
 UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
-    : context(context), resource(resource), transaction(context), target(context) {}
+    : context(context), resource(resource), transaction(context), target(context) {
+    resource->AwaitPixelWriters(context);
+}
 
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
     ULX_TRY(resource->RepeatLostCopies(context));

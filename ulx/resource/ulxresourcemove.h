@@ -51,7 +51,7 @@
 //     return move.Finish(Move::Order::BehindWrites);
 class UlxResource::Move {
 public:
-    // Holds the share group's mutex.
+    // Holds the share group's mutex, and lets those finish who write pixels on the CPU.
     Move(UlxContext* context, UlxResource* resource);
     ~Move() { resource->moving = false; }
 
@@ -67,7 +67,7 @@ public:
     // What the caller writes itself isn't copied: images, or bytes of a buffer.
     void LeaveOutImages(const UlxSubResourceRange& images) { writtenImages = images; }
     void LeaveOutBytes(const UlxBox& bytes) { writtenBytes = bytes; }
-    // Of those that were added, these become the packed range.
+    // Of those that were added, these become the packed range. PackRange also gives them their memory.
     void LayOutPacked(const UlxSubResourceRange& range);
     UlxStatus PackRange(const UlxSubResourceRange& range);
 
