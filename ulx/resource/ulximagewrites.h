@@ -15,8 +15,8 @@ struct UlxImageCopies;
 // (UlxEarlyMoves). The writer copies its layers to where they lie by then: before it uses the image again, or
 // else behind the submission of the commands.
 
-// The moves of a share group's images from memory that somebody may still write to. Guarded by the group's
-// mutex.
+// The moves of a share group's images that came too early for somebody: he may still write to the old memory.
+// Guarded by the group's mutex.
 class UlxEarlyMoves {
 public:
     ~UlxEarlyMoves();
@@ -62,8 +62,8 @@ public:
     void Forget(UlxContext* context, const UlxResource& images);
     // Records copies of what goes to memory that images have left. False when there was none.
     bool TakeAlong(UlxContext* context);
-    // Keeps what is still to be taken along or may yet be, as a sync holds it back, and the writes of a
-    // record that the flush has interrupted.
+    // Forgets the writes that any later move copies with the image. Those stay that are still to be taken
+    // along, that a sync holds back, and those of a record that the flush has interrupted.
     void NoteFlush(UlxContext* context);
     void Clear(UlxContext* context);
     bool IsEmpty() const { return !first; }

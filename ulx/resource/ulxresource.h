@@ -23,14 +23,14 @@ struct UlxSurfaceAccessDesc;
 
 // UlxResource::flags: what its owner wants.
 namespace UlxResourceFlag {
-constexpr u32 kAdoptsStorage = 1u << 0;   // images and memory come from other resources; it allocates none
+constexpr u32 kAdoptsStorage = 1u << 0;   // others have its memory too: it never moves, and allocates none
 constexpr u32 kRenamable = 1u << 1;       // an update may give it fresh memory instead of waiting for the GPU
 constexpr u32 kTiled = 1u << 2;           // where the GPU can
 constexpr u32 kProtected = 1u << 3;       // the CPU can't read the memory
 constexpr u32 kAllLevels = 1u << 4;       // get memory with the first use by the GPU
 constexpr u32 kAllLevelsIfSet = 1u << 5;  // the same, if the setting allocFullMipChainOnFirstUse is on
 constexpr u32 kStaysMapped = 1u << 6;     // perhaps while the GPU works, so that its memory can't be replaced
-constexpr u32 kLentToCl = 1u << 7;        // kAdoptsStorage is set only to keep its memory where it is
+constexpr u32 kLentToCl = 1u << 7;        // kAdoptsStorage goes when OpenCL gives the memory back
 }  // namespace UlxResourceFlag
 
 // UlxResource::state: what happened to it.
@@ -242,8 +242,9 @@ public:
     // For buffers; Failed when that is more than its memory has room for.
     UlxStatus AdjustSubResourceWidth(UlxContext* context, u32 slot, u32 width);
     UlxStatus AdjustSubResourceRotationAngle(u32 slot, UlxRotationAngle angle);
-    // For a resource that adopts storage: a copy of the description, and a reference on the memory. Null
-    // empties the slot. Failed for other resources.
+    // For a resource that adopts storage: a copy of the description, then a reference on the memory. A new
+    // description lets go of the memory, so it comes first. Null empties the slot. Failed for other
+    // resources.
     UlxStatus AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource);
     UlxStatus AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
     // Both, for the first slot: it shows that image of `source`, which gets memory if it has none.
@@ -268,7 +269,8 @@ public:
     bool IsUsedByOthers(const UlxContext* context) const {
         return hasSeveralUsers || (user && user != context);
     }
-    // The commands that are being recorded use them.
+    // For what the commands that are being recorded use. Without this the memory may be freed, or written by
+    // the CPU, before they run.
     void UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access);
     void UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,
                                      UlxAccessType access);
@@ -279,14 +281,15 @@ public:
     // Whether a render bucket behind that one accesses the image's memory in this way.
     bool ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId, UlxAccessType access) const;
 
-    // The three ways in which UlxTransfer::UpdateSubResource writes pixels. All have read the source when
-    // they return.
+    // The three ways in which UlxTransfer::UpdateSubResource writes pixels, to an image that has been
+    // prepared. All have read the source when they return.
 
     // The CPU writes them where the image is, as soon as the GPU is done with that memory.
     UlxStatus UpdateSubResourceDirect(UlxContext* context, u32 slot, const UlxBox& box,
                                       const UlxSurfaceAccessDesc& source);
     // The resource gets fresh memory, while recorded and running commands go on with the old. What the box
-    // leaves out is copied. Without a source it only replaces the memory, and Failed means that it can't.
+    // leaves out is copied; a buffer needs no box, and all of it is copied then. Without a source the caller
+    // writes the box himself. After a failure the pixels have to get there in another way.
     // Forced: even if the GPU doesn't use the memory, and so that the CPU reads it quickly.
     enum class Rename { IfBusy, Forced };
     UlxStatus UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
@@ -302,7 +305,8 @@ public:
     // Decompresses an image in place, if it is compressed. Other contexts may get the share group's mutex
     // meanwhile, and move images.
     UlxStatus Decompress(UlxContext* context, u32 slot);
-    // The same, and a holder of the mutex can then map the image without waiting for the GPU.
+    // The same for a holder of the mutex who is going to map the image; it also waits for the GPU. The
+    // mapping itself would do so under the mutex, perhaps for ever (see ulxgrouplock.h).
     UlxStatus PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access);
 
     // These move images to other memory. After a failure the resource is as it was.
@@ -333,7 +337,8 @@ public:
     void NoteLostCopies(UlxContext* context, UlxImageCopies* copies);
 
     // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
-    // sample a pixel. Null for other resources, and when memory is short.
+    // sample a pixel. It is up to date, except with Inline: then the caller is going to render to it. Null
+    // for other resources, and when memory is short.
     UlxResource* SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve);
     // Where the companion is rendered to: gives the image the samples of what that shows, so that a part of
     // it can be changed. Behind the change comes ResolveSamples.
@@ -368,9 +373,9 @@ public:
 
     UlxResource* companion = nullptr;  // owned; see SingleSampledResource
     u32 companionSlot = 0;
-    // One more than UlxDevice::lostFlushes was when the companion was last resolved from the image. With
-    // another count that may be lost. 0: framebuffers render to the companion, and the image may have older
-    // samples.
+    // One more than UlxDevice::lostFlushes was when the companion was last resolved from the image. If
+    // flushes have been lost since, that may be among them, and is done again. 0: framebuffers render to the
+    // companion, and the image may have older samples.
     std::atomic<u32> resolvedAt = 0;
     // For a multisampled image whose companion is what framebuffers render to: whether it has the samples of
     // what the companion shows. That's so if this is the companion's overwriteCount plus one. See
@@ -408,8 +413,8 @@ private:
     UlxStatus InitSubResource(const UlxSubResourceCreateData& data, UlxSubResource* subResource);
     void SetupSubResourcePlanes(UlxContext* context, UlxSubResource* subResource) const;
     void FreeSubResource(UlxContext* context, UlxSubResource* subResource) const;
-    // Returns a record with what the slot held. The slot lets go of the memory that was made for it. It keeps
-    // the record that it has, for other contexts may be looking at that.
+    // Puts a description into the slot, and returns the old one, whose memory the slot lets go of. Only the
+    // contents of the records are exchanged, as other contexts may be looking at the slot's.
     [[nodiscard]] UlxSubResource* AttachSubResource(UlxContext* context, u32 slot,
                                                     UlxSubResource* subResource);
     // The same, and the old record is freed.

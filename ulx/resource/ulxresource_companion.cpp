@@ -75,7 +75,8 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
         request.mode = resolve;
         if (context->HwMsaaResolve(request) != UlxStatus::Ok) return nullptr;
         resolvedAt = now;
-        // What this context is still rendering, no other one may read before it has been submitted.
+        // Other contexts take the companion for resolved from now on. But what this one is still rendering
+        // they may read only when the application has submitted it, and the resolve goes with that.
         if (!IsGfxMemWriteReferenced(context, 0, 0)) SubmitIfShared(context);
     }
     // Another context may have recorded draws to layers of its own, and this resolve has come too early for

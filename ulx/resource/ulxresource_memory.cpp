@@ -178,7 +178,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     ULX_TRY(AllocGfxMemForRange(context, wanted));
     state |= UlxResourceState::kRangePrepared;
     // While moves of these images are remembered, other contexts may have writes that have yet to follow
-    // them. They take them along at the top of this function, which prepared images would let them pass by.
+    // them. That happens at the top of this function, behind the short way out for what is prepared.
     if (!context->shareGroup->earlyMoves.Concern(this)) PublishPrepared();
     return UlxStatus::Ok;
 }

@@ -86,7 +86,7 @@ struct UlxSubResource {
     u32 planeCount;
     UlxSubResourcePlane planes[3];
 
-    // Also while another context moves the image, which changes the other flags.
+    // Can be asked while another context moves the image, which changes the other flags.
     bool IsDefined() const {
         return __atomic_load_n(&flags, __ATOMIC_RELAXED) & UlxSubResourceFlag::kDefined;
     }

@@ -72,7 +72,8 @@ struct UlxSubResourceCopy {
     UlxBox leftOut = {};       // bytes of a buffer that aren't copied
     bool convertSrgb = false;  // filter linear colours, and store them as each format wants
 
-    // Whether the copy may run beside the rendering is decided by the memory that it touches, but for:
+    // The copy runs in front of all buckets, unless one of them writes its source or uses its destination.
+    // The caller may know that this doesn't matter, or that the copy has to come behind them in any case:
     bool ignoreSourceUse = false;
     bool ignoreDestinationUse = false;
     bool neverAsync = false;

@@ -8,7 +8,7 @@ class UlxResource;
 // The copies by which images of a resource have got to other memory.
 struct UlxImageCopies {
     UlxResource* owner;  // whose images they are; held only by the lists of moves
-    UlxResource* from;   // held, as is `to`: the images in front of the move and behind it
+    UlxResource* from;   // held, as is `to`: the images as they were before the move, and after it
     UlxResource* to;
     UlxImageCopies* next;
     UlxBox leftOut;  // bytes of a buffer that weren't copied, as others have been written there
@@ -16,11 +16,12 @@ struct UlxImageCopies {
 
     // Of a move beside other contexts, see UlxEarlyMoves.
     u32 number;
-    bool hasAllWrites;  // nothing that they had written before was still on its way
+    bool hasAllWrites;  // nothing that others had written before was still on its way
     bool isSubmitted;   // and held back by a sync, see UlxUnsubmittedMoves
 
+    // Makes the copies once more.
     UlxStatus Record(UlxContext* context) const;
-    // Of one image, to where it is by now.
+    // Only of one image, and to where it is by now: it may have moved on from `to`.
     UlxStatus RecordLayers(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer) const;
     void Destroy(UlxContext* context);
 };
