@@ -55,6 +55,27 @@ TEST_F(VisibilityTest, ALoneQuadIsNotWorthAPassUnlessTheModeIsFixed) {
     }
 }
 
+// Neither glDisable nor GL_DONT_CARE chooses a mode.
+TEST_F(VisibilityTest, AWithdrawnHintLeavesTheModeAsItWas) {
+    constexpr int kNotForced = 3;
+    for (int mode : {int(kHwVizBinning), kNotForced}) {
+        for (bool disabled : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "mode " << mode << ", disabled " << disabled);
+            Begin({{"forcedRenderMode", mode}});
+            glEnable(GL_BINNING_CONTROL_HINT_TOVN);
+            if (disabled) {
+                glHint(GL_BINNING_CONTROL_HINT_TOVN, GL_RENDER_DIRECT_TO_FRAMEBUFFER_TOVN);
+                glDisable(GL_BINNING_CONTROL_HINT_TOVN);
+            } else {
+                glHint(GL_BINNING_CONTROL_HINT_TOVN, GL_DONT_CARE);
+            }
+            const pvntest::Log log = LogOf([&] { DrawRect(Whole(), kRed); });
+            EXPECT_EQ(log.Count(Pm4Event::VisibilityPassBegin), mode == kHwVizBinning);
+            EXPECT_EQ(log.Count(Pm4Event::Resolve), kBins + kBins);
+        }
+    }
+}
+
 TEST_F(VisibilityTest, AFullStreamLosesNoDrawAndGrowsForTheNextFrames) {
     Begin({{"vizStreamInitialSize", 1}, {"vizStreamGrowStep", 2}, {"vizStreamMaxSize", 3}});
     std::vector<uint32_t> kilobytes;
