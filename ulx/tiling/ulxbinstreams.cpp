@@ -47,8 +47,6 @@ UlxStatus UlxBinStreams::Prepare(UlxContext* context, UlxRenderBucket* bucket, u
                              plain && !clears.IsEnabled() && !transfers.storedSamples));
     ULX_TRY(streams->Provide(context, bucket, kLoad, viewPass,
                              plain && !transfers.loadsPreservedContents && !transfers.loadedSamples));
-    // No colour store has taken it over.
-    if (clears.depthWithColorStore) clears.DropDepthStencil();
 
     const Generated(&made)[2] = streams->generated[viewPass];
     transfers.alignedLoads = made[kLoad].byEngine & made[kStore].byEngine;

@@ -9,9 +9,6 @@ struct UlxClearOnStoreInfo {
     // Attachments whose clear the stores do.
     UlxFramebufferAttachmentsMask colorMask = 0;
     UlxFramebufferAttachmentsMask depthStencilMask = 0;
-    // Depth and stencil are cleared but not stored, so no store of their own can clear them for the next bin.
-    // A colour store may take that over.
-    bool depthWithColorStore = false;
     // The clears cover the application's tiled region, not the whole render area.
     bool inTiledRegion = false;
 

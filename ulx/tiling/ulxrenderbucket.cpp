@@ -404,13 +404,8 @@ void UlxRenderBucket::ProcessClearOnStoreBasedOnLoadStoreMasks(u32 load, u32 sto
     if (color & (load | ~store)) clearOnStore.DropColor();
 
     const u32 depthStencil = renderingLayout->ConvertSurfacesMask(clearOnStore.depthStencilMask);
-    if (depthStencil & load) {
-        log.DriverFlow("Depth Clear on store disabled because of bin Load required");
-        clearOnStore.DropDepthStencil();
-    } else if (depthStencil & ~store) {
-        clearOnStore.depthWithColorStore = true;
-        if (!clearOnStore.colorMask) clearOnStore.DropDepthStencil();
-    }
+    if (depthStencil & load) log.DriverFlow("Depth Clear on store disabled because of bin Load required");
+    if (depthStencil & (load | ~store)) clearOnStore.DropDepthStencil();
 }
 
 void UlxRenderBucket::AcceptClearPunt(bool clearsDepthStencil) {

@@ -245,9 +245,6 @@ UlxStatus UlxBltLib::StoreBin(const UlxBltBinRequest& request) {
     const UlxStatus status =
         writer.Run(request.isColor ? UlxBltType::StoreColor : UlxBltType::StoreDepthStencil,
                    [&](u32 surface) { return writer.Store(surface); });
-
-    // A store clears no other surface than its own.
-    if (bucket.clearOnStore.depthWithColorStore) bucket.clearOnStore.DropDepthStencil();
     if (status != UlxStatus::Ok) bucket.clearOnStore = {};
     return status;
 }
