@@ -45,7 +45,8 @@ public:
     void LeaveBucket(UlxFramebufferObject* framebuffer, UlxBucketEndReason reason);
     // The same for the draw framebuffer in the middle of its access; may flush.
     void ForceNewBucketForCurrentRendering(UlxBucketEndReason reason);
-    // The draw at hand can't be rendered in bins. With a failure UlxDrawSkip::kMultisampleMemory is set.
+    // The draw or dispatch at hand can't be rendered in bins. Draws also need what PrepareMsaaForDirectRender
+    // provides. When that fails, UlxDrawSkip::kMultisampleMemory is set.
     void ConfigurePuntToDirectRender(bool needsMultisampleImages = true);
     // Gives the draw framebuffer the images that direct rendering needs where GMEM would hold more samples
     // than an attachment.
@@ -55,7 +56,8 @@ public:
 
     // --- Reordering
 
-    // Whether a bucket behind `bucketId` reads or writes the memory.
+    // Whether a bucket behind `bucketId` reads or writes the memory, or commands do that no bucket has taken
+    // yet.
     bool HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const;
     // Whether the open access will go to a bucket other than the latest.
     bool CurrentRenderingGoingToReorder() const;
@@ -94,7 +96,7 @@ public:
     // Flushes when as many are in use as the settings allow. Bucketing itself never flushes: it exceeds that
     // number if it must.
     void AssureOneEmptyBucket();
-    // The first that renders to the default framebuffer; kUlxInvalidBucketId when none does.
+    // The first that renders to the default framebuffer's colours; kUlxInvalidBucketId when none does.
     u32 FirstDefaultFramebufferBucket() const;
 
     // Makes the commands just written to the render stream a record of the open access: see UlxQueryRecord.
@@ -103,10 +105,11 @@ public:
     // Before and after a flush.
     void CloseForFlush();
     void ResetBucketInfo();
-    // Instead of both, when there is nothing to submit. Here too another context may write the attachments
-    // from now on, so that what was invalidated has to be loaded again.
+    // From now on others may write the images of the open access, unnoticed by its framebuffer. So what was
+    // invalidated there is loaded again. A flush sees to that by itself.
     void LetOthersWrite();
-    // Together with the commands that they lie in.
+    // To be called when the commands that no bucket has taken are dropped. A flush would patch whatever has
+    // their place in the streams by then.
     void DropUntakenPatchPoints();
 
     // A list for each type of the hardware layer's patch points. They outlive all lists that fill them.

@@ -153,7 +153,8 @@ bool UlxBuckets::TransferClearOnlyBucket() {
 }
 
 // Draws name their surfaces only when the framebuffer's state is written, and clears in GMEM name none; but
-// the bucket's stores write them all the same. The stores have no part in a record that may still be open.
+// the bucket's stores write them all the same. These belong to the next flush, whatever becomes of a record
+// that is still open, so their references are confirmed at once.
 void UlxBuckets::ReferenceSurfaces(const UlxRenderBucket& bucket) {
     for (u32 i : UlxSetBits(bucket.ActiveSurfaces())) {
         const UlxRenderSurfaceDesc& surface = bucket.renderingLayout->surfaces[i];

@@ -341,8 +341,8 @@ bool Flush::PrepareViewPass(Pass& pass) {
             return true;
         log.DriverFlow(bucket->clearOnStore.IsEnabled() ? "GenLoad/GenStore failed, falling back to direct"
                                                         : "GenStore failed, falling back to direct");
-        // The preserved contents can't be copied any more, and patches for earlier views can't be made up
-        // for.
+        // The preserved contents can't be copied any more. And earlier views run the same commands in bins,
+        // so these can't be patched now.
         if (!UlxRenderModes::CanRenderDirectly(*bucket) || pass.id == preserveBucket || pass.view != 0)
             return false;
         bucket->renderMode = pass.how.mode = Mode::Direct;

@@ -58,6 +58,7 @@ public:
 
     // --- A submission
 
+    // In front of all else that a flush writes.
     virtual void HwPreIB1Setup(UlxRenderMode) = 0;
     virtual void HwSetRenderMode(UlxRenderMode) = 0;
     // A lost flush can have had commands that all later work builds on. The next one repeats them, in front
@@ -91,7 +92,8 @@ public:
     virtual UlxStatus HwSetupStorePatchPoints(UlxRenderBucket*, BltLibEngine, BltPatchData*) = 0;
     virtual void HwProcessStorePatchPoints(UlxRenderBucket*, BltPatchData*, UlxCmdBuf*) = 0;
 
-    // Around the part of a bucket that one submission has; `first` and `final` tell its first and last part.
+    // Around each binning pass, or as much of it as one submission has. `first`: the bucket begins with it.
+    // `final`: the bucket ends with it.
     virtual void HwPreBucketFlush(UlxRenderMode, UlxRenderBucket*, bool first, u32 viewPass) = 0;
     virtual void HwPostBucketFlush(UlxRenderMode, UlxRenderBucket*, bool final, bool lastBucket,
                                    u32 viewPass) = 0;
@@ -104,7 +106,7 @@ public:
     // --- A bin, in the order of its steps; `count` numbers the bins of a binning pass from 1
 
     virtual void HwConfigureStartBin(const UlxBinVisit&, u32 count) = 0;
-    // Whether another context may have had GMEM by the end of that step.
+    // Whether that step lets other contexts run, which leave nothing of GMEM.
     virtual bool HwMayLoseGmemBetweenBins() const = 0;
     virtual void HwPatchRenderPassAndStoreForFoveatedRendering(const UlxBinVisit&) = 0;
     // `aligned`: widened to the grid of the stores.
@@ -118,6 +120,7 @@ public:
     virtual void HwStoreBin(const UlxBinVisit&, UlxSurfaceKind) = 0;
     // The pixels that the store of a bin covers, and so clears for the next one; the edges lie inside.
     virtual UlxRect HwGetResolveRect(const UlxRenderBucket&, const UlxBinData&) const = 0;
+    // The last store hasn't cleared all that the next bin needs. So that bin runs the clear commands.
     virtual void HwEnableStandardClearForNextBin() = 0;
 
     // --- For GPUs of other generations; Pelk has nothing to do there

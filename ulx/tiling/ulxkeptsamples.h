@@ -39,7 +39,7 @@ public:
     void KeepInPlace(const UlxRenderingLayout& layout, u32 surface);
     // The pass leaves none.
     void Forget();
-    // The flush is lost. What the image had before it is still true.
+    // The flush is lost, and the samples with it. Those that the image had before are still right.
     void NoteLoss() {
         if (areNew) Forget();
     }
@@ -49,5 +49,5 @@ private:
 
     UlxResource* image = nullptr;  // held
     u32 version = 0;               // UlxResource::samplesOf, if they are in memory
-    bool areNew = false;           // the flush has given the image its first ones
+    bool areNew = false;           // the image had none, or others, before the flush
 };

@@ -12,8 +12,8 @@ struct UlxPassTransfers {
     UlxStatus Decide(UlxContext* context, UlxRenderBucket* bucket);
     // For one that is rendered directly, in memory.
     void DecideForDirect(UlxContext* context, UlxRenderBucket* bucket);
-    // In front of a flush: a pass over a part of an image can't leave the samples of the rest, so that gets
-    // some now.
+    // For a flush inside a tiled region, before it writes anything. The pass will leave samples for the tile
+    // alone, but later ones load those of the whole image. So an image without any gets some now.
     static void RestoreSamplesAroundTile(UlxContext* context, UlxRenderBucket* bucket);
     // The samples can't be moved; the surfaces go on with what these resolve to.
     void DropSamples(UlxRenderBucket* bucket);

@@ -16,7 +16,7 @@ constexpr UlxRecordedFlags kQuery = UlxRecordedFlags::Bit(4);
 constexpr UlxRecordedFlags kAsyncBlit = UlxRecordedFlags::Bit(5);     // in front of all buckets
 constexpr UlxRecordedFlags kBucketedBlit = UlxRecordedFlags::Bit(6);  // in a bucket of its own
 constexpr UlxRecordedFlags kResolvePass = UlxRecordedFlags::Bit(7);   // behind all buckets
-// Any of these makes a fence wait for the next submission instead of the last one.
+// Work for the next flush. A fence that is made now waits for it.
 constexpr UlxRecordedFlags kUnsubmitted =
     kDraw | kDispatch | kInlineClear | kFlagClear | kQuery | kAsyncBlit | kBucketedBlit | kResolvePass;
 
@@ -32,8 +32,8 @@ constexpr UlxRecordedFlags kPreamblesDue = kGfxPreambleDue | kComputePreambleDue
 constexpr UlxRecordedFlags kForVisibility = UlxRecordedFlags::Bit(13);  // the visibility stream gets a twin
 constexpr UlxRecordedFlags kAsyncCompute = UlxRecordedFlags::Bit(14);   // this dispatch overtakes the draws
 constexpr UlxRecordedFlags kBarrier = UlxRecordedFlags::Bit(15);  // see UlxBucketContent::kBeforeBarrier
-constexpr UlxRecordedFlags kFeedback =
-    UlxRecordedFlags::Bit(16);  // that the command processor can't read yet
+// Transform feedback has been written. An indirect draw that takes its arguments from there has to wait.
+constexpr UlxRecordedFlags kFeedback = UlxRecordedFlags::Bit(16);
 }  // namespace UlxRecorded
 
 // What the commands of an access or a bucket use, as far as the choice between bins and direct rendering goes
@@ -45,8 +45,8 @@ constexpr UlxPuntFlags kTessellation = UlxPuntFlags::Bit(1);
 constexpr UlxPuntFlags kGeometryShader = UlxPuntFlags::Bit(2);
 constexpr UlxPuntFlags kLayeredOutput = UlxPuntFlags::Bit(3);
 constexpr UlxPuntFlags kTransformFeedback = UlxPuntFlags::Bit(4);
-constexpr UlxPuntFlags kInlineClear = UlxPuntFlags::Bit(5);     // a clear among the draws
-constexpr UlxPuntFlags kClearPunt = UlxPuntFlags::Bit(6);       // all of them also for direct rendering
+constexpr UlxPuntFlags kInlineClear = UlxPuntFlags::Bit(5);     // clears among the draws, of GMEM
+constexpr UlxPuntFlags kClearPunt = UlxPuntFlags::Bit(6);       // each can clear memory instead
 constexpr UlxPuntFlags kClearPuntDepth = UlxPuntFlags::Bit(7);  // and some clear depth or stencil
 constexpr UlxPuntFlags kAtomicCounters = UlxPuntFlags::Bit(8);
 constexpr UlxPuntFlags kShaderImages = UlxPuntFlags::Bit(9);
@@ -93,8 +93,8 @@ constexpr UlxBucketContents kShaderWrites = UlxBucketContents::Bit(6);  // to im
 constexpr UlxBucketContents kAsyncCompute = UlxBucketContents::Bit(7);
 // Colour attachments are read that may not be written.
 constexpr UlxBucketContents kFramebufferFetch = UlxBucketContents::Bit(8);
-// A barrier has come behind these commands, and has none among them. If there are stores on either side of
-// it, what comes next needs another bucket: see UlxBuckets::WouldCrossBarrier.
+// A barrier has come behind these commands. If those in front of it store, or those behind it do, they can't
+// share a bucket: see UlxBuckets::WouldCrossBarrier.
 constexpr UlxBucketContents kBeforeBarrier = UlxBucketContents::Bit(9);
 // Draws sample what they render to.
 constexpr UlxBucketContents kSamplesTargets = UlxBucketContents::Bit(10);

@@ -16,7 +16,7 @@ enum class UlxBucketDescList : u32 {
     RenderPreamble,
     VisibilityPreamble,
     ComputePreamble,
-    MetaSurfaceClear,
+    MetaSurfaceClear,  // clears of compression flags and LRZ buffers, which run before all else
     PreemptionPreamble,
     PreemptionCounterBegin,
     PreemptionCounterEnd,
@@ -143,6 +143,7 @@ public:
     UlxBucketContents contents;
     UlxBitField128 perfCounters;
     UlxPatchLists patchPoints;
+    // View passes: the flush renders the bucket that many times, each time for other views.
     u32 multiviewPassCount = 1;
 
     UlxInlineClear inlineClears[kMaxInlineClears];

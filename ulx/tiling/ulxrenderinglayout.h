@@ -138,8 +138,9 @@ void InitRenderingLayout(UlxRenderingLayout* layout);
 // Takes no reference on the surfaces' memory.
 void CopyRenderingLayout(const UlxContext* context, UlxRenderingLayout* to, const UlxRenderingLayout* from);
 
-// Describes the framebuffer's attachments in its first layout, gives them memory and chooses the bins. While
-// that fails the layout isn't valid, and the context skips draws and dispatches.
+// Describes the framebuffer's attachments in its first layout, gives them memory and chooses the bins.
+// Without memory the layout isn't valid, and the context skips draws and dispatches. Without bins it is
+// rendered directly.
 void UpdateRenderingLayout(UlxContext* context, UlxFramebufferObject* framebuffer);
 
 // Whether an attachment has got other storage since the layout described it.

@@ -15,7 +15,7 @@ public:
     // Both flush. The masks are those of the GL commands.
     void StartTileRender(const UlxRect& tile, GLbitfield preserveMask);
     void EndTileRender(GLbitfield preserveMask);
-    // Of the draw framebuffer. A window may have changed its size since the start of the region.
+    // Finds out anew whether the tile covers the draw framebuffer. A window may have changed its size.
     void NoteFramebufferSize();
 
     bool IsActive() const { return active; }
