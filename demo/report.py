@@ -48,16 +48,6 @@ def records(log):
             yield record(first)
 
 
-def records_of_files(paths):
-    for path in paths:
-        with open(path, "rb") as file:
-            log = io.BytesIO(file.read())
-        try:
-            yield from records(log)
-        except EOFError:
-            print(f"{path} is cut off, as the application was killed or the disk is full", file=sys.stderr)
-
-
 def why(bucket):
     """The reason for a pass's render mode, in brackets, if there is one."""
     reason = bucket["Render Mode Reason"]
@@ -70,12 +60,20 @@ def why(bucket):
 
 passes, submissions = collections.Counter(), collections.Counter()
 bins = 0
-for kind, values in records_of_files(sys.argv[1:]):
-    if kind == "Flush":
-        submissions[values["Flush Reason"]] += 1
-    elif kind == "Bucket":
-        passes["{Surface Width} x {Surface Height} {Render Mode}".format_map(values) + why(values)] += 1
-        bins += sum(inner == "BucketBinInfo" for inner, _ in values["elements"])
+for path in sys.argv[1:]:
+    with open(path, "rb") as file:
+        log = io.BytesIO(file.read())
+    try:
+        for kind, values in records(log):
+            if kind == "Flush":
+                submissions[values["Flush Reason"]] += 1
+            elif kind == "Bucket":
+                passes["{Surface Width} x {Surface Height} {Render Mode}".format_map(values) + why(values)] += 1
+                bins += sum(inner == "BucketBinInfo" for inner, _ in values["elements"])
+    except EOFError:
+        print(f"{path} is cut off, as the application was killed or the disk is full", file=sys.stderr)
+    except (LookupError, TypeError, ValueError, RecursionError):
+        print(f"{path} is damaged, or no event log: it makes no sense before byte {log.tell()}", file=sys.stderr)
 
 for title, counter in ("passes", passes), ("submissions", submissions):
     print(f"{title:<12} {counter.total()}:", ", ".join(f"{n} of {what}" for what, n in counter.items()))

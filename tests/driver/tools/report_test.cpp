@@ -65,4 +65,16 @@ TEST_F(ReportTest, TheLogOfAKilledApplicationMayEndAnywhere) {
     }
 }
 
+TEST_F(ReportTest, ADamagedLogGetsAMessage) {
+    const std::string whole = LogOf([&] { ShowScene(); });
+    std::vector<std::string> logs = {whole};
+    for (size_t at = 0; at < whole.size(); at += whole.size() / 200 + 1) {
+        logs.push_back(whole);
+        logs.back()[at] ^= 0x55;
+    }
+    const std::string report = Report(logs);
+    EXPECT_NE(report.find(" is damaged"), std::string::npos) << report;
+    EXPECT_EQ(report.find("/0 is damaged"), std::string::npos) << report;
+}
+
 }  // namespace
