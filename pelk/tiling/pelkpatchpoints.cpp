@@ -25,7 +25,16 @@ using Point = UlxFramebufferAttachmentType;
 constexpr UlxCmdBufType kMain = UlxCmdBufType::Main;
 constexpr u32 kPitchUnit = 64;  // bytes
 
-enum class PatchType : u32 { RenderTarget, DepthStencil, Words, ViewIndex, LrzBuffer, Foveation, Count };
+enum class PatchType : u32 {
+    RenderTarget,
+    DepthStencil,
+    Fetch,
+    Words,
+    ViewIndex,
+    LrzBuffer,
+    Foveation,
+    Count
+};
 static_assert(u32(PatchType::Count) == UlxBuckets::kPatchPointTypes);
 
 template <class Record>
@@ -142,10 +151,27 @@ struct DepthStencilPatch : ViewPatch {
     PelkDepthFlagBufferRegs flags = {};
 };
 
+// The descriptor of an attachment that the fragment shader reads.
+struct FetchPatch : ViewPatch {
+    static constexpr PatchType kType = PatchType::Fetch;
+    void Write(Pm4Writer& out, u32 view) const override {
+        using namespace PelkTextureDesc;
+        PelkRegTpTexMemObjDesc layer = descriptor;
+        const u64 first =
+            u64(kAddressHigh.Get(descriptor.addressHighAndLayers)) << 32 | descriptor.addressLow;
+        const u64 address = first + u64(kSliceSize.Get(descriptor.sliceSize)) * kSliceUnit * view;
+        layer.addressLow = u32(address);
+        kAddressHigh.Set(layer.addressHighAndLayers, u32(address >> 32));
+        out.Words(std::bit_cast<std::array<u32, sizeof layer / sizeof(u32)>>(layer));
+    }
+
+    PelkRegTpTexMemObjDesc descriptor = {};
+};
+
 // Words that are the same for all views.
 struct WordsPatch : ViewPatch {
     static constexpr PatchType kType = PatchType::Words;
-    static constexpr u32 kMostWords = sizeof(PelkRegTpTexMemObjDesc) / sizeof(u32);
+    static constexpr u32 kMostWords = 8;
     void Write(Pm4Writer& out, u32) const override { out.Words(std::span(words, count)); }
 
     u32 count = 0;
@@ -345,9 +371,7 @@ void AddStencilPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
 
 void AddFetchDescriptorPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
                                       const PelkRegTpTexMemObjDesc& descriptor) {
-    AddWordsPatch(context, place, [&](Pm4Writer& out) {
-        out.Words(std::bit_cast<std::array<u32, WordsPatch::kMostWords>>(descriptor));
-    });
+    if (auto* patch = AddForDirectRendering<FetchPatch>(context, place)) patch->descriptor = descriptor;
 }
 
 void AddConstantPivoPatchPoint(PelkContext* context, u64 gpuAddress, std::span<const u32> words) {

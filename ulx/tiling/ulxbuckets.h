@@ -113,7 +113,7 @@ public:
     void DropUntakenPatchPoints();
 
     // A list for each type of the hardware layer's patch points. They outlive all lists that fill them.
-    static constexpr u32 kPatchPointTypes = 6;
+    static constexpr u32 kPatchPointTypes = 7;
     UlxPatchList sparePatchPoints[kPatchPointTypes];
     UlxRecordedFlags recorded = UlxRecorded::kPreamblesDue;
     UlxRenderBucketParams params;

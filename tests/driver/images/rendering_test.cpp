@@ -549,6 +549,32 @@ TEST_P(Attachments, EachViewHasItsOwnColorAndDepth) {
     }
 }
 
+TEST_P(Attachments, EachViewFetchesItsOwnPixels) {
+    const GLuint program = BuildProgram(
+        R"(#version 320 es
+        #extension GL_OVR_multiview2 : require
+        layout(num_views = 2) in;
+        layout(location = 0) in vec4 position;
+        void main() { gl_Position = position; })",
+        R"(#version 320 es
+        #extension GL_EXT_shader_framebuffer_fetch : require
+        inout highp vec4 o;
+        void main() { o = o.brga; })");
+    const GLuint color = NewLayers(GL_TEXTURE_2D_ARRAY, 64, 3);
+    BindNewFramebuffer();
+    for (int view = 0; view < 2; ++view) {
+        glFramebufferTextureLayer(kFb, kColor0, color, 0, 1 + view);
+        Clear(view ? kYellow : kRed);
+    }
+    glFramebufferTextureMultiviewOVR(kFb, kColor0, color, 0, 1, 2);
+    glUseProgram(program);
+    DrawQuad();
+    for (int view = 0; view < 2; ++view) {
+        glFramebufferTextureLayer(kFb, kColor0, color, 0, 1 + view);
+        EXPECT_TRUE(PixelsAre(Whole(), view ? Rgba{0, 255, 255, 255} : kGreen)) << view;
+    }
+}
+
 TEST_P(Attachments, AClearOfALayeredFramebufferReachesEveryLayer) {
     for (const bool noError : {false, true}) {
         setup.noError = noError;
