@@ -12,7 +12,8 @@ UlxStatus Blt(UlxContext* context, const UlxBltCopy& copy);
 // Failed when either sub-resource is missing.
 UlxStatus BltSubResource(UlxContext* context, const UlxSubResourceCopy& copy);
 
-// A region of one resource's first image into the same place of another's.
+// A region of one resource's first image into the same place of another's. It is copied in front of all
+// buckets, even if they use the images: a window gets its old contents before what has been drawn already.
 struct RectCopy {
     UlxResource* source = nullptr;
     UlxResource* destination = nullptr;

@@ -42,7 +42,7 @@ struct UlxBltFill {
 };
 
 struct UlxBltColorFill {
-    bool dither = false;
+    bool dither = false;  // these two as in BltExecColorFill
     bool plain = false;
     bool srgbWrite = false;  // else an sRGB image is filled as if it were linear
     UlxColor color;

@@ -37,8 +37,10 @@ struct UlxBltEngineList {
     bool Has(BltLibEngine engine) const;
 };
 
-// Lets the blit device write into one command stream:
+// Lets the blit device write into one command stream. A flush may come with any Write. The open record keeps
+// it from submitting the memory that the blit uses ahead of the commands:
 //
+//     const UlxOpenRecord record(context->cmdMgr);
 //     UlxBltStream stream(context, UlxCmdBufType::Blit);
 //     BLT_TRY(stream.Write(copy));
 //     stream.Confirm();

@@ -9,11 +9,11 @@ enum class UlxTimestampStatus : u32;
 // can.
 namespace UlxTransfer {
 
-// In place of a box: nothing is written, but afterwards the GPU is done with the memory.
+// As the box: nothing is written and nothing moves, but afterwards the GPU is done with the memory.
 constexpr UlxBox kInPlace = {};
 
-// Writes the source's pixels into the box; without a box into the whole sub-resource. Without a source the
-// caller is going to write the box itself, with no further wait, and its old contents may be gone.
+// Writes the source's pixels into the box; without a box into the whole sub-resource. Without a source it
+// only makes way for the caller, who can then write the box without a wait. The old pixels there may be gone.
 UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox* box,
                             const UlxSurfaceAccessDesc* source);
 

@@ -7,8 +7,8 @@
 class UlxExternalMemory;
 struct UlxPixelTransfer;
 
-// What the commands that specify texture images come to. Each works on the texture that is bound to `target`
-// on the active unit, and marks the units that hold it.
+// What the commands come to that specify texture images, or attach them to framebuffers. The first work on
+// the texture that is bound to `target` on the active unit, and mark the units that hold it.
 
 struct UlxTexStorageDesc {
     GLenum target = GL_TEXTURE_2D;
