@@ -168,7 +168,14 @@ void SymbolBuilder::AddPseudoBlocks() {
 
 void SymbolBuilder::AddUniform(const Variable& variable) {
     for (const Member& member : variable.members) {
-        if (!member.Used()) continue;
+        if (!member.Used()) {
+            if (variable.location < 0) continue;
+            // The application knows the location without asking for it, and may set what is there.
+            TOSC_GLSL_SYMBOL& symbol = Add(kToscListDefaultUniforms, member.name, member);
+            symbol.flags &= ~kToscSymbolActive;
+            if (IsOpaque(member.type)) symbol.type = ToscType::Int;
+            continue;
+        }
         if (!IsOpaque(member.type)) {
             SetLayout(Add(kToscListDefaultUniforms, member.name, member), defaultBlock, member);
             continue;

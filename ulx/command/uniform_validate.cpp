@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <limits>
 
 #include "ulx/command/programchecks.h"
@@ -15,6 +16,13 @@ const UlxUniformSymbol* ValueAt(const UlxLinkedProgram* program, GLint location)
                                                                           : nullptr;
 }
 
+// Whether a uniform was declared there that the program doesn't use. What is loaded into it is ignored.
+bool IsIdle(const UlxLinkedProgram* program, GLint location) {
+    return std::ranges::any_of(program->result->symbols.idleUniforms, [=](const UlxIdleUniform& uniform) {
+        return u32(location) - uniform.first < uniform.count;
+    });
+}
+
 // For a location that has no value: only samplers can be loaded, with glUniform1i(v).
 UlxStatus OpaqueUniformParamValidate(UlxContext* context, UlxLinkedProgram* program, UlxBaseType base,
                                      u32 components, GLint location) {
@@ -29,6 +37,7 @@ UlxStatus OpaqueUniformParamValidate(UlxContext* context, UlxLinkedProgram* prog
                       "sampler is loaded using a command other than glUniform1i or glUniform1iv");
         return UlxStatus::Ok;
     }
+    if (IsIdle(program, location)) return UlxStatus::Ok;
     ULX_REFUSE(InvalidOperation, "unable to locate uniform variable from location %d", location);
 }
 
@@ -81,6 +90,7 @@ UlxStatus UniformMatrixParamValidate(UlxContext* context, UlxLinkedProgram* prog
     ULX_REFUSE_IF(location < 0, InvalidOperation, "location of the uniform matrix is negative");
     ULX_REFUSE_IF(program->FindSampler(location) || program->FindImage(location), InvalidOperation,
                   "location of the uniform matrix refers to an image uniform or sampler uniform");
+    if (IsIdle(program, location)) return UlxStatus::Ok;
     ULX_REFUSE(InvalidOperation, "unable to locate uniform matrix from location %d", location);
 }
 

@@ -36,9 +36,9 @@ UlxStatus UlxSymbolBuilder::PopulateSymbols() {
         PopulateProgramInputSymbols(result.FirstHwShader(), &symbols.inputs) &&
         PopulateProgramInputSymbols(UlxCompiledHwShaderType::BinningVertex, &symbols.binningInputs) &&
         PopulateProgramOutputSymbols() && PopulateOutputSymbols() && ProcessUniformBlockSymbols() &&
-        PopulateNamedUniformSymbols() && PopulateUniformSymbols() && PopulateSamplerSymbols() &&
-        PopulateImageSymbols() && PopulateAtomicCounterSymbols() && ProcessBufferBlockSymbols() &&
-        ProcessBufferVariableSymbols() && PopulateActiveUniformList();
+        PopulateNamedUniformSymbols() && PopulateUniformSymbols() && PopulateIdleUniforms() &&
+        PopulateSamplerSymbols() && PopulateImageSymbols() && PopulateAtomicCounterSymbols() &&
+        ProcessBufferBlockSymbols() && ProcessBufferVariableSymbols() && PopulateActiveUniformList();
     if (memory.Failed()) return UlxStatus::OutOfMemory;
     return built ? UlxStatus::Ok : UlxStatus::Failed;
 }

@@ -38,6 +38,7 @@ private:
     bool ProcessUniformBlockSymbols();
     bool PopulateNamedUniformSymbols();
     bool PopulateUniformSymbols();
+    bool PopulateIdleUniforms();
     bool PopulateSamplerSymbols();
     bool PopulateImageSymbols();
     bool PopulateAtomicCounterSymbols();

@@ -91,6 +91,24 @@ bool UlxSymbolBuilder::PopulateNamedUniformSymbols() {
            });
 }
 
+bool UlxSymbolBuilder::PopulateIdleUniforms() {
+    static constexpr ToscSymbolList kLists[] = {kToscListDefaultUniforms};
+    auto forEach = [this](auto visit) {
+        ForEach(kLists, [&](auto, const TOSC_GLSL_SYMBOL& symbol) {
+            if (!(symbol.flags & kToscSymbolActive) && symbol.location >= 0) visit(symbol);
+            return true;
+        });
+    };
+    UlxSymbolTable<UlxIdleUniform>& table = symbols.idleUniforms;
+    u32 count = 0;
+    forEach([&](auto&) { ++count; });
+    if (!Reserve(count, &table)) return false;
+    forEach([&](const TOSC_GLSL_SYMBOL& symbol) {
+        table[table.count++] = {u32(symbol.location), u32(UlxElementCount(symbol))};
+    });
+    return true;
+}
+
 bool UlxSymbolBuilder::PopulateUniformSymbols() {
     static constexpr ToscSymbolList kLists[] = {kToscListDefaultUniforms, kToscListBlockUniforms};
     auto forEach = [this](auto visit) {

@@ -193,12 +193,19 @@ struct UlxBufferVariableSymbol {
     UlxHwShaderMask stages;  // whose code uses it
 };
 
+// The locations of a uniform that the shaders declare with one but don't use.
+struct UlxIdleUniform {
+    u32 first;
+    u32 count;
+};
+
 struct UlxSymbolInfo {
     UlxProgramInputTable inputs;         // of the first shader
     UlxProgramInputTable binningInputs;  // of the vertex shader for the visibility pass
     UlxProgramOutputTable outputs;       // of the last shader
     UlxSymbolTable<UlxVaryingSymbol> varyings;
     UlxUniformBlockSymbolTable uniforms;  // outside blocks, by location
+    UlxSymbolTable<UlxIdleUniform> idleUniforms;
     UlxSymbolTable<UlxUniformBlockSymbolTable> uniformBlocks;
     UlxNamedConstantTable namedConstants;
     UlxSymbolTable<UlxSamplerSymbol> samplers;  // by location

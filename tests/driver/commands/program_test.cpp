@@ -262,6 +262,19 @@ TEST_F(ProgramTest, UniformsTakeTheirOwnTypeOnly) {
     EXPECT_EQ(read[0], 2);
 }
 
+TEST_F(ProgramTest, AnUnusedUniformMayBeSetAtItsDeclaredLocation) {
+    const GLuint program =
+        UseFragmentShader(Painting("vec4(1)",
+                                   "layout(location = 7) uniform vec4 a[2]; layout(location = 3) "
+                                   "uniform sampler2D s; layout(location = 12) uniform mat2 m;"));
+    const GLfloat values[4] = {};
+    EXPECT_GL_ERROR(glUniform4fv(8, 1, values), GL_NO_ERROR);
+    EXPECT_GL_ERROR(glUniform1i(3, 1), GL_NO_ERROR);
+    EXPECT_GL_ERROR(glProgramUniformMatrix2fv(program, 12, 1, GL_FALSE, values), GL_NO_ERROR);
+    EXPECT_GL_ERROR(glUniform4fv(9, 1, values), GL_INVALID_OPERATION, "unable to locate");
+    EXPECT_EQ(glGetUniformLocation(program, "m"), -1);
+}
+
 TEST_F(ProgramTest, PropertiesOfAResourceFillTheBufferAndNoMore) {
     const GLuint program =
         UseFragmentShader(Painting("a + b", "layout(std140) uniform Block { vec4 a, b; };"));

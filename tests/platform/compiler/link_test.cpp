@@ -42,7 +42,8 @@ TEST_F(CompilerTest, UniformsKeepDeclaredLocationsAndBindings) {
         << log;
     EXPECT_EQ(Symbols(kVertex, kToscListDefaultUniforms),
               "a vec4 @1 offset 0 size 16\nb[2] vec2 @3 offset 16 size 16\n");
-    EXPECT_EQ(Symbols(kFragment, kToscListDefaultUniforms), "b[2] vec2 @3 offset 0 size 16\n");
+    EXPECT_EQ(Symbols(kFragment, kToscListDefaultUniforms),
+              "b[2] vec2 @3 offset 0 size 16\nidle float @0 unused\n");
     EXPECT_EQ(Symbols(kFragment, kToscListSamplers), "s[3] sampler2D @5 binding 5\n");
     EXPECT_EQ(Stage(kFragment)->symbols[kToscListSamplers][0].bindingStep, 1);
     for (ToscStage stage : {kVertex, kFragment}) {
