@@ -371,18 +371,23 @@ public:
     // them.
     std::atomic<u32> overwriteCount = 0;
 
-    UlxResource* companion = nullptr;  // owned; see SingleSampledResource
+    // --- An image with several samples a pixel has a companion with one, for all who look at pixels.
+    //
+    // Renderbuffers and windows are mostly rendered to the companion, and have samples of their own only
+    // while a frame goes on: see UlxKeptSamples. All others are rendered to themselves. Behind that
+    // (UlxResourceState::kWritten) the next who looks resolves them into the companion.
+    //
+    // The three counts are each one more than what they are compared with, so that 0 can stand for never.
+    UlxResource* companion = nullptr;  // owned
     u32 companionSlot = 0;
-    // One more than UlxDevice::lostFlushes was when the companion was last resolved from the image. If
-    // flushes have been lost since, that may be among them, and is done again. 0: framebuffers render to the
-    // companion, and the image may have older samples.
+    // UlxDevice::lostFlushes when the image was last resolved. If flushes have been lost since, the resolve
+    // may have gone with them, and is done again.
     std::atomic<u32> resolvedAt = 0;
-    // For a multisampled image whose companion is what framebuffers render to: whether it has the samples of
-    // what the companion shows. That's so if this is the companion's overwriteCount plus one. See
-    // UlxKeptSamples.
+    // The companion's overwriteCount when the image got the samples of what that shows. If something else has
+    // written to the companion since, they are worthless.
     std::atomic<u32> samplesOf = 0;
-    // The same count as resolvedAt, of when the image last got them from the companion, so that a part could
-    // be changed. Before a render pass begins with them: they may have been lost.
+    // UlxDevice::lostFlushes when these samples were made from the companion's pixels, so that a part could
+    // be changed. If flushes have been lost since, there may be none: ForgetLostSamples.
     std::atomic<u32> samplesProvidedAt = 0;
     void ForgetLostSamples(const UlxContext* context);
 
