@@ -51,8 +51,9 @@ class UlxImageWrites {
 public:
     ~UlxImageWrites();
 
-    // Layers of an image, or slices of a volume. Without memory to note them, they are lost if another
-    // context moves the image meanwhile.
+    // For everything that records a write to an image: render buckets, blits, shaders that store. Names its
+    // layers, or slices of a volume. What isn't noted, also for want of memory, is lost if another context
+    // moves the image meanwhile.
     void Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer);
     // The context has moved images itself. The copies run behind its writes and so bring them along; from now
     // on these count as writes to the new place.
@@ -60,7 +61,8 @@ public:
     // The writes to these images were the copies of a move. They needn't follow if the images move again:
     // that move copies the pixels itself.
     void Forget(UlxContext* context, const UlxResource& images);
-    // Records copies of what goes to memory that images have left. False when there was none.
+    // Records copies of what goes to memory that images have left. False when there was none. The preparation
+    // of an image calls it, and so does a flush.
     bool TakeAlong(UlxContext* context);
     // Forgets the writes that any later move copies with the image. Those stay that are still to be taken
     // along, that a sync holds back, and those of a record that the flush has interrupted.

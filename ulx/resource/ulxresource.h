@@ -250,7 +250,9 @@ public:
     // Both, for the first slot: it shows that image of `source`, which gets memory if it has none.
     UlxStatus AdoptSubResource(UlxContext* context, UlxResource* source, u32 sourceSlot);
 
-    // Before commands use the images: gives them memory and completes their contents.
+    // Before commands use the images: gives them memory and completes their contents. These functions take
+    // the share group's mutex themselves. A caller who holds it already may lose it in between, so he looks
+    // up memory and layout only afterwards: images may have moved.
     UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
     UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot);
     // Before an image is written that other contexts may know. To sample a texture they need its mip chain in
@@ -261,7 +263,8 @@ public:
     UlxStatus PrepareAllImages(UlxContext* context);
     // Draws and pixel transfers look up where a buffer is without the share group's mutex. If the buffer
     // moved in between, they would go on with memory that is free. So a context says first that it does so,
-    // and a buffer moves only as long as no other context has ever said it.
+    // and a buffer moves only as long as no other context has ever said it. Only when it is
+    // lent to OpenCL it may move all the same.
     void AnnounceUser(UlxContext* context) {
         if (user.load(std::memory_order_relaxed) != context && !hasSeveralUsers) [[unlikely]]
             AddUser(context);
@@ -290,7 +293,8 @@ public:
     // The resource gets fresh memory, while recorded and running commands go on with the old. What the box
     // leaves out is copied; a buffer needs no box, and all of it is copied then. Without a source the caller
     // writes the box himself. After a failure the pixels have to get there in another way.
-    // Forced: even if the GPU doesn't use the memory, and so that the CPU reads it quickly.
+    // IfBusy: if no command uses the memory, the resource keeps it, and the pixels go there.
+    // Forced: the memory is fresh in any case, and such that the CPU reads it quickly.
     enum class Rename { IfBusy, Forced };
     UlxStatus UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
                                       const UlxSurfaceAccessDesc* source, Rename rename);

@@ -51,7 +51,9 @@
 //     return move.Finish(Move::Order::BehindWrites);
 class UlxResource::Move {
 public:
-    // Holds the share group's mutex, and lets those finish who write pixels on the CPU.
+    // Holds the share group's mutex, and lets those finish who write pixels on the CPU. The GPU can't be
+    // waited for any more. So unless AwaitOthersWrites has come before, others may still have writes to take
+    // along.
     Move(UlxContext* context, UlxResource* resource);
     ~Move() { resource->moving = false; }
 
@@ -73,8 +75,8 @@ public:
 
     // Where the copies run, among the commands that use the old memory.
     enum class Order {
-        BehindWrites,  // in front of all buckets, unless one of them writes the images
-        InBucket,      // behind all buckets
+        BehindWrites,  // in front of all buckets, but behind them if one of them writes the images
+        InBucket,      // behind all that is recorded
         PutOff,        // nowhere yet, but when the images are next prepared
     };
     UlxStatus Finish(Order order);

@@ -15,7 +15,7 @@
 //     ... write a draw, confirm it, and count it in buckets->params.heuristics ...
 //     buckets->recorded |= UlxRecorded::kDraw | UlxRecorded::kUnbucketed;
 //
-// A blit between accesses has a bucket of its own: BucketBltSetup, its commands, BucketBltCmds.
+// Blits between accesses have buckets of their own: BucketBltSetup, the commands, BucketBltCmds.
 class UlxBuckets {
 public:
     static UlxStatus Create(UlxContext* context, UlxBuckets** buckets);
@@ -25,7 +25,8 @@ public:
 
     // --- Accesses
 
-    // Begins an access to the draw framebuffer unless one is open and the framebuffer's layout is valid.
+    // Begins an access to the draw framebuffer unless one is open and the framebuffer's layout is valid. It
+    // may flush, so it comes before the first command of a draw.
     void EnsureAccess() {
         if (!accessOpen || params.framebuffer != *drawFramebuffer || !IsLayoutValid())
             BucketProcessingSetup();
@@ -37,8 +38,11 @@ public:
     UlxRenderBucket* BucketRenderingCmds(bool endOfAccess);
     bool IsAccessOpen() const { return accessOpen; }
 
+    // Ends the open access, so that the blit comes behind its draws; may flush.
     void BucketBltSetup();
+    // The first bucket that the next blit may go to. Blits without draws between them mostly share one.
     u32 NextBltBucketId() const;
+    // Hands the blit's commands to their bucket. Without memory they are lost, and the context reports it.
     void BucketBltCmds();
 
     // What comes next for the framebuffer goes to a new bucket. The event log gets `reason` for the old one.

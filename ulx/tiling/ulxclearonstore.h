@@ -4,7 +4,9 @@
 #include "ulx/transfer/ulxbltrequests.h"
 
 // The clears with which a bucket begins, as the stores of its bins take them over: the resolve engine clears
-// GMEM for the next bin while it stores this one, so that only the first bin runs the clear commands.
+// GMEM for the next bin while it stores this one, so that only the first bin runs the clear commands. That
+// works only if each bin stores the surfaces and none loads them; else the flush calls DropColor or
+// DropDepthStencil.
 struct UlxClearOnStoreInfo {
     // Attachments whose clear the stores do.
     UlxFramebufferAttachmentsMask colorMask = 0;

@@ -9,7 +9,7 @@
 //
 //     storeSkipRects    undefined by now: glInvalidateFramebuffer has named them, and nothing has been drawn
 //                       there since
-//     loadSkipRects     undefined when the open access began, or cleared before anything in it used them
+//     loadSkipRects     undefined or cleared before any draw of the open access used them
 //
 // The render bucket that takes the access notes which attachments they cover: see UlxPassSurface. Only whole
 // attachments count, as a load or store moves whole bins.
@@ -30,7 +30,8 @@ void NoteResolved(const UlxContext* context, const UlxResource* image);
 // An access begins: what was undefined before it needn't be loaded for it.
 void BeginAccess(UlxFramebufferObject* framebuffer);
 
-// Rendering writes these attachments, so that their contents count again.
+// Rendering writes these attachments, so that their contents count again. Without this call their store could
+// be left out, and the picture with it.
 inline void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
     for (u32 point : UlxAttachmentPoints(attachments)) {
         UlxMergedRectList& regions = framebuffer->storeSkipRects[point];
@@ -39,6 +40,8 @@ inline void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachm
 }
 
 // Empties the lists of attachments that an upload or a blit has written since the last call; returns those.
+// Each write is reported only once. So the caller passes them on to the framebuffer's bucket
+// (UlxRenderBucket::NoteOverwritten), or that wouldn't load what was written.
 UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer);
 
 }  // namespace UlxInvalidation

@@ -24,7 +24,10 @@ public:
 
     // The pass goes on from what the companion shows now.
     void BeginWith(const UlxResource& companion) { version = companion.overwriteCount + 1; }
-    // Whether the image has the samples of that.
+    // From here to KeepInPlace callers hold the share group's mutex, as another context may be moving the
+    // image.
+
+    // Whether the image has the samples of what the companion showed then.
     bool AreInMemory(const UlxRenderingLayout& layout, u32 surface) const;
     // Gives it some: all samples of a pixel get the companion's colour. That comes in front of the flush, or
     // of a bucket that is rendered directly.

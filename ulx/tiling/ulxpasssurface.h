@@ -29,9 +29,9 @@ struct UlxPassSurface {
 
     // Of these points, those that ...
     UlxFramebufferAttachmentsMask drawn = 0;        // draws use
-    UlxFramebufferAttachmentsMask cleared = 0;      // clears among the draws have cleared, in GMEM
-    UlxFramebufferAttachmentsMask replaced = 0;     // were cleared or invalidated before a draw used them
-    UlxFramebufferAttachmentsMask invalidated = 0;  // were invalidated after the last draw
+    UlxFramebufferAttachmentsMask cleared = 0;      // clears among the draws have cleared, if only in part
+    UlxFramebufferAttachmentsMask replaced = 0;     // were wholly cleared or invalidated before their draws
+    UlxFramebufferAttachmentsMask invalidated = 0;  // were wholly invalidated after the last draw
 
     // What has been recorded behind the pass:
     bool usedLater = false;  // commands that use the pixels, in front of their invalidation

@@ -15,7 +15,8 @@ struct UlxPassTransfers {
     // For a flush inside a tiled region, before it writes anything. The pass will leave samples for the tile
     // alone, but later ones load those of the whole image. So an image without any gets some now.
     static void RestoreSamplesAroundTile(UlxContext* context, UlxRenderBucket* bucket);
-    // The samples can't be moved; the surfaces go on with what these resolve to.
+    // For samples that can't be loaded or stored. `load` and `store` stay: the bins move what the samples
+    // resolve to, and the next pass begins with that.
     void DropSamples(UlxRenderBucket* bucket);
 
     // Each bin loads and stores these.

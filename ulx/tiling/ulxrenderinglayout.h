@@ -7,9 +7,12 @@
 // with their places in memory and in GMEM, the size of a bin, and the grid of bins with its groups and
 // passes.
 //
-// A framebuffer owns a layout, which UlxLayout::UpdateRenderingLayout keeps up to date; a render bucket takes
-// a copy when it begins. A "surface mask" has a bit for each of a layout's surfaces, where an attachment mask
-// has one for each attachment point.
+// A framebuffer's layout is renderingLayouts[0], which UlxLayout::UpdateRenderingLayout keeps up to date;
+// those behind it only remember for which bin size a search has ended. A render bucket takes a copy when it
+// begins.
+//
+// A "surface mask" has a bit for each of a layout's surfaces, where an attachment mask has one for each
+// attachment point.
 
 class UlxContext;
 
@@ -138,7 +141,7 @@ void InitRenderingLayout(UlxRenderingLayout* layout);
 // Takes no reference on the surfaces' memory.
 void CopyRenderingLayout(const UlxContext* context, UlxRenderingLayout* to, const UlxRenderingLayout* from);
 
-// Describes the framebuffer's attachments in its first layout, gives them memory and chooses the bins.
+// Describes the framebuffer's attachments in its layout, gives them memory and chooses the bins.
 // Without memory the layout isn't valid, and the context skips draws and dispatches. Without bins it is
 // rendered directly.
 void UpdateRenderingLayout(UlxContext* context, UlxFramebufferObject* framebuffer);

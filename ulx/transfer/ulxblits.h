@@ -6,10 +6,10 @@
 // The copies that the driver makes between its resources, and what follows from them for the context.
 namespace UlxBlits {
 
-// UlxBltLib::CopyBlt, for those who don't care where it runs.
+// UlxBltLib::CopyBlt, for those who don't care whether the GPU or the CPU does it.
 UlxStatus Blt(UlxContext* context, const UlxBltCopy& copy);
 
-// Failed when either sub-resource is missing.
+// Gives both images memory if they have none. Failed when either sub-resource is missing.
 UlxStatus BltSubResource(UlxContext* context, const UlxSubResourceCopy& copy);
 
 // A region of one resource's first image into the same place of another's. It is copied in front of all
@@ -28,7 +28,8 @@ UlxStatus BlitRect(UlxContext* context, const RectCopy& copy);
 UlxRect WindowRect(const UlxSubResource& image);
 
 // The blit library has written commands beside the rendering, or among its draws. Draws behind the latter
-// write the registers again that these have changed.
+// write the registers again that these have changed. UlxBltLib calls these functions for its blits; who
+// writes such commands without it has to do so too.
 void SetAsyncBlitOccurred(UlxContext* context);
 void SetInlineBlitOccurred(UlxContext* context);
 

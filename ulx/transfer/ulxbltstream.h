@@ -93,7 +93,9 @@ private:
     UlxContext* const context;  // null: they go on
 };
 
-// The memory of a sub-resource, mapped for as long as the object lives.
+// The memory of a sub-resource, mapped for as long as the object lives. Before that the image has to be
+// decompressed, and the GPU done with it (UlxResource::PrepareCpuAccess): the CPU would take compressed bytes
+// for pixels, and the mapping would wait under the share group's mutex.
 class UlxMappedImage {
 public:
     // All of the memory: another image in it may share the mapping.
@@ -120,8 +122,9 @@ enum class UlxImageWriter {
     ClearInBucket,  // as Clear; framebuffers know of it by the bucket
 };
 
-// Tells everybody who keeps something by the image's contents or its place: the context, from under which
-// others may move it; framebuffers; the hardware layer. The end lies outside.
+// To be called for each such write. Tells everybody who keeps something by the image's contents or its place:
+// the context, from under which others may move it; framebuffers, which would else not load what was written;
+// the hardware layer. The end lies outside.
 void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32 firstLayer, u32 endLayer,
                        UlxImageWriter writer);
 
