@@ -30,15 +30,8 @@ void UlxSyncs::SubmitEarlierWork(UlxContext* context) {
 
 UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) {
     SubmitEarlierWork(context);
-    ULX_TRY(context->cmdMgr->AddServerWait(sync.kernelSync));
-    const UlxPvnJumpTable& pvn = context->device->pvn;
-    pvn_syncobj* earlier = context->serverWait;
-    pvn_syncobj* all = nullptr;
-    ULX_TRY(UlxContext::PvnStatusToUlxStatus(earlier ? pvn.syncObjMerge(&all, earlier, sync.kernelSync)
-                                                     : pvn.syncObjClone(&all, sync.kernelSync)));
-    if (earlier) pvn.syncObjDestroy(earlier);
-    context->serverWait = all;
-    return UlxStatus::Ok;
+    ULX_TRY(context->cmdMgr->MergeSync(sync.kernelSync, &context->serverWait));
+    return context->cmdMgr->AddServerWait(sync.kernelSync);
 }
 
 bool UlxSyncs::InsertFence(UlxContext* context, pvn_syncobj* sync) {

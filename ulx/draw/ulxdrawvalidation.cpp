@@ -264,7 +264,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         if (api.gfxDirtyBits == 0 && context->buckets->IsAccessOpen()) break;
     }
     if (dirty & kOfEffects) context->draws.effects = FindEffects(context);
-    UlxInvalidation::NoteWritten(api.drawFramebuffer, context->draws.effects.written);
+    UlxInvalidation::SetInvalidateMasks(api.drawFramebuffer, context->draws.effects.written);
     return true;
 }
 

@@ -149,6 +149,8 @@ public:
     i32 TimestampAge(const UlxTimestamp& timestamp) const;
     // For so many milliseconds at most. False when nothing was ever submitted.
     bool WaitForAllSubmitted(u32 patience = kPvnWaitForever);
+    // Makes one sync of those in `all`, if there are any, and this one.
+    UlxStatus MergeSync(pvn_syncobj* sync, pvn_syncobj** all) const;
     // What is submitted from now on waits for this sync, too.
     UlxStatus AddServerWait(pvn_syncobj* sync);
     // Something makes the next flush wait. Until that has retired, the context's work may be held back for

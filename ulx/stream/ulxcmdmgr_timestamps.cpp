@@ -52,13 +52,19 @@ void UlxCmdMgr::AdvanceTimestamp() {
     currentPosition = next;
 }
 
-UlxStatus UlxCmdMgr::AddServerWait(pvn_syncobj* sync) {
+UlxStatus UlxCmdMgr::MergeSync(pvn_syncobj* sync, pvn_syncobj** all) const {
     const UlxPvnJumpTable& pvn = context->device->pvn;
-    pvn_syncobj* all = nullptr;
-    ULX_TRY(UlxContext::PvnStatusToUlxStatus(AwaitsSync() ? pvn.syncObjMerge(&all, awaited, sync)
-                                                          : pvn.syncObjClone(&all, sync)));
-    if (awaited) pvn.syncObjDestroy(awaited);
-    awaited = all;
+    pvn_syncobj* merged = nullptr;
+    ULX_TRY(UlxContext::PvnStatusToUlxStatus(*all ? pvn.syncObjMerge(&merged, *all, sync)
+                                                  : pvn.syncObjClone(&merged, sync)));
+    if (*all) pvn.syncObjDestroy(*all);
+    *all = merged;
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxCmdMgr::AddServerWait(pvn_syncobj* sync) {
+    (void)AwaitsSync();  // forgets those that have passed
+    ULX_TRY(MergeSync(sync, &awaited));
     NoteServerWait();
     return UlxStatus::Ok;
 }

@@ -126,7 +126,7 @@ void UlxBuckets::ResetBucketInfo() {
         if (UlxFramebufferObject* framebuffer = buckets[id]->framebuffer) {
             LeaveBucket(framebuffer, Reason::Reset);
             // Anybody may write the attachments from now on.
-            UlxInvalidation::NoteWritten(framebuffer, Attachments::kAll);
+            UlxInvalidation::SetInvalidateMasks(framebuffer, Attachments::kAll);
         }
         buckets[id]->Reset();
     }

@@ -48,6 +48,12 @@ void NoteInBucket(const UlxBuckets& buckets, const UlxFramebufferObject& framebu
     }
 }
 
+// Nobody needs the region of this attachment. `skipsLoad`: neither do draws that wait for their bucket.
+void InvalidateHelper(UlxFramebufferObject* framebuffer, u32 point, const UlxRect& area, bool skipsLoad) {
+    framebuffer->storeSkipRects[point].AddRect(area);
+    if (skipsLoad) framebuffer->loadSkipRects[point].AddRect(area);
+}
+
 }  // namespace
 
 void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer, const UlxRect& rect,
@@ -73,8 +79,7 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     for (u32 point : UlxAttachmentPoints(points)) {
         // A list that was full of smaller regions would take no more.
         if (fullSurface) framebuffer->storeSkipRects[point].Clear();
-        framebuffer->storeSkipRects[point].AddRect(area);
-        if (!loadsCount) framebuffer->loadSkipRects[point].AddRect(area);
+        InvalidateHelper(framebuffer, point, area, !loadsCount);
     }
 
     if (drawn) buckets->recorded |= UlxRecorded::kUnbucketed;

@@ -32,7 +32,7 @@ void BeginAccess(UlxFramebufferObject* framebuffer);
 
 // Rendering writes these attachments, so that their contents count again. Without this call their store could
 // be left out, and the picture with it.
-inline void NoteWritten(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
+inline void SetInvalidateMasks(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
     for (u32 point : UlxAttachmentPoints(attachments)) {
         UlxMergedRectList& regions = framebuffer->storeSkipRects[point];
         if (regions.count != 0) regions.Clear();

@@ -275,7 +275,7 @@ void UlxRenderBucket::TakeRendering(const UlxRenderBucketParams& params) {
 void UlxRenderBucket::TransferFboSkipRects(const UlxRenderBucketParams& params) {
     const UlxFramebufferAttachmentsMask used = framebuffer->active;
     if (params.heuristics.flags.Has(UlxPunt::kInlineClear)) {
-        UlxInvalidation::NoteWritten(framebuffer, used);
+        UlxInvalidation::SetInvalidateMasks(framebuffer, used);
     } else {
         NoteOverwritten(UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer));
     }

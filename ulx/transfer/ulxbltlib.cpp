@@ -207,7 +207,7 @@ void UlxBltLib::SetupBltSurface(BltSurface* surface, const UlxResource* resource
     resource->HwSetupBltSurface(context, choice, surface);
 }
 
-BltSurface UlxBltLib::SetupSeparateStencilSurface(const BltSurface& depthStencil) {
+BltSurface UlxBltLib::SetupSeperateStencilSurface(const BltSurface& depthStencil) {
     BltSurface stencil = depthStencil;
     stencil.plane[0] = {.gpuAddress = depthStencil.plane[1].gpuAddress,
                         .cpuAddress = depthStencil.plane[1].cpuAddress,

@@ -98,7 +98,7 @@ public:
     void SetupBltSurface(BltSurface* surface, const UlxResource* resource, const UlxBltSurfaceChoice& choice,
                          const UlxFormat& format, UlxRect* rect = nullptr) const;
     // The second plane of a planar depth surface as a surface of bytes.
-    static BltSurface SetupSeparateStencilSurface(const BltSurface& depthStencil);
+    static BltSurface SetupSeperateStencilSurface(const BltSurface& depthStencil);
 
     // Only applies a setting: `preferred` if it is among the engines, else the first of them. Their order is
     // the device's, see PelkBltDevice::ListEngines. `engines` isn't empty.

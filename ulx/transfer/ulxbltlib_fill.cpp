@@ -55,7 +55,7 @@ BltExecDepthFill DepthFillOf(const UlxBltLib& lib, const UlxBltFill& fill, const
     if (exec.separateStencil) {
         const bool isPlanar = BltIsPlanarDepth(exec.depthSurface.format);
         exec.stencilSurface =
-            isPlanar ? UlxBltLib::SetupSeparateStencilSurface(exec.depthSurface) : exec.depthSurface;
+            isPlanar ? UlxBltLib::SetupSeperateStencilSurface(exec.depthSurface) : exec.depthSurface;
     }
     return exec;
 }
