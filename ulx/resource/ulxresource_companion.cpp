@@ -79,9 +79,9 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
         // they may read only when the application has submitted it, and the resolve goes with that.
         if (!IsGfxMemWriteReferenced(context, 0, 0)) SubmitIfShared(context);
     }
-    // Another context may have recorded draws to layers of its own, and this resolve has come too early for
-    // them. So the next reader resolves the image again.
-    if (image->depth < 2 || !context->shareGroup->IsShared()) state &= ~UlxResourceState::kWritten;
+    // Another context may have recorded draws to the image, and this resolve has come too early for them. So
+    // beside other contexts each reader resolves it again.
+    if (isInline || !context->shareGroup->IsShared()) state &= ~UlxResourceState::kWritten;
     return companion;
 }
 

@@ -461,6 +461,34 @@ TEST_F(SharedChangesThreadTest, ALayerIsResolvedWhileAnotherIsRenderedTo) {
     expectResolved(kRed);
 }
 
+TEST_F(SharedChangesThreadTest, AnImageIsResolvedBehindDrawsThatAnotherReaderHasMissed) {
+    Begin();
+    const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
+    glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, 64, 64, GL_TRUE);
+    const auto attach = [&] {
+        BindNewFramebuffer();
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D_MULTISAMPLE, texture, 0);
+    };
+    const auto resolve = [] {
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    };
+    for (const Rgba color : {kRed, kGreen}) {
+        attach();
+        DrawRect(Whole(), color);
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        Clear(kWhite);
+        neighbour->DoBesides([&] {
+            attach();
+            resolve();
+            glFinish();
+        });
+        resolve();
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        EXPECT_TRUE(PixelsAre(Whole(), color));
+    }
+}
+
 TEST_F(SharedChangesThreadTest, TheSourceOfAnEglImageKeepsItsMemory) {
     Begin({});
     UseShaders("uniform sampler2D t;", "texture(t, vec2(0))");
