@@ -275,6 +275,7 @@ int EglSubDriverHelper::CreateNativeFence(void** fence, int fd) {
     if (!fence || !context) return 0;
     pvn_syncobj* sync = nullptr;
     if (fd != -1) {
+        context->device->waitsForApplication = true;  // perhaps it opens the fence itself
         if (context->device->pvn.syncObjCreateFromFd(&sync, fd) != 0)
             Report("Creating sync object from FD failed");
     } else if (context->CreateSyncObj(&sync) != UlxStatus::Ok) {

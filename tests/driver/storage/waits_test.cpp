@@ -1,3 +1,6 @@
+#include <sys/eventfd.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <latch>
 #include <thread>
@@ -122,7 +125,8 @@ TEST_F(HeldBackThreadTest, ACopyOfTheBitsOfFloats) {
 
 // One thread does it all, and signals its own sync only afterwards.
 TEST_F(HeldBackThreadTest, AThreadThatHoldsItselfBackGoesOn) {
-    for (const bool isShared : {false, true}) {
+    for (const auto& [isShared, isImported] :
+         {std::pair(false, true), {true, true}, {false, false}, {true, false}}) {
         RestartWith({});
         if (isShared) NewContext(context);
         BindNewFramebuffer();
@@ -130,7 +134,10 @@ TEST_F(HeldBackThreadTest, AThreadThatHoldsItselfBackGoesOn) {
         glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_STENCIL_TEXTURE_MODE, GL_STENCIL_INDEX);
         glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, texture, 0);
         const GLuint copy = NewRedTarget(), original = NewRedTarget(GL_RG16F);
-        const EGLSyncKHR gate = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+        const int file = eventfd(0, 0);
+        const EGLint import[] = {EGL_SYNC_NATIVE_FENCE_FD_ANDROID, dup(file), EGL_NONE};
+        const EGLSyncKHR gate = isImported ? eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, import)
+                                           : eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
         EXPECT_TRUE(eglWaitSyncKHR(display, gate, 0));
 
         glBindTexture(GL_TEXTURE_2D, texture);
@@ -142,7 +149,12 @@ TEST_F(HeldBackThreadTest, AThreadThatHoldsItselfBackGoesOn) {
         glCopyImageSubData(original, GL_TEXTURE_2D, 0, 0, 0, 0, copy, GL_TEXTURE_2D, 0, 0, 0, 0, kSize, kSize,
                            1);
         glFlush();
-        EXPECT_TRUE(eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR));
+        if (isImported) {
+            eventfd_write(file, 1);
+        } else {
+            EXPECT_TRUE(eglSignalSyncKHR(display, gate, EGL_SIGNALED_KHR));
+        }
+        close(file);
         EXPECT_TRUE(PixelsAre(kAll, kRed));
         NewFramebuffer(copy);
         EXPECT_TRUE(PixelsAre(kAll, {0x00, 0x3C, 0, 0}));
