@@ -330,9 +330,12 @@ void UlxBackBuffers::AwaitBuffer(const UlxResource* used) const {
 }
 
 bool UlxBackBuffers::IsWrittenInFront() const {
-    const UlxGfxMem* memory =
-        IsAcquired(UlxSurfaceSide::Draw) && backBuffer ? backBuffer->GfxMem(0) : nullptr;
-    return memory && memory->IsWrittenInFront(context);
+    const auto isWritten = [&](UlxSurfaceSide side) {
+        const UlxResource* buffer =
+            IsAcquired(side) ? DefaultFramebuffer(side)->attachments[0].resource : nullptr;
+        return buffer && buffer->GfxMem(0) && buffer->GfxMem(0)->IsWrittenInFront(context);
+    };
+    return isWritten(UlxSurfaceSide::Draw) || isWritten(UlxSurfaceSide::Read);
 }
 
 // --- Flushes and swaps

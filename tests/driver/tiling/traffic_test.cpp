@@ -318,6 +318,23 @@ TEST_F(TrafficTest, AWindowDoesNotHoldASharedTextureInPlace) {
     gates.Open();
     Swap();
     EXPECT_TRUE(PresentedPixelsAre({0, 0, 32, 64}, kGreen, kYellow));
+
+    // A window that is only read gets its last frame in front of the draws.
+    const auto other = EGLNativeWindowType(kWindow + 1);
+    const EGLSurface read = eglCreateWindowSurface(display, config, other, nullptr);
+    EXPECT_TRUE(eglSurfaceAttrib(display, read, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    MakeCurrent(context, read);
+    Clear(kGreen);
+    eglSwapBuffers(display, read);
+    gates.AddWindowBuffer(other);
+    EXPECT_TRUE(eglMakeCurrent(display, surface, read, context));
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    pvntest::TakeTraffic();
+    DrawQuad();
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 8, 8, 0, 0, 8, 8);
+    DrawQuad();
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    EXPECT_LT(pvntest::TakeTraffic().copied, 64u * 64 * 4);
 }
 
 TEST_F(TrafficTest, SettingsLeaveTransfersOut) {
