@@ -263,8 +263,7 @@ public:
     UlxStatus PrepareAllImages(UlxContext* context);
     // Draws and pixel transfers look up where a buffer is without the share group's mutex. If the buffer
     // moved in between, they would go on with memory that is free. So a context says first that it does so,
-    // and a buffer moves only as long as no other context has ever said it. Only when it is
-    // lent to OpenCL it may move all the same.
+    // and a buffer moves only as long as no other context has ever said it, or when it is lent to OpenCL.
     void AnnounceUser(UlxContext* context) {
         if (user.load(std::memory_order_relaxed) != context && !hasSeveralUsers) [[unlikely]]
             AddUser(context);

@@ -141,6 +141,7 @@ UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, con
         to.rowPitch % settings.pboBlitAlignment != 0) {
         return kNotUsable;
     }
+    to.buffer->AnnounceUser(context);
     // The CPU is going to read the buffer, which is slow unless it may cache the memory.
     const UlxGfxMem* memory = to.buffer->GfxMem(0);
     if (memory && to.buffer->flags & UlxResourceFlag::kRenamable &&
