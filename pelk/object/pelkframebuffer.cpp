@@ -249,7 +249,8 @@ bool PelkFramebufferObject::KeepImages() {
         UlxLayout::IsOutdated(*renderingLayouts[0], *this)) {
         return false;
     }
-    for (u32 point : UlxAttachmentPoints(attached)) {
+    constexpr UlxFramebufferAttachmentsMask kOthers = ~UlxFramebufferAttachments::kColor;
+    for (u32 point : UlxAttachmentPoints(attached & (DrawnColors() | kOthers))) {
         if (attachments[point].SubResource()) SetImagesCompressed(point);
     }
     return true;
