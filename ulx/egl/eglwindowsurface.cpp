@@ -138,8 +138,10 @@ bool EglWindowSurface::ObjGetAttribute(EGLint attribute, EGLint* value) {
     }
 }
 
-// A frame whose samples lie in memory is resolved as a whole, over whatever the buffer has held.
+// A frame that began before anybody was told an age doesn't load them. One whose samples lie in memory is
+// resolved as a whole, over whatever the buffer has held.
 bool EglWindowSurface::KeepsBufferContents() const {
+    if (hasFrameContents && !frame.hasBufferAge && !IsSingleBufferModeEnabled()) return false;
     return !config.IsMultisampled() ||
            (current.multisampled &&
             EglThreadState::CurrentUlxContext()->backBuffers->ResolvesOnStore(*current.multisampled));

@@ -577,6 +577,29 @@ TEST_F(SurfaceTest, ABufferWithAnAgeKeepsWhatIsNotDrawnAgain) {
     }
 }
 
+// Work on other framebuffers doesn't begin it.
+TEST_F(SurfaceTest, AFrameThatBeganWithoutItsAgeHasNone) {
+    for (int mode : {0, 1, 2}) {
+        for (bool begun : {false, true}) {
+            Restart({.window = true, .settings = {{"forcedRenderMode", mode}}});
+            for (Rgba color : {kRed, kGreen, kBlue}) {
+                Clear(color);
+                Swap();
+            }
+            NewFramebuffer(NewTexture(64, 64));
+            Clear(kBlue);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            if (begun) glClear(GL_DEPTH_BUFFER_BIT);
+            const EGLint age = Query(surface, EGL_BUFFER_AGE_KHR);
+            EXPECT_EQ(age, begun ? 0 : 3);
+            if (age == 0) Clear(kRed);  // else the buffer holds the red frame
+            DrawRect({8, 4, 10, 10}, kYellow);
+            Swap();
+            EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kYellow, kRed)) << mode << begun;
+        }
+    }
+}
+
 TEST_F(SurfaceTest, AnAgeStaysTrueWhenTheWindowIsToPreserveItsContents) {
     Restart({.window = true});
     const Rgba frames[] = {kRed, kGreen, kBlue};
