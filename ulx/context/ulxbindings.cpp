@@ -273,6 +273,11 @@ UlxStatus UlxBindings::BindTexImage(UlxContext* context, EglSurface* surface, u3
     return UlxStatus::Ok;
 }
 
+bool UlxBindings::ShowsTexImage(UlxContext* context, u32 textureName, EglSurface* surface) {
+    const UlxTexImages::NamedTexture texture(context, textureName);
+    return texture.object && texture.object->Shows(context, surface);
+}
+
 UlxStatus UlxBindings::ReleaseTexImage(UlxContext* context, u32 textureName, EglSurface* surface) {
     const UlxTexImages::NamedTexture texture(context, textureName);
     if (!texture.object || !texture.object->Shows(context, surface)) return UlxStatus::Ok;

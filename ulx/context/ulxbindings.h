@@ -54,6 +54,8 @@ UlxStatus GetSamplerObject(UlxContext* context, u32 name, UlxRef<UlxSamplerObjec
 // Left alone is a texture that has got other contents meanwhile.
 UlxStatus BindTexImage(UlxContext* context, EglSurface* surface, u32* textureName);
 UlxStatus ReleaseTexImage(UlxContext* context, u32 textureName, EglSurface* surface);
+// Whether it still does.
+bool ShowsTexImage(UlxContext* context, u32 textureName, EglSurface* surface);
 
 // Acquires the back buffer behind the default framebuffer of a target, unless the context has it.
 void AcquireDefaultFboBuffers(UlxContext* context, GLenum target);

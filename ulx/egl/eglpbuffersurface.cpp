@@ -182,6 +182,9 @@ UlxResource* EglPbufferSurface::CopyForTexture(UlxContext* context) {
 bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {
     UlxContext* context = eglContext.GetUlxContext();
     UlxMutexLock lock(&mutex);
+    // A texture that was deleted or has other contents by now has released it.
+    if (textureImage && !UlxBindings::ShowsTexImage(context, textureName, this))
+        DestroyResource(std::exchange(textureImage, nullptr));
     ULX_EGL_REFUSE_IF(textureImage, EGL_BAD_ACCESS, "Buffer is already bound to a texture");
     textureImage = CopyForTexture(context);
     if (UlxBindings::BindTexImage(context, this, &textureName) == UlxStatus::Ok) return true;

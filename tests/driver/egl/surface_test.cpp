@@ -176,15 +176,20 @@ TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
         DrawRect({0, 0, 16, 4}, kRed);
         MakeCurrent(context, surface);
         UseFragmentShader("uniform sampler2D t; in vec2 uv; out vec4 o; void main() { o = texture(t, uv); }");
-        NewEmptyTexture(GL_TEXTURE_2D);
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
 
         ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
         EXPECT_EGL_ERROR(eglBindTexImage(display, source, EGL_BACK_BUFFER), EGL_BAD_ACCESS);
+        glDeleteTextures(1, &texture);  // which releases it, as other contents do
+        NewEmptyTexture(GL_TEXTURE_2D);
+        ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
         EXPECT_TRUE(eglReleaseTexImage(display, source, EGL_BACK_BUFFER));
         const EGLSurface earlier =
             NewPbuffer(16, 16, {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA, EGL_TEXTURE_TARGET, EGL_TEXTURE_2D});
-        ASSERT_TRUE(eglBindTexImage(display, earlier, EGL_BACK_BUFFER));
-        ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+        for (EGLSurface shown : {earlier, source, earlier, source})
+            ASSERT_TRUE(eglBindTexImage(display, shown, EGL_BACK_BUFFER));
         EXPECT_TRUE(eglReleaseTexImage(display, earlier, EGL_BACK_BUFFER));
         EXPECT_TRUE(eglDestroySurface(display, source));  // the texture keeps the pixels, and nothing leaks
         DrawQuad();
