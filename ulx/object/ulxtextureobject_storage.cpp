@@ -184,9 +184,9 @@ UlxStatus UlxTextureObject::SpecifyLevel(UlxContext* context, const UlxSubResour
             ExpectAllLevels(*resource);
             if (baseLevel == 0 && !Image(0)) LayOutFirstLevel(*resource, data);
         }
-        NotifyStorageChanged(context);
+        NotifyStorageChanged(context);  // what was rendered to the old image is put away while that exists
         status = resource->CreateSubResource(data, fill);
-        if (status != UlxStatus::Ok) NotifyStorageChanged(context);
+        NotifyStorageChanged(context);  // attachments prepare the new one for their samples
     } else {
         if (fill) status = fill();
         if (status == UlxStatus::Ok && !image->IsDefined()) {

@@ -123,6 +123,13 @@ TEST_F(FramebufferState, CompletenessFollowsChangesWhereverTheyAreMade) {
     MakeCurrent(context, surface);
     EXPECT_GL_ERROR(glClear(GL_COLOR_BUFFER_BIT), GL_INVALID_FRAMEBUFFER_OPERATION);
 
+    // Both get as many samples as the GPU has for three.
+    BindNewFramebuffer();
+    AttachRenderbuffer(GL_DEPTH_ATTACHMENT, NewRenderbuffer(GL_DEPTH_COMPONENT24, 8, 8, 3));
+    glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, BindNewTexture(GL_TEXTURE_2D), 0, 3);
+    specify(GL_RGBA);
+    EXPECT_EQ(Status(), kComplete);
+
     BindNewFramebuffer();
     glFramebufferParameteri(kFb, GL_FRAMEBUFFER_DEFAULT_WIDTH, 8);
     glFramebufferParameteri(kFb, GL_FRAMEBUFFER_DEFAULT_HEIGHT, 8);

@@ -386,6 +386,28 @@ TEST_P(LowResDepthTest, SurvivesAnotherSampleCount) {
     }
 }
 
+TEST_P(LowResDepthTest, FollowsATextureThatIsDefinedWhileAttached) {
+    const auto define = [](GLsizei width, GLsizei height) {
+        glTexImage2D(GL_TEXTURE_2D, 0, kDepthFormat, width, height, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT,
+                     nullptr);
+    };
+    glEnable(GL_DEPTH_TEST);
+    for (const bool again : {false, true}) {
+        const GLuint color = NewTexture(setup.width, setup.height), depth = NewEmptyTexture(GL_TEXTURE_2D);
+        if (again) define(16, 16);
+        BindNewFramebuffer();
+        for (const auto& [point, texture] :
+             {std::pair{GL_COLOR_ATTACHMENT0, color}, {GL_DEPTH_ATTACHMENT, depth}})
+            glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, point, GL_TEXTURE_2D, texture, 0, 4);
+        define(setup.width, setup.height);
+        Clear(kBlack);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        DrawRect({100, 0, 100, 48}, kRed, kNear);
+        DrawRect(Whole(), kGreen, kFar);
+        EXPECT_TRUE(PixelsAre({100, 0, 100, 48}, kRed, kGreen)) << again;
+    }
+}
+
 // When the CPU clears the depth buffer, LRZ's own clear is all that the GPU does in front of the draw.
 TEST_F(GlTest, DrawsWaitForTheClearOfLowResDepth) {
     Restart({.settings = {{"preferSwBltFlags", 2}}});
