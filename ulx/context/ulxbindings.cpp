@@ -194,7 +194,11 @@ void UlxBindings::NotifyResourceChanged(UlxContext* context, UlxResource* resour
     // A validation that is under way takes another turn.
     const UlxDimensionType dimension =
         resource->kind == UlxDimensionType::None ? UlxDimensionType::Buffer : resource->kind;
-    for (u32 unit = 0; unit < api.textureUnitsUsed; ++unit) {
+    // A default texture is bound to the units that were never touched, too.
+    const UlxTextureObject* fallback = context->defaultTextures[u32(dimension)];
+    const u32 textureUnits =
+        fallback && fallback->resource == resource ? kUlxTextureUnits : api.textureUnitsUsed;
+    for (u32 unit = 0; unit < textureUnits; ++unit) {
         UlxTextureObject* texture = api.textureUnits[unit].textures[u32(dimension)];
         if (!texture || texture->resource != resource) continue;
         texture->dirty = true;

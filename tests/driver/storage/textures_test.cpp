@@ -351,6 +351,27 @@ TEST_F(TextureTest, AnUploadReplacesWhatADrawHasJustRead) {
     }
 }
 
+// The name 0 is bound to every unit, also where no command has named the unit.
+TEST_F(TextureTest, ACopyReachesUnitsThatWereNeverActive) {
+    const GLuint source = NewFramebuffer(NewTexture(8, 8));
+    Clear(kGreen);
+    glFinish();
+    glBindTexture(k2D, 0);
+    glTexParameteri(k2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    const Pixels red(8 * 8, kRed);
+    glTexImage2D(k2D, 0, GL_RGBA8, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+    const GLuint program = UseFragmentShader(
+        "uniform sampler2D source; out vec4 color; void main() { color = texture(source, vec2(0.5)); }");
+    glUniform1i(glGetUniformLocation(program, "source"), 9);
+    DrawQuad(-1, -1, 0, 1);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
+    glCopyTexSubImage2D(k2D, 0, 0, 0, 0, 0, 8, 8);
+    DrawQuad(0, -1, 1, 1);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, 0);
+    EXPECT_TRUE(PixelsAre({0, 0, setup.width / 2, setup.height}, kRed, kGreen));
+}
+
 // Faces don't wait for each other.
 TEST_F(TextureTest, MipmapsOfACubeWaitAsOftenAsThoseOfATexture) {
     unsigned waits[2];
