@@ -29,7 +29,10 @@ u32 PelkLrzState::DetermineOptimalSuperTileSize(u32 width, u32 height) {
 
 PelkLrz* PelkLrzState::DepthImageLrz() const {
     if (PelkLrzMode(settings.lrzMode) == PelkLrzMode::Off || !Framebuffer().HasDepth()) return nullptr;
-    auto* image = static_cast<PelkSubResource*>(Framebuffer().Depth().SubResource());
+    const UlxFramebufferAttachment& depth = Framebuffer().Depth();
+    // Whoever writes it by another name has an LRZ record of his own.
+    if (depth.resource->flags & UlxResourceFlag::kAdoptsStorage) return nullptr;
+    auto* image = static_cast<PelkSubResource*>(depth.SubResource());
     return image && image->lrz.memory ? &image->lrz : nullptr;
 }
 

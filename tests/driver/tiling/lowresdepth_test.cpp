@@ -91,6 +91,20 @@ TEST_P(LowResDepthTest, ForgetsWhatIsWrittenBesidesTheDraws) {
              glFinish();
              MakeCurrent(context, surface);
          }},
+        {"draw by another name",
+         [&] {
+             const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                         EGLClientBuffer(uintptr_t(target.depth)), nullptr);
+             glBindRenderbuffer(GL_RENDERBUFFER, Gen(glGenRenderbuffers));
+             glEGLImageTargetRenderbufferStorageOES(GL_RENDERBUFFER, image);
+             const GLint name = Integer(GL_RENDERBUFFER_BINDING);
+             NewFramebuffer(NewTexture(setup.width, setup.height));
+             glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, name);
+             glDepthFunc(GL_ALWAYS);
+             DrawRect(Whole(), kRed, 0.8f);
+             glDepthFunc(GL_LESS);
+             glBindFramebuffer(GL_FRAMEBUFFER, target.framebuffer);
+         }},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
