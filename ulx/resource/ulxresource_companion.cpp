@@ -81,7 +81,9 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
     }
     // Another context may have recorded draws to the image, and this resolve has come too early for them. So
     // beside other contexts each reader resolves it again.
-    if (isInline || !context->shareGroup->IsShared()) state &= ~UlxResourceState::kWritten;
+    // Nor does anything tell what others write to memory that they have too.
+    const bool hasOtherWriters = context->shareGroup->IsShared() || flags & UlxResourceFlag::kAdoptsStorage;
+    if (isInline || !hasOtherWriters) state &= ~UlxResourceState::kWritten;
     return companion;
 }
 

@@ -155,6 +155,28 @@ TEST_F(ExternalMemoryTest, TiledAndCompressedImagesComeAcross) {
     }
 }
 
+// One texture plays the exporter, which goes on rendering.
+TEST_F(ExternalMemoryTest, EachBlitShowsTheLatestSamples) {
+    const GLuint memory = Import(Bytes(1 << 20));
+    const auto place = [&] {
+        const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE), framebuffer = BindNewFramebuffer();
+        glTexStorageMem2DMultisampleEXT(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, 64, 64, GL_TRUE, memory, 0);
+        glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0);
+        return framebuffer;
+    };
+    const GLuint exporter = place(), importer = place(), shown = NewFramebuffer(NewTexture(64, 64));
+    for (const Rgba& color : {kRed, kGreen, kBlue}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, exporter);
+        Clear(color);
+        glFinish();
+        glBindFramebuffer(GL_FRAMEBUFFER, shown);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, importer);
+        glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_FRAMEBUFFER, shown);
+        EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, color));
+    }
+}
+
 TEST_F(ExternalMemoryTest, ATextureHasToFitWithAllItsLevels) {
     const GLuint memory = Import(Bytes(16384));
     GLint value = GL_TRUE;
