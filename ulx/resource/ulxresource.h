@@ -480,6 +480,7 @@ private:
 
     UlxStatus WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
                           const UlxSurfaceAccessDesc& source, bool mayBeCompressed);
+    void ExpectOthersCompression(UlxContext* context, u32 slot);
     UlxStatus PrepareToWritePixels(UlxContext* context, u32 slot, bool whole, bool mayBeCompressed);
     void AwaitPixelWriters(UlxContext* context) const;
     void AwaitOthersWrites(UlxContext* context) const;

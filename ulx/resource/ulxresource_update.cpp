@@ -194,7 +194,17 @@ UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
     return UlxStatus::Ok;
 }
 
+// Others render to imported memory too, and nothing here tells when they have compressed it again. Only a
+// window's buffers have this driver alone to draw to them.
+void UlxResource::ExpectOthersCompression(UlxContext* context, u32 slot) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxGfxMem* memory = GfxMem(slot);
+    if (memory && memory->IsExternal() && memoryType != UlxMemType::EGLSurfaceWindow)
+        HwSetSubResourceCompressed(context, slot, true);
+}
+
 UlxStatus UlxResource::PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access) {
+    ExpectOthersCompression(context, slot);
     u32 changes;
     do {
         changes = changeCount;
@@ -234,6 +244,7 @@ UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& 
 // On success the caller is one of the pixelWriters, and the GPU doesn't use the memory.
 UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, bool whole, bool mayBeCompressed) {
     const UlxMutexLock lock(context->shareGroup->mutex);
+    if (mayBeCompressed) ExpectOthersCompression(context, slot);
     if (whole && mayBeCompressed && HwIsCompressed(context, slot)) {
         HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
         HwSetSubResourceCompressed(context, slot, false);

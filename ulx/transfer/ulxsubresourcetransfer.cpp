@@ -161,6 +161,11 @@ bool WantsStaging(UlxContext* context, const ClippedRead& read, const UlxFormat&
     const UlxGfxMem* memory = read.source.resource->GfxMem(read.source.subResource);
     if (!memory || context->traits.protectedContent || !IsRenderable(context, format.pixelFormat))
         return false;
+    // The CPU would have the image decompressed in place, where its owner may be reading it too.
+    if (!read.source.bottomUp && memory->IsExternal() &&
+        read.source.resource->HwCompressionEnabled(read.source.subResource)) {
+        return true;
+    }
     // The CPU would wait for all that others do to the memory, also to other images there. The GPU has only
     // this context's own commands in front of the copy.
     if (context->shareGroup->IsShared() && !memory->AreOthersDoneWriting(context, 0)) return true;

@@ -51,7 +51,22 @@ protected:
                                         .height = height};
         return metadata;
     }
+    // The same in tiles, with `flagPitch` also compressed. The flags lie in front of the pixels.
+    static surface_metadata TiledDescription(uint32_t rows, uint32_t flagPitch) {
+        surface_metadata metadata = Description(kStart, 512, rows);
+        metadata.levels[0].tiled = 1;
+        surface_metadata_plane& plane = metadata.levels[0].planes[0];
+        if (flagPitch) {
+            plane.compressed = 1;
+            plane.flagOffset = kStart - kFlagSize;
+            plane.flagSize = kFlagSize;
+            plane.flagPitch = flagPitch;
+            plane.flagLayerStride = plane.layerSize += kFlagSize;
+        }
+        return metadata;
+    }
 
+    static constexpr uint32_t kStart = 8192, kFlagSize = 4096, kRows = 48;
     int fd = -1;
 };
 
@@ -106,7 +121,7 @@ TEST_F(ExternalMemoryTest, TexturesFollowTheExportersDescriptionIfItIsSound) {
 // One texture plays the exporter, and renders. The importer gets a copy of the bytes, and the same
 // description.
 TEST_F(ExternalMemoryTest, TiledAndCompressedImagesComeAcross) {
-    constexpr uint32_t kStart = 8192, kPitch = 512, kRows = 48, kFlagSize = 4096, kSize = 65536;
+    constexpr uint32_t kSize = 65536;
     const struct {
         const char* name;
         uint32_t rows, flagPitch;
@@ -119,16 +134,7 @@ TEST_F(ExternalMemoryTest, TiledAndCompressedImagesComeAcross) {
     std::fill_n(pixels.begin(), 50 * 8, kWhite);  // these can be compressed
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        surface_metadata metadata = Description(kStart, kPitch, c.rows);
-        metadata.levels[0].tiled = 1;
-        surface_metadata_plane& plane = metadata.levels[0].planes[0];
-        if (c.flagPitch) {
-            plane.compressed = 1;
-            plane.flagOffset = kStart - kFlagSize;
-            plane.flagSize = kFlagSize;
-            plane.flagPitch = c.flagPitch;
-            plane.flagLayerStride = plane.layerSize += kFlagSize;
-        }
+        const surface_metadata metadata = TiledDescription(c.rows, c.flagPitch);
         const auto place = [&](const Bytes& bytes) {
             const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
             glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 50, 40, Import(bytes, metadata), 0);
@@ -174,6 +180,36 @@ TEST_F(ExternalMemoryTest, EachBlitShowsTheLatestSamples) {
         glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
         glBindFramebuffer(GL_FRAMEBUFFER, shown);
         EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, color));
+    }
+}
+
+TEST_F(ExternalMemoryTest, TheExporterMayCompressTheImageAgain) {
+    const GLuint memory = Import(Bytes(65536), TiledDescription(kRows, 64));
+    const auto place = [&] {
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_RGBA8, 50, 40, memory, 0);
+        return NewFramebuffer(texture);
+    };
+    const GLuint exporter = place(), importer = place();
+    const std::vector<Rgba> white(50 * 40, kWhite);
+    const auto upload = [&](GlRect rect) {
+        glTexSubImage2D(GL_TEXTURE_2D, 0, rect.x, rect.y, rect.width, rect.height, GL_RGBA, GL_UNSIGNED_BYTE,
+                        white.data());
+        EXPECT_TRUE(PixelsAre(rect, kWhite));
+    };
+    for (const Rgba& color : {kRed, kGreen, kBlue}) {
+        const auto render = [&] {
+            glBindFramebuffer(GL_FRAMEBUFFER, exporter);
+            DrawRect(Whole(), color);
+            glFinish();
+            glBindFramebuffer(GL_FRAMEBUFFER, importer);
+        };
+        render();
+        EXPECT_TRUE(PixelsAre({0, 0, 50, 40}, color));
+        upload({0, 0, 50, 20});
+        EXPECT_TRUE(PixelsAre({0, 20, 50, 20}, color));
+        render();
+        upload({0, 0, 50, 40});
     }
 }
 
