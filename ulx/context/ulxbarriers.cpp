@@ -60,6 +60,11 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     context->buckets->NoteBarrier();
     if (user == UlxBarrierUser::Draw) StayBehindBarriers(context, false);
     if (barriers & GL_FRAMEBUFFER_BARRIER_BIT) context->api.drawFramebuffer->UpdateAttachmentResources();
+    if (barriers & GL_UNIFORM_BARRIER_BIT) {
+        // The compiler may have parts of uniform blocks loaded into constant storage.
+        context->api.gfxDirtyBits |= UlxGfxDirty::kUniformBuffers;
+        context->api.computeDirtyBits |= UlxComputeDirty::kUniformBuffers;
+    }
     u32 writers = FindWriters(context, barriers);
     if (ConcernsShaders(context, user)) writers |= UlxWriterBit(UlxAccessType::ByShader);
 
