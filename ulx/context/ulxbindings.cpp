@@ -88,7 +88,7 @@ UlxStatus UlxBindings::BindDrawFramebuffer(UlxContext* context, UlxFramebufferOb
         api.gfxDirtyBits |= UlxGfxDirty::kViewport | UlxGfxDirty::kScissor;
     // The swap history needs to know of a window's region while the window is bound.
     if (context->tiledRegion->IsActive()) context->tiledRegion->EndTileRender(UlxTiledRegion::kPreserveAll);
-    if (previous && context->buckets->IsAccessOpen()) context->buckets->BucketRenderingCmds(true);
+    if (previous && context->buckets->IsAccessOpen()) context->buckets->EndAccess();
     UlxRebind(context, api.drawFramebuffer, framebuffer);
 
     framebuffer->UpdateAttachmentResources();

@@ -151,9 +151,10 @@ UlxStatus UlxClearRecorder::ClearSamples(UlxClearParts* remaining) {
     UlxResource* cleared[kUlxColorAttachments] = {};
     for (u32 i = 0; i < remaining->colorCount; ++i) {
         UlxBltColorFill& color = remaining->colors[i];
-        UlxResource* image = framebuffer.attachments[color.drawBuffer].storage;
+        const UlxFramebufferAttachment& attachment = framebuffer.attachments[color.drawBuffer];
+        UlxResource* image = attachment.storage;
         if (!image || remaining->skippedColors >> i & 1 ||
-            (!fill.partial && color.colorMask == kBltAllChannels))
+            (fill.rect == UlxUnturnedExtent(*attachment.SubResource()) && color.colorMask == kBltAllChannels))
             continue;
         // Without memory they are lost.
         if (image->ProvideSamples(context) == UlxStatus::Ok) color.resource = cleared[i] = image;

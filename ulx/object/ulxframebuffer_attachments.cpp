@@ -147,8 +147,6 @@ void UlxFramebufferObject::StoreAttachment(u32 point, const UlxFramebufferAttach
     RenewMultisampled(context, &stored);
     if (stored.object) stored.object->IncRefCount();
     objects = UlxWithBits(objects, 1u << point, stored.object);
-    if (point == kUlxDepthPoint) flags &= ~UlxFramebufferFlag::kDepthUsed;
-    if (point == kUlxStencilPoint) flags &= ~UlxFramebufferFlag::kStencilUsed;
     NoteAttachmentChanged(point);
     if (previous) previous->DecRefCount(context);
 }
@@ -163,6 +161,8 @@ void UlxFramebufferObject::NoteAttachmentChanged(u32 point) {
         attachments[point].overwriteCount = resource->overwriteCount;
     if (point < kUlxColorAttachments) colorTargetCount = std::bit_width(Colors());
     dirty |= DirtyBitOf(point);
+    if (point == kUlxDepthPoint) flags &= ~UlxFramebufferFlag::kDepthUsed;
+    if (point == kUlxStencilPoint) flags &= ~UlxFramebufferFlag::kStencilUsed;
     // The point has no multisampled image now; the next direct rendering makes it.
     flags &= ~UlxFramebufferFlag::kDirectMultisample;
 }

@@ -33,6 +33,8 @@ public:
     }
     // Ends the open access and begins one to the draw framebuffer; may flush.
     void BucketProcessingSetup();
+    // Ends the open access. What no bucket has taken yet goes to its own.
+    void EndAccess();
     // Hands the commands recorded since the last call to their bucket and returns it. Null when memory is
     // short: the commands are lost then, and the context reports it.
     UlxRenderBucket* BucketRenderingCmds(bool endOfAccess);
@@ -60,8 +62,8 @@ public:
 
     // --- Reordering
 
-    // Whether a bucket behind `bucketId` reads or writes the memory, or commands do that no bucket has taken
-    // yet.
+    // Whether a bucket behind `bucketId` reads or writes the memory. Commands that no bucket has taken yet
+    // may go unseen.
     bool HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const;
     // Whether the open access will go to a bucket other than the latest.
     bool CurrentRenderingGoingToReorder() const;
@@ -133,7 +135,6 @@ private:
     UlxStatus CreateRenderBucket(u32 id);
     u32 GetNewBucketId();
     void ForgetPunt();
-    void EndAccess();
     void RenewBucketReference();
     void SetAccessFramebuffer(UlxFramebufferObject* framebuffer);
     void PrepareFramebuffer(UlxFramebufferObject* framebuffer);

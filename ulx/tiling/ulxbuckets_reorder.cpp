@@ -30,9 +30,11 @@ bool UlxBuckets::CanReorderRendering(const UlxFramebufferObject* framebuffer, Ul
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {
         const UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
-        if (!HasReadOrWriteDependency(framebuffer->renderBucketId,
-                                      attachment.resource->GfxMem(attachment.slot)))
-            continue;
+        const auto isUsed = [&](const UlxResource* image, u32 slot) {
+            return image && HasReadOrWriteDependency(framebuffer->renderBucketId, image->GfxMem(slot));
+        };
+        // Copies of samples read the multisampled image, whatever is rendered to.
+        if (!isUsed(attachment.resource, attachment.slot) && !isUsed(attachment.storage, 0)) continue;
         if (point < kUlxColorAttachments) {
             log.DriverFlow("Reordering FAILED due to ColorAttachment[%d] read or write dependency", point);
             *reason = UlxBucketEndReason::ColorAttachmentDependency;

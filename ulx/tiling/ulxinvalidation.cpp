@@ -34,7 +34,7 @@ void NoteWindowUndefined(UlxContext* context, UlxFramebufferAttachmentsMask poin
     UlxClears::ClearBuffersForDebug(context);
 }
 
-// Its commands have their bucket already, whose stores nobody needs unless a later one uses the images.
+// Nobody needs the stores of the framebuffer's latest commands unless a later bucket uses the images.
 void NoteInBucket(const UlxBuckets& buckets, const UlxFramebufferObject& framebuffer,
                   UlxFramebufferAttachmentsMask invalidated) {
     UlxRenderBucket* bucket = buckets.BucketOf(&framebuffer);
@@ -63,8 +63,12 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     const bool drawn =
         framebuffer == context->api.drawFramebuffer && framebuffer->IsComplete() == GL_FRAMEBUFFER_COMPLETE;
     const UlxFramebufferAttachmentsMask points = NamedPoints(attachments) & framebuffer->attached;
-    // Before the access begins, which may leave that bucket.
-    if (fullSurface) NoteInBucket(*buckets, *framebuffer, points);
+    if (fullSurface) {
+        // Draws that wait for their bucket may need what an earlier one leaves.
+        if (buckets->recorded.Has(UlxRecorded::kUnbucketed)) buckets->BucketRenderingCmds(false);
+        // Before the access begins, which may leave that bucket.
+        NoteInBucket(*buckets, *framebuffer, points);
+    }
     if (drawn) buckets->EnsureAccess();
     // What an upload has written into the other attachments stays known.
     const UlxFramebufferAttachmentsMask overwritten = ValidateFboForAsyncBltDependency(framebuffer);
@@ -82,7 +86,6 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
         InvalidateHelper(framebuffer, point, area, !loadsCount);
     }
 
-    if (drawn) buckets->recorded |= UlxRecorded::kUnbucketed;
     if (fullSurface && framebuffer->IsDefault()) NoteWindowUndefined(context, points);
 }
 

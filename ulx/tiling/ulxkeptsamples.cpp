@@ -20,7 +20,7 @@ void UlxKeptSamples::Release(UlxContext* context) {
 // It may have been defined anew since the bucket began.
 bool UlxKeptSamples::IsAsDescribed(const UlxRenderingLayout& layout, u32 surface) const {
     const UlxSubResource* now = image ? image->SubResource(0) : nullptr;
-    return now && now->width == layout.width && now->height == layout.height &&
+    return now && now->width >= layout.width && now->height >= layout.height &&
            now->format.pixelFormat == layout.surfaces[surface].format &&
            now->SampleCount() == layout.surfaces[surface].gmemSamples;
 }

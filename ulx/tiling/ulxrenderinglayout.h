@@ -96,7 +96,8 @@ struct UlxRenderingLayout {
     u32 samples;        // at least 1
     UlxRotationAngle rotation;
     u32 firstLayer;
-    u32 layers;  // views that are in GMEM together
+    u32 layers;           // views that are in GMEM together
+    bool hasLargerImage;  // than the framebuffer, and what lies beyond that has to stay
 
     // Colour first, then depth, then stencil.
     UlxRenderSurfaceDesc surfaces[kUlxMaxSurfaces];
