@@ -56,9 +56,11 @@ Pm4Address Moved(u32 low, u32 high, u64 bytes) {
     return Pm4RegisterAddress((u64(high) << 32 | low) + bytes);
 }
 
-// Has the GPU overwrite recorded words with those of `write(Pm4Writer&)`, when it gets to this point.
+// Has the GPU overwrite recorded words with those of `write(Pm4Writer&)`, when it gets to this point. They
+// may be of a visibility pass or a preamble that the bucket does without.
 template <class Write>
 void WriteByGpu(PelkContext* context, u64 address, const Write& write) {
+    context->cmdMgr->ReferenceStreams();
     Pm4EmitPacket(context->cmdMgr, kMain, Pm4Op::MemWrite, [&](Pm4Writer& out) {
         out.Words(Pm4Address{address});
         write(out);
@@ -449,6 +451,7 @@ void PelkContext::HwProcessStorePatchPoints(UlxRenderBucket* bucket, BltPatchDat
         patch->kind = FoveationKind::BinSize;
         patch->gpuAddress = stream->GpuAddress(entry.location);
         bucket->patchPoints.foveation.Append(patch);
+        stream->ReferenceChunks();  // it is patched even if no bin calls it
     }
     UlxFree(data->entries);
     *data = {};

@@ -352,6 +352,13 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     if (UlxHas(access, UlxAccessType::Read)) reference->readers.Add(bucketReference);
 }
 
+void UlxCmdMgr::ReferenceStreams() {
+    if (std::exchange(streamsReferencedIn, referencePeriod) == referencePeriod) return;
+    for (const UlxCmdBuf* cmdBuf : cmdBufs) {
+        if (cmdBuf && cmdBuf->Type() != T::Main) cmdBuf->ReferenceChunks();
+    }
+}
+
 // After a submission: memory is let go, but for that of the record that is still open. Its commands come with
 // the next submission.
 void UlxCmdMgr::ReleaseReferences() {

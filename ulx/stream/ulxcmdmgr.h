@@ -127,6 +127,8 @@ public:
     void GfxMemConfirmed(UlxGfxMem* memory, UlxAccessType access) {
         GfxMemReferenced(memory, access | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);
     }
+    // For a flush that has the GPU rewrite recorded commands: see UlxCmdBuf::ReferenceChunks.
+    void ReferenceStreams();
     // Tells the tap library that commands use the memory.
     void AddLumoGfxMemReference(const UlxMemStore* store, UlxAccessType access) const;
     // Null when no recorded command uses the store.
@@ -248,6 +250,7 @@ private:
     u32 record = 1;  // counts the records
     u32 renderRecord = 1;
     u64 referencePeriod = 1;
+    u64 streamsReferencedIn = 0;     // a period
     u32 openRecords = 0;             // UlxOpenRecord objects
     bool carriesReferences = false;  // of a record that the last flush has interrupted
     u32 smallSubmissions = 0;        // in a row, that used little of the room for references
