@@ -170,7 +170,7 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     parser.setStrings(&text, 1);
     parser.setPreamble(prepared.preamble.c_str());
     bool parsed = parser.parse(&resources, kDefaultVersion, false, EShMsgDefault);
-    *log = parser.getInfoLog();
+    *log = OriginalName(parser.getInfoLog());
     if (!parsed) return false;
     const glslang::TIntermediate* tree = parser.getIntermediate();
     if (tree->getProfile() != EEsProfile ||
@@ -184,7 +184,7 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     glslang::TProgram program;  // checks the shader as a whole
     program.addShader(&parser);
     if (!program.link(EShMsgDefault)) {
-        std::string errors = program.getInfoLog();
+        std::string errors = OriginalName(program.getInfoLog());
         bool linkTime =
             std::any_of(std::begin(kLinkTimeErrors), std::end(kLinkTimeErrors),
                         [&](std::string_view text) { return errors.find(text) != std::string::npos; });

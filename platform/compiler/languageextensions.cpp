@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 #include <charconv>
+#include <climits>
 #include <cstring>
 #include <map>
 #include <utility>
@@ -100,8 +101,40 @@ constexpr char kPrivateNames[] =
 constexpr std::string_view kDistances[] = {"gl_ClipDistance", "gl_CullDistance"};
 constexpr std::string_view kVertexBlock = "gl_PerVertex", kDistanceBlock = "tosc_PerVertex";
 
-// Reserved from version 300 on, but glslang knows them always.
-constexpr std::string_view kLaterWords[] = {"active", "common", "filter", "partition"};
+// Words that glslang takes for the language's own too early. They are free for a shader's own functions and
+// variables before `version`, unless it enables the extension that has them.
+struct LaterWords {
+    int version;
+    std::string_view extension;
+    std::string_view words;  // with a space on both sides
+};
+
+constexpr int kNever = INT_MAX;
+
+constexpr LaterWords kLaterWords[] = {
+    {300, "", " active case common filter partition "},
+    {310, "", " imageLoad imageStore memoryBarrier textureGather textureGatherOffset "},
+    {320, "GL_EXT_gpu_shader5", " fma precise textureGatherOffsets "},
+    {320, "GL_OES_shader_multisample_interpolation",
+     " interpolateAtCentroid interpolateAtOffset interpolateAtSample "},
+    {320, "GL_OES_shader_image_atomic",
+     " imageAtomicAdd imageAtomicAnd imageAtomicCompSwap imageAtomicExchange imageAtomicMax imageAtomicMin"
+     " imageAtomicOr imageAtomicXor "},
+    {kNever, "",
+     " absoluteDifference addSaturate atomicLoad atomicStore average averageRounded"
+     " beginInvocationInterlockARB controlBarrier countLeadingZeros countTrailingZeros dFdxCoarse dFdxFine"
+     " dFdyCoarse dFdyFine debugPrintfEXT doubleBitsToInt64 doubleBitsToUint64 endInvocationInterlockARB"
+     " float16BitsToInt16 float16BitsToUint16 fwidthCoarse fwidthFine halfBitsToInt16 halfBitsToUint16"
+     " helperInvocationEXT imageAtomicLoad imageAtomicStore int16BitsToFloat16 int16BitsToHalf"
+     " int64BitsToDouble multiply32x16 pack16 pack32 pack64 packFloat2x16 packInt2x16 packInt2x32"
+     " packInt4x16 packUint2x16 packUint2x32 packUint4x16 shadow2DEXT shadow2DProjEXT subtractSaturate"
+     " texelGradFetch texelGradFetchOffset texelProjFetch texelProjFetchOffset texelProjGradFetch"
+     " texture2DGradEXT texture2DLodEXT texture2DProjGradEXT texture2DProjLodEXT textureCubeGradEXT"
+     " textureCubeLodEXT textureFootprintClampNV textureFootprintGradClampNV textureFootprintGradNV"
+     " textureFootprintLodNV textureFootprintNV uint16BitsToFloat16 uint16BitsToHalf uint64BitsToDouble"
+     " unpack16 unpack32 unpack8 unpackFloat2x16 unpackInt2x16 unpackInt2x32 unpackInt4x16 unpackUint2x16"
+     " unpackUint2x32 unpackUint4x16 "},
+};
 
 const Extension* FindExtension(std::string_view name) {
     for (const Extension& extension : kExtensions) {
@@ -187,9 +220,7 @@ private:
         bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
         // A shader that writes YUV has just this output.
         bool yuv = name == "yuv" && depth == 1 && yuvTarget;
-        if (version == 100 && std::count(std::begin(kLaterWords), std::end(kLaterWords), name)) {
-            result.text += kFreedNamePrefix;
-        }
+        if (IsFree(name) || NamesBlock(name)) result.text += kFreedNamePrefix;
         result.text += fetched ? "out" : yuv ? "location = 0" : AsParsed(name);
         result.yuvOutput |= yuv;
         at += name.size();
@@ -198,6 +229,28 @@ private:
         lineStart = false;
         begun = true;
         if (name.starts_with("gl_SampleMask")) SampleMask(name);
+    }
+
+    // Whether glslang would take a name of the shader's own for a word of the language.
+    bool IsFree(std::string_view name) const {
+        if (name.starts_with("subgroup")) return true;
+        const std::string word = " " + std::string(name) + " ";
+        return std::ranges::any_of(kLaterWords, [&](const LaterWords& later) {
+            return version < later.version && !IsEnabled(later.extension) &&
+                   later.words.find(word) != later.words.npos;
+        });
+    }
+
+    // At the name of a block, which glslang doesn't survive if there is a function of that name.
+    bool NamesBlock(std::string_view name) const {
+        return depth == 0 && !inExpression && name != "struct" && lastName != "struct" &&
+               !name.starts_with("gl_") && !macros.count(name) &&
+               source.substr(SkipSpaces(source, at + name.size())).starts_with('{');
+    }
+
+    bool IsEnabled(std::string_view extension) const {
+        return !extension.empty() && (enabled.count(extension) || enabled.count("all") ||
+                                      enabled.count("GL_ANDROID_extension_pack_es31a"));
     }
 
     // At a layout: copies it without the word that lets fetches wait for a barrier, which glslang doesn't
@@ -344,13 +397,18 @@ private:
         if (directive.starts_with("if")) branch.push_back(nextBranch++);
         if (directive.starts_with("el") && !branch.empty()) branch.back() = nextBranch++;
         if (directive == "endif" && !branch.empty()) branch.pop_back();
+        if (directive == "define") macros.insert(NameAt(SkipSpaces(source, at)));
         inExpression = directive == "define" || directive == "if" || directive == "elif";
         if (directive != "extension") return;
         CopySpaces();
         std::string_view name = NameAt(at);
         const Extension* extension = FindExtension(name);
+        const size_t end = std::min(source.find_first_of("\r\n", at), source.size());
+        const bool on = source.substr(at, end - at).find("disable") == std::string_view::npos;
+        const bool isOffered = extension && limits.Offers(extension->feature);
+        if (on && (isOffered || name == "all")) enabled.insert(name);
         if (name == "all") return;
-        if (!extension || !limits.Offers(extension->feature)) {
+        if (!isOffered) {
             // A name that glslang doesn't know, so that it answers as for any unknown extension.
             result.text += "gl_";
             result.text += name.substr(std::min<size_t>(name.size(), 3));
@@ -364,8 +422,6 @@ private:
             return;
         }
         // The whole line becomes the declarations.
-        size_t end = std::min(source.find_first_of("\r\n", at), source.size());
-        bool on = source.substr(at, end - at).find("disable") == std::string_view::npos;
         at = end;
         result.text.resize(start);
         // The directive may be repeated, but in another branch it can be the only one that counts.
@@ -452,6 +508,8 @@ private:
     bool inExpression = false;  // of a macro or a condition
     size_t joinedLines = 0;
     bool yuvTarget = false;
+    std::set<std::string_view> enabled;  // extensions
+    std::set<std::string_view> macros;
     // The branches of the preprocessor's conditions around the current line, and around the declarations.
     std::u32string branch;
     char32_t nextBranch = 0;

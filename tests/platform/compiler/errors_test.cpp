@@ -29,6 +29,8 @@ TEST_F(CompilerTest, BrokenShadersDontCompile) {
          "must have location"},
         {kFragment, "#version 330 core\nout vec4 o; void main() { o = vec4(1.0); }",
          "not a version of the OpenGL ES"},
+        {kFragment, "#version 310 es\nvoid main() { highp float x = fma(1.0, 2.0, 3.0); }",
+         "'fma' : no matching overloaded function"},
         {kVertex, "#version 101\nvoid main() {}", "ersion"},
         {kVertex, "#version 300 es\nattribute vec4 p; void main() {}", "attribute"},
         {kVertex, "#extension GL_EXT_buffer_reference : require\nvoid main() {}", "extension not supported"},

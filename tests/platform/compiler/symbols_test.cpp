@@ -27,6 +27,25 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
           {kFragment, kToscListUniformBlocks, ""},
           {kFragment, kToscListBuiltInOutputs, "gl_FragColor vec4\n"}}},
 
+        {"names that the language has later, or not at all",
+         {{kVertex,
+           "#version 310 es\n#define SUM(a) addSaturate(a, a)\nstruct S { vec4 average; }; uniform S pack32;"
+           "in vec4 fma; vec4 addSaturate(vec4 a, vec4 b); vec4 addSaturate(vec4 a, vec4 b) { return a + b; }"
+           "void main() { gl_Position = fma + SUM(pack32.average); }"},
+          {kFragment,
+           "#version 310 es\n#extension GL_EXT_gpu_shader5 : require\nprecision highp float; out vec4 o;"
+           "float average(vec2 v) { return fma(v.x, v.y, 1.0); } void main() { o = vec4(average(o.xy)); }"}},
+         {{kVertex, kToscListInputs, "fma vec4 @0\n"},
+          {kVertex, kToscListDefaultUniforms, "pack32.average vec4 @0 offset 0 size 16\n"}}},
+
+        {"a block with the name of a function",
+         {{kVertex,
+           "#version 300 es\n#define BLOCK(name) uniform name { vec4 p; }\nBLOCK(B) b;"
+           "uniform distance { vec4 a; }; void main() { gl_Position = a + b.p; }"},
+          {kFragment, "#version 300 es\nout mediump vec4 o; void main() { o = vec4(1.0); }"}},
+         {{kVertex, kToscListUniformBlocks,
+           "B struct offset 0 size 16\ndistance struct offset 0 size 16\n"}}},
+
         {"uniforms of both stages share locations; what nothing uses has none",
          {{kVertex,
            "attribute vec4 p; attribute mat2 m; attribute vec2 idle; uniform mat4 mvp; uniform float w[3];"
