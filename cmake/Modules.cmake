@@ -1,4 +1,5 @@
 option(ULX_ASSERTIONS "Check the driver's invariants (ULX_ASSERT)" ON)
+option(ULX_FOR_PHONE "Take the phone's paths as they are, not below the image of its folders" OFF)
 set(ULX_SANITIZE "" CACHE STRING "The sanitizers to build with, as -fsanitize takes them")
 
 # Flags of all code. Floats are rounded as on the target.
@@ -21,7 +22,7 @@ include_directories(SYSTEM ${CMAKE_SOURCE_DIR}/build/gl-headers/usr/include)
 # The image of the phone's folders in which the driver and the libraries around it live.
 set(ULX_IMAGE ${CMAKE_BINARY_DIR}/root)
 set(phone_root)
-if(NOT CMAKE_CROSSCOMPILING OR ULX_IMAGE_ON_TARGET)
+if(NOT ULX_FOR_PHONE)
     set(phone_root "#define PHONE_ROOT \"${ULX_IMAGE}\"\n")
 endif()
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/phonerootpath.h CONTENT "${phone_root}" @ONLY)
@@ -124,6 +125,7 @@ function(ulx_driver)
         target_link_options(ULXGLESv2_kestrix PRIVATE -Wl,--no-undefined)
     endif()
     ulx_install_in_image(ULXGLESv2_kestrix vendor/lib/egl)
+    install(TARGETS ULXGLESv2_kestrix DESTINATION vendor/lib/egl)
 endfunction()
 
 # Puts a built library where the phone has it; it finds the others from there.
