@@ -13,9 +13,7 @@ constexpr std::intptr_t kRefused = 0;
 REFUSED(ClientWaitSync, GL_WAIT_FAILED);
 REFUSED(GetAttribLocation, -1);
 REFUSED(GetFragDataLocation, -1);
-REFUSED(GetProgramResourceIndex, GL_INVALID_INDEX);
 REFUSED(GetProgramResourceLocation, -1);
-REFUSED(GetUniformBlockIndex, GL_INVALID_INDEX);
 REFUSED(GetUniformLocation, -1);
 }  // namespace
 

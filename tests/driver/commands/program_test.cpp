@@ -405,10 +405,8 @@ TEST_F(ProgramTest, RefusedQueriesWriteNothing) {
     EXPECT_GL_ERROR(glGetActiveUniformBlockName(unlinked, 0, 4, &number, text), kOperation);
     EXPECT_GL_ERROR(glGetProgramInterfaceiv(program, GL_UNIFORM, GL_MAX_NUM_ACTIVE_VARIABLES, &number),
                     kOperation);
-    EXPECT_GL_ERROR(
-        EXPECT_EQ(glGetProgramResourceIndex(program, GL_ATOMIC_COUNTER_BUFFER, "a"), GL_INVALID_INDEX),
-        kEnum);
-    EXPECT_GL_ERROR(EXPECT_EQ(glGetUniformBlockIndex(99, "Block"), GL_INVALID_INDEX), kValue);
+    EXPECT_GL_ERROR(EXPECT_EQ(glGetProgramResourceIndex(program, GL_ATOMIC_COUNTER_BUFFER, "a"), 0u), kEnum);
+    EXPECT_GL_ERROR(EXPECT_EQ(glGetUniformBlockIndex(99, "Block"), 0u), kValue);
     EXPECT_GL_ERROR(glGetProgramResourceName(program, GL_UNIFORM, 1, 4, &number, text), kValue);
 
     EXPECT_GL_ERROR(glValidateProgramPipeline(99), kOperation);
