@@ -68,7 +68,7 @@ void UlxContext::GlEnable(GLenum capability) {
 }
 
 void UlxContext::GlDisable(GLenum capability) {
-    if (capability == GL_BINNING_CONTROL_HINT_TOVN) renderModes.ForgetHint(*settings);
+    if (capability == GL_BINNING_CONTROL_HINT_TOVN) renderModes.ForgetHint();
     SetCapability(this, capability, false);
 }
 

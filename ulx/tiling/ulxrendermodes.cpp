@@ -128,18 +128,13 @@ void UlxRenderModes::Init(const UlxSettings& settings, bool protectedContent) {
     standard = Mode(protectedContent ? settings.protectedRenderMode : settings.renderMode);
     // A visibility pass without draws would find all bins empty, and have their stores left out.
     if (settings.keepVisibilityStreamInactive && standard == Mode::HwVizBinning) standard = Mode::Binning;
-    ForgetHint(settings);
+    forced = settings.forcedRenderMode != kNoForcedRenderMode;
+    forcedMode = forced ? Mode(settings.forcedRenderMode) : standard;
     adapts = settings.autoRenderModeSwitch;
     CreatePerBucketRenderModeEntries(settings);
 }
 
-void UlxRenderModes::ForgetHint(const UlxSettings& settings) {
-    forced = settings.forcedRenderMode != kNoForcedRenderMode;
-    if (forced) forcedMode = Mode(settings.forcedRenderMode);
-}
-
 void UlxRenderModes::Hint(UlxContext* context, GLenum hint) {
-    if (hint == GL_DONT_CARE) return ForgetHint(*context->settings);
     UlxReportPerformance(&context->khrDebug, "Attempting to override Shiftpass: %08x", hint);
     if (hint == GL_CPU_OPTIMIZED_TOVN) forcedMode = Mode::Binning;
     if (hint == GL_GPU_OPTIMIZED_TOVN) forcedMode = Mode::HwVizBinning;

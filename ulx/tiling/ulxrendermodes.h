@@ -29,9 +29,9 @@ public:
     ~UlxRenderModes();
 
     void Init(const UlxSettings& settings, bool protectedContent);
-    // The application's wish, by GL_BINNING_CONTROL_HINT_TOVN, and its end. The settings come first.
+    // The application's wish, by GL_BINNING_CONTROL_HINT_TOVN, and its end.
     void Hint(UlxContext* context, GLenum hint);
-    void ForgetHint(const UlxSettings& settings);
+    void ForgetHint() { forced = false; }
 
     // What the bound programs and the draw framebuffer use of UlxPunt.
     static UlxPuntFlags FindPuntFlags(const UlxContext& context);

@@ -55,25 +55,19 @@ TEST_F(VisibilityTest, ALoneQuadIsNotWorthAPassUnlessTheModeIsFixed) {
     }
 }
 
-// Neither glDisable nor GL_DONT_CARE chooses a mode.
-TEST_F(VisibilityTest, AWithdrawnHintLeavesTheModeAsItWas) {
+TEST_F(VisibilityTest, AHintHoldsUntilItIsDisabled) {
     constexpr int kNotForced = 3;
-    for (int mode : {int(kHwVizBinning), kNotForced}) {
-        for (bool disabled : {true, false}) {
-            SCOPED_TRACE(testing::Message() << "mode " << mode << ", disabled " << disabled);
-            Begin({{"forcedRenderMode", mode}});
-            glEnable(GL_BINNING_CONTROL_HINT_TOVN);
-            if (disabled) {
-                glHint(GL_BINNING_CONTROL_HINT_TOVN, GL_RENDER_DIRECT_TO_FRAMEBUFFER_TOVN);
-                glDisable(GL_BINNING_CONTROL_HINT_TOVN);
-            } else {
-                glHint(GL_BINNING_CONTROL_HINT_TOVN, GL_DONT_CARE);
-            }
-            const pvntest::Log log = LogOf([&] { DrawRect(Whole(), kRed); });
-            EXPECT_EQ(log.Count(Pm4Event::VisibilityPassBegin), mode == kHwVizBinning);
-            EXPECT_EQ(log.Count(Pm4Event::Resolve), kBins + kBins);
-        }
-    }
+    Begin({{"forcedRenderMode", kNotForced}});
+    const auto transfers = [&] { return LogOf([&] { DrawRect(Whole(), kRed); }).Count(Pm4Event::Resolve); };
+    const auto hint = [](GLenum mode) { glHint(GL_BINNING_CONTROL_HINT_TOVN, mode); };
+    glEnable(GL_BINNING_CONTROL_HINT_TOVN);
+    hint(GL_DONT_CARE);
+    EXPECT_EQ(transfers(), kBins + kBins);
+    hint(GL_RENDER_DIRECT_TO_FRAMEBUFFER_TOVN);
+    hint(GL_DONT_CARE);  // keeps the mode that was asked for
+    EXPECT_EQ(transfers(), 0u);
+    glDisable(GL_BINNING_CONTROL_HINT_TOVN);
+    EXPECT_EQ(transfers(), kBins + kBins);
 }
 
 TEST_F(VisibilityTest, AFullStreamLosesNoDrawAndGrowsForTheNextFrames) {
