@@ -75,15 +75,13 @@ void PelkStreamOutState::WriteTransformFeedbackState(UlxCmdBufType type) {
 void PelkStreamOutState::WriteTransformFeedbackBuffers(UlxCmdBufType type) {
     const UlxTransformFeedbackObject& feedback = *api.transformFeedback;
 
-    // How far earlier draws have come, only the GPU knows. If they were lost, it knows of an earlier capture.
-    const bool goesOn = feedback.hasWritten && feedback.lostFlushes == context.cmdMgr->LostFlushes();
     auto isWritten = [&](u32 i) { return vertexSizes[i] != 0 && buffers[i].end != 0; };
     Pm4EmitAll(context.cmdMgr, type, [&](Pm4Writer& out) {
         for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {
             const Buffer& buffer = buffers[i];
             out.Regs(BufferReg(PelkReg::StreamOutBuffer, i), Pm4Address{buffer.address}, buffer.end);
             out.Regs(BufferReg(PelkReg::StreamOutFilledSizeAddress, i), Pm4Address{buffer.filledSizeAddress});
-            if (goesOn && isWritten(i)) {
+            if (feedback.hasWritten && isWritten(i)) {  // how far earlier draws have come, only the GPU knows
                 context.WriteSyncEvent(out, Pm4Event::CacheFlush);
                 out.Packet(Pm4Op::MemToReg, BufferReg(PelkReg::StreamOutOffset, i) | kLoadOffsetFlags,
                            Pm4Address{buffer.filledSizeAddress});

@@ -165,8 +165,8 @@ void AdvanceTransformFeedback(UlxContext* context, const UlxDrawDescriptor& draw
         context->HwFlushTransformFeedbackBuffers(type);
         context->HwInsertWaitForIdle(type);
     });
+    if (!feedback.hasWritten) feedback.begunIn = context->cmdMgr->CurrentTimestamp().Position();
     feedback.hasWritten = feedback.hasWrittenSincePause = true;
-    feedback.lostFlushes = context->cmdMgr->LostFlushes();
     context->api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackBuffers;
 }
 

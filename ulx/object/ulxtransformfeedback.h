@@ -28,6 +28,8 @@ public:
     void Pause();
     void Resume();
     bool IsWriting() const { return active && !paused; }
+    // If the capture's first draw was in this flush, its next one begins anew.
+    void NoteLostFlush(u64 position) { hasWritten &= begunIn != position; }
     // A draw has written that many vertices, of whole primitives.
     void UpdateBufferOffsets(u32 vertices);
 
@@ -41,8 +43,8 @@ public:
     UlxContext* context = nullptr;
     bool active = false;
     bool paused = false;
-    bool hasWritten = false;            // since Begin
-    u32 lostFlushes = 0;                // the context's count when it last did; behind a loss it begins anew
+    bool hasWritten = false;            // since Begin, so that the GPU knows how far it is
+    u64 begunIn = 0;                    // position of the flush that has the first such draw
     bool hasWrittenSincePause = false;  // while paused, others may use the buffers
     GLenum primitiveMode = GL_POINTS;
     UlxPipeline* pipeline = nullptr;  // that was in use at Begin, with a reference until End

@@ -10,6 +10,8 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/memory/ulxmemstore.h"
+#include "ulx/object/ulxnamespace.h"
+#include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 #include "ulx/stream/ulxcmddump.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -148,8 +150,13 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     const UlxLossWatch watch(*this);
+    const u64 position = currentPosition;
     SubmitRecorded(reason);
     const bool isLost = watch.HasLost();
+    if (isLost && context->transformFeedbacks) {
+        context->transformFeedbacks->ForEachObject<UlxTransformFeedbackObject>(
+            [=](UlxTransformFeedbackObject* feedback) { feedback->NoteLostFlush(position); });
+    }
     context->unsubmittedMoves.NoteFlush(context, isLost);
     context->imageWrites.NoteFlush(context);
     // Other contexts may go on with what is to be repeated.
