@@ -3,6 +3,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxframebuffer.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxosutils.h"
 
 // The getters of state, strings and errors.
@@ -72,6 +73,9 @@ const GLubyte* UlxContext::GlGetStringi(GLenum, GLuint index) {
 }
 
 GLenum UlxContext::GlGetError() {
+    // An application that learns of lost commands begins anew, and what it does then mustn't go with them.
+    if (pendingError == UlxStatus::OutOfMemory && cmdMgr->LosesNextFlush())
+        cmdMgr->Flush(UlxFlushReason::Api, UlxCmdMgr::Wait::Never);
     return GetError();
 }
 

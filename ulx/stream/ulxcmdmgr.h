@@ -77,6 +77,8 @@ public:
     // is missing, and the context reports GL_OUT_OF_MEMORY.
     void LoseCommands();
     bool HasLostCommands() const { return lostCommands; }
+    // Also when they belong to a record that a failed draw has left open.
+    bool LosesNextFlush() const { return lostCommands || lostOpenRecord; }
     // Room for a writer that can't stop; nothing ever reads it. Null for more than kUlxLongestPacket words.
     u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? scratchCpu : nullptr; }
     u64 ScratchGpuAddress() const { return scratch->GpuAddress(); }

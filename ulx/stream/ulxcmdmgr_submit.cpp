@@ -289,6 +289,8 @@ UlxStatus UlxCmdMgr::Submit(u64 position) {
         if (lostCommands) {
             ++lostFlushes;
             ++context->device->lostFlushes;
+            // Once more, if the application has fetched the error, and recorded more since.
+            context->SetError(UlxStatus::OutOfMemory);
             // Nor is anything run that still waits for a bucket: it may have gaps.
             DropUntakenEntries(false);
             lostOpenRecord |= openRecords != 0;
