@@ -207,8 +207,10 @@ void UlxCmdMgr::SubmitBlitsAhead() {
     UlxFlushEngine::SubmitAsyncBlits(context, R::BltDependency);
     flushing = false;
     // A loss ends here, and doesn't take later commands with it. Nor may the blits stay behind because the
-    // stream was full, and making room has taken the last timestamp.
-    if (lostCommands || cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries()) Flush(R::BltDependency);
+    // stream was full, and making room has taken the last timestamp. While there are others left, what the
+    // stream has is the GPU scope's beginning of the next submission.
+    if (lostCommands || (!CanSubmitPart() && cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries()))
+        Flush(R::BltDependency);
 }
 
 void UlxCmdMgr::ResetStreams() {
