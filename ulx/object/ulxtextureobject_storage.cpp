@@ -55,11 +55,11 @@ void ExpectAllLevels(UlxResource& resource) {
 }
 
 // Where the smallest level comes first, the first one is laid out as it will most likely be. The others lie
-// behind it, and needn't move when it comes.
+// behind it, and needn't move when it comes. But it may never come, so that only small ones are worth it.
 void LayOutFirstLevel(UlxResource& resource, UlxSubResourceCreateData level) {
-    const u32 largest = 1u << (resource.levelCount - 1);
+    constexpr u32 kLargest = 256;
     if (!std::has_single_bit(level.width) || !std::has_single_bit(level.height) ||
-        std::max(level.width, level.height) > largest >> level.level ||
+        std::max(level.width, level.height) > kLargest >> level.level ||
         resource.kind == UlxDimensionType::Tex3D) {
         return;
     }
@@ -180,9 +180,12 @@ UlxStatus UlxTextureObject::SpecifyLevel(UlxContext* context, const UlxSubResour
     UlxStatus status = UlxStatus::Ok;
     if (IsLevelDifferent(data)) {
         if (acquiredByCl) return UlxStatus::InvalidOperation;
-        if (vote != Vote::SeveralLevels && data.level != (vote == Vote::None ? baseLevel : voteLevel)) {
+        // Also where the first level is the last to come: the others join it before it has any pixels.
+        const bool completes = vote == Vote::SeveralLevels && data.level == 0 && !image;
+        if (completes ||
+            (vote != Vote::SeveralLevels && data.level != (vote == Vote::None ? baseLevel : voteLevel))) {
             ExpectAllLevels(*resource);
-            if (baseLevel == 0 && !Image(0)) LayOutFirstLevel(*resource, data);
+            if (baseLevel == 0 && !completes && !Image(0)) LayOutFirstLevel(*resource, data);
         }
         NotifyStorageChanged(context);  // what was rendered to the old image is put away while that exists
         status = resource->CreateSubResource(data, fill);
