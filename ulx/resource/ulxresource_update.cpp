@@ -373,6 +373,7 @@ UlxStatus UlxResource::RenameImages(UlxContext* context, Move* move, u32 slot, c
     const bool isIdle =
         !UlxIsInUse(move->Target()->GfxMem(slot)->UsageStatus(context, UlxAccessType::ReadWrite));
     if (!box.Contains(image.WholeBox()) || !isIdle) {
+        if (source && context->settings->deferredSubResourceUpdateOff) return UlxStatus::Unsupported;
         ULX_TRY(move->Finish(Move::Order::BehindWrites));
         return source ? UpdateSubResourceDeferred(context, slot, box, *source) : UlxStatus::Ok;
     }
@@ -391,8 +392,9 @@ bool UlxResource::IsReadByDraws(UlxContext* context, u32 slot) const {
 
 bool UlxResource::IsWorthLeaving(UlxContext* context, u32 slot) const {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be defining the image anew
-    return flags & UlxResourceFlag::kRenamable && context->settings->renameMaxSize != 0 &&
-           IsReadByDraws(context, slot) && GfxMem(slot)->Size() <= CostOfRenderPass(*context);
+    return flags & UlxResourceFlag::kRenamable && IsReadByDraws(context, slot) &&
+           subResources[slot]->size <= context->settings->renameMaxSize &&
+           GfxMem(slot)->Size() <= CostOfRenderPass(*context);
 }
 
 UlxStatus UlxResource::LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written) {

@@ -251,19 +251,19 @@ bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* re
     const bool submitted = use == UlxTimestampStatus::Busy;
     if (!image || !(resource->flags & UlxResourceFlag::kRenamable)) return false;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    if (image->size > settings.renameMaxSize) return false;
+    const bool isSmall = image->size < settings.renameAlwaysBelowSize;
     // The application also writes ahead of the GPU to this buffer. If the GPU copied anything into it, each
     // later update and mapping would have to wait for that. So it takes new memory, to which the CPU copies
     // the rest.
-    if (resource->state & UlxResourceState::kWrittenAhead && image->size < settings.renameAlwaysBelowSize)
-        return image->size <= settings.renameMaxSize;
-    if (!whole && IsCheaplyCopied(context, *resource)) return true;
+    if (isSmall && resource->state & UlxResourceState::kWrittenAhead) return true;
+    if (isSmall && !whole && IsCheaplyCopied(context, *resource)) return true;
     if (submitted && !whole) return false;
     // The new pixels of a part are copied in front of all that is recorded. Only draws that read the image as
     // it was are in the way of that, and make it worth other memory.
     if (!whole && !resource->IsReadByDraws(context, slot)) return false;
     if (!whole && resource->kind != UlxDimensionType::None) return resource->IsWorthLeaving(context, slot);
-    if (image->size > settings.renameMaxSize) return false;
-    if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return true;
+    if (!box || (!submitted && isSmall)) return true;
     const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
     return Coverage(*box, *image) >= least;
 }
