@@ -209,8 +209,23 @@ void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType 
 
     u8* base = AcquireCpuBaseAddress(context, mapping);
     if (!base) return nullptr;
+    if (UlxHas(access, UlxAccessType::Write)) {
+        const u64 end = mapping.start + mapping.length;
+        u64 before = store->writtenEnd;
+        while (before < end && !store->writtenEnd.compare_exchange_weak(before, end)) {
+        }
+    }
     FlushRange(context, mapping, CacheFlushDirection::GpuToCpu);
     return (shadow ? shadow : base) + mapping.start;
+}
+
+u64 UlxGfxMem::WrittenEnd() const {
+    const u64 end = external ? size : std::min<u64>(store->writtenEnd, size);
+    return end - std::min<u64>(end, baseOffset);
+}
+
+void UlxGfxMem::SetWrittenEnd(u64 end) {
+    store->writtenEnd = baseOffset + end;
 }
 
 UlxGfxMem::Mapping UlxGfxMem::MappingOf(u64 offset, u64 length, UlxAccessType access) const {

@@ -192,6 +192,11 @@ public:
     bool IsExternal() const { return external; }
     bool HasOwnerCacheCallbacks() const;
     bool IsMapped() const { return mapped; }
+    // Nobody has written the bytes from there on since the memory was allocated. So no command can be meant
+    // to read them, the CPU may write them at any time, and copies needn't have them.
+    u64 WrittenEnd() const;
+    // For a caller who has had the GPU write no further, which counts as all of the memory else.
+    void SetWrittenEnd(u64 end);
     bool HasPreviousStore() const { return previousStore != nullptr; }
 
     // What the memory is for, in listings of the kernel: its type, and the text if there is one.

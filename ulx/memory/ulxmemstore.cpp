@@ -100,6 +100,7 @@ void UlxMemStore::Reuse(UlxMemType newType, u32 newKernelFlags) {
     refCount = 1;
     useCount = latest = 0;
     soleUser = kNoUser;
+    writtenEnd = 0;
 }
 
 void UlxMemStore::Describe(const char* text) {

@@ -52,7 +52,8 @@ public:
     bool AreOthersDoneWriting(UlxContext* context, u32 patience);  // see UlxGfxMem
 
     pvn_memdesc memory = {};
-    u64 size = 0;  // as it was asked for
+    u64 size = 0;                     // as it was asked for
+    std::atomic<u64> writtenEnd = 0;  // see UlxGfxMem::WrittenEnd
     u32 kernelFlags = 0;
     UlxMemType type;
     bool external = false;

@@ -74,6 +74,7 @@ UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferS
     if (!lent && !CanReuseStore(context, desc.size)) return ReplaceStore(context, desc, upload);
     Unmap(context);
     ULX_TRY(resource->AdjustSubResourceWidth(context, 0, desc.size));
+    if (!lent) resource->GfxMem(0)->SetWrittenEnd(0);
     SetStore(context, desc, lent);
     UlxBindings::NotifyResourceChanged(context, resource);
     return upload();
@@ -147,6 +148,8 @@ u64 UlxBufferObject::GpuAddr(UlxContext* context) {
 
 const u8* UlxBufferObject::Peek(UlxContext* context, u64 offset, u32 length) {
     UlxGfxMem* memory = Holds(offset, length) ? Memory(context) : nullptr;
+    if (memory && UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read)))
+        resource->state |= UlxResourceState::kReadByCpu;
     return memory ? memory->Peek(context, offset, length) : nullptr;
 }
 

@@ -48,6 +48,9 @@ constexpr u32 kRangePrepared = 1u << 3;
 // The application has mapped the buffer without synchronization, and may write ahead of the GPU again at any
 // time. So no rename leaves it with a copy that is still to run.
 constexpr u32 kWrittenAhead = 1u << 4;
+// Draws have the CPU look into the buffer, for indices or for what the shader's constants depend on. It would
+// wait for such a copy each time.
+constexpr u32 kReadByCpu = 1u << 5;
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {
@@ -324,6 +327,11 @@ public:
     // to come behind them, and so would end their render pass. Instead all images move to fresh memory, and
     // the draws go on reading the old. What the caller is going to write moves without its contents.
     UlxStatus LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written);
+    // Of a buffer that moves. It takes the CPU long to read such memory; more than this is left to the GPU.
+    static u32 MostCopiedByCpu(const UlxContext& context);
+    // Bytes of a buffer that nobody has written since it got its memory. No command can be meant to read
+    // them, so the CPU writes them beside the GPU.
+    bool IsUnwritten(u32 slot, const UlxBox& bytes) const;
     bool IsReadByDraws(UlxContext* context, u32 slot) const;
     // Whether it may do so, and there are such readers, and the copies cost less than another render pass.
     bool IsWorthLeaving(UlxContext* context, u32 slot) const;
@@ -481,7 +489,7 @@ private:
     UlxStatus WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
                           const UlxSurfaceAccessDesc& source, bool mayBeCompressed);
     void ExpectOthersCompression(UlxContext* context, u32 slot);
-    UlxStatus PrepareToWritePixels(UlxContext* context, u32 slot, bool whole, bool mayBeCompressed);
+    UlxStatus PrepareToWritePixels(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed);
     void AwaitPixelWriters(UlxContext* context) const;
     void AwaitOthersWrites(UlxContext* context) const;
     UlxStatus StagePixels(UlxContext* context, u32 slot, const UlxBox& box,

@@ -232,7 +232,7 @@ UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& 
     UlxBltCopyHostPtr request = {.dst = {.resource = this, .subResource = slot, .box = box}};
     UploadSource upload(context, source);
     ULX_TRY(upload.Open(*image, &request));
-    ULX_TRY(PrepareToWritePixels(context, slot, box.Contains(image->WholeBox()), mayBeCompressed));
+    ULX_TRY(PrepareToWritePixels(context, slot, box, mayBeCompressed));
     const UlxStatus status = kind == UlxDimensionType::None
                                  ? WriteBytes(context, memories[slot], AllocOffset(slot) + u32(box.x0),
                                               request.srcAddress, box.Width())
@@ -241,9 +241,11 @@ UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& 
     return status;
 }
 
-// On success the caller is one of the pixelWriters, and the GPU doesn't use the memory.
-UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, bool whole, bool mayBeCompressed) {
+// On success the caller is one of the pixelWriters, and the GPU doesn't use the pixels.
+UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, const UlxBox& box,
+                                            bool mayBeCompressed) {
     const UlxMutexLock lock(context->shareGroup->mutex);
+    const bool whole = box.Contains(subResources[slot]->WholeBox());
     if (mayBeCompressed) ExpectOthersCompression(context, slot);
     if (whole && mayBeCompressed && HwIsCompressed(context, slot)) {
         HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
@@ -257,7 +259,7 @@ UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, bool 
         if (!whole && mayBeCompressed) ULX_TRY(Decompress(context, slot));
         const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
         if (!memory) return UlxStatus::OutOfMemory;
-        if (UlxIsInUse(memory->UsageStatus(context, UlxAccessType::ReadWrite))) {
+        if (!IsUnwritten(slot, box) && UlxIsInUse(memory->UsageStatus(context, UlxAccessType::ReadWrite))) {
             const UlxGroupRelease release(context);
             memory->WaitOnTimestamp(context);
         }
@@ -300,16 +302,21 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
                                         .samples = image->samples}));
     ULX_TRY(staging->PrepareGpuAccess(context, 0));
     ULX_TRY(staging->UpdateSubResourceDirect(context, 0, extent, source));
-    return UlxBltStatusToUlxStatus(
+    const u64 writtenEnd = memories[slot]->WrittenEnd();
+    ULX_TRY(UlxBltStatusToUlxStatus(
         context->bltLib->CopyBlt({.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
                                   .dst = {.resource = this, .subResource = slot, .box = box},
                                   .raw = true,
-                                  .exact = true}));
+                                  .exact = true})));
+    // Beside other contexts the GPU may be about to write more.
+    if (kind == UlxDimensionType::None && !context->shareGroup->IsShared())
+        memories[slot]->SetWrittenEnd(std::max(writtenEnd, AllocOffset(slot) + u64(box.x1)));
+    return UlxStatus::Ok;
 }
 
 // Recorded and running commands keep the old memory. What the CPU doesn't write is copied, by the GPU unless
-// it is a buffer that the CPU can read. If these copies are lost with a refused submission, the next use of
-// the resource repeats them; so in a lone context they can wait for the next flush.
+// it is little of a buffer, which the CPU can read. If these copies are lost with a refused submission, the
+// next use of the resource repeats them; so in a lone context they can wait for the next flush.
 UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
                                                const UlxSurfaceAccessDesc* source, Rename rename) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
@@ -340,29 +347,52 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
     return UlxStatus::Ok;
 }
 
+// The GPU's copy takes the CPU some time too, and the first unsynchronized mapping waits for it. Beside other
+// contexts it is a submission.
+u32 UlxResource::MostCopiedByCpu(const UlxContext& context) {
+    return context.shareGroup->IsShared() ? 1 << 17 : 1 << 16;
+}
+
+bool UlxResource::IsUnwritten(u32 slot, const UlxBox& bytes) const {
+    const UlxGfxMem* memory = GfxMem(slot);
+    return memory && kind == UlxDimensionType::None &&
+           AllocOffset(slot) + u64(bytes.x0) >= memory->WrittenEnd();
+}
+
 UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBox* box,
                                     const UlxSurfaceAccessDesc* source) {
     const UlxBox all = subResources[0]->WholeBox(), written = box ? *box : UlxBox{};
-    const bool copiesRest = !written.Contains(all);
+    const i32 end = i32(std::min(u64(all.x1), memories[0]->WrittenEnd() - AllocOffset(0)));
+    const u32 rest = u32(end - std::max(std::min(written.x1, end) - written.x0, 0));
     const bool isBeingWritten =
-        copiesRest && UlxIsInUse(memories[0]->UsageStatus(context, UlxAccessType::Read));
-    // A copy of the rest runs in front of all buckets, and would miss what their draws write to the buffer.
+        rest != 0 && UlxIsInUse(memories[0]->UsageStatus(context, UlxAccessType::Read));
+    // A copy by the GPU runs in front of all buckets, and would miss what their draws write to the buffer.
     // Beside other contexts it has to be submitted at once, as they take the new memory for complete.
-    if (isBeingWritten &&
-        (state & UlxResourceState::kWrittenAhead || !memories[0]->IsWrittenAsyncOnlyCurrentContext(context) ||
-         (context->shareGroup->IsShared() && !context->cmdMgr->CanSubmitBlitsAhead()))) {
-        return UlxStatus::Failed;
-    }
-    if (copiesRest && !isBeingWritten) {
-        const u8* bytes = memories[0]->Peek(context, AllocOffset(0), all.Width());
+    const auto canGpuCopy = [&] {
+        return !(state & UlxResourceState::kWrittenAhead) &&
+               memories[0]->IsWrittenAsyncOnlyCurrentContext(context) &&
+               (!context->shareGroup->IsShared() || context->cmdMgr->CanSubmitBlitsAhead());
+    };
+    if (isBeingWritten && !canGpuCopy()) return UlxStatus::Failed;
+    const bool copiesOnGpu = isBeingWritten || (rest > MostCopiedByCpu(*context) &&
+                                                !(state & UlxResourceState::kReadByCpu) && canGpuCopy());
+    const auto copy = [&](i32 from, i32 to) {
+        if (copiesOnGpu || from >= to) return UlxStatus::Ok;
+        const u8* bytes = memories[0]->Peek(context, AllocOffset(0) + u64(from), u64(to - from));
         if (!bytes) return UlxStatus::Failed;
-        ULX_TRY(WriteBytes(context, move->Target()->GfxMem(0), move->Target()->AllocOffset(0), bytes,
-                           all.Width()));
-    }
+        const UlxResource& target = *move->Target();
+        return WriteBytes(context, target.GfxMem(0), target.AllocOffset(0) + u64(from), bytes,
+                          u32(to - from));
+    };
+    ULX_TRY(copy(0, std::min(written.x0, end)));
+    ULX_TRY(copy(written.x1, end));
     if (source) ULX_TRY(move->Target()->WritePixels(context, 0, written, *source, false));
-    move->LeaveOutBytes(isBeingWritten ? written : all);
+    move->LeaveOutBytes(copiesOnGpu ? written : all);
     ULX_TRY(move->Finish(Move::Order::BehindWrites));
-    if (isBeingWritten) state |= UlxResourceState::kRestCopied;
+    if (copiesOnGpu) {
+        state |= UlxResourceState::kRestCopied;
+        memories[0]->SetWrittenEnd(AllocOffset(0) + u64(std::max(written.x1, end)));
+    }
     return UlxStatus::Ok;
 }
 

@@ -28,8 +28,9 @@
 //
 // A buffer leaves its memory to draws in the same way. But draws look up where a buffer is without the mutex.
 // So beside other contexts it moves only for one that is alone in using it like that (see
-// UlxResource::AnnounceUser), and only while nobody else writes to it. The CPU copies what stays, unless the
-// GPU is writing to the buffer; so mostly there is nothing to submit.
+// UlxResource::AnnounceUser), and only while nobody else writes to it. The CPU copies what stays, unless that
+// is much or the GPU is writing to the buffer; so mostly there is nothing to submit. What nobody has written
+// yet isn't copied at all, and updated in place (UlxGfxMem::WrittenEnd).
 //
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
 // What they write has to follow the image. Each context knows which layers the work writes that it has

@@ -338,6 +338,7 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     bool writes = UlxHas(access, UlxAccessType::Write);
     // A read leaves the last writer as it is: the next reader may need another barrier than this one.
     if (writes) {
+        store->writtenEnd = ~u64(0);
         reference->access =
             (reference->access & ~UlxAccessType::WriterMask) | (access & UlxAccessType::WriterMask);
         reference->writtenInFront |= UlxHas(access, UlxAccessType::Unbucketed);

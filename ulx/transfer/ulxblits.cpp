@@ -39,22 +39,58 @@ UlxStatus CopyRect(UlxContext* context, const UlxBlits::RectCopy& copy, UlxRect 
                          {.src = imageOf(copy.source), .dst = imageOf(copy.destination), .raw = alike});
 }
 
-// The GPU copies a buffer as an image with a row of bytes, which can be no wider than its largest image. So
-// the bytes go in several rows, and those on either side of what is left out by themselves.
+// Bytes of a buffer as an image, row behind row.
+UlxStatus ViewRows(UlxContext* context, const UlxBltImage& bytes, u32 width, u32 rows, UlxResource** view) {
+    const UlxResource& buffer = *bytes.resource;
+    UlxSubResource image = {};
+    image.width = width;
+    image.height = rows;
+    image.depth = 1;
+    image.format = buffer.SubResource(bytes.subResource)->format;
+    image.size = u64(width) * rows;
+    image.planeCount = 1;
+    image.planes[0] = {1,     width,      rows,
+                       width, image.size, buffer.AllocOffset(bytes.subResource) + u32(bytes.box.x0)};
+    ULX_TRY(UlxResource::Create({.context = context,
+                                 .kind = UlxDimensionType::Tex2D,
+                                 .levelCount = 1,
+                                 .flags = UlxResourceFlag::kAdoptsStorage,
+                                 .memoryType = buffer.memoryType},
+                                view));
+    ULX_TRY((*view)->AcquireSubResource(context, 0, &image));
+    return (*view)->AcquireGfxMem(context, 0, buffer.GfxMem(bytes.subResource));
+}
+
+UlxStatus BltRows(UlxContext* context, UlxBltCopy copy, u32 width, u32 rows) {
+    UlxScopedResource from(context), to(context);
+    ULX_TRY(ViewRows(context, copy.src, width, rows, from.Out()));
+    ULX_TRY(ViewRows(context, copy.dst, width, rows, to.Out()));
+    copy.src.resource = from.Get();
+    copy.dst.resource = to.Get();
+    copy.src.subResource = copy.dst.subResource = 0;
+    copy.src.box = copy.dst.box = {0, 0, 0, i32(width), i32(rows), 1};
+    return UlxBlits::Blt(context, copy);
+}
+
+// The GPU copies bytes as an image, which can be no wider than its largest. So they go in rows, and what is
+// left of a row beside the bytes that are left out by itself.
 UlxStatus BltBytes(UlxContext* context, const UlxBltCopy& whole, const UlxBox& leftOut) {
     const UlxBox& all = whole.src.box;
+    const i32 width = i32(context->settings->maxTextureSize);
     i32 end;
     for (i32 start = all.x0; start < all.x1; start = end) {
         const bool isLeftOut = start >= leftOut.x0 && start < leftOut.x1;
         end = isLeftOut ? leftOut.x1 : start < leftOut.x0 ? leftOut.x0 : all.x1;
         if (isLeftOut) continue;
-        end = std::min(end, start + i32(context->settings->maxTextureSize));
-        UlxBltCopy row = whole;
-        for (UlxBltImage* image : {&row.src, &row.dst}) {
+        end = std::min(end, all.x1);
+        const i32 rows = start % width == 0 ? std::min((end - start) / width, width) : 0;
+        end = rows > 1 ? start + rows * width : std::min(end, (start / width + 1) * width);
+        UlxBltCopy part = whole;
+        for (UlxBltImage* image : {&part.src, &part.dst}) {
             image->box.x0 = start;
             image->box.x1 = end;
         }
-        ULX_TRY(UlxBlits::Blt(context, row));
+        ULX_TRY(rows > 1 ? BltRows(context, part, u32(width), u32(rows)) : UlxBlits::Blt(context, part));
     }
     return UlxStatus::Ok;
 }
@@ -93,8 +129,11 @@ UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy
     request.raw = request.exact = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&
                                   src->format.pixelFormat == dst->format.pixelFormat &&
                                   src->tileMode == dst->tileMode;
-    const bool isBuffer = copy.source->kind == UlxDimensionType::None;
-    return isBuffer ? BltBytes(context, request, copy.leftOut) : Blt(context, request);
+    if (copy.source->kind != UlxDimensionType::None) return Blt(context, request);
+    const u64 end =
+        copy.source->GfxMem(copy.sourceSlot)->WrittenEnd() - copy.source->AllocOffset(copy.sourceSlot);
+    request.src.box.x1 = i32(std::min(u64(request.src.box.x1), end));
+    return BltBytes(context, request, copy.leftOut);
 }
 
 UlxStatus UlxBlits::BlitRect(UlxContext* context, const RectCopy& copy) {

@@ -230,10 +230,15 @@ UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSur
 // GPU as well. Beside other contexts every such copy is a submission. So the CPU does the first one, and with
 // it all others, for buffers that it copies faster than it submits.
 bool IsCheaplyCopied(UlxContext* context, const UlxResource& resource) {
-    constexpr u64 kMostBytes = 1 << 17;
     return resource.kind == UlxDimensionType::None && context->shareGroup->IsShared() &&
-           resource.SubResource(0)->size <= kMostBytes &&
+           std::min(resource.SubResource(0)->size, resource.GfxMem(0)->WrittenEnd()) <=
+               UlxResource::MostCopiedByCpu(*context) &&
            !UlxIsInUse(resource.GfxMem(0)->UsageStatus(context, UlxAccessType::Read));
+}
+
+bool IsUnwritten(UlxContext* context, const UlxResource& resource, u32 slot, const UlxBox& bytes) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    return resource.IsUnwritten(slot, bytes);
 }
 
 // Others may move the image meanwhile.
@@ -283,7 +288,9 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
     // contents count again.
     if (source) UlxBindings::NotifyResourceAsyncBltOccurred(resource);
 
-    UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
+    UlxTimestampStatus use = IsUnwritten(context, *resource, slot, region)
+                                 ? UlxTimestampStatus::Retired
+                                 : memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const bool hasData = box && source;
     const bool whole =
         !hasData || (slot == 0 && resource->LayerCount() == 1 && region.Contains(image->WholeBox()));
