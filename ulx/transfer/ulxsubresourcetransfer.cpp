@@ -267,7 +267,8 @@ bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* re
     // The new pixels of a part are copied in front of all that is recorded. Only draws that read the image as
     // it was are in the way of that, and make it worth other memory.
     if (!whole && !resource->IsReadByDraws(context, slot)) return false;
-    if (!whole && resource->kind != UlxDimensionType::None) return resource->IsWorthLeaving(context, slot);
+    if (!whole && resource->kind != UlxDimensionType::None && !resource->IsWorthLeaving(context, slot))
+        return false;
     if (!box || (!submitted && isSmall)) return true;
     const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
     return Coverage(*box, *image) >= least;
