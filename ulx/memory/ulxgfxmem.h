@@ -207,8 +207,8 @@ public:
     UlxTimestampStatus UsageStatusCurrentContext(UlxContext* context, UlxAccessType access) const;
     bool IsBusy(UlxContext* context) const;
     void WaitOnTimestamp(UlxContext* context);
-    // Whether nothing that other contexts write is still on its way. For what they have submitted it waits,
-    // for so many milliseconds at most.
+    // Whether nothing that other contexts write is still on its way. With patience only what they have
+    // submitted counts, and it waits for that, so many milliseconds at most.
     bool AreOthersDoneWriting(UlxContext* context, u32 patience) const;
 
     // The latest use by the context, or null: by any; without an id if there is none.

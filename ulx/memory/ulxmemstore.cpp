@@ -255,11 +255,12 @@ bool UlxMemStore::AreOthersDoneWriting(UlxContext* context, u32 patience) {
     for (u32 i = 0; GetUse(i, UlxAccessType::Read, &write); ++i) {
         if (write.context == context) continue;
         UlxTimestampStatus status = StatusOfUse(context, i, write);
-        if (status == UlxTimestampStatus::Busy && patience != 0) {
+        if (UlxIsInUse(status) && patience != 0) {
             UlxCmdMgr::WaitForTimestamp(device, context, write, patience);
             status = StatusOfUse(context, i, write);
         }
-        if (UlxIsInUse(status)) return false;
+        if (status == UlxTimestampStatus::Busy || (status == UlxTimestampStatus::Pending && patience == 0))
+            return false;
     }
     return true;
 }

@@ -1,6 +1,7 @@
 #include "ulx/resource/ulximagewrites.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
@@ -117,14 +118,17 @@ UlxImageWrites::~UlxImageWrites() {
 
 void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer) {
     if (!memory) return;
-    const u32 latestMove = context->shareGroup->earlyMoves.LatestNumber();
+    const UlxMutexLock lock(context->shareGroup->mutex);
     if (first && first->memory == memory && first->slot == slot && first->firstLayer <= firstLayer &&
         first->endLayer >= endLayer) {
-        first->latestMove = latestMove;
+        first->submission = {};
+        first->isMoved = false;
         return;
     }
-    auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, latestMove, first};
+    auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, {}, false, first};
     if (!write) return;
+    if (!std::exchange(isListed, true))
+        nextWriter = std::exchange(context->shareGroup->earlyMoves.writers, this);
     UlxRebind(context, write->memory, memory);
     first = write;
 }
@@ -142,12 +146,25 @@ void UlxImageWrites::DropIf(UlxContext* context, const Condition& condition) {
     }
 }
 
+void UlxImageWrites::NoteMove(UlxContext* context, const UlxResource& images) {
+    for (UlxImageWrites* writer = context->shareGroup->earlyMoves.writers; writer;
+         writer = writer->nextWriter) {
+        for (Write* write = writer->first; write; write = write->next) {
+            write->isMoved |= images.GfxMem(write->slot) == write->memory && write->submission.id != 0 &&
+                              !UlxIsInUse(context->cmdMgr->TimestampStatus(write->submission, true));
+        }
+    }
+}
+
 void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const UlxResource& to) {
     Forget(context, to);
-    for (Write* write = first; write; write = write->next) {
-        if (to.GfxMem(write->slot) && from.GfxMem(write->slot) == write->memory)
-            UlxRebind(context, write->memory, to.GfxMem(write->slot));
-    }
+    DropIf(context, [&](Write& write) {
+        UlxGfxMem* memory = from.GfxMem(write.slot) == write.memory ? to.GfxMem(write.slot) : nullptr;
+        if (!memory) return false;
+        UlxRebind(context, write.memory, memory);
+        write.submission = {};
+        return write.isMoved;
+    });
 }
 
 void UlxImageWrites::Forget(UlxContext* context, const UlxResource& images) {
@@ -170,9 +187,7 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
             continue;
         }
         *link = write->next;
-        // The move has come behind this write and brought it along. To copy it once more could undo what
-        // others have written to the image since.
-        if (move->hasAllWrites && write->latestMove < move->number) {
+        if (write->isMoved) {
             write->memory->DecRefCount(context);
             delete write;
             continue;
@@ -197,13 +212,19 @@ void UlxImageWrites::NoteFlush(UlxContext* context) {
     if (!first) return;
     const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
-    DropIf(context, [&](const Write& write) {
-        return !write.memory->IsWrittenCurrentContext(context) &&
-               !context->cmdMgr->MayBeHeldBack(write.memory->LastWrite(context)) &&
-               !moves.Find(write.memory, write.slot);
+    DropIf(context, [&](Write& write) {
+        if (write.memory->IsWrittenCurrentContext(context)) return false;
+        if (write.submission.id == 0) write.submission = context->cmdMgr->GetLastSubmittedTimestamp();
+        return !context->cmdMgr->MayBeHeldBack(write.submission) && !moves.Find(write.memory, write.slot);
     });
 }
 
 void UlxImageWrites::Clear(UlxContext* context) {
+    if (!isListed) return;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    UlxImageWrites** link = &context->shareGroup->earlyMoves.writers;
+    while (*link != this) link = &(*link)->nextWriter;
+    *link = nextWriter;
+    isListed = false;
     DropIf(context, [](const Write&) { return true; });
 }

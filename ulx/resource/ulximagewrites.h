@@ -2,12 +2,12 @@
 
 #include <atomic>
 
-#include "ulx/util/ulxtypes.h"
+#include "ulx/memory/ulxgfxmem.h"
 
 class UlxContext;
-class UlxGfxMem;
 class UlxResource;
 struct UlxImageCopies;
+class UlxImageWrites;
 
 // An image may move while another context has recorded commands that write to it, or to a neighbour in the
 // same memory. These commands write where the image was, and what they write would never be seen. So each
@@ -23,10 +23,6 @@ public:
 
     // Without the mutex.
     bool Any() const { return count.load(std::memory_order_relaxed) != 0; }
-    u32 LatestNumber() const { return latestNumber.load(); }
-    // A move gets its number before it looks who is still writing, so that whatever it misses is noted behind
-    // that number.
-    u32 NewNumber() { return ++latestNumber; }
     // Takes over what says where the images were and are.
     void Add(UlxContext* context, UlxImageCopies* move);
     // The latest move that has taken the image from that memory. Null when it is still there, or has been
@@ -37,16 +33,18 @@ public:
     void DropSettled(UlxContext* context);
     void Clear(UlxContext* context);
 
+    UlxImageWrites* writers = nullptr;  // of all contexts that have written images
+
 private:
     bool IsSettled(const UlxImageCopies& move) const;
     void Drop(UlxContext* context, UlxImageCopies** link);
 
     UlxImageCopies* first = nullptr;
     std::atomic<u32> count = 0;
-    std::atomic<u32> latestNumber = 0;
 };
 
-// What the commands write that a context has recorded and not submitted.
+// What a context's commands write that are recorded, or that a sync holds back. Moves by other contexts look
+// through it, and so the group's mutex guards it, too.
 class UlxImageWrites {
 public:
     ~UlxImageWrites();
@@ -55,6 +53,9 @@ public:
     // layers, or slices of a volume. What isn't noted, also for want of memory, is lost if another context
     // moves the image meanwhile.
     void Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer);
+    // The context is about to move the images, and what the GPU has done by now comes along, whoever wrote
+    // it. If the writer copied it once more, that could undo what others have written to the new place.
+    static void NoteMove(UlxContext* context, const UlxResource& images);
     // The context has moved images itself. The copies run behind its writes and so bring them along; from now
     // on these count as writes to the new place.
     void Follow(UlxContext* context, const UlxResource& from, const UlxResource& to);
@@ -76,12 +77,15 @@ private:
         u32 slot;
         u32 firstLayer;
         u32 endLayer;
-        u32 latestMove;  // the group's latest by then, by its number
+        UlxTimestamp submission;  // without an id until then
+        bool isMoved;             // was done when another context moved the image
         Write* next;
     };
     template <class Condition>
     void DropIf(UlxContext* context, const Condition& condition);
 
     Write* first = nullptr;  // the latest
-    bool isTaking = false;   // the copies prepare images, which comes to TakeAlong again
+    UlxImageWrites* nextWriter = nullptr;
+    bool isListed = false;  // among the group's writers
+    bool isTaking = false;  // the copies prepare images, which comes to TakeAlong again
 };

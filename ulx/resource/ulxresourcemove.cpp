@@ -189,13 +189,6 @@ bool UlxResource::Move::SubmitCopies(Order order) const {
     return isAhead;
 }
 
-bool UlxResource::Move::AreOthersDoneWriting() const {
-    for (u32 slot = 0; slot < target->slotCount; ++slot) {
-        if (NeedsCopy(slot) && !resource->memories[slot]->AreOthersDoneWriting(context, 0)) return false;
-    }
-    return true;
-}
-
 UlxStatus UlxResource::Move::PutCopiesOff() {
     UlxImageCopies* copies = nullptr;
     bool any = false;
@@ -215,8 +208,7 @@ UlxStatus UlxResource::Move::PutCopiesOff() {
 
 UlxStatus UlxResource::Move::Finish(Order order) {
     if (order == Order::PutOff) return PutCopiesOff();
-    const u32 number = context->shareGroup->earlyMoves.NewNumber();
-    const bool hasAllWrites = AreOthersDoneWriting();
+    UlxImageWrites::NoteMove(context, *resource);
     ULX_TRY(CopyPixels(order));
     UlxImageCopies* copies = nullptr;
     if (hasUnsubmittedCopies) {
@@ -224,17 +216,13 @@ UlxStatus UlxResource::Move::Finish(Order order) {
         context->unsubmittedMoves.Add(copies);
     }
     // Others may be about to write to images. Buffers that they use don't move (UlxResource::AnnounceUser).
-    const bool mayHaveWriters =
-        context->shareGroup->IsShared() && (resource->kind != UlxDimensionType::None || !hasAllWrites);
-    if (mayHaveWriters) {
-        ULX_TRY(KeepSource(&copies));
-        copies->number = number;
-        copies->hasAllWrites = hasAllWrites;
-    }
+    const bool mayHaveWriters = context->shareGroup->IsShared() && resource->kind != UlxDimensionType::None;
+    if (mayHaveWriters) ULX_TRY(KeepSource(&copies));
     context->imageWrites.Follow(context, *resource, *target.Get());
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);
     if (mayHaveWriters) context->shareGroup->earlyMoves.Add(context, copies);
+    if (!hasUnsubmittedCopies) context->imageWrites.NoteFlush(context);
     return UlxStatus::Ok;
 }
 

@@ -35,8 +35,9 @@
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
 // What they write has to follow the image. Each context knows which layers the work writes that it has
 // recorded, or that is held back (UlxImageWrites), and the group knows the moves from memory that somebody
-// may still write to (UlxEarlyMoves). The writer copies these layers to their new place before it uses the
-// image again, or else behind its next flush.
+// may still write to (UlxEarlyMoves). What the GPU had written when the image moved has come along. The
+// writer copies only the other layers to their new place, before it uses the image again, or else behind its
+// next flush.
 //
 // A move that fails has changed nothing. If the submission of its copies is lost, the next use of the images
 // repeats them.
@@ -101,7 +102,6 @@ private:
     UlxStatus AllocPackedMemory(u64 size, u32 slot);
     bool IsWrittenByCaller(const UlxSubResource& image) const;
     bool NeedsCopy(u32 slot) const;
-    bool AreOthersDoneWriting() const;
 
     UlxContext* const context;
     UlxResource* const resource;

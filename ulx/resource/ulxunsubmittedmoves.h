@@ -11,13 +11,9 @@ struct UlxImageCopies {
     UlxResource* from;   // held, as is `to`: the images as they were before the move, and after it
     UlxResource* to;
     UlxImageCopies* next;
-    UlxBox leftOut;  // bytes of a buffer that weren't copied, as others have been written there
-    bool isPutOff;   // until the images are next prepared; see UlxResource::DropPutOffCopies
-
-    // Of a move beside other contexts, see UlxEarlyMoves.
-    u32 number;
-    bool hasAllWrites;  // nothing that others had written before was still on its way
-    bool isSubmitted;   // and held back by a sync, see UlxUnsubmittedMoves
+    UlxBox leftOut;    // bytes of a buffer that weren't copied, as others have been written there
+    bool isPutOff;     // until the images are next prepared; see UlxResource::DropPutOffCopies
+    bool isSubmitted;  // and held back by a sync, see UlxUnsubmittedMoves
 
     // Makes the copies once more.
     UlxStatus Record(UlxContext* context) const;

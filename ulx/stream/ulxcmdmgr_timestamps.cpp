@@ -193,7 +193,7 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
     if (status == UlxTimestampStatus::Pending) {
         if (own) {
             current->cmdMgr->Flush(UlxFlushReason::WaitForTimestamp);
-        } else if (current) {
+        } else if (current && patience == kPvnWaitForever) {
             UlxProcessKHRPrint(&current->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
                                "Wait requires an implicit flush on non-current context which means the app "
                                "has pending work on non-current context, which is not permitted.");
