@@ -70,6 +70,8 @@ public:
     void NoteFlush(UlxContext* context);
     void Clear(UlxContext* context);
     bool IsEmpty() const { return !first; }
+    // Whether TakeAlong is at work.
+    bool IsTaking() const { return isTaking; }
 
 private:
     struct Write {

@@ -194,7 +194,10 @@ UlxStatus UlxResource::PrepareGpuAccess(UlxContext* context, u32 slot) {
 }
 
 UlxStatus UlxResource::PrepareWriteAccess(UlxContext* context, u32 slot) {
-    if (slotCount > 1 && SubResource(slot) && context->shareGroup->IsShared()) {
+    // What is taken along goes to where the image lies by now. Another move would only leave more to take
+    // along, without end if two chains of a resource take turns in being packed.
+    if (slotCount > 1 && SubResource(slot) && context->shareGroup->IsShared() &&
+        !context->imageWrites.IsTaking()) {
         const UlxMutexLock lock(context->shareGroup->mutex);
         // An image that can't be packed works with memory of its own.
         (void)PreparePackedGpuAccess(context, ChainAround(subResources[slot]->level));
