@@ -103,6 +103,10 @@ void UlxBackBuffers::ReleaseSurfaces() {
             context->cmdMgr->Flush(UlxFlushReason::FboDestroy);
         }
     }
+    if (EglSurface* draw = context->drawSurface; draw && !context->lost) {
+        draw->FenceWorkOf(context);
+        if (EglSurface* read = context->readSurface; read != draw) read->FenceWorkOf(context);
+    }
     SetSurfaces(nullptr, nullptr);
     DetachBuffers(UlxSurfaceSide::Draw);
     DetachBuffers(UlxSurfaceSide::Read);

@@ -78,6 +78,30 @@ EglSurface::~EglSurface() {
     UlxFree(lockBuffer);
     if (turnedResource) DestroyResource(lockedResource);
     for (UlxResource* resource : auxResources) DestroyResource(resource);
+    DestroyFence();
+}
+
+void EglSurface::DestroyFence() {
+    if (fence) Session().device->pvn.syncObjDestroy(std::exchange(fence, nullptr));
+}
+
+UlxStatus EglSurface::AddFence(UlxContext* context, pvn_syncobj* sync) {
+    const UlxPvnJumpTable& pvn = context->device->pvn;
+    if (fence && pvn.syncObjWait(fence, 0) == 0) DestroyFence();
+    if (!fence) {
+        fence = sync;
+        return UlxStatus::Ok;
+    }
+    const UlxStatus status = context->cmdMgr->MergeSync(sync, &fence);
+    pvn.syncObjDestroy(sync);
+    return status;
+}
+
+void EglSurface::FenceWorkOf(UlxContext* context) {
+    if (!context->cmdMgr->MayBeHeldBack()) return;
+    pvn_syncobj* work = nullptr;
+    if (context->CreateSyncObj(&work) != UlxStatus::Ok || AddFence(context, work) != UlxStatus::Ok)
+        context->cmdMgr->WaitForAllSubmitted();
 }
 
 // Without a context: the bound one may be at work on another thread by now.

@@ -39,8 +39,11 @@ public:
     // The context got the colour buffer but could not begin its frame there.
     void ForgetFrameContents() { hasFrameContents = false; }
 
-    // What the GPU waits for before it touches the colour buffer, or null. It stays the surface's.
-    virtual pvn_syncobj* GetFenceSyncObj() const { return nullptr; }
+    // What the GPU waits for before it touches the buffers, or null. It stays the surface's.
+    pvn_syncobj* GetFenceSyncObj() const { return fence; }
+    // The context leaves the surface, perhaps to another one. A sync may still hold back what it has drawn,
+    // and what the other draws then has to stay behind that.
+    void FenceWorkOf(UlxContext* context);
     // A swap shows the colour buffer and begins a new frame; on other surfaces it changes nothing.
     virtual bool IsPostable() const { return false; }
     virtual bool IsDamageRegionSet() const { return false; }
@@ -84,6 +87,9 @@ protected:
     u32 ResourceFlags() const;
     // Null is fine.
     static void DestroyResource(UlxResource* resource);
+    // Takes the sync over.
+    UlxStatus AddFence(UlxContext* context, pvn_syncobj* sync);
+    void DestroyFence();
 
     EglConfig& config;
     bool hasFrameContents = false;
@@ -104,6 +110,7 @@ private:
     bool UnlockTiled(UlxContext* context);
     bool UpdateSamples(UlxContext* context);
 
+    pvn_syncobj* fence = nullptr;
     UlxResource* auxResources[2] = {};  // by EglAuxKind
     EGLint vgAlphaFormat = EGL_VG_ALPHA_FORMAT_NONPRE;
 

@@ -82,17 +82,12 @@ EglWindowSurface::~EglWindowSurface() {
     }
     const EGLint code = native ? native->Destroy() : EGL_SUCCESS;
     if (code != EGL_SUCCESS) ULX_EGL_ERROR(code, "Failed to destroy the native window");
-    DestroyBufferFence();
 }
 
 void EglWindowSurface::DestroyMsaaResource(UlxContext* context, BufferSet* buffers) {
     if (!buffers->multisampled) return;
     buffers->multisampled->companion = nullptr;
     std::exchange(buffers->multisampled, nullptr)->Destroy(context);
-}
-
-void EglWindowSurface::DestroyBufferFence() {
-    if (bufferFence) Session().device->pvn.syncObjDestroy(std::exchange(bufferFence, nullptr));
 }
 
 EGLint EglWindowSurface::QueryNative(EGLint attribute, EGLint otherwise) const {
@@ -161,7 +156,6 @@ bool EglWindowSurface::SetSwapInterval(EGLint interval) {
 
 // Dequeues the frame's buffer and makes the colour resource stand for it.
 bool EglWindowSurface::UpdateResource(UlxContext* context) {
-    DestroyBufferFence();
     if (!current.color) {
         current.color = EglResources::Create(context, UlxMemType::EGLSurfaceWindow,
                                              ResourceFlags() | UlxResourceFlag::kAdoptsStorage);
@@ -180,9 +174,14 @@ bool EglWindowSurface::UpdateResource(UlxContext* context) {
     EglBufferInfo info = {};
     const EGLint code = native->GetBuffer(&description, &info);
     ULX_EGL_REFUSE_IF(code != EGL_SUCCESS, code, "Native window GetBuffer failed");
-    if (info.fence != -1 && Session().device->pvn.syncObjCreateFromFd(&bufferFence, info.fence) != 0) {
-        close(info.fence);
-        return ULX_EGL_ERROR(EGL_BAD_ACCESS, "Failed to create the PVN sync object");
+    if (info.fence != -1) {
+        pvn_syncobj* isFree = nullptr;
+        if (Session().device->pvn.syncObjCreateFromFd(&isFree, info.fence) != 0) {
+            close(info.fence);
+            return ULX_EGL_ERROR(EGL_BAD_ACCESS, "Failed to create the PVN sync object");
+        }
+        ULX_EGL_REFUSE_IF(AddFence(context, isFree) != UlxStatus::Ok, EGL_BAD_ALLOC,
+                          "Failed to merge the PVN sync objects");
     }
 
     description.format = EglResources::ResolveFormat(context, description.format.pixelFormat);
@@ -302,7 +301,6 @@ bool EglWindowSurface::SwapBuffers(EglContext& eglContext) {
     if (frame.bufferHeld && !IsSingleBufferModeEnabled()) std::swap(current, previous);
     frame = {.continuesLast = SwapBehavior() == EGL_BUFFER_PRESERVED};
     hasFrameContents = false;
-    DestroyBufferFence();
     return swapped;
 }
 

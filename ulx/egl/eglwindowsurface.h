@@ -14,7 +14,6 @@ public:
                                      const EGLint* attributes);
 
     EglColorBuffers GetResource(UlxContext* context, EglBufferUse use) override;
-    pvn_syncobj* GetFenceSyncObj() const override { return bufferFence; }
     bool IsPostable() const override { return !IsSingleBufferModeEnabled(); }
     bool IsDamageRegionSet() const override { return frame.damageRegionSet; }
     bool HasBufferAge() const override { return frame.hasBufferAge; }
@@ -63,13 +62,11 @@ private:
     bool UpdateMsaaResource(UlxContext* context);
     void TakeSampleMemory(UlxContext* context);
     static void DestroyMsaaResource(UlxContext* context, BufferSet* buffers);
-    void DestroyBufferFence();
     bool PerformContextSwapOperation(EglContext& eglContext, UlxTimestamp* submitted,
                                      EglResourceAccessInfo* access) const;
 
     EglNativeWindowSurface* native = nullptr;
     BufferSet current;
     BufferSet previous;
-    pvn_syncobj* bufferFence = nullptr;  // of the dequeued buffer
     FrameState frame;
 };
