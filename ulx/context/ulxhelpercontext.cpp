@@ -16,9 +16,10 @@ bool HasContentsForOthers(UlxContext* context, const UlxResource& resource, UlxH
         const UlxGfxMem* memory = resource.GfxMem(slot);
         if (!memory) return true;
         hasMemory = true;
-        const bool isOwnWriteHeldBack = context->cmdMgr->MayBeHeldBack(memory->LastWrite(context));
-        return (work == UlxHelperContext::Work::Move || !isOwnWriteHeldBack) &&
-               memory->AreOthersDoneWriting(context, 0);
+        // Who has recorded writes takes them along.
+        if (work == UlxHelperContext::Work::Move) return !memory->HaveOthersSubmittedWrites(context, 0);
+        return !context->cmdMgr->MayBeHeldBack(memory->LastWrite(context)) &&
+               memory->AreOthersDoneWriting(context);
     });
     return hasMemory && isWritten;
 }

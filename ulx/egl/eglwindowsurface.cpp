@@ -211,7 +211,7 @@ void EglWindowSurface::TakeSampleMemory(UlxContext* context) {
     if (!taken || mine->width != taken->width || mine->height != taken->height ||
         mine->format != taken->format || current.multisampled->GfxMem(0) ||
         !context->backBuffers->ResolvesOnStore(*previous.multisampled) ||
-        !memory->AreOthersDoneWriting(context, 0))
+        !memory->AreOthersDoneWriting(context))
         return;
     std::swap(mine->rotation, taken->rotation);
     std::swap(current.multisampled, previous.multisampled);

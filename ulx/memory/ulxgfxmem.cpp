@@ -428,8 +428,12 @@ void UlxGfxMem::WaitOnTimestamp(UlxContext* context) {
     if (previousStore) previousStore->Wait(context);
 }
 
-bool UlxGfxMem::AreOthersDoneWriting(UlxContext* context, u32 patience) const {
-    return store->AreOthersDoneWriting(context, patience);
+bool UlxGfxMem::AreOthersDoneWriting(UlxContext* context) const {
+    return !UlxIsInUse(store->OthersWriteStatus(context, 0));
+}
+
+bool UlxGfxMem::HaveOthersSubmittedWrites(UlxContext* context, u32 patience) const {
+    return store->OthersWriteStatus(context, patience) == UlxTimestampStatus::Busy;
 }
 
 UlxTimestamp UlxGfxMem::CurrentTimestamp(UlxContext* context, UlxAccessType which) const {

@@ -250,7 +250,8 @@ void UlxMemStore::Wait(UlxContext* context) {
     }
 }
 
-bool UlxMemStore::AreOthersDoneWriting(UlxContext* context, u32 patience) {
+UlxTimestampStatus UlxMemStore::OthersWriteStatus(UlxContext* context, u32 patience) {
+    UlxTimestampStatus all = UlxTimestampStatus::Retired;
     UlxTimestamp write;
     for (u32 i = 0; GetUse(i, UlxAccessType::Read, &write); ++i) {
         if (write.context == context) continue;
@@ -259,8 +260,8 @@ bool UlxMemStore::AreOthersDoneWriting(UlxContext* context, u32 patience) {
             UlxCmdMgr::WaitForTimestamp(device, context, write, patience);
             status = StatusOfUse(context, i, write);
         }
-        if (status == UlxTimestampStatus::Busy || (status == UlxTimestampStatus::Pending && patience == 0))
-            return false;
+        if (status == UlxTimestampStatus::Busy) return status;
+        if (status == UlxTimestampStatus::Pending) all = status;
     }
-    return true;
+    return all;
 }

@@ -119,7 +119,7 @@ void UlxResource::AwaitOthersWrites(UlxContext* context) const {
         if (!memory || memory.Get() == last) return true;
         last = memory.Get();
         const UlxGroupRelease release(context);
-        return release && memory->AreOthersDoneWriting(context, context->device->Patience());
+        return release && !memory->HaveOthersSubmittedWrites(context, context->device->Patience());
     });
 }
 

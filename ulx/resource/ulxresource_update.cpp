@@ -140,7 +140,7 @@ u64 CostOfRenderPass(const UlxContext& context) {
 bool CanMoveBesideOthers(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
     if (resource.kind == UlxDimensionType::None) {
         return !resource.IsUsedByOthers(context) && !memory.IsMapped() &&
-               memory.AreOthersDoneWriting(context, 0);
+               memory.AreOthersDoneWriting(context);
     }
     // It costs a submission to move images, so only draws that read them are worth it.
     if (memory.IsReadAsyncOnlyCurrentContext(context)) return false;
@@ -148,8 +148,7 @@ bool CanMoveBesideOthers(UlxContext* context, const UlxResource& resource, const
     return context->cmdMgr->CanSubmitBlitsAhead() &&
            resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
                const UlxGfxMem* other = resource.GfxMem(slot);
-               return !other || other == std::exchange(last, other) ||
-                      other->AreOthersDoneWriting(context, 0);
+               return !other || other == std::exchange(last, other) || other->AreOthersDoneWriting(context);
            });
 }
 

@@ -168,7 +168,7 @@ bool WantsStaging(UlxContext* context, const ClippedRead& read, const UlxFormat&
     }
     // The CPU would wait for all that others do to the memory, also to other images there. The GPU has only
     // this context's own commands in front of the copy.
-    if (context->shareGroup->IsShared() && !memory->AreOthersDoneWriting(context, 0)) return true;
+    if (context->shareGroup->IsShared() && !memory->AreOthersDoneWriting(context)) return true;
     const u64 bytes =
         u64(read.destination.Width()) * read.destination.Height() * UlxElementSize(format.pixelFormat);
     // An outside owner maintains the caches for all of its memory, however little is read.
