@@ -127,11 +127,8 @@ u32 JormLogger::GetOmitDataParamDirMask(u32 options, UlxLogCall call) {
     if (options == kOmitEverything || (options & kOmitTextureData && UlxLogUtils::IsTextureDataFunc(call))) {
         return kUlxLogAllDirections;
     }
-    const u32 mode = options & kOutputMode;
-    const bool omitOutput = mode == kOmitAllOutput ||
-                            (mode == kOmitStateOutput && UlxLogUtils::IsStateOutputFunc(call)) ||
-                            (mode == kOmitDataOutput && UlxLogUtils::IsDataOutputFunc(call));
-    return (omitOutput ? kUlxLogOut : 0u) | (options & kOmitReturnData ? kUlxLogReturn : 0u);
+    const u32 omitsOutput = UlxLogUtils::IsDataOutputFunc(call) ? kOmitDataOutput : kOmitStateOutput;
+    return (options & omitsOutput ? kUlxLogOut : 0u) | (options & kOmitReturnData ? kUlxLogReturn : 0u);
 }
 
 UlxStatus JormLogger::BeginLogFile(FILE* stream, bool owned, const JormFileWriter::Config& config) {

@@ -112,24 +112,36 @@ constexpr Record Out(Kind kind, Count count = {}) { return {kind, kUlxLogOut, co
 constexpr Record InOut(Kind kind) { return {kind, kUlxLogInOut}; }
 // clang-format on
 
-// Whether the parameters are recorded after the command has run, or before. Freeing is After, with no record
-// of another thread in between.
-enum class Order : u8 { After, Before, Freeing };
+// What else a row can say of its command, joined by |.
+enum Trait : u32 {
+    Before = 1 << 16,  // the parameters are recorded before the command runs, not after
+    // Frees names that another thread may be given at once: that thread's calls are recorded behind this one.
+    Freeing = 1 << 17,
+    Draw = 1 << 18,  // counts in a capture window
+    Bulk = 1 << 19,  // returns logs, binaries, uniforms or pixels, where others return state
+};
+// Ends a frame under this bit of a frame-delimiter mask.
+constexpr u32 EndsFrame(u32 bit) {
+    return 1u << bit;
+}
+constexpr u32 kFrameDelimiters = 0xFFFF;
 
 // A row of the tables. It holds no pointer, so that loading the library needn't touch it.
 struct Form {
     static constexpr u32 kMaxParameters = 15;
 
     template <class... Records>
-    constexpr Form(UlxLogCall call, Order order, Kind result, Records... records)
-        : call(call),
-          order(order),
+    constexpr Form(UlxLogCall call, u32 traits, Kind result, Records... records)
+        : traits(traits),
+          call(call),
           result(result),
           parameterCount(sizeof...(records)),
           parameters{records...} {}
+    template <class... Records>
+    constexpr Form(UlxLogCall call, Kind result, Records... records) : Form(call, 0, result, records...) {}
 
+    u32 traits;
     UlxLogCall call;
-    Order order;
     Kind result;
     u8 parameterCount;
     Record parameters[kMaxParameters];

@@ -57,11 +57,8 @@ enum class UlxLogTraceMode : u32 {
 
 // Bits of the option word, which says what data stays out of the file.
 namespace UlxLogOptions {
-constexpr u32 kOutputMode = 3;  // one of the four below
-constexpr u32 kKeepOutput = 0;
-constexpr u32 kOmitStateOutput = 1;
-constexpr u32 kOmitDataOutput = 2;
-constexpr u32 kOmitAllOutput = 3;
+constexpr u32 kOmitStateOutput = 1 << 0;
+constexpr u32 kOmitDataOutput = 1 << 1;
 constexpr u32 kOmitReturnData = 1 << 2;
 constexpr u32 kOmitTextureData = 1 << 3;
 constexpr u32 kOmitEverything = 255;  // a value of the whole word

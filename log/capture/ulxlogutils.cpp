@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "log/capture/ulxlogappmemory.h"
+#include "log/capture/ulxlogform.h"
 #include "ulx/command/programchecks.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxstatequery.h"
@@ -58,43 +59,56 @@ u32 CountAttributes(const Attribute* list) {
     }
 }
 
-// Count when the command has no pointer that a buffer turns into an offset.
-UlxBufferTargetName BufferTargetOf(UlxLogCall call) {
-    using enum UlxLogCall;
+constexpr u32 kPixels = 1u << 31;
+
+// The traits of a row, and kPixels if there are any behind the command's pointer.
+constexpr u32 GroupsOf(const UlxLogForms::Form& form) {
+    u32 groups = form.traits;
+    for (const auto& [kind, direction, count] : form.parameters) {
+        // Besides pixels only indices come from the application's memory or a buffer.
+        const bool isIndices = count.rule == UlxLogForms::Count::Rule::Indices;
+        if (kind == UlxLogForms::UInt8ArrayVariant && !isIndices) groups |= kPixels;
+    }
+    return groups;
+}
+
+u32 GroupsOf(UlxLogCall call) {
+    using namespace UlxLogForms;
     switch (call) {
-        case GlReadPixels:
-        case GlReadnPixels:
-        case GlReadnPixelsEXT:
-            return UlxBufferTargetName::PixelPack;
-        case GlCompressedTexImage2D:
-        case GlCompressedTexImage3D:
-        case GlCompressedTexImage3DOES:
-        case GlCompressedTexSubImage2D:
-        case GlCompressedTexSubImage3D:
-        case GlCompressedTexSubImage3DOES:
-        case GlTexImage2D:
-        case GlTexImage3D:
-        case GlTexImage3DOES:
-        case GlTexSubImage2D:
-        case GlTexSubImage3D:
-        case GlTexSubImage3DOES:
-            return UlxBufferTargetName::PixelUnpack;
-        case GlVertexAttribPointer:
-        case GlVertexAttribIPointer:
-            return UlxBufferTargetName::Array;
-        case GlDrawElements:
-        case GlDrawElementsBaseVertex:
-        case GlDrawElementsInstanced:
-        case GlDrawElementsInstancedBaseVertex:
-        case GlDrawRangeElements:
-        case GlDrawRangeElementsBaseVertex:
-            return UlxBufferTargetName::ElementArray;
+#define GROUPS_CASE(name, ...)                                                 \
+    case UlxLogCall::name: {                                                   \
+        constexpr u32 kGroups = GroupsOf(Form(UlxLogCall::name, __VA_ARGS__)); \
+        return kGroups;                                                        \
+    }
+#define GL_CAPTURE(name, number, ...) GROUPS_CASE(Gl##name, __VA_ARGS__)
+#include "log/capture/glcapture.def"
+#define EGL_CAPTURE(name, number, ...) GROUPS_CASE(Egl##name, __VA_ARGS__)
+#include "log/capture/eglcapture.def"
+#undef GROUPS_CASE
         default:
-            return UlxBufferTargetName::Count;
+            return 0;
     }
 }
 
 }  // namespace
+
+// --- Groups
+
+bool IsFrameDelim(u32 mask, UlxLogCall call) {
+    return GroupsOf(call) & mask & UlxLogForms::kFrameDelimiters;
+}
+
+bool IsDrawDelim(UlxLogCall call) {
+    return GroupsOf(call) & UlxLogForms::Draw;
+}
+
+bool IsDataOutputFunc(UlxLogCall call) {
+    return GroupsOf(call) & UlxLogForms::Bulk;
+}
+
+bool IsTextureDataFunc(UlxLogCall call) {
+    return GroupsOf(call) & kPixels;
+}
 
 // --- Sizes
 
@@ -247,10 +261,9 @@ i32 GetEglDamageRectListCount(i32 rectangles) {
 
 // --- Bindings
 
-UlxLogPtrParamVariant GetPtrParamVariant(const UlxDispatch* dispatch, UlxLogCall call) {
-    const UlxBufferTargetName target = BufferTargetOf(call);
-    const bool bound = target != UlxBufferTargetName::Count && dispatch->context->api.Buffer(target);
-    return bound ? UlxLogPtrParamVariant::BufferOffset : UlxLogPtrParamVariant::ClientMemory;
+UlxLogPtrParamVariant GetPtrParamVariant(const UlxDispatch* dispatch, UlxBufferTargetName target) {
+    return dispatch->context->api.Buffer(target) ? UlxLogPtrParamVariant::BufferOffset
+                                                 : UlxLogPtrParamVariant::ClientMemory;
 }
 
 GLenum GetBufferBindingTarget(GLenum target) {

@@ -5,6 +5,7 @@
 #include "log/capture/ulxlogcall.h"
 #include "log/capture/ulxlogparameterstream.h"
 
+enum class UlxBufferTargetName : u32;
 struct UlxDispatch;
 
 // What capture must know about the commands: which groups they belong to, and how much data lies behind their
@@ -16,8 +17,7 @@ constexpr u32 kFrameEndsAtSwap = 1 << 0;
 bool IsFrameDelim(u32 mask, UlxLogCall call);
 bool IsDrawDelim(UlxLogCall call);
 
-// The groups of commands whose data the option word can leave out.
-bool IsStateOutputFunc(UlxLogCall call);
+// The groups of commands whose data the option word can leave out. All output that isn't data is state.
 bool IsDataOutputFunc(UlxLogCall call);
 bool IsTextureDataFunc(UlxLogCall call);
 
@@ -65,8 +65,8 @@ u32 GetEglAttribListCount(const EGLint* list);
 u32 GetEglAttribList64Count(const EGLAttribKHR* list);
 i32 GetEglDamageRectListCount(i32 rectangles);
 
-// Whether the command's pointer to pixels, indices or vertices is an offset into a bound buffer just now.
-UlxLogPtrParamVariant GetPtrParamVariant(const UlxDispatch* dispatch, UlxLogCall call);
+// Whether a pointer is an offset just now, as there is a buffer at the target.
+UlxLogPtrParamVariant GetPtrParamVariant(const UlxDispatch* dispatch, UlxBufferTargetName target);
 // The names by which glGetIntegerv tells what is bound to a target.
 GLenum GetBufferBindingTarget(GLenum target);
 GLenum GetTextureBindingTarget(GLenum target);

@@ -10,6 +10,12 @@ using namespace UlxLogForms;
 
 namespace {
 
+// While a buffer is bound here, the pointer is an offset into it.
+UlxBufferTargetName BufferBehind(const Record& bytes) {
+    if (bytes.count.rule == Count::Rule::Indices) return UlxBufferTargetName::ElementArray;
+    return bytes.direction == kUlxLogOut ? UlxBufferTargetName::PixelPack : UlxBufferTargetName::PixelUnpack;
+}
+
 // Describes the parameters and the result of one call to a stream.
 //
 // The size of pixels and of a name's values follows from arguments that may be the very reason for which a
@@ -111,7 +117,8 @@ void CallWriter::Write(const Record& record, u64 word, u32 index) const {
 
 void CallWriter::WriteBytesOrOffset(const Record& record, const void* data, u32 index) const {
     const auto direction = UlxLogParamDir(record.direction);
-    const UlxLogPtrParamVariant variant = UlxLogUtils::GetPtrParamVariant(call.dispatch, call.form.call);
+    const UlxLogPtrParamVariant variant =
+        UlxLogUtils::GetPtrParamVariant(call.dispatch, BufferBehind(record));
     const u32 width = record.count.argument;
     const GLenum format = Value<GLenum>(index - 2), type = Value<GLenum>(index - 1);
 
@@ -192,14 +199,14 @@ u64 RunIfWanted(const UlxLogWrappedCall& call, UlxLogWrappedCall::Command* comma
                                    UlxLogTransaction* transaction) {
     u64 result = 0;
     const u32 refusedBefore = UlxLogUtils::CountRefusedCalls(call.dispatch);
-    const UlxMutexLock othersWait(call.form.order == Order::Freeing ? UlxLogManager::GetLogger()->GetMutex()
-                                                                    : nullptr);
-    if (call.form.order != Order::Before) result = RunIfWanted(call, command, transaction);
+    const UlxMutexLock othersWait(call.form.traits & Freeing ? UlxLogManager::GetLogger()->GetMutex()
+                                                             : nullptr);
+    if (!(call.form.traits & Before)) result = RunIfWanted(call, command, transaction);
     const bool refused = UlxLogUtils::CountRefusedCalls(call.dispatch) != refusedBefore;
     const CallWriter writer(call, transaction->BeginLog(call.form.call, refused), refused);
     writer.WriteParameters();
     transaction->ProcessLog();
-    if (call.form.order == Order::Before) result = RunIfWanted(call, command, transaction);
+    if (call.form.traits & Before) result = RunIfWanted(call, command, transaction);
     writer.WriteResult(result);
     transaction->EndLog();
     return result;

@@ -7,14 +7,9 @@
 // A command that lacks a row in the capture tables doesn't compile.
 
 namespace UlxLogForms {
-#define FORM(call, order, ...) constexpr Form k##call(UlxLogCall::call, Order::order, __VA_ARGS__);
-#define GL_CAPTURE(name, number, ...) FORM(Gl##name, After, __VA_ARGS__)
-#define GL_CAPTURE_BEFORE(name, number, ...) FORM(Gl##name, Before, __VA_ARGS__)
-#define GL_CAPTURE_FREEING(name, number, ...) FORM(Gl##name, Freeing, __VA_ARGS__)
+#define GL_CAPTURE(name, number, ...) constexpr Form kGl##name(UlxLogCall::Gl##name, __VA_ARGS__);
 #include "log/capture/glcapture.def"
-#define EGL_CAPTURE(name, number, ...) FORM(Egl##name, After, __VA_ARGS__)
-#define EGL_CAPTURE_BEFORE(name, number, ...) FORM(Egl##name, Before, __VA_ARGS__)
-#define EGL_CAPTURE_FREEING(name, number, ...) FORM(Egl##name, Freeing, __VA_ARGS__)
+#define EGL_CAPTURE(name, number, ...) constexpr Form kEgl##name(UlxLogCall::Egl##name, __VA_ARGS__);
 #include "log/capture/eglcapture.def"
 }  // namespace UlxLogForms
 

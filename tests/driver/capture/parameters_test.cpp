@@ -288,6 +288,32 @@ TEST_F(CaptureTest, NegativeCountsAndMissingValuesDoNoHarm) {
     });
 }
 
+TEST_F(CaptureTest, OptionsLeaveOutDataByTheKindOfItsCommand) {
+    const struct {
+        int options;
+        bool state, bulk, upload;  // what stays out
+    } cases[] = {
+        {0}, {1, true}, {2, false, true}, {3, true, true}, {8, false, true, true}, {255, true, true, true}};
+    for (const auto& c : cases) {
+        setup.settings["captureOptions"] = c.options;
+        const CaptureFile file = Capture([] {
+            GLint value;
+            GLubyte pixel[4] = {};
+            glGetIntegerv(GL_PACK_ALIGNMENT, &value);
+            glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+            glReadnPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, sizeof pixel, pixel);
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+        });
+        const auto isOmitted = [&](UlxLogCall call, size_t wordsInFront) {
+            return bool(file.Calls(call).back().Skip(wordsInFront).Tagged(0).tag & CaptureItem::kOmitted);
+        };
+        EXPECT_EQ(isOmitted(GlGetIntegerv, 1), c.state) << c.options;
+        EXPECT_EQ(isOmitted(GlReadPixels, 6), c.bulk) << c.options;
+        EXPECT_EQ(isOmitted(GlReadnPixels, 7), c.bulk) << c.options;
+        EXPECT_EQ(isOmitted(GlTexImage2D, 8), c.upload) << c.options;
+    }
+}
+
 TEST_F(CaptureTest, EglListsHandlesAndOutputs) {
     setup.settings["captureOptions"] = 7;  // leaves outputs out
     setup.window = true;

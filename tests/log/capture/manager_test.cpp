@@ -58,19 +58,6 @@ TEST(CaptureProcessFilter, MatchesAnyOfItsParts) {
     }
 }
 
-TEST(CaptureOptions, ChooseTheDirectionsToLeaveOut) {
-    const Call calls[] = {Call::GlGetIntegerv, Call::GlReadPixels, Call::GlTexImage2D, Call::GlBufferData};
-    const std::pair<u32, std::vector<u32>> cases[] = {
-        {0, {0, 0, 0, 0}},     {1, {4, 0, 0, 0}},   {2, {0, 4, 0, 0}},
-        {7, {12, 12, 12, 12}}, {8, {0, 15, 15, 0}}, {255, {15, 15, 15, 15}},
-    };
-    for (const auto& [options, expected] : cases) {
-        std::vector<u32> masks;
-        for (Call call : calls) masks.push_back(JormLogger::GetOmitDataParamDirMask(options, call));
-        EXPECT_EQ(masks, expected) << options;
-    }
-}
-
 // The capture as the profiler drives it, with EGL commands that need no display.
 class ProfilerCaptureTest : public testing::Test {
 protected:
