@@ -48,13 +48,22 @@ def records(log):
             yield record(first)
 
 
+# What bins can't do, by the bits of UlxPunt (ulx/tiling/ulxrecorded.h) ...
+UNBINNABLE = {0: "dispatch", 1: "tessellation", 2: "geometry shader", 3: "layered output", 8: "atomic counters",
+              9: "shader images", 10: "storage blocks", 15: "color format", 20: "forced by a setting"}
+# ... and what they can't do for a window, or only if the settings keep them from it.
+SOMETIMES_UNBINNABLE = {4: "transform feedback", 11: "samples query", 12: "advanced blending"}
+
+
 def why(bucket):
     """The reason for a pass's render mode, in brackets, if there is one."""
     reason = bucket["Render Mode Reason"]
     if reason == "Heuristics":  # the pass uses what can't be rendered in bins
-        used = [field.removesuffix(" Used") for field, value in bucket.items()
-                if field.endswith(" Used") and field != "Inline Blit Used" and value]
-        reason = ", ".join(used) or f"UlxPunt flags {bucket['Full Punt Flags Mask']:#x}"
+        for names in UNBINNABLE, SOMETIMES_UNBINNABLE:
+            used = [name for bit, name in names.items() if bucket["Full Punt Flags Mask"] >> bit & 1]
+            if used:
+                reason = ", ".join(used)
+                break
     return "" if reason == "Default" else f" ({reason})"
 
 

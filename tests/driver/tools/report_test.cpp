@@ -48,9 +48,18 @@ TEST_F(ReportTest, ItTellsWhyAPassWasRenderedDirectly) {
             glEndQuery(GL_ANY_SAMPLES_PASSED);
         }),
         LogOf([&] { Clear(kRed); }),
+        // A query alone doesn't keep a texture from bins.
+        LogOf([&] {
+            NewFramebuffer(NewTexture(32, 32));
+            BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            DrawRect(Whole(), kRed, 0, Stages::Geometry);
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+        }),
     });
-    for (const char* reason : {"Geometry Shader)", "Tesselation)", "UlxPunt flags 0x", "No Draws)"})
-        EXPECT_NE(report.find(std::string("1 of 64 x 64 Direct (") + reason), std::string::npos) << report;
+    for (const char* pass :
+         {"64 x 64 Direct (geometry shader)", "64 x 64 Direct (tessellation)",
+          "64 x 64 Direct (samples query)", "64 x 64 Direct (No Draws)", "32 x 32 Direct (geometry shader)"})
+        EXPECT_NE(report.find(std::string("1 of ") + pass), std::string::npos) << report;
 }
 
 TEST_F(ReportTest, TheLogOfAKilledApplicationMayEndAnywhere) {
