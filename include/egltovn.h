@@ -1,6 +1,6 @@
 #pragma once
 
-// The tokens of the vendor's EGL extensions. Their functions are in eglulxif.def.
+// The tokens of the TOVN extensions of EGL. Their functions are in eglulxif.def.
 
 // EGL_TOVN_create_image: an image with storage of its own.
 #define EGL_NEW_IMAGE_TOVN 0x3120

@@ -23,7 +23,7 @@ inline bool PelkIsVideo(_ZEBPIXELFORMAT format) {
 inline u32 PelkPlaneCount(_ZEBPIXELFORMAT format) {
     return UlxPixelInfo(format).planes;
 }
-// The bits of the widest channel; 0 where the layout isn't known.
+// The bits of the widest channel; 0 for formats without a layout of fields, such as the compressed ones.
 u32 PelkWidestChannel(_ZEBPIXELFORMAT);
 
 // --- Values of fields

@@ -149,7 +149,7 @@ void JormContextSnapshot::WriteBlendState() const {
     }
 }
 
-// What the vendor's commands add to glBlitFramebuffer.
+// What the TOVN commands add to glBlitFramebuffer.
 void JormContextSnapshot::WriteBlitState() const {
     const UlxBltBlend& blend = api.blit.blend;
     const UlxBltBlend initial;

@@ -3,8 +3,7 @@
 #include "pelk/packet/pelkfields.h"
 
 // The fields of the registers that only draws and dispatches write; pelkfields.h has the others. A namespace
-// is named after its register, or after the family that shares the layout. A field called kBit... has no
-// documented meaning.
+// is named after its register, or after the family that shares the layout.
 
 constexpr u32 kPelkNoRegister = 0xFC;  // where a field names a shader register
 constexpr u32 kPelkNoLocation = 0xFF;  // where it names a varying component

@@ -3,7 +3,7 @@
 #include "ulx/util/ulxtypes.h"
 
 // The addresses of the GPU's registers, in ascending order. Vs, Tcs, Tes, Gs, Fs and Cs are the shader
-// stages. A register called Static... has no documented name, and one value for the life of a context.
+// stages. A register called Static... keeps one value for the life of a context.
 namespace PelkReg {
 constexpr u32 HangTest = 0x67;
 constexpr u32 PerfCounters = 0x3A0;     // pairs, low word first

@@ -1,4 +1,4 @@
-// glBlitFramebuffer, and the blending and rotation that the vendor's extension adds to it.
+// glBlitFramebuffer, and the blending and rotation that the TOVN extension adds to it.
 
 #include <algorithm>
 #include <cmath>

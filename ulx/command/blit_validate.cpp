@@ -1,4 +1,4 @@
-// The checks of glBlitFramebuffer and of the state that the vendor's extension adds to it.
+// The checks of glBlitFramebuffer and of the state that the TOVN extension adds to it.
 
 #include "ulx/command/imagechecks.h"
 #include "ulx/command/statechecks.h"

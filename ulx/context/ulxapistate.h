@@ -120,7 +120,7 @@ struct UlxIndexedBufferBindings {
     u32 used = 0;
 };
 
-// What the vendor's blit commands add to glBlitFramebuffer.
+// What the TOVN commands add to glBlitFramebuffer.
 struct UlxBlitControls {
     UlxBltBlend blend;
     GLenum rotation = GL_BLIT_ROTATION_0_TOVN;

@@ -3,7 +3,7 @@
 #include "include/eglulxif.h"
 #include "ulx/format/ulxpixelformat.h"
 
-// The vendor's EGL tokens for pixel formats (EGL_IMAGE_FORMAT_TOVN).
+// The EGL tokens for pixel formats (EGL_IMAGE_FORMAT_TOVN).
 
 // NONE for what isn't a token.
 _ZEBPIXELFORMAT GetZebFormatFromEglFormat(EGLint token);
