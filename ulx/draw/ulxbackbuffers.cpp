@@ -15,6 +15,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/transfer/ulxbltstream.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -254,7 +255,7 @@ void UlxBackBuffers::AddSwapHistoryBackBuffer() {
     // Buffers that get their memory later can't be told apart.
     if (!address) history.SetFullyDirty();
     const UlxSubResource& image = *backBuffer->SubResource(0);
-    const UlxRect window = UlxBlits::WindowRect(image);
+    const UlxRect window = UlxUnturnedExtent(image);
     history.AddBackBuffer({.surface = context->drawSurface,
                            .gpuAddress = address,
                            .bytes = address ? memory->Size() - memory->BaseOffset() : 0,
@@ -298,8 +299,8 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
     if (redrawn || !source || !source->SubResource(0) || !target.SubResource()) return;
     beginsWithFlush[u32(side)] = true;
 
-    const UlxRect whole = UlxBlits::WindowRect(*source->SubResource(0));
-    const UlxRect extent = UlxBlits::WindowRect(*target.SubResource());
+    const UlxRect whole = UlxUnturnedExtent(*source->SubResource(0));
+    const UlxRect extent = UlxUnturnedExtent(*target.SubResource());
     const UlxTiledRegion& region = *context->tiledRegion;
     const u32 overwrites = target.resource->overwriteCount;
     for (const UlxRect& rect : isDraw && !stale.fullyDirty ? stale.Rects() : std::span(&whole, 1)) {

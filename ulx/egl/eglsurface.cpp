@@ -9,6 +9,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/transfer/ulxblttypes.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
 #include "ulx/util/ulxmem.h"
@@ -45,13 +46,13 @@ bool IsTurned(const UlxResource& color) {
 UlxStatus CopyWindow(UlxContext* context, UlxResource* from, UlxResource* to) {
     return UlxBlits::BlitRect(context, {.source = from,
                                         .destination = to,
-                                        .region = UlxBlits::WindowRect(*to->SubResource(0)),
+                                        .region = UlxUnturnedExtent(*to->SubResource(0)),
                                         .bottomUp = true});
 }
 
 // As the application knows the window, in linear rows.
 UlxResource* CopyUpright(UlxContext* context, UlxResource* color) {
-    const UlxRect extent = UlxBlits::WindowRect(*color->SubResource(0));
+    const UlxRect extent = UlxUnturnedExtent(*color->SubResource(0));
     UlxScopedResource copy(context);
     *copy.Out() = EglResources::Create(context, UlxMemType::EGLSurfaceWindow, 0);
     const bool isCopied =
@@ -325,11 +326,11 @@ UlxResource* EglSurface::GetSingleSampledResource(UlxContext* context, EglBuffer
     if (!color || !lastFrame) return color;
     // Rendering begins the frame by itself: it may need the samples.
     if (use == EglBufferUse::Read) hasFrameContents = false;
-    const UlxRect extent = UlxBlits::WindowRect(*color->SubResource(0));
+    const UlxRect extent = UlxUnturnedExtent(*color->SubResource(0));
     const UlxStatus status =
         UlxBlits::BlitRect(context, {.source = lastFrame,
                                      .destination = color,
-                                     .region = UlxBlits::WindowRect(*lastFrame->SubResource(0)),
+                                     .region = UlxUnturnedExtent(*lastFrame->SubResource(0)),
                                      .destinationExtent = &extent,
                                      .bottomUp = true});
     if (status == UlxStatus::Ok) return color;

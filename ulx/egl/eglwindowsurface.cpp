@@ -14,7 +14,7 @@
 #include "ulx/egl/eglthreadstate.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxtiledregion.h"
-#include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/util/ulxmem.h"
 
 namespace {
@@ -164,7 +164,7 @@ bool EglWindowSurface::UpdateResource(UlxContext* context) {
 
     // A resized window may give up an old buffer now, from which the GPU has yet to copy an earlier frame.
     if (const UlxSubResource* last = previous.color ? previous.color->SubResource(0) : nullptr) {
-        const UlxRect window = UlxBlits::WindowRect(*last);
+        const UlxRect window = UlxUnturnedExtent(*last);
         if (window.right != QueryNative(EGL_WIDTH, window.right) ||
             window.bottom != QueryNative(EGL_HEIGHT, window.bottom)) {
             previous.memory->WaitOnTimestamp(context);

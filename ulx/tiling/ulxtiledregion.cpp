@@ -6,6 +6,7 @@
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
+#include "ulx/transfer/ulxbltgeometry.h"
 
 namespace {
 
@@ -71,20 +72,7 @@ UlxRect UlxTiledRegion::TileInMemory(const UlxFramebufferObject& framebuffer,
     if (UlxIsSideways(layout.rotation)) std::swap(width, height);
     UlxRect rect = tile;
     UlxClampRect(&rect, width, height);
-    const auto [x0, y0, x1, y1] = rect;
-    switch (layout.rotation) {
-        case UlxRotationAngle::HalfTurn:
-            rect = {width - x1, height - y1, width - x0, height - y0};
-            break;
-        case UlxRotationAngle::QuarterTurn:
-            rect = {y0, width - x1, y1, width - x0};
-            break;
-        case UlxRotationAngle::ThreeQuarterTurn:
-            rect = {height - y1, x0, height - y0, x1};
-            break;
-        default:
-            break;
-    }
+    rect = UlxTurnRect(rect, layout.rotation, layout.width, layout.height);
     // The rows of a window lie top-down.
     const i32 rows = i32(layout.height);
     return framebuffer.IsDefault() ? UlxRect{rect.left, rows - rect.bottom, rect.right, rows - rect.top}

@@ -149,11 +149,6 @@ UlxStatus UlxBlits::BlitRect(UlxContext* context, const RectCopy& copy) {
     return CopyRect(context, copy, {hole.right, hole.top, all.right, hole.bottom});
 }
 
-UlxRect UlxBlits::WindowRect(const UlxSubResource& image) {
-    const bool sideways = UlxIsSideways(image.rotation);
-    return {0, 0, i32(sideways ? image.height : image.width), i32(sideways ? image.width : image.height)};
-}
-
 void UlxBlits::SetAsyncBlitOccurred(UlxContext* context) {
     context->buckets->recorded |= UlxRecorded::kAsyncBlit;
     context->HwAsyncBltOccurred(context->bltLib->Device()->HwGetDirtyState());

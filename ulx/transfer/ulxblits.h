@@ -24,9 +24,6 @@ struct RectCopy {
 };
 UlxStatus BlitRect(UlxContext* context, const RectCopy& copy);
 
-// The extent of an image of a window, as BlitRect counts it: upright.
-UlxRect WindowRect(const UlxSubResource& image);
-
 // The blit library has written commands beside the rendering, or among its draws. Draws behind the latter
 // write the registers again that these have changed. UlxBltLib calls these functions for its blits; who
 // writes such commands without it has to do so too.

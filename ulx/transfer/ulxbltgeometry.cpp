@@ -16,9 +16,9 @@ UlxRect UlxUnturnedExtent(const UlxSubResource& image) {
     return UlxRectOfBox(image.WholeBox());
 }
 
-UlxRect UlxTurnRect(const UlxRect& r, const UlxSubResource& image) {
-    const i32 width = i32(image.width), height = i32(image.height);
-    switch (image.rotation) {
+UlxRect UlxTurnRect(const UlxRect& r, UlxRotationAngle rotation, u32 turnedWidth, u32 turnedHeight) {
+    const i32 width = i32(turnedWidth), height = i32(turnedHeight);
+    switch (rotation) {
         case UlxRotationAngle::HalfTurn:
             return {width - r.right, height - r.bottom, width - r.left, height - r.top};
         case UlxRotationAngle::QuarterTurn:

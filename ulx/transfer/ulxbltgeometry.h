@@ -8,8 +8,12 @@
 // The whole image as GL sees it.
 UlxRect UlxUnturnedExtent(const UlxSubResource& image);
 
-// A rectangle of the image as one of the turned image, whose rows may still be bottom-up.
-UlxRect UlxTurnRect(const UlxRect& rect, const UlxSubResource& image);
+// A rectangle of the image as one of the turned image, whose rows may still be bottom-up. The size is that of
+// the turned image.
+UlxRect UlxTurnRect(const UlxRect& rect, UlxRotationAngle rotation, u32 width, u32 height);
+inline UlxRect UlxTurnRect(const UlxRect& rect, const UlxSubResource& image) {
+    return UlxTurnRect(rect, image.rotation, image.width, image.height);
+}
 
 // The way back.
 UlxRect UlxUnturnRect(const UlxRect& rect, const UlxSubResource& image);
