@@ -50,52 +50,33 @@ UlxStatus CreateQueryMemPool(UlxContext* context) {
     return UlxMemPool::Create(data, &context->queryMemPool);
 }
 
+// Of a chunked pool whose settings begin with `pool`.
+#define CHUNKED_POOL_DATA(pool, dwords, memType, memPoolClient)                                              \
+    {                                                                                                        \
+        .context = context, .bufferDwords = dwords, .alignment = context->settings->pool##Alignment,         \
+        .limit = context->settings->pool##MaxBuffers, .ageThreshold = context->settings->pool##AgeThreshold, \
+        .keepCount = context->settings->pool##KeepCount, .type = UlxMemType::memType,                        \
+        .client = UlxMemPoolClient::memPoolClient,                                                           \
+        .garbageCollection = context->settings->pool##GarbageCollection                                      \
+    }
+
 UlxStatus CreateDefaultUniformMemPool(UlxContext* context) {
-    const UlxSettings& s = *context->settings;
-    const UlxMemPoolCreateData data = {
-        .context = context,
-        .bufferDwords = s.defaultUniformPoolBufferDwords,
-        .alignment = s.defaultUniformPoolAlignment,
-        .limit = s.defaultUniformPoolMaxBuffers,
-        .ageThreshold = s.defaultUniformPoolAgeThreshold,
-        .keepCount = s.defaultUniformPoolKeepCount,
-        .type = UlxMemType::UniformMemPool,
-        .client = UlxMemPoolClient::Uniforms,
-        .garbageCollection = s.defaultUniformPoolGarbageCollection,
-    };
-    return UlxChunkedMemPool::Create(data, &context->defaultUniformMemPool);
+    const u32 dwords = context->settings->defaultUniformPoolBufferDwords;
+    return UlxChunkedMemPool::Create(CHUNKED_POOL_DATA(defaultUniformPool, dwords, UniformMemPool, Uniforms),
+                                     &context->defaultUniformMemPool);
 }
 
 UlxStatus CreateNamedUniformMemPool(UlxContext* context) {
-    const UlxSettings& s = *context->settings;
-    const UlxMemPoolCreateData data = {
-        .context = context,
-        .bufferDwords = s.namedUniformPoolBufferDwords,
-        .alignment = s.namedUniformPoolAlignment,
-        .limit = s.namedUniformPoolMaxBuffers,
-        .ageThreshold = s.namedUniformPoolAgeThreshold,
-        .keepCount = s.namedUniformPoolKeepCount,
-        .type = UlxMemType::UniformMemPool,
-        .client = UlxMemPoolClient::Uniforms,
-        .garbageCollection = s.namedUniformPoolGarbageCollection,
-    };
-    return UlxChunkedMemPool::Create(data, &context->namedUniformMemPool);
+    const u32 dwords = context->settings->namedUniformPoolBufferDwords;
+    return UlxChunkedMemPool::Create(CHUNKED_POOL_DATA(namedUniformPool, dwords, UniformMemPool, Uniforms),
+                                     &context->namedUniformMemPool);
 }
 
 UlxStatus CreateChunkedMemPool(UlxContext* context) {
-    const UlxSettings& s = *context->settings;
-    const UlxMemPoolCreateData data = {
-        .context = context,
-        .bufferDwords = s.contextChunkedPoolSize / 4,
-        .alignment = s.contextChunkedPoolAlignment,
-        .limit = s.contextChunkedPoolMaxBuffers,
-        .ageThreshold = s.contextChunkedPoolAgeThreshold,
-        .keepCount = s.contextChunkedPoolKeepCount,
-        .type = UlxMemType::GLContextChunkedMemPool,
-        .client = UlxMemPoolClient::ContextChunks,
-        .garbageCollection = s.contextChunkedPoolGarbageCollection,
-    };
-    return UlxChunkedMemPool::Create(data, &context->chunkedMemPool);
+    const u32 dwords = context->settings->contextChunkedPoolSize / sizeof(u32);
+    return UlxChunkedMemPool::Create(
+        CHUNKED_POOL_DATA(contextChunkedPool, dwords, GLContextChunkedMemPool, ContextChunks),
+        &context->chunkedMemPool);
 }
 }  // namespace
 
