@@ -3,7 +3,6 @@
 #include <span>
 
 #include "ulx/context/ulxcontext.h"
-#include "ulx/context/ulxreorderchecks.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxbufferobject.h"
@@ -141,10 +140,4 @@ void UlxBufferBindings::NotifyStorageChanged(UlxContext* context, const UlxResou
         api, [&](Target target, const UlxIndexedBufferBinding& binding) { mark(target, binding.buffer); });
     for (const UlxTransformFeedbackObject::Binding& binding : api.transformFeedback->bindings)
         mark(Target::TransformFeedback, binding.buffer);
-}
-
-void UlxBufferBindings::ValidateBufferBindings(UlxContext* context, bool isCompute, bool isIndirect) {
-    UlxReorderChecks::BufferObjectDisableReorderCheck(context, isCompute, isIndirect);
-    if (!isCompute && context->api.transformFeedback->IsWriting())
-        UlxReorderChecks::FeedbackOvertakesReadCheck(context);
 }

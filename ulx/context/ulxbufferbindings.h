@@ -46,7 +46,4 @@ void NotifyBufferChanged(UlxContext* context, UlxBufferTargetName target, UlxBuf
 // The buffer that has this storage has other memory, or another size.
 void NotifyStorageChanged(UlxContext* context, const UlxResource* storage);
 
-// Before every draw or dispatch: the reorder check for buffers.
-void ValidateBufferBindings(UlxContext* context, bool isCompute, bool isIndirect);
-
 }  // namespace UlxBufferBindings

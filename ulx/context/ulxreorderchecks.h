@@ -1,17 +1,15 @@
 #pragma once
 
 class UlxContext;
-class UlxLinkedProgram;
 struct UlxApiState;
 
 // A draw may be recorded into an earlier render bucket of its framebuffer, and so run before buckets that
-// were recorded ahead of it. That is wrong when it reads what those write. Each check looks for such a read,
-// and starts a new bucket if it finds one.
+// were recorded ahead of it. That is wrong when it reads what those write, or writes what they use. Each
+// check looks for such a use, and starts a new bucket if it finds one.
 namespace UlxReorderChecks {
 
-void TexWriteDisableReorderCheck(UlxContext* context, const UlxLinkedProgram* program);
-void ImgWriteDisableReorderCheck(UlxContext* context, const UlxLinkedProgram* program);
-void BufferObjectDisableReorderCheck(UlxContext* context, bool isCompute, bool isIndirect);
+// Behind the validation of textures, which may write to them.
+void DisableReorderCheck(UlxContext* context, bool isCompute, bool isIndirect);
 // Within a bucket, too: feedback is written in the first pass over the draws, and would overtake what the
 // later bins read for the earlier draws.
 void FeedbackOvertakesReadCheck(UlxContext* context);

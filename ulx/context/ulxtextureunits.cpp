@@ -4,7 +4,6 @@
 #include <span>
 
 #include "ulx/context/ulxcontext.h"
-#include "ulx/context/ulxreorderchecks.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
@@ -116,8 +115,6 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxLinkedPr
         // After a failure the unit stays dirty, so that the next draw tries again.
         ULX_TRY(ValidateTextureUnit(context, sampler));
     }
-    // Whatever comes between two draws into one bucket leaves dirty bits.
-    if (isCompute || api.gfxDirtyBits) UlxReorderChecks::TexWriteDisableReorderCheck(context, program);
     return UlxStatus::Ok;
 }
 
@@ -184,7 +181,6 @@ void ValidateProgramImageUnitBoundObjs(UlxContext* context, const UlxLinkedProgr
             api.validImageUnits.ResetBit(image.unit);
         }
     }
-    if (isCompute || api.gfxDirtyBits) UlxReorderChecks::ImgWriteDisableReorderCheck(context, program);
 }
 
 UlxAccessType ImageAccess(GLenum access) {

@@ -1,9 +1,9 @@
 #include "ulx/draw/ulxdrawvalidation.h"
 
 #include "ulx/context/ulxbarriers.h"
-#include "ulx/context/ulxbufferbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxfoveation.h"
+#include "ulx/context/ulxreorderchecks.h"
 #include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
@@ -173,9 +173,10 @@ UlxDrawEffects FindEffects(UlxContext* context) {
 u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
     const UlxSettings& settings = *context->settings;
     UlxApiState& api = context->api;
-    UlxBufferBindings::ValidateBufferBindings(context, false, draw.indirect);
     UlxTextureUnits::ValidateTexUnitBoundObjs(context);
     UlxTextureUnits::ValidateImageUnitBoundObjs(context);
+    UlxReorderChecks::DisableReorderCheck(context, false, draw.indirect);
+    if (api.transformFeedback->IsWriting()) UlxReorderChecks::FeedbackOvertakesReadCheck(context);
     context->buckets->EnsureAccess();
     if (context->drawSkipMask & (UlxDrawSkip::kTextures | UlxDrawSkip::kRenderingLayout)) return 0;
 
@@ -291,7 +292,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
     for (u32 turn = 0; turn < kMostValidations; ++turn) {
         UlxTextureUnits::ValidateComputeTexUnitBoundObjs(context);
         UlxTextureUnits::ValidateComputeImageUnitBoundObjs(context);
-        UlxBufferBindings::ValidateBufferBindings(context, true, indirect);
+        UlxReorderChecks::DisableReorderCheck(context, true, indirect);
 
         if (context->buckets->recorded.Has(UlxRecorded::kBarrier))
             UlxBarriers::StayBehindBarriers(context, true);
