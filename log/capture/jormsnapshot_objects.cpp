@@ -494,7 +494,6 @@ void JormContextSnapshot::WriteAttachment(GLenum point, const JormAttachmentInfo
 // Not for the default framebuffer.
 void JormContextSnapshot::WriteDrawBuffers(const UlxFramebufferObject& framebuffer) const {
     GLenum buffers[kUlxDrawBuffers] = {};
-    for (u32 index : UlxAttachmentPoints(framebuffer.drawBuffers))
-        buffers[index] = GL_COLOR_ATTACHMENT0 + index;
+    for (u32 index : UlxSetBits(framebuffer.drawBuffers)) buffers[index] = GL_COLOR_ATTACHMENT0 + index;
     Record::GlDrawBuffers(dispatch, std::max<GLsizei>(std::bit_width(framebuffer.drawBuffers), 1), buffers);
 }

@@ -131,7 +131,7 @@ UlxStatus GenerateStoreBy3dPipe(PelkContext* context, UlxBltBinRequest request) 
 UlxStatus PelkContext::HwGenerateLoadBin(UlxRenderBucket* bucket, u32 surfaces, UlxSurfaceKind kind,
                                          u32 viewPass, u32* by3dPipe) {
     u32 byResolveEngine = 0;
-    for (u32 surface : UlxAttachmentPoints(surfaces)) {
+    for (u32 surface : UlxSetBits(surfaces)) {
         const BltLibEngine engine = bltLib->GetLoadEngine(bucket->renderingLayout, surface, viewPass);
         if (engine == BltLibEngine::Resolve) byResolveEngine |= 1u << surface;
     }
@@ -168,7 +168,7 @@ UlxStatus PelkContext::HwGenerateStoreBin(UlxRenderBucket* bucket, u32 surfaces,
     const UlxHwBltEngine preferred =
         exact ? UlxHwBltEngine::Pipe3D : UlxHwBltEngine(settings->binStoreEngine);
     *byResolveEngine = 0;
-    for (u32 surface : UlxAttachmentPoints(surfaces)) {
+    for (u32 surface : UlxSetBits(surfaces)) {
         if (bltLib->GetStoreEngine(&layout, surface, viewPass, preferred) == BltLibEngine::Resolve) {
             *byResolveEngine |= 1u << surface;
         }

@@ -68,7 +68,8 @@ pvn_syncobj* GetFenceSyncObj(UlxContext* context, UlxSurfaceSide side);
 bool IsSyncObjectSignaled(const UlxContext* context, const UlxSyncObject* sync);
 
 // The object has another resource, or is about to get other images in the one it has. The bound framebuffers
-// follow at once; all others, also those of other contexts, see its new storageVersion before they are used.
+// that have it attached follow at once, which ends their render pass. All others, also those of other
+// contexts, see its new storageVersion before they are used.
 void UpdateBoundFramebuffer(UlxContext* context, UlxTextureObject* texture);
 void UpdateBoundFramebuffer(UlxContext* context, UlxRenderbufferObject* renderbuffer);
 // An image, or nothing, for a point of a bound framebuffer. A failure is one of PrepareMultisampling.

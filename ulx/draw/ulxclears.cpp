@@ -175,7 +175,7 @@ UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining)
     if (requested == 0) return UlxStatus::Ok;
 
     UlxFoveation::ValidateFoveationState(context);
-    fill.isInline = inlining == Inlining::Allowed && context->renderModes.CanClearInline(context);
+    fill.isInline = inlining == Inlining::Allowed && context->renderModes.PrepareInlineClear(context);
     if (!ClampClearRect() || (context->tiledRegion->IsActive() && !AdjustClearRectForTiledRender())) {
         LogSkipped(requested, drawBuffers);
         return UlxStatus::Ok;

@@ -30,8 +30,8 @@ void NoteResolved(const UlxContext* context, const UlxResource* image);
 // An access begins: what was undefined before it needn't be loaded for it.
 void BeginAccess(UlxFramebufferObject* framebuffer);
 
-// Rendering writes these attachments, so that their contents count again. Without this call their store could
-// be left out, and the picture with it.
+// Takes invalidations back: rendering writes these attachments, so that their contents count again. Without
+// this call their store could be left out, and the picture with it.
 inline void SetInvalidateMasks(UlxFramebufferObject* framebuffer, UlxFramebufferAttachmentsMask attachments) {
     for (u32 point : UlxAttachmentPoints(attachments)) {
         UlxMergedRectList& regions = framebuffer->storeSkipRects[point];

@@ -157,7 +157,7 @@ void SettleSamples(UlxContext* context, UlxRenderBucket* bucket, UlxPassTransfer
 
     const u32 moved = transfers->loadedSamples | transfers->storedSamples;
     if (moved && !bucket->DescribeSamples(moved)) return transfers->DropSamples(bucket);
-    for (u32 i : UlxAttachmentPoints(moved)) {
+    for (u32 i : UlxSetBits(moved)) {
         context->cmdMgr->GfxMemConfirmed(bucket->surfaces[i].samples.Image()->GfxMem(0),
                                          transfers->storedSamples >> i & 1
                                              ? UlxAccessType::ReadWrite | UlxAccessType::ByFramebuffer
@@ -201,8 +201,7 @@ void UlxPassTransfers::DecideForDirect(UlxContext* context, UlxRenderBucket* buc
     if (lacking && someAreInMemory && canRestoreEach) {
         // The recorded pass is for all surfaces, and would cost the others their samples.
         bucket->GetPrePostBucketMsaaCmdBuf(UlxCmdBufType::Upsample)->SkipUnbucketedEntries();
-        for (u32 i : UlxAttachmentPoints(lacking))
-            bucket->surfaces[i].samples.Restore(context, layout, i, bucket);
+        for (u32 i : UlxSetBits(lacking)) bucket->surfaces[i].samples.Restore(context, layout, i, bucket);
     }
     for (u32 i = 0; i < layout.surfaceCount; ++i) bucket->surfaces[i].samples.KeepInPlace(layout, i);
 }

@@ -225,7 +225,7 @@ bool UlxRenderModes::IsPuntToDirectRender(const UlxContext& context) const {
            SurfaceRequiresPunt(*context.settings, *context.api.drawFramebuffer->renderingLayouts[0]);
 }
 
-bool UlxRenderModes::CanClearInline(UlxContext* context) const {
+bool UlxRenderModes::PrepareInlineClear(UlxContext* context) const {
     const UlxSettings& settings = *context->settings;
     const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
     if (standard == Mode::Direct || IsDirectForced() || framebuffer.layerCount != 0 ||

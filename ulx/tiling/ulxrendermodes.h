@@ -17,7 +17,7 @@ struct UlxFlushMode {
 // How a context's rendering gets to memory: in bins, with a visibility pass or without one, or directly. All
 // of that is decided here, in three steps, as more and more is known of the commands:
 //
-//     if (modes.IsPuntToDirectRender(context)) ...              // at a draw, and CanClearInline at a clear
+//     if (modes.IsPuntToDirectRender(context)) ...              // at a draw; PrepareInlineClear at a clear
 //     params.renderMode = modes.ChooseForAccess(context);       // when a render bucket takes the commands
 //     const UlxFlushMode how = modes.ChooseForFlush(context, id);  // when a flush renders the bucket
 //
@@ -37,8 +37,9 @@ public:
     static UlxPuntFlags FindPuntFlags(const UlxContext& context);
     // Whether the draw at hand uses what bins can't do, or the settings keep from them.
     bool IsPuntToDirectRender(const UlxContext& context) const;
-    // Whether a clear can go among the draws, and clear GMEM. Begins an access to the draw framebuffer.
-    bool CanClearInline(UlxContext* context) const;
+    // Begins an access to the draw framebuffer, which may flush, if a clear can go among its draws and clear
+    // GMEM. False when it can't.
+    bool PrepareInlineClear(UlxContext* context) const;
     // For the commands that the open access has recorded. Gets the streams for a visibility pass.
     UlxRenderMode ChooseForAccess(UlxContext* context) const;
     UlxFlushMode ChooseForFlush(UlxContext* context, u32 bucketId) const;
