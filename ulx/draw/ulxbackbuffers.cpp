@@ -84,6 +84,7 @@ void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
     context->drawSurface = draw;
     context->readSurface = read;
     acquired[0] = acquired[1] = preservationDue = false;
+    isFenceDue[0] = isFenceDue[1] = false;
     beginsWithFlush[0] = beginsWithFlush[1] = false;
     backBuffer = nullptr;
     std::ranges::fill(preserveSources, nullptr);
@@ -104,13 +105,25 @@ void UlxBackBuffers::ReleaseSurfaces() {
             context->cmdMgr->Flush(UlxFlushReason::FboDestroy);
         }
     }
-    if (EglSurface* draw = context->drawSurface; draw && !context->lost) {
-        draw->FenceWorkOf(context);
-        if (EglSurface* read = context->readSurface; read != draw) read->FenceWorkOf(context);
+    if (!context->lost) {
+        if (context->drawSurface) context->drawSurface->FenceWork(context, LastUse(UlxSurfaceSide::Draw));
+        if (context->readSurface) context->readSurface->FenceWork(context, LastUse(UlxSurfaceSide::Read));
     }
     SetSurfaces(nullptr, nullptr);
     DetachBuffers(UlxSurfaceSide::Draw);
     DetachBuffers(UlxSurfaceSide::Read);
+}
+
+// What the context has submitted last for the surface's buffers.
+UlxTimestamp UlxBackBuffers::LastUse(UlxSurfaceSide side) const {
+    UlxTimestamp last;
+    for (const UlxFramebufferAttachment& attachment : DefaultFramebuffer(side)->attachments) {
+        const UlxGfxMem* memory =
+            attachment.resource ? attachment.resource->GfxMem(attachment.slot) : nullptr;
+        const UlxTimestamp use = memory ? memory->CurrentTimestamp(context) : UlxTimestamp();
+        if (use.Position() > last.Position()) last = use;
+    }
+    return last;
 }
 
 void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
@@ -137,10 +150,9 @@ void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
     }
     acquired[u32(side)] = true;
     // What is submitted from now on waits for the buffer.
-    if (pvn_syncobj* fence = UlxBindings::GetFenceSyncObj(context, side);
-        fence && context->device->pvn.syncObjWait(fence, 0) != 0) {
-        context->cmdMgr->NoteServerWait();
-    }
+    pvn_syncobj* fence = UlxBindings::GetFenceSyncObj(context, side);
+    isFenceDue[u32(side)] = fence && context->device->pvn.syncObjWait(fence, 0) != 0;
+    if (isFenceDue[u32(side)]) context->cmdMgr->NoteServerWait();
     if (side == UlxSurfaceSide::Draw) context->tiledRegion->NoteFramebufferSize();
     if (newFrame) {
         BeginFrame(side, *surface);
@@ -360,16 +372,10 @@ void UlxBackBuffers::PrepareDisplayableSurface(UlxFlushReason reason) {
 }
 
 void UlxBackBuffers::InsertWindowFences() {
-    const auto insert = [&](UlxSurfaceSide side) {
+    for (UlxSurfaceSide side : {UlxSurfaceSide::Draw, UlxSurfaceSide::Read}) {
+        if (!std::exchange(isFenceDue[u32(side)], false)) continue;
         pvn_syncobj* fence = UlxBindings::GetFenceSyncObj(context, side);
-        if (fence && !UlxSyncs::InsertFence(context, fence)) {
-            context->device->pvn.syncObjWait(fence, kPvnWaitForever);
-        }
-    };
-    const bool hasDraw = IsAcquired(UlxSurfaceSide::Draw);
-    if (hasDraw) insert(UlxSurfaceSide::Draw);
-    if (IsAcquired(UlxSurfaceSide::Read) && !(hasDraw && context->readSurface == context->drawSurface)) {
-        insert(UlxSurfaceSide::Read);
+        if (!UlxSyncs::InsertFence(context, fence)) context->device->pvn.syncObjWait(fence, kPvnWaitForever);
     }
 }
 

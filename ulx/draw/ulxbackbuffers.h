@@ -9,6 +9,7 @@ class UlxContext;
 class UlxFramebufferObject;
 class UlxResource;
 enum class UlxSurfaceSide : u32;
+struct UlxTimestamp;
 
 // How the earlier contents of a preserved window get into its new back buffer; both may be needed.
 struct UlxPreserveMethod {
@@ -89,6 +90,7 @@ private:
     bool AttachAuxBuffers(UlxFramebufferObject& framebuffer, EglSurface& surface, const UlxResource& color,
                           bool* changed);
     void BeginFrame(UlxSurfaceSide side, const EglSurface& surface);
+    UlxTimestamp LastUse(UlxSurfaceSide side) const;
     void DetachBuffers(UlxSurfaceSide side);
     void AddSwapHistoryBackBuffer();
     void AnnounceToTap(const UlxResource* resource, u32 attachments) const;
@@ -98,7 +100,8 @@ private:
     void EndFrame();
 
     UlxContext* const context;
-    bool acquired[2] = {};  // by UlxSurfaceSide
+    bool acquired[2] = {};    // by UlxSurfaceSide
+    bool isFenceDue[2] = {};  // by UlxSurfaceSide: the next flush has to wait for the buffer
     bool preservationDue = false;
     bool beginsWithFlush[2] = {};       // by UlxSurfaceSide: the next submission brings the earlier contents
     UlxResource* backBuffer = nullptr;  // of the draw surface, as acquired last

@@ -4,6 +4,8 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsyncs.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglresources.h"
@@ -186,6 +188,8 @@ bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {
     if (textureImage && !UlxBindings::ShowsTexImage(context, textureName, this))
         DestroyResource(std::exchange(textureImage, nullptr));
     ULX_EGL_REFUSE_IF(textureImage, EGL_BAD_ACCESS, "Buffer is already bound to a texture");
+    if (pvn_syncobj* fence = GetFenceSyncObj(); fence && !UlxSyncs::InsertFence(context, fence))
+        context->device->pvn.syncObjWait(fence, kPvnWaitForever);
     textureImage = CopyForTexture(context);
     if (UlxBindings::BindTexImage(context, this, &textureName) == UlxStatus::Ok) return true;
     DestroyResource(std::exchange(textureImage, nullptr));

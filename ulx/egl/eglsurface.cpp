@@ -86,23 +86,32 @@ void EglSurface::DestroyFence() {
     if (fence) Session().device->pvn.syncObjDestroy(std::exchange(fence, nullptr));
 }
 
-UlxStatus EglSurface::AddFence(UlxContext* context, pvn_syncobj* sync) {
-    const UlxPvnJumpTable& pvn = context->device->pvn;
+void EglSurface::AddFence(pvn_syncobj* sync) {
+    const UlxPvnJumpTable& pvn = Session().device->pvn;
     if (fence && pvn.syncObjWait(fence, 0) == 0) DestroyFence();
     if (!fence) {
         fence = sync;
-        return UlxStatus::Ok;
+        return;
     }
-    const UlxStatus status = context->cmdMgr->MergeSync(sync, &fence);
+    pvn_syncobj* both = nullptr;
+    if (pvn.syncObjMerge(&both, fence, sync) == 0) {
+        DestroyFence();
+        fence = both;
+    } else {
+        pvn.syncObjWait(sync, kPvnWaitForever);
+    }
     pvn.syncObjDestroy(sync);
-    return status;
 }
 
-void EglSurface::FenceWorkOf(UlxContext* context) {
-    if (!context->cmdMgr->MayBeHeldBack()) return;
+void EglSurface::FenceWork(UlxContext* context, const UlxTimestamp& last) {
+    UlxDevice* device = context->device;
+    if (!context->cmdMgr->MayBeHeldBack(last)) return;
     pvn_syncobj* work = nullptr;
-    if (context->CreateSyncObj(&work) != UlxStatus::Ok || AddFence(context, work) != UlxStatus::Ok)
-        context->cmdMgr->WaitForAllSubmitted();
+    if (device->pvn.syncObjCreate(&work, device->pvnDevice, context->cmdMgr->PvnContext(), last.id) == 0) {
+        AddFence(work);
+    } else {
+        UlxCmdMgr::WaitForTimestamp(device, context, last);
+    }
 }
 
 // Without a context: the bound one may be at work on another thread by now.

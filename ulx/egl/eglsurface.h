@@ -3,6 +3,7 @@
 #include "ulx/egl/egldisplay.h"
 
 class UlxResource;
+struct UlxTimestamp;
 struct pvn_syncobj;
 
 // The colour buffers of a surface's frame.
@@ -41,9 +42,9 @@ public:
 
     // What the GPU waits for before it touches the buffers, or null. It stays the surface's.
     pvn_syncobj* GetFenceSyncObj() const { return fence; }
-    // The context leaves the surface, perhaps to another one. A sync may still hold back what it has drawn,
-    // and what the other draws then has to stay behind that.
-    void FenceWorkOf(UlxContext* context);
+    // The context has worked on the buffers up to `last` and leaves them, perhaps to another one. What that
+    // one submits has to stay behind work that a sync still holds back.
+    void FenceWork(UlxContext* context, const UlxTimestamp& last);
     // A swap shows the colour buffer and begins a new frame; on other surfaces it changes nothing.
     virtual bool IsPostable() const { return false; }
     virtual bool IsDamageRegionSet() const { return false; }
@@ -87,9 +88,8 @@ protected:
     u32 ResourceFlags() const;
     // Null is fine.
     static void DestroyResource(UlxResource* resource);
-    // Takes the sync over.
-    UlxStatus AddFence(UlxContext* context, pvn_syncobj* sync);
-    void DestroyFence();
+    // Takes over a sync that the GPU has to wait for, too.
+    void AddFence(pvn_syncobj* sync);
 
     EglConfig& config;
     bool hasFrameContents = false;
@@ -109,6 +109,7 @@ private:
     void* LockTiled(UlxContext* context, UlxResource* resource);
     bool UnlockTiled(UlxContext* context);
     bool UpdateSamples(UlxContext* context);
+    void DestroyFence();
 
     pvn_syncobj* fence = nullptr;
     UlxResource* auxResources[2] = {};  // by EglAuxKind

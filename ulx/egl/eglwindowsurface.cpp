@@ -180,8 +180,7 @@ bool EglWindowSurface::UpdateResource(UlxContext* context) {
             close(info.fence);
             return ULX_EGL_ERROR(EGL_BAD_ACCESS, "Failed to create the PVN sync object");
         }
-        ULX_EGL_REFUSE_IF(AddFence(context, isFree) != UlxStatus::Ok, EGL_BAD_ALLOC,
-                          "Failed to merge the PVN sync objects");
+        AddFence(isFree);
     }
 
     description.format = EglResources::ResolveFormat(context, description.format.pixelFormat);

@@ -1,11 +1,13 @@
 // Contexts that take turns on windows and pbuffers at random, against the pictures that the test paints
-// itself.
+// itself. Now and then a sync holds back what a context submits, or a window's buffer is late.
 
 #include <algorithm>
 #include <cstring>
 #include <random>
 #include <sstream>
+#include <thread>
 
+#include "tests/harness/gates.h"
 #include "tests/harness/gltest.h"
 #include "tests/harness/randomseed.h"
 
@@ -22,9 +24,9 @@ struct Screen {
     GlRect Whole() const { return {0, 0, width, height}; }
 };
 
-class RandomTurnsTest : public GlTest, public testing::WithParamInterface<int> {
+class RandomTurnsThreadTest : public GlTest, public testing::WithParamInterface<int> {
 protected:
-    RandomTurnsTest() {
+    RandomTurnsThreadTest() {
         constexpr int kModes[] = {0, 1, 2};
         setup.samples = GetParam() % 2 ? 4 : 0;
         if (GetParam() < 6) setup.settings["forcedRenderMode"] = kModes[GetParam() / 2];
@@ -43,7 +45,9 @@ protected:
         for (int i = 0; i < 3; ++i) {
             Screen& next = screens.emplace_back();
             if (i == 2) {
-                next.surface = NewPbuffer(next.width, next.height);
+                next.surface =
+                    NewPbuffer(next.width, next.height,
+                               {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA, EGL_TEXTURE_TARGET, EGL_TEXTURE_2D});
                 continue;
             }
             next.window = EGLNativeWindowType(10 + i);
@@ -53,7 +57,6 @@ protected:
             eglSurfaceAttrib(display, next.surface, EGL_SWAP_BEHAVIOR,
                              next.preserved ? EGL_BUFFER_PRESERVED : EGL_BUFFER_DESTROYED);
         }
-        TakeTurn();
     }
 
     void TakeTurn() {
@@ -87,9 +90,10 @@ protected:
         if (OneIn(2)) Compare("presented", PresentedPixels(screen->window));
     }
 
-    void Compare(const char* what, const std::vector<Rgba>& pixels) {
-        const auto [got, wanted] = std::ranges::mismatch(pixels, screen->pixels);
-        ASSERT_TRUE(got == pixels.end() && wanted == screen->pixels.end())
+    void Compare(const char* what, const std::vector<Rgba>& pixels) { Compare(what, pixels, *screen); }
+    void Compare(const char* what, const std::vector<Rgba>& pixels, const Screen& with) {
+        const auto [got, wanted] = std::ranges::mismatch(pixels, with.pixels);
+        ASSERT_TRUE(got == pixels.end() && wanted == with.pixels.end())
             << what << " " << *got << " for " << *wanted << " at " << got - pixels.begin() << " after "
             << story.str();
     }
@@ -105,6 +109,19 @@ protected:
         return pixels;
     }
 
+    void ShowPbuffer() {
+        const Screen& pbuffer = screens.back();
+        if (screen == &pbuffer || !pbuffer.isDefined) return;
+        story << "show the pbuffer; ";
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+        EXPECT_TRUE(eglBindTexImage(display, pbuffer.surface, EGL_BACK_BUFFER));
+        const GLuint framebuffer = NewFramebuffer(texture);
+        Compare("shown", ReadPixels({0, 0, pbuffer.width, pbuffer.height}), pbuffer);
+        glDeleteFramebuffers(1, &framebuffer);
+        EXPECT_TRUE(eglReleaseTexImage(display, pbuffer.surface, EGL_BACK_BUFFER));
+        glDeleteTextures(1, &texture);
+    }
+
     void Resize() {
         if (!screen->window) return;
         story << "resize; ";
@@ -117,9 +134,8 @@ protected:
     }
 
     void AnyStep() {
-        if (OneIn(3)) TakeTurn();
         if (!std::exchange(screen->isDefined, true)) return Paint(screen->Whole(), true);
-        switch (Below(12)) {
+        switch (Below(16)) {
             case 0:
                 story << "flush; ";
                 return glFlush();
@@ -140,11 +156,21 @@ protected:
             case 7:
                 story << "pace; ";
                 return pvntest::SetPace(OneIn(2) ? pvntest::Pace::AtOnce : pvntest::Pace::WhenWaitedFor);
+            case 8:
+                story << "hold back; ";
+                return gates.AddSync();
+            case 9:
+                if (!screen->window) return;
+                story << "late buffer; ";
+                return gates.AddWindowBuffer(screen->window);
+            case 10:
+                return ShowPbuffer();
             default:
                 return Paint(AnyRect(), OneIn(3));
         }
     }
 
+    Gates gates;
     std::mt19937 random;
     std::vector<EGLContext> contexts;
     std::vector<Screen> screens;
@@ -152,15 +178,30 @@ protected:
     std::ostringstream story;
 };
 
-TEST_P(RandomTurnsTest, EachContextGoesOnFromThePictureOfTheLast) {
+TEST_P(RandomTurnsThreadTest, EachContextGoesOnFromThePictureOfTheLast) {
     random.seed(RandomSeed() * 100 + unsigned(GetParam()));
     Create();
-    for (int step = 0; step < 150; ++step) {
-        AnyStep();
-        if (HasFatalFailure()) return;
+    const GateKeeper keeper(gates);
+    MakeCurrent(EGL_NO_CONTEXT);
+    for (int turn = 0; turn < 50 && !HasFatalFailure(); ++turn) {
+        const auto play = [&] {
+            TakeTurn();
+            for (int steps = 1 + Below(5); steps != 0 && !HasFatalFailure(); --steps) AnyStep();
+        };
+        if (OneIn(2)) {
+            play();
+            if (OneIn(2)) continue;
+            MakeCurrent(EGL_NO_CONTEXT);
+        } else {
+            MakeCurrent(EGL_NO_CONTEXT);
+            std::thread([&] {
+                play();
+                eglReleaseThread();
+            }).join();
+        }
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, RandomTurnsTest, testing::Range(0, 8));
+INSTANTIATE_TEST_SUITE_P(, RandomTurnsThreadTest, testing::Range(0, 8));
 
 }  // namespace
