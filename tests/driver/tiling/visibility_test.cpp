@@ -61,13 +61,17 @@ TEST_F(VisibilityTest, AHintHoldsUntilItIsDisabled) {
     const auto transfers = [&] { return LogOf([&] { DrawRect(Whole(), kRed); }).Count(Pm4Event::Resolve); };
     const auto hint = [](GLenum mode) { glHint(GL_BINNING_CONTROL_HINT_TOVN, mode); };
     glEnable(GL_BINNING_CONTROL_HINT_TOVN);
-    hint(GL_DONT_CARE);
+    EXPECT_GL_ERROR(hint(GL_DONT_CARE), GL_NO_ERROR, "Attempting to override Shiftpass: 00001100");
     EXPECT_EQ(transfers(), kBins + kBins);
     hint(GL_RENDER_DIRECT_TO_FRAMEBUFFER_TOVN);
     hint(GL_DONT_CARE);  // keeps the mode that was asked for
     EXPECT_EQ(transfers(), 0u);
     glDisable(GL_BINNING_CONTROL_HINT_TOVN);
     EXPECT_EQ(transfers(), kBins + kBins);
+
+    Begin();  // a mode that the settings force ends with it, too
+    glDisable(GL_BINNING_CONTROL_HINT_TOVN);
+    EXPECT_EQ(LogOf([&] { DrawRect(Whole(), kRed); }).Count(Pm4Event::VisibilityPassBegin), 0u);
 }
 
 TEST_F(VisibilityTest, AFullStreamLosesNoDrawAndGrowsForTheNextFrames) {
