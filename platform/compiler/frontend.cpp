@@ -106,6 +106,7 @@ uint32_t ViewCount(const ParserSource& source, EShLanguage language, const TBuil
 void MarkVariables(const ParserSource& source, Shader* shader) {
     for (Variable& variable : shader->variables) {
         variable.name = OriginalName(variable.name);
+        variable.declaration = OriginalName(variable.declaration);
         for (Member& member : variable.members) member.name = OriginalName(member.name);
         bool output = variable.kind == VariableKind::Output;
         bool fetched =
@@ -159,12 +160,14 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     ParserSource prepared = PrepareSource(source, stage, limits);
     TBuiltInResource resources = limits.ForParser();
     if (prepared.evaluatesConditions) prepared.text = EvaluateConditions(prepared, language, resources);
-    if (ToscStage::TessControl <= stage && stage <= ToscStage::Geometry) {
-        // In front of the version stands what the preprocessor leaves of the preamble.
-        const std::string expanded = Preprocessed(prepared, "gl_C", language, resources);
+    // In front of the version stands what the preprocessor leaves of the preamble.
+    const auto expand = [&](std::string_view word, std::string (*change)(std::string)) {
+        const std::string expanded = Preprocessed(prepared, word, language, resources);
         const size_t version = expanded.find("#version");
-        if (version != expanded.npos) prepared.text = PickDistances(expanded.substr(version));
-    }
+        if (version != expanded.npos) prepared.text = change(expanded.substr(version));
+    };
+    if (ToscStage::TessControl <= stage && stage <= ToscStage::Geometry) expand("gl_C", PickDistances);
+    if (prepared.mayNameBlockAsFunction) expand("{", FreeBlockNames);
     glslang::TShader parser(language);
     const char* text = prepared.text.c_str();
     parser.setStrings(&text, 1);

@@ -113,7 +113,7 @@ constexpr int kNever = INT_MAX;
 
 constexpr LaterWords kLaterWords[] = {
     {300, "", " active case common filter partition "},
-    {310, "", " imageLoad imageStore memoryBarrier textureGather textureGatherOffset "},
+    {310, "", " imageLoad imageStore memoryBarrier shared textureGather textureGatherOffset "},
     {320, "GL_EXT_gpu_shader5", " fma precise textureGatherOffsets "},
     {320, "GL_OES_shader_multisample_interpolation",
      " interpolateAtCentroid interpolateAtOffset interpolateAtSample "},
@@ -122,18 +122,19 @@ constexpr LaterWords kLaterWords[] = {
      " imageAtomicOr imageAtomicXor "},
     {kNever, "",
      " absoluteDifference addSaturate atomicLoad atomicStore average averageRounded"
-     " beginInvocationInterlockARB controlBarrier countLeadingZeros countTrailingZeros dFdxCoarse dFdxFine"
-     " dFdyCoarse dFdyFine debugPrintfEXT doubleBitsToInt64 doubleBitsToUint64 endInvocationInterlockARB"
-     " float16BitsToInt16 float16BitsToUint16 fwidthCoarse fwidthFine halfBitsToInt16 halfBitsToUint16"
-     " helperInvocationEXT imageAtomicLoad imageAtomicStore int16BitsToFloat16 int16BitsToHalf"
-     " int64BitsToDouble multiply32x16 pack16 pack32 pack64 packFloat2x16 packInt2x16 packInt2x32"
-     " packInt4x16 packUint2x16 packUint2x32 packUint4x16 shadow2DEXT shadow2DProjEXT subtractSaturate"
+     " beginInvocationInterlockARB controlBarrier countLeadingZeros countTrailingZeros debugPrintfEXT"
+     " dFdxCoarse dFdxFine dFdyCoarse dFdyFine doubleBitsToInt64 doubleBitsToUint64"
+     " endInvocationInterlockARB float16BitsToInt16 float16BitsToUint16 fwidthCoarse fwidthFine"
+     " halfBitsToInt16 halfBitsToUint16 halhBitsToInt16 helperInvocationEXT imageAtomicLoad"
+     " imageAtomicStore int16BitsToFloat16 int16BitsToHalf int64BitsToDouble multiply32x16 nonprivate"
+     " pack16 pack32 pack64 packFloat2x16 packInt2x16 packInt2x32 packInt4x16 packUint2x16 packUint2x32"
+     " packUint4x16 queuefamilycoherent shadercallcoherent shadow2DEXT shadow2DProjEXT subtractSaturate"
      " texelGradFetch texelGradFetchOffset texelProjFetch texelProjFetchOffset texelProjGradFetch"
      " texture2DGradEXT texture2DLodEXT texture2DProjGradEXT texture2DProjLodEXT textureCubeGradEXT"
      " textureCubeLodEXT textureFootprintClampNV textureFootprintGradClampNV textureFootprintGradNV"
      " textureFootprintLodNV textureFootprintNV uint16BitsToFloat16 uint16BitsToHalf uint64BitsToDouble"
      " unpack16 unpack32 unpack8 unpackFloat2x16 unpackInt2x16 unpackInt2x32 unpackInt4x16 unpackUint2x16"
-     " unpackUint2x32 unpackUint4x16 "},
+     " unpackUint2x32 unpackUint4x16 workgroupcoherent "},
 };
 
 const Extension* FindExtension(std::string_view name) {
@@ -220,11 +221,12 @@ private:
         bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
         // A shader that writes YUV has just this output.
         bool yuv = name == "yuv" && depth == 1 && yuvTarget;
-        if (IsFree(name) || NamesBlock(name)) result.text += kFreedNamePrefix;
+        if (IsFree(name)) result.text += kFreedNamePrefix;
         result.text += fetched ? "out" : yuv ? "location = 0" : AsParsed(name);
         result.yuvOutput |= yuv;
         at += name.size();
         if (fetched) inFetchedOutput = true;
+        isBehindName = name != "struct" && lastName != "struct";
         lastName = name;
         lineStart = false;
         begun = true;
@@ -234,6 +236,7 @@ private:
     // Whether glslang would take a name of the shader's own for a word of the language.
     bool IsFree(std::string_view name) const {
         if (name.starts_with("subgroup")) return true;
+        if (depth == 1 && lastCallee == "layout") return false;
         const std::string word = " " + std::string(name) + " ";
         return std::ranges::any_of(kLaterWords, [&](const LaterWords& later) {
             return version < later.version && !IsEnabled(later.extension) &&
@@ -241,11 +244,12 @@ private:
         });
     }
 
-    // At the name of a block, which glslang doesn't survive if there is a function of that name.
-    bool NamesBlock(std::string_view name) const {
-        return depth == 0 && !inExpression && name != "struct" && lastName != "struct" &&
-               !name.starts_with("gl_") && !macros.count(name) &&
-               source.substr(SkipSpaces(source, at + name.size())).starts_with('{');
+    // At an opening brace outside of others, or in a macro: whether it may begin a block with the name of a
+    // function. Those of the language begin with a small letter, but for two of geometry shaders.
+    bool MayNameBlockAsFunction() const {
+        if (inExpression || macros.count(lastName) || macros.count(lastCallee)) return true;
+        return isBehindName && (std::islower(static_cast<unsigned char>(lastName[0])) ||
+                                lastName.starts_with('E') || callees.count(lastName));
     }
 
     bool IsEnabled(std::string_view extension) const {
@@ -338,11 +342,14 @@ private:
             inFetchedOutput = c == ',';
         }
         if (inExpression && (c == '/' || c == '%')) result.evaluatesConditions = true;
+        if (c == '{' && depth == 0) result.mayNameBlockAsFunction |= MayNameBlockAsFunction();
+        if (c == '(' && depth == 0) callees.insert(lastCallee = lastName);
         if (!inExpression && (c == '{' || c == '(')) depth++;
         if (!inExpression && (c == '}' || c == ')')) depth--;
         const bool isSpace = std::isspace(static_cast<unsigned char>(c));
         lineStart = c == '\n' || (lineStart && isSpace);
         begun |= !isSpace;
+        isBehindName &= isSpace;
         if (c == '\n' && (at == 0 || source[at - 1] != '\\')) inExpression = false;
         Copy(at + 1);
         if (c == '\n') result.text.append(std::exchange(joinedLines, 0), '\n');
@@ -504,6 +511,9 @@ private:
     int version = 100;
     bool begun = false;  // more than spaces and comments has been seen
     std::string_view lastName;
+    bool isBehindName = false;    // and not of a struct, with nothing but spaces and comments between
+    std::string_view lastCallee;  // in front of the latest bracket outside of others
+    std::set<std::string_view> callees;
     bool inFetchedOutput = false;
     bool inExpression = false;  // of a macro or a condition
     size_t joinedLines = 0;
@@ -533,6 +543,27 @@ std::string PickDistances(std::string expanded) {
             if (text.substr(dot).starts_with('.') && isDistance)
                 expanded.replace(at, name.size(), PrivateName(name));
         }
+    }
+    return expanded;
+}
+
+std::string FreeBlockNames(std::string expanded) {
+    int depth = 0;
+    for (size_t at = 0; at < expanded.size(); ++at) {
+        depth += expanded[at] == '{' ? 1 : expanded[at] == '}' ? -1 : 0;
+        if (expanded[at] != '{' || depth != 1) continue;
+        const auto wordBefore = [&](size_t i) {
+            size_t end = i;
+            while (end != 0 && std::isspace(static_cast<unsigned char>(expanded[end - 1]))) --end;
+            size_t start = end;
+            while (start != 0 && IsNameCharacter(expanded[start - 1])) --start;
+            return std::pair(start, std::string_view(expanded).substr(start, end - start));
+        };
+        const auto [start, name] = wordBefore(at);
+        if (name.empty() || name == "struct" || wordBefore(start).second == "struct") continue;
+        if (name.starts_with("gl_") || name.starts_with(kPrivatePrefix)) continue;
+        expanded.insert(start, kFreedNamePrefix);
+        at += kFreedNamePrefix.size();
     }
     return expanded;
 }

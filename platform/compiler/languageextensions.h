@@ -17,6 +17,7 @@ struct ParserSource {
     bool yuvOutput = false;
     bool framebufferFetch = false;
     bool evaluatesConditions = false;      // there are some that glslang may get wrong
+    bool mayNameBlockAsFunction = false;   // see FreeBlockNames
     std::set<std::string> fetchedOutputs;  // "inout" outputs: they start with what the framebuffer holds
 };
 
@@ -28,5 +29,9 @@ ParserSource PrepareSource(std::string_view source, ToscStage stage, const Limit
 // The distances of the vertices in gl_in and gl_out are declared apart from their other members. Which one an
 // expression means shows only when its macros are expanded, so this takes the text from the preprocessor.
 std::string PickDistances(std::string expanded);
+
+// glslang doesn't survive a block with the name of a function, so that blocks get other names. Macros may
+// hide them, so this takes the text from the preprocessor, too.
+std::string FreeBlockNames(std::string expanded);
 
 }  // namespace tosc

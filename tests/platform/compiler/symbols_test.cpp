@@ -38,13 +38,18 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
          {{kVertex, kToscListInputs, "fma vec4 @0\n"},
           {kVertex, kToscListDefaultUniforms, "pack32.average vec4 @0 offset 0 size 16\n"}}},
 
-        {"a block with the name of a function",
+        {"blocks with the names of functions",
          {{kVertex,
-           "#version 300 es\n#define BLOCK(name) uniform name { vec4 p; }\nBLOCK(B) b;"
-           "uniform distance { vec4 a; }; void main() { gl_Position = a + b.p; }"},
-          {kFragment, "#version 300 es\nout mediump vec4 o; void main() { o = vec4(1.0); }"}},
+           "#version 300 es\n#define BLOCK(name) uniform name { vec4 p; }\n#define NAME dot\n"
+           "vec4 Own(vec4 a) { return a; } BLOCK(B) b; BLOCK(mix) m; uniform NAME { vec4 d; };"
+           "uniform Own { vec4 o; }; uniform distance // of all\n{ vec4 a; };"
+           "void main() { gl_Position = mix(a, b.p, 0.5) + m.p + Own(o) * dot(d, d); }"},
+          {kFragment,
+           "#version 300 es\nprecision highp float; uniform Own { vec4 o; }; out vec4 color;"
+           "void main() { color = o; }"}},
          {{kVertex, kToscListUniformBlocks,
-           "B struct offset 0 size 16\ndistance struct offset 0 size 16\n"}}},
+           "B struct offset 0 size 16\nmix struct offset 0 size 16\ndot struct offset 0 size 16\n"
+           "Own struct offset 0 size 16\ndistance struct offset 0 size 16\n"}}},
 
         {"uniforms of both stages share locations; what nothing uses has none",
          {{kVertex,
