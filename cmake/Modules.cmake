@@ -1,5 +1,5 @@
 option(ULX_ASSERTIONS "Check the driver's invariants (ULX_ASSERT)" ON)
-option(ULX_FOR_PHONE "Take the phone's paths as they are, not below the image of its folders" OFF)
+option(ULX_FOR_PHONE "Build for a phone: nothing of the result refers to this machine" OFF)
 set(ULX_SANITIZE "" CACHE STRING "The sanitizers to build with, as -fsanitize takes them")
 
 # Flags of all code. Floats are rounded as on the target.
@@ -19,10 +19,14 @@ endif()
 # The standard EGL and OpenGL ES headers, where scripts/setup puts them.
 include_directories(SYSTEM ${CMAKE_SOURCE_DIR}/build/gl-headers/usr/include)
 
-# The image of the phone's folders in which the driver and the libraries around it live.
+# The image of the phone's folders in which the driver and the libraries around it live. On a phone its paths are
+# taken as they are, it finds the libraries by itself, and its crash reports follow the calls by the unwind tables.
 set(ULX_IMAGE ${CMAKE_BINARY_DIR}/root)
-set(phone_root)
-if(NOT ULX_FOR_PHONE)
+if(ULX_FOR_PHONE)
+    set(phone_root)
+    set(CMAKE_SKIP_RPATH ON)
+    target_compile_options(ulx_flags INTERFACE -funwind-tables)
+else()
     set(phone_root "#define PHONE_ROOT \"${ULX_IMAGE}\"\n")
 endif()
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/phonerootpath.h CONTENT "${phone_root}" @ONLY)
