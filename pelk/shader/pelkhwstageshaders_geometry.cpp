@@ -28,6 +28,22 @@ bool TessConfigBit0(const UlxSettings& settings) {
     return settings.stageConfigBit0A || settings.stageConfigBit0B;
 }
 
+// What the last of these stages hands to the rasterizer beside its varyings. Their records differ, but name
+// it alike.
+template <class Stage>
+void SetSystemOutputs(const Stage& stage, bool writesPosition, PelkSystemOutputRegs* outputs) {
+    outputs->SetClipCull(stage.clip);
+    outputs->SetLocations(LocationIf(writesPosition, stage.positionLocation),
+                          LocationIf(stage.outputFlags & kVoskWritesPointSize, stage.pointSizeLocation));
+}
+template <class Stage>
+void LinkSystemOutputs(const Stage& stage, bool writesPosition, PelkOutputLinkage* linkage) {
+    linkage->AddClipCull(stage.clip);
+    if (writesPosition) linkage->Add({stage.positionReg, kAllComponents, stage.positionLocation});
+    if (stage.outputFlags & kVoskWritesPointSize)
+        linkage->Add({stage.pointSizeReg, 1, stage.pointSizeLocation});
+}
+
 }  // namespace
 
 // ---- Vertex
@@ -37,10 +53,7 @@ UlxStatus PelkHwVertexShader::Init(const PelkHwShaderCreateData& data) {
     const UlxSettings& settings = *data.context->settings;
     const VOSK_VERTEX_DATA& vertex = metadata.Stage();
     config |= PelkStageConfig::kBit0(TessConfigBit0(settings) || settings.vsConfigBit0);
-    systemOutputs.SetClipCull(vertex.clip);
-    systemOutputs.SetLocations(
-        LocationIf(vertex.outputFlags & kVoskWritesPosition, vertex.positionLocation),
-        LocationIf(vertex.outputFlags & kVoskWritesPointSize, vertex.pointSizeLocation));
+    SetSystemOutputs(vertex, vertex.outputFlags & kVoskWritesPosition, &systemOutputs);
     outputs = LinkOutputs(data.fragment);
     return outputs.Fits() ? UlxStatus::Ok : UlxStatus::Failed;
 }
@@ -49,11 +62,7 @@ PelkOutputLinkage PelkHwVertexShader::LinkOutputs(const PelkFsHwMetadata* fragme
     const VOSK_VERTEX_DATA& vertex = metadata.Stage();
     PelkOutputLinkage linkage;
     linkage.AddVaryings(metadata.Outputs());
-    linkage.AddClipCull(vertex.clip);
-    linkage.Add({vertex.positionReg, kAllComponents, vertex.positionLocation});
-    if (vertex.outputFlags & kVoskWritesPointSize) {
-        linkage.Add({vertex.pointSizeReg, 1, vertex.pointSizeLocation});
-    }
+    LinkSystemOutputs(vertex, true, &linkage);
     if (!metadata.IsBinningVariant()) linkage.AddPointCoord(fragment, vertex.positionReg);
     return linkage;
 }
@@ -95,9 +104,7 @@ UlxStatus PelkHwTessEvalShader::Init(const PelkHwShaderCreateData& data) {
     ULX_TRY(CommonInit(data, u32(data.metadata->HwShaderLenInBytes() - metadata.HwShaderLenInBytes())));
     const VOSK_TESS_EVALUATION_DATA& tes = metadata.Stage();
     config |= PelkStageConfig::kBit0(TessConfigBit0(*data.context->settings));
-    systemOutputs.SetClipCull(tes.clip);
-    systemOutputs.SetLocations(LocationIf(tes.outputFlags & kVoskWritesPosition, tes.positionLocation),
-                               LocationIf(tes.outputFlags & kVoskWritesPointSize, tes.pointSizeLocation));
+    SetSystemOutputs(tes, tes.outputFlags & kVoskWritesPosition, &systemOutputs);
     tessControl = PelkTessControl::kSpacing(tes.spacing) |
                   PelkTessControl::kPrimitive(ToscTessOutPrimTypeToHsOutPrimType(tes.outputPrimitive));
     outputs = LinkOutputs(data.fragment);
@@ -108,11 +115,7 @@ PelkOutputLinkage PelkHwTessEvalShader::LinkOutputs(const PelkFsHwMetadata* frag
     const VOSK_TESS_EVALUATION_DATA& tes = metadata.Stage();
     PelkOutputLinkage linkage;
     linkage.AddVaryings(metadata.Outputs());
-    linkage.AddClipCull(tes.clip);
-    if (tes.outputFlags & kVoskWritesPosition) {
-        linkage.Add({tes.positionReg, kAllComponents, tes.positionLocation});
-    }
-    if (tes.outputFlags & kVoskWritesPointSize) linkage.Add({tes.pointSizeReg, 1, tes.pointSizeLocation});
+    LinkSystemOutputs(tes, tes.outputFlags & kVoskWritesPosition, &linkage);
     linkage.AddPointCoord(fragment, tes.positionReg);
     linkage.FillIfEmpty(tes.patchIdReg);
     return linkage;
@@ -151,10 +154,7 @@ UlxStatus PelkHwGeometryShader::Init(const PelkHwShaderCreateData& data) {
                       PelkGsPrimitiveControl::kBit25(data.context->settings->gsPrimCtlBit25);
     vertexControl = PelkGsVertexControl::kLastVertex(geometry.maxOutputVertices - 1) |
                     PelkGsVertexControl::kBits11To18.Mask();
-    systemOutputs.SetClipCull(geometry.clip);
-    systemOutputs.SetLocations(
-        LocationIf(metadata.OutputsPosition(), geometry.positionLocation),
-        LocationIf(geometry.outputFlags & kVoskWritesPointSize, geometry.pointSizeLocation));
+    SetSystemOutputs(geometry, metadata.OutputsPosition(), &systemOutputs);
 
     const VOSK_GEOMETRY_SYSTEM_OUTPUTS system = metadata.SystemOutputs();
     const bool layer = system.flags & kVoskGeometryWritesLayer;
@@ -174,13 +174,7 @@ PelkOutputLinkage PelkHwGeometryShader::LinkOutputs(const PelkFsHwMetadata* frag
     for (const VOSK_IO_SYMBOL& output : metadata.Outputs()) {
         linkage.Add({output.reg, output.componentMask, 4 * output.location});
     }
-    linkage.AddClipCull(geometry.clip);
-    if (metadata.OutputsPosition()) {
-        linkage.Add({geometry.positionReg, kAllComponents, geometry.positionLocation});
-    }
-    if (geometry.outputFlags & kVoskWritesPointSize) {
-        linkage.Add({geometry.pointSizeReg, 1, geometry.pointSizeLocation});
-    }
+    LinkSystemOutputs(geometry, metadata.OutputsPosition(), &linkage);
     linkage.AddPointCoord(fragment, geometry.position ? geometry.position->pointCoordReg : 0);
     linkage.FillIfEmpty(0);
     return linkage;
