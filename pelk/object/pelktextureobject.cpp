@@ -114,28 +114,40 @@ u32 PelkTextureObject::SwizzleFields() const {
 
 void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage& usage, Use use,
                                      const UlxSamplerDesc* samplerDesc, PelkRegTpTexMemObjDesc* result) {
-    *result = {};
     if (buffer) return DescribeBuffer(context, usage.format, result);
+    View view = {.resource = resource,
+                 .dimension = dimension,
+                 .usage = usage,
+                 .depthStencilMode = depthStencilMode,
+                 .use = use};
+    if (use == Use::Sampled) view.swizzle = SwizzleFields();
+    if (internal) view.tpFormat = GetInvalidTextureTpFormat(context, samplerDesc, usage.format);
+    DescribeImages(context, view, result);
+}
+
+void PelkTextureObject::DescribeImages(UlxContext* context, const View& view,
+                                       PelkRegTpTexMemObjDesc* result) {
+    *result = {};
+    const auto& [resource, dimension, usage, depthStencilMode, use, swizzle, ownTpFormat] = view;
     // Until they are packed, the faces of a cube map have memory of their own.
     const u32 face = dimension == UlxDimensionType::CubeMap && usage.dimension == UlxDimensionType::Tex2D
                          ? usage.firstLayer
                          : 0;
-    const auto* first = static_cast<const PelkSubResource*>(Image(usage.firstLevel, face));
+    const auto* first = static_cast<const PelkSubResource*>(ImageOf(resource, usage.firstLevel, face));
     if (!first) return;
     const UlxGfxMem* memory = resource->GfxMem(first->slot);
     // The texture pipe finds further levels only behind the first.
-    const UlxSubResource* last = Image(std::max(usage.lastLevel, usage.firstLevel), face);
+    const UlxSubResource* last = ImageOf(resource, std::max(usage.lastLevel, usage.firstLevel), face);
     if (!last || !last->IsDefined() || resource->GfxMem(last->slot) != memory) last = first;
 
     UlxFormat format = usage.format;
     u32 p = 0;
-    AdjustTextureFormat(context, &format, &p);
+    AdjustTextureFormat(context, depthStencilMode, &format, &p);
     const UlxPixelFormatInfo& info = UlxPixelInfo(format.pixelFormat);
     const UlxSubResourcePlane& plane = first->planes[p];
     const bool compressed = first->HasFlags(p);
     const bool multiPlane = info.IsYuv() && first->planeCount > 1;
-    u32 tpFormat = internal ? GetInvalidTextureTpFormat(context, samplerDesc, format)
-                            : PelkZebFormatToTpFormat(format.pixelFormat, false);
+    u32 tpFormat = ownTpFormat.value_or(PelkZebFormatToTpFormat(format.pixelFormat, false));
     if (!memory) tpFormat = 0;
 
     const u32 limit = context->settings->textureSizeLimit ? context->settings->textureSizeLimit : ~0u;
@@ -146,8 +158,7 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
         kTileMode(first->tileMode == UlxTileMode::Linear ? PelkTileMode::Linear : PelkTileMode::MacroTiled) |
         kSrgb(info.IsSrgb()) | (multiPlane ? kMultiPlane : kLastLevel(last->level - first->level)) |
         kSamples(PelkSampleCode(first->samples)) | kFormat(tpFormat) |
-        kSwap(UlxPixelInfo(format.pixelFormat).textureOrder) |
-        (use == Use::Sampled ? SwizzleFields() : kIdentitySwizzle);
+        kSwap(UlxPixelInfo(format.pixelFormat).textureOrder) | swizzle;
     PelkFormatUtils::TpSwizzle(&format, &result->format);
     result->size = kWidth(std::min(first->width, limit)) | kHeight(std::min(first->height, limit));
     result->pitch = kFetchSize(UlxLog2(info.elementSize)) | kPitch(plane.pitch) |
@@ -173,6 +184,7 @@ void PelkTextureObject::UpdateMemObj(UlxContext* context, const UlxTextureUsage&
 
 void PelkTextureObject::DescribeBuffer(UlxContext* context, const UlxFormat& format,
                                        PelkRegTpTexMemObjDesc* result) {
+    *result = {};
     const u64 address = buffer->GpuAddr(context);
     if (address == 0) return;
     // The address is aligned, and whole elements lead from there to the offset.

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+
+#include "pelk/packet/pelkfields.h"
 #include "pelk/packet/pelkregs.h"
 #include "ulx/object/ulxtextureobject.h"
 
@@ -14,10 +17,6 @@ public:
     // Rebuilds `descriptor` and clears `dirty`. The sampler matters for the invalid texture only, whose
     // format depends on it; that one stays dirty.
     void UpdateTexRegs(UlxContext* context, const UlxSamplerDesc* sampler);
-    // The descriptor of any part of the texture. Without memory it has no format and no address.
-    enum class Use { Sampled, Image };
-    void UpdateMemObj(UlxContext* context, const UlxTextureUsage& usage, Use use,
-                      const UlxSamplerDesc* sampler, PelkRegTpTexMemObjDesc* result);
     // For an image that shaders read through the texture pipe, and for one in a storage slot.
     void UpdateTexMemObj(UlxContext* context, const UlxTextureUsage& usage, PelkRegTpTexMemObjDesc* result) {
         UpdateMemObj(context, usage, Use::Image, nullptr, result);
@@ -33,9 +32,24 @@ public:
     // Whether shaders get the stencil of pixels that also hold a depth.
     bool SamplesPackedStencil() const;
 
+    // The descriptor of any part of a resource. Without memory it has no format and no address.
+    enum class Use { Sampled, Image };
+    struct View {
+        const UlxResource* resource = nullptr;
+        UlxDimensionType dimension = UlxDimensionType::Tex2D;  // of the whole; `usage` has the part's
+        UlxTextureUsage usage;
+        GLenum depthStencilMode = GL_DEPTH_COMPONENT;
+        Use use = Use::Image;
+        u32 swizzle = PelkTextureDesc::kIdentitySwizzle;
+        std::optional<u32> tpFormat;  // in place of the format's own
+    };
+    static void DescribeImages(UlxContext* context, const View& view, PelkRegTpTexMemObjDesc* result);
+
     PelkRegTpTexMemObjDesc descriptor = {};
 
 private:
+    void UpdateMemObj(UlxContext* context, const UlxTextureUsage& usage, Use use,
+                      const UlxSamplerDesc* sampler, PelkRegTpTexMemObjDesc* result);
     void DescribeBuffer(UlxContext* context, const UlxFormat& format, PelkRegTpTexMemObjDesc* result);
     u32 SwizzleFields() const;
 };

@@ -29,10 +29,6 @@ u32 SwizzleThatUndoes(UlxChannelOrder swap, u32 swizzle) {
 
 }  // namespace
 
-PelkFramebufferFetch::~PelkFramebufferFetch() {
-    if (wrapper) wrapper->Destroy(&context);
-}
-
 PelkFramebufferFetch::Constants PelkFramebufferFetch::CalculateFbFetchConstants(u32 width, u32 height) {
     Constants constants;
     const u32 sizes[] = {width, height};
@@ -110,11 +106,6 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
     if (status == UlxStatus::Ok && point == kStencil && resource->SubResource(slot)->planeCount == 1) {
         status = resource->Decompress(&context, slot);
     }
-    if (status == UlxStatus::Ok && !wrapper) {
-        UlxTextureObject* created;
-        status = UlxTextureObject::Create({.context = &context}, &created);
-        wrapper = static_cast<PelkTextureObject*>(created);
-    }
     if (status != UlxStatus::Ok) {
         context.SetError(status);
         return false;
@@ -123,13 +114,13 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
     const UlxMutexLock lock(context.shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource& image = *resource->SubResource(slot);
     const u32 layer = multisampled ? 0 : image.layer + attachment.layer;
-    UlxResource* own = std::exchange(wrapper->resource, resource);
-    wrapper->dimension = resource->kind;
-    wrapper->depthStencilMode = point == kStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT;
-    wrapper->UpdateTexMemObj(
-        &context, {image.level, image.level, layer, layer + 1, image.format, UlxDimensionType::Tex2D},
+    PelkTextureObject::DescribeImages(
+        &context,
+        {.resource = resource,
+         .dimension = resource->kind,
+         .usage = {image.level, image.level, layer, layer + 1, image.format, UlxDimensionType::Tex2D},
+         .depthStencilMode = GLenum(point == kStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT)},
         descriptor);
-    wrapper->resource = own;
     if (!api.framebufferSrgb) PelkTextureDesc::kSrgb.Set(descriptor->format, false);
     return true;
 }

@@ -12,7 +12,6 @@
 class PelkFramebufferFetch : public PelkStateTopic {
 public:
     using PelkStateTopic::PelkStateTopic;
-    ~PelkFramebufferFetch();
 
     // Whether the fragment shader reads an attachment.
     bool IsUsed() const;
@@ -40,7 +39,6 @@ private:
     bool DescribeAttachment(u32 attachment, PelkRegTpTexMemObjDesc* descriptor);
     void PointAtGmem(u32 attachment, PelkRegTpTexMemObjDesc* descriptor);
 
-    PelkTextureObject* wrapper = nullptr;  // shows an attachment while its descriptor is built
     u32 slots = 0;
     PelkRegTpTexMemObjDesc directDescriptors[kUlxTextureSlots];
     bool singlePrimitive = false;

@@ -81,7 +81,8 @@ public:
     // The same for GL_TEXTURE_MAX_LEVEL.
     u32 TopLevel() const;
     // Null when there is no such image.
-    UlxSubResource* Image(u32 level, u32 face = 0) const {
+    UlxSubResource* Image(u32 level, u32 face = 0) const { return ImageOf(resource, level, face); }
+    static UlxSubResource* ImageOf(const UlxResource* resource, u32 level, u32 face) {
         return resource && level < resource->levelCount
                    ? resource->SubResource(resource->CalcSubResIndex(level, face))
                    : nullptr;
@@ -122,7 +123,8 @@ public:
     u32 BufferTextureSize() const;
 
     // Makes the sampled one of a depth-stencil format, and tells its plane.
-    void AdjustTextureFormat(UlxContext* context, UlxFormat* format, u32* plane) const;
+    static void AdjustTextureFormat(UlxContext* context, GLenum depthStencilMode, UlxFormat* format,
+                                    u32* plane);
 
     UlxStatus AllocateFoveationParameters();
     // Ignored without the allocation, and for layers and focal points that don't exist.

@@ -389,7 +389,8 @@ UlxStatus UlxTextureObject::PreRenderProcessing(UlxContext* context, const UlxSu
     return UlxStatus::Ok;
 }
 
-void UlxTextureObject::AdjustTextureFormat(UlxContext* context, UlxFormat* format, u32* plane) const {
+void UlxTextureObject::AdjustTextureFormat(UlxContext* context, GLenum depthStencilMode, UlxFormat* format,
+                                           u32* plane) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(format->pixelFormat);
     if (!info.HasDepthAndStencil()) return;
     const bool stencil = depthStencilMode == GL_STENCIL_INDEX;
