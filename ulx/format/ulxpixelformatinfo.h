@@ -76,7 +76,7 @@ struct UlxPixelFormatInfo {
     u8 pixelsInWord;  // 2 or 3 where an element of a plane holds several pixels, else 1
     bool compressed;
     u8 planes;
-    u8 chromaSize;    // bytes of an element of the second plane; 0: unknown or none
+    u8 chromaSize;    // bytes of an element of the second plane; 0 if there is none
     u8 chromaShiftX;  // log2 of the chroma subsampling
     u8 chromaShiftY;
     u8 renderCode;
@@ -130,7 +130,7 @@ constexpr bool UlxDifferInOrder(const UlxPixelFormatInfo& a, const UlxPixelForma
            std::is_permutation(a.fields, a.fields + a.fieldCount, b.fields, b.fields + b.fieldCount, isAlike);
 }
 
-// For any value; one without a row is a format of unknown one-byte elements.
+// For any value; one without a row is a format of plain one-byte elements.
 const UlxPixelFormatInfo& UlxPixelInfo(_ZEBPIXELFORMAT);
 
 // D32_FLOAT_S8_UINT_PLANAR as it lies in memory: its row has the element that clients see.
