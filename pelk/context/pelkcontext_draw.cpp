@@ -140,7 +140,8 @@ void PelkContext::HwDrawArrays(const UlxDrawDescriptor& draw) {
 
 void PelkContext::HwDrawElements(const UlxDrawDescriptor& draw) {
     Draw(draw);
-    cmdMgr->GfxMemReferenced(indexData.memory, UlxAccessType::Read);
+    PelkBufferRange{indexData.memory, indexData.gpuAddress, draw.count * indexData.indexSize}.MarkAsRead(
+        cmdMgr);
 }
 
 void PelkContext::Draw(const UlxDrawDescriptor& draw) {
@@ -162,6 +163,7 @@ void PelkContext::Draw(const UlxDrawDescriptor& draw) {
     if (visibility) write(Visibility, initiator);
     FlushStateGroups(Render);
     write(Render, initiator | PelkDrawInitiator::kUseVisibility(visibility));
+    state->vertexFetch.MarkVertices(draw);
     if (gpuScope) gpuScope->SampleDraw();
 }
 
@@ -189,6 +191,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
     };
     cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
     if (draw.indexed) cmdMgr->GfxMemReferenced(indexData.memory, UlxAccessType::Read);
+    state->vertexFetch.MarkVertices(draw);
 
     if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);

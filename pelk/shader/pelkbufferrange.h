@@ -21,6 +21,13 @@ struct PelkBufferRange {
         const u64 rest = buffer->store.size - offset;
         return {memory, buffer->GpuAddr(context) + offset, u32(size ? std::min(size, rest) : rest)};
     }
+    // For commands that read no more than this.
+    void MarkAsRead(UlxCmdMgr* cmdMgr) const { MarkAsRead(cmdMgr, size); }
+    void MarkAsRead(UlxCmdMgr* cmdMgr, u32 length) const {
+        if (!memory) return;
+        const u32 start = u32(gpuAddress - memory->GpuAddress());
+        cmdMgr->GfxMemReferenced(memory, UlxAccessType::Read, {start, start + length});
+    }
     // False when memory is short. What shaders write would be lost then.
     static bool HasMemory(UlxContext* context, UlxBufferObject* buffer) {
         return !buffer || buffer->store.size == 0 || buffer->Memory(context);

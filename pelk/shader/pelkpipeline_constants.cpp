@@ -131,7 +131,7 @@ void WriteConstantLoads(Pm4Writer& out, const StageBuffers& stage, u32 kinds) {
             out.Packet(Pm4Op::Nop, 0, 0, 0);  // as long as a load: both runs have to write the same amount
             continue;
         }
-        if (range.memory) stage.context->cmdMgr->GfxMemReferenced(range.memory, UlxAccessType::Read);
+        range.MarkAsRead(stage.context->cmdMgr);
         const u32 loaded = std::min(entry.size, vectors - entry.source);
         PelkLoadFromMemory(out, {block, PelkLoadState::kConstants, entry.destination, loaded},
                            range.gpuAddress + u64(entry.source) * kVectorBytes);
@@ -176,7 +176,7 @@ PelkShaderCBSlotState GenerateShaderCBSlotState(const StageBuffers& stage, u32 k
         table.addresses[slot][0] = u32(range.gpuAddress);
         table.addresses[slot][1] = u32(range.gpuAddress >> 32);
         if (range.size == 0 || !(stage.KindOf(buffer) & kinds)) continue;
-        if (range.memory) stage.context->cmdMgr->GfxMemReferenced(range.memory, UlxAccessType::Read);
+        range.MarkAsRead(stage.context->cmdMgr);
         if (stage.shader->ConstantBufferSlotIsFullyMapped(slot)) continue;
         (buffer.own ? table.ownSlots : table.blockSlots) |= 1u << slot;
     }

@@ -56,7 +56,11 @@ void PelkVertexFetchState::WriteVfdState(UlxCmdBufType type) {
         out.Regs(PelkReg::VertexDecode, Pm4Records(values.decodes, count));
         out.Regs(PelkReg::VertexDestination, Pm4Records(values.destinations, count));
     });
-    if (pass == PelkPass::Render) api.vertexArray->MarkGfxMemInUse(context.cmdMgr);
+    if (pass == PelkPass::Render) marksEachDraw = api.vertexArray->MarkGfxMemInUse(context.cmdMgr);
+}
+
+void PelkVertexFetchState::MarkVerticesOf(const UlxDrawDescriptor& draw) {
+    api.vertexArray->MarkVerticesInUse(context.cmdMgr, draw);
 }
 
 void PelkVertexFetchState::WriteVfdIndexInstanceOffsets(UlxCmdBufType type) {

@@ -21,6 +21,11 @@ public:
     // When only the buffers have changed.
     UlxStatus ValidateVfdServerSideState();
     void WriteVfdState(UlxCmdBufType type);
+    // For each draw. Most buffers are marked as a whole with the state.
+    void MarkVertices(const UlxDrawDescriptor& draw) {
+        if (marksEachDraw) [[unlikely]]
+            MarkVerticesOf(draw);
+    }
 
     // Returns whether it has to be written for the coming draw.
     bool SetIndexOffset(u32 offset) {
@@ -43,9 +48,11 @@ private:
 
     PelkVertexArrayObject& VertexArray() const;
     UlxStatus ValidateVisibilityPass();
+    void MarkVerticesOf(const UlxDrawDescriptor& draw);
 
     Inputs inputs[2] = {};  // these two: by PelkPass
     PelkVfdRegs regs[2] = {};
     u32 indexOffset = 0;
     bool offsetsKnown = false;
+    bool marksEachDraw = false;
 };

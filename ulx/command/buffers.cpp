@@ -9,6 +9,7 @@
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
+#include "ulx/transfer/ulxsubresourcetransfer.h"
 #include "ulx/transfer/ulxteximage.h"
 
 // Buffers: names, bindings, stores, mappings, copies and buffer textures.
@@ -64,12 +65,15 @@ struct BufferCopy {
     u32 readOffset;
     u32 writeOffset;
     u32 size;
+
+    UlxBox Written() const { return {i32(writeOffset), 0, 0, i32(writeOffset + size), 1, 1}; }
 };
 
 // As rows of one-byte pixels, each no wider than an image can be.
 UlxStatus CopyWithGpu(UlxContext* context, const BufferCopy& copy) {
     static constexpr UlxFormat kPixel = {UlxInternalFormat::R8, UlxInternalFormat::R8,
                                          ZEB_PIXELFORMAT_R8_UNORM};
+    const bool isAhead = copy.to->resource->MayChangeAhead(context, copy.Written());
     for (u32 done = 0, width; done < copy.size; done += width) {
         width = std::min(copy.size - done, context->settings->maxTextureSize);
         const auto row = [&](UlxBufferObject* buffer, u32 offset) {
@@ -77,8 +81,10 @@ UlxStatus CopyWithGpu(UlxContext* context, const BufferCopy& copy) {
             return UlxBltImage{
                 .resource = buffer->resource, .box = {x, 0, 0, x + i32(width), 1, 1}, .format = &kPixel};
         };
-        ULX_TRY(UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(
-            {.src = row(copy.from, copy.readOffset), .dst = row(copy.to, copy.writeOffset), .raw = true})));
+        UlxBltCopy part = {
+            .src = row(copy.from, copy.readOffset), .dst = row(copy.to, copy.writeOffset), .raw = true};
+        part.dst.ignoreUse = isAhead;
+        ULX_TRY(UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(part)));
     }
     return UlxStatus::Ok;
 }
@@ -123,6 +129,10 @@ GLboolean UlxContext::GlIsBuffer(GLuint name) {
 
 void UlxContext::GlDeleteBuffers(GLsizei n, const GLuint* names) {
     UlxNamespace& buffers = *shareGroup->buffers;
+    // Whoever still uses one gets what was written to a mapping. That may take the GPU.
+    for (GLsizei i = 0; i < n; ++i) {
+        if (const auto buffer = buffers.Acquire<UlxBufferObject>(this, names[i])) (void)buffer->Unmap(this);
+    }
     UlxNamespaceLock lock(buffers);
     for (GLsizei i = 0; i < n; ++i) {
         if (UlxGlObject* buffer = buffers.Lookup(names[i])) {
@@ -189,9 +199,12 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
         HwInsertCacheFlush(UlxCmdBufType::Main);
         HwInsertCacheInvalidate(UlxCmdBufType::Main, 0, 0);
     }
+    const UlxBox written = copy.Written();
     // Recorded draws keep the old contents.
-    if (UlxResource* to = copy.to->resource; to->IsWorthLeaving(this, 0))
-        (void)to->UpdateSubResourceRename(this, 0, nullptr, nullptr, UlxResource::Rename::IfBusy);
+    if (UlxResource* to = copy.to->resource;
+        !to->MayChangeAhead(this, written) &&
+        UlxTransfer::IsRenameAllowed(this, *to, 0, UlxTimestampStatus::Pending, &written))
+        (void)to->UpdateSubResourceRename(this, 0, &written, nullptr, UlxResource::Rename::IfBusy);
     const bool copied = CopyWithGpu(this, copy) == UlxStatus::Ok || CopyWithCpu(this, copy) == UlxStatus::Ok;
     UlxFinishBufferChange(this, writeTarget, copied ? UlxStatus::Ok : UlxStatus::OutOfMemory);
 }
@@ -209,9 +222,9 @@ void* UlxContext::GlMapBufferRange(GLenum target, GLintptr offset, GLsizeiptr le
 GLboolean UlxContext::GlUnmapBuffer(GLenum target) {
     UlxBufferObject* buffer = UlxBoundBuffer(this, target);
     if (!buffer) return GL_FALSE;
-    buffer->Unmap(this);
-    UlxFinishBufferChange(this, target, UlxStatus::Ok);
-    return GL_TRUE;
+    const UlxStatus status = buffer->Unmap(this);
+    UlxFinishBufferChange(this, target, status);
+    return status == UlxStatus::Ok;
 }
 
 void UlxContext::GlFlushMappedBufferRange(GLenum target, GLintptr offset, GLsizeiptr length) {

@@ -99,7 +99,7 @@ int Lend(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 sl
     if (!(resource->flags & UlxResourceFlag::kAdoptsStorage)) {
         resource->flags |= UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl;
     }
-    storage->GfxMem(slot)->SetWrittenEnd(storage->GfxMem(slot)->Size());
+    storage->GfxMem(slot)->NoteOthersWrites();
     const UlxSubResourcePlane& plane = storage->SubResource(slot)->planes[0];
     *image = {storage->GfxMem(slot)->PopulateMemDesc(storage->AllocOffset(slot)), plane.pitch,
               u32(plane.layerSize)};

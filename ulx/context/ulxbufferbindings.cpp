@@ -97,7 +97,6 @@ void UlxBufferBindings::BindIndexedBufferObject(UlxContext* context, Target targ
 
 void UlxBufferBindings::UnbindBuffer(UlxContext* context, UlxBufferObject* buffer) {
     UlxApiState& api = context->api;
-    buffer->Unmap(context);
     api.vertexArray->UnbindSpecificServerVbo(buffer);
     for (u32 target = 0; target < std::size(api.buffers); ++target) {
         if (api.buffers[target] == buffer) SetBindingTarget(context, Target(target), nullptr);

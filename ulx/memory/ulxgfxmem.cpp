@@ -209,23 +209,17 @@ void* UlxGfxMem::Map(UlxContext* context, u64 offset, u64 length, UlxAccessType 
 
     u8* base = AcquireCpuBaseAddress(context, mapping);
     if (!base) return nullptr;
-    if (UlxHas(access, UlxAccessType::Write)) {
-        const u64 end = mapping.start + mapping.length;
-        u64 before = store->writtenEnd;
-        while (before < end && !store->writtenEnd.compare_exchange_weak(before, end)) {
-        }
-    }
+    if (UlxHas(access, UlxAccessType::Write)) store->NoteWrittenUpTo(mapping.start + mapping.length);
     FlushRange(context, mapping, CacheFlushDirection::GpuToCpu);
     return (shadow ? shadow : base) + mapping.start;
 }
 
-u64 UlxGfxMem::WrittenEnd() const {
-    const u64 end = external ? size : std::min<u64>(store->writtenEnd, size);
-    return end - std::min<u64>(end, baseOffset);
+void UlxGfxMem::ForgetContents() {
+    if (!external) store->writtenEnd = 0;
 }
 
-void UlxGfxMem::SetWrittenEnd(u64 end) {
-    store->writtenEnd = baseOffset + end;
+void UlxGfxMem::NoteOthersWrites() {
+    store->NoteWrittenUpTo(~u64(0));
 }
 
 UlxGfxMem::Mapping UlxGfxMem::MappingOf(u64 offset, u64 length, UlxAccessType access) const {
@@ -423,6 +417,15 @@ bool UlxGfxMem::IsBusy(UlxContext* context) const {
     return store->IsBusy(context);
 }
 
+bool UlxGfxMem::IsFree(UlxContext* context, const UlxMemRange& bytes) const {
+    if (!external && u64(baseOffset) + bytes.start >= store->writtenEnd) return true;
+    if (!IsBusy(context)) return true;
+    const UlxGfxReference* reference = context->cmdMgr->FindReference(store);
+    return reference && !UlxHas(reference->access, UlxAccessType::Write) &&
+           !reference->read.Overlaps(bytes) && !store->IsUsedByOthers(context) &&
+           !UlxIsInUse(context->cmdMgr->TimestampStatus(reference->usedBefore, false));
+}
+
 void UlxGfxMem::WaitOnTimestamp(UlxContext* context) {
     if (store) store->Wait(context);
     if (previousStore) previousStore->Wait(context);
@@ -478,6 +481,12 @@ bool UlxGfxMem::IsReadByUnbucketedCommands(UlxContext* context) const {
 bool UlxGfxMem::IsWrittenInFront(UlxContext* context) const {
     const UlxGfxReference* reference = context->cmdMgr->FindReference(Store(UlxAccessType::Write));
     return reference && reference->writtenInFront;
+}
+
+bool UlxGfxMem::IsReadByBuckets(UlxContext* context, const UlxMemRange& bytes) const {
+    UlxGfxReference* reference = context->cmdMgr->FindReference(store);
+    return reference && reference->readers.LatestId() != kUlxInvalidBucketId &&
+           reference->read.Overlaps(bytes);
 }
 
 bool UlxGfxMem::IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which) const {

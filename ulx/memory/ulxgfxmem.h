@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 
 #include "include/targetlayout.h"
@@ -58,6 +59,20 @@ constexpr bool UlxHas(UlxAccessType access, UlxAccessType bits) {
 constexpr u32 UlxWriterBit(UlxAccessType writer) {
     return 1u << (u32(writer) / u32(UlxAccessType::ByTransformFeedback));
 }
+
+// Bytes of a block of memory, counted from its usable range: all of them, if nobody says otherwise.
+struct UlxMemRange {
+    u32 start = 0;
+    u32 end = ~0u;
+
+    bool Overlaps(const UlxMemRange& other) const { return start < other.end && other.start < end; }
+    // Comes to reach over the other one too.
+    void Add(const UlxMemRange& other) {
+        start = std::min(start, other.start);
+        end = std::max(end, other.end);
+    }
+};
+constexpr UlxMemRange kUlxNoBytes = {~0u, 0};
 
 // A point in the work of a context: what carries it is free again once the GPU is past it.
 struct UlxTimestamp {
@@ -192,11 +207,10 @@ public:
     bool IsExternal() const { return external; }
     bool HasOwnerCacheCallbacks() const;
     bool IsMapped() const { return mapped; }
-    // Nobody has written the bytes from there on since the memory was allocated. So no command can be meant
-    // to read them, the CPU may write them at any time, and copies needn't have them.
-    u64 WrittenEnd() const;
-    // For a caller who has had the GPU write no further, which counts as all of the memory else.
-    void SetWrittenEnd(u64 end);
+    // All that it holds is of no use any more.
+    void ForgetContents();
+    // From now on others than GL commands may write it.
+    void NoteOthersWrites();
     bool HasPreviousStore() const { return previousStore != nullptr; }
 
     // What the memory is for, in listings of the kernel: its type, and the text if there is one.
@@ -206,6 +220,9 @@ public:
     UlxTimestampStatus UsageStatus(UlxContext* context, UlxAccessType access) const;
     UlxTimestampStatus UsageStatusCurrentContext(UlxContext* context, UlxAccessType access) const;
     bool IsBusy(UlxContext* context) const;
+    // Whether the CPU can write these bytes without a wait, because no command on its way uses them. What
+    // nobody has written yet, no command can be meant to read.
+    bool IsFree(UlxContext* context, const UlxMemRange& bytes) const;
     void WaitOnTimestamp(UlxContext* context);
     // Whether nothing that other contexts write is still on its way.
     bool AreOthersDoneWriting(UlxContext* context) const;
@@ -231,6 +248,8 @@ public:
     bool IsReadByUnbucketedCommands(UlxContext* context) const;
     // Whether commands write it that run in front of all buckets.
     bool IsWrittenInFront(UlxContext* context) const;
+    // Whether a render bucket reads any of these bytes.
+    bool IsReadByBuckets(UlxContext* context, const UlxMemRange& bytes = {}) const;
     // Whether no render bucket reads (writes) it.
     bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     bool IsWrittenAsyncOnlyCurrentContext(UlxContext* context,

@@ -12,10 +12,25 @@
 
 constexpr u32 kSmallestClass = 4096;  // bytes; the next ones are powers of two
 
+// An application does mostly the same in each frame, and the GPU may be a frame behind. So what was in use
+// lately is needed again as soon as the GPU is done with it.
+static bool IsInDemand(const UlxContext* context, const UlxMemStore* store) {
+    constexpr i32 kLately = 4;  // submissions
+    const UlxTimestamp use = store->LatestUse(context, UlxAccessType::ReadWrite);
+    const i32 age = context->cmdMgr ? context->cmdMgr->TimestampAge(use) : -1;
+    return age >= 0 && age <= kLately;
+}
+
 // Stores of one size class, or all that are larger than any class; the oldest first.
 struct UlxMemPoolGeneral::Bin {
     UlxQueue<UlxMemStore> stores;
     u32 capacity;
+    u32 mostInDemand;  // beyond the capacity only what is in demand stays
+
+    bool HasSurplus(const UlxContext* context) const {
+        return stores.Count() > mostInDemand ||
+               (stores.Count() > capacity && !IsInDemand(context, stores.First()));
+    }
 };
 
 UlxStatus UlxMemPoolGeneral::Create(UlxContext* context, UlxMemPoolGeneral** pool) {
@@ -39,8 +54,9 @@ UlxStatus UlxMemPoolGeneral::Init() {
         Bin* first = bins + set * binCount;
         for (u32 i = 0; i < classCount; ++i) {
             first[i].capacity = settings.generalPoolSlotsBase << (classCount - 1 - i);
+            first[i].mostInDemand = 4 * first[i].capacity;
         }
-        first[classCount].capacity = settings.generalPoolLargeCount;
+        first[classCount].capacity = first[classCount].mostInDemand = settings.generalPoolLargeCount;
     }
     return UlxStatus::Ok;
 }
@@ -131,9 +147,9 @@ UlxMemStore* UlxMemPoolGeneral::AllocateFromKernel(u32 size, UlxMemType type, u3
 void UlxMemPoolGeneral::ReturnMemory(UlxMemStore* store) {
     Bin* bin = store->external ? nullptr : FindBin(store->size, store->type);
     if (!bin || bin->capacity == 0) return Free(store);
-    if (bin->stores.Count() == bin->capacity) Free(bin->stores.TakeFirst());
     if (context->settings->gpuMemDescriptions) store->Describe("Pool");
     bin->stores.Append(store);
+    if (bin->HasSurplus(context)) Free(bin->stores.TakeFirst());
 }
 
 void UlxMemPoolGeneral::Free(UlxMemStore* store) {
@@ -149,7 +165,8 @@ u32 UlxMemPoolGeneral::GarbageCollect(bool aggressive) {
     u32 freed = 0;
     for (u32 i = 0; IsEnabled() && i < 2 * (classCount + 1); ++i) {
         UlxQueue<UlxMemStore>& stores = bins[i].stores;
-        for (u32 left = aggressive ? stores.Count() : 1; left != 0 && stores.First(); --left) {
+        for (bool first = true; stores.First() && (first || aggressive || bins[i].HasSurplus(context));
+             first = false) {
             Free(stores.TakeFirst());
             ++freed;
         }

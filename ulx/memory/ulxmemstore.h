@@ -54,8 +54,14 @@ public:
     UlxTimestampStatus OthersWriteStatus(UlxContext* context, u32 patience);
 
     pvn_memdesc memory = {};
-    u64 size = 0;                     // as it was asked for
-    std::atomic<u64> writtenEnd = 0;  // see UlxGfxMem::WrittenEnd
+    u64 size = 0;  // as it was asked for
+    // Nobody has written the bytes from there on.
+    std::atomic<u64> writtenEnd = 0;
+    void NoteWrittenUpTo(u64 end) {
+        u64 before = writtenEnd;
+        while (before < end && !writtenEnd.compare_exchange_weak(before, end)) {
+        }
+    }
     u32 kernelFlags = 0;
     UlxMemType type;
     bool external = false;

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <limits>
 #include <tuple>
+#include <utility>
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
@@ -17,6 +18,7 @@
 #include "ulx/transfer/ulxsubresourcetransfer.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -52,7 +54,7 @@ UlxStatus UlxBufferObject::Create(UlxContext* context, UlxBufferObject** buffer)
 }
 
 void UlxBufferObject::Destroy(UlxContext* context) {
-    Unmap(context);
+    EndMapping(context);
     if (resource) resource->Destroy(context);
     delete this;
 }
@@ -72,9 +74,9 @@ UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferS
                                                                          : nullptr);
     const bool lent = IsLentWithRoomFor(desc.size);
     if (!lent && !CanReuseStore(context, desc.size)) return ReplaceStore(context, desc, upload);
-    Unmap(context);
+    EndMapping(context);
     ULX_TRY(resource->AdjustSubResourceWidth(context, 0, desc.size));
-    if (!lent) resource->GfxMem(0)->SetWrittenEnd(0);
+    if (!lent) resource->GfxMem(0)->ForgetContents();
     SetStore(context, desc, lent);
     UlxBindings::NotifyResourceChanged(context, resource);
     return upload();
@@ -96,7 +98,7 @@ bool UlxBufferObject::CanReuseStore(UlxContext* context, u32 size) const {
 
 UlxStatus UlxBufferObject::ReplaceStore(UlxContext* context, const UlxBufferStoreDesc& desc,
                                         UlxImageFill fill) {
-    Unmap(context);
+    EndMapping(context);
     auto state = std::tie(store, shared, onMemoryObject, acquiredByCl, resource->flags);
     const std::tuple<UlxBufferStoreDesc, bool, bool, bool, u32> before = state;
     SetStore(context, desc);
@@ -190,6 +192,11 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         if (unsynchronized) resource->state &= ~UlxResourceState::kRestCopied;
     }
     if (access & GL_MAP_UNSYNCHRONIZED_BIT) resource->state |= UlxResourceState::kWrittenAhead;
+    if (!unsynchronized && invalidates && length < store.size &&
+        !(access & (GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_PERSISTENT_BIT_EXT)) &&
+        !resource->GfxMem(0)->IsFree(context, resource->RangeInMemory(Range(offset, length)))) {
+        if (void* pointer = MapHeap(access, offset, length)) return pointer;
+    }
     const UlxLossWatch watch(*context->cmdMgr);
     if (!unsynchronized && SynchronizeForMap(context, access, offset, length) != UlxStatus::Ok)
         return nullptr;
@@ -204,6 +211,21 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
     if (!pointer) return nullptr;
     mapping = {pointer, access, offset, length};
     if (mapping.AllowsWritesAtAnyTime()) ++context->device->lastingWriteMaps;
+    return pointer;
+}
+
+// Commands on their way use these bytes. Only when the application has written them it can be told how they
+// get there best.
+void* UlxBufferObject::MapHeap(GLbitfield access, u64 offset, u32 length) {
+    constexpr u32 kAlignment = 64;  // the address is as even as it would be in the buffer's memory
+    const u32 phase = u32(offset) % kAlignment;
+    if (length > std::numeric_limits<u32>::max() - 2 * kAlignment) return nullptr;
+    void* block = UlxCalloc(length + 2 * kAlignment, 0, UlxMemType::GLBufferObject);
+    if (!block) return nullptr;
+    u8* pointer =
+        reinterpret_cast<u8*>(UlxAlignUp<uintptr_t>(reinterpret_cast<uintptr_t>(block), kAlignment)) + phase;
+    mapping = {pointer, access, offset,
+               length,  block,  access & GL_MAP_FLUSH_EXPLICIT_BIT ? kUlxNoBytes : UlxMemRange{0, length}};
     return pointer;
 }
 
@@ -231,7 +253,7 @@ bool UlxBufferObject::RenameForFullMap(UlxContext* context) {
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const UlxBox all = Range(0, store.size);
     if (!context->settings->bufferFullMapRename || !UlxIsInUse(use) ||
-        !UlxTransfer::CanUpdateWithRename(context, resource, 0, use, &all, true)) {
+        !UlxTransfer::IsRenameAllowed(context, *resource, 0, use, &all)) {
         return false;
     }
     context->binLog.DriverFlow("Renaming full buffer map: Size: %u", store.size);
@@ -242,13 +264,33 @@ bool UlxBufferObject::RenameForFullMap(UlxContext* context) {
 
 void UlxBufferObject::FlushRange(UlxContext* context, u64 offset, u32 length) {
     if (!IsMapped() || !(mapping.access & GL_MAP_WRITE_BIT)) return;
+    if (mapping.heapBlock) return mapping.written.Add({u32(offset), u32(offset) + length});
     UlxGfxMem* memory = resource->GfxMem(0);
     memory->CacheFlush(context, mapping.offset + offset, length, UlxGfxMem::CacheFlushDirection::CpuToGpu);
     context->QueuePartialCacheInvalidate(memory->GpuAddress() + mapping.offset + offset, length);
 }
 
-void UlxBufferObject::Unmap(UlxContext* context) {
+UlxStatus UlxBufferObject::Unmap(UlxContext* context) {
+    if (!mapping.heapBlock) {
+        EndMapping(context);
+        return UlxStatus::Ok;
+    }
+    const Mapping ended = std::exchange(mapping, {});
+    const auto [start, end] = ended.written;
+    const UlxStatus status = end <= start ? UlxStatus::Ok
+                                          : Update(context, ended.offset + start, end - start,
+                                                   static_cast<const u8*>(ended.pointer) + start);
+    UlxFree(ended.heapBlock);
+    return status;
+}
+
+void UlxBufferObject::EndMapping(UlxContext* context) {
     if (!IsMapped()) return;
+    if (mapping.heapBlock) {
+        UlxFree(mapping.heapBlock);
+        mapping = {};
+        return;
+    }
     const bool mayBeWritten = mapping.access & GL_MAP_WRITE_BIT;
     resource->GfxMem(0)->Unmap(context, mapping.offset, mapping.length,
                                mayBeWritten ? UlxAccessType::ReadWrite : UlxAccessType::Read);

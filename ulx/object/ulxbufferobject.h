@@ -1,11 +1,11 @@
 #pragma once
 
 #include "include/gles.h"
+#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/util/ulxfunctionref.h"
 
 class UlxExternalMemory;
-class UlxGfxMem;
 class UlxResource;
 
 struct UlxBufferStoreDesc {
@@ -34,7 +34,8 @@ public:
 
     // As glMapBufferRange. Null when there is no memory.
     void* Map(UlxContext* context, GLbitfield access, u64 offset, u32 length);
-    void Unmap(UlxContext* context);
+    // After a failure what was written there is lost.
+    UlxStatus Unmap(UlxContext* context);
     // Makes what was written to this part of the mapping visible to the GPU. The mapping stays.
     void FlushRange(UlxContext* context, u64 offset, u32 length);
     bool IsMapped() const { return mapping.pointer != nullptr; }
@@ -63,6 +64,10 @@ public:
         GLbitfield access = 0;
         u64 offset = 0;
         u32 length = 0;
+        // The application writes to a block of the heap, and the buffer is updated from there: with these
+        // bytes of the mapping.
+        void* heapBlock = nullptr;
+        UlxMemRange written = {};
 
         bool AllowsWritesAtAnyTime() const {
             return access & GL_MAP_PERSISTENT_BIT_EXT && access & GL_MAP_WRITE_BIT;
@@ -84,4 +89,6 @@ private:
     void SetStore(UlxContext* context, const UlxBufferStoreDesc& desc, bool lent = false);
     UlxStatus SynchronizeForMap(UlxContext* context, GLbitfield access, u64 offset, u32 length);
     bool RenameForFullMap(UlxContext* context);
+    void* MapHeap(GLbitfield access, u64 offset, u32 length);
+    void EndMapping(UlxContext* context);
 };

@@ -1,5 +1,6 @@
 #include "ulx/object/ulxvertexdata.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "ulx/context/ulxcontext.h"
@@ -13,6 +14,7 @@
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/resource/ulxresource.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
@@ -20,15 +22,15 @@
 namespace {
 constexpr u64 kLargestClientCopy = 1u << 31;
 
-// The bytes of a client array that a draw reads. Its copy keeps them at their distance from the start, so
-// that the GPU finds a vertex by its number; the bytes in front are never read or written.
-struct ClientSpan {
+// The bytes of an array that a draw reads. The copy of a client array keeps them at their distance from the
+// start, so that the GPU finds a vertex by its number; the bytes in front are never read or written.
+struct ArraySpan {
     u64 skip;
     u64 length;
 };
 
-ClientSpan SpanOf(const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding,
-                  UlxIndexRange vertices, u32 instances) {
+ArraySpan SpanOf(const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding,
+                 UlxIndexRange vertices, u32 instances) {
     if (binding.divisor) vertices = {.first = 0, .count = UlxDivideRoundUp<u64>(instances, binding.divisor)};
     if (vertices.count == 0) return {};
     return {.skip = u64(vertices.first) * binding.stride,
@@ -207,13 +209,42 @@ UlxStatus UlxVertexArrayObject::CopyClientArrays(const UlxDrawDescriptor& draw,
     return UlxStatus::Ok;
 }
 
-void UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr) {
-    if (usesCurrentValues) context->genericAttributes->MarkGfxMemInUse(cmdMgr);
+// Calls function(attribute, binding) for the inputs that come from buffers.
+template <class Function>
+void UlxVertexArrayObject::ForEachServerInput(const Function& function) const {
     if (!usesBuffers) return;
     for (const UlxAttributeDesc& input : ShaderInputs(false)) {
         const UlxVertexAttribute& attribute = attributes[input.location];
-        const UlxBufferObject* buffer = bindings[attribute.binding].buffer;
-        if (attribute.enabled && buffer)
-            buffer->resource->UpdateGfxMemReference(cmdMgr, 0, UlxAccessType::Read);
+        const UlxVertexBufferBinding& binding = bindings[attribute.binding];
+        if (attribute.enabled && binding.buffer) function(attribute, binding);
     }
+}
+
+bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr) {
+    if (usesCurrentValues) context->genericAttributes->MarkGfxMemInUse(cmdMgr);
+    bool drawsTell = false;
+    ForEachServerInput([&](const UlxVertexAttribute&, const UlxVertexBufferBinding& binding) {
+        const UlxResource& buffer = *binding.buffer->resource;
+        const bool isMarkedByDraws = buffer.state & UlxResourceState::kUpdatedAmongDraws;
+        drawsTell |= isMarkedByDraws;
+        cmdMgr->GfxMemReferenced(buffer.GfxMem(0), UlxAccessType::Read,
+                                 isMarkedByDraws ? kUlxNoBytes : UlxMemRange());
+    });
+    return drawsTell;
+}
+
+void UlxVertexArrayObject::MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDescriptor& draw) {
+    ForEachServerInput([&](const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding) {
+        const UlxResource& buffer = *binding.buffer->resource;
+        UlxMemRange read;
+        // Which vertices an indexed draw reads isn't worth a look at the indices.
+        if (!draw.indexed && !draw.indirect) {
+            const ArraySpan span =
+                SpanOf(attribute, binding, {.first = draw.first, .count = draw.count}, draw.instanceCount);
+            const u64 start = buffer.AllocOffset(0) + binding.offset + attribute.relativeOffset + span.skip;
+            constexpr u64 kEnd = ~0u;
+            read = {u32(std::min(start, kEnd)), u32(std::min(start + span.length, kEnd))};
+        }
+        cmdMgr->GfxMemReferenced(buffer.GfxMem(0), UlxAccessType::Read, read);
+    });
 }

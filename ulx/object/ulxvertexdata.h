@@ -75,7 +75,10 @@ public:
     // indices or renaming memory may flush.
     UlxStatus UpdateInternalVbos(const UlxDrawDescriptor& draw, std::span<const UlxAttributeDesc> inputs);
     // References the memory of the inputs for the commands that are being recorded, the index buffer aside.
-    void MarkGfxMemInUse(UlxCmdMgr* cmdMgr);
+    // Returns whether each draw has to say which vertices it reads, because one of the buffers is updated
+    // between draws (UlxResourceState::kUpdatedAmongDraws).
+    bool MarkGfxMemInUse(UlxCmdMgr* cmdMgr);
+    void MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDescriptor& draw);
     // The inputs of the vertex shader in use, or of its variant for the visibility pass.
     std::span<const UlxAttributeDesc> ShaderInputs(bool binning) const;
 
@@ -104,5 +107,7 @@ private:
     void SetElement(UlxVertexAttribute& attribute, const UlxVertexElement& element);
     void BindClientVbo(UlxVertexBufferBinding& binding, u32 stride, const void* pointer);
     void UnbindServerVbo(UlxVertexBufferBinding& binding);
+    template <class Function>
+    void ForEachServerInput(const Function& function) const;
     UlxStatus CopyClientArrays(const UlxDrawDescriptor& draw, std::span<const UlxAttributeDesc> inputs);
 };

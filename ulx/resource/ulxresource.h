@@ -51,6 +51,9 @@ constexpr u32 kWrittenAhead = 1u << 4;
 // Draws have the CPU look into the buffer, for indices or for what the shader's constants depend on. It would
 // wait for such a copy each time.
 constexpr u32 kReadByCpu = 1u << 5;
+// The application has updated bytes of the buffer that recorded draws read. So from now on each draw tells
+// which vertices it reads there; mostly they are others than those that the next update writes.
+constexpr u32 kUpdatedAmongDraws = 1u << 6;
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {
@@ -327,11 +330,17 @@ public:
     // to come behind them, and so would end their render pass. Instead all images move to fresh memory, and
     // the draws go on reading the old. What the caller is going to write moves without its contents.
     UlxStatus LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written);
-    // Of a buffer that moves. It takes the CPU long to read such memory; more than this is left to the GPU.
-    static u32 MostCopiedByCpu(const UlxContext& context);
-    // Bytes of a buffer that nobody has written since it got its memory. No command can be meant to read
-    // them, so the CPU writes them beside the GPU.
-    bool IsUnwritten(u32 slot, const UlxBox& bytes) const;
+    // Of a buffer: whether the CPU copies so many bytes when it gets fresh memory. It takes long to read such
+    // memory, and has to wait for what the GPU still writes there.
+    bool IsCopiedByCpu(UlxContext* context, u32 size) const;
+    // Whether recorded draws have nothing to do with these bytes of a buffer, though they may use others. A
+    // copy to there can run in front of them.
+    bool MayChangeAhead(UlxContext* context, const UlxBox& bytes) const;
+    // Where a buffer's bytes are in its memory.
+    UlxMemRange RangeInMemory(const UlxBox& bytes) const {
+        const u32 start = u32(AllocOffset(0));
+        return {start + u32(bytes.x0), start + u32(bytes.x1)};
+    }
     bool IsReadByDraws(UlxContext* context, u32 slot) const;
     // Whether it may do so, and there are such readers, and the copies cost less than another render pass.
     bool IsWorthLeaving(UlxContext* context, u32 slot) const;

@@ -258,7 +258,9 @@ UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, const
         if (!whole && mayBeCompressed) ULX_TRY(Decompress(context, slot));
         const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
         if (!memory) return UlxStatus::OutOfMemory;
-        if (!IsUnwritten(slot, box) && UlxIsInUse(memory->UsageStatus(context, UlxAccessType::ReadWrite))) {
+        const bool isFree = kind == UlxDimensionType::None ? memory->IsFree(context, RangeInMemory(box))
+                                                           : !memory->IsBusy(context);
+        if (!isFree) {
             const UlxGroupRelease release(context);
             memory->WaitOnTimestamp(context);
         }
@@ -301,16 +303,19 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
                                         .samples = image->samples}));
     ULX_TRY(staging->PrepareGpuAccess(context, 0));
     ULX_TRY(staging->UpdateSubResourceDirect(context, 0, extent, source));
-    const u64 writtenEnd = memories[slot]->WrittenEnd();
-    ULX_TRY(UlxBltStatusToUlxStatus(
-        context->bltLib->CopyBlt({.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
-                                  .dst = {.resource = this, .subResource = slot, .box = box},
-                                  .raw = true,
-                                  .exact = true})));
-    // Beside other contexts the GPU may be about to write more.
-    if (kind == UlxDimensionType::None && !context->shareGroup->IsShared())
-        memories[slot]->SetWrittenEnd(std::max(writtenEnd, AllocOffset(slot) + u64(box.x1)));
-    return UlxStatus::Ok;
+    return UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(
+        {.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
+         .dst =
+             {.resource = this, .subResource = slot, .box = box, .ignoreUse = MayChangeAhead(context, box)},
+         .raw = true,
+         .exact = true}));
+}
+
+bool UlxResource::MayChangeAhead(UlxContext* context, const UlxBox& bytes) const {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    return kind == UlxDimensionType::None && GfxMem(0) &&
+           memories[0]->IsWrittenAsyncOnlyCurrentContext(context) &&
+           !memories[0]->IsReadByBuckets(context, RangeInMemory(bytes));
 }
 
 // Recorded and running commands keep the old memory. What the CPU doesn't write is copied, by the GPU unless
@@ -346,35 +351,25 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
     return UlxStatus::Ok;
 }
 
-// The GPU's copy takes the CPU some time too, and the first unsynchronized mapping waits for it. Beside other
-// contexts it is a submission.
-u32 UlxResource::MostCopiedByCpu(const UlxContext& context) {
-    return context.shareGroup->IsShared() ? 1 << 17 : 1 << 16;
-}
-
-bool UlxResource::IsUnwritten(u32 slot, const UlxBox& bytes) const {
-    const UlxGfxMem* memory = GfxMem(slot);
-    return memory && kind == UlxDimensionType::None &&
-           AllocOffset(slot) + u64(bytes.x0) >= memory->WrittenEnd();
+bool UlxResource::IsCopiedByCpu(UlxContext* context, u32 size) const {
+    // As long as it takes to have the GPU do it, which beside other contexts is a submission.
+    const u32 most = context->shareGroup->IsShared() ? 1 << 16 : 1 << 14;
+    return size == 0 || ((size <= most || state & UlxResourceState::kReadByCpu) &&
+                         !UlxIsInUse(GfxMem(0)->UsageStatus(context, UlxAccessType::Read)));
 }
 
 UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBox* box,
                                     const UlxSurfaceAccessDesc* source) {
     const UlxBox all = subResources[0]->WholeBox(), written = box ? *box : UlxBox{};
-    const i32 end = i32(std::min(u64(all.x1), memories[0]->WrittenEnd() - AllocOffset(0)));
-    const u32 rest = u32(end - std::max(std::min(written.x1, end) - written.x0, 0));
-    const bool isBeingWritten =
-        rest != 0 && UlxIsInUse(memories[0]->UsageStatus(context, UlxAccessType::Read));
+    const bool copiesOnGpu = !IsCopiedByCpu(context, all.Width() - written.Width());
     // A copy by the GPU runs in front of all buckets, and would miss what their draws write to the buffer.
     // Beside other contexts it has to be submitted at once, as they take the new memory for complete.
-    const auto canGpuCopy = [&] {
-        return !(state & UlxResourceState::kWrittenAhead) &&
-               memories[0]->IsWrittenAsyncOnlyCurrentContext(context) &&
-               (!context->shareGroup->IsShared() || context->cmdMgr->CanSubmitBlitsAhead());
-    };
-    if (isBeingWritten && !canGpuCopy()) return UlxStatus::Failed;
-    const bool copiesOnGpu = isBeingWritten || (rest > MostCopiedByCpu(*context) &&
-                                                !(state & UlxResourceState::kReadByCpu) && canGpuCopy());
+    if (copiesOnGpu &&
+        (state & UlxResourceState::kWrittenAhead || !memories[0]->IsWrittenAsyncOnlyCurrentContext(context) ||
+         (context->shareGroup->IsShared() && !context->cmdMgr->CanSubmitBlitsAhead()))) {
+        return UlxStatus::Failed;
+    }
+    if (!written.Contains(all)) context->binLog.DriverFlow("Copying data from previous allocation:");
     const auto copy = [&](i32 from, i32 to) {
         if (copiesOnGpu || from >= to) return UlxStatus::Ok;
         const u8* bytes = memories[0]->Peek(context, AllocOffset(0) + u64(from), u64(to - from));
@@ -383,15 +378,12 @@ UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBo
         return WriteBytes(context, target.GfxMem(0), target.AllocOffset(0) + u64(from), bytes,
                           u32(to - from));
     };
-    ULX_TRY(copy(0, std::min(written.x0, end)));
-    ULX_TRY(copy(written.x1, end));
+    ULX_TRY(copy(0, written.x0));
+    ULX_TRY(copy(written.x1, all.x1));
     if (source) ULX_TRY(move->Target()->WritePixels(context, 0, written, *source, false));
     move->LeaveOutBytes(copiesOnGpu ? written : all);
     ULX_TRY(move->Finish(Move::Order::BehindWrites));
-    if (copiesOnGpu) {
-        state |= UlxResourceState::kRestCopied;
-        memories[0]->SetWrittenEnd(AllocOffset(0) + u64(std::max(written.x1, end)));
-    }
+    if (copiesOnGpu) state |= UlxResourceState::kRestCopied;
     return UlxStatus::Ok;
 }
 

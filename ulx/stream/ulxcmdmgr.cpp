@@ -308,10 +308,11 @@ UlxGfxReference* UlxCmdMgr::AddReference(UlxMemStore* store) {
     UlxGfxReference* reference = references.Add(store);
     if (!reference) return nullptr;
     store->IncRefCount();
+    reference->usedBefore = store->LatestUse(context, UlxAccessType::ReadWrite);
     return reference;
 }
 
-void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
+void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access, const UlxMemRange& read) {
     UlxMemStore* store = memory ? memory->Store(access) : nullptr;
     if (!store) return;
     UlxGfxReference* reference = references.Find(store);
@@ -319,14 +320,23 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     const bool readAgain = reference && UlxHas(reference->access, UlxAccessType::Read) && !flushing &&
                            (access == (UlxAccessType::Read | UlxAccessType::Unbucketed) ||
                             (access == UlxAccessType::Read && reference->readers.Contains(bucketReference)));
-    if (!readAgain) return UpdateReference(store, reference, access);
-    reference->record = record;
+    if (!readAgain) {
+        reference = UpdateReference(store, reference, access);
+        if (!reference || !UlxHas(access, UlxAccessType::Read)) return;
+    } else {
+        reference->record = record;
+    }
+    reference->read.Add(read);
 }
 
-[[gnu::noinline]] void UlxCmdMgr::UpdateReference(UlxMemStore* store, UlxGfxReference* reference,
-                                                  UlxAccessType access) {
+// Null when memory is short.
+[[gnu::noinline]] UlxGfxReference* UlxCmdMgr::UpdateReference(UlxMemStore* store, UlxGfxReference* reference,
+                                                              UlxAccessType access) {
     if (!reference) reference = AddReference(store);
-    if (!reference) return LoseCommands();
+    if (!reference) {
+        LoseCommands();
+        return nullptr;
+    }
     // What a flush writes goes with its own submission, and has no part in a record that it interrupts.
     if (flushing) access |= UlxAccessType::Confirmed | UlxAccessType::Unbucketed;
 
@@ -338,7 +348,7 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     bool writes = UlxHas(access, UlxAccessType::Write);
     // A read leaves the last writer as it is: the next reader may need another barrier than this one.
     if (writes) {
-        store->writtenEnd = ~u64(0);
+        store->NoteWrittenUpTo(~u64(0));
         reference->access =
             (reference->access & ~UlxAccessType::WriterMask) | (access & UlxAccessType::WriterMask);
         reference->writtenInFront |= UlxHas(access, UlxAccessType::Unbucketed);
@@ -348,9 +358,10 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access) {
     } else {
         reference->record = record;
     }
-    if (UlxHas(access, UlxAccessType::Unbucketed)) return;
+    if (UlxHas(access, UlxAccessType::Unbucketed)) return reference;
     if (writes) reference->writers.Add(bucketReference);
     if (UlxHas(access, UlxAccessType::Read)) reference->readers.Add(bucketReference);
+    return reference;
 }
 
 void UlxCmdMgr::ReferenceStreams() {
@@ -374,6 +385,7 @@ void UlxCmdMgr::ReleaseReferences() {
             return false;
         }
         reference.confirmed = false;
+        reference.usedBefore = reference.store->LatestUse(context, UlxAccessType::ReadWrite);
         if (reference.store->NoteUse(current, reference.access) != UlxStatus::Ok) LoseCommands();
         if (context->settings->gfxMemReferenceTracking && reference.store->HasOneHolder()) {
             UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Other, UlxKhrDebugType::Error,

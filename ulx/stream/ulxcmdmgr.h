@@ -124,7 +124,8 @@ public:
     // --- Memory that commands use
 
     // Call it before or after writing the command, but in the same record.
-    void GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access);
+    // Updates of other bytes than those that are read needn't come behind it.
+    void GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access, const UlxMemRange& read = {});
     // For memory of the submission itself: command chunks, chained buffers.
     void GfxMemConfirmed(UlxGfxMem* memory, UlxAccessType access) {
         GfxMemReferenced(memory, access | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);
@@ -214,7 +215,7 @@ private:
 
     UlxGfxReference* AddReference(UlxMemStore* store);
     // `reference` is null where the store has none yet.
-    void UpdateReference(UlxMemStore* store, UlxGfxReference* reference, UlxAccessType access);
+    UlxGfxReference* UpdateReference(UlxMemStore* store, UlxGfxReference* reference, UlxAccessType access);
     void ConfirmAllGfxMemRefs();
     void ConfirmGfxMemRef(UlxGfxReference* reference);
     void ReleaseReferences();

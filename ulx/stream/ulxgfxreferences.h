@@ -29,6 +29,8 @@ private:
 struct UlxGfxReference {
     UlxMemStore* store = nullptr;                // the reference is one of its holders
     UlxAccessType access = UlxAccessType::None;  // reads, writes and the last writer
+    UlxMemRange read = kUlxNoBytes;              // what they may read
+    UlxTimestamp usedBefore;                     // by the context's earlier commands
     u32 record = 0;                              // the latest record that uses the memory
     bool confirmed = false;                      // the tap library knows of it
     bool writtenInFront = false;                 // by commands that no bucket takes

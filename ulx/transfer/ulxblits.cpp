@@ -129,11 +129,8 @@ UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy
     request.raw = request.exact = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&
                                   src->format.pixelFormat == dst->format.pixelFormat &&
                                   src->tileMode == dst->tileMode;
-    if (copy.source->kind != UlxDimensionType::None) return Blt(context, request);
-    const u64 end =
-        copy.source->GfxMem(copy.sourceSlot)->WrittenEnd() - copy.source->AllocOffset(copy.sourceSlot);
-    request.src.box.x1 = i32(std::min(u64(request.src.box.x1), end));
-    return BltBytes(context, request, copy.leftOut);
+    return copy.source->kind == UlxDimensionType::None ? BltBytes(context, request, copy.leftOut)
+                                                       : Blt(context, request);
 }
 
 UlxStatus UlxBlits::BlitRect(UlxContext* context, const RectCopy& copy) {

@@ -107,6 +107,51 @@ UlxTimestampStatus Submit(UlxContext* context, UlxTimestampStatus use) {
     return UlxTimestampStatus::Busy;
 }
 
+// The last resort. The memory is the resource's.
+UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
+                       const UlxSurfaceAccessDesc* source, UlxGfxMem* memory, UlxTimestampStatus use) {
+    if (UlxIsInUse(Submit(context, use))) {
+        UlxReportPerformance(&context->khrDebug, "UpdateSubResource - Failed GPU update");
+        memory->WaitOnTimestamp(context);
+    }
+    return source ? resource->UpdateSubResourceDirect(context, slot, box, *source) : UlxStatus::Ok;
+}
+
+// How an application's bytes get into a buffer, so that commands that were called before keep the old ones
+// and the render pass goes on. The first of these ways that is open is taken, as each costs more than those
+// before it:
+//
+//  1. The CPU writes in place, if no command on its way uses these bytes.
+//  2. The buffer gets fresh memory, if the CPU has to copy little or nothing there.
+//  3. The GPU copies the bytes into place in front of all that is recorded, if no recorded draw reads them.
+//  4. The buffer gets fresh memory, and the GPU copies the rest.
+//  5. The GPU copies the bytes into place behind the draws, which ends their pass.
+//  6. The CPU waits for the GPU.
+//
+// The settings limit 2 and 4 (IsRenameAllowed). What the draws read is known as well as they tell it
+// (UlxCmdMgr::GfxMemReferenced).
+UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& bytes,
+                       const UlxSurfaceAccessDesc* source, UlxGfxMem* memory) {
+    if (memory->IsFree(context, buffer->RangeInMemory(bytes)))
+        return source ? buffer->UpdateSubResourceDirect(context, 0, bytes, *source) : UlxStatus::Ok;
+    const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
+    const u32 rest = buffer->SubResource(0)->width - bytes.Width();
+    const bool isReadByDraws = memory->IsReadByBuckets(context, buffer->RangeInMemory(bytes));
+    if (isReadByDraws && rest != 0) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
+    if ((isReadByDraws || buffer->IsCopiedByCpu(context, rest)) &&
+        UlxTransfer::IsRenameAllowed(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
+                                     source ? &bytes : nullptr) &&
+        buffer->UpdateSubResourceRename(context, 0, &bytes, source, UlxResource::Rename::IfBusy) ==
+            UlxStatus::Ok) {
+        return UlxStatus::Ok;
+    }
+    if (source && !context->settings->deferredSubResourceUpdateOff &&
+        buffer->UpdateSubResourceDeferred(context, 0, bytes, *source) == UlxStatus::Ok) {
+        return UlxStatus::Ok;
+    }
+    return WaitAndWrite(context, buffer, 0, bytes, source, memory, use);
+}
+
 // In percent. The box counts as one pixel larger each way.
 u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
     const u64 pixels = u64(image.width) * image.height * image.depth;
@@ -226,21 +271,6 @@ UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSur
     return UlxBltStatusToUlxStatus(context->bltLib->ReadHostPtrBlt(request));
 }
 
-// If the GPU writes a part of a buffer, each later update between draws has to have the rest copied by the
-// GPU as well. Beside other contexts every such copy is a submission. So the CPU does the first one, and with
-// it all others, for buffers that it copies faster than it submits.
-bool IsCheaplyCopied(UlxContext* context, const UlxResource& resource) {
-    return resource.kind == UlxDimensionType::None && context->shareGroup->IsShared() &&
-           std::min(resource.SubResource(0)->size, resource.GfxMem(0)->WrittenEnd()) <=
-               UlxResource::MostCopiedByCpu(*context) &&
-           !UlxIsInUse(resource.GfxMem(0)->UsageStatus(context, UlxAccessType::Read));
-}
-
-bool IsUnwritten(UlxContext* context, const UlxResource& resource, u32 slot, const UlxBox& bytes) {
-    const UlxMutexLock lock(context->shareGroup->mutex);
-    return resource.IsUnwritten(slot, bytes);
-}
-
 // Others may move the image meanwhile.
 UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u32 slot) {
     const UlxMutexLock lock(context->shareGroup->mutex);
@@ -249,29 +279,25 @@ UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u
 
 }  // namespace
 
-bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* resource, u32 slot,
-                                      UlxTimestampStatus use, const UlxBox* box, bool whole) {
+bool UlxTransfer::IsRenameAllowed(const UlxContext* context, const UlxResource& resource, u32 slot,
+                                  UlxTimestampStatus use, const UlxBox* box) {
     const UlxSettings& settings = *context->settings;
-    const UlxSubResource* image = resource->SubResource(slot);
-    const bool submitted = use == UlxTimestampStatus::Busy;
-    if (!image || !(resource->flags & UlxResourceFlag::kRenamable)) return false;
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    if (image->size > settings.renameMaxSize) return false;
-    const bool isSmall = image->size < settings.renameAlwaysBelowSize;
-    // The application also writes ahead of the GPU to this buffer. If the GPU copied anything into it, each
-    // later update and mapping would have to wait for that. So it takes new memory, to which the CPU copies
-    // the rest.
-    if (isSmall && resource->state & UlxResourceState::kWrittenAhead) return true;
-    if (isSmall && !whole && IsCheaplyCopied(context, *resource)) return true;
-    if (submitted && !whole) return false;
-    // The new pixels of a part are copied in front of all that is recorded. Only draws that read the image as
-    // it was are in the way of that, and make it worth other memory.
-    if (!whole && !resource->IsReadByDraws(context, slot)) return false;
-    if (!whole && resource->kind != UlxDimensionType::None && !resource->IsWorthLeaving(context, slot))
+    const UlxSubResource* image = resource.SubResource(slot);
+    if (!image || !(resource.flags & UlxResourceFlag::kRenamable) || image->size > settings.renameMaxSize)
         return false;
-    if (!box || (!submitted && isSmall)) return true;
+    const bool submitted = use == UlxTimestampStatus::Busy;
+    if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return true;
     const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
     return Coverage(*box, *image) >= least;
+}
+
+bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* resource, u32 slot,
+                                      UlxTimestampStatus use, const UlxBox* box, bool whole) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    // The new pixels of a part are copied in front of all that is recorded. Only draws that read the image as
+    // it was are in the way of that, and make it worth other memory.
+    if (!whole && (use == UlxTimestampStatus::Busy || !resource->IsWorthLeaving(context, slot))) return false;
+    return IsRenameAllowed(context, *resource, slot, use, box);
 }
 
 UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot,
@@ -284,14 +310,14 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
                                                  : resource->PrepareGpuAccess(context, slot));
     const auto memory = HoldMemory(context, *resource, slot);
     if (!image || !memory) return UlxStatus::Unsupported;
+    if (resource->kind == UlxDimensionType::None && !inPlace)
+        return UpdateBuffer(context, resource, box ? *box : image->WholeBox(), source, memory.Get());
     const UlxBox region = box ? *box : image->WholeBox();
     // The application may have invalidated the image, so that nobody would store or load it. From now on its
     // contents count again.
     if (source) UlxBindings::NotifyResourceAsyncBltOccurred(resource);
 
-    UlxTimestampStatus use = IsUnwritten(context, *resource, slot, region)
-                                 ? UlxTimestampStatus::Retired
-                                 : memory->UsageStatus(context, UlxAccessType::ReadWrite);
+    UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const bool hasData = box && source;
     const bool whole =
         !hasData || (slot == 0 && resource->LayerCount() == 1 && region.Contains(image->WholeBox()));
@@ -325,12 +351,7 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
         resource->UpdateSubResourceDeferred(context, slot, region, *source) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
-    use = Submit(context, use);
-    if (UlxIsInUse(use)) {
-        UlxReportPerformance(&context->khrDebug, "UpdateSubResource - Failed GPU update");
-        memory->WaitOnTimestamp(context);
-    }
-    return source ? resource->UpdateSubResourceDirect(context, slot, region, *source) : UlxStatus::Ok;
+    return WaitAndWrite(context, resource, slot, region, source, memory.Get(), use);
 }
 
 UlxStatus UlxTransfer::ReadSubResource(UlxContext* context, const UlxSubResourceRead& asked) {

@@ -21,6 +21,11 @@ UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot
 // when there is no image or no destination.
 UlxStatus ReadSubResource(UlxContext* context, const UlxSubResourceRead& read);
 
+// Whether the settings let an image have fresh memory for the sake of what is written to the box, or of all
+// that it holds (null). `use` is the state of the old memory.
+bool IsRenameAllowed(const UlxContext* context, const UlxResource& resource, u32 slot, UlxTimestampStatus use,
+                     const UlxBox* box);
+
 // Whether an update had better give the image fresh memory than wait for the GPU or have it copy the new
 // pixels behind all that is recorded. `use` is the state of the old memory; `box` what the update has data
 // for, null when it has none; `whole`: it has none, or replaces all of the first image.

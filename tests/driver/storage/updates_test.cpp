@@ -85,11 +85,17 @@ protected:
         blockProgram = UseFragmentShader(
             "uniform ivec4 place; layout(std140, binding = 0) uniform Block { uvec4 colors[4096]; };"
             "out vec4 color; void main() { color = unpackUnorm4x8(colors[place.x * 64 + 63].w); }");
+        partProgram = UseFragmentShader(
+            "layout(std140, binding = 0) uniform Block { uvec4 colors[64]; };"
+            "out vec4 color; void main() { color = unpackUnorm4x8(colors[63].w); }");
         vertexProgram = BuildProgram(
             "layout(location = 0) in vec4 position; layout(location = 1) in vec4 tint; out vec4 passed;"
             "void main() { gl_Position = position; passed = tint; }",
             "in vec4 passed; out vec4 color; void main() { color = passed; }");
-        glVertexAttribDivisor(1, 1);
+        arrayProgram = BuildProgram(
+            "layout(location = 1) in vec4 tint; out vec4 passed; void main() { passed = tint;"
+            "gl_Position = vec4(vec2(gl_VertexID & 1, gl_VertexID >> 1 & 1) * 2.0 - 1.0, 0, 1); }",
+            "in vec4 passed; out vec4 color; void main() { color = passed; }");
         targets.clear();
         for (int i = 0; i < 2; ++i) {
             const int side = kCellsAcross * kCellSide;
@@ -165,13 +171,17 @@ protected:
 
     // --- Draws
 
-    void Draw(GLuint program, Rgba shown, const std::array<int, 4>& place = {}) {
+    template <class DrawCall>
+    void Draw(GLuint program, Rgba shown, const std::array<int, 4>& place, const DrawCall& draw) {
         const int cell = Below(kCellsAcross * kCellsAcross);
         glUseProgram(program);
         glUniform4iv(glGetUniformLocation(program, "place"), 1, place.data());
         glViewport(cell % kCellsAcross * kCellSide, cell / kCellsAcross * kCellSide, kCellSide, kCellSide);
-        DrawQuad();
+        draw();
         bound->cells[cell].Set(shown);
+    }
+    void Draw(GLuint program, Rgba shown, const std::array<int, 4>& place = {}) {
+        Draw(program, shown, place, [this] { DrawQuad(); });
     }
 
     void DrawFromTexture(Texture& texture) {
@@ -184,16 +194,29 @@ protected:
     void DrawFromBuffer(Buffer& buffer) {
         const int index = Below(kReadColors);
         const Rgba color = buffer.places[index].color;
-        if (Below(2)) {
+        const int offset = index * kRepeats * 4;
+        const int way = Below(4);
+        if (way == 0) {
             glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer.name);
             return Draw(blockProgram, color, {index});
         }
+        if (way == 1) {
+            glBindBufferRange(GL_UNIFORM_BUFFER, 0, buffer.name, offset, kRepeats * 4);
+            return Draw(partProgram, color);
+        }
+        const bool byInstance = way == 2;
         glBindBuffer(GL_ARRAY_BUFFER, buffer.name);
         glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0,
-                              reinterpret_cast<void*>(index * kRepeats * 4));
+                              reinterpret_cast<void*>(byInstance ? offset : 0));
+        glVertexAttribDivisor(1, byInstance);
         glBindBuffer(GL_ARRAY_BUFFER, 0);
         glEnableVertexAttribArray(1);
-        Draw(vertexProgram, color);
+        if (byInstance) {
+            Draw(vertexProgram, color);
+        } else {
+            Draw(arrayProgram, color, {},
+                 [&] { glDrawArrays(GL_TRIANGLE_STRIP, index * kRepeats + kRepeats - 4, 4); });
+        }
         glDisableVertexAttribArray(1);
     }
 
@@ -317,7 +340,7 @@ protected:
     std::vector<Buffer> buffers;
     std::vector<Target> targets;
     Target* bound = nullptr;
-    GLuint blockProgram = 0, vertexProgram = 0;
+    GLuint blockProgram = 0, partProgram = 0, vertexProgram = 0, arrayProgram = 0;
 };
 
 TEST_F(UpdatesTest, DrawsShowWhatWasThereWhenTheyWereCalled) {
