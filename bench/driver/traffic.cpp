@@ -145,11 +145,12 @@ BENCHMARK_FRAMES(GlyphsAmongDraws);
 // Particles and paths: each draw has its vertices written before it, in one of the usual ways. Beside a
 // context that shares its objects, such as a loader's, nothing changes.
 void VerticesAmongDraws(benchmark::State& state) {
-    constexpr GLsizeiptr kBytes = 16384, kPart = 1024;
+    constexpr GLsizeiptr kPart = 1024;
+    const GLsizeiptr size = state.range(2);
     GlBench gl({.width = kSize, .height = kSize, .window = true});
     if (state.range(1)) gl.NewContext(gl.context);
     UseRed(gl);
-    const std::vector<uint8_t> vertices(kBytes);
+    const std::vector<uint8_t> vertices(size);
     NewBuffer(GL_ARRAY_BUFFER, vertices, GL_DYNAMIC_DRAW);
     glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
     glEnableVertexAttribArray(0);
@@ -158,7 +159,7 @@ void VerticesAmongDraws(benchmark::State& state) {
         for (int draw = 0; draw < 48; ++draw) {
             const GLintptr offset = draw % 16 * kPart;
             if (draw % 3 == 0) {
-                glBufferSubData(GL_ARRAY_BUFFER, 0, kBytes, vertices.data());
+                glBufferSubData(GL_ARRAY_BUFFER, 0, size, vertices.data());
             } else if (draw % 3 == 1) {
                 glBufferSubData(GL_ARRAY_BUFFER, offset, kPart, vertices.data());
             } else {
@@ -167,11 +168,14 @@ void VerticesAmongDraws(benchmark::State& state) {
                 std::memcpy(mapped, vertices.data(), kPart);
                 glUnmapBuffer(GL_ARRAY_BUFFER);
             }
-            glDrawArrays(GL_TRIANGLES, 0, 60);
+            glDrawArrays(GL_TRIANGLES, GLint(offset / 16), 60);
         }
     });
 }
-BENCHMARK(VerticesAmongDraws)->ArgNames({"behind", "shared"})->ArgsProduct({{0, 1}, {0, 1}})->Iterations(1);
+BENCHMARK(VerticesAmongDraws)
+    ->ArgNames({"behind", "shared", "bytes"})
+    ->ArgsProduct({{0, 1}, {0, 1}, {16 << 10, 1 << 20}})
+    ->Iterations(1);
 
 // A 3D scene whose textures change, with text on top.
 void SceneWithText(benchmark::State& state) {

@@ -25,11 +25,22 @@ static bool IsInDemand(const UlxContext* context, const UlxMemStore* store) {
 struct UlxMemPoolGeneral::Bin {
     UlxQueue<UlxMemStore> stores;
     u32 capacity;
-    u32 mostInDemand;  // beyond the capacity only what is in demand stays
+    u64 bytes;
 
+    void Append(UlxMemStore* store) {
+        stores.Append(store);
+        bytes += store->size;
+    }
+    UlxMemStore* TakeAfter(UlxMemStore* previous) {
+        UlxMemStore* store = stores.TakeAfter(previous);
+        if (store) bytes -= store->size;
+        return store;
+    }
+    UlxMemStore* TakeFirst() { return TakeAfter(nullptr); }
+    // Beyond its capacity the bin keeps what is in demand, but no more than renames may take for a flush.
     bool HasSurplus(const UlxContext* context) const {
-        return stores.Count() > mostInDemand ||
-               (stores.Count() > capacity && !IsInDemand(context, stores.First()));
+        return stores.Count() > capacity &&
+               (bytes > u64(context->settings->renameBudgetMB) << 20 || !IsInDemand(context, stores.First()));
     }
 };
 
@@ -54,9 +65,8 @@ UlxStatus UlxMemPoolGeneral::Init() {
         Bin* first = bins + set * binCount;
         for (u32 i = 0; i < classCount; ++i) {
             first[i].capacity = settings.generalPoolSlotsBase << (classCount - 1 - i);
-            first[i].mostInDemand = 4 * first[i].capacity;
         }
-        first[classCount].capacity = first[classCount].mostInDemand = settings.generalPoolLargeCount;
+        first[classCount].capacity = settings.generalPoolLargeCount;
     }
     return UlxStatus::Ok;
 }
@@ -108,7 +118,7 @@ UlxMemStore* UlxMemPoolGeneral::TakeCached(Bin* bin, u64 size, u32 kernelFlags) 
     UlxMemStore* previous = nullptr;
     for (UlxMemStore* store = bin ? bin->stores.First() : nullptr; store; store = store->next) {
         if (store->size == size && ((store->kernelFlags ^ kernelFlags) & ~kUlxKernelTypeMask) == 0) {
-            return store->IsBusy(context) ? nullptr : bin->stores.TakeAfter(previous);
+            return store->IsBusy(context) ? nullptr : bin->TakeAfter(previous);
         }
         previous = store;
     }
@@ -148,8 +158,8 @@ void UlxMemPoolGeneral::ReturnMemory(UlxMemStore* store) {
     Bin* bin = store->external ? nullptr : FindBin(store->size, store->type);
     if (!bin || bin->capacity == 0) return Free(store);
     if (context->settings->gpuMemDescriptions) store->Describe("Pool");
-    bin->stores.Append(store);
-    if (bin->HasSurplus(context)) Free(bin->stores.TakeFirst());
+    bin->Append(store);
+    while (bin->HasSurplus(context)) Free(bin->TakeFirst());
 }
 
 void UlxMemPoolGeneral::Free(UlxMemStore* store) {
@@ -164,10 +174,10 @@ u32 UlxMemPoolGeneral::GarbageCollect(bool aggressive) {
     FreeRetired();
     u32 freed = 0;
     for (u32 i = 0; IsEnabled() && i < 2 * (classCount + 1); ++i) {
-        UlxQueue<UlxMemStore>& stores = bins[i].stores;
-        for (bool first = true; stores.First() && (first || aggressive || bins[i].HasSurplus(context));
+        Bin& bin = bins[i];
+        for (bool first = true; bin.stores.First() && (first || aggressive || bin.HasSurplus(context));
              first = false) {
-            Free(stores.TakeFirst());
+            Free(bin.TakeFirst());
             ++freed;
         }
     }

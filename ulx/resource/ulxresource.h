@@ -333,9 +333,10 @@ public:
     // Of a buffer: whether the CPU copies so many bytes when it gets fresh memory. It takes long to read such
     // memory, and has to wait for what the GPU still writes there.
     bool IsCopiedByCpu(UlxContext* context, u32 size) const;
-    // Whether recorded draws have nothing to do with these bytes of a buffer, though they may use others. A
-    // copy to there can run in front of them.
-    bool MayChangeAhead(UlxContext* context, const UlxBox& bytes) const;
+    // Whether recorded draws read these bytes of a buffer that is about to be updated.
+    bool IsReadByDraws(UlxContext* context, const UlxBox& bytes);
+    // Whether an update of these bytes may run in front of all draws. They may use others.
+    bool MayChangeAhead(UlxContext* context, const UlxBox& bytes);
     // Where a buffer's bytes are in its memory.
     UlxMemRange RangeInMemory(const UlxBox& bytes) const {
         const u32 start = u32(AllocOffset(0));

@@ -311,11 +311,17 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
          .exact = true}));
 }
 
-bool UlxResource::MayChangeAhead(UlxContext* context, const UlxBox& bytes) const {
+bool UlxResource::IsReadByDraws(UlxContext* context, const UlxBox& bytes) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the buffer
+    const bool isRead = GfxMem(0) && GfxMem(0)->IsReadByBuckets(context, RangeInMemory(bytes));
+    if (isRead) state |= UlxResourceState::kUpdatedAmongDraws;
+    return isRead;
+}
+
+bool UlxResource::MayChangeAhead(UlxContext* context, const UlxBox& bytes) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     return kind == UlxDimensionType::None && GfxMem(0) &&
-           memories[0]->IsWrittenAsyncOnlyCurrentContext(context) &&
-           !memories[0]->IsReadByBuckets(context, RangeInMemory(bytes));
+           GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) && !IsReadByDraws(context, bytes);
 }
 
 // Recorded and running commands keep the old memory. What the CPU doesn't write is copied, by the GPU unless
@@ -361,11 +367,13 @@ bool UlxResource::IsCopiedByCpu(UlxContext* context, u32 size) const {
 UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBox* box,
                                     const UlxSurfaceAccessDesc* source) {
     const UlxBox all = subResources[0]->WholeBox(), written = box ? *box : UlxBox{};
-    const bool copiesOnGpu = !IsCopiedByCpu(context, all.Width() - written.Width());
+    const u32 rest = all.Width() - written.Width();
+    const bool copiesOnGpu = !IsCopiedByCpu(context, rest);
     // A copy by the GPU runs in front of all buckets, and would miss what their draws write to the buffer.
     // Beside other contexts it has to be submitted at once, as they take the new memory for complete.
     if (copiesOnGpu &&
-        (state & UlxResourceState::kWrittenAhead || !memories[0]->IsWrittenAsyncOnlyCurrentContext(context) ||
+        (2 * u64(rest) > CostOfRenderPass(*context) || state & UlxResourceState::kWrittenAhead ||
+         !memories[0]->IsWrittenAsyncOnlyCurrentContext(context) ||
          (context->shareGroup->IsShared() && !context->cmdMgr->CanSubmitBlitsAhead()))) {
         return UlxStatus::Failed;
     }

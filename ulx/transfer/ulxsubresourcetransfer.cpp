@@ -124,21 +124,19 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
 //  1. The CPU writes in place, if no command on its way uses these bytes.
 //  2. The buffer gets fresh memory, if the CPU has to copy little or nothing there.
 //  3. The GPU copies the bytes into place in front of all that is recorded, if no recorded draw reads them.
-//  4. The buffer gets fresh memory, and the GPU copies the rest.
+//  4. The buffer gets fresh memory, and the GPU copies the rest, unless that is more than a pass moves.
 //  5. The GPU copies the bytes into place behind the draws, which ends their pass.
 //  6. The CPU waits for the GPU.
 //
-// The settings limit 2 and 4 (IsRenameAllowed). What the draws read is known as well as they tell it
-// (UlxCmdMgr::GfxMemReferenced).
+// The settings limit 2 and 4 (IsRenameAllowed), and with renameMaxSize the memory that 3 and 5 take for the
+// bytes until then. What the draws read is known as well as they tell it (UlxCmdMgr::GfxMemReferenced).
 UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& bytes,
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory) {
     if (memory->IsFree(context, buffer->RangeInMemory(bytes)))
         return source ? buffer->UpdateSubResourceDirect(context, 0, bytes, *source) : UlxStatus::Ok;
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const u32 rest = buffer->SubResource(0)->width - bytes.Width();
-    const bool isReadByDraws = memory->IsReadByBuckets(context, buffer->RangeInMemory(bytes));
-    if (isReadByDraws && rest != 0) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
-    if ((isReadByDraws || buffer->IsCopiedByCpu(context, rest)) &&
+    if ((buffer->IsReadByDraws(context, bytes) || buffer->IsCopiedByCpu(context, rest)) &&
         UlxTransfer::IsRenameAllowed(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
                                      source ? &bytes : nullptr) &&
         buffer->UpdateSubResourceRename(context, 0, &bytes, source, UlxResource::Rename::IfBusy) ==
@@ -146,6 +144,7 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
         return UlxStatus::Ok;
     }
     if (source && !context->settings->deferredSubResourceUpdateOff &&
+        bytes.Width() <= context->settings->renameMaxSize &&
         buffer->UpdateSubResourceDeferred(context, 0, bytes, *source) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
