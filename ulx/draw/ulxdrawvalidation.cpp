@@ -205,7 +205,7 @@ bool ReorderDispatch(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
     UlxBuckets& buckets = *context->buckets;
     if (!settings.dispatchReorderCheck) return false;
-    if (context->buckets->recorded.Has(UlxRecorded::kUnbucketed)) buckets.BucketRenderingCmds(false);
+    buckets.BucketPendingCmds();
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     const UlxRenderBucket* bucket = buckets.BucketOf(framebuffer);
     if (bucket && bucket->begun) {

@@ -38,6 +38,11 @@ public:
     // Hands the commands recorded since the last call to their bucket and returns it. Null when memory is
     // short: the commands are lost then, and the context reports it.
     UlxRenderBucket* BucketRenderingCmds(bool endOfAccess);
+    // The same in the middle of the access, if there are any. It comes before something is noted at a bucket
+    // that holds for the latest commands, and before asking which buckets follow: these commands count too.
+    void BucketPendingCmds() {
+        if (recorded.Has(UlxRecorded::kUnbucketed)) BucketRenderingCmds(false);
+    }
     bool IsAccessOpen() const { return accessOpen; }
 
     // Ends the open access, so that the blit comes behind its draws; may flush.
@@ -62,8 +67,8 @@ public:
 
     // --- Reordering
 
-    // Whether a bucket behind `bucketId` reads or writes the memory. Commands that no bucket has taken yet
-    // may go unseen.
+    // Whether a bucket behind `bucketId` reads or writes the memory. Commands without one aren't seen: see
+    // BucketPendingCmds.
     bool HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const;
     // Whether the open access will go to a bucket other than the latest.
     bool CurrentRenderingGoingToReorder() const;

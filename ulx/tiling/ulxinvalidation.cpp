@@ -34,7 +34,7 @@ void NoteWindowUndefined(UlxContext* context, UlxFramebufferAttachmentsMask poin
     UlxClears::ClearBuffersForDebug(context);
 }
 
-// Nobody needs the stores of the framebuffer's latest commands unless a later bucket uses the images.
+// Nobody needs the stores of the framebuffer's bucket unless a later one uses the images.
 void NoteInBucket(const UlxBuckets& buckets, const UlxFramebufferObject& framebuffer,
                   UlxFramebufferAttachmentsMask invalidated) {
     UlxRenderBucket* bucket = buckets.BucketOf(&framebuffer);
@@ -48,12 +48,6 @@ void NoteInBucket(const UlxBuckets& buckets, const UlxFramebufferObject& framebu
     }
 }
 
-// Nobody needs the region of this attachment. `skipsLoad`: neither do draws that wait for their bucket.
-void InvalidateHelper(UlxFramebufferObject* framebuffer, u32 point, const UlxRect& area, bool skipsLoad) {
-    framebuffer->storeSkipRects[point].AddRect(area);
-    if (skipsLoad) framebuffer->loadSkipRects[point].AddRect(area);
-}
-
 }  // namespace
 
 void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebuffer, const UlxRect& rect,
@@ -63,12 +57,9 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     const bool drawn =
         framebuffer == context->api.drawFramebuffer && framebuffer->IsComplete() == GL_FRAMEBUFFER_COMPLETE;
     const UlxFramebufferAttachmentsMask points = NamedPoints(attachments) & framebuffer->attached;
-    if (fullSurface) {
-        // Draws that wait for their bucket may need what an earlier one leaves.
-        if (buckets->recorded.Has(UlxRecorded::kUnbucketed)) buckets->BucketRenderingCmds(false);
-        // Before the access begins, which may leave that bucket.
-        NoteInBucket(*buckets, *framebuffer, points);
-    }
+    buckets->BucketPendingCmds();
+    // Before the access begins, which may leave that bucket.
+    if (fullSurface) NoteInBucket(*buckets, *framebuffer, points);
     if (drawn) buckets->EnsureAccess();
     // What an upload has written into the other attachments stays known.
     const UlxFramebufferAttachmentsMask overwritten = ValidateFboForAsyncBltDependency(framebuffer);
@@ -77,14 +68,14 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     UlxRect area = framebuffer->Area();
     if (!fullSurface && !UlxIntersectRects(rect, area, &area)) return;
 
-    // Draws that wait for their bucket may need what was there before them.
-    const bool loadsCount =
-        buckets->params.framebuffer == framebuffer && buckets->params.heuristics.draws != 0;
     for (u32 point : UlxAttachmentPoints(points)) {
         // A list that was full of smaller regions would take no more.
         if (fullSurface) framebuffer->storeSkipRects[point].Clear();
-        InvalidateHelper(framebuffer, point, area, !loadsCount);
+        framebuffer->storeSkipRects[point].AddRect(area);
+        framebuffer->loadSkipRects[point].AddRect(area);
     }
+    // Several regions may add up to the whole, which the bucket finds out.
+    if (drawn && !fullSurface) buckets->recorded |= UlxRecorded::kUnbucketed;
 
     if (fullSurface && framebuffer->IsDefault()) NoteWindowUndefined(context, points);
 }
