@@ -131,8 +131,8 @@ void Flush::Run() {
     if (renders) RenderBuckets();
     Close(renders);
     const bool lost = watch.HasLost();
-    for (u32 id = 0; lost && id < buckets->Count(); ++id) {
-        for (UlxPassSurface& surface : buckets->Bucket(id)->surfaces) surface.samples.NoteLoss();
+    for (u32 id = 0; id < buckets->Count(); ++id) {
+        for (UlxPassSurface& surface : buckets->Bucket(id)->surfaces) surface.samples.NoteSubmission(lost);
     }
     context->backBuffers->NoteSubmission(lost);
     ++context->submit.flushInFrame;

@@ -74,3 +74,11 @@ void UlxKeptSamples::KeepInPlace(const UlxRenderingLayout& layout, u32 surface) 
 void UlxKeptSamples::Forget() {
     if (image) image->samplesOf = 0;
 }
+
+void UlxKeptSamples::NoteSubmission(bool isLost) {
+    if (isLost) {
+        if (areNew) Forget();
+    } else if (image) {
+        image->samplesProvidedAt = 0;  // a later loss can't concern them
+    }
+}

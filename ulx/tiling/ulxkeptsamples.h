@@ -42,10 +42,9 @@ public:
     void KeepInPlace(const UlxRenderingLayout& layout, u32 surface);
     // The pass leaves none.
     void Forget();
-    // The flush is lost, and the samples with it. Those that the image had before are still right.
-    void NoteLoss() {
-        if (areNew) Forget();
-    }
+    // The flush was submitted, or it is lost, and the samples with it. Those that the image had before are
+    // still right.
+    void NoteSubmission(bool isLost);
 
 private:
     bool IsAsDescribed(const UlxRenderingLayout& layout, u32 surface) const;
