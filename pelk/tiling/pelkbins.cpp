@@ -159,17 +159,14 @@ UlxStatus PelkContext::HwGenerateLoadBin(UlxRenderBucket* bucket, u32 surfaces, 
 
 UlxStatus PelkContext::HwGenerateStoreBin(UlxRenderBucket* bucket, u32 surfaces, UlxSurfaceKind kind,
                                           u32 viewPass, u32* byResolveEngine) {
-    // The resolve engine would store the pixels up to its grid. A widened region hasn't loaded them, and
-    // those beyond the framebuffer aren't its own.
-    const UlxRenderingLayout& layout = *bucket->renderingLayout;
-    const UlxRect area = {0, 0, i32(layout.width), i32(layout.height)};
-    const bool exact = (tiledRegion->IsActive() && tiling->tileWidened) ||
-                       (layout.hasLargerImage && GetAlignedResolveRect(area) != area);
+    // The resolve engine would store the pixels up to its grid, which a widened region hasn't loaded.
+    const bool exact = tiledRegion->IsActive() && tiling->tileWidened;
     const UlxHwBltEngine preferred =
         exact ? UlxHwBltEngine::Pipe3D : UlxHwBltEngine(settings->binStoreEngine);
     *byResolveEngine = 0;
     for (u32 surface : UlxSetBits(surfaces)) {
-        if (bltLib->GetStoreEngine(&layout, surface, viewPass, preferred) == BltLibEngine::Resolve) {
+        if (bltLib->GetStoreEngine(bucket->renderingLayout, surface, viewPass, preferred) ==
+            BltLibEngine::Resolve) {
             *byResolveEngine |= 1u << surface;
         }
     }

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "blt/bltsurface.h"
+#include "blt/pelk/pelkbltlimits.h"
 #include "pelk/context/pelkcontext.h"
 #include "pelk/object/pelksubresource.h"
 #include "pelk/tiling/pelkbingroups.h"
@@ -11,6 +12,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -48,6 +50,9 @@ bool PelkContext::HwIsSameRenderingLayout(const UlxRenderingLayout& a, const Ulx
 
 void PelkContext::HwUpdateRenderingLayout(UlxRenderingLayout* layout, u32 surface,
                                           const UlxSubResource& image, u32 plane) const {
+    layout->surfaces[surface].sharesCells =
+        (image.width > layout->width && layout->width % kPelkResolveCellWidth != 0) ||
+        (image.height > layout->height && layout->height % kPelkResolveCellHeight != 0);
     auto& flags = static_cast<PelkRenderingLayout*>(layout)->flags[surface];
     flags = {};
     if (!(image.flags & UlxSubResourceFlag::kHardwarePart)) return;
@@ -64,6 +69,11 @@ void PelkContext::HwSetupSurfaceFromRenderLayout(u32 surface, const UlxRendering
     const auto& flags = Hw(*layout).flags[surface];
     memoryImage->fenkCompressed = flags[0].size != 0;
     const UlxRenderSurfaceDesc& desc = layout->surfaces[surface];
+    if (desc.sharesCells) {  // the 3D pipe has to load as far as the resolve engine stores
+        memoryImage->width = std::min(UlxAlignUp(layout->width, u32(kPelkResolveCellWidth)), desc.planeWidth);
+        memoryImage->height =
+            std::min(UlxAlignUp(layout->height, u32(kPelkResolveCellHeight)), desc.planeHeight);
+    }
     const bool hasOptions = memoryImage->fenkCompressed && !UlxPixelInfo(desc.format).IsYuv();
     const u32 mode = desc.attachment < UlxFramebufferAttachmentType::Depth ? settings->colorFenkMode
                                                                            : settings->depthFenkMode;

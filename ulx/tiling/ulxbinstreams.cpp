@@ -24,8 +24,7 @@ constexpr StreamAndList kStores[] = {{UlxCmdBufType::StoreColor, List::StoreColo
 
 bool HaveSameSurfaces(const UlxRenderingLayout& a, const UlxRenderingLayout& b) {
     return a.width == b.width && a.height == b.height && a.binning.binWidth == b.binning.binWidth &&
-           a.binning.binHeight == b.binning.binHeight && a.hasLargerImage == b.hasLargerImage &&
-           std::ranges::equal(a.surfaces, b.surfaces) &&
+           a.binning.binHeight == b.binning.binHeight && std::ranges::equal(a.surfaces, b.surfaces) &&
            std::ranges::equal(a.surfaceForSlot, b.surfaceForSlot);
 }
 

@@ -16,16 +16,19 @@
 struct UlxPassSurface {
     // The pass changes it, or reads it in a shader.
     bool IsActive() const { return (drawn | cleared) != 0; }
-    // Whether the pass needs what memory holds. To store one half, the other has to be there as it was.
+    // Whether the pass needs what memory holds. What is stored along with the pass's own has to be there as
+    // it was.
     bool NeedsLoad(bool isStored) const {
-        return isStored ? hasForeignHalf || (points & ~replaced) : (drawn & ~replaced) != 0;
+        return isStored ? storesOthers || (points & ~replaced) : (drawn & ~replaced) != 0;
     }
     bool NeedsStore() const { return IsActive() && (!IsInvalidated() || usedLater); }
     // The application has said that it doesn't need what the pass leaves.
     bool IsInvalidated() const { return !(points & ~invalidated); }
 
     UlxFramebufferAttachmentsMask points = 0;  // the attachments that it stands for
-    bool hasForeignHalf = false;               // the image has depth and stencil, but only one is attached
+    // The stores also write what the pass doesn't render: the other half of an image of which only depth or
+    // stencil is attached, or pixels beyond the framebuffer.
+    bool storesOthers = false;
 
     // Of these points, those that ...
     UlxFramebufferAttachmentsMask drawn = 0;        // draws use

@@ -204,9 +204,10 @@ void UlxRenderBucket::BeginSurfaces() {
     for (u32 i = 0; i < renderingLayout->surfaceCount; ++i) {
         const UlxRenderSurfaceDesc& desc = renderingLayout->surfaces[i];
         // A window has no use for the half that its configuration lacks.
-        surfaces[i].hasForeignHalf = UlxPixelInfo(desc.format).HasDepthAndStencil() &&
-                                     surfaces[i].points != Attachments::kDepthStencil &&
-                                     !framebuffer->IsDefault();
+        const bool hasForeignHalf = UlxPixelInfo(desc.format).HasDepthAndStencil() &&
+                                    surfaces[i].points != Attachments::kDepthStencil &&
+                                    !framebuffer->IsDefault();
+        surfaces[i].storesOthers = hasForeignHalf || desc.sharesCells;
         surfaces[i].samples.Hold(context, framebuffer->AttachmentAt(desc.attachment).storage);
     }
 }

@@ -75,7 +75,8 @@ void AddSurface(UlxContext* context, const UlxFramebufferObject& framebuffer, u3
     layout->resources[index] = &resource;
     layout->changeCounts[index] = resource.changeCount;
     layout->firstLayer = color ? attachment.layer : layout->firstLayer;
-    layout->hasLargerImage |= image.width > layout->width || image.height > layout->height;
+    layout->hasSamplesBeyond |=
+        attachment.storage && (image.width > layout->width || image.height > layout->height);
     UlxRenderSurfaceDesc& surface = layout->surfaces[index];
     surface.attachment = Point(point);
     surface.plane = plane;

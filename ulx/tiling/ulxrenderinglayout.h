@@ -48,6 +48,8 @@ struct UlxRenderSurfaceDesc {
     u32 bytesPerPixel;
     u32 planeWidth;  // pixels of the first plane, with its padding
     u32 planeHeight;
+    // The image goes on beyond the framebuffer, and the stores write whole cells of pixels, also at the edge.
+    bool sharesCells;
     u64 layerSize;
     Plane planes[kUlxSurfacePlanes];
 
@@ -96,8 +98,9 @@ struct UlxRenderingLayout {
     u32 samples;        // at least 1
     UlxRotationAngle rotation;
     u32 firstLayer;
-    u32 layers;           // views that are in GMEM together
-    bool hasLargerImage;  // than the framebuffer, and what lies beyond that has to stay
+    u32 layers;  // views that are in GMEM together
+    // An image that keeps its samples goes on beyond the framebuffer. Bins could only keep those inside.
+    bool hasSamplesBeyond;
 
     // Colour first, then depth, then stencil.
     UlxRenderSurfaceDesc surfaces[kUlxMaxSurfaces];

@@ -62,7 +62,7 @@ UlxPuntFlags Unbinnable(const UlxSettings& settings, UlxPuntFlags used) {
 
 bool SurfaceRequiresPunt(const UlxSettings& settings, const UlxRenderingLayout& layout) {
     return settings.forceDirectRendering || !layout.binning.CanBin() ||
-           (layout.samples > 1 && (settings.msaaRttPrepareWhenBinning || layout.hasLargerImage));
+           (layout.samples > 1 && (settings.msaaRttPrepareWhenBinning || layout.hasSamplesBeyond));
 }
 
 Reason WhySurfaceRequiresPunt(const UlxRenderingLayout& layout) {

@@ -135,8 +135,16 @@ TEST_F(TrafficTest, InvalidationsCountWhereverTheyCome) {
 TEST_F(TrafficTest, AnInvalidationTakesNothingFromEarlierCommands) {
     constexpr GLenum kColor = GL_COLOR_ATTACHMENT0;
     const GLuint picture = NewTexture(64, 64), framebuffer = NewFramebuffer(picture);
+    const GLuint sampling =
+        UseFragmentShader("uniform sampler2D t; in vec2 uv; out vec4 c; void main() { c = texture(t, uv); }");
     glViewport(0, 0, 64, 64);
-    for (const bool isBlit : {false, true}) {
+    for (const auto& [isBlit, isSampledBefore] : {std::pair(false, false), {false, true}, {true, false}}) {
+        glBindTexture(GL_TEXTURE_2D, picture);
+        if (isSampledBefore) {
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glUseProgram(sampling);
+            DrawQuad();
+        }
         glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
         Clear(kBlue);
         DrawRect({0, 0, 32, 64}, kGreen);
@@ -144,9 +152,7 @@ TEST_F(TrafficTest, AnInvalidationTakesNothingFromEarlierCommands) {
         if (isBlit) {
             glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
         } else {
-            glBindTexture(GL_TEXTURE_2D, picture);
-            UseFragmentShader(
-                "uniform sampler2D t; in vec2 uv; out vec4 c; void main() { c = texture(t, uv); }");
+            glUseProgram(sampling);
             DrawQuad();
         }
         glInvalidateFramebuffer(GL_READ_FRAMEBUFFER, 1, &kColor);
@@ -159,6 +165,52 @@ TEST_F(TrafficTest, AnInvalidationTakesNothingFromEarlierCommands) {
         glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &kColor);
         DrawRect({0, 0, 64, 64}, kGreen);
         EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, kGreen)) << isBlit;
+    }
+}
+
+// A query may give its draws a pass of their own.
+TEST_F(GlTest, QueriedDrawsFindTheDepthThatTheyTest) {
+    for (const int samples : {0, 4}) {
+        Restart(SetupFor({}, {.width = 200, .height = 150, .samples = samples}));
+        glEnable(GL_DEPTH_TEST);
+        for (const bool isClearQueried : {false, true}) {
+            if (isClearQueried) BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+            if (!isClearQueried) BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            DrawRect({0, 0, 100, 150}, kRed, -0.5f);
+            DrawRect({0, 0, 200, 150}, kGreen, 0.5f);
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+            const GLenum both[] = {GL_DEPTH, GL_STENCIL};
+            glInvalidateFramebuffer(GL_FRAMEBUFFER, 2, both);
+            EXPECT_TRUE(PixelsAre({0, 0, 100, 150}, kRed, kGreen)) << samples << isClearQueried;
+        }
+    }
+}
+
+// The stores write whole cells. So they need what a larger image has beyond the framebuffer, if that doesn't
+// end on their grid.
+TEST_F(TrafficTest, ALargerDepthBufferIsOnlyLoadedForAStoreThatReachesBeyondTheFramebuffer) {
+    for (const int samples : {0, 4}) {
+        for (const int width : {kWidth, kWidth - 6}) {
+            BindNewFramebuffer();
+            Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, width, kHeight, samples);
+            Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, kWidth + 32, kHeight + 32, samples);
+            glViewport(0, 0, width, kHeight);
+            glEnable(GL_DEPTH_TEST);
+            for (const bool isStored : {true, false}) {
+                const Traffic traffic = TrafficOf([&] {
+                    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+                    Draw();
+                    const GLenum depth = GL_DEPTH_ATTACHMENT;
+                    if (!isStored) glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &depth);
+                });
+                const int stored = isStored ? kPixels : 0;
+                // As the frame may go on, the samples of its colours are kept beside what they resolve to.
+                EXPECT_EQ(traffic,
+                          (Traffic{0, width < kWidth ? stored : 0, samples ? 2 * kPixels : kPixels, stored}))
+                    << samples << " samples, " << width;
+            }
+        }
     }
 }
 
