@@ -99,7 +99,7 @@ constexpr u32 kBucketed = 1u << 1;           // its render bucket has commands
 constexpr u32 kDirectMultisample = 1u << 2;  // the multisampled images are in use
 constexpr u32 kDepthUseChanged = 1u << 3;    // since Validate
 constexpr u32 kStencilUseChanged = 1u << 4;
-constexpr u32 kDepthUsed = 1u << 5;  // by a draw since it was attached
+constexpr u32 kDepthUsed = 1u << 5;  // by a draw since its storage was attached
 constexpr u32 kStencilUsed = 1u << 6;
 }  // namespace UlxFramebufferFlag
 

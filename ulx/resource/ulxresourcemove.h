@@ -26,11 +26,11 @@
 // contexts it does so only if nobody else is writing to it and no sync holds this one back. Then the copies
 // are submitted alone, in front of the draws, whose render pass goes on.
 //
-// A buffer leaves its memory to draws in the same way, but only to those that read the very bytes that change.
-// Draws look up where a buffer is without the mutex. So beside other contexts it moves only for one that is
-// alone in using it like that (see UlxResource::AnnounceUser), and only while nobody else writes to it. The CPU
-// copies what stays, unless that is much or the GPU is writing to the buffer; so mostly there is nothing to
-// submit.
+// A buffer leaves its memory to draws in the same way, but only to those that read the very bytes that
+// change. Draws look up where a buffer is without the mutex. So beside other contexts it moves only for one
+// that is alone in using it like that (see UlxResource::AnnounceUser), and only while nobody else writes to
+// it. The CPU copies what stays, unless that is much or the GPU is writing to the buffer; so mostly there is
+// nothing to submit.
 //
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
 // What they write has to follow the image. Each context knows which layers the work writes that it has

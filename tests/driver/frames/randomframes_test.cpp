@@ -12,7 +12,15 @@ namespace {
 
 // A framebuffer, and what GL's rules say that it holds.
 struct Target {
-    int width, height;
+    int width, height;  // of the framebuffer
+    // In each direction one of its images may be larger. What lies beyond the framebuffer has one value.
+    struct Margin {
+        int right = 0, top = 0;
+        bool IsEmpty() const { return right == 0 && top == 0; }
+    };
+    Margin colorMargin, depthMargin;
+    Rgba colorBeyond = {};
+    int depthBeyond = 0, stencilBeyond = 0;
     GLuint framebuffer = 0;
     GLuint texture = 0;  // null: a surface, or a renderbuffer
     GLuint renderbuffer = 0;
@@ -36,6 +44,9 @@ struct Target {
     }
 
     GlRect Whole() const { return {0, 0, width, height}; }
+    std::array<GlRect, 2> Beyond(Margin margin) const {
+        return {GlRect{width, 0, margin.right, height + margin.top}, {0, height, width, margin.top}};
+    }
     GLenum TextureTarget() const { return face < 0 ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP; }
     GLenum ImageTarget() const { return face < 0 ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP_POSITIVE_X + face; }
     template <class Function>
@@ -156,6 +167,7 @@ protected:
             layout(location = 0) uniform vec4 color;
             out vec4 drawn;
             void main() { drawn = color; })");
+        plainProgram = UseFragmentShader("void main() {}");
         captureProgram =
             BuildProgram("flat out uint id; void main() { id = uint(gl_VertexID); gl_Position = vec4(9); }",
                          "void main() {}");
@@ -231,29 +243,96 @@ protected:
             target.depthStencil = target.depthTexture = 0;
             const bool hasTexture = index <= kTextures;
             target.samples = hasTexture ? OneIn(5) ? 4 : 0 : 2 + 2 * Below(2);
-            story << "renew with " << target.samples << " samples; ";
+            story << "renew with " << target.samples << " samples";
+            const bool isCube = target.width == target.height;
+            target.colorMargin = AnyMargin({}, isCube);
+            target.depthMargin = AnyMargin(target.colorMargin, false);
+            const int width = target.width + target.colorMargin.right,
+                      height = target.height + target.colorMargin.top;
             if (!hasTexture) {
-                target.renderbuffer = NewRenderbuffer(GL_RGBA8, target.width, target.height, target.samples);
-            } else if (target.width == target.height) {
+                target.renderbuffer = NewRenderbuffer(GL_RGBA8, width, height, target.samples);
+            } else if (isCube) {
                 target.face = Below(6);
                 target.texture = NewEmptyTexture(GL_TEXTURE_CUBE_MAP);
-                glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, GL_RGBA8, target.width, target.height);
+                glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, GL_RGBA8, width, height);
             } else {
-                target.texture = NewTexture(target.width, target.height);
+                target.texture = NewTexture(width, height);
             }
             target.framebuffer = BindNewFramebuffer();
             AttachColor(target, true);
             if (hasTexture && target.samples == 0 && OneIn(2)) {
-                target.depthTexture = NewTexture(target.width, target.height, nullptr, GL_DEPTH24_STENCIL8);
-                AttachDepthStencil(target);
+                target.depthTexture =
+                    NewTexture(target.width + target.depthMargin.right,
+                               target.height + target.depthMargin.top, nullptr, GL_DEPTH24_STENCIL8);
             } else {
-                target.depthStencil = Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, target.width,
-                                             target.height, target.samples);
+                target.depthStencil = Gen(glGenRenderbuffers);
+                DefineDepthStencil(target);
             }
+            AttachDepthStencil(target);
         }
         target.SetKeptSamples(target.texture ? 1 : std::max(target.samples, 1));
+        FillBeyond(target);
         Bind(target);
         ClearParts(target.Whole(), GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    }
+
+    // For an image beside one that has the margin `other`.
+    Target::Margin AnyMargin(Target::Margin other, bool isSquare) {
+        const auto length = [&] { return OneIn(3) ? 1 + Below(40) : 0; };
+        Target::Margin margin = {length(), length()};
+        if (isSquare) margin.top = margin.right;
+        if (other.right) margin.right = 0;
+        if (other.top) margin.top = 0;
+        story << " +" << margin.right << "," << margin.top;
+        return margin;
+    }
+
+    static void DefineDepthStencil(const Target& target) {
+        glBindRenderbuffer(GL_RENDERBUFFER, target.depthStencil);
+        glRenderbufferStorageMultisample(GL_RENDERBUFFER, target.samples, GL_DEPTH24_STENCIL8,
+                                         target.width + target.depthMargin.right,
+                                         target.height + target.depthMargin.top);
+    }
+
+    // Other storage for a renderbuffer that stays attached.
+    void RedefineDepthStencil() {
+        if (!bound->depthStencil) return;
+        story << "new depth storage";
+        bound->depthMargin = AnyMargin(bound->colorMargin, false);
+        DefineDepthStencil(*bound);
+        FillBeyond(*bound);
+        Bind(*bound);
+        ClearParts(bound->Whole(), GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    }
+
+    // Framebuffers with one of the two images reach all of it.
+    GLuint BindImageAlone(const Target& target, bool isColor) {
+        const GLuint framebuffer = BindNewFramebuffer();
+        isColor ? AttachColor(target, true) : AttachDepthStencil(target);
+        return framebuffer;
+    }
+
+    void FillBeyond(Target& target) {
+        story << "; ";
+        target.colorBeyond = AnyColor();
+        target.depthBeyond = 2 * Below(5);
+        target.stencilBeyond = Below(4);
+        const Rgba color = target.colorBeyond;
+        const float values[] = {color.r / 255.f, color.g / 255.f, color.b / 255.f, color.a / 255.f};
+        glEnable(GL_SCISSOR_TEST);
+        for (const bool isColor : {true, false}) {
+            const Target::Margin margin = isColor ? target.colorMargin : target.depthMargin;
+            if (margin.IsEmpty()) continue;
+            const GLuint framebuffer = BindImageAlone(target, isColor);
+            for (const GlRect& r : target.Beyond(margin)) {
+                glScissor(r.x, r.y, r.width, r.height);
+                isColor
+                    ? glClearBufferfv(GL_COLOR, 0, values)
+                    : glClearBufferfi(GL_DEPTH_STENCIL, 0, target.depthBeyond / 8.f, target.stencilBeyond);
+            }
+            glDeleteFramebuffers(1, &framebuffer);
+        }
+        glDisable(GL_SCISSOR_TEST);
     }
 
     static void AttachColor(const Target& target, bool attached) {
@@ -320,8 +399,19 @@ protected:
         ClearParts(rect, mask, greenOnly, OneIn(6) ? 1 : 0xFF);
     }
 
-    // Returns whether any pixel has passed the tests.
-    bool AnyDraw() {
+    // With the current program, and the tests that are on.
+    void DrawOver(GlRect r, float z) {
+        glViewport(r.x, r.y, r.width, r.height);
+        DrawQuad(z);
+        glViewport(0, 0, bound->width, bound->height);
+    }
+    // Without tests.
+    void DrawOver(GlRect r) {
+        DrawOver(r, 0);
+        hasPassed = true;
+    }
+
+    void AnyDraw() {
         const GlRect rect = AnyRect(bound->width, bound->height);
         const Rgba color = AnyColor();
         const bool depthTest = OneIn(2), stencilTest = OneIn(4), adds = OneIn(4);
@@ -346,11 +436,10 @@ protected:
         for (GLenum capability : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_BLEND, GL_SAMPLE_MASK})
             glDisable(capability);
 
-        bool passed = false;
         bound->ForEachSample(rect, samples, [&](int i, int, int) {
             if ((stencilTest && bound->stencil[i] == reference) || (depthTest && depth > bound->depth[i]))
                 return;
-            passed = true;
+            hasPassed = true;
             if (stencilTest) bound->stencil[i] = reference;
             if (depthTest) bound->depth[i] = depth;
             const Rgba old = adds ? bound->color[i] : kTransparent;
@@ -358,7 +447,6 @@ protected:
             bound->color[i] = {sum(old.r, color.r), sum(old.g, color.g), sum(old.b, color.b),
                                sum(old.a, color.a)};
         });
-        return passed;
     }
 
     // The shader turns what is there.
@@ -367,9 +455,7 @@ protected:
         story << "fetch; ";
         const GlRect r = AnyRect(bound->width, bound->height);
         glUseProgram(fetchProgram);
-        glViewport(r.x, r.y, r.width, r.height);
-        DrawQuad();
-        glViewport(0, 0, bound->width, bound->height);
+        DrawOver(r);
         bound->ForEachSample(r, [&](int i, int, int) {
             const Rgba old = bound->color[i];
             bound->color[i] = {old.g, old.b, old.a, old.r};
@@ -388,20 +474,19 @@ protected:
         glEnable(GL_CLIP_DISTANCE0_EXT);
         glEnable(GL_DEPTH_TEST);
         glDepthFunc(GL_LEQUAL);
-        glViewport(r.x, r.y, r.width, r.height);
-        DrawQuad(depth / 4.f - 1);
-        glViewport(0, 0, bound->width, bound->height);
+        DrawOver(r, depth / 4.f - 1);
         glDisable(GL_DEPTH_TEST);
         glDisable(GL_CLIP_DISTANCE0_EXT);
         bound->ForEachSample({r.x + cut, r.y, r.width - cut, r.height}, [&](int i, int, int) {
             if (depth > bound->depth[i]) return;
+            hasPassed = true;
             bound->depth[i] = depth;
             bound->color[i] = color;
         });
     }
 
-    void CopyFromOther(bool byBlit) {
-        Target& source = Other();
+    void CopyFromOther(bool byBlit) { CopyFrom(Other(), byBlit); }
+    void CopyFrom(Target& source, bool byBlit) {
         const bool isTurned = byBlit && !source.samples && OneIn(3);
         story << (byBlit ? "blit " : "sample ") << &source - targets.data()
               << (isTurned ? " turned; " : "; ");
@@ -417,9 +502,7 @@ protected:
             glUseProgram(source.face < 0 ? copyProgram : copyFaceProgram);
             if (source.face >= 0) glUniform1i(0, source.face);
             glBindTexture(source.TextureTarget(), source.texture);
-            glViewport(r.x, r.y, r.width, r.height);
-            DrawQuad();
-            glViewport(0, 0, bound->width, bound->height);
+            DrawOver(r);
         }
         bound->ForEachSample(r, [&](int i, int x, int y) {
             bound->color[i] = isTurned ? source.Pixel(2 * r.x + r.width - 1 - x, 2 * r.y + r.height - 1 - y)
@@ -478,9 +561,7 @@ protected:
         glUseProgram(draws ? storeProgram : dispatchProgram);
         glUniform4f(0, color.r / 255.f, color.g / 255.f, color.b / 255.f, color.a / 255.f);
         if (draws) {
-            glViewport(r.x, r.y, r.width, r.height);
-            DrawQuad();
-            glViewport(0, 0, bound->width, bound->height);
+            DrawOver(r);
             bound->ForEachSample(r, [&](int i, int, int) { bound->color[i] = color; });
         } else {
             glUniform2i(1, r.x, r.y);
@@ -518,9 +599,7 @@ protected:
         const GlRect r =
             AnyRect(std::min(kBlockRows * 8, bound->width), std::min(kBlockRows * 8, bound->height));
         glUseProgram(copyProgram);
-        glViewport(r.x, r.y, r.width, r.height);
-        DrawQuad();
-        glViewport(0, 0, bound->width, bound->height);
+        DrawOver(r);
         bound->ForEachSample(
             r, [&](int i, int x, int y) { bound->color[i] = blocks[y / 8 * kBlockRows + x / 8]; });
     }
@@ -537,9 +616,7 @@ protected:
         glBindTexture(GL_TEXTURE_2D, source.depthTexture);
         glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_STENCIL_TEXTURE_MODE,
                         isStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT);
-        glViewport(r.x, r.y, r.width, r.height);
-        DrawQuad();
-        glViewport(0, 0, bound->width, bound->height);
+        DrawOver(r);
         bound->ForEachSample(r, [&](int i, int x, int y) {
             const int from = y * source.width + x;
             const auto value = uint8_t(17 * (isStencil ? source.stencil : source.depth)[from]);
@@ -575,6 +652,7 @@ protected:
         glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, mipmaps, level, layer);
         glViewport(0, 0, side, side);
         DrawRect(r, color);
+        hasPassed = true;
         Bind(*bound);
         glDeleteFramebuffers(1, &framebuffer);
     }
@@ -593,9 +671,7 @@ protected:
         const GlRect r = AnyRect(bound->width, bound->height);
         glUseProgram(mipmapProgram);
         glUniform2i(0, level, layer);
-        glViewport(r.x, r.y, r.width, r.height);
-        DrawQuad();
-        glViewport(0, 0, bound->width, bound->height);
+        DrawOver(r);
         const int side = kMipSide >> level;
         bound->ForEachSample(r, [&](int i, int x, int y) {
             const int column = x % side * kMipBlocks / side, row = y % side * kMipBlocks / side;
@@ -632,11 +708,11 @@ protected:
         glDepthFunc(GL_LEQUAL);
         glUseProgram(pairProgram);
         glUniform4fv(0, 2, values[0]);
-        glViewport(r.x, r.y, r.width, r.height);
-        DrawQuad(depth / 4.f - 1);
+        DrawOver(r, depth / 4.f - 1);
         glDisable(GL_DEPTH_TEST);
         bound->ForEachSample(r, [&](int i, int, int) {
             if (depth > bound->depth[i]) return;
+            hasPassed = true;
             bound->depth[i] = depth;
             bound->color[i] = colors[0];
             second.color[i] = colors[1];
@@ -689,6 +765,7 @@ protected:
         }
         glUseProgram(instancesProgram);
         glDrawArraysInstanced(GL_TRIANGLE_STRIP, 0, 4, GLsizei(all.size()));
+        hasPassed = true;
         for (GLuint i : {1u, 2u}) glDisableVertexAttribArray(i);
     }
 
@@ -709,6 +786,7 @@ protected:
         const GlRect r = AnyRect(bound->width, bound->height);
         const Rgba color = AnyColor();
         DrawRect(r, color);
+        hasPassed = true;
         bound->ForEachSample(r, [&](int i, int, int) { bound->color[i] = color; });
         Bind(*bound);
         glDeleteFramebuffers(1, &framebuffer);
@@ -768,6 +846,7 @@ protected:
     void LendTarget() {
         Target& lent = *bound;
         story << "lend {";
+        const bool hadPassed = hasPassed;  // queries are this context's own
         glFinish();
         if (!otherContext) otherContext = NewContext(context);
         MakeCurrent(otherContext, surface);
@@ -786,6 +865,7 @@ protected:
         if (own) glDeleteFramebuffers(1, &lent.framebuffer);
         lent.framebuffer = own;
         MakeCurrent(context, surface);
+        hasPassed = hadPassed;
         glBindFramebuffer(GL_FRAMEBUFFER, targets[1].framebuffer);
         Bind(lent);
         story << "} ";
@@ -812,6 +892,7 @@ protected:
             if (bound->keptSamples > 1) glEnable(GL_SAMPLE_MASK);
             glSampleMaski(0, 1);
             glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+            hasPassed = true;
             glDisable(GL_SAMPLE_MASK);
             const int half = bound->width / 2;
             bound->ForEachSample({left < 0 ? 0 : half, 0, half, bound->height}, 1,
@@ -843,6 +924,7 @@ protected:
 
     // Vertices go to a buffer, whatever the framebuffer, and the rest of them perhaps after other steps.
     void CaptureVertices() {
+        EndQuery();
         Capture& capture = captures[Below(2)];
         story << "capture " << &capture - captures << (capture.isPaused ? " goes on {" : " {");
         glUseProgram(captureProgram);
@@ -853,7 +935,7 @@ protected:
             glBeginTransformFeedback(GL_POINTS);
             capture.written = 0;
         }
-        const GLuint query = BeginNewQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
+        const GLuint counter = BeginNewQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
         GLuint written = 0;
         for (int draws = 1 + Below(4); draws != 0; --draws) {
             const int first = Below(50), count = 1 + Below(3);
@@ -863,7 +945,7 @@ protected:
             if (OneIn(4)) Bind(Any());
         }
         glEndQuery(GL_TRANSFORM_FEEDBACK_PRIMITIVES_WRITTEN);
-        queries.push_back({query, written});
+        queries.push_back({counter, written});
         capture.isPaused = OneIn(2);
         capture.isPaused ? glPauseTransformFeedback() : glEndTransformFeedback();
         story << "} ";
@@ -872,23 +954,26 @@ protected:
     // What the commands of a submission should have made is undefined if the kernel refuses it, until it is
     // made anew.
     void LoseSubmission() {
+        EndQuery();
         story << "lose {";
         glFinish();
         for (Target& target : targets) target.isWritten = false;
         pvntest::FailSubmission(1 + Below(3));
         for (int steps = 1 + Below(4); steps != 0; --steps) AnyHarmlessStep();
+        EndQuery();
         glFinish();
         const bool isLost = pvntest::FailSubmission(0);
         story << "} ";
         if (!isLost) return;
         while (glGetError() != GL_NO_ERROR) continue;
-        for (auto [query, result] : std::exchange(queries, {})) glDeleteQueries(1, &query);
+        for (auto [ended, result] : std::exchange(queries, {})) glDeleteQueries(1, &ended);
         DropReadings();
         DefineCaptures();
         DefineBlocks();
         DefineMipmaps();
         for (Target& target : targets) {
             if (!target.isWritten) continue;
+            FillBeyond(target);
             Bind(target);
             const bool uploads = target.texture && OneIn(2);
             if (uploads) Upload(target, target.Whole());
@@ -948,12 +1033,43 @@ protected:
         target.ForEachSample(rect, [&](int i, int, int) { target.color[i] = pixels[0]; });
     }
 
+    // Of a target that draws have just read, before and after it was drawn to.
+    void InvalidateReadFramebuffer() {
+        Target& source = Other();
+        Target& reader = *bound;
+        const bool isAll = OneIn(2);
+        if (OneIn(2)) CopyFrom(source, false);
+        Bind(source);
+        AnyDraw();
+        Bind(reader);
+        CopyFrom(source, false);
+        story << "invalidate " << &source - targets.data() << "; ";
+        const GLenum all[] = {GL_COLOR_ATTACHMENT0, GL_DEPTH_STENCIL_ATTACHMENT};
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
+        glInvalidateFramebuffer(GL_READ_FRAMEBUFFER, isAll ? 2 : 1, all);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, reader.framebuffer);
+        if (!isAll && OneIn(2)) {
+            Upload(source, source.Whole());
+            return FillBeyond(source), Bind(reader);
+        }
+        if (OneIn(2)) AnyDraw();
+        FillBeyond(source);
+        Bind(source);
+        ClearParts(source.Whole(),
+                   GL_COLOR_BUFFER_BIT | (isAll ? GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT : 0));
+    }
+
     // What is invalidated gets new contents at once, in one of the ways that there are.
     void InvalidateAndRedefine() {
+        if (OneIn(3)) return InvalidateReadFramebuffer();
         story << "invalidate; ";
         if (bound->framebuffer && OneIn(2)) {
             const GLenum color = GL_COLOR_ATTACHMENT0;
             glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &color);
+            if (!bound->colorMargin.IsEmpty()) {
+                FillBeyond(*bound);
+                Bind(*bound);
+            }
             return bound->texture && OneIn(2) ? Upload(*bound, bound->Whole())
                                               : ClearParts(bound->Whole(), GL_COLOR_BUFFER_BIT);
         }
@@ -962,7 +1078,7 @@ protected:
         const GlRect r = OneIn(2) ? bound->Whole() : AnyRect(bound->width, bound->height);
         glInvalidateSubFramebuffer(GL_FRAMEBUFFER, 2, bound->framebuffer ? named : window, r.x, r.y, r.width,
                                    r.height);
-        if (!bound->framebuffer || OneIn(2))
+        if (!bound->framebuffer || !bound->depthMargin.IsEmpty() || OneIn(2))
             return ClearParts(r, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
         story << "through another framebuffer: ";
         const GLuint other = BindNewFramebuffer();
@@ -973,43 +1089,31 @@ protected:
         glDeleteFramebuffers(1, &other);
     }
 
-    // Only draws count, wherever they go and whatever comes between them.
-    void Query() {
+    // It goes on until another step ends it. Only draws count, wherever they go and whatever comes between.
+    void BeginQuery() {
         story << "query {";
-        const GLuint query = Gen(glGenQueries);
-        glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
-        bool passed = false;
-        for (int steps = 1 + Below(3); steps != 0; --steps) {
-            switch (Below(6)) {
-                case 0:
-                    AnyClear();
-                    break;
-                case 1:
-                    Bind(Any());
-                    break;
-                case 2:
-                    if (bound->samples == 0) CopyFromOther(true);
-                    break;
-                default:
-                    passed |= AnyDraw();
-            }
-        }
-        glEndQuery(GL_ANY_SAMPLES_PASSED);
+        query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+        hasPassed = false;
+    }
+    void EndQuery() {
+        if (!query) return;
         story << "} ";
-        queries.push_back({query, passed});
+        glEndQuery(GL_ANY_SAMPLES_PASSED);
+        queries.push_back({std::exchange(query, 0), hasPassed});
     }
 
     // Each for a pixel, or for nothing.
     void ManyQueries() {
+        EndQuery();
         story << "many queries; ";
         for (int count = Below(300); count > int(queries.size());) {
-            const GLuint query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            const GLuint single = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
             const bool draws = OneIn(2);
             const GlRect pixel = {Below(bound->width), Below(bound->height), draws, 1};
             if (draws) DrawRect(pixel, kYellow);
             bound->ForEachSample(pixel, [&](int i, int, int) { bound->color[i] = kYellow; });
             glEndQuery(GL_ANY_SAMPLES_PASSED);
-            queries.push_back({query, draws});
+            queries.push_back({single, draws});
         }
     }
 
@@ -1041,7 +1145,7 @@ protected:
         const int choice = Below(100);
         if (choice < 20) return Bind(Any());
         if (choice < 35) return AnyClear();
-        if (choice < 62) return void(AnyDraw());
+        if (choice < 62) return AnyDraw();
         if (choice < 72) return CopyFromOther(false);
         if (choice < 74) return CopyFromOther(bound->samples == 0);
         if (choice < 76) return BlitDepthStencil();
@@ -1051,21 +1155,63 @@ protected:
             return Upload(target, AnyRect(target.width, target.height));
         }
         if (choice < 87) return InvalidateAndRedefine();
-        if (choice < 91) return Query();
-        if (choice < 93) return Renew(Any());
+        if (choice < 93) return query ? EndQuery() : BeginQuery();
+        if (choice < 94) return RedefineDepthStencil();
+        if (choice < 96) return Renew(Any());
         Interrupt();
     }
 
-    std::vector<Rgba> ReadTarget(const Target& target) {
-        glBindFramebuffer(GL_READ_FRAMEBUFFER, target.framebuffer);
-        if (!target.renderbuffer) return ReadPixels(target.Whole());
-        if (!resolved) {
-            resolved = NewFramebuffer(NewTexture(200, 200));
-            glBindFramebuffer(GL_READ_FRAMEBUFFER, target.framebuffer);
-        }
-        ResolveTo(resolved, target.Whole());
+    std::vector<Rgba> ReadTarget(const Target& target, GLuint framebuffer, GlRect rect) {
+        if (!resolved) resolved = NewFramebuffer(NewTexture(200, 200));
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);
+        if (!target.renderbuffer) return ReadPixels(rect);
+        ResolveTo(resolved, rect);
         glBindFramebuffer(GL_READ_FRAMEBUFFER, resolved);
-        return ReadPixels(target.Whole());
+        return ReadPixels(rect);
+    }
+
+    // What isn't as it should be there.
+    std::string ChangesBeyond(const Target& target) {
+        std::string changes;
+        if (!target.colorMargin.IsEmpty()) {
+            const GLuint framebuffer = BindImageAlone(target, true);
+            for (const GlRect& r : target.Beyond(target.colorMargin)) {
+                if (r.width == 0 || r.height == 0) continue;
+                for (Rgba got : ReadTarget(target, framebuffer, r)) {
+                    if (IsNear(got, target.colorBeyond, setup.samples ? 3 : 0)) continue;
+                    std::ostringstream text;
+                    text << got << " for " << target.colorBeyond;
+                    changes = text.str();
+                }
+            }
+            glDeleteFramebuffers(1, &framebuffer);
+        }
+        if (!target.depthMargin.IsEmpty()) {
+            const GLuint framebuffer = BindImageAlone(target, false);
+            const GLuint others = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+            glEnable(GL_DEPTH_TEST);
+            glDepthMask(false);
+            glStencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
+            for (const GlRect& r : target.Beyond(target.depthMargin)) {
+                glViewport(r.x, r.y, r.width, r.height);
+                for (const auto& [function, eighths] : {std::pair(GL_LESS, 1), std::pair(GL_GREATER, -1)}) {
+                    glDepthFunc(GLenum(function));
+                    DrawQuad(float(target.depthBeyond + eighths) / 4 - 1);
+                }
+                glDepthFunc(GL_ALWAYS);
+                glEnable(GL_STENCIL_TEST);
+                glStencilFunc(GL_NOTEQUAL, target.stencilBeyond, 0xFF);
+                DrawQuad();
+                glDisable(GL_STENCIL_TEST);
+            }
+            glDepthMask(true);
+            glDisable(GL_DEPTH_TEST);
+            glEndQuery(GL_ANY_SAMPLES_PASSED);
+            if (QueryResult(others) != 0) changes += " other depth or stencil";
+            glDeleteQueries(1, &others);
+            glDeleteFramebuffers(1, &framebuffer);
+        }
+        return changes;
     }
 
     template <class Step>
@@ -1087,21 +1233,27 @@ protected:
     void Verify() {
         // What samples resolve to is rounded, and may have gone on to others.
         const auto isSame = [&](Rgba got, Rgba wanted) { return IsNear(got, wanted, setup.samples ? 3 : 0); };
+        EndQuery();
         for (const Target& target : targets) {
             std::vector<Rgba> expected;
             for (int i = 0; i < target.width * target.height; ++i)
                 expected.push_back(target.Pixel(i % target.width, i / target.width));
-            const std::vector<Rgba> pixels = ReadTarget(target);
+            const std::vector<Rgba> pixels = ReadTarget(target, target.framebuffer, target.Whole());
             const auto [got, wanted] = std::ranges::mismatch(pixels, expected, isSame);
             const auto at = got - pixels.begin();
             ASSERT_TRUE(got == pixels.end())
                 << "target " << &target - targets.data() << " has " << *got << " for " << *wanted << " at "
                 << at % target.width << ", " << at / target.width << " after " << story.str();
         }
-        glBindFramebuffer(GL_READ_FRAMEBUFFER, bound->framebuffer);
-        for (auto [query, result] : std::exchange(queries, {})) {
-            ASSERT_EQ(QueryResult(query), result) << "query " << query << " after " << story.str();
-            glDeleteQueries(1, &query);
+        glUseProgram(plainProgram);
+        for (const Target& target : targets) {
+            ASSERT_EQ(ChangesBeyond(target), "")
+                << "beyond target " << &target - targets.data() << " after " << story.str();
+        }
+        Bind(*bound);
+        for (auto [ended, result] : std::exchange(queries, {})) {
+            ASSERT_EQ(QueryResult(ended), result) << "query " << ended << " after " << story.str();
+            glDeleteQueries(1, &ended);
         }
         for (const Reading& reading : readings) {
             glBindBuffer(GL_PIXEL_PACK_BUFFER, reading.buffer);
@@ -1130,7 +1282,7 @@ protected:
     Target* bound = nullptr;
     GLuint copyProgram = 0, copyFaceProgram = 0;
     GLuint fetchProgram = 0, clipProgram = 0;
-    GLuint computeProgram = 0;
+    GLuint computeProgram = 0, plainProgram = 0;
     GLuint storeProgram = 0, dispatchProgram = 0;
     static constexpr int kBlockRows = 6;
     GLuint blockTexture = 0;
@@ -1142,6 +1294,8 @@ protected:
     GLuint pairProgram = 0;
     GLuint instancesProgram = 0, instances = 0;
     std::vector<std::pair<GLuint, GLuint>> queries;  // and what they should tell
+    GLuint query = 0;                                // that is going on
+    bool hasPassed = false;                          // any sample of its draws
     struct Reading {
         GLuint buffer;
         std::vector<Rgba> pixels;
@@ -1187,7 +1341,7 @@ TEST_P(RandomFramesTest, KeepTheirSamples) {
             case 9:
                 return DrawAndRefill();
             default:
-                return void(AnyDraw());
+                return AnyDraw();
         }
     });
 }

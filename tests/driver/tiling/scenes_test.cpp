@@ -124,6 +124,52 @@ TEST_F(GlTest, SamplesHaveRoomBesideDispatches) {
     }
 }
 
+// The draws behind the copy could join the query in the pass in front of it, but for the samples.
+TEST_F(GlTest, ACopyOfSamplesShowsNothingThatIsDrawnLater) {
+    constexpr int kSize =
+        512;  // so large that a texture doesn't move for the copy, which waits for its reader
+    const GLuint copy = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
+    glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, kSize, kSize, true);
+    const GLuint showing = UseFragmentShader(R"(
+        uniform highp sampler2DMS copy;
+        out vec4 color;
+        void main() { color = texelFetch(copy, ivec2(gl_FragCoord), 0); })");
+    const GLuint framebuffer = BindNewFramebuffer();
+    const GLuint drawn = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, kSize, kSize, 4);
+    Clear(kRed);
+    glFlush();
+    BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    DrawQuad();
+    glCopyImageSubData(drawn, GL_RENDERBUFFER, 0, 0, 0, 0, copy, GL_TEXTURE_2D_MULTISAMPLE, 0, 0, 0, 0, 16,
+                       16, 1);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    DrawRect({0, 0, 64, 64}, kGreen);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    glUseProgram(showing);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre({0, 0, 16, 16}, kRed));
+}
+
+TEST_P(ScenesTest, DrawsFollowADepthBufferToItsNewStorage) {
+    NewTarget();
+    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height);
+    glClearDepthf(0.5f);
+    for (const int width : {200, 250}) {
+        glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, width, setup.height);
+        glDepthMask(false);
+        DrawRect(Whole(), kBlue);  // needs no depth memory yet
+        glDepthMask(true);
+        glEnable(GL_DEPTH_TEST);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        DrawRect(Whole(), kGreen, 0.5f);
+        DrawRect(kLeft, kRed, -0.5f);
+        glDisable(GL_DEPTH_TEST);
+        EXPECT_TRUE(PixelsAre(kLeft, kRed, kBlue));
+    }
+}
+
 // Bins of one channel are resolved by a draw, and stored as they are past the colour cache.
 TEST_P(ScenesTest, ATextureIsRenderedWithAndWithoutSamplesInTurn) {
     const GLuint texture = NewTexture(setup.width, setup.height, nullptr, GL_R8);
