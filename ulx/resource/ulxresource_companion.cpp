@@ -2,6 +2,7 @@
 #include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
+#include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -40,7 +41,10 @@ bool UlxResource::IsResolveDue(const UlxContext* context) const {
 
 UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
     const bool isInline = resolve == UlxBltMsaaResolveType::Inline;
-    if (!isInline && IsResolveDue(context)) {
+    // At the end of a flush there may be earlier contents of a window that only the flush brings.
+    const bool awaitsFlush =
+        resolve == UlxBltMsaaResolveType::ResolveStream && context->backBuffers->IsPreservationDue();
+    if (!isInline && !awaitsFlush && IsResolveDue(context)) {
         if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
             return SingleSampledResource(helper.Get(), UlxBltMsaaResolveType::Bucketed);
     }

@@ -30,6 +30,7 @@ protected:
         constexpr int kModes[] = {0, 1, 2};
         setup.samples = GetParam() % 2 ? 4 : 0;
         if (GetParam() < 6) setup.settings["forcedRenderMode"] = kModes[GetParam() / 2];
+        if (GetParam() == 9) setup.settings["msaaBackBufferResolve"] = 0;
     }
 
     int Below(int limit) { return int(random() % limit); }
@@ -202,6 +203,6 @@ TEST_P(RandomTurnsThreadTest, EachContextGoesOnFromThePictureOfTheLast) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, RandomTurnsThreadTest, testing::Range(0, 8));
+INSTANTIATE_TEST_SUITE_P(, RandomTurnsThreadTest, testing::Range(0, 10));
 
 }  // namespace
