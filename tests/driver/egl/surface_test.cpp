@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "androidlog.h"
+#include "tests/harness/gates.h"
 #include "tests/harness/gltest.h"
 #include "tests/harness/phonefiles.h"
 #include "ulx/format/ulxpixelformat.h"
@@ -692,6 +693,21 @@ TEST_F(SurfaceTest, APreservedWindowKeepsFramesWhoseSamplesGetMemoryLate) {
     Swap();
     Swap();
     EXPECT_TRUE(PresentedPixelsAre({8, 4, 10, 10}, kRed, kBlue));
+}
+
+TEST_F(SurfaceTest, APreservedWindowKeepsFramesWhoseSamplesAwaitALateBuffer) {
+    Restart({.window = true, .samples = 4, .settings = {{"msaaBackBufferResolve", 0}}});
+    ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
+    NewContext(context);
+    for (Rgba color : {kRed, kGreen, kBlue, kYellow}) {
+        Clear(color);
+        Swap();
+        Gates gates;
+        gates.AddWindowBuffer(kWindow);
+        Swap();
+        gates.Open();
+        EXPECT_TRUE(PresentedPixelsAre({}, color, color));
+    }
 }
 
 // Samples that lie in memory are those of another frame.
