@@ -57,7 +57,7 @@ Pm4Address Moved(u32 low, u32 high, u64 bytes) {
 }
 
 // Has the GPU overwrite recorded words with those of `write(Pm4Writer&)`, when it gets to this point. They
-// may be of a visibility pass or a preamble that the bucket does without.
+// may be of a visibility pass that the bucket does without, so that nothing else keeps their memory.
 template <class Write>
 void WriteByGpu(PelkContext* context, u64 address, const Write& write) {
     context->cmdMgr->ReferenceStreams();
@@ -451,7 +451,6 @@ void PelkContext::HwProcessStorePatchPoints(UlxRenderBucket* bucket, BltPatchDat
         patch->kind = FoveationKind::BinSize;
         patch->gpuAddress = stream->GpuAddress(entry.location);
         bucket->patchPoints.foveation.Append(patch);
-        stream->ReferenceChunks();  // it is patched even if no bin calls it
     }
     UlxFree(data->entries);
     *data = {};

@@ -85,6 +85,8 @@ void GlTest::Start() {
     windowtest::Reset();
     if (setup.chip) pvntest::SetChip(setup.chip);
     pvntest::SetPreemption(setup.preempted);
+    if (setup.late) pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    isLate = setup.late;
     WriteSettingsFile();
     display = eglGetDisplay(EGL_DEFAULT_DISPLAY);
     ASSERT_TRUE(eglInitialize(display, nullptr, nullptr)) << std::hex << eglGetError();
@@ -292,7 +294,17 @@ GLuint GlTest::NewFramebuffer(GLuint texture) {
     return framebuffer;
 }
 
+// A context that is released gives all memory back.
+static void ReleaseAndBindContext() {
+    const EGLDisplay display = eglGetCurrentDisplay();
+    const EGLContext context = eglGetCurrentContext();
+    const EGLSurface draw = eglGetCurrentSurface(EGL_DRAW), read = eglGetCurrentSurface(EGL_READ);
+    EXPECT_TRUE(eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT));
+    EXPECT_TRUE(eglMakeCurrent(display, draw, read, context));
+}
+
 std::vector<Rgba> GlTest::ReadPixels(GlRect rect) {
+    if (isLate) ReleaseAndBindContext();
     constexpr Rgba kUnread = {1, 2, 3, 4};
     std::vector<Rgba> pixels(std::size_t(rect.width) * rect.height, kUnread);
     glReadPixels(rect.x, rect.y, rect.width, rect.height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());

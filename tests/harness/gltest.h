@@ -45,6 +45,9 @@ struct GlSetup {
     uint32_t chip = 0;  // an id of kestrixchips.h; 0: the usual one
     bool noError = false;
     bool preempted = false;  // pvntest::SetPreemption
+    // The GPU begins only when somebody waits for it. By the time of a ReadPixels the driver has freed or
+    // reused whatever no submission holds.
+    bool late = false;
     // By the names of ulxsettings.def: {{"renderMode", 2}, {"lrzMode", 0}}. For texts see SetSetting.
     std::map<std::string, int64_t> settings = {};
 };
@@ -160,6 +163,8 @@ private:
     void WriteSettingsFile() const;
     void ChooseConfig();
     testing::AssertionResult CheckGlError(GLenum earlier, GLenum error, const std::string& message) const;
+
+    static inline bool isLate = false;
 
     std::map<std::string, std::string> textSettings;
     std::map<std::pair<EGLContext, Stages>, GLuint> colorPrograms;

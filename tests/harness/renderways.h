@@ -9,6 +9,7 @@ struct RenderWay {
     std::map<std::string, int64_t> settings;
     uint32_t chip = 0;
     bool preempted = false;
+    bool late = false;
     // For BlitTest: the context's GPU work must not write the unprotected images of the tests.
     bool protectedContext = false;
 };
@@ -22,6 +23,7 @@ constexpr int kDirect = 0, kHwVizBinning = 1, kBinning = 2;
 inline GlSetup SetupFor(const RenderWay& way, GlSetup setup = {}) {
     setup.chip = way.chip;
     setup.preempted = way.preempted;
+    setup.late = way.late;
     setup.settings.insert(way.settings.begin(), way.settings.end());
     setup.settings.insert({{"gmemSize", 104}, {"ccuUnitCount", 1}, {"ccuCacheUnitSize", 8192}});
     return setup;
@@ -34,6 +36,18 @@ inline std::vector<RenderWay> RenderModes() {
             {"Patched", {{"forcedRenderMode", kDirect}}},
             {"Binning", {{"renderMode", kBinning}, {"forcedRenderMode", kBinning}}},
             {"HwVizBinning", {{"forcedRenderMode", kHwVizBinning}}}};
+}
+
+// The same ways once more. What the GPU itself writes into recorded commands, for views and scaled bins,
+// comes late then.
+inline std::vector<RenderWay> AlsoLate(std::vector<RenderWay> ways) {
+    for (std::size_t i = 0, count = ways.size(); i < count; ++i) {
+        RenderWay way = ways[i];
+        way.name += "Late";
+        way.late = true;
+        ways.push_back(way);
+    }
+    return ways;
 }
 
 // Dispatches run in front of their bucket's draws.
@@ -75,7 +89,7 @@ inline std::vector<RenderWay> AllWays() {
           {"maxMainStreamChunks", 2},
           {"binsPerSubmit", -2}}},
     };
-    std::vector<RenderWay> ways = RenderModes();
+    std::vector<RenderWay> ways = AlsoLate(RenderModes());
     for (const RenderWay& mode : RenderModes()) {
         for (RenderWay way : variants) {
             way.name = mode.name + way.name;

@@ -223,12 +223,6 @@ void UlxCmdBuf::ResetBuffers() {
     space = spaceEnd = confirmedEnd = &s_noSpace;
 }
 
-void UlxCmdBuf::ReferenceChunks() const {
-    for (const UlxBufferDesc* chunk = chunks.First(); chunk; chunk = chunk->next) {
-        cmdMgr->GfxMemConfirmed(chunk->gfxMem, UlxAccessType::Write);
-    }
-}
-
 void UlxCmdBuf::AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet) {
     if (HasSizeMarkers(*context->settings)) {
         u32* marker = slice.cpuAddress + context->HwSizeOfNopWithDbgInfo(0);

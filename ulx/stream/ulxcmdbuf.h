@@ -109,10 +109,6 @@ public:
     void ResetBuffers();
     u32 GarbageCollect(bool aggressive) { return pool->GarbageCollect(aggressive); }
 
-    // For those who have the GPU write to the stream: the coming submission holds all of it, whether it calls
-    // the commands or not.
-    void ReferenceChunks() const;
-
     // Notes for the tap library and the dump of command streams that the packet at `packet` chains the slice.
     void AddIndirectBufferReference(const UlxBufferDesc& slice, const u32* packet);
 

@@ -367,7 +367,9 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access, const 
 void UlxCmdMgr::ReferenceStreams() {
     if (std::exchange(streamsReferencedIn, referencePeriod) == referencePeriod) return;
     for (const UlxCmdBuf* cmdBuf : cmdBufs) {
-        if (cmdBuf && cmdBuf->Type() != T::Main) cmdBuf->ReferenceChunks();
+        if (!cmdBuf || cmdBuf->Type() == T::Main) continue;
+        for (const UlxBufferDesc* chunk = cmdBuf->Chunks().First(); chunk; chunk = chunk->next)
+            GfxMemConfirmed(chunk->gfxMem, UlxAccessType::Write);
     }
 }
 

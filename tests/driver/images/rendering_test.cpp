@@ -522,7 +522,6 @@ TEST_P(Attachments, EachViewHasItsOwnColorAndDepth) {
         void main() { gl_Position = position; view = int(gl_ViewID_OVR); })",
         "flat in int view; out vec4 color; void main() { color = vec4(view == 0, view == 1, 0, 1); }");
     glEnable(GL_DEPTH_TEST);
-    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
     for (const GLenum format : {GL_DEPTH24_STENCIL8, GL_DEPTH_COMPONENT16}) {
         for (const int first : {1, 0}) {
             const GLuint color = NewLayers(GL_TEXTURE_2D_ARRAY, 64, 3),
@@ -541,8 +540,6 @@ TEST_P(Attachments, EachViewHasItsOwnColorAndDepth) {
             attach(0, 2);
             glUseProgram(multiview);
             DrawQuad();
-            MakeCurrent(EGL_NO_CONTEXT);  // gives up the memory that the submission doesn't hold
-            MakeCurrent(context, surface);
             for (int view = 0; view < 2; ++view) {
                 attach(view, 1);
                 EXPECT_TRUE(PixelsAre({view * 32, 8, 16, 16}, kBlue, view ? kGreen : kRed))
@@ -638,6 +635,6 @@ TEST_P(Attachments, UnitsNoticeWhatChangesInTheirTexturesAndSamplers) {
     EXPECT_EQ(sampled(), kRed);
 }
 
-INSTANTIATE_FOR_WAYS(Attachments, RenderModes());
+INSTANTIATE_FOR_WAYS(Attachments, AlsoLate(RenderModes()));
 
 }  // namespace

@@ -100,10 +100,10 @@ TEST_P(FoveationTest, ShadersAndTheDepthTestFindWhatWasDrawnBefore) {
 
 INSTANTIATE_FOR_WAYS(
     FoveationTest,
-    (std::vector<RenderWay>{
-        {"Groups", {{"binMaxWidth", 64}, {"binMaxHeight", 64}}},
-        {"Inline", {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"drawStateGroupMask", 0}}},
-        {"NoVisibilityPass", {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"renderMode", kBinning}}},
-        {"TablesInMemory", {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"inlineTextureStateLoad", 0}}}}));
+    AlsoLate({{"Groups", {{"binMaxWidth", 64}, {"binMaxHeight", 64}}},
+              {"Inline", {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"drawStateGroupMask", 0}}},
+              {"NoVisibilityPass", {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"renderMode", kBinning}}},
+              {"TablesInMemory",
+               {{"binMaxWidth", 64}, {"binMaxHeight", 64}, {"inlineTextureStateLoad", 0}}}}));
 
 }  // namespace
