@@ -73,9 +73,7 @@ const GLubyte* UlxContext::GlGetStringi(GLenum, GLuint index) {
 }
 
 GLenum UlxContext::GlGetError() {
-    // An application that learns of lost commands begins anew, and what it does then mustn't go with them.
-    if (pendingError == UlxStatus::OutOfMemory && cmdMgr->LosesNextFlush())
-        cmdMgr->Flush(UlxFlushReason::Api, UlxCmdMgr::Wait::Never);
+    cmdMgr->EndLoss();
     return GetError();
 }
 

@@ -165,8 +165,6 @@ void AdvanceTransformFeedback(UlxContext* context, const UlxDrawDescriptor& draw
         context->HwFlushTransformFeedbackBuffers(type);
         context->HwInsertWaitForIdle(type);
     });
-    if (!feedback.hasWritten) feedback.begunIn = context->cmdMgr->CurrentTimestamp().Position();
-    feedback.hasWritten = feedback.hasWrittenSincePause = true;
     context->api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackBuffers;
 }
 
@@ -218,6 +216,7 @@ void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     recorded = (recorded & ~kDispatchLast) | kDraw | kUnbucketed | context->draws.effects.recorded;
     if (context->renderModes.standard == UlxRenderMode::HwVizBinning) recorded |= kForVisibility;
     if (captures) {
+        context->api.transformFeedback->NoteWrite(context->cmdMgr->CurrentTimestamp());
         recorded |= kShaderWrites | kFeedback;
         context->buckets->params.heuristics.flags |= UlxPunt::kTransformFeedback;
     }

@@ -6,6 +6,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/object/ulxbufferobject.h"
+#include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
@@ -78,6 +79,19 @@ void UlxTransformFeedbackObject::Pause() {
 
 void UlxTransformFeedbackObject::Resume() {
     paused = false;
+}
+
+void UlxTransformFeedbackObject::NoteWrite(const UlxTimestamp& flush) {
+    if (!hasWritten) firstWrite = flush.Position();
+    hasWritten = hasWrittenSincePause = true;
+}
+
+void UlxTransformFeedbackObject::NoteLostFlush(UlxContext* context, const UlxTimestamp& flush) {
+    if (!context->transformFeedbacks) return;
+    context->transformFeedbacks->ForEachObject<UlxTransformFeedbackObject>(
+        [&](UlxTransformFeedbackObject* feedback) {
+            if (feedback->firstWrite == flush.Position()) feedback->hasWritten = false;
+        });
 }
 
 void UlxTransformFeedbackObject::UpdateBufferOffsets(u32 vertices) {

@@ -6,6 +6,7 @@
 class UlxBufferObject;
 class UlxPipeline;
 class UlxResource;
+struct UlxTimestamp;
 
 constexpr u32 kUlxTransformFeedbackBuffers = 4;
 
@@ -28,8 +29,10 @@ public:
     void Pause();
     void Resume();
     bool IsWriting() const { return active && !paused; }
-    // If the capture's first draw was in this flush, its next one begins anew.
-    void NoteLostFlush(u64 position) { hasWritten &= begunIn != position; }
+    // The commands of a draw that writes go with the flush of that timestamp.
+    void NoteWrite(const UlxTimestamp& flush);
+    // Captures whose first such draw has gone with a flush that was lost begin anew.
+    static void NoteLostFlush(UlxContext* context, const UlxTimestamp& flush);
     // A draw has written that many vertices, of whole primitives.
     void UpdateBufferOffsets(u32 vertices);
 
@@ -44,7 +47,7 @@ public:
     bool active = false;
     bool paused = false;
     bool hasWritten = false;            // since Begin, so that the GPU knows how far it is
-    u64 begunIn = 0;                    // position of the flush that has the first such draw
+    u64 firstWrite = 0;                 // the position of its flush
     bool hasWrittenSincePause = false;  // while paused, others may use the buffers
     GLenum primitiveMode = GL_POINTS;
     UlxPipeline* pipeline = nullptr;  // that was in use at Begin, with a reference until End

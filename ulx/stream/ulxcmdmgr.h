@@ -77,8 +77,8 @@ public:
     // is missing, and the context reports GL_OUT_OF_MEMORY.
     void LoseCommands();
     bool HasLostCommands() const { return lostCommands; }
-    // Also when they belong to a record that a failed draw has left open.
-    bool LosesNextFlush() const { return lostCommands || lostOpenRecord; }
+    // For an application that asks for errors: what it records from now on isn't lost with earlier commands.
+    void EndLoss();
     // Room for a writer that can't stop; nothing ever reads it. Null for more than kUlxLongestPacket words.
     u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? scratchCpu : nullptr; }
     u64 ScratchGpuAddress() const { return scratch->GpuAddress(); }
@@ -130,7 +130,8 @@ public:
     void GfxMemConfirmed(UlxGfxMem* memory, UlxAccessType access) {
         GfxMemReferenced(memory, access | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);
     }
-    // For a flush that has the GPU rewrite recorded commands: see UlxCmdBuf::ReferenceChunks.
+    // For a flush that has the GPU write to recorded commands. It may not call them, and holds them all the
+    // same.
     void ReferenceStreams();
     // Tells the tap library that commands use the memory.
     void AddLumoGfxMemReference(const UlxMemStore* store, UlxAccessType access) const;
@@ -253,7 +254,7 @@ private:
     u32 record = 1;  // counts the records
     u32 renderRecord = 1;
     u64 referencePeriod = 1;
-    u64 streamsReferencedIn = 0;     // a period
+    u64 streamsReferencedIn = 0;     // a reference period, see ReferenceStreams
     u32 openRecords = 0;             // UlxOpenRecord objects
     bool carriesReferences = false;  // of a record that the last flush has interrupted
     u32 smallSubmissions = 0;        // in a row, that used little of the room for references

@@ -10,7 +10,6 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/memory/ulxmemstore.h"
-#include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 #include "ulx/stream/ulxcmddump.h"
@@ -113,6 +112,10 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
     if (context->gpuScope) context->gpuScope->PostFlush();
 }
 
+void UlxCmdMgr::EndLoss() {
+    if (lostCommands || lostOpenRecord) Flush(R::Api, Wait::Never);
+}
+
 bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
     if (reason == R::Swap) {
         // Earlier contents that the new back buffer needs are work.
@@ -150,13 +153,10 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
     const UlxLossWatch watch(*this);
-    const u64 position = currentPosition;
+    const UlxTimestamp timestamp = CurrentTimestamp();
     SubmitRecorded(reason);
     const bool isLost = watch.HasLost();
-    if (isLost && context->transformFeedbacks) {
-        context->transformFeedbacks->ForEachObject<UlxTransformFeedbackObject>(
-            [=](UlxTransformFeedbackObject* feedback) { feedback->NoteLostFlush(position); });
-    }
+    if (isLost) UlxTransformFeedbackObject::NoteLostFlush(context, timestamp);
     context->unsubmittedMoves.NoteFlush(context, isLost);
     context->imageWrites.NoteFlush(context);
     // Other contexts may go on with what is to be repeated.
@@ -203,14 +203,15 @@ bool UlxCmdMgr::CanSubmitBlitsAhead() {
 }
 
 void UlxCmdMgr::SubmitBlitsAhead() {
+    context->binLog.Flush(R::BltDependency);
     flushing = true;
     UlxFlushEngine::SubmitAsyncBlits(context, R::BltDependency);
     flushing = false;
     // A loss ends here, and doesn't take later commands with it. Nor may the blits stay behind because the
-    // stream was full, and making room has taken the last timestamp. While there are others left, what the
-    // stream has is the GPU scope's beginning of the next submission.
-    if (lostCommands || (!CanSubmitPart() && cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries()))
-        Flush(R::BltDependency);
+    // stream was full, and making room has taken the last timestamp. While others are left, all that the
+    // stream has is what the GPU scope begins the next submission with.
+    const bool mayStayBehind = !CanSubmitPart() && cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries();
+    if (lostCommands || mayStayBehind) Flush(R::BltDependency);
 }
 
 void UlxCmdMgr::ResetStreams() {
@@ -291,7 +292,7 @@ UlxStatus UlxCmdMgr::Submit(u64 position) {
         if (lostCommands) {
             ++lostFlushes;
             ++context->device->lostFlushes;
-            // Once more, if the application has fetched the error, and recorded more since.
+            // Again, if the application has fetched the first error and recorded more since.
             context->SetError(UlxStatus::OutOfMemory);
             // Nor is anything run that still waits for a bucket: it may have gaps.
             DropUntakenEntries(false);

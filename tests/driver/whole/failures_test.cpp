@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <functional>
 
 #include "tests/harness/allocations.h"
@@ -221,6 +222,48 @@ TEST_F(GlTest, AFailedAllocationCostsNothingBehindTheNextFlush) {
         DrawRect(program, Whole(), kBlue);
         EXPECT_TRUE(PixelsAre(Whole(), kBlue));
         EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+}
+
+// An application that is told of an error begins its frame anew.
+TEST_F(GlTest, AFrameBegunBehindAnErrorIsComplete) {
+    const std::vector<Rgba> red(64 * 64, kRed);
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        SCOPED_TRACE(n);
+        Restart({.window = true});
+        const GLuint texture = NewTexture(64, 64), image = NewTexture(64, 64),
+                     framebuffer = NewFramebuffer(image), color = BuildColorProgram(Stages::None),
+                     show = UseFragmentShader(
+                         "uniform sampler2D s; out vec4 c; void main() { c = texture(s, vec2(0.5)); }");
+        const std::function<void()> commands[] = {
+            [&] {
+                glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+                glBindTexture(GL_TEXTURE_2D, texture);
+                glUseProgram(show);
+                glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+            },
+            [] { DrawQuad(); },
+            [&] {
+                glBindFramebuffer(GL_FRAMEBUFFER, 0);
+                glBindTexture(GL_TEXTURE_2D, image);
+                Clear(kBlue);
+            },
+            [] { DrawQuad(-1, -1, 0, 1); },
+            [&] {
+                DrawRect(color, {32, 0, 32, 32}, kRed);
+            },
+        };
+        const auto showsFrame = [&] {
+            const bool isDrawn = std::ranges::all_of(commands, [](const auto& command) {
+                command();
+                return glGetError() == GL_NO_ERROR;
+            });
+            return isDrawn && eglSwapBuffers(display, surface) && glGetError() == GL_NO_ERROR;
+        };
+        FailHeapAllocation(n);
+        EXPECT_TRUE(showsFrame() || showsFrame());
+        EXPECT_TRUE(PresentedPixelsAre({32, 32, 32, 32}, kBlue, kRed));
+        if (!FailHeapAllocation(0)) break;
     }
 }
 
@@ -493,6 +536,62 @@ TEST_F(GlTest, ACaptureThatLosesASubmissionLeavesTheRestOfItsBuffer) {
         EXPECT_EQ(std::count(words.begin() + kCount / 2, words.begin() + kFirst, kUntouched),
                   kFirst - kCount / 2)
             << n;
+    }
+}
+
+// Several captures take turns. Each goes on behind the last draw that wasn't lost.
+TEST_F(GlTest, CapturesGoOnBehindALostSubmission) {
+    constexpr GLuint kUntouched = 77, kRoom = 16;
+    const GLuint program = glCreateProgram();
+    glAttachShader(program,
+                   CompileShader(GL_VERTEX_SHADER,
+                                 "#version 320 es\nuniform highp uint part; flat out highp uint word;"
+                                 "void main() { word = part; gl_Position = vec4(0, 0, 0, 1); }"));
+    glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, "#version 320 es\nvoid main() {}"));
+    const char* const captured = "word";
+    glTransformFeedbackVaryings(program, 1, &captured, GL_INTERLEAVED_ATTRIBS);
+    glLinkProgram(program);
+    glUseProgram(program);
+    struct Capture {
+        GLuint feedback, buffer;
+        std::vector<GLuint> words;
+    };
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Capture captures[] = {{0}, {Gen(glGenTransformFeedbacks)}, {Gen(glGenTransformFeedbacks)}};
+        for (Capture& capture : captures) {
+            glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, capture.feedback);
+            capture.buffer = NewBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, std::vector(kRoom, kUntouched));
+            glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, capture.buffer);
+            glBeginTransformFeedback(GL_POINTS);
+            glPauseTransformFeedback();
+        }
+        glFinish();
+        pvntest::FailSubmission(n);
+        for (GLuint part = 1; part <= 5; ++part) {
+            glUniform1ui(0, part);
+            for (const Capture& capture : captures) {
+                if (part == GLuint(&capture - captures)) continue;
+                glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, capture.feedback);
+                glResumeTransformFeedback();
+                for (int i = 0; i < 2; ++i) glDrawArrays(GL_POINTS, 0, 1);
+                glPauseTransformFeedback();
+            }
+            glFlush();
+            if (glGetError() == GL_OUT_OF_MEMORY) continue;
+            for (Capture& capture : captures) {
+                if (part != GLuint(&capture - captures)) capture.words.insert(capture.words.end(), 2, part);
+            }
+        }
+        const bool failed = pvntest::FailSubmission(0);
+        for (Capture& capture : captures) {
+            glBindTransformFeedback(GL_TRANSFORM_FEEDBACK, capture.feedback);
+            glEndTransformFeedback();
+            capture.words.resize(kRoom, kUntouched);
+            glBindBuffer(GL_COPY_READ_BUFFER, capture.buffer);
+            EXPECT_EQ(ReadBuffer<GLuint>(GL_COPY_READ_BUFFER, kRoom), capture.words)
+                << n << ", feedback " << capture.feedback;
+        }
+        if (!failed) break;
     }
 }
 

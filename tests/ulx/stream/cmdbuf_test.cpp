@@ -82,10 +82,11 @@ TEST_F(CmdBufTest, APacketAlwaysHasRoom) {
         ExhaustMemory(false);
         EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
 
-        // Nothing of the submission is run; the next one is whole again.
+        // Nothing of the submission is run, which is told again; the next one is whole.
         Store(context, memory, 1);
         Submit(context);
         EXPECT_NE(Word(memory), 1u);
+        EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY));
         Store(context, memory, 2);
         Submit(context);
         EXPECT_EQ(Word(memory), 2u);

@@ -280,6 +280,7 @@ TEST_F(CmdMgrTest, TheFlushAfterALossOfCommandsIsNotRun) {
     pvntest::StartLog();
     Submit(context);
     EXPECT_EQ(pvntest::TakeLog().packets.size(), 0u);
+    EXPECT_EQ(context->GetError(), GLenum(GL_OUT_OF_MEMORY)) << "the store came behind the first error";
     Store(context, memory, 2);
     pvntest::StartLog();
     Submit(context);
