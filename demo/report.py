@@ -69,13 +69,17 @@ def why(bucket):
 
 passes, submissions = collections.Counter(), collections.Counter()
 bins = 0
+reason = None
 for path in sys.argv[1:]:
     with open(path, "rb") as file:
         log = io.BytesIO(file.read())
     try:
         for kind, values in records(log):
             if kind == "Flush":
-                submissions[values["Flush Reason"]] += 1
+                reason = values["Flush Reason"]
+                submissions[reason] += 1
+            elif values.get("Driver Flow") == "**Skipping Flush!**":  # there was nothing to submit
+                submissions[reason] -= 1
             elif kind == "Bucket":
                 passes["{Surface Width} x {Surface Height} {Render Mode}".format_map(values) + why(values)] += 1
                 bins += sum(inner == "BucketBinInfo" for inner, _ in values["elements"])
@@ -85,5 +89,5 @@ for path in sys.argv[1:]:
         print(f"{path} is damaged, or no event log: it makes no sense before byte {log.tell()}", file=sys.stderr)
 
 for title, counter in ("passes", passes), ("submissions", submissions):
-    print(f"{title:<12} {counter.total()}:", ", ".join(f"{n} of {what}" for what, n in counter.items()))
+    print(f"{title:<12} {counter.total()}:", ", ".join(f"{n} of {what}" for what, n in counter.items() if n))
 print(f"{'bins':<12} {bins}")

@@ -201,6 +201,32 @@ TEST_F(ScopeTest, AFlushInPartsGoesOnInItsBuffer) {
     }
 }
 
+// Uploads among the draws go ahead, as the other context may sample the texture at once.
+TEST_F(ScopeTest, NoModeSplitsThePass) {
+    const std::vector<Rgba> pixels(64 * 64, kRed);
+    pvntest::Traffic without = {};
+    for (int mode : {0, 1, 2, 5, 10, 100}) {
+        StartWith({{"gpuScopeMode", mode}});
+        NewContext(context);
+        UseFragmentShader("uniform sampler2D s; out vec4 o; void main() { o = texture(s, vec2(0)); }");
+        NewTexture(64, 64);
+        for (int frame = 0; frame < 2; ++frame) {
+            pvntest::TakeTraffic();
+            for (int i = 0; i < 4; ++i) {
+                DrawQuad();
+                glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 32, 64, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+            }
+            Swap();
+        }
+        const pvntest::Traffic traffic = pvntest::TakeTraffic();
+        if (mode == 0) without = traffic;
+        EXPECT_EQ(traffic.submissions, without.submissions) << mode;
+        EXPECT_EQ(traffic.stored, without.stored) << mode;
+    }
+    EXPECT_GT(without.submissions, 1u);
+    Finish();
+}
+
 // The render stream is so short that most flushes come in the middle of a draw. The GPU is late, and the
 // parser thread has to hand back the two buffers.
 TEST_F(ScopeTest, NoDrawIsLostBetweenFlushesOrThreads) {

@@ -10,17 +10,22 @@ class ReportTest : public ToolsTest {
 protected:
     ReportTest() { setup.settings = {{"binLogEnabled", 1}}; }
 
-    // The log of an application that has drawn this and ended.
-    std::string LogOf(const std::function<void()>& draw) {
+    // The logs of an application that has drawn this and ended, one for each context.
+    std::vector<std::string> LogsOf(const std::function<void()>& draw) {
         Start();
         draw();
         glFinish();
         Stop();
-        const auto names = FilesNamed("ulx_bin_log");
-        EXPECT_EQ(names.size(), 1u);
-        const std::string log = names.empty() ? "" : ReadPhoneFile(kFolder + names[0]);
+        std::vector<std::string> logs;
+        for (const std::string& name : FilesNamed("ulx_bin_log"))
+            logs.push_back(ReadPhoneFile(kFolder + name));
         RemoveFiles();
-        return log;
+        return logs;
+    }
+    std::string LogOf(const std::function<void()>& draw) {
+        const std::vector<std::string> logs = LogsOf(draw);
+        EXPECT_EQ(logs.size(), 1u);
+        return logs.empty() ? "" : logs[0];
     }
     // What the script prints for logs with these contents.
     static std::string Report(const std::vector<std::string>& logs) {
@@ -60,6 +65,25 @@ TEST_F(ReportTest, ItTellsWhyAPassWasRenderedDirectly) {
          {"64 x 64 Direct (geometry shader)", "64 x 64 Direct (tessellation)",
           "64 x 64 Direct (samples query)", "64 x 64 Direct (No Draws)", "32 x 32 Direct (geometry shader)"})
         EXPECT_NE(report.find(std::string("1 of ") + pass), std::string::npos) << report;
+}
+
+// Beside another context they go ahead of the draws, which read the texture's old contents.
+TEST_F(ReportTest, ItCountsTheSubmissionsOfUploads) {
+    unsigned submissions = 0;
+    const std::string report = Report(LogsOf([&] {
+        NewContext(context);
+        UseFragmentShader("uniform sampler2D s; out vec4 o; void main() { o = texture(s, vec2(0)); }");
+        pvntest::TakeTraffic();
+        NewTexture(64, 64);
+        for (int i = 0; i < 4; ++i) {
+            DrawQuad();
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 32, 64, GL_RGBA, GL_UNSIGNED_BYTE,
+                            std::vector<Rgba>(64 * 64).data());
+        }
+        submissions = pvntest::TakeTraffic().submissions;
+    }));
+    EXPECT_GE(submissions, 4u);
+    EXPECT_NE(report.find(std::to_string(submissions) + " of BltDependency"), std::string::npos) << report;
 }
 
 TEST_F(ReportTest, TheLogOfAKilledApplicationMayEndAnywhere) {
