@@ -11,6 +11,7 @@
 #include "platform/compiler/records.h"
 #include "platform/compiler/resultmemory.h"
 #include "platform/compiler/unread.h"
+#include "platform/floatenvironment.h"
 #include "tosc.h"
 
 // The exported functions. Memory that runs out inside them is an error to the caller, never an
@@ -111,6 +112,7 @@ LinkRequest ReadRequest(const TOSC_LINKPROGRAM_DATA& data) {
 // Runs `body`; an exception of the standard library becomes kToscError.
 template <class Body>
 int Guard(Body&& body) {
+    const FloatEnvironment environment;  // constants are folded
     try {
         return body();
     } catch (const std::exception&) {

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/floatenvironment.h"
 #include "platform/pvn/pvngpu.h"
 #include "platform/pvn/pvnproblems.h"
 
@@ -109,6 +110,7 @@ void Processor::Reset() {
 }
 
 void Processor::Run(const Submission& submission) {
+    const FloatEnvironment environment;
     if (logging) {
         log.submissions.push_back({submission.context->id, submission.timestamp, submission.flags});
     }

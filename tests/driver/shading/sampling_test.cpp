@@ -1,6 +1,7 @@
 // Lookups in textures of every target. The GPU works out by itself where levels and layers lie.
 
 #include <bit>
+#include <cfenv>
 
 #include "tests/driver/shading/shadingtest.h"
 
@@ -66,6 +67,19 @@ TEST_F(SamplingTest, EveryLevelAndLayerIsFound) {
         EXPECT_TRUE(Finds("samplerCubeArray", "textureLod(t, vec4(-.99, 1, .99, 1), float(LEVEL))",
                           "0, max(16 >> LEVEL, 1) - 1, 8, min(LEVEL, 4)"));
     }
+}
+
+// Neighbouring pixels read the same texel here, so that the GPU takes the logarithm of 0.
+TEST_F(SamplingTest, ApplicationsMayTrapFloatExceptions) {
+    std::fenv_t before;
+    std::fegetenv(&before);
+    feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
+    NewTexture(1, 1, &kRed);
+    UseFragmentShader(
+        "uniform sampler2D s; out vec4 o; void main() { o = texture(s, vec2(0.5)) / (1.0 / 0.0); }");
+    DrawQuad();
+    glFinish();
+    std::fesetenv(&before);
 }
 
 TEST_F(SamplingTest, LookupsFilterAndWrap) {
