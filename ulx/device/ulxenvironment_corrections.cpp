@@ -64,7 +64,13 @@ constexpr Range kRanges[] = {
     {&UlxSettings::maxMergedRects, 1, 1024},
     {&UlxSettings::contextChunkedPoolSize, 0, 1u << 24},
     {&UlxSettings::timestampScratchSize, 0, 1u << 20},
+    {&UlxSettings::cmdBufPreallocatedChunks, 0, 16},
+    {&UlxSettings::spareBucketBufDescs, 0, 1u << 16},
+    {&UlxSettings::vizStreamInitialSize, 1, 1u << 14},
+    {&UlxSettings::uniformStorageAlignment, 0, 4096},
+    // So has each allocation.
     {&UlxSettings::allocSizeGranularity, 1, 1u << 16},
+    {&UlxSettings::allocSizePadding, 0, 1u << 16},
 };
 
 constexpr Number kPowersOfTwo[] = {
