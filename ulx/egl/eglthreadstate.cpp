@@ -73,9 +73,9 @@ bool EglSetError(const char* file, const char* function, int line, EGLint error,
         UlxOsUtils::Vsnprintf(text, sizeof text, format, arguments);
         va_end(arguments);
         if (g_ulxDbgInfo.decoratedEglErrors == 1) {
-            UlxDbgAdvancedOutputMsg(file, function, line, "%s (error 0x%x)", text, error);
+            UlxDbgAdvancedOutputMsg(file, function, line, "%s", text);
         } else {
-            UlxDbgOutputMsg("%s (error 0x%x)", text, error);
+            UlxDbgOutputMsg("%s", text);
         }
     }
     EglThreadState* thread = EglThreadState::GetThreadState();

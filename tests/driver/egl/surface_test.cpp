@@ -775,8 +775,8 @@ TEST_F(SurfaceTest, TheLogTellsWhyASwapHasFailed) {
     glGetError();
     EXPECT_EGL_ERROR(eglSwapBuffers(display, surface), EGL_BAD_SURFACE);
     const std::string log = ReadPhoneFile(kAndroidLogFile).substr(before);
-    EXPECT_NE(log.find("GetBuffer failed (error 0x300b)"), std::string::npos) << log;
-    EXPECT_NE(log.find("Failed to acquire a surface (error 0x300d)"), std::string::npos) << log;
+    EXPECT_NE(log.find("GetBuffer failed\n"), std::string::npos) << log;
+    EXPECT_NE(log.find("Failed to acquire a surface\n"), std::string::npos) << log;
 }
 
 TEST_F(SurfaceTest, TheGpuWaitsForTheAcquireFence) {
