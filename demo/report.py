@@ -58,7 +58,8 @@ SOMETIMES_UNBINNABLE = {4: "transform feedback", 11: "samples query", 12: "advan
 def why(bucket):
     """The reason for a pass's render mode, in brackets, if there is one."""
     reason = bucket["Render Mode Reason"]
-    if reason == "Heuristics":  # the pass uses what can't be rendered in bins
+    # It uses what can't be rendered in bins, from its first command on or since a later one.
+    if bucket["Render Mode"] == "Direct" and reason in ("Default", "Heuristics"):
         for names in UNBINNABLE, SOMETIMES_UNBINNABLE:
             used = [name for bit, name in names.items() if bucket["Full Punt Flags Mask"] >> bit & 1]
             if used:

@@ -295,11 +295,12 @@ UlxFlushMode UlxRenderModes::DetermineFlushMode(const UlxContext& context, const
     if (SurfaceRequiresPunt(settings, layout)) {
         how = {Mode::Direct, WhySurfaceRequiresPunt(layout)};
     } else if (adapts) {
-        // What has made the commands direct when they were recorded is still the reason.
-        if (!Unbinnable(settings, work.flags).IsEmpty()) {
-            how = {Mode::Direct, Reason::Heuristics};
-        } else if (how.mode != Mode::Direct && flushes && !forced) {
-            how = WeighWork(context, layout, work, how.mode);
+        if (how.mode != Mode::Direct) {
+            if (!Unbinnable(settings, work.flags).IsEmpty()) {
+                how = {Mode::Direct, Reason::Heuristics};
+            } else if (flushes && !forced) {
+                how = WeighWork(context, layout, work, how.mode);
+            }
         }
         if (flushes &&
             FindBucketMode(context.submit.frame, context.submit.flushInFrame, bucketId, &how.mode)) {
