@@ -140,8 +140,8 @@ void PelkContext::HwDrawArrays(const UlxDrawDescriptor& draw) {
 
 void PelkContext::HwDrawElements(const UlxDrawDescriptor& draw) {
     Draw(draw);
-    PelkBufferRange{indexData.memory, indexData.gpuAddress, draw.count * indexData.indexSize}.MarkAsRead(
-        cmdMgr);
+    const u32 count = std::min(draw.count, indexData.count);
+    PelkBufferRange{indexData.memory, indexData.gpuAddress, count * indexData.indexSize}.MarkAsRead(cmdMgr);
 }
 
 void PelkContext::Draw(const UlxDrawDescriptor& draw) {

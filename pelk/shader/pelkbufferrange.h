@@ -22,11 +22,10 @@ struct PelkBufferRange {
         return {memory, buffer->GpuAddr(context) + offset, u32(size ? std::min(size, rest) : rest)};
     }
     // For commands that read no more than this.
-    void MarkAsRead(UlxCmdMgr* cmdMgr) const { MarkAsRead(cmdMgr, size); }
-    void MarkAsRead(UlxCmdMgr* cmdMgr, u32 length) const {
+    void MarkAsRead(UlxCmdMgr* cmdMgr) const {
         if (!memory) return;
         const u32 start = u32(gpuAddress - memory->GpuAddress());
-        cmdMgr->GfxMemReferenced(memory, UlxAccessType::Read, {start, start + length});
+        cmdMgr->GfxMemReferenced(memory, UlxAccessType::Read, {start, start + size});
     }
     // False when memory is short. What shaders write would be lost then.
     static bool HasMemory(UlxContext* context, UlxBufferObject* buffer) {

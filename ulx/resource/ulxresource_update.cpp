@@ -369,12 +369,15 @@ UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBo
     const UlxBox all = subResources[0]->WholeBox(), written = box ? *box : UlxBox{};
     const u32 rest = all.Width() - written.Width();
     const bool copiesOnGpu = !IsCopiedByCpu(context, rest);
+    // The GPU copies a little in the time that it takes to end a render pass and begin another, whatever they
+    // load and store. More is for the first updates of a frame, as the next ones mostly need no other memory.
+    constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 22;
+    const bool isTooMuch = rest > kLittle && context->submit.renameBytes + all.Width() > kMostRenamed;
     // A copy by the GPU runs in front of all buckets, and would miss what their draws write to the buffer.
     // Beside other contexts it has to be submitted at once, as they take the new memory for complete.
-    if (copiesOnGpu &&
-        (2 * u64(rest) > CostOfRenderPass(*context) || state & UlxResourceState::kWrittenAhead ||
-         !memories[0]->IsWrittenAsyncOnlyCurrentContext(context) ||
-         (context->shareGroup->IsShared() && !context->cmdMgr->CanSubmitBlitsAhead()))) {
+    if (copiesOnGpu && (isTooMuch || state & UlxResourceState::kWrittenAhead ||
+                        !memories[0]->IsWrittenAsyncOnlyCurrentContext(context) ||
+                        (context->shareGroup->IsShared() && !context->cmdMgr->CanSubmitBlitsAhead()))) {
         return UlxStatus::Failed;
     }
     if (!written.Contains(all)) context->binLog.DriverFlow("Copying data from previous allocation:");

@@ -124,7 +124,7 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
 //  1. The CPU writes in place, if no command on its way uses these bytes.
 //  2. The buffer gets fresh memory, if the CPU has to copy little or nothing there.
 //  3. The GPU copies the bytes into place in front of all that is recorded, if no recorded draw reads them.
-//  4. The buffer gets fresh memory, and the GPU copies the rest, unless that is more than a pass moves.
+//  4. The buffer gets fresh memory, and the GPU copies the rest, if that takes no longer than another pass.
 //  5. The GPU copies the bytes into place behind the draws, which ends their pass.
 //  6. The CPU waits for the GPU.
 //

@@ -158,7 +158,11 @@ TEST_F(BufferTest, CommandsKeepTheContentsThatTheyWereGiven) {
         void* mapped = glMapBufferRange(kRead, offset, GLsizeiptr(bytes.size()), GL_MAP_WRITE_BIT | access);
         ASSERT_TRUE(mapped);
         std::memcpy(mapped, bytes.data(), bytes.size());
-        if (access & GL_MAP_FLUSH_EXPLICIT_BIT) glFlushMappedBufferRange(kRead, 0, GLsizeiptr(bytes.size()));
+        if (access & GL_MAP_FLUSH_EXPLICIT_BIT) {
+            const auto half = GLsizeiptr(bytes.size() / 2);
+            glFlushMappedBufferRange(kRead, half, GLsizeiptr(bytes.size()) - half);
+            glFlushMappedBufferRange(kRead, 0, half);
+        }
         glUnmapBuffer(kRead);
     };
     struct Way {
@@ -226,6 +230,42 @@ TEST_F(BufferTest, UpdatesOfABusyBufferDontWait) {
         glBufferData(kRead, 256, bytes.data(), GL_STREAM_DRAW);
         pvntest::SetPace(pvntest::Pace::AtOnce);
         pvntest::Run();
+    }
+}
+
+// A draw reads what is updated. If the buffer may leave its memory to it, the GPU copies the rest.
+TEST_F(BufferTest, SettingsLimitWhatAnUpdateMoves) {
+    constexpr int64_t kSize = 1 << 18;
+    struct Case {
+        std::map<std::string, int64_t> settings;
+        bool moves;
+    };
+    const Case cases[] = {
+        {{}, true},
+        {{{"renameMaxSize", kSize - 1}}, false},
+        {{{"renameAlwaysBelowSize", kSize}}, false},
+        {{{"renameAlwaysBelowSize", kSize}, {"renameMinPercent", 0}}, true},
+        {{{"disablePboBlitsAndRenames", 1}}, false},
+        {kWithoutRenames, false},
+    };
+    for (const auto& [settings, moves] : cases) {
+        SCOPED_TRACE(testing::PrintToString(settings));
+        RestartWith(settings);
+        UseFragmentShader(
+            "layout(binding = 0) uniform Block { vec4 tint; }; out vec4 color;"
+            "void main() { color = tint; }");
+        const float colors[][4] = {{1, 0, 0, 1}, {0, 1, 0, 1}};
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, NewBuffer(GL_UNIFORM_BUFFER, Bytes(kSize)));
+        glFinish();
+        pvntest::TakeTraffic();
+        for (int i = 0; i < 2; ++i) {
+            glBufferSubData(GL_UNIFORM_BUFFER, 0, sizeof colors[i], colors[i]);
+            glViewport(32 * i, 0, 32, 64);
+            DrawQuad();
+        }
+        EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed));
+        EXPECT_TRUE(PixelsAre({32, 0, 32, 64}, kGreen));
+        EXPECT_EQ(pvntest::TakeTraffic().copied >= uint64_t(kSize - 16), moves);
     }
 }
 
