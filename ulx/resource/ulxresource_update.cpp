@@ -359,8 +359,10 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
 
 bool UlxResource::IsCopiedByCpu(UlxContext* context, u32 size) const {
     // As long as it takes to have the GPU do it, which beside other contexts is a submission.
-    const u32 most = context->shareGroup->IsShared() ? 1 << 16 : 1 << 14;
-    return size == 0 || ((size <= most || state & UlxResourceState::kReadByCpu) &&
+    const u32 most = context->shareGroup->IsShared() ? 1 << 17 : 1 << 16;
+    // If the GPU copied anything into such a buffer, the CPU would have to wait for it again and again.
+    constexpr u32 kUsedByCpu = UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
+    return size == 0 || ((size <= most || state & kUsedByCpu) &&
                          !UlxIsInUse(GfxMem(0)->UsageStatus(context, UlxAccessType::Read)));
 }
 
