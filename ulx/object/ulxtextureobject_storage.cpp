@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <bit>
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
@@ -52,22 +51,6 @@ bool ExpectsMipmaps(const UlxSamplerObject& sampler, i32 votes) {
 void ExpectAllLevels(UlxResource& resource) {
     resource.flags |= UlxResourceFlag::kAllLevelsIfSet;
     resource.state &= ~UlxResourceState::kRangePrepared;
-}
-
-// Where the smallest level comes first, the first one is laid out as it will most likely be. The others lie
-// behind it, and needn't move when it comes. But it may never come, so that only small ones are worth it.
-void LayOutFirstLevel(UlxResource& resource, UlxSubResourceCreateData level) {
-    constexpr u32 kLargest = 256;
-    if (!std::has_single_bit(level.width) || !std::has_single_bit(level.height) ||
-        std::max(level.width, level.height) > kLargest >> level.level ||
-        resource.kind == UlxDimensionType::Tex3D) {
-        return;
-    }
-    level.width <<= level.level;
-    level.height <<= level.level;
-    level.level = level.layer = 0;
-    if (resource.CreateSubResource(level) == UlxStatus::Ok)
-        resource.SubResource(resource.CalcSubResIndex(0, 0))->flags &= ~UlxSubResourceFlag::kDefined;
 }
 
 // A resource that shows the first image of another one.
@@ -180,12 +163,11 @@ UlxStatus UlxTextureObject::SpecifyLevel(UlxContext* context, const UlxSubResour
     UlxStatus status = UlxStatus::Ok;
     if (IsLevelDifferent(data)) {
         if (acquiredByCl) return UlxStatus::InvalidOperation;
-        // Also where the first level is the last to come: the others join it before it has any pixels.
+        // Where the smaller levels come first, they join the first one before that has any pixels.
         const bool completes = vote == Vote::SeveralLevels && data.level == 0 && !image;
         if (completes ||
             (vote != Vote::SeveralLevels && data.level != (vote == Vote::None ? baseLevel : voteLevel))) {
             ExpectAllLevels(*resource);
-            if (baseLevel == 0 && !completes && !Image(0)) LayOutFirstLevel(*resource, data);
         }
         NotifyStorageChanged(context);  // what was rendered to the old image is put away while that exists
         status = resource->CreateSubResource(data, fill);

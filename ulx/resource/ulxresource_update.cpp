@@ -124,16 +124,19 @@ UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const v
     return UlxStatus::Ok;
 }
 
-// In bytes that are read and written: one more pass loads and stores all surfaces, and has work of its own
-// that takes the GPU about as long as copying a megabyte.
-u64 CostOfRenderPass(const UlxContext& context) {
-    u64 cost = 1 << 20;
-    const UlxFramebufferObject* framebuffer = context.buckets->params.framebuffer;
-    if (!framebuffer) return cost;
-    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
-    for (u32 i = 0; i < layout.surfaceCount; ++i)
-        cost += layout.surfaces[i].layerSize * (layout.surfaces[i].endLayer - layout.surfaces[i].firstLayer);
-    return cost;
+// When the images move, without those that are written anew.
+u64 BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written) {
+    u64 bytes = 0;
+    resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
+        const UlxSubResource* image = resource.SubResource(slot);
+        if (image && resource.GfxMem(slot) && !written.Contains(image->Range())) bytes += image->size;
+        return true;
+    });
+    return bytes;
+}
+
+void LogCopies(UlxContext* context, u64 bytes) {
+    if (bytes != 0) context->binLog.DriverFlow("Copying data from previous allocation:");
 }
 
 // What others write must not go to the old memory.
@@ -403,16 +406,15 @@ UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBo
 UlxStatus UlxResource::RenameImages(UlxContext* context, Move* move, u32 slot, const UlxBox& box,
                                     const UlxSurfaceAccessDesc* source) {
     const UlxSubResource& image = *subResources[slot];
-    // The GPU may have to prepare the compression of fresh memory.
-    const bool isIdle =
-        !UlxIsInUse(move->Target()->GfxMem(slot)->UsageStatus(context, UlxAccessType::ReadWrite));
-    if (!box.Contains(image.WholeBox()) || !isIdle) {
-        if (source && context->settings->deferredSubResourceUpdateOff) return UlxStatus::Unsupported;
-        ULX_TRY(move->Finish(Move::Order::BehindWrites));
-        return source ? UpdateSubResourceDeferred(context, slot, box, *source) : UlxStatus::Ok;
-    }
-    if (source) ULX_TRY(move->Target()->WritePixels(context, slot, box, *source, false));
     move->LeaveOutImages(image.Range());
+    LogCopies(context, BytesToCopy(*this, image.Range()));
+    // The GPU may have to prepare the compression of fresh memory.
+    if (UlxIsInUse(move->Target()->GfxMem(slot)->UsageStatus(context, UlxAccessType::ReadWrite))) {
+        if (context->settings->deferredSubResourceUpdateOff) return UlxStatus::Unsupported;
+        ULX_TRY(move->Finish(Move::Order::BehindWrites));
+        return UpdateSubResourceDeferred(context, slot, box, *source);
+    }
+    ULX_TRY(move->Target()->WritePixels(context, slot, box, *source, false));
     // A new first level is often followed by glGenerateMipmap, which makes the copies of the others needless.
     const bool isFirst = slot == 0 && LayerCount() == 1 && !context->shareGroup->IsShared();
     return move->Finish(isFirst ? Move::Order::PutOff : Move::Order::BehindWrites);
@@ -428,22 +430,24 @@ bool UlxResource::IsWorthLeaving(UlxContext* context, u32 slot) const {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be defining the image anew
     return flags & UlxResourceFlag::kRenamable && IsReadByDraws(context, slot) &&
            subResources[slot]->size <= context->settings->renameMaxSize &&
-           GfxMem(slot)->Size() <= CostOfRenderPass(*context);
+           context->buckets->MayCopyForUpdate(BytesToCopy(*this, {}));
 }
 
 UlxStatus UlxResource::LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxGfxMem* memory = GfxMem(slot);
     if (!memory || ReasonAgainstRename(context, *this, *memory)) return UlxStatus::Unsupported;
-    const u64 size = memory->Size();
+    const u64 size = memory->Size(), copied = BytesToCopy(*this, written);
     Move move(context, this);
     ULX_TRY(move.Begin(flags, cacheMode));
     ULX_TRY(move.AddAllAsPacked());
     // What isn't copied needs memory all the same.
     ULX_TRY(move.Target()->AllocGfxMem(context, slot));
     move.LeaveOutImages(written);
+    LogCopies(context, copied);
     ULX_TRY(move.Finish(Move::Order::BehindWrites));
     context->submit.renameBytes += size;
+    context->buckets->NoteCopyForUpdate(copied);
     return UlxStatus::Ok;
 }
 
@@ -456,6 +460,9 @@ void UlxResource::DropPutOffCopies(UlxContext* context, const UlxSubResourceRang
             return !image || written.Contains(image->Range());
         });
         if (isNeeded) {
+            if (copies->isPutOff) {
+                UlxReportPerformance(&context->khrDebug, "Forcing deferred update, non-matching SubResIdx");
+            }
             link = &copies->next;
         } else {
             *link = copies->next;

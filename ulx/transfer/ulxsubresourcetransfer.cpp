@@ -11,6 +11,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/util/ulxref.h"
@@ -71,8 +72,17 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
 
 // --- Updates
 
-// If the image may move, it leaves its memory to recorded draws that read it. Else the copy has to stand
-// between them and the next ones, and ends their pass.
+// Recorded draws that read the image keep its memory, if that costs less than to end their pass.
+void MakeWay(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    const UlxSubResource& image = *resource->SubResource(slot);
+    const bool isWhole = box.Contains(image.WholeBox());
+    if (isWhole ? resource->IsReadByDraws(context, slot) : resource->IsWorthLeaving(context, slot))
+        (void)resource->LeaveToReaders(context, slot, isWhole ? image.Range() : UlxSubResourceRange());
+}
+
+// The GPU copies the pixels from a pixel buffer. If `mayMove`, recorded draws that read the image keep its
+// memory.
 UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                                const UlxSurfaceAccessDesc& source, bool mayMove) {
     const UlxSettings& settings = *context->settings;
@@ -91,10 +101,7 @@ UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 s
     }
     UlxScopedResource wrapper(context);
     ULX_TRY(WrapPixelBuffer(context, source, wrapper.Out()));
-    if (mayMove && resource->IsReadByDraws(context, slot)) {
-        const bool isWhole = box.Contains(image.WholeBox());
-        (void)resource->LeaveToReaders(context, slot, isWhole ? image.Range() : UlxSubResourceRange());
-    }
+    if (mayMove) MakeWay(context, resource, slot, box);
     context->binLog.UpdateSubresource("Async", {resource, resource->memoryType}, slot);
     return ConvertingBlt(context, {.resource = wrapper.Get(), .box = box.AtOrigin()},
                          {.resource = resource, .subResource = slot, .box = box});
@@ -156,6 +163,60 @@ u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
     const u64 pixels = u64(image.width) * image.height * image.depth;
     if (pixels == 0) return 100;
     return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
+}
+
+// A staging copy of much of an image that is too large to be renamed would take as much memory as renames do.
+bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& box) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    if (image.size <= context->settings->renameMaxSize) return true;
+    const u64 bytes = image.size * Coverage(box, image) / 100;
+    const bool isLittle = context->buckets->MayCopyForUpdate(bytes);
+    if (isLittle) context->buckets->NoteCopyForUpdate(bytes);
+    return isLittle;
+}
+
+// How an application's pixels get into an image, so that commands that were called before keep the old ones.
+// An update may cost the GPU copies, and render passes that end early, as they store and load their surfaces
+// once more; and it may cost the CPU time and memory. The first of these ways that is open is taken:
+//
+//  1. The CPU writes in place, if no command on its way uses the memory.
+//  2. Fresh memory takes all of the image, and the CPU writes there.
+//  3. The GPU copies the pixels into place in front of all that is recorded, if no recorded draw reads the
+//     image.
+//  4. The image moves to fresh memory, and the recorded draws keep the old; then 3 is open. As the GPU copies
+//     the other pixels, only small images do so, a few times in a frame (UlxBuckets::MayCopyForUpdate).
+//  5. The GPU copies the pixels into place behind the draws, which ends their pass.
+//  6. The CPU waits for the GPU, and writes in place.
+//
+// The settings limit 2 and 4 (IsRenameAllowed). An image that is too large for them is updated by 6, unless
+// only a little of it changes in the frame.
+UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
+                      const UlxSurfaceAccessDesc& source, UlxGfxMem* memory) {
+    const UlxSubResource& image = *resource->SubResource(slot);
+    const bool whole = slot == 0 && resource->LayerCount() == 1 && box.Contains(image.WholeBox());
+    const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
+    const bool mayMove = UlxIsInUse(use) && UlxTransfer::IsRenameAllowed(context, *resource, slot, use, &box);
+    if (source.buffer) {
+        if (UpdateSubResourceBlt(context, resource, slot, box, source, mayMove) == UlxStatus::Ok)
+            return UlxStatus::Ok;
+        UlxReportPerformance(&context->khrDebug, "CPU path taken to copy PBO");
+    }
+    if (mayMove && whole &&
+        resource->UpdateSubResourceRename(context, slot, &box, &source, UlxResource::Rename::IfBusy) ==
+            UlxStatus::Ok) {
+        return UlxStatus::Ok;
+    }
+    // The CPU would have to decompress the image, or can't write the memory at all.
+    const bool isForGpu =
+        (use == UlxTimestampStatus::Retired && !whole && resource->HwIsCompressed(context, slot)) ||
+        (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected);
+    if (!context->settings->deferredSubResourceUpdateOff &&
+        (isForGpu || (UlxIsInUse(use) && MayStage(context, image, box)))) {
+        if (mayMove) MakeWay(context, resource, slot, box);
+        if (resource->UpdateSubResourceDeferred(context, slot, box, source) == UlxStatus::Ok)
+            return UlxStatus::Ok;
+    }
+    return WaitAndWrite(context, resource, slot, box, &source, memory, use);
 }
 
 // --- Read-backs
@@ -281,6 +342,7 @@ UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u
 bool UlxTransfer::IsRenameAllowed(const UlxContext* context, const UlxResource& resource, u32 slot,
                                   UlxTimestampStatus use, const UlxBox* box) {
     const UlxSettings& settings = *context->settings;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource* image = resource.SubResource(slot);
     if (!image || !(resource.flags & UlxResourceFlag::kRenamable) || image->size > settings.renameMaxSize)
         return false;
@@ -288,15 +350,6 @@ bool UlxTransfer::IsRenameAllowed(const UlxContext* context, const UlxResource& 
     if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return true;
     const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
     return Coverage(*box, *image) >= least;
-}
-
-bool UlxTransfer::CanUpdateWithRename(UlxContext* context, const UlxResource* resource, u32 slot,
-                                      UlxTimestampStatus use, const UlxBox* box, bool whole) {
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    // The new pixels of a part are copied in front of all that is recorded. Only draws that read the image as
-    // it was are in the way of that, and make it worth other memory.
-    if (!whole && (use == UlxTimestampStatus::Busy || !resource->IsWorthLeaving(context, slot))) return false;
-    return IsRenameAllowed(context, *resource, slot, use, box);
 }
 
 UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot,
@@ -309,48 +362,22 @@ UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resou
                                                  : resource->PrepareGpuAccess(context, slot));
     const auto memory = HoldMemory(context, *resource, slot);
     if (!image || !memory) return UlxStatus::Unsupported;
-    if (resource->kind == UlxDimensionType::None && !inPlace)
-        return UpdateBuffer(context, resource, box ? *box : image->WholeBox(), source, memory.Get());
-    const UlxBox region = box ? *box : image->WholeBox();
-    // The application may have invalidated the image, so that nobody would store or load it. From now on its
-    // contents count again.
-    if (source) UlxBindings::NotifyResourceAsyncBltOccurred(resource);
-
-    UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
-    const bool hasData = box && source;
-    const bool whole =
-        !hasData || (slot == 0 && resource->LayerCount() == 1 && region.Contains(image->WholeBox()));
-    const bool renames = !inPlace && UlxIsInUse(use) &&
-                         CanUpdateWithRename(context, resource, slot, use, hasData ? box : nullptr, whole);
-    if (source && source->buffer && !inPlace) {
-        if (UpdateSubResourceBlt(context, resource, slot, region, *source, renames) == UlxStatus::Ok)
-            return UlxStatus::Ok;
-        UlxReportPerformance(&context->khrDebug, "CPU path taken to copy PBO");
-    }
-
     if (inPlace) {
         context->binLog.UpdateSubresource("In Place", {resource, resource->memoryType}, slot);
-        if (!UlxIsInUse(Submit(context, use))) return UlxStatus::Ok;
+        if (!UlxIsInUse(Submit(context, memory->UsageStatus(context, UlxAccessType::ReadWrite))))
+            return UlxStatus::Ok;
         UlxReportPerformance(&context->khrDebug,
                              "UpdateSubResource - In use, and updated in place. WaitOnTimestamp");
         memory->WaitOnTimestamp(context);
         return UlxStatus::Ok;
     }
-
-    // The CPU would have to decompress the image, or can't write the memory at all.
-    const bool gpuOnly =
-        (use == UlxTimestampStatus::Retired && !whole && resource->HwIsCompressed(context, slot)) ||
-        (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected);
-    if (renames && resource->UpdateSubResourceRename(context, slot, &region, source,
-                                                     UlxResource::Rename::IfBusy) == UlxStatus::Ok) {
-        return UlxStatus::Ok;
-    }
-    // The copy finds its place among the recorded commands by itself.
-    if (source && (gpuOnly || UlxIsInUse(use)) && !context->settings->deferredSubResourceUpdateOff &&
-        resource->UpdateSubResourceDeferred(context, slot, region, *source) == UlxStatus::Ok) {
-        return UlxStatus::Ok;
-    }
-    return WaitAndWrite(context, resource, slot, region, source, memory.Get(), use);
+    const UlxBox region = box ? *box : image->WholeBox();
+    if (resource->kind == UlxDimensionType::None)
+        return UpdateBuffer(context, resource, region, source, memory.Get());
+    // The application may have invalidated the image, so that nobody would store or load it. From now on its
+    // contents count again.
+    UlxBindings::NotifyResourceAsyncBltOccurred(resource);
+    return UpdateImage(context, resource, slot, region, *source, memory.Get());
 }
 
 UlxStatus UlxTransfer::ReadSubResource(UlxContext* context, const UlxSubResourceRead& asked) {

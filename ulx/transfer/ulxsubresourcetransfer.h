@@ -12,8 +12,9 @@ namespace UlxTransfer {
 // As the box: nothing is written and nothing moves, but afterwards the GPU is done with the memory.
 constexpr UlxBox kInPlace = {};
 
-// Writes the source's pixels into the box; without a box into the whole sub-resource. Without a source it
-// only makes way for the caller, who can then write the box without a wait. The old pixels there may be gone.
+// Writes the source's pixels into the box; without a box into the whole sub-resource. For a buffer there may
+// be no source. Then it only makes way for the caller, who can write the box without a wait. The old bytes
+// there may be gone.
 UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox* box,
                             const UlxSurfaceAccessDesc* source);
 
@@ -25,11 +26,5 @@ UlxStatus ReadSubResource(UlxContext* context, const UlxSubResourceRead& read);
 // that it holds (null). `use` is the state of the old memory.
 bool IsRenameAllowed(const UlxContext* context, const UlxResource& resource, u32 slot, UlxTimestampStatus use,
                      const UlxBox* box);
-
-// Whether an update had better give the image fresh memory than wait for the GPU or have it copy the new
-// pixels behind all that is recorded. `use` is the state of the old memory; `box` what the update has data
-// for, null when it has none; `whole`: it has none, or replaces all of the first image.
-bool CanUpdateWithRename(UlxContext* context, const UlxResource* resource, u32 slot, UlxTimestampStatus use,
-                         const UlxBox* box, bool whole);
 
 }  // namespace UlxTransfer

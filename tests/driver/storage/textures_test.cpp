@@ -351,6 +351,45 @@ TEST_F(TextureTest, AnUploadReplacesWhatADrawHasJustRead) {
     }
 }
 
+// Each way has its price: copies by the GPU, a submission that the CPU waits for, or fresh memory.
+TEST_F(TextureTest, SizesAndSettingsChooseTheWayOfAnUpdateBetweenDraws) {
+    constexpr int kLarge = 2048;  // above renameMaxSize
+    constexpr uint64_t kPart = 8 * 8 * sizeof(Rgba), kMove = 64 * 64 * sizeof(Rgba) + kPart;
+    struct Case {
+        std::map<std::string, int64_t> settings;
+        int side, updated;
+        unsigned submissions;
+        uint64_t copied;
+    };
+    for (const Case& c : {Case{{}, 64, 8, 1, kMove},
+                          {{}, 64, 64, 1, 0},
+                          {{}, 1024, 8, 1, kPart},
+                          {{}, kLarge, 8, 1, kPart},
+                          {{}, kLarge, kLarge, 2, 0},
+                          {{{"renameMinPercent", 50}, {"renameAlwaysBelowSize", 0}}, 64, 8, 1, kPart},
+                          {{{"deferredSubResourceUpdateOff", 1}}, 64, 8, 2, 0},
+                          {{{"renameMaxSize", 0}}, 64, 8, 1, kPart},
+                          {{{"renameMaxSize", 64 * 64}}, 1024, 1024, 2, 0},
+                          {{{"disablePboBlitsAndRenames", 1}}, 1024, 1024, 2, 0}}) {
+        SCOPED_TRACE(testing::PrintToString(c.settings) + testing::PrintToString(c.side) + ", " +
+                     testing::PrintToString(c.updated));
+        RestartWith(c.settings);
+        const std::vector<Rgba> before(std::size_t(c.side) * c.side, kRed), after(before.size(), kGreen);
+        NewTexture(c.side, c.side, before.data());
+        UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texelFetch(s, ivec2(7), 0); }");
+        glFinish();
+        pvntest::TakeTraffic();
+        DrawQuad(-1, -1, 0, 1);
+        glTexSubImage2D(k2D, 0, 0, 0, c.updated, c.updated, GL_RGBA, GL_UNSIGNED_BYTE, after.data());
+        DrawQuad(0, -1, 1, 1);
+        glFinish();
+        const pvntest::Traffic traffic = pvntest::TakeTraffic();
+        EXPECT_EQ(traffic.submissions, c.submissions);
+        EXPECT_EQ(traffic.copied, c.copied);
+        EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed, kGreen));
+    }
+}
+
 // The name 0 is bound to every unit, also where no command has named the unit.
 TEST_F(TextureTest, ACopyReachesUnitsThatWereNeverActive) {
     const GLuint source = NewFramebuffer(NewTexture(8, 8));
@@ -712,7 +751,8 @@ TEST_F(TextureTest, TheTexturesOfADrawAreDumped) {
     EXPECT_EQ(kinds, (std::multiset<std::string>{".raw", ".tga", "flags"}));
 }
 
-// So neither the uploads nor the first draw have anything to copy.
+// So neither the uploads nor the first draw have anything to copy. Only if the smallest level comes first,
+// the others have to join the larger ones: until those come, no memory is kept for them.
 TEST_F(TextureTest, AMipChainThatIsDefinedLevelByLevelLiesTogether) {
     const auto setFilter = [] { glTexParameteri(k2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST); };
     struct Case {
@@ -721,9 +761,9 @@ TEST_F(TextureTest, AMipChainThatIsDefinedLevelByLevelLiesTogether) {
         bool mayCopy;
     };
     for (const Case& c : {Case{256, 256, true, false, false, false},
-                          {256, 256, true, true, true, false},
+                          {256, 256, true, true, true, true},
                           {256, 256, false, false, false, false},
-                          {256, 256, false, true, true, false},
+                          {256, 256, false, true, true, true},
                           {100, 36, true, false, true, false},
                           {64, 256, true, true, false, true},
                           {100, 36, true, true, false, true},
@@ -763,7 +803,32 @@ TEST_F(TextureTest, AMipChainThatIsDefinedLevelByLevelLiesTogether) {
     }
 }
 
-// Though it may have got memory with them.
+// As games stream textures in. Most never get their largest levels.
+TEST_F(TextureTest, SmallLevelsTakeNoMemoryForLargerOnes) {
+    constexpr int kTextures = 20;
+    const auto memory = [] {
+        uint64_t bytes = 0;
+        for (const pvntest::MemoryInfo& each : pvntest::LiveMemory()) bytes += each.size;
+        return bytes;
+    };
+    const std::vector<Rgba> texels(16 * 16, kGreen);
+    Sampled(1, 1);  // which takes memory of its own
+    for (const int largest : {256, 4096}) {
+        const uint64_t before = memory();
+        const int last = std::bit_width(unsigned(largest)) - 1;
+        for (int i = 0; i < kTextures; ++i) {
+            NewEmptyTexture(k2D, GL_NEAREST_MIPMAP_NEAREST);
+            for (int level = last; level >= last - 4; --level) {
+                glTexImage2D(k2D, level, GL_RGBA8, largest >> level, largest >> level, 0, GL_RGBA,
+                             GL_UNSIGNED_BYTE, texels.data());
+                glTexParameteri(k2D, GL_TEXTURE_BASE_LEVEL, level);
+            }
+            EXPECT_EQ(Sampled(1, 1)[0], kGreen);
+        }
+        EXPECT_LT(memory() - before, kTextures * 100'000) << largest;
+    }
+}
+
 TEST_F(TextureTest, TheFirstLevelIsMissingWhileOnlySmallerOnesAreDefined) {
     const GLuint texture = BindNewTexture(k2D);
     for (const int level : {5, 4})
