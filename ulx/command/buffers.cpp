@@ -230,8 +230,7 @@ GLboolean UlxContext::GlUnmapBuffer(GLenum target) {
 void UlxContext::GlFlushMappedBufferRange(GLenum target, GLintptr offset, GLsizeiptr length) {
     UlxBufferObject* buffer = UlxBoundBuffer(this, target);
     if (!buffer) return;
-    buffer->FlushRange(this, u64(offset), u32(length));
-    UlxFinishBufferChange(this, target, UlxStatus::Ok);
+    UlxFinishBufferChange(this, target, buffer->FlushRange(this, u64(offset), u32(length)));
 }
 
 // --- Queries

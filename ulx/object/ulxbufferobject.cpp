@@ -3,7 +3,6 @@
 #include <cstring>
 #include <limits>
 #include <tuple>
-#include <utility>
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
@@ -224,8 +223,7 @@ void* UlxBufferObject::MapHeap(GLbitfield access, u64 offset, u32 length) {
     if (!block) return nullptr;
     u8* pointer =
         reinterpret_cast<u8*>(UlxAlignUp<uintptr_t>(reinterpret_cast<uintptr_t>(block), kAlignment)) + phase;
-    mapping = {pointer, access, offset,
-               length,  block,  access & GL_MAP_FLUSH_EXPLICIT_BIT ? kUlxNoBytes : UlxMemRange{0, length}};
+    mapping = {pointer, access, offset, length, block};
     return pointer;
 }
 
@@ -262,25 +260,22 @@ bool UlxBufferObject::RenameForFullMap(UlxContext* context) {
            UlxStatus::Ok;
 }
 
-void UlxBufferObject::FlushRange(UlxContext* context, u64 offset, u32 length) {
-    if (!IsMapped() || !(mapping.access & GL_MAP_WRITE_BIT)) return;
-    if (mapping.heapBlock) return mapping.written.Add({u32(offset), u32(offset) + length});
+UlxStatus UlxBufferObject::FlushRange(UlxContext* context, u64 offset, u32 length) {
+    if (!IsMapped() || !(mapping.access & GL_MAP_WRITE_BIT)) return UlxStatus::Ok;
+    if (mapping.heapBlock) {
+        return Update(context, mapping.offset + offset, length,
+                      static_cast<const u8*>(mapping.pointer) + offset);
+    }
     UlxGfxMem* memory = resource->GfxMem(0);
     memory->CacheFlush(context, mapping.offset + offset, length, UlxGfxMem::CacheFlushDirection::CpuToGpu);
     context->QueuePartialCacheInvalidate(memory->GpuAddress() + mapping.offset + offset, length);
+    return UlxStatus::Ok;
 }
 
 UlxStatus UlxBufferObject::Unmap(UlxContext* context) {
-    if (!mapping.heapBlock) {
-        EndMapping(context);
-        return UlxStatus::Ok;
-    }
-    const Mapping ended = std::exchange(mapping, {});
-    const auto [start, end] = ended.written;
-    const UlxStatus status = end <= start ? UlxStatus::Ok
-                                          : Update(context, ended.offset + start, end - start,
-                                                   static_cast<const u8*>(ended.pointer) + start);
-    UlxFree(ended.heapBlock);
+    const bool isDue = mapping.heapBlock && !(mapping.access & GL_MAP_FLUSH_EXPLICIT_BIT);
+    const UlxStatus status = isDue ? FlushRange(context, 0, mapping.length) : UlxStatus::Ok;
+    EndMapping(context);
     return status;
 }
 

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "include/gles.h"
-#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/util/ulxfunctionref.h"
 
 class UlxExternalMemory;
+class UlxGfxMem;
 class UlxResource;
 
 struct UlxBufferStoreDesc {
@@ -37,7 +37,7 @@ public:
     // After a failure what was written there is lost.
     UlxStatus Unmap(UlxContext* context);
     // Makes what was written to this part of the mapping visible to the GPU. The mapping stays.
-    void FlushRange(UlxContext* context, u64 offset, u32 length);
+    UlxStatus FlushRange(UlxContext* context, u64 offset, u32 length);
     bool IsMapped() const { return mapping.pointer != nullptr; }
     // While it is mapped, GL commands keep their hands off a buffer that isn't persistent.
     bool IsLockedByMapping() const { return IsMapped() && !(store.storageFlags & GL_MAP_PERSISTENT_BIT_EXT); }
@@ -64,10 +64,8 @@ public:
         GLbitfield access = 0;
         u64 offset = 0;
         u32 length = 0;
-        // The application writes to a block of the heap, and the buffer is updated from there: with these
-        // bytes of the mapping.
+        // The application writes to a block of the heap, and the buffer is updated from there.
         void* heapBlock = nullptr;
-        UlxMemRange written = {};
 
         bool AllowsWritesAtAnyTime() const {
             return access & GL_MAP_PERSISTENT_BIT_EXT && access & GL_MAP_WRITE_BIT;

@@ -318,19 +318,27 @@ TEST_F(SnapshotTest, AMultiviewFramebufferKeepsItsViews) {
         });
 }
 
-// The replay maps the buffer again behind its contents.
+// The replay maps the buffers again behind their contents. Commands still read the second one.
 TEST_F(SnapshotTest, AMappingKeepsWhatWasFlushed) {
     const CaptureFile file = CaptureSecondFrame([&] {
-        constexpr GLbitfield kFresh = GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_INVALIDATE_RANGE_BIT;
-        NewBuffer(GL_ARRAY_BUFFER, 8, nullptr);
-        void* bytes =
-            glMapBufferRange(GL_ARRAY_BUFFER, 0, 8, GL_MAP_WRITE_BIT | GL_MAP_FLUSH_EXPLICIT_BIT | kFresh);
-        std::memcpy(bytes, "flushed", 8);
-        glFlushMappedBufferRange(GL_ARRAY_BUFFER, 0, 8);
+        for (const bool isRead : {false, true}) {
+            NewBuffer(GL_ARRAY_BUFFER, 12, "old bytes..");
+            if (isRead) {
+                NewBuffer(GL_COPY_WRITE_BUFFER, 12, nullptr);
+                glCopyBufferSubData(GL_ARRAY_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 12);
+            }
+            void* bytes =
+                glMapBufferRange(GL_ARRAY_BUFFER, 4, 8,
+                                 GL_MAP_WRITE_BIT | GL_MAP_FLUSH_EXPLICIT_BIT | GL_MAP_INVALIDATE_RANGE_BIT);
+            std::memcpy(bytes, "flushed", 8);
+            glFlushMappedBufferRange(GL_ARRAY_BUFFER, 0, 8);
+        }
     });
-    EXPECT_EQ(file.Calls(GlBufferSubData).at(0).Skip(3).Tagged(1).data, std::string("flushed", 8));
-    EXPECT_EQ(file.Calls(GlMapBufferRange).at(0).Skip(3).U32(),
-              GLbitfield(GL_MAP_WRITE_BIT | GL_MAP_FLUSH_EXPLICIT_BIT));
+    for (const int i : {0, 1}) {
+        EXPECT_EQ(file.Calls(GlBufferSubData).at(i).Skip(3).Tagged(1).data, std::string("old flushed", 12));
+        EXPECT_EQ(file.Calls(GlMapBufferRange).at(i).Skip(3).U32(),
+                  GLbitfield(GL_MAP_WRITE_BIT | GL_MAP_FLUSH_EXPLICIT_BIT));
+    }
 }
 
 TEST_F(SnapshotTest, CompressedImagesComeWithTheirBlocks) {
