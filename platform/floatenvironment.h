@@ -2,8 +2,8 @@
 
 #include <cfenv>
 
-// While it lives, floating-point arithmetic neither traps nor leaves flags, whatever the application has asked
-// for on this thread: on a phone the GPU and the compiler don't compute there.
+// While it lives, floating-point arithmetic neither traps nor leaves flags, whatever the application has
+// asked for on this thread: on a phone the GPU and the compiler don't compute there.
 class FloatEnvironment {
 public:
     FloatEnvironment() {

@@ -5,6 +5,7 @@
 #include "ulx/context/ulxapistate.h"
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxbufferobject.h"
+#include "ulx/stream/ulxcmdmgr.h"
 
 // The bytes that shaders reach through an indexed buffer binding. The buffer may have become smaller since it
 // was bound; all is 0 when nothing of the range is left.
