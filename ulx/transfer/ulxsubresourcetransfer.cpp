@@ -143,7 +143,12 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
         return source ? buffer->UpdateSubResourceDirect(context, 0, bytes, *source) : UlxStatus::Ok;
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const u32 rest = buffer->SubResource(0)->width - bytes.Width();
-    if ((buffer->IsReadByDraws(context, bytes) || buffer->IsCopiedByCpu(context, rest)) &&
+    // Where draws have read what was updated, or the CPU uses the buffer beside the GPU, that will be so
+    // again. If the GPU wrote to it now, it would have to copy the rest each time.
+    constexpr u32 kBetterLeft =
+        UlxResourceState::kUpdatedAmongDraws | UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
+    const bool isLeft = rest == 0 || buffer->state & kBetterLeft;
+    if ((buffer->IsReadByDraws(context, bytes) || (isLeft && buffer->IsCopiedByCpu(context, rest))) &&
         UlxTransfer::IsRenameAllowed(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
                                      source ? &bytes : nullptr) &&
         buffer->UpdateSubResourceRename(context, 0, &bytes, source, UlxResource::Rename::IfBusy) ==
