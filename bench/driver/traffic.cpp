@@ -157,7 +157,8 @@ void VerticesAmongDraws(benchmark::State& state) {
     MeasureFrames(state, gl, 0, [&] {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         for (int draw = 0; draw < 48; ++draw) {
-            const GLintptr offset = draw * kPart % size;
+            // Part behind part, and then from the beginning.
+            const GLintptr offset = (size + (draw - 16) * kPart) % size;
             if (draw % 3 == 0) {
                 glBufferSubData(GL_ARRAY_BUFFER, 0, size, vertices.data());
             } else if (draw % 3 == 1) {

@@ -421,8 +421,8 @@ bool UlxGfxMem::IsFree(UlxContext* context, const UlxMemRange& bytes) const {
     if (!external && u64(baseOffset) + bytes.start >= store->writtenEnd) return true;
     if (!IsBusy(context)) return true;
     const UlxGfxReference* reference = context->cmdMgr->FindReference(store);
-    return reference && !UlxHas(reference->access, UlxAccessType::Write) &&
-           !reference->read.Overlaps(bytes) && !store->IsUsedByOthers(context) &&
+    return reference && !UlxHas(reference->access, UlxAccessType::Write) && !reference->read.Overlap(bytes) &&
+           !store->IsUsedByOthers(context) &&
            !UlxIsInUse(context->cmdMgr->TimestampStatus(reference->usedBefore, false));
 }
 
@@ -486,7 +486,7 @@ bool UlxGfxMem::IsWrittenInFront(UlxContext* context) const {
 bool UlxGfxMem::IsReadByBuckets(UlxContext* context, const UlxMemRange& bytes) const {
     UlxGfxReference* reference = context->cmdMgr->FindReference(store);
     return reference && reference->readers.LatestId() != kUlxInvalidBucketId &&
-           reference->read.Overlaps(bytes);
+           reference->read.Overlap(bytes);
 }
 
 bool UlxGfxMem::IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which) const {

@@ -25,15 +25,32 @@ private:
     UlxBucketIdReference* buckets[2] = {};
 };
 
+// The bytes that commands may read, roughly. An application that fills a buffer from front to back, and then
+// begins anew, has them in two pieces.
+struct UlxReadBytes {
+    UlxMemRange latest = kUlxNoBytes;
+    UlxMemRange earlier = kUlxNoBytes;
+
+    void Add(const UlxMemRange& read) {
+        if (read.start < latest.start) {
+            earlier.Add(latest);
+            latest = read;
+        } else {
+            latest.end = std::max(latest.end, read.end);
+        }
+    }
+    bool Overlap(const UlxMemRange& bytes) const { return latest.Overlaps(bytes) || earlier.Overlaps(bytes); }
+};
+
 // What the recorded commands do with a block of memory.
 struct UlxGfxReference {
     UlxMemStore* store = nullptr;                // the reference is one of its holders
     UlxAccessType access = UlxAccessType::None;  // reads, writes and the last writer
-    UlxMemRange read = kUlxNoBytes;              // what they may read
-    UlxTimestamp usedBefore;                     // by the context's earlier commands
-    u32 record = 0;                              // the latest record that uses the memory
-    bool confirmed = false;                      // the tap library knows of it
-    bool writtenInFront = false;                 // by commands that no bucket takes
+    UlxReadBytes read;
+    UlxTimestamp usedBefore;      // by the context's earlier commands
+    u32 record = 0;               // the latest record that uses the memory
+    bool confirmed = false;       // the tap library knows of it
+    bool writtenInFront = false;  // by commands that no bucket takes
     UlxLatestBuckets readers;
     UlxLatestBuckets writers;
 
