@@ -1,0 +1,395 @@
+#include "tests/driver/storage/storagetest.h"
+#include "tests/harness/randomseed.h"
+#include "tests/harness/renderways.h"
+
+namespace {
+
+// All that reads or writes a buffer in GL, in random order and at overlapping places of few buffers. Each
+// reader shows its words as pixels. The same is done on plain arrays.
+class BufferUsesTest : public StorageTest {
+protected:
+    static constexpr int kSide = 64, kMostWords = 16, kBlockWords = 256;
+
+    using Words = std::vector<uint32_t>;
+    struct Buffer {
+        GLuint name;
+        Words words;
+        const uint32_t* mapped = nullptr;  // all the time
+    };
+    // Words [first, first + count) of a buffer.
+    struct Run {
+        Buffer& buffer;
+        int first, count;
+
+        uint32_t* Words() const { return &buffer.words[first]; }
+        GLintptr Offset() const { return first * 4; }
+        GLsizeiptr Size() const { return count * 4; }
+    };
+
+    int Below(int limit) { return Between(0, limit - 1); }
+    uint32_t AnyWord() { return uint32_t(random()) * 2; }
+    Buffer& AnyBuffer() { return buffers[Below(int(buffers.size()))]; }
+    // What a reader gets.
+    uint32_t Read(Buffer& buffer, int word) {
+        latest = {&buffer, word};
+        return buffer.words[word];
+    }
+    // Mostly near the start, where the runs meet.
+    Run AnyRun(int most, int alignment = 1) {
+        Buffer& buffer = AnyBuffer();
+        const int count = Between(1, most);
+        const int room = Below(4) ? 512 : int(buffer.words.size()) - count;
+        return {buffer, Below(room / alignment + 1) * alignment, count};
+    }
+    // Pixels side by side, in the order of the target's memory.
+    int AnyPixels(int count) { return Below(kSide) * kSide + Below(kSide - count + 1); }
+
+    void CreateObjects() {
+        const std::string show =
+            "uniform ivec4 place; flat out uint shown; void Show(int pixel, uint word) { shown = word;"
+            "gl_Position = vec4((vec2(pixel % 64, pixel / 64) + 0.5) / 32.0 - 1.0, 0, 1); gl_PointSize = "
+            "1.0;}";
+        const std::string color =
+            "flat in uint shown; out vec4 color; void main() { color = unpackUnorm4x8(shown); }";
+        const auto fetching = [&](const std::string& source, const std::string& expression) {
+            return BuildProgram(show + "void main() { Show(place.x, 0u); }",
+                                "uniform ivec4 place; out vec4 color;" + source +
+                                    "void main() { color = unpackUnorm4x8(" + expression + "); }");
+        };
+        const std::string block = "layout(std140, binding = 0) uniform Block { uvec4 words[64]; };";
+        arrays = BuildProgram(show +
+                                  "layout(location = 0) in uint a; layout(location = 1) in uint b;"
+                                  "void main() { Show(place.x + gl_VertexID - place.y + gl_InstanceID *"
+                                  "place.z, a ^ b); }",
+                              color);
+        numbers =
+            BuildProgram(show + "void main() { Show(place.x + gl_InstanceID, uint(gl_VertexID)); }", color);
+        blocks[0] = BuildProgram(
+            show + block + "void main() { Show(place.x, words[place.y / 4][place.y % 4] ^ words[5].z); }",
+            color);
+        blocks[1] = fetching(block, "words[place.y / 4][place.y % 4] ^ words[5].z");
+        storage =
+            fetching("layout(std430, binding = 0) readonly buffer Data { uint words[]; };", "words[place.y]");
+        texels = fetching("uniform highp usamplerBuffer source;", "texelFetch(source, place.y).x");
+        counters = fetching("layout(binding = 0, offset = 0) uniform atomic_uint counter;",
+                            "atomicCounter(counter)");
+        const GLuint vertex =
+            CompileShader(GL_VERTEX_SHADER,
+                          "uniform ivec4 place; flat out uint word;"
+                          "void main() { word = uint(place.x + gl_VertexID); gl_Position = vec4(0); }");
+        const GLuint fragment = CompileShader(GL_FRAGMENT_SHADER, "void main() {}");
+        capturing = glCreateProgram();
+        glAttachShader(capturing, vertex);
+        glAttachShader(capturing, fragment);
+        const char* captured = "word";
+        glTransformFeedbackVaryings(capturing, 1, &captured, GL_INTERLEAVED_ATTRIBS);
+        glLinkProgram(capturing);
+        storing =
+            BuildProgram({{GL_COMPUTE_SHADER,
+                           "layout(local_size_x = 1) in; uniform ivec4 place;"
+                           "layout(std430, binding = 0) buffer Data { uint words[]; }; void main() {"
+                           "int i = int(gl_WorkGroupID.x); words[place.y + i] = uint(place.x + i); }"}});
+        latest = {};
+        buffers.clear();
+        for (const int size : {4096, 65536}) {
+            Words words(size);
+            for (uint32_t& word : words) word = AnyWord();
+            buffers.push_back({::NewBuffer(GL_COPY_WRITE_BUFFER, words, GL_DYNAMIC_DRAW), words});
+        }
+        glBindBuffer(GL_COPY_WRITE_BUFFER, Gen(glGenBuffers));
+        constexpr GLbitfield kAccess = GL_MAP_READ_BIT | GL_MAP_PERSISTENT_BIT_EXT | GL_MAP_COHERENT_BIT_EXT;
+        const Words words(buffers[0].words);
+        glBufferStorageEXT(GL_COPY_WRITE_BUFFER, GLsizeiptr(words.size() * 4), words.data(),
+                           kAccess | GL_DYNAMIC_STORAGE_BIT_EXT);
+        const void* mapped = glMapBufferRange(GL_COPY_WRITE_BUFFER, 0, GLsizeiptr(words.size() * 4), kAccess);
+        buffers.push_back(
+            {GLuint(Integer(GL_COPY_WRITE_BUFFER_BINDING)), words, static_cast<const uint32_t*>(mapped)});
+        std::vector<uint16_t> indices;
+        for (uint16_t i = 0; i < kMostWords; ++i) indices.push_back(i);
+        indexBuffer = ::NewBuffer(GL_COPY_WRITE_BUFFER, indices);
+        texture = NewTexture(kSide, kSide);
+        Prepare(context);
+        Clear(kTransparent);
+        pixels.assign(kSide * kSide, 0);
+    }
+
+    void Prepare(EGLContext next) {
+        MakeCurrent(next, surface);
+        glBindVertexArray(Gen(glGenVertexArrays));
+        glBindTexture(GL_TEXTURE_2D, texture);
+        NewFramebuffer(texture);
+        glViewport(0, 0, kSide, kSide);
+        contexts = {contexts[1], next};
+    }
+    // The other context's commands wait for those of this one, but the CPU doesn't.
+    void SwitchContexts() {
+        std::swap(contexts[0], contexts[1]);
+        const GLsync done = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+        glFlush();
+        MakeCurrent(contexts[1], surface);
+        glWaitSync(done, 0, GL_TIMEOUT_IGNORED);
+        glDeleteSync(done);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+    }
+
+    static void Use(GLuint program, std::array<int, 4> place) {
+        glUseProgram(program);
+        glUniform4iv(glGetUniformLocation(program, "place"), 1, place.data());
+    }
+    void ShowOne(GLuint program, int index, uint32_t word) {
+        const int pixel = AnyPixels(1);
+        Use(program, {pixel, index});
+        glDrawArrays(GL_POINTS, 0, 1);
+        pixels[pixel] = word;
+    }
+
+    // --- Readers
+
+    void DrawArrays() {
+        struct Input {
+            Run run;
+            int stride, divisor;
+            int WordOf(int vertex, int instance) const {
+                return run.first + (divisor ? instance / divisor : vertex) * stride;
+            }
+        };
+        const int vertices = Between(1, 4), instances = Between(1, 4), first = Below(3) ? Below(200) : 0;
+        const auto input = [&]() -> Input { return {AnyRun(1), Below(4), Below(2) ? Between(1, 3) : 0}; };
+        const Input inputs[] = {input(), input()};
+        for (GLuint i = 0; i < 2; ++i) {
+            const auto& [run, stride, divisor] = inputs[i];
+            if (inputs[i].WordOf(first + vertices - 1, instances - 1) >= int(run.buffer.words.size())) return;
+            const GLuint relative = std::min(run.first, Below(8));
+            glVertexAttribIFormat(i, 1, GL_UNSIGNED_INT, relative * 4);
+            glBindVertexBuffer(i, run.buffer.name, run.Offset() - relative * 4, stride * 4);
+            glVertexBindingDivisor(i, divisor);
+            glEnableVertexAttribArray(i);
+        }
+        const int pixel = AnyPixels(vertices * instances);
+        Use(arrays, {pixel, first, vertices});
+        if (Below(3)) {
+            glDrawArraysInstanced(GL_POINTS, first, vertices, instances);
+        } else {
+            glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indexBuffer);
+            glDrawElementsInstancedBaseVertex(GL_POINTS, vertices, GL_UNSIGNED_SHORT, nullptr, instances,
+                                              first);
+        }
+        for (int i = 0; i < vertices * instances; ++i) {
+            const int vertex = first + i % vertices, instance = i / vertices;
+            pixels[pixel + i] = Read(inputs[0].run.buffer, inputs[0].WordOf(vertex, instance)) ^
+                                Read(inputs[1].run.buffer, inputs[1].WordOf(vertex, instance));
+        }
+        glDisableVertexAttribArray(0);
+        glDisableVertexAttribArray(1);
+    }
+
+    // The last index is seen.
+    void DrawByIndices() {
+        const Run run = AnyRun(kMostWords);
+        const int pixel = AnyPixels(1);
+        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, run.buffer.name);
+        Use(numbers, {pixel});
+        glDrawElements(GL_POINTS, run.count, GL_UNSIGNED_INT, reinterpret_cast<void*>(run.Offset()));
+        pixels[pixel] = Read(run.buffer, run.first + run.count - 1);
+    }
+
+    // The first vertex is seen.
+    void DrawByArguments() {
+        const Run run = AnyRun(1);
+        if (run.first + 4 > int(run.buffer.words.size())) return;
+        const uint32_t arguments[] = {1, 1, AnyWord(), 0};
+        Write({run.buffer, run.first, 4}, arguments, Below(4));
+        const int pixel = AnyPixels(1);
+        glBindBuffer(GL_DRAW_INDIRECT_BUFFER, run.buffer.name);
+        Use(numbers, {pixel});
+        glDrawArraysIndirect(GL_POINTS, reinterpret_cast<void*>(run.Offset()));
+        pixels[pixel] = Read(run.buffer, run.first + 2);
+    }
+
+    void ReadByShader(int way) {
+        const Run run = AnyRun(1, 64);
+        Buffer& buffer = run.buffer;
+        const int first = run.first;
+        const int index = Below(kBlockWords);
+        if (first + kBlockWords > int(buffer.words.size())) return;
+        switch (way) {
+            case 0:
+            case 1:
+                if (Below(2)) {
+                    glBindBufferRange(GL_UNIFORM_BUFFER, 0, buffer.name, run.Offset(), kBlockWords * 4);
+                    return ShowOne(blocks[way], index, run.Words()[22] ^ Read(buffer, first + index));
+                }
+                glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer.name);
+                return ShowOne(blocks[way], index, buffer.words[22] ^ Read(buffer, index));
+            case 2:
+                glBindBufferRange(GL_SHADER_STORAGE_BUFFER, 0, buffer.name, run.Offset(), kBlockWords * 4);
+                return ShowOne(storage, index, Read(buffer, first + index));
+            case 3:
+                glTexBufferRange(GL_TEXTURE_BUFFER, GL_R32UI, buffer.name, run.Offset(), kBlockWords * 4);
+                return ShowOne(texels, index, Read(buffer, first + index));
+            default:
+                glBindBufferRange(GL_ATOMIC_COUNTER_BUFFER, 0, buffer.name, run.Offset() + index * 4, 4);
+                ShowOne(counters, 0, Read(buffer, first + index));
+                return glMemoryBarrier(GL_ALL_BARRIER_BITS);  // the GPU takes it for a change
+        }
+    }
+
+    void Unpack() {
+        const Run run = AnyRun(kMostWords);
+        const int pixel = AnyPixels(run.count);
+        glBindBuffer(GL_PIXEL_UNPACK_BUFFER, run.buffer.name);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, pixel % kSide, pixel / kSide, run.count, 1, GL_RGBA,
+                        GL_UNSIGNED_BYTE, reinterpret_cast<void*>(run.Offset()));
+        glBindBuffer(GL_PIXEL_UNPACK_BUFFER, 0);
+        std::copy_n(run.Words(), run.count, &pixels[pixel]);
+    }
+
+    // --- Writers
+
+    void Write(const Run& run, const uint32_t* words, int way) {
+        std::copy_n(words, run.count, run.Words());
+        glBindBuffer(GL_COPY_WRITE_BUFFER, run.buffer.name);
+        if (way == 0 || run.buffer.mapped)
+            return glBufferSubData(GL_COPY_WRITE_BUFFER, run.Offset(), run.Size(), words);
+        const GLbitfield accesses[] = {GL_MAP_INVALIDATE_RANGE_BIT, 0,
+                                       GL_MAP_INVALIDATE_RANGE_BIT | GL_MAP_FLUSH_EXPLICIT_BIT};
+        void* mapped = glMapBufferRange(GL_COPY_WRITE_BUFFER, run.Offset(), run.Size(),
+                                        GL_MAP_WRITE_BIT | accesses[way - 1]);
+        ASSERT_TRUE(mapped);
+        std::memcpy(mapped, words, size_t(run.Size()));
+        if (way == 3) {
+            const GLintptr part = Below(run.count) * 4;
+            glFlushMappedBufferRange(GL_COPY_WRITE_BUFFER, part, run.Size() - part);
+            glFlushMappedBufferRange(GL_COPY_WRITE_BUFFER, 0, part);
+        }
+        EXPECT_TRUE(glUnmapBuffer(GL_COPY_WRITE_BUFFER));
+    }
+    void Write() {
+        // Mostly what a draw has just read.
+        const Run run = latest.first && Below(3) ? Run{*latest.first, latest.second, 1}
+                                                 : AnyRun(Below(4) ? kMostWords : 512);
+        Words words(run.count);
+        for (uint32_t& word : words) word = AnyWord();
+        Write(run, words.data(), Below(4));
+    }
+    void Respecify() {
+        Buffer& buffer = buffers[Below(2)];
+        for (uint32_t& word : buffer.words) word = AnyWord();
+        glBindBuffer(GL_COPY_WRITE_BUFFER, buffer.name);
+        const GLsizeiptr size = GLsizeiptr(buffer.words.size() * 4);
+        const bool late = Below(2);
+        glBufferData(GL_COPY_WRITE_BUFFER, size, late ? nullptr : buffer.words.data(), GL_DYNAMIC_DRAW);
+        if (late) Write({buffer, 0, int(buffer.words.size())}, Words(buffer.words).data(), Below(4));
+    }
+    void Copy() {
+        const Run from = AnyRun(kMostWords), to = AnyRun(1);
+        const int end = to.first + from.count;
+        if (end > int(to.buffer.words.size())) return;
+        if (&from.buffer == &to.buffer && from.first < end && to.first < from.first + from.count) return;
+        glBindBuffer(GL_COPY_READ_BUFFER, from.buffer.name);
+        glBindBuffer(GL_COPY_WRITE_BUFFER, to.buffer.name);
+        glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, from.Offset(), to.Offset(),
+                            from.Size());
+        std::copy_n(from.Words(), from.count, to.Words());
+    }
+    void Pack() {
+        const Run run = AnyRun(kMostWords);
+        const int pixel = AnyPixels(run.count);
+        glBindBuffer(GL_PIXEL_PACK_BUFFER, run.buffer.name);
+        glReadPixels(pixel % kSide, pixel / kSide, run.count, 1, GL_RGBA, GL_UNSIGNED_BYTE,
+                     reinterpret_cast<void*>(run.Offset()));
+        glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+        std::copy_n(&pixels[pixel], run.count, run.Words());
+    }
+    void WriteByShader(bool capture) {
+        const Run run = AnyRun(kMostWords, capture ? 1 : 64);
+        const int seed = Below(1 << 30);
+        if (capture) {
+            glBindBufferRange(GL_TRANSFORM_FEEDBACK_BUFFER, 0, run.buffer.name, run.Offset(), run.Size());
+            Use(capturing, {seed});
+            glEnable(GL_RASTERIZER_DISCARD);
+            glBeginTransformFeedback(GL_POINTS);
+            glDrawArrays(GL_POINTS, 0, run.count);
+            glEndTransformFeedback();
+            glDisable(GL_RASTERIZER_DISCARD);
+            glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, 0);
+        } else {
+            glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, run.buffer.name);
+            Use(storing, {seed, run.first});
+            glDispatchCompute(GLuint(run.count), 1, 1);
+            glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        }
+        for (int i = 0; i < run.count; ++i) run.Words()[i] = uint32_t(seed + i);
+    }
+
+    // --- The whole
+
+    void Draw(int reader) {
+        if (reader < 2) return DrawArrays();
+        if (reader == 2) return DrawByIndices();
+        if (reader == 3) return DrawByArguments();
+        ReadByShader(reader - 4);
+    }
+    // One kind of reader at a time, so that none hides what another fails to tell the driver.
+    void AnyStep() {
+        const int step = Below(100);
+        if (step < 50) return Draw(Below(10) ? reader : Below(kReaders));
+        if (step < 80) return Write();
+        if (step < 82) return Copy();
+        if (step < 84) return Respecify();
+        if (step < 85) return Unpack();
+        if (step < 86) return Pack();
+        if (step < 88) return WriteByShader(step % 2);
+        reader = Below(kReaders);
+        glFlush();
+    }
+
+    void Verify() {
+        Words shown(pixels.size());
+        glReadPixels(0, 0, kSide, kSide, GL_RGBA, GL_UNSIGNED_BYTE, shown.data());
+        ASSERT_TRUE(Same(shown, pixels)) << " of the picture";
+        for (const Buffer& buffer : buffers) {
+            glBindBuffer(GL_COPY_READ_BUFFER, buffer.name);
+            const size_t count = buffer.words.size();
+            glFinish();
+            const Words found = buffer.mapped ? Words(buffer.mapped, buffer.mapped + count)
+                                              : ReadBuffer<uint32_t>(GL_COPY_READ_BUFFER, count);
+            ASSERT_TRUE(Same(found, buffer.words)) << " of buffer " << buffer.name;
+        }
+    }
+
+    static constexpr int kReaders = 9;
+    int reader = 0;
+    std::pair<Buffer*, int> latest = {};  // the word that was read last
+    std::vector<Buffer> buffers;
+    Words pixels;
+    std::array<EGLContext, 2> contexts = {};  // the second one is current
+    GLuint texture = 0, indexBuffer = 0;
+    GLuint arrays = 0, numbers = 0, blocks[2] = {}, storage = 0, texels = 0, counters = 0, capturing = 0,
+           storing = 0;
+};
+
+TEST_F(BufferUsesTest, EachCommandReadsWhatWasWrittenBeforeIt) {
+    const unsigned seed = RandomSeed();
+    const std::map<std::string, int64_t> variants[] = {{}, {{"renderMode", kDirect}}, kWithoutRenames};
+    for (const auto& settings : variants) {
+        for (const auto pace : {pvntest::Pace::WhenWaitedFor, pvntest::Pace::AtOnce}) {
+            SCOPED_TRACE(testing::Message() << "seed " << seed << ", pace " << int(pace) << ", "
+                                            << testing::PrintToString(settings));
+            RestartWith(settings);
+            random.seed(seed);
+            pvntest::SetPace(pace);
+            CreateObjects();
+            for (int round = 0; round < 8; ++round) {
+                if (round == 4) Prepare(NewContext(context));  // from now on they take turns
+                for (int step = 0; step < 60; ++step)
+                    round >= 4 && Below(20) == 0 ? SwitchContexts() : AnyStep();
+                ASSERT_NO_FATAL_FAILURE(Verify()) << "round " << round;
+                ASSERT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+            }
+        }
+    }
+}
+
+}  // namespace
