@@ -207,8 +207,9 @@ public:
     void ReturnMemory(UlxMemStore* store);
     // Frees the oldest memory of every size; aggressive: all. Returns how much went.
     u32 GarbageCollect(bool aggressive);
-    // Frees what had to wait for the work of several contexts.
-    void FreeRetired();
+    // After a submission: frees what had to wait for the work of several contexts, and what was kept for
+    // frames that no longer need it. Returns how much the latter is.
+    u32 FreeUnneeded();
 
     bool IsEnabled() const { return bins != nullptr; }
 
@@ -224,9 +225,12 @@ private:
     UlxMemStore* TakeCached(Bin* bin, u64 size, u32 kernelFlags);
     UlxMemStore* AllocateFromKernel(u32 size, UlxMemType type, u32 kernelFlags);
     void Free(UlxMemStore* store);
+    void FreeRetired();
+    u32 FreeSurplus(Bin* bin);
 
     UlxContext* context;
     Bin* bins = nullptr;  // by size, first for command memory, then for the rest
+    u64 bytes = 0;        // in all bins
     u32 classCount = 0;
     UlxQueue<UlxMemStore> retiring;
 };

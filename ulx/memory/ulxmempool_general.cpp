@@ -25,23 +25,6 @@ static bool IsInDemand(const UlxContext* context, const UlxMemStore* store) {
 struct UlxMemPoolGeneral::Bin {
     UlxQueue<UlxMemStore> stores;
     u32 capacity;
-    u64 bytes;
-
-    void Append(UlxMemStore* store) {
-        stores.Append(store);
-        bytes += store->size;
-    }
-    UlxMemStore* TakeAfter(UlxMemStore* previous) {
-        UlxMemStore* store = stores.TakeAfter(previous);
-        if (store) bytes -= store->size;
-        return store;
-    }
-    UlxMemStore* TakeFirst() { return TakeAfter(nullptr); }
-    // Beyond its capacity the bin keeps what is in demand, but no more than renames may take for a flush.
-    bool HasSurplus(const UlxContext* context) const {
-        return stores.Count() > capacity &&
-               (bytes > u64(context->settings->renameBudgetMB) << 20 || !IsInDemand(context, stores.First()));
-    }
 };
 
 UlxStatus UlxMemPoolGeneral::Create(UlxContext* context, UlxMemPoolGeneral** pool) {
@@ -118,7 +101,9 @@ UlxMemStore* UlxMemPoolGeneral::TakeCached(Bin* bin, u64 size, u32 kernelFlags) 
     UlxMemStore* previous = nullptr;
     for (UlxMemStore* store = bin ? bin->stores.First() : nullptr; store; store = store->next) {
         if (store->size == size && ((store->kernelFlags ^ kernelFlags) & ~kUlxKernelTypeMask) == 0) {
-            return store->IsBusy(context) ? nullptr : bin->TakeAfter(previous);
+            if (store->IsBusy(context)) return nullptr;
+            bytes -= store->size;
+            return bin->stores.TakeAfter(previous);
         }
         previous = store;
     }
@@ -158,8 +143,9 @@ void UlxMemPoolGeneral::ReturnMemory(UlxMemStore* store) {
     Bin* bin = store->external ? nullptr : FindBin(store->size, store->type);
     if (!bin || bin->capacity == 0) return Free(store);
     if (context->settings->gpuMemDescriptions) store->Describe("Pool");
-    bin->Append(store);
-    while (bin->HasSurplus(context)) Free(bin->TakeFirst());
+    bin->stores.Append(store);
+    bytes += store->size;
+    FreeSurplus(bin);
 }
 
 void UlxMemPoolGeneral::Free(UlxMemStore* store) {
@@ -170,14 +156,33 @@ void UlxMemPoolGeneral::FreeRetired() {
     for (u32 left = retiring.Count(); left != 0; --left) Free(retiring.TakeFirst());
 }
 
-u32 UlxMemPoolGeneral::GarbageCollect(bool aggressive) {
+// Beyond its capacity a bin keeps what is in demand, while all bins hold no more than renames may take for a
+// flush.
+u32 UlxMemPoolGeneral::FreeSurplus(Bin* bin) {
+    const u64 most = u64(context->settings->renameBudgetMB) << 20;
+    u32 freed = 0;
+    for (; bin->stores.Count() > bin->capacity && (bytes > most || !IsInDemand(context, bin->stores.First()));
+         ++freed) {
+        bytes -= bin->stores.First()->size;
+        Free(bin->stores.TakeFirst());
+    }
+    return freed;
+}
+
+u32 UlxMemPoolGeneral::FreeUnneeded() {
     FreeRetired();
     u32 freed = 0;
+    for (u32 i = 0; IsEnabled() && i < 2 * (classCount + 1); ++i) freed += FreeSurplus(&bins[i]);
+    return freed;
+}
+
+u32 UlxMemPoolGeneral::GarbageCollect(bool aggressive) {
+    u32 freed = FreeUnneeded();
     for (u32 i = 0; IsEnabled() && i < 2 * (classCount + 1); ++i) {
-        Bin& bin = bins[i];
-        for (bool first = true; bin.stores.First() && (first || aggressive || bin.HasSurplus(context));
-             first = false) {
-            Free(bin.TakeFirst());
+        UlxQueue<UlxMemStore>& stores = bins[i].stores;
+        for (u32 left = aggressive ? stores.Count() : 1; left != 0 && stores.First(); --left) {
+            bytes -= stores.First()->size;
+            Free(stores.TakeFirst());
             ++freed;
         }
     }

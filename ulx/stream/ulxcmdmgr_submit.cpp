@@ -302,7 +302,7 @@ UlxStatus UlxCmdMgr::Submit(u64 position) {
         }
         lostCommands = false;
         ReleaseReferences();
-        context->generalMemPool->FreeRetired();
+        context->generalMemPool->FreeUnneeded();
     }
     return status;
 }

@@ -392,4 +392,26 @@ TEST_F(BufferUsesTest, EachCommandReadsWhatWasWrittenBeforeIt) {
     }
 }
 
+// A context that only loads, and never swaps, has mostly other work afterwards.
+TEST_F(BufferUsesTest, MemoryOfABusyTimeIsGivenBack) {
+    constexpr size_t kSize = 1 << 20;
+    const auto megabytes = [] {
+        uint64_t size = 0;
+        for (const pvntest::MemoryInfo& memory : pvntest::LiveMemory()) size += memory.size;
+        return size / kSize;
+    };
+    NewBuffer(GL_COPY_WRITE_BUFFER, Bytes(16));
+    const uint64_t before = megabytes();
+    for (int i = 0; i < 48; ++i) {
+        const GLuint buffer = NewBuffer(GL_COPY_READ_BUFFER, Bytes(kSize - i % 2 * kSize * 7 / 8));
+        glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 16);
+        glDeleteBuffers(1, &buffer);
+    }
+    for (int i = 0; i < 8; ++i) {
+        Clear(kBlack);
+        glFinish();
+    }
+    EXPECT_LE(megabytes(), before + 10);
+}
+
 }  // namespace
