@@ -77,7 +77,8 @@ void MakeWay(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox&
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource& image = *resource->SubResource(slot);
     const bool isWhole = box.Contains(image.WholeBox());
-    if (isWhole ? resource->IsReadByDraws(context, slot) : resource->IsWorthLeaving(context, slot))
+    const bool needsNoCopy = isWhole && resource->HasSingleMipLevel() && resource->LayerCount() == 1;
+    if (needsNoCopy ? resource->IsReadByDraws(context, slot) : resource->IsWorthLeaving(context, slot))
         (void)resource->LeaveToReaders(context, slot, isWhole ? image.Range() : UlxSubResourceRange());
 }
 
