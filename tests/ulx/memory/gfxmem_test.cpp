@@ -213,7 +213,7 @@ TEST_F(GfxMemTest, MemoryOutlivesTheCommandsOfEveryContext) {
     Submit(other);
     EXPECT_TRUE(isLive());
     pvntest::Reset();
-    other->generalMemPool->FreeRetired();
+    other->generalMemPool->FreeUnneeded();
     EXPECT_FALSE(isLive());
     Destroy(other);
 }
@@ -295,7 +295,7 @@ TEST_F(GfxMemTest, AnOutsideOwnerIsToldWhenNobodyUsesItsMemory) {
     Submit(other);
     EXPECT_EQ(owner.calls, "invalidate map clean unmap ");
     pvntest::Reset();
-    other->generalMemPool->FreeRetired();
+    other->generalMemPool->FreeUnneeded();
     EXPECT_EQ(owner.calls, "invalidate map clean unmap destroy");
     EXPECT_EQ(Word(backing), 1u);
     Destroy(other);
