@@ -203,7 +203,7 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
     // Recorded draws keep the old contents.
     if (UlxResource* to = copy.to->resource;
         !to->MayChangeAhead(this, written) &&
-        UlxTransfer::IsRenameAllowed(this, *to, 0, UlxTimestampStatus::Pending, &written))
+        UlxTransfer::CanUpdateWithRename(this, *to, 0, UlxTimestampStatus::Pending, &written))
         (void)to->UpdateSubResourceRename(this, 0, &written, nullptr, UlxResource::Rename::IfBusy);
     const bool copied = CopyWithGpu(this, copy) == UlxStatus::Ok || CopyWithCpu(this, copy) == UlxStatus::Ok;
     UlxFinishBufferChange(this, writeTarget, copied ? UlxStatus::Ok : UlxStatus::OutOfMemory);

@@ -251,7 +251,7 @@ bool UlxBufferObject::RenameForFullMap(UlxContext* context) {
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const UlxBox all = Range(0, store.size);
     if (!context->settings->bufferFullMapRename || !UlxIsInUse(use) ||
-        !UlxTransfer::IsRenameAllowed(context, *resource, 0, use, &all)) {
+        !UlxTransfer::CanUpdateWithRename(context, *resource, 0, use, &all)) {
         return false;
     }
     context->binLog.DriverFlow("Renaming full buffer map: Size: %u", store.size);

@@ -136,8 +136,8 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
 //  5. The GPU copies the bytes into place behind the draws, which ends their pass.
 //  6. The CPU waits for the GPU.
 //
-// The settings limit 2 and 4 (IsRenameAllowed), and with renameMaxSize the memory that 3 and 5 take for the
-// bytes until then. What the draws read is known as well as they tell it (UlxCmdMgr::GfxMemReferenced).
+// The settings limit 2 and 4 (CanUpdateWithRename), and with renameMaxSize the memory that 3 and 5 take for
+// the bytes until then. What the draws read is known as well as they tell it (UlxCmdMgr::GfxMemReferenced).
 UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& bytes,
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory) {
     if (memory->IsFree(context, buffer->RangeInMemory(bytes)))
@@ -150,8 +150,8 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
         UlxResourceState::kUpdatedAmongDraws | UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
     const bool isLeft = rest == 0 || buffer->state & kBetterLeft;
     if ((buffer->IsReadByDraws(context, bytes) || (isLeft && buffer->IsCopiedByCpu(context, rest))) &&
-        UlxTransfer::IsRenameAllowed(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
-                                     source ? &bytes : nullptr) &&
+        UlxTransfer::CanUpdateWithRename(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
+                                         source ? &bytes : nullptr) &&
         buffer->UpdateSubResourceRename(context, 0, &bytes, source, UlxResource::Rename::IfBusy) ==
             UlxStatus::Ok) {
         return UlxStatus::Ok;
@@ -194,14 +194,15 @@ bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& bo
 //  5. The GPU copies the pixels into place behind the draws, which ends their pass.
 //  6. The CPU waits for the GPU, and writes in place.
 //
-// The settings limit 2 and 4 (IsRenameAllowed). An image that is too large for them is updated by 6, unless
-// only a little of it changes in the frame.
+// The settings limit 2 and 4 (CanUpdateWithRename). An image that is too large for them is updated by 6,
+// unless only a little of it changes in the frame.
 UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                       const UlxSurfaceAccessDesc& source, UlxGfxMem* memory) {
     const UlxSubResource& image = *resource->SubResource(slot);
     const bool whole = slot == 0 && resource->LayerCount() == 1 && box.Contains(image.WholeBox());
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
-    const bool mayMove = UlxIsInUse(use) && UlxTransfer::IsRenameAllowed(context, *resource, slot, use, &box);
+    const bool mayMove =
+        UlxIsInUse(use) && UlxTransfer::CanUpdateWithRename(context, *resource, slot, use, &box);
     if (source.buffer) {
         if (UpdateSubResourceBlt(context, resource, slot, box, source, mayMove) == UlxStatus::Ok)
             return UlxStatus::Ok;
@@ -345,8 +346,8 @@ UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u
 
 }  // namespace
 
-bool UlxTransfer::IsRenameAllowed(const UlxContext* context, const UlxResource& resource, u32 slot,
-                                  UlxTimestampStatus use, const UlxBox* box) {
+bool UlxTransfer::CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
+                                      UlxTimestampStatus use, const UlxBox* box) {
     const UlxSettings& settings = *context->settings;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource* image = resource.SubResource(slot);

@@ -24,7 +24,7 @@ UlxStatus ReadSubResource(UlxContext* context, const UlxSubResourceRead& read);
 
 // Whether the settings let an image have fresh memory for the sake of what is written to the box, or of all
 // that it holds (null). `use` is the state of the old memory.
-bool IsRenameAllowed(const UlxContext* context, const UlxResource& resource, u32 slot, UlxTimestampStatus use,
-                     const UlxBox* box);
+bool CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
+                         UlxTimestampStatus use, const UlxBox* box);
 
 }  // namespace UlxTransfer
