@@ -511,6 +511,9 @@ private:
 
     UlxStatus CreateSingleSampledResource(UlxContext* context);
     bool IsResolveDue(const UlxContext* context) const;
+    // Forced: the caller has changed the samples, whatever the state says.
+    enum class Resolve { IfDue, Forced };
+    UlxResource* PrepareCompanion(UlxContext* context, UlxBltMsaaResolveType resolve, Resolve when);
     UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata& metadata);
     bool FitsInto(u64 size) const;
 

@@ -40,13 +40,17 @@ bool UlxResource::IsResolveDue(const UlxContext* context) const {
 }
 
 UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
+    return PrepareCompanion(context, resolve, Resolve::IfDue);
+}
+
+UlxResource* UlxResource::PrepareCompanion(UlxContext* context, UlxBltMsaaResolveType resolve, Resolve when) {
     const bool isInline = resolve == UlxBltMsaaResolveType::Inline;
     // At the end of a flush there may be earlier contents of a window that only the flush brings.
     const bool awaitsFlush =
         resolve == UlxBltMsaaResolveType::ResolveStream && context->backBuffers->IsPreservationDue();
-    if (!isInline && !awaitsFlush && IsResolveDue(context)) {
+    if (!isInline && !awaitsFlush && (when == Resolve::Forced || IsResolveDue(context))) {
         if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
-            return SingleSampledResource(helper.Get(), UlxBltMsaaResolveType::Bucketed);
+            return PrepareCompanion(helper.Get(), UlxBltMsaaResolveType::Bucketed, when);
     }
     const UlxGroupTransaction transaction(context);
     const UlxSubResource* image = SubResource(0);
@@ -68,7 +72,7 @@ UlxResource* UlxResource::SingleSampledResource(UlxContext* context, UlxBltMsaaR
 
     if (isInline) {
         resolvedAt = 0;
-    } else if (IsResolveDue(context)) {
+    } else if (when == Resolve::Forced || IsResolveDue(context)) {
         const u32 now = context->device->lostFlushes + 1;
         UlxBltMsaaResolve request;
         request.srcResource = this;
@@ -117,8 +121,7 @@ UlxStatus UlxResource::ProvideSamples(UlxContext* context) {
 }
 
 UlxStatus UlxResource::ResolveSamples(UlxContext* context) {
-    state |= UlxResourceState::kWritten;
-    const bool isResolved = SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
+    const bool isResolved = PrepareCompanion(context, UlxBltMsaaResolveType::Bucketed, Resolve::Forced);
     state &= ~UlxResourceState::kWritten;
     resolvedAt = 0;
     samplesOf = isResolved ? ++companion->overwriteCount + 1 : 0;
