@@ -345,17 +345,15 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
         return source ? UpdateSubResourceDirect(context, slot, *box, *source) : UlxStatus::Ok;
     }
 
-    const UlxCpuCacheType before = cacheMode;
-    const bool isForCpu = rename == Rename::Forced && memory->CacheMode() != UlxCpuCacheType::Shadowed;
     Move move(context, this);
-    ULX_TRY(
-        move.Begin(flags, isForCpu ? UlxCpuCacheType(context->settings->renameCachedCacheMode) : cacheMode));
+    ULX_TRY(move.Begin(flags, cacheMode));
+    if (rename == Rename::Forced && memory->CacheMode() != UlxCpuCacheType::Shadowed)
+        move.AllocateFor(UlxCpuCacheType(context->settings->renameCachedCacheMode));
     ULX_TRY(move.AddAllAsPacked());
     ULX_TRY(move.Target()->AllocGfxMem(context, slot));
     const bool isBuffer = kind == UlxDimensionType::None;
     ULX_TRY(isBuffer ? RenameBuffer(context, &move, box, source)
                      : RenameImages(context, &move, slot, *box, source));
-    cacheMode = before;
     context->submit.renameBytes += memory->Size();
     return UlxStatus::Ok;
 }

@@ -21,6 +21,7 @@ UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
     ULX_TRY(resource->RepeatLostCopies(context));
     resource->moving = true;
     newFlags = flags;
+    newCacheMode = cacheMode;
     // As one that adopts storage, the target leaves its memory to the move.
     return Create({.context = context,
                    .kind = resource->kind,
@@ -34,6 +35,7 @@ UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
 void UlxResource::Move::Resume(UlxResource* earlierTarget) {
     resource->moving = true;
     newFlags = resource->flags;
+    newCacheMode = earlierTarget->cacheMode;
     *target.Out() = earlierTarget;
 }
 
@@ -274,6 +276,6 @@ void UlxResource::Move::Commit(CopyRecord copy) {
         resource->packedRange = {};
     }
     resource->flags = newFlags;
-    resource->cacheMode = target->cacheMode;
+    resource->cacheMode = newCacheMode;
     UlxBindings::NotifyResourceChanged(context, resource);
 }

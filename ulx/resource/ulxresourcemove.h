@@ -62,6 +62,8 @@ public:
 
     // What the resource is to have afterwards.
     UlxStatus Begin(u32 flags, UlxCpuCacheType cacheMode);
+    // For memory of another type than the resource asks for otherwise. Comes before the images are added.
+    void AllocateFor(UlxCpuCacheType cacheMode) { target->cacheMode = cacheMode; }
     // Goes on with the target of an earlier move, which has ended in front of its copies.
     void Resume(UlxResource* earlierTarget);
     UlxStatus EndBeforeCopies(UlxResource** releasedTarget);
@@ -109,6 +111,7 @@ private:
     const UlxGroupTransaction transaction;
     UlxScopedResource target;
     u32 newFlags = 0;
+    UlxCpuCacheType newCacheMode = UlxCpuCacheType::Default;
     UlxSubResourceRange writtenImages;
     UlxBox writtenBytes = {};
     bool hasUnsubmittedCopies = false;
