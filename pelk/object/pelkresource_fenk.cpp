@@ -14,6 +14,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxframebuffer.h"
+#include "ulx/resource/ulxresourcedumps.h"
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
@@ -340,13 +341,14 @@ void PelkResource::HwDumpAuxiliaryBuffers(UlxContext* context, const char* nameP
     for (u32 layer = 0; layer < image->depth; ++layer) {
         for (u32 p = 0; p < image->planeCount && image->HasFlags(p); ++p) {
             const PelkFlagBufferDesc& flags = image->flagBuffers[p];
-            DumpMemory(context, memories[slot], flags.offset + layer * flags.layerStride, flags.size,
-                       UlxOsUtils::OpenDataFile("wb", "%s_flag_%u_%u.raw", namePrefix, layer, p));
+            UlxResourceDumps::DumpMemory(
+                context, memories[slot], flags.offset + layer * flags.layerStride, flags.size,
+                UlxOsUtils::OpenDataFile("wb", "%s_flag_%u_%u.raw", namePrefix, layer, p));
         }
     }
     const PelkLrz& lrz = image->lrz;
     if (lrz.memory) {
-        DumpMemory(
+        UlxResourceDumps::DumpMemory(
             context, lrz.memory, 0, lrz.size,
             UlxOsUtils::OpenDataFile("wb", "%s%p_lrz_%ux%u.raw", namePrefix, this, lrz.width, lrz.height));
     }

@@ -8,6 +8,7 @@
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxclears.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/resource/ulxresourcedumps.h"
 #include "ulx/transfer/ulximagecopy.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
@@ -36,8 +37,9 @@ void DumpReadBuffer(UlxContext* context, const UlxFramebufferObject& framebuffer
     UlxOsUtils::Snprintf(name, sizeof name, "UlxReadPixelsDump_%u_%p_%d_", UlxOsUtils::GetProcessID(),
                          context, context->api.pixelReads);
     const UlxFramebufferAttachment& source = *framebuffer.ReadAttachment();
-    source.resource->Dump(
-        context, {.namePrefix = name, .range = source.Range(), .fromWindow = framebuffer.IsDefault()});
+    UlxResourceDumps::Dump(
+        context, source.resource,
+        {.namePrefix = name, .range = source.Range(), .fromWindow = framebuffer.IsDefault()});
 }
 
 }  // namespace

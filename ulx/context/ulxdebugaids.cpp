@@ -5,6 +5,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxframebuffer.h"
+#include "ulx/resource/ulxresourcedumps.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -25,10 +26,11 @@ void DumpAttachments(UlxContext* context, const UlxFramebufferObject& framebuffe
                                                         : "Stencil";
         char text[kNameSize];
         name(text, kind, point);
-        attachment.resource->Dump(context, {.namePrefix = text,
-                                            .range = attachment.Range(),
-                                            .fromWindow = framebuffer.IsDefault(),
-                                            .stencil = point == kUlxStencilPoint});
+        UlxResourceDumps::Dump(context, attachment.resource,
+                               {.namePrefix = text,
+                                .range = attachment.Range(),
+                                .fromWindow = framebuffer.IsDefault(),
+                                .stencil = point == kUlxStencilPoint});
     }
 }
 

@@ -12,6 +12,7 @@
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/resource/ulxresourcedumps.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxosutils.h"
@@ -132,10 +133,11 @@ UlxStatus ValidateProgramTexUnitBoundObjs(UlxContext* context, const UlxLinkedPr
         char name[128];
         UlxOsUtils::Snprintf(name, sizeof name, "UlxTextureDump_%u_%p_%u_%u_%u_", UlxOsUtils::GetProcessID(),
                              context, texture->Name(), draw, context->submit.frame);
-        texture->resource->Dump(
-            context, {.namePrefix = name,
-                      .range = texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler),
-                      .stencil = texture->depthStencilMode == GL_STENCIL_INDEX});
+        UlxResourceDumps::Dump(
+            context, texture->resource,
+            {.namePrefix = name,
+             .range = texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler),
+             .stencil = texture->depthStencilMode == GL_STENCIL_INDEX});
     }
 }
 

@@ -12,6 +12,7 @@
 #include "ulx/draw/ulxclears.h"
 #include "ulx/egl/eglsurface.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/resource/ulxresourcedumps.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/transfer/ulxblits.h"
@@ -449,8 +450,8 @@ void UlxBackBuffers::DumpFrame() const {
     char name[128];
     UlxOsUtils::Snprintf(name, sizeof name, "UlxFrameDump_%d_%p_%d_", int(UlxOsUtils::GetProcessID()),
                          context, int(frame));
-    backBuffer->Dump(
-        context,
+    UlxResourceDumps::Dump(
+        context, backBuffer,
         {.namePrefix = name, .range = {.endLevel = 1, .endLayer = 1, .single = true}, .fromWindow = true});
 }
 

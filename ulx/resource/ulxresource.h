@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdio>
 #include <span>
 #include <utility>
 
@@ -115,13 +114,6 @@ enum class UlxExternalClientHwAttr : u32 {
 struct UlxExternalClientHwAttrValuePair {
     UlxExternalClientHwAttr attribute;
     u32 value;
-};
-
-struct UlxResourceDump {
-    const char* namePrefix;  // of the files
-    UlxSubResourceRange range;
-    bool fromWindow = false;
-    bool stencil = false;  // not the depth that lies beside it
 };
 
 // The GPU storage of a texture, renderbuffer, buffer or surface. It has a slot for each sub-resource: a
@@ -368,8 +360,6 @@ public:
     // All images come to lie in memory of another driver: as its description says, or linear and packed where
     // there is none that fits them. InvalidValue, with nothing changed, when the memory is too small.
     UlxStatus AdoptImportedMemory(UlxContext* context, UlxGfxMem* memory, const surface_metadata* metadata);
-    // Writes the images to files, for debugging.
-    void Dump(UlxContext* context, const UlxResourceDump& dump);
 
     UlxDimensionType kind = UlxDimensionType::None;
     u32 levelCount = 0;
@@ -427,8 +417,6 @@ protected:
     UlxResource(const UlxResource&) = delete;
     UlxResource& operator=(const UlxResource&) = delete;
 
-    // Writes memory, with size 0 up to its end, and closes the file. Either may be null.
-    static void DumpMemory(UlxContext* context, UlxGfxMem* memory, u64 offset, u64 size, FILE* file);
     // For GPU work that the first use of an image, or a mere read, has brought about. Other contexts
     // take it for done as soon as the mutex is free.
     static void SubmitIfShared(UlxContext* context);

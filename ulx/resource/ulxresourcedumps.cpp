@@ -1,4 +1,7 @@
-#include <cstdio>
+#include "ulx/resource/ulxresourcedumps.h"
+
+#include <algorithm>
+#include <utility>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
@@ -10,8 +13,7 @@
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
-// Images as files in the driver's data folder, for debugging. What can't be written is left out.
-
+namespace UlxResourceDumps {
 namespace {
 
 // The file format has blue first.
@@ -52,10 +54,10 @@ void ShowStencil(void* memory, u32 pixels) {
 }
 
 // Slice after slice. Depth becomes red, from 0 to 1; sRGB colours stay encoded, as viewers expect.
-void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const UlxResourceDump& dump) {
+void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const Images& images) {
     const UlxSubResource& image = *resource->SubResource(slot);
     const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
-    const bool showsStencil = info.HasStencil() && (dump.stencil || !info.HasDepth());
+    const bool showsStencil = info.HasStencil() && (images.stencil || !info.HasDepth());
     UlxFormat format;
     context->device->formatUtils->GetPlaneFormat(&image.format, showsStencil, &format);
     UlxBox box = image.WholeBox();
@@ -77,12 +79,12 @@ void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const UlxReso
     UlxSurfaceAccessDesc encoded = stored;
     encoded.format = &encodedFormat;
     FILE* file = stored.memory && tga.memory
-                     ? UlxOsUtils::OpenDataFile("wb", "%s%p_%u.tga", dump.namePrefix, resource, slot)
+                     ? UlxOsUtils::OpenDataFile("wb", "%s%p_%u.tga", images.namePrefix, resource, slot)
                      : nullptr;
     if (file) {
         WriteTgaHeader(file, box.Width(), box.Height());
         for (box.z0 = 0, box.z1 = 1; u32(box.z0) < image.depth; box.z0 = box.z1++) {
-            if (UlxTransfer::ReadSubResource(context, {resource, slot, box, &stored, dump.fromWindow}) !=
+            if (UlxTransfer::ReadSubResource(context, {resource, slot, box, &stored, images.fromWindow}) !=
                     UlxStatus::Ok ||
                 UlxConvertSurface(context, tga, encoded) != UlxStatus::Ok) {
                 break;
@@ -98,7 +100,7 @@ void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const UlxReso
 
 }  // namespace
 
-void UlxResource::DumpMemory(UlxContext* context, UlxGfxMem* memory, u64 offset, u64 size, FILE* file) {
+void DumpMemory(UlxContext* context, UlxGfxMem* memory, u64 offset, u64 size, FILE* file) {
     if (!file) return;
     if (const void* bytes = memory ? memory->Map(context, offset, size, UlxAccessType::Read) : nullptr) {
         std::fwrite(bytes, 1, size ? size : memory->Size() - memory->BaseOffset() - offset, file);
@@ -107,32 +109,35 @@ void UlxResource::DumpMemory(UlxContext* context, UlxGfxMem* memory, u64 offset,
     UlxOsUtils::CloseDataFile(file);
 }
 
-void UlxResource::Dump(UlxContext* context, const UlxResourceDump& dump) {
-    const UlxSubResource* base = BaseOf(dump.range);
+void Dump(UlxContext* context, UlxResource* resource, const Images& images) {
+    const UlxSubResource* base =
+        resource->SubResource(resource->CalcSubResIndex(images.range.firstLevel, images.range.firstLayer));
     // Reading back flushes, and a flush may dump.
     if (!base || std::exchange(context->dumpingResource, true)) return;
 
     const UlxSettings& settings = *context->settings;
     char packedName[256];
-    UlxOsUtils::Snprintf(packedName, sizeof packedName, "%s%p_packed_0x%x", dump.namePrefix, this,
+    UlxOsUtils::Snprintf(packedName, sizeof packedName, "%s%p_packed_0x%x", images.namePrefix, resource,
                          base->planes[0].pitch);
     FILE* raw = nullptr;
     if (UlxPixelInfo(base->format.pixelFormat).IsYuv()) {
-        raw =
-            UlxOsUtils::OpenDataFile("wb", "%s%p_yuv_%u_%ux%u_%u.raw", dump.namePrefix, this,
-                                     u32(base->format.internalFormat), base->width, base->height, u32(kind));
+        raw = UlxOsUtils::OpenDataFile("wb", "%s%p_yuv_%u_%ux%u_%u.raw", images.namePrefix, resource,
+                                       u32(base->format.internalFormat), base->width, base->height,
+                                       u32(resource->kind));
     } else if (settings.dumpResourceRaw) {
         raw = UlxOsUtils::OpenDataFile("wb", "%s.raw", packedName);
     }
-    DumpMemory(context, GfxMem(base->slot), base->planes[0].offset, 0, raw);
-    if (settings.dumpResourceRaw) HwDumpAuxiliaryBuffers(context, packedName, base->slot);
+    DumpMemory(context, resource->GfxMem(base->slot), base->planes[0].offset, 0, raw);
+    if (settings.dumpResourceRaw) resource->HwDumpAuxiliaryBuffers(context, packedName, base->slot);
 
-    ForEachSlot(dump.range, [&](u32 slot) {
-        const UlxSubResource* image = subResources[slot];
+    resource->ForEachSlot(images.range, [&](u32 slot) {
+        const UlxSubResource* image = resource->SubResource(slot);
         if (image && UlxFormatUtils::IsConvertible(image->format.pixelFormat) && settings.dumpResourceTga) {
-            DumpTga(context, this, slot, dump);
+            DumpTga(context, resource, slot, images);
         }
         return true;
     });
     context->dumpingResource = false;
 }
+
+}  // namespace UlxResourceDumps
