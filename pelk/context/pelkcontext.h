@@ -125,10 +125,8 @@ public:
     void HwInsertAsyncCompute(UlxRenderBucket*) override;
     UlxStatus HwPatchForDirectRendering(UlxRenderBucket*, u32 viewPass) override;
     void HwPatchForMultiview(UlxRenderBucket*, u32 viewPass) override;
-    UlxStatus HwGenerateLoadBin(UlxRenderBucket*, u32 surfaces, UlxSurfaceKind, u32 viewPass,
-                                u32* by3dPipe) override;
-    UlxStatus HwGenerateStoreBin(UlxRenderBucket*, u32 surfaces, UlxSurfaceKind, u32 viewPass,
-                                 u32* byResolveEngine) override;
+    UlxStatus HwGenerateLoadBin(const UlxBltBinRequest&, u32* by3dPipe) override;
+    UlxStatus HwGenerateStoreBin(const UlxBltBinRequest&, u32* byResolveEngine) override;
     UlxStatus HwSetupStorePatchPoints(UlxRenderBucket*, BltLibEngine, BltPatchData*) override;
     void HwProcessStorePatchPoints(UlxRenderBucket*, BltPatchData*, UlxCmdBuf*) override;
     void HwPreBucketFlush(UlxRenderMode, UlxRenderBucket*, bool first, u32 viewPass) override;

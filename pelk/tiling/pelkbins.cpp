@@ -94,15 +94,14 @@ void EmitBinCommands(UlxRenderBucket* bucket, UlxCmdBufType type, u32 viewPass, 
     stream->ConfirmEntries();
 }
 
-u32 BinSizeOf(const UlxRenderBucket& bucket) {
-    return PelkBinSize::Of(bucket.renderingLayout->binning.binWidth,
-                           bucket.renderingLayout->binning.binHeight);
+u32 BinSizeOf(const UlxRenderingLayout& layout) {
+    return PelkBinSize::Of(layout.binning.binWidth, layout.binning.binHeight);
 }
 
 // The 3D pipe stores a bin by drawing into memory with GMEM as its texture.
 UlxStatus GenerateStoreBy3dPipe(PelkContext* context, UlxBltBinRequest request) {
     UlxRenderBucket* bucket = request.bucket;
-    const UlxRenderingLayout& layout = *bucket->renderingLayout;
+    const UlxRenderingLayout& layout = *request.layout;
     const UlxCmdBufType type = request.isColor ? UlxCmdBufType::StoreColor : UlxCmdBufType::StoreDepthStencil;
     const u32 depth = layout.DepthSurface();
     const bool resolvesDepth = depth != kUlxNoSurface && (request.surfaces >> depth & 1) &&
@@ -119,7 +118,7 @@ UlxStatus GenerateStoreBy3dPipe(PelkContext* context, UlxBltBinRequest request) 
     EmitBinCommands(bucket, type, request.viewIndex, [&](Pm4Writer& out) {
         context->WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
         out.Packet(Pm4Op::WaitForIdle);  // the next bin takes the place of this one in GMEM
-        out.Regs(PelkReg::BinSize, BinSizeOf(*bucket));
+        out.Regs(PelkReg::BinSize, BinSizeOf(layout));
     });
     return status;
 }
@@ -128,63 +127,68 @@ UlxStatus GenerateStoreBy3dPipe(PelkContext* context, UlxBltBinRequest request) 
 
 // --- The loads and stores that all bins share
 
-UlxStatus PelkContext::HwGenerateLoadBin(UlxRenderBucket* bucket, u32 surfaces, UlxSurfaceKind kind,
-                                         u32 viewPass, u32* by3dPipe) {
-    u32 byResolveEngine = 0;
-    for (u32 surface : UlxSetBits(surfaces)) {
-        const BltLibEngine engine = bltLib->GetLoadEngine(bucket->renderingLayout, surface, viewPass);
-        if (engine == BltLibEngine::Resolve) byResolveEngine |= 1u << surface;
+UlxStatus PelkContext::HwGenerateLoadBin(const UlxBltBinRequest& request, u32* by3dPipe) {
+    UlxBltBinRequest part = request;
+    part.surfaces = 0;
+    part.engine = UlxHwBltEngine::Resolve;
+    for (u32 surface : UlxSetBits(request.surfaces)) {
+        const BltLibEngine engine = bltLib->GetLoadEngine(request.layout, surface, request.viewIndex);
+        if (engine == BltLibEngine::Resolve) part.surfaces |= 1u << surface;
     }
-    *by3dPipe = surfaces & ~byResolveEngine;
+    *by3dPipe = request.surfaces & ~part.surfaces;
 
-    const bool color = kind == Kind::Color;
-    if (byResolveEngine) {
-        const UlxCmdBufType type = color ? UlxCmdBufType::LoadColor : UlxCmdBufType::LoadDepthStencil;
+    const UlxCmdBufType type = request.isColor ? UlxCmdBufType::LoadColor : UlxCmdBufType::LoadDepthStencil;
+    if (part.surfaces) {
         auto writeBinSize = [&](bool direct) {
-            EmitBinCommands(bucket, type, viewPass, [&](Pm4Writer& out) {
-                out.Regs(PelkReg::BinSize, BinSizeOf(*bucket) | PelkBinSize::kDirect(direct));
+            EmitBinCommands(request.bucket, type, request.viewIndex, [&](Pm4Writer& out) {
+                out.Regs(PelkReg::BinSize, BinSizeOf(*request.layout) | PelkBinSize::kDirect(direct));
             });
         };
         writeBinSize(true);
-        ULX_TRY(bltLib->LoadBin({bucket, byResolveEngine, color, viewPass, UlxHwBltEngine::Resolve}));
+        ULX_TRY(bltLib->LoadBin(part));
         writeBinSize(false);
     }
     if (*by3dPipe == 0) return UlxStatus::Ok;
     // Bins may overlap at their edges: the last one has stored pixels that its load has brought into the
     // cache.
-    EmitBinCommands(bucket, color ? UlxCmdBufType::LoadColor : UlxCmdBufType::LoadDepthStencil, viewPass,
+    EmitBinCommands(request.bucket, type, request.viewIndex,
                     [&](Pm4Writer& out) { WriteCacheInvalidate(out); });
-    return bltLib->LoadBin({bucket, *by3dPipe, color, viewPass, UlxHwBltEngine::Pipe3D});
+    part.surfaces = *by3dPipe;
+    part.engine = UlxHwBltEngine::Pipe3D;
+    return bltLib->LoadBin(part);
 }
 
-UlxStatus PelkContext::HwGenerateStoreBin(UlxRenderBucket* bucket, u32 surfaces, UlxSurfaceKind kind,
-                                          u32 viewPass, u32* byResolveEngine) {
+UlxStatus PelkContext::HwGenerateStoreBin(const UlxBltBinRequest& request, u32* byResolveEngine) {
     // The resolve engine would store the pixels up to its grid, which a widened region hasn't loaded.
     const bool exact = tiledRegion->IsActive() && tiling->tileWidened;
     const UlxHwBltEngine preferred =
         exact ? UlxHwBltEngine::Pipe3D : UlxHwBltEngine(settings->binStoreEngine);
     *byResolveEngine = 0;
-    for (u32 surface : UlxSetBits(surfaces)) {
-        if (bltLib->GetStoreEngine(bucket->renderingLayout, surface, viewPass, preferred) ==
+    for (u32 surface : UlxSetBits(request.surfaces)) {
+        if (bltLib->GetStoreEngine(request.layout, surface, request.viewIndex, preferred) ==
             BltLibEngine::Resolve) {
             *byResolveEngine |= 1u << surface;
         }
     }
-    u32 by3dPipe = surfaces & ~*byResolveEngine;
+    u32 by3dPipe = request.surfaces & ~*byResolveEngine;
     // Only the 3D pipe can enlarge a scaled bin. The resolve engine serves the others if it can do them
     // whole.
-    if (bucket->foveation.scaledBins) {
+    if (request.bucket->foveation.scaledBins) {
         if (by3dPipe) {
             *byResolveEngine = 0;
-            bucket->clearOnStore = {};
+            *request.clearOnStore = {};
         }
-        by3dPipe = surfaces;
+        by3dPipe = request.surfaces;
     }
 
-    const bool color = kind == Kind::Color;
-    if (*byResolveEngine)
-        ULX_TRY(bltLib->StoreBin({bucket, *byResolveEngine, color, viewPass, UlxHwBltEngine::Resolve}));
-    return by3dPipe ? GenerateStoreBy3dPipe(this, {bucket, by3dPipe, color, viewPass}) : UlxStatus::Ok;
+    UlxBltBinRequest part = request;
+    if (*byResolveEngine) {
+        part.surfaces = *byResolveEngine;
+        part.engine = UlxHwBltEngine::Resolve;
+        ULX_TRY(bltLib->StoreBin(part));
+    }
+    part.surfaces = by3dPipe;
+    return by3dPipe ? GenerateStoreBy3dPipe(this, part) : UlxStatus::Ok;
 }
 
 // --- One bin

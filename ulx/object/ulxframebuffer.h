@@ -129,7 +129,7 @@ public:
     // The colour targets that the GPU sees: planes of YUV images are targets of their own.
     virtual u32 HwNumMrtRegistersRequired() const { return colorTargetCount; }
     // For GPUs of other generations. Returns the words written in front of a bin's store.
-    virtual u32 HwWritePreStoreSetup(UlxRenderingLayout*, u32 view) { return 0; }
+    virtual u32 HwWritePreStoreSetup(const UlxRenderingLayout*, u32 surface) { return 0; }
     virtual UlxStatus HwInit() { return UlxStatus::Ok; }
     virtual void HwValidate() {}
     // Writes the place of a sample in its pixel, from 0 to 1 both ways.

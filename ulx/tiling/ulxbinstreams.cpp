@@ -71,33 +71,6 @@ void UlxBinStreams::FollowLayout(UlxContext* context, const UlxRenderingLayout& 
     if (layout) UlxLayout::CopyRenderingLayout(context, layout, &current);
 }
 
-UlxStatus UlxBinStreams::Generate(UlxContext* context, UlxRenderBucket* bucket, Direction direction,
-                                  u32 surfaces, UlxSurfaceKind kind, u32 viewPass, u32* byEngine) {
-    if (surfaces == 0) return UlxStatus::Ok;
-    u32 by = 0;
-    const UlxStatus status = direction == kLoad
-                                 ? context->HwGenerateLoadBin(bucket, surfaces, kind, viewPass, &by)
-                                 : context->HwGenerateStoreBin(bucket, surfaces, kind, viewPass, &by);
-    *byEngine |= by;
-    return status;
-}
-
-UlxStatus UlxBinStreams::GenerateForSamples(UlxContext* context, UlxRenderBucket* bucket, Direction direction,
-                                            u32 viewPass, u32* byEngine) {
-    const u32 surfaces =
-        direction == kLoad ? bucket->transfers.loadedSamples : bucket->transfers.storedSamples;
-    if (surfaces == 0) return UlxStatus::Ok;
-    // The store of what the samples resolve to comes behind this one, and clears GMEM for the next bin. If
-    // this one did, nothing would be left to resolve.
-    const UlxClearOnStoreInfo clears = std::exchange(bucket->clearOnStore, {});
-    std::swap(bucket->renderingLayout, bucket->sampleLayout);
-    const UlxStatus status =
-        Generate(context, bucket, direction, surfaces, UlxSurfaceKind::Color, viewPass, byEngine);
-    std::swap(bucket->renderingLayout, bucket->sampleLayout);
-    bucket->clearOnStore = clears;
-    return status;
-}
-
 UlxStatus UlxBinStreams::Provide(UlxContext* context, UlxRenderBucket* bucket, Direction direction,
                                  u32 viewPass, bool reusable) {
     UlxPassTransfers& transfers = bucket->transfers;
@@ -113,20 +86,33 @@ UlxStatus UlxBinStreams::Provide(UlxContext* context, UlxRenderBucket* bucket, D
     auto note = [&](UlxStatus step) { status = status == UlxStatus::Ok ? step : status; };
     if (!reusable || !made.reusable || made.surfaces != surfaces) {
         made = {.surfaces = surfaces};
-        const auto [color, depthStencil] = bucket->renderingLayout->GetColorAndDsMasks(surfaces);
-        note(Generate(context, bucket, direction, depthStencil, UlxSurfaceKind::DepthStencil, viewPass,
-                      &made.byEngine));
+        auto generate = [&](const UlxBltBinRequest& request) {
+            if (request.surfaces == 0) return UlxStatus::Ok;
+            u32 byEngine = 0;
+            const UlxStatus result = direction == kLoad ? context->HwGenerateLoadBin(request, &byEngine)
+                                                        : context->HwGenerateStoreBin(request, &byEngine);
+            made.byEngine |= byEngine;
+            return result;
+        };
+        const UlxRenderingLayout* own = bucket->renderingLayout;
+        const auto [color, depthStencil] = own->GetColorAndDsMasks(surfaces);
+        note(generate({bucket, own, &bucket->clearOnStore, depthStencil, false, viewPass}));
         if (status == UlxStatus::Ok) {
-            const UlxStatus kept = GenerateForSamples(context, bucket, direction, viewPass, &made.byEngine);
+            // The store of what the samples resolve to comes behind this one, and clears GMEM for the next
+            // bin. If this one did, nothing would be left to resolve.
+            UlxClearOnStoreInfo noClears;
+            const u32 samples = direction == kLoad ? transfers.loadedSamples : transfers.storedSamples;
+            const UlxStatus kept =
+                generate({bucket, bucket->sampleLayout, &noClears, samples, true, viewPass});
             if (direction == kLoad) note(kept);
             // Not all formats have a store for their samples. Then the next pass begins with what they
             // resolve to.
             if (direction == kStore && kept != UlxStatus::Ok) transfers.DropSamples(bucket);
         }
-        if (status == UlxStatus::Ok)
-            note(Generate(context, bucket, direction,
-                          direction == kLoad ? color & ~transfers.loadedSamples : color,
-                          UlxSurfaceKind::Color, viewPass, &made.byEngine));
+        if (status == UlxStatus::Ok) {
+            const u32 resolved = direction == kLoad ? color & ~transfers.loadedSamples : color;
+            note(generate({bucket, own, &bucket->clearOnStore, resolved, true, viewPass}));
+        }
         for (const StreamAndList& target : targets) {
             if (UlxCmdBuf* stream = streamOf(target)) note(stream->CacheUnbucketedEntries());
         }

@@ -23,11 +23,6 @@ private:
     void FollowLayout(UlxContext* context, const UlxRenderingLayout& current);
     UlxStatus Provide(UlxContext* context, UlxRenderBucket* bucket, Direction direction, u32 viewPass,
                       bool reusable);
-    UlxStatus Generate(UlxContext* context, UlxRenderBucket* bucket, Direction direction, u32 surfaces,
-                       UlxSurfaceKind kind, u32 viewPass, u32* byEngine);
-    // The same with the images that keep the bucket's samples.
-    UlxStatus GenerateForSamples(UlxContext* context, UlxRenderBucket* bucket, Direction direction,
-                                 u32 viewPass, u32* byEngine);
 
     UlxRenderingLayout* layout = nullptr;  // that they were generated for; its memory may be gone
     u64 addresses[kUlxMaxSurfaces] = {};

@@ -10,6 +10,7 @@ struct BltSurface;
 struct UlxBinData;
 struct UlxBinGroupLayout;
 struct UlxBinVisit;
+struct UlxBltBinRequest;
 class UlxCmdBuf;
 struct UlxMinBinDimension;
 class UlxRenderBucket;
@@ -80,13 +81,11 @@ public:
     virtual UlxStatus HwPatchForDirectRendering(UlxRenderBucket*, u32 viewPass) = 0;
     virtual void HwPatchForMultiview(UlxRenderBucket*, u32 viewPass) = 0;
 
-    // Record the commands that load a bin into GMEM, or store it, in the framebuffer's streams. Of the
-    // surface mask, `by3dPipe` and `byResolveEngine` receive those that this engine handles. After a failure
-    // the bucket can only be rendered directly.
-    virtual UlxStatus HwGenerateLoadBin(UlxRenderBucket*, u32 surfaces, UlxSurfaceKind, u32 viewPass,
-                                        u32* by3dPipe) = 0;
-    virtual UlxStatus HwGenerateStoreBin(UlxRenderBucket*, u32 surfaces, UlxSurfaceKind, u32 viewPass,
-                                         u32* byResolveEngine) = 0;
+    // Record the commands that load a bin into GMEM, or store it, in the framebuffer's streams, with engines
+    // of their own choice. Of the surface mask, `by3dPipe` and `byResolveEngine` receive those that this
+    // engine handles. After a failure the bucket can only be rendered directly.
+    virtual UlxStatus HwGenerateLoadBin(const UlxBltBinRequest&, u32* by3dPipe) = 0;
+    virtual UlxStatus HwGenerateStoreBin(const UlxBltBinRequest&, u32* byResolveEngine) = 0;
     // The words of a store that are written again for each bin of a foveated bucket. The second call frees
     // what the first has allocated.
     virtual UlxStatus HwSetupStorePatchPoints(UlxRenderBucket*, BltLibEngine, BltPatchData*) = 0;

@@ -75,7 +75,7 @@ public:
           device(context->bltLib->Device()),
           request(request),
           bucket(*request.bucket),
-          layout(*bucket.renderingLayout),
+          layout(*request.layout),
           cmdBuf(bucket.framebuffer->LoadStoreCmdBuf(
               type, context->settings->multiLayerFramebuffers ? 0 : request.viewIndex)),
           stream(context, type, cmdBuf) {}
@@ -158,13 +158,13 @@ UlxStatus BinWriter::Load(u32 surface) {
 
 // Asks the store to clear the surface for the next bin, if the bucket begins with such a clear.
 void BinWriter::LinkClear(u32 surface, BltExecStore* store) {
-    const UlxClearOnStoreInfo& info = bucket.clearOnStore;
+    const UlxClearOnStoreInfo& info = *request.clearOnStore;
     const UlxRenderSurfaceDesc& desc = layout.surfaces[surface];
     if (layout.ConvertSurfacesMask(info.colorMask) >> surface & 1) {
         const UlxBltColorFill& color = info.colors[u32(desc.attachment)];
         // The store packs the colour for the format that it reads, so it can't leave the sRGB curve out.
         if (!color.srgbWrite && UlxPixelInfo(desc.gmemFormat).IsSrgb())
-            return bucket.clearOnStore.DropColor();
+            return request.clearOnStore->DropColor();
         colorClear = UlxBltLib::DescribeColorFill(color, desc.format);
         colorClear.wholeSurface = true;
         colorClear.gmemSurface = store->srcSurface;
@@ -177,7 +177,7 @@ void BinWriter::LinkClear(u32 surface, BltExecStore* store) {
         depthClear = context->bltLib->DescribeDepthFill(part, desc.format);
         depthClear.wholeSurface = true;
         if (!UlxBltLib::SetupGmemDepthSurfaces(layout, request.viewIndex, &depthClear))
-            return bucket.clearOnStore.DropDepthStencil();
+            return request.clearOnStore->DropDepthStencil();
         store->depthClear = &depthClear;
     }
     store->clearOnStore = store->colorClear || store->depthClear;
@@ -189,15 +189,15 @@ void BinWriter::SettleClear(bool canClear, BltExecStore* store) {
     if (!store->clearOnStore || (canClear && store->engine == BltLibEngine::Resolve)) return;
     // A foveated bucket has a second store for its scaled bins, which don't count on it.
     const bool isForScaledBins = bucket.foveation.scaledBins && request.engine != UlxHwBltEngine::Resolve;
-    if (store->colorClear && !isForScaledBins) bucket.clearOnStore.DropColor();
-    if (store->depthClear && !isForScaledBins) bucket.clearOnStore.DropDepthStencil();
+    if (store->colorClear && !isForScaledBins) request.clearOnStore->DropColor();
+    if (store->depthClear && !isForScaledBins) request.clearOnStore->DropDepthStencil();
     store->clearOnStore = false;
     store->colorClear = nullptr;
     store->depthClear = nullptr;
 }
 
 UlxStatus BinWriter::Store(u32 surface) {
-    bucket.framebuffer->HwWritePreStoreSetup(bucket.renderingLayout, surface);
+    bucket.framebuffer->HwWritePreStoreSetup(&layout, surface);
     BltExecStore store = StoreOf(context, layout, surface, request.viewIndex);
     LinkClear(surface, &store);
     UlxBltEngineList list;
@@ -237,15 +237,15 @@ UlxStatus UlxBltLib::LoadBin(const UlxBltBinRequest& request) {
 
 UlxStatus UlxBltLib::StoreBin(const UlxBltBinRequest& request) {
     const UlxDbgTraceEntryPointAuto trace("StoreBin", kUlxTraceRendering);
-    UlxRenderBucket& bucket = *request.bucket;
-    const bool isForUnscaledBins = bucket.foveation.scaledBins && request.engine == UlxHwBltEngine::Resolve;
+    const bool isForUnscaledBins =
+        request.bucket->foveation.scaledBins && request.engine == UlxHwBltEngine::Resolve;
     const UlxCmdBufType colorType =
         isForUnscaledBins ? UlxCmdBufType::FoveatedStore : UlxCmdBufType::StoreColor;
     BinWriter writer(context, request, request.isColor ? colorType : UlxCmdBufType::StoreDepthStencil);
     const UlxStatus status =
         writer.Run(request.isColor ? UlxBltType::StoreColor : UlxBltType::StoreDepthStencil,
                    [&](u32 surface) { return writer.Store(surface); });
-    if (status != UlxStatus::Ok) bucket.clearOnStore = {};
+    if (status != UlxStatus::Ok) *request.clearOnStore = {};
     return status;
 }
 

@@ -7,6 +7,7 @@
 #include "ulx/transfer/ulxblttypes.h"
 
 enum class UlxCmdBufType : u32;
+struct UlxClearOnStoreInfo;
 class UlxFramebufferObject;
 class UlxRenderBucket;
 struct UlxRenderingLayout;
@@ -203,7 +204,9 @@ struct UlxBltDecompress {
 // The loads or the stores that every bin of a bucket runs.
 struct UlxBltBinRequest {
     UlxRenderBucket* bucket = nullptr;
-    u32 surfaces = 0;  // a bit for each surface of the bucket's layout
+    const UlxRenderingLayout* layout = nullptr;   // the bucket's, or that of its samples
+    UlxClearOnStoreInfo* clearOnStore = nullptr;  // what the stores clear; they drop what they can't
+    u32 surfaces = 0;                             // a bit for each surface of the layout
     bool isColor = false;
     u32 viewIndex = 0;
     UlxHwBltEngine engine = UlxHwBltEngine::Default;
