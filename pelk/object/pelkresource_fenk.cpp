@@ -16,6 +16,7 @@
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/resource/ulxresourcedumps.h"
 #include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxrounding.h"
 #include "ulx/util/ulxthreads.h"
@@ -154,12 +155,12 @@ void PelkResource::HwInitSubResourceGfxMem(UlxContext* context, u32 slot, bool i
     if (!context->settings->gpuFlagBufferInit && !(flags & UlxResourceFlag::kProtected)) {
         status = CpuFlagBufferInit(context, slot, 0, image->depth, kUlxFlagUncompressed, idle);
     } else {
-        // What its bucket turns out to store gets memory in the midst of a flush, too late for asynchronous
-        // blits.
-        const bool withBucket = state & UlxResourceState::kMemoryDeferred && context->cmdMgr->IsFlushing();
+        // What a bucket turns out to store gets memory in the midst of a flush, too late for asynchronous
+        // blits. So the commands go with the bucket.
         auto* hardware = static_cast<PelkContext*>(context);
         status = PelkBlits::InitFlagBuffer(
-            hardware, this, slot, withBucket ? UlxCmdBufType::MetaSurfaceClear : UlxCmdBufType::Blit);
+            hardware, this, slot,
+            context->buckets->areBeingRendered ? UlxCmdBufType::MetaSurfaceClear : UlxCmdBufType::Blit);
         hardware->flagClears.Note(this, slot);
         SubmitIfShared(context);
     }

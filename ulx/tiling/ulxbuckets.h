@@ -136,6 +136,8 @@ public:
     UlxPatchList sparePatchPoints[kPatchPointTypes];
     UlxRecordedFlags recorded = UlxRecorded::kPreamblesDue;
     UlxRenderBucketParams params;
+    // A flush has come to the buckets. What is to run in front of all of them is too late then.
+    bool areBeingRendered = false;
 
 private:
     explicit UlxBuckets(UlxContext* context);

@@ -224,6 +224,7 @@ void Flush::RenderBuckets() {
         cmdMgr->SetSubmitProperties({reason, area});
     }
 
+    buckets->areBeingRendered = true;
     for (u32 id = 0; id < count; ++id) {
         UlxRenderBucket* bucket = buckets->Bucket(id);
         if (bucket->blitOnly || bucket->skipped) {
@@ -244,6 +245,7 @@ void Flush::RenderBuckets() {
         if (bucket->ActiveSurfaces() != 0)
             context->tiledRegion->preservedAtStart = UlxFramebufferAttachments::kAll;
     }
+    buckets->areBeingRendered = false;
 }
 
 void Flush::Close(bool rendered) {

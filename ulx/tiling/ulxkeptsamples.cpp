@@ -51,11 +51,8 @@ void UlxKeptSamples::Restore(UlxContext* context, const UlxRenderingLayout& layo
 bool UlxKeptSamples::Keep(UlxContext* context, UlxRenderBucket* bucket, u32 surface) {
     if (!IsAsDescribed(*bucket->renderingLayout, surface)) return false;
     if (!image->GfxMem(0)) {
-        // It's too late for blits in front of all buckets. With this state the clears of its compression
-        // flags go to a stream from which the bucket can take them.
-        image->state |= UlxResourceState::kMemoryDeferred;
         const UlxStatus status = image->PrepareGpuAccess(context, 0);
-        image->state &= ~UlxResourceState::kMemoryDeferred;
+        // Fresh memory may have brought commands that clear its flags.
         bucket->AddUnbucketedEntries(UlxCmdBufType::MetaSurfaceClear);
         if (status != UlxStatus::Ok) return false;
     }
