@@ -181,7 +181,7 @@ protected:
         bound->cells[cell].Set(shown);
     }
     void Draw(GLuint program, Rgba shown, const std::array<int, 4>& place = {}) {
-        Draw(program, shown, place, [this] { DrawQuad(); });
+        Draw(program, shown, place, [] { DrawQuad(); });
     }
 
     void DrawFromTexture(Texture& texture) {
