@@ -504,18 +504,28 @@ TEST_F(GlTest, AQueryThatFailsHoldsItsCountersAsLongAsItsCommands) {
     }
 }
 
+class LostCaptureTest : public GlTest {
+protected:
+    // Each vertex writes the uniform at location 0 to the transform feedback buffer.
+    void UseCapturingProgram() {
+        const GLuint program = glCreateProgram();
+        glAttachShader(program,
+                       CompileShader(GL_VERTEX_SHADER,
+                                     "#version 320 es\nuniform highp uint part; flat out highp uint word;"
+                                     "void main() { word = part; gl_Position = vec4(0, 0, 0, 1); }"));
+        glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, "#version 320 es\nvoid main() {}"));
+        const char* const captured = "word";
+        glTransformFeedbackVaryings(program, 1, &captured, GL_INTERLEAVED_ATTRIBS);
+        glLinkProgram(program);
+        glUseProgram(program);
+    }
+};
+
 // What comes behind the loss stays in the range, wherever an earlier capture has ended.
-TEST_F(GlTest, ACaptureThatLosesASubmissionLeavesTheRestOfItsBuffer) {
+TEST_F(LostCaptureTest, ACaptureThatLosesASubmissionLeavesTheRestOfItsBuffer) {
     constexpr GLuint kUntouched = 7, kFirst = 64, kCount = 8;
-    const GLuint program = glCreateProgram();
-    glAttachShader(program, CompileShader(GL_VERTEX_SHADER,
-                                          "#version 320 es\nflat out highp uint word;"
-                                          "void main() { word = 1u; gl_Position = vec4(0, 0, 0, 1); }"));
-    glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, "#version 320 es\nvoid main() {}"));
-    const char* const captured = "word";
-    glTransformFeedbackVaryings(program, 1, &captured, GL_INTERLEAVED_ATTRIBS);
-    glLinkProgram(program);
-    glUseProgram(program);
+    UseCapturingProgram();
+    glUniform1ui(0, 1);
     for (unsigned n = 1; !HasFailure(); ++n) {
         const GLuint buffer = NewBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, std::vector(2 * kFirst, kUntouched));
         for (const GLuint first : {0u, kFirst}) {
@@ -540,18 +550,9 @@ TEST_F(GlTest, ACaptureThatLosesASubmissionLeavesTheRestOfItsBuffer) {
 }
 
 // Several captures take turns. Each goes on behind the last draw that wasn't lost.
-TEST_F(GlTest, CapturesGoOnBehindALostSubmission) {
+TEST_F(LostCaptureTest, CapturesGoOnBehindALostSubmission) {
     constexpr GLuint kUntouched = 77, kRoom = 16;
-    const GLuint program = glCreateProgram();
-    glAttachShader(program,
-                   CompileShader(GL_VERTEX_SHADER,
-                                 "#version 320 es\nuniform highp uint part; flat out highp uint word;"
-                                 "void main() { word = part; gl_Position = vec4(0, 0, 0, 1); }"));
-    glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER, "#version 320 es\nvoid main() {}"));
-    const char* const captured = "word";
-    glTransformFeedbackVaryings(program, 1, &captured, GL_INTERLEAVED_ATTRIBS);
-    glLinkProgram(program);
-    glUseProgram(program);
+    UseCapturingProgram();
     struct Capture {
         GLuint feedback, buffer;
         std::vector<GLuint> words;
