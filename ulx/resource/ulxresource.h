@@ -116,6 +116,25 @@ struct UlxExternalClientHwAttrValuePair {
     u32 value;
 };
 
+// For as long as it lives, the CPU writes pixels to a resource: see UlxResource::BeginPixelWrite.
+class UlxPixelWrite {
+public:
+    UlxPixelWrite() = default;
+    ~UlxPixelWrite() {
+        if (writers) --*writers;
+    }
+    UlxPixelWrite(const UlxPixelWrite&) = delete;
+    UlxPixelWrite& operator=(const UlxPixelWrite&) = delete;
+
+    void Begin(std::atomic<u32>* ofResource) {
+        writers = ofResource;
+        ++*writers;
+    }
+
+private:
+    std::atomic<u32>* writers = nullptr;
+};
+
 // The GPU storage of a texture, renderbuffer, buffer or surface. It has a slot for each sub-resource: a
 // record that says what the image is, and the memory that it lies in. Memory comes with the first use by the
 // GPU; levels that are used together are packed into one piece then.
@@ -309,6 +328,10 @@ public:
     // The same for a holder of the mutex who is going to map the image; it also waits for the GPU. The
     // mapping itself would do so under the mutex, perhaps for ever (see ulxgrouplock.h).
     UlxStatus PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access);
+    // The CPU is going to write pixels into the box, without the mutex. Waits for the GPU. On success the
+    // image stays where it is as long as `write` lives.
+    UlxStatus BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed,
+                              UlxPixelWrite* write);
 
     // These move images to other memory. After a failure the resource is as it was.
 
@@ -484,10 +507,7 @@ private:
     UlxStatus MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode);
     UlxStatus CopySubResourcesForTilingChange(UlxContext* context, bool tiled);
 
-    UlxStatus WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
-                          const UlxSurfaceAccessDesc& source, bool mayBeCompressed);
     void ExpectOthersCompression(UlxContext* context, u32 slot);
-    UlxStatus PrepareToWritePixels(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed);
     void AwaitPixelWriters(UlxContext* context) const;
     void AwaitOthersWrites(UlxContext* context) const;
     UlxStatus StagePixels(UlxContext* context, u32 slot, const UlxBox& box,

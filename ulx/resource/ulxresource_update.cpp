@@ -1,17 +1,11 @@
-#include <algorithm>
-#include <cstring>
-#include <limits>
 #include <utility>
 
-#include "blt/bltformat.h"
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/format/ulxformatutils.h"
-#include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
@@ -19,7 +13,7 @@
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/transfer/ulxbltlib.h"
-#include "ulx/util/ulxmem.h"
+#include "ulx/transfer/ulxsubresourcewrites.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
@@ -28,101 +22,6 @@
 // or copied by the GPU from a staging resource.
 
 namespace {
-
-// Client formats whose channels the blit library brings into the stored order while it copies.
-struct FormatPair {
-    _ZEBPIXELFORMAT client;
-    _ZEBPIXELFORMAT stored;
-    bool bothWays;
-};
-#define PAIR(client, stored, bothWays) \
-    { ZEB_PIXELFORMAT_##client, ZEB_PIXELFORMAT_##stored, bothWays }
-constexpr FormatPair kReorderedPairs[] = {
-    PAIR(A1B5G5R5_UNORM, R5G5B5A1_UNORM, false),          PAIR(B5G6R5_UNORM, R5G6B5_UNORM, true),
-    PAIR(A4B4G4R4_UNORM, R4G4B4A4_UNORM, true),           PAIR(R8G8B8A8_UNORM, B8G8R8A8_UNORM, true),
-    PAIR(R8G8B8A8_UNORM_SRGB, B8G8R8A8_UNORM_SRGB, true), PAIR(R8G8B8X8_UNORM, B8G8R8X8_UNORM, true),
-    PAIR(R8G8B8X8_UNORM_SRGB, B8G8R8X8_UNORM_SRGB, true),
-};
-#undef PAIR
-
-bool NeedsConversion(_ZEBPIXELFORMAT client, _ZEBPIXELFORMAT stored) {
-    if (client == stored) return UlxIsFloatDepth(stored);
-    if (!UlxFormatUtils::IsConvertible(client) || BltPixelFormatsPromoteRGB888(client, stored)) return false;
-    return std::ranges::none_of(kReorderedPairs, [=](const FormatPair& pair) {
-        return (pair.client == client && pair.stored == stored) ||
-               (pair.bothWays && pair.client == stored && pair.stored == client);
-    });
-}
-
-// The source of an upload as the blit library takes it: mapped, or converted to the stored format.
-class UploadSource {
-public:
-    UploadSource(UlxContext* context, const UlxSurfaceAccessDesc& source)
-        : context(context), source(source), mapped(context, source) {}
-    ~UploadSource() { UlxFree(converted); }
-
-    UlxStatus Open(const UlxSubResource& image, UlxBltCopyHostPtr* request) {
-        request->src.box = {0, 0, 0, i32(source.width), i32(source.height), i32(source.depth)};
-        if (NeedsConversion(source.format->pixelFormat, image.format.pixelFormat)) {
-            return Convert(image, request);
-        }
-        ULX_TRY(mapped.Map(UlxAccessType::Read));
-        request->srcAddress = mapped.Pixels();
-        request->src.format = source.format;
-        request->src.planes[0] = {0, source.rowPitch, u64(source.rowPitch) * source.rowsPerImage};
-        for (u32 i = 0; i < std::size(source.chroma); ++i) {
-            request->src.planes[i + 1] = {source.chroma[i].offset, source.chroma[i].rowPitch};
-        }
-        return UlxStatus::Ok;
-    }
-
-private:
-    UlxStatus Convert(const UlxSubResource& image, UlxBltCopyHostPtr* request) {
-        context->binLog.DriverFlow("Conversion in direct update!");
-        UlxFormat formats[std::size(UlxSubResource().planes)];
-        u64 size = 0;
-        for (u32 i = 0; i < image.planeCount; ++i) {
-            context->device->formatUtils->GetPlaneFormat(&image.format, i, &formats[i]);
-            const u32 rowPitch = source.width * UlxElementSize(formats[i].pixelFormat);
-            request->src.planes[i] = {u32(size), rowPitch, u64(rowPitch) * source.height};
-            size += request->src.planes[i].slicePitch * source.depth;
-        }
-        if (size <= std::numeric_limits<u32>::max())
-            converted = UlxCallocArray<u8>(u32(size), UlxMemType::GL);
-        if (!converted) return UlxStatus::OutOfMemory;
-        for (u32 i = 0; i < image.planeCount; ++i) {
-            ULX_TRY(UlxConvertSurface(context,
-                                      {.width = source.width,
-                                       .height = source.height,
-                                       .depth = source.depth,
-                                       .rowPitch = request->src.planes[i].rowPitch,
-                                       .rowsPerImage = source.height,
-                                       .format = &formats[i],
-                                       .offset = request->src.planes[i].offset,
-                                       .memory = converted},
-                                      source));
-        }
-        request->srcAddress = converted;
-        request->src.format = &image.format;
-        return UlxStatus::Ok;
-    }
-
-    UlxContext* const context;
-    const UlxSurfaceAccessDesc& source;
-    UlxMappedSurface mapped;
-    u8* converted = nullptr;
-};
-
-// The caller has waited for the GPU.
-UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const void* bytes, u32 size) {
-    constexpr UlxAccessType kAccess = UlxAccessType::Write | UlxAccessType::Unsynchronized;
-    void* place = memory->Map(context, offset, size, kAccess);
-    if (!place) return UlxStatus::OutOfMemory;
-    // The bytes may come from a mapping of the same buffer.
-    std::memmove(place, bytes, size);
-    memory->Unmap(context, offset, size, kAccess);
-    return UlxStatus::Ok;
-}
 
 // When the images move, without those that are written anew.
 u64 BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written) {
@@ -222,30 +121,13 @@ UlxStatus UlxResource::PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccess
 UlxStatus UlxResource::UpdateSubResourceDirect(UlxContext* context, u32 slot, const UlxBox& box,
                                                const UlxSurfaceAccessDesc& source) {
     context->binLog.UpdateSubresource("Direct", {this, memoryType}, slot);
-    const UlxStatus status = WritePixels(context, slot, box, source, true);
+    const UlxStatus status = UlxTransfer::WritePixels(context, this, slot, box, source, true);
     if (status != UlxStatus::Ok) context->binLog.DriverFlow("DIRECT update failed");
     return status;
 }
 
-UlxStatus UlxResource::WritePixels(UlxContext* context, u32 slot, const UlxBox& box,
-                                   const UlxSurfaceAccessDesc& source, bool mayBeCompressed) {
-    const UlxSubResource* image = SubResource(slot);
-    if (!image || box.IsEmpty()) return UlxStatus::Ok;
-    UlxBltCopyHostPtr request = {.dst = {.resource = this, .subResource = slot, .box = box}};
-    UploadSource upload(context, source);
-    ULX_TRY(upload.Open(*image, &request));
-    ULX_TRY(PrepareToWritePixels(context, slot, box, mayBeCompressed));
-    const UlxStatus status = kind == UlxDimensionType::None
-                                 ? WriteBytes(context, memories[slot], AllocOffset(slot) + u32(box.x0),
-                                              request.srcAddress, box.Width())
-                                 : UlxBltStatusToUlxStatus(context->bltLib->CopyHostPtrBlt(request));
-    --pixelWriters;
-    return status;
-}
-
-// On success the caller is one of the pixelWriters, and the GPU doesn't use the pixels.
-UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, const UlxBox& box,
-                                            bool mayBeCompressed) {
+UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed,
+                                       UlxPixelWrite* write) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     const bool whole = box.Contains(subResources[slot]->WholeBox());
     if (mayBeCompressed) ExpectOthersCompression(context, slot);
@@ -269,7 +151,7 @@ UlxStatus UlxResource::PrepareToWritePixels(UlxContext* context, u32 slot, const
         }
     } while (changes != changeCount);
     HwNotifyOverwrite(slot);
-    ++pixelWriters;
+    write->Begin(&pixelWriters);
     return UlxStatus::Ok;
 }
 
@@ -389,12 +271,12 @@ UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBo
         const u8* bytes = memories[0]->Peek(context, AllocOffset(0) + u64(from), u64(to - from));
         if (!bytes) return UlxStatus::Failed;
         const UlxResource& target = *move->Target();
-        return WriteBytes(context, target.GfxMem(0), target.AllocOffset(0) + u64(from), bytes,
-                          u32(to - from));
+        return UlxTransfer::WriteBytes(context, target.GfxMem(0), target.AllocOffset(0) + u64(from), bytes,
+                                       u32(to - from));
     };
     ULX_TRY(copy(0, written.x0));
     ULX_TRY(copy(written.x1, all.x1));
-    if (source) ULX_TRY(move->Target()->WritePixels(context, 0, written, *source, false));
+    if (source) ULX_TRY(UlxTransfer::WritePixels(context, move->Target(), 0, written, *source, false));
     move->LeaveOutBytes(copiesOnGpu ? written : all);
     ULX_TRY(move->Finish(Move::Order::BehindWrites));
     if (copiesOnGpu) state |= UlxResourceState::kRestCopied;
@@ -412,7 +294,7 @@ UlxStatus UlxResource::RenameImages(UlxContext* context, Move* move, u32 slot, c
         ULX_TRY(move->Finish(Move::Order::BehindWrites));
         return UpdateSubResourceDeferred(context, slot, box, *source);
     }
-    ULX_TRY(move->Target()->WritePixels(context, slot, box, *source, false));
+    ULX_TRY(UlxTransfer::WritePixels(context, move->Target(), slot, box, *source, false));
     // A new first level is often followed by glGenerateMipmap, which makes the copies of the others needless.
     const bool isFirst = slot == 0 && LayerCount() == 1 && !context->shareGroup->IsShared();
     return move->Finish(isFirst ? Move::Order::PutOff : Move::Order::BehindWrites);
