@@ -11,6 +11,7 @@
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
 #include "ulx/transfer/ulxteximage.h"
+#include "ulx/transfer/ulxupdaterules.h"
 
 // Buffers: names, bindings, stores, mappings, copies and buffer textures.
 
@@ -73,7 +74,7 @@ struct BufferCopy {
 UlxStatus CopyWithGpu(UlxContext* context, const BufferCopy& copy) {
     static constexpr UlxFormat kPixel = {UlxInternalFormat::R8, UlxInternalFormat::R8,
                                          ZEB_PIXELFORMAT_R8_UNORM};
-    const bool isAhead = copy.to->resource->MayChangeAhead(context, copy.Written());
+    const bool isAhead = UlxTransfer::MayChangeAhead(context, copy.to->resource, copy.Written());
     for (u32 done = 0, width; done < copy.size; done += width) {
         width = std::min(copy.size - done, context->settings->maxTextureSize);
         const auto row = [&](UlxBufferObject* buffer, u32 offset) {
@@ -202,7 +203,7 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
     const UlxBox written = copy.Written();
     // Recorded draws keep the old contents.
     if (UlxResource* to = copy.to->resource;
-        !to->MayChangeAhead(this, written) &&
+        !UlxTransfer::MayChangeAhead(this, to, written) &&
         UlxTransfer::CanUpdateWithRename(this, *to, 0, UlxTimestampStatus::Pending, &written))
         (void)to->UpdateSubResourceRename(this, 0, &written, nullptr, UlxResource::Rename::IfBusy);
     const bool copied = CopyWithGpu(this, copy) == UlxStatus::Ok || CopyWithCpu(this, copy) == UlxStatus::Ok;

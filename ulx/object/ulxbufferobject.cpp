@@ -15,6 +15,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/stream/ulxlosswatch.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
+#include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"

@@ -13,6 +13,7 @@
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
 #include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxthreads.h"
 
 // How a texture comes by its levels: one by one, for good, generated, or from an EGL image.
@@ -245,7 +246,8 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     ULX_TRY(resource->PreparePackedGpuAccess(context, levels));
 
     // Recorded draws keep the chain as it was.
-    if (const u32 base = resource->CalcSubResIndex(first, 0); resource->IsWorthLeaving(context, base))
+    if (const u32 base = resource->CalcSubResIndex(first, 0);
+        UlxTransfer::IsWorthLeaving(context, *resource, base))
         (void)resource->LeaveToReaders(context, base, generated);
 
     // Unless a render bucket uses the chain, the copies can run in front of all buckets.

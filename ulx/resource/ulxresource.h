@@ -345,21 +345,11 @@ public:
     // to come behind them, and so would end their render pass. Instead all images move to fresh memory, and
     // the draws go on reading the old. What the caller is going to write moves without its contents.
     UlxStatus LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written);
-    // Of a buffer: whether the CPU copies so many bytes when it gets fresh memory. It takes long to read such
-    // memory, and has to wait for what the GPU still writes there.
-    bool IsCopiedByCpu(UlxContext* context, u32 size) const;
-    // Whether recorded draws read these bytes of a buffer that is about to be updated.
-    bool IsReadByDraws(UlxContext* context, const UlxBox& bytes);
-    // Whether an update of these bytes may run in front of all draws. They may use others.
-    bool MayChangeAhead(UlxContext* context, const UlxBox& bytes);
     // Where a buffer's bytes are in its memory.
     UlxMemRange RangeInMemory(const UlxBox& bytes) const {
         const u32 start = u32(AllocOffset(0));
         return {start + u32(bytes.x0), start + u32(bytes.x1)};
     }
-    bool IsReadByDraws(UlxContext* context, u32 slot) const;
-    // Whether it may do so, and there are such readers, and the copies cost less than another render pass.
-    bool IsWorthLeaving(UlxContext* context, u32 slot) const;
     // All images leave their memory, which another context is going to overwrite.
     UlxStatus MoveAway(UlxContext* context);
     // All images leave memory that the CPU caches.

@@ -14,6 +14,7 @@
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxsubresourcewrites.h"
+#include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxosutils.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
@@ -23,55 +24,8 @@
 
 namespace {
 
-// When the images move, without those that are written anew.
-u64 BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written) {
-    u64 bytes = 0;
-    resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
-        const UlxSubResource* image = resource.SubResource(slot);
-        if (image && resource.GfxMem(slot) && !written.Contains(image->Range())) bytes += image->size;
-        return true;
-    });
-    return bytes;
-}
-
 void LogCopies(UlxContext* context, u64 bytes) {
     if (bytes != 0) context->binLog.DriverFlow("Copying data from previous allocation:");
-}
-
-// What others write must not go to the old memory.
-bool CanMoveBesideOthers(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
-    if (resource.kind == UlxDimensionType::None) {
-        return !resource.IsUsedByOthers(context) && !memory.IsMapped() &&
-               memory.AreOthersDoneWriting(context);
-    }
-    // It costs a submission to move images, so only draws that read them are worth it.
-    if (memory.IsReadAsyncOnlyCurrentContext(context)) return false;
-    const UlxGfxMem* last = nullptr;
-    return context->cmdMgr->CanSubmitBlitsAhead() &&
-           resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
-               const UlxGfxMem* other = resource.GfxMem(slot);
-               return !other || other == std::exchange(last, other) || other->AreOthersDoneWriting(context);
-           });
-}
-
-// Null when the resource can have other memory.
-const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
-    const bool isBuffer = resource.kind == UlxDimensionType::None;
-    if (resource.flags & UlxResourceFlag::kStaysMapped) {
-        return "Resource usage indicates it may be persistently mapped";
-    }
-    if (resource.flags & UlxResourceFlag::kProtected) {
-        return "Resource usage indicates it is protected memory";
-    }
-    if (resource.flags & UlxResourceFlag::kAdoptsStorage) return "Others use the same memory";
-    if (context->shareGroup->IsShared() && !CanMoveBesideOthers(context, resource, memory))
-        return "Other contexts may use the memory";
-    // A render bucket looks up the addresses of its surfaces only at the flush. If the image moved before,
-    // the draws would go to the new memory, and end up behind an update that was called after them.
-    if (!isBuffer && !memory.IsWrittenAsyncOnlyCurrentContext(context)) {
-        return "Resource is being rendered to";
-    }
-    return memory.MayRename(context) ? nullptr : "out of renames";
 }
 
 }  // namespace
@@ -188,25 +142,14 @@ UlxStatus UlxResource::StagePixels(UlxContext* context, u32 slot, const UlxBox& 
                                         .samples = image->samples}));
     ULX_TRY(staging->PrepareGpuAccess(context, 0));
     ULX_TRY(staging->UpdateSubResourceDirect(context, 0, extent, source));
-    return UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(
-        {.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
-         .dst =
-             {.resource = this, .subResource = slot, .box = box, .ignoreUse = MayChangeAhead(context, box)},
-         .raw = true,
-         .exact = true}));
-}
-
-bool UlxResource::IsReadByDraws(UlxContext* context, const UlxBox& bytes) {
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the buffer
-    const bool isRead = GfxMem(0) && GfxMem(0)->IsReadByBuckets(context, RangeInMemory(bytes));
-    if (isRead) state |= UlxResourceState::kUpdatedAmongDraws;
-    return isRead;
-}
-
-bool UlxResource::MayChangeAhead(UlxContext* context, const UlxBox& bytes) {
-    const UlxMutexLock lock(context->shareGroup->mutex);
-    return kind == UlxDimensionType::None && GfxMem(0) &&
-           GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) && !IsReadByDraws(context, bytes);
+    return UlxBltStatusToUlxStatus(
+        context->bltLib->CopyBlt({.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
+                                  .dst = {.resource = this,
+                                          .subResource = slot,
+                                          .box = box,
+                                          .ignoreUse = UlxTransfer::MayChangeAhead(context, this, box)},
+                                  .raw = true,
+                                  .exact = true}));
 }
 
 // Recorded and running commands keep the old memory. What the CPU doesn't write is copied, by the GPU unless
@@ -218,7 +161,7 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
     const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
     if (!memory) return UlxStatus::Ok;
     context->binLog.UpdateSubresource("Rename", {this, memoryType}, slot);
-    if (const char* reason = ReasonAgainstRename(context, *this, *memory.Get())) {
+    if (const char* reason = UlxTransfer::ReasonAgainstRename(context, *this, *memory.Get())) {
         context->binLog.DriverFlow("RENAME FAILED...%s", reason);
         return UlxStatus::Failed;
     }
@@ -240,20 +183,11 @@ UlxStatus UlxResource::UpdateSubResourceRename(UlxContext* context, u32 slot, co
     return UlxStatus::Ok;
 }
 
-bool UlxResource::IsCopiedByCpu(UlxContext* context, u32 size) const {
-    // As long as it takes to have the GPU do it, which beside other contexts is a submission.
-    const u32 most = context->shareGroup->IsShared() ? 1 << 17 : 1 << 16;
-    // If the GPU copied anything into such a buffer, the CPU would have to wait for it again and again.
-    constexpr u32 kUsedByCpu = UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
-    return size == 0 || ((size <= most || state & kUsedByCpu) &&
-                         !UlxIsInUse(GfxMem(0)->UsageStatus(context, UlxAccessType::Read)));
-}
-
 UlxStatus UlxResource::RenameBuffer(UlxContext* context, Move* move, const UlxBox* box,
                                     const UlxSurfaceAccessDesc* source) {
     const UlxBox all = subResources[0]->WholeBox(), written = box ? *box : UlxBox{};
     const u32 rest = all.Width() - written.Width();
-    const bool copiesOnGpu = !IsCopiedByCpu(context, rest);
+    const bool copiesOnGpu = !UlxTransfer::IsCopiedByCpu(context, *this, rest);
     // The GPU copies a little in the time that it takes to end a render pass and begin another, whatever they
     // load and store. More is for the first updates of a frame, as the next ones mostly need no other memory.
     constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 22;
@@ -287,7 +221,7 @@ UlxStatus UlxResource::RenameImages(UlxContext* context, Move* move, u32 slot, c
                                     const UlxSurfaceAccessDesc* source) {
     const UlxSubResource& image = *subResources[slot];
     move->LeaveOutImages(image.Range());
-    LogCopies(context, BytesToCopy(*this, image.Range()));
+    LogCopies(context, UlxTransfer::BytesToCopy(*this, image.Range()));
     // The GPU may have to prepare the compression of fresh memory.
     if (UlxIsInUse(move->Target()->GfxMem(slot)->UsageStatus(context, UlxAccessType::ReadWrite))) {
         if (context->settings->deferredSubResourceUpdateOff) return UlxStatus::Unsupported;
@@ -300,24 +234,11 @@ UlxStatus UlxResource::RenameImages(UlxContext* context, Move* move, u32 slot, c
     return move->Finish(isFirst ? Move::Order::PutOff : Move::Order::BehindWrites);
 }
 
-bool UlxResource::IsReadByDraws(UlxContext* context, u32 slot) const {
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    const UlxGfxMem* memory = GfxMem(slot);
-    return memory && !memory->IsReadAsyncOnlyCurrentContext(context);
-}
-
-bool UlxResource::IsWorthLeaving(UlxContext* context, u32 slot) const {
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be defining the image anew
-    return flags & UlxResourceFlag::kRenamable && IsReadByDraws(context, slot) &&
-           subResources[slot]->size <= context->settings->renameMaxSize &&
-           context->buckets->MayCopyForUpdate(BytesToCopy(*this, {}));
-}
-
 UlxStatus UlxResource::LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxGfxMem* memory = GfxMem(slot);
-    if (!memory || ReasonAgainstRename(context, *this, *memory)) return UlxStatus::Unsupported;
-    const u64 size = memory->Size(), copied = BytesToCopy(*this, written);
+    if (!memory || UlxTransfer::ReasonAgainstRename(context, *this, *memory)) return UlxStatus::Unsupported;
+    const u64 size = memory->Size(), copied = UlxTransfer::BytesToCopy(*this, written);
     Move move(context, this);
     ULX_TRY(move.Begin(flags, cacheMode));
     ULX_TRY(move.AddAllAsPacked());

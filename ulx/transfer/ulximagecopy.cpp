@@ -8,6 +8,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxrounding.h"
 #include "ulx/util/ulxthreads.h"
 
@@ -20,7 +21,7 @@ void LeaveToReaders(UlxContext* context, const UlxBltImage& source, const UlxBlt
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     const UlxGfxMem* memory = source.resource->GfxMem(source.subResource);
     if (memory && memory->IsWrittenAsyncOnlyCurrentContext(context) &&
-        destination.resource->IsWorthLeaving(context, destination.subResource)) {
+        UlxTransfer::IsWorthLeaving(context, *destination.resource, destination.subResource)) {
         (void)destination.resource->LeaveToReaders(context, destination.subResource, {});
     }
 }

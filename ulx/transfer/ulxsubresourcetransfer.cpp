@@ -14,8 +14,11 @@
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
+
+using namespace UlxTransfer;
 
 namespace {
 
@@ -78,7 +81,7 @@ void MakeWay(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox&
     const UlxSubResource& image = *resource->SubResource(slot);
     const bool isWhole = box.Contains(image.WholeBox());
     const bool needsNoCopy = isWhole && resource->HasSingleMipLevel() && resource->LayerCount() == 1;
-    if (needsNoCopy ? resource->IsReadByDraws(context, slot) : resource->IsWorthLeaving(context, slot))
+    if (needsNoCopy ? IsReadByDraws(context, *resource, slot) : IsWorthLeaving(context, *resource, slot))
         (void)resource->LeaveToReaders(context, slot, isWhole ? image.Range() : UlxSubResourceRange());
 }
 
@@ -149,9 +152,9 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
     constexpr u32 kBetterLeft =
         UlxResourceState::kUpdatedAmongDraws | UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
     const bool isLeft = rest == 0 || buffer->state & kBetterLeft;
-    if ((buffer->IsReadByDraws(context, bytes) || (isLeft && buffer->IsCopiedByCpu(context, rest))) &&
-        UlxTransfer::CanUpdateWithRename(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
-                                         source ? &bytes : nullptr) &&
+    if ((IsReadByDraws(context, buffer, bytes) || (isLeft && IsCopiedByCpu(context, *buffer, rest))) &&
+        CanUpdateWithRename(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
+                            source ? &bytes : nullptr) &&
         buffer->UpdateSubResourceRename(context, 0, &bytes, source, UlxResource::Rename::IfBusy) ==
             UlxStatus::Ok) {
         return UlxStatus::Ok;
@@ -162,13 +165,6 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
         return UlxStatus::Ok;
     }
     return WaitAndWrite(context, buffer, 0, bytes, source, memory, use);
-}
-
-// In percent. The box counts as one pixel larger each way.
-u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
-    const u64 pixels = u64(image.width) * image.height * image.depth;
-    if (pixels == 0) return 100;
-    return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
 }
 
 // A staging copy of much of an image that is too large to be renamed would take as much memory as renames do.
@@ -201,8 +197,7 @@ UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, cons
     const UlxSubResource& image = *resource->SubResource(slot);
     const bool whole = slot == 0 && resource->LayerCount() == 1 && box.Contains(image.WholeBox());
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
-    const bool mayMove =
-        UlxIsInUse(use) && UlxTransfer::CanUpdateWithRename(context, *resource, slot, use, &box);
+    const bool mayMove = UlxIsInUse(use) && CanUpdateWithRename(context, *resource, slot, use, &box);
     if (source.buffer) {
         if (UpdateSubResourceBlt(context, resource, slot, box, source, mayMove) == UlxStatus::Ok)
             return UlxStatus::Ok;
@@ -345,19 +340,6 @@ UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u
 }
 
 }  // namespace
-
-bool UlxTransfer::CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
-                                      UlxTimestampStatus use, const UlxBox* box) {
-    const UlxSettings& settings = *context->settings;
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    const UlxSubResource* image = resource.SubResource(slot);
-    if (!image || !(resource.flags & UlxResourceFlag::kRenamable) || image->size > settings.renameMaxSize)
-        return false;
-    const bool submitted = use == UlxTimestampStatus::Busy;
-    if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return true;
-    const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
-    return Coverage(*box, *image) >= least;
-}
 
 UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot,
                                          const UlxBox* box, const UlxSurfaceAccessDesc* source) {

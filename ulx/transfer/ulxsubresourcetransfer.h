@@ -2,8 +2,6 @@
 
 #include "ulx/resource/ulxsurfaceaccess.h"
 
-enum class UlxTimestampStatus : u32;
-
 // The one way of an application's bytes into a resource, and the one way out. Both choose between the CPU and
 // the GPU so that recorded and running commands keep the contents they were given, and wait as little as they
 // can.
@@ -21,10 +19,5 @@ UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot
 // If the box reaches beyond the image, the pixels outside are left as they are in the destination. Failed
 // when there is no image or no destination.
 UlxStatus ReadSubResource(UlxContext* context, const UlxSubResourceRead& read);
-
-// Whether the settings let an image have fresh memory for the sake of what is written to the box, or of all
-// that it holds (null). `use` is the state of the old memory.
-bool CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
-                         UlxTimestampStatus use, const UlxBox* box);
 
 }  // namespace UlxTransfer

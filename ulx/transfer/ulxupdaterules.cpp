@@ -1,0 +1,121 @@
+#include "ulx/transfer/ulxupdaterules.h"
+
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/util/ulxthreads.h"
+
+namespace {
+
+// What others write must not go to the old memory.
+bool CanMoveBesideOthers(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
+    if (resource.kind == UlxDimensionType::None) {
+        return !resource.IsUsedByOthers(context) && !memory.IsMapped() &&
+               memory.AreOthersDoneWriting(context);
+    }
+    // It costs a submission to move images, so only draws that read them are worth it.
+    if (memory.IsReadAsyncOnlyCurrentContext(context)) return false;
+    const UlxGfxMem* last = nullptr;
+    return context->cmdMgr->CanSubmitBlitsAhead() &&
+           resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
+               const UlxGfxMem* other = resource.GfxMem(slot);
+               return !other || other == std::exchange(last, other) || other->AreOthersDoneWriting(context);
+           });
+}
+
+}  // namespace
+
+bool UlxTransfer::CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
+                                      UlxTimestampStatus use, const UlxBox* box) {
+    const UlxSettings& settings = *context->settings;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    const UlxSubResource* image = resource.SubResource(slot);
+    if (!image || !(resource.flags & UlxResourceFlag::kRenamable) || image->size > settings.renameMaxSize)
+        return false;
+    const bool submitted = use == UlxTimestampStatus::Busy;
+    if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return true;
+    const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
+    return Coverage(*box, *image) >= least;
+}
+
+const char* UlxTransfer::ReasonAgainstRename(UlxContext* context, const UlxResource& resource,
+                                             const UlxGfxMem& memory) {
+    const bool isBuffer = resource.kind == UlxDimensionType::None;
+    if (resource.flags & UlxResourceFlag::kStaysMapped) {
+        return "Resource usage indicates it may be persistently mapped";
+    }
+    if (resource.flags & UlxResourceFlag::kProtected) {
+        return "Resource usage indicates it is protected memory";
+    }
+    if (resource.flags & UlxResourceFlag::kAdoptsStorage) return "Others use the same memory";
+    if (context->shareGroup->IsShared() && !CanMoveBesideOthers(context, resource, memory))
+        return "Other contexts may use the memory";
+    // A render bucket looks up the addresses of its surfaces only at the flush. If the image moved before,
+    // the draws would go to the new memory, and end up behind an update that was called after them.
+    if (!isBuffer && !memory.IsWrittenAsyncOnlyCurrentContext(context)) {
+        return "Resource is being rendered to";
+    }
+    return memory.MayRename(context) ? nullptr : "out of renames";
+}
+
+u64 UlxTransfer::Coverage(const UlxBox& box, const UlxSubResource& image) {
+    const u64 pixels = u64(image.width) * image.height * image.depth;
+    if (pixels == 0) return 100;
+    return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
+}
+
+u64 UlxTransfer::BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written) {
+    u64 bytes = 0;
+    resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
+        const UlxSubResource* image = resource.SubResource(slot);
+        if (image && resource.GfxMem(slot) && !written.Contains(image->Range())) bytes += image->size;
+        return true;
+    });
+    return bytes;
+}
+
+// --- Images
+
+bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& resource, u32 slot) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    const UlxGfxMem* memory = resource.GfxMem(slot);
+    return memory && !memory->IsReadAsyncOnlyCurrentContext(context);
+}
+
+bool UlxTransfer::IsWorthLeaving(UlxContext* context, const UlxResource& resource, u32 slot) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be defining the image anew
+    return resource.flags & UlxResourceFlag::kRenamable && IsReadByDraws(context, resource, slot) &&
+           resource.SubResource(slot)->size <= context->settings->renameMaxSize &&
+           context->buckets->MayCopyForUpdate(BytesToCopy(resource, {}));
+}
+
+// --- Buffers
+
+bool UlxTransfer::IsReadByDraws(UlxContext* context, UlxResource* buffer, const UlxBox& bytes) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the buffer
+    const bool isRead =
+        buffer->GfxMem(0) && buffer->GfxMem(0)->IsReadByBuckets(context, buffer->RangeInMemory(bytes));
+    if (isRead) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
+    return isRead;
+}
+
+bool UlxTransfer::MayChangeAhead(UlxContext* context, UlxResource* buffer, const UlxBox& bytes) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    return buffer->kind == UlxDimensionType::None && buffer->GfxMem(0) &&
+           buffer->GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) &&
+           !IsReadByDraws(context, buffer, bytes);
+}
+
+bool UlxTransfer::IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size) {
+    // As long as it takes to have the GPU do it, which beside other contexts is a submission.
+    const u32 most = context->shareGroup->IsShared() ? 1 << 17 : 1 << 16;
+    // If the GPU copied anything into such a buffer, the CPU would have to wait for it again and again.
+    constexpr u32 kUsedByCpu = UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
+    return size == 0 || ((size <= most || buffer.state & kUsedByCpu) &&
+                         !UlxIsInUse(buffer.GfxMem(0)->UsageStatus(context, UlxAccessType::Read)));
+}

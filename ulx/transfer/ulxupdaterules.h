@@ -1,0 +1,47 @@
+#pragma once
+
+#include "ulx/util/ulxrect.h"
+
+class UlxContext;
+class UlxGfxMem;
+class UlxResource;
+struct UlxSubResource;
+struct UlxSubResourceRange;
+enum class UlxTimestampStatus : u32;
+
+// What UlxTransfer::UpdateSubResource and others who are about to change a resource go by: whether recorded
+// draws read it, whether it may leave its memory to them, and whether that costs less than to end their
+// render pass.
+namespace UlxTransfer {
+
+// Whether the settings let an image have fresh memory for the sake of what is written to the box, or of all
+// that it holds (null). `use` is the state of the old memory.
+bool CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
+                         UlxTimestampStatus use, const UlxBox* box);
+// Why the resource has to stay in its memory, whatever that costs. Null when it needn't.
+const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory);
+
+// How much of the image the box covers, in percent. The box counts as one pixel larger each way.
+u64 Coverage(const UlxBox& box, const UlxSubResource& image);
+// What the GPU copies when the images of a resource move, but for those that are written anew.
+u64 BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written);
+
+// --- Images
+
+bool IsReadByDraws(UlxContext* context, const UlxResource& resource, u32 slot);
+// Whether recorded draws read the image, and it may leave its memory to them (LeaveToReaders), and the copies
+// cost less than another render pass.
+bool IsWorthLeaving(UlxContext* context, const UlxResource& resource, u32 slot);
+
+// --- Buffers
+
+// Whether recorded draws read these bytes, which are about to be updated. If so, the buffer is remembered as
+// one of those (UlxResourceState::kUpdatedAmongDraws).
+bool IsReadByDraws(UlxContext* context, UlxResource* buffer, const UlxBox& bytes);
+// Whether an update of these bytes may run in front of all draws. They may use others.
+bool MayChangeAhead(UlxContext* context, UlxResource* buffer, const UlxBox& bytes);
+// Whether the CPU copies so many bytes when the buffer gets fresh memory. It takes long to read such memory,
+// and has to wait for what the GPU still writes there.
+bool IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size);
+
+}  // namespace UlxTransfer
