@@ -9,7 +9,7 @@
 #include "ulx/stream/ulxcmdbuf.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
-#include "ulx/transfer/ulxsubresourcetransfer.h"
+#include "ulx/transfer/ulxsubresourcewrites.h"
 #include "ulx/transfer/ulxteximage.h"
 #include "ulx/transfer/ulxupdaterules.h"
 
@@ -205,7 +205,8 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
     if (UlxResource* to = copy.to->resource;
         !UlxTransfer::MayChangeAhead(this, to, written) &&
         UlxTransfer::CanUpdateWithRename(this, *to, 0, UlxTimestampStatus::Pending, &written))
-        (void)to->UpdateSubResourceRename(this, 0, &written, nullptr, UlxResource::Rename::IfBusy);
+        (void)UlxTransfer::UpdateSubResourceRename(this, to, 0, &written, nullptr,
+                                                   UlxTransfer::Rename::IfBusy);
     const bool copied = CopyWithGpu(this, copy) == UlxStatus::Ok || CopyWithCpu(this, copy) == UlxStatus::Ok;
     UlxFinishBufferChange(this, writeTarget, copied ? UlxStatus::Ok : UlxStatus::OutOfMemory);
 }

@@ -15,6 +15,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/stream/ulxlosswatch.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
+#include "ulx/transfer/ulxsubresourcewrites.h"
 #include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
@@ -166,7 +167,7 @@ UlxStatus UlxBufferObject::Update(UlxContext* context, u64 offset, u32 size, con
     const UlxBox range = Range(offset, size);
     const UlxSurfaceAccessDesc bytes = Bytes(data, size);
     // The other users of shared memory don't wait for a copy by this GPU.
-    if (shared) return resource->UpdateSubResourceDirect(context, 0, range, bytes);
+    if (shared) return UlxTransfer::UpdateSubResourceDirect(context, resource, 0, range, bytes);
     return UlxTransfer::UpdateSubResource(context, resource, 0, &range, &bytes);
 }
 
@@ -257,8 +258,8 @@ bool UlxBufferObject::RenameForFullMap(UlxContext* context) {
     }
     context->binLog.DriverFlow("Renaming full buffer map: Size: %u", store.size);
     const UlxSurfaceAccessDesc contents = Bytes(memory->CpuAddress(), store.size);
-    return resource->UpdateSubResourceRename(context, 0, &all, &contents, UlxResource::Rename::Forced) ==
-           UlxStatus::Ok;
+    return UlxTransfer::UpdateSubResourceRename(context, resource, 0, &all, &contents,
+                                                UlxTransfer::Rename::Forced) == UlxStatus::Ok;
 }
 
 UlxStatus UlxBufferObject::FlushRange(UlxContext* context, u64 offset, u32 length) {

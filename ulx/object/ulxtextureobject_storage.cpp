@@ -13,6 +13,7 @@
 #include "ulx/object/ulxtextureobject.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
 #include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxsubresourcewrites.h"
 #include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxthreads.h"
 
@@ -248,7 +249,7 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     // Recorded draws keep the chain as it was.
     if (const u32 base = resource->CalcSubResIndex(first, 0);
         UlxTransfer::IsWorthLeaving(context, *resource, base))
-        (void)resource->LeaveToReaders(context, base, generated);
+        (void)UlxTransfer::LeaveToReaders(context, resource, base, generated);
 
     // Unless a render bucket uses the chain, the copies can run in front of all buckets.
     const auto isUsedByNoBucket = [&] {
@@ -350,7 +351,8 @@ UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {
     }
     source.memory = memory ? memory->Map(context, planes[0].offset, 0, UlxAccessType::Read) : nullptr;
     if (!source.memory) return UlxStatus::Failed;
-    const UlxStatus status = resource->UpdateSubResourceDirect(context, 0, Image(0)->WholeBox(), source);
+    const UlxStatus status =
+        UlxTransfer::UpdateSubResourceDirect(context, resource, 0, Image(0)->WholeBox(), source);
     memory->Unmap(context);
     return status;
 }

@@ -300,24 +300,6 @@ public:
     // Whether a render bucket behind that one accesses the image's memory in this way.
     bool ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId, UlxAccessType access) const;
 
-    // The three ways in which UlxTransfer::UpdateSubResource writes pixels, to an image that has been
-    // prepared. All have read the source when they return.
-
-    // The CPU writes them where the image is, as soon as the GPU is done with that memory.
-    UlxStatus UpdateSubResourceDirect(UlxContext* context, u32 slot, const UlxBox& box,
-                                      const UlxSurfaceAccessDesc& source);
-    // The resource gets fresh memory, while recorded and running commands go on with the old. What the box
-    // leaves out is copied; a buffer needs no box, and all of it is copied then. Without a source the caller
-    // writes the box himself. After a failure the pixels have to get there in another way.
-    // IfBusy: if no command uses the memory, the resource keeps it, and the pixels go there.
-    // Forced: the memory is fresh in any case, and such that the CPU reads it quickly.
-    enum class Rename { IfBusy, Forced };
-    UlxStatus UpdateSubResourceRename(UlxContext* context, u32 slot, const UlxBox* box,
-                                      const UlxSurfaceAccessDesc* source, Rename rename);
-    // The CPU writes them to a staging resource, from which a copy on the GPU is recorded. Only the GPU's
-    // part comes later.
-    UlxStatus UpdateSubResourceDeferred(UlxContext* context, u32 slot, const UlxBox& box,
-                                        const UlxSurfaceAccessDesc& source);
     // The caller is going to write these images, as glGenerateMipmap does. If a rename has put off its copies
     // of them (Move::Order::PutOff), they aren't needed any more.
     void DropPutOffCopies(UlxContext* context, const UlxSubResourceRange& written);
@@ -335,16 +317,14 @@ public:
 
     // These move images to other memory. After a failure the resource is as it was.
 
+    class Move;  // by which all others do it: ulxresourcemove.h
+
     // Lets the GPU write an image that the CPU has written, which compresses it.
     UlxStatus CompressSubResource(UlxContext* context, u32 slot);
     // Set or clear kTiled and give all images that layout; rendering that is recorded next runs behind the
     // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
     UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
     UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
-    // Draws that are recorded read this image, and the caller is about to change it. Such a change would have
-    // to come behind them, and so would end their render pass. Instead all images move to fresh memory, and
-    // the draws go on reading the old. What the caller is going to write moves without its contents.
-    UlxStatus LeaveToReaders(UlxContext* context, u32 slot, const UlxSubResourceRange& written);
     // Where a buffer's bytes are in its memory.
     UlxMemRange RangeInMemory(const UlxBox& bytes) const {
         const u32 start = u32(AllocOffset(0));
@@ -482,7 +462,6 @@ private:
     UlxStatus AllocGfxMemForRange(UlxContext* context, const UlxSubResourceRange& range);
 
     // Packing and the other moves.
-    class Move;
     bool IsPacked(u32 slot) const {
         return SubResource(slot) && subResources[slot]->flags & UlxSubResourceFlag::kPacked;
     }
@@ -500,12 +479,6 @@ private:
     void ExpectOthersCompression(UlxContext* context, u32 slot);
     void AwaitPixelWriters(UlxContext* context) const;
     void AwaitOthersWrites(UlxContext* context) const;
-    UlxStatus StagePixels(UlxContext* context, u32 slot, const UlxBox& box,
-                          const UlxSurfaceAccessDesc& source);
-    UlxStatus RenameBuffer(UlxContext* context, Move* move, const UlxBox* box,
-                           const UlxSurfaceAccessDesc* source);
-    UlxStatus RenameImages(UlxContext* context, Move* move, u32 slot, const UlxBox& box,
-                           const UlxSurfaceAccessDesc* source);
 
     UlxStatus CreateSingleSampledResource(UlxContext* context);
     bool IsResolveDue(const UlxContext* context) const;

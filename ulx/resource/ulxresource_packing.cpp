@@ -5,6 +5,7 @@
 #include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -104,6 +105,26 @@ UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
         }
     }
     return UlxStatus::Ok;
+}
+
+void UlxResource::DropPutOffCopies(UlxContext* context, const UlxSubResourceRange& written) {
+    if (context->settings->forceDeferredSubResourceCopy) return;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    for (UlxImageCopies** link = &lostCopies; UlxImageCopies* copies = *link;) {
+        const bool isNeeded = !copies->from->ForEachSlot(copies->from->AllImages(), [&](u32 slot) {
+            const UlxSubResource* image = copies->from->SubResource(slot);
+            return !image || written.Contains(image->Range());
+        });
+        if (isNeeded) {
+            if (copies->isPutOff) {
+                UlxReportPerformance(&context->khrDebug, "Forcing deferred update, non-matching SubResIdx");
+            }
+            link = &copies->next;
+        } else {
+            *link = copies->next;
+            copies->Destroy(context);
+        }
+    }
 }
 
 // What others write to the images may be late, as it waits for a window's buffer or a sync. The copies of a

@@ -77,6 +77,8 @@ public:
     // Of those that were added, these become the packed range. PackRange also gives them their memory.
     void LayOutPacked(const UlxSubResourceRange& range);
     UlxStatus PackRange(const UlxSubResourceRange& range);
+    // Only what is copied gets memory without that.
+    UlxStatus AllocGfxMem(u32 slot) { return target->AllocGfxMem(context, slot); }
 
     // Where the copies run, among the commands that use the old memory.
     enum class Order {

@@ -8,6 +8,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/transfer/ulxblits.h"
+#include "ulx/transfer/ulxsubresourcewrites.h"
 #include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxrounding.h"
 #include "ulx/util/ulxthreads.h"
@@ -22,7 +23,7 @@ void LeaveToReaders(UlxContext* context, const UlxBltImage& source, const UlxBlt
     const UlxGfxMem* memory = source.resource->GfxMem(source.subResource);
     if (memory && memory->IsWrittenAsyncOnlyCurrentContext(context) &&
         UlxTransfer::IsWorthLeaving(context, *destination.resource, destination.subResource)) {
-        (void)destination.resource->LeaveToReaders(context, destination.subResource, {});
+        (void)UlxTransfer::LeaveToReaders(context, destination.resource, destination.subResource, {});
     }
 }
 

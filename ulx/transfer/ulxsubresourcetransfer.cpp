@@ -14,6 +14,7 @@
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/transfer/ulxsubresourcewrites.h"
 #include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxthreads.h"
@@ -82,7 +83,7 @@ void MakeWay(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox&
     const bool isWhole = box.Contains(image.WholeBox());
     const bool needsNoCopy = isWhole && resource->HasSingleMipLevel() && resource->LayerCount() == 1;
     if (needsNoCopy ? IsReadByDraws(context, *resource, slot) : IsWorthLeaving(context, *resource, slot))
-        (void)resource->LeaveToReaders(context, slot, isWhole ? image.Range() : UlxSubResourceRange());
+        (void)LeaveToReaders(context, resource, slot, isWhole ? image.Range() : UlxSubResourceRange());
 }
 
 // The GPU copies the pixels from a pixel buffer. If `mayMove`, recorded draws that read the image keep its
@@ -125,7 +126,7 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
         UlxReportPerformance(&context->khrDebug, "UpdateSubResource - Failed GPU update");
         memory->WaitOnTimestamp(context);
     }
-    return source ? resource->UpdateSubResourceDirect(context, slot, box, *source) : UlxStatus::Ok;
+    return source ? UpdateSubResourceDirect(context, resource, slot, box, *source) : UlxStatus::Ok;
 }
 
 // How an application's bytes get into a buffer, so that commands that were called before keep the old ones
@@ -144,7 +145,7 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
 UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& bytes,
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory) {
     if (memory->IsFree(context, buffer->RangeInMemory(bytes)))
-        return source ? buffer->UpdateSubResourceDirect(context, 0, bytes, *source) : UlxStatus::Ok;
+        return source ? UpdateSubResourceDirect(context, buffer, 0, bytes, *source) : UlxStatus::Ok;
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const u32 rest = buffer->SubResource(0)->width - bytes.Width();
     // Where draws have read what was updated, or the CPU uses the buffer beside the GPU, that will be so
@@ -155,13 +156,12 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
     if ((IsReadByDraws(context, buffer, bytes) || (isLeft && IsCopiedByCpu(context, *buffer, rest))) &&
         CanUpdateWithRename(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
                             source ? &bytes : nullptr) &&
-        buffer->UpdateSubResourceRename(context, 0, &bytes, source, UlxResource::Rename::IfBusy) ==
-            UlxStatus::Ok) {
+        UpdateSubResourceRename(context, buffer, 0, &bytes, source, Rename::IfBusy) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
     if (source && !context->settings->deferredSubResourceUpdateOff &&
         bytes.Width() <= context->settings->renameMaxSize &&
-        buffer->UpdateSubResourceDeferred(context, 0, bytes, *source) == UlxStatus::Ok) {
+        UpdateSubResourceDeferred(context, buffer, 0, bytes, *source) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
     return WaitAndWrite(context, buffer, 0, bytes, source, memory, use);
@@ -204,8 +204,7 @@ UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, cons
         UlxReportPerformance(&context->khrDebug, "CPU path taken to copy PBO");
     }
     if (mayMove && whole &&
-        resource->UpdateSubResourceRename(context, slot, &box, &source, UlxResource::Rename::IfBusy) ==
-            UlxStatus::Ok) {
+        UpdateSubResourceRename(context, resource, slot, &box, &source, Rename::IfBusy) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
     // The CPU would have to decompress the image, or can't write the memory at all.
@@ -215,7 +214,7 @@ UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, cons
     if (!context->settings->deferredSubResourceUpdateOff &&
         (isForGpu || (UlxIsInUse(use) && MayStage(context, image, box)))) {
         if (mayMove) MakeWay(context, resource, slot, box);
-        if (resource->UpdateSubResourceDeferred(context, slot, box, source) == UlxStatus::Ok)
+        if (UpdateSubResourceDeferred(context, resource, slot, box, source) == UlxStatus::Ok)
             return UlxStatus::Ok;
     }
     return WaitAndWrite(context, resource, slot, box, &source, memory, use);
@@ -255,7 +254,7 @@ UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, con
         (memory->CacheMode() == UlxCpuCacheType::WriteCombined ||
          memory->CacheMode() == UlxCpuCacheType::Uncached)) {
         // Without the rename it works all the same.
-        (void)to.buffer->UpdateSubResourceRename(context, 0, nullptr, nullptr, UlxResource::Rename::Forced);
+        (void)UpdateSubResourceRename(context, to.buffer, 0, nullptr, nullptr, Rename::Forced);
     }
     UlxScopedResource wrapper(context);
     ULX_TRY(WrapPixelBuffer(context, to, wrapper.Out()));

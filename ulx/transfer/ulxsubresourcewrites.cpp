@@ -6,15 +6,25 @@
 
 #include "blt/bltformat.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
+#include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
-#include "ulx/resource/ulxresource.h"
+#include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltlib.h"
+#include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxmem.h"
+#include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
+
+using namespace UlxTransfer;
 
 namespace {
+
+// --- By the CPU
 
 // Client formats whose channels the blit library brings into the stored order while it copies.
 struct FormatPair {
@@ -100,10 +110,8 @@ private:
     u8* converted = nullptr;
 };
 
-}  // namespace
-
-UlxStatus UlxTransfer::WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const void* bytes,
-                                  u32 size) {
+// The caller has waited for the GPU.
+UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const void* bytes, u32 size) {
     constexpr UlxAccessType kAccess = UlxAccessType::Write | UlxAccessType::Unsynchronized;
     void* place = memory->Map(context, offset, size, kAccess);
     if (!place) return UlxStatus::OutOfMemory;
@@ -113,8 +121,9 @@ UlxStatus UlxTransfer::WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 of
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxTransfer::WritePixels(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
-                                   const UlxSurfaceAccessDesc& source, bool mayBeCompressed) {
+// `mayBeCompressed`: the memory isn't fresh.
+UlxStatus WritePixels(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
+                      const UlxSurfaceAccessDesc& source, bool mayBeCompressed) {
     const UlxSubResource* image = resource->SubResource(slot);
     if (!image || box.IsEmpty()) return UlxStatus::Ok;
     UlxBltCopyHostPtr request = {.dst = {.resource = resource, .subResource = slot, .box = box}};
@@ -126,4 +135,152 @@ UlxStatus UlxTransfer::WritePixels(UlxContext* context, UlxResource* resource, u
                ? WriteBytes(context, resource->GfxMem(slot), resource->AllocOffset(slot) + u32(box.x0),
                             request.srcAddress, box.Width())
                : UlxBltStatusToUlxStatus(context->bltLib->CopyHostPtrBlt(request));
+}
+
+// --- By way of a staging resource
+
+UlxStatus StagePixels(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
+                      const UlxSurfaceAccessDesc& source) {
+    const UlxSubResource* image = resource->SubResource(slot);
+    if (!image) return UlxStatus::Failed;
+    const UlxBox extent = box.AtOrigin();
+    UlxScopedResource staging(context);
+    ULX_TRY(UlxResource::Create({.context = context,
+                                 .kind = resource->kind,
+                                 .levelCount = 1,
+                                 .flags = resource->flags & UlxResourceFlag::kTiled},
+                                staging.Out()));
+    ULX_TRY(staging->CreateSubResource({.context = context,
+                                        .width = box.Width(),
+                                        .height = box.Height(),
+                                        .depth = box.Depth(),
+                                        .format = &image->format,
+                                        .samples = image->samples}));
+    ULX_TRY(staging->PrepareGpuAccess(context, 0));
+    ULX_TRY(UpdateSubResourceDirect(context, staging.Get(), 0, extent, source));
+    return UlxBltStatusToUlxStatus(
+        context->bltLib->CopyBlt({.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
+                                  .dst = {.resource = resource,
+                                          .subResource = slot,
+                                          .box = box,
+                                          .ignoreUse = MayChangeAhead(context, resource, box)},
+                                  .raw = true,
+                                  .exact = true}));
+}
+
+// --- To fresh memory
+
+void LogCopies(UlxContext* context, u64 bytes) {
+    if (bytes != 0) context->binLog.DriverFlow("Copying data from previous allocation:");
+}
+
+UlxStatus RenameBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Move* move, const UlxBox* box,
+                       const UlxSurfaceAccessDesc* source) {
+    const UlxBox all = buffer->SubResource(0)->WholeBox(), written = box ? *box : UlxBox{};
+    const u32 rest = all.Width() - written.Width();
+    const bool copiesOnGpu = !IsCopiedByCpu(context, *buffer, rest);
+    if (copiesOnGpu && !MayBeCopiedByGpu(context, *buffer, rest)) return UlxStatus::Failed;
+    LogCopies(context, rest);
+    const auto copy = [&](i32 from, i32 to) {
+        if (copiesOnGpu || from >= to) return UlxStatus::Ok;
+        const u8* bytes =
+            buffer->GfxMem(0)->Peek(context, buffer->AllocOffset(0) + u64(from), u64(to - from));
+        if (!bytes) return UlxStatus::Failed;
+        const UlxResource& target = *move->Target();
+        return WriteBytes(context, target.GfxMem(0), target.AllocOffset(0) + u64(from), bytes,
+                          u32(to - from));
+    };
+    ULX_TRY(copy(0, written.x0));
+    ULX_TRY(copy(written.x1, all.x1));
+    if (source) ULX_TRY(WritePixels(context, move->Target(), 0, written, *source, false));
+    move->LeaveOutBytes(copiesOnGpu ? written : all);
+    ULX_TRY(move->Finish(UlxResource::Move::Order::BehindWrites));
+    if (copiesOnGpu) buffer->state |= UlxResourceState::kRestCopied;
+    return UlxStatus::Ok;
+}
+
+UlxStatus RenameImages(UlxContext* context, UlxResource* resource, UlxResource::Move* move, u32 slot,
+                       const UlxBox& box, const UlxSurfaceAccessDesc& source) {
+    using Order = UlxResource::Move::Order;
+    const UlxSubResourceRange written = resource->SubResource(slot)->Range();
+    move->LeaveOutImages(written);
+    LogCopies(context, BytesToCopy(*resource, written));
+    // The GPU may have to prepare the compression of fresh memory.
+    if (UlxIsInUse(move->Target()->GfxMem(slot)->UsageStatus(context, UlxAccessType::ReadWrite))) {
+        if (context->settings->deferredSubResourceUpdateOff) return UlxStatus::Unsupported;
+        ULX_TRY(move->Finish(Order::BehindWrites));
+        return UpdateSubResourceDeferred(context, resource, slot, box, source);
+    }
+    ULX_TRY(WritePixels(context, move->Target(), slot, box, source, false));
+    // A new first level is often followed by glGenerateMipmap, which makes the copies of the others needless.
+    const bool isFirst = slot == 0 && resource->LayerCount() == 1 && !context->shareGroup->IsShared();
+    return move->Finish(isFirst ? Order::PutOff : Order::BehindWrites);
+}
+
+}  // namespace
+
+UlxStatus UlxTransfer::UpdateSubResourceDirect(UlxContext* context, UlxResource* resource, u32 slot,
+                                               const UlxBox& box, const UlxSurfaceAccessDesc& source) {
+    context->binLog.UpdateSubresource("Direct", {resource, resource->memoryType}, slot);
+    const UlxStatus status = WritePixels(context, resource, slot, box, source, true);
+    if (status != UlxStatus::Ok) context->binLog.DriverFlow("DIRECT update failed");
+    return status;
+}
+
+UlxStatus UlxTransfer::UpdateSubResourceDeferred(UlxContext* context, UlxResource* resource, u32 slot,
+                                                 const UlxBox& box, const UlxSurfaceAccessDesc& source) {
+    context->binLog.UpdateSubresource("Deferred", {resource, resource->memoryType}, slot);
+    const UlxStatus status = StagePixels(context, resource, slot, box, source);
+    if (status != UlxStatus::Ok) context->binLog.DriverFlow("DEFERRED update failed");
+    return status;
+}
+
+// Recorded and running commands keep the old memory. What the CPU doesn't write is copied, by the GPU unless
+// it is little of a buffer, which the CPU can read. If these copies are lost with a refused submission, the
+// next use of the resource repeats them; so in a lone context they can wait for the next flush.
+UlxStatus UlxTransfer::UpdateSubResourceRename(UlxContext* context, UlxResource* resource, u32 slot,
+                                               const UlxBox* box, const UlxSurfaceAccessDesc* source,
+                                               Rename rename) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    const auto memory = UlxRef<UlxGfxMem>::Share(context, resource->GfxMem(slot));
+    if (!memory) return UlxStatus::Ok;
+    context->binLog.UpdateSubresource("Rename", {resource, resource->memoryType}, slot);
+    if (const char* reason = ReasonAgainstRename(context, *resource, *memory.Get())) {
+        context->binLog.DriverFlow("RENAME FAILED...%s", reason);
+        return UlxStatus::Failed;
+    }
+    if (rename == Rename::IfBusy && !memory->IsBusy(context)) {
+        context->binLog.DriverFlow("RENAME not required");
+        return source ? UpdateSubResourceDirect(context, resource, slot, *box, *source) : UlxStatus::Ok;
+    }
+
+    UlxResource::Move move(context, resource);
+    ULX_TRY(move.Begin(resource->flags, resource->cacheMode));
+    if (rename == Rename::Forced && memory->CacheMode() != UlxCpuCacheType::Shadowed)
+        move.AllocateFor(UlxCpuCacheType(context->settings->renameCachedCacheMode));
+    ULX_TRY(move.AddAllAsPacked());
+    ULX_TRY(move.AllocGfxMem(slot));
+    ULX_TRY(resource->kind == UlxDimensionType::None
+                ? RenameBuffer(context, resource, &move, box, source)
+                : RenameImages(context, resource, &move, slot, *box, *source));
+    context->submit.renameBytes += memory->Size();
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxTransfer::LeaveToReaders(UlxContext* context, UlxResource* resource, u32 slot,
+                                      const UlxSubResourceRange& written) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxGfxMem* memory = resource->GfxMem(slot);
+    if (!memory || ReasonAgainstRename(context, *resource, *memory)) return UlxStatus::Unsupported;
+    const u64 size = memory->Size(), copied = BytesToCopy(*resource, written);
+    UlxResource::Move move(context, resource);
+    ULX_TRY(move.Begin(resource->flags, resource->cacheMode));
+    ULX_TRY(move.AddAllAsPacked());
+    ULX_TRY(move.AllocGfxMem(slot));
+    move.LeaveOutImages(written);
+    LogCopies(context, copied);
+    ULX_TRY(move.Finish(UlxResource::Move::Order::BehindWrites));
+    context->submit.renameBytes += size;
+    context->buckets->NoteCopyForUpdate(copied);
+    return UlxStatus::Ok;
 }

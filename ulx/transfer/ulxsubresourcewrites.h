@@ -3,16 +3,36 @@
 #include "ulx/util/ulxrect.h"
 
 class UlxContext;
-class UlxGfxMem;
 class UlxResource;
+struct UlxSubResourceRange;
 struct UlxSurfaceAccessDesc;
 
+// The ways of pixels into a resource whose images have been prepared (UlxResource::PrepareGpuAccess).
+// UlxTransfer::UpdateSubResource chooses among them; others call them only where just one will do. All have
+// read the source when they return.
 namespace UlxTransfer {
 
 // The CPU writes the pixels where the image is, as soon as the GPU is done with that memory.
-UlxStatus WritePixels(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
-                      const UlxSurfaceAccessDesc& source, bool mayBeCompressed);
-// The same for bytes of a buffer; the caller has waited for the GPU.
-UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const void* bytes, u32 size);
+UlxStatus UpdateSubResourceDirect(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
+                                  const UlxSurfaceAccessDesc& source);
+// The CPU writes them to a staging resource, from which a copy on the GPU is recorded. Only the GPU's part
+// comes later.
+UlxStatus UpdateSubResourceDeferred(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
+                                    const UlxSurfaceAccessDesc& source);
+
+// The resource gets fresh memory, while recorded and running commands go on with the old. What the box leaves
+// out is copied; a buffer needs no box, and all of it is copied then. Without a source the caller writes the
+// box himself. After a failure the pixels have to get there in another way.
+// IfBusy: if no command uses the memory, the resource keeps it, and the pixels go there.
+// Forced: the memory is fresh in any case, and such that the CPU reads it quickly.
+enum class Rename { IfBusy, Forced };
+UlxStatus UpdateSubResourceRename(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox* box,
+                                  const UlxSurfaceAccessDesc* source, Rename rename);
+
+// Draws that are recorded read this image, and the caller is about to change it. Such a change would have to
+// come behind them, and so would end their render pass. Instead all images move to fresh memory, and the
+// draws go on reading the old. What the caller is going to write moves without its contents.
+UlxStatus LeaveToReaders(UlxContext* context, UlxResource* resource, u32 slot,
+                         const UlxSubResourceRange& written);
 
 }  // namespace UlxTransfer

@@ -119,3 +119,16 @@ bool UlxTransfer::IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, 
     return size == 0 || ((size <= most || buffer.state & kUsedByCpu) &&
                          !UlxIsInUse(buffer.GfxMem(0)->UsageStatus(context, UlxAccessType::Read)));
 }
+
+bool UlxTransfer::MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffer, u32 size) {
+    // The GPU copies a little in the time that it takes to end a render pass and begin another, whatever they
+    // load and store. More is for the first updates of a frame, as the next ones mostly need no other memory.
+    constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 22;
+    if (size > kLittle && context->submit.renameBytes + buffer.SubResource(0)->width > kMostRenamed)
+        return false;
+    // Its copy runs in front of all buckets, and would miss what their draws write to the buffer. Beside
+    // other contexts it has to be submitted at once, as they take the new memory for complete.
+    return !(buffer.state & UlxResourceState::kWrittenAhead) &&
+           buffer.GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) &&
+           (!context->shareGroup->IsShared() || context->cmdMgr->CanSubmitBlitsAhead());
+}

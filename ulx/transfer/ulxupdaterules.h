@@ -43,5 +43,7 @@ bool MayChangeAhead(UlxContext* context, UlxResource* buffer, const UlxBox& byte
 // Whether the CPU copies so many bytes when the buffer gets fresh memory. It takes long to read such memory,
 // and has to wait for what the GPU still writes there.
 bool IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size);
+// Whether the GPU may do it where the CPU doesn't.
+bool MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffer, u32 size);
 
 }  // namespace UlxTransfer

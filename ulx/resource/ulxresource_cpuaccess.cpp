@@ -1,0 +1,92 @@
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/resource/ulxgrouplock.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/transfer/ulxbltrequests.h"
+#include "ulx/util/ulxosutils.h"
+#include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
+
+// What has to happen before the CPU touches images.
+
+UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
+    UlxMutexLock lock(context->shareGroup->mutex);
+    if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
+    if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
+        return Decompress(helper.Get(), slot);
+    // The decompression is waited for under the mutex, so whatever could hold it back has to pass first.
+    if (const UlxGroupRelease release(context); release) {
+        context->cmdMgr->Flush(UlxFlushReason::HwDecompress, UlxCmdMgr::Wait::Never);
+        context->cmdMgr->WaitForAllSubmitted(context->device->Patience());
+    }
+    if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
+    ULX_TRY(context->HwDecompress(
+        {.srcResource = this, .dstResource = this, .srcSubResource = slot, .dstSubResource = slot}));
+    context->api.gfxDirtyBits |= UlxGfxDirty::kSurfaceCompression;
+    context->api.computeDirtyBits |= UlxComputeDirty::kSurfaceCompression;
+    SubmitIfShared(context);
+    return UlxStatus::Ok;
+}
+
+// Others render to imported memory too, and nothing here tells when they have compressed it again. Only a
+// window's buffers have this driver alone to draw to them.
+void UlxResource::ExpectOthersCompression(UlxContext* context, u32 slot) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxGfxMem* memory = GfxMem(slot);
+    if (memory && memory->IsExternal() && memoryType != UlxMemType::EGLSurfaceWindow)
+        HwSetSubResourceCompressed(context, slot, true);
+}
+
+UlxStatus UlxResource::PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access) {
+    ExpectOthersCompression(context, slot);
+    u32 changes;
+    do {
+        changes = changeCount;
+        ULX_TRY(Decompress(context, slot));
+        const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
+        if (memory && UlxIsInUse(memory->UsageStatus(context, access))) {
+            if (const UlxGroupRelease release(context); release) memory->WaitOnTimestamp(context);
+        }
+    } while (changes != changeCount);
+    return UlxStatus::Ok;
+}
+
+UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed,
+                                       UlxPixelWrite* write) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const bool whole = box.Contains(subResources[slot]->WholeBox());
+    if (mayBeCompressed) ExpectOthersCompression(context, slot);
+    if (whole && mayBeCompressed && HwIsCompressed(context, slot)) {
+        HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
+        HwSetSubResourceCompressed(context, slot, false);
+        // A framebuffer that renders to the image takes it for compressed.
+        context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+    }
+    u32 changes;
+    do {
+        changes = changeCount;
+        if (!whole && mayBeCompressed) ULX_TRY(Decompress(context, slot));
+        const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
+        if (!memory) return UlxStatus::OutOfMemory;
+        const bool isFree = kind == UlxDimensionType::None ? memory->IsFree(context, RangeInMemory(box))
+                                                           : !memory->IsBusy(context);
+        if (!isFree) {
+            const UlxGroupRelease release(context);
+            memory->WaitOnTimestamp(context);
+        }
+    } while (changes != changeCount);
+    HwNotifyOverwrite(slot);
+    write->Begin(&pixelWriters);
+    return UlxStatus::Ok;
+}
+
+// No more of them begin as long as the caller holds the mutex too. To finish they need neither it nor the
+// GPU.
+void UlxResource::AwaitPixelWriters(UlxContext* context) const {
+    constexpr u32 kMicroseconds = 50;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    while (pixelWriters != 0) UlxOsUtils::Usleep(kMicroseconds);
+}
