@@ -180,6 +180,7 @@ UlxStatus RenameBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Mo
     const u32 rest = all.Width() - written.Width();
     const bool copiesOnGpu = !IsCopiedByCpu(context, *buffer, rest);
     if (copiesOnGpu && !MayBeCopiedByGpu(context, *buffer, rest)) return UlxStatus::Failed;
+    ULX_TRY(move->AllocGfxMem(0));
     LogCopies(context, rest);
     const auto copy = [&](i32 from, i32 to) {
         if (copiesOnGpu || from >= to) return UlxStatus::Ok;
@@ -203,6 +204,7 @@ UlxStatus RenameImages(UlxContext* context, UlxResource* resource, UlxResource::
                        const UlxBox& box, const UlxSurfaceAccessDesc& source) {
     using Order = UlxResource::Move::Order;
     const UlxSubResourceRange written = resource->SubResource(slot)->Range();
+    ULX_TRY(move->AllocGfxMem(slot));
     move->LeaveOutImages(written);
     LogCopies(context, BytesToCopy(*resource, written));
     // The GPU may have to prepare the compression of fresh memory.
@@ -259,7 +261,6 @@ UlxStatus UlxTransfer::UpdateSubResourceRename(UlxContext* context, UlxResource*
     if (rename == Rename::Forced && memory->CacheMode() != UlxCpuCacheType::Shadowed)
         move.AllocateFor(UlxCpuCacheType(context->settings->renameCachedCacheMode));
     ULX_TRY(move.AddAllAsPacked());
-    ULX_TRY(move.AllocGfxMem(slot));
     ULX_TRY(resource->kind == UlxDimensionType::None
                 ? RenameBuffer(context, resource, &move, box, source)
                 : RenameImages(context, resource, &move, slot, *box, *source));
