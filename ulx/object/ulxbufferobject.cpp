@@ -187,12 +187,12 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         !resource->GfxMem(0)) {
         return nullptr;
     }
+    if (unsynchronized) resource->state |= UlxResourceState::kWrittenAhead;
     // The copies of a rename would overwrite what the CPU writes ahead of them.
     if (unsynchronized && resource->state & UlxResourceState::kRestCopied) {
         unsynchronized = !UlxIsInUse(resource->GfxMem(0)->UsageStatus(context, UlxAccessType::Read));
         if (unsynchronized) resource->state &= ~UlxResourceState::kRestCopied;
     }
-    if (access & GL_MAP_UNSYNCHRONIZED_BIT) resource->state |= UlxResourceState::kWrittenAhead;
     if (!unsynchronized && invalidates && length < store.size &&
         !(access & (GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_PERSISTENT_BIT_EXT)) &&
         !resource->GfxMem(0)->IsFree(context, resource->RangeInMemory(Range(offset, length)))) {

@@ -112,12 +112,15 @@ bool UlxTransfer::MayChangeAhead(UlxContext* context, UlxResource* buffer, const
 }
 
 bool UlxTransfer::IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size) {
-    // As long as it takes to have the GPU do it, which beside other contexts is a submission.
-    const u32 most = context->shareGroup->IsShared() ? 1 << 17 : 1 << 16;
-    // If the GPU copied anything into such a buffer, the CPU would have to wait for it again and again.
+    // If the GPU copied anything into a buffer that the CPU uses beside it, the CPU would have to wait for it
+    // again and again. That is worth as much time as another render pass.
     constexpr u32 kUsedByCpu = UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
-    return size == 0 || ((size <= most || buffer.state & kUsedByCpu) &&
-                         !UlxIsInUse(buffer.GfxMem(0)->UsageStatus(context, UlxAccessType::Read)));
+    // Else as long as it takes to have the GPU do it, which beside other contexts is a submission.
+    const u32 most = buffer.state & kUsedByCpu         ? 1 << 18
+                     : context->shareGroup->IsShared() ? 1 << 17
+                                                       : 1 << 16;
+    return size == 0 ||
+           (size <= most && !UlxIsInUse(buffer.GfxMem(0)->UsageStatus(context, UlxAccessType::Read)));
 }
 
 bool UlxTransfer::MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffer, u32 size) {

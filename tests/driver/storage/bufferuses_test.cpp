@@ -392,6 +392,47 @@ TEST_F(BufferUsesTest, EachCommandReadsWhatWasWrittenBeforeIt) {
     }
 }
 
+// Few bytes change between draws. To copy the rest each time would take longer than the whole frame, and a
+// lot of memory.
+TEST_F(BufferUsesTest, ALargeBufferStaysForFewBytes) {
+    constexpr GLsizeiptr kSize = 4'000'000, kPiece = 4096;
+    constexpr GLbitfield kAhead = GL_MAP_WRITE_BIT | GL_MAP_UNSYNCHRONIZED_BIT;
+    struct Case {
+        const char* name;
+        GLbitfield access;  // to bytes that no draw has read lately
+        bool updatesRead;   // and those that the last draw has read change too
+        long most;          // copies of the buffer at the end
+    };
+    for (const Case& c : {Case{"streamed", kAhead | GL_MAP_INVALIDATE_RANGE_BIT, false, 2},
+                          {"written ahead of the GPU, and updated", kAhead, true, 1},
+                          {"updated", 0, true, 4}}) {
+        SCOPED_TRACE(c.name);
+        Restart();
+        UseFragmentShader("out vec4 color; void main() { color = vec4(1); }");
+        NewBuffer(GL_ARRAY_BUFFER, Bytes(kSize));
+        glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glEnableVertexAttribArray(0);
+        pvntest::SetPixelWork(false);
+        pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+        GLintptr place = kPiece;
+        for (int frame = 0; frame < 6; ++frame) {
+            for (int i = 0; i < 20; ++i, place += kPiece) {
+                if (c.access) {
+                    ASSERT_TRUE(glMapBufferRange(GL_ARRAY_BUFFER, place, kPiece, c.access));
+                    glUnmapBuffer(GL_ARRAY_BUFFER);
+                }
+                glDrawArrays(GL_TRIANGLES, 0, 3);
+                if (c.updatesRead) glBufferSubData(GL_ARRAY_BUFFER, 0, 16, Bytes(16).data());
+            }
+            pvntest::Run();  // the frame before
+            glFlush();
+        }
+        EXPECT_LE(std::ranges::count_if(pvntest::LiveMemory(),
+                                        [](const auto& memory) { return memory.size >= kSize; }),
+                  c.most);
+    }
+}
+
 // A context that only loads, and never swaps, has mostly other work afterwards.
 TEST_F(BufferUsesTest, MemoryOfABusyTimeIsGivenBack) {
     constexpr size_t kSize = 1 << 20;
