@@ -123,7 +123,9 @@ UlxTimestampStatus Submit(UlxContext* context, UlxTimestampStatus use) {
 UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory, UlxTimestampStatus use) {
     if (UlxIsInUse(Submit(context, use))) {
-        UlxReportPerformance(&context->khrDebug, "UpdateSubResource - Failed GPU update");
+        // Above this size nothing else was tried.
+        if (resource->SubResource(slot)->size <= context->settings->renameMaxSize)
+            UlxReportPerformance(&context->khrDebug, "UpdateSubResource - Failed GPU update");
         memory->WaitOnTimestamp(context);
     }
     return source ? UpdateSubResourceDirect(context, resource, slot, box, *source) : UlxStatus::Ok;

@@ -351,7 +351,8 @@ TEST_F(TextureTest, AnUploadReplacesWhatADrawHasJustRead) {
     }
 }
 
-// Each way has its price: copies by the GPU, a submission that the CPU waits for, or fresh memory.
+// Each way has its price: copies by the GPU, a submission that the CPU waits for, or fresh memory. A message
+// complains of a wait only where the size would have allowed another way.
 TEST_F(TextureTest, SizesAndSettingsChooseTheWayOfAnUpdateBetweenDraws) {
     constexpr int kLarge = 2048;  // above renameMaxSize
     constexpr uint64_t kPart = 8 * 8 * sizeof(Rgba), kMove = 64 * 64 * sizeof(Rgba) + kPart;
@@ -360,6 +361,7 @@ TEST_F(TextureTest, SizesAndSettingsChooseTheWayOfAnUpdateBetweenDraws) {
         int side, updated;
         unsigned submissions;
         uint64_t copied;
+        int messages = 0;
     };
     for (const Case& c : {Case{{}, 64, 8, 1, kMove},
                           {{}, 64, 64, 1, 0},
@@ -367,7 +369,7 @@ TEST_F(TextureTest, SizesAndSettingsChooseTheWayOfAnUpdateBetweenDraws) {
                           {{}, kLarge, 8, 1, kPart},
                           {{}, kLarge, kLarge, 2, 0},
                           {{{"renameMinPercent", 50}, {"renameAlwaysBelowSize", 0}}, 64, 8, 1, kPart},
-                          {{{"deferredSubResourceUpdateOff", 1}}, 64, 8, 2, 0},
+                          {{{"deferredSubResourceUpdateOff", 1}}, 64, 8, 2, 0, 1},
                           {{{"renameMaxSize", 0}}, 64, 8, 1, kPart},
                           {{{"renameMaxSize", 64 * 64}}, 1024, 1024, 2, 0},
                           {{{"disablePboBlitsAndRenames", 1}}, 1024, 1024, 2, 0}}) {
@@ -380,7 +382,10 @@ TEST_F(TextureTest, SizesAndSettingsChooseTheWayOfAnUpdateBetweenDraws) {
         glFinish();
         pvntest::TakeTraffic();
         DrawQuad(-1, -1, 0, 1);
+        glEnable(GL_DEBUG_OUTPUT);
         glTexSubImage2D(k2D, 0, 0, 0, c.updated, c.updated, GL_RGBA, GL_UNSIGNED_BYTE, after.data());
+        glDisable(GL_DEBUG_OUTPUT);
+        EXPECT_EQ(Integer(GL_DEBUG_LOGGED_MESSAGES), c.messages);
         DrawQuad(0, -1, 1, 1);
         glFinish();
         const pvntest::Traffic traffic = pvntest::TakeTraffic();
