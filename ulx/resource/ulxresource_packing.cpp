@@ -108,13 +108,14 @@ UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
 }
 
 void UlxResource::DropPutOffCopies(UlxContext* context, const UlxSubResourceRange& written) {
-    if (context->settings->forceDeferredSubResourceCopy) return;
     const UlxMutexLock lock(context->shareGroup->mutex);
     for (UlxImageCopies** link = &lostCopies; UlxImageCopies* copies = *link;) {
-        const bool isNeeded = !copies->from->ForEachSlot(copies->from->AllImages(), [&](u32 slot) {
+        const auto isWritten = [&](u32 slot) {
             const UlxSubResource* image = copies->from->SubResource(slot);
             return !image || written.Contains(image->Range());
-        });
+        };
+        const bool isNeeded = context->settings->forceDeferredSubResourceCopy ||
+                              !copies->from->ForEachSlot(copies->from->AllImages(), isWritten);
         if (isNeeded) {
             if (copies->isPutOff) {
                 UlxReportPerformance(&context->khrDebug, "Forcing deferred update, non-matching SubResIdx");
