@@ -91,7 +91,8 @@ UlxStatus CopyWithGpu(UlxContext* context, const BufferCopy& copy) {
 }
 
 UlxStatus CopyWithCpu(UlxContext* context, const BufferCopy& copy) {
-    UlxGfxMem* memory = copy.from->Memory(context);
+    // An update may give the buffer other memory, and it may be the one that is read.
+    const auto memory = UlxRef<UlxGfxMem>::Share(context, copy.from->Memory(context));
     const void* bytes =
         memory ? memory->Map(context, copy.readOffset, copy.size, UlxAccessType::Read) : nullptr;
     if (!bytes) return UlxStatus::OutOfMemory;
