@@ -144,7 +144,7 @@ UlxStatus PelkResource::CpuFlagBufferInit(UlxContext* context, u32 slot, u32 fir
             memory->Unmap(context);
         }
     }
-    state |= UlxResourceState::kWritten;
+    companion.NoteWrite();
     return UlxStatus::Ok;
 }
 

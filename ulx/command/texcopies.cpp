@@ -50,14 +50,14 @@ void UlxContext::GlCopyImageSubData(GLuint srcName, GLenum srcTarget, GLint srcL
     UlxResource* const resolvedSource = src.ResolvedImage(this);
     UlxResource* const resolved = dst.ResolvedImage(this);
     for (UlxResource* image : {resolvedSource, resolved}) {
-        const UlxStatus status = image ? image->ProvideSamples(this) : UlxStatus::Ok;
+        const UlxStatus status = image ? image->companion.ProvideSamples(this) : UlxStatus::Ok;
         if (status != UlxStatus::Ok) return SetError(status);
     }
     for (; copies > 0; --copies, from.z += from.depth, to.z += to.depth) {
         SetError(UlxCopyImage(
             this, {.src = src.Describe(from), .dst = dst.Describe(to), .raw = true, .exact = true}));
     }
-    if (resolved) SetError(resolved->ResolveSamples(this));
+    if (resolved) SetError(resolved->companion.ResolveSamples(this));
 }
 
 void UlxContext::GlGenerateMipmap(GLenum target) {

@@ -52,9 +52,9 @@ u32 UseSingleSampledBuffers(UlxContext* context, EglColorBuffers* buffers) {
     for (UlxResource** buffer : {&buffers->color, &buffers->preserveSource}) {
         UlxResource* multisampled = *buffer;
         if (!multisampled) continue;
-        *buffer = multisampled->SingleSampledResource(context, UlxBltMsaaResolveType::Inline);
+        *buffer = multisampled->companion.SingleSampledResource(context, UlxBltMsaaResolveType::Inline);
         // A later resolve would overwrite what is rendered.
-        multisampled->state &= ~UlxResourceState::kWritten;
+        multisampled->companion.NoteResolved();
     }
     return samples;
 }
@@ -369,7 +369,7 @@ void UlxBackBuffers::PrepareDisplayableSurface(UlxFlushReason reason) {
     if (reason != UlxFlushReason::Swap && !IsSingleBufferFlush(reason)) return;
     const UlxFramebufferAttachment& color = DefaultFramebuffer(UlxSurfaceSide::Draw)->attachments[0];
     if (!color.SubResource() || color.SubResource()->samples < 2) return;
-    color.resource->SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream);
+    color.resource->companion.SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream);
 }
 
 void UlxBackBuffers::InsertWindowFences() {

@@ -157,11 +157,11 @@ UlxStatus UlxClearRecorder::ClearSamples(UlxClearParts* remaining) {
             (fill.rect == UlxUnturnedExtent(*attachment.SubResource()) && color.colorMask == kBltAllChannels))
             continue;
         // Without memory they are lost.
-        if (image->ProvideSamples(context) == UlxStatus::Ok) color.resource = cleared[i] = image;
+        if (image->companion.ProvideSamples(context) == UlxStatus::Ok) color.resource = cleared[i] = image;
     }
     UlxStatus status = ClearDirectly(*remaining);
     for (UlxResource* image : cleared) {
-        if (image && status == UlxStatus::Ok) status = image->ResolveSamples(context);
+        if (image && status == UlxStatus::Ok) status = image->companion.ResolveSamples(context);
     }
     return status;
 }

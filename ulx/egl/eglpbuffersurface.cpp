@@ -164,9 +164,9 @@ EglColorBuffers EglPbufferSurface::GetResource(UlxContext* context, EglBufferUse
 
 // Null when the surface has no image, or memory is short.
 UlxResource* EglPbufferSurface::CopyForTexture(UlxContext* context) {
-    UlxResource* source = config.IsMultisampled()
-                              ? color->SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed)
-                              : color;
+    UlxResource* source = color;
+    if (config.IsMultisampled())
+        source = color->companion.SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
     const UlxSubResource* image = source ? source->SubResource(0) : nullptr;
     if (!image) return nullptr;
     UlxScopedResource copy(context);

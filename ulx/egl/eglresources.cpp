@@ -98,7 +98,7 @@ void* Map(UlxContext* context, UlxResource* resource, UlxAccessType access) {
     if (resource->PreparePackedGpuAccess(context, kOnlyImage) != UlxStatus::Ok) return nullptr;
     UlxGfxMem* memory = resource->GfxMem(0);
     void* pixels = memory ? memory->Map(context, resource->AllocOffset(0), 0, access) : nullptr;
-    if (pixels && UlxHas(access, UlxAccessType::Write)) resource->state |= UlxResourceState::kWritten;
+    if (pixels && UlxHas(access, UlxAccessType::Write)) resource->companion.NoteWrite();
     return pixels;
 }
 

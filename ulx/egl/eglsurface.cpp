@@ -18,7 +18,7 @@ namespace {
 
 UlxResource* SingleSampled(UlxContext* context, UlxResource* resource, UlxBltMsaaResolveType resolve) {
     const UlxSubResource* image = resource ? resource->SubResource(0) : nullptr;
-    return image && image->samples != 0 ? resource->SingleSampledResource(context, resolve)
+    return image && image->samples != 0 ? resource->companion.SingleSampledResource(context, resolve)
            : image                      ? resource
                                         : nullptr;
 }
@@ -307,12 +307,12 @@ bool EglSurface::UpdateAuxResource(UlxContext* context, const UlxResource& color
     UlxResource* resource = create(config.samples);
     if (!resource) return false;
     if (config.IsMultisampled()) {
-        resource->companion = create(0);
-        if (!resource->companion) {
+        resource->companion.Set(create(0));
+        if (!resource->companion.Get()) {
             resource->Destroy(context);
             return false;
         }
-        resource->state |= UlxResourceState::kWritten;
+        resource->companion.NoteWrite();
     }
     *replaced = std::exchange(current, resource);
     return true;
@@ -440,7 +440,7 @@ bool EglSurface::UnlockSurface() {
 // written.
 bool EglSurface::UpdateSamples(UlxContext* context) {
     UlxResource* rendered = GetResource(context, EglBufferUse::Write).color;
-    if (rendered) rendered->samplesOf = 0;
+    if (rendered) rendered->companion.DropSamples();
     if (!rendered || rendered == lockedResource || context->backBuffers->ResolvesOnStore(*rendered))
         return true;
     const UlxStatus status = CopyWindow(context, lockedResource, rendered);

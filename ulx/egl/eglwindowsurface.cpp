@@ -86,7 +86,7 @@ EglWindowSurface::~EglWindowSurface() {
 
 void EglWindowSurface::DestroyMsaaResource(UlxContext* context, BufferSet* buffers) {
     if (!buffers->multisampled) return;
-    buffers->multisampled->companion = nullptr;
+    buffers->multisampled->companion.Set(nullptr);
     std::exchange(buffers->multisampled, nullptr)->Destroy(context);
 }
 
@@ -214,7 +214,7 @@ void EglWindowSurface::TakeSampleMemory(UlxContext* context) {
         return;
     std::swap(mine->rotation, taken->rotation);
     std::swap(current.multisampled, previous.multisampled);
-    previous.multisampled->companion = previous.color;
+    previous.multisampled->companion.Set(previous.color);
 }
 
 // The resource object stays when the window changes, for the default framebuffer may have it attached.
@@ -232,18 +232,18 @@ bool EglWindowSurface::UpdateMsaaResource(UlxContext* context) {
         image->format == color.format) {
         image->rotation = color.rotation;
     } else {
-        resource->companion = nullptr;
+        resource->companion.Set(nullptr);
         ULX_EGL_REFUSE_IF(EglResources::CreateImageLike(context, resource, color, color.format,
                                                         config.samples) != UlxStatus::Ok,
                           EGL_BAD_ALLOC, "Could not allocate MSAA sub resource");
     }
     TakeSampleMemory(context);
     resource = current.multisampled;
-    resource->companion = current.color;
+    resource->companion.Set(current.color);
     // The single buffer of a window has had them.
     if (!IsSingleBufferModeEnabled()) {
-        resource->state |= UlxResourceState::kWritten;
-        resource->samplesOf = 0;
+        resource->companion.NoteWrite();
+        resource->companion.DropSamples();
     }
     return true;
 }

@@ -111,7 +111,6 @@ UlxStatus UlxFramebufferAttachment::FollowStorage(UlxContext* context, UlxFrameb
     samples = renderbuffer->renderToTextureSamples;
     if (UlxResource* companion = renderbuffer->Companion(context, type)) {
         samples = SubResource()->samples;
-        slot = resource->companionSlot;
         storage = std::exchange(resource, companion);
     }
     return UlxStatus::Ok;

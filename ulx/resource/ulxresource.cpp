@@ -67,7 +67,7 @@ u32 UlxResource::MaxLevelCount(const UlxSettings& settings) const {
 
 void UlxResource::Destroy(UlxContext* context) {
     if (--holders != 0) return;
-    if (companion) companion->Destroy(context);
+    companion.Destroy(context);
     while (lostCopies) std::exchange(lostCopies, lostCopies->next)->Destroy(context);
     for (u32 slot = 0; slot < slotCount; ++slot) {
         UlxSubResource* image = std::exchange(subResources[slot], nullptr);

@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "ulx/memory/ulxgfxmem.h"
+#include "ulx/resource/ulxcompanion.h"
 #include "ulx/resource/ulxsubresource.h"
 #include "ulx/util/ulxfunctionref.h"
 
-enum class UlxBltMsaaResolveType : u32;
 struct BltSurface;
 struct surface_metadata;
 struct UlxSettings;
@@ -37,22 +37,20 @@ namespace UlxResourceState {
 // A buffer was renamed for an update of a part, and the GPU is still to copy the rest. An unsynchronized
 // mapping waits for that, or the copy would overwrite what the CPU writes ahead of it.
 constexpr u32 kRestCopied = 1u << 0;
-// A multisampled image has been written since its single-sampled companion was resolved from it.
-constexpr u32 kWritten = 1u << 1;
 // Depth or stencil that has only been in GMEM so far. It gets memory when a flush first has to store it.
 // Until then no reference on memory tells that recorded commands use the image.
-constexpr u32 kMemoryDeferred = 1u << 2;
+constexpr u32 kMemoryDeferred = 1u << 1;
 // Images have had memory before. From then on only the levels that are asked for get some: see kAllLevels.
-constexpr u32 kRangePrepared = 1u << 3;
+constexpr u32 kRangePrepared = 1u << 2;
 // The application has mapped the buffer without synchronization, and may write ahead of the GPU again at any
 // time. So no rename leaves it with a copy that is still to run.
-constexpr u32 kWrittenAhead = 1u << 4;
+constexpr u32 kWrittenAhead = 1u << 3;
 // Draws have the CPU look into the buffer, for indices or for what the shader's constants depend on. It would
 // wait for such a copy each time.
-constexpr u32 kReadByCpu = 1u << 5;
+constexpr u32 kReadByCpu = 1u << 4;
 // The application has updated bytes of the buffer that recorded draws read. So from now on each draw tells
 // which vertices it reads there; mostly they are others than those that the next update writes.
-constexpr u32 kUpdatedAmongDraws = 1u << 6;
+constexpr u32 kUpdatedAmongDraws = 1u << 5;
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {
@@ -342,14 +340,6 @@ public:
     // takes their record over, and has them done before its images are next used.
     void NoteLostCopies(UlxContext* context, UlxImageCopies* copies);
 
-    // The companion of a multisampled resource, whose sub-resource `companionSlot` is the image with one
-    // sample a pixel. It is up to date, except with Inline: then the caller is going to render to it. Null
-    // for other resources, and when memory is short.
-    UlxResource* SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve);
-    // Where the companion is rendered to: gives the image the samples of what that shows, so that a part of
-    // it can be changed. Behind the change comes ResolveSamples.
-    UlxStatus ProvideSamples(UlxContext* context);
-    UlxStatus ResolveSamples(UlxContext* context);
     // All images come to lie in memory of another driver: as its description says, or linear and packed where
     // there is none that fits them. InvalidValue, with nothing changed, when the memory is too small.
     UlxStatus AdoptImportedMemory(UlxContext* context, UlxGfxMem* memory, const surface_metadata* metadata);
@@ -374,26 +364,7 @@ public:
     // needs the contents (glInvalidateFramebuffer); if it finds another count than at its last look, it loads
     // them.
     std::atomic<u32> overwriteCount = 0;
-
-    // --- An image with several samples a pixel has a companion with one, for all who look at pixels.
-    //
-    // Renderbuffers and windows are mostly rendered to the companion, and have samples of their own only
-    // while a frame goes on: see UlxKeptSamples. All others are rendered to themselves. Behind that
-    // (UlxResourceState::kWritten) the next who looks resolves them into the companion.
-    //
-    // The three counts are each one more than what they are compared with, so that 0 can stand for never.
-    UlxResource* companion = nullptr;  // owned
-    u32 companionSlot = 0;
-    // UlxDevice::lostFlushes when the image was last resolved. If flushes have been lost since, the resolve
-    // may have gone with them, and is done again.
-    std::atomic<u32> resolvedAt = 0;
-    // The companion's overwriteCount when the image got the samples of what that shows. If something else has
-    // written to the companion since, they are worthless.
-    std::atomic<u32> samplesOf = 0;
-    // UlxDevice::lostFlushes when these samples were made from the companion's pixels, so that a part could
-    // be changed. If flushes have been lost since, there may be none: ForgetLostSamples.
-    std::atomic<u32> samplesProvidedAt = 0;
-    void ForgetLostSamples(const UlxContext* context);
+    UlxCompanion companion{this};  // of a multisampled image
 
     // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
     // it never did.
@@ -405,14 +376,14 @@ public:
             .firstLevel = first, .endLevel = std::min(last, levelCount - 1) + 1, .endLayer = LayerCount()};
     }
 
+    // For GPU work that the first use of an image, or a mere read, has brought about. Other contexts take it
+    // for done as soon as the mutex is free.
+    static void SubmitIfShared(UlxContext* context);
+
 protected:
     UlxResource() = default;
     UlxResource(const UlxResource&) = delete;
     UlxResource& operator=(const UlxResource&) = delete;
-
-    // For GPU work that the first use of an image, or a mere read, has brought about. Other contexts
-    // take it for done as soon as the mutex is free.
-    static void SubmitIfShared(UlxContext* context);
 
 private:
     u32 MaxLevelCount(const UlxSettings& settings) const;
@@ -480,11 +451,6 @@ private:
     void AwaitPixelWriters(UlxContext* context) const;
     void AwaitOthersWrites(UlxContext* context) const;
 
-    UlxStatus CreateSingleSampledResource(UlxContext* context);
-    bool IsResolveDue(const UlxContext* context) const;
-    // Forced: the caller has changed the samples, whatever the state says.
-    enum class Resolve { IfDue, Forced };
-    UlxResource* PrepareCompanion(UlxContext* context, UlxBltMsaaResolveType resolve, Resolve when);
     UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata& metadata);
     bool FitsInto(u64 size) const;
 

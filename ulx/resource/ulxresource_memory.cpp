@@ -35,7 +35,7 @@ void UlxResource::ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory
     if (memory) memory->IncRefCount();
     UlxGfxMem* old = memories[slot];
     HwSetGfxMem(context, slot, memory);
-    samplesOf = 0;
+    companion.DropSamples();
     if (old) old->DecRefCount(context);
 }
 
@@ -224,9 +224,7 @@ void UlxResource::UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessTy
         cmdMgr->GfxMemReferenced(memory, access);
         if (UlxGfxMem* flagBuffer = HwGetFlagBufferGfxMem(slot)) cmdMgr->GfxMemReferenced(flagBuffer, access);
     }
-    if (UlxHas(access, UlxAccessType::Write) && !(state & UlxResourceState::kWritten)) {
-        state |= UlxResourceState::kWritten;
-    }
+    if (UlxHas(access, UlxAccessType::Write)) companion.NoteWrite();
 }
 
 void UlxResource::UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,

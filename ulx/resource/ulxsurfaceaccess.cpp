@@ -67,7 +67,7 @@ UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType 
     pixels = found->Map(context, start, extent, access);
     if (!pixels) return UlxStatus::Unsupported;
     memory = found;
-    if (UlxHas(access, UlxAccessType::Write)) buffer.state |= UlxResourceState::kWritten;
+    if (UlxHas(access, UlxAccessType::Write)) buffer.companion.NoteWrite();
     return UlxStatus::Ok;
 }
 

@@ -10,7 +10,7 @@ void UlxKeptSamples::Hold(const UlxContext* context, UlxResource* multisampled) 
     image = multisampled;
     if (!image) return;
     image->Hold();
-    image->ForgetLostSamples(context);
+    image->companion.ForgetLostSamples(context);
 }
 
 void UlxKeptSamples::Release(UlxContext* context) {
@@ -26,25 +26,24 @@ bool UlxKeptSamples::IsAsDescribed(const UlxRenderingLayout& layout, u32 surface
 }
 
 bool UlxKeptSamples::AreInMemory(const UlxRenderingLayout& layout, u32 surface) const {
-    return IsAsDescribed(layout, surface) && image->samplesOf == version;
+    return IsAsDescribed(layout, surface) && image->companion.HasSamplesOf(version);
 }
 
 bool UlxKeptSamples::CanRestore(const UlxRenderingLayout& layout, u32 surface) const {
-    return IsAsDescribed(layout, surface) && image->companion == layout.resources[surface] &&
-           image->companion->GfxMem(image->companionSlot) == layout.surfaces[surface].memory;
+    return IsAsDescribed(layout, surface) && image->companion.Get() == layout.resources[surface] &&
+           layout.resources[surface]->GfxMem(0) == layout.surfaces[surface].memory;
 }
 
 void UlxKeptSamples::Restore(UlxContext* context, const UlxRenderingLayout& layout, u32 surface,
                              UlxRenderBucket* bucket) {
     if (!CanRestore(layout, surface)) return;
     UlxBltMsaaUnresolve request;
-    request.srcResource = image->companion;
-    request.srcSubResource = image->companionSlot;
+    request.srcResource = image->companion.Get();
     request.dstResource = image;
     request.bucket = bucket;
     request.mode = bucket ? UlxBltMsaaUnresolveType::Upsample : UlxBltMsaaUnresolveType::Async;
     if (context->HwMsaaUnresolve(request) != UlxStatus::Ok) return;
-    image->samplesOf = version;
+    image->companion.NoteSamplesOf(version);
     areNew = true;
 }
 
@@ -64,18 +63,18 @@ bool UlxKeptSamples::Keep(UlxContext* context, UlxRenderBucket* bucket, u32 surf
 void UlxKeptSamples::KeepInPlace(const UlxRenderingLayout& layout, u32 surface) {
     if (!image) return;
     areNew |= !AreInMemory(layout, surface);
-    image->samplesOf = version;
-    image->state &= ~UlxResourceState::kWritten;  // the pass resolves them
+    image->companion.NoteSamplesOf(version);
+    image->companion.NoteResolved();  // by the pass
 }
 
 void UlxKeptSamples::Forget() {
-    if (image) image->samplesOf = 0;
+    if (image) image->companion.DropSamples();
 }
 
 void UlxKeptSamples::NoteSubmission(bool isLost) {
     if (isLost) {
         if (areNew) Forget();
     } else if (image) {
-        image->samplesProvidedAt = 0;  // a later loss can't concern them
+        image->companion.NoteSubmission();
     }
 }

@@ -12,9 +12,9 @@ class UlxRenderBucket;
 // the frame may go on, the pass stores the samples as well, into the image itself, which gets its memory
 // then. The next pass loads them.
 //
-// Other writers know only the companion, which makes the samples worthless. UlxResource::samplesOf says to
+// Other writers know only the companion, which makes the samples worthless. UlxCompanion says to
 // which contents of the companion they belong. What changes a part of the companion changes the image
-// instead, and resolves it: see UlxResource::ProvideSamples.
+// instead, and resolves it: see UlxCompanion::ProvideSamples.
 class UlxKeptSamples {
 public:
     // `multisampled` is null for surfaces that are rendered to as they are.
@@ -23,7 +23,7 @@ public:
     UlxResource* Image() const { return image; }
 
     // The pass goes on from what the companion shows now.
-    void BeginWith(const UlxResource& companion) { version = companion.overwriteCount + 1; }
+    void BeginWith(const UlxResource& companion) { version = UlxCompanion::VersionOf(companion); }
     // From here to KeepInPlace callers hold the share group's mutex, as another context may be moving the
     // image.
 
@@ -50,6 +50,6 @@ private:
     bool IsAsDescribed(const UlxRenderingLayout& layout, u32 surface) const;
 
     UlxResource* image = nullptr;  // held
-    u32 version = 0;               // UlxResource::samplesOf, if they are in memory
+    u32 version = 0;               // of the companion, which the samples belong to
     bool areNew = false;           // the image had none, or others, before the flush
 };

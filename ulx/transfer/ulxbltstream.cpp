@@ -30,7 +30,7 @@ bool IsRenderedByOtherName(const UlxContext* context, const UlxResource* resourc
 // What the application has said of the contents, by glInvalidateFramebuffer, is void, and so are samples that
 // were kept.
 void NoteOverwritten(UlxContext* context, UlxResource* resource, u32 slot) {
-    resource->state |= UlxResourceState::kWritten;
+    resource->companion.NoteWrite();
     ++resource->overwriteCount;
     if (IsRenderedByOtherName(context, resource, slot)) context->buckets->LetOthersWrite();
 }

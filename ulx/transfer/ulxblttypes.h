@@ -23,7 +23,7 @@ enum class UlxBltType : u32 {
 
 // Where in a submission a multisampled image is resolved.
 enum class UlxBltMsaaResolveType : u32 {
-    // Among the draws of the bucket. (UlxResource::SingleSampledResource doesn't resolve at all then, as the
+    // Among the draws of the bucket. (UlxCompanion::SingleSampledResource doesn't resolve at all then, as the
     // single-sampled image will be rendered itself.)
     Inline,
     ResolveStream,  // behind all buckets

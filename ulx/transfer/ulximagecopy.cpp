@@ -63,8 +63,9 @@ UlxStatus UlxDescribeSource(UlxContext* context, const UlxFramebufferObject& fra
     if (!source || attachment.layer >= source->depth) return UlxStatus::Failed;
     *image = UlxDescribeAttachment(framebuffer, attachment, rect);
     if (source->samples < 2) return UlxStatus::Ok;
-    image->resource = attachment.resource->SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
-    image->subResource = attachment.resource->companionSlot;
+    image->resource =
+        attachment.resource->companion.SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
+    image->subResource = 0;
     return image->resource ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 

@@ -377,8 +377,9 @@ UlxStatus UlxTransfer::ReadSubResource(UlxContext* context, const UlxSubResource
     const UlxSubResource* image = asked.source->SubResource(asked.slot);
     if (!image || (!to.memory && !to.buffer)) return UlxStatus::Failed;
     if (image->samples > 1) {
-        resolved.source = asked.source->SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
-        resolved.slot = asked.source->companionSlot;
+        resolved.source =
+            asked.source->companion.SingleSampledResource(context, UlxBltMsaaResolveType::Bucketed);
+        resolved.slot = 0;
         image = resolved.source ? resolved.source->SubResource(resolved.slot) : nullptr;
         if (!image) return UlxStatus::OutOfMemory;
     }

@@ -337,16 +337,16 @@ TEST_F(ResourceTest, CommandsReferToTheMemoryOfARange) {
     ASSERT_EQ(texture->PreparePackedGpuAccess(context, {.endLevel = 3, .endLayer = 1}), UlxStatus::Ok);
     EXPECT_EQ(CreateImage(texture, 5, 3), UlxStatus::Ok);
     ASSERT_EQ(texture->PrepareGpuAccess(context, 3), UlxStatus::Ok);
-    texture->state &= ~UlxResourceState::kWritten;
+    texture->companion.NoteResolved();
     texture->UpdatePackedGfxMemReference(context->cmdMgr, {.endLevel = 2, .endLayer = 1},
                                          UlxAccessType::Read);
     EXPECT_TRUE(texture->IsGfxMemReadReferenced(context, 1, 1));
     EXPECT_FALSE(texture->IsGfxMemReadReferenced(context, 3, 9));
-    EXPECT_FALSE(texture->state & UlxResourceState::kWritten);
+    EXPECT_FALSE(texture->companion.IsWritten());
     texture->UpdateGfxMemReference(context->cmdMgr, 3, UlxAccessType::Write | UlxAccessType::ByShader);
     EXPECT_TRUE(texture->IsGfxMemWriteReferenced(context, 0, 3));
     EXPECT_FALSE(texture->IsGfxMemWriteReferenced(context, 0, 2));
-    EXPECT_TRUE(texture->state & UlxResourceState::kWritten);
+    EXPECT_TRUE(texture->companion.IsWritten());
     texture->Destroy(context);
 }
 

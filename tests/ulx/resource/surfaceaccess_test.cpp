@@ -58,7 +58,7 @@ TEST_F(SurfaceAccessTest, PixelsGoThroughABuffer) {
                                          .offset = 32,
                                          .buffer = buffer};
     ASSERT_EQ(UlxConvertSurface(context, stored, source), UlxStatus::Ok);
-    EXPECT_TRUE(buffer->state & UlxResourceState::kWritten);
+    EXPECT_TRUE(buffer->companion.IsWritten());
     float pixel[4];
     std::memcpy(pixel, buffer->GfxMem(0)->CpuAddress() + 32 + 80 * 4 + 16, sizeof pixel);
     EXPECT_EQ(pixel[0], float(client[4 + 16 * 3 + 4] / 255.0));
