@@ -174,12 +174,21 @@ void LogCopies(UlxContext* context, u64 bytes) {
     if (bytes != 0) context->binLog.DriverFlow("Copying data from previous allocation:");
 }
 
+bool CanRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
+    const char* reason = ReasonAgainstRename(context, resource, memory);
+    if (reason) context->binLog.DriverFlow("RENAME FAILED...%s", reason);
+    return !reason;
+}
+
 UlxStatus RenameBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Move* move, const UlxBox* box,
                        const UlxSurfaceAccessDesc* source) {
     const UlxBox all = buffer->SubResource(0)->WholeBox(), written = box ? *box : UlxBox{};
     const u32 rest = all.Width() - written.Width();
     const bool copiesOnGpu = !IsCopiedByCpu(context, *buffer, rest);
-    if (copiesOnGpu && !MayBeCopiedByGpu(context, *buffer, rest)) return UlxStatus::Failed;
+    if (copiesOnGpu && !MayBeCopiedByGpu(context, *buffer, rest)) {
+        context->binLog.DriverFlow("RENAME FAILED...the rest would have to be copied");
+        return UlxStatus::Failed;
+    }
     ULX_TRY(move->AllocGfxMem(0));
     LogCopies(context, rest);
     const auto copy = [&](i32 from, i32 to) {
@@ -247,10 +256,7 @@ UlxStatus UlxTransfer::UpdateSubResourceRename(UlxContext* context, UlxResource*
     const auto memory = UlxRef<UlxGfxMem>::Share(context, resource->GfxMem(slot));
     if (!memory) return UlxStatus::Ok;
     context->binLog.UpdateSubresource("Rename", {resource, resource->memoryType}, slot);
-    if (const char* reason = ReasonAgainstRename(context, *resource, *memory.Get())) {
-        context->binLog.DriverFlow("RENAME FAILED...%s", reason);
-        return UlxStatus::Failed;
-    }
+    if (!CanRename(context, *resource, *memory)) return UlxStatus::Failed;
     if (rename == Rename::IfBusy && !memory->IsBusy(context)) {
         context->binLog.DriverFlow("RENAME not required");
         return source ? UpdateSubResourceDirect(context, resource, slot, *box, *source) : UlxStatus::Ok;
@@ -272,7 +278,7 @@ UlxStatus UlxTransfer::LeaveToReaders(UlxContext* context, UlxResource* resource
                                       const UlxSubResourceRange& written) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxGfxMem* memory = resource->GfxMem(slot);
-    if (!memory || ReasonAgainstRename(context, *resource, *memory)) return UlxStatus::Unsupported;
+    if (!memory || !CanRename(context, *resource, *memory)) return UlxStatus::Unsupported;
     const u64 size = memory->Size(), copied = BytesToCopy(*resource, written);
     UlxResource::Move move(context, resource);
     ULX_TRY(move.Begin(resource->flags, resource->cacheMode));
