@@ -127,11 +127,12 @@ bool UlxTransfer::MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffe
     // The GPU copies a little in the time that it takes to end a render pass and begin another, whatever they
     // load and store. More is for the first updates of a frame, as the next ones mostly need no other memory.
     constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 22;
-    if (size > kLittle && context->submit.renameBytes + buffer.SubResource(0)->width > kMostRenamed)
-        return false;
-    // Its copy runs in front of all buckets, and would miss what their draws write to the buffer. Beside
+    const u32 width = buffer.SubResource(0)->width;
+    const bool isTooMuch = size > kLittle && context->submit.renameBytes + width > kMostRenamed;
+    // If nothing of it is updated, the buffer moves for good, to memory that the CPU reads faster.
+    if (size < width && (isTooMuch || buffer.state & UlxResourceState::kWrittenAhead)) return false;
+    // The copy runs in front of all buckets, and would miss what their draws write to the buffer. Beside
     // other contexts it has to be submitted at once, as they take the new memory for complete.
-    return !(buffer.state & UlxResourceState::kWrittenAhead) &&
-           buffer.GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) &&
+    return buffer.GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) &&
            (!context->shareGroup->IsShared() || context->cmdMgr->CanSubmitBlitsAhead());
 }

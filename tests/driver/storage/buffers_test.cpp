@@ -326,6 +326,18 @@ TEST_F(BufferTest, DrawsFollowAUniformBufferThatPixelsAreReadInto) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+TEST_F(BufferTest, ABufferThatPixelsAreReadIntoGetsMemoryThatTheCpuCaches) {
+    constexpr uint64_t kTypeAndCache = 0x0C00FF00, kCachedBuffer = 0x0C000300;
+    for (const GLsizeiptr size : {16'384, 1'000'000, 8'000'000}) {
+        glBindBuffer(GL_PIXEL_PACK_BUFFER, 1);
+        glBufferData(GL_PIXEL_PACK_BUFFER, size, nullptr, GL_STREAM_READ);
+        for (int i = 0; i < 2; ++i) glReadPixels(0, 0, 64, 64, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        EXPECT_TRUE(std::ranges::any_of(pvntest::LiveMemory(), [&](const pvntest::MemoryInfo& memory) {
+            return memory.size >= uint64_t(size) && (memory.flags & kTypeAndCache) == kCachedBuffer;
+        })) << size;
+    }
+}
+
 TEST_F(BufferTest, AFailedUploadIsReported) {
     const Bytes bytes = RandomBytes(1 << 20);
     glBindBuffer(kArray, 1);
