@@ -205,7 +205,8 @@ public:
     UlxMemStore* GetMemory(u64 size, UlxMemType type, u32 kernelFlags);
     // For a store without holders.
     void ReturnMemory(UlxMemStore* store);
-    // Frees the oldest memory of every size; aggressive: all. Returns how much went.
+    // Frees the oldest memory of every size, unless one of the last frames used it; aggressive: all. Returns
+    // how much went.
     u32 GarbageCollect(bool aggressive);
     // After a submission: frees what had to wait for the work of several contexts, and what was kept for
     // frames that no longer need it. Returns how much the latter is.

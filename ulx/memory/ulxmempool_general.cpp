@@ -14,11 +14,10 @@ constexpr u32 kSmallestClass = 4096;  // bytes; the next ones are powers of two
 
 // An application does mostly the same in each frame, and the GPU may be a frame behind. So what was in use
 // lately is needed again as soon as the GPU is done with it.
-static bool IsInDemand(const UlxContext* context, const UlxMemStore* store) {
-    constexpr i32 kLately = 4;  // submissions
+static bool IsInDemand(const UlxContext* context, const UlxMemStore* store, i32 submissions) {
     const UlxTimestamp use = store->LatestUse(context, UlxAccessType::ReadWrite);
     const i32 age = context->cmdMgr ? context->cmdMgr->TimestampAge(use) : -1;
-    return age >= 0 && age <= kLately;
+    return age >= 0 && age <= submissions;
 }
 
 // Stores of one size class, or all that are larger than any class; the oldest first.
@@ -159,10 +158,11 @@ void UlxMemPoolGeneral::FreeRetired() {
 // Beyond its capacity a bin keeps what is in demand, while all bins hold no more than renames may take for a
 // flush.
 u32 UlxMemPoolGeneral::FreeSurplus(Bin* bin) {
+    constexpr i32 kLately = 4;
     const u64 most = u64(context->settings->renameBudgetMB) << 20;
     u32 freed = 0;
-    for (; bin->stores.Count() > bin->capacity && (bytes > most || !IsInDemand(context, bin->stores.First()));
-         ++freed) {
+    for (; bin->stores.Count() > bin->capacity; ++freed) {
+        if (bytes <= most && IsInDemand(context, bin->stores.First(), kLately)) break;
         bytes -= bin->stores.First()->size;
         Free(bin->stores.TakeFirst());
     }
@@ -177,9 +177,12 @@ u32 UlxMemPoolGeneral::FreeUnneeded() {
 }
 
 u32 UlxMemPoolGeneral::GarbageCollect(bool aggressive) {
+    constexpr i32 kThisFrameAndTheLast = 2;
     u32 freed = FreeUnneeded();
     for (u32 i = 0; IsEnabled() && i < 2 * (classCount + 1); ++i) {
         UlxQueue<UlxMemStore>& stores = bins[i].stores;
+        if (!aggressive && stores.First() && IsInDemand(context, stores.First(), kThisFrameAndTheLast))
+            continue;
         for (u32 left = aggressive ? stores.Count() : 1; left != 0 && stores.First(); --left) {
             bytes -= stores.First()->size;
             Free(stores.TakeFirst());

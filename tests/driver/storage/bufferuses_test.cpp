@@ -433,6 +433,37 @@ TEST_F(BufferUsesTest, ALargeBufferStaysForFewBytes) {
     }
 }
 
+// With the GPU a frame behind.
+TEST_F(BufferUsesTest, FramesThatAreAlikeReuseTheirMemory) {
+    setup.window = true;
+    Restart();
+    UseFragmentShader("uniform sampler2D s; out vec4 color; void main() { color = texture(s, vec2(0)); }");
+    pvntest::SetPixelWork(false);
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    constexpr int kSize = 512;
+    const std::vector<Rgba> texels(kSize * kSize, kRed);
+    NewTexture(kSize, kSize, texels.data());
+    NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 20));
+    glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    const auto newest = [] {
+        return std::ranges::max(pvntest::LiveMemory(), {}, &pvntest::MemoryInfo::gpuaddr).gpuaddr;
+    };
+    uint64_t before = 0;
+    for (int frame = 0; frame < 16; ++frame) {
+        if (frame == 8) before = newest();
+        Clear(kBlack);
+        for (int i = 0; i < 3; ++i) {
+            glDrawArrays(GL_TRIANGLES, 0, 3);
+            glBufferSubData(GL_ARRAY_BUFFER, 0, 16, texels.data());
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        }
+        pvntest::Run();  // the frame before
+        Swap();
+    }
+    EXPECT_EQ(newest(), before);
+}
+
 // A context that only loads, and never swaps, has mostly other work afterwards.
 TEST_F(BufferUsesTest, MemoryOfABusyTimeIsGivenBack) {
     constexpr size_t kSize = 1 << 20;
