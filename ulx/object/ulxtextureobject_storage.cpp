@@ -238,7 +238,7 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     NotifyStorageChanged(context);
     const UlxSubResourceRange levels = resource->Levels(first, last);
     const UlxSubResourceRange generated = resource->Levels(first + 1, last);
-    resource->DropPutOffCopies(context, generated);
+    resource->pendingCopies.DropWritten(context, generated);
 
     for (u32 face = 0; face < FaceCount() && !keepsLevels; ++face) {
         if (Image(first, face)) ULX_TRY(CreateSmallerLevels(context, face, last));

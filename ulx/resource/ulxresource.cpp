@@ -68,7 +68,7 @@ u32 UlxResource::MaxLevelCount(const UlxSettings& settings) const {
 void UlxResource::Destroy(UlxContext* context) {
     if (--holders != 0) return;
     companion.Destroy(context);
-    while (lostCopies) std::exchange(lostCopies, lostCopies->next)->Destroy(context);
+    pendingCopies.Clear(context);
     for (u32 slot = 0; slot < slotCount; ++slot) {
         UlxSubResource* image = std::exchange(subResources[slot], nullptr);
         if (memories[slot]) ReplaceGfxMem(context, slot, nullptr);
@@ -138,7 +138,7 @@ UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data, U
     if (slot >= slotCount) return UlxStatus::Failed;
     // If the fill fails, the old image comes back with its memory. The copies that bring its contents there
     // may have been lost or put off, and nobody would repeat them then.
-    if (fill) ULX_TRY(RepeatLostCopies(data.context));
+    if (fill) ULX_TRY(pendingCopies.Run(data.context));
     UlxSubResource* made = HwAllocSubResource();
     if (!made) return UlxStatus::OutOfMemory;
     UlxStatus status = InitSubResource(data, made);

@@ -7,6 +7,7 @@
 
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/resource/ulxcompanion.h"
+#include "ulx/resource/ulxpendingcopies.h"
 #include "ulx/resource/ulxsubresource.h"
 #include "ulx/util/ulxfunctionref.h"
 
@@ -298,10 +299,6 @@ public:
     // Whether a render bucket behind that one accesses the image's memory in this way.
     bool ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId, UlxAccessType access) const;
 
-    // The caller is going to write these images, as glGenerateMipmap does. If a rename has put off its copies
-    // of them (Move::Order::PutOff), they aren't needed any more.
-    void DropPutOffCopies(UlxContext* context, const UlxSubResourceRange& written);
-
     // Decompresses an image in place, if it is compressed. Other contexts may get the share group's mutex
     // meanwhile, and move images.
     UlxStatus Decompress(UlxContext* context, u32 slot);
@@ -336,9 +333,8 @@ public:
     // it is to have, and later the move, which takes it over.
     UlxStatus LayOutWriteCombinedCopy(UlxContext* context, UlxResource** copy);
     UlxStatus MoveToCopy(UlxContext* context, UlxResource* copy);
-    // The copies of a move haven't run, as their submission was lost, or as they were put off. The resource
-    // takes their record over, and has them done before its images are next used.
-    void NoteLostCopies(UlxContext* context, UlxImageCopies* copies);
+    // Takes over copies of a move that haven't run. The images need them before they are next used.
+    void NotePendingCopies(UlxContext* context, UlxImageCopies* copies);
 
     // All images come to lie in memory of another driver: as its description says, or linear and packed where
     // there is none that fits them. InvalidValue, with nothing changed, when the memory is too small.
@@ -365,6 +361,7 @@ public:
     // them.
     std::atomic<u32> overwriteCount = 0;
     UlxCompanion companion{this};  // of a multisampled image
+    UlxPendingCopies pendingCopies;
 
     // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
     // it never did.
@@ -441,7 +438,6 @@ private:
     // A slot that has the memory of the packed range, or kNoSlot.
     u32 PackedSlot() const;
     UlxGfxMem* PackedGfxMem() const { return GfxMem(PackedSlot()); }
-    UlxStatus RepeatLostCopies(UlxContext* context);
     UlxStatus RepackRange(UlxContext* context, const UlxSubResourceRange& range);
     UlxStatus UnpackRange(UlxContext* context);
     UlxStatus MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCacheType newCacheMode);
@@ -466,7 +462,6 @@ private:
     std::atomic<u32> pixelWriters = 0;
     // A move is being recorded. Its copies ask for a preparation of the images, which must not begin another.
     bool moving = false;
-    UlxImageCopies* lostCopies = nullptr;  // or put off; owned, the oldest first
     std::atomic<u32> holders = 1;
 };
 

@@ -166,7 +166,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     const UlxGroupTransaction transaction(context);
     if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
-    ULX_TRY(RepeatLostCopies(context));
+    ULX_TRY(pendingCopies.Run(context));
     if (!PackedGfxMem()) packedRange = {};
 
     UlxSubResourceRange wanted = range;

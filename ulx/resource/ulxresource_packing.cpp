@@ -1,15 +1,10 @@
-#include <utility>
-
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
-#include "ulx/device/ulxsettings.h"
 #include "ulx/resource/ulxresourcemove.h"
-#include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
-#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxbitfield.h"
 #include "ulx/util/ulxref.h"
@@ -75,57 +70,10 @@ UlxStatus UlxResource::MoveAllImages(UlxContext* context, u32 newFlags, UlxCpuCa
     return move.Finish(Move::Order::InBucket);
 }
 
-void UlxResource::NoteLostCopies(UlxContext* context, UlxImageCopies* copies) {
-    // They are repeated in the order of this list. Copies that are put off read the memory that the lost ones
-    // were to fill, so they have to come behind them.
-    UlxImageCopies** place = &lostCopies;
-    while (*place && !(*place)->isPutOff) place = &(*place)->next;
-    copies->next = std::exchange(*place, copies);
+void UlxResource::NotePendingCopies(UlxContext* context, UlxImageCopies* copies) {
+    pendingCopies.Add(copies);
     NoteChange(context);
     UlxBindings::NotifyResourceChanged(context, this);
-}
-
-UlxStatus UlxResource::RepeatLostCopies(UlxContext* context) {
-    if (!lostCopies) return UlxStatus::Ok;
-    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
-    const UlxLossWatch watch(cmdMgr);
-    for (const UlxImageCopies* copies = lostCopies; copies; copies = copies->next)
-        ULX_TRY(copies->Record(context));
-    const UlxTimestamp end = cmdMgr.CurrentTimestamp();
-    SubmitIfShared(context);
-    if (watch.HasLost()) return UlxStatus::OutOfMemory;
-
-    while (UlxImageCopies* copies = lostCopies) {
-        lostCopies = copies->next;
-        copies->isPutOff = false;
-        if (cmdMgr.IsTimestampCurrent(end)) {
-            context->unsubmittedMoves.Add(copies);
-        } else {
-            copies->Destroy(context);
-        }
-    }
-    return UlxStatus::Ok;
-}
-
-void UlxResource::DropPutOffCopies(UlxContext* context, const UlxSubResourceRange& written) {
-    const UlxMutexLock lock(context->shareGroup->mutex);
-    for (UlxImageCopies** link = &lostCopies; UlxImageCopies* copies = *link;) {
-        const auto isWritten = [&](u32 slot) {
-            const UlxSubResource* image = copies->from->SubResource(slot);
-            return !image || written.Contains(image->Range());
-        };
-        const bool isNeeded = context->settings->forceDeferredSubResourceCopy ||
-                              !copies->from->ForEachSlot(copies->from->AllImages(), isWritten);
-        if (isNeeded) {
-            if (copies->isPutOff) {
-                UlxReportPerformance(&context->khrDebug, "Forcing deferred update, non-matching SubResIdx");
-            }
-            link = &copies->next;
-        } else {
-            *link = copies->next;
-            copies->Destroy(context);
-        }
-    }
 }
 
 // What others write to the images may be late, as it waits for a window's buffer or a sync. The copies of a

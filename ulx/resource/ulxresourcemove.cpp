@@ -18,7 +18,7 @@ UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
 }
 
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
-    ULX_TRY(resource->RepeatLostCopies(context));
+    ULX_TRY(resource->pendingCopies.Run(context));
     resource->moving = true;
     newFlags = flags;
     newCacheMode = cacheMode;
@@ -204,7 +204,7 @@ UlxStatus UlxResource::Move::PutCopiesOff() {
     Commit(&UlxResource::HwCopyLayout);
     if (!any) return UlxStatus::Ok;
     copies->isPutOff = true;
-    resource->NoteLostCopies(context, copies);
+    resource->NotePendingCopies(context, copies);
     return UlxStatus::Ok;
 }
 

@@ -106,7 +106,7 @@ void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
         } else if (isSubmitted) {
             copies->Destroy(context);
         } else {
-            owner->NoteLostCopies(context, copies);
+            owner->NotePendingCopies(context, copies);
         }
         owner->Destroy(context);
         copies = next;

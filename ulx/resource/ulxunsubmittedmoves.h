@@ -12,7 +12,7 @@ struct UlxImageCopies {
     UlxResource* to;
     UlxImageCopies* next;
     UlxBox leftOut;    // bytes of a buffer that weren't copied, as others have been written there
-    bool isPutOff;     // until the images are next prepared; see UlxResource::DropPutOffCopies
+    bool isPutOff;     // until the images are next prepared; see UlxPendingCopies
     bool isSubmitted;  // and held back by a sync, see UlxUnsubmittedMoves
 
     // Makes the copies once more.

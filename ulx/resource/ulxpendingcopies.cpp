@@ -1,0 +1,65 @@
+#include "ulx/resource/ulxpendingcopies.h"
+
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxsettings.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/resource/ulxunsubmittedmoves.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
+#include "ulx/util/ulxthreads.h"
+
+void UlxPendingCopies::Add(UlxImageCopies* copies) {
+    UlxImageCopies** place = &first;
+    while (*place && !(*place)->isPutOff) place = &(*place)->next;
+    copies->next = std::exchange(*place, copies);
+}
+
+UlxStatus UlxPendingCopies::Run(UlxContext* context) {
+    if (!first) return UlxStatus::Ok;
+    const UlxCmdMgr& cmdMgr = *context->cmdMgr;
+    const UlxLossWatch watch(cmdMgr);
+    for (const UlxImageCopies* copies = first; copies; copies = copies->next)
+        ULX_TRY(copies->Record(context));
+    const UlxTimestamp end = cmdMgr.CurrentTimestamp();
+    UlxResource::SubmitIfShared(context);
+    if (watch.HasLost()) return UlxStatus::OutOfMemory;
+
+    while (UlxImageCopies* copies = first) {
+        first = copies->next;
+        copies->isPutOff = false;
+        if (cmdMgr.IsTimestampCurrent(end)) {
+            context->unsubmittedMoves.Add(copies);
+        } else {
+            copies->Destroy(context);
+        }
+    }
+    return UlxStatus::Ok;
+}
+
+void UlxPendingCopies::DropWritten(UlxContext* context, const UlxSubResourceRange& written) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    for (UlxImageCopies** link = &first; UlxImageCopies* copies = *link;) {
+        const auto isWritten = [&](u32 slot) {
+            const UlxSubResource* image = copies->from->SubResource(slot);
+            return !image || written.Contains(image->Range());
+        };
+        const bool isNeeded = context->settings->forceDeferredSubResourceCopy ||
+                              !copies->from->ForEachSlot(copies->from->AllImages(), isWritten);
+        if (isNeeded) {
+            if (copies->isPutOff) {
+                UlxReportPerformance(&context->khrDebug, "Forcing deferred update, non-matching SubResIdx");
+            }
+            link = &copies->next;
+        } else {
+            *link = copies->next;
+            copies->Destroy(context);
+        }
+    }
+}
+
+void UlxPendingCopies::Clear(UlxContext* context) {
+    while (first) std::exchange(first, first->next)->Destroy(context);
+}
