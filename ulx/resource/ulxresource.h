@@ -164,7 +164,130 @@ public:
     u32 HolderCount() const { return holders; }
     virtual ~UlxResource() = default;
 
-    // The operations of the hardware layer. Those with a body are for GPUs that lack the feature.
+    // --- Its images, where they lie, and what they are
+
+    // The slot of an image; null for what is missing there, also when there is no such slot.
+    u32 CalcSubResIndex(u32 level, u32 layer) const;
+    UlxSubResource* SubResource(u32 slot) const { return slot < slotCount ? subResources[slot] : nullptr; }
+    UlxGfxMem* GfxMem(u32 slot) const { return slot < slotCount ? memories[slot] : nullptr; }
+    // The slots of a level: six of a cube map, else one.
+    u32 LayerCount() const { return kind == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
+    // Faces of a cube map, else layers or slices; 0 for what is missing.
+    u32 NumLayers(u32 slot) const;
+    // Where an image begins in its memory, and from there one of its layers; 0 for what is missing.
+    u64 AllocOffset(u32 slot) const;
+    u64 ImageOffset(u32 slot, u32 plane, u32 layer) const;
+    // Where a buffer's bytes are in its memory.
+    UlxMemRange RangeInMemory(const UlxBox& bytes) const {
+        const u32 start = u32(AllocOffset(0));
+        return {start + u32(bytes.x0), start + u32(bytes.x1)};
+    }
+    // Whether no more than one level is defined.
+    bool HasSingleMipLevel() const;
+    // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
+    // it never did.
+    template <class Function>
+    bool ForEachSlot(const UlxSubResourceRange& range, const Function& function) const;
+    UlxSubResourceRange AllImages() const { return {.endLevel = levelCount, .endLayer = LayerCount()}; }
+    UlxSubResourceRange Levels(u32 first, u32 last) const {
+        return {
+            .firstLevel = first, .endLevel = std::min(last, levelCount - 1) + 1, .endLayer = LayerCount()};
+    }
+    // The smallest number of samples that the GPU supports and that is no less; 0 when there is none.
+    static u32 AdjustSampleCount(UlxContext* context, const UlxFormat& format, u32 samples);
+
+    // Puts the description of a new image into its slot, without memory, and has it filled. After a failure
+    // of either the slot holds what it held.
+    UlxStatus CreateSubResource(const UlxSubResourceCreateData& data, UlxImageFill fill = {});
+    void DestroySubResource(UlxContext* context, u32 slot);
+    // For buffers; Failed when that is more than its memory has room for.
+    UlxStatus AdjustSubResourceWidth(UlxContext* context, u32 slot, u32 width);
+    UlxStatus AdjustSubResourceRotationAngle(u32 slot, UlxRotationAngle angle);
+    // For a resource that adopts storage: a copy of the description, then a reference on the memory. A new
+    // description lets go of the memory, so it comes first. Null empties the slot. Failed for other
+    // resources.
+    UlxStatus AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource);
+    UlxStatus AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
+    // Both, for the first slot: it shows that image of `source`, which gets memory if it has none.
+    UlxStatus AdoptSubResource(UlxContext* context, UlxResource* source, u32 sourceSlot);
+
+    // --- Before the GPU uses them
+
+    // Gives the images memory and completes their contents. These functions take the share group's mutex
+    // themselves. A caller who holds it already may lose it in between, so he looks up memory and layout only
+    // afterwards: images may have moved.
+    UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
+    UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot);
+    // Before an image is written that other contexts may know. To sample a texture they need its mip chain in
+    // one piece. If they had to pack it, the image would move away from under this context's writes; so the
+    // writer packs the chain before it writes.
+    UlxStatus PrepareWriteAccess(UlxContext* context, u32 slot);
+    // Before the storage is lent out: a resource with kAdoptsStorage allocates no more.
+    UlxStatus PrepareAllImages(UlxContext* context);
+    // Draws and pixel transfers look up where a buffer is without the share group's mutex. If the buffer
+    // moved in between, they would go on with memory that is free. So a context says first that it does so,
+    // and a buffer moves only as long as no other context has ever said it, or when it is lent to OpenCL.
+    void AnnounceUser(UlxContext* context) {
+        if (user.load(std::memory_order_relaxed) != context && !hasSeveralUsers) [[unlikely]]
+            AddUser(context);
+    }
+    bool IsUsedByOthers(const UlxContext* context) const {
+        return hasSeveralUsers || (user && user != context);
+    }
+    // For what the commands that are being recorded use. Without this the memory may be freed, or written by
+    // the CPU, before they run.
+    void UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access);
+    void UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,
+                                     UlxAccessType access);
+
+    // Whether commands that the context hasn't submitted read or write an image of these levels.
+    bool IsGfxMemReadReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const;
+    bool IsGfxMemWriteReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const;
+    // Whether a render bucket behind that one accesses the image's memory in this way.
+    bool ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId, UlxAccessType access) const;
+
+    // For GPU work that the first use of an image, or a mere read, has brought about. Other contexts take it
+    // for done as soon as the mutex is free.
+    static void SubmitIfShared(UlxContext* context);
+
+    // --- Before the CPU uses them
+
+    // Decompresses an image in place, if it is compressed. Other contexts may get the share group's mutex
+    // meanwhile, and move images.
+    UlxStatus Decompress(UlxContext* context, u32 slot);
+    // The same for a holder of the mutex who is going to map the image; it also waits for the GPU. The
+    // mapping itself would do so under the mutex, perhaps for ever (see ulxgrouplock.h).
+    UlxStatus PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access);
+    // The CPU is going to write pixels into the box, without the mutex. Waits for the GPU. On success the
+    // image stays where it is as long as `write` lives. Only fresh memory can't be compressed.
+    UlxStatus BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed,
+                              UlxPixelWrite* write);
+
+    // --- Moves to other memory. After a failure the resource is as it was.
+
+    class Move;  // does it for all of them: ulxresourcemove.h
+
+    // Lets the GPU write an image that the CPU has written, which compresses it.
+    UlxStatus CompressSubResource(UlxContext* context, u32 slot);
+    // Set or clear kTiled and give all images that layout; rendering that is recorded next runs behind the
+    // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
+    UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
+    UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
+    // All images leave their memory, which another context is going to overwrite.
+    UlxStatus MoveAway(UlxContext* context);
+    // All images leave memory that the CPU caches.
+    UlxStatus RenameSubResourceToWriteCombine(UlxContext* context);
+    // The same in two steps, for a buffer that other contexts still write to: a resource with the memory that
+    // it is to have, and later the move, which takes it over.
+    UlxStatus LayOutWriteCombinedCopy(UlxContext* context, UlxResource** copy);
+    UlxStatus MoveToCopy(UlxContext* context, UlxResource* copy);
+    // Takes over copies of a move that haven't run. The images need them before they are next used.
+    void NotePendingCopies(UlxContext* context, UlxImageCopies* copies);
+    // All images come to lie in memory of another driver: as its description says, or linear and packed where
+    // there is none that fits them. InvalidValue, with nothing changed, when the memory is too small.
+    UlxStatus AdoptImportedMemory(UlxContext* context, UlxGfxMem* memory, const surface_metadata* metadata);
+
+    // --- The operations of the hardware layer. Those with a body are for GPUs that lack the feature.
 
     // A zeroed record with room for the hardware layer's part; null when memory is short. HwFreeSubResource
     // releases what that part holds, but not the record.
@@ -235,111 +358,6 @@ public:
     // Takes the compression and LRZ layout of an imported surface, whose planes have been taken already.
     virtual UlxStatus HwImportSurfaceMetadata(UlxContext*, const surface_metadata*) = 0;
 
-    // The slot of an image; null for what is missing there, also when there is no such slot.
-    u32 CalcSubResIndex(u32 level, u32 layer) const;
-    UlxSubResource* SubResource(u32 slot) const { return slot < slotCount ? subResources[slot] : nullptr; }
-    UlxGfxMem* GfxMem(u32 slot) const { return slot < slotCount ? memories[slot] : nullptr; }
-    // The slots of a level: six of a cube map, else one.
-    u32 LayerCount() const { return kind == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
-    // Faces of a cube map, else layers or slices; 0 for what is missing.
-    u32 NumLayers(u32 slot) const;
-    // Where an image begins in its memory, and from there one of its layers; 0 for what is missing.
-    u64 AllocOffset(u32 slot) const;
-    u64 ImageOffset(u32 slot, u32 plane, u32 layer) const;
-    // Whether no more than one level is defined.
-    bool HasSingleMipLevel() const;
-    // The smallest number of samples that the GPU supports and that is no less; 0 when there is none.
-    static u32 AdjustSampleCount(UlxContext* context, const UlxFormat& format, u32 samples);
-
-    // Puts the description of a new image into its slot, without memory, and has it filled. After a failure
-    // of either the slot holds what it held.
-    UlxStatus CreateSubResource(const UlxSubResourceCreateData& data, UlxImageFill fill = {});
-    void DestroySubResource(UlxContext* context, u32 slot);
-    // For buffers; Failed when that is more than its memory has room for.
-    UlxStatus AdjustSubResourceWidth(UlxContext* context, u32 slot, u32 width);
-    UlxStatus AdjustSubResourceRotationAngle(u32 slot, UlxRotationAngle angle);
-    // For a resource that adopts storage: a copy of the description, then a reference on the memory. A new
-    // description lets go of the memory, so it comes first. Null empties the slot. Failed for other
-    // resources.
-    UlxStatus AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource);
-    UlxStatus AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
-    // Both, for the first slot: it shows that image of `source`, which gets memory if it has none.
-    UlxStatus AdoptSubResource(UlxContext* context, UlxResource* source, u32 sourceSlot);
-
-    // Before commands use the images: gives them memory and completes their contents. These functions take
-    // the share group's mutex themselves. A caller who holds it already may lose it in between, so he looks
-    // up memory and layout only afterwards: images may have moved.
-    UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
-    UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot);
-    // Before an image is written that other contexts may know. To sample a texture they need its mip chain in
-    // one piece. If they had to pack it, the image would move away from under this context's writes; so the
-    // writer packs the chain before it writes.
-    UlxStatus PrepareWriteAccess(UlxContext* context, u32 slot);
-    // Before the storage is lent out: a resource with kAdoptsStorage allocates no more.
-    UlxStatus PrepareAllImages(UlxContext* context);
-    // Draws and pixel transfers look up where a buffer is without the share group's mutex. If the buffer
-    // moved in between, they would go on with memory that is free. So a context says first that it does so,
-    // and a buffer moves only as long as no other context has ever said it, or when it is lent to OpenCL.
-    void AnnounceUser(UlxContext* context) {
-        if (user.load(std::memory_order_relaxed) != context && !hasSeveralUsers) [[unlikely]]
-            AddUser(context);
-    }
-    bool IsUsedByOthers(const UlxContext* context) const {
-        return hasSeveralUsers || (user && user != context);
-    }
-    // For what the commands that are being recorded use. Without this the memory may be freed, or written by
-    // the CPU, before they run.
-    void UpdateGfxMemReference(UlxCmdMgr* cmdMgr, u32 slot, UlxAccessType access);
-    void UpdatePackedGfxMemReference(UlxCmdMgr* cmdMgr, const UlxSubResourceRange& range,
-                                     UlxAccessType access);
-
-    // Whether commands that the context hasn't submitted read or write an image of these levels.
-    bool IsGfxMemReadReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const;
-    bool IsGfxMemWriteReferenced(UlxContext* context, u32 firstLevel, u32 lastLevel) const;
-    // Whether a render bucket behind that one accesses the image's memory in this way.
-    bool ReferencedAfterBucketId(UlxContext* context, u32 slot, u32 bucketId, UlxAccessType access) const;
-
-    // Decompresses an image in place, if it is compressed. Other contexts may get the share group's mutex
-    // meanwhile, and move images.
-    UlxStatus Decompress(UlxContext* context, u32 slot);
-    // The same for a holder of the mutex who is going to map the image; it also waits for the GPU. The
-    // mapping itself would do so under the mutex, perhaps for ever (see ulxgrouplock.h).
-    UlxStatus PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access);
-    // The CPU is going to write pixels into the box, without the mutex. Waits for the GPU. On success the
-    // image stays where it is as long as `write` lives.
-    UlxStatus BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed,
-                              UlxPixelWrite* write);
-
-    // These move images to other memory. After a failure the resource is as it was.
-
-    class Move;  // by which all others do it: ulxresourcemove.h
-
-    // Lets the GPU write an image that the CPU has written, which compresses it.
-    UlxStatus CompressSubResource(UlxContext* context, u32 slot);
-    // Set or clear kTiled and give all images that layout; rendering that is recorded next runs behind the
-    // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
-    UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
-    UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
-    // Where a buffer's bytes are in its memory.
-    UlxMemRange RangeInMemory(const UlxBox& bytes) const {
-        const u32 start = u32(AllocOffset(0));
-        return {start + u32(bytes.x0), start + u32(bytes.x1)};
-    }
-    // All images leave their memory, which another context is going to overwrite.
-    UlxStatus MoveAway(UlxContext* context);
-    // All images leave memory that the CPU caches.
-    UlxStatus RenameSubResourceToWriteCombine(UlxContext* context);
-    // The same in two steps, for a buffer that other contexts still write to: a resource with the memory that
-    // it is to have, and later the move, which takes it over.
-    UlxStatus LayOutWriteCombinedCopy(UlxContext* context, UlxResource** copy);
-    UlxStatus MoveToCopy(UlxContext* context, UlxResource* copy);
-    // Takes over copies of a move that haven't run. The images need them before they are next used.
-    void NotePendingCopies(UlxContext* context, UlxImageCopies* copies);
-
-    // All images come to lie in memory of another driver: as its description says, or linear and packed where
-    // there is none that fits them. InvalidValue, with nothing changed, when the memory is too small.
-    UlxStatus AdoptImportedMemory(UlxContext* context, UlxGfxMem* memory, const surface_metadata* metadata);
-
     UlxDimensionType kind = UlxDimensionType::None;
     u32 levelCount = 0;
     std::atomic<u32> flags = 0;  // UlxResourceFlag; storage may be lent out while other contexts draw with it
@@ -362,20 +380,6 @@ public:
     std::atomic<u32> overwriteCount = 0;
     UlxCompanion companion{this};  // of a multisampled image
     UlxPendingCopies pendingCopies;
-
-    // Calls function(slot) for the slots of the range, face by face, until it returns false. Returns whether
-    // it never did.
-    template <class Function>
-    bool ForEachSlot(const UlxSubResourceRange& range, const Function& function) const;
-    UlxSubResourceRange AllImages() const { return {.endLevel = levelCount, .endLayer = LayerCount()}; }
-    UlxSubResourceRange Levels(u32 first, u32 last) const {
-        return {
-            .firstLevel = first, .endLevel = std::min(last, levelCount - 1) + 1, .endLayer = LayerCount()};
-    }
-
-    // For GPU work that the first use of an image, or a mere read, has brought about. Other contexts take it
-    // for done as soon as the mutex is free.
-    static void SubmitIfShared(UlxContext* context);
 
 protected:
     UlxResource() = default;
