@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 #include <regex>
+#include <set>
 #include <sstream>
 
 #include "kestrixisa.h"
@@ -51,20 +53,42 @@ std::string Preprocessed(const ParserSource& source, std::string_view word, EShL
     return expanded;
 }
 
+// What has been defined so far, in whichever branch.
+using Macros = std::map<std::string, std::string>;
+
+// Whether the expression, or a macro that it uses, has what glslang may get wrong. `seen` macros haven't.
+bool IsDoubtful(const std::string& expression, const Macros& macros, std::set<std::string>* seen) {
+    static const std::regex kDoubtful(R"(%|[^/*]/[^/*]|\b\d\w*[uU]\b)"), kName(R"([A-Za-z_]\w*)");
+    if (std::regex_search(expression, kDoubtful)) return true;
+    const std::sregex_iterator names(expression.begin(), expression.end(), kName);
+    return std::any_of(names, std::sregex_iterator(), [&](const std::smatch& name) {
+        const auto macro = macros.find(name.str());
+        return macro != macros.end() && seen->insert(macro->first).second &&
+               IsDoubtful(macro->second, macros, seen);
+    });
+}
+
 // glslang takes no unsigned literals in conditions, and no division by zero even where && or || leave it out.
-// So each condition becomes its value, worked out from what its macros stand for at that place. One without a
-// value stays, for glslang to refuse.
+// So a condition with any becomes its value, worked out from what its macros stand for at that place. One
+// without a value stays, for glslang to refuse.
 std::string EvaluateConditions(const ParserSource& source, EShLanguage language,
                                const TBuiltInResource& resources) {
     static const std::regex kCondition(R"(\s*#\s*(el)?if\b([\s\S]*[^\\\s])\s*)"),
-        kQuestion(R"(\bdefined\s*(?:\(\s*(\w+)\s*\)|(\w+)))");
+        kQuestion(R"(\bdefined\s*(?:\(\s*(\w+)\s*\)|(\w+)))"), kDefinition(R"(\s*#\s*define\s+(\w+))");
     const std::string kMark = "tosc_condition";
 
     std::string result;
+    Macros macros;
     std::istringstream lines(source.text);
     for (std::string line; std::getline(lines, line); result += line + "\n") {
         std::smatch parts;
-        if (!std::regex_match(line, parts, kCondition)) continue;
+        if (std::regex_search(line, parts, kDefinition, std::regex_constants::match_continuous)) {
+            macros[parts.str(1)] += parts.suffix().str() + " ";
+            continue;
+        }
+        // To work one out, everything in front of it is read again.
+        std::set<std::string> seen;
+        if (!std::regex_match(line, parts, kCondition) || !IsDoubtful(parts.str(2), macros, &seen)) continue;
         // What the preprocessor leaves of lines of code that stand where the condition counts, behind a mark.
         const auto expand = [&](const std::string& code) {
             const ParserSource start = {source.preamble, result + (parts[1].matched ? "#else\n" : "") + code};
