@@ -156,7 +156,7 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
                                                PelkPreemptionCounterOffset::Direct);
     }
     if (dirty & kOfShaders) ValidateShaders(changes);
-    UploadConstants(changes);
+    ProcessUniformConstants(changes);
     if (dirty & (kOfBlend | kBlendColor | kOfScissor | kOfViewport | kOfMsaa | kOfDepthStencil))
         ValidateFixedFunctions(changes);
     if ((topics & Topic::kLinkage) || (dirty & kOfLinkage)) ValidateTargets(changes);
@@ -275,7 +275,7 @@ void PelkState::ValidateShaders(Changes& changes) {
     topics |= Topic::kShaders;
 }
 
-void PelkState::UploadConstants(Changes& changes) {
+void PelkState::ProcessUniformConstants(Changes& changes) {
     const u32 dirty = changes.dirty;
     u32& kinds = changes.written.constants;
     if (dirty & kOfShaders) kinds = PelkConstants::kAll;

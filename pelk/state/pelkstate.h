@@ -78,7 +78,7 @@ private:
     bool ValidateTextures(Changes& changes);
     bool Succeeds(UlxStatus status, u32 skipReason);
     void ValidateShaders(Changes& changes);
-    void UploadConstants(Changes& changes);
+    void ProcessUniformConstants(Changes& changes);
     void ValidateFixedFunctions(Changes& changes);
     void ValidateTargets(Changes& changes);
     void ValidateStreamOut(Changes& changes);
