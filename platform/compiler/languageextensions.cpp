@@ -6,6 +6,7 @@
 #include <climits>
 #include <cstring>
 #include <map>
+#include <unordered_map>
 #include <utility>
 
 #include "platform/compiler/glslnames.h"
@@ -137,6 +138,22 @@ constexpr LaterWords kLaterWords[] = {
      " unpackUint2x32 unpackUint4x16 workgroupcoherent "},
 };
 
+// Null for a word that is free, or the language's own, in all versions.
+const LaterWords* FindLaterWord(std::string_view name) {
+    static const auto kGroups = [] {
+        std::unordered_map<std::string_view, const LaterWords*> groups;
+        for (const LaterWords& later : kLaterWords) {
+            for (size_t start = 1, end; start < later.words.size(); start = end + 1) {
+                end = later.words.find(' ', start);
+                groups.emplace(later.words.substr(start, end - start), &later);
+            }
+        }
+        return groups;
+    }();
+    const auto found = kGroups.find(name);
+    return found != kGroups.end() ? found->second : nullptr;
+}
+
 const Extension* FindExtension(std::string_view name) {
     for (const Extension& extension : kExtensions) {
         if (extension.name == name) return &extension;
@@ -237,11 +254,8 @@ private:
     bool IsFree(std::string_view name) const {
         if (name.starts_with("subgroup")) return true;
         if (depth == 1 && lastCallee == "layout") return false;
-        const std::string word = " " + std::string(name) + " ";
-        return std::ranges::any_of(kLaterWords, [&](const LaterWords& later) {
-            return version < later.version && !IsEnabled(later.extension) &&
-                   later.words.find(word) != later.words.npos;
-        });
+        const LaterWords* later = FindLaterWord(name);
+        return later && version < later->version && !IsEnabled(later->extension);
     }
 
     // At an opening brace outside of others, or in a macro: whether it may begin a block with the name of a
