@@ -11,7 +11,6 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/stream/ulxcmdmgr.h"
-#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxsubresourcewrites.h"
@@ -169,14 +168,12 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
     return WaitAndWrite(context, buffer, 0, bytes, source, memory, use);
 }
 
-// A staging copy of much of an image that is too large to be renamed would take as much memory as renames do.
+// A staging copy of much of a large image would take as much memory as the rename that its size forbids.
 bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& box) {
+    constexpr u64 kLittle = 1 << 15;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    if (image.size <= context->settings->renameMaxSize) return true;
-    const u64 bytes = image.size * Coverage(box, image) / 100;
-    const bool isLittle = context->buckets->MayCopyForUpdate(bytes);
-    if (isLittle) context->buckets->NoteCopyForUpdate(bytes);
-    return isLittle;
+    const u64 most = std::max<u64>(context->settings->renameMaxSize, kLittle);
+    return image.size <= most || image.size * Coverage(box, image) / 100 <= most;
 }
 
 // How an application's pixels get into an image, so that commands that were called before keep the old ones.
@@ -192,8 +189,8 @@ bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& bo
 //  5. The GPU copies the pixels into place behind the draws, which ends their pass.
 //  6. The CPU waits for the GPU, and writes in place.
 //
-// The settings limit 2 and 4 (CanUpdateWithRename). An image that is too large for them is updated by 6,
-// unless only a little of it changes in the frame.
+// The settings limit 2 and 4 (CanUpdateWithRename), and with renameMaxSize the memory that 3 and 5 take for
+// the pixels until then.
 UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                       const UlxSurfaceAccessDesc& source, UlxGfxMem* memory) {
     const UlxSubResource& image = *resource->SubResource(slot);
