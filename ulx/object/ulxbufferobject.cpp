@@ -193,7 +193,7 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         unsynchronized = !UlxIsInUse(resource->GfxMem(0)->UsageStatus(context, UlxAccessType::Read));
         if (unsynchronized) resource->state &= ~UlxResourceState::kRestCopied;
     }
-    if (!unsynchronized && invalidates && length < store.size &&
+    if (!unsynchronized && invalidates && length < store.size && length <= settings.renameMaxSize &&
         !(access & (GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_PERSISTENT_BIT_EXT)) &&
         !resource->GfxMem(0)->IsFree(context, resource->RangeInMemory(Range(offset, length)))) {
         if (void* pointer = MapHeap(access, offset, length)) return pointer;
@@ -216,7 +216,7 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
 }
 
 // Commands on their way use these bytes. Only when the application has written them it can be told how they
-// get there best.
+// get there best. More than renameMaxSize would have to wait for the GPU in any case.
 void* UlxBufferObject::MapHeap(GLbitfield access, u64 offset, u32 length) {
     constexpr u32 kAlignment = 64;  // the address is as even as it would be in the buffer's memory
     const u32 phase = u32(offset) % kAlignment;
