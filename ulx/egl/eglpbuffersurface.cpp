@@ -4,6 +4,7 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxsyncs.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
@@ -181,16 +182,25 @@ UlxResource* EglPbufferSurface::CopyForTexture(UlxContext* context) {
     return nullptr;
 }
 
+// A texture that was deleted or has other contents by now has released the surface. The context can't look at
+// those of another share group, but they hold the memory.
+bool EglPbufferSurface::IsShown(UlxContext* context) {
+    if (!textureImage) return false;
+    if (textureGroup == context->shareGroup->Id())
+        return UlxBindings::ShowsTexImage(context, textureName, this);
+    const UlxGfxMem* memory = textureImage->GfxMem(0);
+    return memory && memory->HolderCount() > 1;
+}
+
 bool EglPbufferSurface::BindTexImage(EglContext& eglContext) {
     UlxContext* context = eglContext.GetUlxContext();
     UlxMutexLock lock(&mutex);
-    // A texture that was deleted or has other contents by now has released it.
-    if (textureImage && !UlxBindings::ShowsTexImage(context, textureName, this))
-        DestroyResource(std::exchange(textureImage, nullptr));
+    if (!IsShown(context)) DestroyResource(std::exchange(textureImage, nullptr));
     ULX_EGL_REFUSE_IF(textureImage, EGL_BAD_ACCESS, "Buffer is already bound to a texture");
     if (pvn_syncobj* fence = GetFenceSyncObj(); fence && !UlxSyncs::InsertFence(context, fence))
         context->device->pvn.syncObjWait(fence, kPvnWaitForever);
     textureImage = CopyForTexture(context);
+    textureGroup = context->shareGroup->Id();
     if (UlxBindings::BindTexImage(context, this, &textureName) == UlxStatus::Ok) return true;
     DestroyResource(std::exchange(textureImage, nullptr));
     return false;

@@ -24,6 +24,7 @@ private:
     bool CreateResource(UlxContext* context);
     UlxStatus AllocateImage(UlxContext* context);
     UlxResource* CopyForTexture(UlxContext* context);
+    bool IsShown(UlxContext* context);
 
     EGLint width = 0;
     EGLint height = 0;
@@ -38,4 +39,5 @@ private:
     // surface.
     UlxResource* textureImage = nullptr;
     u32 textureName = 0;
+    u32 textureGroup = 0;  // the id of its share group
 };

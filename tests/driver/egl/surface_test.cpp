@@ -198,6 +198,22 @@ TEST_F(SurfaceTest, ATextureShowsAPbufferUntilItIsReleased) {
     }
 }
 
+TEST_F(SurfaceTest, OtherShareGroupsWaitForTheTextureThatShowsAPbuffer) {
+    const EGLSurface source =
+        NewPbuffer(16, 16, {EGL_TEXTURE_FORMAT, EGL_TEXTURE_RGBA, EGL_TEXTURE_TARGET, EGL_TEXTURE_2D});
+    const EGLContext first = NewContext();
+    MakeCurrent(first, surface);
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    ASSERT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+    MakeCurrent(context, surface);
+    NewEmptyTexture(GL_TEXTURE_2D);
+    EXPECT_EGL_ERROR(eglBindTexImage(display, source, EGL_BACK_BUFFER), EGL_BAD_ACCESS);
+    MakeCurrent(first, surface);
+    glDeleteTextures(1, &texture);
+    MakeCurrent(context, surface);
+    EXPECT_TRUE(eglBindTexImage(display, source, EGL_BACK_BUFFER));
+}
+
 TEST_F(SurfaceTest, ALockedSurfaceIsReadAndWrittenByTheCpu) {
     const std::map<std::string, int64_t> samplesInMemory = {{"msaaBackBufferResolve", 0}};
     // Those of 512 pixels are compressed.
