@@ -274,6 +274,7 @@ void UlxContext::Destroy() {
         cmdMgr->Flush(UlxFlushReason::CmdMgrDestroy);
         // Contexts that join the group from now on take its moves for done.
         cmdMgr->WaitForAllSubmitted();
+        UlxImageWrites::DestroyFollower(this);
     }
     DestroyGpuScope();
     if (threadManager) threadManager->Destroy();

@@ -203,6 +203,9 @@ public:
     UlxShareGroup* shareGroup = nullptr;
     UlxSharedChanges sharedChanges;
     UlxContext* helper = nullptr;  // owned; see UlxHelperContext
+    // Owned; copies what this one writes to images after they have moved, see UlxImageWrites. It is its own
+    // follower. Guarded by the group's mutex.
+    UlxContext* follower = nullptr;
     UlxNamespace* framebuffers = nullptr;
     UlxNamespace* perfMonitors = nullptr;
     UlxNamespace* queries = nullptr;

@@ -16,15 +16,25 @@ bool HasContentsForOthers(UlxContext* context, const UlxResource& resource, UlxH
         const UlxGfxMem* memory = resource.GfxMem(slot);
         if (!memory) return true;
         hasMemory = true;
-        // Who has recorded writes takes them along.
-        if (work == UlxHelperContext::Work::Move) return !memory->HaveOthersSubmittedWrites(context, 0);
-        return !context->cmdMgr->MayBeHeldBack(memory->LastWrite(context)) &&
+        // What anybody writes follows.
+        if (work == UlxHelperContext::Work::Move) return true;
+        // The sync may have passed by now, but what is recorded behind it hasn't been submitted.
+        return !context->cmdMgr->IsBehindServerWait(memory->LastWrite(context)) &&
                memory->AreOthersDoneWriting(context);
     });
     return hasMemory && isWritten;
 }
 
 }  // namespace
+
+UlxStatus UlxHelperContext::Create(UlxContext* context, UlxContext** made) {
+    return UlxContext::Create({.device = context->device,
+                               .shareContext = context,
+                               .version = context->traits.version,
+                               .helper = true,
+                               .kernelContextFlags = context->cmdMgr->PvnContextFlags()},
+                              made);
+}
 
 UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work)
     : context(context) {
@@ -36,12 +46,7 @@ UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resou
     if (!context->helper) {
         const UlxGroupRelease release(context);
         // Without it the context does the work itself.
-        (void)UlxContext::Create({.device = context->device,
-                                  .shareContext = context,
-                                  .version = context->traits.version,
-                                  .helper = true,
-                                  .kernelContextFlags = context->cmdMgr->PvnContextFlags()},
-                                 &context->helper);
+        (void)Create(context, &context->helper);
     }
     helper = context->helper;
 }

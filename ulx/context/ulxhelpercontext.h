@@ -14,12 +14,15 @@ class UlxResource;
 //         return Decompress(helper.Get(), slot);
 //
 // This thread's holds on the group's mutex are given up at the beginning and at the end, so that images may
-// have moved afterwards. Null when nothing holds the context back, for a resource that has no contents yet or
-// that held-back work of others is to write, inside a UlxGroupTransaction, and without memory.
+// have moved afterwards. Null when nothing holds the context back, for a resource that has no contents yet,
+// inside a UlxGroupTransaction, and without memory.
 class UlxHelperContext {
 public:
-    // Work in place has to come behind what held-back work of the context itself writes, too. Behind a move
-    // the context takes that along.
+    // A context for the driver's own work. Not under the group's mutex.
+    static UlxStatus Create(UlxContext* context, UlxContext** made);
+
+    // Work in place has to come behind all that is still to be written there, so that there is no helper for
+    // it then. After a move that follows.
     enum class Work { Move, InPlace };
     UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work);
     ~UlxHelperContext();  // the GPU has done the work

@@ -26,6 +26,7 @@ GLenum UlxSyncs::ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject
 
 void UlxSyncs::SubmitEarlierWork(UlxContext* context) {
     if (context->HasUnsubmittedWork()) context->cmdMgr->Flush(UlxFlushReason::SyncOpWait);
+    context->cmdMgr->NoteApplicationWait();
 }
 
 UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) {

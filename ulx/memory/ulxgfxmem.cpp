@@ -432,11 +432,7 @@ void UlxGfxMem::WaitOnTimestamp(UlxContext* context) {
 }
 
 bool UlxGfxMem::AreOthersDoneWriting(UlxContext* context) const {
-    return !UlxIsInUse(store->OthersWriteStatus(context, 0));
-}
-
-bool UlxGfxMem::HaveOthersSubmittedWrites(UlxContext* context, u32 patience) const {
-    return store->OthersWriteStatus(context, patience) == UlxTimestampStatus::Busy;
+    return store->AreOthersDoneWriting(context);
 }
 
 UlxTimestamp UlxGfxMem::CurrentTimestamp(UlxContext* context, UlxAccessType which) const {

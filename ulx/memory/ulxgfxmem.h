@@ -226,9 +226,6 @@ public:
     void WaitOnTimestamp(UlxContext* context);
     // Whether nothing that other contexts write is still on its way.
     bool AreOthersDoneWriting(UlxContext* context) const;
-    // Whether the GPU is still to write what other contexts have submitted. For that it waits, so many
-    // milliseconds at most.
-    bool HaveOthersSubmittedWrites(UlxContext* context, u32 patience) const;
 
     // The latest use by the context, or null: by any; without an id if there is none.
     UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;

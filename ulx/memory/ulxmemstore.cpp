@@ -250,18 +250,10 @@ void UlxMemStore::Wait(UlxContext* context) {
     }
 }
 
-UlxTimestampStatus UlxMemStore::OthersWriteStatus(UlxContext* context, u32 patience) {
-    UlxTimestampStatus all = UlxTimestampStatus::Retired;
+bool UlxMemStore::AreOthersDoneWriting(UlxContext* context) {
     UlxTimestamp write;
     for (u32 i = 0; GetUse(i, UlxAccessType::Read, &write); ++i) {
-        if (write.context == context) continue;
-        UlxTimestampStatus status = StatusOfUse(context, i, write);
-        if (UlxIsInUse(status) && patience != 0) {
-            UlxCmdMgr::WaitForTimestamp(device, context, write, patience);
-            status = StatusOfUse(context, i, write);
-        }
-        if (status == UlxTimestampStatus::Busy) return status;
-        if (status == UlxTimestampStatus::Pending) all = status;
+        if (write.context != context && UlxIsInUse(StatusOfUse(context, i, write))) return false;
     }
-    return all;
+    return true;
 }

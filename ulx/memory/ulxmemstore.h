@@ -49,9 +49,7 @@ public:
     // Whether any other context has ever used it.
     bool IsUsedByOthers(const UlxContext* context) const;
     void Wait(UlxContext* context);
-    // Of what other contexts write: Busy if any of it is submitted and not done, else Pending if any is only
-    // recorded. It waits for what is submitted, so many milliseconds at most.
-    UlxTimestampStatus OthersWriteStatus(UlxContext* context, u32 patience);
+    bool AreOthersDoneWriting(UlxContext* context);
 
     pvn_memdesc memory = {};
     u64 size = 0;  // as it was asked for

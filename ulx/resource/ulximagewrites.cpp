@@ -5,6 +5,7 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -112,6 +113,10 @@ void UlxEarlyMoves::Clear(UlxContext* context) {
 
 // --- Writes
 
+bool UlxImageWrites::Write::IsTo(const UlxResource& images) const {
+    return images.GfxMem(slot) == memory;
+}
+
 UlxImageWrites::~UlxImageWrites() {
     ULX_ASSERT(!first);
 }
@@ -121,39 +126,16 @@ void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 
     const UlxMutexLock lock(context->shareGroup->mutex);
     if (first && first->memory == memory && first->slot == slot && first->firstLayer <= firstLayer &&
         first->endLayer >= endLayer) {
-        first->submission = {};
-        first->isMoved = false;
+        first->submission = first->copyOf = {};
         return;
     }
-    auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, {}, false, first};
+    auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first};
     if (!write) return;
     if (!std::exchange(isListed, true))
         nextWriter = std::exchange(context->shareGroup->earlyMoves.writers, this);
     UlxRebind(context, write->memory, memory);
     first = write;
-}
-
-template <class Condition>
-void UlxImageWrites::DropIf(UlxContext* context, const Condition& condition) {
-    for (Write** link = &first; Write* write = *link;) {
-        if (condition(*write)) {
-            *link = write->next;
-            write->memory->DecRefCount(context);
-            delete write;
-        } else {
-            link = &write->next;
-        }
-    }
-}
-
-void UlxImageWrites::NoteMove(UlxContext* context, const UlxResource& images) {
-    for (UlxImageWrites* writer = context->shareGroup->earlyMoves.writers; writer;
-         writer = writer->nextWriter) {
-        for (Write* write = writer->first; write; write = write->next) {
-            write->isMoved |= images.GfxMem(write->slot) == write->memory && write->submission.id != 0 &&
-                              !UlxIsInUse(context->cmdMgr->TimestampStatus(write->submission, true));
-        }
-    }
+    isEmpty = false;
 }
 
 void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const UlxResource& to) {
@@ -163,19 +145,19 @@ void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const 
         if (!memory) return false;
         UlxRebind(context, write.memory, memory);
         write.submission = {};
-        return write.isMoved;
+        return false;
     });
 }
 
 void UlxImageWrites::Forget(UlxContext* context, const UlxResource& images) {
-    DropIf(context, [&](const Write& write) { return images.GfxMem(write.slot) == write.memory; });
+    DropIf(context, [&](const Write& write) { return write.IsTo(images); });
 }
 
 bool UlxImageWrites::TakeAlong(UlxContext* context) {
     UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
     // A context that begins or ends has no buckets, and no writes.
     if (isTaking || !moves.Any() || !context->buckets || context->cmdMgr->IsFlushing()) return false;
-    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxGroupTransaction transaction(context);  // nobody moves the images meanwhile
     isTaking = true;
     bool hasTaken = false;
     // What the open access writes is only noted at its end, and would be missing below.
@@ -187,18 +169,9 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
             continue;
         }
         *link = write->next;
-        if (write->isMoved) {
-            write->memory->DecRefCount(context);
-            delete write;
-            continue;
-        }
-        // The copy may let go of the mutex, and others may then drop moves that are settled. This one isn't,
-        // as long as its owner and the old memory are held here.
-        UlxScopedResource owner(context);
-        *owner.Out() = move->owner;
-        owner->Hold();
-        const UlxRef<UlxGfxMem> memory(context, write->memory);
-        context->SetError(move->RecordLayers(context, write->slot, write->firstLayer, write->endLayer));
+        context->SetError(
+            move->RecordLayers(context, move->owner, write->slot, write->firstLayer, write->endLayer));
+        write->memory->DecRefCount(context);
         delete write;
         hasTaken = true;
         link = &first;  // the copy is a write itself, and has had its own effects on the list
@@ -209,13 +182,15 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
 }
 
 void UlxImageWrites::NoteFlush(UlxContext* context) {
-    if (!first) return;
+    if (isEmpty) return;
     const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
     DropIf(context, [&](Write& write) {
         if (write.memory->IsWrittenCurrentContext(context)) return false;
         if (write.submission.id == 0) write.submission = context->cmdMgr->GetLastSubmittedTimestamp();
-        return !context->cmdMgr->MayBeHeldBack(write.submission) && !moves.Find(write.memory, write.slot);
+        const bool mayBeLate = write.copyOf.id != 0 ? IsUnderWay(context, write.submission)
+                                                    : context->cmdMgr->MayBeHeldBack(write.submission);
+        return !mayBeLate && !moves.Find(write.memory, write.slot);
     });
 }
 

@@ -9,11 +9,18 @@ class UlxResource;
 struct UlxImageCopies;
 class UlxImageWrites;
 
-// An image may move while another context has recorded commands that write to it, or to a neighbour in the
-// same memory. These commands write where the image was, and what they write would never be seen. So each
-// context knows which layers it writes (UlxImageWrites), and the group knows what has moved from under whom
-// (UlxEarlyMoves). The writer copies its layers to where they lie by then: before it uses the image again, or
-// else behind the submission of the commands.
+// An image may move while there are commands that are still to write to it, or to a neighbour in the same
+// memory. They write where the image was, and nobody would ever see it. So each context knows which layers it
+// writes (UlxImageWrites), and these follow the image:
+//
+// - What the GPU has written by then has come along with the move.
+// - What is submitted, but held back, is copied to the new place as soon as it is written, by a context that
+// has
+//   nothing else to do: the writer's follower. Others wait for the copy if they may be meant to come behind
+//   the write, since they wait for a sync of the application's, or the write is done.
+// - What is only recorded, the writer copies itself: before it uses the image again, or else behind the
+//   submission. By that time the image may have moved on, so the group knows all moves from under recorded
+//   commands (UlxEarlyMoves).
 
 // The moves of a share group's images that came too early for somebody: he may still write to the old memory.
 // Guarded by the group's mutex.
@@ -33,7 +40,8 @@ public:
     void DropSettled(UlxContext* context);
     void Clear(UlxContext* context);
 
-    UlxImageWrites* writers = nullptr;  // of all contexts that have written images
+    UlxImageWrites* writers = nullptr;            // of all contexts that have written images
+    std::atomic<bool> haveFollowersWork = false;  // see UlxImageWrites
 
 private:
     bool IsSettled(const UlxImageCopies& move) const;
@@ -55,7 +63,15 @@ public:
     void Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer);
     // The context is about to move the images, and what the GPU has done by now comes along, whoever wrote
     // it. If the writer copied it once more, that could undo what others have written to the new place.
-    static void NoteMove(UlxContext* context, const UlxResource& images);
+    static void ForgetDone(UlxContext* context, const UlxResource& images);
+    // The images' contents have moved, and what the GPU is still to write to the old place has to follow. The
+    // writers' followers copy it, each as soon as it is written.
+    static UlxStatus SendOn(UlxContext* context, const UlxImageCopies& move);
+    // Makes the followers that a move of these images needs. Lets go of the group's mutex.
+    static void ProvideFollowers(UlxContext* context, const UlxResource& images);
+    static void DestroyFollower(UlxContext* writer);
+    // Before a submission: who may be meant to come behind such a write has to come behind its copy.
+    static void AwaitFollowers(UlxContext* context);
     // The context has moved images itself. The copies run behind its writes and so bring them along; from now
     // on these count as writes to the new place.
     void Follow(UlxContext* context, const UlxResource& from, const UlxResource& to);
@@ -69,7 +85,7 @@ public:
     // along, that a sync holds back, and those of a record that the flush has interrupted.
     void NoteFlush(UlxContext* context);
     void Clear(UlxContext* context);
-    bool IsEmpty() const { return !first; }
+    bool IsEmpty() const { return isEmpty; }
     // Whether TakeAlong is at work.
     bool IsTaking() const { return isTaking; }
 
@@ -79,14 +95,31 @@ private:
         u32 slot;
         u32 firstLayer;
         u32 endLayer;
-        UlxTimestamp submission;  // without an id until then
-        bool isMoved;             // was done when another context moved the image
         Write* next;
+        UlxTimestamp submission = {};  // without an id until then
+        UlxTimestamp copyOf = {};      // a follower's: what the application has had written
+
+        bool IsTo(const UlxResource& images) const;
     };
+    static bool IsUnderWay(UlxContext* context, const UlxTimestamp& work);
+    static UlxContext* FindWithoutFollower(UlxContext* context, const UlxResource& images);
+    static UlxStatus SendOn(UlxContext* context, const UlxImageCopies& move, const Write& write);
     template <class Condition>
-    void DropIf(UlxContext* context, const Condition& condition);
+    void DropIf(UlxContext* context, const Condition& condition) {
+        for (Write** link = &first; Write* write = *link;) {
+            if (condition(*write)) {
+                *link = write->next;
+                write->memory->DecRefCount(context);
+                delete write;
+            } else {
+                link = &write->next;
+            }
+        }
+        isEmpty = !first;
+    }
 
     Write* first = nullptr;  // the latest
+    std::atomic<bool> isEmpty = true;
     UlxImageWrites* nextWriter = nullptr;
     bool isListed = false;  // among the group's writers
     bool isTaking = false;  // the copies prepare images, which comes to TakeAlong again

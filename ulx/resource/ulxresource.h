@@ -449,7 +449,6 @@ private:
 
     void ExpectOthersCompression(UlxContext* context, u32 slot);
     void AwaitPixelWriters(UlxContext* context) const;
-    void AwaitOthersWrites(UlxContext* context) const;
 
     UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata& metadata);
     bool FitsInto(u64 size) const;

@@ -154,7 +154,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     if (!range.single) {
         if (const UlxMutexLock lock(context->shareGroup->mutex);
             IsRangePackable(range) && !IsRangeFullyPacked(range)) {
-            AwaitOthersWrites(context);
+            UlxImageWrites::ProvideFollowers(context, *this);
         }
         if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move); helper)
             return PreparePackedGpuAccess(helper.Get(), range);

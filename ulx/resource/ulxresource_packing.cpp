@@ -76,26 +76,9 @@ void UlxResource::NotePendingCopies(UlxContext* context, UlxImageCopies* copies)
     UlxBindings::NotifyResourceChanged(context, this);
 }
 
-// What others write to the images may be late, as it waits for a window's buffer or a sync. The copies of a
-// move have to bring it along, for the writers may do nothing more that would take it along (UlxImageWrites).
-// That is left to them only where the application itself holds them back for long.
-void UlxResource::AwaitOthersWrites(UlxContext* context) const {
-    const UlxShareGroup& group = *context->shareGroup;
-    if (!group.IsShared()) return;
-    const UlxMutexLock lock(group.mutex);
-    const UlxGfxMem* last = nullptr;
-    ForEachSlot(AllImages(), [&](u32 slot) {
-        const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
-        if (!memory || memory.Get() == last) return true;
-        last = memory.Get();
-        const UlxGroupRelease release(context);
-        return release && !memory->HaveOthersSubmittedWrites(context, context->device->Patience());
-    });
-}
-
 UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool tiled) {
     if (bool(flags & UlxResourceFlag::kTiled) == tiled) return UlxStatus::Ok;
-    AwaitOthersWrites(context);
+    UlxImageWrites::ProvideFollowers(context, *this);
     // Another context may have done it meanwhile.
     const u32 newFlags = UlxWithBits(flags, UlxResourceFlag::kTiled, tiled);
     if (newFlags == flags) return UlxStatus::Ok;

@@ -210,7 +210,7 @@ UlxStatus UlxResource::Move::PutCopiesOff() {
 
 UlxStatus UlxResource::Move::Finish(Order order) {
     if (order == Order::PutOff) return PutCopiesOff();
-    UlxImageWrites::NoteMove(context, *resource);
+    UlxImageWrites::ForgetDone(context, *resource);
     ULX_TRY(CopyPixels(order));
     UlxImageCopies* copies = nullptr;
     if (hasUnsubmittedCopies) {
@@ -219,7 +219,15 @@ UlxStatus UlxResource::Move::Finish(Order order) {
     }
     // Others may be about to write to images. Buffers that they use don't move (UlxResource::AnnounceUser).
     const bool mayHaveWriters = context->shareGroup->IsShared() && resource->kind != UlxDimensionType::None;
-    if (mayHaveWriters) ULX_TRY(KeepSource(&copies));
+    if (mayHaveWriters) {
+        ULX_TRY(KeepSource(&copies));
+        const UlxStatus status =
+            hasUnsubmittedCopies ? UlxStatus::Ok : UlxImageWrites::SendOn(context, *copies);
+        if (status != UlxStatus::Ok) {
+            copies->Destroy(context);
+            return status;
+        }
+    }
     context->imageWrites.Follow(context, *resource, *target.Get());
     // Other contexts read sizes and formats without the mutex.
     Commit(&UlxResource::HwCopyLayout);

@@ -10,17 +10,15 @@
 //
 // Who may move it, and when. Any context that needs it elsewhere, even for a mere read. The context holds the
 // share group's mutex from its look at the images to their new layout. Before that it lets those finish who
-// write pixels there on the CPU (AwaitPixelWriters), and what others have submitted to write there
-// (AwaitOthersWrites). Memory that somebody else has, too, stays where it is (kAdoptsStorage). A move costs
-// the GPU a copy, and so there should be few: a mip chain lies together from its first level on where that
-// can be foreseen, and else who writes a level packs the chain for its readers.
+// write pixels there on the CPU (AwaitPixelWriters). Memory that somebody else has, too, stays where it is
+// (kAdoptsStorage). A move costs the GPU a copy, and so there should be few: a mip chain lies together from
+// its first level on where that can be foreseen, and else who writes a level packs the chain for its readers.
 //
 // What others see meanwhile. They use the new place as soon as they get the mutex, and take it for complete.
-// So the copies are submitted before. If a late window or a sync may hold this context back, another one of
-// the driver's own moves the images at once (UlxHelperContext); the context does it itself only behind writes
-// of others that the application holds back with a sync of its own, for longer than they are waited for.
-// While a context is alone, its copies may wait for its next flush, or for the next use of the images. For
-// one that joins the group before they have run, the images move once more (UlxUnsubmittedMoves).
+// So the copies are submitted before; if a late window or a sync may hold this context back, by another one
+// of the driver's own (UlxHelperContext). While a context is alone, its copies may wait for its next flush,
+// or for the next use of the images. For one that joins the group before they have run, the images move once
+// more (UlxUnsubmittedMoves).
 //
 // An image that recorded draws read leaves its memory to them when the context updates it, as long as the
 // frame has had little copied for that (UlxBuckets::MayCopyForUpdate). Beside other contexts it does so only
@@ -34,11 +32,7 @@
 // nothing to submit.
 //
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
-// What they write has to follow the image. Each context knows which layers the work writes that it has
-// recorded, or that is held back (UlxImageWrites), and the group knows the moves from memory that somebody
-// may still write to (UlxEarlyMoves). What the GPU had written when the image moved has come along. The
-// writer copies only the other layers to their new place, before it uses the image again, or else behind its
-// next flush.
+// What they write has to follow the image (UlxImageWrites).
 //
 // A move that fails has changed nothing. If the submission of its copies is lost, the next use of the images
 // repeats them.
@@ -55,8 +49,7 @@
 class UlxResource::Move {
 public:
     // Holds the share group's mutex, and lets those finish who write pixels on the CPU. The GPU can't be
-    // waited for any more. So unless AwaitOthersWrites has come before, others may still have writes to take
-    // along.
+    // waited for any more.
     Move(UlxContext* context, UlxResource* resource);
     ~Move() { resource->moving = false; }
 

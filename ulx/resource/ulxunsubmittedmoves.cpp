@@ -43,7 +43,8 @@ UlxStatus UlxImageCopies::Record(UlxContext* context) const {
     return status;
 }
 
-UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer) const {
+UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, UlxResource* destination, u32 slot,
+                                       u32 firstLayer, u32 endLayer) const {
     const bool hasAllFaces = from->kind == UlxDimensionType::CubeMap && endLayer - firstLayer > 1;
     const u32 level = from->SubResource(slot)->level;
     UlxStatus status = UlxStatus::Ok;
@@ -51,7 +52,7 @@ UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, u32 slot, u32 firstL
         const u32 image = hasAllFaces ? from->CalcSubResIndex(level, face) : slot;
         status = UlxBlits::BltSubResource(context, {.source = from,
                                                     .sourceSlot = image,
-                                                    .destination = owner,
+                                                    .destination = destination,
                                                     .destinationSlot = image,
                                                     .firstLayer = firstLayer,
                                                     .endLayer = endLayer,

@@ -17,8 +17,9 @@ struct UlxImageCopies {
 
     // Makes the copies once more.
     UlxStatus Record(UlxContext* context) const;
-    // Only of one image, and to where it is by now: it may have moved on from `to`.
-    UlxStatus RecordLayers(UlxContext* context, u32 slot, u32 firstLayer, u32 endLayer) const;
+    // Only of one image, and to `destination`: it may have moved on from `to`.
+    UlxStatus RecordLayers(UlxContext* context, UlxResource* destination, u32 slot, u32 firstLayer,
+                           u32 endLayer) const;
     void Destroy(UlxContext* context);
 };
 

@@ -168,19 +168,27 @@ public:
     // Whether nothing has been submitted behind the latest.
     bool IsServerWaitPending() const { return serverWaitPosition > submittedPosition; }
     bool MayBeHeldBack() { return serverWaitPosition != 0 && UlxIsInUse(StatusOf(serverWaitPosition)); }
+    // The application has the context wait for a sync. Until that has passed, its work may be meant to come
+    // behind that of any other context.
+    void NoteApplicationWait() { applicationWaitPosition = currentPosition; }
+    bool IsBehindApplicationWait() {
+        return applicationWaitPosition != 0 && UlxIsInUse(StatusOf(applicationWaitPosition));
+    }
     // The same for the work of one of the context's timestamps.
     bool MayBeHeldBack(const UlxTimestamp& timestamp) {
-        return timestamp.id != 0 && timestamp.Position() >= heldBackFrom && MayBeHeldBack();
+        return IsBehindServerWait(timestamp) && MayBeHeldBack();
+    }
+    // Whether it was held back when something last was.
+    bool IsBehindServerWait(const UlxTimestamp& timestamp) const {
+        return timestamp.id != 0 && timestamp.Position() >= heldBackFrom;
     }
 
     // The same for callers that may have no context: `current` is the one of this thread, or null.
     static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
                                               const UlxTimestamp& timestamp);
     // Waits until the timestamp has retired, submitting its commands first if need be. Those of another
-    // context can't be submitted from here: then it waits for what that context has submitted before, for so
-    // many milliseconds at most.
-    static void WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
-                                 u32 patience = kPvnWaitForever);
+    // context can't be submitted from here: then it waits for what that context has submitted before.
+    static void WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp);
     // Frees kernel memory as soon as the timestamp has retired.
     static void FreeOnTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
                                 pvn_memdesc* memory);
@@ -284,6 +292,7 @@ private:
     Position retiredPosition = 0;
     u64 serverWaitPosition = 0;  // of the latest wait
     u64 heldBackFrom = 0;        // the first work behind one that hasn't passed
+    u64 applicationWaitPosition = 0;
     // All syncs in one that the kernel has for the context's submissions. Null once they have passed.
     pvn_syncobj* awaited = nullptr;
 };

@@ -11,6 +11,7 @@
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/memory/ulxmemstore.h"
 #include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/resource/ulxgrouplock.h"
 #include "ulx/stream/ulxcmdbatchprofiling.h"
 #include "ulx/stream/ulxcmddump.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -104,8 +105,12 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
         if (IsIn(kBetweenDraws, reason)) context->buckets->LetOthersWrite();
         SkipFlush(reason);
     }
-    // What has gone to memory that images have left. They may move again before the copies are submitted.
-    while (IsIn(kBetweenDraws, reason) && context->imageWrites.TakeAlong(context)) RunFlush(R::BltDependency);
+    if (IsIn(kBetweenDraws, reason) && context->shareGroup->earlyMoves.Any()) {
+        // What has gone to memory that images have left. They don't move again before the copies are
+        // submitted.
+        const UlxGroupTransaction transaction(context);
+        if (context->imageWrites.TakeAlong(context)) RunFlush(R::BltDependency);
+    }
     if (wait == Wait::ByReason && UlxFlushEngine::WaitForFlushCompletion(reason)) WaitForAllSubmitted();
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
     context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);
@@ -319,6 +324,7 @@ UlxStatus UlxCmdMgr::Issue(u64 position, u32 flags, u32 count) {
         profiling->AddProfilingBuffer(ibs, &count, &issueFlags);
     }
 
+    UlxImageWrites::AwaitFollowers(context);
     u32 id = u32(position);
     pvn_syncobj* wait = context->serverWait;
     auto issue = [&] {

@@ -186,14 +186,13 @@ UlxTimestampStatus UlxCmdMgr::TimestampStatus(const UlxTimestamp& timestamp, boo
     return TimestampStatus(context->device, context, timestamp);
 }
 
-void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp,
-                                 u32 patience) {
+void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const UlxTimestamp& timestamp) {
     UlxTimestampStatus status = TimestampStatus(device, current, timestamp);
     bool own = current && current == timestamp.context;
     if (status == UlxTimestampStatus::Pending) {
         if (own) {
             current->cmdMgr->Flush(UlxFlushReason::WaitForTimestamp);
-        } else if (current && patience == kPvnWaitForever) {
+        } else if (current) {
             UlxProcessKHRPrint(&current->khrDebug, UlxKhrDebugSource::Api, UlxKhrDebugType::Error,
                                "Wait requires an implicit flush on non-current context which means the app "
                                "has pending work on non-current context, which is not permitted.");
@@ -217,11 +216,8 @@ void UlxCmdMgr::WaitForTimestamp(UlxDevice* device, UlxContext* current, const U
         });
         return busy;
     };
-    for (u32 waited = 0; waited < patience && stillBusy(); waited += kOwnerCheckMilliseconds) {
-        if (device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position), kOwnerCheckMilliseconds) !=
-            kPvnTimedOut) {
-            return;
-        }
+    while (stillBusy() && device->pvn.commandWaitTimestamp(pvnDevice, pvnContext, u32(position),
+                                                           kOwnerCheckMilliseconds) == kPvnTimedOut) {
     }
 }
 

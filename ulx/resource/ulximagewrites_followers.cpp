@@ -1,0 +1,136 @@
+#include <utility>
+
+#include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
+#include "ulx/context/ulxsharegroup.h"
+#include "ulx/context/ulxsyncs.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/resource/ulxgrouplock.h"
+#include "ulx/resource/ulximagewrites.h"
+#include "ulx/resource/ulxresource.h"
+#include "ulx/resource/ulxunsubmittedmoves.h"
+#include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxlosswatch.h"
+#include "ulx/util/ulxthreads.h"
+
+// What the GPU writes to an image only after that has moved.
+
+namespace {
+
+// The context's next submission comes behind the work of another one.
+void AwaitWork(UlxContext* context, const UlxTimestamp& work) {
+    const UlxDevice& device = *context->device;
+    const u32 owner = work.context->cmdMgr->PvnContext();
+    pvn_syncobj* sync = nullptr;
+    const bool isAwaited = device.pvn.syncObjCreate(&sync, device.pvnDevice, owner, work.id) == 0 &&
+                           UlxSyncs::InsertFence(context, sync);
+    if (sync) device.pvn.syncObjDestroy(sync);
+    if (!isAwaited) UlxCmdMgr::WaitForTimestamp(context->device, context, work);
+}
+
+}  // namespace
+
+bool UlxImageWrites::IsUnderWay(UlxContext* context, const UlxTimestamp& work) {
+    return work.id != 0 && UlxIsInUse(context->cmdMgr->TimestampStatus(work, true));
+}
+
+void UlxImageWrites::ForgetDone(UlxContext* context, const UlxResource& images) {
+    for (UlxImageWrites* writer = context->shareGroup->earlyMoves.writers; writer;
+         writer = writer->nextWriter) {
+        writer->DropIf(context, [&](const Write& write) {
+            return write.IsTo(images) && write.submission.id != 0 && !IsUnderWay(context, write.submission);
+        });
+    }
+}
+
+UlxContext* UlxImageWrites::FindWithoutFollower(UlxContext* context, const UlxResource& images) {
+    for (const UlxImageWrites* writer = context->shareGroup->earlyMoves.writers; writer;
+         writer = writer->nextWriter) {
+        for (const Write* write = writer->first; write; write = write->next) {
+            if (write->IsTo(images) && IsUnderWay(context, write->submission) &&
+                !write->submission.context->follower) {
+                return write->submission.context;
+            }
+        }
+    }
+    return nullptr;
+}
+
+void UlxImageWrites::ProvideFollowers(UlxContext* context, const UlxResource& images) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    while (const UlxContext* writer = FindWithoutFollower(context, images)) {
+        const u32 id = writer->id;
+        UlxContext* made = nullptr;
+        const UlxGroupRelease release(context);
+        // A writer without one copies itself what it has written.
+        if (!release || UlxHelperContext::Create(context, &made) != UlxStatus::Ok) return;
+        bool isWanted = false;
+        {
+            const UlxMutexLock relock(context->shareGroup->mutex);
+            UlxContext* late = FindWithoutFollower(context, images);
+            isWanted = late == writer && late->id == id;
+            if (isWanted) late->follower = made->follower = made;
+        }
+        if (!isWanted) made->Destroy();
+    }
+}
+
+void UlxImageWrites::DestroyFollower(UlxContext* writer) {
+    UlxContext* follower = nullptr;
+    {
+        const UlxMutexLock lock(writer->shareGroup->mutex);
+        follower = std::exchange(writer->follower, nullptr);
+    }
+    if (follower && follower != writer) follower->Destroy();
+}
+
+UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move, const Write& write) {
+    UlxContext* follower = write.submission.context->follower;
+    const UlxLossWatch watch(*follower->cmdMgr);
+    AwaitWork(follower, write.submission);
+    AwaitWork(follower, context->cmdMgr->GetLastSubmittedTimestamp());
+    ULX_TRY(move.RecordLayers(follower, move.to, write.slot, write.firstLayer, write.endLayer));
+    for (Write* copy = follower->imageWrites.first; copy && copy->submission.id == 0; copy = copy->next)
+        copy->copyOf = write.copyOf.id != 0 ? write.copyOf : write.submission;
+    follower->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
+}
+
+UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move) {
+    UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
+    const auto isSentOn = [&](const Write& write) {
+        return write.IsTo(*move.from) && write.submission.id != 0 && write.submission.context->follower;
+    };
+    for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter) {
+        for (const Write* write = writer->first; write; write = write->next) {
+            if (!isSentOn(*write)) continue;
+            moves.haveFollowersWork = true;
+            ULX_TRY(SendOn(context, move, *write));
+        }
+    }
+    for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter)
+        writer->DropIf(context, isSentOn);
+    return UlxStatus::Ok;
+}
+
+void UlxImageWrites::AwaitFollowers(UlxContext* context) {
+    UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
+    if (!moves.haveFollowersWork) return;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    bool haveWork = false;
+    for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter) {
+        writer->DropIf(context, [&](const Write& write) {
+            const UlxTimestamp& copy = write.submission;
+            if (write.copyOf.id == 0 || copy.id == 0) return false;
+            if (!IsUnderWay(context, copy)) return !moves.Find(write.memory, write.slot);
+            haveWork = true;
+            const bool isUsed =
+                write.memory->IsReadCurrentContext(context) || write.memory->IsWrittenCurrentContext(context);
+            const bool mayComeBehind =
+                context->cmdMgr->IsBehindApplicationWait() || !IsUnderWay(context, write.copyOf);
+            if (isUsed && mayComeBehind && copy.context != context) AwaitWork(context, copy);
+            return false;
+        });
+    }
+    moves.haveFollowersWork = haveWork;
+}
