@@ -123,7 +123,7 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory, UlxTimestampStatus use) {
     if (UlxIsInUse(Submit(context, use))) {
         // Above this size nothing else was tried.
-        if (resource->SubResource(slot)->size <= context->settings->renameMaxSize)
+        if (MayRenameSize(context, *resource->SubResource(slot)))
             UlxReportPerformance(&context->khrDebug, "UpdateSubResource - Failed GPU update");
         memory->WaitOnTimestamp(context);
     }
@@ -173,7 +173,7 @@ bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& bo
     constexpr u64 kLittle = 1 << 15;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const u64 most = std::max<u64>(context->settings->renameMaxSize, kLittle);
-    return image.size <= most || image.size * Coverage(box, image) / 100 <= most;
+    return MayRenameSize(context, image) || image.size * Coverage(box, image) / 100 <= most;
 }
 
 // How an application's pixels get into an image, so that commands that were called before keep the old ones.

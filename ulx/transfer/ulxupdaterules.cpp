@@ -5,6 +5,7 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
@@ -35,12 +36,20 @@ bool UlxTransfer::CanUpdateWithRename(const UlxContext* context, const UlxResour
     const UlxSettings& settings = *context->settings;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource* image = resource.SubResource(slot);
-    if (!image || !(resource.flags & UlxResourceFlag::kRenamable) || image->size > settings.renameMaxSize)
+    if (!image || !(resource.flags & UlxResourceFlag::kRenamable) || !MayRenameSize(context, *image))
         return false;
     const bool submitted = use == UlxTimestampStatus::Busy;
     if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return true;
     const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
     return Coverage(*box, *image) >= least;
+}
+
+// A picture of 1920 x 1080 is just within the default, if neither padding nor compression flags count.
+bool UlxTransfer::MayRenameSize(const UlxContext* context, const UlxSubResource& image) {
+    const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
+    const u64 pixels = u64(image.width) * image.height * image.depth * image.SampleCount();
+    const u64 bytes = pixels * info.elementSize / (info.blockWidth * info.blockHeight * info.blockDepth);
+    return bytes <= context->settings->renameMaxSize;
 }
 
 const char* UlxTransfer::ReasonAgainstRename(UlxContext* context, const UlxResource& resource,
@@ -90,7 +99,7 @@ bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& resource
 bool UlxTransfer::IsWorthLeaving(UlxContext* context, const UlxResource& resource, u32 slot) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be defining the image anew
     return resource.flags & UlxResourceFlag::kRenamable && IsReadByDraws(context, resource, slot) &&
-           resource.SubResource(slot)->size <= context->settings->renameMaxSize &&
+           MayRenameSize(context, *resource.SubResource(slot)) &&
            context->buckets->MayCopyForUpdate(BytesToCopy(resource, {}));
 }
 

@@ -18,6 +18,8 @@ namespace UlxTransfer {
 // that it holds (null). `use` is the state of the old memory.
 bool CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
                          UlxTimestampStatus use, const UlxBox* box);
+// Whether the setting renameMaxSize lets an image have fresh memory at all.
+bool MayRenameSize(const UlxContext* context, const UlxSubResource& image);
 // Why the resource has to stay in its memory, whatever that costs. Null when it needn't.
 const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory);
 

@@ -396,6 +396,22 @@ TEST_F(TextureTest, SizesAndSettingsChooseTheWayOfAnUpdateBetweenDraws) {
     }
 }
 
+// It's just within the limit for fresh memory. Above it the CPU would wait for the GPU in each frame of a
+// film.
+TEST_F(TextureTest, AFullHdPictureIsReplacedWithoutAWait) {
+    constexpr int kWidth = 1920, kHeight = 1080;
+    const std::vector<Rgba> picture(std::size_t(kWidth) * kHeight, kGreen);
+    NewTexture(kWidth, kHeight, picture.data());
+    UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texelFetch(s, ivec2(7), 0); }");
+    glFinish();
+    pvntest::TakeTraffic();
+    DrawQuad();
+    glTexSubImage2D(k2D, 0, 0, 0, kWidth, kHeight, GL_RGBA, GL_UNSIGNED_BYTE, picture.data());
+    DrawQuad();
+    glFinish();
+    EXPECT_EQ(pvntest::TakeTraffic().submissions, 1u);
+}
+
 // The name 0 is bound to every unit, also where no command has named the unit.
 TEST_F(TextureTest, ACopyReachesUnitsThatWereNeverActive) {
     const GLuint source = NewFramebuffer(NewTexture(8, 8));
