@@ -57,9 +57,14 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     const bool drawn =
         framebuffer == context->api.drawFramebuffer && framebuffer->IsComplete() == GL_FRAMEBUFFER_COMPLETE;
     const UlxFramebufferAttachmentsMask points = NamedPoints(attachments) & framebuffer->attached;
-    buckets->BucketPendingCmds();
-    // Before the access begins, which may leave that bucket.
-    if (fullSurface) NoteInBucket(*buckets, *framebuffer, points);
+    // Draws that wait for their bucket take the invalidation there, and may need what was there before them.
+    const bool drawsWait =
+        buckets->params.framebuffer == framebuffer && buckets->params.heuristics.draws != 0;
+    if (!drawsWait) {
+        buckets->BucketPendingCmds();
+        // Before the access begins, which may leave that bucket.
+        if (fullSurface) NoteInBucket(*buckets, *framebuffer, points);
+    }
     if (drawn) buckets->EnsureAccess();
     // What an upload has written into the other attachments stays known.
     const UlxFramebufferAttachmentsMask overwritten = ValidateFboForAsyncBltDependency(framebuffer);
@@ -72,7 +77,7 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
         // A list that was full of smaller regions would take no more.
         if (fullSurface) framebuffer->storeSkipRects[point].Clear();
         framebuffer->storeSkipRects[point].AddRect(area);
-        framebuffer->loadSkipRects[point].AddRect(area);
+        if (!drawsWait) framebuffer->loadSkipRects[point].AddRect(area);
     }
     // Several regions may add up to the whole, which the bucket finds out.
     if (drawn && !fullSurface) buckets->recorded |= UlxRecorded::kUnbucketed;
