@@ -156,6 +156,7 @@ bool FillLrz(PelkContext* context, const PelkLrz& lrz, const PelkBlits::LrzClear
         lrz.layerSize == lrz.pitch * lrz.height &&
         lrz.height * clear.sliceCount <= context->bltLib->Device()->HwScissorWidthHeightLimit();
     const u32 slicesAtOnce = isOneImage ? clear.sliceCount : 1;
+    std::optional<UlxFlushHold> hold;
     for (u32 done = 0; done < clear.sliceCount; done += slicesAtOnce) {
         const UlxBltClearMetaSurface request = {
             .gpuAddress = lrz.memory->GpuAddress() + u64(clear.firstSlice + done) * lrz.layerSize,
@@ -168,6 +169,9 @@ bool FillLrz(PelkContext* context, const PelkLrz& lrz, const PelkBlits::LrzClear
             .cmdBufType = type,
         };
         if (context->bltLib->ClearMetaSurface(request) == UlxBltStatus::NotDone) return false;
+        // A flush would have a bucket take these along, and with them the clear of GMEM that they belong to,
+        // before anything says that it is one.
+        if (type == UlxCmdBufType::MetaSurfaceClear && !hold) hold.emplace(context->cmdMgr);
     }
     if (type == UlxCmdBufType::Blit) {
         Pm4EmitAll(context->cmdMgr, type, [&](Pm4Writer& out) { WriteLrzFlush(context, out, 0); });

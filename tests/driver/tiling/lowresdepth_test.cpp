@@ -422,6 +422,21 @@ TEST_P(LowResDepthTest, FollowsATextureThatIsDefinedWhileAttached) {
     }
 }
 
+TEST_P(LowResDepthTest, AClearStaysWholeWhenItsStreamRunsFull) {
+    setup.settings["metaClearStreamChunkDwords"] = 1;  // so that each packet fills a chunk
+    Restart();
+    NewFramebuffer(NewTexture(setup.width, setup.height));
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER,
+                              NewRenderbuffer(kDepthFormat, setup.width, setup.height));
+    Clear(kBlack);
+    glFinish();
+    glClearDepthf(0.25f);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_DEPTH_TEST);
+    DrawRect(Whole(), kRed);
+    EXPECT_TRUE(PixelsAre(Whole(), kBlack));
+}
+
 // When the CPU clears the depth buffer, LRZ's own clear is all that the GPU does in front of the draw.
 TEST_F(GlTest, DrawsWaitForTheClearOfLowResDepth) {
     Restart({.settings = {{"preferSwBltFlags", 2}}});
