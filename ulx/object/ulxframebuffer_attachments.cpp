@@ -1,10 +1,12 @@
 // What is attached to a framebuffer, and how it follows the storage of those objects.
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtextureobject.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 
 namespace {
@@ -122,7 +124,12 @@ bool UlxFramebufferObject::Attach(UlxFramebufferAttachmentType type,
     for (u32 point : UlxAttachmentPoints(PointsOf(type))) {
         if (!IsSameAttachment(attachments[point], attachment)) changed |= 1u << point;
     }
-    if (!changed) return false;
+    if (!changed) {
+        // To attach an image again shows what other contexts have drawn to it.
+        if (context->shareGroup->IsShared() && this == context->buckets->params.framebuffer)
+            context->buckets->LetOthersWrite();
+        return false;
+    }
 
     Invalidate(UlxBucketEndReason::FramebufferAttach, PointsOf(type));
     MarkAttachmentsDirty();

@@ -217,6 +217,27 @@ TEST_F(SharingTest, AProgramInUseFollowsWhatAnotherThreadDoesToIt) {
     turn.arrive_and_wait();
 }
 
+// What the application has invalidated counts again once another context has drawn it.
+TEST_F(SharingTest, AnImageIsAttachedAgainToSeeWhatAnotherThreadHasDrawn) {
+    const GLuint texture = NewTexture(kSize, kSize);
+    NewFramebuffer(texture);
+    Clear(kRed);
+    glFinish();
+    const GLenum color = GL_COLOR_ATTACHMENT0;
+    glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, &color);
+    const EGLContext other = NewContext(context);
+    std::jthread([&] {
+        MakeCurrent(other);
+        NewFramebuffer(texture);
+        Clear(kGreen);
+        glFinish();
+        eglReleaseThread();
+    }).join();
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+    DrawRect({0, 0, 4, 4}, kGreen);
+    EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen));
+}
+
 // It keeps its own program as it was, and no other.
 TEST_F(SharingTest, APausedTransformFeedbackHoldsUpNoLinkOfAnotherProgram) {
     const GLuint captured = BuildColorProgram(Stages::None);
