@@ -52,9 +52,9 @@ void WriteUniforms(int index, const Write& write) {
 }
 
 const Frame kFrames[] = {
-    {"GlyphsInALargeAtlas", 30, 1, 2.5, 1.4, 2.2, [](GlBench&) { CreateAtlas(GL_RGBA8, 1024); },
+    {"GlyphsInALargeAtlas", 30, 1, 4, 1.4, 2.2, [](GlBench&) { CreateAtlas(GL_RGBA8, 1024); },
      [](int index) { WriteGlyph(index, GL_RGBA); }},
-    {"GlyphsInAnAtlasWithMipmaps", 30, 1, 2.5, 1.4, 2.2, [](GlBench&) { CreateAtlas(GL_RGBA8, 512, 10); },
+    {"GlyphsInAnAtlasWithMipmaps", 30, 1, 4, 1.4, 2.2, [](GlBench&) { CreateAtlas(GL_RGBA8, 512, 10); },
      [](int index) { WriteGlyph(index, GL_RGBA); }},
     {"PageOfText", 100, 10, 3, 1.6, 2.5, [](GlBench&) { CreateAtlas(GL_R8, 512); },
      [](int index) { WriteGlyph(index, GL_RED); }},
@@ -79,7 +79,7 @@ const Frame kFrames[] = {
              glUnmapBuffer(GL_UNIFORM_BUFFER);
          });
      }},
-    {"FewBytesOfALargeBuffer", 3, 10, 2, 1.4, 2.2, [](GlBench& gl) { CreateUniforms(gl, 4 << 20); },
+    {"FewBytesOfALargeBuffer", 3, 10, 3, 1.4, 2.2, [](GlBench& gl) { CreateUniforms(gl, 4 << 20); },
      [](int) {
          WriteUniforms(0, [](GLintptr offset, GLsizeiptr) {
              glBufferSubData(GL_UNIFORM_BUFFER, offset, 16, kTexels.data());
