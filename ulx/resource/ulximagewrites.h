@@ -71,7 +71,7 @@ public:
     static void ProvideFollowers(UlxContext* context, const UlxResource& images);
     static void DestroyFollower(UlxContext* writer);
     // Before a submission: who may be meant to come behind such a write has to come behind its copy.
-    static void AwaitFollowers(UlxContext* context);
+    static UlxStatus AwaitFollowers(UlxContext* context);
     // The context has moved images itself. The copies run behind its writes and so bring them along; from now
     // on these count as writes to the new place.
     void Follow(UlxContext* context, const UlxResource& from, const UlxResource& to);

@@ -18,14 +18,14 @@
 namespace {
 
 // The context's next submission comes behind the work of another one.
-void AwaitWork(UlxContext* context, const UlxTimestamp& work) {
+UlxStatus AwaitWork(UlxContext* context, const UlxTimestamp& work) {
     const UlxDevice& device = *context->device;
     const u32 owner = work.context->cmdMgr->PvnContext();
     pvn_syncobj* sync = nullptr;
     const bool isAwaited = device.pvn.syncObjCreate(&sync, device.pvnDevice, owner, work.id) == 0 &&
                            UlxSyncs::InsertFence(context, sync);
     if (sync) device.pvn.syncObjDestroy(sync);
-    if (!isAwaited) UlxCmdMgr::WaitForTimestamp(context->device, context, work);
+    return isAwaited ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 
 }  // namespace
@@ -87,8 +87,8 @@ void UlxImageWrites::DestroyFollower(UlxContext* writer) {
 UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move, const Write& write) {
     UlxContext* follower = write.submission.context->follower;
     const UlxLossWatch watch(*follower->cmdMgr);
-    AwaitWork(follower, write.submission);
-    AwaitWork(follower, context->cmdMgr->GetLastSubmittedTimestamp());
+    ULX_TRY(AwaitWork(follower, write.submission));
+    ULX_TRY(AwaitWork(follower, context->cmdMgr->GetLastSubmittedTimestamp()));
     ULX_TRY(move.RecordLayers(follower, move.to, write.slot, write.firstLayer, write.endLayer));
     for (Write* copy = follower->imageWrites.first; copy && copy->submission.id == 0; copy = copy->next)
         copy->copyOf = write.copyOf.id != 0 ? write.copyOf : write.submission;
@@ -113,10 +113,11 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
     return UlxStatus::Ok;
 }
 
-void UlxImageWrites::AwaitFollowers(UlxContext* context) {
+UlxStatus UlxImageWrites::AwaitFollowers(UlxContext* context) {
     UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
-    if (!moves.haveFollowersWork) return;
+    if (!moves.haveFollowersWork) return UlxStatus::Ok;
     const UlxMutexLock lock(context->shareGroup->mutex);
+    UlxStatus status = UlxStatus::Ok;
     bool haveWork = false;
     for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter) {
         writer->DropIf(context, [&](const Write& write) {
@@ -128,9 +129,11 @@ void UlxImageWrites::AwaitFollowers(UlxContext* context) {
                 write.memory->IsReadCurrentContext(context) || write.memory->IsWrittenCurrentContext(context);
             const bool mayComeBehind =
                 context->cmdMgr->IsBehindApplicationWait() || !IsUnderWay(context, write.copyOf);
-            if (isUsed && mayComeBehind && copy.context != context) AwaitWork(context, copy);
+            if (isUsed && mayComeBehind && copy.context != context && status == UlxStatus::Ok)
+                status = AwaitWork(context, copy);
             return false;
         });
     }
     moves.haveFollowersWork = haveWork;
+    return status;
 }

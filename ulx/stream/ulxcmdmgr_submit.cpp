@@ -245,6 +245,7 @@ UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, bool partial) {
     }
     InitSubmitDesc(position);
     if (ibCount == 0) ibs[ibCount++] = {.gpuaddr = scratch->GpuAddress(), .sizedwords = 1};
+    if (UlxImageWrites::AwaitFollowers(context) != UlxStatus::Ok) LoseCommands();
     if (lostCommands) submitFlags |= UlxSubmitFlag::kTimestampOnly;
     UlxStatus status = Submit(position);
     main->ResetBuffers();
@@ -324,7 +325,6 @@ UlxStatus UlxCmdMgr::Issue(u64 position, u32 flags, u32 count) {
         profiling->AddProfilingBuffer(ibs, &count, &issueFlags);
     }
 
-    UlxImageWrites::AwaitFollowers(context);
     u32 id = u32(position);
     pvn_syncobj* wait = context->serverWait;
     auto issue = [&] {
