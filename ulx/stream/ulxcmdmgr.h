@@ -14,7 +14,7 @@ struct UlxCmdMgrCreateData {
     u32 kernelContextFlags = 0;  // in addition to those of every context
 };
 
-// What the next submission is, for the kernel.
+// What a submission is, for the kernel.
 namespace UlxSubmitFlag {
 constexpr u32 kPartOfFlush = 1u << 0;    // more submissions of the same flush follow
 constexpr u32 kPartOfFrame = 1u << 1;    // more submissions of the same frame may follow
@@ -105,9 +105,9 @@ public:
     // The main stream has reached its limit; a flush that writes it should submit a part.
     bool IsMainStreamFull() const { return cmdBufs[u32(UlxCmdBufType::Main)]->IsFull(); }
 
-    // For the flush engine: submits what is confirmed in the main stream. When more submissions of the flush
-    // follow (partial), and there's no timestamp left for this one, its commands go with the next.
-    UlxStatus IssuePendingIB1s(UlxFlushReason reason, bool partial);
+    // For the flush engine: submits what is confirmed in the main stream, as UlxSubmitFlag says. When there's
+    // no timestamp left for a part of a flush, its commands go with the next.
+    UlxStatus IssuePendingIB1s(UlxFlushReason reason, u32 submitFlags);
     bool CanSubmitPart() const { return NextPosition() < currentPosition; }
     // For work that other contexts take for done. Blits that run in front of all buckets can go to the GPU at
     // once, and the buckets stay open. False while a sync would hold them back, and when there is no
@@ -116,7 +116,6 @@ public:
     bool CanSubmitBlitsAhead();
     void SubmitBlitsAhead();
     void SetSubmitProperties(const UlxCmdMgrSubmitProperties& properties);
-    u32 submitFlags = 0;  // UlxSubmitFlag, of the next submission only
 
     void UpdateIFHModeFromSettings();
     UlxCmdBatchProfiling* Profiling() const { return profiling; }
@@ -218,8 +217,8 @@ private:
     void ResetStreams();
     void InitSubmitDesc(u64 position);
     bool ReserveIbs(u32 count);
-    UlxStatus Submit(u64 position);
-    UlxStatus Issue(u64 position, u32 flags, u32 count);
+    UlxStatus Submit(u64 position, u32 submitFlags);
+    UlxStatus Issue(u64 position, u32 submitFlags, u32 count);
     void DropUntakenEntries(bool keepOpenRecord);
 
     UlxGfxReference* AddReference(UlxMemStore* store);

@@ -146,12 +146,11 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
     ++referencePeriod;
     if (reason == R::Swap && context->settings->eofMarkerOnSkippedSwap) {
         context->binLog.DriverFlow("**Submitting EOF marker to MIRO for swap**");
-        submitFlags = UlxSubmitFlag::kEndOfFrame | UlxSubmitFlag::kFrameMarker;
-        (void)IssuePendingIB1s(reason, false);  // it has reported a failure
+        // It reports a failure itself.
+        (void)IssuePendingIB1s(reason, UlxSubmitFlag::kEndOfFrame | UlxSubmitFlag::kFrameMarker);
     } else if (reason == R::CmdMgrDestroy) {
         // What waits for the current timestamp, such as memory to be freed, gets it.
-        submitFlags = UlxSubmitFlag::kTimestampOnly;
-        (void)IssuePendingIB1s(reason, false);
+        (void)IssuePendingIB1s(reason, UlxSubmitFlag::kTimestampOnly);
     }
     flushing = false;
 }
@@ -196,8 +195,8 @@ void UlxCmdMgr::MakeRoomInMainStream() {
     cmdBufs[u32(UlxCmdBufType::Main)]->ConfirmEntries();
     if (!CanSubmitPart()) return RunFlush(R::OutOfSpace);
     UlxFlushHold hold(this);
-    submitFlags = UlxSubmitFlag::kPartOfFrame;
-    (void)IssuePendingIB1s(R::OutOfSpace, true);  // it has reported a failure
+    // It reports a failure itself.
+    (void)IssuePendingIB1s(R::OutOfSpace, UlxSubmitFlag::kPartOfFlush | UlxSubmitFlag::kPartOfFrame);
 }
 
 bool UlxCmdMgr::CanSubmitBlitsAhead() {
@@ -225,12 +224,10 @@ void UlxCmdMgr::ResetStreams() {
     }
 }
 
-UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, bool partial) {
+UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, u32 submitFlags) {
+    const bool partial = submitFlags & UlxSubmitFlag::kPartOfFlush;
+    if (partial && !CanSubmitPart()) return UlxStatus::Ok;
     const u64 position = partial ? NextPosition() : currentPosition.load();
-    if (partial) {
-        if (!CanSubmitPart()) return UlxStatus::Ok;
-        submitFlags |= UlxSubmitFlag::kPartOfFlush;
-    }
     const bool runs = !(submitFlags & (UlxSubmitFlag::kFrameMarker | UlxSubmitFlag::kTimestampOnly));
     UlxGpuScope* scope = runs ? context->gpuScope : nullptr;
     if (scope) scope->PreSubmit(reason, partial);
@@ -247,7 +244,7 @@ UlxStatus UlxCmdMgr::IssuePendingIB1s(UlxFlushReason reason, bool partial) {
     if (ibCount == 0) ibs[ibCount++] = {.gpuaddr = scratch->GpuAddress(), .sizedwords = 1};
     if (UlxImageWrites::AwaitFollowers(context) != UlxStatus::Ok) LoseCommands();
     if (lostCommands) submitFlags |= UlxSubmitFlag::kTimestampOnly;
-    UlxStatus status = Submit(position);
+    UlxStatus status = Submit(position, submitFlags);
     main->ResetBuffers();
     context->PostSubmit(reason);
     if (scope) scope->PostSubmit(reason, partial, status);
@@ -284,14 +281,13 @@ void UlxCmdMgr::InitSubmitDesc(u64 position) {
     }
 }
 
-UlxStatus UlxCmdMgr::Submit(u64 position) {
+UlxStatus UlxCmdMgr::Submit(u64 position, u32 submitFlags) {
     UlxDbgTraceEntryPointAuto trace("Submit", kUlxTraceRendering);
-    u32 flags = std::exchange(submitFlags, 0);
     u32 count = std::exchange(ibCount, 0);
-    bool last = !(flags & UlxSubmitFlag::kPartOfFlush);
+    bool last = !(submitFlags & UlxSubmitFlag::kPartOfFlush);
     UlxStatus status = UlxStatus::Ok;
     if (ifhMode != UlxIFHMode::BuildOnly) {
-        status = Issue(position, flags, count);
+        status = Issue(position, submitFlags, count);
         if (last) AdvanceTimestamp();
     }
     if (last) {
@@ -313,15 +309,15 @@ UlxStatus UlxCmdMgr::Submit(u64 position) {
     return status;
 }
 
-UlxStatus UlxCmdMgr::Issue(u64 position, u32 flags, u32 count) {
+UlxStatus UlxCmdMgr::Issue(u64 position, u32 submitFlags, u32 count) {
     namespace F = UlxSubmitFlag;
     const UlxPvnJumpTable& pvn = context->device->pvn;
     u32 issueFlags = 0;
-    if (flags & F::kPartOfFrame) issueFlags |= kPvnIssueIntermediate;
-    if (flags & F::kEndOfFrame) issueFlags |= kPvnIssueEndOfFrame;
-    if (flags & (F::kFrameMarker | F::kTimestampOnly)) {
+    if (submitFlags & F::kPartOfFrame) issueFlags |= kPvnIssueIntermediate;
+    if (submitFlags & F::kEndOfFrame) issueFlags |= kPvnIssueEndOfFrame;
+    if (submitFlags & (F::kFrameMarker | F::kTimestampOnly)) {
         issueFlags |= kPvnIssueMarker;
-    } else if (!(flags & F::kPartOfFlush) && profiling) {
+    } else if (!(submitFlags & F::kPartOfFlush) && profiling) {
         profiling->AddProfilingBuffer(ibs, &count, &issueFlags);
     }
 
@@ -348,7 +344,7 @@ UlxStatus UlxCmdMgr::Issue(u64 position, u32 flags, u32 count) {
         if (wait) pvn.syncObjDestroy(std::exchange(context->serverWait, nullptr));
         position = position >> 32 << 32 | id;
         issuedPosition = position;
-        if (!(flags & F::kFrameMarker)) submittedPosition = position;
+        if (!(submitFlags & F::kFrameMarker)) submittedPosition = position;
     }
     if (result == kPvnDeviceLost) {
         context->SetContextLost();

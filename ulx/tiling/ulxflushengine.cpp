@@ -259,15 +259,16 @@ void Flush::Close(bool rendered) {
                            UlxRecorded::kDispatchLast | UlxRecorded::kBarrier | UlxRecorded::kFeedback);
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
-    cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame | (reason == R::Swap ? UlxSubmitFlag::kEndOfFrame : 0);
-    (void)cmdMgr->IssuePendingIB1s(reason, false);  // it has reported a failure
+    const u32 endOfFrame = reason == R::Swap ? UlxSubmitFlag::kEndOfFrame : 0;
+    // It reports a failure itself.
+    (void)cmdMgr->IssuePendingIB1s(reason, UlxSubmitFlag::kPartOfFrame | endOfFrame);
 }
 
 void Flush::SubmitPart() {
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
-    cmdMgr->submitFlags = UlxSubmitFlag::kPartOfFrame;
-    (void)cmdMgr->IssuePendingIB1s(reason, true);  // it has reported a failure
+    // It reports a failure itself.
+    (void)cmdMgr->IssuePendingIB1s(reason, UlxSubmitFlag::kPartOfFlush | UlxSubmitFlag::kPartOfFrame);
 }
 
 // Other contexts may run before the next part, and leave nothing of GMEM or the registers. So that begins

@@ -60,7 +60,7 @@ TEST_F(CmdMgrTest, WhatAFlushDoesForItsReason) {
 
 TEST_F(CmdMgrTest, ASubmissionWithoutCommandsHoldsANop) {
     pvntest::StartLog();
-    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, false), UlxStatus::Ok);
+    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, 0), UlxStatus::Ok);
     pvntest::Log log = pvntest::TakeLog();
     ASSERT_EQ(log.packets.size(), 1u);
     EXPECT_EQ(log.packets[0].op, Pm4Op::Nop);
@@ -360,11 +360,12 @@ TEST_F(CmdMgrTest, WhatWasSubmittedBeforeARefusalStillRuns) {
     WriteStore(context, released, 1, UlxCmdBufType::Main);
     WriteStore(context, memory, 1, UlxCmdBufType::Main);
     EndRecord(context, UlxCmdBufType::Main);
-    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, true), UlxStatus::Ok);
+    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, UlxSubmitFlag::kPartOfFlush),
+              UlxStatus::Ok);
     device->pvn.commandIssueIb = [](u32, u32, const pvn_ibdesc*, u32, u32*, u32, pvn_syncobj*) {
         return kPvnFailed;
     };
-    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, false), UlxStatus::Failed);
+    EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, 0), UlxStatus::Failed);
     device->pvn.commandIssueIb = issue;
     released->DecRefCount(context);
     EXPECT_TRUE(memory->IsBusy(context));
@@ -413,7 +414,8 @@ TEST_F(CmdMgrTest, PartsOfAFlushHaveTimestampsOfTheirOwn) {
     for (u32 part = 1; part <= 5; ++part) {
         WriteStore(context, memory, part, UlxCmdBufType::Main);
         context->cmdMgr->CmdBuf(UlxCmdBufType::Main)->ConfirmEntries();
-        EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, part != 5), UlxStatus::Ok);
+        const u32 flags = part != 5 ? UlxSubmitFlag::kPartOfFlush : 0;
+        EXPECT_EQ(context->cmdMgr->IssuePendingIB1s(UlxFlushReason::Api, flags), UlxStatus::Ok);
         EXPECT_EQ(context->cmdMgr->IsTimestampCurrent(whole), part != 5);
     }
     pvntest::Log log = pvntest::TakeLog();
