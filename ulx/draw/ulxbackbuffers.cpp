@@ -133,6 +133,11 @@ void UlxBackBuffers::DetachBuffers(UlxSurfaceSide side) {
     if (framebuffer == context->api.drawFramebuffer) context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
 }
 
+void UlxBackBuffers::AcquireBackBuffers() {
+    AcquireBackBuffer(UlxSurfaceSide::Draw);
+    if (context->readSurface != context->drawSurface) AcquireBackBuffer(UlxSurfaceSide::Read);
+}
+
 [[gnu::noinline]] bool UlxBackBuffers::AcquireFromSurface(UlxSurfaceSide side) {
     EglSurface* surface = side == UlxSurfaceSide::Draw ? context->drawSurface : context->readSurface;
     if (!surface) {

@@ -38,6 +38,8 @@ public:
     // False when the surface gives no buffer. The default framebuffer is without images then, and the next
     // call asks again.
     bool AcquireBackBuffer(UlxSurfaceSide side) { return IsAcquired(side) || AcquireFromSurface(side); }
+    // The same for both surfaces.
+    void AcquireBackBuffers();
     // Whether the samples of a multisampled colour buffer stay in GMEM and are resolved on the way out.
     bool ResolvesOnStore(const UlxResource& color) const;
     // Since the last swap.

@@ -210,7 +210,7 @@ private:
     [[gnu::cold]] u32* GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords);
     void MakeRoomInMainStream();
 
-    bool HasWork(UlxFlushReason reason);
+    bool HasWork(UlxFlushReason reason) const;
     void SkipFlush(UlxFlushReason reason);
     void RunFlush(UlxFlushReason reason);
     void SubmitRecorded(UlxFlushReason reason);

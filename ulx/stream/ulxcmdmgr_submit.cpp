@@ -96,7 +96,10 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
         LoseCommands();
         lostOpenRecord = false;
     }
-    const bool hasWork = !context->settings->skipEmptyFlushes || HasWork(reason);
+    const bool skipsEmpty = context->settings->skipEmptyFlushes;
+    // Earlier contents that the new back buffer needs are work.
+    if (skipsEmpty && reason == R::Swap) context->backBuffers->AcquireBackBuffers();
+    const bool hasWork = !skipsEmpty || HasWork(reason);
 
     if (IsIn(kBetweenDraws, reason)) ConfirmReferences();
     if (hasWork) {
@@ -121,14 +124,8 @@ void UlxCmdMgr::EndLoss() {
     if (lostCommands || lostOpenRecord) Flush(R::Api, Wait::Never);
 }
 
-bool UlxCmdMgr::HasWork(UlxFlushReason reason) {
-    if (reason == R::Swap) {
-        // Earlier contents that the new back buffer needs are work.
-        context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
-        if (context->readSurface != context->drawSurface)
-            context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Read);
-        if (context->backBuffers->IsPreservationDue()) return true;
-    }
+bool UlxCmdMgr::HasWork(UlxFlushReason reason) const {
+    if (reason == R::Swap && context->backBuffers->IsPreservationDue()) return true;
     // Memory that was kept for an interrupted record is in use until its timestamp has been submitted.
     if (carriesReferences && IsIn(kBetweenDraws, reason)) return true;
     // The syncs that the context waits for pass only with a submission, and a decompression awaits them.
