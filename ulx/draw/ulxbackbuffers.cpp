@@ -251,7 +251,7 @@ void UlxBackBuffers::BeginFrame(UlxSurfaceSide side, const EglSurface& surface) 
     } else if (!surface.IsDamageRegionSet() && !surface.HasBufferAge()) {
         SkipLoad(framebuffer, Point::Color0);
     }
-    if (DepthStencilEndsWithFrame()) {
+    if (EndOfEachFrame().windowDepthStencil) {
         SkipLoad(framebuffer, Point::Depth);
         SkipLoad(framebuffer, Point::Stencil);
     }
@@ -410,7 +410,7 @@ void UlxBackBuffers::ForgetBuffer(UlxSurfaceSide side) {
 
 UlxStatus UlxBackBuffers::SwapBuffers() {
     context->binLog.Swap(context->submit.frame);
-    frame |= UlxFrameUse::kSwapped;
+    BeginSwap();
     UlxTiledRegion& region = *context->tiledRegion;
     const bool tiled = region.IsActive();
     const UlxRect tile = region.Tile();
@@ -434,15 +434,12 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
     return context->lost ? UlxStatus::ContextLost : UlxStatus::Ok;
 }
 
-bool UlxBackBuffers::DepthStencilEndsWithFrame() const {
-    const EglSurface* surface = context->drawSurface;
-    return !context->settings->preserveDepthStencilAcrossSwaps && surface && surface->IsPostable();
-}
-
-bool UlxBackBuffers::EndsFrame() const {
-    const EglSurface* surface = context->drawSurface;
-    return frame.Has(UlxFrameUse::kSwapped) && surface && surface->IsPostable() &&
-           !surface->IsSingleBufferModeEnabled();
+// A surface that isn't posted, as a pbuffer or the single buffer of a window, goes on as it is.
+UlxFrameEnd UlxBackBuffers::EndOfEachFrame() const {
+    const bool isPosted = context->drawSurface && context->drawSurface->IsPostable();
+    return {.windowDepthStencil = isPosted && !context->settings->preserveDepthStencilAcrossSwaps,
+            .windowSamples = isPosted,
+            .resolvedSamples = true};
 }
 
 void UlxBackBuffers::DumpFrame() const {
@@ -467,6 +464,7 @@ void UlxBackBuffers::EndFrame() {
         UlxDebugAids::RunDuntTest(context);
     }
     frame = {};
+    isSwapping = false;
     NoteDepthStencilTests();
 }
 

@@ -17,6 +17,13 @@ struct UlxPreserveMethod {
     bool blit;  // PreserveBackBufferViaBlt
 };
 
+// What a swap leaves undefined, so that the frame's last render passes needn't store it.
+struct UlxFrameEnd {
+    bool windowDepthStencil = false;
+    bool windowSamples = false;
+    bool resolvedSamples = false;  // of renderbuffers that were resolved after their last draw
+};
+
 // Gives the default framebuffer its images, which are the buffers of the EGL surfaces, and ends the frame at
 // a swap. A command that is about to use the default framebuffer acquires first; only the first call in a
 // frame costs:
@@ -46,10 +53,10 @@ public:
     bool IsAcquired(UlxSurfaceSide side) const { return acquired[u32(side)]; }
     // The context's part of eglSwapBuffers; ContextLost is its only failure.
     UlxStatus SwapBuffers();
-    // Whether a swap leaves the draw surface's depth and stencil undefined.
-    bool DepthStencilEndsWithFrame() const;
-    // Whether the flush under way is the frame's last.
-    bool EndsFrame() const;
+    // From here to the end of SwapBuffers, which comes next, all flushes are the frame's last.
+    void BeginSwap() { isSwapping = true; }
+    // What ends with the flush under way: nothing, unless a swap has begun.
+    UlxFrameEnd FrameEnd() const { return isSwapping ? EndOfEachFrame() : UlxFrameEnd(); }
 
     // Null unless the window preserves its contents.
     UlxResource* PreserveSource(UlxSurfaceSide side) const { return preserveSources[u32(side)]; }
@@ -92,6 +99,7 @@ private:
     bool AttachAuxBuffers(UlxFramebufferObject& framebuffer, EglSurface& surface, const UlxResource& color,
                           bool* changed);
     void BeginFrame(UlxSurfaceSide side, const EglSurface& surface);
+    UlxFrameEnd EndOfEachFrame() const;
     UlxTimestamp LastUse(UlxSurfaceSide side) const;
     void DetachBuffers(UlxSurfaceSide side);
     void AddSwapHistoryBackBuffer();
@@ -104,6 +112,7 @@ private:
     UlxContext* const context;
     bool acquired[2] = {};    // by UlxSurfaceSide
     bool isFenceDue[2] = {};  // by UlxSurfaceSide: the next flush has to wait for the buffer
+    bool isSwapping = false;
     bool preservationDue = false;
     bool beginsWithFlush[2] = {};       // by UlxSurfaceSide: the next submission brings the earlier contents
     UlxResource* backBuffer = nullptr;  // of the draw surface, as acquired last

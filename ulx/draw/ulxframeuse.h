@@ -13,5 +13,4 @@ constexpr UlxFrameUseFlags kStencilCleared = UlxFrameUseFlags::Bit(4);
 constexpr UlxFrameUseFlags kDepthTest = UlxFrameUseFlags::Bit(5);  // was on at some time
 constexpr UlxFrameUseFlags kStencilTest = UlxFrameUseFlags::Bit(6);
 constexpr UlxFrameUseFlags kRedrawn = UlxFrameUseFlags::Bit(7);  // by a tiled region that keeps nothing
-constexpr UlxFrameUseFlags kSwapped = UlxFrameUseFlags::Bit(8);  // the swap has begun
 }  // namespace UlxFrameUse

@@ -273,7 +273,7 @@ bool EglWindowSurface::PerformContextSwapOperation(EglContext& eglContext, UlxTi
     UlxTimestamp tileRender;
     if (frame.damageRegionSet && context.tiledRegion->IsActive()) {
         tileRender = context.cmdMgr->CurrentTimestamp();
-        context.backBuffers->frame |= UlxFrameUse::kSwapped;
+        context.backBuffers->BeginSwap();
         context.tiledRegion->EndTileRender(GL_COLOR_BUFFER_BIT0_TOVN);
     }
     if (!eglContext.SwapBuffers()) return false;

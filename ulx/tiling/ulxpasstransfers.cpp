@@ -27,11 +27,10 @@ u32 SurfacesWhere(const UlxRenderBucket& bucket, const Function& function) {
 // --- Stores
 
 // The depth and stencil of a window end with its frame, unless a later bucket copies them.
-bool EndsWithFrame(const UlxContext* context, const UlxRenderBucket& bucket) {
+bool DepthStencilEndsWithFrame(const UlxContext* context, const UlxRenderBucket& bucket) {
     const UlxFramebufferObject* framebuffer = bucket.framebuffer;
-    const UlxBackBuffers& window = *context->backBuffers;
-    if (!framebuffer->IsDefault() || !window.frame.Has(UlxFrameUse::kSwapped) ||
-        !window.DepthStencilEndsWithFrame() || context->buckets->BucketOf(framebuffer) != &bucket) {
+    if (!framebuffer->IsDefault() || !context->backBuffers->FrameEnd().windowDepthStencil ||
+        context->buckets->BucketOf(framebuffer) != &bucket) {
         return false;
     }
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
@@ -57,7 +56,7 @@ u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket) 
     if (bucket.foveation.scaledBins) return layout.GetColorAndDsMasks(store).color;
     if (!settings.storeDepthStencilOnlyWhenWritten) return store;
     UlxFramebufferAttachmentsMask kept = Attachments::kColor;
-    if (!EndsWithFrame(context, bucket)) {
+    if (!DepthStencilEndsWithFrame(context, bucket)) {
         if (bucket.heuristics.flags.Has(UlxPunt::kDepthWritten)) kept |= Attachments::kDepth;
         if (bucket.heuristics.flags.Has(UlxPunt::kStencilWritten)) kept |= Attachments::kStencil;
     }
@@ -125,11 +124,10 @@ bool AreSamplesNeeded(const UlxContext* context, const UlxRenderBucket& bucket, 
     }
 
     const UlxPassSurface& surface = bucket.surfaces[index];
-    const UlxBackBuffers& window = *context->backBuffers;
-    const bool endsWithFrame = bucket.framebuffer->IsDefault()
-                                   ? window.EndsFrame()
-                                   : surface.resolved && window.frame.Has(UlxFrameUse::kSwapped);
-    return !endsWithFrame && !surface.IsInvalidated();
+    const UlxFrameEnd frameEnd = context->backBuffers->FrameEnd();
+    const bool endWithFrame = bucket.framebuffer->IsDefault() ? frameEnd.windowSamples
+                                                              : frameEnd.resolvedSamples && surface.resolved;
+    return !endWithFrame && !surface.IsInvalidated();
 }
 
 void SettleSamples(UlxContext* context, UlxRenderBucket* bucket, UlxPassTransfers* transfers) {
