@@ -320,18 +320,16 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
     const UlxRect whole = UlxUnturnedExtent(*source->SubResource(0));
     const UlxRect extent = UlxUnturnedExtent(*target.SubResource());
     const UlxTiledRegion& region = *context->tiledRegion;
-    const u32 overwrites = target.resource->overwriteCount;
     for (const UlxRect& rect : isDraw && !stale.fullyDirty ? stale.Rects() : std::span(&whole, 1)) {
         const UlxBlits::RectCopy copy = {.source = source,
                                          .destination = target.resource,
                                          .region = rect,
                                          .destinationExtent = &extent,
                                          .clip = clipToTile && region.IsActive() ? &region.Tile() : nullptr,
-                                         .bottomUp = true};
+                                         .bottomUp = true,
+                                         .underRendering = true};
         context->SetError(UlxBlits::BlitRect(context, copy));
     }
-    // What is rendered already runs behind them, and may leave samples.
-    target.resource->overwriteCount = overwrites;
 }
 
 void UlxBackBuffers::NotePreserved() {

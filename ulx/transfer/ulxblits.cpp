@@ -35,8 +35,10 @@ UlxStatus CopyRect(UlxContext* context, const UlxBlits::RectCopy& copy, UlxRect 
                            .ignoreUse = true};
     };
     const bool alike = copy.source->SubResource(0)->format == copy.destination->SubResource(0)->format;
-    return UlxBlits::Blt(context,
-                         {.src = imageOf(copy.source), .dst = imageOf(copy.destination), .raw = alike});
+    return UlxBlits::Blt(context, {.src = imageOf(copy.source),
+                                   .dst = imageOf(copy.destination),
+                                   .raw = alike,
+                                   .underRendering = copy.underRendering});
 }
 
 // Bytes of a buffer as an image, row behind row.

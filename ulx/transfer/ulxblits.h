@@ -21,6 +21,7 @@ struct RectCopy {
     const UlxRect* destinationExtent = nullptr;  // to whose size the region is clamped
     const UlxRect* clip = nullptr;               // needn't be copied; it is left out if it is large
     bool bottomUp = false;                       // both images
+    bool underRendering = false;                 // see UlxBltCopy
 };
 UlxStatus BlitRect(UlxContext* context, const RectCopy& copy);
 

@@ -180,7 +180,7 @@ UlxBltStatus GpuCopy::CopyBltHw() {
                                         isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
     // Before the surfaces are described, as the copy writes what is compressed from now on.
     UlxNoteImageWrite(context, dst.resource, dst.subResource, u32(dst.box.z0), u32(dst.box.z1),
-                      UlxImageWriter::Copy);
+                      UlxWriterOf(request));
 
     BltStatus status = BltStatus::Ok;
     for (u32 pass = 0; pass < plan.PassCount() && status == BltStatus::Ok; ++pass) {

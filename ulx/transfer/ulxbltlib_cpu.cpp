@@ -163,7 +163,8 @@ UlxBltStatus UlxBltLib::CopyBltSw(const UlxBltCopy& copy) {
         }
     } while (changes != src.resource->changeCount);
 
-    const UlxMappedImage to(context, dst.resource, dst.subResource, UlxAccessType::ReadWrite);
+    const UlxMappedImage to(context, dst.resource, dst.subResource, UlxAccessType::ReadWrite,
+                            UlxWriterOf(copy));
     std::optional<UlxMappedImage> other;
     if (src.resource->GfxMem(src.subResource) != dst.resource->GfxMem(dst.subResource)) {
         other.emplace(context, src.resource, src.subResource, UlxAccessType::Read);

@@ -131,6 +131,9 @@ struct UlxBltCopy {
     bool yuvToRgb = false;
     bool halveDepth = false;  // each slice is the mean of two in the source: a mip level of a volume
     bool neverAsync = false;  // it gets a bucket of its own
+    // The copy brings what was there before all rendering that is recorded. So that counts as the latest, and
+    // may leave its samples.
+    bool underRendering = false;
 
     BltCopyComponent depthStencilSelect = BltCopyComponent::All;
     UlxBltBlend blend;

@@ -28,10 +28,10 @@ bool IsRenderedByOtherName(const UlxContext* context, const UlxResource* resourc
 }
 
 // What the application has said of the contents, by glInvalidateFramebuffer, is void, and so are samples that
-// were kept.
-void NoteOverwritten(UlxContext* context, UlxResource* resource, u32 slot) {
+// were kept, unless rendering comes behind the write.
+void NoteOverwritten(UlxContext* context, UlxResource* resource, u32 slot, UlxImageWriter writer) {
     resource->companion.NoteWrite();
-    ++resource->overwriteCount;
+    if (writer != UlxImageWriter::CopyUnderRendering) ++resource->overwriteCount;
     if (IsRenderedByOtherName(context, resource, slot)) context->buckets->LetOthersWrite();
 }
 
@@ -96,11 +96,12 @@ UlxQueryPause::~UlxQueryPause() {
     if (context) context->activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterBlit);
 }
 
-UlxMappedImage::UlxMappedImage(UlxContext* context, UlxResource* resource, u32 slot, UlxAccessType access)
+UlxMappedImage::UlxMappedImage(UlxContext* context, UlxResource* resource, u32 slot, UlxAccessType access,
+                               UlxImageWriter writer)
     : context(context), memory(resource->GfxMem(slot)) {
     context->backBuffers->AwaitBuffer(resource);
     if (memory) base = static_cast<u8*>(memory->Map(context, 0, 0, access));
-    if (base && UlxHas(access, UlxAccessType::Write)) NoteOverwritten(context, resource, slot);
+    if (base && UlxHas(access, UlxAccessType::Write)) NoteOverwritten(context, resource, slot, writer);
 }
 
 UlxMappedImage::~UlxMappedImage() {
@@ -119,9 +120,9 @@ void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32
                        UlxImageWriter writer) {
     if (resource->kind != UlxDimensionType::None)
         context->imageWrites.Note(context, resource->GfxMem(slot), slot, firstLayer, endLayer);
-    if (writer == UlxImageWriter::Copy || writer == UlxImageWriter::Clear)
-        NoteOverwritten(context, resource, slot);
-    if (writer == UlxImageWriter::Copy || writer == UlxImageWriter::Resolve) {
+    const bool isCopy = writer == UlxImageWriter::Copy || writer == UlxImageWriter::CopyUnderRendering;
+    if (isCopy || writer == UlxImageWriter::Clear) NoteOverwritten(context, resource, slot, writer);
+    if (isCopy || writer == UlxImageWriter::Resolve) {
         resource->HwNotifyBlt(context, slot);
         resource->HwNotifyOverwrite(slot);
     }

@@ -93,13 +93,26 @@ private:
     UlxContext* const context;  // null: they go on
 };
 
+// How commands, or the CPU, write an image beside the draws of a bucket.
+enum class UlxImageWriter {
+    Copy,
+    CopyUnderRendering,  // see UlxBltCopy; framebuffers know the image as well as before
+    Resolve,             // between an image and its own samples, of which the same is true
+    Clear,               // what the hardware layer has to know, such as the value, it gets by HwNotifyClear
+    ClearInBucket,       // as Clear; framebuffers know of it by the bucket
+};
+constexpr UlxImageWriter UlxWriterOf(const UlxBltCopy& copy) {
+    return copy.underRendering ? UlxImageWriter::CopyUnderRendering : UlxImageWriter::Copy;
+}
+
 // The memory of a sub-resource, mapped for as long as the object lives. Before that the image has to be
 // decompressed, and the GPU done with it (UlxResource::PrepareCpuAccess): the CPU would take compressed bytes
 // for pixels, and the mapping would wait under the share group's mutex.
 class UlxMappedImage {
 public:
     // All of the memory: another image in it may share the mapping.
-    UlxMappedImage(UlxContext* context, UlxResource* resource, u32 slot, UlxAccessType access);
+    UlxMappedImage(UlxContext* context, UlxResource* resource, u32 slot, UlxAccessType access,
+                   UlxImageWriter writer = UlxImageWriter::Copy);
     ~UlxMappedImage();
     UlxMappedImage(const UlxMappedImage&) = delete;
     UlxMappedImage& operator=(const UlxMappedImage&) = delete;
@@ -114,17 +127,9 @@ private:
     u8* base = nullptr;
 };
 
-// How commands write an image beside the draws of a bucket.
-enum class UlxImageWriter {
-    Copy,
-    Resolve,        // between an image and its own samples, so that framebuffers know it as well as before
-    Clear,          // what the hardware layer has to know, such as the value, it gets by HwNotifyClear
-    ClearInBucket,  // as Clear; framebuffers know of it by the bucket
-};
-
-// To be called for each such write. Tells everybody who keeps something by the image's contents or its place:
-// the context, from under which others may move it; framebuffers, which would else not load what was written;
-// the hardware layer. The end lies outside.
+// To be called for each write by commands. Tells everybody who keeps something by the image's contents or its
+// place: the context, from under which others may move it; framebuffers, which would else not load what was
+// written; the hardware layer. The end lies outside.
 void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32 firstLayer, u32 endLayer,
                        UlxImageWriter writer);
 
