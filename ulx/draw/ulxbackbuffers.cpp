@@ -49,13 +49,8 @@ void SkipLoad(UlxFramebufferObject& framebuffer, Point point) {
 u32 UseSingleSampledBuffers(UlxContext* context, EglColorBuffers* buffers) {
     if (!context->backBuffers->ResolvesOnStore(*buffers->color)) return 0;
     const u32 samples = buffers->color->SubResource(0)->samples;
-    for (UlxResource** buffer : {&buffers->color, &buffers->preserveSource}) {
-        UlxResource* multisampled = *buffer;
-        if (!multisampled) continue;
-        *buffer = multisampled->companion.SingleSampledResource(context, UlxBltMsaaResolveType::Inline);
-        // A later resolve would overwrite what is rendered.
-        multisampled->companion.NoteResolved();
-    }
+    for (UlxResource** buffer : {&buffers->color, &buffers->preserveSource})
+        if (*buffer) *buffer = (*buffer)->companion.ForRendering(context);
     return samples;
 }
 
@@ -366,12 +361,13 @@ bool UlxBackBuffers::IsSingleBufferFlush(UlxFlushReason reason) const {
            context->drawSurface->IsSingleBufferModeEnabled();
 }
 
-// The window system shows one sample a pixel.
+// The window system shows one sample a pixel. What passes resolve as they store it is left alone.
 void UlxBackBuffers::PrepareDisplayableSurface(UlxFlushReason reason) {
     if (!IsAcquired(UlxSurfaceSide::Draw)) return;
     if (reason != UlxFlushReason::Swap && !IsSingleBufferFlush(reason)) return;
     const UlxFramebufferAttachment& color = DefaultFramebuffer(UlxSurfaceSide::Draw)->attachments[0];
     if (!color.SubResource() || color.SubResource()->samples < 2) return;
+    // Resolves the image, if that is due.
     color.resource->companion.SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream);
 }
 
@@ -406,6 +402,11 @@ void UlxBackBuffers::ForgetBuffer(UlxSurfaceSide side) {
     if (!IsAcquired(UlxSurfaceSide::Draw)) preservationDue = false;
 }
 
+// A window with several samples a pixel shows what they resolve to. Mostly its own buffer is attached (see
+// UseSingleSampledBuffers), and each render pass resolves the samples as it stores them. While the frame may
+// go on, a pass stores the samples too; the last one, which this flush brings, needn't (see FrameEnd). Where
+// ResolvesOnStore says no, the multisampled image is attached. Then PrepareDisplayableSurface, at the start
+// of the flush, has it resolved behind the last pass.
 UlxStatus UlxBackBuffers::SwapBuffers() {
     context->binLog.Swap(context->submit.frame);
     BeginSwap();

@@ -16,11 +16,14 @@
 
 namespace {
 
-UlxResource* SingleSampled(UlxContext* context, UlxResource* resource, UlxBltMsaaResolveType resolve) {
+enum class Contents { Rendered, Undefined };
+
+UlxResource* SingleSampled(UlxContext* context, UlxResource* resource, Contents contents) {
     const UlxSubResource* image = resource ? resource->SubResource(0) : nullptr;
-    return image && image->samples != 0 ? resource->companion.SingleSampledResource(context, resolve)
-           : image                      ? resource
-                                        : nullptr;
+    if (!image || image->samples == 0) return image ? resource : nullptr;
+    // A resolve would bring samples that nobody has rendered.
+    if (contents == Contents::Undefined) return resource->companion.ForRendering(context);
+    return resource->companion.SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream);
 }
 
 // The whole image as linear rows in `memory`.
@@ -327,11 +330,10 @@ UlxResource* EglSurface::GetSingleSampledResource(UlxContext* context, EglBuffer
     const bool newFrame = !hasFrameContents;
     const EglColorBuffers buffers = GetResource(context, use);
     if (pvn_syncobj* fence = GetFenceSyncObj()) context->device->pvn.syncObjWait(fence, kPvnWaitForever);
-    using enum UlxBltMsaaResolveType;
     UlxResource* lastFrame =
-        newFrame ? SingleSampled(context, buffers.preserveSource, ResolveStream) : nullptr;
-    // A resolve would bring samples that nobody has rendered.
-    UlxResource* color = SingleSampled(context, buffers.color, newFrame ? Inline : ResolveStream);
+        newFrame ? SingleSampled(context, buffers.preserveSource, Contents::Rendered) : nullptr;
+    UlxResource* color =
+        SingleSampled(context, buffers.color, newFrame ? Contents::Undefined : Contents::Rendered);
     if (!color || !lastFrame) return color;
     // Rendering begins the frame by itself: it may need the samples.
     if (use == EglBufferUse::Read) hasFrameContents = false;

@@ -42,7 +42,7 @@ UlxResource* UlxRenderbufferObject::Companion(UlxContext* context, UlxFramebuffe
     const UlxSubResource* image = resource ? resource->SubResource(0) : nullptr;
     return image && image->samples > 1 && context->settings->msaaRenderToTextureOptimisation &&
                    context->HwCanUseMsaaOptimization(resource, type)
-               ? resource->companion.SingleSampledResource(context, UlxBltMsaaResolveType::Inline)
+               ? resource->companion.ForRendering(context)
                : nullptr;
 }
 

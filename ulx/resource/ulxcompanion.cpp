@@ -44,46 +44,60 @@ bool UlxCompanion::IsResolveDue(const UlxContext* context) const {
     return isWritten || (resolvedAt != 0 && resolvedAt != context->device->lostFlushes + 1);
 }
 
-UlxResource* UlxCompanion::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
-    return Prepare(context, resolve, Resolve::IfDue);
+bool UlxCompanion::IsMultisampled() const {
+    const UlxSubResource* pixels = image->SubResource(0);
+    return pixels && pixels->samples >= 2;
 }
 
-UlxResource* UlxCompanion::Prepare(UlxContext* context, UlxBltMsaaResolveType resolve, Resolve when) {
-    const bool isInline = resolve == UlxBltMsaaResolveType::Inline;
-    // At the end of a flush there may be earlier contents of a window that only the flush brings.
-    const bool awaitsFlush =
-        resolve == UlxBltMsaaResolveType::ResolveStream && context->backBuffers->IsPreservationDue();
-    if (!isInline && !awaitsFlush && (when == Resolve::Forced || IsResolveDue(context))) {
-        if (const UlxHelperContext helper(context, *image, UlxHelperContext::Work::InPlace); helper)
-            return Prepare(helper.Get(), UlxBltMsaaResolveType::Bucketed, when);
-    }
-    const UlxGroupTransaction transaction(context);
-    const UlxSubResource* pixels = image->SubResource(0);
-    if (!pixels || pixels->samples < 2) return companion;
-
+// Makes the companion, unless there is one that fits the image.
+UlxStatus UlxCompanion::Provide(UlxContext* context) {
+    const UlxSubResource& pixels = *image->SubResource(0);
     u32 overwrites = 0;
     const UlxSubResource* resolved = companion ? companion->SubResource(0) : nullptr;
-    if (resolved && (resolved->width != pixels->width || resolved->height != pixels->height ||
-                     resolved->format.internalFormat != pixels->format.internalFormat)) {
+    if (resolved && (resolved->width != pixels.width || resolved->height != pixels.height ||
+                     resolved->format.internalFormat != pixels.format.internalFormat)) {
         // Rendering that is recorded may still store the old one's samples here. The new one counts on from
         // there, so that they aren't taken for its own: see VersionOf.
         overwrites = companion->overwriteCount + 1;
         Destroy(context);
     }
-    if (!companion) {
-        if (CreateSingleSampledResource(context) != UlxStatus::Ok) return nullptr;
-        companion->overwriteCount = overwrites;
-    }
+    if (companion) return UlxStatus::Ok;
+    ULX_TRY(CreateSingleSampledResource(context));
+    companion->overwriteCount = overwrites;
+    return UlxStatus::Ok;
+}
 
-    if (isInline) {
-        resolvedAt = 0;
-    } else if (when == Resolve::Forced || IsResolveDue(context)) {
+UlxResource* UlxCompanion::ForRendering(UlxContext* context) {
+    const UlxGroupTransaction transaction(context);
+    if (!IsMultisampled()) return companion;
+    if (Provide(context) != UlxStatus::Ok) return nullptr;
+    NoteResolved();
+    resolvedAt = 0;
+    return companion;
+}
+
+UlxResource* UlxCompanion::SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve) {
+    return Prepare(context, resolve, Resolve::IfDue);
+}
+
+UlxResource* UlxCompanion::Prepare(UlxContext* context, UlxBltMsaaResolveType resolve, Resolve when) {
+    // At the end of a flush there may be earlier contents of a window that only the flush brings.
+    const bool awaitsFlush =
+        resolve == UlxBltMsaaResolveType::ResolveStream && context->backBuffers->IsPreservationDue();
+    if (!awaitsFlush && (when == Resolve::Forced || IsResolveDue(context))) {
+        if (const UlxHelperContext helper(context, *image, UlxHelperContext::Work::InPlace); helper)
+            return Prepare(helper.Get(), UlxBltMsaaResolveType::Bucketed, when);
+    }
+    const UlxGroupTransaction transaction(context);
+    if (!IsMultisampled()) return companion;
+    if (Provide(context) != UlxStatus::Ok) return nullptr;
+    if (when == Resolve::Forced || IsResolveDue(context)) {
         const u32 now = context->device->lostFlushes + 1;
         UlxBltMsaaResolve request;
         request.srcResource = image;
         request.dstResource = companion;
-        request.numLayers = pixels->depth;
-        request.format = &pixels->format;
+        request.numLayers = image->SubResource(0)->depth;
+        request.format = &image->SubResource(0)->format;
         request.mode = resolve;
         if (context->HwMsaaResolve(request) != UlxStatus::Ok) return nullptr;
         resolvedAt = now;
@@ -96,7 +110,7 @@ UlxResource* UlxCompanion::Prepare(UlxContext* context, UlxBltMsaaResolveType re
     // Nor does anything tell what others write to memory that they have too.
     const bool hasOtherWriters =
         context->shareGroup->IsShared() || image->flags & UlxResourceFlag::kAdoptsStorage;
-    if (isInline || !hasOtherWriters) isWritten = false;
+    if (!hasOtherWriters) isWritten = false;
     return companion;
 }
 

@@ -20,9 +20,12 @@ class UlxCompanion {
 public:
     explicit UlxCompanion(UlxResource* image) : image(image) {}
 
-    // Makes the companion if there is none, and resolves the image if that is due. With Inline it doesn't, as
-    // the caller is going to render to the companion. Null for other images, and when memory is short.
+    // Makes the companion if there is none, and resolves the image if that is due. Null for other images, and
+    // when memory is short.
     UlxResource* SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve);
+    // The same for a caller that renders to the companion itself. The image counts as resolved from now on,
+    // as a resolve would overwrite what is rendered.
+    UlxResource* ForRendering(UlxContext* context);
     // As it is; null when there is none yet.
     UlxResource* Get() const { return companion; }
     // Surfaces bring their own. Nothing happens to the one before.
@@ -57,6 +60,8 @@ public:
 
 private:
     UlxStatus CreateSingleSampledResource(UlxContext* context);
+    UlxStatus Provide(UlxContext* context);
+    bool IsMultisampled() const;
     bool IsResolveDue(const UlxContext* context) const;
     // Forced: the caller has changed the samples, whatever is noted.
     enum class Resolve { IfDue, Forced };

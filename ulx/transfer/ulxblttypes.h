@@ -23,9 +23,7 @@ enum class UlxBltType : u32 {
 
 // Where in a submission a multisampled image is resolved.
 enum class UlxBltMsaaResolveType : u32 {
-    // Among the draws of the bucket. (UlxCompanion::SingleSampledResource doesn't resolve at all then, as the
-    // single-sampled image will be rendered itself.)
-    Inline,
+    Inline,         // among the draws of the bucket
     ResolveStream,  // behind all buckets
     Bucketed,       // with a render bucket of its own
     Downsample,     // behind the bucket that rendered the image
