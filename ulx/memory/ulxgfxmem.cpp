@@ -405,12 +405,12 @@ void UlxGfxMem::SetDescString(const char* format, ...) {
     store->Describe(text);
 }
 
-UlxTimestampStatus UlxGfxMem::UsageStatus(UlxContext* context, UlxAccessType access) const {
-    return store->Status(context, access);
+UlxTimestampStatus UlxGfxMem::UsageStatus(UlxContext* context, UlxAccessType planned) const {
+    return store->Status(context, planned);
 }
 
-UlxTimestampStatus UlxGfxMem::UsageStatusCurrentContext(UlxContext* context, UlxAccessType access) const {
-    return context->cmdMgr->TimestampStatus(store->LatestUse(context, access), false);
+UlxTimestampStatus UlxGfxMem::UsageStatusCurrentContext(UlxContext* context, UlxAccessType planned) const {
+    return context->cmdMgr->TimestampStatus(store->LatestUse(context, planned), false);
 }
 
 bool UlxGfxMem::IsBusy(UlxContext* context) const {

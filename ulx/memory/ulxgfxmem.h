@@ -216,9 +216,10 @@ public:
     // What the memory is for, in listings of the kernel: its type, and the text if there is one.
     void SetDescString(const char* format = nullptr, ...) __attribute__((format(printf, 2, 3)));
 
-    // Of all contexts together: Pending if any is, else Busy, else Retired. Reads look at writes only.
-    UlxTimestampStatus UsageStatus(UlxContext* context, UlxAccessType access) const;
-    UlxTimestampStatus UsageStatusCurrentContext(UlxContext* context, UlxAccessType access) const;
+    // What stands in the way of an access that is planned: writes in that of a Read, every use in that of any
+    // other. Of all contexts together: Pending if any is, else Busy, else Retired.
+    UlxTimestampStatus UsageStatus(UlxContext* context, UlxAccessType planned) const;
+    UlxTimestampStatus UsageStatusCurrentContext(UlxContext* context, UlxAccessType planned) const;
     bool IsBusy(UlxContext* context) const;
     // Whether the CPU can write these bytes without a wait, because no command on its way uses them. What
     // nobody has written yet, no command can be meant to read.
@@ -239,7 +240,7 @@ public:
     bool IsWrittenCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     // One of the By... bits; None also when nobody writes.
     UlxAccessType GetLastWriteType(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
-    // The latest render bucket that reads or writes it; kUlxInvalidBucketId if none does.
+    // The latest render bucket that reads it (Read) or writes it (Write); kUlxInvalidBucketId if none does.
     u32 GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const;
     // Whether commands read it that no bucket has taken yet.
     bool IsReadByUnbucketedCommands(UlxContext* context) const;
@@ -247,7 +248,7 @@ public:
     bool IsWrittenInFront(UlxContext* context) const;
     // Whether a render bucket reads any of these bytes.
     bool IsReadByBuckets(UlxContext* context, const UlxMemRange& bytes = {}) const;
-    // Whether no render bucket reads (writes) it.
+    // Whether no render bucket reads (writes) it: only commands beside them do, or none at all.
     bool IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     bool IsWrittenAsyncOnlyCurrentContext(UlxContext* context,
                                           UlxAccessType which = UlxAccessType::None) const;

@@ -195,18 +195,18 @@ bool UlxMemStore::IsUsedByOthers(const UlxContext* context) const {
     return user != kNoUser && user != context->id;
 }
 
-UlxTimestamp UlxMemStore::LatestUse(const UlxContext* context, UlxAccessType access) const {
+UlxTimestamp UlxMemStore::LatestUse(const UlxContext* context, UlxAccessType planned) const {
     const u64 user = soleUser.load(std::memory_order_acquire);
     if (user == context->id) {
         return Use{const_cast<UlxContext*>(context), context->id, soleRead.load(std::memory_order_relaxed),
                    soleWrite.load(std::memory_order_relaxed)}
-            .Before(access);
+            .Before(planned);
     }
     if (user != kManyUsers) return {};
     UlxMutexLock lock(&useMutex);
     for (u32 i = 0; i < useCount; ++i) {
         const Use& use = uses[i];
-        if (use.context == context && use.contextId == context->id) return use.Before(access);
+        if (use.context == context && use.contextId == context->id) return use.Before(planned);
     }
     return {};
 }
@@ -216,13 +216,13 @@ UlxTimestamp UlxMemStore::LatestUse() const {
     return useCount != 0 ? uses[latest].Before(UlxAccessType::ReadWrite) : UlxTimestamp();
 }
 
-UlxTimestampStatus UlxMemStore::Status(UlxContext* context, UlxAccessType access) {
+UlxTimestampStatus UlxMemStore::Status(UlxContext* context, UlxAccessType planned) {
     if (context && !IsUsedByOthers(context)) {
-        return UlxCmdMgr::TimestampStatus(device, context, LatestUse(context, access));
+        return UlxCmdMgr::TimestampStatus(device, context, LatestUse(context, planned));
     }
     UlxTimestampStatus all = UlxTimestampStatus::NeverUsed;
     UlxTimestamp use;
-    for (u32 i = 0; GetUse(i, access, &use); ++i) {
+    for (u32 i = 0; GetUse(i, planned, &use); ++i) {
         switch (StatusOfUse(context, i, use)) {
             case UlxTimestampStatus::Pending:
                 return UlxTimestampStatus::Pending;

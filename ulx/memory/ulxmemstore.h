@@ -38,13 +38,13 @@ public:
 
     // Commands recorded under `timestamp` use the memory.
     UlxStatus NoteUse(const UlxTimestamp& timestamp, UlxAccessType access);
-    // What an access of that kind has to wait for: the context's latest write, or its latest use. Without an
-    // id if there is none.
-    UlxTimestamp LatestUse(const UlxContext* context, UlxAccessType access) const;
+    // What a planned access has to wait for: the context's latest write if it is a Read, else its latest use.
+    // Without an id if there is none.
+    UlxTimestamp LatestUse(const UlxContext* context, UlxAccessType planned) const;
     // Of all contexts: that of the one whose commands were recorded last.
     UlxTimestamp LatestUse() const;
-    // Of all contexts: Pending if any is, else Busy, else Retired.
-    UlxTimestampStatus Status(UlxContext* context, UlxAccessType access);
+    // The same of all contexts: Pending if any is, else Busy, else Retired.
+    UlxTimestampStatus Status(UlxContext* context, UlxAccessType planned);
     bool IsBusy(UlxContext* context);
     // Whether any other context has ever used it.
     bool IsUsedByOthers(const UlxContext* context) const;
