@@ -221,6 +221,7 @@ UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
                   draw.instances);
     ULX_REFUSE_IF(api.pipeline && !api.pipeline->IsGfxValid() && !api.pipeline->ValidateGlGfx(context),
                   InvalidOperation, "unable to validate active pipeline");
+    // A window's buffer is acquired here, as checks below look at its format.
     ULX_REFUSE_IF(UlxBindings::AcquireFramebuffer(context, GL_DRAW_FRAMEBUFFER)->IsComplete() !=
                       GL_FRAMEBUFFER_COMPLETE,
                   InvalidFramebufferOperation, "current framebuffer object is not complete");

@@ -77,8 +77,9 @@ public:
     virtual void HwPostDraw() = 0;
     virtual void HwPreDispatch() = 0;
     virtual void HwPostDispatch() = 0;
-    // Turn the GL state that has changed into registers and draw-state groups. They take the dirty bits; a
-    // blit that they cause sets some again. A failure shows in the context's skip mask.
+    // Turn the GL state that has changed into registers and draw-state groups, and write these to the
+    // streams. They take the dirty bits; a blit that they cause sets some again. A failure shows in the
+    // context's skip mask.
     virtual void HwValidateGfxState(const UlxDrawDescriptor&) = 0;
     virtual void HwValidateComputeState() = 0;
 

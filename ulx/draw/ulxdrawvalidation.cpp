@@ -92,7 +92,7 @@ bool AcquireDrawBuffer(UlxContext* context) {
     return !framebuffer->IsDefault() || context->backBuffers->AcquireBackBuffer(UlxSurfaceSide::Draw);
 }
 
-// Depth and stencil get memory, and are loaded and stored, once a draw uses them.
+// Depth and stencil get their memory once a draw uses them.
 void MarkDepthStencilUse(UlxContext* context) {
     using namespace UlxFramebufferFlag;
     UlxApiState& api = context->api;
@@ -106,7 +106,7 @@ void MarkDepthStencilUse(UlxContext* context) {
         marks |= kStencilUsed | kStencilUseChanged;
     }
     framebuffer.flags |= marks;
-    if (marks && context->settings->trackDepthStencilUse) api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+    if (marks) api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
 }
 
 // Shaders that read the depth range get it with their uniforms.
@@ -169,7 +169,7 @@ UlxDrawEffects FindEffects(UlxContext* context) {
     return effects;
 }
 
-// One turn from the bound objects to the hardware state. Returns the dirty bits that it has found.
+// One turn from the bound objects to the registers in the streams. Returns the dirty bits that it has found.
 u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
     const UlxSettings& settings = *context->settings;
     UlxApiState& api = context->api;
@@ -238,7 +238,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
     if (context->draws.drawCallCount < settings.firstDrawToExecute) return false;
     if (settings.skipTessellationDraws && pipeline->Program(UlxShaderStage::TessEvaluation)) return false;
 
-    if (!draw.indexed || settings.trackDepthStencilUse) MarkDepthStencilUse(context);
+    if (settings.trackDepthStencilUse) MarkDepthStencilUse(context);
     context->buckets->EnsureAccess();
     if (context->drawSkipMask & UlxDrawSkip::kRenderingLayout) {
         context->SetError(UlxStatus::OutOfMemory);

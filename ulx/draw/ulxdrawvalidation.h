@@ -2,9 +2,9 @@
 
 #include "ulx/draw/ulxdraw.h"
 
-// Brings the context's state into the form that the hardware layer takes, before a draw or a dispatch: the
-// pipeline, the back buffer, the render bucket, barriers, and the bound buffers, textures and images. What
-// hasn't changed is left alone.
+// Follows the dirty bits before a draw or a dispatch: settles the pipeline, the back buffer, the access to
+// the framebuffer, barriers, and the bound buffers, textures and images, and has the hardware layer write the
+// registers that have changed. Whether the application may draw at all has been checked before.
 namespace UlxDrawValidation {
 
 // Both return whether the commands are to be recorded. If not, the context's skip mask tells why.
