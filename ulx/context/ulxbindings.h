@@ -67,9 +67,10 @@ UlxFramebufferObject* AcquireFramebufferContents(UlxContext* context, GLenum tar
 pvn_syncobj* GetFenceSyncObj(UlxContext* context, UlxSurfaceSide side);
 bool IsSyncObjectSignaled(const UlxContext* context, const UlxSyncObject* sync);
 
-// The object has another resource, or is about to get other images in the one it has. The bound framebuffers
-// that have it attached follow at once, which ends their render pass. All others, also those of other
-// contexts, see its new storageVersion before they are used.
+// The object has another resource, or is about to get other images or an upload in the one it has. The bound
+// framebuffers that have it attached look at it again at once. That ends their render pass, so what was drawn
+// before stays before. All others, also those of other contexts, see its new storageVersion before they are
+// used.
 void UpdateBoundFramebuffer(UlxContext* context, UlxTextureObject* texture);
 void UpdateBoundFramebuffer(UlxContext* context, UlxRenderbufferObject* renderbuffer);
 // An image, or nothing, for a point of a bound framebuffer. A failure is one of PrepareMultisampling.
@@ -86,6 +87,8 @@ void NotifyDrawFramebufferChanged(UlxContext* context);
 void NoteDepthStencilTests(UlxContext* context);
 // The resource has other memory or another layout: marks the framebuffers and units that have it bound.
 void NotifyResourceChanged(UlxContext* context, UlxResource* resource);
+// Something else than rendering is about to write the resource, be it the CPU or a copy on the GPU. What the
+// application has said of the contents by glInvalidateFramebuffer is void then (UlxResource::overwriteCount).
 // Null is ignored.
 void NotifyResourceAsyncBltOccurred(UlxResource* resource);
 void UpdateLocalWorkGroups(UlxContext* context, u32 x, u32 y, u32 z);
