@@ -123,6 +123,7 @@ struct UlxSubmitState {
     u32 flushInFrame = 0;
     u32 framebufferDumps = 0;  // numbers their files
     u64 renameBytes = 0;       // GPU memory that renamed allocations left behind since the last flush
+    u64 renameCopyBytes = 0;   // see UlxTransfer::MayCopyForRename
 };
 
 // One OpenGL ES context: API state, bindings, the pending error and everything the context owns. The

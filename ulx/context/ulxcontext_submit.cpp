@@ -62,10 +62,12 @@ void UlxContext::PostSubmit(UlxFlushReason reason) {
     HwPostSubmit();
 }
 
-void UlxContext::NotifyFlushComplete(UlxFlushReason) {
+void UlxContext::NotifyFlushComplete(UlxFlushReason reason) {
     activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterFlush);
     HwResetPerFlushData();
     submit.renameBytes = 0;
+    // For want of a bucket a flush comes while the application is still at its frame.
+    if (reason != UlxFlushReason::OutOfBuckets) submit.renameCopyBytes = 0;
 }
 
 void UlxContext::UpdateNumBinsPerSubmit() {

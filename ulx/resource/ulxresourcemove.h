@@ -20,10 +20,10 @@
 // or for the next use of the images. For one that joins the group before they have run, the images move once
 // more (UlxUnsubmittedMoves).
 //
-// An image that recorded draws read leaves its memory to them when the context updates it, as long as the
-// frame has had little copied for that (UlxBuckets::MayCopyForUpdate). Beside other contexts it does so only
-// if nobody else is writing to it and no sync holds this one back. Then the copies are submitted alone, in
-// front of the draws, whose render pass goes on.
+// An image that recorded draws read leaves its memory to them when the context updates it, as long as little
+// has been copied for that since the last flush (UlxTransfer::MayCopyForRename). Beside other contexts it
+// does so only if nobody else is writing to it and no sync holds this one back. Then the copies are submitted
+// alone, in front of the draws, whose render pass goes on.
 //
 // A buffer leaves its memory to draws in the same way, but only to those that read the very bytes that
 // change. Draws look up where a buffer is without the mutex. So beside other contexts it moves only for one

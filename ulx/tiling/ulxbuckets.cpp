@@ -26,14 +26,6 @@ UlxBinLogFramebuffer Logged(const UlxFramebufferObject* framebuffer) {
     return {framebuffer, UlxObjectQueries::GetGlObjectName(framebuffer)};
 }
 
-// About what one more render pass costs the GPU. A few pixels cost no more than the end of a pass, whose
-// commands take memory too, so they don't count.
-constexpr u64 kMostCopiedForUpdates = 1 << 20, kFreeCopy = 1 << 15;
-
-u64 CountedCopy(u64 bytes) {
-    return bytes - std::min(bytes, kFreeCopy);
-}
-
 }  // namespace
 
 UlxBuckets::UlxBuckets(UlxContext* context)
@@ -83,18 +75,7 @@ u32 UlxBuckets::BucketLimit() const {
 }
 
 void UlxBuckets::AssureOneEmptyBucket() {
-    if (count < BucketLimit()) return;
-    const u64 copied = copiedForUpdates;
-    context->cmdMgr->Flush(UlxFlushReason::OutOfBuckets);
-    copiedForUpdates = copied;  // the frame goes on
-}
-
-bool UlxBuckets::MayCopyForUpdate(u64 bytes) const {
-    return copiedForUpdates + CountedCopy(bytes) <= kMostCopiedForUpdates;
-}
-
-void UlxBuckets::NoteCopyForUpdate(u64 bytes) {
-    copiedForUpdates += CountedCopy(bytes);
+    if (count >= BucketLimit()) context->cmdMgr->Flush(UlxFlushReason::OutOfBuckets);
 }
 
 // Adds one behind those in use.
@@ -140,7 +121,6 @@ void UlxBuckets::LeaveBucket(UlxFramebufferObject* framebuffer, UlxBucketEndReas
 
 void UlxBuckets::ResetBucketInfo() {
     context->binLog.DriverFlow("Resetting buckets");
-    copiedForUpdates = 0;
     // A bucket may hold the last reference on its framebuffer, whose destruction looks at the table.
     for (u32 id = 0, used = std::exchange(count, 0); id < used; ++id) {
         if (UlxFramebufferObject* framebuffer = buckets[id]->framebuffer) {

@@ -91,14 +91,6 @@ public:
     // stand between them.
     bool WouldCrossBarrier(bool isCompute) const;
 
-    // --- Updates
-
-    // An image that is updated can leave its memory to the draws that read it, so that their access goes on.
-    // That takes a copy by the GPU, and memory until it is done with the frame. So a frame may have only so
-    // much copied; from then on updates end accesses.
-    bool MayCopyForUpdate(u64 bytes) const;
-    void NoteCopyForUpdate(u64 bytes);
-
     // --- Clears
 
     // The attachments are about to be cleared completely: earlier clears in the bucket may go.
@@ -171,7 +163,6 @@ private:
     u32 capacity = 0;
     u32 count = 0;
     bool accessOpen = false;
-    u64 copiedForUpdates = 0;  // in this frame
     // The surfaces of the open access, with a reference each: its attachments may lose their memory before a
     // bucket holds it.
     UlxGfxMem* accessMemory[kUlxMaxSurfaces] = {};

@@ -185,7 +185,7 @@ bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& bo
 //  3. The GPU copies the pixels into place in front of all that is recorded, if no recorded draw reads the
 //     image.
 //  4. The image moves to fresh memory, and the recorded draws keep the old; then 3 is open. As the GPU copies
-//     the other pixels, only small images do so, a few times in a frame (UlxBuckets::MayCopyForUpdate).
+//     the other pixels, only small images do so, a few times in a frame (MayCopyForRename).
 //  5. The GPU copies the pixels into place behind the draws, which ends their pass.
 //  6. The CPU waits for the GPU, and writes in place.
 //

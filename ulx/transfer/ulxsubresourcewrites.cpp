@@ -13,7 +13,6 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
-#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxmem.h"
@@ -288,6 +287,6 @@ UlxStatus UlxTransfer::LeaveToReaders(UlxContext* context, UlxResource* resource
     LogCopies(context, copied);
     ULX_TRY(move.Finish(UlxResource::Move::Order::BehindWrites));
     context->submit.renameBytes += size;
-    context->buckets->NoteCopyForUpdate(copied);
+    NoteCopyForRename(context, copied);
     return UlxStatus::Ok;
 }

@@ -1,5 +1,6 @@
 #include "ulx/transfer/ulxupdaterules.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
@@ -8,10 +9,17 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
-#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/util/ulxthreads.h"
 
 namespace {
+
+// About what one more render pass costs the GPU. A few pixels cost no more than the end of a pass, whose
+// commands take memory too, so they don't count.
+constexpr u64 kMostCopied = 1 << 20, kFreeCopy = 1 << 15;
+
+u64 CountedCopy(u64 bytes) {
+    return bytes - std::min(bytes, kFreeCopy);
+}
 
 // What others write must not go to the old memory.
 bool CanMoveBesideOthers(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory) {
@@ -88,6 +96,14 @@ u64 UlxTransfer::BytesToCopy(const UlxResource& resource, const UlxSubResourceRa
     return bytes;
 }
 
+bool UlxTransfer::MayCopyForRename(const UlxContext* context, u64 bytes) {
+    return context->submit.renameCopyBytes + CountedCopy(bytes) <= kMostCopied;
+}
+
+void UlxTransfer::NoteCopyForRename(UlxContext* context, u64 bytes) {
+    context->submit.renameCopyBytes += CountedCopy(bytes);
+}
+
 // --- Images
 
 bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& resource, u32 slot) {
@@ -100,7 +116,7 @@ bool UlxTransfer::IsWorthLeaving(UlxContext* context, const UlxResource& resourc
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be defining the image anew
     return resource.flags & UlxResourceFlag::kRenamable && IsReadByDraws(context, resource, slot) &&
            MayRenameSize(context, *resource.SubResource(slot)) &&
-           context->buckets->MayCopyForUpdate(BytesToCopy(resource, {}));
+           MayCopyForRename(context, BytesToCopy(resource, {}));
 }
 
 // --- Buffers

@@ -27,6 +27,10 @@ const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource
 u64 Coverage(const UlxBox& box, const UlxSubResource& image);
 // What the GPU copies when the images of a resource move, but for those that are written anew.
 u64 BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written);
+// Between two flushes the GPU may copy only so much for the sake of draws that keep the old images. From then
+// on updates end render passes. A flush for want of a bucket doesn't count.
+bool MayCopyForRename(const UlxContext* context, u64 bytes);
+void NoteCopyForRename(UlxContext* context, u64 bytes);
 
 // --- Images
 
