@@ -455,7 +455,7 @@ bool EglSurface::UnlockTiled(UlxContext* context) {
     const UlxSubResource& image = *lockedResource->SubResource(0);
     const UlxSurfaceAccessDesc copy = LinearCopyOf(image, lockBuffer);
     const UlxBox box = BoxInMemory(image);
-    const UlxStatus status = UlxTransfer::UpdateSubResource(context, lockedResource, 0, &box, &copy);
+    const UlxStatus status = UlxTransfer::UpdateSubResource(context, lockedResource, 0, box, copy);
     UlxFree(std::exchange(lockBuffer, nullptr));
     return status == UlxStatus::Ok;
 }

@@ -68,7 +68,7 @@ UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferS
     if (acquiredByCl) context->shareGroup->MoveLentBuffers(context);
     // OpenCL has the memory too, so that it can't be left to the commands that still use it.
     if (IsLentWithRoomFor(desc.size)) {
-        ULX_TRY(UlxTransfer::UpdateSubResource(context, resource, 0, &UlxTransfer::kInPlace, nullptr));
+        ULX_TRY(UlxTransfer::AwaitGpu(context, resource));
     }
     // OpenCL may give it back at any time.
     const UlxMutexLock lock(resource->flags & UlxResourceFlag::kLentToCl ? context->shareGroup->mutex
@@ -168,7 +168,7 @@ UlxStatus UlxBufferObject::Update(UlxContext* context, u64 offset, u32 size, con
     const UlxSurfaceAccessDesc bytes = Bytes(data, size);
     // The other users of shared memory don't wait for a copy by this GPU.
     if (shared) return UlxTransfer::UpdateSubResourceDirect(context, resource, 0, range, bytes);
-    return UlxTransfer::UpdateSubResource(context, resource, 0, &range, &bytes);
+    return UlxTransfer::UpdateSubResource(context, resource, 0, range, bytes);
 }
 
 // --- Mappings
@@ -232,8 +232,8 @@ void* UlxBufferObject::MapHeap(GLbitfield access, u64 offset, u32 length) {
 UlxStatus UlxBufferObject::SynchronizeForMap(UlxContext* context, GLbitfield access, u64 offset, u32 length) {
     if (access & kInvalidateBits) {
         const UlxBox range = Range(offset, length);
-        return UlxTransfer::UpdateSubResource(
-            context, resource, 0, access & GL_MAP_INVALIDATE_BUFFER_BIT ? nullptr : &range, nullptr);
+        return UlxTransfer::MakeRoom(context, resource,
+                                     access & GL_MAP_INVALIDATE_BUFFER_BIT ? nullptr : &range);
     }
     if (IsBufferWrittenInCurrentContext(context)) {
         context->cmdMgr->Flush(UlxFlushReason::MapRead);
@@ -244,7 +244,7 @@ UlxStatus UlxBufferObject::SynchronizeForMap(UlxContext* context, GLbitfield acc
         (!(access & GL_MAP_WRITE_BIT) || (length == store.size && RenameForFullMap(context)))) {
         return UlxStatus::Ok;
     }
-    return UlxTransfer::UpdateSubResource(context, resource, 0, &UlxTransfer::kInPlace, nullptr);
+    return UlxTransfer::AwaitGpu(context, resource);
 }
 
 // The GPU only reads the memory, so the CPU can copy it meanwhile.

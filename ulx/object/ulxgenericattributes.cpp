@@ -51,7 +51,7 @@ UlxStatus UlxGenericAttributes::Stage(u32 index) {
     if (writeOffset + kValueSize < buffer.size) return Append({&attributes[index], 1});
 
     UlxReportRendering("Renaming the generic VBO");
-    ULX_TRY(UlxTransfer::UpdateSubResource(context, resource, 0, nullptr, nullptr));
+    ULX_TRY(UlxTransfer::MakeRoom(context, resource, nullptr));
     writeOffset = 0;
     for (UlxVertexGenericAttribute& attribute : attributes) attribute.dirty = true;
     return Append(attributes);

@@ -75,6 +75,21 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
 
 // --- Updates
 
+// Others may move the image meanwhile.
+UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u32 slot) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    return UlxRef<UlxGfxMem>::Share(context, resource.GfxMem(slot));
+}
+
+// What others still write to the image comes before the update.
+UlxStatus PrepareUpdate(UlxContext* context, UlxResource* resource, u32 slot, UlxRef<UlxGfxMem>* memory) {
+    // Nobody else samples an image that is just being defined.
+    ULX_TRY(HoldMemory(context, *resource, slot) ? resource->PrepareWriteAccess(context, slot)
+                                                 : resource->PrepareGpuAccess(context, slot));
+    *memory = HoldMemory(context, *resource, slot);
+    return resource->SubResource(slot) && *memory ? UlxStatus::Ok : UlxStatus::Unsupported;
+}
+
 // Recorded draws that read the image keep its memory, if that costs less than to end their pass.
 void MakeWay(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
@@ -331,40 +346,39 @@ UlxStatus ReadWithCpu(UlxContext* context, const ClippedRead& read, const UlxSur
     return UlxBltStatusToUlxStatus(context->bltLib->ReadHostPtrBlt(request));
 }
 
-// Others may move the image meanwhile.
-UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u32 slot) {
-    const UlxMutexLock lock(context->shareGroup->mutex);
-    return UlxRef<UlxGfxMem>::Share(context, resource.GfxMem(slot));
-}
-
 }  // namespace
 
 UlxStatus UlxTransfer::UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot,
-                                         const UlxBox* box, const UlxSurfaceAccessDesc* source) {
+                                         const UlxBox& box, const UlxSurfaceAccessDesc& source) {
     const UlxSubResource* image = resource->SubResource(slot);
-    const bool inPlace = box && *box == kInPlace;
-    if (image && !inPlace && (image->WholeBox().IsEmpty() || (box && box->IsEmpty()))) return UlxStatus::Ok;
-    // Nobody else samples an image that is just being defined.
-    ULX_TRY(HoldMemory(context, *resource, slot) ? resource->PrepareWriteAccess(context, slot)
-                                                 : resource->PrepareGpuAccess(context, slot));
-    const auto memory = HoldMemory(context, *resource, slot);
-    if (!image || !memory) return UlxStatus::Unsupported;
-    if (inPlace) {
-        context->binLog.UpdateSubresource("In Place", {resource, resource->memoryType}, slot);
-        if (!UlxIsInUse(Submit(context, memory->UsageStatus(context, UlxAccessType::ReadWrite))))
-            return UlxStatus::Ok;
-        UlxReportPerformance(&context->khrDebug,
-                             "UpdateSubResource - In use, and updated in place. WaitOnTimestamp");
-        memory->WaitOnTimestamp(context);
-        return UlxStatus::Ok;
-    }
-    const UlxBox region = box ? *box : image->WholeBox();
+    if (image && (image->WholeBox().IsEmpty() || box.IsEmpty())) return UlxStatus::Ok;
+    UlxRef<UlxGfxMem> memory(context);
+    ULX_TRY(PrepareUpdate(context, resource, slot, &memory));
     if (resource->kind == UlxDimensionType::None)
-        return UpdateBuffer(context, resource, region, source, memory.Get());
-    // The application may have invalidated the image, so that nobody would store or load it. From now on its
-    // contents count again.
+        return UpdateBuffer(context, resource, box, &source, memory.Get());
+    // From now on the contents count, also for an application that has invalidated them.
     UlxBindings::NotifyResourceAsyncBltOccurred(resource);
-    return UpdateImage(context, resource, slot, region, *source, memory.Get());
+    return UpdateImage(context, resource, slot, box, source, memory.Get());
+}
+
+UlxStatus UlxTransfer::MakeRoom(UlxContext* context, UlxResource* buffer, const UlxBox* bytes) {
+    const UlxSubResource* all = buffer->SubResource(0);
+    if (all && (all->WholeBox().IsEmpty() || (bytes && bytes->IsEmpty()))) return UlxStatus::Ok;
+    UlxRef<UlxGfxMem> memory(context);
+    ULX_TRY(PrepareUpdate(context, buffer, 0, &memory));
+    return UpdateBuffer(context, buffer, bytes ? *bytes : all->WholeBox(), nullptr, memory.Get());
+}
+
+UlxStatus UlxTransfer::AwaitGpu(UlxContext* context, UlxResource* buffer) {
+    UlxRef<UlxGfxMem> memory(context);
+    ULX_TRY(PrepareUpdate(context, buffer, 0, &memory));
+    context->binLog.UpdateSubresource("In Place", {buffer, buffer->memoryType}, 0);
+    if (!UlxIsInUse(Submit(context, memory->UsageStatus(context, UlxAccessType::ReadWrite))))
+        return UlxStatus::Ok;
+    UlxReportPerformance(&context->khrDebug,
+                         "UpdateSubResource - In use, and updated in place. WaitOnTimestamp");
+    memory->WaitOnTimestamp(context);
+    return UlxStatus::Ok;
 }
 
 UlxStatus UlxTransfer::ReadSubResource(UlxContext* context, const UlxSubResourceRead& asked) {

@@ -7,14 +7,14 @@
 // can.
 namespace UlxTransfer {
 
-// As the box: nothing is written and nothing moves, but afterwards the GPU is done with the memory.
-constexpr UlxBox kInPlace = {};
-
-// Writes the source's pixels into the box; without a box into the whole sub-resource. For a buffer there may
-// be no source. Then it only makes way for the caller, who can write the box without a wait. The old bytes
-// there may be gone.
-UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox* box,
-                            const UlxSurfaceAccessDesc* source);
+// Writes the source's pixels into the box.
+UlxStatus UpdateSubResource(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
+                            const UlxSurfaceAccessDesc& source);
+// Afterwards the CPU can write these bytes of a buffer, or all of them (null), without a wait. What was there
+// before may be gone.
+UlxStatus MakeRoom(UlxContext* context, UlxResource* buffer, const UlxBox* bytes);
+// The buffer stays in its memory and keeps its contents, and afterwards the GPU is done with them.
+UlxStatus AwaitGpu(UlxContext* context, UlxResource* buffer);
 
 // If the box reaches beyond the image, the pixels outside are left as they are in the destination. Failed
 // when there is no image or no destination.

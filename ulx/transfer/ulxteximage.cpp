@@ -54,7 +54,7 @@ UlxStatus Upload(UlxContext* context, UlxTextureObject* texture, const UlxTexIma
     UlxResource* resource = texture->resource;
     const u32 slot = level->slot;
     const UlxBox box = desc.region.Box();
-    ULX_TRY(UlxTransfer::UpdateSubResource(context, resource, slot, &box, &source));
+    ULX_TRY(UlxTransfer::UpdateSubResource(context, resource, slot, box, source));
 
     if (context->settings->compressUploadedTextures &&
         !UlxFormatUtils::IsGlCompressedFormat(context->settings, format.internalFormat) &&
