@@ -248,8 +248,8 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
 
     // Recorded draws keep the chain as it was.
     if (const u32 base = resource->CalcSubResIndex(first, 0);
-        UlxTransfer::IsWorthLeaving(context, *resource, base))
-        (void)UlxTransfer::LeaveToReaders(context, resource, base, generated);
+        UlxTransfer::IsWorthRename(context, *resource, base))
+        (void)UlxTransfer::RenameImages(context, resource, base, generated);
 
     // Unless a render bucket uses the chain, the copies can run in front of all buckets.
     const auto isUsedByNoBucket = [&] {

@@ -16,21 +16,21 @@
 namespace {
 
 // A copy to an image that recorded draws read would have to come behind them, and end their render pass. So
-// the image leaves its memory to the draws, and the copy runs in front of them. If they render the source, it
-// has to come behind them in any case, and nothing moves.
-void LeaveToReaders(UlxContext* context, const UlxBltImage& source, const UlxBltImage& destination) {
+// the image is renamed, and the copy runs in front of them. If they render the source, it has to come behind
+// them in any case, and nothing moves.
+void RenameForDraws(UlxContext* context, const UlxBltImage& source, const UlxBltImage& destination) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     const UlxGfxMem* memory = source.resource->GfxMem(source.subResource);
     if (memory && memory->IsWrittenAsyncOnlyCurrentContext(context) &&
-        UlxTransfer::IsWorthLeaving(context, *destination.resource, destination.subResource)) {
-        (void)UlxTransfer::LeaveToReaders(context, destination.resource, destination.subResource, {});
+        UlxTransfer::IsWorthRename(context, *destination.resource, destination.subResource)) {
+        (void)UlxTransfer::RenameImages(context, destination.resource, destination.subResource, {});
     }
 }
 
 }  // namespace
 
 UlxStatus UlxCopyImage(UlxContext* context, const UlxBltCopy& copy) {
-    LeaveToReaders(context, copy.src, copy.dst);
+    RenameForDraws(context, copy.src, copy.dst);
     return UlxBlits::Blt(context, copy) == UlxStatus::Ok ? UlxStatus::Ok : UlxStatus::OutOfMemory;
 }
 

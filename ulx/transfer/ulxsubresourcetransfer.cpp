@@ -90,20 +90,19 @@ UlxStatus PrepareUpdate(UlxContext* context, UlxResource* resource, u32 slot, Ul
     return resource->SubResource(slot) && *memory ? UlxStatus::Ok : UlxStatus::Unsupported;
 }
 
-// Recorded draws that read the image keep its memory, if that costs less than to end their pass.
-void MakeWay(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box) {
+// Renames the image for recorded draws that read it, if that costs less than to end their pass.
+void RenameForDraws(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource& image = *resource->SubResource(slot);
     const bool isWhole = box.Contains(image.WholeBox());
     const bool needsNoCopy = isWhole && resource->HasSingleMipLevel() && resource->LayerCount() == 1;
-    if (needsNoCopy ? IsReadByDraws(context, *resource, slot) : IsWorthLeaving(context, *resource, slot))
-        (void)LeaveToReaders(context, resource, slot, isWhole ? image.Range() : UlxSubResourceRange());
+    if (needsNoCopy ? IsReadByDraws(context, *resource, slot) : IsWorthRename(context, *resource, slot))
+        (void)RenameImages(context, resource, slot, isWhole ? image.Range() : UlxSubResourceRange());
 }
 
-// The GPU copies the pixels from a pixel buffer. If `mayMove`, recorded draws that read the image keep its
-// memory.
+// The GPU copies the pixels from a pixel buffer.
 UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
-                               const UlxSurfaceAccessDesc& source, bool mayMove) {
+                               const UlxSurfaceAccessDesc& source, bool mayRename) {
     const UlxSettings& settings = *context->settings;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource& image = *resource->SubResource(slot);
@@ -120,7 +119,7 @@ UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 s
     }
     UlxScopedResource wrapper(context);
     ULX_TRY(WrapPixelBuffer(context, source, wrapper.Out()));
-    if (mayMove) MakeWay(context, resource, slot, box);
+    if (mayRename) RenameForDraws(context, resource, slot, box);
     context->binLog.UpdateSubresource("Async", {resource, resource->memoryType}, slot);
     return ConvertingBlt(context, {.resource = wrapper.Get(), .box = box.AtOrigin()},
                          {.resource = resource, .subResource = slot, .box = box});
@@ -211,13 +210,13 @@ UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, cons
     const UlxSubResource& image = *resource->SubResource(slot);
     const bool whole = slot == 0 && resource->LayerCount() == 1 && box.Contains(image.WholeBox());
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
-    const bool mayMove = UlxIsInUse(use) && CanUpdateWithRename(context, *resource, slot, use, &box);
+    const bool mayRename = UlxIsInUse(use) && CanUpdateWithRename(context, *resource, slot, use, &box);
     if (source.buffer) {
-        if (UpdateSubResourceBlt(context, resource, slot, box, source, mayMove) == UlxStatus::Ok)
+        if (UpdateSubResourceBlt(context, resource, slot, box, source, mayRename) == UlxStatus::Ok)
             return UlxStatus::Ok;
         UlxReportPerformance(&context->khrDebug, "CPU path taken to copy PBO");
     }
-    if (mayMove && whole &&
+    if (mayRename && whole &&
         UpdateSubResourceRename(context, resource, slot, &box, &source, Rename::IfBusy) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
@@ -227,7 +226,7 @@ UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, cons
         (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected);
     if (!context->settings->deferredSubResourceUpdateOff &&
         (isForGpu || (UlxIsInUse(use) && MayStage(context, image, box)))) {
-        if (mayMove) MakeWay(context, resource, slot, box);
+        if (mayRename) RenameForDraws(context, resource, slot, box);
         if (UpdateSubResourceDeferred(context, resource, slot, box, source) == UlxStatus::Ok)
             return UlxStatus::Ok;
     }

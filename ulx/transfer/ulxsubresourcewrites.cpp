@@ -167,7 +167,7 @@ UlxStatus StagePixels(UlxContext* context, UlxResource* resource, u32 slot, cons
                                   .exact = true}));
 }
 
-// --- To fresh memory
+// --- Renames
 
 void LogCopies(UlxContext* context, u64 bytes) {
     if (bytes != 0) context->binLog.DriverFlow("Copying data from previous allocation:");
@@ -179,8 +179,8 @@ bool CanRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem
     return !reason;
 }
 
-UlxStatus RenameBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Move* move, const UlxBox* box,
-                       const UlxSurfaceAccessDesc* source) {
+UlxStatus MoveBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Move* move, const UlxBox* box,
+                     const UlxSurfaceAccessDesc* source) {
     const UlxBox all = buffer->SubResource(0)->WholeBox(), written = box ? *box : UlxBox{};
     const u32 rest = all.Width() - written.Width();
     const bool copiesOnGpu = !IsCopiedByCpu(context, *buffer, rest);
@@ -208,23 +208,44 @@ UlxStatus RenameBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Mo
     return UlxStatus::Ok;
 }
 
-UlxStatus RenameImages(UlxContext* context, UlxResource* resource, UlxResource::Move* move, u32 slot,
-                       const UlxBox& box, const UlxSurfaceAccessDesc& source) {
+UlxStatus MoveImages(UlxContext* context, UlxResource* resource, UlxResource::Move* move, u32 slot,
+                     const UlxSubResourceRange& written, const UlxBox* box,
+                     const UlxSurfaceAccessDesc* source) {
     using Order = UlxResource::Move::Order;
-    const UlxSubResourceRange written = resource->SubResource(slot)->Range();
     ULX_TRY(move->AllocGfxMem(slot));
     move->LeaveOutImages(written);
     LogCopies(context, BytesToCopy(*resource, written));
+    if (!source) return move->Finish(Order::BehindWrites);
     // The GPU may have to prepare the compression of fresh memory.
     if (UlxIsInUse(move->Target()->GfxMem(slot)->UsageStatus(context, UlxAccessType::ReadWrite))) {
         if (context->settings->deferredSubResourceUpdateOff) return UlxStatus::Unsupported;
         ULX_TRY(move->Finish(Order::BehindWrites));
-        return UpdateSubResourceDeferred(context, resource, slot, box, source);
+        return UpdateSubResourceDeferred(context, resource, slot, *box, *source);
     }
-    ULX_TRY(WritePixels(context, move->Target(), slot, box, source, false));
+    ULX_TRY(WritePixels(context, move->Target(), slot, *box, *source, false));
     // A new first level is often followed by glGenerateMipmap, which makes the copies of the others needless.
     const bool isFirst = slot == 0 && resource->LayerCount() == 1 && !context->shareGroup->IsShared();
     return move->Finish(isFirst ? Order::PutOff : Order::BehindWrites);
+}
+
+// Recorded and running commands keep the old memory. What the caller doesn't write is copied, by the GPU
+// unless it is little of a buffer, which the CPU can read. If these copies are lost with a refused
+// submission, the next use of the resource repeats them; so in a lone context they can wait for the next
+// flush.
+UlxStatus GiveFreshMemory(UlxContext* context, UlxResource* resource, u32 slot,
+                          const UlxSubResourceRange& written, const UlxBox* box,
+                          const UlxSurfaceAccessDesc* source, Rename rename) {
+    const auto old = UlxRef<UlxGfxMem>::Share(context, resource->GfxMem(slot));
+    UlxResource::Move move(context, resource);
+    ULX_TRY(move.Begin(resource->flags, resource->cacheMode));
+    if (rename == Rename::Forced && old->CacheMode() != UlxCpuCacheType::Shadowed)
+        move.AllocateFor(UlxCpuCacheType(context->settings->renameCachedCacheMode));
+    ULX_TRY(move.AddAllAsPacked());
+    ULX_TRY(resource->kind == UlxDimensionType::None
+                ? MoveBuffer(context, resource, &move, box, source)
+                : MoveImages(context, resource, &move, slot, written, box, source));
+    context->submit.renameBytes += old->Size();
+    return UlxStatus::Ok;
 }
 
 }  // namespace
@@ -245,14 +266,11 @@ UlxStatus UlxTransfer::UpdateSubResourceDeferred(UlxContext* context, UlxResourc
     return status;
 }
 
-// Recorded and running commands keep the old memory. What the CPU doesn't write is copied, by the GPU unless
-// it is little of a buffer, which the CPU can read. If these copies are lost with a refused submission, the
-// next use of the resource repeats them; so in a lone context they can wait for the next flush.
 UlxStatus UlxTransfer::UpdateSubResourceRename(UlxContext* context, UlxResource* resource, u32 slot,
                                                const UlxBox* box, const UlxSurfaceAccessDesc* source,
                                                Rename rename) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    const auto memory = UlxRef<UlxGfxMem>::Share(context, resource->GfxMem(slot));
+    const UlxGfxMem* memory = resource->GfxMem(slot);
     if (!memory) return UlxStatus::Ok;
     context->binLog.UpdateSubresource("Rename", {resource, resource->memoryType}, slot);
     if (!CanRename(context, *resource, *memory)) return UlxStatus::Failed;
@@ -260,33 +278,17 @@ UlxStatus UlxTransfer::UpdateSubResourceRename(UlxContext* context, UlxResource*
         context->binLog.DriverFlow("RENAME not required");
         return source ? UpdateSubResourceDirect(context, resource, slot, *box, *source) : UlxStatus::Ok;
     }
-
-    UlxResource::Move move(context, resource);
-    ULX_TRY(move.Begin(resource->flags, resource->cacheMode));
-    if (rename == Rename::Forced && memory->CacheMode() != UlxCpuCacheType::Shadowed)
-        move.AllocateFor(UlxCpuCacheType(context->settings->renameCachedCacheMode));
-    ULX_TRY(move.AddAllAsPacked());
-    ULX_TRY(resource->kind == UlxDimensionType::None
-                ? RenameBuffer(context, resource, &move, box, source)
-                : RenameImages(context, resource, &move, slot, *box, *source));
-    context->submit.renameBytes += memory->Size();
-    return UlxStatus::Ok;
+    const UlxSubResourceRange written = resource->SubResource(slot)->Range();
+    return GiveFreshMemory(context, resource, slot, written, box, source, rename);
 }
 
-UlxStatus UlxTransfer::LeaveToReaders(UlxContext* context, UlxResource* resource, u32 slot,
-                                      const UlxSubResourceRange& written) {
-    const UlxMutexLock lock(context->shareGroup->mutex);
+UlxStatus UlxTransfer::RenameImages(UlxContext* context, UlxResource* resource, u32 slot,
+                                    const UlxSubResourceRange& written) {
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the images
     const UlxGfxMem* memory = resource->GfxMem(slot);
     if (!memory || !CanRename(context, *resource, *memory)) return UlxStatus::Unsupported;
-    const u64 size = memory->Size(), copied = BytesToCopy(*resource, written);
-    UlxResource::Move move(context, resource);
-    ULX_TRY(move.Begin(resource->flags, resource->cacheMode));
-    ULX_TRY(move.AddAllAsPacked());
-    ULX_TRY(move.AllocGfxMem(slot));
-    move.LeaveOutImages(written);
-    LogCopies(context, copied);
-    ULX_TRY(move.Finish(UlxResource::Move::Order::BehindWrites));
-    context->submit.renameBytes += size;
+    const u64 copied = BytesToCopy(*resource, written);
+    ULX_TRY(GiveFreshMemory(context, resource, slot, written, nullptr, nullptr, Rename::IfBusy));
     NoteCopyForRename(context, copied);
     return UlxStatus::Ok;
 }

@@ -20,19 +20,19 @@ UlxStatus UpdateSubResourceDirect(UlxContext* context, UlxResource* resource, u3
 UlxStatus UpdateSubResourceDeferred(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                                     const UlxSurfaceAccessDesc& source);
 
-// The resource gets fresh memory, while recorded and running commands go on with the old. What the box leaves
-// out is copied; a buffer needs no box, and all of it is copied then. Without a source the caller writes the
-// box himself. After a failure the pixels have to get there in another way.
+// Renames the resource: it gets fresh memory, while recorded and running commands go on with the old. What
+// the box leaves out is copied; a buffer needs no box, and all of it is copied then. Without a source the
+// caller writes the box himself. After a failure the pixels have to get there in another way.
 // IfBusy: if no command uses the memory, the resource keeps it, and the pixels go there.
 // Forced: the memory is fresh in any case, and such that the CPU reads it quickly.
 enum class Rename { IfBusy, Forced };
 UlxStatus UpdateSubResourceRename(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox* box,
                                   const UlxSurfaceAccessDesc* source, Rename rename);
 
-// Draws that are recorded read this image, and the caller is about to change it. Such a change would have to
-// come behind them, and so would end their render pass. Instead all images move to fresh memory, and the
-// draws go on reading the old. What the caller is going to write moves without its contents.
-UlxStatus LeaveToReaders(UlxContext* context, UlxResource* resource, u32 slot,
-                         const UlxSubResourceRange& written);
+// Renames all images for the sake of recorded draws that read this one, which the caller is about to change.
+// Else the change would have to come behind the draws, and so would end their render pass. What the caller is
+// going to write as a whole isn't copied.
+UlxStatus RenameImages(UlxContext* context, UlxResource* resource, u32 slot,
+                       const UlxSubResourceRange& written);
 
 }  // namespace UlxTransfer

@@ -112,11 +112,10 @@ bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& resource
     return memory && !memory->IsReadAsyncOnlyCurrentContext(context);
 }
 
-bool UlxTransfer::IsWorthLeaving(UlxContext* context, const UlxResource& resource, u32 slot) {
+bool UlxTransfer::IsWorthRename(UlxContext* context, const UlxResource& resource, u32 slot) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be defining the image anew
-    return resource.flags & UlxResourceFlag::kRenamable && IsReadByDraws(context, resource, slot) &&
-           MayRenameSize(context, *resource.SubResource(slot)) &&
-           MayCopyForRename(context, BytesToCopy(resource, {}));
+    return CanUpdateWithRename(context, resource, slot, UlxTimestampStatus::Pending, nullptr) &&
+           IsReadByDraws(context, resource, slot) && MayCopyForRename(context, BytesToCopy(resource, {}));
 }
 
 // --- Buffers

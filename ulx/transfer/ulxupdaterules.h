@@ -10,12 +10,12 @@ struct UlxSubResourceRange;
 enum class UlxTimestampStatus : u32;
 
 // What UlxTransfer::UpdateSubResource and others who are about to change a resource go by: whether recorded
-// draws read it, whether it may leave its memory to them, and whether that costs less than to end their
-// render pass.
+// draws read it, whether it may be renamed, which leaves the old memory to them, and whether that costs less
+// than to end their render pass.
 namespace UlxTransfer {
 
-// Whether the settings let an image have fresh memory for the sake of what is written to the box, or of all
-// that it holds (null). `use` is the state of the old memory.
+// Whether the settings let a resource be renamed for the sake of what is written to the box, or of all that
+// the image holds (null). `use` is the state of the old memory.
 bool CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
                          UlxTimestampStatus use, const UlxBox* box);
 // Whether the setting renameMaxSize lets an image have fresh memory at all.
@@ -35,9 +35,9 @@ void NoteCopyForRename(UlxContext* context, u64 bytes);
 // --- Images
 
 bool IsReadByDraws(UlxContext* context, const UlxResource& resource, u32 slot);
-// Whether recorded draws read the image, and it may leave its memory to them (LeaveToReaders), and the copies
-// cost less than another render pass.
-bool IsWorthLeaving(UlxContext* context, const UlxResource& resource, u32 slot);
+// Whether recorded draws read the image, and it may be renamed for them (RenameImages), and the copies cost
+// less than another render pass.
+bool IsWorthRename(UlxContext* context, const UlxResource& resource, u32 slot);
 
 // --- Buffers
 
