@@ -74,7 +74,7 @@ struct BufferCopy {
 UlxStatus CopyWithGpu(UlxContext* context, const BufferCopy& copy) {
     static constexpr UlxFormat kPixel = {UlxInternalFormat::R8, UlxInternalFormat::R8,
                                          ZEB_PIXELFORMAT_R8_UNORM};
-    const bool isAhead = UlxTransfer::MayChangeAhead(context, copy.to->resource, copy.Written());
+    const bool isAhead = UlxTransfer::MayChangeAhead(context, *copy.to->resource, copy.Written());
     for (u32 done = 0, width; done < copy.size; done += width) {
         width = std::min(copy.size - done, context->settings->maxTextureSize);
         const auto row = [&](UlxBufferObject* buffer, u32 offset) {
@@ -203,11 +203,12 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
     }
     const UlxBox written = copy.Written();
     // Recorded draws keep the old contents.
-    if (UlxResource* to = copy.to->resource;
-        !UlxTransfer::MayChangeAhead(this, to, written) &&
-        UlxTransfer::CanUpdateWithRename(this, *to, 0, UlxTimestampStatus::Pending, &written))
-        (void)UlxTransfer::UpdateSubResourceRename(this, to, 0, &written, nullptr,
-                                                   UlxTransfer::Rename::IfBusy);
+    if (UlxResource* to = copy.to->resource; !UlxTransfer::MayChangeAhead(this, *to, written)) {
+        if (UlxTransfer::IsReadByDraws(this, *to, written)) to->state |= UlxResourceState::kUpdatedAmongDraws;
+        if (UlxTransfer::CanUpdateWithRename(this, *to, 0, UlxTimestampStatus::Pending, &written))
+            (void)UlxTransfer::UpdateSubResourceRename(this, to, 0, &written, nullptr,
+                                                       UlxTransfer::Rename::IfBusy);
+    }
     const bool copied = CopyWithGpu(this, copy) == UlxStatus::Ok || CopyWithCpu(this, copy) == UlxStatus::Ok;
     UlxFinishBufferChange(this, writeTarget, copied ? UlxStatus::Ok : UlxStatus::OutOfMemory);
 }

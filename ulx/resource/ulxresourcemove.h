@@ -20,16 +20,16 @@
 // or for the next use of the images. For one that joins the group before they have run, the images move once
 // more (UlxUnsubmittedMoves).
 //
-// An image that recorded draws read leaves its memory to them when the context updates it, as long as little
-// has been copied for that since the last flush (UlxTransfer::MayCopyForRename). Beside other contexts it
-// does so only if nobody else is writing to it and no sync holds this one back. Then the copies are submitted
-// alone, in front of the draws, whose render pass goes on.
+// An image that recorded draws read is renamed when the context updates it: it moves, and leaves its memory
+// to them. That is done as long as little has been copied for it since the last flush (MayCopyForRename in
+// ulx/transfer/ulxupdaterules.h). Beside other contexts it's done only if nobody else is writing to the image
+// and no sync holds this one back. Then the copies are submitted alone, in front of the draws, whose render
+// pass goes on.
 //
-// A buffer leaves its memory to draws in the same way, but only to those that read the very bytes that
-// change. Draws look up where a buffer is without the mutex. So beside other contexts it moves only for one
-// that is alone in using it like that (see UlxResource::AnnounceUser), and only while nobody else writes to
-// it. The CPU copies what stays, unless that is much or the GPU is writing to the buffer; so mostly there is
-// nothing to submit.
+// A buffer is renamed in the same way, but only for draws that read the very bytes that change. Draws look up
+// where a buffer is without the mutex. So beside other contexts it moves only for one that is alone in using
+// it like that (see UlxResource::AnnounceUser), and only while nobody else writes to it. The CPU copies what
+// stays, unless that is much or the GPU is writing to the buffer; so mostly there is nothing to submit.
 //
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
 // What they write has to follow the image (UlxImageWrites).

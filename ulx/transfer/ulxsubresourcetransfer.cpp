@@ -145,40 +145,41 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
 }
 
 // How an application's bytes get into a buffer, so that commands that were called before keep the old ones
-// and the render pass goes on. The first of these ways that is open is taken, as each costs more than those
-// before it:
+// and the render pass goes on. The first of these ways that is open is taken:
 //
 //  1. The CPU writes in place, if no command on its way uses these bytes.
-//  2. The buffer gets fresh memory, if the CPU has to copy little or nothing there.
-//  3. The GPU copies the bytes into place in front of all that is recorded, if no recorded draw reads them.
-//  4. The buffer gets fresh memory, and the GPU copies the rest, if that takes no longer than another pass.
-//  5. The GPU copies the bytes into place behind the draws, which ends their pass.
-//  6. The CPU waits for the GPU.
+//  2. The buffer is renamed: it gets fresh memory, and commands on their way keep the old. That is done if
+//     recorded draws read these bytes, or if it's cheap and better in the long run (IsBetterRenamed). What
+//     isn't updated has to be copied in less time than another render pass takes (MoveBuffer).
+//  3. The GPU copies the bytes into place. If recorded draws read them or write to the buffer, the copy comes
+//     behind these draws and ends their pass; else it runs in front of all that is recorded. Until then the
+//     bytes take memory, which renameMaxSize limits.
+//  4. The CPU waits for the GPU, and writes in place.
 //
-// The settings limit 2 and 4 (CanUpdateWithRename), and with renameMaxSize the memory that 3 and 5 take for
-// the bytes until then. What the draws read is known as well as they tell it (UlxCmdMgr::GfxMemReferenced).
+// What the draws read is known as well as they tell it (UlxCmdMgr::GfxMemReferenced). The settings may forbid
+// a rename (CanUpdateWithRename), and so may other users of the memory (ReasonAgainstRename). Without a
+// source the caller writes the bytes himself afterwards, and 3 isn't open.
 UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& bytes,
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory) {
     if (memory->IsFree(context, buffer->RangeInMemory(bytes)))
         return source ? UpdateSubResourceDirect(context, buffer, 0, bytes, *source) : UlxStatus::Ok;
+
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const u32 rest = buffer->SubResource(0)->width - bytes.Width();
-    // Where draws have read what was updated, or the CPU uses the buffer beside the GPU, that will be so
-    // again. If the GPU wrote to it now, it would have to copy the rest each time.
-    constexpr u32 kBetterLeft =
-        UlxResourceState::kUpdatedAmongDraws | UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
-    const bool isLeft = rest == 0 || buffer->state & kBetterLeft;
-    if ((IsReadByDraws(context, buffer, bytes) || (isLeft && IsCopiedByCpu(context, *buffer, rest))) &&
-        CanUpdateWithRename(context, *buffer, 0, rest ? UlxTimestampStatus::Pending : use,
-                            source ? &bytes : nullptr) &&
+    const bool isRead = IsReadByDraws(context, *buffer, bytes);
+    if (isRead) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
+    if ((isRead || IsBetterRenamed(context, *buffer, rest)) &&
+        CanUpdateWithRename(context, *buffer, 0, use, source ? &bytes : nullptr) &&
         UpdateSubResourceRename(context, buffer, 0, &bytes, source, Rename::IfBusy) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
+
     if (source && !context->settings->deferredSubResourceUpdateOff &&
         bytes.Width() <= context->settings->renameMaxSize &&
         UpdateSubResourceDeferred(context, buffer, 0, bytes, *source) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }
+
     return WaitAndWrite(context, buffer, 0, bytes, source, memory, use);
 }
 
@@ -190,21 +191,20 @@ bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& bo
     return MayRenameSize(context, image) || image.size * Coverage(box, image) / 100 <= most;
 }
 
-// How an application's pixels get into an image, so that commands that were called before keep the old ones.
-// An update may cost the GPU copies, and render passes that end early, as they store and load their surfaces
-// once more; and it may cost the CPU time and memory. The first of these ways that is open is taken:
+// How an application's pixels get into an image, so that commands that were called before keep the old ones
+// and the render pass goes on. The first of these ways that is open is taken:
 //
-//  1. The CPU writes in place, if no command on its way uses the memory.
-//  2. Fresh memory takes all of the image, and the CPU writes there.
-//  3. The GPU copies the pixels into place in front of all that is recorded, if no recorded draw reads the
-//     image.
-//  4. The image moves to fresh memory, and the recorded draws keep the old; then 3 is open. As the GPU copies
-//     the other pixels, only small images do so, a few times in a frame (MayCopyForRename).
-//  5. The GPU copies the pixels into place behind the draws, which ends their pass.
-//  6. The CPU waits for the GPU, and writes in place.
+//  1. The GPU copies the pixels into place from the application's pixel buffer, if they are in one.
+//  2. The CPU writes in place, if no command on its way uses the memory.
+//  3. A texture without layers is renamed if its first level is updated as a whole, and the CPU writes to the
+//     fresh memory.
+//  4. The CPU writes to a staging resource, and the GPU copies the pixels into place from there.
+//  5. The CPU waits for the GPU, and writes in place.
 //
-// The settings limit 2 and 4 (CanUpdateWithRename), and with renameMaxSize the memory that 3 and 5 take for
-// the pixels until then.
+// In 1 and 4 the copy runs in front of all that is recorded, if no recorded draw uses the image. An image
+// that draws only read is renamed for them first, if the GPU has little to copy for that (RenameForDraws).
+// Else the copy comes behind the draws, and ends their pass. What may forbid a rename is the same as for
+// buffers, and MayStage limits 4.
 UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                       const UlxSurfaceAccessDesc& source, UlxGfxMem* memory) {
     const UlxSubResource& image = *resource->SubResource(slot);
@@ -216,20 +216,24 @@ UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, cons
             return UlxStatus::Ok;
         UlxReportPerformance(&context->khrDebug, "CPU path taken to copy PBO");
     }
-    if (mayRename && whole &&
-        UpdateSubResourceRename(context, resource, slot, &box, &source, Rename::IfBusy) == UlxStatus::Ok) {
-        return UlxStatus::Ok;
-    }
+
     // The CPU would have to decompress the image, or can't write the memory at all.
     const bool isForGpu =
         (use == UlxTimestampStatus::Retired && !whole && resource->HwIsCompressed(context, slot)) ||
         (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected);
-    if (!context->settings->deferredSubResourceUpdateOff &&
-        (isForGpu || (UlxIsInUse(use) && MayStage(context, image, box)))) {
+    if (!UlxIsInUse(use) && !isForGpu) return UpdateSubResourceDirect(context, resource, slot, box, source);
+
+    if (mayRename && whole &&
+        UpdateSubResourceRename(context, resource, slot, &box, &source, Rename::IfBusy) == UlxStatus::Ok) {
+        return UlxStatus::Ok;
+    }
+
+    if (!context->settings->deferredSubResourceUpdateOff && (isForGpu || MayStage(context, image, box))) {
         if (mayRename) RenameForDraws(context, resource, slot, box);
         if (UpdateSubResourceDeferred(context, resource, slot, box, source) == UlxStatus::Ok)
             return UlxStatus::Ok;
     }
+
     return WaitAndWrite(context, resource, slot, box, &source, memory, use);
 }
 

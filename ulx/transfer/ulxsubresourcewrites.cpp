@@ -162,7 +162,7 @@ UlxStatus StagePixels(UlxContext* context, UlxResource* resource, u32 slot, cons
                                   .dst = {.resource = resource,
                                           .subResource = slot,
                                           .box = box,
-                                          .ignoreUse = MayChangeAhead(context, resource, box)},
+                                          .ignoreUse = MayChangeAhead(context, *resource, box)},
                                   .raw = true,
                                   .exact = true}));
 }

@@ -46,7 +46,9 @@ bool UlxTransfer::CanUpdateWithRename(const UlxContext* context, const UlxResour
     const UlxSubResource* image = resource.SubResource(slot);
     if (!image || !(resource.flags & UlxResourceFlag::kRenamable) || !MayRenameSize(context, *image))
         return false;
-    const bool submitted = use == UlxTimestampStatus::Busy;
+    // If only submitted commands use a buffer, the CPU copies what isn't updated (IsBetterRenamed).
+    const bool isPart = resource.kind == UlxDimensionType::None && box && !box->Contains(image->WholeBox());
+    const bool submitted = use == UlxTimestampStatus::Busy && !isPart;
     if (!box || (!submitted && image->size < settings.renameAlwaysBelowSize)) return true;
     const u32 least = submitted ? settings.renameMinPercentInFlight : settings.renameMinPercent;
     return Coverage(*box, *image) >= least;
@@ -120,19 +122,25 @@ bool UlxTransfer::IsWorthRename(UlxContext* context, const UlxResource& resource
 
 // --- Buffers
 
-bool UlxTransfer::IsReadByDraws(UlxContext* context, UlxResource* buffer, const UlxBox& bytes) {
+bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the buffer
-    const bool isRead =
-        buffer->GfxMem(0) && buffer->GfxMem(0)->IsReadByBuckets(context, buffer->RangeInMemory(bytes));
-    if (isRead) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
-    return isRead;
+    const UlxGfxMem* memory = buffer.GfxMem(0);
+    return memory && memory->IsReadByBuckets(context, buffer.RangeInMemory(bytes));
 }
 
-bool UlxTransfer::MayChangeAhead(UlxContext* context, UlxResource* buffer, const UlxBox& bytes) {
+bool UlxTransfer::MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
     const UlxMutexLock lock(context->shareGroup->mutex);
-    return buffer->kind == UlxDimensionType::None && buffer->GfxMem(0) &&
-           buffer->GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) &&
+    return buffer.kind == UlxDimensionType::None && buffer.GfxMem(0) &&
+           buffer.GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) &&
            !IsReadByDraws(context, buffer, bytes);
+}
+
+bool UlxTransfer::IsBetterRenamed(UlxContext* context, const UlxResource& buffer, u32 rest) {
+    // Where draws have read what was updated, or the CPU uses the buffer beside the GPU, that will be so
+    // again. If the GPU wrote to it now, it would have to copy the rest each time.
+    constexpr u32 kBetterRenamed =
+        UlxResourceState::kUpdatedAmongDraws | UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
+    return (rest == 0 || buffer.state & kBetterRenamed) && IsCopiedByCpu(context, buffer, rest);
 }
 
 bool UlxTransfer::IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size) {

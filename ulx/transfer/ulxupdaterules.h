@@ -41,13 +41,16 @@ bool IsWorthRename(UlxContext* context, const UlxResource& resource, u32 slot);
 
 // --- Buffers
 
-// Whether recorded draws read these bytes, which are about to be updated. If so, the buffer is remembered as
-// one of those (UlxResourceState::kUpdatedAmongDraws).
-bool IsReadByDraws(UlxContext* context, UlxResource* buffer, const UlxBox& bytes);
+// Whoever updates bytes that recorded draws read, notes it at the buffer
+// (UlxResourceState::kUpdatedAmongDraws).
+bool IsReadByDraws(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
 // Whether an update of these bytes may run in front of all draws. They may use others.
-bool MayChangeAhead(UlxContext* context, UlxResource* buffer, const UlxBox& bytes);
-// Whether the CPU copies so many bytes when the buffer gets fresh memory. It takes long to read such memory,
-// and has to wait for what the GPU still writes there.
+bool MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
+// Whether it's better to rename the buffer than to have the GPU write to it, though no recorded draw reads
+// the bytes that are updated. `rest` is the size of the others.
+bool IsBetterRenamed(UlxContext* context, const UlxResource& buffer, u32 rest);
+// Whether the CPU copies so many bytes when the buffer is renamed. It takes long to read such memory, and has
+// to wait for what the GPU still writes there.
 bool IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size);
 // Whether the GPU may do it where the CPU doesn't.
 bool MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffer, u32 size);
