@@ -157,10 +157,12 @@ bool UlxTransfer::IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, 
 
 bool UlxTransfer::MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffer, u32 size) {
     // The GPU copies a little in the time that it takes to end a render pass and begin another, whatever they
-    // load and store. More is for the first updates of a frame, as the next ones mostly need no other memory.
-    constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 22;
+    // load and store; but each copy takes memory until the GPU is done with the frame. More is for the first
+    // updates of a frame, as the next ones mostly need no other memory.
+    constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 24, kMostRenamedIfLarge = 1 << 22;
     const u32 width = buffer.SubResource(0)->width;
-    const bool isTooMuch = size > kLittle && context->submit.renameBytes + width > kMostRenamed;
+    const bool isTooMuch =
+        context->submit.renameBytes + width > (size > kLittle ? kMostRenamedIfLarge : kMostRenamed);
     // If nothing of it is updated, the buffer moves for good, to memory that the CPU reads faster.
     if (size < width && (isTooMuch || buffer.state & UlxResourceState::kWrittenAhead)) return false;
     // The copy runs in front of all buckets, and would miss what their draws write to the buffer. Beside

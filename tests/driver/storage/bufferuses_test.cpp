@@ -433,6 +433,27 @@ TEST_F(BufferUsesTest, ALargeBufferStaysForFewBytes) {
     }
 }
 
+uint64_t Megabytes() {
+    uint64_t size = 0;
+    for (const pvntest::MemoryInfo& memory : pvntest::LiveMemory()) size += memory.size;
+    return size >> 20;
+}
+
+// Draws that have read them keep the old memory, but not each time in a long frame.
+TEST_F(BufferUsesTest, ManyUpdatesOfTheSameBytesTakeLittleMemory) {
+    UseFragmentShader("out vec4 color; void main() { color = vec4(1); }");
+    NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 18));
+    glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    pvntest::SetPixelWork(false);
+    const uint64_t before = Megabytes();
+    for (int i = 0; i < 200; ++i) {
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+        glBufferSubData(GL_ARRAY_BUFFER, 0, 16, Bytes(16).data());
+    }
+    EXPECT_LE(Megabytes(), before + 24);
+}
+
 // With the GPU a frame behind.
 TEST_F(BufferUsesTest, FramesThatAreAlikeReuseTheirMemory) {
     setup.window = true;
@@ -467,13 +488,8 @@ TEST_F(BufferUsesTest, FramesThatAreAlikeReuseTheirMemory) {
 // A context that only loads, and never swaps, has mostly other work afterwards.
 TEST_F(BufferUsesTest, MemoryOfABusyTimeIsGivenBack) {
     constexpr size_t kSize = 1 << 20;
-    const auto megabytes = [] {
-        uint64_t size = 0;
-        for (const pvntest::MemoryInfo& memory : pvntest::LiveMemory()) size += memory.size;
-        return size / kSize;
-    };
     NewBuffer(GL_COPY_WRITE_BUFFER, Bytes(16));
-    const uint64_t before = megabytes();
+    const uint64_t before = Megabytes();
     for (int i = 0; i < 48; ++i) {
         const GLuint buffer = NewBuffer(GL_COPY_READ_BUFFER, Bytes(kSize - i % 2 * kSize * 7 / 8));
         glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 16);
@@ -483,7 +499,7 @@ TEST_F(BufferUsesTest, MemoryOfABusyTimeIsGivenBack) {
         Clear(kBlack);
         glFinish();
     }
-    EXPECT_LE(megabytes(), before + 10);
+    EXPECT_LE(Megabytes(), before + 10);
 }
 
 }  // namespace
