@@ -176,6 +176,8 @@ int pvn_syncobj_merge(pvn_syncobj** sync, pvn_syncobj* a, pvn_syncobj* b) {
     if (!first || !second) return kPvnBadHandle;
     Signals both = *first;
     both.insert(both.end(), second->begin(), second->end());
+    // Or one that is merged with every frame's would grow without end.
+    std::erase_if(both, [](const auto& signal) { return signal->Happened(); });
     return Create(sync, std::move(both));
 }
 

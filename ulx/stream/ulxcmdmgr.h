@@ -175,11 +175,12 @@ public:
     }
     // The same for the work of one of the context's timestamps.
     bool MayBeHeldBack(const UlxTimestamp& timestamp) {
-        return IsBehindServerWait(timestamp) && MayBeHeldBack();
+        return MayBeHeldBack() && IsBehindServerWait(timestamp);
     }
-    // Whether it was held back when something last was.
-    bool IsBehindServerWait(const UlxTimestamp& timestamp) const {
-        return timestamp.id != 0 && timestamp.Position() >= heldBackFrom;
+    // Whether it isn't done, and was held back when something last was.
+    bool IsBehindServerWait(const UlxTimestamp& timestamp) {
+        return timestamp.id != 0 && timestamp.Position() >= heldBackFrom &&
+               UlxIsInUse(StatusOf(timestamp.Position()));
     }
 
     // The same for callers that may have no context: `current` is the one of this thread, or null.

@@ -542,4 +542,24 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
     }
 }
 
+// The GPU is always a frame behind. It holds what was deleted only until it has come to the next one.
+TEST_F(LateWorkTest, FramesThatAreAlwaysLateKeepNoTextures) {
+    Gates frames[2];
+    std::size_t atFirst = 0;
+    for (int frame = 0; frame < 40; ++frame) {
+        frames[frame % 2].AddWindowBuffer(kWindow);
+        const GLuint texture = NewTexture(kSize, kSize);
+        const GLuint framebuffer = NewFramebuffer(texture);
+        Clear(kRed);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        Clear(kBlack);
+        Swap();
+        glDeleteFramebuffers(1, &framebuffer);
+        glDeleteTextures(1, &texture);
+        frames[(frame + 1) % 2].Open();
+        if (frame == 20) atFirst = pvntest::LiveMemory().size();
+    }
+    EXPECT_LE(pvntest::LiveMemory().size(), atFirst + 2);
+}
+
 }  // namespace
