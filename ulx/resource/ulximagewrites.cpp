@@ -124,9 +124,9 @@ UlxImageWrites::~UlxImageWrites() {
 void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer) {
     if (!memory) return;
     const UlxMutexLock lock(context->shareGroup->mutex);
-    if (first && first->memory == memory && first->slot == slot && first->firstLayer <= firstLayer &&
-        first->endLayer >= endLayer) {
-        first->submission = first->copyOf = {};
+    // What is submitted has its own way to the new place.
+    if (first && first->submission.id == 0 && first->memory == memory && first->slot == slot &&
+        first->firstLayer <= firstLayer && first->endLayer >= endLayer) {
         return;
     }
     auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first};

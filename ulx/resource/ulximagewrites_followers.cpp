@@ -98,19 +98,31 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
 
 UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move) {
     UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
-    const auto isSentOn = [&](const Write& write) {
-        return write.IsTo(*move.from) && write.submission.id != 0 && write.submission.context->follower;
-    };
+    // The oldest first, so that no copy has to wait for a later write. They leave their lists, from which the
+    // followers' submissions drop what is done.
+    Write* due = nullptr;
     for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter) {
-        for (const Write* write = writer->first; write; write = write->next) {
-            if (!isSentOn(*write)) continue;
-            moves.haveFollowersWork = true;
-            ULX_TRY(SendOn(context, move, *write));
+        for (Write** link = &writer->first; Write* write = *link;) {
+            if (write->IsTo(*move.from) && write->submission.id != 0 && write->submission.context->follower) {
+                *link = std::exchange(write->next, due);
+                due = write;
+            } else {
+                link = &write->next;
+            }
         }
     }
-    for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter)
-        writer->DropIf(context, isSentOn);
-    return UlxStatus::Ok;
+    if (due) moves.haveFollowersWork = true;
+    UlxStatus status = UlxStatus::Ok;
+    for (const Write* write = due; write && status == UlxStatus::Ok; write = write->next)
+        status = SendOn(context, move, *write);
+    while (Write* write = due) {
+        UlxImageWrites& writer = write->submission.context->imageWrites;
+        due = std::exchange(write->next, writer.first);
+        writer.first = write;
+        if (status == UlxStatus::Ok)
+            writer.DropIf(context, [&](const Write& each) { return &each == write; });
+    }
+    return status;
 }
 
 UlxStatus UlxImageWrites::AwaitFollowers(UlxContext* context) {
@@ -122,15 +134,16 @@ UlxStatus UlxImageWrites::AwaitFollowers(UlxContext* context) {
     for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter) {
         writer->DropIf(context, [&](const Write& write) {
             const UlxTimestamp& copy = write.submission;
-            if (write.copyOf.id == 0 || copy.id == 0) return false;
-            if (!IsUnderWay(context, copy)) return !moves.Find(write.memory, write.slot);
+            if (write.copyOf.id == 0) return false;
+            if (copy.id != 0 && !IsUnderWay(context, copy)) return !moves.Find(write.memory, write.slot);
             haveWork = true;
+            if (copy.id == 0 || copy.context == context) return false;  // the follower itself
             const bool isUsed =
                 write.memory->IsReadCurrentContext(context) || write.memory->IsWrittenCurrentContext(context);
-            const bool mayComeBehind =
-                context->cmdMgr->IsBehindApplicationWait() || !IsUnderWay(context, write.copyOf);
-            if (isUsed && mayComeBehind && copy.context != context && status == UlxStatus::Ok)
-                status = AwaitWork(context, copy);
+            const bool mayComeBehind = write.copyOf.context == context ||
+                                       context->cmdMgr->IsBehindApplicationWait() ||
+                                       !IsUnderWay(context, write.copyOf);
+            if (isUsed && mayComeBehind && status == UlxStatus::Ok) status = AwaitWork(context, copy);
             return false;
         });
     }

@@ -171,7 +171,7 @@ public:
     // behind that of any other context.
     void NoteApplicationWait() { applicationWaitPosition = currentPosition; }
     bool IsBehindApplicationWait() {
-        return applicationWaitPosition != 0 && UlxIsInUse(StatusOf(applicationWaitPosition));
+        return applicationWaitPosition != 0 && UlxIsInUse(StatusOf(applicationWaitPosition)) && AwaitsSync();
     }
     // The same for the work of one of the context's timestamps.
     bool MayBeHeldBack(const UlxTimestamp& timestamp) {

@@ -623,4 +623,83 @@ TEST_F(SharedImagesThreadTest, ALateWriteFollowsItsImageOnce) {
     }
 }
 
+// The writer has filled all layers, and is to draw one of them once more. That has to wait until somebody has
+// read the others.
+TEST_F(SharedImagesThreadTest, AReaderWaitsOnlyForTheWriteInFrontOfItsFence) {
+    constexpr int kSize = 16, kLayers = 3;
+    constexpr GLenum kArray = GL_TEXTURE_2D_ARRAY;
+    struct Case {
+        const char* name;
+        bool isSubmitted;  // what is drawn once more
+        bool isLong;       // the CPU waits for the fence
+    };
+    for (const Case& c : {Case{"drawn, but not flushed", false, false},
+                          {"flushed", true, false},
+                          {"drawn, but not flushed; the CPU waits", false, true},
+                          {"flushed; the CPU waits", true, true}}) {
+        SCOPED_TRACE(c.name);
+        RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+        Create(3);
+        GLuint texture = 0;
+        GLsync written = nullptr;
+        Gates second;
+        const auto define = [&](int level, Rgba color) {
+            const std::vector<Rgba> pixels(kSize * kSize * kLayers, color);
+            glTexImage3D(kArray, level, GL_RGBA8, kSize >> level, kSize >> level, kLayers, 0, GL_RGBA,
+                         GL_UNSIGNED_BYTE, pixels.data());
+            glTexParameteri(kArray, GL_TEXTURE_MAX_LEVEL, level);
+        };
+        const auto sample = [&](const Context& own, int level) {
+            glBindFramebuffer(GL_FRAMEBUFFER, own.shown);
+            glViewport(0, 0, kShown, 1);
+            glBindTexture(kArray, texture);
+            glUseProgram(own.samplers[1]);
+            glUniform4i(0, 0, 0, level, 0);
+            DrawQuad();
+            glFlush();
+        };
+        contexts[0].worker->Do([&] {
+            const GLuint red = NewEmptyTexture(kArray);
+            define(0, kRed);
+            texture = NewEmptyTexture(kArray, GL_NEAREST_MIPMAP_NEAREST);
+            define(0, kWhite);
+            define(1, kWhite);
+            glFinish();
+            gates.AddSync();
+            glCopyImageSubData(red, kArray, 0, 0, 0, 0, texture, kArray, 0, 0, 0, 0, kSize, kSize, kLayers);
+            written = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+            glFlush();
+            second.AddSync();
+            BindNewFramebuffer();
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, kLayers - 1);
+            DrawRect(contexts[0].painter, {0, 0, kSize, kSize}, kBlue);
+            NewFramebuffer(NewTexture(8, 8));
+            DrawRect(contexts[0].painter, {0, 0, 8, 8}, kBlack);
+            if (c.isSubmitted) glFlush();
+        });
+        contexts[1].worker->Do([&] {
+            glBindTexture(kArray, texture);
+            define(2, kWhite);
+            sample(contexts[1], 1);
+        });
+        gates.Open();
+        contexts[2].worker->Do([&] {
+            if (c.isLong) glClientWaitSync(written, 0, GL_TIMEOUT_IGNORED);
+            if (!c.isLong) glWaitSync(written, 0, GL_TIMEOUT_IGNORED);
+            sample(contexts[2], 0);
+            EXPECT_EQ(ReadPixel(0, 0), kRed);
+        });
+        second.Open();
+        contexts[0].worker->Do([&] {
+            glFinish();
+            for (int layer = 0; layer < kLayers; ++layer) {
+                BindNewFramebuffer();
+                glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+                EXPECT_EQ(ReadPixel(0, 0), layer == kLayers - 1 ? kBlue : kRed);
+            }
+        });
+        End();
+    }
+}
+
 }  // namespace
