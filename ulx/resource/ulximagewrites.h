@@ -67,8 +67,9 @@ public:
     // The images' contents have moved, and what the GPU is still to write to the old place has to follow. The
     // writers' followers copy it, each as soon as it is written.
     static UlxStatus SendOn(UlxContext* context, const UlxImageCopies& move);
-    // Makes the followers that a move of these images needs. Lets go of the group's mutex.
-    static void ProvideFollowers(UlxContext* context, const UlxResource& images);
+    // Makes the followers that a move of these images needs, or of any. Lets go of the group's mutex. Whoever
+    // holds it until the move has them all.
+    static UlxStatus ProvideFollowers(UlxContext* context, const UlxResource* images = nullptr);
     static void DestroyFollower(UlxContext* writer);
     // Before a submission: who may be meant to come behind such a write has to come behind its copy.
     static UlxStatus AwaitFollowers(UlxContext* context);
@@ -102,7 +103,7 @@ private:
         bool IsTo(const UlxResource& images) const;
     };
     static bool IsUnderWay(UlxContext* context, const UlxTimestamp& work);
-    static UlxContext* FindWithoutFollower(UlxContext* context, const UlxResource& images);
+    static UlxContext* FindWithoutFollower(UlxContext* context, const UlxResource* images);
     static UlxStatus SendOn(UlxContext* context, const UlxImageCopies& move, const Write& write);
     template <class Condition>
     void DropIf(UlxContext* context, const Condition& condition) {

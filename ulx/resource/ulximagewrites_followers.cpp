@@ -43,11 +43,11 @@ void UlxImageWrites::ForgetDone(UlxContext* context, const UlxResource& images) 
     }
 }
 
-UlxContext* UlxImageWrites::FindWithoutFollower(UlxContext* context, const UlxResource& images) {
+UlxContext* UlxImageWrites::FindWithoutFollower(UlxContext* context, const UlxResource* images) {
     for (const UlxImageWrites* writer = context->shareGroup->earlyMoves.writers; writer;
          writer = writer->nextWriter) {
         for (const Write* write = writer->first; write; write = write->next) {
-            if (write->IsTo(images) && IsUnderWay(context, write->submission) &&
+            if ((!images || write->IsTo(*images)) && IsUnderWay(context, write->submission) &&
                 !write->submission.context->follower) {
                 return write->submission.context;
             }
@@ -56,14 +56,15 @@ UlxContext* UlxImageWrites::FindWithoutFollower(UlxContext* context, const UlxRe
     return nullptr;
 }
 
-void UlxImageWrites::ProvideFollowers(UlxContext* context, const UlxResource& images) {
+UlxStatus UlxImageWrites::ProvideFollowers(UlxContext* context, const UlxResource* images) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     while (const UlxContext* writer = FindWithoutFollower(context, images)) {
         const u32 id = writer->id;
         UlxContext* made = nullptr;
         const UlxGroupRelease release(context);
         // A writer without one copies itself what it has written.
-        if (!release || UlxHelperContext::Create(context, &made) != UlxStatus::Ok) return;
+        if (!release) return UlxStatus::Ok;
+        ULX_TRY(UlxHelperContext::Create(context, &made));
         bool isWanted = false;
         {
             const UlxMutexLock relock(context->shareGroup->mutex);
@@ -73,6 +74,7 @@ void UlxImageWrites::ProvideFollowers(UlxContext* context, const UlxResource& im
         }
         if (!isWanted) made->Destroy();
     }
+    return UlxStatus::Ok;
 }
 
 void UlxImageWrites::DestroyFollower(UlxContext* writer) {

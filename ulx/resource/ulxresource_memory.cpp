@@ -152,10 +152,6 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     context->imageWrites.TakeAlong(context);
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single) {
-        if (const UlxMutexLock lock(context->shareGroup->mutex);
-            IsRangePackable(range) && !IsRangeFullyPacked(range)) {
-            UlxImageWrites::ProvideFollowers(context, *this);
-        }
         if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move); helper)
             return PreparePackedGpuAccess(helper.Get(), range);
     }
@@ -163,6 +159,8 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     // Another context of the share group may be about to do the same, or to lend the storage out.
     const UlxMutexLock lock(context->shareGroup->mutex);
     AwaitPixelWriters(context);
+    if (!range.single && IsRangePackable(range) && !IsRangeFullyPacked(range))
+        ULX_TRY(UlxImageWrites::ProvideFollowers(context, this));
     const UlxGroupTransaction transaction(context);
     if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;

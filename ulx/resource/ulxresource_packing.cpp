@@ -78,7 +78,8 @@ void UlxResource::NotePendingCopies(UlxContext* context, UlxImageCopies* copies)
 
 UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool tiled) {
     if (bool(flags & UlxResourceFlag::kTiled) == tiled) return UlxStatus::Ok;
-    UlxImageWrites::ProvideFollowers(context, *this);
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    ULX_TRY(UlxImageWrites::ProvideFollowers(context, this));
     // Another context may have done it meanwhile.
     const u32 newFlags = UlxWithBits(flags, UlxResourceFlag::kTiled, tiled);
     if (newFlags == flags) return UlxStatus::Ok;

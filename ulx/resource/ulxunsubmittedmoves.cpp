@@ -81,6 +81,7 @@ void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
 UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
     if (!first) return UlxStatus::Ok;
+    ULX_TRY(UlxImageWrites::ProvideFollowers(newContext));
     const UlxLossWatch watch(*newContext->cmdMgr);
     for (const UlxImageCopies* copies = first; copies; copies = copies->next)
         ULX_TRY(copies->Record(newContext));

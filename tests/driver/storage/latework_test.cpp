@@ -542,6 +542,60 @@ TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {
     }
 }
 
+// The first context is held back, and does nothing more.
+TEST_F(LateWorkTest, ALateWriteFollowsWithoutItsWriter) {
+    const auto renderLate = [&](GLuint texture) {
+        NewFramebuffer(texture);
+        Clear(kRed);
+        const GLsync written = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+        glFlush();
+        return written;
+    };
+    const auto check = [&](GLuint texture, GLsync written) {
+        glWaitSync(written, 0, GL_TIMEOUT_IGNORED);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        DrawTexels(kKinds[0].sampler, kKinds[0].texel, kSize, kSize);
+        glFlush();
+        Open();
+        EXPECT_TRUE(PixelsAre(kAll, kRed));
+        eglReleaseThread();
+    };
+    {
+        SCOPED_TRACE("its own move is late, too, and another context is new");
+        RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        const GLuint texture = NewChain();
+        glFinish();
+        Close(Gate::Sync);
+        DrawChain();
+        const GLsync written = renderLate(texture);
+        std::jthread([&] {
+            MakeCurrent(NewContext(context), pbuffer);
+            check(texture, written);
+        }).join();
+    }
+    bool hasFailed = true;
+    for (unsigned request = 1; hasFailed; ++request) {
+        SCOPED_TRACE(testing::Message() << "the move of another context lacks request " << request);
+        RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+        const EGLContext other = NewContext(context);
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        const GLuint texture = NewChain();
+        glFinish();
+        Close(Gate::Sync);
+        const GLsync written = renderLate(texture);
+        std::jthread([&] {
+            MakeCurrent(other, pbuffer);
+            glBindTexture(GL_TEXTURE_2D, texture);
+            pvntest::FailRequest(request);
+            DrawChain();
+            hasFailed = pvntest::FailRequest(0);
+            glGetError();
+            check(texture, written);
+        }).join();
+    }
+}
+
 // The GPU is always a frame behind. It holds what was deleted only until it has come to the next one.
 TEST_F(LateWorkTest, FramesThatAreAlwaysLateKeepNoTextures) {
     Gates frames[2];
