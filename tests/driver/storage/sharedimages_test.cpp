@@ -72,7 +72,14 @@ struct Target {
 constexpr Target kTargets[] = {
     {GL_TEXTURE_2D, 1, "sampler2D", "texelFetch(source, at.xy, at.z)"},
     {GL_TEXTURE_2D_ARRAY, 3, "sampler2DArray", "texelFetch(source, ivec3(at.xy, at.w), at.z)"},
+    {GL_TEXTURE_CUBE_MAP, 6, "samplerCube", "textureLod(source, Direction(), float(at.z))"},
 };
+constexpr char kCubeDirection[] = R"(
+    vec3 Direction() {
+        vec2 p = (2.0 * vec2(at.xy) + 1.0) / float(textureSize(source, at.z).x) - 1.0;
+        return vec3[](vec3(1, -p.y, -p.x), vec3(-1, -p.y, p.x), vec3(p.x, 1, p.y), vec3(p.x, -1, -p.y),
+                      vec3(p.x, -p.y, 1), vec3(-p.x, -p.y, -1))[at.w];
+    })";
 
 class SharedImagesThreadTest : public StorageTest {
 protected:
@@ -85,8 +92,9 @@ protected:
         int level, layer, size;
         Colors quarters[4];
         int writer;
-        GLsync written;    // null until somebody else needs it
-        unsigned knownTo;  // contexts that have waited for it
+        GLsync written;     // null until somebody else needs it
+        EGLSyncKHR native;  // the same
+        unsigned knownTo;   // contexts that have waited for it
 
         GlRect Quarter(int i) const { return {i % 2 * size / 2, i / 2 * size / 2, size / 2, size / 2}; }
     };
@@ -96,6 +104,11 @@ protected:
         GLuint texture = 0;
         std::vector<Image> images;
         std::ostringstream story;  // for failures
+
+        GLenum Face(int layer) const {
+            return kind->target == GL_TEXTURE_2D ? GL_TEXTURE_2D
+                                                 : GL_TEXTURE_CUBE_MAP_POSITIVE_X + GLenum(layer);
+        }
     };
     struct Look {
         Colors colors;
@@ -137,6 +150,7 @@ protected:
             own.samplers[i] = BuildProgram(kQuadVertexShader,
                                            std::string("uniform highp ") + kTargets[i].sampler +
                                                " source; layout(location = 0) uniform ivec4 at;" +
+                                               (kTargets[i].layers == 6 ? kCubeDirection : "") +
                                                "out vec4 o; void main() { o = " + kTargets[i].texel + "; }");
         }
         own.shown = NewFramebuffer(NewTexture(kShown, 1));
@@ -180,14 +194,21 @@ protected:
         if (!image.written) {
             contexts[image.writer].worker->Do([&] {
                 image.written = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+                image.native = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
                 glFlush();
             });
         }
-        contexts[who].worker->Do([written = image.written, isLong = mayBlock && OneIn(4)] {
+        contexts[who].worker->Do([&, isLong = mayBlock && OneIn(4), isNative = OneIn(3)] {
             if (isLong) {
-                EXPECT_NE(glClientWaitSync(written, 0, GL_TIMEOUT_IGNORED), GLenum(GL_WAIT_FAILED));
+                EXPECT_NE(glClientWaitSync(image.written, 0, GL_TIMEOUT_IGNORED), GLenum(GL_WAIT_FAILED));
+            } else if (isNative) {
+                const EGLint import[] = {EGL_SYNC_NATIVE_FENCE_FD_ANDROID,
+                                         eglDupNativeFenceFDANDROID(display, image.native), EGL_NONE};
+                const EGLSyncKHR sync = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, import);
+                EXPECT_TRUE(eglWaitSyncKHR(display, sync, 0));
+                EXPECT_TRUE(eglDestroySyncKHR(display, sync));
             } else {
-                glWaitSync(written, 0, GL_TIMEOUT_IGNORED);
+                glWaitSync(image.written, 0, GL_TIMEOUT_IGNORED);
             }
         });
         image.knownTo |= 1u << who;
@@ -205,9 +226,9 @@ protected:
 
     static void Attach(const Picture& picture, const Image& image) {
         BindNewFramebuffer();
-        if (picture.kind->target == GL_TEXTURE_2D) {
-            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, picture.texture,
-                                   image.level);
+        if (picture.kind->target != GL_TEXTURE_2D_ARRAY) {
+            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, picture.Face(image.layer),
+                                   picture.texture, image.level);
         } else {
             glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, picture.texture, image.level,
                                       image.layer);
@@ -261,9 +282,9 @@ protected:
                 return Detach();
             case Way::Upload:
                 glBindTexture(target, picture.texture);
-                if (target == GL_TEXTURE_2D) {
-                    glTexSubImage2D(target, image.level, rect.x, rect.y, rect.width, rect.height, GL_RGBA,
-                                    GL_UNSIGNED_BYTE, pixels.data());
+                if (target != GL_TEXTURE_2D_ARRAY) {
+                    glTexSubImage2D(picture.Face(image.layer), image.level, rect.x, rect.y, rect.width,
+                                    rect.height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
                 } else {
                     glTexSubImage3D(target, image.level, rect.x, rect.y, image.layer, rect.width, rect.height,
                                     1, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
@@ -327,28 +348,24 @@ protected:
             const int levels = picture.images.back().level + 1, layers = picture.kind->layers;
             glBindTexture(target, picture.texture);
             glTexParameteri(target, GL_TEXTURE_MAX_LEVEL, levels - 1);
-            if (picture.isImmutable && target == GL_TEXTURE_2D)
-                glTexStorage2D(target, levels, GL_RGBA8, size, size);
-            if (picture.isImmutable && target != GL_TEXTURE_2D)
-                glTexStorage3D(target, levels, GL_RGBA8, size, size, layers);
-            for (int level = 0; level < levels; ++level) {
-                const int extent = size >> level;
-                std::vector<Rgba> pixels;
-                for (int layer = 0; layer < layers; ++layer) {
-                    pixels.insert(pixels.end(), std::size_t(extent) * extent,
-                                  picture.images[std::size_t(level * layers + layer)].quarters[0]->back());
-                }
-                if (picture.isImmutable && target == GL_TEXTURE_2D) {
-                    glTexSubImage2D(target, level, 0, 0, extent, extent, GL_RGBA, GL_UNSIGNED_BYTE,
-                                    pixels.data());
+            const bool isArray = target == GL_TEXTURE_2D_ARRAY;
+            if (picture.isImmutable && isArray) glTexStorage3D(target, levels, GL_RGBA8, size, size, layers);
+            if (picture.isImmutable && !isArray) glTexStorage2D(target, levels, GL_RGBA8, size, size);
+            for (const Image& image : picture.images) {
+                const int level = image.level, extent = image.size;
+                const std::vector<Rgba> pixels(std::size_t(extent) * extent, image.quarters[0]->back());
+                if (isArray) {
+                    if (!picture.isImmutable && image.layer == 0) {
+                        glTexImage3D(target, level, GL_RGBA8, extent, extent, layers, 0, GL_RGBA,
+                                     GL_UNSIGNED_BYTE, nullptr);
+                    }
+                    glTexSubImage3D(target, level, 0, 0, image.layer, extent, extent, 1, GL_RGBA,
+                                    GL_UNSIGNED_BYTE, pixels.data());
                 } else if (picture.isImmutable) {
-                    glTexSubImage3D(target, level, 0, 0, 0, extent, extent, layers, GL_RGBA, GL_UNSIGNED_BYTE,
-                                    pixels.data());
-                } else if (target == GL_TEXTURE_2D) {
-                    glTexImage2D(target, level, GL_RGBA8, extent, extent, 0, GL_RGBA, GL_UNSIGNED_BYTE,
-                                 pixels.data());
+                    glTexSubImage2D(picture.Face(image.layer), level, 0, 0, extent, extent, GL_RGBA,
+                                    GL_UNSIGNED_BYTE, pixels.data());
                 } else {
-                    glTexImage3D(target, level, GL_RGBA8, extent, extent, layers, 0, GL_RGBA,
+                    glTexImage2D(picture.Face(image.layer), level, GL_RGBA8, extent, extent, 0, GL_RGBA,
                                  GL_UNSIGNED_BYTE, pixels.data());
                 }
             }
@@ -358,7 +375,7 @@ protected:
     void Replace(int who, Picture& picture) {
         picture.images.clear();
         Tell(who, picture) << "deletes it";
-        picture.kind = &kTargets[Between(0, 1)];
+        picture.kind = &kTargets[Between(0, int(std::size(kTargets)) - 1)];
         picture.isImmutable = Between(0, 1);
         contexts[who].worker->Do([&] {
             glDeleteTextures(1, &picture.texture);
