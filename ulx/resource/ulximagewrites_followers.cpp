@@ -121,6 +121,7 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
         UlxImageWrites& writer = write->submission.context->imageWrites;
         due = std::exchange(write->next, writer.first);
         writer.first = write;
+        writer.isEmpty = false;
         if (status == UlxStatus::Ok)
             writer.DropIf(context, [&](const Write& each) { return &each == write; });
     }
