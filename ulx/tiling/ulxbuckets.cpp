@@ -114,8 +114,7 @@ void UlxBuckets::EnterBucket(UlxFramebufferObject* framebuffer, u32 id) {
 
 void UlxBuckets::LeaveBucket(UlxFramebufferObject* framebuffer, UlxBucketEndReason reason) {
     if (framebuffer->renderBucketId == UlxFramebufferObject::kNoBucket) return;
-    context->binLog.bucketEndReason = reason;
-    context->binLog.BucketEnd(framebuffer->renderBucketId, Logged(framebuffer));
+    context->binLog.BucketEnd(framebuffer->renderBucketId, Logged(framebuffer), reason);
     framebuffer->renderBucketId = UlxFramebufferObject::kNoBucket;
 }
 

@@ -332,8 +332,8 @@ void UlxBinLog::BucketRendering(u32 id, bool clear, u32 draws, u32 dispatches, b
     if (IsOn(kUlxBinLogBuckets)) Write<Kind::BucketRendering>(id, clear, draws, dispatches, copy);
 }
 
-void UlxBinLog::BucketEnd(u32 id, const UlxBinLogFramebuffer& framebuffer) {
-    if (IsOn(kUlxBinLogBuckets)) Write<Kind::BucketEnd>(id, framebuffer, bucketEndReason);
+void UlxBinLog::BucketEnd(u32 id, const UlxBinLogFramebuffer& framebuffer, UlxBucketEndReason reason) {
+    if (IsOn(kUlxBinLogBuckets)) Write<Kind::BucketEnd>(id, framebuffer, reason);
 }
 
 void UlxBinLog::BucketProcessingStart(const UlxBinLogBucket& b) {

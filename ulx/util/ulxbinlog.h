@@ -123,7 +123,7 @@ public:
 
     void BucketStart(u32 id, const UlxBinLogFramebuffer& framebuffer);
     void BucketRendering(u32 id, bool clear, u32 draws, u32 dispatches, bool copy);
-    void BucketEnd(u32 id, const UlxBinLogFramebuffer& framebuffer);  // for bucketEndReason
+    void BucketEnd(u32 id, const UlxBinLogFramebuffer& framebuffer, UlxBucketEndReason reason);
 
     // One record: the bucket, and each bin as `bin` describes it when its finalize is called.
     void BucketProcessingStart(const UlxBinLogBucket& bucket);
@@ -133,7 +133,6 @@ public:
     void BucketFinalize();
 
     UlxBinLogBin bin = {};
-    UlxBucketEndReason bucketEndReason = UlxBucketEndReason::Unknown;
 
 private:
     enum class Kind : u8;
