@@ -132,7 +132,7 @@ UlxTimestampStatus Submit(UlxContext* context, UlxTimestampStatus use) {
     return UlxTimestampStatus::Busy;
 }
 
-// The last resort. The memory is the resource's.
+// The last resort. The memory is what the resource had when the update began.
 UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory, UlxTimestampStatus use) {
     if (UlxIsInUse(Submit(context, use))) {

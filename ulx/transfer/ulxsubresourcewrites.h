@@ -20,9 +20,10 @@ UlxStatus UpdateSubResourceDirect(UlxContext* context, UlxResource* resource, u3
 UlxStatus UpdateSubResourceDeferred(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                                     const UlxSurfaceAccessDesc& source);
 
-// Renames the resource: it gets fresh memory, while recorded and running commands go on with the old. What
-// the box leaves out is copied; a buffer needs no box, and all of it is copied then. Without a source the
-// caller writes the box himself. After a failure the pixels have to get there in another way.
+// Renames the resource: it gets fresh memory, while recorded and running commands go on with the old. Of a
+// buffer, what the box leaves out is copied, and all of it without a box; an image is written as a whole.
+// Without a source the caller writes the box himself. After a failure the pixels have to get there in another
+// way.
 // IfBusy: if no command uses the memory, the resource keeps it, and the pixels go there.
 // Forced: the memory is fresh in any case, and such that the CPU reads it quickly.
 enum class Rename { IfBusy, Forced };
