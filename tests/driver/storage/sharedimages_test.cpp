@@ -189,15 +189,17 @@ protected:
         }
     }
 
+    void Fence(Image& image) {
+        if (image.written) return;
+        contexts[image.writer].worker->Do([&] {
+            image.written = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+            image.native = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
+            glFlush();
+        });
+    }
     void Await(int who, Image& image) {
         if (image.knownTo >> who & 1) return;
-        if (!image.written) {
-            contexts[image.writer].worker->Do([&] {
-                image.written = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
-                image.native = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
-                glFlush();
-            });
-        }
+        Fence(image);
         contexts[who].worker->Do([&, isLong = mayBlock && OneIn(4), isNative = OneIn(3)] {
             if (isLong) {
                 EXPECT_NE(glClientWaitSync(image.written, 0, GL_TIMEOUT_IGNORED), GLenum(GL_WAIT_FAILED));
@@ -480,13 +482,32 @@ protected:
         });
     }
 
+    // Another context takes the place of this one.
+    void Renew(int who) {
+        Context& own = contexts[who];
+        CheckShown(who);
+        for (Picture& picture : pictures) {
+            Tell(who, picture) << "is destroyed";
+            for (Image& image : picture.images) {
+                if (image.writer == who) Fence(image);
+                image.knownTo &= ~(1u << who);
+            }
+        }
+        own.worker->Do([&] {
+            const EGLContext old = eglGetCurrentContext();
+            MakeCurrent(NewContext(context), eglGetCurrentSurface(EGL_DRAW));
+            EXPECT_TRUE(eglDestroyContext(display, old));
+            Prepare(own);
+        });
+    }
+
     void AnyStep() {
         const int who = Between(0, int(contexts.size()) - 1);
         Picture& picture = pictures[std::size_t(Between(0, kPictures - 1))];
         Image& image = picture.images[std::size_t(Between(0, int(picture.images.size()) - 1))];
         switch (Between(0, 11)) {
             case 0:
-                return HoldBack(who);
+                return who != 0 && OneIn(4) ? Renew(who) : HoldBack(who);
             case 1:
                 return contexts[who].worker->Do([] { glFlush(); });
             case 2:
