@@ -14,10 +14,10 @@ class UlxImageWrites;
 // writes (UlxImageWrites), and these follow the image:
 //
 // - What the GPU has written by then has come along with the move.
-// - What is submitted, but held back, is copied to the new place as soon as it is written, by a context that
-// has
-//   nothing else to do: the writer's follower. Others wait for the copy if they may be meant to come behind
-//   the write, since they wait for a sync of the application's, or the write is done.
+// - What is submitted, but held back, is copied to the new place as soon as it is written, by the writer's
+//   follower: a context that has nothing else to do. Others wait for the copy if they may be meant to come
+//   behind the write, since they wait for a sync of the application's, or the write is done. So does the
+//   writer.
 // - What is only recorded, the writer copies itself: before it uses the image again, or else behind the
 //   submission. By that time the image may have moved on, so the group knows all moves from under recorded
 //   commands (UlxEarlyMoves).
