@@ -24,13 +24,13 @@ GLenum UlxSyncs::ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject
                                     : GL_WAIT_FAILED;
 }
 
-void UlxSyncs::SubmitEarlierWork(UlxContext* context) {
+void UlxSyncs::BeginServerWait(UlxContext* context, const UlxTimestamp* work) {
     if (context->HasUnsubmittedWork()) context->cmdMgr->Flush(UlxFlushReason::SyncOpWait);
-    context->cmdMgr->NoteApplicationWait();
+    context->cmdMgr->NoteApplicationWait(work ? *work : UlxTimestamp());
 }
 
 UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) {
-    SubmitEarlierWork(context);
+    BeginServerWait(context, &sync.work);
     ULX_TRY(context->cmdMgr->MergeSync(sync.kernelSync, &context->serverWait));
     return context->cmdMgr->AddServerWait(sync.kernelSync);
 }

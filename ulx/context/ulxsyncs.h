@@ -5,6 +5,7 @@
 
 class UlxContext;
 class UlxSyncObject;
+struct UlxTimestamp;
 struct pvn_syncobj;
 
 // How a context's thread, or its commands, wait for fences.
@@ -18,8 +19,9 @@ u32 TimeoutToMilliseconds(u64 nanoseconds);
 GLenum ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject& sync, GLbitfield flags,
                               u32 milliseconds);
 
-// In front of a wait of the GPU, which holds back only what comes after it.
-void SubmitEarlierWork(UlxContext* context);
+// In front of a wait of the GPU, which holds back only what comes after it. Null when it isn't known what
+// work the sync stands for.
+void BeginServerWait(UlxContext* context, const UlxTimestamp* work);
 // The next submission waits for the sync, and for those added before. Earlier work is submitted without.
 UlxStatus SyncAddWait(UlxContext* context, const UlxSyncObject& sync);
 // All submissions from now on wait for it; false when the kernel refuses.

@@ -296,7 +296,7 @@ EGLint EglSubDriverHelper::WaitOnNativeFence(void* fence, uint64_t nanoseconds) 
 EGLint EglSubDriverHelper::InsertServerFence(void* fence) {
     UlxContext* context = EglThreadState::CurrentUlxContext();
     if (!context) return EGL_BAD_MATCH;
-    UlxSyncs::SubmitEarlierWork(context);
+    UlxSyncs::BeginServerWait(context, nullptr);
     return UlxSyncs::InsertFence(context, static_cast<pvn_syncobj*>(fence)) ? EGL_SUCCESS : EGL_BAD_PARAMETER;
 }
 

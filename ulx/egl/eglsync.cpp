@@ -5,6 +5,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglthreadstate.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxosutils.h"
 
@@ -20,7 +21,7 @@ public:
                           type == EGL_SYNC_REUSABLE_KHR ? "Flag" : "flags");
         UlxContext* context = EglThreadState::CurrentUlxContext();
         ULX_EGL_REFUSE_IF(!context, EGL_BAD_MATCH, "No current context");
-        UlxSyncs::SubmitEarlierWork(context);
+        UlxSyncs::BeginServerWait(context, &work);
         if (type != EGL_SYNC_FENCE_KHR) context->device->waitsForApplication = true;
         UlxMutexLock lock(&mutex);
         ULX_EGL_REFUSE_IF(!UlxSyncs::InsertFence(context, kernelSync), EGL_BAD_PARAMETER,
@@ -46,6 +47,7 @@ protected:
     }
 
     pvn_syncobj* kernelSync = nullptr;
+    UlxTimestamp work;  // that it stands behind, if that is known
 };
 
 // Signalled once the GPU has passed the commands that the current context had at its creation.
@@ -63,6 +65,7 @@ public:
         ULX_EGL_REFUSE_IF(!context, EGL_BAD_MATCH, "No current context");
         ULX_EGL_REFUSE_IF(context->GetUlxContext()->CreateSyncObj(&kernelSync) != UlxStatus::Ok,
                           EGL_BAD_ALLOC, "Failed to create fence");
+        work = context->GetUlxContext()->cmdMgr->GetLastSubmittedTimestamp();
         return true;
     }
 

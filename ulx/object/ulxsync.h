@@ -1,6 +1,7 @@
 #pragma once
 
 #include "include/gles.h"
+#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
 
 class UlxDevice;
@@ -17,13 +18,16 @@ public:
     const GLenum condition;
     const GLbitfield flags;
     pvn_syncobj* const kernelSync;
+    const UlxTimestamp work;  // that it stands behind
 
 private:
-    UlxSyncObject(UlxDevice* device, GLenum condition, GLbitfield flags, pvn_syncobj* kernelSync)
+    UlxSyncObject(UlxDevice* device, GLenum condition, GLbitfield flags, pvn_syncobj* kernelSync,
+                  const UlxTimestamp& work)
         : UlxGlObject(UlxGlObjectType::Sync),
           condition(condition),
           flags(flags),
           kernelSync(kernelSync),
+          work(work),
           device(device) {}
 
     UlxDevice* const device;

@@ -144,7 +144,7 @@ UlxStatus UlxImageWrites::AwaitFollowers(UlxContext* context) {
             const bool isUsed =
                 write.memory->IsReadCurrentContext(context) || write.memory->IsWrittenCurrentContext(context);
             const bool mayComeBehind = write.copyOf.context == context ||
-                                       context->cmdMgr->IsBehindApplicationWait() ||
+                                       context->cmdMgr->MayComeBehind(write.copyOf) ||
                                        !IsUnderWay(context, write.copyOf);
             if (isUsed && mayComeBehind && status == UlxStatus::Ok) status = AwaitWork(context, copy);
             return false;

@@ -167,12 +167,12 @@ public:
     // Whether nothing has been submitted behind the latest.
     bool IsServerWaitPending() const { return serverWaitPosition > submittedPosition; }
     bool MayBeHeldBack() { return serverWaitPosition != 0 && UlxIsInUse(StatusOf(serverWaitPosition)); }
-    // The application has the context wait for a sync. Until that has passed, its work may be meant to come
-    // behind that of any other context.
-    void NoteApplicationWait() { applicationWaitPosition = currentPosition; }
-    bool IsBehindApplicationWait() {
-        return applicationWaitPosition != 0 && UlxIsInUse(StatusOf(applicationWaitPosition)) && AwaitsSync();
-    }
+    // The application has the context wait for a sync, which stands behind that work of a context, or nobody
+    // knows behind what.
+    void NoteApplicationWait(const UlxTimestamp& work);
+    // Whether what is submitted now may be meant to come behind work of another context, for such a wait that
+    // hasn't passed.
+    bool MayComeBehind(const UlxTimestamp& work);
     // The same for the work of one of the context's timestamps.
     bool MayBeHeldBack(const UlxTimestamp& timestamp) {
         return MayBeHeldBack() && IsBehindServerWait(timestamp);
@@ -231,6 +231,7 @@ private:
     void ShrinkReferences(u32 used);
 
     bool AwaitsSync();
+    bool IsBehindApplicationWait();
 
     bool SetPowerConstraint(bool maxPower);
 
@@ -293,6 +294,7 @@ private:
     u64 serverWaitPosition = 0;  // of the latest wait
     u64 heldBackFrom = 0;        // the first work behind one that hasn't passed
     u64 applicationWaitPosition = 0;
+    UlxTimestamp applicationAwaits;  // the latest work, if all its waits are for one context
     // All syncs in one that the kernel has for the context's submissions. Null once they have passed.
     pvn_syncobj* awaited = nullptr;
 };

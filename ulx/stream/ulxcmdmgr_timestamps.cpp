@@ -75,6 +75,30 @@ bool UlxCmdMgr::AwaitsSync() {
     return awaited;
 }
 
+bool UlxCmdMgr::IsBehindApplicationWait() {
+    return applicationWaitPosition != 0 && UlxIsInUse(StatusOf(applicationWaitPosition)) && AwaitsSync();
+}
+
+void UlxCmdMgr::NoteApplicationWait(const UlxTimestamp& work) {
+    UlxTimestamp& latest = applicationAwaits;
+    if (!IsBehindApplicationWait()) {
+        latest = work;
+    } else if (work.id == 0 || latest.id == 0 || work.contextId != latest.contextId) {
+        latest = {};
+    } else if (work.Position() > latest.Position()) {
+        latest = work;
+    }
+    applicationWaitPosition = currentPosition;
+}
+
+// A context's fence doesn't stand for what that context has submitted later. Any other sync may stand for
+// anything.
+bool UlxCmdMgr::MayComeBehind(const UlxTimestamp& work) {
+    const UlxTimestamp& latest = applicationAwaits;
+    return IsBehindApplicationWait() &&
+           (latest.id == 0 || latest.contextId != work.contextId || work.Position() <= latest.Position());
+}
+
 void UlxCmdMgr::NoteRetired(u64 position) {
     u64 known = retiredPosition;
     while (known < position && !retiredPosition.compare_exchange_weak(known, position)) {

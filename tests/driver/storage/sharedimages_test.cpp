@@ -670,11 +670,13 @@ TEST_F(SharedImagesThreadTest, AReaderWaitsOnlyForTheWriteInFrontOfItsFence) {
         const char* name;
         bool isSubmitted;  // what is drawn once more
         bool isLong;       // the CPU waits for the fence
+        bool isPending;    // the fence, when the reader flushes
     };
-    for (const Case& c : {Case{"drawn, but not flushed", false, false},
-                          {"flushed", true, false},
-                          {"drawn, but not flushed; the CPU waits", false, true},
-                          {"flushed; the CPU waits", true, true}}) {
+    for (const Case& c : {Case{"drawn, but not flushed", false, false, false},
+                          {"flushed", true, false, false},
+                          {"flushed, and the fence passes later", true, false, true},
+                          {"drawn, but not flushed; the CPU waits", false, true, false},
+                          {"flushed; the CPU waits", true, true, false}}) {
         SCOPED_TRACE(c.name);
         RestartWith({{"allocFullMipChainOnFirstUse", 0}});
         Create(3);
@@ -720,11 +722,12 @@ TEST_F(SharedImagesThreadTest, AReaderWaitsOnlyForTheWriteInFrontOfItsFence) {
             define(2, kWhite);
             sample(contexts[1], 1);
         });
-        gates.Open();
+        if (!c.isPending) gates.Open();
         contexts[2].worker->Do([&] {
             if (c.isLong) glClientWaitSync(written, 0, GL_TIMEOUT_IGNORED);
             if (!c.isLong) glWaitSync(written, 0, GL_TIMEOUT_IGNORED);
             sample(contexts[2], 0);
+            gates.Open();
             EXPECT_EQ(ReadPixel(0, 0), kRed);
         });
         second.Open();
