@@ -475,12 +475,6 @@ void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const Ulx
     const UlxBinData* bin = pass.IsBinned() ? &visit.bin : nullptr;
     const UlxRect scissor = WriteBinScissor(pass, bin, transfers.alignedLoads);
     const bool hasPixels = scissor != UlxRect{};
-    log.bin = {visit.bin.group,
-               visit.bin.x,
-               visit.bin.y,
-               scissor,
-               hasPixels && transfers.load,
-               hasPixels && transfers.store};
     // Queries, transform feedback and dispatches need a replay even if it shows nothing.
     if (hasPixels || visit.first) {
         context->HwConfigureBin(visit, true);
@@ -506,7 +500,8 @@ void Flush::RenderBin(const Pass& pass, UlxBinVisit& visit, u32 count, const Ulx
     if (context->settings->debugBinVisualization && hasPixels)
         UlxBinEffects::DebugBinVisualization(context, visit, count);
     context->HwConfigureEndBin(visit, count);
-    log.BucketBinInfoFinalize();
+    log.BucketBinInfoFinalize({visit.bin.group, visit.bin.x, visit.bin.y, scissor,
+                               hasPixels && transfers.load, hasPixels && transfers.store});
 }
 
 void Flush::LoadBin(const Pass& pass, const UlxBinVisit& visit, const Transfer& kind) {

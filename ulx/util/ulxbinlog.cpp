@@ -358,7 +358,7 @@ void UlxBinLog::BucketProcessingStart(const UlxBinLogBucket& b) {
     }
 }
 
-void UlxBinLog::BucketBinInfoFinalize() {
+void UlxBinLog::BucketBinInfoFinalize(const UlxBinLogBin& bin) {
     if (!IsOn(kUlxBinLogBuckets) || !IsStaging()) return;
     Begin<Kind::BucketBinInfo>(Sink::Staging, bin.groupId, bin.x, bin.y, bin.scissor, bin.load, bin.store);
     BucketBinGroupFinalize();

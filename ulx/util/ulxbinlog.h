@@ -125,14 +125,12 @@ public:
     void BucketRendering(u32 id, bool clear, u32 draws, u32 dispatches, bool copy);
     void BucketEnd(u32 id, const UlxBinLogFramebuffer& framebuffer, UlxBucketEndReason reason);
 
-    // One record: the bucket, and each bin as `bin` describes it when its finalize is called.
+    // One record: the bucket, and each bin.
     void BucketProcessingStart(const UlxBinLogBucket& bucket);
-    void BucketBinInfoFinalize();
+    void BucketBinInfoFinalize(const UlxBinLogBin& bin);
     // Ends an element of the staged record.
     void BucketBinGroupFinalize();
     void BucketFinalize();
-
-    UlxBinLogBin bin = {};
 
 private:
     enum class Kind : u8;

@@ -150,7 +150,7 @@ TEST_F(BinLogTest, GroupsThatAreOffWriteNothing) {
     g_ulxDbgInfo.binLogGroups = ~(kUlxBinLogFrames | kUlxBinLogBuckets);
     log.Flush(UlxFlushReason::Swap);
     log.BucketProcessingStart({});
-    log.BucketBinInfoFinalize();
+    log.BucketBinInfoFinalize({});
     log.BucketFinalize();
     EXPECT_EQ(Lines{}, Written());
 }
@@ -185,8 +185,7 @@ TEST_F(BinLogTest, BucketHoldsItsSurfacesAndBins) {
     bucket.surfaces = surfaces;
     log.BucketProcessingStart(bucket);
     for (u32 i = 0; i < 4; ++i) {
-        log.bin = {1, i, 2, {3, 4, 5, 6}, true, false};
-        log.BucketBinInfoFinalize();
+        log.BucketBinInfoFinalize({1, i, 2, {3, 4, 5, 6}, true, false});
         log.Flush(UlxFlushReason::Api);  // goes to the file between the bins
     }
     log.BucketFinalize();
@@ -205,7 +204,7 @@ TEST_F(BinLogTest, BucketThatDoesNotFitIsReported) {
     Open(1);
     for (u32 bins : {90u, 110u, 90u}) {
         log.BucketProcessingStart({});
-        for (u32 i = 0; i < bins; ++i) log.BucketBinInfoFinalize();
+        for (u32 i = 0; i < bins; ++i) log.BucketBinInfoFinalize({});
         log.BucketFinalize();
     }
     Lines written = Written();
