@@ -53,14 +53,7 @@ UlxStatus ViewRows(UlxContext* context, const UlxBltImage& bytes, u32 width, u32
     image.planeCount = 1;
     image.planes[0] = {1,     width,      rows,
                        width, image.size, buffer.AllocOffset(bytes.subResource) + u32(bytes.box.x0)};
-    ULX_TRY(UlxResource::Create({.context = context,
-                                 .kind = UlxDimensionType::Tex2D,
-                                 .levelCount = 1,
-                                 .flags = UlxResourceFlag::kAdoptsStorage,
-                                 .memoryType = buffer.memoryType},
-                                view));
-    ULX_TRY((*view)->AcquireSubResource(context, 0, &image));
-    return (*view)->AcquireGfxMem(context, 0, buffer.GfxMem(bytes.subResource));
+    return UlxBlits::ViewBuffer(context, buffer, &image, view);
 }
 
 UlxStatus BltRows(UlxContext* context, UlxBltCopy copy, u32 width, u32 rows) {
@@ -98,6 +91,18 @@ UlxStatus BltBytes(UlxContext* context, const UlxBltCopy& whole, const UlxBox& l
 }
 
 }  // namespace
+
+UlxStatus UlxBlits::ViewBuffer(UlxContext* context, const UlxResource& buffer, UlxSubResource* image,
+                               UlxResource** view) {
+    ULX_TRY(UlxResource::Create({.context = context,
+                                 .kind = UlxDimensionType::Tex2D,
+                                 .levelCount = 1,
+                                 .flags = UlxResourceFlag::kAdoptsStorage,
+                                 .memoryType = buffer.memoryType},
+                                view));
+    ULX_TRY((*view)->AcquireSubResource(context, 0, image));
+    return (*view)->AcquireGfxMem(context, 0, buffer.GfxMem(0));
+}
 
 UlxStatus UlxBlits::Blt(UlxContext* context, const UlxBltCopy& copy) {
     return UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(copy));

@@ -12,6 +12,10 @@ UlxStatus Blt(UlxContext* context, const UlxBltCopy& copy);
 // Gives both images memory if they have none. Failed when either sub-resource is missing.
 UlxStatus BltSubResource(UlxContext* context, const UlxSubResourceCopy& copy);
 
+// An image in the memory of a buffer, where its planes say.
+UlxStatus ViewBuffer(UlxContext* context, const UlxResource& buffer, UlxSubResource* image,
+                     UlxResource** view);
+
 // A region of one resource's first image into the same place of another's. It is copied in front of all
 // buckets, even if they use the images: a window gets its old contents before what has been drawn already.
 struct RectCopy {

@@ -63,14 +63,7 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
     image.planeCount = 1;
     image.planes[0] = {
         elementSize, pixels.rowPitch / elementSize, pixels.rowsPerImage, pixels.rowPitch, layerSize, offset};
-    ULX_TRY(UlxResource::Create({.context = context,
-                                 .kind = UlxDimensionType::Tex2D,
-                                 .levelCount = 1,
-                                 .flags = UlxResourceFlag::kAdoptsStorage,
-                                 .memoryType = buffer->memoryType},
-                                wrapper));
-    ULX_TRY((*wrapper)->AcquireSubResource(context, 0, &image));
-    return (*wrapper)->AcquireGfxMem(context, 0, memory);
+    return UlxBlits::ViewBuffer(context, *buffer, &image, wrapper);
 }
 
 // --- Updates
