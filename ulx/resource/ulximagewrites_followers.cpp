@@ -82,6 +82,8 @@ void UlxImageWrites::DestroyFollower(UlxContext* writer) {
     {
         const UlxMutexLock lock(writer->shareGroup->mutex);
         follower = std::exchange(writer->follower, nullptr);
+        // Others may still move what it is copying, and leave it alone from now on.
+        if (follower) follower->follower = nullptr;
     }
     if (follower && follower != writer) follower->Destroy();
 }
@@ -94,6 +96,7 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
     ULX_TRY(move.RecordLayers(follower, move.to, write.slot, write.firstLayer, write.endLayer));
     for (Write* copy = follower->imageWrites.first; copy && copy->submission.id == 0; copy = copy->next)
         copy->copyOf = write.copyOf.id != 0 ? write.copyOf : write.submission;
+    context->shareGroup->earlyMoves.haveFollowersWork = true;
     follower->cmdMgr->Flush(UlxFlushReason::BltDependency);
     return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
 }
@@ -113,7 +116,6 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
             }
         }
     }
-    if (due) moves.haveFollowersWork = true;
     UlxStatus status = UlxStatus::Ok;
     for (const Write* write = due; write && status == UlxStatus::Ok; write = write->next)
         status = SendOn(context, move, *write);

@@ -151,7 +151,14 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     if (IsPrepared(range)) return UlxStatus::Ok;
     context->imageWrites.TakeAlong(context);
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
-    if (!range.single) {
+    // Memory for one image may cost the others their place.
+    const auto movesImages = [&] {
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        if (!range.single) return IsRangePackable(range) && !IsRangeFullyPacked(range);
+        const u32 slot = CalcSubResIndex(range.firstLevel, range.firstLayer);
+        return SubResource(slot) && !memories[slot] && !packedRange.IsEmpty();
+    };
+    if (!range.single || movesImages()) {
         if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move); helper)
             return PreparePackedGpuAccess(helper.Get(), range);
     }
@@ -159,8 +166,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     // Another context of the share group may be about to do the same, or to lend the storage out.
     const UlxMutexLock lock(context->shareGroup->mutex);
     AwaitPixelWriters(context);
-    if (!range.single && IsRangePackable(range) && !IsRangeFullyPacked(range))
-        ULX_TRY(UlxImageWrites::ProvideFollowers(context, this));
+    if (movesImages()) ULX_TRY(UlxImageWrites::ProvideFollowers(context, this));
     const UlxGroupTransaction transaction(context);
     if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;

@@ -743,4 +743,58 @@ TEST_F(SharedImagesThreadTest, AReaderWaitsOnlyForTheWriteInFrontOfItsFence) {
     }
 }
 
+// The others leave the memory that they had in common with it.
+TEST_F(SharedImagesThreadTest, TheOtherLevelsOutlastOneThatIsDefinedAnew) {
+    constexpr int kSize = 64;
+    for (const bool isWriterLate : {true, false}) {
+        SCOPED_TRACE(isWriterLate ? "the writer is late" : "who defines it is late");
+        RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+        Create(3);
+        GLuint texture = 0;
+        GLsync written = nullptr;
+        const auto define = [&](int level, int size) {
+            const std::vector<Rgba> pixels(std::size_t(size) * size, kWhite);
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                         pixels.data());
+        };
+        const auto sample = [&](const Context& own, int firstLevel, int lastLevel) {
+            glBindFramebuffer(GL_FRAMEBUFFER, own.shown);
+            glViewport(0, 0, kShown, 1);
+            glBindTexture(GL_TEXTURE_2D, texture);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, firstLevel);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, lastLevel);
+            glUseProgram(own.samplers[0]);
+            glUniform4i(0, 0, 0, 0, 0);
+            DrawQuad();
+            glFlush();
+        };
+        contexts[0].worker->Do([&] {
+            texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+            for (int level = 0; level < 3; ++level) define(level, kSize >> level);
+            sample(contexts[0], 0, 2);
+            glFinish();
+            if (isWriterLate) gates.AddSync();
+            BindNewFramebuffer();
+            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 1);
+            Clear(kRed);
+            written = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+            glFlush();
+        });
+        contexts[1].worker->Do([&] {
+            if (!isWriterLate) gates.AddSync();
+            glBindTexture(GL_TEXTURE_2D, texture);
+            define(0, 2 * kSize);
+            sample(contexts[1], 0, 0);
+        });
+        if (isWriterLate) gates.Open();
+        contexts[2].worker->Do([&] {
+            glClientWaitSync(written, 0, GL_TIMEOUT_IGNORED);
+            sample(contexts[2], 1, 2);
+            EXPECT_EQ(ReadPixel(0, 0), kRed);
+        });
+        gates.Open();
+        End();
+    }
+}
+
 }  // namespace
