@@ -180,8 +180,7 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
 bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& box) {
     constexpr u64 kLittle = 1 << 15;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    const u64 most = std::max<u64>(context->settings->renameMaxSize, kLittle);
-    return MayRenameSize(context, image) || image.size * Coverage(box, image) / 100 <= most;
+    return PixelBytes(image, box) <= std::max<u64>(context->settings->renameMaxSize, kLittle);
 }
 
 // How an application's pixels get into an image, so that commands that were called before keep the old ones

@@ -13,6 +13,13 @@
 
 namespace {
 
+// How much of the image the box covers, in percent. The box counts as one pixel larger each way.
+u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
+    const u64 pixels = u64(image.width) * image.height * image.depth;
+    if (pixels == 0) return 100;
+    return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
+}
+
 // About what one more render pass costs the GPU. A few pixels cost no more than the end of a pass, whose
 // commands take memory too, so they don't count.
 constexpr u64 kMostCopied = 1 << 20, kFreeCopy = 1 << 15;
@@ -54,12 +61,15 @@ bool UlxTransfer::CanUpdateWithRename(const UlxContext* context, const UlxResour
     return Coverage(*box, *image) >= least;
 }
 
-// A picture of 1920 x 1080 is just within the default, if neither padding nor compression flags count.
-bool UlxTransfer::MayRenameSize(const UlxContext* context, const UlxSubResource& image) {
+u64 UlxTransfer::PixelBytes(const UlxSubResource& image, const UlxBox& box) {
     const UlxPixelFormatInfo& info = UlxPixelInfo(image.format.pixelFormat);
-    const u64 pixels = u64(image.width) * image.height * image.depth * image.SampleCount();
-    const u64 bytes = pixels * info.elementSize / (info.blockWidth * info.blockHeight * info.blockDepth);
-    return bytes <= context->settings->renameMaxSize;
+    const u64 pixels = u64(box.Width()) * box.Height() * box.Depth() * image.SampleCount();
+    return pixels * info.elementSize / (info.blockWidth * info.blockHeight * info.blockDepth);
+}
+
+// A picture of 1920 x 1080 is just within the default, as neither padding nor compression flags count.
+bool UlxTransfer::MayRenameSize(const UlxContext* context, const UlxSubResource& image) {
+    return PixelBytes(image, image.WholeBox()) <= context->settings->renameMaxSize;
 }
 
 const char* UlxTransfer::ReasonAgainstRename(UlxContext* context, const UlxResource& resource,
@@ -80,12 +90,6 @@ const char* UlxTransfer::ReasonAgainstRename(UlxContext* context, const UlxResou
         return "Resource is being rendered to";
     }
     return memory.MayRename(context) ? nullptr : "out of renames";
-}
-
-u64 UlxTransfer::Coverage(const UlxBox& box, const UlxSubResource& image) {
-    const u64 pixels = u64(image.width) * image.height * image.depth;
-    if (pixels == 0) return 100;
-    return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
 }
 
 u64 UlxTransfer::BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written) {

@@ -23,8 +23,8 @@ bool MayRenameSize(const UlxContext* context, const UlxSubResource& image);
 // Why the resource has to stay in its memory, whatever that costs. Null when it needn't.
 const char* ReasonAgainstRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem& memory);
 
-// How much of the image the box covers, in percent. The box counts as one pixel larger each way.
-u64 Coverage(const UlxBox& box, const UlxSubResource& image);
+// What the pixels of a box take, one behind the other.
+u64 PixelBytes(const UlxSubResource& image, const UlxBox& box);
 // What the GPU copies when the images of a resource move, but for those that are written anew.
 u64 BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written);
 // Between two flushes the GPU may copy only so much for the sake of draws that keep the old images. From then

@@ -367,7 +367,7 @@ TEST_F(TextureTest, SizesAndSettingsChooseTheWayOfAnUpdateBetweenDraws) {
                           {{}, 64, 64, 1, 0},
                           {{}, 1024, 8, 1, kPart},
                           {{}, kLarge, 8, 1, kPart},
-                          {{}, kLarge, 512, 1, 512 * 512 * sizeof(Rgba)},
+                          {{}, kLarge, 1400, 1, 1400 * 1400 * sizeof(Rgba)},
                           {{}, kLarge, kLarge, 2, 0},
                           {{{"renameMinPercent", 50}, {"renameAlwaysBelowSize", 0}}, 64, 8, 1, kPart},
                           {{{"deferredSubResourceUpdateOff", 1}}, 64, 8, 2, 0, 1},
