@@ -41,3 +41,13 @@ bool UlxSyncs::InsertFence(UlxContext* context, pvn_syncobj* sync) {
         return false;
     return device.pvn.syncObjWait(sync, 0) == 0 || context->cmdMgr->AddServerWait(sync) == UlxStatus::Ok;
 }
+
+UlxStatus UlxSyncs::AwaitWork(UlxContext* context, const UlxTimestamp& work) {
+    const UlxDevice& device = *context->device;
+    const u32 owner = work.context->cmdMgr->PvnContext();
+    pvn_syncobj* sync = nullptr;
+    const bool isAwaited =
+        device.pvn.syncObjCreate(&sync, device.pvnDevice, owner, work.id) == 0 && InsertFence(context, sync);
+    if (sync) device.pvn.syncObjDestroy(sync);
+    return isAwaited ? UlxStatus::Ok : UlxStatus::OutOfMemory;
+}

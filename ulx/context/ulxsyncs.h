@@ -26,5 +26,7 @@ void BeginServerWait(UlxContext* context, const UlxTimestamp* work);
 UlxStatus SyncAddWait(UlxContext* context, const UlxSyncObject& sync);
 // All submissions from now on wait for it; false when the kernel refuses.
 bool InsertFence(UlxContext* context, pvn_syncobj* sync);
+// The context's next submission comes behind the work of another one.
+UlxStatus AwaitWork(UlxContext* context, const UlxTimestamp& work);
 
 }  // namespace UlxSyncs

@@ -143,6 +143,13 @@ void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const 
     DropIf(context, [&](Write& write) {
         UlxGfxMem* memory = from.GfxMem(write.slot) == write.memory ? to.GfxMem(write.slot) : nullptr;
         if (!memory) return false;
+        // The images may move in every frame, and so may be late for ever.
+        for (const Write* other = first; other != &write; other = other->next) {
+            if (other->memory == memory && other->slot == write.slot && other->submission.id == 0 &&
+                other->firstLayer <= write.firstLayer && other->endLayer >= write.endLayer) {
+                return true;
+            }
+        }
         UlxRebind(context, write.memory, memory);
         write.submission = {};
         return false;

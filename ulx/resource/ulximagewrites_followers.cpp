@@ -15,21 +15,6 @@
 
 // What the GPU writes to an image only after that has moved.
 
-namespace {
-
-// The context's next submission comes behind the work of another one.
-UlxStatus AwaitWork(UlxContext* context, const UlxTimestamp& work) {
-    const UlxDevice& device = *context->device;
-    const u32 owner = work.context->cmdMgr->PvnContext();
-    pvn_syncobj* sync = nullptr;
-    const bool isAwaited = device.pvn.syncObjCreate(&sync, device.pvnDevice, owner, work.id) == 0 &&
-                           UlxSyncs::InsertFence(context, sync);
-    if (sync) device.pvn.syncObjDestroy(sync);
-    return isAwaited ? UlxStatus::Ok : UlxStatus::OutOfMemory;
-}
-
-}  // namespace
-
 bool UlxImageWrites::IsUnderWay(UlxContext* context, const UlxTimestamp& work) {
     return work.id != 0 && UlxIsInUse(context->cmdMgr->TimestampStatus(work, true));
 }
@@ -57,6 +42,7 @@ UlxContext* UlxImageWrites::FindWithoutFollower(UlxContext* context, const UlxRe
 }
 
 UlxStatus UlxImageWrites::ProvideFollowers(UlxContext* context, const UlxResource* images) {
+    if (!context->shareGroup->IsShared()) return UlxStatus::Ok;
     const UlxMutexLock lock(context->shareGroup->mutex);
     while (const UlxContext* writer = FindWithoutFollower(context, images)) {
         const u32 id = writer->id;
@@ -64,7 +50,7 @@ UlxStatus UlxImageWrites::ProvideFollowers(UlxContext* context, const UlxResourc
         const UlxGroupRelease release(context);
         // A writer without one copies itself what it has written.
         if (!release) return UlxStatus::Ok;
-        ULX_TRY(UlxHelperContext::Create(context, &made));
+        if (UlxHelperContext::Create(context, &made) != UlxStatus::Ok) return UlxStatus::OutOfMemory;
         bool isWanted = false;
         {
             const UlxMutexLock relock(context->shareGroup->mutex);
@@ -91,8 +77,8 @@ void UlxImageWrites::DestroyFollower(UlxContext* writer) {
 UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move, const Write& write) {
     UlxContext* follower = write.submission.context->follower;
     const UlxLossWatch watch(*follower->cmdMgr);
-    ULX_TRY(AwaitWork(follower, write.submission));
-    ULX_TRY(AwaitWork(follower, context->cmdMgr->GetLastSubmittedTimestamp()));
+    ULX_TRY(UlxSyncs::AwaitWork(follower, write.submission));
+    ULX_TRY(UlxSyncs::AwaitWork(follower, context->cmdMgr->GetLastSubmittedTimestamp()));
     ULX_TRY(move.RecordLayers(follower, move.to, write.slot, write.firstLayer, write.endLayer));
     for (Write* copy = follower->imageWrites.first; copy && copy->submission.id == 0; copy = copy->next)
         copy->copyOf = write.copyOf.id != 0 ? write.copyOf : write.submission;
@@ -148,7 +134,8 @@ UlxStatus UlxImageWrites::AwaitFollowers(UlxContext* context) {
             const bool mayComeBehind = write.copyOf.context == context ||
                                        context->cmdMgr->MayComeBehind(write.copyOf) ||
                                        !IsUnderWay(context, write.copyOf);
-            if (isUsed && mayComeBehind && status == UlxStatus::Ok) status = AwaitWork(context, copy);
+            if (isUsed && mayComeBehind && status == UlxStatus::Ok)
+                status = UlxSyncs::AwaitWork(context, copy);
             return false;
         });
     }

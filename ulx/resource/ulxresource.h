@@ -19,6 +19,7 @@ struct UlxClearValues;
 class UlxCmdMgr;
 struct UlxImageCopies;
 class UlxResource;
+class UlxUnsubmittedMoves;
 struct UlxSurfaceAccessDesc;
 
 // UlxResource::flags: what its owner wants.
@@ -273,8 +274,8 @@ public:
     // copies. Nothing happens when the flag is so already. Unsupported for adopted storage.
     UlxStatus Tile(UlxContext* context) { return CopySubResourcesForTilingChange(context, true); }
     UlxStatus Detile(UlxContext* context) { return CopySubResourcesForTilingChange(context, false); }
-    // All images leave their memory, which another context is going to overwrite.
-    UlxStatus MoveAway(UlxContext* context);
+    // All images leave their memory, to which another context is still going to copy them.
+    UlxStatus MoveAway(UlxContext* context, const UlxUnsubmittedMoves& unfinished);
     // All images leave memory that the CPU caches.
     UlxStatus RenameSubResourceToWriteCombine(UlxContext* context);
     // The same in two steps, for a buffer that other contexts still write to: a resource with the memory that

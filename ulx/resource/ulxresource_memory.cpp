@@ -156,7 +156,8 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
         const UlxMutexLock lock(context->shareGroup->mutex);
         if (!range.single) return IsRangePackable(range) && !IsRangeFullyPacked(range);
         const u32 slot = CalcSubResIndex(range.firstLevel, range.firstLayer);
-        return SubResource(slot) && !memories[slot] && !packedRange.IsEmpty();
+        return SubResource(slot) && !memories[slot] &&
+               (!packedRange.IsEmpty() || AllocFullConsistentRange(*context->settings));
     };
     if (!range.single || movesImages()) {
         if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move); helper)

@@ -91,9 +91,12 @@ UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxResource::MoveAway(UlxContext* context) {
-    if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
-    return MoveAllImages(context, flags, cacheMode);
+UlxStatus UlxResource::MoveAway(UlxContext* context, const UlxUnsubmittedMoves& unfinished) {
+    Move move(context, this);
+    ULX_TRY(move.Begin(flags, cacheMode));
+    move.BehindUnfinished(&unfinished);
+    ULX_TRY(move.AddAllAsPacked());
+    return move.Finish(Move::Order::InBucket);
 }
 
 UlxStatus UlxResource::RenameSubResourceToWriteCombine(UlxContext* context) {

@@ -109,8 +109,8 @@ UlxStatus UlxResource::Move::PackRange(const UlxSubResourceRange& range) {
 // still reads what lay there.
 bool UlxResource::Move::CanKeepPackedMemory(u64 size) const {
     const UlxGfxMem* memory = resource->PackedGfxMem();
-    if (!memory || target->packedRange != resource->packedRange || newFlags != resource->flags ||
-        target->cacheMode != resource->cacheMode) {
+    if (!memory || unfinished || target->packedRange != resource->packedRange ||
+        newFlags != resource->flags || target->cacheMode != resource->cacheMode) {
         return false;
     }
     const auto keepsPlace = [this](u32 slot) {
@@ -158,7 +158,8 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         if (!NeedsCopy(slot)) continue;
         ULX_TRY(target->AllocGfxMem(context, slot));
-        ULX_TRY(UlxBlits::BltSubResource(context, {.source = resource,
+        UlxResource* source = unfinished ? unfinished->SourceOf(context, resource, slot) : resource;
+        ULX_TRY(UlxBlits::BltSubResource(context, {.source = source,
                                                    .sourceSlot = slot,
                                                    .destination = target.Get(),
                                                    .destinationSlot = slot,
@@ -200,7 +201,7 @@ UlxStatus UlxResource::Move::PutCopiesOff() {
         any = true;
     }
     if (any) ULX_TRY(KeepSource(&copies));
-    context->imageWrites.Follow(context, *resource, *target.Get());
+    UlxImageWrites::ForgetDone(context, *resource);
     Commit(&UlxResource::HwCopyLayout);
     if (!any) return UlxStatus::Ok;
     copies->isPutOff = true;

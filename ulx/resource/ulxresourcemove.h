@@ -67,6 +67,8 @@ public:
     // What the caller writes itself isn't copied: images, or bytes of a buffer.
     void LeaveOutImages(const UlxSubResourceRange& images) { writtenImages = images; }
     void LeaveOutBytes(const UlxBox& bytes) { writtenBytes = bytes; }
+    // Another context's moves may be unfinished. Then the pixels come from where these have begun.
+    void BehindUnfinished(const UlxUnsubmittedMoves* moves) { unfinished = moves; }
     // Of those that were added, these become the packed range. PackRange also gives them their memory.
     void LayOutPacked(const UlxSubResourceRange& range);
     UlxStatus PackRange(const UlxSubResourceRange& range);
@@ -109,5 +111,6 @@ private:
     UlxCpuCacheType newCacheMode = UlxCpuCacheType::Default;
     UlxSubResourceRange writtenImages;
     UlxBox writtenBytes = {};
+    const UlxUnsubmittedMoves* unfinished = nullptr;
     bool hasUnsubmittedCopies = false;
 };

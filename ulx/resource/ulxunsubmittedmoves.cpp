@@ -4,27 +4,13 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/context/ulxsyncs.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/stream/ulxlosswatch.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxthreads.h"
-
-namespace {
-
-// Whether the GPU has yet to run the copies, which a context has submitted. They are the last to use the old
-// memory.
-bool AreUnderWay(UlxContext* context, const UlxImageCopies& copies) {
-    const UlxResource& from = *copies.from;
-    return !from.ForEachSlot(from.AllImages(), [&](u32 slot) {
-        const UlxGfxMem* memory = from.GfxMem(slot);
-        return !memory ||
-               !UlxIsInUse(context->cmdMgr->TimestampStatus(memory->CurrentTimestamp(context), false));
-    });
-}
-
-}  // namespace
 
 UlxStatus UlxImageCopies::Record(UlxContext* context) const {
     UlxStatus status = UlxStatus::Ok;
@@ -61,6 +47,10 @@ UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, UlxResource* destina
     return status;
 }
 
+bool UlxImageCopies::IsUnderWay(UlxContext* context) const {
+    return submission.id == 0 || UlxIsInUse(context->cmdMgr->TimestampStatus(submission, true));
+}
+
 void UlxImageCopies::Destroy(UlxContext* context) {
     from->Destroy(context);
     to->Destroy(context);
@@ -78,37 +68,54 @@ void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
     last = copies;
 }
 
+UlxResource* UlxUnsubmittedMoves::SourceOf(UlxContext* context, UlxResource* images, u32 slot) const {
+    UlxResource* source = images;
+    for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
+        const bool isTo = copies->from->GfxMem(slot) && copies->to->GfxMem(slot) == images->GfxMem(slot);
+        if (isTo && copies->IsUnderWay(context)) source = SourceOf(context, copies->from, slot);
+    }
+    return source;
+}
+
 UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
     if (!first) return UlxStatus::Ok;
     ULX_TRY(UlxImageWrites::ProvideFollowers(newContext));
     const UlxLossWatch watch(*newContext->cmdMgr);
-    for (const UlxImageCopies* copies = first; copies; copies = copies->next)
-        ULX_TRY(copies->Record(newContext));
+    bool awaitsAll = false;
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
+        if (!copies->IsUnderWay(newContext)) continue;
+        UlxResource* owner = copies->owner;
         // A buffer has to stay: it may be mapped, and the thread that uses it asks for its address without a
-        // lock.
-        if (copies->owner->kind != UlxDimensionType::None) ULX_TRY(copies->owner->MoveAway(newContext));
+        // lock. So does memory that others have, too. If its copies are on their way, what follows them may
+        // run at any moment, and would be overwritten, so the new context's work comes behind all that.
+        const bool stays =
+            owner->kind == UlxDimensionType::None || owner->flags & UlxResourceFlag::kAdoptsStorage;
+        if (stays && last->submission.id != 0) {
+            awaitsAll = true;
+            continue;
+        }
+        ULX_TRY(stays ? copies->Record(newContext) : owner->MoveAway(newContext, *this));
     }
     newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);
     newContext->cmdMgr->WaitForAllSubmitted();
+    if (awaitsAll) ULX_TRY(UlxSyncs::AwaitWork(newContext, last->submission));
     return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
 }
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
     const UlxMutexLock lock(context->shareGroup->mutex);
-    const bool isHeldBack = context->cmdMgr->MayBeHeldBack();
     for (UlxImageCopies* copies = std::exchange(first, nullptr); copies;) {
         UlxImageCopies* next = copies->next;
         UlxResource* owner = copies->owner;
-        const bool isSubmitted = copies->isSubmitted || !isLost;
-        if (isSubmitted && isHeldBack && AreUnderWay(context, *copies)) {
-            copies->isSubmitted = true;
-            Add(copies);
-        } else if (isSubmitted) {
-            copies->Destroy(context);
-        } else {
+        if (copies->submission.id == 0 && !isLost)
+            copies->submission = context->cmdMgr->GetLastSubmittedTimestamp();
+        if (copies->submission.id == 0) {
             owner->NotePendingCopies(context, copies);
+        } else if (context->cmdMgr->MayBeHeldBack(copies->submission)) {
+            Add(copies);
+        } else {
+            copies->Destroy(context);
         }
         owner->Destroy(context);
         copies = next;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/util/ulxrect.h"
 
 class UlxContext;
@@ -11,15 +12,17 @@ struct UlxImageCopies {
     UlxResource* from;   // held, as is `to`: the images as they were before the move, and after it
     UlxResource* to;
     UlxImageCopies* next;
-    UlxBox leftOut;    // bytes of a buffer that weren't copied, as others have been written there
-    bool isPutOff;     // until the images are next prepared; see UlxPendingCopies
-    bool isSubmitted;  // and held back by a sync, see UlxUnsubmittedMoves
+    UlxBox leftOut;           // bytes of a buffer that weren't copied, as others have been written there
+    bool isPutOff;            // until the images are next prepared; see UlxPendingCopies
+    UlxTimestamp submission;  // without an id until then; see UlxUnsubmittedMoves
 
     // Makes the copies once more.
     UlxStatus Record(UlxContext* context) const;
     // Only of one image, and to `destination`: it may have moved on from `to`.
     UlxStatus RecordLayers(UlxContext* context, UlxResource* destination, u32 slot, u32 firstLayer,
                            u32 endLayer) const;
+    // Whether the GPU may have yet to run them.
+    bool IsUnderWay(UlxContext* context) const;
     void Destroy(UlxContext* context);
 };
 
@@ -34,9 +37,11 @@ public:
     void Add(UlxImageCopies* copies);
     // For a context that joins the group. It takes the images for complete, but their copies are among the
     // commands that this context hasn't submitted, and it may be busy on another thread. So the new context
-    // makes the same copies, at once. Then it moves the images once more: this context's own copies, which
-    // are still to come, would overwrite what the new one renders to them.
+    // moves the images once more, from where they still are. Their present memory is left alone: this
+    // context's copies are still to come, and may do so at any moment.
     UlxStatus RunFor(UlxContext* newContext) const;
+    // What has the pixels of an image until the copies have run.
+    UlxResource* SourceOf(UlxContext* context, UlxResource* images, u32 slot) const;
     void NoteFlush(UlxContext* context, bool isLost) {
         if (first) [[unlikely]]
             End(context, isLost);

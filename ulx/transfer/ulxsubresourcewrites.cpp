@@ -13,6 +13,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxmem.h"
@@ -224,8 +225,11 @@ UlxStatus MoveImages(UlxContext* context, UlxResource* resource, UlxResource::Mo
     }
     ULX_TRY(WritePixels(context, move->Target(), slot, *box, *source, false));
     // A new first level is often followed by glGenerateMipmap, which makes the copies of the others needless.
-    const bool isFirst = slot == 0 && resource->LayerCount() == 1 && !context->shareGroup->IsShared();
-    return move->Finish(isFirst ? Order::PutOff : Order::BehindWrites);
+    // But a context that joins the group may run them, so what they read has to be there.
+    const bool mayWait = slot == 0 && resource->LayerCount() == 1 && !context->shareGroup->IsShared() &&
+                         !resource->IsGfxMemWriteReferenced(context, 0, resource->levelCount) &&
+                         !context->cmdMgr->MayBeHeldBack();
+    return move->Finish(mayWait ? Order::PutOff : Order::BehindWrites);
 }
 
 // Recorded and running commands keep the old memory. What the caller doesn't write is copied, by the GPU
