@@ -576,6 +576,9 @@ std::string FreeBlockNames(std::string expanded) {
         const auto [start, name] = wordBefore(at);
         if (name.empty() || name == "struct" || wordBefore(start).second == "struct") continue;
         if (name.starts_with("gl_") || name.starts_with(kPrivatePrefix)) continue;
+        // The parser has no names of its own that are that long, and takes none that are longer.
+        constexpr size_t kLongestName = 1024;
+        if (name.size() + kFreedNamePrefix.size() > kLongestName) continue;
         expanded.insert(start, kFreedNamePrefix);
         at += kFreedNamePrefix.size();
     }
