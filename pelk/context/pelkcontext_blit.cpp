@@ -189,13 +189,10 @@ void PelkContext::HwPostBlt(UlxBltType type, UlxRenderBucket* bucket) {
 void PelkContext::HwProcessFrameBufferCachePreBlt(UlxCmdBufType type, bool inBucket, UlxRenderBucket* bucket,
                                                   UlxBltType blit) {
     using enum UlxCmdBufType;
-    if (type == Render && inBucket) {
-        if (blit != UlxBltType::BucketedResolve) return;
-        InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
-        InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
-    } else if (type == Render || type == Blit || type == Decompress || type == Upsample) {
+    if (type == Render && inBucket && blit != UlxBltType::BucketedResolve) return;
+    if (type == Render || type == Blit || type == Decompress || type == Upsample) {
         Emit(cmdMgr, type, bucket, [&](Pm4Writer& out) {
-            // A clear may follow draws of the same bucket.
+            // A clear may follow draws of the same bucket, and a resolve those of the one before.
             if (type == Render) {
                 WriteSyncEvent(out, Pm4Event::ColorCacheFlush);
                 WriteSyncEvent(out, Pm4Event::DepthCacheFlush);
