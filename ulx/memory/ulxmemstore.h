@@ -64,6 +64,7 @@ public:
     UlxMemType type;
     bool external = false;
     UlxGfxMemOwner owner;
+    const void* pool = nullptr;   // the general pool whose context has allocated it
     UlxMemStore* next = nullptr;  // in a pool
 
 private:

@@ -262,8 +262,15 @@ UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, con
     if (memory && to.buffer->flags & UlxResourceFlag::kRenamable &&
         (memory->CacheMode() == UlxCpuCacheType::WriteCombined ||
          memory->CacheMode() == UlxCpuCacheType::Uncached)) {
+        // Mostly the pixels fill the buffer, and nothing has to be copied. Protected ones never get there.
+        const UlxBox all = to.buffer->SubResource(0)->WholeBox();
+        const u32 row = read.destination.Width() * UlxElementSize(format);
+        const bool isFilled = to.rowPitch == row &&
+                              u64(row) * read.destination.Height() == u64(all.Width()) &&
+                              !(read.source.resource->flags & UlxResourceFlag::kProtected);
         // Without the rename it works all the same.
-        (void)UpdateSubResourceRename(context, to.buffer, 0, nullptr, nullptr, Rename::Forced);
+        (void)UpdateSubResourceRename(context, to.buffer, 0, isFilled ? &all : nullptr, nullptr,
+                                      Rename::Forced);
     }
     UlxScopedResource wrapper(context);
     ULX_TRY(WrapPixelBuffer(context, to, wrapper.Out()));

@@ -7,8 +7,11 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxframebuffer.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxrenderbucket.h"
 #include "ulx/util/ulxthreads.h"
 
 namespace {
@@ -20,12 +23,23 @@ u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
     return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
 }
 
-// About what one more render pass costs the GPU. A few pixels cost no more than the end of a pass, whose
-// commands take memory too, so they don't count.
-constexpr u64 kMostCopied = 1 << 20, kFreeCopy = 1 << 15;
+// About what one more render pass costs the GPU, if no more is known. A few pixels cost no more than the end
+// of a pass, whose commands take memory too, so they don't count.
+constexpr u64 kRenderPass = 1 << 20, kFreeCopy = 1 << 15;
 
 u64 CountedCopy(u64 bytes) {
     return bytes - std::min(bytes, kFreeCopy);
+}
+
+// The size of the picture that each further pass would load and store for its bins. Only draws that blend,
+// like text, go to bins however few they are; without them it may be nothing.
+u64 PassSize(const UlxContext* context) {
+    const UlxBuckets& buckets = *context->buckets;
+    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    const UlxRenderBucket* pass = buckets.BucketOf(framebuffer);
+    const bool blends = buckets.params.heuristics.flags.Has(UlxPunt::kBlend) ||
+                        (pass && pass->heuristics.flags.Has(UlxPunt::kBlend));
+    return blends ? u64(4) * framebuffer->width * framebuffer->height : 0;
 }
 
 // What others write must not go to the old memory.
@@ -103,7 +117,11 @@ u64 UlxTransfer::BytesToCopy(const UlxResource& resource, const UlxSubResourceRa
 }
 
 bool UlxTransfer::MayCopyForRename(const UlxContext* context, u64 bytes) {
-    return context->submit.renameCopyBytes + CountedCopy(bytes) <= kMostCopied;
+    // The copies take memory until the GPU is done with the frame.
+    constexpr u64 kMostCopied = 12 * kRenderPass;
+    const u64 copied = context->submit.renameCopyBytes + CountedCopy(bytes);
+    return copied <= kRenderPass ||
+           (copied <= kMostCopied && bytes <= std::min(kRenderPass, PassSize(context)));
 }
 
 void UlxTransfer::NoteCopyForRename(UlxContext* context, u64 bytes) {
