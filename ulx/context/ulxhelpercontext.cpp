@@ -45,8 +45,8 @@ UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resou
     if (group.transactions != 0 || !HasContentsForOthers(context, resource, work)) return;
     if (!context->helper) {
         const UlxGroupRelease release(context);
-        // Without it the context does the work itself.
-        (void)Create(context, &context->helper);
+        // Without it the context does the work itself, and others don't see it in time.
+        if (Create(context, &context->helper) != UlxStatus::Ok) context->SetError(UlxStatus::OutOfMemory);
     }
     helper = context->helper;
 }

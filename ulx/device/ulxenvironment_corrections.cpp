@@ -71,6 +71,7 @@ constexpr Range kRanges[] = {
     // So has each allocation.
     {&UlxSettings::allocSizeGranularity, 1, 1u << 16},
     {&UlxSettings::allocSizePadding, 0, 1u << 16},
+    {&UlxSettings::shaderBufPadding, 0, 1u << 16},
 };
 
 constexpr Number kPowersOfTwo[] = {

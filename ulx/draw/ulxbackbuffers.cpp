@@ -85,7 +85,6 @@ void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
     backBuffer = nullptr;
     std::ranges::fill(preserveSources, nullptr);
     history.SetFullyDirty();  // others may render to the window meanwhile
-    if (!draw && !read) context->RunMempoolGarbageCollection(true);
 }
 
 void UlxBackBuffers::ReleaseSurfaces() {

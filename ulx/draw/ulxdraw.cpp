@@ -241,6 +241,8 @@ void Draw(UlxContext* context, const UlxDrawDescriptor& draw, const Prepare& pre
     ++context->draws.drawCallCount;
     if (!drawn) return;
     if (context->settings->submitOnDraw) context->cmdMgr->Flush(UlxFlushReason::SubmitOnDraw);
+    if (context->cmdMgr->HoldsTooMuch())
+        context->cmdMgr->Flush(UlxFlushReason::OutOfSpace, UlxCmdMgr::Wait::Never);
     if (context->settings->dumpDrawAttachments)
         UlxDebugAids::DumpDraw(context, context->draws.issuedDrawCount);
     ++context->draws.issuedDrawCount;

@@ -3,6 +3,7 @@
 #include <cstdarg>
 #include <string_view>
 
+#include "ulx/context/ulxcontext.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/egldisplay.h"
 #include "ulx/egl/eglsurface.h"
@@ -199,7 +200,7 @@ bool EglThreadState::MakeCurrent(EglDisplay* newDisplay, EglSurface* newDraw, Eg
     }
     claims.Keep();
 
-    UnmakeCurrent();
+    UnmakeCurrent(newDraw ? newContext : nullptr);
     display = newDisplay;
     context = EglRef(newContext);
     draw = EglRef(newDraw);
@@ -208,9 +209,11 @@ bool EglThreadState::MakeCurrent(EglDisplay* newDisplay, EglSurface* newDraw, Eg
     return true;
 }
 
-void EglThreadState::UnmakeCurrent() {
+void EglThreadState::UnmakeCurrent(const EglContext* next) {
     if (!context) return;
     context->UnmakeCurrent();
+    // With another window, it needs its memory again at once.
+    if (context.Get() != next) context->GetUlxContext()->RunMempoolGarbageCollection(true);
 
     // From the release of its claim on, another thread may have the context, so this one mustn't find it any
     // more while the surfaces go.

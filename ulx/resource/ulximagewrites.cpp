@@ -130,7 +130,10 @@ void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 
         return;
     }
     auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first};
-    if (!write) return;
+    if (!write) {
+        if (context->shareGroup->IsShared()) context->SetError(UlxStatus::OutOfMemory);
+        return;
+    }
     if (!std::exchange(isListed, true))
         nextWriter = std::exchange(context->shareGroup->earlyMoves.writers, this);
     UlxRebind(context, write->memory, memory);

@@ -58,8 +58,8 @@ public:
     ~UlxImageWrites();
 
     // For everything that records a write to an image: render buckets, blits, shaders that store. Names its
-    // layers, or slices of a volume. What isn't noted, also for want of memory, is lost if another context
-    // moves the image meanwhile.
+    // layers, or slices of a volume. What isn't noted is lost if another context moves the image meanwhile,
+    // so that want of memory is an error where there are others.
     void Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer);
     // The context is about to move the images, and what the GPU has done by now comes along, whoever wrote
     // it. If the writer copied it once more, that could undo what others have written to the new place.

@@ -373,6 +373,15 @@ void UlxCmdMgr::ReferenceStreams() {
     }
 }
 
+bool UlxCmdMgr::CheckHeldMemory() {
+    constexpr u64 kMostHeld = 64 << 20;
+    nextCheck = references.Count() * 2;
+    u64 bytes = 0;
+    for (const UlxGfxReference& reference : references)
+        if (reference.store->HasOneHolder()) bytes += reference.store->size;
+    return bytes > kMostHeld;
+}
+
 // After a submission: memory is let go, but for that of the record that is still open. Its commands come with
 // the next submission.
 void UlxCmdMgr::ReleaseReferences() {
@@ -397,6 +406,7 @@ void UlxCmdMgr::ReleaseReferences() {
         return true;
     });
     carriesReferences = references.Count() != 0;
+    nextCheck = kFirstCheck;
     ShrinkReferences(used);
 }
 

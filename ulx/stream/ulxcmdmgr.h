@@ -134,6 +134,9 @@ public:
     void ReferenceStreams();
     // Tells the tap library that commands use the memory.
     void AddLumoGfxMemReference(const UlxMemStore* store, UlxAccessType access) const;
+    // Whether the recorded commands keep much memory that nobody else wants any more, such as that of
+    // textures that were deleted since. An application may draw for long without a flush.
+    bool HoldsTooMuch() { return references.Count() >= nextCheck && CheckHeldMemory(); }
     // Null when no recorded command uses the store.
     UlxGfxReference* FindReference(const UlxMemStore* store) { return references.Find(store); }
     // Stands for the bucket that will take the commands being recorded. UlxBuckets holds it.
@@ -227,6 +230,7 @@ private:
     UlxGfxReference* UpdateReference(UlxMemStore* store, UlxGfxReference* reference, UlxAccessType access);
     void ConfirmAllGfxMemRefs();
     void ConfirmGfxMemRef(UlxGfxReference* reference);
+    bool CheckHeldMemory();
     void ReleaseReferences();
     void ShrinkReferences(u32 used);
 
@@ -260,7 +264,9 @@ private:
     u32 flushHolds = 0;  // UlxFlushHold objects
 
     UlxGfxReferences references;
-    u32 record = 1;  // counts the records
+    static constexpr u32 kFirstCheck = 16;
+    u32 nextCheck = kFirstCheck;  // of the memory that so many references hold
+    u32 record = 1;               // counts the records
     u32 renderRecord = 1;
     u64 referencePeriod = 1;
     u64 streamsReferencedIn = 0;     // a reference period, see ReferenceStreams
