@@ -148,9 +148,10 @@ void UlxBackBuffers::AcquireBackBuffers() {
         if (newFrame) surface->ForgetFrameContents();  // the next attempt begins the frame
         return false;
     }
+    // What is submitted from now on waits for the buffer. If the other side has the same, it does so already.
+    const bool isAwaited = context->readSurface == context->drawSurface && (acquired[0] || acquired[1]);
+    pvn_syncobj* fence = isAwaited ? nullptr : UlxBindings::GetFenceSyncObj(context, side);
     acquired[u32(side)] = true;
-    // What is submitted from now on waits for the buffer.
-    pvn_syncobj* fence = UlxBindings::GetFenceSyncObj(context, side);
     isFenceDue[u32(side)] = fence && context->device->pvn.syncObjWait(fence, 0) != 0;
     if (isFenceDue[u32(side)]) context->cmdMgr->NoteServerWait();
     if (side == UlxSurfaceSide::Draw) context->tiledRegion->NoteFramebufferSize();

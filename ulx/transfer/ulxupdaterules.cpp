@@ -162,7 +162,10 @@ bool UlxTransfer::IsBetterRenamed(UlxContext* context, const UlxResource& buffer
     // again. If the GPU wrote to it now, it would have to copy the rest each time.
     constexpr u32 kBetterRenamed =
         UlxResourceState::kUpdatedAmongDraws | UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
-    return (rest == 0 || buffer.state & kBetterRenamed) && IsCopiedByCpu(context, buffer, rest);
+    if (rest == 0) return true;
+    if (!(buffer.state & kBetterRenamed)) return false;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the buffer
+    return IsCopiedByCpu(context, buffer, rest);
 }
 
 bool UlxTransfer::IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size) {

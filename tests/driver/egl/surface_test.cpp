@@ -726,6 +726,22 @@ TEST_F(SurfaceTest, APreservedWindowKeepsFramesWhoseSamplesAwaitALateBuffer) {
     }
 }
 
+// To read from the window takes no second wait, which would need a submission of its own.
+TEST_F(SurfaceTest, ALateBufferIsAwaitedOnceForBothSides) {
+    Restart({.window = true});
+    pvntest::TakeTraffic();
+    Gates gates;
+    gates.AddWindowBuffer(kWindow);
+    Clear(kBlue);
+    glFlush();
+    glReadPixels(0, 0, 0, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    const GLsync fence = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+    gates.Open();
+    glFinish();
+    glDeleteSync(fence);
+    EXPECT_EQ(pvntest::TakeTraffic().submissions, 1u);
+}
+
 // Samples that lie in memory are those of another frame.
 TEST_F(SurfaceTest, AWindowWithoutItsSamplesHasNoAge) {
     Restart({.window = true, .samples = 4, .settings = {{"msaaBackBufferResolve", 0}}});
