@@ -303,7 +303,7 @@ void UlxContext::Destroy() {
     if (activeQueries) activeQueries->memory.Destroy();
     if (queryMemPool) queryMemPool->Destroy();
     UlxFree(cpuWrites.ranges);
-    if (serverWait) device->pvn.syncObjDestroy(serverWait);
+    serverWaits.Clear();
     delete this;
 }
 

@@ -12,6 +12,7 @@
 #include "ulx/program/ulxblobcache.h"
 #include "ulx/program/ulxshaderstages.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
+#include "ulx/stream/ulxserverwaits.h"
 #include "ulx/tiling/ulxrendermodes.h"
 #include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxkhrdebug.h"
@@ -213,11 +214,11 @@ public:
     UlxNamespace* transformFeedbacks = nullptr;
     UlxNamespace* vertexArrays = nullptr;
 
-    bool lost = false;                  // the GPU has given it up
-    pvn_syncobj* serverWait = nullptr;  // what the next submission waits for
-    u32 drawSkipMask = 0;               // UlxDrawSkip
-    u32 dispatchSkipMask = 0;           // UlxDispatchSkip
+    bool lost = false;         // the GPU has given it up
+    u32 drawSkipMask = 0;      // UlxDrawSkip
+    u32 dispatchSkipMask = 0;  // UlxDispatchSkip
     UlxSubmitState submit;
+    UlxServerWaits serverWaits{this};
     UlxRenderModes renderModes;
     UlxBuckets* buckets = nullptr;
     UlxTiledRegion* tiledRegion = nullptr;

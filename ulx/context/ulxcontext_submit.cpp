@@ -44,7 +44,7 @@ bool UlxContext::HasUnsubmittedWork() const {
 
 UlxStatus UlxContext::CreateSyncObj(pvn_syncobj** sync) {
     *sync = nullptr;
-    if (HasUnsubmittedWork() || cmdMgr->IsServerWaitPending()) {
+    if (HasUnsubmittedWork() || serverWaits.NeedSubmission()) {
         cmdMgr->Flush(UlxFlushReason::SyncOpCreate);
     } else {
         buckets->LetOthersWrite();

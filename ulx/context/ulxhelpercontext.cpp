@@ -19,7 +19,7 @@ bool HasContentsForOthers(UlxContext* context, const UlxResource& resource, UlxH
         // What anybody writes follows.
         if (work == UlxHelperContext::Work::Move) return true;
         // The sync may have passed by now, but what is recorded behind it hasn't been submitted.
-        return !context->cmdMgr->IsBehindServerWait(memory->LastWrite(context)) &&
+        return !context->serverWaits.HaveHeldBack(memory->LastWrite(context)) &&
                memory->AreOthersDoneWriting(context);
     });
     return hasMemory && isWritten;
@@ -39,7 +39,7 @@ UlxStatus UlxHelperContext::Create(UlxContext* context, UlxContext** made) {
 UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work)
     : context(context) {
     const UlxShareGroup& group = *context->shareGroup;
-    if (!group.IsShared() || !context->cmdMgr->MayBeHeldBack()) return;
+    if (!group.IsShared() || !context->serverWaits.MayHoldBack()) return;
     // Another context may be giving the resource other memory.
     const UlxMutexLock lock(group.mutex);
     if (group.transactions != 0 || !HasContentsForOthers(context, resource, work)) return;

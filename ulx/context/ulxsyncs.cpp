@@ -26,20 +26,19 @@ GLenum UlxSyncs::ClientWaitOnSyncObject(UlxContext* context, const UlxSyncObject
 
 void UlxSyncs::BeginServerWait(UlxContext* context, const UlxTimestamp* work) {
     if (context->HasUnsubmittedWork()) context->cmdMgr->Flush(UlxFlushReason::SyncOpWait);
-    context->cmdMgr->NoteApplicationWait(work ? *work : UlxTimestamp());
+    context->serverWaits.NoteApplicationWait(work ? *work : UlxTimestamp());
 }
 
 UlxStatus UlxSyncs::SyncAddWait(UlxContext* context, const UlxSyncObject& sync) {
     BeginServerWait(context, &sync.work);
-    ULX_TRY(context->cmdMgr->MergeSync(sync.kernelSync, &context->serverWait));
-    return context->cmdMgr->AddServerWait(sync.kernelSync);
+    return context->serverWaits.AddForNextSubmission(sync.kernelSync);
 }
 
 bool UlxSyncs::InsertFence(UlxContext* context, pvn_syncobj* sync) {
     const UlxDevice& device = *context->device;
     if (device.pvn.commandInsertFence(device.pvnDevice, context->cmdMgr->PvnContext(), sync) != 0)
         return false;
-    return device.pvn.syncObjWait(sync, 0) == 0 || context->cmdMgr->AddServerWait(sync) == UlxStatus::Ok;
+    return device.pvn.syncObjWait(sync, 0) == 0 || context->serverWaits.Add(sync) == UlxStatus::Ok;
 }
 
 UlxStatus UlxSyncs::AwaitWork(UlxContext* context, const UlxTimestamp& work) {

@@ -153,7 +153,7 @@ void UlxBackBuffers::AcquireBackBuffers() {
     pvn_syncobj* fence = isAwaited ? nullptr : UlxBindings::GetFenceSyncObj(context, side);
     acquired[u32(side)] = true;
     isFenceDue[u32(side)] = fence && context->device->pvn.syncObjWait(fence, 0) != 0;
-    if (isFenceDue[u32(side)]) context->cmdMgr->NoteServerWait();
+    if (isFenceDue[u32(side)]) context->serverWaits.NoteDue();
     if (side == UlxSurfaceSide::Draw) context->tiledRegion->NoteFramebufferSize();
     if (newFrame) {
         BeginFrame(side, *surface);

@@ -108,7 +108,7 @@ void EglSurface::AddFence(pvn_syncobj* sync) {
 
 void EglSurface::FenceWork(UlxContext* context, const UlxTimestamp& last) {
     UlxDevice* device = context->device;
-    if (!context->cmdMgr->MayBeHeldBack(last)) return;
+    if (!context->serverWaits.MayHoldBack(last)) return;
     pvn_syncobj* work = nullptr;
     if (device->pvn.syncObjCreate(&work, device->pvnDevice, context->cmdMgr->PvnContext(), last.id) == 0) {
         AddFence(work);

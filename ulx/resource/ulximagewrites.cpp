@@ -199,7 +199,7 @@ void UlxImageWrites::NoteFlush(UlxContext* context) {
         if (write.memory->IsWrittenCurrentContext(context)) return false;
         if (write.submission.id == 0) write.submission = context->cmdMgr->GetLastSubmittedTimestamp();
         const bool mayBeLate = write.copyOf.id != 0 ? IsUnderWay(context, write.submission)
-                                                    : context->cmdMgr->MayBeHeldBack(write.submission);
+                                                    : context->serverWaits.MayHoldBack(write.submission);
         return !mayBeLate && !moves.Find(write.memory, write.slot);
     });
 }

@@ -132,7 +132,7 @@ UlxStatus UlxImageWrites::AwaitFollowers(UlxContext* context) {
             const bool isUsed =
                 write.memory->IsReadCurrentContext(context) || write.memory->IsWrittenCurrentContext(context);
             const bool mayComeBehind = write.copyOf.context == context ||
-                                       context->cmdMgr->MayComeBehind(write.copyOf) ||
+                                       context->serverWaits.MayBeFor(write.copyOf) ||
                                        !IsUnderWay(context, write.copyOf);
             if (isUsed && mayComeBehind && status == UlxStatus::Ok)
                 status = UlxSyncs::AwaitWork(context, copy);

@@ -112,7 +112,7 @@ void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
             copies->submission = context->cmdMgr->GetLastSubmittedTimestamp();
         if (copies->submission.id == 0) {
             owner->NotePendingCopies(context, copies);
-        } else if (context->cmdMgr->MayBeHeldBack(copies->submission)) {
+        } else if (context->serverWaits.MayHoldBack(copies->submission)) {
             Add(copies);
         } else {
             copies->Destroy(context);

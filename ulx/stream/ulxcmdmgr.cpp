@@ -191,7 +191,6 @@ void UlxCmdMgr::Destroy() {
         if (cmdBuf) cmdBuf->Destroy();
     }
     if (scratch) scratch->DecRefCount(context);
-    if (awaited) pvn.syncObjDestroy(awaited);
     while (UlxBufferDesc* desc = spareBufDescs.TakeFirst()) delete desc;
     if (pvnContext != kPvnInvalidContext) pvn.contextDestroy(pvnDevice, pvnContext);
     if (pvnDevice != 0) pvn.deviceClose(pvnDevice);

@@ -157,36 +157,8 @@ public:
     i32 TimestampAge(const UlxTimestamp& timestamp) const;
     // For so many milliseconds at most. False when nothing was ever submitted.
     bool WaitForAllSubmitted(u32 patience = kPvnWaitForever);
-    // Makes one sync of those in `all`, if there are any, and this one.
-    UlxStatus MergeSync(pvn_syncobj* sync, pvn_syncobj** all) const;
-    // What is submitted from now on waits for this sync, too.
-    UlxStatus AddServerWait(pvn_syncobj* sync);
-    // Something makes the next flush wait. Until that has retired, the context's work may be held back for
-    // any length of time.
-    void NoteServerWait() {
-        if (!MayBeHeldBack()) heldBackFrom = currentPosition;
-        serverWaitPosition = currentPosition;
-    }
-    // Whether nothing has been submitted behind the latest.
-    bool IsServerWaitPending() const { return serverWaitPosition > submittedPosition; }
-    bool MayBeHeldBack() { return serverWaitPosition != 0 && UlxIsInUse(StatusOf(serverWaitPosition)); }
-    // The application has the context wait for a sync, which stands behind that work of a context, or nobody
-    // knows behind what.
-    void NoteApplicationWait(const UlxTimestamp& work);
-    // Whether what is submitted now may be meant to come behind work of another context, for such a wait that
-    // hasn't passed.
-    bool MayComeBehind(const UlxTimestamp& work);
-    // The same for the work of one of the context's timestamps.
-    bool MayBeHeldBack(const UlxTimestamp& timestamp) {
-        return MayBeHeldBack() && IsBehindServerWait(timestamp);
-    }
-    // Whether it isn't done, and was held back when something last was.
-    bool IsBehindServerWait(const UlxTimestamp& timestamp) {
-        return timestamp.id != 0 && timestamp.Position() >= heldBackFrom &&
-               UlxIsInUse(StatusOf(timestamp.Position()));
-    }
 
-    // The same for callers that may have no context: `current` is the one of this thread, or null.
+    // For callers that may have no context: `current` is the one of this thread, or null.
     static UlxTimestampStatus TimestampStatus(UlxDevice* device, UlxContext* current,
                                               const UlxTimestamp& timestamp);
     // Waits until the timestamp has retired, submitting its commands first if need be. Those of another
@@ -233,9 +205,6 @@ private:
     bool CheckHeldMemory();
     void ReleaseReferences();
     void ShrinkReferences(u32 used);
-
-    bool AwaitsSync();
-    bool IsBehindApplicationWait();
 
     bool SetPowerConstraint(bool maxPower);
 
@@ -297,12 +266,6 @@ private:
     Position issuedPosition = 0;     // the latest that the kernel has; set before currentPosition moves on
     Position submittedPosition = 0;  // the latest with work
     Position retiredPosition = 0;
-    u64 serverWaitPosition = 0;  // of the latest wait
-    u64 heldBackFrom = 0;        // the first work behind one that hasn't passed
-    u64 applicationWaitPosition = 0;
-    UlxTimestamp applicationAwaits;  // the latest work, if all its waits are for one context
-    // All syncs in one that the kernel has for the context's submissions. Null once they have passed.
-    pvn_syncobj* awaited = nullptr;
 };
 
 // Keeps a record open while it lives, whatever is confirmed meanwhile. A draw, a dispatch, a clear or a blit

@@ -131,7 +131,7 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) const {
     // The syncs that the context waits for pass only with a submission, and a decompression awaits them.
     if (reason == R::HwDecompress) return true;
     // So do glFinish and fences.
-    if (IsIn(kAwaitsServerWaits, reason) && IsServerWaitPending()) return true;
+    if (IsIn(kAwaitsServerWaits, reason) && context->serverWaits.NeedSubmission()) return true;
     if (lostCommands) return true;  // or the loss would take later commands with it
     return IsIn(kNeverSkipped, reason) || context->buckets->recorded.Has(WorkFor(reason)) ||
            cmdBufs[u32(UlxCmdBufType::Main)]->HasUnbucketedEntries();
@@ -199,8 +199,8 @@ void UlxCmdMgr::MakeRoomInMainStream() {
 bool UlxCmdMgr::CanSubmitBlitsAhead() {
     constexpr u32 kMany = 1024;
     if (!CanSubmitPart()) ReserveTimestamps(kMany);
-    return CanSubmitPart() && CanFlush() && !IsRecordOpen() && !lostCommands && !AwaitsSync() &&
-           !context->backBuffers->IsWrittenInFront();
+    return CanSubmitPart() && CanFlush() && !IsRecordOpen() && !lostCommands &&
+           !context->serverWaits.HaveOpenSync() && !context->backBuffers->IsWrittenInFront();
 }
 
 void UlxCmdMgr::SubmitBlitsAhead() {
@@ -319,10 +319,10 @@ UlxStatus UlxCmdMgr::Issue(u64 position, u32 submitFlags, u32 count) {
     }
 
     u32 id = u32(position);
-    pvn_syncobj* wait = context->serverWait;
     auto issue = [&] {
         UlxDbgTraceEntryPointAuto trace("pfnPvnCommandIssueIb", kUlxTraceRendering);
-        return pvn.commandIssueIb(pvnDevice, pvnContext, ibs, count, &id, issueFlags, wait);
+        return pvn.commandIssueIb(pvnDevice, pvnContext, ibs, count, &id, issueFlags,
+                                  context->serverWaits.ForNextSubmission());
     };
     int result = issue();
     bool refused = result != 0 && result != kPvnDeviceLost;
@@ -338,7 +338,7 @@ UlxStatus UlxCmdMgr::Issue(u64 position, u32 submitFlags, u32 count) {
             u32(position >> 32));
     }
     if (result == 0) {
-        if (wait) pvn.syncObjDestroy(std::exchange(context->serverWait, nullptr));
+        context->serverWaits.NoteSubmission();
         position = position >> 32 << 32 | id;
         issuedPosition = position;
         if (!(submitFlags & F::kFrameMarker)) submittedPosition = position;

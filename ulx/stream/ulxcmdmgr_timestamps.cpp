@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <utility>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
@@ -50,53 +49,6 @@ void UlxCmdMgr::AdvanceTimestamp() {
         next = ((currentPosition >> 32) + 1) << 32 | step;
     }
     currentPosition = next;
-}
-
-UlxStatus UlxCmdMgr::MergeSync(pvn_syncobj* sync, pvn_syncobj** all) const {
-    const UlxPvnJumpTable& pvn = context->device->pvn;
-    pvn_syncobj* merged = nullptr;
-    ULX_TRY(UlxContext::PvnStatusToUlxStatus(*all ? pvn.syncObjMerge(&merged, *all, sync)
-                                                  : pvn.syncObjClone(&merged, sync)));
-    if (*all) pvn.syncObjDestroy(*all);
-    *all = merged;
-    return UlxStatus::Ok;
-}
-
-UlxStatus UlxCmdMgr::AddServerWait(pvn_syncobj* sync) {
-    (void)AwaitsSync();  // forgets those that have passed
-    ULX_TRY(MergeSync(sync, &awaited));
-    NoteServerWait();
-    return UlxStatus::Ok;
-}
-
-bool UlxCmdMgr::AwaitsSync() {
-    const UlxPvnJumpTable& pvn = context->device->pvn;
-    if (awaited && pvn.syncObjWait(awaited, 0) == 0) pvn.syncObjDestroy(std::exchange(awaited, nullptr));
-    return awaited;
-}
-
-bool UlxCmdMgr::IsBehindApplicationWait() {
-    return applicationWaitPosition != 0 && UlxIsInUse(StatusOf(applicationWaitPosition)) && AwaitsSync();
-}
-
-void UlxCmdMgr::NoteApplicationWait(const UlxTimestamp& work) {
-    UlxTimestamp& latest = applicationAwaits;
-    if (!IsBehindApplicationWait()) {
-        latest = work;
-    } else if (work.id == 0 || latest.id == 0 || work.contextId != latest.contextId) {
-        latest = {};
-    } else if (work.Position() > latest.Position()) {
-        latest = work;
-    }
-    applicationWaitPosition = currentPosition;
-}
-
-// A context's fence doesn't stand for what that context has submitted later. Any other sync may stand for
-// anything.
-bool UlxCmdMgr::MayComeBehind(const UlxTimestamp& work) {
-    const UlxTimestamp& latest = applicationAwaits;
-    return IsBehindApplicationWait() &&
-           (latest.id == 0 || latest.contextId != work.contextId || work.Position() <= latest.Position());
 }
 
 void UlxCmdMgr::NoteRetired(u64 position) {

@@ -228,7 +228,7 @@ UlxStatus MoveImages(UlxContext* context, UlxResource* resource, UlxResource::Mo
     // But a context that joins the group may run them, so what they read has to be there.
     const bool mayWait = slot == 0 && resource->LayerCount() == 1 && !context->shareGroup->IsShared() &&
                          !resource->IsGfxMemWriteReferenced(context, 0, resource->levelCount) &&
-                         !context->cmdMgr->MayBeHeldBack();
+                         !context->serverWaits.MayHoldBack();
     return move->Finish(mayWait ? Order::PutOff : Order::BehindWrites);
 }
 
