@@ -76,14 +76,16 @@ UlxFramebufferObject* UlxBackBuffers::DefaultFramebuffer(UlxSurfaceSide side) co
                                    side == UlxSurfaceSide::Draw ? GL_DRAW_FRAMEBUFFER : GL_READ_FRAMEBUFFER);
 }
 
+EglSurface* UlxBackBuffers::Surface(UlxSurfaceSide side) const {
+    return side == UlxSurfaceSide::Draw ? context->drawSurface : context->readSurface;
+}
+
 void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
     context->drawSurface = draw;
     context->readSurface = read;
-    acquired[0] = acquired[1] = preservationDue = false;
-    isFenceDue[0] = isFenceDue[1] = false;
-    beginsWithFlush[0] = beginsWithFlush[1] = false;
+    for (SideBuffer& buffer : sideBuffers) buffer = {};
     backBuffer = nullptr;
-    std::ranges::fill(preserveSources, nullptr);
+    preservationDue = false;
     history.SetFullyDirty();  // others may render to the window meanwhile
 }
 
@@ -93,7 +95,7 @@ void UlxBackBuffers::ReleaseSurfaces() {
         region.EndTileRender(UlxTiledRegion::kPreserveAll);
     // The surfaces may be destroyed next, or go to another context, so work on their buffers can't stay
     // unsubmitted, whatever the settings say about flushes.
-    if ((acquired[0] || acquired[1]) && !context->lost) {
+    if (IsAnyAcquired() && !context->lost) {
         context->cmdMgr->Flush(UlxFlushReason::FboDestroy);
         if (preservationDue) {
             PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
@@ -133,9 +135,9 @@ void UlxBackBuffers::AcquireBackBuffers() {
 }
 
 [[gnu::noinline]] bool UlxBackBuffers::AcquireFromSurface(UlxSurfaceSide side) {
-    EglSurface* surface = side == UlxSurfaceSide::Draw ? context->drawSurface : context->readSurface;
+    EglSurface* surface = Surface(side);
     if (!surface) {
-        acquired[u32(side)] = true;
+        Buffer(side).isAcquired = true;
         return true;
     }
 
@@ -149,11 +151,12 @@ void UlxBackBuffers::AcquireBackBuffers() {
         return false;
     }
     // What is submitted from now on waits for the buffer. If the other side has the same, it does so already.
-    const bool isAwaited = context->readSurface == context->drawSurface && (acquired[0] || acquired[1]);
+    const bool isAwaited = context->readSurface == context->drawSurface && IsAnyAcquired();
     pvn_syncobj* fence = isAwaited ? nullptr : UlxBindings::GetFenceSyncObj(context, side);
-    acquired[u32(side)] = true;
-    isFenceDue[u32(side)] = fence && context->device->pvn.syncObjWait(fence, 0) != 0;
-    if (isFenceDue[u32(side)]) context->serverWaits.NoteDue();
+    SideBuffer& buffer = Buffer(side);
+    buffer.isAcquired = true;
+    buffer.isFenceDue = fence && context->device->pvn.syncObjWait(fence, 0) != 0;
+    if (buffer.isFenceDue) context->serverWaits.NoteDue();
     if (side == UlxSurfaceSide::Draw) context->tiledRegion->NoteFramebufferSize();
     if (newFrame) {
         BeginFrame(side, *surface);
@@ -177,7 +180,7 @@ bool UlxBackBuffers::AttachBuffers(UlxSurfaceSide side, EglSurface& surface) {
     const u32 samples = UseSingleSampledBuffers(context, &buffers);
     if (!buffers.color) return false;
     changed |= Attach(framebuffer, Point::Color0, buffers.color, samples, samples ? multisampled : nullptr);
-    preserveSources[u32(side)] = buffers.preserveSource;
+    Buffer(side).preserveSource = buffers.preserveSource;
     if (isDraw && std::exchange(backBuffer, buffers.color) != buffers.color) AddSwapHistoryBackBuffer();
 
     AnnounceToTap(buffers.color, kTapColor);
@@ -310,7 +313,7 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
     if (isDraw) history.SetCurrentClean();
     if (isDraw && !clipToTile) preservationDue = false;
     if (redrawn || !source || !source->SubResource(0) || !target.SubResource()) return;
-    beginsWithFlush[u32(side)] = true;
+    Buffer(side).beginsWithFlush = true;
 
     const UlxRect whole = UlxUnturnedExtent(*source->SubResource(0));
     const UlxRect extent = UlxUnturnedExtent(*target.SubResource());
@@ -329,7 +332,7 @@ void UlxBackBuffers::PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTi
 
 void UlxBackBuffers::NotePreserved() {
     preservationDue = false;
-    beginsWithFlush[u32(UlxSurfaceSide::Draw)] = true;
+    Buffer(UlxSurfaceSide::Draw).beginsWithFlush = true;
 }
 
 void UlxBackBuffers::PreserveBefore(const UlxResource* written) {
@@ -373,7 +376,7 @@ void UlxBackBuffers::PrepareDisplayableSurface(UlxFlushReason reason) {
 
 void UlxBackBuffers::InsertWindowFences() {
     for (UlxSurfaceSide side : {UlxSurfaceSide::Draw, UlxSurfaceSide::Read}) {
-        if (!std::exchange(isFenceDue[u32(side)], false)) continue;
+        if (!std::exchange(Buffer(side).isFenceDue, false)) continue;
         pvn_syncobj* fence = UlxBindings::GetFenceSyncObj(context, side);
         if (!UlxSyncs::InsertFence(context, fence)) context->device->pvn.syncObjWait(fence, kPvnWaitForever);
     }
@@ -382,8 +385,8 @@ void UlxBackBuffers::InsertWindowFences() {
 // Without its earlier contents a frame hasn't begun. The next use of the surface begins it anew.
 void UlxBackBuffers::NoteSubmission(bool lost) {
     for (UlxSurfaceSide side : {UlxSurfaceSide::Draw, UlxSurfaceSide::Read}) {
-        if (!std::exchange(beginsWithFlush[u32(side)], false) || !lost) continue;
-        (side == UlxSurfaceSide::Draw ? context->drawSurface : context->readSurface)->ForgetFrameContents();
+        if (!std::exchange(Buffer(side).beginsWithFlush, false) || !lost) continue;
+        Surface(side)->ForgetFrameContents();
         ForgetBuffer(side);
         history.SetFullyDirty();
     }
@@ -397,8 +400,10 @@ void UlxBackBuffers::NotifyDrawSurfaceOfFlushComplete(UlxFlushReason reason) {
 
 // The next use asks the surface for its buffer again.
 void UlxBackBuffers::ForgetBuffer(UlxSurfaceSide side) {
-    acquired[u32(side)] = false;
-    if (context->readSurface == context->drawSurface) acquired[0] = acquired[1] = false;
+    Buffer(side).isAcquired = false;
+    if (context->readSurface == context->drawSurface) {
+        for (SideBuffer& buffer : sideBuffers) buffer.isAcquired = false;
+    }
     if (!IsAcquired(UlxSurfaceSide::Draw)) preservationDue = false;
 }
 

@@ -50,7 +50,7 @@ public:
     // Whether the samples of a multisampled colour buffer stay in GMEM and are resolved on the way out.
     bool ResolvesOnStore(const UlxResource& color) const;
     // Since the last swap.
-    bool IsAcquired(UlxSurfaceSide side) const { return acquired[u32(side)]; }
+    bool IsAcquired(UlxSurfaceSide side) const { return Buffer(side).isAcquired; }
     // The context's part of eglSwapBuffers; ContextLost is its only failure.
     UlxStatus SwapBuffers();
     // From here to the end of SwapBuffers, which comes next, all flushes are the frame's last.
@@ -59,7 +59,7 @@ public:
     UlxFrameEnd FrameEnd() const { return isSwapping ? EndOfEachFrame() : UlxFrameEnd(); }
 
     // Null unless the window preserves its contents.
-    UlxResource* PreserveSource(UlxSurfaceSide side) const { return preserveSources[u32(side)]; }
+    UlxResource* PreserveSource(UlxSurfaceSide side) const { return Buffer(side).preserveSource; }
     // Whether the draw surface's earlier contents have yet to get into its back buffer, and that they have.
     bool IsPreservationDue() const { return preservationDue; }
     void NotePreserved();
@@ -93,7 +93,19 @@ public:
     UlxFrameUseFlags frame;
 
 private:
+    // What a side has of its surface.
+    struct SideBuffer {
+        bool isAcquired = false;
+        bool isFenceDue = false;       // the next flush has to wait for the buffer
+        bool beginsWithFlush = false;  // the next submission brings the earlier contents
+        UlxResource* preserveSource = nullptr;
+    };
+    SideBuffer& Buffer(UlxSurfaceSide side) { return sideBuffers[u32(side)]; }
+    const SideBuffer& Buffer(UlxSurfaceSide side) const { return sideBuffers[u32(side)]; }
+    bool IsAnyAcquired() const { return sideBuffers[0].isAcquired || sideBuffers[1].isAcquired; }
+
     bool AcquireFromSurface(UlxSurfaceSide side);
+    EglSurface* Surface(UlxSurfaceSide side) const;
     UlxFramebufferObject* DefaultFramebuffer(UlxSurfaceSide side) const;
     bool AttachBuffers(UlxSurfaceSide side, EglSurface& surface);
     bool AttachAuxBuffers(UlxFramebufferObject& framebuffer, EglSurface& surface, const UlxResource& color,
@@ -110,13 +122,10 @@ private:
     void EndFrame();
 
     UlxContext* const context;
-    bool acquired[2] = {};    // by UlxSurfaceSide
-    bool isFenceDue[2] = {};  // by UlxSurfaceSide: the next flush has to wait for the buffer
+    SideBuffer sideBuffers[2];  // by UlxSurfaceSide
     bool isSwapping = false;
     bool preservationDue = false;
-    bool beginsWithFlush[2] = {};       // by UlxSurfaceSide: the next submission brings the earlier contents
     UlxResource* backBuffer = nullptr;  // of the draw surface, as acquired last
-    UlxResource* preserveSources[2] = {};  // by UlxSurfaceSide
     UlxSwapHistory history;
     UlxPreserveRectManager preserveRectManager;
     UlxMergedRectList preserveRects;

@@ -39,8 +39,7 @@ public:
 
     // Whether the kernel has a sync that hasn't passed: it would hold back a submission at this moment.
     bool HaveOpenSync();
-    // Whether nothing has been submitted behind the latest wait, so that no timestamp tells when it has
-    // passed.
+    // Whether nothing has been submitted behind the latest wait: no timestamp tells yet when it has passed.
     bool NeedSubmission() const;
 
     // All syncs in one that the next submission has to tell the kernel of. Null without any.
