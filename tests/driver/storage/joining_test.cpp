@@ -1,0 +1,484 @@
+#include <functional>
+#include <thread>
+
+#include "tests/driver/storage/storagetest.h"
+#include "tests/harness/gates.h"
+#include "tests/harness/randomseed.h"
+
+// While a context is alone, nobody minds when its work runs, and it may leave some for later. Then another
+// one joins its share group, and takes for done whatever the application has no fence for: that images have
+// moved, that pixels which nobody has changed are where they are looked for.
+
+namespace {
+
+constexpr int kSize = 128;
+constexpr GlRect kLower = {0, 0, kSize, kSize / 2};
+
+class JoiningTest : public StorageTest {
+protected:
+    // How far the first context's last frame has come. The one that is done was late, too.
+    enum class Frame { Done, Late, BehindALateWindow, Recorded, Count };
+    static constexpr const char* kFrames[] = {"done", "late", "behind a late window", "recorded"};
+
+    // What a frame leaves behind, seen through a few pixels.
+    struct Case {
+        const char* name;
+        std::function<void()> prepare, frame;
+        std::function<std::vector<Rgba>()> look;
+        std::vector<Rgba> before, after;
+    };
+
+    JoiningTest() { setup = {.width = kSize, .height = kSize, .window = true}; }
+    void TearDown() override {
+        gates.Open();
+        StorageTest::TearDown();
+    }
+
+    void Render(const Case& c, Frame frame) {
+        c.prepare();
+        glFinish();
+        if (frame == Frame::Late) gates.AddSync();
+        if (frame == Frame::Done || frame == Frame::BehindALateWindow) {
+            Swap();
+            gates.AddWindowBuffer(kWindow);
+        }
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        Clear(kBlack);
+        c.frame();
+        if (frame != Frame::Recorded) glFlush();
+        if (frame != Frame::Done) return;
+        gates.Open();
+        glFinish();
+    }
+    void Join(const std::function<void()>& work) {
+        std::jthread([&] {
+            work();
+            EXPECT_TRUE(eglReleaseThread());
+        }).join();
+    }
+    static void ExpectEither(const std::vector<Rgba>& seen, const Case& c, bool isDone) {
+        SCOPED_TRACE(c.name);
+        ASSERT_EQ(seen.size(), c.after.size());
+        for (std::size_t i = 0; i < seen.size(); ++i) {
+            EXPECT_TRUE(seen[i] == c.after[i] || (!isDone && seen[i] == c.before[i]))
+                << "pixel " << i << " is " << seen[i] << ", not " << c.after[i];
+        }
+    }
+
+    // --- Pictures
+
+    static std::vector<Rgba> Filled(Rgba color, int count = kSize * kSize) {
+        return std::vector<Rgba>(std::size_t(count), color);
+    }
+    static void Define(int level, Rgba color) {
+        const int size = kSize >> level;
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     Filled(color).data());
+    }
+    static void Upload(GlRect rect, Rgba color) {
+        glTexSubImage2D(GL_TEXTURE_2D, 0, rect.x, rect.y, rect.width, rect.height, GL_RGBA, GL_UNSIGNED_BYTE,
+                        Filled(color).data());
+    }
+    void Draw(int level = 0) { DrawTexels("sampler2D", "texelFetch(source, p, level)", 16, 16, level); }
+    // Of the bound texture, at the lower left and the upper right.
+    std::vector<Rgba> Corners(int level = 0) {
+        const int last = (kSize >> level) - 1;
+        DrawTexels("sampler2D", "texelFetch(source, p * layer, level)", 2, 2, level, last);
+        return {ReadPixel(0, 0), ReadPixel(1, 1)};
+    }
+
+    std::vector<Case> Cases() {
+        return {
+            {"a part of a texture changes among draws",
+             [&] {
+                 texture = NewTexture(kSize, kSize, Filled(kWhite).data());
+                 Draw();
+             },
+             [&] {
+                 glBindTexture(GL_TEXTURE_2D, texture);
+                 Draw();
+                 Upload(kLower, kGreen);
+                 Draw();
+             },
+             [&] { return Corners(); },
+             {kWhite, kWhite},
+             {kGreen, kWhite}},
+            {"it changes three times",
+             [&] {
+                 texture = NewTexture(kSize, kSize, Filled(kWhite).data());
+                 Draw();
+             },
+             [&] {
+                 for (const Rgba color : {kRed, kBlue, kGreen}) {
+                     Draw();
+                     Upload(kLower, color);
+                 }
+                 Draw();
+             },
+             [&] { return Corners(); },
+             {kWhite, kWhite},
+             {kGreen, kWhite}},
+            {"a mipmap, and then another first level",
+             [&] {
+                 texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+                 for (int level = 0; kSize >> level; ++level) Define(level, kWhite);
+                 Draw(1);
+             },
+             [&] {
+                 Define(0, kBlue);
+                 glGenerateMipmap(GL_TEXTURE_2D);
+                 Draw(1);
+                 Define(0, kGreen);
+             },
+             [&] {
+                 return std::vector<Rgba>{Corners(0)[0], Corners(1)[0], Corners(3)[1]};
+             },
+             {kWhite, kWhite, kWhite},
+             {kGreen, kBlue, kBlue}},
+            {"a texture gets more levels, and its first one is drawn to",
+             [&] {
+                 texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+                 Define(0, kWhite);
+                 NewFramebuffer(texture);
+                 DrawRect({0, 0, kSize, kSize}, kWhite);
+             },
+             [&] {
+                 for (int level = 1; kSize >> level; ++level) Define(level, kWhite);
+                 NewFramebuffer(texture);
+                 DrawRect(kLower, kGreen);
+             },
+             [&] {
+                 glBindFramebuffer(GL_FRAMEBUFFER, 0);
+                 return Corners();
+             },
+             {kWhite, kWhite},
+             {kGreen, kWhite}},
+            {"a shader stores into what was rendered",
+             [&] {
+                 texture = NewEmptyTexture(GL_TEXTURE_2D);
+                 glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
+                 NewFramebuffer(texture);
+                 DrawRect({0, 0, kSize, kSize}, kWhite);
+             },
+             [&] {
+                 Draw();
+                 Store(texture);
+             },
+             [&] { return Corners(); },
+             {kWhite, kWhite},
+             {kBlue, kWhite}},
+            {"samples are resolved",
+             [&] {
+                 texture = NewEmptyTexture(GL_TEXTURE_2D);
+                 samples = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
+                 glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_RGBA8, kSize, kSize, GL_TRUE);
+                 AttachSamples(GL_FRAMEBUFFER);
+                 DrawRect({0, 0, kSize, kSize}, kWhite);
+             },
+             [&] { Resolve(); },
+             [&] {
+                 Resolve();
+                 return std::vector<Rgba>{ReadPixel(0, 0), ReadPixel(kSize / 2 - 1, kSize - 1)};
+             },
+             {kWhite, kWhite},
+             {kWhite, kWhite}},
+            {"samples of a renderbuffer are resolved",
+             [&] {
+                 texture = NewEmptyTexture(GL_TEXTURE_2D);
+                 samples = NewRenderbuffer(GL_RGBA8, kSize, kSize, 4);
+                 AttachRenderbuffer(GL_FRAMEBUFFER);
+                 DrawRect({0, 0, kSize, kSize}, kWhite);
+             },
+             [&] { ResolveRenderbuffer(); },
+             [&] {
+                 ResolveRenderbuffer();
+                 return std::vector<Rgba>{ReadPixel(0, 0), ReadPixel(kSize / 2 - 1, kSize - 1)};
+             },
+             {kWhite, kWhite},
+             {kWhite, kWhite}},
+        };
+    }
+    Case AfterAnImage() {
+        return {"another first level, after an EGL image",
+                [&] {
+                    texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+                    for (int level = 0; kSize >> level; ++level) Define(level, kWhite);
+                    Draw(1);
+                    const EGLImageKHR image = NewImage(texture);
+                    EXPECT_TRUE(eglDestroyImageKHR(display, image));
+                },
+                [&] {
+                    Draw(1);
+                    Define(0, kGreen);
+                },
+                [&] {
+                    return std::vector<Rgba>{Corners(0)[0], Corners(1)[0], Corners(3)[1]};
+                },
+                {kWhite, kWhite, kWhite},
+                {kGreen, kWhite, kWhite}};
+    }
+    void AttachSamples(GLenum target) const {
+        BindNewFramebuffer(target);
+        glFramebufferTexture2D(target, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D_MULTISAMPLE, samples, 0);
+    }
+    void AttachRenderbuffer(GLenum target) const {
+        BindNewFramebuffer(target);
+        glFramebufferRenderbuffer(target, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, samples);
+    }
+    static void ResolveInto() {
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        glBlitFramebuffer(0, 0, kSize, kSize, 0, 0, kSize, kSize, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    }
+    void Resolve() const {
+        AttachSamples(GL_READ_FRAMEBUFFER);
+        ResolveInto();
+    }
+    void ResolveRenderbuffer() const {
+        AttachRenderbuffer(GL_READ_FRAMEBUFFER);
+        ResolveInto();
+    }
+    // In the colour of one of the buffer's words.
+    void DrawBuffer(int word) {
+        if (!bufferReader) {
+            bufferReader = BuildProgram(R"(
+                in vec4 position;
+                layout(location = 1) in vec4 color;
+                out vec4 shown;
+                void main() {
+                    shown = color;
+                    gl_Position = position;
+                })",
+                                        "in vec4 shown; out vec4 o; void main() { o = shown; }");
+        }
+        glUseProgram(bufferReader);
+        glBindBuffer(GL_ARRAY_BUFFER, buffer);
+        glVertexAttribPointer(1, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0,
+                              reinterpret_cast<const void*>(std::uintptr_t(word) * sizeof(Rgba)));
+        glBindBuffer(GL_ARRAY_BUFFER, 0);
+        glEnableVertexAttribArray(1);
+        DrawQuad();
+        glDisableVertexAttribArray(1);
+    }
+    static void Store(GLuint texture) {
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+            void main() { imageStore(image, ivec2(0), vec4(0, 0, 1, 1)); })"}}));
+        glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+        glDispatchCompute(1, 1, 1);
+    }
+    EGLImageKHR NewImage(GLuint source) {
+        const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                    EGLClientBuffer(std::uintptr_t(source)), nullptr);
+        EXPECT_NE(image, EGL_NO_IMAGE_KHR);
+        return image;
+    }
+
+    Gates gates;
+    GLuint texture = 0, samples = 0, buffer = 0, bufferReader = 0;
+};
+
+TEST_F(JoiningTest, ANewContextFindsAllAsItWasLeft) {
+    for (int frame = 0; frame < int(Frame::Count); ++frame) {
+        for (const Case& c : Cases()) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << kFrames[frame]);
+            RestartWith({});
+            bufferReader = 0;
+            const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+            Render(c, Frame(frame));
+            Join([&] {
+                MakeCurrent(NewContext(context), pbuffer);
+                glBindTexture(GL_TEXTURE_2D, texture);
+                ExpectEither(c.look(), c, Frame(frame) == Frame::Done);
+            });
+            gates.Open();
+            glFinish();
+            ExpectEither(c.look(), c, true);
+            Join([&] {
+                MakeCurrent(NewContext(context), pbuffer);
+                glBindTexture(GL_TEXTURE_2D, texture);
+                ExpectEither(c.look(), c, true);
+            });
+        }
+    }
+}
+
+// Another thread makes an EGL image of a texture, for which the driver needs a context of its own.
+TEST_F(JoiningTest, AnImageByAnotherThreadChangesNothing) {
+    std::vector<Case> cases = Cases();
+    cases.push_back(AfterAnImage());
+    for (int frame = 0; frame < int(Frame::Count); ++frame) {
+        for (const Case& c : cases) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << kFrames[frame]);
+            RestartWith({});
+            bufferReader = 0;
+            const GLuint other = NewTexture(8, 8);
+            Render(c, Frame(frame));
+            Join([&] { EXPECT_TRUE(eglDestroyImageKHR(display, NewImage(other))); });
+            const GateKeeper keeper(gates);
+            ExpectEither(c.look(), c, true);
+        }
+    }
+}
+
+// The first context has only read what the new one changes.
+TEST_F(JoiningTest, WhatANewContextWritesStays) {
+    const auto fill = [&] {
+        NewFramebuffer(texture);
+        DrawRect({0, 0, kSize, kSize}, kYellow);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> prepare, frame, write;
+        std::function<std::vector<Rgba>()> look;
+        bool isMovedBuffer = false;
+    } kCases[] = {{"levels come to lie together",
+                   [&] {
+                       texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+                       for (int level = 0; kSize >> level; ++level) Define(level, kWhite);
+                   },
+                   [&] {
+                       glBindTexture(GL_TEXTURE_2D, texture);
+                       Draw(1);
+                   },
+                   fill, [&] { return Corners(); }},
+                  {"a texture is drawn with before it has any pixels", [&] {},
+                   [&] {
+                       texture = NewEmptyTexture(GL_TEXTURE_2D);
+                       glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
+                       Draw();
+                   },
+                   fill, [&] { return Corners(); }},
+                  {"a rendered texture is read as an image",
+                   [&] {
+                       texture = NewEmptyTexture(GL_TEXTURE_2D);
+                       glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
+                       NewFramebuffer(texture);
+                       DrawRect({0, 0, kSize, kSize}, kWhite);
+                   },
+                   [&] {
+                       glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+                 layout(local_size_x = 1) in;
+                 layout(binding = 0, rgba8) readonly uniform highp image2D image;
+                 layout(binding = 0) writeonly buffer Out { vec4 color; };
+                 void main() { color = imageLoad(image, ivec2(0)); })"}}));
+                       NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0, 0, 0, 0});
+                       glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
+                       glDispatchCompute(1, 1, 1);
+                   },
+                   fill, [&] { return Corners(); }},
+                  {"another part of a buffer changes among draws",
+                   [&] { buffer = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17)); },
+                   [&] {
+                       DrawBuffer(0);
+                       const std::vector<Rgba> words = Filled(kGreen, 1 << 12);
+                       glBindBuffer(GL_ARRAY_BUFFER, buffer);
+                       glBufferSubData(GL_ARRAY_BUFFER, 0, 1 << 14, words.data());
+                       DrawBuffer(0);
+                   },
+                   [&] {
+                       const std::vector<Rgba> words = Filled(kYellow, 1 << 12);
+                       glBindBuffer(GL_ARRAY_BUFFER, buffer);
+                       glBufferSubData(GL_ARRAY_BUFFER, 1 << 16, 1 << 14, words.data());
+                   },
+                   [&] {
+                       DrawBuffer(1 << 14);
+                       return std::vector<Rgba>{ReadPixel(0, 0), ReadPixel(1, 1)};
+                   },
+                   true}};
+    for (int frame = 0; frame < int(Frame::Count); ++frame) {
+        for (const auto& c : kCases) {
+            // Copies that may run at any later time still undo it.
+            if (c.isMovedBuffer && (Frame(frame) == Frame::Late || Frame(frame) == Frame::Recorded)) continue;
+            SCOPED_TRACE(testing::Message() << c.name << ", " << kFrames[frame]);
+            RestartWith({});
+            bufferReader = 0;
+            const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+            Render({.prepare = c.prepare, .frame = c.frame}, Frame(frame));
+            Join([&] {
+                MakeCurrent(NewContext(context), pbuffer);
+                const GateKeeper keeper(gates);
+                c.write();
+                glFinish();
+            });
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glBindTexture(GL_TEXTURE_2D, texture);
+            EXPECT_EQ(c.look(), (std::vector<Rgba>{kYellow, kYellow}));
+        }
+    }
+}
+
+// Copies that somebody who joins would have to repeat may run just then, and with them what comes behind
+// them.
+TEST_F(JoiningTest, TheLateBufferMayComeInThatVeryMoment) {
+    constexpr int kTries = 60;
+    random.seed(RandomSeed());
+    RestartWith({});
+    const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+    const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 4) in;
+        layout(std430, binding = 0) writeonly buffer Words { uint words[]; };
+        void main() { words[16384u + gl_LocalInvocationID.x] = 0xFF00FFFFu; })"}});
+    for (int i = 0; i < kTries && !HasFailure(); ++i) {
+        const std::vector<Rgba> words = Filled(kGreen, 1 << 12);
+        buffer = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17));
+        texture = NewTexture(kSize, kSize, Filled(kWhite).data());
+        glFinish();
+        if (i % 3 != 0) gates.AddWindowBuffer(kWindow);
+        Clear(kBlack);
+        Draw();
+        DrawBuffer(0);
+        Upload(kLower, kGreen);
+        glBindBuffer(GL_ARRAY_BUFFER, buffer);
+        glBufferSubData(GL_ARRAY_BUFFER, 0, 1 << 14, words.data());
+        Draw();
+        DrawBuffer(0);
+        glUseProgram(store);
+        glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        if (i % 3 != 0) glFlush();
+
+        std::jthread joins([&] {
+            const EGLContext other = NewContext(context);
+            MakeCurrent(other, pbuffer);
+            EXPECT_TRUE(eglDestroyContext(display, other));
+            EXPECT_TRUE(eglReleaseThread());
+        });
+        std::this_thread::sleep_for(std::chrono::microseconds(Between(0, 6000)));
+        gates.Open();
+        glFlush();
+        joins.join();
+        EXPECT_EQ(Corners(), (std::vector<Rgba>{kGreen, kWhite})) << "try " << i;
+        DrawBuffer(1 << 14);
+        EXPECT_EQ(ReadPixel(0, 0), kYellow) << "try " << i;
+        Swap();
+        glDeleteTextures(1, &texture);
+        glDeleteBuffers(1, &buffer);
+    }
+}
+
+// Then there may be no other context, but all stays as it is.
+TEST_F(JoiningTest, AContextThatIsRefusedChangesNothing) {
+    for (bool (*fail)(unsigned) : {+[](unsigned n) { return pvntest::FailSubmission(n); },
+                                   &pvntest::FailRequest, &pvntest::FailAllocation}) {
+        bool hasFailed = true;
+        for (unsigned n = 1; hasFailed; ++n) {
+            SCOPED_TRACE(testing::Message() << "request " << n);
+            const Case c = Cases()[0];
+            RestartWith({});
+            Render(c, Frame(n % int(Frame::Count)));
+            Join([&] {
+                fail(n);
+                const EGLContext other = NewContext(context);
+                hasFailed = fail(0);
+                EXPECT_TRUE(other || hasFailed);
+            });
+            gates.Open();
+            ExpectEither(c.look(), c, true);
+        }
+    }
+}
+
+}  // namespace
