@@ -40,8 +40,15 @@ UlxStatus UlxCompanion::CreateSingleSampledResource(UlxContext* context) {
     return UlxStatus::Ok;
 }
 
+// The same for as long as one context goes on and loses no flush. Of another one's resolve nothing is known:
+// if that context was alone, it may still have to submit it.
+static u32 ResolveMark(const UlxContext* context) {
+    constexpr u32 kContexts = 1 << 12;
+    return (context->device->lostFlushes + 1) * kContexts + context->id % kContexts;
+}
+
 bool UlxCompanion::IsResolveDue(const UlxContext* context) const {
-    return isWritten || (resolvedAt != 0 && resolvedAt != context->device->lostFlushes + 1);
+    return isWritten || (resolvedAt != 0 && resolvedAt != ResolveMark(context));
 }
 
 bool UlxCompanion::IsMultisampled() const {
@@ -92,7 +99,7 @@ UlxResource* UlxCompanion::Prepare(UlxContext* context, UlxBltMsaaResolveType re
     if (!IsMultisampled()) return companion;
     if (Provide(context) != UlxStatus::Ok) return nullptr;
     if (when == Resolve::Forced || IsResolveDue(context)) {
-        const u32 now = context->device->lostFlushes + 1;
+        const u32 now = ResolveMark(context);
         UlxBltMsaaResolve request;
         request.srcResource = image;
         request.dstResource = companion;

@@ -72,9 +72,9 @@ private:
     std::atomic<bool> isWritten = false;
     // The version whose samples the image has; 0 for none.
     std::atomic<u32> samplesOf = 0;
-    // Both are one more than UlxDevice::lostFlushes was when the image was last resolved, and when its
-    // samples were made of the companion's pixels; 0 for never. If flushes have been lost since, either may
-    // have gone with them.
+    // By whom the image was last resolved (ResolveMark), and one more than UlxDevice::lostFlushes was when
+    // its samples were made of the companion's pixels; 0 for never. If flushes have been lost since, either
+    // may have gone with them.
     std::atomic<u32> resolvedAt = 0;
     std::atomic<u32> samplesProvidedAt = 0;
 };
