@@ -19,6 +19,10 @@ void UlxPendingCopies::Add(UlxImageCopies* copies) {
 
 UlxStatus UlxPendingCopies::Run(UlxContext* context) {
     if (!first) return UlxStatus::Ok;
+    // What was put off by a context that was alone may be run by one that has joined it. The first one's
+    // writes to the old memory follow then, as behind any move.
+    const bool isShared = context->shareGroup->IsShared();
+    if (isShared) ULX_TRY(UlxImageWrites::ProvideFollowers(context));
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
     const UlxLossWatch watch(cmdMgr);
     for (const UlxImageCopies* copies = first; copies; copies = copies->next)
@@ -27,11 +31,17 @@ UlxStatus UlxPendingCopies::Run(UlxContext* context) {
     UlxResource::SubmitIfShared(context);
     if (watch.HasLost()) return UlxStatus::OutOfMemory;
 
+    for (const UlxImageCopies* copies = first; copies && isShared; copies = copies->next) {
+        if (copies->isPutOff) ULX_TRY(UlxImageWrites::SendOn(context, *copies));
+    }
     while (UlxImageCopies* copies = first) {
         first = copies->next;
-        copies->isPutOff = false;
+        const bool wasPutOff = std::exchange(copies->isPutOff, false);
+        context->imageWrites.Follow(context, *copies->from, *copies->to);
         if (cmdMgr.IsTimestampCurrent(end)) {
             context->unsubmittedMoves.Add(copies);
+        } else if (isShared && wasPutOff) {
+            context->shareGroup->earlyMoves.Add(context, copies);
         } else {
             copies->Destroy(context);
         }

@@ -168,10 +168,10 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     const UlxMutexLock lock(context->shareGroup->mutex);
     AwaitPixelWriters(context);
     if (movesImages()) ULX_TRY(UlxImageWrites::ProvideFollowers(context, this));
+    ULX_TRY(pendingCopies.Run(context));
     const UlxGroupTransaction transaction(context);
     if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
-    ULX_TRY(pendingCopies.Run(context));
     if (!PackedGfxMem()) packedRange = {};
 
     UlxSubResourceRange wanted = range;

@@ -5,12 +5,32 @@
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/context/ulxsyncs.h"
+#include "ulx/device/ulxdevice.h"
+#include "ulx/resource/ulxgrouplock.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/stream/ulxlosswatch.h"
 #include "ulx/transfer/ulxblits.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxthreads.h"
+
+namespace {
+
+// A buffer has to stay where it is: it may be mapped, and the thread that uses it asks for its address
+// without a lock. So does memory that others have, too.
+bool Stays(const UlxResource& resource) {
+    return resource.kind == UlxDimensionType::None || resource.flags & UlxResourceFlag::kAdoptsStorage;
+}
+
+// A sync that the application signals itself may be for this very thread to signal.
+void AwaitForAWhile(UlxContext* newContext, const UlxTimestamp& work) {
+    const UlxDevice& device = *newContext->device;
+    const UlxGroupRelease release(newContext);
+    (void)device.pvn.commandWaitTimestamp(device.pvnDevice, work.context->cmdMgr->PvnContext(), work.id,
+                                          device.Patience());
+}
+
+}  // namespace
 
 UlxStatus UlxImageCopies::Record(UlxContext* context) const {
     UlxStatus status = UlxStatus::Ok;
@@ -80,26 +100,27 @@ UlxResource* UlxUnsubmittedMoves::SourceOf(UlxContext* context, UlxResource* ima
 UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
     if (!first) return UlxStatus::Ok;
+    // Where memory stays, copies that are submitted aren't repeated if that can be helped: what follows them
+    // may run at any moment, and would be overwritten. The new context's work comes behind them instead.
+    const UlxTimestamp submitted = last->submission;
+    const bool endsByItself = !newContext->device->waitsForApplication;
+    if (submitted.id != 0 && !endsByItself) AwaitForAWhile(newContext, submitted);
     ULX_TRY(UlxImageWrites::ProvideFollowers(newContext));
     const UlxLossWatch watch(*newContext->cmdMgr);
     bool awaitsAll = false;
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
         if (!copies->IsUnderWay(newContext)) continue;
-        UlxResource* owner = copies->owner;
-        // A buffer has to stay: it may be mapped, and the thread that uses it asks for its address without a
-        // lock. So does memory that others have, too. If its copies are on their way, what follows them may
-        // run at any moment, and would be overwritten, so the new context's work comes behind all that.
-        const bool stays =
-            owner->kind == UlxDimensionType::None || owner->flags & UlxResourceFlag::kAdoptsStorage;
-        if (stays && last->submission.id != 0) {
+        if (!Stays(*copies->owner)) {
+            ULX_TRY(copies->owner->MoveAway(newContext, *this));
+        } else if (submitted.id != 0 && endsByItself) {
             awaitsAll = true;
-            continue;
+        } else {
+            ULX_TRY(copies->Record(newContext));
         }
-        ULX_TRY(stays ? copies->Record(newContext) : owner->MoveAway(newContext, *this));
     }
     newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);
     newContext->cmdMgr->WaitForAllSubmitted();
-    if (awaitsAll) ULX_TRY(UlxSyncs::AwaitWork(newContext, last->submission));
+    if (awaitsAll) ULX_TRY(UlxSyncs::AwaitWork(newContext, submitted));
     return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
 }
 

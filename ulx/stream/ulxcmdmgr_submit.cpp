@@ -21,6 +21,7 @@
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -153,6 +154,8 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 }
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
+    // Somebody who joins the group meanwhile may be making the same copies.
+    const UlxMutexLock lock(context->unsubmittedMoves.IsEmpty() ? nullptr : context->shareGroup->mutex);
     const UlxLossWatch watch(*this);
     const UlxTimestamp timestamp = CurrentTimestamp();
     SubmitRecorded(reason);
