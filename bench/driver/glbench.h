@@ -15,8 +15,11 @@ public:
     ~GlBench() override { Stop(); }
 
     using GlTest::BuildProgram;
+    using GlTest::config;
     using GlTest::context;
+    using GlTest::display;
     using GlTest::DrawQuad;
+    using GlTest::MakeCurrent;
     using GlTest::NewContext;
     using GlTest::NewFramebuffer;
     using GlTest::NewTexture;

@@ -15,6 +15,7 @@ struct Frame {
     double time, memory, traffic;  // the limits
     void (*create)(GlBench& gl);   // leaves what is updated bound
     void (*update)(int index);
+    bool inTwoWindows = false;  // of one context, in turns; where the updates come first it stays with one
 };
 
 const std::vector<Rgba> kTexels(2048 * 2048, kWhite);
@@ -60,6 +61,8 @@ const Frame kFrames[] = {
      [](int index) { WriteGlyph(index, GL_RED); }},
     {"Captions", 3, 120, 2, 1.4, 1.2, [](GlBench&) { CreateAtlas(GL_R8, 512); },
      [](int index) { WriteGlyph(index, GL_RED); }},
+    {"CaptionsInTwoWindows", 3, 120, 2, 1.4, 1.2, [](GlBench&) { CreateAtlas(GL_R8, 512); },
+     [](int index) { WriteGlyph(index, GL_RED); }, true},
     {"WholeTexture", 3, 10, 2, 1.6, 1.2, [](GlBench&) { CreateAtlas(GL_RGBA8, 512); },
      [](int) { WriteAll(512); }},
     {"WholeLargeTexture", 3, 10, 1.5, 1.4, 2.2, [](GlBench&) { CreateAtlas(GL_RGBA8, 2048); },
@@ -126,6 +129,22 @@ double PriceOf(const Frame& frame, bool isAmongDraws, Price price) {
         }
         for (int i = 0; i < frame.updates && !isAmongDraws; ++i) draw(i * frame.draws);
     };
+    const EGLSurface first = eglGetCurrentSurface(EGL_DRAW);
+    EGLSurface second = EGL_NO_SURFACE;
+    const auto changeWindow = [&] {
+        gl.MakeCurrent(gl.context, eglGetCurrentSurface(EGL_DRAW) == first ? second : first);
+    };
+    if (frame.inTwoWindows) {
+        const auto window = EGLNativeWindowType(2);
+        windowtest::DescribeWindow(window, 1280, 720);
+        second = eglCreateWindowSurface(gl.display, gl.config, window, nullptr);
+        changeWindow();
+        for (int buffer = 0; buffer < 3; ++buffer) {
+            record();
+            gl.Swap();
+        }
+        changeWindow();
+    }
     const auto memory = [] {
         double bytes = 0;
         for (const pvntest::MemoryInfo& each : pvntest::LiveMemory()) bytes += double(each.size);
@@ -145,6 +164,7 @@ double PriceOf(const Frame& frame, bool isAmongDraws, Price price) {
         moved = pvntest::TakeTraffic();
         const auto end = Clock::now();
         gl.Swap();
+        if (frame.inTwoWindows && isAmongDraws) changeWindow();
         const std::chrono::duration<double> swapping = Clock::now() - end;
         shortest = std::min(shortest, (recording + swapping).count());
     }

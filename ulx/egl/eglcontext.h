@@ -26,7 +26,7 @@ public:
 
     // For EglThreadState, on the thread that has claimed `binding`.
     void MakeCurrent(const EglDisplay& display, EglSurface* draw, EglSurface* read);
-    void UnmakeCurrent();
+    void UnmakeCurrent(bool changesWindow);
     // What glFlush and glFinish do.
     void Flush();
     void Finish();
@@ -70,7 +70,7 @@ private:
     bool IsServedWithoutContext() const;
     void ChooseLayer();
     void MakeCurrentUlx(const EglDisplay& display, EglSurface* draw, EglSurface* read);
-    void UnmakeCurrentUlx();
+    void UnmakeCurrentUlx(bool changesWindow);
     void SetInitialViewport(EglSurface* draw);
     void EndFrame();
 

@@ -92,7 +92,7 @@ void EglContext::SetInitialViewport(EglSurface* draw) {
     dispatch->table.Scissor(dispatch, 0, 0, width, height);
 }
 
-void EglContext::UnmakeCurrentUlx() {
+void EglContext::UnmakeCurrentUlx(bool changesWindow) {
     // The context's own dispatch: a thread that is ending may have given up its current one already.
     if (context->settings->finishOnRelease) {
         UlxLoadEntry(dispatch->table.Finish)(dispatch);
@@ -100,12 +100,14 @@ void EglContext::UnmakeCurrentUlx() {
         UlxLoadEntry(dispatch->table.Flush)(dispatch);
     }
     context->backBuffers->ReleaseSurfaces();
+    // For the next window it needs the memory in its pools again at once.
+    if (!changesWindow) context->RunMempoolGarbageCollection(true);
     UlxDispatch::UnmakeCurrent();
 }
 
-void EglContext::UnmakeCurrent() {
+void EglContext::UnmakeCurrent(bool changesWindow) {
     if (const EglClientFuncs* client = ClientFuncs()) client->makeCurrent(nullptr, nullptr, nullptr);
-    UnmakeCurrentUlx();
+    UnmakeCurrentUlx(changesWindow);
 
     UlxMutexLock lock(&mutex);
     drawSurface = nullptr;

@@ -3,7 +3,6 @@
 #include <cstdarg>
 #include <string_view>
 
-#include "ulx/context/ulxcontext.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/egldisplay.h"
 #include "ulx/egl/eglsurface.h"
@@ -200,7 +199,8 @@ bool EglThreadState::MakeCurrent(EglDisplay* newDisplay, EglSurface* newDraw, Eg
     }
     claims.Keep();
 
-    UnmakeCurrent(newDraw ? newContext : nullptr);
+    const bool changesWindow = newContext == context.Get() && newDraw;
+    UnmakeCurrent(changesWindow);
     display = newDisplay;
     context = EglRef(newContext);
     draw = EglRef(newDraw);
@@ -209,11 +209,9 @@ bool EglThreadState::MakeCurrent(EglDisplay* newDisplay, EglSurface* newDraw, Eg
     return true;
 }
 
-void EglThreadState::UnmakeCurrent(const EglContext* next) {
+void EglThreadState::UnmakeCurrent(bool changesWindow) {
     if (!context) return;
-    context->UnmakeCurrent();
-    // With another window, it needs its memory again at once.
-    if (context.Get() != next) context->GetUlxContext()->RunMempoolGarbageCollection(true);
+    context->UnmakeCurrent(changesWindow);
 
     // From the release of its claim on, another thread may have the context, so this one mustn't find it any
     // more while the surfaces go.

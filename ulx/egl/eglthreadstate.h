@@ -41,8 +41,8 @@ public:
     // Both surfaces are given, or none. After a failure the thread keeps what it had.
     bool MakeCurrent(EglDisplay* newDisplay, EglSurface* newDraw, EglSurface* newRead,
                      EglContext* newContext);
-    // `next` is the context that the thread goes on with.
-    void UnmakeCurrent(const EglContext* next = nullptr);
+    // `changesWindow`: the thread goes on with the context, and other surfaces.
+    void UnmakeCurrent(bool changesWindow = false);
 
     __eglMustCastToProperFunctionPointerType GetProcAddress(const char* name);
     // The table of the OpenGL ES 1 client library; null when the phone has none.

@@ -116,7 +116,7 @@ UlxMemStore* UlxMemPoolGeneral::AllocateFromKernel(u32 size, UlxMemType type, u3
     if (!store) return nullptr;
     store->size = size;
     store->kernelFlags = kernelFlags;
-    store->pool = this;
+    store->allocatedBy = context->id;
     for (u32 attempt = 0;; ++attempt) {
         if (device->pvn.memoryAlloc(device->pvnDevice, size, kernelFlags, &store->memory) == 0) return store;
         store->memory = {};
@@ -140,9 +140,9 @@ UlxMemStore* UlxMemPoolGeneral::AllocateFromKernel(u32 size, UlxMemType type, u3
 }
 
 void UlxMemPoolGeneral::ReturnMemory(UlxMemStore* store) {
-    Bin* bin = store->external ? nullptr : FindBin(store->size, store->type);
-    // What another context allocates it will allocate again, so that here it would only pile up.
-    if (!bin || bin->capacity == 0 || store->pool != this) return Free(store);
+    // What another context has allocated it will allocate again, so that here it would only pile up.
+    Bin* bin = store->allocatedBy == context->id ? FindBin(store->size, store->type) : nullptr;
+    if (!bin || bin->capacity == 0) return Free(store);
     if (context->settings->gpuMemDescriptions) store->Describe("Pool");
     bin->stores.Append(store);
     bytes += store->size;

@@ -64,7 +64,9 @@ public:
     UlxMemType type;
     bool external = false;
     UlxGfxMemOwner owner;
-    const void* pool = nullptr;   // the general pool whose context has allocated it
+    // The context that has asked the kernel for it, by its id; for the pool of released memory.
+    static constexpr u32 kNoContext = ~0u;
+    u32 allocatedBy = kNoContext;
     UlxMemStore* next = nullptr;  // in a pool
 
 private:
