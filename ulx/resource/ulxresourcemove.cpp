@@ -17,6 +17,12 @@ UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
     resource->AwaitPixelWriters(context);
 }
 
+bool UlxResource::Move::HaveArrived(UlxContext* context, UlxResource* images,
+                                    const UlxUnsubmittedMoves& moves) {
+    return images->ForEachSlot(images->AllImages(),
+                               [&](u32 slot) { return moves.SourceOf(context, images, slot) == images; });
+}
+
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
     ULX_TRY(resource->pendingCopies.Run(context));
     resource->moving = true;

@@ -53,6 +53,9 @@ public:
     Move(UlxContext* context, UlxResource* resource);
     ~Move() { resource->moving = false; }
 
+    // Whether no copies of these moves are still to bring an image to where it lies.
+    static bool HaveArrived(UlxContext* context, UlxResource* images, const UlxUnsubmittedMoves& moves);
+
     // What the resource is to have afterwards.
     UlxStatus Begin(u32 flags, UlxCpuCacheType cacheMode);
     // For memory of another type than the resource asks for otherwise. Comes before the images are added.

@@ -7,7 +7,7 @@
 #include "ulx/context/ulxsyncs.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/resource/ulxgrouplock.h"
-#include "ulx/resource/ulxresource.h"
+#include "ulx/resource/ulxresourcemove.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/stream/ulxlosswatch.h"
 #include "ulx/transfer/ulxblits.h"
@@ -111,7 +111,9 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
         if (!copies->IsUnderWay(newContext)) continue;
         if (!Stays(*copies->owner)) {
-            ULX_TRY(copies->owner->MoveAway(newContext, *this));
+            // Once, however often they have moved.
+            if (!UlxResource::Move::HaveArrived(newContext, copies->owner, *this))
+                ULX_TRY(copies->owner->MoveAway(newContext, *this));
         } else if (submitted.id != 0 && endsByItself) {
             awaitsAll = true;
         } else {

@@ -208,14 +208,6 @@ UlxStatus MoveBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Move
     return UlxStatus::Ok;
 }
 
-// Whether no copies of an earlier move are still to bring the images. Those of the next can't be put off
-// then: a context that joins the group may run them, and would be too early.
-bool HaveArrived(UlxContext* context, UlxResource* images) {
-    return images->ForEachSlot(images->AllImages(), [&](u32 slot) {
-        return context->unsubmittedMoves.SourceOf(context, images, slot) == images;
-    });
-}
-
 UlxStatus MoveImages(UlxContext* context, UlxResource* resource, UlxResource::Move* move, u32 slot,
                      const UlxSubResourceRange& written, const UlxBox* box,
                      const UlxSurfaceAccessDesc* source) {
@@ -232,8 +224,9 @@ UlxStatus MoveImages(UlxContext* context, UlxResource* resource, UlxResource::Mo
     }
     ULX_TRY(WritePixels(context, move->Target(), slot, *box, *source, false));
     // A new first level is often followed by glGenerateMipmap, which makes the copies of the others needless.
+    // But a context that joins the group may run them, and knows nothing of others in front of them.
     const bool mayWait = slot == 0 && resource->LayerCount() == 1 && !context->shareGroup->IsShared() &&
-                         HaveArrived(context, resource);
+                         UlxResource::Move::HaveArrived(context, resource, context->unsubmittedMoves);
     return move->Finish(mayWait ? Order::PutOff : Order::BehindWrites);
 }
 
