@@ -249,6 +249,19 @@ ClippedRead Clip(const UlxSubResourceRead& read) {
              inside.y1 - box.y0, inside.z1 - box.z0}};
 }
 
+// The bytes of the pixel buffer that the read writes without a gap; of padded rows that is none. Protected
+// pixels never get there.
+UlxBox ReplacedBytes(const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
+    const UlxBox& box = read.destination;
+    const u32 pixel = UlxElementSize(to.format->pixelFormat), row = box.Width() * pixel;
+    const bool isWhole = (to.rowPitch == row || box.Height() == 1) && box.Depth() == 1;
+    if (!isWhole || read.source.resource->flags & UlxResourceFlag::kProtected) return {};
+    const u64 start = to.offset + u64(box.y0) * to.rowPitch + u64(box.x0) * pixel;
+    const u64 end = start + u64(row) * box.Height();
+    if (end > to.buffer->SubResource(0)->width) return {};
+    return {i32(start), 0, 0, i32(end), 1, 1};
+}
+
 UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
     const UlxSettings& settings = *context->settings;
     const _ZEBPIXELFORMAT format = to.format->pixelFormat;
@@ -262,15 +275,9 @@ UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, con
     if (memory && to.buffer->flags & UlxResourceFlag::kRenamable &&
         (memory->CacheMode() == UlxCpuCacheType::WriteCombined ||
          memory->CacheMode() == UlxCpuCacheType::Uncached)) {
-        // Mostly the pixels fill the buffer, and nothing has to be copied. Protected ones never get there.
-        const UlxBox all = to.buffer->SubResource(0)->WholeBox();
-        const u32 row = read.destination.Width() * UlxElementSize(format);
-        const bool isFilled = to.rowPitch == row &&
-                              u64(row) * read.destination.Height() == u64(all.Width()) &&
-                              !(read.source.resource->flags & UlxResourceFlag::kProtected);
+        const UlxBox replaced = ReplacedBytes(read, to);
         // Without the rename it works all the same.
-        (void)UpdateSubResourceRename(context, to.buffer, 0, isFilled ? &all : nullptr, nullptr,
-                                      Rename::Forced);
+        (void)UpdateSubResourceRename(context, to.buffer, 0, &replaced, nullptr, Rename::Forced);
     }
     UlxScopedResource wrapper(context);
     ULX_TRY(WrapPixelBuffer(context, to, wrapper.Out()));

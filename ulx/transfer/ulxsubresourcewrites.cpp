@@ -180,11 +180,12 @@ bool CanRename(UlxContext* context, const UlxResource& resource, const UlxGfxMem
 }
 
 UlxStatus MoveBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Move* move, const UlxBox* box,
-                     const UlxSurfaceAccessDesc* source) {
+                     const UlxSurfaceAccessDesc* source, Rename rename) {
     const UlxBox all = buffer->SubResource(0)->WholeBox(), written = box ? *box : UlxBox{};
     const u32 rest = all.Width() - written.Width();
     const bool copiesOnGpu = !IsCopiedByCpu(context, *buffer, rest);
-    if (copiesOnGpu && !MayBeCopiedByGpu(context, *buffer, rest)) {
+    // Memory that the CPU reads quickly is for good, and worth a copy of all.
+    if (copiesOnGpu && !MayBeCopiedByGpu(context, *buffer, rename == Rename::Forced ? all.Width() : rest)) {
         context->binLog.DriverFlow("RENAME FAILED...the rest would have to be copied");
         return UlxStatus::Failed;
     }
@@ -244,7 +245,7 @@ UlxStatus GiveFreshMemory(UlxContext* context, UlxResource* resource, u32 slot,
         move.AllocateFor(UlxCpuCacheType(context->settings->renameCachedCacheMode));
     ULX_TRY(move.AddAllAsPacked());
     ULX_TRY(resource->kind == UlxDimensionType::None
-                ? MoveBuffer(context, resource, &move, box, source)
+                ? MoveBuffer(context, resource, &move, box, source, rename)
                 : MoveImages(context, resource, &move, slot, written, box, source));
     context->submit.renameBytes += old->Size();
     return UlxStatus::Ok;
