@@ -10,7 +10,7 @@ constexpr uint64_t kPicture = 4 * kSize * kSize;
 
 // `frame` draws one that ends in the window. Beside that picture, `least` bytes have to move.
 template <class Frame>
-void MeasureFrames(benchmark::State& state, GlBench& gl, uint64_t least, Frame frame) {
+void MeasureFrames(benchmark::State& state, GlBench& gl, uint64_t least, Frame frame, double limit = 1.2) {
     pvntest::SetPixelWork(true);
     const bool isBehind = state.range(0);
     if (isBehind) pvntest::SetPace(pvntest::Pace::OnRequest);
@@ -32,7 +32,7 @@ void MeasureFrames(benchmark::State& state, GlBench& gl, uint64_t least, Frame f
     state.counters["submissions"] = moved.submissions;
     if (moved.submissions != 1) state.SkipWithError("more than one submission");
     const uint64_t bytes = moved.loaded + moved.stored + moved.copied + moved.cleared;
-    ReportRatio(state, double(bytes) / double(least + kPicture), 1.2);
+    ReportRatio(state, double(bytes) / double(least + kPicture), limit);
 }
 #define BENCHMARK_FRAMES(function) BENCHMARK(function)->ArgName("behind")->Arg(0)->Arg(1)->Iterations(1)
 
@@ -141,6 +141,34 @@ void GlyphsAmongDraws(benchmark::State& state) {
     });
 }
 BENCHMARK_FRAMES(GlyphsAmongDraws);
+
+// A user interface: labels are blended over what is there, and some show glyphs that the atlas doesn't have
+// yet. To copy the atlas for the earlier ones costs less than to store and load the picture.
+void LabelsWithNewGlyphs(benchmark::State& state) {
+    constexpr int kLabels = 30, kNew = 10, kLargeAtlas = 512;
+    GlBench gl({.width = kSize, .height = kSize, .window = true});
+    const std::vector<uint8_t> glyph(kGlyph * kGlyph, 255);
+    BindNewTexture(GL_TEXTURE_2D);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_R8, kLargeAtlas, kLargeAtlas);
+    UseTexture(gl);
+    glDisable(GL_DEPTH_TEST);
+    glEnable(GL_BLEND);
+    MeasureFrames(
+        state, gl, 0,
+        [&] {
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            for (int label = 0; label < kLabels; ++label) {
+                if (label % (kLabels / kNew) == 0)
+                    glTexSubImage2D(GL_TEXTURE_2D, 0, label * kGlyph, 0, kGlyph, kGlyph, GL_RED,
+                                    GL_UNSIGNED_BYTE, glyph.data());
+                const float y = float(label) / 15 - 1;
+                gl.DrawQuad(-1, y, 0, y + 0.05f);
+            }
+        },
+        4);
+}
+BENCHMARK_FRAMES(LabelsWithNewGlyphs);
 
 // Particles and paths: each draw has its vertices written before it, in one of the usual ways. Beside a
 // context that shares its objects, such as a loader's, nothing changes.

@@ -27,6 +27,12 @@ void CreateAtlas(GLenum format, int side, int levels = 1) {
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
 }
 
+void CreateBlendedAtlas() {
+    CreateAtlas(GL_R8, 512);
+    glDisable(GL_DEPTH_TEST);
+    glEnable(GL_BLEND);
+}
+
 void WriteGlyph(int index, GLenum format) {
     glTexSubImage2D(GL_TEXTURE_2D, 0, index % 30 * 16, index / 30 * 16, 16, 16, format, GL_UNSIGNED_BYTE,
                     kTexels.data());
@@ -58,6 +64,8 @@ const Frame kFrames[] = {
     {"GlyphsInAnAtlasWithMipmaps", 30, 1, 4, 1.4, 2.2, [](GlBench&) { CreateAtlas(GL_RGBA8, 512, 10); },
      [](int index) { WriteGlyph(index, GL_RGBA); }},
     {"PageOfText", 100, 10, 3, 1.6, 2.5, [](GlBench&) { CreateAtlas(GL_R8, 512); },
+     [](int index) { WriteGlyph(index, GL_RED); }},
+    {"Labels", 10, 3, 3, 1.6, 2, [](GlBench&) { CreateBlendedAtlas(); },
      [](int index) { WriteGlyph(index, GL_RED); }},
     {"Captions", 3, 120, 2, 1.4, 1.2, [](GlBench&) { CreateAtlas(GL_R8, 512); },
      [](int index) { WriteGlyph(index, GL_RED); }},

@@ -21,7 +21,7 @@
 // more (UlxUnsubmittedMoves).
 //
 // An image that recorded draws read is renamed when the context updates it: it moves, and leaves its memory
-// to them. That is done as long as little has been copied for it since the last flush (MayCopyForRename in
+// to them. That is done as long as the copies cost less than another render pass (MayCopyForRename in
 // ulx/transfer/ulxupdaterules.h). Beside other contexts it's done only if nobody else is writing to the image
 // and no sync holds this one back. Then the copies are submitted alone, in front of the draws, whose render
 // pass goes on.

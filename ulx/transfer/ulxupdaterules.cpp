@@ -12,6 +12,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxrenderbucket.h"
+#include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxthreads.h"
 
 namespace {
@@ -23,23 +24,46 @@ u64 Coverage(const UlxBox& box, const UlxSubResource& image) {
     return (u64(box.Width() + 1) * (box.Height() + 1) * (box.Depth() + 1) * 200 / pixels + 1) / 2;
 }
 
-// About what one more render pass costs the GPU, if no more is known. A few pixels cost no more than the end
-// of a pass, whose commands take memory too, so they don't count.
+// About what one more render pass costs the GPU, if it may do without bins. A few pixels cost no more than
+// the end of a pass, whose commands take memory too, so they don't count.
 constexpr u64 kRenderPass = 1 << 20, kFreeCopy = 1 << 15;
+// The copies take memory until the GPU is done with the frame.
+constexpr u64 kMostCopied = 12 << 20;
 
 u64 CountedCopy(u64 bytes) {
     return bytes - std::min(bytes, kFreeCopy);
 }
 
-// The size of the picture that each further pass would load and store for its bins. Only draws that blend,
-// like text, go to bins however few they are; without them it may be nothing.
-u64 PassSize(const UlxContext* context) {
-    const UlxBuckets& buckets = *context->buckets;
-    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    const UlxRenderBucket* pass = buckets.BucketOf(framebuffer);
-    const bool blends = buckets.params.heuristics.flags.Has(UlxPunt::kBlend) ||
-                        (pass && pass->heuristics.flags.Has(UlxPunt::kBlend));
-    return blends ? u64(4) * framebuffer->width * framebuffer->height : 0;
+// Whether what is drawn to the framebuffer goes to bins even if it is little, as text is, which blends.
+bool NeedsBins(const UlxBuckets& buckets, const UlxFramebufferObject* framebuffer) {
+    constexpr UlxPuntFlags kNeedBins = UlxPunt::kBlend | UlxPunt::kAttachedObject;
+    const UlxRenderBucket* bucket = buckets.BucketOf(framebuffer);
+    const UlxRenderBucketParams& access = buckets.params;
+    const bool isOpen = access.framebuffer == framebuffer && access.heuristics.draws != 0;
+    if (isOpen ? access.renderMode == UlxRenderMode::Direct
+               : !bucket || bucket->renderMode == UlxRenderMode::Direct) {
+        return false;
+    }
+    return (isOpen && access.heuristics.flags.Has(kNeedBins)) ||
+           (bucket && bucket->heuristics.flags.Has(kNeedBins)) ||
+           framebuffer->renderingLayouts[0]->ResolvesOnStore();
+}
+
+// The bytes that bins would have to store, and to load again, if the render pass that is being recorded ended
+// now.
+u64 PriceOfPass(const UlxContext& context) {
+    const UlxFramebufferObject* framebuffer = context.api.drawFramebuffer;
+    if (!framebuffer || !NeedsBins(*context.buckets, framebuffer)) return 0;
+    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
+    const u32 colors = layout.GetColorAndDsMasks(layout.AllSurfaces()).color;
+    u64 bytes = 0;
+    for (u32 i = 0; i < layout.surfaceCount; ++i) {
+        const UlxRenderSurfaceDesc& surface = layout.surfaces[i];
+        const u64 size = u64(layout.width) * layout.height * surface.gmemSamples * surface.gmemBytesPerPixel;
+        // Depth is mostly loaded alone.
+        bytes += colors >> i & 1 ? 2 * size : size;
+    }
+    return bytes;
 }
 
 // What others write must not go to the old memory.
@@ -117,11 +141,10 @@ u64 UlxTransfer::BytesToCopy(const UlxResource& resource, const UlxSubResourceRa
 }
 
 bool UlxTransfer::MayCopyForRename(const UlxContext* context, u64 bytes) {
-    // The copies take memory until the GPU is done with the frame.
-    constexpr u64 kMostCopied = 12 * kRenderPass;
     const u64 copied = context->submit.renameCopyBytes + CountedCopy(bytes);
-    return copied <= kRenderPass ||
-           (copied <= kMostCopied && bytes <= std::min(kRenderPass, PassSize(context)));
+    if (copied <= kRenderPass) return true;
+    // What is copied is read and written, and takes time and memory beside that.
+    return copied <= kMostCopied && 4 * bytes <= PriceOfPass(*context);
 }
 
 void UlxTransfer::NoteCopyForRename(UlxContext* context, u64 bytes) {

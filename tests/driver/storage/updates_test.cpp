@@ -367,4 +367,72 @@ TEST_F(UpdatesTest, DrawsShowWhatWasThereWhenTheyWereCalled) {
     }
 }
 
+// Each new glyph comes into an atlas that the draws before it read. Their render pass goes on.
+TEST_F(StorageTest, NewGlyphsLeaveTextAsItWas) {
+    constexpr int kFrames = 3, kAcross = 6, kGlyphs = kAcross * kAcross, kCell = 80, kDrawn = 8,
+                  kSide = kAcross * kCell;
+    for (const auto& [format, client, size] : {std::tuple{GL_R8, GL_RED, 512}, {GL_RGBA8, GL_RGBA, 256}}) {
+        SCOPED_TRACE(size);
+        Restart();
+        const GLuint program = UseFragmentShader(
+            "uniform sampler2D atlas; out vec4 color; void main() {"
+            "color = vec4(texelFetch(atlas, ivec2(9), 0).r, texelFetch(atlas, "
+            "textureSize(atlas, 0) - 1, 0).r, 0, 1); }");
+        std::vector<GLuint> framebuffers;
+        for (int i = 0; i < kFrames; ++i) framebuffers.push_back(NewFramebuffer(NewTexture(kSide, kSide)));
+        NewTexture(size, size, nullptr, GLenum(format));
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size, size, GLenum(client), GL_UNSIGNED_BYTE,
+                        std::vector(size * size, kWhite).data());
+        const auto glyphOf = [](int frame, int i) { return uint8_t(frame * 50 + i); };
+
+        glFinish();
+        pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+        pvntest::TakeTraffic();
+        glUseProgram(program);
+        glEnable(GL_BLEND);
+        for (int frame = 0; frame < kFrames; ++frame) {
+            glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[frame]);
+            Clear(kTransparent);
+            for (int i = 0; i < kGlyphs; ++i) {
+                const Bytes texels(16 * 16 * 4, glyphOf(frame, i));
+                glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 16, 16, GLenum(client), GL_UNSIGNED_BYTE,
+                                texels.data());
+                glViewport(i % kAcross * kCell, i / kAcross * kCell, kDrawn, kDrawn);
+                DrawQuad();
+            }
+            glFlush();
+        }
+        glFinish();
+        EXPECT_EQ(pvntest::TakeTraffic().loaded, 0u);
+        for (int frame = 0; frame < kFrames; ++frame) {
+            glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[frame]);
+            for (int i = 0; i < kGlyphs; ++i) {
+                ASSERT_TRUE(PixelsAre({i % kAcross * kCell, i / kAcross * kCell, kDrawn, kDrawn},
+                                      {glyphOf(frame, i), 255, 0, 255}))
+                    << "glyph " << i << " of frame " << frame;
+            }
+        }
+    }
+}
+
+// The first read gives a buffer other memory. What the pixels replace isn't copied there.
+TEST_F(StorageTest, AReadIntoABufferCopiesOnlyWhatStays) {
+    constexpr int kSide = 512, kBytes = kSide * kSide * 4, kPart = kBytes / 4;
+    NewFramebuffer(NewTexture(kSide, kSide));
+    Clear(kGreen);
+    glFinish();
+    for (const int rest : {0, kPart, kBytes}) {
+        SCOPED_TRACE(rest);
+        Bytes expected = RandomBytes(kBytes + rest);
+        NewBuffer(GL_PIXEL_PACK_BUFFER, expected);
+        pvntest::TakeTraffic();
+        glReadPixels(0, 0, kSide, kSide, GL_RGBA, GL_UNSIGNED_BYTE, reinterpret_cast<void*>(rest / 2));
+        glFinish();
+        EXPECT_LE(pvntest::TakeTraffic().copied, unsigned(kBytes + rest));
+        for (int i = 0; i < kBytes; ++i) expected[rest / 2 + i] = i % 4 == 1 || i % 4 == 3 ? 255 : 0;
+        EXPECT_TRUE(Contents(GL_PIXEL_PACK_BUFFER) == expected);
+    }
+    glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+}
+
 }  // namespace
