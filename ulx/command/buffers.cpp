@@ -7,6 +7,7 @@
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/stream/ulxheldmemory.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/transfer/ulxsubresourcewrites.h"
@@ -34,6 +35,7 @@ void WithBuffer(UlxContext* context, GLuint name, const Bind& bind) {
 
 void SpecifyStore(UlxContext* context, GLenum target, GLsizeiptr size, const void* data,
                   UlxBufferStoreDesc store) {
+    UlxLimitHeldMemory(context);
     UlxBufferObject* buffer = UlxBoundBuffer(context, target);
     if (!buffer) return;
     store.size = u32(size);

@@ -10,6 +10,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/stream/ulxheldmemory.h"
 #include "ulx/tiling/ulxinvalidation.h"
 #include "ulx/transfer/ulximagecopy.h"
 
@@ -17,6 +18,7 @@ namespace {
 
 void RenderbufferStorage(UlxContext* context, GLenum internalFormat, GLsizei width, GLsizei height,
                          u32 samples, bool renderToTexture) {
+    UlxLimitHeldMemory(context);
     UlxRenderbufferObject* renderbuffer = context->api.renderbuffer;
     if (!renderbuffer) return;
     context->SetError(renderbuffer->RenderbufferStorage(

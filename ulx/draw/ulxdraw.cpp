@@ -15,6 +15,7 @@
 #include "ulx/program/ulxprogram.h"
 #include "ulx/program/ulxprogramresult.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxheldmemory.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/util/ulxrounding.h"
@@ -241,8 +242,7 @@ void Draw(UlxContext* context, const UlxDrawDescriptor& draw, const Prepare& pre
     ++context->draws.drawCallCount;
     if (!drawn) return;
     if (context->settings->submitOnDraw) context->cmdMgr->Flush(UlxFlushReason::SubmitOnDraw);
-    if (context->cmdMgr->HoldsTooMuch())
-        context->cmdMgr->Flush(UlxFlushReason::OutOfSpace, UlxCmdMgr::Wait::Never);
+    UlxLimitHeldMemory(context);
     if (context->settings->dumpDrawAttachments)
         UlxDebugAids::DumpDraw(context, context->draws.issuedDrawCount);
     ++context->draws.issuedDrawCount;

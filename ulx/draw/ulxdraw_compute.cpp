@@ -7,6 +7,7 @@
 #include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/stream/ulxcmdmgr.h"
+#include "ulx/stream/ulxheldmemory.h"
 #include "ulx/tiling/ulxbuckets.h"
 
 namespace {
@@ -85,6 +86,7 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
     StandAlone(context);
     if (dispatched && context->settings->submitOnDispatch)
         context->cmdMgr->Flush(UlxFlushReason::SubmitOnDispatch);
+    UlxLimitHeldMemory(context);
 }
 
 }  // namespace

@@ -166,7 +166,7 @@ void UlxGfxMem::FreeAllocationOnTimestampCommon(UlxContext* context, UlxMemStore
     if (context && context->shareGroup && !external && context->settings->flushBeforeGpuMemFree) {
         context->cmdMgr->Flush(UlxFlushReason::GfxMemDestroy);
     }
-    dropped->DecRefCount(context);
+    dropped->Abandon(context);
 }
 
 // False when that would take a flush, and none can come now.

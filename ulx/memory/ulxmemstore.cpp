@@ -53,6 +53,8 @@ u32 UlxKernelTypeFlags(UlxMemType type) {
     }
 }
 
+constinit std::atomic<u64> UlxMemStore::s_abandonedBytes = 0;
+
 UlxMemStore* UlxMemStore::Create(UlxDevice* device, UlxMemType type) {
     return new (std::nothrow) UlxMemStore(device, type);
 }
@@ -61,8 +63,17 @@ UlxMemStore::~UlxMemStore() {
     if (uses != usesInside) UlxFree(uses);
 }
 
+void UlxMemStore::Abandon(UlxContext* context) {
+    if (!HasOneHolder()) {
+        s_abandonedBytes += memory.size;
+        abandoned = true;
+    }
+    DecRefCount(context);
+}
+
 void UlxMemStore::DecRefCount(UlxContext* context) {
     if (refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    if (abandoned.exchange(false)) s_abandonedBytes -= memory.size;
     if (context && context->generalMemPool) {
         context->generalMemPool->ReturnMemory(this);
     } else {

@@ -28,6 +28,13 @@ public:
     void DecRefCount(UlxContext* context);
     bool HasOneHolder() const { return refCount.load(std::memory_order_relaxed) == 1; }
 
+    // The same for its UlxGfxMem. If others are left, they are recorded commands, of any context. It counts
+    // as abandoned until these are submitted.
+    void Abandon(UlxContext* context);
+    bool IsAbandoned() const { return abandoned.load(std::memory_order_relaxed); }
+    static u64 AbandonedBytes() { return s_abandonedBytes.load(std::memory_order_relaxed); }
+    static constexpr u64 kMostAbandoned = 64 << 20;  // by the commands of a context
+
     // For the pool of released memory: the store has a holder again, or the memory goes back where it came
     // from, and the store is deleted. Unless it may wait for the GPU, Free can answer false: not yet.
     void Reuse(UlxMemType type, u32 kernelFlags);
@@ -91,8 +98,11 @@ private:
 
     static constexpr u32 kUsesInside = 2;
 
+    static std::atomic<u64> s_abandonedBytes;
+
     UlxDevice* device;
     std::atomic<u32> refCount{1};
+    std::atomic<bool> abandoned = false;
     // Most memory is only ever used by one context, which reads its use from this copy without the lock.
     static constexpr u64 kNoUser = ~u64(0), kManyUsers = kNoUser - 1;
     std::atomic<u64> soleUser = kNoUser;  // a context id

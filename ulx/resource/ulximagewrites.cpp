@@ -129,6 +129,16 @@ void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 
         first->firstLayer <= firstLayer && first->endLayer >= endLayer) {
         return;
     }
+    // If only the writes to it hold the last image, it was deleted, and nobody will look for it.
+    if (first && first->memory != memory) {
+        u32 holds = 0;
+        for (const Write* last = first; last && last->memory == first->memory; last = last->next) ++holds;
+        for (holds = first->memory->HolderCount() == holds ? holds : 0; holds != 0; --holds) {
+            const Write* last = std::exchange(first, first->next);
+            last->memory->DecRefCount(context);
+            delete last;
+        }
+    }
     auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first};
     if (!write) {
         if (context->shareGroup->IsShared()) context->SetError(UlxStatus::OutOfMemory);

@@ -373,12 +373,11 @@ void UlxCmdMgr::ReferenceStreams() {
 }
 
 bool UlxCmdMgr::CheckHeldMemory() {
-    constexpr u64 kMostHeld = 64 << 20;
-    nextCheck = references.Count() * 2;
+    nextCheck = references.Count() + std::max(references.Count() / 8, kFirstCheck);
     u64 bytes = 0;
     for (const UlxGfxReference& reference : references)
-        if (reference.store->HasOneHolder()) bytes += reference.store->size;
-    return bytes > kMostHeld;
+        if (reference.store->IsAbandoned()) bytes += reference.store->memory.size;
+    return bytes > UlxMemStore::kMostAbandoned;
 }
 
 // After a submission: memory is let go, but for that of the record that is still open. Its commands come with

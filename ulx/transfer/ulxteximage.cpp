@@ -11,6 +11,7 @@
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxtexturetypes.h"
 #include "ulx/object/ulxnamespace.h"
+#include "ulx/stream/ulxheldmemory.h"
 #include "ulx/transfer/ulximagecopy.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/transfer/ulxsubresourcetransfer.h"
@@ -165,6 +166,7 @@ void UlxTexImages::NotifyTextureChanged(UlxContext* context, UlxTextureObject* t
 }
 
 UlxStatus UlxTexImages::TexStorage(UlxContext* context, const UlxTexStorageDesc& desc) {
+    UlxLimitHeldMemory(context);
     UlxTextureObject* texture = BoundTexture(context, desc.target);
     if (texture->dimension == UlxDimensionType::Buffer || desc.levels == 0)
         return UlxStatus::InvalidOperation;
@@ -184,6 +186,7 @@ UlxStatus UlxTexImages::TexStorage(UlxContext* context, const UlxTexStorageDesc&
 }
 
 UlxStatus UlxTexImages::TexImage(UlxContext* context, const UlxTexImageDesc& desc) {
+    UlxLimitHeldMemory(context);
     UlxTextureObject* texture = BoundTexture(context, desc.target);
     if (!TakesPixels(*texture)) return UlxStatus::InvalidOperation;
     const bool hasData = desc.data || UlxPixelBuffer(context, UlxPixelStoreTarget::Unpack);
@@ -196,6 +199,7 @@ UlxStatus UlxTexImages::TexImage(UlxContext* context, const UlxTexImageDesc& des
 }
 
 UlxStatus UlxTexImages::CopyTexImage(UlxContext* context, const UlxCopyTexImageDesc& desc) {
+    UlxLimitHeldMemory(context);
     if (desc.region.IsEmpty() && !desc.defineLevel) return UlxStatus::Ok;
     const UlxFramebufferAttachment* source =
         UlxBindings::AcquireFramebufferContents(context, GL_READ_FRAMEBUFFER)->ReadAttachment();
