@@ -104,7 +104,9 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     // may run at any moment, and would be overwritten. The new context's work comes behind them instead.
     const UlxTimestamp submitted = last->submission;
     const bool endsByItself = !newContext->device->waitsForApplication;
-    if (submitted.id != 0 && !endsByItself) AwaitForAWhile(newContext, submitted);
+    const UlxImageCopies* staying = first;
+    while (staying && !(Stays(*staying->owner) && staying->IsUnderWay(newContext))) staying = staying->next;
+    if (staying && submitted.id != 0 && !endsByItself) AwaitForAWhile(newContext, submitted);
     ULX_TRY(UlxImageWrites::ProvideFollowers(newContext));
     const UlxLossWatch watch(*newContext->cmdMgr);
     bool awaitsAll = false;
