@@ -128,9 +128,8 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
 // Where the topics are optimised with it (ONE_UNIT in CMakeLists.txt), they are all inlined here. Stream,
 // pass and stage become constants, which takes a sixth off a draw with another program.
 [[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
-    constexpr u32 kOfPunt = kProgram | kFramebuffer;
     const bool newAccess = context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue);
-    if ((newAccess || ((api.gfxDirtyBits | retryBits) & kOfPunt)) &&
+    if ((newAccess || ((api.gfxDirtyBits | retryBits) & UlxRenderModes::kOfReasons)) &&
         context.renderModes.IsPuntToDirectRender(context)) {
         context.buckets->ConfigurePuntToDirectRender();
         context.buckets->recorded &= ~UlxRecorded::kForVisibility;

@@ -30,7 +30,7 @@ constexpr u32 kMostValidations = 5;
 constexpr u32 kMarkDraws = 1u << 4, kMarkDispatches = 1u << 5;
 constexpr u32 kDrawMarker = 0xFBBB4A4A, kDispatchMarker = 0xFBBB5A5A;
 
-// The GL state that UlxDrawEffects depends on.
+// The GL state that UlxDrawEffects depends on, beside that of the reasons against bins.
 constexpr u32 kOfEffects = UlxGfxDirty::kProgram | UlxGfxDirty::kFramebuffer | UlxGfxDirty::kDepth |
                            UlxGfxDirty::kStencil | UlxGfxDirty::kBlendEnable | UlxGfxDirty::kRasterizer |
                            UlxGfxDirty::kAlphaTest | UlxGfxDirty::kMultisample;
@@ -264,7 +264,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         FollowOtherContexts(context);
         if (api.gfxDirtyBits == 0 && context->buckets->IsAccessOpen()) break;
     }
-    if (dirty & kOfEffects) context->draws.effects = FindEffects(context);
+    if (dirty & (kOfEffects | UlxRenderModes::kOfReasons)) context->draws.effects = FindEffects(context);
     UlxInvalidation::SetInvalidateMasks(api.drawFramebuffer, context->draws.effects.written);
     return true;
 }

@@ -45,10 +45,22 @@ UlxPuntFlags UsedByPrograms(const UlxContext& context) {
     return used;
 }
 
-UlxPuntFlags UsedByFramebuffer(const UlxSettings& settings, const UlxFramebufferObject& framebuffer) {
-    return kColorFormat.If(settings.puntOnColorFormat && framebuffer.HasYuvColor()) |
+UlxPuntFlags UsedByFramebuffer(const UlxContext& context) {
+    const UlxSettings& settings = *context.settings;
+    return kColorFormat.If(settings.puntOnColorFormat && context.api.drawFramebuffer->HasYuvColor()) |
            kForcedDirect.If(settings.forceDirectRendering);
 }
+
+// The reasons that follow from the bound state. When one of a row's dirty bits is set, the next draw looks
+// for them again.
+struct BoundReasons {
+    u32 dirtyBits;  // UlxGfxDirty
+    UlxPuntFlags (*find)(const UlxContext& context);
+};
+constexpr BoundReasons kBoundReasons[] = {
+    {UlxGfxDirty::kProgram | UlxGfxDirty::kFramebuffer, UsedByPrograms},
+    {UlxGfxDirty::kFramebuffer, UsedByFramebuffer},
+};
 
 // Of what is used, that which can't be binned, or which the settings keep from bins.
 UlxPuntFlags Unbinnable(const UlxSettings& settings, UlxPuntFlags used) {
@@ -211,8 +223,16 @@ bool UlxRenderModes::FindBucketMode(u32 frame, u32 flush, u32 bucket, UlxRenderM
 
 // --- At a draw or a clear
 
+constinit const u32 UlxRenderModes::kOfReasons = [] {
+    u32 dirtyBits = UlxGfxDirty::kFramebuffer;  // for SurfaceRequiresPunt
+    for (const BoundReasons& reasons : kBoundReasons) dirtyBits |= reasons.dirtyBits;
+    return dirtyBits;
+}();
+
 UlxPuntFlags UlxRenderModes::FindPuntFlags(const UlxContext& context) {
-    return UsedByPrograms(context) | UsedByFramebuffer(*context.settings, *context.api.drawFramebuffer);
+    UlxPuntFlags used;
+    for (const BoundReasons& reasons : kBoundReasons) used |= reasons.find(context);
+    return used;
 }
 
 bool UlxRenderModes::IsPuntToDirectRender(const UlxContext& context) const {
@@ -229,7 +249,7 @@ bool UlxRenderModes::PrepareInlineClear(UlxContext* context) const {
     const UlxSettings& settings = *context->settings;
     const UlxFramebufferObject& framebuffer = *context->api.drawFramebuffer;
     if (standard == Mode::Direct || IsDirectForced() || framebuffer.layerCount != 0 ||
-        !Unbinnable(settings, UsedByFramebuffer(settings, framebuffer)).IsEmpty()) {
+        !Unbinnable(settings, UsedByFramebuffer(*context)).IsEmpty()) {
         return false;
     }
     context->buckets->EnsureAccess();

@@ -33,10 +33,12 @@ public:
     void Hint(UlxContext* context, GLenum hint);
     void ForgetHint() { forced = false; }
 
-    // What the bound programs and the draw framebuffer use of UlxPunt.
+    // What the bound state uses of UlxPunt.
     static UlxPuntFlags FindPuntFlags(const UlxContext& context);
     // Whether the draw at hand uses what bins can't do, or the settings keep from them.
     bool IsPuntToDirectRender(const UlxContext& context) const;
+    // The GL state (UlxGfxDirty) that FindPuntFlags and IsPuntToDirectRender depend on.
+    static const u32 kOfReasons;
     // Begins an access to the draw framebuffer, which may flush, if a clear can go among its draws and clear
     // GMEM. False when it can't.
     bool PrepareInlineClear(UlxContext* context) const;
