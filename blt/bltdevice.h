@@ -85,7 +85,7 @@ public:
     BltStatus ExecSwDepthFill(const BltExecDepthFill& exec) const;
     // Invalid when the formats can't be copied that way. One copy at a time.
     BltStatus ExecSwCopy(const BltExecSwCopy& exec);
-    // The same on the calling thread, and with planar depth formats as they are. Any number at a time.
+    // ExecSwCopy on the calling thread, and with planar depth formats as they are. Any number at a time.
     BltStatus ExecSwCopyInternal(const BltExecSwCopy& exec) const;
     BltStatus ExecSwMsaaDownsample(const BltExecResolve& exec) const;
     BltStatus ExecSwMsaaUpsample(const BltExecMsaaUpsample& exec) const;
@@ -95,7 +95,7 @@ public:
     // Sets the fourth byte of all pixels in the destination rectangles to "opaque". Invalid unless the
     // destination is top-down and has one sample.
     static BltStatus ExecFastAlphaFill(const BltExecSwCopy& exec);
-    // That byte.
+    // The fourth byte that stands for "opaque".
     static u8 Fast24bppTo32bppConversionDefaultAlpha(_ZEBPIXELFORMAT format);
 
     // --- What a GPU generation tells of itself

@@ -57,7 +57,8 @@ bool BltRectCoversEntireSurface(const UlxRect& rect, const BltSurface& surface) 
 void ExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface) {
     if (!BltRectCoversEntireSurface(*rect, surface)) return;
     rect->right = i32(surface.planeWidth);
-    (surface.origin == BltSurfaceOrigin::TopDown ? rect->bottom : rect->top) = i32(surface.planeHeight);
+    i32& far = surface.origin == BltSurfaceOrigin::TopDown ? rect->bottom : rect->top;
+    far = i32(surface.planeHeight);
 }
 
 UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface) {

@@ -24,9 +24,9 @@ bool BltRectCoversEntireSurface(const UlxRect& rect, const BltSurface& surface);
 // Lets a rectangle that covers the image cover its memory too, whose edges are better aligned.
 void ExpandFullSurfaceRectToIncludePadding(UlxRect* rect, const BltSurface& surface);
 
-// The same pixels in rows of the memory, top above bottom, whatever the surface's origin is.
+// A rectangle's pixels in rows of the memory, top above bottom, whatever the surface's origin is.
 UlxRect BltRectInMemory(const UlxRect& rect, const BltSurface& surface);
-// The same for a clip rectangle, whose top is the smaller number on any surface.
+// BltRectInMemory for a clip rectangle, whose top is the smaller number on any surface.
 UlxRect BltClipInMemory(UlxRect clip, const BltSurface& surface);
 // Describes the same pixels as a rectangle of a top-down surface.
 void BltMakeTopDown(BltSurface* surface, UlxRect* rect);

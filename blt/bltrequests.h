@@ -92,7 +92,7 @@ struct BltSetupDepthFill {
 };
 
 struct BltExecDepthFill {
-    bool wholeSurface = false;  // as for colours
+    bool wholeSurface = false;  // as BltExecColorFill::wholeSurface
     bool mayLeaveEdges = false;
     bool clearDepth = false;
     bool clearStencil = false;
@@ -142,8 +142,8 @@ struct BltCopyOptions {
     bool ropEnabled = false;
     bool colorKey = false;
     bool gdiAlphaBlend = false;
-    bool constantAlpha = false;  // that blend uses the alpha of the blend state's constant colour
-    bool perPixelAlpha = false;  // and the source's
+    bool constantAlpha = false;  // gdiAlphaBlend uses the alpha of the blend state's constant colour
+    bool perPixelAlpha = false;  // gdiAlphaBlend uses the alpha of the source
 
     // For the GPU only.
     bool exact = false;  // of a raw copy: no bit may change, even if the value stays
@@ -166,7 +166,7 @@ struct BltCopy {
     const BltSurface* dstSurface = nullptr;
     ZEBROTATION rotation = ZEBROTATION_0;
     std::span<const UlxRect> srcRects;
-    std::span<const UlxRect> dstRects;  // as many
+    std::span<const UlxRect> dstRects;  // as many as srcRects
     const UlxRect* clipRect = nullptr;  // of the destination
     BltCopyComponent depthStencilSelect = BltCopyComponent::All;
     UlxColor colorKey;  // source pixels of this colour are left out

@@ -57,7 +57,7 @@ struct BltPixelPlace {
     u32 column = 0;
     u32 sample = 0;
 
-    // The same in the planes behind the first, whether they hold chroma or stencil.
+    // The pixel's place in the planes behind the first, whether they hold chroma or stencil.
     u32 chromaRow = 0;
     u32 chromaColumn = 0;
     bool ownsChroma = true;  // the one of the pixels with a common chroma that writes it

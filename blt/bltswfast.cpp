@@ -177,9 +177,12 @@ void ExecFastRotatedLinearSwCopy(const BltCopy& copy) {
         }
     }
     for (i32 y = 0; y < height; ++y) {
-        const i32 done = !sideways         ? MirrorRow(source.At(y, 0), target(y, 0), width)
-                         : y < tiledHeight ? tiledWidth
-                                           : 0;
+        i32 done = 0;
+        if (!sideways) {
+            done = MirrorRow(source.At(y, 0), target(y, 0), width);
+        } else if (y < tiledHeight) {
+            done = tiledWidth;
+        }
         for (i32 x = done; x < width; ++x) std::memcpy(target(y, x), source.At(y, x), kWordBytes);
     }
 }

@@ -64,7 +64,6 @@ float ApplyBlendSingleChannel(u32 channel, const UlxColor& src, const UlxColor& 
     const float s = src.f[channel], d = dst.f[channel];
     const float srcTerm = term(isAlpha ? state.srcAlphaFactor : state.srcColorFactor, s);
     const float dstTerm = term(isAlpha ? state.dstAlphaFactor : state.dstColorFactor, d);
-    // The C library may return either of two zeros.
     switch (isAlpha ? state.alphaOp : state.colorOp) {
         case BltBlendOp::Add:
             return srcTerm + dstTerm;
@@ -73,9 +72,11 @@ float ApplyBlendSingleChannel(u32 channel, const UlxColor& src, const UlxColor& 
         case BltBlendOp::ReverseSubtract:
             return dstTerm - srcTerm;
         case BltBlendOp::Min:
-            return s == d && std::signbit(s) ? s : s == d ? d : std::fmin(s, d);
+            if (s == d) return std::signbit(s) ? s : d;  // of two zeros the C library may return either
+            return std::fmin(s, d);
         case BltBlendOp::Max:
-            return s == d && std::signbit(s) ? d : s == d ? s : std::fmax(s, d);
+            if (s == d) return std::signbit(s) ? d : s;
+            return std::fmax(s, d);
         default:
             return 0;
     }

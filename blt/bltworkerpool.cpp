@@ -14,11 +14,11 @@ constexpr u32 kMaxWorkers = 32;  // bits of a mask of CPUs
 
 BltWorkerPool* BltWorkerPool::Create(const BltDevice* device, const BltSyncUtils* sync, LogFunc log) {
     BltWorkerPool* pool = new (device->SysMem()) BltWorkerPool(device, sync, log);
-    if (pool && !(pool->mutex = sync->MutexCreate())) {
-        delete pool;
-        return nullptr;
-    }
-    return pool;
+    if (!pool) return nullptr;
+    pool->mutex = sync->MutexCreate();
+    if (pool->mutex) return pool;
+    delete pool;
+    return nullptr;
 }
 
 BltWorkerPool::BltWorkerPool(const BltDevice* device, const BltSyncUtils* sync, LogFunc log)

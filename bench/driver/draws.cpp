@@ -44,7 +44,7 @@ struct Scene : GlBench {
         return time / draws;
     }
 
-    // The same for the draws alone, without what comes between them.
+    // Seconds for the draw alone, without what comes between draws.
     template <class Change>
     double TimeOfDrawAlone(int draws, const Change& change) {
         double time = 0;

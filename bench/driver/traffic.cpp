@@ -111,7 +111,7 @@ void ResolvedSamples(benchmark::State& state) {
 }
 BENCHMARK_FRAMES(ResolvedSamples);
 
-// The same without a word from the application on the samples.
+// The application resolves the samples itself, and doesn't say that it has no more use for them.
 void BlittedSamples(benchmark::State& state) {
     GlBench gl({.width = kSize, .height = kSize, .window = true, .samples = 4});
     const GLuint resolved = gl.NewFramebuffer(gl.NewTexture(kSize, kSize));

@@ -49,7 +49,7 @@ void CreateUniforms(GlBench& gl, GLsizeiptr size) {
     NewBuffer(GL_UNIFORM_BUFFER, std::vector<uint8_t>(size));
 }
 
-// And has the next draws read them.
+// Writes a piece of the uniforms, and has the next draws read it.
 template <class Write>
 void WriteUniforms(int index, const Write& write) {
     constexpr GLsizeiptr kPiece = 256;

@@ -123,7 +123,11 @@ void LoadCopyConstants(PelkBltWriter& out, const BltExecHwCopy& copy, const Copy
     } else if (kind.unalignedDst) {
         load(dst.planeWidth, UlxElementSize(dst.format), copy.depthStencilSelect, dst.numSamples);
     } else if (kind.unpremultiply) {
-        (kind.blendsInProgram ? ExecCopy3DUnpreBlend : ExecCopy3DUnpre)(out, copy, program);
+        if (kind.blendsInProgram) {
+            ExecCopy3DUnpreBlend(out, copy, program);
+        } else {
+            ExecCopy3DUnpre(out, copy, program);
+        }
     } else if (options.twoSlices) {
         load(0.5f, 0.0f, 0.0f, 0.0f);
     } else if (options.rgbToYuv) {

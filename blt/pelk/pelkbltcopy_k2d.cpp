@@ -260,8 +260,9 @@ bool PelkCanUseK2DCopy(const BltExecHwCopy& copy, const BltHwInfo& hw) {
     if (mode == Mode::Sampled && (PelkSamplingLosesBits(copy, src) || PelkSamplingLosesBits(copy, dst)))
         return false;
     const Surfaces seen = Retyped(copy, mode);
-    return (mode == Mode::Sampled ? PelkIsSampleable : PelkIsRenderable)(seen.src.format) &&
-           PelkIsRenderable(seen.dst.format);
+    const bool isReadable =
+        mode == Mode::Sampled ? PelkIsSampleable(seen.src.format) : PelkIsRenderable(seen.src.format);
+    return isReadable && PelkIsRenderable(seen.dst.format);
 }
 
 void PelkExecCopyK2D(PelkBltWriter& out, const BltExecHwCopy& copy) {

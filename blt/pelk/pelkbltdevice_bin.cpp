@@ -262,6 +262,10 @@ BltStatus PelkBltDevice::HwExecStore(const BltExecStore& store, Pm4Writer& words
                            [&](auto& out, auto* program) { PelkExecStore3D(out, store, program); });
     }
     PelkBltWriter out = WriterOf(words);
-    (store.engine == BltLibEngine::K2D ? PelkExecStoreK2D : PelkExecStoreResolve)(out, store);
+    if (store.engine == BltLibEngine::K2D) {
+        PelkExecStoreK2D(out, store);
+    } else {
+        PelkExecStoreResolve(out, store);
+    }
     return BltStatus::Ok;
 }

@@ -81,7 +81,11 @@ BltStatus PelkBltDevice::HwExecCopy(const BltExecHwCopy& copy, Pm4Writer& words)
                            [&](auto& out, auto* program) { PelkExecCopy3D(out, copy, program); });
     }
     PelkBltWriter out = WriterOf(words);
-    (copy.engine == BltLibEngine::K2D ? PelkExecCopyK2D : PelkExecCopyResolve)(out, copy);
+    if (copy.engine == BltLibEngine::K2D) {
+        PelkExecCopyK2D(out, copy);
+    } else {
+        PelkExecCopyResolve(out, copy);
+    }
     return BltStatus::Ok;
 }
 

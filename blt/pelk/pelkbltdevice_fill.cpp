@@ -191,7 +191,11 @@ BltStatus PelkBltDevice::HwExecColorFill(const BltExecColorFill& fill, Pm4Writer
                            [&](auto& out, auto* program) { DrawColorFill(out, fill, program); });
     }
     PelkBltWriter out = WriterOf(words);
-    (fill.engine == BltLibEngine::K2D ? K2dColorFill : ResolveColorFill)(out, fill);
+    if (fill.engine == BltLibEngine::K2D) {
+        K2dColorFill(out, fill);
+    } else {
+        ResolveColorFill(out, fill);
+    }
     return BltStatus::Ok;
 }
 

@@ -126,7 +126,11 @@ BltStatus PelkBltDevice::HwExecResolve(const BltExecResolve& resolve, Pm4Writer&
     }
     if (resolve.engine >= BltLibEngine::Count) return BltStatus::Invalid;
     PelkBltWriter out = WriterOf(words);
-    (resolve.engine == BltLibEngine::K2D ? ExecK2DResolve : ExecRbResolve)(out, resolve, rects);
+    if (resolve.engine == BltLibEngine::K2D) {
+        ExecK2DResolve(out, resolve, rects);
+    } else {
+        ExecRbResolve(out, resolve, rects);
+    }
     return BltStatus::Ok;
 }
 

@@ -49,9 +49,10 @@ bool PelkIsSampleable(_ZEBPIXELFORMAT);
 _ZEBPIXELFORMAT PelkDepthAsColor(_ZEBPIXELFORMAT, u32 samples);
 // A plain colour format with elements of the same size, through which bits pass unchanged.
 _ZEBPIXELFORMAT PelkPlainFormat(_ZEBPIXELFORMAT);
-// The same for a FENK-compressed image, which has to stay in its class of compression.
+// The format through which the bits of a FENK-compressed image pass unchanged: it has to stay in its class of
+// compression.
 _ZEBPIXELFORMAT PelkFenkFormat(_ZEBPIXELFORMAT, u32 samples);
-// Gives the surface the one of those two that it needs.
+// Gives the surface its PelkPlainFormat or PelkFenkFormat, whichever it needs.
 void PelkValidateCopyPixFormat(BltSurface*);
 // Signed normalized values have two codes for -1, which only the integer twin keeps apart.
 _ZEBPIXELFORMAT PelkSnormAsInteger(_ZEBPIXELFORMAT);

@@ -17,7 +17,7 @@ bool PelkRectAligned(const UlxRect& rect) {
 }
 
 bool PelkPlanesAligned(const UlxRect& rect, _ZEBPIXELFORMAT format) {
-    UlxRect chroma = rect;  // the same again for formats with one plane
+    UlxRect chroma = rect;  // stays as it is for formats with one plane
     BltGetPlanarRect(&chroma, format, 1);
     return PelkRectAligned(rect) && PelkRectAligned(chroma);
 }

@@ -62,7 +62,7 @@ struct PelkBltDepthClear {
     bool mayLeaveEdges = false;
 };
 
-// The same for depth and stencil. One event clears one buffer.
+// Whether the resolve engine can do a clear of depth and stencil. One event clears one buffer.
 bool PelkCanUseResolveDepthClear(const PelkBltDepthClear& clear, bool chipClearsWholeSurfaces);
 
 // The buffer as which the resolve engine sees a surface. Colours take the first target, whatever their slot.

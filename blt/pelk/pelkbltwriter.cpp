@@ -21,7 +21,8 @@ u32 BltAdjustTextureSwizzleForFmtConversion(_ZEBPIXELFORMAT dstFormat, u32 swizz
         return kSelectX(kGreen) | kSelectY(kZero) | kSelectZ(kZero) | kSelectW(kZero);
     }
     if (dst.Has(UlxPixelChannel::Alpha) && dst.fieldCount <= 2) {
-        (dst.fieldCount == 1 ? kSelectX : kSelectY).Set(swizzle, kSelectW.Get(swizzle));
+        const Pm4Field& channel = dst.fieldCount == 1 ? kSelectX : kSelectY;
+        channel.Set(swizzle, kSelectW.Get(swizzle));
     }
     return swizzle;
 }

@@ -57,7 +57,10 @@ void WriteVertex(PelkBltWriter& out, const PelkBltVtxData& data, u32 index, Corn
         const BltSurface& src = *data.srcSurface;
         const UlxRect& rect = data.texRects[set][index];
         auto [s, t] = PointOf(src, set ? rect : data.srcBlock.BlocksOf(rect), SourceCorner(corner, data));
-        if (data.normalized) s /= float(src.width), t /= float(src.height);
+        if (data.normalized) {
+            s /= float(src.width);
+            t /= float(src.height);
+        }
         out.Words(s, t);
     }
 }

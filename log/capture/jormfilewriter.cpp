@@ -20,8 +20,8 @@ struct FileHeader {
     u32 options;
     u32 reserved = 0;
     u32 frameDelimiterMask;
-    u32 frameCount = 0;  // these two stay 0 in a file that was never finalised
-    u64 fileSize = 0;
+    u32 frameCount = 0;  // stays 0 in a file that was never finalised
+    u64 fileSize = 0;    // stays 0 in a file that was never finalised
 };
 static_assert(sizeof(FileHeader) == 32);
 

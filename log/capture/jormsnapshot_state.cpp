@@ -68,7 +68,11 @@ GLint JormContextSnapshot::GetInt(GLenum name, u32 index) const {
 }
 
 void JormContextSnapshot::WriteSwitchState(GLenum capability, bool enabled) const {
-    (enabled ? Record::GlEnable : Record::GlDisable)(dispatch, capability);
+    if (enabled) {
+        Record::GlEnable(dispatch, capability);
+    } else {
+        Record::GlDisable(dispatch, capability);
+    }
 }
 
 void JormContextSnapshot::WriteAPIState() const {
@@ -136,8 +140,10 @@ void JormContextSnapshot::WriteBlendState() const {
     }
 
     for (u32 buffer = 1; buffer < kUlxDrawBuffers; ++buffer) {
-        if (const GLint enabled = GetInt(GL_BLEND, buffer); enabled != GetInt(GL_BLEND, 0))
-            (enabled ? Record::GlEnableiEXT : Record::GlDisableiEXT)(dispatch, GL_BLEND, buffer);
+        const bool enabled = GetInt(GL_BLEND, buffer);
+        const bool firstEnabled = GetInt(GL_BLEND, 0);
+        if (enabled && !firstEnabled) Record::GlEnableiEXT(dispatch, GL_BLEND, buffer);
+        if (!enabled && firstEnabled) Record::GlDisableiEXT(dispatch, GL_BLEND, buffer);
         if (const auto factors = Factors(api.blend[buffer]); factors != first)
             Record::GlBlendFuncSeparateiEXT(dispatch, buffer, factors[0], factors[1], factors[2], factors[3]);
         if (equationsOf(buffer) == equationsOf(0)) continue;

@@ -79,7 +79,7 @@ public:
     bool IsFrameDelim() const { return current.isFrameDelim; }
     bool IsDrawDelim() const { return current.isDrawDelim; }
 
-    // The rest is the logger's record of the thread.
+    // The logger's record of the thread.
     JormLogger* const logger;
     const u32 threadId;
     u32 depth = 0;  // more than 1 for a call inside a call, made by the driver or by a callback

@@ -161,7 +161,7 @@ public:
     u32 StartIterate();
     u32 GetNextValidId();
 
-    // The same for a range-based loop.
+    // Hands out each name once to a range-based loop.
     struct Iterator {
         u32 operator*() const { return id; }
         void operator++() { id = table->GetNextValidId(); }

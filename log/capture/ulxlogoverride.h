@@ -15,7 +15,7 @@ void UlxLogOverrideEglUlxIfFuncs(EGLULXIF_FUNCS* table);
 void UlxLogOverrideGlesTraceFuncs(UlxEntryTable* table);
 void UlxLogOverrideEglTraceFuncs(EGLULXIF_FUNCS* table);
 
-// The same with the lighter wrappers of UlxLogTraceMode::Profiler.
+// Put the lighter wrappers of UlxLogTraceMode::Profiler into the tables.
 void UlxLogOverrideGlesProfilerTraceFuncs(UlxEntryTable* table);
 void UlxLogOverrideEglProfilerTraceFuncs(EGLULXIF_FUNCS* table);
 

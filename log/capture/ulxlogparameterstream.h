@@ -30,7 +30,7 @@ struct UlxLogParameter {
         BoolPointer,     // to one byte, widened
         PointerPointer,  // to a pointer
         Array,           // of `count` elements
-        NameArray,       // the same, and never left out
+        NameArray,       // of `count` elements, and never left out
         BoolArray,       // of bytes, widened
         AttribArray,     // of pointer-wide EGL attributes, narrowed
         ObjectIdArray,   // of handles

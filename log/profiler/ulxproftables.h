@@ -30,7 +30,7 @@ public:
 
     // Builds both sets again, without any replaced entry, and installs the default one.
     void InitializeJumptables(const UlxProfJumptables& base);
-    // The same from the tables of the capture; false when there is none.
+    // Builds both sets again from the tables of the capture; false when there is none.
     bool CopyJumpTables();
 
     void SelectJumptables(bool overrides);

@@ -64,7 +64,7 @@ private:
     Config config;
     u32 outstanding = 0;  // queued and not taken back
 
-    UlxEvent queuedEvent{"Scope Thread Event"};  // its mutex guards the next three
+    UlxEvent queuedEvent{"Scope Thread Event"};  // its mutex guards `queued`, `parsed` and `stopping`
     UlxQueue<UlxGpuScopeBuffer> queued;
     UlxQueue<UlxGpuScopeBuffer> parsed;
     bool stopping = false;

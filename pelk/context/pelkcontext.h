@@ -176,9 +176,9 @@ public:
         u32* words = cmdMgr->GetCmdSpace(type, dwords);
         return {words, cmdMgr->CmdBuf(type)->GpuAddress(words)};
     }
-    // The same for what `write(Pm4Writer&)` writes; it runs twice, to count and to store. Inlined, the first
-    // run is mostly a constant and the second needs no tests. (If the whole driver were built with -flto,
-    // it would take in the flush.)
+    // Puts what `write(Pm4Writer&)` writes where GetStateSpace gives room for it. `write` runs twice, to
+    // count and to store. Inlined, the first run is mostly a constant and the second needs no tests. (If the
+    // whole driver were built with -flto, it would take in the flush.)
     template <class Write>
     [[gnu::flatten]] PelkStateSpace EmitState(UlxCmdBufType type, PelkSetDrawStateGroupId group,
                                               const Write& write) {
@@ -226,7 +226,8 @@ public:
     // An event after which the GPU stores `value` in the context's sync memory, as flushes of caches must.
     void InsertSyncEvent(UlxCmdBufType, Pm4Event event, u32 value = 0);
     void InsertCCUCacheInvalidate(UlxCmdBufType, bool color, bool depth);
-    // The same for any writer, also one into the streams of a bucket. A size of 0 stands for everything.
+    // Sync events and invalidations for any writer, also one into the streams of a bucket. A size of 0 stands
+    // for everything.
     void WriteSyncEvent(Pm4Writer& out, Pm4Event event, u32 value = 0);
     void WriteCacheInvalidate(Pm4Writer& out, u64 address = 0, u64 size = 0) const;
 

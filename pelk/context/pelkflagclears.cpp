@@ -31,7 +31,8 @@ void PelkFlagClears::Note(UlxResource* resource, u32 slot) {
 // A part of a flush begins with all of them; one that makes room in the main stream has none.
 void PelkFlagClears::NoteSubmission() {
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
-    if (std::exchange(lostFlushes, cmdMgr.LostFlushes()) != cmdMgr.LostFlushes()) {
+    if (lostFlushes != cmdMgr.LostFlushes()) {
+        lostFlushes = cmdMgr.LostFlushes();
         hasLost = clears.count != 0;
     } else if (!hasLost && cmdMgr.IsFlushing() && !cmdMgr.HasLostCommands()) {
         DropAll();

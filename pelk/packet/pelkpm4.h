@@ -162,7 +162,7 @@ constexpr u32 kPm4RegModifyAdd = 1u << 29;  // RegReadModifyWrite adds the opera
 // First word of Pm4Op::MemToMem: destination = first + second - third.
 constexpr u32 kPm4MemToMemSubtractThird = 1u << 2;
 constexpr u32 kPm4MemToMem64 = 1u << 29;
-// It first waits for the earlier writes of the command processor, and for those of events.
+// The packet first waits for the earlier writes of the command processor, and for those of events.
 constexpr u32 kPm4MemToMemWaitForWrites = 1u << 30;
 constexpr u32 kPm4MemToMemWaitForEvents = 1u << 31;
 

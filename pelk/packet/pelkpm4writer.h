@@ -12,7 +12,7 @@
 struct Pm4Address {
     u64 value;
 };
-// The same in a pair of registers, which take 49 bits.
+// A GPU address in a pair of registers, which take 49 bits.
 constexpr Pm4Address Pm4RegisterAddress(u64 address) {
     return {address & (u64(kPelkAddressHighMask) << 32 | ~0u)};
 }

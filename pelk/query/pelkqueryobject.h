@@ -36,7 +36,7 @@ protected:
         ReferenceSlot();
         context->cmdMgr->ConfirmEntries(stream);
     }
-    // The same with a twin, if the context records visibility passes.
+    // Writes the commands with their twins, if the context records visibility passes.
     template <class Write>
     void Emit(Streams streams, const Write& write) const {
         Emit(streams.render, write);

@@ -117,8 +117,8 @@ public:
 
     PelkFragmentInputRegs inputRegs;
     ComponentCodes pointCoordCodes = {};  // PelkVaryingReplacement
-    u32 renderOutputControl = 0;          // these two without the number of targets
-    u32 outputControl = 0;
+    u32 renderOutputControl = 0;          // without the number of targets
+    u32 outputControl = 0;                // without the number of targets
     u32 activeTargetMask = 0;
     std::array<u32, kVoskMaxColorOutputs> outputRegs = {};  // other targets repeat the first active one
 

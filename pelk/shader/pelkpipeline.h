@@ -16,7 +16,8 @@ struct PelkUploadedConstants {
     Copy named;
     Copy uniforms;
 };
-// Those of each stage's program, by UlxShaderStage. They belong to a context, as contexts share programs.
+// The copies for each stage's program, by UlxShaderStage. They belong to a context, as contexts share
+// programs.
 using PelkStageConstants = PelkUploadedConstants[kUlxShaderStageCount];
 
 // Sets of constant buffers.
@@ -58,8 +59,8 @@ struct PelkPipelineNeeds {
     bool bufferTables = false;  // some stage reads constant buffers from memory
     bool atomicCounters = false;
     bool fragmentWritesMemory = false;  // images, buffers or atomic counters
-    u32 scratchDwords = 0;              // these two: the most of any stage, for a fiber
-    u32 stackNesting = 0;
+    u32 scratchDwords = 0;              // the most of any stage, for a fiber
+    u32 stackNesting = 0;               // the most of any stage
 };
 
 // The shaders that run together. Validation links the last stage in front of the rasterizer to the fragment

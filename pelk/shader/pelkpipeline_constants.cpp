@@ -178,7 +178,11 @@ PelkShaderCBSlotState GenerateShaderCBSlotState(const StageBuffers& stage, u32 k
         if (range.size == 0 || !(stage.KindOf(buffer) & kinds)) continue;
         range.MarkAsRead(stage.context->cmdMgr);
         if (stage.shader->ConstantBufferSlotIsFullyMapped(slot)) continue;
-        (buffer.own ? table.ownSlots : table.blockSlots) |= 1u << slot;
+        if (buffer.own) {
+            table.ownSlots |= 1u << slot;
+        } else {
+            table.blockSlots |= 1u << slot;
+        }
     }
     return table;
 }

@@ -12,8 +12,8 @@ struct PelkStageLinks {
 
     // The registers that the two passes have differently.
     struct PassRegs {
-        u32 varyingControl = 0;  // these two are written by PelkFsFboLinkage
-        u32 primitiveControl = 0;
+        u32 varyingControl = 0;    // written by PelkFsFboLinkage
+        u32 primitiveControl = 0;  // written by PelkFsFboLinkage
         u32 primitiveIdLocation = 0;
         u32 systemValues[5] = {};
         u32 clipCullMasks[3] = {};  // of the vertex, evaluation and geometry stage

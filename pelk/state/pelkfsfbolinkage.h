@@ -8,11 +8,11 @@ class PelkFsFboLinkage : public PelkStateTopic {
 public:
     using PelkStateTopic::PelkStateTopic;
 
-    // The part that depends on the render targets alone; after those.
+    // The part that depends on the render targets alone. Comes behind the validation of these.
     void ValidateTargetFormats();
-    // The rest; after that and the depth and stencil state.
+    // All else. Comes behind ValidateTargetFormats, and behind the depth and stencil state.
     void ValidateFsFboLinkage();
-    // It includes registers of PelkShaderState, PelkBlendState and PelkFramebufferFetch.
+    // Includes registers of PelkShaderState, PelkBlendState and PelkFramebufferFetch.
     void WriteFsFboLinkageState(UlxCmdBufType type, u32 targetCount);
     u32 VaryingControl(PelkPass pass) const;
 

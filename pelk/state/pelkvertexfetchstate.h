@@ -50,8 +50,8 @@ private:
     UlxStatus ValidateVisibilityPass();
     void MarkVerticesOf(const UlxDrawDescriptor& draw);
 
-    Inputs inputs[2] = {};  // these two: by PelkPass
-    PelkVfdRegs regs[2] = {};
+    Inputs inputs[2] = {};     // by PelkPass
+    PelkVfdRegs regs[2] = {};  // by PelkPass
     u32 indexOffset = 0;
     bool offsetsKnown = false;
     bool marksEachDraw = false;

@@ -84,10 +84,7 @@ public:
             *groups = area;
             return groups + 1;
         }
-        UlxBinGroupLayout rest = area;
-        (cut.byColumns ? area.binsX : area.binsY) = cut.lines;
-        (cut.byColumns ? rest.x : rest.y) += cut.lines;
-        (cut.byColumns ? rest.binsX : rest.binsY) -= cut.lines;
+        const UlxBinGroupLayout rest = area.CutBehind(cut.lines, cut.byColumns);
         return Write(rest, Write(area, groups));
     }
 

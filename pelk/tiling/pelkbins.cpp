@@ -47,7 +47,7 @@ bool CapturesFeedback(const UlxSettings& settings, const UlxBinVisit& visit) {
            !byVisibilityPass;
 }
 
-// The same for statistics: geometry is counted once, fragments in every bin.
+// Of the pipeline statistics, geometry is counted once, and fragments in every bin.
 void ConfigureRenderPassPipelineStatsQuery(PelkContext* context, const UlxBinVisit& visit, bool on) {
     if (!visit.bucket->contents.Has(UlxBucketContent::kPipelineStatsQuery)) return;
     if (visit.first && visit.mode != Mode::HwVizBinning) {

@@ -102,7 +102,7 @@ void PelkContext::HwInsertVizPreamble(UlxRenderBucket* bucket) {
     PelkChain::InsertBucketedIB2Chain(this, bucket, UlxBucketDescList::VisibilityPreamble);
 }
 
-// This GPU has no queue of its own for them: the dispatches run in front of the bucket's draws.
+// This GPU has no queue of its own for dispatches: they run in front of the bucket's draws.
 void PelkContext::HwInsertAsyncCompute(UlxRenderBucket* bucket) {
     Pm4EmitRegs(cmdMgr, UlxCmdBufType::Main, PelkReg::ShaderStateUpdate, PelkShaderStateUpdate::kCompute);
     PelkChain::InsertBucketedIB2Chain(this, bucket, UlxBucketDescList::ComputePreamble);

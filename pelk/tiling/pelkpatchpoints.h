@@ -29,7 +29,7 @@ enum class PelkFoveationConstant : u32 {
     FragCoordOrigin,  // 2 floats
     InverseScale,     // 1 float
     FocalPoint,       // 4 floats, where the bins aren't scaled
-    Parameters,       // the same
+    Parameters,       // 4 floats, where the bins aren't scaled
 };
 
 namespace PelkPatch {
@@ -45,7 +45,8 @@ void AddPelkRtPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
 void AddDepthPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
                             const PelkDepthStencilBufferRegs* depth,
                             const PelkDepthFlagBufferRegs* flagBuffer);
-// At `place`: a write of the stencil buffer's registers, 5 for separate stencil, else 1. Null as above.
+// At `place`: a write of the stencil buffer's registers, 5 for separate stencil, else 1. Null while the
+// memory is deferred: the flush asks the framebuffer for the values then.
 void AddStencilPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
                               const PelkDepthStencilBufferRegs* stencil);
 // The descriptor through which a fragment shader reads an attachment: in a load-state packet, or in a table.

@@ -70,7 +70,9 @@ bool VaryingLinker::Run() {
     Shader* fragment = Find(ToscStage::Fragment);
     if (fragment) LinkFragmentOutputs(*fragment);
 
-    Shader* last = fragment ? stages.size() > 1 ? stages[stages.size() - 2] : nullptr : stages.back();
+    // The last stage before the rasterizer, if there is one.
+    Shader* last = stages.back();
+    if (fragment) last = stages.size() > 1 ? stages[stages.size() - 2] : nullptr;
     if (last) FindCapturedOutputs(*last);
     if (stages[0]->stage != ToscStage::Vertex) LinkInterface(nullptr, stages[0]);
     for (size_t i = 0; i < stages.size(); ++i) {

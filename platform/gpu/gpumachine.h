@@ -126,7 +126,14 @@ struct Traffic {
     uint64_t loaded, stored, copied, cleared;
 
     void NoteCopy(bool fromGmem, bool toGmem, uint64_t bytes) {
-        if (!fromGmem || !toGmem) (fromGmem ? stored : toGmem ? loaded : copied) += bytes;
+        if (fromGmem && toGmem) return;
+        if (fromGmem) {
+            stored += bytes;
+        } else if (toGmem) {
+            loaded += bytes;
+        } else {
+            copied += bytes;
+        }
     }
     void NoteClear(bool inGmem, uint64_t bytes) { cleared += inGmem ? 0 : bytes; }
 };

@@ -142,7 +142,7 @@ constexpr uint32_t kFsSystemInputs = 0xE786;      // registers: face, sample id,
 constexpr uint32_t kFragmentCoordinate = 0xE788;  // registers: x and y in byte 2, z and w in byte 3
 constexpr uint32_t kCacheConfig =
     0xE78B;                            // for each stage: vertex, fragment, tessellation, geometry, compute
-constexpr uint32_t kPreload = 0xE791;  // the same
+constexpr uint32_t kPreload = 0xE791;  // for each stage, in the order of kCacheConfig
 constexpr uint32_t kCsLocalSize = 0xE7B0;
 constexpr uint32_t kCsSystemValues = 0xE7B7;  // registers: local id in byte 0, group id in byte 3
 

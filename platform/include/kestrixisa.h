@@ -71,8 +71,8 @@ constexpr uint32_t kKestrixUniformBindings = 84, kKestrixStorageBindings = 24;
     X(Pack)          /* d = a as one word of the KestrixPacking `mode` */                                  \
     X(Unpack)        /* the reverse */                                                                     \
     X(TextureFetch)  /* d = 4 channels; a is a KestrixTextureArguments with integers */                    \
-    X(TextureSample) /* the same with floats, and the kKestrixTexture... flags in `mode` */                \
-    X(TextureGather) /* the same */                                                                        \
+    X(TextureSample) /* as TextureFetch with floats; kKestrixTexture... flags in `mode` */                 \
+    X(TextureGather) /* as TextureSample */                                                                \
     X(TextureSize)   /* d = width, height, depth or layers of slot a, level b */                           \
     X(ImageRead)     /* d = 4 channels of slot a at the 3 coordinates b; `mode` is a KestrixSpace */       \
     X(ImageWrite)    /* of c */                                                                            \

@@ -97,7 +97,7 @@ struct pvn_syncsource;
 using pvn_timestamp_type = uint32_t;
 using pvn_perfcountergroupid = uint32_t;
 
-// Its one countable, 0, is the GPU's clock.
+// A group with one countable, 0: the GPU's clock.
 constexpr pvn_perfcountergroupid kPvnAlwaysOnGroup = 27;
 
 extern "C" {

@@ -50,7 +50,7 @@ unsigned OpenDevices();
 // The n-th allocation or submission from now on fails, once; 0: none. They return whether the one asked for
 // before has failed.
 bool FailAllocation(unsigned n);
-// The same for other requests to the kernel: devices, contexts, mappings, fences, counters.
+// The n-th of other requests to the kernel fails: devices, contexts, mappings, fences, counters.
 bool FailRequest(unsigned n);
 enum class SubmissionFailure { Refused, DeviceLost };
 bool FailSubmission(unsigned n, SubmissionFailure failure = SubmissionFailure::Refused);

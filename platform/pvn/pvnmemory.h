@@ -35,7 +35,7 @@ public:
     // The CPU's view of GPU memory; null unless all of it lies in one live allocation.
     uint8_t* At(uint64_t gpuaddr, uint64_t size);
 
-    // The same up to the end of the allocation; without data when there's none.
+    // The CPU's view up to the end of the allocation; without data when there's none.
     std::span<uint8_t> From(uint64_t gpuaddr);
 
     const std::map<uint64_t, Allocation>& Live() const { return live; }

@@ -100,7 +100,7 @@ private:
 
     // Live memory, or a fault.
     uint32_t* Memory(uint64_t address, uint64_t words = 1);
-    // The same for what a packet reads or writes, which has to be in order with other accesses.
+    // Memory that a packet reads or writes, which has to be in order with other accesses.
     uint32_t* Read(uint64_t address, uint64_t words = 1);
     uint32_t* Written(uint64_t address, uint64_t words = 1, gpu::Path path = gpu::Path::Command);
 

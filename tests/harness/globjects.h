@@ -56,7 +56,7 @@ inline GLuint BindNewTexture(GLenum target) {
     glBindTexture(target, texture);
     return texture;
 }
-// The same with filters that take one texel.
+// A new texture, which stays bound, with filters that take one texel.
 inline GLuint NewEmptyTexture(GLenum target, GLenum minFilter = GL_NEAREST) {
     const GLuint texture = BindNewTexture(target);
     glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GLint(minFilter));

@@ -120,7 +120,7 @@ protected:
                          GLenum mode = GL_TRIANGLE_STRIP);
     // Pixels of the viewport in one colour, with a program that stays in use.
     void DrawRect(GlRect rect, Rgba color, float z = 0, Stages stages = Stages::None);
-    // The same with a program that the caller keeps.
+    // DrawRect with a program that the caller keeps.
     static GLuint BuildColorProgram(Stages stages);
     static void DrawRect(GLuint program, GlRect rect, Rgba color, float z = 0, Stages stages = Stages::None);
     static void Clear(Rgba color);
@@ -136,7 +136,7 @@ protected:
     GlRect Whole() const { return {0, 0, setup.width, setup.height}; }
     // Each component may be off by `tolerance`. A failure tells the first wrong pixel and how many there are.
     static testing::AssertionResult PixelsAre(GlRect rect, Rgba color, int tolerance = 0);
-    // The same, and the rest of Whole() has the other colour.
+    // Whether the rectangle has the first colour, and the rest of Whole() the other one.
     testing::AssertionResult PixelsAre(GlRect rect, Rgba inside, Rgba outside, int tolerance = 0) const;
     // What the window shows after the last swap, as ReadPixels(Whole()) would give it.
     static std::vector<Rgba> PresentedPixels(EGLNativeWindowType window = kWindow);

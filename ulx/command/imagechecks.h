@@ -16,7 +16,7 @@ constexpr bool UlxIsTextureTarget(GLenum target) {
                                GL_TEXTURE_BUFFER, GL_TEXTURE_EXTERNAL_OES, GL_TEXTURE_CUBE_MAP_ARRAY,
                                GL_TEXTURE_2D_MULTISAMPLE, GL_TEXTURE_2D_MULTISAMPLE_ARRAY});
 }
-// Those whose levels have a depth that the application gives.
+// Targets of textures whose levels have a depth that the application gives.
 constexpr bool UlxIs3DImageTarget(GLenum target) {
     return UlxIsOneOf(target, {GL_TEXTURE_3D, GL_TEXTURE_2D_ARRAY, GL_TEXTURE_CUBE_MAP_ARRAY});
 }

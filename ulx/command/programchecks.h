@@ -19,7 +19,8 @@ inline bool IsShaderOrProgram(const UlxContext* context, GLuint name) {
 
 // The program that the glUniform commands reach; null when there is none.
 UlxLinkedProgram* CurrentProgram(UlxContext* context);
-// The same at a glance, for commands that are called by the thousand. Null also when it takes a closer look.
+// CurrentProgram at a glance, for commands that are called by the thousand. Null also when it takes a closer
+// look.
 inline UlxLinkedProgram* KnownCurrentProgram(const UlxContext* context) {
     const UlxPipeline* pipeline = context->api.pipeline;
     return pipeline && pipeline->IsOfLastLink() ? pipeline->ActiveProgram() : nullptr;

@@ -106,7 +106,7 @@ UlxStatus ResolveNewFormat(UlxContext* context, const UlxTexImageDesc& image, Ul
     return UlxStatus::Ok;
 }
 
-// Here and in the next, `format` is that of the level: it comes in for an update, and goes out for a new one.
+// `format` is that of the level: it comes in for an update, and goes out for a new one.
 UlxStatus CheckCompressedData(UlxContext* context, const UlxTexImageCheck& check, UlxFormat* format) {
     const UlxTexImageDesc& image = check.image;
     ULX_REFUSE_IF(!Formats::IsGlCompressedFormat(context->settings, image.internalFormat), InvalidEnum,
@@ -122,6 +122,7 @@ UlxStatus CheckCompressedData(UlxContext* context, const UlxTexImageCheck& check
     return UlxStatus::Ok;
 }
 
+// `format` is that of the level: it comes in for an update, and goes out for a new one.
 UlxStatus CheckPixelData(UlxContext* context, const UlxTexImageCheck& check, UlxFormat* format) {
     const UlxTexImageDesc image = check.data == Data::None ? check.image.WithOwnClientFormat() : check.image;
     ULX_REFUSE_IF(image.defineLevel && !Formats::IsGlTextureInternalFormat(image.internalFormat),

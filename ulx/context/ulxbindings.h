@@ -54,14 +54,15 @@ UlxStatus GetSamplerObject(UlxContext* context, u32 name, UlxRef<UlxSamplerObjec
 // Left alone is a texture that has got other contents meanwhile.
 UlxStatus BindTexImage(UlxContext* context, EglSurface* surface, u32* textureName);
 UlxStatus ReleaseTexImage(UlxContext* context, u32 textureName, EglSurface* surface);
-// Whether it still does.
+// Whether the texture still shows the surface.
 bool ShowsTexImage(UlxContext* context, u32 textureName, EglSurface* surface);
 
 // Acquires the back buffer behind the default framebuffer of a target, unless the context has it.
 void AcquireDefaultFboBuffers(UlxContext* context, GLenum target);
-// The same if the default framebuffer is bound to the target; returns what is bound.
+// What is bound to the target; if that is the default framebuffer, with its back buffer.
 UlxFramebufferObject* AcquireFramebuffer(UlxContext* context, GLenum target);
-// The same for a transfer that reads or writes its pixels: what a window preserves is there afterwards.
+// As AcquireFramebuffer, for a transfer that reads or writes the pixels: what a window preserves is there
+// afterwards.
 UlxFramebufferObject* AcquireFramebufferContents(UlxContext* context, GLenum target);
 // What the GPU has to wait for before it uses the back buffer; null when there is nothing.
 pvn_syncobj* GetFenceSyncObj(UlxContext* context, UlxSurfaceSide side);

@@ -70,7 +70,7 @@ constexpr u32 kRenderingLayout = 1u << 6;
 constexpr u32 kPrivateMemory = 1u << 7;
 }  // namespace UlxDrawSkip
 
-// UlxContext::dispatchSkipMask: the same for dispatches.
+// UlxContext::dispatchSkipMask: why dispatches are counted but not recorded. Who sets a bit clears it.
 namespace UlxDispatchSkip {
 constexpr u32 kTextures = 1u << 0;
 constexpr u32 kImages = 1u << 1;

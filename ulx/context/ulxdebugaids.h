@@ -9,7 +9,7 @@ class UlxFramebufferObject;
 // or frames that the settings give.
 namespace UlxDebugAids {
 
-// Such a range; a count of 0 has no end.
+// Whether the number is in a range that the settings give; a count of 0 has no end.
 bool IsInRange(u32 number, u32 first, u32 count);
 
 // Write the attachments to files: those of the draw framebuffer after a draw (dumpDrawAttachments), and those

@@ -11,7 +11,7 @@
 #define ULX_REPORT(error, ...) \
     context->SetErrorWithMessage(UlxStatus::error, kUlxDebugApi, UlxKhrDebugType::Error, __VA_ARGS__)
 
-// The same, and returns the error from the calling function.
+// Reports the error, and returns it from the calling function.
 #define ULX_REFUSE(error, ...) return ULX_REPORT(error, __VA_ARGS__), UlxStatus::error
 
 #define ULX_REFUSE_IF(condition, error, ...) \

@@ -181,7 +181,10 @@ bool UlxBackBuffers::AttachBuffers(UlxSurfaceSide side, EglSurface& surface) {
     if (!buffers.color) return false;
     changed |= Attach(framebuffer, Point::Color0, buffers.color, samples, samples ? multisampled : nullptr);
     Buffer(side).preserveSource = buffers.preserveSource;
-    if (isDraw && std::exchange(backBuffer, buffers.color) != buffers.color) AddSwapHistoryBackBuffer();
+    if (isDraw && backBuffer != buffers.color) {
+        backBuffer = buffers.color;
+        AddSwapHistoryBackBuffer();
+    }
 
     AnnounceToTap(buffers.color, kTapColor);
     AnnounceToTap(surface.AuxResource(EglAuxKind::Depth), kTapDepth);

@@ -45,7 +45,7 @@ public:
     // False when the surface gives no buffer. The default framebuffer is without images then, and the next
     // call asks again.
     bool AcquireBackBuffer(UlxSurfaceSide side) { return IsAcquired(side) || AcquireFromSurface(side); }
-    // The same for both surfaces.
+    // Acquires the buffers of both surfaces.
     void AcquireBackBuffers();
     // Whether the samples of a multisampled colour buffer stay in GMEM and are resolved on the way out.
     bool ResolvesOnStore(const UlxResource& color) const;
@@ -68,7 +68,7 @@ public:
     // Copies what is stale in the back buffer. With clipToTile, the tiled region that the application renders
     // is left out, and the preservation stays pending.
     void PreserveBackBufferViaBlt(UlxSurfaceSide side, bool clipToTile);
-    // Does so if the image, which the CPU is about to write, is a back buffer that still lacks them.
+    // Before the CPU writes an image: if that is a back buffer, it gets the preserved contents that it lacks.
     void PreserveBefore(const UlxResource* written);
     // Whether commands that run in front of all buckets write to the back buffer.
     bool IsWrittenInFront() const;

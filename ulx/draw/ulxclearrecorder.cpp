@@ -28,7 +28,7 @@ UlxFramebufferAttachmentsMask PointsOf(const UlxBltDepthFill* part) {
     return (part->clearDepth ? Attachments::kDepth : 0) | (part->clearStencil ? Attachments::kStencil : 0);
 }
 
-// Of those, the points that keep nothing of what they held.
+// Of the points that the fill clears, those that keep nothing of what they held.
 UlxFramebufferAttachmentsMask ReplacedPointsOf(const UlxBltDepthFill* part) {
     return PointsOf(part) &
            (part && part->stencilMask == kBltAllStencilBits ? Attachments::kAll : Attachments::kDepth);
@@ -208,8 +208,13 @@ UlxStatus UlxClearRecorder::FillLayers(const UlxBltColorFill* color, const UlxBl
             // Views that aren't in GMEM together take turns there, each with the same commands.
             const bool isOnGpu = colorOutcome.onGpu && depthOutcome.onGpu;
             if (inGmem && isOnGpu && fill.view >= std::max(fill.layout->layers, 1u)) break;
-            (color ? colorLayer.subResource : depthLayer.subResource) = run.slot;
-            (color ? colorLayer.layer : depthLayer.layer) = run.firstLayer + fill.view;
+            if (color) {
+                colorLayer.subResource = run.slot;
+                colorLayer.layer = run.firstLayer + fill.view;
+            } else {
+                depthLayer.subResource = run.slot;
+                depthLayer.layer = run.firstLayer + fill.view;
+            }
             const UlxBltFillResult result = context->bltLib->Fill(
                 fill, color ? &colorLayer : nullptr, depth ? &depthLayer : nullptr, clearOnStore);
             if (color) colorOutcome.Add(result.color, result);

@@ -187,9 +187,14 @@ UlxStatus ClearBuilder::Clear(u32 requested, u32 drawBuffers, Inlining inlining)
 
     const bool depth = requested & kDepthPart, stencil = requested & kStencilPart;
     const bool together = depth && stencil && framebuffer.IsSameDepthStencil();
-    if (depth) parts.depth = &(depthFill = DepthFillFor(framebuffer.Depth(), true, together));
-    if (stencil && !together)
-        parts.stencil = &(stencilFill = DepthFillFor(framebuffer.Stencil(), false, true));
+    if (depth) {
+        depthFill = DepthFillFor(framebuffer.Depth(), true, together);
+        parts.depth = &depthFill;
+    }
+    if (stencil && !together) {
+        stencilFill = DepthFillFor(framebuffer.Stencil(), false, true);
+        parts.stencil = &stencilFill;
+    }
     for (u32 drawBuffer : UlxAttachmentPoints(drawBuffers)) AddColor(drawBuffer);
     if (parts.IsEmpty()) return UlxStatus::Ok;
 

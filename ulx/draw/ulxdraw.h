@@ -73,7 +73,7 @@ struct UlxDrawEffects {
 
 // What a context remembers from one draw or dispatch to the next.
 struct UlxDrawState {
-    u32 drawCallCount = 0;          // draws and dispatches, also those that were skipped
+    u32 drawCallCount = 0;          // draws, dispatches and clears, also those that were skipped
     u32 issuedDrawCount = 0;        // draws that were recorded
     u32 vertexBase = 0;             // what vertex shaders add to the vertex id
     u32 workGroups[3] = {};         // of the last dispatch
@@ -102,7 +102,7 @@ void DispatchIndirect(UlxContext* context, u64 offset);
 
 // The programs in use have changed: they, and all units that they use, are validated again.
 void DirtyPrograms(UlxContext* context);
-// Another context may have set their uniforms, units or block bindings.
+// Another context may have set uniforms, units or block bindings of the programs in use.
 void DirtyProgramValues(UlxContext* context);
 // A query has written commands, which the draw framebuffer's bucket is to take.
 void SetQueryIssued(UlxContext* context);

@@ -56,7 +56,11 @@ void MarkUnitsOfPrograms(UlxApiState& api) {
 // each starts over.
 void StartOver(UlxContext* context, bool compute) {
     UlxApiState& api = context->api;
-    (compute ? api.computeDirtyBits : api.gfxDirtyBits) = ~0u;
+    if (compute) {
+        api.computeDirtyBits = UlxComputeDirty::kAll;
+    } else {
+        api.gfxDirtyBits = UlxGfxDirty::kAll;
+    }
     MarkUnitsOfPrograms(api);
     context->draws.validatedCompute = compute;
 }

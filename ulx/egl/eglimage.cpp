@@ -135,21 +135,27 @@ bool EglImage::ObjGetAttribute(EGLint attribute, EGLint* value) {
 
 bool EglImage::GetPlaneAttribute(EGLint attribute, EGLint* value) {
     const UlxSubResource& image = *resource->SubResource(0);
-    u32 plane = 0;
-    if ((plane = PlaneOf(attribute, EGL_IMAGE_PLANE_PITCH_0_TOVN)) < kPlanes) {
-        UlxMutexLock lock(&mutex);
-        ULX_EGL_REFUSE_IF(!lockedMemory, EGL_BAD_ACCESS, "Image is not locked");
-        *value = EGLint(image.planes[plane].pitch);
-    } else if ((plane = PlaneOf(attribute, EGL_IMAGE_PLANE_DEPTH_0_TOVN)) < kPlanes) {
-        *value = EGLint(8 * EglSubDriverHelper::EglPixelFormatPlaneBpp(image.format.pixelFormat, plane));
-    } else if ((plane = PlaneOf(attribute, EGL_IMAGE_PLANE_WIDTH_0_TOVN)) < kPlanes) {
-        *value = EGLint(image.planes[plane].width);
-    } else if ((plane = PlaneOf(attribute, EGL_IMAGE_PLANE_HEIGHT_0_TOVN)) < kPlanes) {
-        *value = EGLint(image.planes[plane].height);
-    } else {
-        return ErrorUnknownAttribute(attribute);
+    // Each of these has a number for every plane, one behind the other.
+    const u32 plane = PlaneOf(attribute, EGL_IMAGE_PLANE_PITCH_0_TOVN) % kPlanes;
+    switch (attribute - EGLint(plane)) {
+        case EGL_IMAGE_PLANE_PITCH_0_TOVN: {
+            UlxMutexLock lock(&mutex);
+            ULX_EGL_REFUSE_IF(!lockedMemory, EGL_BAD_ACCESS, "Image is not locked");
+            *value = EGLint(image.planes[plane].pitch);
+            return true;
+        }
+        case EGL_IMAGE_PLANE_DEPTH_0_TOVN:
+            *value = EGLint(8 * EglSubDriverHelper::EglPixelFormatPlaneBpp(image.format.pixelFormat, plane));
+            return true;
+        case EGL_IMAGE_PLANE_WIDTH_0_TOVN:
+            *value = EGLint(image.planes[plane].width);
+            return true;
+        case EGL_IMAGE_PLANE_HEIGHT_0_TOVN:
+            *value = EGLint(image.planes[plane].height);
+            return true;
+        default:
+            return ErrorUnknownAttribute(attribute);
     }
-    return true;
 }
 
 bool EglImage::ObjGetAttribute64(EGLint attribute, EGLAttribKHR* value) {

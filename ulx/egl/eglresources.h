@@ -33,7 +33,7 @@ UlxStatus UpdateNativeMemory(UlxGfxMem* memory, const EglBufferInfo& info);
 
 // Switches compression (FENK) on or off for a format that other drivers can share in that form.
 UlxStatus SetCompression(UlxContext* context, UlxResource* resource, bool compressed);
-// The same from the EglBufferFlags of a native buffer; a failure is an EGL error.
+// Does what the EglBufferFlags of a native buffer say of compression; a failure is an EGL error.
 bool ApplyBufferFlags(UlxContext* context, UlxResource* resource, u32 flags);
 
 // The image's first byte for the CPU, once the GPU is done with it; null on failure.

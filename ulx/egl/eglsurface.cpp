@@ -430,7 +430,9 @@ bool EglSurface::UnlockSurface() {
     }
     if (turnedResource) {
         UlxScopedResource upright(context);
-        *upright.Out() = std::exchange(lockedResource, std::exchange(turnedResource, nullptr));
+        *upright.Out() = lockedResource;
+        lockedResource = turnedResource;
+        turnedResource = nullptr;
         written = CopyWindow(context, upright.Get(), lockedResource) == UlxStatus::Ok;
         context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     }

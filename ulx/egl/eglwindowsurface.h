@@ -40,9 +40,10 @@ private:
         bool bufferHeld = false;
         bool dequeueFailed = false;
         bool bufferAgeQueried = false;
-        bool hasBufferAge = false;  // and was told so
+        bool hasBufferAge = false;  // the application was told that the buffer has one
         bool damageRegionSet = false;
-        bool continuesLast = false;  // that swap has preserved the contents, whatever the behaviour is now
+        // The last swap has preserved the contents, whatever the behaviour is now.
+        bool continuesLast = false;
         // The application was told what the buffer holds, or has begun to draw: later changes of the
         // behaviour are for the next frame.
         bool beginningSettled = false;

@@ -113,6 +113,7 @@ void UlxSharedExponentToFloats(u32 code, float (&rgb)[3]);
 // The sRGB transfer curve.
 float UlxLinearToSrgb(float value);
 float UlxSrgbToLinear(float value);
-// The same for 8-bit codes, which is much faster. What lies outside of 0 to 1 becomes the nearest code.
+// The sRGB transfer curve for 8-bit codes, which is much faster. What lies outside of 0 to 1 becomes the
+// nearest code.
 float UlxSrgbCodeToLinear(u32 code);
 u32 UlxLinearToSrgbCode(float value);

@@ -169,8 +169,8 @@ public:
     // come now. One mapping at a time.
     void* Map(UlxContext* context, u64 offset, u64 length, UlxAccessType access);
     void Unmap(UlxContext* context);
-    // The same where threads may write to different parts at the same time: the range and the access that
-    // were given to Map.
+    // Ends a mapping where threads may write to different parts at the same time. The range and the access
+    // are those that were given to Map.
     void Unmap(UlxContext* context, u64 offset, u64 length, UlxAccessType access);
     // For the driver's own look at a range: waits as a mapping for reading does, but doesn't disturb one that
     // exists. Null when the memory has no lasting CPU address.
@@ -182,7 +182,8 @@ public:
     // Whether its memory may be replaced: what that leaves behind for the GPU has a budget between flushes.
     bool MayRename(UlxContext* context) const;
     // Gives the object fresh memory, so that the CPU can write while the GPU still reads the old one. The old
-    // contents stay reachable as PreviousStore until they are released, or the next rename.
+    // contents stay reachable as PreviousStore until they are released, or the next rename. No GL command
+    // comes here: an update renames the whole resource, which is a move of it (UlxResource::Move).
     UlxRenameResult RenameAllocation(UlxContext* context, UlxRenameUseCase useCase);
     void ReleasePreviousStore(UlxContext* context);
     // Takes the last rename back.

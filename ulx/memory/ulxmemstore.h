@@ -48,9 +48,10 @@ public:
     // What a planned access has to wait for: the context's latest write if it is a Read, else its latest use.
     // Without an id if there is none.
     UlxTimestamp LatestUse(const UlxContext* context, UlxAccessType planned) const;
-    // Of all contexts: that of the one whose commands were recorded last.
+    // The latest use of the context whose commands were recorded last.
     UlxTimestamp LatestUse() const;
-    // The same of all contexts: Pending if any is, else Busy, else Retired.
+    // How far the GPU is with what a planned access has to wait for, in all contexts: Pending if any is, else
+    // Busy, else Retired.
     UlxTimestampStatus Status(UlxContext* context, UlxAccessType planned);
     bool IsBusy(UlxContext* context);
     // Whether any other context has ever used it.

@@ -25,7 +25,7 @@ public:
     // were recorded before keep the old contents, and after a failure the buffer does too.
     UlxStatus CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc,
                               const void* data = nullptr);
-    // The same with the shared memory of a file descriptor, or a part of a memory object.
+    // As CreateDataStore, with the shared memory of a file descriptor, or a part of a memory object.
     UlxStatus UseSharedMemory(UlxContext* context, int fd, u32 size);
     UlxStatus UseMemoryObject(UlxContext* context, const UlxExternalMemory& memory, u64 offset, u32 size);
 
@@ -74,7 +74,7 @@ public:
     Mapping mapping;
 
     bool shared = false;          // its memory was given by glBindSharedBufferTOVN
-    bool onMemoryObject = false;  // or by glBufferStorageMemEXT
+    bool onMemoryObject = false;  // its memory was given by glBufferStorageMemEXT
     bool acquiredByCl = false;    // OpenCL has the storage
 
 private:

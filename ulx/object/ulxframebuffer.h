@@ -170,7 +170,8 @@ public:
     // Follows objects that got other storage while nobody told the framebuffer: it wasn't bound, or another
     // context did it.
     void UpdateAttachmentResources();
-    // The same, and images that others have moved: rendering goes on in their new places.
+    // As UpdateAttachmentResources, and follows images that others have moved: rendering goes on in their new
+    // places.
     void FollowOtherContexts();
     // Has the next Validate look at everything that is attached.
     void MarkAttachmentsDirty();

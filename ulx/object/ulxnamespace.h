@@ -51,7 +51,7 @@ public:
         UlxMutexLock lock(mutex);
         return UlxRef<T>::Share(context, static_cast<T*>(Lookup(name)));
     }
-    // The same for the first bind of a name: without an object it gets one from T::Create(context, &object).
+    // For the first bind of a name: one without an object gets it from T::Create(context, &object).
     // Failed: the name was never generated, though it must have been.
     template <class T>
     UlxStatus AcquireOrCreate(UlxContext* context, u32 name, bool mustExist, UlxRef<T>* acquired) {

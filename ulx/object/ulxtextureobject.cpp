@@ -78,7 +78,8 @@ u32 UlxTextureObject::BufferTextureSize() const {
 
 bool UlxTextureObject::SetState(GLenum parameter, const UlxTexParamsValue& value) {
     const auto set = [&](u32* field) {
-        if (std::exchange(*field, value.u[0]) == value.u[0]) return false;
+        if (*field == value.u[0]) return false;
+        *field = value.u[0];
         MarkDirty();
         return true;
     };

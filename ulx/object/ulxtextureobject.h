@@ -78,7 +78,7 @@ public:
     bool IsCubeMapFacesConsistent(u32 level) const;
     // GL_TEXTURE_BASE_LEVEL, limited to the levels of an immutable texture.
     u32 BaseLevel() const { return immutable ? std::min(baseLevel, immutableLevels - 1) : baseLevel; }
-    // The same for GL_TEXTURE_MAX_LEVEL.
+    // GL_TEXTURE_MAX_LEVEL, limited to the levels of an immutable texture.
     u32 TopLevel() const;
     // Null when there is no such image.
     UlxSubResource* Image(u32 level, u32 face = 0) const { return ImageOf(resource, level, face); }
@@ -99,14 +99,14 @@ public:
     UlxSubResourceRange GetSubResourceRange(const UlxTextureUsage& usage) const;
     // Before a draw or dispatch that uses the range.
     UlxStatus PreRenderProcessing(UlxContext* context, const UlxSubResourceRange& range);
-    // Whether that has to be done again although the texture is unchanged: rendering may have compressed its
-    // stencil, or written the image that it is a copy of.
+    // Whether PreRenderProcessing has to be done again although the texture is unchanged: rendering may have
+    // compressed its stencil, or written the image that it is a copy of.
     bool NeedsWorkForEachUse() const { return shadowResource || depthStencilMode == GL_STENCIL_INDEX; }
 
-    // After a failure of these two the texture is as it was. A level that is the same already keeps its
-    // storage.
+    // After a failure the texture is as it was. A level that is the same already keeps its storage.
     UlxStatus CreateLevel(UlxContext* context, const UlxSubResourceCreateData& data, UlxImageFill fill = {});
-    // All levels for good, from `base` on; with a memory object they lie in that, from `offset` on.
+    // Creates all levels for good, from `base` on; with a memory object they lie in that, from `offset` on.
+    // After a failure the texture is as it was.
     UlxStatus MakeImmutable(UlxContext* context, const UlxSubResourceCreateData& base, u32 levels,
                             const UlxExternalMemory* memory, u64 offset);
     UlxStatus GenerateMipmapArray(UlxContext* context, const UlxSamplerObject* sampler);

@@ -63,7 +63,11 @@ void UlxPipeline::AttachProgram(UlxContext* context, UlxLinkedProgram* program, 
     if (place == program) return;
     Hold(program);
     UlxLinkedProgram* earlier = std::exchange(place, program);
-    (stage == UlxShaderStage::Compute ? computeValid : gfxValid) = false;
+    if (stage == UlxShaderStage::Compute) {
+        computeValid = false;
+    } else {
+        gfxValid = false;
+    }
     ProgramListUpdate();
     Release(context, earlier);
 }

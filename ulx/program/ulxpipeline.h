@@ -54,7 +54,8 @@ public:
     bool Uses(const UlxProgram* program) const;  // in a stage, or for the glUniform commands
     // Null: the stage has none, and the hardware layer does without.
     UlxLinkedProgram* Program(UlxShaderStage stage) const { return programs[u32(stage)]; }
-    // The same, also when the program's last link has left the stage out. A later one may bring it back.
+    // As Program, but not null when only the program's last link has left the stage out. A later one may
+    // bring it back.
     UlxLinkedProgram* AttachedProgram(UlxShaderStage stage) const { return attached[u32(stage)]; }
     UlxLinkedProgram* ActiveProgram() const { return activeProgram; }
     bool IsTessellating() const {
@@ -67,7 +68,7 @@ public:
     }
     // The programs of the graphics stages, each once, in the order of the stages.
     std::span<UlxLinkedProgram* const> GfxPrograms() const { return {gfxPrograms, gfxProgramCount}; }
-    // Those, or the program of the compute stage.
+    // The programs of the graphics stages, or that of the compute stage.
     std::span<UlxLinkedProgram* const> ProgramsOf(bool compute) const {
         UlxLinkedProgram* const* program = programs + u32(UlxShaderStage::Compute);
         return compute ? std::span(program, *program ? 1 : 0) : GfxPrograms();

@@ -64,8 +64,9 @@ public:
     // one settles a pending link.
     UlxLinkedProgram* Linked() const { return linkedProgram; }
     UlxRef<UlxLinkedProgram> AcquireLinked(UlxContext* context);
-    UlxLinkOrigin Origin(UlxContext* context) const;  // of that one
-    // The pipeline of the program alone, for when it is made current by itself. Null as above.
+    UlxLinkOrigin Origin(UlxContext* context) const;  // of the last successful link
+    // The pipeline of the program alone, for when it is made current by itself. Null without a successful
+    // link.
     UlxPipeline* InternalPipeline() const { return internalPipeline; }
 
     // ---- Queries on the linked program, in ulxprogram_queries.cpp. They take the arguments of the GL
@@ -140,7 +141,7 @@ private:
 
     UlxLinkOrigin pendingOrigin;
     UlxLinkedProgram* linkedProgram = nullptr;
-    UlxPipeline* internalPipeline = nullptr;  // holds that one
+    UlxPipeline* internalPipeline = nullptr;  // holds linkedProgram
     u32 linkCount = 0;                        // of the successful ones
 };
 
@@ -148,7 +149,7 @@ private:
 class UlxHeldShaders {
 public:
     explicit UlxHeldShaders(UlxContext* context) : context(context) {}
-    // Those attached to the program.
+    // The shaders that are attached to the program.
     UlxHeldShaders(UlxContext* context, const UlxProgram& program);
     ~UlxHeldShaders();
     UlxHeldShaders(const UlxHeldShaders&) = delete;

@@ -56,7 +56,7 @@ public:
     std::span<const VOSK_CONSTANT_CACHE_ENTRY> ConstBufferCacheEntries() const {
         return UlxCompilerArray(record->constantCache, record->constantCacheCount);
     }
-    // Those that load the constants that the compiler defined.
+    // How many of the entries load constants that the compiler defined.
     u32 NumDefCbConstBufferCacheEntries() const;
     bool ConstantBufferSlotIsFullyMapped(u32 slot) const {
         return slot < 32 && (record->mappedConstantBuffers >> slot & 1);

@@ -146,7 +146,7 @@ private:
         }
         return {first, count};
     }
-    // The same for a table in the order in which the symbols come.
+    // The entries of a symbol's elements in a table that has them in the order in which the symbols come.
     template <class T>
     std::span<T> AppendElements(const TOSC_GLSL_SYMBOL& symbol, const char* name, Dimensions dimensions,
                                 UlxSymbolTable<T>* table, u32 perEntry = 1) {

@@ -25,7 +25,7 @@ u64 UlxElementCount(const TOSC_GLSL_SYMBOL& symbol);
 // neither is the outermost one of a direct member of the block.
 std::span<const u32> UlxNamedDimensions(const TOSC_GLSL_SYMBOL& symbol);
 
-// Those of list 2 that are blocks of their own.
+// Whether a symbol of list 2 is a block of its own.
 bool UlxIsActiveBlock(const TOSC_GLSL_SYMBOL& symbol);
 
 // The samplers of a structure as a whole, which come again one by one.

@@ -23,10 +23,10 @@ public:
     // Makes the companion if there is none, and resolves the image if that is due. Null for other images, and
     // when memory is short.
     UlxResource* SingleSampledResource(UlxContext* context, UlxBltMsaaResolveType resolve);
-    // The same for a caller that renders to the companion itself. The image counts as resolved from now on,
-    // as a resolve would overwrite what is rendered.
+    // As SingleSampledResource, for a caller that renders to the companion itself. The image counts as
+    // resolved from now on, as a resolve would overwrite what is rendered.
     UlxResource* ForRendering(UlxContext* context);
-    // As it is; null when there is none yet.
+    // The companion as it is; null when there is none yet.
     UlxResource* Get() const { return companion; }
     // Surfaces bring their own. Nothing happens to the one before.
     void Set(UlxResource* resource) { companion = resource; }
@@ -55,7 +55,7 @@ public:
     void DropSamples() { samplesOf = 0; }
     // If a flush has been lost since ProvideSamples, there may be none.
     void ForgetLostSamples(const UlxContext* context);
-    // They have been submitted, so that a later loss can't concern them.
+    // The samples have been submitted, so that a later loss can't concern them.
     void NoteSubmission() { samplesProvidedAt = 0; }
 
 private:

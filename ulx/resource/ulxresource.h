@@ -29,7 +29,7 @@ constexpr u32 kRenamable = 1u << 1;       // an update may give it fresh memory 
 constexpr u32 kTiled = 1u << 2;           // where the GPU can
 constexpr u32 kProtected = 1u << 3;       // the CPU can't read the memory
 constexpr u32 kAllLevels = 1u << 4;       // get memory with the first use by the GPU
-constexpr u32 kAllLevelsIfSet = 1u << 5;  // the same, if the setting allocFullMipChainOnFirstUse is on
+constexpr u32 kAllLevelsIfSet = 1u << 5;  // as kAllLevels, if the setting allocFullMipChainOnFirstUse is on
 constexpr u32 kStaysMapped = 1u << 6;     // perhaps while the GPU works, so that its memory can't be replaced
 constexpr u32 kLentToCl = 1u << 7;        // kAdoptsStorage goes when OpenCL gives the memory back
 }  // namespace UlxResourceFlag
@@ -209,7 +209,8 @@ public:
     // resources.
     UlxStatus AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource);
     UlxStatus AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
-    // Both, for the first slot: it shows that image of `source`, which gets memory if it has none.
+    // Gives the first slot the description and the memory of an image of `source`, which gets memory if it
+    // has none.
     UlxStatus AdoptSubResource(UlxContext* context, UlxResource* source, u32 sourceSlot);
 
     // --- Before the GPU uses them
@@ -256,8 +257,8 @@ public:
     // Decompresses an image in place, if it is compressed. Other contexts may get the share group's mutex
     // meanwhile, and move images.
     UlxStatus Decompress(UlxContext* context, u32 slot);
-    // The same for a holder of the mutex who is going to map the image; it also waits for the GPU. The
-    // mapping itself would do so under the mutex, perhaps for ever (see ulxgrouplock.h).
+    // For a holder of the mutex who is going to map the image: decompresses it, and waits for the GPU. The
+    // mapping itself would wait under the mutex, perhaps for ever (see ulxgrouplock.h).
     UlxStatus PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access);
     // The CPU is going to write pixels into the box, without the mutex. Waits for the GPU. On success the
     // image stays where it is as long as `write` lives. Only fresh memory can't be compressed.
@@ -278,8 +279,8 @@ public:
     UlxStatus MoveAway(UlxContext* context, const UlxUnsubmittedMoves& unfinished);
     // All images leave memory that the CPU caches.
     UlxStatus RenameSubResourceToWriteCombine(UlxContext* context);
-    // The same in two steps, for a buffer that other contexts still write to: a resource with the memory that
-    // it is to have, and later the move, which takes it over.
+    // RenameSubResourceToWriteCombine in two steps, for a buffer that other contexts still write to: a
+    // resource with the memory that it is to have, and later the move, which takes it over.
     UlxStatus LayOutWriteCombinedCopy(UlxContext* context, UlxResource** copy);
     UlxStatus MoveToCopy(UlxContext* context, UlxResource* copy);
     // Takes over copies of a move that haven't run. The images need them before they are next used.
@@ -397,10 +398,10 @@ private:
     // contents of the records are exchanged, as other contexts may be looking at the slot's.
     [[nodiscard]] UlxSubResource* AttachSubResource(UlxContext* context, u32 slot,
                                                     UlxSubResource* subResource);
-    // The same, and the old record is freed.
+    // As AttachSubResource, and the old record is freed.
     void SetSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource);
     void ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
-    // The same, and others notice it.
+    // As ReplaceGfxMem, and others notice it.
     void SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
     UlxStatus FillOrRestore(UlxContext* context, u32 slot, UlxSubResource* made, UlxImageFill fill);
     // Null when memory is short.

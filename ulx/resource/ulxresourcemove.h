@@ -72,10 +72,10 @@ public:
     void LeaveOutBytes(const UlxBox& bytes) { writtenBytes = bytes; }
     // Another context's moves may be unfinished. Then the pixels come from where these have begun.
     void BehindUnfinished(const UlxUnsubmittedMoves* moves) { unfinished = moves; }
-    // Of those that were added, these become the packed range. PackRange also gives them their memory.
+    // Of the images that were added, these become the packed range. PackRange also gives them their memory.
     void LayOutPacked(const UlxSubResourceRange& range);
     UlxStatus PackRange(const UlxSubResourceRange& range);
-    // Only what is copied gets memory without that.
+    // Gives an image memory in any case. By itself only what is copied gets some.
     UlxStatus AllocGfxMem(u32 slot) { return target->AllocGfxMem(context, slot); }
 
     // Where the copies run, among the commands that use the old memory.

@@ -40,9 +40,9 @@ public:
 
     // BadData when the pixels reach beyond the end of a buffer; Unsupported when there is no memory.
     UlxStatus Map(UlxAccessType access) { return Map(surface.width, surface.height, surface.depth, access); }
-    // The same for a part at the origin.
+    // Maps a part of the surface, which begins at its origin.
     UlxStatus Map(u32 width, u32 height, u32 depth, UlxAccessType asked);
-    // The first of them.
+    // The first pixel.
     void* Pixels() const { return pixels; }
 
 private:

@@ -364,7 +364,8 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access, const 
 }
 
 void UlxCmdMgr::ReferenceStreams() {
-    if (std::exchange(streamsReferencedIn, referencePeriod) == referencePeriod) return;
+    if (streamsReferencedIn == referencePeriod) return;
+    streamsReferencedIn = referencePeriod;
     for (const UlxCmdBuf* cmdBuf : cmdBufs) {
         if (!cmdBuf || cmdBuf->Type() == T::Main) continue;
         for (const UlxBufferDesc* chunk = cmdBuf->Chunks().First(); chunk; chunk = chunk->next)

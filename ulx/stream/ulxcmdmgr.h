@@ -82,7 +82,7 @@ public:
     // Room for a writer that can't stop; nothing ever reads it. Null for more than kUlxLongestPacket words.
     u32* GetScratchSpace(u32 dwords) const { return dwords <= kUlxLongestPacket ? scratchCpu : nullptr; }
     u64 ScratchGpuAddress() const { return scratch->GpuAddress(); }
-    // The same for memory that the lost commands refer to. Null costs only the command that needs it.
+    // Memory that lost commands can refer to. Null costs only the command that needs it.
     UlxGfxMem* GetScratchMemory(u32 dwords, u32** cpuAddress, u64* gpuAddress);
 
     // Slices of command streams in a render bucket; null when memory is short.

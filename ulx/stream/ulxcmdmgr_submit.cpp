@@ -129,9 +129,9 @@ bool UlxCmdMgr::HasWork(UlxFlushReason reason) const {
     if (reason == R::Swap && context->backBuffers->IsPreservationDue()) return true;
     // Memory that was kept for an interrupted record is in use until its timestamp has been submitted.
     if (carriesReferences && IsIn(kBetweenDraws, reason)) return true;
-    // The syncs that the context waits for pass only with a submission, and a decompression awaits them.
+    // The syncs that the context waits for pass only with a submission. A decompression awaits them, and so
+    // do glFinish and fences.
     if (reason == R::HwDecompress) return true;
-    // So do glFinish and fences.
     if (IsIn(kAwaitsServerWaits, reason) && context->serverWaits.NeedSubmission()) return true;
     if (lostCommands) return true;  // or the loss would take later commands with it
     return IsIn(kNeverSkipped, reason) || context->buckets->recorded.Has(WorkFor(reason)) ||

@@ -94,10 +94,7 @@ void RememberLayout(const UlxContext* context, UlxFramebufferObject* framebuffer
 bool SplitArea(const UlxBinGroupLayout& area, bool byColumns, u32 lines, u32 groupCount,
                const GroupLimits& limits, UlxBinGroupLayout* groups) {
     UlxBinGroupLayout first = area;
-    UlxBinGroupLayout second = area;
-    (byColumns ? first.binsX : first.binsY) = lines;
-    (byColumns ? second.x : second.y) += lines;
-    (byColumns ? second.binsX : second.binsY) -= lines;
+    const UlxBinGroupLayout second = first.CutBehind(lines, byColumns);
     const u32 share =
         u32(float(groupCount) / float(byColumns ? area.binsX : area.binsY) * float(lines) + 0.5f);
     return AssignBinsToBinGroups(first, share, limits, groups) == UlxStatus::Ok &&

@@ -38,8 +38,9 @@ public:
     // Hands the commands recorded since the last call to their bucket and returns it. Null when memory is
     // short: the commands are lost then, and the context reports it.
     UlxRenderBucket* BucketRenderingCmds(bool endOfAccess);
-    // The same in the middle of the access, if there are any. It comes before something is noted at a bucket
-    // that holds for the latest commands, and before asking which buckets follow: these commands count too.
+    // Hands over what has been recorded in the middle of an access, if anything has. Call it before noting
+    // something at a bucket that holds for the latest commands, and before asking which buckets follow: these
+    // commands count too.
     void BucketPendingCmds() {
         if (recorded.Has(UlxRecorded::kUnbucketed)) BucketRenderingCmds(false);
     }
@@ -54,7 +55,7 @@ public:
 
     // What comes next for the framebuffer goes to a new bucket. The event log gets `reason` for the old one.
     void LeaveBucket(UlxFramebufferObject* framebuffer, UlxBucketEndReason reason);
-    // The same for the draw framebuffer in the middle of its access; may flush.
+    // What comes next for the draw framebuffer, in the middle of its access, goes to a new bucket; may flush.
     void ForceNewBucketForCurrentRendering(UlxBucketEndReason reason);
     // The draw or dispatch at hand can't be rendered in bins. Draws also need what PrepareMsaaForDirectRender
     // provides. When that fails, UlxDrawSkip::kMultisampleMemory is set.
@@ -72,13 +73,14 @@ public:
     bool HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const;
     // Whether the open access will go to a bucket other than the latest.
     bool CurrentRenderingGoingToReorder() const;
-    // If it will, it goes to a new one instead.
+    // If the open access would go to an earlier bucket, it goes to a new one instead.
     void DisableReorderForCurrentRendering(UlxBucketEndReason reason);
     // Whether the bound compute program may run in front of the draws of that bucket.
     bool CanReorderDispatch(u32 bucketId) const;
-    // Whether that dispatch can't stand among the draws either. A bucket with several views runs once for
-    // each of them, and would repeat the dispatch. And images that are rendered with more samples than they
-    // have get the result only behind the bucket, too late for a dispatch in it that uses them.
+    // Whether a dispatch can't stand among the draws of the open access either. A bucket with several views
+    // runs once for each of them, and would repeat the dispatch. And images that are rendered with more
+    // samples than they have get the result only behind the bucket, too late for a dispatch in it that uses
+    // them.
     bool DispatchNeedsOwnBucket() const;
     // Moves the draw framebuffer's bucket behind the others if it holds nothing but clears that nobody has
     // looked at, so that the draws to come join it. True when it did; all state has to be written again then.

@@ -68,7 +68,7 @@ public:
     virtual void HwRepeatLostCommands() = 0;
     // Behind each submission, also one that the kernel has refused.
     virtual void HwPostSubmit() = 0;
-    // They chain what was recorded in other streams.
+    // Chains of what was recorded in other streams.
     virtual void HwInsertAsyncBltPass() = 0;
     virtual void HwInsertResolvePass() = 0;
     virtual void HwInsertVizPreamble(UlxRenderBucket*) = 0;
@@ -76,7 +76,7 @@ public:
 
     // --- A bucket
 
-    // They change commands that were recorded before it was known how they would be run. After a failure the
+    // Change commands that were recorded before it was known how they would be run. After a failure the
     // bucket can't be rendered.
     virtual UlxStatus HwPatchForDirectRendering(UlxRenderBucket*, u32 viewPass) = 0;
     virtual void HwPatchForMultiview(UlxRenderBucket*, u32 viewPass) = 0;
@@ -105,7 +105,7 @@ public:
     // --- A bin, in the order of its steps; `count` numbers the bins of a binning pass from 1
 
     virtual void HwConfigureStartBin(const UlxBinVisit&, u32 count) = 0;
-    // Whether that step lets other contexts run, which leave nothing of GMEM.
+    // Whether HwConfigureStartBin lets other contexts run, which leave nothing of GMEM.
     virtual bool HwMayLoseGmemBetweenBins() const = 0;
     virtual void HwPatchRenderPassAndStoreForFoveatedRendering(const UlxBinVisit&) = 0;
     // `aligned`: widened to the grid of the stores.

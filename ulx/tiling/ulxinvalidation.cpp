@@ -1,7 +1,5 @@
 #include "ulx/tiling/ulxinvalidation.h"
 
-#include <utility>
-
 #include "ulx/context/ulxcontext.h"
 #include "ulx/draw/ulxbackbuffers.h"
 #include "ulx/draw/ulxclears.h"
@@ -109,7 +107,8 @@ UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObj
     for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {
         UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
         const u32 count = attachment.resource->overwriteCount;
-        if (std::exchange(attachment.overwriteCount, count) != count) overwritten |= 1u << point;
+        if (attachment.overwriteCount != count) overwritten |= 1u << point;
+        attachment.overwriteCount = count;
     }
     if (!overwritten) return 0;
     framebuffer->context->tiledRegion->preservedAtStart = Attachments::kAll;

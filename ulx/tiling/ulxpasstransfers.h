@@ -19,10 +19,11 @@ struct UlxPassTransfers {
     // resolve to, and the next pass begins with that.
     void DropSamples(UlxRenderBucket* bucket);
 
-    // Each bin loads and stores these.
+    // The surfaces that each bin loads and stores.
     u32 load = 0;
     u32 store = 0;
-    // Of those, the surfaces whose samples it loads in place of what they resolve to, and stores beside that.
+    // Of `load` and `store`, those whose samples a bin loads in place of what they resolve to, and stores
+    // beside that.
     u32 loadedSamples = 0;
     u32 storedSamples = 0;
     // Surfaces that change even where nothing is drawn, so that no bin may be passed over.

@@ -46,8 +46,8 @@ constexpr UlxPuntFlags kGeometryShader = UlxPuntFlags::Bit(2);
 constexpr UlxPuntFlags kLayeredOutput = UlxPuntFlags::Bit(3);
 constexpr UlxPuntFlags kTransformFeedback = UlxPuntFlags::Bit(4);
 constexpr UlxPuntFlags kInlineClear = UlxPuntFlags::Bit(5);     // clears among the draws, of GMEM
-constexpr UlxPuntFlags kClearPunt = UlxPuntFlags::Bit(6);       // each can clear memory instead
-constexpr UlxPuntFlags kClearPuntDepth = UlxPuntFlags::Bit(7);  // and some clear depth or stencil
+constexpr UlxPuntFlags kClearPunt = UlxPuntFlags::Bit(6);       // each inline clear can clear memory instead
+constexpr UlxPuntFlags kClearPuntDepth = UlxPuntFlags::Bit(7);  // some inline clear is of depth or stencil
 constexpr UlxPuntFlags kAtomicCounters = UlxPuntFlags::Bit(8);
 constexpr UlxPuntFlags kShaderImages = UlxPuntFlags::Bit(9);
 constexpr UlxPuntFlags kStorageBlocks = UlxPuntFlags::Bit(10);
@@ -64,7 +64,7 @@ constexpr UlxPuntFlags kForcedDirect = UlxPuntFlags::Bit(20);  // by the setting
 constexpr UlxPuntFlags kFoveated = UlxPuntFlags::Bit(21);
 }  // namespace UlxPunt
 
-// The same with the amount of work.
+// What the commands of an access or a bucket use, and how much work they are.
 struct UlxPuntHeuristics {
     UlxPuntFlags flags;
     u32 vertices = 0;
@@ -87,7 +87,7 @@ constexpr UlxBucketContents kOcclusionQuery = UlxBucketContents::Bit(3);
 constexpr UlxBucketContents kTimestampQuery = UlxBucketContents::Bit(4);
 constexpr UlxBucketContents kQueries =
     kTransformFeedbackQuery | kPipelineStatsQuery | kOcclusionQuery | kTimestampQuery;
-// Or draws whose only effects are those of their shaders.
+// Draws write colours, or have no other effects than those of their shaders.
 constexpr UlxBucketContents kColorWrites = UlxBucketContents::Bit(5);
 constexpr UlxBucketContents kShaderWrites = UlxBucketContents::Bit(6);  // to images and buffers
 constexpr UlxBucketContents kAsyncCompute = UlxBucketContents::Bit(7);

@@ -67,6 +67,20 @@ struct UlxBinGroupLayout {
     u32 x, y, binsX, binsY;
 
     bool Contains(u32 binX, u32 binY) const { return binX - x < binsX && binY - y < binsY; }
+    // Keeps that many of its rows or columns, and returns the others.
+    UlxBinGroupLayout CutBehind(u32 lines, bool byColumns) {
+        UlxBinGroupLayout rest = *this;
+        if (byColumns) {
+            binsX = lines;
+            rest.x += lines;
+            rest.binsX -= lines;
+        } else {
+            binsY = lines;
+            rest.y += lines;
+            rest.binsY -= lines;
+        }
+        return rest;
+    }
     bool operator==(const UlxBinGroupLayout&) const = default;
 };
 

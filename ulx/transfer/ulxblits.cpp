@@ -67,27 +67,29 @@ UlxStatus BltRows(UlxContext* context, UlxBltCopy copy, u32 width, u32 rows) {
     return UlxBlits::Blt(context, copy);
 }
 
-// The GPU copies bytes as an image, which can be no wider than its largest. So they go in rows, and what is
-// left of a row beside the bytes that are left out by itself.
-UlxStatus BltBytes(UlxContext* context, const UlxBltCopy& whole, const UlxBox& leftOut) {
-    const UlxBox& all = whole.src.box;
+// The GPU copies bytes as an image, which can be no wider than its largest. So they go in rows of that width:
+// whole rows together, and what is left of a row in front of them or behind them by itself.
+UlxStatus BltRange(UlxContext* context, const UlxBltCopy& whole, i32 start, i32 end) {
     const i32 width = i32(context->settings->maxTextureSize);
-    i32 end;
-    for (i32 start = all.x0; start < all.x1; start = end) {
-        const bool isLeftOut = start >= leftOut.x0 && start < leftOut.x1;
-        end = isLeftOut ? leftOut.x1 : start < leftOut.x0 ? leftOut.x0 : all.x1;
-        if (isLeftOut) continue;
-        end = std::min(end, all.x1);
-        const i32 rows = start % width == 0 ? std::min((end - start) / width, width) : 0;
-        end = rows > 1 ? start + rows * width : std::min(end, (start / width + 1) * width);
+    while (start < end) {
+        const i32 wholeRows = start % width == 0 ? std::min((end - start) / width, width) : 0;
+        const i32 rows = std::max(wholeRows, 1);
+        const i32 partEnd = std::min(end, (start / width + rows) * width);
         UlxBltCopy part = whole;
         for (UlxBltImage* image : {&part.src, &part.dst}) {
             image->box.x0 = start;
-            image->box.x1 = end;
+            image->box.x1 = partEnd;
         }
         ULX_TRY(rows > 1 ? BltRows(context, part, u32(width), u32(rows)) : UlxBlits::Blt(context, part));
+        start = partEnd;
     }
     return UlxStatus::Ok;
+}
+
+UlxStatus BltBytes(UlxContext* context, const UlxBltCopy& whole, const UlxBox& leftOut) {
+    const UlxBox& all = whole.src.box;
+    ULX_TRY(BltRange(context, whole, all.x0, std::min(leftOut.x0, all.x1)));
+    return BltRange(context, whole, std::max(leftOut.x1, all.x0), all.x1);
 }
 
 }  // namespace

@@ -116,7 +116,7 @@ public:
                   const UlxBltOrder::Target& second = {});
     // Tells the context that the commands of a blit are written.
     void PostBlt(UlxBltType type, UlxRenderBucket* bucket = nullptr);
-    // The same; then ends their record, and closes the bucket that the blit has of its own.
+    // Calls PostBlt, ends the commands' record, and closes the bucket that the blit has of its own.
     void FinishBlt(UlxBltType type, UlxBltStream* stream, UlxRenderBucket* bucket = nullptr);
 
 private:

@@ -126,7 +126,8 @@ UlxStatus BinWriter::AllocateIfDeferred(u32 surface) {
 }
 
 BltStatus BinWriter::SwitchEngine(BltLibEngine engine) {
-    if (std::exchange(lastEngine, engine) == engine) return BltStatus::Ok;
+    if (lastEngine == engine) return BltStatus::Ok;
+    lastEngine = engine;
     return stream.WriteStaticSetupFor(engine, true);
 }
 

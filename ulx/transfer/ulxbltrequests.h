@@ -43,8 +43,8 @@ struct UlxBltFill {
 };
 
 struct UlxBltColorFill {
-    bool dither = false;  // these two as in BltExecColorFill
-    bool plain = false;
+    bool dither = false;     // as BltExecColorFill::dither
+    bool plain = false;      // as BltExecColorFill::plain
     bool srgbWrite = false;  // else an sRGB image is filled as if it were linear
     UlxColor color;
     u32 colorMask = kBltAllChannels;
@@ -125,8 +125,9 @@ struct UlxBltCopy {
     UlxBltImage dst;
     const UlxRect* clipRect = nullptr;  // of the destination
 
-    bool raw = false;    // a plain copy: the bits move, whatever they mean
-    bool exact = false;  // and even those of NaNs stay, if need be at the cost of the images' compression
+    bool raw = false;  // a plain copy: the bits move, whatever they mean
+    // All bits stay, even those of NaNs, if need be at the cost of the images' compression.
+    bool exact = false;
     bool linearFilter = false;
     bool yuvToRgb = false;
     bool halveDepth = false;  // each slice is the mean of two in the source: a mip level of a volume
@@ -196,7 +197,7 @@ constexpr u8 kUlxFlagUncompressed = 0xFF;
 
 struct UlxBltDecompress {
     UlxResource* srcResource = nullptr;
-    UlxResource* dstResource = nullptr;  // the same for a decompression in place
+    UlxResource* dstResource = nullptr;  // srcResource for a decompression in place
     u32 srcSubResource = 0;
     u32 dstSubResource = 0;
     u8 flagClearValue = kUlxFlagUncompressed;  // what the flags are reset to then

@@ -62,7 +62,7 @@ public:
     }
     // `inGmem`: the blits work on a bin, where the cache of the render targets has to stay where it is.
     BltStatus WriteStaticSetup(bool inGmem);
-    // The same if the engine needs it.
+    // WriteStaticSetup, if the engine needs it.
     BltStatus WriteStaticSetupFor(BltLibEngine engine, bool inGmem);
 
     // Ends the record.
@@ -97,7 +97,7 @@ private:
 enum class UlxImageWriter {
     Copy,
     CopyUnderRendering,  // see UlxBltCopy; framebuffers know the image as well as before
-    Resolve,             // between an image and its own samples, of which the same is true
+    Resolve,             // between an image and its own samples; framebuffers know it as well as before
     Clear,               // what the hardware layer has to know, such as the value, it gets by HwNotifyClear
     ClearInBucket,       // as Clear; framebuffers know of it by the bucket
 };

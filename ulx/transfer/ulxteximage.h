@@ -115,7 +115,7 @@ UlxSubResource* Level(const UlxTextureObject& texture, GLenum target, u32 level)
 // What a level gets that is copied from an image of format `source`.
 UlxFormat FormatOfCopy(const UlxContext* context, const UlxFormat& source, UlxInternalFormat requested);
 
-// Its images have changed: the units that hold it look at it again.
+// The texture's images have changed: the units that hold it look at it again.
 void NotifyTextureChanged(UlxContext* context, UlxTextureObject* texture);
 
 UlxStatus TexStorage(UlxContext* context, const UlxTexStorageDesc& desc);

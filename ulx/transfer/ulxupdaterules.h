@@ -48,7 +48,7 @@ bool IsReadByDraws(UlxContext* context, const UlxResource& buffer, const UlxBox&
 // Whether an update of these bytes may run in front of all draws. They may use others.
 bool MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
 // Whether it's better to rename the buffer than to have the GPU write to it, though no recorded draw reads
-// the bytes that are updated. `rest` is the size of the others.
+// the bytes that are updated. `rest` is the size of the bytes that aren't.
 bool IsBetterRenamed(UlxContext* context, const UlxResource& buffer, u32 rest);
 // Whether the CPU copies so many bytes when the buffer is renamed. It takes long to read such memory, and has
 // to wait for what the GPU still writes there.

@@ -113,8 +113,8 @@ public:
     void GmemSize(u32 bytes);
     void FormBinGroup(u32 id, u32 binsX, u32 binsY, u32 offsetX, u32 offsetY);
 
-    // What was attached or detached since the last FboAttachFinalize goes into its record; the same with the
-    // resources of a binning configuration. The type texts aren't copied.
+    // The record of an attachment, or of a binning configuration, is written by ...Finalize, with all details
+    // that have come since the last one. The type texts aren't copied.
     void FboAttachDetails(const char* type, u32 index, const UlxBinLogFramebuffer& framebuffer,
                           const void* resource);
     void FboAttachFinalize(const char* apiCall);

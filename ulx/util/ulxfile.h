@@ -41,8 +41,8 @@ public:
     bool Exists() const;
     // When the file was modified, in nanoseconds; 0 when that can't be told.
     i64 GetModificationTime() const;
-    // Such a time as the keys of stored binaries have it: seconds since the start of 2013, local time,
-    // rounded to 24 bits.
+    // A modification time as the keys of stored binaries have it: seconds since the start of 2013, local
+    // time, rounded to 24 bits.
     static u32 GetRelativeTimestamp(i64 modificationTime);
 
 private:

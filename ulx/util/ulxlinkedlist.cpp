@@ -16,7 +16,8 @@ struct UlxListBlock {
 };
 
 static void Detach(UlxListBlock*& chain, UlxListBlock* block) {
-    (block->prev ? block->prev->next : chain) = block->next;
+    if (block == chain) chain = block->next;
+    if (block->prev) block->prev->next = block->next;
     if (block->next) block->next->prev = block->prev;
     block->prev = block->next = nullptr;
 }
@@ -72,17 +73,30 @@ void UlxLinkedList::ReturnOldEntry(UlxListNode* node) {
     }
 }
 
+// Null stands for what is in front of the first node, and behind the last.
+void UlxLinkedList::Join(UlxListNode* node, UlxListNode* next) {
+    if (node) {
+        node->next = next;
+    } else {
+        head = next;
+    }
+    if (next) {
+        next->prev = node;
+    } else {
+        tail = node;
+    }
+}
+
 void UlxLinkedList::Link(UlxListNode* node, UlxListNode* after) {
     node->prev = after;
     node->next = after ? after->next : head;
-    (node->prev ? node->prev->next : head) = node;
-    (node->next ? node->next->prev : tail) = node;
+    Join(after, node);
+    Join(node, node->next);
     ++count;
 }
 
 void UlxLinkedList::Unlink(UlxListNode* node) {
-    (node->prev ? node->prev->next : head) = node->next;
-    (node->next ? node->next->prev : tail) = node->prev;
+    Join(node->prev, node->next);
     node->prev = node->next = nullptr;
     --count;
 }

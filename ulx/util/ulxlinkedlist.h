@@ -51,6 +51,8 @@ public:
     UlxListNode* tail = nullptr;
 
 private:
+    void Join(UlxListNode* node, UlxListNode* next);
+
     UlxListBlock* freeBlocks = nullptr;  // the blocks that have a free node
 };
 

@@ -35,7 +35,7 @@ public:
     static int SetThreadAffinity(u32 mask);
     static u32 CpuGetOnlineCount(u32* mask);
     static u32 CpuGetTotalCount();  // 1 to 10
-    // The same from a list of the system's form, "0-3,6".
+    // CPUs in a list of the system's form, "0-3,6".
     static u32 CpuCountOnline(const char* list, u32* mask);
     static u32 CpuCountPresent(const char* list);
 

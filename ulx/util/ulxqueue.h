@@ -9,7 +9,11 @@ class UlxQueue {
 public:
     void Append(T* element) {
         element->next = nullptr;
-        (last ? last->next : first) = element;
+        if (last) {
+            last->next = element;
+        } else {
+            first = element;
+        }
         last = element;
         ++count;
     }

@@ -309,7 +309,7 @@ TEST_F(ContextThreadTest, ANewContextUsesWhatTheFirstHasMovedButNotSubmitted) {
     }
 }
 
-// They go to where the image was before the new context.
+// What the first context has recorded goes to where the image was before the new one came.
 TEST_F(ContextThreadTest, ANewContextLeavesTheFirstItsStores) {
     const std::vector<Rgba> red(64 * 64, kRed);
     const GLuint texture = NewTexture(64, 64, red.data());

@@ -333,7 +333,7 @@ TEST_F(QueryTest, FeedbackIsCountedOnceInStreamsOfAnyLength) {
     }
 }
 
-// Neither are clears, in whose midst the stream fills up.
+// The stream fills up in the midst of the clears.
 TEST_F(QueryTest, ClearsAreNotCountedInStreamsOfAnyLength) {
     for (int dwords = 200; dwords < 260; dwords += 12) {
         Restart({.width = 200,

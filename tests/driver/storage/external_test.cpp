@@ -51,7 +51,7 @@ protected:
                                         .height = height};
         return metadata;
     }
-    // The same in tiles, with `flagPitch` also compressed. The flags lie in front of the pixels.
+    // An image in tiles, with `flagPitch` also compressed. The flags lie in front of the pixels.
     static surface_metadata TiledDescription(uint32_t rows, uint32_t flagPitch) {
         surface_metadata metadata = Description(kStart, 512, rows);
         metadata.levels[0].tiled = 1;

@@ -75,7 +75,7 @@ protected:
         Colors quarters[4];
         int writer = 0;
         GLsync written = nullptr;     // until somebody else needs it
-        EGLSyncKHR native = nullptr;  // the same
+        EGLSyncKHR native = nullptr;  // until somebody else needs it
         unsigned knownTo = 0;         // contexts that have waited for it
 
         Content() {
