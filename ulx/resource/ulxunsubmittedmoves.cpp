@@ -84,7 +84,11 @@ UlxUnsubmittedMoves::~UlxUnsubmittedMoves() {
 void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
     copies->owner->Hold();
     copies->next = nullptr;
-    (first ? last->next : first) = copies;
+    if (first) {
+        last->next = copies;
+    } else {
+        first = copies;
+    }
     last = copies;
 }
 
