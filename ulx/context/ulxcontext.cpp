@@ -119,6 +119,7 @@ void UlxContext::InitTraits(const UlxContextCreateData& data) {
     traits.version = data.version;
     traits.requestedVersion = data.requestedVersion;
     traits.internal = data.internal;
+    traits.helper = data.helper;
     traits.robustAccess = data.robustAccess && settings->robustnessSupport;
     traits.loseContextOnReset = data.loseContextOnReset && settings->robustnessSupport;
     traits.protectedContent = data.kernelContextFlags & UlxKernelContextFlags::kProtected;
@@ -142,7 +143,7 @@ UlxStatus UlxContext::InitShareGroup(const UlxContextCreateData& data) {
     if (data.shareContext) {
         device->contextsShare = true;
         shareGroup = data.shareContext->shareGroup;
-        shareGroup->Join();
+        if (!data.helper) shareGroup->Join();
     } else {
         ULX_TRY(UlxShareGroup::Create(*settings, device->nextShareGroupId++, &shareGroup));
     }
@@ -291,7 +292,7 @@ void UlxContext::Destroy() {
         }
         // The buckets hold the last framebuffers, and these hold objects of the share group.
         if (buckets) buckets->ReleaseFramebuffers();
-        if (shareGroup) shareGroup->Leave(this);
+        if (shareGroup && !traits.helper) shareGroup->Leave(this);
         shareGroup = nullptr;
     }
     while (groupMarkers.count) GlPopGroupMarkerEXT();

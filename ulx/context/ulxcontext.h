@@ -87,6 +87,7 @@ struct UlxContextTraits {
     UlxGlVersion version;
     UlxGlVersion requestedVersion;
     bool internal = false;
+    bool helper = false;
     bool robustAccess = false;
     bool loseContextOnReset = false;
     bool protectedContent = false;

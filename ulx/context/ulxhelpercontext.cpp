@@ -27,13 +27,15 @@ bool HasContentsForOthers(UlxContext* context, const UlxResource& resource, UlxH
 
 }  // namespace
 
+// Whatever is short, the kernel's contexts included, the application can only be told that it's memory.
 UlxStatus UlxHelperContext::Create(UlxContext* context, UlxContext** made) {
-    return UlxContext::Create({.device = context->device,
-                               .shareContext = context,
-                               .version = context->traits.version,
-                               .helper = true,
-                               .kernelContextFlags = context->cmdMgr->PvnContextFlags()},
-                              made);
+    const UlxStatus created = UlxContext::Create({.device = context->device,
+                                                  .shareContext = context,
+                                                  .version = context->traits.version,
+                                                  .helper = true,
+                                                  .kernelContextFlags = context->cmdMgr->PvnContextFlags()},
+                                                 made);
+    return created == UlxStatus::Ok ? created : UlxStatus::OutOfMemory;
 }
 
 UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work)
@@ -45,8 +47,8 @@ UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resou
     if (group.transactions != 0 || !HasContentsForOthers(context, resource, work)) return;
     if (!context->helper) {
         const UlxGroupRelease release(context);
-        // Without it the context does the work itself, and others don't see it in time.
-        if (Create(context, &context->helper) != UlxStatus::Ok) context->SetError(UlxStatus::OutOfMemory);
+        // If the context did the work itself, others wouldn't see it in time.
+        if (Create(context, &context->helper) != UlxStatus::Ok) status = UlxStatus::OutOfMemory;
     }
     helper = context->helper;
 }
@@ -60,5 +62,7 @@ UlxHelperContext::~UlxHelperContext() {
         helper->cmdMgr->Flush(UlxFlushReason::BltDependency);
         helper->cmdMgr->WaitForAllSubmitted();
     }
+    // The application asks its own context for errors.
+    context->SetError(helper->pendingError.exchange(UlxStatus::Ok));
     context->imageWrites.TakeAlong(context);
 }

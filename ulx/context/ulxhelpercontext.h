@@ -10,12 +10,13 @@ class UlxResource;
 // isn't free yet, may hold back whatever a context submits; then another one does the work at once. It is
 // made when it's first needed, and belongs to the context.
 //
-//     if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
-//         return Decompress(helper.Get(), slot);
+//     const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace);
+//     ULX_TRY(helper.Status());
+//     if (helper) return Decompress(helper.Get(), slot);
 //
 // This thread's holds on the group's mutex are given up at the beginning and at the end, so that images may
 // have moved afterwards. Null when nothing holds the context back, for a resource that has no contents yet,
-// inside a UlxGroupTransaction, and without memory.
+// inside a UlxGroupTransaction, and when there is no memory for it, which its status tells.
 class UlxHelperContext {
 public:
     // A context for the driver's own work. Not under the group's mutex.
@@ -31,8 +32,10 @@ public:
 
     UlxContext* Get() const { return helper; }
     explicit operator bool() const { return helper; }
+    UlxStatus Status() const { return status; }
 
 private:
     UlxContext* const context;
     UlxContext* helper = nullptr;
+    UlxStatus status = UlxStatus::Ok;
 };

@@ -30,7 +30,8 @@ struct UlxLentObject {
 };
 
 // The objects that contexts created with each other have in common. It lives from its first context to
-// its last. Contexts join and leave under the device's kernel device mutex.
+// its last. Contexts join and leave under the device's kernel device mutex. The driver's own (see
+// UlxHelperContext) don't count: they work on the threads of the others, and end before them.
 class UlxShareGroup {
 public:
     static UlxStatus Create(const UlxSettings& settings, u32 id, UlxShareGroup** group);

@@ -92,8 +92,9 @@ UlxResource* UlxCompanion::Prepare(UlxContext* context, UlxBltMsaaResolveType re
     const bool awaitsFlush =
         resolve == UlxBltMsaaResolveType::ResolveStream && context->backBuffers->IsPreservationDue();
     if (!awaitsFlush && (when == Resolve::Forced || IsResolveDue(context))) {
-        if (const UlxHelperContext helper(context, *image, UlxHelperContext::Work::InPlace); helper)
-            return Prepare(helper.Get(), UlxBltMsaaResolveType::Bucketed, when);
+        const UlxHelperContext helper(context, *image, UlxHelperContext::Work::InPlace);
+        if (helper.Status() != UlxStatus::Ok) return nullptr;
+        if (helper) return Prepare(helper.Get(), UlxBltMsaaResolveType::Bucketed, when);
     }
     const UlxGroupTransaction transaction(context);
     if (!IsMultisampled()) return companion;

@@ -117,6 +117,11 @@ bool UlxImageWrites::Write::IsTo(const UlxResource& images) const {
     return images.GfxMem(slot) == memory;
 }
 
+bool UlxImageWrites::Write::Touches(const Write& other) const {
+    return memory == other.memory && slot == other.slot && firstLayer <= other.endLayer &&
+           endLayer >= other.firstLayer;
+}
+
 UlxImageWrites::~UlxImageWrites() {
     ULX_ASSERT(!first);
 }
@@ -141,7 +146,7 @@ void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 
     }
     auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first};
     if (!write) {
-        if (context->shareGroup->IsShared()) context->SetError(UlxStatus::OutOfMemory);
+        if (context->shareGroup->IsShared()) context->cmdMgr->LoseCommands();
         return;
     }
     if (!std::exchange(isListed, true))
@@ -151,22 +156,35 @@ void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 
     isEmpty = false;
 }
 
+// The images may move in every frame and so be late for ever. Their writes would pile up if they didn't
+// become one where they touch.
 void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const UlxResource& to) {
     Forget(context, to);
-    DropIf(context, [&](Write& write) {
-        UlxGfxMem* memory = from.GfxMem(write.slot) == write.memory ? to.GfxMem(write.slot) : nullptr;
-        if (!memory) return false;
-        // The images may move in every frame, and so may be late for ever.
-        for (const Write* other = first; other != &write; other = other->next) {
-            if (other->memory == memory && other->slot == write.slot && other->submission.id == 0 &&
-                other->firstLayer <= write.firstLayer && other->endLayer >= write.endLayer) {
-                return true;
-            }
+    Write* moved = nullptr;
+    for (Write** link = &first; Write* write = *link;) {
+        UlxGfxMem* memory = write->IsTo(from) ? to.GfxMem(write->slot) : nullptr;
+        if (memory) {
+            *link = std::exchange(write->next, moved);
+            moved = write;
+            UlxRebind(context, write->memory, memory);
+            write->submission = {};
+        } else {
+            link = &write->next;
         }
-        UlxRebind(context, write.memory, memory);
-        write.submission = {};
-        return false;
-    });
+    }
+    while (Write* write = moved) {
+        moved = write->next;
+        Write* other = moved;
+        while (other && !other->Touches(*write)) other = other->next;
+        if (other) {
+            other->firstLayer = std::min(other->firstLayer, write->firstLayer);
+            other->endLayer = std::max(other->endLayer, write->endLayer);
+            write->memory->DecRefCount(context);
+            delete write;
+        } else {
+            write->next = std::exchange(first, write);
+        }
+    }
 }
 
 void UlxImageWrites::Forget(UlxContext* context, const UlxResource& images) {

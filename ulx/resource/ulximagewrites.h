@@ -58,8 +58,8 @@ public:
     ~UlxImageWrites();
 
     // For everything that records a write to an image: render buckets, blits, shaders that store. Names its
-    // layers, or slices of a volume. What isn't noted is lost if another context moves the image meanwhile,
-    // so that want of memory is an error where there are others.
+    // layers, or slices of a volume. What isn't noted is lost if another context moves the image meanwhile.
+    // So where there are others, commands that there's no memory to note aren't run.
     void Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer);
     // The context is about to move the images, and what the GPU has done by now comes along, whoever wrote
     // it. If the writer copied it once more, that could undo what others have written to the new place.
@@ -101,6 +101,7 @@ private:
         UlxTimestamp copyOf = {};      // a follower's: what the application has had written
 
         bool IsTo(const UlxResource& images) const;
+        bool Touches(const Write& other) const;
     };
     static bool IsUnderWay(UlxContext* context, const UlxTimestamp& work);
     static UlxContext* FindWithoutFollower(UlxContext* context, const UlxResource* images);

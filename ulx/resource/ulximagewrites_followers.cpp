@@ -10,7 +10,6 @@
 #include "ulx/resource/ulxresource.h"
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
-#include "ulx/stream/ulxlosswatch.h"
 #include "ulx/util/ulxthreads.h"
 
 // What the GPU writes to an image only after that has moved.
@@ -50,7 +49,7 @@ UlxStatus UlxImageWrites::ProvideFollowers(UlxContext* context, const UlxResourc
         const UlxGroupRelease release(context);
         // A writer without one copies itself what it has written.
         if (!release) return UlxStatus::Ok;
-        if (UlxHelperContext::Create(context, &made) != UlxStatus::Ok) return UlxStatus::OutOfMemory;
+        ULX_TRY(UlxHelperContext::Create(context, &made));
         bool isWanted = false;
         {
             const UlxMutexLock relock(context->shareGroup->mutex);
@@ -76,7 +75,7 @@ void UlxImageWrites::DestroyFollower(UlxContext* writer) {
 
 UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move, const Write& write) {
     UlxContext* follower = write.submission.context->follower;
-    const UlxLossWatch watch(*follower->cmdMgr);
+    follower->pendingError.store(UlxStatus::Ok);  // of copies that were given up
     ULX_TRY(UlxSyncs::AwaitWork(follower, write.submission));
     ULX_TRY(UlxSyncs::AwaitWork(follower, context->cmdMgr->GetLastSubmittedTimestamp()));
     ULX_TRY(move.RecordLayers(follower, move.to, write.slot, write.firstLayer, write.endLayer));
@@ -84,7 +83,8 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
         copy->copyOf = write.copyOf.id != 0 ? write.copyOf : write.submission;
     context->shareGroup->earlyMoves.haveFollowersWork = true;
     follower->cmdMgr->Flush(UlxFlushReason::BltDependency);
-    return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
+    // It may have lost the copy, or what tells others to wait for it.
+    return follower->pendingError;
 }
 
 UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move) {

@@ -15,8 +15,9 @@
 UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
     UlxMutexLock lock(context->shareGroup->mutex);
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
-    if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace); helper)
-        return Decompress(helper.Get(), slot);
+    const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace);
+    ULX_TRY(helper.Status());
+    if (helper) return Decompress(helper.Get(), slot);
     // The decompression is waited for under the mutex, so whatever could hold it back has to pass first.
     if (const UlxGroupRelease release(context); release) {
         context->cmdMgr->Flush(UlxFlushReason::HwDecompress, UlxCmdMgr::Wait::Never);

@@ -160,8 +160,9 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
                (!packedRange.IsEmpty() || AllocFullConsistentRange(*context->settings));
     };
     if (!range.single || movesImages()) {
-        if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move); helper)
-            return PreparePackedGpuAccess(helper.Get(), range);
+        const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move);
+        ULX_TRY(helper.Status());
+        if (helper) return PreparePackedGpuAccess(helper.Get(), range);
     }
 
     // Another context of the share group may be about to do the same, or to lend the storage out.

@@ -84,8 +84,9 @@ UlxStatus UlxResource::CopySubResourcesForTilingChange(UlxContext* context, bool
     const u32 newFlags = UlxWithBits(flags, UlxResourceFlag::kTiled, tiled);
     if (newFlags == flags) return UlxStatus::Ok;
     if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Unsupported;
-    if (const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move); helper)
-        return CopySubResourcesForTilingChange(helper.Get(), tiled);
+    const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move);
+    ULX_TRY(helper.Status());
+    if (helper) return CopySubResourcesForTilingChange(helper.Get(), tiled);
     ULX_TRY(MoveAllImages(context, newFlags, cacheMode));
     context->buckets->DisableReorderForCurrentRendering(UlxBucketEndReason::NotifyResourceChanged);
     return UlxStatus::Ok;

@@ -414,6 +414,52 @@ TEST_F(LateWorkTest, MemoryThatTexturesHaveLeftIsFreedWhileEveryBufferIsLate) {
     EXPECT_LE(pvntest::LiveMemory().size(), before + 4);
 }
 
+// While a frame is late, the driver may need contexts of its own. They don't make the application one whose
+// contexts share.
+TEST_F(LateWorkTest, AContextThatIsAloneSubmitsOnceAFrame) {
+    EGLContext other = nullptr;
+    GLuint stored = 0;
+    const std::function<void()> events[] = {
+        [] {},
+        [&] { ListenForMessages(); },
+        [&] { other = NewContext(context); },
+        [&] {
+            std::jthread([&] {
+                EXPECT_TRUE(eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                              EGLClientBuffer(std::uintptr_t(stored)), nullptr));
+            });
+        },
+    };
+    for (const auto& event : events) {
+        SCOPED_TRACE(&event - events);
+        RestartWith({});
+        stored = NewTexture(kSize, kSize);
+        Close(Gate::WindowBuffer);
+        NewFramebuffer(stored);
+        DrawRect(kAll, kGreen);
+        glFlush();
+        UntilItWaits([&] {
+            event();
+            Store(stored, 0);  // which moves it
+        });
+        if (other) eglDestroyContext(display, std::exchange(other, nullptr));
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        Swap();
+        glFinish();
+
+        NewTexture(kSize, kSize);
+        const std::vector<Rgba> pixels(kSize * kSize, kRed);
+        pvntest::TakeTraffic();
+        constexpr unsigned kFrames = 4;
+        for (unsigned i = 0; i < kFrames * 5; ++i) {
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 16, 16, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+            DrawTexels("sampler2D", "texelFetch(source, p, 0)", kSize, kSize);
+            if (i % 5 == 4) Swap();
+        }
+        EXPECT_EQ(pvntest::TakeTraffic().submissions, kFrames);
+    }
+}
+
 // Contexts take turns with pictures. Who writes one waits for its last writer, and for nobody who has only
 // read it.
 TEST_F(LateWorkTest, EachPictureIsTheLastOneThatWasWritten) {

@@ -3,6 +3,7 @@
 
 #include "tests/driver/storage/storagetest.h"
 #include "tests/harness/allocations.h"
+#include "tests/harness/gates.h"
 
 // Each allocation of a command that replaces storage fails in turn. Either the command gets by without it, or
 // it reports the error and the object is as it was.
@@ -85,6 +86,77 @@ TEST_F(ShortMemoryTest, ATextureKeepsItsLevelsAndStaysMutable) {
             EXPECT_TRUE(fromImage || Same(Sampled(1, 1, 1), second));
         };
         for (const Command& command : commands) FailEachAllocation(prepare, command, expectUnchanged);
+    }
+}
+
+// A window's buffer is late, and with it what one context renders to a texture. To keep that together with a
+// level that gets another size meanwhile, the driver needs contexts of its own.
+TEST_F(ShortMemoryTest, NoLevelIsLostBesideRenderingThatIsLate) {
+    constexpr bool kEmulated = sizeof(void*) == 4;  // the ARM build has time for a sample only
+    constexpr int kSide = 64;
+    setup = {.width = kSide, .height = kSide, .window = true};
+    const std::vector<Rgba> red(kSide * kSide, kRed), blue(kSide * kSide, kBlue);
+    const auto define = [](int level, int size, const std::vector<Rgba>& pixels) {
+        glTexImage2D(k2D, level, GL_RGBA, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    };
+    const auto sampled = [&](int level) {
+        for (const GLenum limit : {GL_TEXTURE_BASE_LEVEL, GL_TEXTURE_MAX_LEVEL})
+            glTexParameteri(k2D, limit, level);
+        return Sampled(1, 1)[0];
+    };
+    const std::function<bool(unsigned)> failures[] = {FailHeapAllocation, pvntest::FailAllocation,
+                                                      pvntest::FailRequest,
+                                                      [](unsigned n) { return pvntest::FailSubmission(n); }};
+    const auto failsOnce = [&](bool byWriter, const auto& fail, unsigned n) {
+        RestartWith({});
+        Gates gates;
+        const EGLContext other = NewContext(context);
+        const EGLSurface pbuffer = NewPbuffer(kSide, kSide);
+        const GLuint texture = NewEmptyTexture(k2D, GL_NEAREST_MIPMAP_NEAREST);
+        for (int level = 0; kSide >> level; ++level) define(level, kSide >> level, red);
+        Sampled(1, 1);
+        Swap();
+        glFinish();
+        gates.AddWindowBuffer(kWindow);
+        Clear(kBlack);
+        NewFramebuffer(texture);
+        Clear(kGreen);
+        glFlush();
+
+        if (!byWriter) MakeCurrent(other, pbuffer);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        glBindTexture(k2D, texture);
+        bool hasFailed = false;
+        GLenum error = GL_NO_ERROR;
+        {
+            const GateKeeper keeper(gates);
+            fail(n);
+            define(1, 16, blue);
+            hasFailed = fail(0);
+            error = glGetError();
+        }
+        for (const EGLContext reader : {other, context}) {
+            MakeCurrent(reader, reader == context ? surface : pbuffer);
+            glFinish();
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glBindTexture(k2D, texture);
+            EXPECT_EQ(sampled(0), kGreen);
+            EXPECT_EQ(sampled(1), error ? kRed : kBlue) << "error " << error;
+            EXPECT_EQ(sampled(2), kRed);
+            EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        }
+        return hasFailed;
+    };
+    for (const bool byWriter : {false, true}) {
+        for (const auto& fail : failures) {
+            // A context takes hundreds of allocations.
+            const unsigned step = (&fail == failures ? 17 : 1) * (kEmulated ? 7 : 1);
+            for (unsigned n = 1; !HasFailure(); n += step) {
+                SCOPED_TRACE(testing::Message() << (byWriter ? "by the writer" : "by the other") << ", kind "
+                                                << &fail - failures << ", " << n);
+                if (!failsOnce(byWriter, fail, n)) break;
+            }
+        }
     }
 }
 
