@@ -24,6 +24,13 @@ inline std::string PrivateName(std::string_view text) {
 // Put in front of a name of the shader's that glslang takes for a word of the language.
 constexpr std::string_view kFreedNamePrefix = "tosc1_";
 
+// glslang takes no longer names than the language allows. Its own words are all short, so that a name which
+// has no room for the prefix needs none.
+inline bool HasRoomForPrefix(std::string_view name) {
+    constexpr size_t kLongestName = 1024;
+    return name.size() + kFreedNamePrefix.size() <= kLongestName;
+}
+
 inline std::string OriginalName(std::string name) {
     for (size_t at = 0; (at = name.find(kFreedNamePrefix, at)) != std::string::npos;) {
         name.erase(at, kFreedNamePrefix.size());

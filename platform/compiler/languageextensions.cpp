@@ -252,7 +252,7 @@ private:
 
     // Whether glslang would take a name of the shader's own for a word of the language.
     bool IsFree(std::string_view name) const {
-        if (name.starts_with("subgroup")) return true;
+        if (name.starts_with("subgroup")) return HasRoomForPrefix(name);
         if (depth == 1 && lastCallee == "layout") return false;
         const LaterWords* later = FindLaterWord(name);
         return later && version < later->version && !IsEnabled(later->extension);
@@ -541,6 +541,13 @@ private:
     ParserSource result;
 };
 
+bool IsCalled(std::string_view text, std::string_view name) {
+    for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + name.size())) {
+        if (text.substr(SkipSpaces(text, at + name.size())).starts_with('(')) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 std::string PickDistances(std::string expanded) {
@@ -576,9 +583,8 @@ std::string FreeBlockNames(std::string expanded) {
         const auto [start, name] = wordBefore(at);
         if (name.empty() || name == "struct" || wordBefore(start).second == "struct") continue;
         if (name.starts_with("gl_") || name.starts_with(kPrivatePrefix)) continue;
-        // The parser has no names of its own that are that long, and takes none that are longer.
-        constexpr size_t kLongestName = 1024;
-        if (name.size() + kFreedNamePrefix.size() > kLongestName) continue;
+        // With the prefix, one that a function has, too, is refused for its length.
+        if (!HasRoomForPrefix(name) && !IsCalled(expanded, name)) continue;
         expanded.insert(start, kFreedNamePrefix);
         at += kFreedNamePrefix.size();
     }

@@ -53,6 +53,36 @@ TEST_F(CompilerTest, BrokenShadersDontCompile) {
     }
 }
 
+// Some get a prefix for the parser, which must not make them too long.
+TEST_F(CompilerTest, NamesMayHaveUpTo1024Characters) {
+    struct Case {
+        std::string declaration;
+        size_t longest = 1024;
+    };
+    const Case cases[] = {
+        {"uniform NAME { vec4 a; };"},
+        {"uniform Block { vec4 a; } NAME;"},
+        {"uniform Block { vec4 NAME; };"},
+        {"struct NAME { vec4 a; }; uniform NAME s;"},
+        {"struct S { vec4 NAME; }; uniform S s;"},
+        {"uniform vec4 NAME;"},
+        {"vec4 NAME(vec4 a) { return a; }"},
+        // The parser needs two names here.
+        {"vec4 NAME(vec4 a) { return a; } uniform NAME { vec4 b; };", 1012},
+    };
+    for (const auto& [declaration, longest] : cases) {
+        for (const std::string start : {"n", "N", "mix", "subgroup"}) {
+            for (const size_t length : {1012, 1019, 1024, 1025}) {
+                SCOPED_TRACE(testing::Message() << declaration << " " << start << " " << length);
+                std::string source = "#version 300 es\n" + declaration + "void main() {}";
+                const std::string name = start + std::string(length - start.size(), 'x');
+                for (size_t at; (at = source.find("NAME")) != source.npos;) source.replace(at, 4, name);
+                EXPECT_EQ(Compile({kVertex, source.c_str()}).empty(), length > longest) << log.substr(0, 200);
+            }
+        }
+    }
+}
+
 TEST_F(CompilerTest, ShadersThatDontFitTogetherDontLink) {
     struct Case {
         std::vector<Source> sources;
