@@ -70,14 +70,16 @@ UlxBltStatus UlxBltLib::FillFlagBuffer(const UlxBltFillFlag& request) {
                                     type == UlxBltType::Async ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
 
     const UlxColor value = {.u = {request.value}, .type = UlxColorType::Uint};
-    BltLibEngine engine = {};
+    bool isByK2d = false;
     for (u32 slice = request.firstSlice; slice < request.endSlice; ++slice) {
         for (u32 plane = 0; plane < image->planeCount && status == BltStatus::Ok; ++plane) {
             BltSurface surface;
             SetupBltSurface(&surface, resource, {.slot = request.subResource, .plane = plane, .layer = slice},
                             image->format);
             if (surface.plane[0].flagPitch == 0) continue;
+            BltLibEngine engine = {};
             status = FillWholeSurface(device, &stream, FlagsOf(surface.plane[0]), value, &engine);
+            isByK2d |= engine == BltLibEngine::K2D;
             context->binLog.DriverFlow("FlagBufferClear. Engine: %d, Resource: %p, Slice: %d", int(engine),
                                        static_cast<void*>(resource), int(slice));
         }
@@ -85,8 +87,9 @@ UlxBltStatus UlxBltLib::FillFlagBuffer(const UlxBltFillFlag& request) {
             context->gpuScope->SampleWork(UlxGpuScopeDrawtype::Fill, stream.Type());
     }
     context->HwProcessFrameBufferCachePostBlt(stream.Type(), false, nullptr);
-    // Draws may follow at once, and K2D works beside them.
-    if (engine == BltLibEngine::K2D && type != UlxBltType::Async && type != UlxBltType::Decompress)
+    // Draws may follow at once, and K2D works beside them. The other two streams end with a wait of their
+    // own.
+    if (isByK2d && type != UlxBltType::Async && type != UlxBltType::Decompress)
         context->HwInsertWaitForIdle(stream.Type());
     FinishBlt(type, &stream);
     if (status == BltStatus::Ok && request.markCompressed) {

@@ -508,6 +508,19 @@ TEST_P(OrderTest, AnImageIsReadThatWasOnlyCleared) {
     }
 }
 
+// K2D clears the compression flags of so wide an image, beside whatever comes next.
+TEST_P(OrderTest, ADrawFollowsAClearOfAWideImage) {
+    constexpr int kWidth = 2200, kHeight = 8;
+    NewFramebuffer(NewTexture(kWidth, kHeight));
+    Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, kWidth, kHeight);
+    glEnable(GL_DEPTH_TEST);
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    DrawRect({0, 0, 10, kHeight}, kRed);
+    EXPECT_TRUE(PixelsAre({0, 0, 10, kHeight}, kRed));
+    EXPECT_TRUE(PixelsAre({10, 0, 100, kHeight}, kBlack));
+}
+
 std::vector<RenderWay> Ways() {
     std::vector<RenderWay> ways = RenderModes();
     ways.push_back(kDispatchesAhead);
