@@ -36,9 +36,10 @@ constexpr Range kRanges[] = {
     {&UlxSettings::pboBlitAlignment, 1, kAny},
     {&UlxSettings::pboBlitRowAlignment, 1, kAny},
     {&UlxSettings::textureStartOffsetCount, 1, kAny},
-    {&UlxSettings::maxBinningPasses, 1, kAny},
-    {&UlxSettings::maxBinGroupsPerPass, 1, kAny},
-    {&UlxSettings::maxRenderBuckets, 1, kAny},
+    // A flush takes timestamps for all of these.
+    {&UlxSettings::maxBinningPasses, 1, 64},
+    {&UlxSettings::maxRenderBuckets, 1, 1024},
+    {&UlxSettings::fixedTimestampGranularity, 0, 1u << 24},
     // Whole texels of any size have to lead from an aligned address to the offset.
     {&UlxSettings::textureBufferOffsetAlignment, 16, kAny},
     // Sizes of arrays.
@@ -64,6 +65,10 @@ constexpr Range kRanges[] = {
     {&UlxSettings::maxMergedRects, 1, 1024},
     {&UlxSettings::contextChunkedPoolSize, 0, 1u << 24},
     {&UlxSettings::timestampScratchSize, 0, 1u << 20},
+    {&UlxSettings::contextScratchDwords, 0, 1u << 18},
+    {&UlxSettings::pendingAllocationListGrowth, 0, 1u << 16},
+    {&UlxSettings::maxMainStreamChunks, 0, 1u << 16},
+    {&UlxSettings::maxBinGroupsPerPass, 1, 256},
     {&UlxSettings::cmdBufPreallocatedChunks, 0, 16},
     {&UlxSettings::spareBucketBufDescs, 0, 1u << 16},
     {&UlxSettings::vizStreamInitialSize, 1, 1u << 14},
