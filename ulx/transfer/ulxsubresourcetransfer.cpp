@@ -194,7 +194,7 @@ bool MayStage(UlxContext* context, const UlxSubResource& image, const UlxBox& bo
 //  5. The CPU waits for the GPU, and writes in place.
 //
 // In 1 and 4 the copy runs in front of all that is recorded, if no recorded draw uses the image. An image
-// that draws only read is renamed for them first, if the GPU has little to copy for that (RenameForDraws).
+// that draws only read is renamed for them first, if the copies cost less than their pass (RenameForDraws).
 // Else the copy comes behind the draws, and ends their pass. What may forbid a rename is the same as for
 // buffers, and MayStage limits 4.
 UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,

@@ -13,6 +13,7 @@
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/resource/ulxresourcemove.h"
 #include "ulx/resource/ulxsurfaceaccess.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxmem.h"
@@ -291,6 +292,10 @@ UlxStatus UlxTransfer::RenameImages(UlxContext* context, UlxResource* resource, 
     const UlxGfxMem* memory = resource->GfxMem(slot);
     if (!memory || !CanRename(context, *resource, *memory)) return UlxStatus::Unsupported;
     const u64 copied = BytesToCopy(*resource, written);
+    if (IsSubmissionDue(context, copied)) {
+        context->cmdMgr->Flush(UlxFlushReason::OutOfSpace, UlxCmdMgr::Wait::Never);
+        return UlxStatus::Ok;
+    }
     ULX_TRY(GiveFreshMemory(context, resource, slot, written, nullptr, nullptr, Rename::IfBusy));
     NoteCopyForRename(context, copied);
     return UlxStatus::Ok;

@@ -32,7 +32,8 @@ UlxStatus UpdateSubResourceRename(UlxContext* context, UlxResource* resource, u3
 
 // Renames all images for the sake of recorded draws that read this one, which the caller is about to change.
 // Else the change would have to come behind the draws, and so would end their render pass. What the caller is
-// going to write as a whole isn't copied.
+// going to write as a whole isn't copied. Where the copies of a frame take too much memory, the draws are
+// submitted instead.
 UlxStatus RenameImages(UlxContext* context, UlxResource* resource, u32 slot,
                        const UlxSubResourceRange& written);
 

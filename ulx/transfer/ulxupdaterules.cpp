@@ -141,10 +141,19 @@ u64 UlxTransfer::BytesToCopy(const UlxResource& resource, const UlxSubResourceRa
 }
 
 bool UlxTransfer::MayCopyForRename(const UlxContext* context, u64 bytes) {
-    const u64 copied = context->submit.renameCopyBytes + CountedCopy(bytes);
-    if (copied <= kRenderPass) return true;
+    if (context->submit.renameCopyBytes + CountedCopy(bytes) <= kRenderPass) return true;
     // What is copied is read and written, and takes time and memory beside that.
-    return copied <= kMostCopied && 4 * bytes <= PriceOfPass(*context);
+    if (bytes > kMostCopied / 2 || 4 * bytes > PriceOfPass(*context)) return false;
+    // A submission ends the pass too, but once for many copies. While the GPU is still at work on the last
+    // one, it would only add to the memory in use.
+    UlxCmdMgr& cmdMgr = *context->cmdMgr;
+    return !IsSubmissionDue(context, bytes) ||
+           (cmdMgr.CanFlush() &&
+            !UlxIsInUse(cmdMgr.TimestampStatus(cmdMgr.GetLastSubmittedTimestamp(), false)));
+}
+
+bool UlxTransfer::IsSubmissionDue(const UlxContext* context, u64 bytes) {
+    return context->submit.renameCopyBytes + CountedCopy(bytes) > kMostCopied;
 }
 
 void UlxTransfer::NoteCopyForRename(UlxContext* context, u64 bytes) {

@@ -28,9 +28,11 @@ u64 PixelBytes(const UlxSubResource& image, const UlxBox& box);
 // What the GPU copies when the images of a resource move, but for those that are written anew.
 u64 BytesToCopy(const UlxResource& resource, const UlxSubResourceRange& written);
 // Whether the GPU may copy so much for the sake of draws that keep the old images. Else the update ends their
-// render pass, which is better for large images, for many, and where not much is stored and loaded for it.
+// render pass, which is better for large images, and where not much is stored and loaded for it.
 bool MayCopyForRename(const UlxContext* context, u64 bytes);
-// What counts is copied between two flushes. A flush for want of a bucket isn't one.
+// Whether these copies would take too much memory, with those since the last flush, so that the draws had
+// better be submitted. A flush for want of a bucket doesn't count.
+bool IsSubmissionDue(const UlxContext* context, u64 bytes);
 void NoteCopyForRename(UlxContext* context, u64 bytes);
 
 // --- Images

@@ -367,12 +367,21 @@ TEST_F(UpdatesTest, DrawsShowWhatWasThereWhenTheyWereCalled) {
     }
 }
 
-// Each new glyph comes into an atlas that the draws before it read. Their render pass goes on.
+// Each new glyph comes into an atlas that the draws before it read. Their render pass goes on. Copies of the
+// atlas take memory until the GPU is done with them; if it is on time, there may be any number.
 TEST_F(StorageTest, NewGlyphsLeaveTextAsItWas) {
-    constexpr int kFrames = 3, kAcross = 6, kGlyphs = kAcross * kAcross, kCell = 80, kDrawn = 8,
-                  kSide = kAcross * kCell;
-    for (const auto& [format, client, size] : {std::tuple{GL_R8, GL_RED, 512}, {GL_RGBA8, GL_RGBA, 256}}) {
-        SCOPED_TRACE(size);
+    constexpr int kFrames = 3, kAcross = 10, kCell = 48, kDrawn = 8, kSide = kAcross * kCell;
+    struct Case {
+        GLenum format, client;
+        int size;
+        bool isLate;
+        int glyphs;
+        uint64_t mostLoads;  // of the whole picture
+    };
+    for (const Case& c : {Case{GL_R8, GL_RED, 512, true, 40, 0},
+                          {GL_RGBA8, GL_RGBA, 256, true, 40, 0},
+                          {GL_R8, GL_RED, 512, false, kAcross * kAcross, 2}}) {
+        SCOPED_TRACE(testing::Message() << c.size << " with " << c.glyphs << " glyphs");
         Restart();
         const GLuint program = UseFragmentShader(
             "uniform sampler2D atlas; out vec4 color; void main() {"
@@ -380,33 +389,32 @@ TEST_F(StorageTest, NewGlyphsLeaveTextAsItWas) {
             "textureSize(atlas, 0) - 1, 0).r, 0, 1); }");
         std::vector<GLuint> framebuffers;
         for (int i = 0; i < kFrames; ++i) framebuffers.push_back(NewFramebuffer(NewTexture(kSide, kSide)));
-        NewTexture(size, size, nullptr, GLenum(format));
-        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size, size, GLenum(client), GL_UNSIGNED_BYTE,
-                        std::vector(size * size, kWhite).data());
+        NewTexture(c.size, c.size, nullptr, c.format);
+        const std::vector<Rgba> white(c.size * c.size, kWhite);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, c.size, c.size, c.client, GL_UNSIGNED_BYTE, white.data());
         const auto glyphOf = [](int frame, int i) { return uint8_t(frame * 50 + i); };
 
         glFinish();
-        pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+        if (c.isLate) pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
         pvntest::TakeTraffic();
         glUseProgram(program);
         glEnable(GL_BLEND);
         for (int frame = 0; frame < kFrames; ++frame) {
             glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[frame]);
             Clear(kTransparent);
-            for (int i = 0; i < kGlyphs; ++i) {
+            for (int i = 0; i < c.glyphs; ++i) {
                 const Bytes texels(16 * 16 * 4, glyphOf(frame, i));
-                glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 16, 16, GLenum(client), GL_UNSIGNED_BYTE,
-                                texels.data());
+                glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 16, 16, c.client, GL_UNSIGNED_BYTE, texels.data());
                 glViewport(i % kAcross * kCell, i / kAcross * kCell, kDrawn, kDrawn);
                 DrawQuad();
             }
             glFlush();
         }
         glFinish();
-        EXPECT_EQ(pvntest::TakeTraffic().loaded, 0u);
+        EXPECT_LE(pvntest::TakeTraffic().loaded, kFrames * c.mostLoads * 4 * kSide * kSide);
         for (int frame = 0; frame < kFrames; ++frame) {
             glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[frame]);
-            for (int i = 0; i < kGlyphs; ++i) {
+            for (int i = 0; i < c.glyphs; ++i) {
                 ASSERT_TRUE(PixelsAre({i % kAcross * kCell, i / kAcross * kCell, kDrawn, kDrawn},
                                       {glyphOf(frame, i), 255, 0, 255}))
                     << "glyph " << i << " of frame " << frame;
