@@ -38,6 +38,10 @@ UlxStatus UlxHelperContext::Create(UlxContext* context, UlxContext** made) {
     return created == UlxStatus::Ok ? created : UlxStatus::OutOfMemory;
 }
 
+bool UlxHelperContext::IsBesideOthers(const UlxContext* context) {
+    return context->shareGroup->IsShared() || context->traits.helper;
+}
+
 UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work)
     : context(context) {
     const UlxShareGroup& group = *context->shareGroup;
@@ -62,6 +66,9 @@ UlxHelperContext::~UlxHelperContext() {
         helper->cmdMgr->Flush(UlxFlushReason::BltDependency);
         helper->cmdMgr->WaitForAllSubmitted();
     }
+    // All others may have left the group, and then the helper hasn't told of its changes.
+    helper->sharedChanges.NoteBeyondGroup();
+    helper->cpuWrites.ofOthers.NoteBeyondGroup();
     // The application asks its own context for errors.
     context->SetError(helper->pendingError.exchange(UlxStatus::Ok));
     context->imageWrites.TakeAlong(context);

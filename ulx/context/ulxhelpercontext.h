@@ -21,6 +21,9 @@ class UlxHelperContext {
 public:
     // A context for the driver's own work. Not under the group's mutex.
     static UlxStatus Create(UlxContext* context, UlxContext** made);
+    // Whether others may take for done what the context records. For a helper its own context does, also when
+    // the rest has left the group meanwhile.
+    static bool IsBesideOthers(const UlxContext* context);
 
     // Work in place has to come behind all that is still to be written there, so that there is no helper for
     // it then. After a move that follows.

@@ -28,7 +28,7 @@ void UlxResource::NoteChange(UlxContext* context) {
 }
 
 void UlxResource::SubmitIfShared(UlxContext* context) {
-    if (context->shareGroup->IsShared()) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
+    if (UlxHelperContext::IsBesideOthers(context)) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
 }
 
 void UlxResource::ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {

@@ -4,6 +4,7 @@
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
@@ -183,7 +184,7 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
 // Where others use the images at once. Returns whether the copies alone were submitted, in front of all that
 // is recorded.
 bool UlxResource::Move::SubmitCopies(Order order) const {
-    if (!context->shareGroup->IsShared()) return false;
+    if (!UlxHelperContext::IsBesideOthers(context)) return false;
     const auto isInFront = [&](u32 slot) {
         return !NeedsCopy(slot) || target->memories[slot]->IsWrittenAsyncOnlyCurrentContext(context);
     };
@@ -225,7 +226,8 @@ UlxStatus UlxResource::Move::Finish(Order order) {
         context->unsubmittedMoves.Add(copies);
     }
     // Others may be about to write to images. Buffers that they use don't move (UlxResource::AnnounceUser).
-    const bool mayHaveWriters = context->shareGroup->IsShared() && resource->kind != UlxDimensionType::None;
+    const bool mayHaveWriters =
+        UlxHelperContext::IsBesideOthers(context) && resource->kind != UlxDimensionType::None;
     if (mayHaveWriters) {
         ULX_TRY(KeepSource(&copies));
         const UlxStatus status =
