@@ -39,7 +39,9 @@ UlxStatus UlxHelperContext::Create(UlxContext* context, UlxContext** made) {
 }
 
 bool UlxHelperContext::IsBesideOthers(const UlxContext* context) {
-    return context->shareGroup->IsShared() || context->traits.helper;
+    // A follower may still have copies to make for a context that has left.
+    const UlxShareGroup& group = *context->shareGroup;
+    return group.IsShared() || context->traits.helper || group.earlyMoves.haveFollowersWork;
 }
 
 UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work)
