@@ -95,7 +95,7 @@ int Lend(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 sl
     if (!lent) return kClOutOfHostMemory;
     if (next.Get()) group.MoveLater(lent, resource, next.Release());
 
-    resource->flags &= ~UlxResourceFlag::kRenamable;
+    resource->flags &= ~(UlxResourceFlag::kRenamable | UlxResourceFlag::kHasOwnImages);
     if (!(resource->flags & UlxResourceFlag::kAdoptsStorage)) {
         resource->flags |= UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl;
     }

@@ -195,7 +195,7 @@ void NoteStores(UlxContext* context, UlxResource* resource, const UlxTextureUsag
     const bool isFace = resource->kind == UlxDimensionType::CubeMap && image.endLayer - image.firstLayer == 1;
     const u32 slot = resource->CalcSubResIndex(image.firstLevel, isFace ? image.firstLayer : 0);
     const u32 firstLayer = isFace ? 0 : image.firstLayer;
-    context->imageWrites.Note(context, resource->GfxMem(slot), slot, firstLayer,
+    context->imageWrites.Note(context, resource->aliasOf, resource->GfxMem(slot), slot, firstLayer,
                               firstLayer + image.endLayer - image.firstLayer);
 }
 

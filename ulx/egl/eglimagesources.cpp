@@ -138,15 +138,14 @@ bool EglGlSourcedImage::Adopt(UlxContext* context, UlxResource* source, u32 slot
     ULX_EGL_REFUSE_IF(!LayOutForSharing(context, source, slot), EGL_BAD_ALLOC,
                       "Couldn't give the texture a layout that can be shared");
     ULX_EGL_REFUSE_IF(source->PrepareAllImages(context) != UlxStatus::Ok ||
-                          resource->AdoptSubResource(context, source, slot) != UlxStatus::Ok,
+                          resource->BecomeAlias(context, source, slot, zOffset) != UlxStatus::Ok,
                       EGL_BAD_PARAMETER, "UlxResource AcquireSubResource or AcquireGfxMem failed");
     if (target == EGL_GL_TEXTURE_3D_KHR) KeepSlice(resource->SubResource(0), zOffset);
     // Copies to where the image lies now have to run before others use it.
     const UlxLossWatch watch(*context->cmdMgr);
     context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     ULX_EGL_REFUSE_IF(watch.HasLost(), EGL_BAD_ALLOC, "The kernel refused the work that prepares the image");
-    // From here on the source's memory mustn't move, not even when OpenCL gives it back.
-    source->flags = (source->flags | UlxResourceFlag::kAdoptsStorage) & ~UlxResourceFlag::kLentToCl;
+    source->ShareImage(slot);
     return true;
 }
 

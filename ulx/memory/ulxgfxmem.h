@@ -163,6 +163,10 @@ public:
     // The context, if there is one, serves the release of the memory.
     void DecRefCount(UlxContext* context);
     u32 HolderCount() const { return refCount.load(std::memory_order_acquire); }
+    // How many of the holders are only other names of an image: EGL images, and what is made of them.
+    void AddAlias() { ++aliasCount; }
+    void RemoveAlias() { --aliasCount; }
+    u32 AliasCount() const { return aliasCount; }
 
     // Waits until the GPU is done with the memory as far as the access asks for it. `length` 0 means up to
     // the end. Null when the memory can't be seen by the CPU, or when it would take a flush that can't
@@ -288,6 +292,7 @@ private:
     void FlushRange(UlxContext* context, const Mapping& range, CacheFlushDirection direction);
 
     std::atomic<u32> refCount{1};
+    std::atomic<u32> aliasCount = 0;
     UlxDevice* device = nullptr;
     UlxMemStore* store = nullptr;
     UlxMemStore* previousStore = nullptr;

@@ -81,7 +81,7 @@ UlxStatus UlxRenderbufferObject::MapExternalResource(UlxContext* context, UlxRes
     UlxResource* storage;
     ULX_TRY(CreateResource(context, source->flags | UlxResourceFlag::kAdoptsStorage,
                            UlxMemType::GLRenderbufferExternal, &storage,
-                           [&](UlxResource& made) { return made.AdoptSubResource(context, source, 0); }));
+                           [&](UlxResource& made) { return made.BecomeAlias(context, source, 0); }));
     renderToTextureSamples = 0;
     ReplaceResource(context, storage);
     return UlxStatus::Ok;

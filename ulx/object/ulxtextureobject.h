@@ -174,9 +174,10 @@ private:
     bool CanFilterLinearly(const UlxSubResource& base, const UlxSamplerObject& sampler) const;
 
     bool IsLevelDifferent(const UlxSubResourceCreateData& data) const;
-    bool HasForeignStorage() const;
+    bool IsExternal() const;
+    bool IsSourceOfImages() const;
     struct Storage;
-    UlxStatus CopyToOwnResource(UlxContext* context, u32 replacedLevel, Storage* own);
+    UlxStatus CreateOwnResource(UlxContext* context, u32 replacedLevel, Storage* own);
     UlxStatus ReclaimResource(UlxContext* context, u32 replacedLevel);
     void SwapStorage(UlxContext* context, Storage* other);
     UlxStatus SpecifyLevel(UlxContext* context, const UlxSubResourceCreateData& data, UlxImageFill fill);

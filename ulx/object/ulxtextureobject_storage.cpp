@@ -56,10 +56,10 @@ void ExpectAllLevels(UlxResource& resource) {
 }
 
 // A resource that shows the first image of another one.
-UlxStatus Adopt(UlxResourceCreateData data, UlxResource* external, UlxResource** resource) {
+UlxStatus CreateAlias(UlxResourceCreateData data, UlxResource* external, UlxResource** resource) {
     data.flags |= UlxResourceFlag::kAdoptsStorage;
     ULX_TRY(UlxResource::Create(data, resource));
-    return (*resource)->AdoptSubResource(data.context, external, 0);
+    return (*resource)->BecomeAlias(data.context, external, 0);
 }
 
 }  // namespace
@@ -88,26 +88,32 @@ void UlxTextureObject::NotifyStorageChanged(UlxContext* context) {
 
 // --- Levels
 
+// An image that EGL images have, too, stays theirs.
 bool UlxTextureObject::IsLevelDifferent(const UlxSubResourceCreateData& data) const {
     const UlxSubResource* image = Image(data.level, data.layer);
-    return !image || image->width != data.width || image->height != data.height ||
-           image->depth != data.depth || image->format != *data.format ||
+    return !image || image->flags & UlxSubResourceFlag::kShared || image->width != data.width ||
+           image->height != data.height || image->depth != data.depth || image->format != *data.format ||
            image->samples != UlxResource::AdjustSampleCount(data.context, *data.format, data.samples);
 }
 
-// The source of an EGL image counts too: specified again, it leaves its memory to the image.
-bool UlxTextureObject::HasForeignStorage() const {
-    if (!resource) return false;
-    const u32 lending = resource->flags & (UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl);
-    return resource->memoryType == UlxMemType::GLTextureExternal ||
-           (!immutable && lending == UlxResourceFlag::kAdoptsStorage);
+// Whether it shows what an EGL image or a surface has, in a resource without room for other levels.
+bool UlxTextureObject::IsExternal() const {
+    return resource && resource->memoryType == UlxMemType::GLTextureExternal;
 }
 
-// What the texture has shown so far is copied, but for the level that is about to be replaced.
-UlxStatus UlxTextureObject::CopyToOwnResource(UlxContext* context, u32 replacedLevel, Storage* own) {
+// Whether EGL images have some of its images, too.
+bool UlxTextureObject::IsSourceOfImages() const {
+    if (!resource || immutable || IsExternal()) return false;
+    const u32 lending = resource->flags & (UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kLentToCl);
+    return lending == UlxResourceFlag::kAdoptsStorage;
+}
+
+// For a texture that has none. An image from outside goes there, unless its level is about to be replaced.
+UlxStatus UlxTextureObject::CreateOwnResource(UlxContext* context, u32 replacedLevel, Storage* own) {
     if (acquiredByCl) return UlxStatus::InvalidOperation;
     const bool expectsMipmaps =
         vote == Vote::None ? ExpectsMipmaps(*sampler, context->mipmapVotes) : vote == Vote::SeveralLevels;
+    const bool keepsImage = Image(0) && replacedLevel != 0;
     // The invalid texture is read in formats of any size, which its tiles wouldn't fit.
     UlxScopedResource& made = own->resource;
     ULX_TRY(UlxResource::Create({.context = context,
@@ -115,44 +121,31 @@ UlxStatus UlxTextureObject::CopyToOwnResource(UlxContext* context, u32 replacedL
                                  .levelCount = resourceLevelCount,
                                  .flags = (internal ? 0 : UlxResourceFlag::kTiled) |
                                           (expectsMipmaps ? UlxResourceFlag::kAllLevelsIfSet : 0) |
-                                          (settings->renameableTextures ? UlxResourceFlag::kRenamable : 0),
+                                          (settings->renameableTextures ? UlxResourceFlag::kRenamable : 0) |
+                                          (keepsImage ? UlxResourceFlag::kAdoptsSome : 0),
                                  .cacheMode = UlxCpuCacheType(settings->textureCacheMode),
                                  .memoryType = UlxMemType::GLTexture},
                                 made.Out()));
+    if (!keepsImage) return UlxStatus::Ok;
     ULX_TRY(PerformShadowCopy(context));
-    for (u32 level = 0; resource && level < resource->levelCount; ++level) {
-        for (u32 face = 0; face < FaceCount(); ++face) {
-            const UlxSubResource* image = Image(level, face);
-            if (!image || !image->IsDefined()) continue;
-            if (level == replacedLevel && FaceCount() == 1) continue;
-            UlxSubResourceCreateData data = Describe(context, *image);
-            data.level = level;
-            data.layer = face;
-            ULX_TRY(made->CreateSubResource(data));
-            if (!resource->GfxMem(image->slot)) continue;
-            ULX_TRY(
-                UlxBlits::BltSubResource(context, {.source = resource,
-                                                   .sourceSlot = image->slot,
-                                                   .destination = made.Get(),
-                                                   .destinationSlot = made->CalcSubResIndex(level, face)}));
-        }
-    }
+    ULX_TRY(made->AdoptSubResource(context, 0, resource, 0));
+    made->ShareImage(0);
     return UlxStatus::Ok;
 }
 
 UlxStatus UlxTextureObject::ReclaimResource(UlxContext* context, u32 replacedLevel) {
-    if (resource && !HasForeignStorage()) return UlxStatus::Ok;
+    if (resource && !IsExternal()) return UlxStatus::Ok;
     Storage other(context);
-    ULX_TRY(CopyToOwnResource(context, replacedLevel, &other));
+    ULX_TRY(CreateOwnResource(context, replacedLevel, &other));
     SwapStorage(context, &other);
     return UlxStatus::Ok;
 }
 
 UlxStatus UlxTextureObject::CreateLevel(UlxContext* context, const UlxSubResourceCreateData& data,
                                         UlxImageFill fill) {
-    if (resource && !HasForeignStorage()) return SpecifyLevel(context, data, fill);
+    if (resource && !IsExternal()) return SpecifyLevel(context, data, fill);
     Storage other(context);
-    ULX_TRY(CopyToOwnResource(context, data.level, &other));
+    ULX_TRY(CreateOwnResource(context, data.level, &other));
     SwapStorage(context, &other);
     const UlxStatus status = SpecifyLevel(context, data, fill);
     if (status != UlxStatus::Ok) SwapStorage(context, &other);
@@ -230,8 +223,7 @@ UlxStatus UlxTextureObject::MakeImmutable(UlxContext* context, const UlxSubResou
 
 UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSamplerObject* unitSampler) {
     // Nothing is specified again if all levels are there, so EGL images of them show what is generated.
-    const bool keepsLevels = resource && resource->memoryType != UlxMemType::GLTextureExternal &&
-                             HasForeignStorage() && Image(BaseLevel()) && IsMipChainConsistent();
+    const bool keepsLevels = IsSourceOfImages() && Image(BaseLevel()) && IsMipChainConsistent();
     if (!keepsLevels) ULX_TRY(ReclaimResource(context, kNoLevel));
     const u32 first = BaseLevel(), last = MaxRequiredLevel();
     if (last <= first) return UlxStatus::Ok;
@@ -244,7 +236,7 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
         if (Image(first, face)) ULX_TRY(CreateSmallerLevels(context, face, last));
     }
     // Packed now, they needn't be copied again for the first draw.
-    ULX_TRY(resource->PreparePackedGpuAccess(context, levels));
+    if (!keepsLevels) ULX_TRY(resource->PreparePackedGpuAccess(context, levels));
 
     // Recorded draws keep the chain as it was.
     if (const u32 base = resource->CalcSubResIndex(first, 0);
@@ -307,7 +299,7 @@ UlxStatus UlxTextureObject::MapExternalResource(UlxContext* context, UlxResource
         .memoryType = UlxMemType::GLTextureExternal};
     Storage other(context);
     UlxScopedResource& adopted = other.resource;
-    ULX_TRY(Adopt(data, external, adopted.Out()));
+    ULX_TRY(CreateAlias(data, external, adopted.Out()));
     if (UlxGfxMem* memory = adopted->GfxMem(0); memory && kind == UlxDimensionType::External) {
         // The image's producer has filled it behind the GPU's caches.
         context->QueuePartialCacheInvalidate(memory->GpuAddress(), memory->Size() - memory->BaseOffset());
@@ -331,7 +323,7 @@ UlxStatus UlxTextureObject::BindTexImage(UlxContext* context, EglSurface* surfac
 bool UlxTextureObject::Shows(UlxContext* context, EglSurface* surface) const {
     const UlxResource* image = surface->TextureImage();
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
-    return resource && image && resource->GfxMem(0) && resource->GfxMem(0) == image->GfxMem(0);
+    return IsExternal() && image && resource->GfxMem(0) && resource->GfxMem(0) == image->GfxMem(0);
 }
 
 UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {

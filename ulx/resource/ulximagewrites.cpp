@@ -28,10 +28,10 @@ bool RendersToOldMemory(const UlxBuckets& buckets, const UlxEarlyMoves& moves) {
     const UlxFramebufferObject* framebuffer = buckets.params.framebuffer;
     if (!framebuffer || !buckets.recorded.Has(UlxRecorded::kUnbucketed)) return false;
     const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
-    return std::any_of(layout.surfaces, layout.surfaces + layout.surfaceCount,
-                       [&](const UlxRenderSurfaceDesc& surface) {
-                           return surface.memory && moves.Find(surface.memory, surface.slot);
-                       });
+    return std::any_of(
+        layout.surfaces, layout.surfaces + layout.surfaceCount, [&](const UlxRenderSurfaceDesc& surface) {
+            return surface.memory && moves.Find(surface.memory, surface.slot + surface.aliasOf.slot);
+        });
 }
 
 }  // namespace
@@ -72,8 +72,8 @@ bool UlxEarlyMoves::Concern(const UlxResource* resource) const {
 }
 
 // A move is remembered for as long as somebody may write to the old memory, and anybody look at the images.
-// Whoever may write there holds the memory; so nobody does if all of its holds are those of moves and of the
-// resource itself. Nobody looks at the images of a resource that only its moves hold.
+// Whoever may write there holds the memory; so nobody does if all of its holds are those of moves, of the
+// resource itself, and of EGL images. Nobody looks at the images of a resource that only its moves hold.
 bool UlxEarlyMoves::IsSettled(const UlxImageCopies& move) const {
     u32 holds = 0;
     for (const UlxImageCopies* other = first; other; other = other->next) holds += other->owner == move.owner;
@@ -84,7 +84,7 @@ bool UlxEarlyMoves::IsSettled(const UlxImageCopies& move) const {
         u32 known = HoldsOn(memory, *move.owner);
         for (const UlxImageCopies* other = first; other; other = other->next)
             known += HoldsOn(memory, *other->from);
-        if (memory->HolderCount() != known) return false;
+        if (memory->HolderCount() != known + memory->AliasCount()) return false;
     }
     return true;
 }
@@ -126,8 +126,12 @@ UlxImageWrites::~UlxImageWrites() {
     ULX_ASSERT(!first);
 }
 
-void UlxImageWrites::Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer) {
+void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, UlxGfxMem* memory, u32 slot,
+                          u32 firstLayer, u32 endLayer) {
     if (!memory) return;
+    slot += aliasOf.slot;
+    firstLayer += aliasOf.layer;
+    endLayer += aliasOf.layer;
     const UlxMutexLock lock(context->shareGroup->mutex);
     // What is submitted has its own way to the new place.
     if (first && first->submission.id == 0 && first->memory == memory && first->slot == slot &&

@@ -6,6 +6,7 @@
 
 class UlxContext;
 class UlxResource;
+struct UlxAliasedImage;
 struct UlxImageCopies;
 class UlxImageWrites;
 
@@ -59,8 +60,10 @@ public:
 
     // For everything that records a write to an image: render buckets, blits, shaders that store. Names its
     // layers, or slices of a volume. What isn't noted is lost if another context moves the image meanwhile.
-    // So where there are others, commands that there's no memory to note aren't run.
-    void Note(UlxContext* context, UlxGfxMem* memory, u32 slot, u32 firstLayer, u32 endLayer);
+    // So where there are others, commands that there's no memory to note aren't run. An alias writes to the
+    // image that it shows.
+    void Note(UlxContext* context, const UlxAliasedImage& aliasOf, UlxGfxMem* memory, u32 slot,
+              u32 firstLayer, u32 endLayer);
     // The context is about to move the images, and what the GPU has done by now comes along, whoever wrote
     // it. If the writer copied it once more, that could undo what others have written to the new place.
     static void ForgetDone(UlxContext* context, const UlxResource& images);

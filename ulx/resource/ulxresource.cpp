@@ -151,7 +151,10 @@ UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data, U
     }
     made->flags |= UlxSubResourceFlag::kDefined;
     if (fill) return FillOrRestore(data.context, slot, made, fill);
+    const UlxMutexLock lock(data.context->shareGroup->mutex);
+    const bool wasShared = subResources[slot] && subResources[slot]->flags & UlxSubResourceFlag::kShared;
     SetSubResource(data.context, slot, made);
+    FollowSharing(wasShared);
     return UlxStatus::Ok;
 }
 
@@ -163,6 +166,7 @@ UlxStatus UlxResource::FillOrRestore(UlxContext* context, u32 slot, UlxSubResour
         memory = UlxRef<UlxGfxMem>::Share(context, memories[slot]);
         flagBuffer = UlxRef<UlxGfxMem>::Share(context, HwGetFlagBufferGfxMem(slot));
         old = AttachSubResource(context, slot, made);
+        FollowSharing(old && old->flags & UlxSubResourceFlag::kShared);
     }
     UlxStatus status = fill();
     if (context->cmdMgr->HasLostCommands()) {
@@ -182,6 +186,7 @@ UlxStatus UlxResource::FillOrRestore(UlxContext* context, u32 slot, UlxSubResour
     SetSubResource(context, slot, old);
     HwSetFlagBufferGfxMem(context, slot, flagBuffer.Get());
     SetGfxMem(context, slot, memory.Get());
+    FollowSharing(false);
     return status;
 }
 
@@ -202,7 +207,7 @@ UlxStatus UlxResource::InitSubResource(const UlxSubResourceCreateData& data, Ulx
 }
 
 UlxStatus UlxResource::LayOutAlone(UlxContext* context, UlxSubResource* subResource) {
-    subResource->flags &= ~UlxSubResourceFlag::kPacked;
+    subResource->flags &= ~(UlxSubResourceFlag::kPacked | UlxSubResourceFlag::kShared);
     subResource->tileMode = flags & UlxResourceFlag::kTiled ? tileMode : UlxTileMode::Linear;
     SetupSubResourcePlanes(context, subResource);
     return HwInitSubResource(context, subResource);
@@ -293,6 +298,7 @@ UlxStatus UlxResource::AcquireSubResource(UlxContext* context, u32 slot, const U
         copy = CloneSubResource(*subResource);
         if (!copy) return UlxStatus::OutOfMemory;
         copy->flags |= UlxSubResourceFlag::kDefined;
+        copy->flags &= ~UlxSubResourceFlag::kShared;
     }
     SetSubResource(context, slot, copy);
     return UlxStatus::Ok;

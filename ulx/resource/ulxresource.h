@@ -32,6 +32,8 @@ constexpr u32 kAllLevels = 1u << 4;       // get memory with the first use by th
 constexpr u32 kAllLevelsIfSet = 1u << 5;  // as kAllLevels, if the setting allocFullMipChainOnFirstUse is on
 constexpr u32 kStaysMapped = 1u << 6;     // perhaps while the GPU works, so that its memory can't be replaced
 constexpr u32 kLentToCl = 1u << 7;        // kAdoptsStorage goes when OpenCL gives the memory back
+constexpr u32 kHasOwnImages = 1u << 8;    // kAdoptsStorage is for some images; see UlxResource::ShareImage
+constexpr u32 kAdoptsSome = kAdoptsStorage | kHasOwnImages;
 }  // namespace UlxResourceFlag
 
 // UlxResource::state: what happened to it.
@@ -209,9 +211,15 @@ public:
     // resources.
     UlxStatus AcquireSubResource(UlxContext* context, u32 slot, const UlxSubResource* subResource);
     UlxStatus AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
-    // Gives the first slot the description and the memory of an image of `source`, which gets memory if it
-    // has none.
-    UlxStatus AdoptSubResource(UlxContext* context, UlxResource* source, u32 sourceSlot);
+    // Gives the slot the description and the memory of an image of `source`, which gets memory if it has
+    // none.
+    UlxStatus AdoptSubResource(UlxContext* context, u32 slot, UlxResource* source, u32 sourceSlot);
+    // Makes the resource an alias: only another name of an image of `source`, or of a slice of it.
+    UlxStatus BecomeAlias(UlxContext* context, UlxResource* source, u32 sourceSlot, u32 slice = 0);
+    // An EGL image shows that image from now on, so that it can't move any more. If it's defined anew, it
+    // leaves its memory to the EGL image; the others stay. Only when the GPU needs a mip chain in one piece
+    // that has some of both kinds, all of them leave.
+    void ShareImage(u32 slot);
 
     // --- Before the GPU uses them
 
@@ -380,6 +388,8 @@ public:
     // needs the contents (glInvalidateFramebuffer); if it finds another count than at its last look, it loads
     // them.
     std::atomic<u32> overwriteCount = 0;
+    bool isAlias = false;  // see BecomeAlias
+    UlxAliasedImage aliasOf = {};
     UlxCompanion companion{this};  // of a multisampled image
     UlxPendingCopies pendingCopies;
 
@@ -404,6 +414,12 @@ private:
     // As ReplaceGfxMem, and others notice it.
     void SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory);
     UlxStatus FillOrRestore(UlxContext* context, u32 slot, UlxSubResource* made, UlxImageFill fill);
+    // An image has been defined anew, which may have been the last that an EGL image shows.
+    void FollowSharing(bool wasShared);
+    // Whether its memory comes from somebody else alone.
+    bool AdoptsAllStorage() const {
+        return (flags & UlxResourceFlag::kAdoptsSome) == UlxResourceFlag::kAdoptsStorage;
+    }
     // Null when memory is short.
     UlxSubResource* CloneSubResource(const UlxSubResource& subResource) const;
     // Lays a record out as one that has memory of its own.

@@ -62,7 +62,7 @@ UlxSubResourceRange UlxResource::ChainAround(u32 level) const {
 }
 
 bool UlxResource::AllocFullConsistentRange(const UlxSettings& settings) const {
-    if (state & UlxResourceState::kRangePrepared) return false;
+    if (state & UlxResourceState::kRangePrepared || flags & UlxResourceFlag::kAdoptsStorage) return false;
     return flags & UlxResourceFlag::kAllLevels ||
            (flags & UlxResourceFlag::kAllLevelsIfSet && settings.allocFullMipChainOnFirstUse);
 }

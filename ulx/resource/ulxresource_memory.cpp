@@ -33,9 +33,11 @@ void UlxResource::SubmitIfShared(UlxContext* context) {
 
 void UlxResource::ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
     if (memory) memory->IncRefCount();
+    if (memory && isAlias) memory->AddAlias();
     UlxGfxMem* old = memories[slot];
     HwSetGfxMem(context, slot, memory);
     companion.DropSamples();
+    if (old && isAlias) old->RemoveAlias();
     if (old) old->DecRefCount(context);
 }
 
@@ -51,12 +53,36 @@ UlxStatus UlxResource::AcquireGfxMem(UlxContext* context, u32 slot, UlxGfxMem* m
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxResource::AdoptSubResource(UlxContext* context, UlxResource* source, u32 sourceSlot) {
+UlxStatus UlxResource::AdoptSubResource(UlxContext* context, u32 slot, UlxResource* source, u32 sourceSlot) {
     ULX_TRY(source->PrepareGpuAccess(context, sourceSlot));
-    ULX_TRY(AcquireSubResource(context, 0, source->SubResource(sourceSlot)));
-    ULX_TRY(AcquireGfxMem(context, 0, source->GfxMem(sourceSlot)));
-    if (!HwIsSeparateFlagBuffer(0)) return UlxStatus::Ok;
-    return HwAcquireFlagBufferGfxMem(context, 0, source->HwGetFlagBufferGfxMem(sourceSlot));
+    ULX_TRY(AcquireSubResource(context, slot, source->SubResource(sourceSlot)));
+    ULX_TRY(AcquireGfxMem(context, slot, source->GfxMem(sourceSlot)));
+    if (!HwIsSeparateFlagBuffer(slot)) return UlxStatus::Ok;
+    return HwAcquireFlagBufferGfxMem(context, slot, source->HwGetFlagBufferGfxMem(sourceSlot));
+}
+
+UlxStatus UlxResource::BecomeAlias(UlxContext* context, UlxResource* source, u32 sourceSlot, u32 slice) {
+    isAlias = true;
+    aliasOf = {source->aliasOf.slot + sourceSlot, source->aliasOf.layer + slice};
+    return AdoptSubResource(context, 0, source, sourceSlot);
+}
+
+void UlxResource::ShareImage(u32 slot) {
+    flags = (flags | UlxResourceFlag::kAdoptsStorage) & ~UlxResourceFlag::kLentToCl;
+    // What else is a source gets another resource when it's defined anew, or never is.
+    if (memoryType == UlxMemType::GLTexture)
+        __atomic_or_fetch(&subResources[slot]->flags, UlxSubResourceFlag::kShared, __ATOMIC_RELAXED);
+}
+
+void UlxResource::FollowSharing(bool wasShared) {
+    const bool hasShared = !ForEachSlot(AllImages(), [this](u32 slot) {
+        return !subResources[slot] || !(subResources[slot]->flags & UlxSubResourceFlag::kShared);
+    });
+    if (hasShared) {
+        flags |= UlxResourceFlag::kAdoptsSome;
+    } else if (wasShared || flags & UlxResourceFlag::kHasOwnImages) {
+        flags &= ~UlxResourceFlag::kAdoptsSome;
+    }
 }
 
 void UlxResource::AddUser(UlxContext* context) {
@@ -113,6 +139,7 @@ UlxStatus UlxResource::AllocGfxMemForRange(UlxContext* context, const UlxSubReso
 
     const u32 slot = CalcSubResIndex(range.firstLevel, range.firstLayer);
     if (!SubResource(slot) || memories[slot]) return UlxStatus::Ok;
+    if (flags & UlxResourceFlag::kAdoptsStorage) return AllocGfxMem(context, slot);
     // If either fails, the image still works with memory of its own.
     if (inPackedRange && IsRangePackable(packedRange)) {
         (void)RepackRange(context, packedRange);
@@ -150,14 +177,14 @@ void UlxResource::PublishPrepared() {
 UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range) {
     if (IsPrepared(range)) return UlxStatus::Ok;
     context->imageWrites.TakeAlong(context);
-    if (flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
+    if (AdoptsAllStorage()) return UlxStatus::Ok;
     // Memory for one image may cost the others their place.
     const auto movesImages = [&] {
         const UlxMutexLock lock(context->shareGroup->mutex);
+        if (AllocFullConsistentRange(*context->settings)) return true;
         if (!range.single) return IsRangePackable(range) && !IsRangeFullyPacked(range);
         const u32 slot = CalcSubResIndex(range.firstLevel, range.firstLayer);
-        return SubResource(slot) && !memories[slot] &&
-               (!packedRange.IsEmpty() || AllocFullConsistentRange(*context->settings));
+        return SubResource(slot) && !memories[slot] && !packedRange.IsEmpty();
     };
     if (!range.single || movesImages()) {
         const UlxHelperContext helper(context, *this, UlxHelperContext::Work::Move);
@@ -171,7 +198,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     if (movesImages()) ULX_TRY(UlxImageWrites::ProvideFollowers(context, this));
     ULX_TRY(pendingCopies.Run(context));
     const UlxGroupTransaction transaction(context);
-    if (moving || flags & UlxResourceFlag::kAdoptsStorage) return UlxStatus::Ok;
+    if (moving || AdoptsAllStorage()) return UlxStatus::Ok;
     if (!range.single && !BaseOf(range)) return UlxStatus::Unsupported;
     if (!PackedGfxMem()) packedRange = {};
 
@@ -203,7 +230,7 @@ UlxStatus UlxResource::PrepareWriteAccess(UlxContext* context, u32 slot) {
     // What is taken along goes to where the image lies by now. Another move would only leave more to take
     // along, without end if two chains of a resource take turns in being packed.
     if (slotCount > 1 && SubResource(slot) && context->shareGroup->IsShared() &&
-        !context->imageWrites.IsTaking()) {
+        !(flags & UlxResourceFlag::kAdoptsStorage) && !context->imageWrites.IsTaking()) {
         const UlxMutexLock lock(context->shareGroup->mutex);
         // An image that can't be packed works with memory of its own.
         (void)PreparePackedGpuAccess(context, ChainAround(subResources[slot]->level));
@@ -212,7 +239,7 @@ UlxStatus UlxResource::PrepareWriteAccess(UlxContext* context, u32 slot) {
 }
 
 UlxStatus UlxResource::PrepareAllImages(UlxContext* context) {
-    if (slotCount > 1) {
+    if (slotCount > 1 && !(flags & UlxResourceFlag::kAdoptsStorage)) {
         // Afterwards nothing can be packed, but a texture's parameters may still ask for more levels.
         const UlxMutexLock lock(context->shareGroup->mutex);
         u32 level = packedRange.firstLevel;

@@ -31,7 +31,9 @@ UlxStatus UlxResource::RepackRange(UlxContext* context, const UlxSubResourceRang
     const UlxSubResourceRange range = {wanted.firstLevel, wanted.endLevel, 0, LayerCount()};
     if (!IsRangePackable(range)) return UlxStatus::Unsupported;
     Move move(context, this);
-    ULX_TRY(move.Begin(flags, cacheMode));
+    const bool leavesEglImages = flags & UlxResourceFlag::kAdoptsStorage;
+    ULX_TRY(move.Begin(leavesEglImages ? flags & ~UlxResourceFlag::kAdoptsSome : u32(flags), cacheMode));
+    if (leavesEglImages) ULX_TRY(move.Add(AllImages()));
     if (!packedRange.IsEmpty() && packedRange != range) {
         UlxReportPerformance(&context->khrDebug, "Unpacking allocations for resource %p", this);
         for (u32 slot = 0; slot < slotCount; ++slot) {

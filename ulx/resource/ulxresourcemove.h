@@ -11,8 +11,9 @@
 // Who may move it, and when. Any context that needs it elsewhere, even for a mere read. The context holds the
 // share group's mutex from its look at the images to their new layout. Before that it lets those finish who
 // write pixels there on the CPU (AwaitPixelWriters). Memory that somebody else has, too, stays where it is
-// (kAdoptsStorage). A move costs the GPU a copy, and so there should be few: a mip chain lies together from
-// its first level on where that can be foreseen, and else who writes a level packs the chain for its readers.
+// (kAdoptsStorage; for EGL images see ShareImage). A move costs the GPU a copy, and so there should be few: a
+// mip chain lies together from its first level on where that can be foreseen, and else who writes a level
+// packs the chain for its readers.
 //
 // What others see meanwhile. They use the new place as soon as they get the mutex, and take it for complete.
 // So the copies are submitted before; if a late window or a sync may hold this context back, by another one

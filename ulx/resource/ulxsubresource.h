@@ -37,6 +37,14 @@ struct UlxSubResourceRange {
     }
 };
 
+// Which image of a resource another one shows that is only another name for it. All zeros for one that isn't.
+struct UlxAliasedImage {
+    u32 slot;
+    u32 layer;
+
+    bool operator==(const UlxAliasedImage&) const = default;
+};
+
 // Where one plane of a sub-resource lies in its memory. Elements are pixels, or blocks of compressed formats.
 struct UlxSubResourcePlane {
     u32 elementSize;  // bytes
@@ -54,6 +62,7 @@ namespace UlxSubResourceFlag {
 constexpr u32 kDefined = 1u << 0;       // by the application; else the driver made it to complete a mip chain
 constexpr u32 kPacked = 1u << 1;        // lies in the memory that a range of levels has in common
 constexpr u32 kHardwarePart = 1u << 2;  // the record goes on with fields of the hardware layer
+constexpr u32 kShared = 1u << 3;        // an EGL image has its pixels, too
 }  // namespace UlxSubResourceFlag
 
 constexpr u32 kUlxMaxLevels = 32;  // of a chain whose extents have 32 bits

@@ -162,7 +162,7 @@ void UlxBuckets::ReferenceSurfaces(const UlxRenderBucket& bucket) {
         const UlxRenderSurfaceDesc& surface = bucket.renderingLayout->surfaces[i];
         context->cmdMgr->GfxMemReferenced(
             surface.memory, UlxAccessType::Write | UlxAccessType::ByFramebuffer | UlxAccessType::Confirmed);
-        context->imageWrites.Note(context, surface.memory, surface.slot, surface.firstLayer,
+        context->imageWrites.Note(context, surface.aliasOf, surface.memory, surface.slot, surface.firstLayer,
                                   surface.endLayer);
     }
 }

@@ -44,6 +44,7 @@ void PlaceSurface(UlxContext* context, UlxRenderingLayout* layout, u32 index, co
     UlxRenderSurfaceDesc& surface = layout->surfaces[index];
     const UlxSubResource& image = *resource.SubResource(surface.slot);
     surface.memory = resource.GfxMem(surface.slot);
+    surface.aliasOf = resource.aliasOf;
     surface.tileMode = image.tileMode;
     surface.samples = image.SampleCount();
     surface.planeWidth = image.planes[plane].width;

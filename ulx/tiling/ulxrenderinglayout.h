@@ -41,6 +41,7 @@ struct UlxRenderSurfaceDesc {
     u32 slot;   // of the image in its resource; of a layered cube map, the first face
     u32 firstLayer;
     u32 endLayer;
+    UlxAliasedImage aliasOf;  // of the resource
 
     _ZEBPIXELFORMAT format;
     UlxTileMode tileMode;
