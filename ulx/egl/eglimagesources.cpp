@@ -25,6 +25,21 @@ static void KeepSlice(UlxSubResource* image, u32 slice) {
     image->depth = 1;
 }
 
+// Whether a context that is alone would lay the texture out too late, as a sync holds it back. Other share
+// groups may use the image at once. Only if some of it is still to be written, they have to wait for that,
+// and so for the copies behind it.
+static bool WouldBeLaidOutLate(UlxContext* context, u32 name) {
+    if (context->shareGroup->IsShared() || !context->serverWaits.MayHoldBack()) return false;
+    const auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
+    const UlxResource* source = texture ? texture->resource : nullptr;
+    if (!source || source->flags & UlxResourceFlag::kAdoptsStorage) return false;
+    const bool mayMove = source->memoryType == UlxMemType::GLTextureImmutable || !source->HasSingleMipLevel();
+    return mayMove && source->ForEachSlot(source->AllImages(), [&](u32 slot) {
+        const UlxGfxMem* memory = source->GfxMem(slot);
+        return !memory || !context->serverWaits.HaveHeldBack(memory->LastWrite(context));
+    });
+}
+
 EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& context, EGLenum target,
                                            EGLClientBuffer buffer, const EGLint* attributes) {
     const uintptr_t name = reinterpret_cast<uintptr_t>(buffer);
@@ -35,15 +50,18 @@ EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& cont
 }
 
 bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attributes) {
-    // The work is done in the source's context, or in a new one of its group if another thread is using that.
+    // The work is done in the source's context, or in a new one of its group if another thread is using that
+    // or a sync holds it back.
     const EglThreadBinding::Hold hold(owner.binding);
     const bool inUse = hold.IsBoundToOtherThan(UlxOsUtils::GetThreadID());
-    UlxContext* context = inUse ? owner.CreateSharedUlxContext() : owner.GetUlxContext();
+    const bool needsOther =
+        inUse || (target != EGL_GL_RENDERBUFFER_KHR && WouldBeLaidOutLate(owner.GetUlxContext(), name));
+    UlxContext* context = needsOther ? owner.CreateSharedUlxContext() : owner.GetUlxContext();
     ULX_EGL_REFUSE_IF(!context, EGL_BAD_ALLOC, "Couldn't make a context to prepare the image in");
     const bool taken = TakeStorage(context, name, attributes);
 
     // Nobody else may submit what a failed attempt has recorded.
-    if (inUse) {
+    if (needsOther) {
         owner.DestroySharedUlxContext(context);
     } else {
         context->cmdMgr->Flush(UlxFlushReason::BltDependency);

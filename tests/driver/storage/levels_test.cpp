@@ -202,6 +202,53 @@ TEST_F(LevelsTest, OnlyTheLevelThatIsDefinedAnewLeavesAnEglImage) {
     }
 }
 
+// The source has to move first, and its context is held back. Another share group sees at once what was there
+// before that, and what is rendered later behind a fence.
+TEST_F(LevelsTest, AnEglImageOfALateContextIsCompleteForOtherShareGroups) {
+    for (int i = 0; i < 16; ++i) {
+        const Gate gate = kGates[1 + (i & 1)];
+        const bool isImmutable = i & 2, isAlone = i & 4, isRenderedLate = i & 8;
+        SCOPED_TRACE(testing::Message()
+                     << "gate " << int(gate) << (isImmutable ? ", immutable" : "")
+                     << (isAlone ? ", alone" : "") << (isRenderedLate ? ", rendered late" : ""));
+        RestartWith({{"allocFullMipChainOnFirstUse", 0}});
+        if (!isAlone) NewContext(context);
+        other = NewContext();
+        otherSurface = NewPbuffer(kSize, kSize);
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        if (isImmutable) glTexStorage2D(GL_TEXTURE_2D, 8, GL_RGBA8, kSize, kSize);
+        for (int level = 0; kSize >> level; ++level) {
+            if (!isImmutable) Define(level, kRed);
+            Attach(texture, level);
+            DrawRect({0, 0, kSize >> level, kSize >> level}, kWhite);
+        }
+        glFinish();
+        Close(gate);
+        if (isRenderedLate) {
+            Attach(texture, 0);
+            DrawRect({0, 0, kSize, kSize}, kGreen);
+            glFlush();
+        }
+        const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                    EGLClientBuffer(std::uintptr_t(texture)), nullptr);
+        const EGLSyncKHR fence = eglCreateSyncKHR(display, EGL_SYNC_FENCE_KHR, nullptr);
+        glFlush();
+        InOther([&] {
+            UseFragmentShader("uniform sampler2D t; out vec4 o; void main() { o = texture(t, vec2(0.5)); }");
+            NewEmptyTexture(GL_TEXTURE_2D);
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            if (isRenderedLate) eglWaitSyncKHR(display, fence, 0);
+            glViewport(0, 0, kSome.width, kSome.height);
+            DrawQuad();
+            glFlush();
+            if (isRenderedLate) gates.Open();
+            EXPECT_TRUE(PixelsAre(kSome, isRenderedLate ? kGreen : kWhite));
+        });
+        gates.Open();
+        EXPECT_TRUE(Shows(texture, 0, isRenderedLate ? kGreen : kWhite));
+    }
+}
+
 // All of it at random. A context uses pixels that it has written itself, or that were there at the last
 // glFinish of both.
 class RandomLevelsTest : public LevelsTest {
