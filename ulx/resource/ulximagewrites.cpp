@@ -211,8 +211,12 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
             continue;
         }
         *link = write->next;
+        // The copy may move the images once more, which drops the moves of deleted ones.
+        UlxResource* images = move->owner;
+        images->Hold();
         context->SetError(
-            move->RecordLayers(context, move->owner, write->slot, write->firstLayer, write->endLayer));
+            move->RecordLayers(context, images, write->slot, write->firstLayer, write->endLayer));
+        images->Destroy(context);
         write->memory->DecRefCount(context);
         delete write;
         hasTaken = true;

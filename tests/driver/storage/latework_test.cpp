@@ -303,6 +303,20 @@ TEST_F(LateWorkTest, AContextThatJoinsMeanwhileReadsAndWrites) {
     }
 }
 
+// Its levels came one by one, and their pixels are on their way to memory of their own.
+TEST_F(LateWorkTest, AContextMayJoinWhenATextureHasJustBeenDeleted) {
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    for (int level = 5; level >= 0; --level) {
+        const int size = 32 >> level;
+        const std::vector<Rgba> pixels(std::size_t(size) * size * kLayers, kRed);
+        glTexImage3D(GL_TEXTURE_2D_ARRAY, level, GL_RGBA8, size, size, kLayers, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     level % 3 == 0 ? nullptr : pixels.data());
+    }
+    glDeleteTextures(1, &texture);
+    std::jthread([&] { MakeCurrent(NewContext(context), NewPbuffer(8, 8)); }).join();
+    glFinish();
+}
+
 // The first context renders to one layer. The others read and change a layer that was complete before.
 TEST_F(LateWorkTest, OtherLayersAreReadAndWrittenMeanwhile) {
     enum class Mover { None, First, Second };  // who is first to store into the texture
