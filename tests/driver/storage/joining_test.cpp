@@ -167,6 +167,23 @@ protected:
              [&] { return Corners(); },
              {kWhite, kWhite},
              {kBlue, kWhite}},
+            {"another first level, after an EGL image",
+             [&] {
+                 texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+                 for (int level = 0; kSize >> level; ++level) Define(level, kWhite);
+                 Draw(1);
+                 const EGLImageKHR image = NewImage(texture);
+                 EXPECT_TRUE(eglDestroyImageKHR(display, image));
+             },
+             [&] {
+                 Draw(1);
+                 Define(0, kGreen);
+             },
+             [&] {
+                 return std::vector<Rgba>{Corners(0)[0], Corners(1)[0], Corners(3)[1]};
+             },
+             {kWhite, kWhite, kWhite},
+             {kGreen, kWhite, kWhite}},
             {"samples are resolved",
              [&] {
                  texture = NewEmptyTexture(GL_TEXTURE_2D);
@@ -197,25 +214,6 @@ protected:
              {kWhite, kWhite},
              {kWhite, kWhite}},
         };
-    }
-    Case AfterAnImage() {
-        return {"another first level, after an EGL image",
-                [&] {
-                    texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
-                    for (int level = 0; kSize >> level; ++level) Define(level, kWhite);
-                    Draw(1);
-                    const EGLImageKHR image = NewImage(texture);
-                    EXPECT_TRUE(eglDestroyImageKHR(display, image));
-                },
-                [&] {
-                    Draw(1);
-                    Define(0, kGreen);
-                },
-                [&] {
-                    return std::vector<Rgba>{Corners(0)[0], Corners(1)[0], Corners(3)[1]};
-                },
-                {kWhite, kWhite, kWhite},
-                {kGreen, kWhite, kWhite}};
     }
     void AttachSamples(GLenum target) const {
         BindNewFramebuffer(target);
@@ -306,10 +304,8 @@ TEST_F(JoiningTest, ANewContextFindsAllAsItWasLeft) {
 
 // Another thread makes an EGL image of a texture, for which the driver needs a context of its own.
 TEST_F(JoiningTest, AnImageByAnotherThreadChangesNothing) {
-    std::vector<Case> cases = Cases();
-    cases.push_back(AfterAnImage());
     for (int frame = 0; frame < int(Frame::Count); ++frame) {
-        for (const Case& c : cases) {
+        for (const Case& c : Cases()) {
             SCOPED_TRACE(testing::Message() << c.name << ", " << kFrames[frame]);
             RestartWith({});
             bufferReader = 0;

@@ -95,7 +95,7 @@ protected:
         const auto way = BufferWay(Between(0, int(BufferWay::Count) - 1));
         NoteWrite(who, buffer.content, quarter, color);
         Tell(who, buffer) << kBufferWays[int(way)] << " quarter " << quarter << ", " << color;
-        Run(who, buffer, nullptr, [&own = contexts[std::size_t(who)], &buffer, way, quarter, color] {
+        Run(who, buffer, nullptr, [&own = contexts[who], &buffer, way, quarter, color] {
             Write(own, buffer, way, buffer.First(quarter), color);
         });
     }
@@ -150,7 +150,7 @@ protected:
         const bool isAttribute = OneIn(2);
         Tell(who, buffer) << "draws with quarter " << quarter << (isAttribute ? " as an attribute" : "");
         Run(who, buffer, nullptr,
-            [&own = contexts[std::size_t(who)], &buffer, first = buffer.First(quarter), pixel, isAttribute] {
+            [&own = contexts[who], &buffer, first = buffer.First(quarter), pixel, isAttribute] {
                 glBindFramebuffer(GL_FRAMEBUFFER, own.shown);
                 glViewport(pixel, 0, 1, 1);
                 if (!isAttribute) {
@@ -174,7 +174,7 @@ protected:
         JoinUsers(buffer, nullptr);
         Await(who, buffer.content);
         Tell(who, buffer) << "maps it to read";
-        contexts[std::size_t(who)].worker->Do([&] {
+        contexts[who].worker->Do([&] {
             glBindBuffer(GL_COPY_WRITE_BUFFER, buffer.name);
             const std::vector<Rgba> words = ReadBuffer<Rgba>(GL_COPY_WRITE_BUFFER, std::size_t(buffer.size));
             for (int i = 0; i < 4; ++i) {

@@ -136,15 +136,16 @@ protected:
         const Rgba color = AnyColor();
         auto way = Way(Between(0, int(Way::Count) - 1));
         if (way >= Way::SiblingUpload && picture.kind->target != GL_TEXTURE_2D) way = Way::Store;
-        if (way >= Way::Store && way != Way::Copy && !picture.isImmutable) way = Way::Clear;
+        if (way == Way::Store && !picture.isImmutable) way = Way::Clear;
         NoteWrite(who, image, quarter, color);
         Tell(who, picture) << "level " << image.level << ", layer " << image.layer << ": " << kWays[int(way)]
                            << ", quarter " << quarter << ", " << color;
         // The driver needs a context of its own for an image of another thread's.
-        const EGLContext owner = contexts[std::size_t(OneIn(2) ? who : AnyContext())].handle;
+        const EGLContext owner = contexts[OneIn(2) ? who : AnyContext()].handle;
         Run(who, picture, &image,
-            [this, &own = contexts[std::size_t(who)], &picture, &image, way, rect = image.Part(quarter),
-             color, owner] { Write(own, picture, image, way, rect, color, owner); });
+            [this, &own = contexts[who], &picture, &image, way, rect = image.Part(quarter), color, owner] {
+                Write(own, picture, image, way, rect, color, owner);
+            });
     }
     void Write(Context& own, const Picture& picture, const Image& image, Way way, GlRect rect, Rgba color,
                EGLContext owner) {
@@ -277,7 +278,7 @@ protected:
         picture.isImmutable = OneIn(2);
         Tell(who, picture) << "makes a new " << picture.kind->sampler
                            << (picture.isImmutable ? ", immutable" : "");
-        contexts[std::size_t(who)].worker->Do([&] {
+        contexts[who].worker->Do([&] {
             glDeleteTextures(1, &picture.texture);
             picture.texture = NewEmptyTexture(picture.kind->target);
         });
@@ -330,7 +331,7 @@ protected:
         const int i = Between(0, 3), pixel = AddLook(who, picture, image.quarters[i]);
         Tell(who, picture) << "level " << image.level << ", layer " << image.layer << ": samples quarter "
                            << i;
-        Run(who, picture, &image, [this, &own = contexts[std::size_t(who)], &picture, &image, i, pixel] {
+        Run(who, picture, &image, [this, &own = contexts[who], &picture, &image, i, pixel] {
             glBindFramebuffer(GL_FRAMEBUFFER, own.shown);
             glViewport(pixel, 0, 1, 1);
             glBindTexture(picture.kind->target, picture.texture);
@@ -346,7 +347,7 @@ protected:
         Await(who, image);
         std::vector<Rgba> pixels;
         Tell(who, picture) << "level " << image.level << ", layer " << image.layer << ": reads";
-        contexts[std::size_t(who)].worker->Do([&, copies = OneIn(3)] {
+        contexts[who].worker->Do([&, copies = OneIn(3)] {
             GLuint copy = 0;
             if (copies) {
                 copy = NewTexture(image.size, image.size);

@@ -19,8 +19,7 @@ protected:
             case 1:
                 return BeHeldBack(who);
             case 2:
-                return mayBlock && OneIn(3) ? Finish(who)
-                                            : contexts[std::size_t(who)].worker->Do([] { glFlush(); });
+                return mayBlock && OneIn(3) ? Finish(who) : contexts[who].worker->Do([] { glFlush(); });
             case 3:
                 return ChangeLevels(who, picture);
             case 4:
@@ -53,7 +52,7 @@ protected:
             return Leave(who);
         }
         int next = 0;
-        while (contexts[std::size_t(next)].handle) ++next;
+        while (contexts[next].handle) ++next;
         if (next == mostContexts) return;
         TellAll(next, "joins");
         Join(next);
@@ -61,7 +60,7 @@ protected:
     // Then nobody has to wait for what it has written, whoever joins later.
     void Finish(int who) {
         TellAll(who, "finishes");
-        contexts[std::size_t(who)].worker->Do([] { glFinish(); });
+        contexts[who].worker->Do([] { glFinish(); });
         ForEachContent([&](Content& content) {
             if (content.writer == who && !content.written) content.knownTo = ~0u;
         });
@@ -87,12 +86,12 @@ protected:
     void CheckAll() {
         gates.Open();
         for (int who = 0; who < kMostContexts; ++who) {
-            if (!contexts[std::size_t(who)].handle) continue;
-            contexts[std::size_t(who)].worker->Do([] { glFinish(); });
+            if (!contexts[who].handle) continue;
+            contexts[who].worker->Do([] { glFinish(); });
             CheckShown(who);
         }
         for (int who = 0; who < kMostContexts && !HasFailure(); ++who) {
-            if (!contexts[std::size_t(who)].handle) continue;
+            if (!contexts[who].handle) continue;
             for (Buffer& buffer : buffers) Read(who, buffer);
             for (Picture& picture : pictures) {
                 for (const auto& image : picture.images) {

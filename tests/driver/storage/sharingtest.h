@@ -126,16 +126,16 @@ protected:
     }
     // On the newcomer's thread, or on another one's that has a context already.
     void Join(int who) {
-        Context& own = contexts[std::size_t(who)];
+        Context& own = contexts[who];
         const int host = AnyContext();
-        const EGLContext share = contexts[std::size_t(host)].handle;
-        contexts[std::size_t(OneIn(3) ? host : who)].worker->Do([&] { own.handle = NewContext(share); });
+        const EGLContext share = contexts[host].handle;
+        contexts[OneIn(3) ? host : who].worker->Do([&] { own.handle = NewContext(share); });
         own.worker->Do([&] { Enter(own); });
     }
     void Leave(int who) {
         for (const Context& each : contexts) each.worker->Join();
         CheckShown(who);
-        Context& own = contexts[std::size_t(who)];
+        Context& own = contexts[who];
         own.worker->Do([&, isCurrent = OneIn(2)] {
             if (!isCurrent) MakeCurrent(EGL_NO_CONTEXT);
             EXPECT_TRUE(eglDestroyContext(display, std::exchange(own.handle, EGL_NO_CONTEXT)));
@@ -151,7 +151,7 @@ protected:
     int AnyContext() {
         int who = 0;
         do who = Between(0, kMostContexts - 1);
-        while (!contexts[std::size_t(who)].handle);
+        while (!contexts[who].handle);
         return who;
     }
 
@@ -161,7 +161,7 @@ protected:
 
     // Beside the tasks of others, unless they use the same content.
     void Run(int who, const Object& object, const Content* content, std::function<void()> task) {
-        Context& own = contexts[std::size_t(who)];
+        Context& own = contexts[who];
         own.worker->Start([task = std::move(task)] {
             task();
             EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
@@ -179,7 +179,7 @@ protected:
 
     void Fence(Content& content) {
         if (content.written) return;
-        contexts[std::size_t(content.writer)].worker->Do([&] {
+        contexts[content.writer].worker->Do([&] {
             content.written = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
             content.native = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
             glFlush();
@@ -189,7 +189,7 @@ protected:
         if (content.knownTo >> who & 1) return;
         Fence(content);
         const bool isLong = mayBlock && OneIn(4), isNative = OneIn(3);
-        contexts[std::size_t(who)].worker->Do([&] {
+        contexts[who].worker->Do([&] {
             if (isLong) {
                 EXPECT_NE(glClientWaitSync(content.written, 0, GL_TIMEOUT_IGNORED), GLenum(GL_WAIT_FAILED));
             } else if (isNative) {
@@ -210,8 +210,7 @@ protected:
             if (quarter >= 0 && quarter != i) continue;
             for (Context& other : contexts) {
                 for (Look& look : other.looks) {
-                    if (&other != &contexts[std::size_t(who)] && look.colors == content.quarters[i])
-                        look.isLast = false;
+                    if (&other != &contexts[who] && look.colors == content.quarters[i]) look.isLast = false;
                 }
             }
             content.quarters[i]->push_back(color);
@@ -223,13 +222,13 @@ protected:
 
     // Another draw to `shown`, and its pixel there.
     int AddLook(int who, const Object& object, const Colors& colors) {
-        Context& own = contexts[std::size_t(who)];
+        Context& own = contexts[who];
         if (own.looks.size() == kShown) CheckShown(who);
         own.looks.push_back({colors, colors->size() - 1, true, &object, step});
         return int(own.looks.size()) - 1;
     }
     void CheckShown(int who) {
-        Context& own = contexts[std::size_t(who)];
+        Context& own = contexts[who];
         std::vector<Rgba> pixels;
         own.worker->Do([&] {
             glBindFramebuffer(GL_FRAMEBUFFER, own.shown);
@@ -247,7 +246,7 @@ protected:
 
     // What the context submits from now on waits. The first one has the window.
     void HoldBack(int who) {
-        contexts[std::size_t(who)].worker->Do([&, isWindow = who == 0 && !OneIn(4)] {
+        contexts[who].worker->Do([&, isWindow = who == 0 && !OneIn(4)] {
             if (!isWindow) return gates.AddSync();
             Swap();
             gates.AddWindowBuffer(kWindow);
