@@ -138,8 +138,9 @@ void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, U
         first->firstLayer <= firstLayer && first->endLayer >= endLayer) {
         return;
     }
-    // If only the writes to it hold the last image, it was deleted, and nobody will look for it.
-    if (first && first->memory != memory) {
+    // If only the writes to it hold the last image, it was deleted, and nobody will look for it. Memory of
+    // others can't be let go here, as that waits for the GPU.
+    if (first && first->memory != memory && !first->memory->IsExternal()) {
         u32 holds = 0;
         for (const Write* last = first; last && last->memory == first->memory; last = last->next) ++holds;
         for (holds = first->memory->HolderCount() == holds ? holds : 0; holds != 0; --holds) {

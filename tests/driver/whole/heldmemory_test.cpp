@@ -5,6 +5,7 @@
 
 #include "tests/harness/gates.h"
 #include "tests/harness/gltest.h"
+#include "ulx/format/ulxpixelformat.h"
 
 // GPU memory that the driver keeps although the application has no use for it any more: in pools, and for
 // commands that aren't submitted yet.
@@ -202,6 +203,33 @@ TEST_F(HeldMemoryThreadTest, MemoryThatNobodyWantsIsntWaitedFor) {
     glFinish();
     EXPECT_GT(pvntest::TakeTraffic().submissions, 2u);
     EXPECT_LE(GpuBytes(), before + 80 * kMegabyte);
+}
+
+// Memory of somebody else's goes back to him only when the GPU is done with it, so it stays until then.
+TEST_F(HeldMemoryThreadTest, ANativeBufferThatIsGoneIsntWaitedFor) {
+    const GLuint source = NewTexture(64, 64, texels.data()), target = NewTexture(64, 64);
+    const EGLClientBuffer buffer = windowtest::CreateBuffer({64, 64, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
+    const EGLImageKHR image = eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr);
+    const GLuint native = BindNewTexture(GL_TEXTURE_2D);
+    glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+    eglDestroyImageKHR(display, image);
+    windowtest::DestroyBuffer(buffer);
+    const auto copyTo = [&](GLuint texture) {
+        glCopyImageSubData(source, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, 0, 0, 0, 64, 64, 1);
+    };
+    glFinish();
+    Gates gates;
+    gates.AddSync();
+    pvntest::TakeTraffic();
+    copyTo(native);
+    glDeleteTextures(1, &native);
+    {
+        const GateKeeper keeper(gates);  // or the test would hang
+        copyTo(target);
+        EXPECT_EQ(pvntest::TakeTraffic().submissions, 0u);
+    }
+    NewFramebuffer(target);
+    EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, texels[0]));
 }
 
 // The submission comes in the middle of a pass with several samples and depth, of a query, and of transform
