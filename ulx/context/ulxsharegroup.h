@@ -65,6 +65,8 @@ public:
     // How many UlxGroupTransaction the holder of the mutex has open.
     u32 transactions = 0;
     UlxEarlyMoves earlyMoves;
+    // A late context's copies to memory that can't be left again. Who joins comes behind them.
+    UlxTimestamp copiesToStay;
     UlxList<UlxLentObject*> lentToCl;  // owned; guarded by the mutex
     // A buffer that others still write to. One of them takes it along when it submits its commands.
     void MoveLater(UlxLentObject* lent, UlxResource* resource, UlxResource* nextStorage);

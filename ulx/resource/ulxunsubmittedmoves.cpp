@@ -30,6 +30,13 @@ void AwaitForAWhile(UlxContext* newContext, const UlxTimestamp& work) {
                                           device.Patience());
 }
 
+// Whoever has joined the group before may only have come behind them, too.
+UlxStatus AwaitCopiesToStay(UlxContext* newContext) {
+    const UlxTimestamp& copies = newContext->shareGroup->copiesToStay;
+    const bool areUnderWay = UlxIsInUse(newContext->cmdMgr->TimestampStatus(copies, true));
+    return areUnderWay ? UlxSyncs::AwaitWork(newContext, copies) : UlxStatus::Ok;
+}
+
 }  // namespace
 
 UlxStatus UlxImageCopies::Record(UlxContext* context) const {
@@ -103,7 +110,7 @@ UlxResource* UlxUnsubmittedMoves::SourceOf(UlxContext* context, UlxResource* ima
 
 UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
-    if (!first) return UlxStatus::Ok;
+    if (!first) return AwaitCopiesToStay(newContext);
     // Where memory stays, copies that are submitted aren't repeated if that can be helped: what follows them
     // may run at any moment, and would be overwritten. The new context's work comes behind them instead.
     const UlxTimestamp submitted = last->submission;
@@ -113,7 +120,6 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     if (staying && submitted.id != 0 && !endsByItself) AwaitForAWhile(newContext, submitted);
     ULX_TRY(UlxImageWrites::ProvideFollowers(newContext));
     const UlxLossWatch watch(*newContext->cmdMgr);
-    bool awaitsAll = false;
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
         if (!copies->IsUnderWay(newContext)) continue;
         if (!Stays(*copies->owner)) {
@@ -121,14 +127,14 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
             if (!UlxResource::Move::HaveArrived(newContext, copies->owner, *this))
                 ULX_TRY(copies->owner->MoveAway(newContext, *this));
         } else if (submitted.id != 0 && endsByItself) {
-            awaitsAll = true;
+            newContext->shareGroup->copiesToStay = submitted;
         } else {
             ULX_TRY(copies->Record(newContext));
         }
     }
     newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);
     newContext->cmdMgr->WaitForAllSubmitted();
-    if (awaitsAll) ULX_TRY(UlxSyncs::AwaitWork(newContext, submitted));
+    ULX_TRY(AwaitCopiesToStay(newContext));
     return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
 }
 
@@ -152,8 +158,10 @@ void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
 }
 
 void UlxUnsubmittedMoves::Clear(UlxContext* context) {
-    if (!first) return;
-    const UlxMutexLock lock(context->shareGroup->mutex);
+    UlxShareGroup* group = context->shareGroup;
+    if (!group) return;
+    const UlxMutexLock lock(group->mutex);
+    if (group->copiesToStay.context == context) group->copiesToStay = {};
     while (UlxImageCopies* copies = first) {
         first = copies->next;
         copies->owner->Destroy(context);

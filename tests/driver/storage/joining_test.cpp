@@ -302,6 +302,31 @@ TEST_F(JoiningTest, ANewContextFindsAllAsItWasLeft) {
     }
 }
 
+// It joins by way of a second one, while the part of a buffer that hasn't changed may still have to be
+// copied.
+TEST_F(JoiningTest, AThirdContextFindsABuffer) {
+    for (int frame = 0; frame < int(Frame::Count); ++frame) {
+        RestartWith({});
+        bufferReader = 0;
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        Render({.prepare = [&] { buffer = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17, 0xFF)); },
+                .frame =
+                    [&] {
+                        DrawBuffer(0);
+                        glBindBuffer(GL_ARRAY_BUFFER, buffer);
+                        glBufferSubData(GL_ARRAY_BUFFER, 0, 1 << 14, Filled(kGreen, 1 << 12).data());
+                        DrawBuffer(0);
+                    }},
+               Frame(frame));
+        Join([&] {
+            MakeCurrent(NewContext(NewContext(context)), pbuffer);
+            const GateKeeper keeper(gates);
+            DrawBuffer(1 << 14);
+            EXPECT_EQ(ReadPixel(0, 0), kWhite) << kFrames[frame];
+        });
+    }
+}
+
 // Another thread makes an EGL image of a texture, for which the driver needs a context of its own.
 TEST_F(JoiningTest, AnImageByAnotherThreadChangesNothing) {
     for (int frame = 0; frame < int(Frame::Count); ++frame) {
