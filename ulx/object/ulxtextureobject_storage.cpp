@@ -114,6 +114,8 @@ UlxStatus UlxTextureObject::CreateOwnResource(UlxContext* context, u32 replacedL
     const bool expectsMipmaps =
         vote == Vote::None ? ExpectsMipmaps(*sampler, context->mipmapVotes) : vote == Vote::SeveralLevels;
     const bool keepsImage = Image(0) && replacedLevel != 0;
+    // The memory knows what is compressed by levels and faces, so only a first one can be a first one here.
+    const bool staysShared = keepsImage && resource->aliasOf == UlxAliasedImage{};
     // The invalid texture is read in formats of any size, which its tiles wouldn't fit.
     UlxScopedResource& made = own->resource;
     ULX_TRY(UlxResource::Create({.context = context,
@@ -122,12 +124,16 @@ UlxStatus UlxTextureObject::CreateOwnResource(UlxContext* context, u32 replacedL
                                  .flags = (internal ? 0 : UlxResourceFlag::kTiled) |
                                           (expectsMipmaps ? UlxResourceFlag::kAllLevelsIfSet : 0) |
                                           (settings->renameableTextures ? UlxResourceFlag::kRenamable : 0) |
-                                          (keepsImage ? UlxResourceFlag::kAdoptsSome : 0),
+                                          (staysShared ? UlxResourceFlag::kAdoptsSome : 0),
                                  .cacheMode = UlxCpuCacheType(settings->textureCacheMode),
                                  .memoryType = UlxMemType::GLTexture},
                                 made.Out()));
     if (!keepsImage) return UlxStatus::Ok;
     ULX_TRY(PerformShadowCopy(context));
+    if (!staysShared) {
+        ULX_TRY(made->CreateSubResource(Describe(context, *Image(0))));
+        return UlxBlits::BltSubResource(context, {.source = resource, .destination = made.Get()});
+    }
     ULX_TRY(made->AdoptSubResource(context, 0, resource, 0));
     made->ShareImage(0);
     return UlxStatus::Ok;
@@ -246,9 +252,11 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     // Unless a render bucket uses the chain, the copies can run in front of all buckets.
     const auto isUsedByNoBucket = [&] {
         const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the chain
-        const UlxGfxMem* memory = resource->GfxMem(resource->CalcSubResIndex(first, 0));
-        return memory && memory->IsReadAsyncOnlyCurrentContext(context) &&
-               memory->IsWrittenAsyncOnlyCurrentContext(context);
+        return resource->ForEachSlot(levels, [&](u32 slot) {
+            const UlxGfxMem* memory = resource->GfxMem(slot);
+            return memory && memory->IsReadAsyncOnlyCurrentContext(context) &&
+                   memory->IsWrittenAsyncOnlyCurrentContext(context);
+        });
     };
     const bool async = isUsedByNoBucket();
     const bool convertSrgb = (unitSampler ? unitSampler : sampler)->srgbDecode != GL_SKIP_DECODE_EXT;

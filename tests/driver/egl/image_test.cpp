@@ -219,6 +219,45 @@ TEST_F(ImageTest, AMipChainStaysTheSourceOfItsImage) {
     EXPECT_EQ(Sample(), kGreen);
 }
 
+// The others have one piece of memory, and that level its own.
+TEST_F(ImageTest, AMipChainIsGeneratedBehindAClearOfALevelThatLeftTheImage) {
+    const std::vector<Rgba> blue(16 * 16, kBlue);
+    const GLuint source = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+    const auto define = [&](int level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA, 16 >> level, 16 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     blue.data());
+    };
+    for (int level = 0; level <= 4; ++level) define(level);
+    for (const EGLint level : {0, 2})
+        Create(EGL_GL_TEXTURE_2D_KHR, source, {EGL_GL_TEXTURE_LEVEL_KHR, level});
+    define(2);
+    BindNewFramebuffer();
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, source, 2);
+    Clear(kRed);
+    glGenerateMipmap(GL_TEXTURE_2D);
+    EXPECT_EQ(ReadPixel(0, 0), kBlue);
+}
+
+TEST_F(ImageTest, ATextureOfASmallerLevelOrAnotherFaceGetsAMipChain) {
+    const std::vector<Rgba> blue(16 * 16, kBlue);
+    const GLuint source = NewEmptyTexture(GL_TEXTURE_CUBE_MAP, GL_NEAREST_MIPMAP_NEAREST);
+    for (int i = 0; i < 5 * 6; ++i) {
+        glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + i % 6, i / 6, GL_RGBA, 16 >> i / 6, 16 >> i / 6, 0,
+                     GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+    }
+    for (const EGLint level : {0, 1}) {
+        TextureOf(Create(EGL_GL_TEXTURE_CUBE_MAP_NEGATIVE_X_KHR, source, {EGL_GL_TEXTURE_LEVEL_KHR, level}));
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+        glGenerateMipmap(GL_TEXTURE_2D);
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        UseFragmentShader(
+            "uniform sampler2D t; out vec4 o; void main() { o = textureLod(t, vec2(0.5), 2.0); }");
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        DrawQuad();
+        EXPECT_EQ(ReadPixel(0, 0), kBlue);
+    }
+}
+
 TEST_F(ImageTest, ANewImageIsLockedAndFilledByTheCpu) {
     const EGLImageKHR image = CreateNew(20, kRgba8888);
     EGLint value = 0;
