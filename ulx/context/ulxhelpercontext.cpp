@@ -44,8 +44,7 @@ bool UlxHelperContext::IsBesideOthers(const UlxContext* context) {
     return group.IsShared() || context->traits.helper || group.earlyMoves.haveFollowersWork;
 }
 
-UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work)
-    : context(context) {
+UlxHelperContext::UlxHelperContext(UlxContext* context, UlxResource& resource, Work work) : context(context) {
     const UlxShareGroup& group = *context->shareGroup;
     if (!group.IsShared() || !context->serverWaits.MayHoldBack()) return;
     // Another context may be giving the resource other memory.
@@ -57,6 +56,10 @@ UlxHelperContext::UlxHelperContext(UlxContext* context, const UlxResource& resou
         if (Create(context, &context->helper) != UlxStatus::Ok) status = UlxStatus::OutOfMemory;
     }
     helper = context->helper;
+    // Somebody may have joined this very moment, when moves from before that are still held back.
+    if (!helper || context->unsubmittedMoves.IsEmpty()) return;
+    status = UlxImageWrites::ProvideFollowers(helper, &resource);
+    if (status == UlxStatus::Ok) status = context->unsubmittedMoves.MoveOn(helper, &resource);
 }
 
 // What the context submits next may run as soon as its sync has passed, so that the work has to be done by

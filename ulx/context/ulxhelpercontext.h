@@ -28,7 +28,7 @@ public:
     // Work in place has to come behind all that is still to be written there, so that there is no helper for
     // it then. After a move that follows.
     enum class Work { Move, InPlace };
-    UlxHelperContext(UlxContext* context, const UlxResource& resource, Work work);
+    UlxHelperContext(UlxContext* context, UlxResource& resource, Work work);
     ~UlxHelperContext();  // the GPU has done the work
     UlxHelperContext(const UlxHelperContext&) = delete;
     UlxHelperContext& operator=(const UlxHelperContext&) = delete;

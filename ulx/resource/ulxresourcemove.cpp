@@ -221,8 +221,12 @@ UlxStatus UlxResource::Move::Finish(Order order) {
     UlxImageWrites::ForgetDone(context, *resource);
     ULX_TRY(CopyPixels(order));
     UlxImageCopies* copies = nullptr;
-    if (hasUnsubmittedCopies) {
+    // If another context is just joining, this one may have begun as one that is alone, without a helper.
+    const bool areHeldBack = !hasUnsubmittedCopies && UlxHelperContext::IsBesideOthers(context) &&
+                             !context->traits.helper && context->serverWaits.MayHoldBack();
+    if (hasUnsubmittedCopies || areHeldBack) {
         ULX_TRY(KeepSource(&copies));
+        if (areHeldBack) copies->submission = context->cmdMgr->GetLastSubmittedTimestamp();
         context->unsubmittedMoves.Add(copies);
     }
     // Others may be about to write to images. Buffers that they use don't move (UlxResource::AnnounceUser).

@@ -108,6 +108,11 @@ UlxResource* UlxUnsubmittedMoves::SourceOf(UlxContext* context, UlxResource* ima
     return source;
 }
 
+UlxStatus UlxUnsubmittedMoves::MoveOn(UlxContext* newContext, UlxResource* images) const {
+    if (Stays(*images) || UlxResource::Move::HaveArrived(newContext, images, *this)) return UlxStatus::Ok;
+    return images->MoveAway(newContext, *this);
+}
+
 UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
     if (!first) return AwaitCopiesToStay(newContext);
@@ -123,9 +128,7 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
         if (!copies->IsUnderWay(newContext)) continue;
         if (!Stays(*copies->owner)) {
-            // Once, however often they have moved.
-            if (!UlxResource::Move::HaveArrived(newContext, copies->owner, *this))
-                ULX_TRY(copies->owner->MoveAway(newContext, *this));
+            ULX_TRY(MoveOn(newContext, copies->owner));
         } else if (submitted.id != 0 && endsByItself) {
             newContext->shareGroup->copiesToStay = submitted;
         } else {

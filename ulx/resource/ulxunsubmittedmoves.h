@@ -40,6 +40,8 @@ public:
     // moves the images once more, from where they still are. Their present memory is left alone: this
     // context's copies are still to come, and may do so at any moment.
     UlxStatus RunFor(UlxContext* newContext) const;
+    // Does so for one resource: once, however often it has moved, and not if its memory stays.
+    UlxStatus MoveOn(UlxContext* newContext, UlxResource* images) const;
     // What has the pixels of an image until the copies have run.
     UlxResource* SourceOf(UlxContext* context, UlxResource* images, u32 slot) const;
     void NoteFlush(UlxContext* context, bool isLost) {

@@ -480,6 +480,35 @@ TEST_F(JoiningTest, TheLateBufferMayComeInThatVeryMoment) {
     }
 }
 
+// The first one is in the middle of moves when it finds that it isn't alone any more.
+TEST_F(JoiningTest, ALateContextMovesATextureInThatVeryMoment) {
+    constexpr int kTries = 40;
+    constexpr GLenum kFaces = 6;
+    for (int i = 0; i < kTries && !HasFailure(); ++i) {
+        RestartWith({{"allocFullMipChainOnFirstUse", i & 1}});
+        const auto draw = [&] {
+            DrawTexels("samplerCube", "textureLod(source, vec3(0, 0, -1), float(level))", 16, 16, 0);
+        };
+        texture = NewEmptyTexture(GL_TEXTURE_CUBE_MAP);
+        glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, GL_RGBA8, kSize, kSize);
+        for (GLenum face = 0; face < kFaces; ++face) {
+            glTexSubImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, 0, 0, kSize, kSize, GL_RGBA,
+                            GL_UNSIGNED_BYTE, Filled(kWhite).data());
+        }
+        glFinish();
+        gates.AddSync();
+        std::jthread joins([&] { EXPECT_TRUE(eglDestroyContext(display, NewContext(context))); });
+        std::this_thread::sleep_for(std::chrono::microseconds(i * 25));
+        draw();
+        Store(texture);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        draw();
+        joins.join();
+        gates.Open();
+        EXPECT_EQ(ReadPixel(10, 10), kWhite) << "try " << i;
+    }
+}
+
 // Then there may be no other context, but all stays as it is.
 TEST_F(JoiningTest, AContextThatIsRefusedChangesNothing) {
     for (bool (*fail)(unsigned) : {+[](unsigned n) { return pvntest::FailSubmission(n); },
