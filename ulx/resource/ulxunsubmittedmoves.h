@@ -50,6 +50,8 @@ public:
     }
     void Clear(UlxContext* context);
     bool IsEmpty() const { return !first; }
+    // Whether there are others than those that a sync holds back.
+    bool HaveNew() const { return first && last->submission.id == 0; }
 
 private:
     void End(UlxContext* context, bool isLost);

@@ -154,8 +154,9 @@ void UlxCmdMgr::SkipFlush(UlxFlushReason reason) {
 }
 
 void UlxCmdMgr::RunFlush(UlxFlushReason reason) {
-    // Somebody who joins the group meanwhile may be making the same copies.
-    const UlxMutexLock lock(context->unsubmittedMoves.IsEmpty() ? nullptr : context->shareGroup->mutex);
+    // Somebody who joins the group meanwhile may be making the same copies. Only for these, as the flush may
+    // have to wait for memory that the GPU still uses, and so for a sync that others have yet to signal.
+    const UlxMutexLock lock(context->unsubmittedMoves.HaveNew() ? context->shareGroup->mutex : nullptr);
     const UlxLossWatch watch(*this);
     const UlxTimestamp timestamp = CurrentTimestamp();
     SubmitRecorded(reason);

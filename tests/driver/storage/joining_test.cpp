@@ -1,4 +1,6 @@
+#include <atomic>
 #include <functional>
+#include <latch>
 #include <thread>
 
 #include "tests/driver/storage/storagetest.h"
@@ -506,6 +508,40 @@ TEST_F(JoiningTest, ALateContextMovesATextureInThatVeryMoment) {
         joins.join();
         gates.Open();
         EXPECT_EQ(ReadPixel(10, 10), kWhite) << "try " << i;
+    }
+}
+
+// The first one goes on without the GPU until it has to wait for memory. The sync that holds it back is for
+// the new one to signal, behind other work.
+TEST_F(JoiningTest, AWaitForMemoryKeepsNobodyOut) {
+    RestartWith({});
+    const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+    const GLuint other = NewTexture(kSize, kSize, Filled(kWhite).data());
+    texture = NewTexture(kSize, kSize, Filled(kWhite).data());
+    glFinish();
+    gates.AddSync();
+    Draw();
+    Upload(kLower, kGreen);
+    Draw();
+    glFlush();
+    NewFramebuffer(NewTexture(kSize, kSize));
+    std::latch hasJoined(2);
+    std::atomic<bool> isOpen = false;
+    const std::jthread joins([&] {
+        MakeCurrent(NewContext(context), pbuffer);
+        hasJoined.arrive_and_wait();
+        while (pvntest::Waiting() == 0) std::this_thread::yield();
+        glBindTexture(GL_TEXTURE_2D, other);
+        Upload(kLower, kGreen);
+        glFlush();
+        gates.Open();
+        isOpen = true;
+        EXPECT_TRUE(eglReleaseThread());
+    });
+    hasJoined.arrive_and_wait();
+    while (!isOpen) {
+        Clear(kBlack);
+        glFlush();
     }
 }
 
