@@ -164,9 +164,14 @@ public:
     void DecRefCount(UlxContext* context);
     u32 HolderCount() const { return refCount.load(std::memory_order_acquire); }
     // How many of the holders are only other names of an image: EGL images, and what is made of them.
-    void AddAlias() { ++aliasCount; }
+    void AddAlias() {
+        ++aliasCount;
+        hasHadAliases = true;
+    }
     void RemoveAlias() { --aliasCount; }
     u32 AliasCount() const { return aliasCount; }
+    // Then textures may show an image there that aren't mere names of it, as they have further levels.
+    bool HasHadAliases() const { return hasHadAliases; }
 
     // Waits until the GPU is done with the memory as far as the access asks for it. `length` 0 means up to
     // the end. Null when the memory can't be seen by the CPU, or when it would take a flush that can't
@@ -293,6 +298,7 @@ private:
 
     std::atomic<u32> refCount{1};
     std::atomic<u32> aliasCount = 0;
+    std::atomic<bool> hasHadAliases = false;
     UlxDevice* device = nullptr;
     UlxMemStore* store = nullptr;
     UlxMemStore* previousStore = nullptr;

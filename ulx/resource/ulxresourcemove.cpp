@@ -116,7 +116,7 @@ UlxStatus UlxResource::Move::PackRange(const UlxSubResourceRange& range) {
 // still reads what lay there.
 bool UlxResource::Move::CanKeepPackedMemory(u64 size) const {
     const UlxGfxMem* memory = resource->PackedGfxMem();
-    if (!memory || memory->AliasCount() != 0 || unfinished || target->packedRange != resource->packedRange ||
+    if (!memory || memory->HasHadAliases() || unfinished || target->packedRange != resource->packedRange ||
         newFlags != resource->flags || target->cacheMode != resource->cacheMode) {
         return false;
     }

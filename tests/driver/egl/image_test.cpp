@@ -238,6 +238,26 @@ TEST_F(ImageTest, AMipChainIsGeneratedBehindAClearOfALevelThatLeftTheImage) {
     EXPECT_EQ(ReadPixel(0, 0), kBlue);
 }
 
+TEST_F(ImageTest, ATextureKeepsItsImageWhenItGetsLevelsAndTheSourceIsSpecifiedAgain) {
+    const std::vector<Rgba> blue(16 * 16, kBlue), red(16 * 16, kRed);
+    const auto define = [](int level, const std::vector<Rgba>& pixels) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA, 16 >> level, 16 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     pixels.data());
+    };
+    const GLuint source = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+    for (int level = 0; level <= 4; ++level) define(level, blue);
+    const EGLImageKHR image = Create(EGL_GL_TEXTURE_2D_KHR, source);
+    const GLuint sibling = TextureOf(image);
+    EXPECT_TRUE(eglDestroyImageKHR(display, image));
+    define(1, blue);
+    glFinish();
+    glBindTexture(GL_TEXTURE_2D, source);
+    define(0, red);
+    EXPECT_EQ(Sample(), kRed);
+    glBindTexture(GL_TEXTURE_2D, sibling);
+    EXPECT_EQ(Sample(), kBlue);
+}
+
 TEST_F(ImageTest, ATextureOfASmallerLevelOrAnotherFaceGetsAMipChain) {
     const std::vector<Rgba> blue(16 * 16, kBlue);
     const GLuint source = NewEmptyTexture(GL_TEXTURE_CUBE_MAP, GL_NEAREST_MIPMAP_NEAREST);
