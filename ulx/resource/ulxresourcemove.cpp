@@ -223,7 +223,7 @@ UlxStatus UlxResource::Move::Finish(Order order) {
     UlxImageCopies* copies = nullptr;
     // If another context is just joining, this one may have begun as one that is alone, without a helper.
     const bool areHeldBack = !hasUnsubmittedCopies && UlxHelperContext::IsBesideOthers(context) &&
-                             !context->traits.helper && context->serverWaits.MayHoldBack();
+                             !context->traits.helper && context->serverWaits.HaveOpenSync();
     if (hasUnsubmittedCopies || areHeldBack) {
         ULX_TRY(KeepSource(&copies));
         if (areHeldBack) copies->submission = context->cmdMgr->GetLastSubmittedTimestamp();
