@@ -122,21 +122,30 @@ bool UlxImageWrites::Write::Touches(const Write& other) const {
            endLayer >= other.firstLayer;
 }
 
+bool UlxImageWrites::Write::Covers(const UlxRect& part) const {
+    return area.IsEmpty() || (!part.IsEmpty() && UlxBoundingRect(area, part) == area);
+}
+
+void UlxImageWrites::Write::Extend(const UlxRect& part) {
+    area = area.IsEmpty() || part.IsEmpty() ? UlxRect() : UlxBoundingRect(area, part);
+}
+
 UlxImageWrites::~UlxImageWrites() {
     ULX_ASSERT(!first);
 }
 
 void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, UlxGfxMem* memory, u32 slot,
-                          u32 firstLayer, u32 endLayer) {
+                          u32 firstLayer, u32 endLayer, const UlxRect& area) {
     if (!memory) return;
     slot += aliasOf.slot;
     firstLayer += aliasOf.layer;
     endLayer += aliasOf.layer;
     const UlxMutexLock lock(context->shareGroup->mutex);
     // What is submitted has its own way to the new place.
-    if (first && first->submission.id == 0 && first->memory == memory && first->slot == slot &&
-        first->firstLayer <= firstLayer && first->endLayer >= endLayer) {
-        return;
+    const bool isLast = first && first->submission.id == 0 && first->memory == memory && first->slot == slot;
+    if (isLast && first->firstLayer <= firstLayer && first->endLayer >= endLayer) {
+        if (first->parts == kMostParts) first->Extend(area);
+        if (first->Covers(area)) return;
     }
     // If only the writes to it hold the last image, it was deleted, and nobody will look for it. Memory of
     // others can't be let go here, as that waits for the GPU.
@@ -157,6 +166,8 @@ void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, U
     if (!std::exchange(isListed, true))
         nextWriter = std::exchange(context->shareGroup->earlyMoves.writers, this);
     UlxRebind(context, write->memory, memory);
+    write->area = area;
+    if (isLast) write->parts = std::min(first->parts + 1, kMostParts);
     first = write;
     isEmpty = false;
 }
@@ -166,11 +177,13 @@ void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, U
 void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const UlxResource& to) {
     Forget(context, to);
     Write* moved = nullptr;
+    u32 count = 0;
     for (Write** link = &first; Write* write = *link;) {
         UlxGfxMem* memory = write->IsTo(from) ? to.GfxMem(write->slot) : nullptr;
         if (memory) {
             *link = std::exchange(write->next, moved);
             moved = write;
+            ++count;
             UlxRebind(context, write->memory, memory);
             write->submission = {};
         } else {
@@ -180,8 +193,13 @@ void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const 
     while (Write* write = moved) {
         moved = write->next;
         Write* other = moved;
-        while (other && !other->Touches(*write)) other = other->next;
+        const auto isApart = [&](const Write& each) {
+            return !each.Touches(*write) ||
+                   (count <= kMostParts && !each.Covers(write->area) && !write->Covers(each.area));
+        };
+        while (other && isApart(*other)) other = other->next;
         if (other) {
+            other->Extend(write->area);
             other->firstLayer = std::min(other->firstLayer, write->firstLayer);
             other->endLayer = std::max(other->endLayer, write->endLayer);
             write->memory->DecRefCount(context);
@@ -215,8 +233,8 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
         // The copy may move the images once more, which drops the moves of deleted ones.
         UlxResource* images = move->owner;
         images->Hold();
-        context->SetError(
-            move->RecordLayers(context, images, write->slot, write->firstLayer, write->endLayer));
+        context->SetError(move->RecordLayers(context, images, write->slot, write->firstLayer, write->endLayer,
+                                             write->area));
         images->Destroy(context);
         write->memory->DecRefCount(context);
         delete write;

@@ -78,7 +78,7 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
     follower->pendingError.store(UlxStatus::Ok);  // of copies that were given up
     ULX_TRY(UlxSyncs::AwaitWork(follower, write.submission));
     ULX_TRY(UlxSyncs::AwaitWork(follower, context->cmdMgr->GetLastSubmittedTimestamp()));
-    ULX_TRY(move.RecordLayers(follower, move.to, write.slot, write.firstLayer, write.endLayer));
+    ULX_TRY(move.RecordLayers(follower, move.to, write.slot, write.firstLayer, write.endLayer, write.area));
     for (Write* copy = follower->imageWrites.first; copy && copy->submission.id == 0; copy = copy->next)
         copy->copyOf = write.copyOf.id != 0 ? write.copyOf : write.submission;
     context->shareGroup->earlyMoves.haveFollowersWork = true;

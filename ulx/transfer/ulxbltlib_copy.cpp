@@ -30,6 +30,18 @@ void LogStep(const UlxContext* context, const UlxBltCopyPlan::Step& step) {
     UlxDbgOutputMsg("   DstRect (T,L): (%d, %d) (B,R): (%d, %d)\n", to.top, to.left, to.bottom, to.right);
 }
 
+// Empty where it isn't sure that the image itself counts by the same pixels.
+UlxRect WrittenArea(const UlxBltCopy& copy) {
+    const UlxBltImage& dst = copy.dst;
+    const UlxSubResource& image = *dst.resource->SubResource(dst.subResource);
+    if (dst.bottomUp || dst.resource->flags & UlxResourceFlag::kAdoptsStorage || image.planeCount != 1)
+        return {};
+    // The box of a blit may reach beyond the image, as may the last blocks of a compressed one.
+    UlxRect area = copy.clipRect ? *copy.clipRect : UlxRectOfBox(dst.box);
+    UlxClampRect(&area, i32(image.width), i32(image.height));
+    return area;
+}
+
 // One copy on the GPU. Nothing is written unless there are engines for all of its passes.
 class GpuCopy {
 public:
@@ -180,7 +192,7 @@ UlxBltStatus GpuCopy::CopyBltHw() {
                                         isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
     // Before the surfaces are described, as the copy writes what is compressed from now on.
     UlxNoteImageWrite(context, dst.resource, dst.subResource, u32(dst.box.z0), u32(dst.box.z1),
-                      UlxWriterOf(request));
+                      UlxWriterOf(request), WrittenArea(request));
 
     BltStatus status = BltStatus::Ok;
     for (u32 pass = 0; pass < plan.PassCount() && status == BltStatus::Ok; ++pass) {

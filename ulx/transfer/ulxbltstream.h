@@ -131,6 +131,6 @@ private:
 // place: the context, from under which others may move it; framebuffers, which would else not load what was
 // written; the hardware layer. The end lies outside.
 void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32 firstLayer, u32 endLayer,
-                       UlxImageWriter writer);
+                       UlxImageWriter writer, const UlxRect& area = {});
 
 void UlxLogBltAddresses(const UlxContext* context, const BltSurface& src, const BltSurface& dst);
