@@ -17,7 +17,7 @@ bool HasContentsForOthers(UlxContext* context, const UlxResource& resource, UlxH
         if (!memory) return true;
         hasMemory = true;
         // What anybody writes follows.
-        if (work == UlxHelperContext::Work::Move) return true;
+        if (work != UlxHelperContext::Work::InPlace) return true;
         // The sync may have passed by now, but what is recorded behind it hasn't been submitted.
         return !context->serverWaits.HaveHeldBack(memory->LastWrite(context)) &&
                memory->AreOthersDoneWriting(context);
@@ -46,7 +46,7 @@ bool UlxHelperContext::IsBesideOthers(const UlxContext* context) {
 
 UlxHelperContext::UlxHelperContext(UlxContext* context, UlxResource& resource, Work work) : context(context) {
     const UlxShareGroup& group = *context->shareGroup;
-    if (!group.IsShared() || !context->serverWaits.MayHoldBack()) return;
+    if (!(group.IsShared() || work == Work::Share) || !context->serverWaits.MayHoldBack()) return;
     // Another context may be giving the resource other memory.
     const UlxMutexLock lock(group.mutex);
     if (group.transactions != 0 || !HasContentsForOthers(context, resource, work)) return;

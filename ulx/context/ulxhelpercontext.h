@@ -26,8 +26,9 @@ public:
     static bool IsBesideOthers(const UlxContext* context);
 
     // Work in place has to come behind all that is still to be written there, so that there is no helper for
-    // it then. After a move that follows.
-    enum class Work { Move, InPlace };
+    // it then. After a move that follows. What is to be shared with other groups also has a helper if the
+    // context is alone.
+    enum class Work { Move, InPlace, Share };
     UlxHelperContext(UlxContext* context, UlxResource& resource, Work work);
     ~UlxHelperContext();  // the GPU has done the work
     UlxHelperContext(const UlxHelperContext&) = delete;

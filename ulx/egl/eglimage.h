@@ -50,6 +50,7 @@ protected:
 
     const EGLenum target;
     UlxResource* resource = nullptr;
+    u32 creatorId = 0;  // of the GL context that created the resource
     bool isProtected = false;
 
 private:
@@ -63,8 +64,6 @@ private:
     bool GetPlaneAttribute(EGLint attribute, EGLint* value);
     static bool IsAddressAttribute(EGLint attribute);
     void* GetImageAddress(EGLint attribute);
-
-    u32 creatorId = 0;  // of the GL context that created the resource
 
     // In the list of the images that OpenCL holds, under its lock.
     EglImage* nextHeldByCl = nullptr;

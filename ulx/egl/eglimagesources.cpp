@@ -5,6 +5,7 @@
 
 #include "kestrix_utils.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/egl/eglapi.h"
@@ -25,19 +26,21 @@ static void KeepSlice(UlxSubResource* image, u32 slice) {
     image->depth = 1;
 }
 
-// Whether a context that is alone would lay the texture out too late, as a sync holds it back. Other share
-// groups may use the image at once. Only if some of it is still to be written, they have to wait for that,
-// and so for the copies behind it.
-static bool WouldBeLaidOutLate(UlxContext* context, u32 name) {
-    if (context->shareGroup->IsShared() || !context->serverWaits.MayHoldBack()) return false;
-    const auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
+// A texture that a context which is alone would lay out too late, as a sync holds it back. Other share groups
+// may use the image at once. Only if some of it is still to be written, they have to wait for that, and so
+// for the copies behind it.
+static UlxRef<UlxTextureObject> FindLaidOutLate(UlxContext* context, u32 name) {
+    UlxRef<UlxTextureObject> none(context);
+    if (context->shareGroup->IsShared() || !context->serverWaits.MayHoldBack()) return none;
+    auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
     const UlxResource* source = texture ? texture->resource : nullptr;
-    if (!source || source->flags & UlxResourceFlag::kAdoptsStorage) return false;
+    if (!source || source->flags & UlxResourceFlag::kAdoptsStorage) return none;
     const bool mayMove = source->memoryType == UlxMemType::GLTextureImmutable || !source->HasSingleMipLevel();
-    return mayMove && source->ForEachSlot(source->AllImages(), [&](u32 slot) {
+    const bool isLate = mayMove && source->ForEachSlot(source->AllImages(), [&](u32 slot) {
         const UlxGfxMem* memory = source->GfxMem(slot);
         return !memory || !context->serverWaits.HaveHeldBack(memory->LastWrite(context));
     });
+    return isLate ? std::move(texture) : std::move(none);
 }
 
 EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& context, EGLenum target,
@@ -50,24 +53,35 @@ EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& cont
 }
 
 bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attributes) {
-    // The work is done in the source's context, or in a new one of its group if another thread is using that
-    // or a sync holds it back.
+    // The work is done in the source's context, or in a new one of its group if another thread is using that.
     const EglThreadBinding::Hold hold(owner.binding);
     const bool inUse = hold.IsBoundToOtherThan(UlxOsUtils::GetThreadID());
-    const bool needsOther =
-        inUse || (target != EGL_GL_RENDERBUFFER_KHR && WouldBeLaidOutLate(owner.GetUlxContext(), name));
-    UlxContext* context = needsOther ? owner.CreateSharedUlxContext() : owner.GetUlxContext();
+    UlxContext* context = inUse ? owner.CreateSharedUlxContext() : owner.GetUlxContext();
     ULX_EGL_REFUSE_IF(!context, EGL_BAD_ALLOC, "Couldn't make a context to prepare the image in");
-    const bool taken = TakeStorage(context, name, attributes);
+    const bool taken =
+        inUse ? TakeStorage(context, name, attributes) : TakeStorageInTime(context, name, attributes);
 
     // Nobody else may submit what a failed attempt has recorded.
-    if (needsOther) {
+    if (inUse) {
         owner.DestroySharedUlxContext(context);
     } else {
         context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     }
     if (taken) SetCurrentContext(&owner);
     return taken;
+}
+
+// Where a sync holds the context back, its helper does the work.
+bool EglGlSourcedImage::TakeStorageInTime(UlxContext* context, u32 name, const EGLint* attributes) {
+    const auto texture = target == EGL_GL_RENDERBUFFER_KHR ? UlxRef<UlxTextureObject>(context)
+                                                           : FindLaidOutLate(context, name);
+    if (!texture) return TakeStorage(context, name, attributes);
+    const UlxHelperContext helper(context, *texture->resource, UlxHelperContext::Work::Share);
+    ULX_EGL_REFUSE_IF(helper.Status() != UlxStatus::Ok, EGL_BAD_ALLOC,
+                      "Couldn't make a context to prepare the image in");
+    if (!TakeStorage(helper ? helper.Get() : context, name, attributes)) return false;
+    creatorId = context->id;  // the helper has done all of its work
+    return true;
 }
 
 bool EglGlSourcedImage::TakeStorage(UlxContext* context, u32 name, const EGLint* attributes) {

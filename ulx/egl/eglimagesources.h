@@ -24,6 +24,7 @@ private:
     bool Init(EglContext& owner, u32 name, const EGLint* attributes);
     u32 Face() const;
     bool IsTextureComplete(UlxTextureObject& texture) const;
+    bool TakeStorageInTime(UlxContext* context, u32 name, const EGLint* attributes);
     bool TakeStorage(UlxContext* context, u32 name, const EGLint* attributes);
     bool LayOutForSharing(UlxContext* context, UlxResource* source, u32 slot) const;
     bool Adopt(UlxContext* context, UlxResource* source, u32 slot);

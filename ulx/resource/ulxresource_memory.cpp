@@ -70,8 +70,12 @@ UlxStatus UlxResource::BecomeAlias(UlxContext* context, UlxResource* source, u32
 void UlxResource::ShareImage(u32 slot) {
     flags = (flags | UlxResourceFlag::kAdoptsStorage) & ~UlxResourceFlag::kLentToCl;
     // What else is a source gets another resource when it's defined anew, or never is.
-    if (memoryType == UlxMemType::GLTexture)
-        __atomic_or_fetch(&subResources[slot]->flags, UlxSubResourceFlag::kShared, __ATOMIC_RELAXED);
+    if (memoryType != UlxMemType::GLTexture) return;
+    __atomic_or_fetch(&subResources[slot]->flags, UlxSubResourceFlag::kShared, __ATOMIC_RELAXED);
+    // Levels that don't fit to the others lie apart. To be sampled together they may still have to move.
+    const bool liesWithRest = ForEachSlot(
+        AllImages(), [&](u32 other) { return other == slot || !subResources[other] || IsPacked(other); });
+    if (!liesWithRest) flags |= UlxResourceFlag::kHasOwnImages;
 }
 
 void UlxResource::FollowSharing(bool wasShared) {
