@@ -21,7 +21,7 @@ UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
 bool UlxResource::Move::HaveArrived(UlxContext* context, UlxResource* images,
                                     const UlxUnsubmittedMoves& moves) {
     return images->ForEachSlot(images->AllImages(),
-                               [&](u32 slot) { return moves.SourceOf(context, images, slot) == images; });
+                               [&](u32 slot) { return !moves.LatestTo(context, *images, slot); });
 }
 
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
@@ -222,7 +222,9 @@ UlxStatus UlxResource::Move::Finish(Order order) {
     ULX_TRY(CopyPixels(order));
     UlxImageCopies* copies = nullptr;
     // If another context is just joining, this one may have begun as one that is alone, without a helper.
-    const bool areHeldBack = !hasUnsubmittedCopies && UlxHelperContext::IsBesideOthers(context) &&
+    const bool isCopied =
+        !target->ForEachSlot(target->AllImages(), [this](u32 slot) { return !NeedsCopy(slot); });
+    const bool areHeldBack = isCopied && !hasUnsubmittedCopies && UlxHelperContext::IsBesideOthers(context) &&
                              !context->traits.helper && context->serverWaits.HaveOpenSync();
     if (hasUnsubmittedCopies || areHeldBack) {
         ULX_TRY(KeepSource(&copies));

@@ -100,12 +100,19 @@ void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
     last = copies;
 }
 
+const UlxImageCopies* UlxUnsubmittedMoves::LatestTo(UlxContext* context, const UlxResource& images,
+                                                    u32 slot) const {
+    const UlxImageCopies* latest = nullptr;
+    for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
+        const bool isTo = copies->from->GfxMem(slot) && copies->to->GfxMem(slot) == images.GfxMem(slot);
+        if (isTo && copies->IsUnderWay(context)) latest = copies;
+    }
+    return latest;
+}
+
 UlxResource* UlxUnsubmittedMoves::SourceOf(UlxContext* context, UlxResource* images, u32 slot) const {
     UlxResource* source = images;
-    for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
-        const bool isTo = copies->from->GfxMem(slot) && copies->to->GfxMem(slot) == images->GfxMem(slot);
-        if (isTo && copies->IsUnderWay(context)) source = SourceOf(context, copies->from, slot);
-    }
+    while (const UlxImageCopies* copies = LatestTo(context, *source, slot)) source = copies->from;
     return source;
 }
 

@@ -42,6 +42,8 @@ public:
     UlxStatus RunFor(UlxContext* newContext) const;
     // Does so for one resource: once, however often it has moved, and not if its memory stays.
     UlxStatus MoveOn(UlxContext* newContext, UlxResource* images) const;
+    // The latest copies that are still to bring an image to where it lies; null when it's there.
+    const UlxImageCopies* LatestTo(UlxContext* context, const UlxResource& images, u32 slot) const;
     // What has the pixels of an image until the copies have run.
     UlxResource* SourceOf(UlxContext* context, UlxResource* images, u32 slot) const;
     void NoteFlush(UlxContext* context, bool isLost) {
