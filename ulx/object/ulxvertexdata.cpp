@@ -36,6 +36,45 @@ ArraySpan SpanOf(const UlxVertexAttribute& attribute, const UlxVertexBufferBindi
     return {.skip = u64(vertices.first) * binding.stride,
             .length = (vertices.count - 1) * binding.stride + attribute.elementSize};
 }
+
+// Whether the CPU may read so many bytes of indices. Buffers aren't cached, so that a byte takes up to 10 ns,
+// and most frames draw static indices by the megabyte. All that is read between two flushes takes no longer
+// than another render pass.
+bool MayReadIndices(UlxContext* context, const UlxGfxMem* indices, u32 size) {
+    constexpr u32 kMostRead = 1 << 17;
+    u32& read = context->submit.indexBytesRead;
+    // The GPU, or an outside owner for whom it waits, may still be writing them.
+    if (!indices || read + size > kMostRead || indices->IsExternal() ||
+        UlxIsInUse(indices->UsageStatus(context, UlxAccessType::Read))) {
+        return false;
+    }
+    read += size;
+    return true;
+}
+
+// The vertices that a draw reads, as far as a glance tells.
+bool FindVertices(UlxContext* context, const UlxDrawDescriptor& draw, UlxIndexRange* vertices) {
+    constexpr u32 kMostScanned = 1 << 13;
+    *vertices = {.first = draw.first, .count = draw.count};
+    if (draw.indirect) return false;
+    if (!draw.indexed) return true;
+    const UlxIndexData& data = context->indexData;
+    if (draw.count == 0 || draw.count > std::min(data.count, kMostScanned)) return false;
+    const void* indices = data.cpuAddress;
+    if (data.buffer) {
+        const u32 size = draw.count * data.indexSize;
+        if (!MayReadIndices(context, data.buffer->resource->GfxMem(0), size)) return false;
+        indices = data.buffer->Peek(context, data.offset, size);
+    }
+    if (!indices ||
+        UlxScanIndices(indices, data.indexSize, draw.count, context->api.primitiveRestartFixedIndex, true,
+                       vertices) != UlxStatus::Ok) {
+        return false;
+    }
+    const i64 first = i64(vertices->first) + i32(draw.first);
+    vertices->first = u32(first);
+    return first == u32(first);
+}
 }  // namespace
 
 UlxStatus UlxVertexArrayObject::Create(UlxContext* context, UlxVertexArrayObject** vertexArray) {
@@ -234,13 +273,13 @@ bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr) {
 }
 
 void UlxVertexArrayObject::MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDescriptor& draw) {
+    UlxIndexRange vertices;
+    const bool isKnown = FindVertices(context, draw, &vertices);
     ForEachServerInput([&](const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding) {
         const UlxResource& buffer = *binding.buffer->resource;
         UlxMemRange read;
-        // Which vertices an indexed draw reads isn't worth a look at the indices.
-        if (!draw.indexed && !draw.indirect) {
-            const ArraySpan span =
-                SpanOf(attribute, binding, {.first = draw.first, .count = draw.count}, draw.instanceCount);
+        if (isKnown || (binding.divisor != 0 && !draw.indirect)) {
+            const ArraySpan span = SpanOf(attribute, binding, vertices, draw.instanceCount);
             const u64 start = buffer.AllocOffset(0) + binding.offset + attribute.relativeOffset + span.skip;
             constexpr u64 kEnd = ~0u;
             read = {u32(std::min(start, kEnd)), u32(std::min(start + span.length, kEnd))};

@@ -218,8 +218,9 @@ bool UlxTransfer::MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffe
     // updates of a frame, as the next ones mostly need no other memory.
     constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 24, kMostRenamedIfLarge = 1 << 22;
     const u32 width = buffer.SubResource(0)->width;
+    const bool isCheaper = size <= kLittle || 4 * u64(size) <= PriceOfPass(*context);
     const bool isTooMuch =
-        context->submit.renameBytes + width > (size > kLittle ? kMostRenamedIfLarge : kMostRenamed);
+        context->submit.renameBytes + width > (isCheaper ? kMostRenamed : kMostRenamedIfLarge);
     // If nothing of it is updated, the buffer moves for good, to memory that the CPU reads faster.
     if (size < width && (isTooMuch || buffer.state & UlxResourceState::kWrittenAhead)) return false;
     // The copy runs in front of all buckets, and would miss what their draws write to the buffer. Beside
