@@ -37,6 +37,12 @@
 //
 // A move that fails has changed nothing. If the submission of its copies is lost, the next use of the images
 // repeats them.
+//
+// Where a move is remembered, as UlxImageCopies:
+//
+// - UlxPendingCopies, of the resource: the copies still have to run before the images are next used.
+// - UlxUnsubmittedMoves, of the context: it has recorded the copies, or a sync holds them back.
+// - UlxEarlyMoves, of the share group: somebody may still write to where the images were.
 
 // Gives images of a resource another layout and other memory. They are laid out and filled in a second
 // resource, and the first takes them over only when all copies are recorded; a move that is given up has
