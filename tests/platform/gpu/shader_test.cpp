@@ -114,6 +114,37 @@ TEST_F(ShaderTest, TheLanguageMeansWhatItSays) {
     }
 }
 
+// A call of constants has the value that the GPU gives it. `f` and `n` are zeros.
+TEST_F(ShaderTest, CallsOfConstantsAreConstant) {
+    const char* kCalls[][2] = {
+        {"ivec2", "ivec2(floatBitsToInt(f - 2.5), floatBitsToInt(intBitsToFloat(n + 0x7FC00000)))"},
+        {"uvec2", "floatBitsToUint(uintBitsToFloat(uvec2(n, 0x7F800000)))"},
+        {"vec3", "vec3(sinh(f + .5), cosh(f + .5), tanh(f + .5))"},
+        {"vec3", "vec3(asinh(f + .5), acosh(f + 1.5), atanh(f + .5))"},
+        {"vec2", "ldexp(vec2(3, f), ivec2(n - 2, 1)) + fma(vec2(1, f), vec2(3), vec2(f, 4))"},
+        {"ivec2", "mix(ivec2(n, 1), ivec2(2, 3), bvec2(f, 1))"},
+        {"mat2x3", "transpose(mat3x2(1, 2, 3, 4, 5, f)) + matrixCompMult(mat2x3(f + 2.), mat2x3(3))"},
+        {"mat4", "inverse(mat4(2, 0, 1, 0, 1, 3, 0, 0, 0, 1, 4, 0, 5, 6, 7, f + 1.))"},
+        {"float", "determinant(mat3(0, 2, 1, 3, 0, 5, f, 1, 1))"},
+        {"ivec4", "ivec4(bitCount(n - 2), bitfieldReverse(n + 6), findLSB(n + 8), findLSB(n))"},
+        {"ivec4", "ivec4(findMSB(n - 9), findMSB(uint(n - 9)), findMSB(n), bitfieldInsert(n - 1, 5, 8, 4))"},
+        {"ivec3", "bitfieldExtract(ivec3(0xF0, 0x70, n), 4, 4)"},
+        {"uvec2", "uvec2(bitfieldExtract(uint(n + 0xF0), 4, 4), bitfieldExtract(uint(n - 1), 0, 32))"},
+        {"uvec2", "uvec2(packSnorm2x16(vec2(-2, f + .2)), packUnorm2x16(vec2(-1, f + .2)))"},
+        {"uvec2", "uvec2(packSnorm4x8(vec4(-1, .2, 2, f)), packUnorm4x8(vec4(-1, .2, 2, f)))"},
+        {"mat2", "mat2(unpackSnorm2x16(uint(n + 0x12348000)), unpackUnorm2x16(uint(n - 2)))"},
+        {"vec2", "unpackHalf2x16(packHalf2x16(vec2(-.1, f + 9.)))"},
+        {"mat2x4", "mat2x4(unpackSnorm4x8(uint(n + 0x12348081)), unpackUnorm4x8(uint(n - 2)))"},
+    };
+    for (auto [type, call] : kCalls) {
+        *At(data, 2) = 0;
+        Run(std::string("layout(local_size_x = 1) in; buffer Data { float f; int n; bool passed; };\n") +
+            "#define CALL(f, n) " + call + "\nconst " + type + " constant = CALL(0., 0);\n" +
+            "void main() { int sized[findMSB(8)]; passed = sized.length() == 3 && constant == CALL(f, n); }");
+        EXPECT_EQ(1u, *At(data, 2)) << call;
+    }
+}
+
 // Each statement stores 7 in one word.
 TEST_F(ShaderTest, BlocksHaveTheirLayouts) {
     struct Case {
