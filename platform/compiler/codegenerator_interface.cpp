@@ -91,7 +91,7 @@ void CodeGenerator::DeclareGlobal(In in) {
             FindVariable(id, isStorage ? VariableKind::StorageBlock : VariableKind::UniformBlock);
         if (!variable) return;
         pointer.slot = code.Constant(variable->slots.at(0));
-        pointer.packing.std430 = variable->declaration.starts_with("std430");
+        pointer.packing.std430 = variable->IsStd430();
         if (!isStorage) return;
         pointer.space = KestrixSpace::Storage;
         pointer.lengthIndex = std::max(variable->lengthIndices.at(0), 0);

@@ -200,7 +200,7 @@ void InterfaceBuilder::AddUniformBlockMembers(Variable* variable, const TType& b
                                               const std::string& prefix) {
     Place place;
     bool storage = variable->kind == VariableKind::StorageBlock;
-    place.packing = storage && block.getQualifier().layoutPacking == ElpStd430 ? ElpStd430 : ElpStd140;
+    place.packing = variable->IsStd430() ? ElpStd430 : ElpStd140;
     place.rowMajor = block.getQualifier().layoutMatrix == ElmRowMajor;
     place.flags = storage ? kTopLevel : 0;
     Path path;

@@ -96,6 +96,8 @@ struct Variable {
     std::vector<int32_t> lengthIndices;
 
     bool Used() const { return flags & kUsed; }
+    // Whether arrays and structures lie tightly in the block. Programs count on it where they name no layout.
+    bool IsStd430() const { return kind == VariableKind::StorageBlock && !declaration.starts_with("std140"); }
     // Of an input or output, the varying component at which each vector of a member begins.
     std::vector<uint32_t> ComponentsOf(const Member& member) const;
     uint32_t InstanceCount() const {

@@ -43,8 +43,7 @@ struct SpirvType {
     bool IsArray() const { return op == spv::OpTypeArray || op == spv::OpTypeRuntimeArray; }
 };
 
-// How values lie in a block. The module itself has no offsets for the shared and packed layouts, which are
-// std140 here.
+// How values lie in a block. The module itself has no offsets for the shared and packed layouts.
 struct Packing {
     bool std430 = false;
     bool rowMajor = false;

@@ -111,6 +111,7 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
            "layout(local_size_x = 8) in; struct S { vec4 a; float b[2]; };"
            "layout(std430, binding = 2) buffer Data { uint count; S items[4]; mat2 m; S tail[]; } d;"
            "layout(std140, binding = 3) readonly buffer Pair { float w[2]; } pair[2];"
+           "buffer Plain { float v[2]; mat2 n[3]; vec2 rest[]; };"
            "layout(binding = 1, offset = 4) uniform atomic_uint late; layout(binding = 0) uniform "
            "atomic_uint early[2];"
            "layout(rgba8, binding = 1) writeonly uniform highp image2D img;"
@@ -120,7 +121,8 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
            "  imageStore(img, ivec2(0), vec4(imageLoad(layers[1], ivec3(0)))); }"}},
          {{kCompute, kToscListStorageBlocks,
            "Data struct binding 2 offset 0 size 192 runtime stride 32\n"
-           "Pair[0] struct binding 3 offset 0 size 32\nPair[1] struct binding 4 offset 0 size 32\n"},
+           "Pair[0] struct binding 3 offset 0 size 32\nPair[1] struct binding 4 offset 0 size 32\n"
+           "Plain struct offset 0 size 64 runtime stride 8 unused\n"},
           {kCompute, kToscListBufferVariables,
            "Data.count uint offset 0 size 4 top\n"
            "Data.items[4] struct offset 16 size 128 top\n"
@@ -128,7 +130,9 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
            "Data.m mat2 offset 144 size 16 stride 8 top unused\n"
            "Data.tail[0] struct offset 160 size 32 top\n"
            "Data.tail[0].a vec4 offset 160 size 16\nData.tail[0].b[2] float offset 176 size 8\n"
-           "Pair.w[2] float offset 0 size 32 top\n"},
+           "Pair.w[2] float offset 0 size 32 top\n"
+           "v[2] float offset 0 size 8 top unused\nn[3] mat2 offset 8 size 48 stride 8 top unused\n"
+           "rest[0] vec2 offset 56 size 8 top unused\n"},
           {kCompute, kToscListAtomicCounters,
            "early[2] atomic_uint offset 0\nlate atomic_uint binding 1 offset 4\n"},
           {kCompute, kToscListImages, "img image2D @0 binding 1\nlayers[2] uimage2DArray @1 binding 2\n"}}},

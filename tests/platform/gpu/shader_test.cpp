@@ -153,7 +153,8 @@ TEST_F(ShaderTest, BlocksHaveTheirLayouts) {
     };
     for (const Case& c :
          {Case{"std430", "int a[3]; ivec2 b[2];", "b[1].y = 7", 7},
-          {"shared", "int a[3]; ivec2 b[2];", "b[1 + a[0]].y = 7", 17},
+          {"std140", "int a[3]; ivec2 b[2];", "b[1 + a[0]].y = 7", 17},
+          {"shared", "int a[3]; ivec2 b[2];", "b[1 + a[0]].y = 7", 7},
           {"std430", "int a; S s[2];", "s[1] = S(ivec3(0), 7)", 11},
           {"std140", "int a; mat3x2 m;", "m[2][1] = seven", 13},
           {"std430, row_major", "int a; mat3x2 m;", "m[2 + a] = vec2(0, seven)", 10},
