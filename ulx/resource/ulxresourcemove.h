@@ -38,11 +38,12 @@
 // A move that fails has changed nothing. If the submission of its copies is lost, the next use of the images
 // repeats them.
 //
-// Where a move is remembered, as UlxImageCopies:
+// Three lists remember moves, as UlxImageCopies, for as long as they matter to somebody:
 //
-// - UlxPendingCopies, of the resource: the copies still have to run before the images are next used.
-// - UlxUnsubmittedMoves, of the context: it has recorded the copies, or a sync holds them back.
-// - UlxEarlyMoves, of the share group: somebody may still write to where the images were.
+// - UlxPendingCopies of the resource: the copies were put off or lost. They run before the images are next
+//   used.
+// - UlxUnsubmittedMoves of the context: the copies are only recorded, or a sync holds them back.
+// - UlxEarlyMoves of the share group: somebody may still write to where the images were.
 
 // Gives images of a resource another layout and other memory. They are laid out and filled in a second
 // resource, and the first takes them over only when all copies are recorded; a move that is given up has
