@@ -117,7 +117,7 @@ bool UlxImageWrites::Write::IsTo(const UlxResource& images) const {
     return images.GfxMem(slot) == memory;
 }
 
-// What is submitted has its own way to the new place.
+// Whether another write can be noted here. What is submitted has its own way to the new place.
 bool UlxImageWrites::Write::TakesIn(u32 otherSlot, u32 otherFirstLayer, u32 otherEndLayer) const {
     if (Written().id != 0 || slot != otherSlot) return false;
     return area.IsWhole() ? firstLayer <= otherFirstLayer && endLayer >= otherEndLayer

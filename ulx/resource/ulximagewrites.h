@@ -12,7 +12,7 @@ struct UlxImageCopies;
 class UlxImageWrites;
 
 // An image may move while there are commands that are still to write to it, or to a neighbour in the same
-// memory. They write where the image was, and nobody would ever see it. So each context knows which layers it
+// memory. They write where the image was, and nobody would ever see it. So each context knows which parts it
 // writes (UlxImageWrites), and these follow the image:
 //
 // - What the GPU has written by then has come along with the move.
@@ -78,7 +78,8 @@ public:
     // Before a submission: who may be meant to come behind such a write has to come behind its copy.
     static UlxStatus AwaitFollowers(UlxContext* context);
     // The context has moved images itself. The copies run behind its writes and so bring them along; from now
-    // on these count as writes to the new place.
+    // on these count as writes to the new place. They are done as soon as the old one has them: until the
+    // copies have run, others take the images from there.
     void Follow(UlxContext* context, const UlxResource& from, const UlxResource& to);
     // The writes to these images were the copies of a move. They needn't follow if the images move again:
     // that move copies the pixels itself.
@@ -103,7 +104,7 @@ private:
         Write* next;
         UlxWrittenArea area;           // of each layer
         UlxTimestamp submission = {};  // without an id until then
-        UlxTimestamp original = {};    // where the writer has moved the image since: of the write itself
+        UlxTimestamp original = {};    // of the write itself, if its writer has moved the image since
         UlxTimestamp copyOf = {};      // a follower's: what the application has had written
 
         bool IsTo(const UlxResource& images) const;

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr u32 kFewestParts = 8, kMostParts = 1024;
-
 bool FormRectangle(const UlxRect& a, const UlxRect& b) {
     UlxRect common = {};
     UlxIntersectRects(a, b, &common);
@@ -21,8 +19,8 @@ UlxWrittenArea::~UlxWrittenArea() {
 }
 
 bool UlxWrittenArea::Grow() {
-    const u32 larger = std::max(2 * capacity, kFewestParts);
-    if (larger > kMostParts) return false;
+    constexpr u32 kFewest = 8;
+    const u32 larger = std::max(2 * capacity, kFewest);
     void* memory =
         UlxRealloc(parts == &only ? nullptr : parts, larger * u32(sizeof(UlxRect)), UlxMemType::GLTexture);
     if (!memory) return false;
@@ -40,15 +38,10 @@ void UlxWrittenArea::Add(const UlxRect& part) {
         return;
     }
     // What is written one after the other often lies in a row.
-    UlxRect* joined = &parts[count - 1];
-    if (!FormRectangle(*joined, part)) {
-        if (count < capacity || Grow()) {
-            parts[count++] = part;
-            return;
-        }
-        joined = std::ranges::min_element(parts, parts + count, {}, [&](const UlxRect& each) {
-            return UlxBoundingRect(each, part).Area() - each.Area();
-        });
+    UlxRect& last = parts[count - 1];
+    if (FormRectangle(last, part) || (count == capacity && !Grow())) {
+        last = UlxBoundingRect(last, part);
+    } else {
+        parts[count++] = part;
     }
-    *joined = UlxBoundingRect(*joined, part);
 }

@@ -14,7 +14,7 @@ public:
     UlxWrittenArea(const UlxWrittenArea&) = delete;
     UlxWrittenArea& operator=(const UlxWrittenArea&) = delete;
 
-    // Never fails: without room for another rectangle, one grows that is near.
+    // Never fails: if memory is short, the last rectangle grows.
     void Add(const UlxRect& part);
     std::span<const UlxRect> Parts() const { return {parts, count}; }
     bool IsWhole() const { return parts[0].IsEmpty(); }
